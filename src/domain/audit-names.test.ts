@@ -1,0 +1,49 @@
+import {expect, it, test} from 'vitest';
+import {duplicates, normalizeName, pairKey, similarMaterialPairs} from './audit-names';
+
+test.each([
+  ['Кабель ВВГ 3х2,5', 'кабель ВВГ-3x2.5', true],
+  ['Щётка «Ёж» (два)', 'щетка еж [ДВА]', true],
+  ['Болт 10 - 20', 'Болт 10/20', true],
+  ['Болт 3-4-5', 'Болт 3/4/5', true],
+  ['Болт 10-20', 'Болт 1020', false],
+  ['Труба 3/4', 'Труба 34', false],
+])('«%s» and «%s» are one name: %s', (a, b, equal) => {
+  expect(normalizeName(a) === normalizeName(b)).toBe(equal);
+});
+
+function card(
+  id: string,
+  name: string,
+  more: {refs?: number; unit?: string; is_reusable?: boolean},
+) {
+  return {id, name, unit: 'м', refs: 0, is_reusable: false, ...more};
+}
+
+const ids = (pairs: {id: string}[][]) => pairs.map(pair => pair.map(({id}) => id).join('-'));
+
+it('keeps the duplicate with more references, then the smaller id', () => {
+  const cards = [
+    card('c', 'Кабель 3x2', {refs: 1}),
+    card('b', 'кабель 3х2', {refs: 1}),
+    card('a', 'Кабель-3*2', {refs: 0}),
+    card('unit', 'Кабель 3x2', {unit: 'шт'}),
+    card('tool', 'Кабель 3x2', {is_reusable: true}),
+  ];
+  expect(ids(duplicates(cards))).toEqual(['b-c', 'b-a']);
+});
+
+it('pairs materials of the same words and sizes', () => {
+  const cards = [
+    card('a', 'Кабель медный 3x2,5', {}),
+    card('b', 'Медный кабель 3х2.5', {}),
+    card('c', 'Кабели медные ВВ 3*2,5', {}),
+    card('size', 'Кабель медный 3x1,5', {}),
+    card('unit', 'Кабель медный 3x2,5', {unit: 'шт'}),
+    card('tool', 'Кабель медный 3x2,5', {is_reusable: true}),
+    card('numbers', '3x2,5', {}),
+    card('more numbers', '3 2,5', {}),
+  ];
+  const skip = new Set([pairKey({id: 'c'}, {id: 'a'})]);
+  expect(ids(similarMaterialPairs(cards, skip))).toEqual(['a-b', 'b-c']);
+});

@@ -1,0 +1,213 @@
+import {describe, expect, it, test} from 'vitest';
+import type {AuditData} from './audit';
+import {runAudit} from './audit';
+
+function audit(data: Partial<AuditData>) {
+  return runAudit({
+    materials: [],
+    workTypes: [],
+    objectPrices: [],
+    purchases: [],
+    outputs: [],
+    manualWriteoffs: [],
+    objects: [],
+    zeroCost: [],
+    ...data,
+  });
+}
+
+type Material = AuditData['materials'][number];
+function material(id: string, more: Partial<Material> = {}): Material {
+  return {
+    id,
+    name: `Кабель ${id}`,
+    unit: 'м',
+    stock_qty: 0,
+    avg_price: 0,
+    is_reusable: false,
+    refs: 0,
+    ...more,
+  };
+}
+
+type Purchase = AuditData['purchases'][number];
+function purchase(id: string, more: Partial<Purchase>): Purchase {
+  return {
+    id,
+    object_id: null,
+    doc_date: '2026-03-01',
+    supplier: null,
+    total: 0,
+    is_customer_supplied: false,
+    items: [],
+    ...more,
+  };
+}
+
+it('finds nothing in empty books', () => {
+  expect(audit({})).toEqual([]);
+});
+
+it('offers to merge a duplicate and puts the missing stock first', () => {
+  const findings = audit({
+    materials: [
+      material('b', {name: 'Кабель ВВГ 3х2,5', stock_qty: -2.5}),
+      material('a', {name: 'кабель ВВГ-3x2.5', refs: 3}),
+      material('drill', {stock_qty: -1, is_reusable: true}),
+    ],
+  });
+  expect(findings).toEqual([
+    {
+      id: 'neg:b',
+      kind: 'negative_stock',
+      severity: 'error',
+      title: 'Минус на складе: «Кабель ВВГ 3х2,5» -2.5 м',
+      detail:
+        'Списали больше, чем пришло. Заведите приход (чек или вручную) или поправьте списание.',
+      target: {screen: 'material', id: 'b'},
+    },
+    {
+      id: 'dup-mat:a|b',
+      kind: 'duplicate_material',
+      severity: 'warn',
+      title: 'Задвоен материал «кабель ВВГ-3x2.5»',
+      detail:
+        '«Кабель ВВГ 3х2,5» - то же самое. Объединю: остатки сложатся, средняя пересчитается, приходы и списания перейдут на «кабель ВВГ-3x2.5».',
+      fix: {op: 'merge_materials', keep: 'a', drop: 'b'},
+    },
+  ]);
+});
+
+it('names both prices of a work entered twice', () => {
+  const work = {unit: 'шт', refs: 0};
+  const [finding] = audit({
+    workTypes: [
+      {...work, id: 'a', name: 'Щит', default_price: 123_456_50},
+      {...work, id: 'b', name: 'щит ', default_price: 149},
+    ],
+  });
+  expect(finding).toMatchObject({
+    id: 'dup-work:a|b',
+    detail:
+      'В прайсе две одинаковые работы (123\u00a0457 ₽ и 1 ₽ за шт). Объединю: объекты и нормы перейдут на «Щит».',
+    fix: {op: 'merge_work_types', keep: 'a', drop: 'b'},
+  });
+});
+
+describe('purchases', () => {
+  const materials = [material('m', {avg_price: 200})];
+
+  test.each([
+    [800, false, []],
+    [799, false, ['sum:p']],
+    [1001, false, ['sum:p']],
+    [799, true, []],
+  ])('a receipt of 900 with lines of %d, supplied by the customer: %s', (price, customer, ids) => {
+    const items = [{material_id: 'unknown', qty: 1, price}];
+    const receipt = purchase('p', {total: 900, items, is_customer_supplied: customer});
+    expect(audit({purchases: [receipt]}).map(finding => finding.id)).toEqual(ids);
+  });
+
+  test.each([
+    [300, undefined],
+    [302, 'Цена «Кабель m» в закупке отличается от средней на 51 %'],
+    [98, 'Цена «Кабель m» в закупке отличается от средней на 51 %'],
+    [0, undefined],
+  ])('a price of %d against an average of 200', (price, title) => {
+    const items = [{material_id: 'm', qty: 1, price}];
+    const findings = audit({materials, purchases: [purchase('p', {total: price, items})]});
+    expect(findings[0]?.title).toBe(title);
+  });
+
+  it('reports the receipt with its supplier, then its lines', () => {
+    const items = [
+      {material_id: 'm', qty: 2, price: 1000},
+      {material_id: 'm', qty: 1, price: 1000},
+    ];
+    const receipt = purchase('p', {object_id: 'o', supplier: 'Леруа', total: 5000, items});
+    const findings = audit({materials, purchases: [receipt]});
+    expect(findings.map(finding => finding.id)).toEqual(['sum:p', 'outlier:p:m', 'outlier:p:m']);
+    expect(findings[0]).toMatchObject({
+      title: 'Сумма чека не сходится · Леруа',
+      detail: 'Итог 50 ₽, по позициям 30 ₽. Проверьте количество и цены в закупке.',
+      target: {screen: 'purchase', id: 'p', object_id: 'o'},
+    });
+  });
+});
+
+it('misses write-offs of work with norms, and work on days of write-offs', () => {
+  const output = {object_id: 'o', object_name: 'Дом', work_date: '2026-03-01'};
+  const day = {object_id: 'o', object_name: 'Дом', date: '2026-03-02'};
+  const findings = audit({
+    outputs: [
+      {...output, id: 'missing', has_norms: true, writeoffs: 0},
+      {...output, id: 'booked', has_norms: true, writeoffs: 1},
+      {...output, id: 'no norms', has_norms: false, writeoffs: 0},
+    ],
+    manualWriteoffs: [
+      {...day, outputs_that_day: 0},
+      {...day, date: '2026-03-03', outputs_that_day: 1},
+    ],
+  });
+  expect(findings.map(({id, title, target}) => ({id, title, target}))).toEqual([
+    {
+      id: 'noWo:missing',
+      title: 'Выработка без списания · Дом, 2026-03-01',
+      target: {screen: 'output', id: 'missing', object_id: 'o'},
+    },
+    {
+      id: 'woNoOut:o:2026-03-02',
+      title: 'Списание без выработки · Дом, 2026-03-02',
+      target: {screen: 'object', id: 'o'},
+    },
+  ]);
+});
+
+test.each([
+  [500, 400, 0],
+  [500, 399, 1],
+  [0, 0, 0],
+])(
+  'a default price of %d and an object price of %d: %d findings',
+  (default_price, price, count) => {
+    const row = {object_work_id: 'w', object_id: 'o', object_name: 'Дом', name: 'Щит', unit: 'шт'};
+    const findings = audit({objectPrices: [{...row, price, default_price}]});
+    expect(findings).toHaveLength(count);
+    if (count > 0) {
+      expect(findings[0]).toMatchObject({
+        fix: {op: 'raise_object_price', object_work_id: 'w', price: default_price},
+        target: {screen: 'object_price', id: 'o'},
+      });
+    }
+  },
+);
+
+test.each([
+  ['active', 1101, []],
+  ['done', 1100, []],
+  ['done', 1101, ['overpaid:o']],
+  ['archived', 1101, ['overpaid:o']],
+] as const)('an object %s, billed 1000, received %d', (status, received, ids) => {
+  const findings = audit({objects: [{id: 'o', name: 'Дом', status, billed: 1000, received}]});
+  expect(findings.map(finding => finding.id)).toEqual(ids);
+});
+
+it('joins the write-offs without cost into one finding', () => {
+  const findings = audit({
+    zeroCost: [
+      {material_id: 'b', name: 'Кабель', count: 2, total: 100_000},
+      {material_id: 'a', name: 'Гофра', count: 1, total: 23_450},
+    ],
+  });
+  expect(findings).toEqual([
+    {
+      id: 'zero:a,b',
+      kind: 'zero_cost_writeoffs',
+      severity: 'warn',
+      title: 'Списано по 0 ₽: Кабель, Гофра',
+      detail:
+        'Материал списали раньше прихода. Пересчитаю по средней - себестоимость вырастет на 1\u00a0235 ₽.',
+      fix: {op: 'recost_zero', material_ids: ['b', 'a']},
+    },
+  ]);
+});

@@ -1,0 +1,302 @@
+import {duplicates, pairKey, similarMaterialPairs} from './audit-names';
+import {groupThousands} from './decimal-text';
+import type {ObjectStatus} from './enumerations';
+import type {Money} from './money';
+import {lineAmount, sumKopecks} from './money';
+import type {Quantity} from './quantity';
+import {roundQty} from './quantity';
+
+/** The live records that the audit looks over. */
+export interface AuditData {
+  materials: AuditMaterial[];
+  workTypes: {id: string; name: string; unit: string; default_price: Money; refs: number}[];
+  /** Price lists of the active objects. */
+  objectPrices: {
+    object_work_id: string;
+    object_id: string;
+    object_name: string;
+    name: string;
+    unit: string;
+    price: Money;
+    default_price: Money;
+  }[];
+  purchases: AuditPurchase[];
+  outputs: {
+    id: string;
+    object_id: string;
+    object_name: string;
+    work_date: string;
+    has_norms: boolean;
+    writeoffs: number;
+  }[];
+  /** One entry for each object and day with write-offs made by hand. */
+  manualWriteoffs: {
+    object_id: string;
+    object_name: string;
+    date: string;
+    outputs_that_day: 0 | 1;
+  }[];
+  objects: {id: string; name: string; status: ObjectStatus; billed: Money; received: Money}[];
+  /** Write-offs booked at no cost, by material, with the cost they should have. */
+  zeroCost: {material_id: string; name: string; count: number; total: Money}[];
+}
+
+interface AuditMaterial {
+  id: string;
+  name: string;
+  unit: string;
+  stock_qty: Quantity;
+  avg_price: Money;
+  is_reusable: boolean;
+  /** Live purchase lines and write-offs. */
+  refs: number;
+}
+
+interface AuditPurchase {
+  id: string;
+  object_id: string | null;
+  doc_date: string;
+  supplier: string | null;
+  total: Money;
+  is_customer_supplied: boolean;
+  items: {material_id: string; qty: Quantity; price: Money}[];
+}
+
+export type AuditFix =
+  | {op: 'merge_materials'; keep: string; drop: string}
+  | {op: 'merge_work_types'; keep: string; drop: string}
+  | {op: 'raise_object_price'; object_work_id: string; price: Money}
+  | {op: 'recost_zero'; material_ids: string[]};
+
+export type AuditTarget =
+  | {screen: 'material' | 'object' | 'object_price'; id: string}
+  | {screen: 'purchase'; id: string; object_id: string | null}
+  | {screen: 'output'; id: string; object_id: string};
+
+export interface AuditFinding {
+  /** Made of record ids, so that a dismissed finding stays dismissed. Not unique in a list. */
+  id: string;
+  kind:
+    | 'duplicate_material'
+    | 'similar_material'
+    | 'duplicate_work'
+    | 'negative_stock'
+    | 'receipt_sum_mismatch'
+    | 'purchase_price_outlier'
+    | 'output_without_writeoff'
+    | 'writeoff_without_output'
+    | 'object_price_below_default'
+    | 'customer_overpaid'
+    | 'zero_cost_writeoffs';
+  severity: 'error' | 'warn' | 'info';
+  title: string;
+  detail: string;
+  fix?: AuditFix;
+  target?: AuditTarget;
+}
+
+/** A purchase price this much away from the average is worth a look. */
+export const PRICE_OUTLIER = 0.5;
+/** An object price this much below the default one is worth a look. */
+export const OBJECT_PRICE_BELOW = 0.2;
+const MONEY_TOLERANCE = 100;
+
+const SEVERITIES: AuditFinding['severity'][] = ['error', 'warn', 'info'];
+
+function wholeRubles(amount: Money): string {
+  return `${groupThousands(String(Math.round(amount / 100)))} ₽`;
+}
+
+function percent(ratio: number): string {
+  return `${Math.round(ratio * 100)} %`;
+}
+
+/** Errors first, then warnings, then notes. */
+export function runAudit(data: AuditData): AuditFinding[] {
+  const findings = [
+    ...materialTwins(data.materials),
+    ...workTwins(data.workTypes),
+    ...negativeStock(data.materials),
+    ...purchaseErrors(data.purchases, data.materials),
+    ...outputsWithoutWriteoff(data.outputs),
+    ...writeoffsWithoutOutput(data.manualWriteoffs),
+    ...lowObjectPrices(data.objectPrices),
+    ...overpaidObjects(data.objects),
+    ...zeroCostWriteoffs(data.zeroCost),
+  ];
+  return findings.sort((a, b) => SEVERITIES.indexOf(a.severity) - SEVERITIES.indexOf(b.severity));
+}
+
+function materialTwins(materials: AuditData['materials']): AuditFinding[] {
+  const twins = duplicates(materials);
+  const skip = new Set(twins.map(([kept, other]) => pairKey(kept, other)));
+  return [
+    ...twins.map(([kept, other]): AuditFinding => ({
+      id: `dup-mat:${pairKey(kept, other)}`,
+      kind: 'duplicate_material',
+      severity: 'warn',
+      title: `Задвоен материал «${kept.name}»`,
+      detail: `«${other.name}» - то же самое. Объединю: остатки сложатся, средняя пересчитается, приходы и списания перейдут на «${kept.name}».`,
+      fix: {op: 'merge_materials', keep: kept.id, drop: other.id},
+    })),
+    ...similarMaterialPairs(materials, skip).map(([a, b]): AuditFinding => ({
+      id: `sim-mat:${pairKey(a, b)}`,
+      kind: 'similar_material',
+      severity: 'info',
+      title: `Похоже, один материал: «${a.name}» и «${b.name}»`,
+      detail:
+        'Названия разные, а слова и размеры совпадают. Проверю с ассистентом, одно ли это, - тогда предложу объединить.',
+      target: {screen: 'material', id: a.id},
+    })),
+  ];
+}
+
+function workTwins(workTypes: AuditData['workTypes']): AuditFinding[] {
+  return duplicates(workTypes).map(([kept, other]) => ({
+    id: `dup-work:${pairKey(kept, other)}`,
+    kind: 'duplicate_work',
+    severity: 'warn',
+    title: `Задвоена работа «${kept.name}»`,
+    detail: `В прайсе две одинаковые работы (${wholeRubles(kept.default_price)} и ${wholeRubles(other.default_price)} за ${kept.unit}). Объединю: объекты и нормы перейдут на «${kept.name}».`,
+    fix: {op: 'merge_work_types', keep: kept.id, drop: other.id},
+  }));
+}
+
+function negativeStock(materials: AuditData['materials']): AuditFinding[] {
+  return materials
+    .filter(material => material.stock_qty < 0 && !material.is_reusable)
+    .map(({id, name, stock_qty, unit}) => ({
+      id: `neg:${id}`,
+      kind: 'negative_stock',
+      severity: 'error',
+      title: `Минус на складе: «${name}» ${roundQty(stock_qty)} ${unit}`,
+      detail:
+        'Списали больше, чем пришло. Заведите приход (чек или вручную) или поправьте списание.',
+      target: {screen: 'material', id},
+    }));
+}
+
+function purchaseErrors(
+  purchases: AuditData['purchases'],
+  materials: AuditData['materials'],
+): AuditFinding[] {
+  const materialById = new Map(materials.map(material => [material.id, material]));
+  return purchases
+    .filter(purchase => !purchase.is_customer_supplied)
+    .flatMap(purchase => [
+      ...sumMismatch(purchase),
+      ...purchase.items.flatMap(({material_id, price}) =>
+        priceOutlier(purchase, price, materialById.get(material_id)),
+      ),
+    ]);
+}
+
+function sumMismatch({id, object_id, supplier, total, items}: AuditPurchase): AuditFinding[] {
+  const sum = sumKopecks(items.map(({qty, price}) => lineAmount(qty, price)));
+  if (Math.abs(total - sum) <= MONEY_TOLERANCE) return [];
+  return [
+    {
+      id: `sum:${id}`,
+      kind: 'receipt_sum_mismatch',
+      severity: 'warn',
+      title: `Сумма чека не сходится${supplier ? ` · ${supplier}` : ''}`,
+      detail: `Итог ${wholeRubles(total)}, по позициям ${wholeRubles(sum)}. Проверьте количество и цены в закупке.`,
+      target: {screen: 'purchase', id, object_id},
+    },
+  ];
+}
+
+function priceOutlier(
+  {id, object_id}: AuditPurchase,
+  price: Money,
+  material: AuditMaterial | undefined,
+): AuditFinding[] {
+  if (!material || material.avg_price <= 0 || price <= 0) return [];
+  const deviation = Math.abs(price - material.avg_price) / material.avg_price;
+  if (deviation <= PRICE_OUTLIER) return [];
+  return [
+    {
+      id: `outlier:${id}:${material.id}`,
+      kind: 'purchase_price_outlier',
+      severity: 'info',
+      title: `Цена «${material.name}» в закупке отличается от средней на ${percent(deviation)}`,
+      detail: `В закупке ${wholeRubles(price)}, средняя ${wholeRubles(material.avg_price)} за ${material.unit}. Опечатка в цене или единице (метр/бухта)?`,
+      target: {screen: 'purchase', id, object_id},
+    },
+  ];
+}
+
+function outputsWithoutWriteoff(outputs: AuditData['outputs']): AuditFinding[] {
+  return outputs
+    .filter(output => output.has_norms && output.writeoffs === 0)
+    .map(({id, object_id, object_name, work_date}) => ({
+      id: `noWo:${id}`,
+      kind: 'output_without_writeoff',
+      severity: 'info',
+      title: `Выработка без списания · ${object_name}, ${work_date}`,
+      detail:
+        'У работ есть нормы расхода, а материал не списан. Если материал был - поправьте выработку.',
+      target: {screen: 'output', id, object_id},
+    }));
+}
+
+function writeoffsWithoutOutput(days: AuditData['manualWriteoffs']): AuditFinding[] {
+  return days
+    .filter(day => day.outputs_that_day === 0)
+    .map(({object_id, object_name, date}) => ({
+      id: `woNoOut:${object_id}:${date}`,
+      kind: 'writeoff_without_output',
+      severity: 'info',
+      title: `Списание без выработки · ${object_name}, ${date}`,
+      detail: 'Материал списан, а работ в этот день нет. Забыли надиктовать выработку?',
+      target: {screen: 'object', id: object_id},
+    }));
+}
+
+function lowObjectPrices(prices: AuditData['objectPrices']): AuditFinding[] {
+  return prices
+    .filter(
+      ({price, default_price}) =>
+        default_price > 0 && price < default_price * (1 - OBJECT_PRICE_BELOW),
+    )
+    .map(({object_work_id, object_id, object_name, name, unit, price, default_price}) => ({
+      id: `low:${object_work_id}`,
+      kind: 'object_price_below_default',
+      severity: 'info',
+      title: `«${name}» на «${object_name}» дешевле прайса`,
+      detail: `На объекте ${wholeRubles(price)}, в прайсе по умолчанию ${wholeRubles(default_price)} за ${unit}. Если это не договорённость - подниму до прайса.`,
+      fix: {op: 'raise_object_price', object_work_id, price: default_price},
+      target: {screen: 'object_price', id: object_id},
+    }));
+}
+
+function overpaidObjects(objects: AuditData['objects']): AuditFinding[] {
+  return objects
+    .filter(({status, billed, received}) => {
+      return status !== 'active' && received - billed > MONEY_TOLERANCE;
+    })
+    .map(({id, name, billed, received}) => ({
+      id: `overpaid:${id}`,
+      kind: 'customer_overpaid',
+      severity: 'warn',
+      title: `Объект закрыт, а заказчик переплатил · ${name}`,
+      detail: `Получено ${wholeRubles(received)}, выполнено и выставлено ${wholeRubles(billed)}. Платёж записан не на тот объект, работы не внесены или надо вернуть разницу?`,
+      target: {screen: 'object', id},
+    }));
+}
+
+function zeroCostWriteoffs(groups: AuditData['zeroCost']): AuditFinding[] {
+  if (groups.length === 0) return [];
+  const ids = groups.map(group => group.material_id);
+  const growth = sumKopecks(groups.map(group => group.total));
+  return [
+    {
+      id: `zero:${[...ids].sort().join(',')}`,
+      kind: 'zero_cost_writeoffs',
+      severity: 'warn',
+      title: `Списано по 0 ₽: ${groups.map(group => group.name).join(', ')}`,
+      detail: `Материал списали раньше прихода. Пересчитаю по средней - себестоимость вырастет на ${wholeRubles(growth)}.`,
+      fix: {op: 'recost_zero', material_ids: ids},
+    },
+  ];
+}

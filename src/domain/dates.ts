@@ -1,0 +1,76 @@
+/** Calendar dates (YYYY-MM-DD), both days included. */
+export interface Period {
+  from: string;
+  to: string;
+}
+
+const MONTHS = [
+  'январь',
+  'февраль',
+  'март',
+  'апрель',
+  'май',
+  'июнь',
+  'июль',
+  'август',
+  'сентябрь',
+  'октябрь',
+  'ноябрь',
+  'декабрь',
+];
+
+function daysInMonth(year: number, month: number): number {
+  if (month === 2) {
+    const leap = (year % 4 === 0 && year % 100 !== 0) || year % 400 === 0;
+    return leap ? 29 : 28;
+  }
+  return [4, 6, 9, 11].includes(month) ? 30 : 31;
+}
+
+function isoDate(year: number, month: number, day: number): string {
+  const digits = (value: number, length: number) => String(value).padStart(length, '0');
+  return `${digits(year, 4)}-${digits(month, 2)}-${digits(day, 2)}`;
+}
+
+/** The day on the phone's calendar. */
+export function toIsoDate(moment: Date): string {
+  return isoDate(moment.getFullYear(), moment.getMonth() + 1, moment.getDate());
+}
+
+export function isIsoDate(text: string): boolean {
+  if (!/^\d{4}-\d{2}-\d{2}$/.test(text)) return false;
+  const [year = 0, month = 0, day = 0] = text.split('-').map(Number);
+  return month >= 1 && month <= 12 && day >= 1 && day <= daysInMonth(year, month);
+}
+
+export function monthPeriod(moment: Date): Period {
+  const year = moment.getFullYear();
+  const month = moment.getMonth() + 1;
+  return {from: isoDate(year, month, 1), to: isoDate(year, month, daysInMonth(year, month))};
+}
+
+export function formatDate(date: string): string {
+  return date.split('-').reverse().join('.');
+}
+
+export function formatMonth(moment: Date): string {
+  return `${MONTHS[moment.getMonth()]} ${moment.getFullYear()}`;
+}
+
+export function parseRuDate(text: string): string | null {
+  const parts = /^(\d{2})\.(\d{2})\.(\d{4})$/.exec(text.trim());
+  if (!parts) return null;
+  const date = `${parts[3]}-${parts[2]}-${parts[1]}`;
+  return isIsoDate(date) ? date : null;
+}
+
+/** Puts the points into a date while it is being typed. */
+export function maskRuDate(typed: string): string {
+  const digits = typed.replace(/\D/g, '').slice(0, 8);
+  return [digits.slice(0, 2), digits.slice(2, 4), digits.slice(4)].filter(Boolean).join('.');
+}
+
+/** A write-off without a day of its own belongs to the local day on which it was recorded. */
+export function writeoffDay(writeoff: {for_date: string | null; created_at: string}): string {
+  return writeoff.for_date || toIsoDate(new Date(writeoff.created_at));
+}

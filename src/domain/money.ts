@@ -1,0 +1,58 @@
+import {groupThousands, typedNumber} from './decimal-text';
+
+/** Whole kopecks, signed. */
+export type Money = number;
+
+export function kopecks(value: number): Money {
+  if (!Number.isSafeInteger(value)) {
+    throw new RangeError(`Деньги должны быть целыми копейками, получено: ${value}`);
+  }
+  return value + 0; // −0 becomes 0
+}
+
+/** Halves go up. Fifteen digits first: 1.005 × 100 is 100.49999999999999 and means 100.5. */
+function nearestKopeck(value: number): number {
+  return Math.round(Number(value.toPrecision(15)));
+}
+
+/** Turns a product or quotient of money back into money. */
+export function roundMoney(value: number): Money {
+  return kopecks(nearestKopeck(value));
+}
+
+export function rublesToKopecks(rubles: number): Money {
+  if (!Number.isFinite(rubles)) {
+    throw new RangeError(`Некорректная сумма в рублях: ${rubles}`);
+  }
+  return roundMoney(rubles * 100);
+}
+
+export function sumKopecks(amounts: readonly Money[]): Money {
+  return amounts.reduce((sum, amount) => kopecks(sum + amount), 0);
+}
+
+export function lineAmount(qty: number, price: Money): Money {
+  return roundMoney(qty * price);
+}
+
+export function formatRub(amount: Money): string {
+  const sign = amount < 0 ? '\u2212' : '';
+  const magnitude = Math.abs(amount);
+  const rest = magnitude % 100;
+  const rubles = groupThousands(String((magnitude - rest) / 100));
+  const fraction = rest === 0 ? '' : `,${String(rest).padStart(2, '0')}`;
+  return `${sign}${rubles}${fraction}\u00a0₽`;
+}
+
+/** Null for anything that is not an amount the app can hold: forms call it at every keystroke. */
+export function parseRubles(text: string): Money | null {
+  const typed = typedNumber(text);
+  if (!/^-?\d+(\.\d{1,2})?$/.test(typed)) return null;
+  const amount = nearestKopeck(Number(typed) * 100);
+  return Number.isSafeInteger(amount) ? kopecks(amount) : null;
+}
+
+/** The text of an editable amount field; `parseRubles` reads it back. */
+export function kopecksToInput(amount: Money): string {
+  return String(amount / 100).replace('.', ',');
+}

@@ -1,0 +1,124 @@
+import {describe, expect, it, test} from 'vitest';
+import {
+  billedBreakdown,
+  billedRevenue,
+  brigadeObjectFinance,
+  customerDebt,
+  monthSummary,
+  objectFinance,
+  objectFinanceBilled,
+} from './object-finance';
+import type {BilledReport, CashFlow} from './object-finance';
+
+const cash: CashFlow[] = [
+  {kind: 'in', category: 'customer_payment', amount: 3000},
+  {kind: 'in', category: 'other', amount: 70},
+  {kind: 'out', category: 'consumables', amount: 200},
+  {kind: 'out', category: 'fuel', amount: 50},
+];
+
+const march: BilledReport = {
+  id: 'march',
+  from: '2025-03-01',
+  to: '2025-03-31',
+  sentAt: '2025-04-05T09:00:00.000Z',
+  totalBilled: 5000,
+  material: 1200,
+};
+
+test('an object earns its work, less material and labor; only customer payments are received', () => {
+  expect(objectFinance([1000, 4000], [600, 150], cash, 400)).toEqual({
+    earned: 5000,
+    material: 750,
+    labor: 400,
+    margin: 3850,
+    received: 3000,
+    debt: 2000,
+  });
+  expect(customerDebt(1000, cash)).toBe(-2000);
+});
+
+describe('billed work', () => {
+  it.each([
+    ['in the period, recorded before the sending', '2025-03-31', '2025-04-05T08:59:59.999Z', 0],
+    ['recorded at the moment of sending', '2025-03-01', march.sentAt, 0],
+    ['recorded at an unknown time', '2025-03-10', null, 0],
+    ['recorded after the sending', '2025-03-10', '2025-04-06T10:00:00.000Z', 700],
+    ['after the period', '2025-04-01', '2025-04-01T10:00:00.000Z', 700],
+  ])('%s', (_, date, createdAt, notReported) => {
+    expect(billedBreakdown([{total: 700, date, createdAt}], [march])).toEqual({
+      work: 3800,
+      material: 1200,
+      notReported,
+    });
+  });
+
+  it('counts the report sent later when periods share a day', () => {
+    const older = {...march, id: 'older', from: '2025-02-10', to: '2025-03-01', totalBilled: 900};
+    const january = {...older, id: 'january', from: '2025-01-01', to: '2025-02-10', material: null};
+    const reports = [
+      {...january, sentAt: '2025-02-11T00:00:00.000Z'},
+      {...older, sentAt: '2025-03-02T00:00:00.000Z'},
+      march,
+    ];
+    // The middle report gives way to March, and so no longer stands in the way of January.
+    const work = {total: 50, date: '2025-02-20', createdAt: '2025-02-20T10:00:00.000Z'};
+    expect(billedBreakdown([work], reports)).toEqual({
+      work: 3800 + 900,
+      material: 1200,
+      notReported: 50,
+    });
+    expect(billedRevenue([work], reports)).toBe(5950);
+  });
+});
+
+describe('finance of a billed object', () => {
+  const outputs = [
+    {total: 4000, date: '2025-03-10', createdAt: '2025-03-10T10:00:00.000Z'},
+    {total: 600, date: '2025-04-02', createdAt: '2025-04-02T10:00:00.000Z'},
+  ];
+
+  it('takes unreported work into the margin but not into the debt', () => {
+    const finance = objectFinanceBilled(outputs, [march], [900], cash, 100);
+    expect(finance).toEqual({
+      earned: 4600,
+      material: 900,
+      labor: 100,
+      received: 3000,
+      billed: 5600,
+      billedParts: {work: 3800, material: 1200, notReported: 600},
+      unbilled: 600,
+      margin: 4600,
+      debt: 2000,
+    });
+    expect(brigadeObjectFinance(finance, 250, 100)).toEqual({
+      ...finance,
+      material: 250,
+      margin: 5250,
+    });
+  });
+
+  it('without a report owes nothing: what was paid is an advance', () => {
+    expect(objectFinanceBilled(outputs, [], [], cash)).toMatchObject({
+      earned: 4600,
+      billed: 4600,
+      unbilled: 4600,
+      debt: -3000,
+    });
+  });
+});
+
+test.each([
+  ['items', 0, 4000],
+  ['monthly_sum', 200, 3800],
+] as const)('a month with consumables by %s', (mode, consumables, margin) => {
+  expect(monthSummary([5000], [600], cash, mode, 400)).toEqual({
+    earned: 5000,
+    material: 600,
+    consumables,
+    labor: 400,
+    margin,
+    cashIn: 3070,
+    cashOut: 250,
+  });
+});

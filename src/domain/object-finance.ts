@@ -1,0 +1,209 @@
+import type {Period} from './dates';
+import type {CashCategory, CashKind, ConsumablesMode} from './enumerations';
+import {kopecks, sumKopecks} from './money';
+import type {Money} from './money';
+
+export interface CashFlow {
+  kind: CashKind;
+  category: CashCategory;
+  amount: Money;
+}
+
+export interface OutputValue {
+  total: Money;
+  /** The day of the work. */
+  date: string;
+  /** When the work was recorded. */
+  createdAt?: string | null;
+}
+
+/** A sent customer report; its period includes both days. */
+export interface BilledReport extends Period {
+  id: string;
+  /** When the report was last sent, or edited after sending. */
+  sentAt: string;
+  totalBilled: Money;
+  /** The billed material lines within `totalBilled`. */
+  material?: Money | null;
+}
+
+export interface ObjectFinance {
+  earned: Money;
+  material: Money;
+  labor: Money;
+  margin: Money;
+  received: Money;
+  debt: Money;
+}
+
+export interface BilledParts {
+  work: Money;
+  material: Money;
+  notReported: Money;
+}
+
+/** `margin` counts work that is not in a report yet, `debt` does not. */
+export interface BilledObjectFinance extends ObjectFinance {
+  billed: Money;
+  billedParts: BilledParts;
+  unbilled: Money;
+}
+
+export interface MonthSummary {
+  earned: Money;
+  material: Money;
+  consumables: Money;
+  labor: Money;
+  margin: Money;
+  cashIn: Money;
+  cashOut: Money;
+}
+
+function cashSum(cashOps: readonly CashFlow[], kind: CashKind, category?: CashCategory): Money {
+  return sumKopecks(
+    cashOps
+      .filter(op => op.kind === kind && (category === undefined || op.category === category))
+      .map(op => op.amount),
+  );
+}
+
+export function customerDebt(earned: Money, cashOps: readonly CashFlow[]): Money {
+  return kopecks(earned - cashSum(cashOps, 'in', 'customer_payment'));
+}
+
+export function objectFinance(
+  earnedAmounts: readonly Money[],
+  materialCosts: readonly Money[],
+  cashOps: readonly CashFlow[],
+  labor: Money = 0,
+): ObjectFinance {
+  const earned = sumKopecks(earnedAmounts);
+  const material = sumKopecks(materialCosts);
+  return {
+    earned,
+    material,
+    labor,
+    margin: kopecks(earned - material - labor),
+    received: cashSum(cashOps, 'in', 'customer_payment'),
+    debt: customerDebt(earned, cashOps),
+  };
+}
+
+/**
+ * The reports that count towards revenue, latest first. Periods that share even a day overlap, and
+ * of two overlapping reports only the one sent later counts.
+ */
+export function reportsInForce<Report extends Pick<BilledReport, 'from' | 'to' | 'sentAt'>>(
+  reports: readonly Report[],
+): Report[] {
+  const latestFirst = [...reports].sort((a, b) =>
+    a.sentAt === b.sentAt ? 0 : a.sentAt < b.sentAt ? 1 : -1,
+  );
+  const inForce: Report[] = [];
+  for (const report of latestFirst) {
+    if (inForce.every(newer => newer.to < report.from || report.to < newer.from)) {
+      inForce.push(report);
+    }
+  }
+  return inForce;
+}
+
+/** Work recorded after the report went out is not in it, even when dated in its period. */
+export function reportCovers(
+  report: Pick<BilledReport, 'from' | 'to' | 'sentAt'>,
+  output: Pick<OutputValue, 'date' | 'createdAt'>,
+): boolean {
+  return (
+    report.from <= output.date &&
+    output.date <= report.to &&
+    (!output.createdAt || output.createdAt <= report.sentAt)
+  );
+}
+
+export function billedBreakdown(
+  outputs: readonly OutputValue[],
+  reports: readonly BilledReport[],
+): BilledParts {
+  const inForce = reportsInForce(reports);
+  const notReported = outputs.filter(
+    output => !inForce.some(report => reportCovers(report, output)),
+  );
+  return {
+    work: sumKopecks(inForce.map(report => report.totalBilled - (report.material ?? 0))),
+    material: sumKopecks(inForce.map(report => report.material ?? 0)),
+    notReported: sumKopecks(notReported.map(output => output.total)),
+  };
+}
+
+function revenue(parts: BilledParts): Money {
+  return sumKopecks([parts.work, parts.material, parts.notReported]);
+}
+
+export function billedRevenue(
+  outputs: readonly OutputValue[],
+  reports: readonly BilledReport[],
+): Money {
+  return revenue(billedBreakdown(outputs, reports));
+}
+
+export function objectFinanceBilled(
+  outputs: readonly OutputValue[],
+  reports: readonly BilledReport[],
+  materialCosts: readonly Money[],
+  cashOps: readonly CashFlow[],
+  labor: Money = 0,
+): BilledObjectFinance {
+  const base = objectFinance(
+    outputs.map(output => output.total),
+    materialCosts,
+    cashOps,
+    labor,
+  );
+  return financeByReports(base, billedBreakdown(outputs, reports));
+}
+
+/** Revenue and debt as the customer's reports bill them, not as the work was recorded. */
+export function financeByReports(
+  base: ObjectFinance,
+  billedParts: BilledParts,
+): BilledObjectFinance {
+  const billed = revenue(billedParts);
+  return {
+    ...base,
+    billed,
+    billedParts,
+    unbilled: billedParts.notReported,
+    margin: kopecks(billed - base.material - base.labor),
+    debt: kopecks(billedParts.work + billedParts.material - base.received),
+  };
+}
+
+/** For an object shared by its owner: its material is recounted under the crew's terms. */
+export function brigadeObjectFinance(
+  finance: BilledObjectFinance,
+  material: Money,
+  labor: Money = 0,
+): BilledObjectFinance {
+  return {...finance, material, margin: kopecks(finance.billed - material - labor)};
+}
+
+export function monthSummary(
+  earnedAmounts: readonly Money[],
+  materialCosts: readonly Money[],
+  cashOps: readonly CashFlow[],
+  mode: ConsumablesMode,
+  labor: Money = 0,
+): MonthSummary {
+  const earned = sumKopecks(earnedAmounts);
+  const material = sumKopecks(materialCosts);
+  const consumables = mode === 'monthly_sum' ? cashSum(cashOps, 'out', 'consumables') : 0;
+  return {
+    earned,
+    material,
+    consumables,
+    labor,
+    margin: kopecks(earned - material - consumables - labor),
+    cashIn: cashSum(cashOps, 'in'),
+    cashOut: cashSum(cashOps, 'out'),
+  };
+}

@@ -1,0 +1,98 @@
+import {groupBy} from './group-by';
+import type {IncomingRow, PriceVariant} from './price-review-rows';
+import {normalizeWorkName} from './work-names';
+import type {WorkRef} from './work-names';
+import {normalizeUnit} from './work-units';
+
+function workKey({name, unit}: {name: string; unit: string}): string {
+  return [normalizeWorkName(name), normalizeUnit(unit) ?? unit.trim().toLowerCase()].join('\0');
+}
+
+function rowVariants({variants, price, src = []}: IncomingRow): PriceVariant[] {
+  if (variants?.length) return variants.map(own => ({...own, count: Math.max(1, own.count)}));
+  return price === null ? [] : [{price, src, count: 1}];
+}
+
+function joinSources(lists: readonly (readonly number[])[]): number[] {
+  return [...new Set(lists.flat())].sort((a, b) => a - b);
+}
+
+function joinVariants(rows: readonly IncomingRow[]): PriceVariant[] {
+  const byPrice = groupBy(rows.flatMap(rowVariants), variant => variant.price);
+  return [...byPrice].map(([price, same]) => ({
+    price,
+    src: joinSources(same.map(variant => variant.src)),
+    count: same.reduce((sum, variant) => sum + variant.count, 0),
+  }));
+}
+
+/** The price given most often; of several, the one from the latest file. */
+function pickVariant(variants: readonly PriceVariant[]): PriceVariant | undefined {
+  const latest = ({src}: PriceVariant) => Math.max(0, ...src);
+  return [...variants].sort((a, b) => a.count - b.count || latest(a) - latest(b)).at(-1);
+}
+
+/** One row for each work, however often the sources name it. */
+export function mergeDuplicates(rows: readonly IncomingRow[]): IncomingRow[] {
+  const groups = groupBy(rows, row => (row.id ? `id:${row.id}` : workKey(row)));
+  return [...groups.values()].map(group => {
+    const {variants: _, ...first} = group[0];
+    const variants = joinVariants(group);
+    const confidences = group.flatMap(row => row.confidence ?? []);
+    const src = joinSources(group.map(row => row.src ?? []));
+    const presetKey = group.find(row => row.presetKey)?.presetKey;
+    return {
+      ...first,
+      price: pickVariant(variants)?.price ?? null,
+      ...(confidences.length > 0 && {confidence: Math.min(...confidences)}),
+      ...(src.length > 0 && {src}),
+      ...(variants.length > 1 && {variants}),
+      ...(presetKey && {presetKey}),
+    };
+  });
+}
+
+/**
+ * The template's id column is hidden. Sorting or deleting the visible cells alone leaves the ids in
+ * place, and a copied row brings its id along, so an id counts only as far as the name bears it out.
+ */
+export function settleTemplateIds(
+  rows: readonly IncomingRow[],
+  refs: readonly WorkRef[],
+): IncomingRow[] {
+  const known = new Map(refs.map(ref => [ref.id, ref]));
+  return releaseCopiedIds(returnSlippedIds(rows, refs, known), known);
+}
+
+/** A row that reads exactly like another known work is that work; a renamed one keeps its id. */
+function returnSlippedIds(
+  rows: readonly IncomingRow[],
+  refs: readonly WorkRef[],
+  known: ReadonlyMap<string, WorkRef>,
+): IncomingRow[] {
+  const written = ({name, unit}: {name: string; unit: string}) => `${name.trim()}\0${unit.trim()}`;
+  const refsByText = groupBy(refs, written);
+  return rows.map(row => {
+    const own = row.id && known.get(row.id);
+    if (!row.id || (own && written(own) === written(row))) return row;
+    const other = refsByText.get(written(row))?.[0];
+    return other ? {...row, id: other.id} : row;
+  });
+}
+
+/** Of different works under one id, the one that bears the known work's name keeps it. */
+function releaseCopiedIds(
+  rows: readonly IncomingRow[],
+  known: ReadonlyMap<string, WorkRef>,
+): IncomingRow[] {
+  const keepers = new Map<string | null, string>();
+  for (const [id, group] of groupBy(rows, row => row.id)) {
+    const ref = id && known.get(id);
+    const keeper =
+      (ref && group.find(row => workKey(row) === workKey(ref))) ||
+      (ref && group.find(row => normalizeWorkName(row.name) === normalizeWorkName(ref.name))) ||
+      group[0];
+    keepers.set(id, workKey(keeper));
+  }
+  return rows.map(row => (keepers.get(row.id) === workKey(row) ? row : {...row, id: null}));
+}

@@ -1,0 +1,42 @@
+import type {Money} from './money';
+
+/** One of the prices that the sources gave for a row, and how often they gave it. */
+export interface PriceVariant {
+  price: Money;
+  src: number[];
+  count: number;
+}
+
+/** A work with its price as a file, a photo or a dictation gave it. */
+export interface IncomingRow {
+  key: string;
+  /** The known work that the source names. */
+  id: string | null;
+  name: string;
+  unit: string;
+  price: Money | null;
+  confidence?: number;
+  /** Numbers of the source files, from 1. */
+  src?: number[];
+  variants?: PriceVariant[];
+  presetKey?: string;
+}
+
+interface PriceSource {
+  rows: readonly IncomingRow[];
+  order: number;
+}
+
+/** The rows of several files as one list. */
+export function mergeSources(sources: readonly PriceSource[]): IncomingRow[] {
+  return [...sources]
+    .sort((a, b) => a.order - b.order)
+    .flatMap(({rows, order}) =>
+      rows.map(row => ({
+        ...row,
+        key: `${order}:${row.key}`,
+        src: [order],
+        ...(row.variants && {variants: row.variants.map(own => ({...own, src: [order]}))}),
+      })),
+    );
+}

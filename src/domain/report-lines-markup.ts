@@ -1,0 +1,49 @@
+import {kopecks} from './money';
+import type {Money} from './money';
+import {markAdjusted} from './report-lines';
+import type {ReportLine} from './report-lines';
+
+/** Percents offered as quick choices. */
+export const MARKUP_PRESETS: readonly number[] = [5, 10];
+export const MAX_MARKUP_PCT = 500;
+
+/** What a markup of the line starts from; 0 when there is nothing to mark up. */
+export function markupBase(line: ReportLine): Money {
+  return line.qty_fact > 0 && line.price_fact > 0 ? line.price_fact : (line.price_base ?? 0);
+}
+
+/** The price with the markup; −100 % makes it free. */
+export function markupPrice(price: Money, percent: number): Money {
+  if (!(percent >= -100 && percent <= MAX_MARKUP_PCT)) {
+    throw new RangeError(`Наценка вне диапазона: ${percent}`);
+  }
+  return kopecks(Math.round((price * (100 + percent)) / 100));
+}
+
+/** Prices the lines of one kind by the object's markup, but for those priced by hand. */
+export function applySectionMarkup<Line extends ReportLine>(
+  lines: readonly Line[],
+  kind: 'work' | 'material',
+  percent: number,
+): Line[] {
+  return lines.map(line => {
+    const base = markupBase(line);
+    if (line.kind !== kind || line.price_overridden || !(base > 0)) return line;
+    return markAdjusted({...line, price_billed: markupPrice(base, percent)});
+  });
+}
+
+export function overrideLinePrice<Line extends ReportLine>(line: Line, price: Money): Line {
+  return markAdjusted({...line, price_billed: price, price_overridden: true});
+}
+
+/** Gives up the price typed by hand, where a markup can take its place. */
+export function resetLinePrice<Line extends ReportLine>(line: Line, percent: number): Line {
+  const base = markupBase(line);
+  if (line.kind === 'extra' || !(base > 0)) return line;
+  return markAdjusted({
+    ...line,
+    price_billed: markupPrice(base, percent),
+    price_overridden: false,
+  });
+}

@@ -1,0 +1,91 @@
+import {groupBy} from './group-by';
+import {roundQty} from './quantity';
+import {markAdjusted} from './report-lines';
+import type {ReportLine} from './report-lines';
+import {zoneKey} from './report-model';
+
+/** What makes two lines one position of the ledger, wherever on the site the work was done. */
+function positionKey({kind, stock, name, unit, price_fact}: ReportLine): string {
+  return [kind, stock ? 1 : 0, name, unit, price_fact].join('\0');
+}
+
+function lineKey(line: ReportLine): string {
+  return [positionKey(line), zoneKey(line.zone) ?? ''].join('\0');
+}
+
+function joinIds(own: readonly string[] = [], added: readonly string[] = []): string[] | undefined {
+  const ids = [...own, ...added];
+  return ids.length > 0 ? ids : undefined;
+}
+
+/** Adds a line made in the editor; more of what the ledger already has joins its line. */
+export function mergeAddedLine<Line extends ReportLine>(
+  lines: readonly Line[],
+  added: ReportLine,
+  makeLine: (added: ReportLine) => Line,
+): Line[] {
+  const key = lineKey(added);
+  const target = lines.find(line => line.qty_fact > 0 && lineKey(line) === key);
+  if (!target) return [...lines, makeLine(added)];
+
+  const merged = markAdjusted({
+    ...target,
+    qty_fact: roundQty(target.qty_fact + added.qty_fact),
+    qty_billed: roundQty(target.qty_billed + added.qty_billed),
+    output_ids: joinIds(target.output_ids, added.output_ids),
+    writeoff_ids: joinIds(target.writeoff_ids, added.writeoff_ids),
+  });
+  return lines.map(line => (line === target ? merged : line));
+}
+
+/** A price typed at exactly the fact price is a change too: it keeps the markup off. */
+function isChanged(line: ReportLine): boolean {
+  return line.is_adjusted || !!line.price_overridden;
+}
+
+function withChange<Line extends ReportLine>(line: Line, change: ReportLine): Line {
+  // A quantity nobody changed follows the ledger, or work recorded since would never be billed.
+  const qtyChanged = change.qty_billed !== change.qty_fact;
+  return {
+    ...line,
+    qty_billed: qtyChanged ? change.qty_billed : line.qty_fact,
+    price_billed: change.price_billed,
+    is_adjusted: true,
+    price_overridden: change.price_overridden ?? false,
+  };
+}
+
+/** Lays the changes made by hand over lines that were rebuilt from the ledger. */
+export function carryAdjustments<Line extends ReportLine>(
+  fresh: readonly Line[],
+  previous: readonly Line[],
+): Line[] {
+  const stored = previous.filter(line => line.qty_fact > 0);
+  const storedByPosition = groupBy(stored, positionKey);
+  const changesByLine = groupBy(stored.filter(isChanged), lineKey);
+  const freshByPosition = groupBy(fresh, positionKey);
+  const freshByLine = groupBy(fresh, lineKey);
+
+  function changeOf(line: Line): Line | undefined {
+    const changes = changesByLine.get(lineKey(line));
+    if (changes) {
+      // Two uses of one drill are equal lines: each takes a change of its own.
+      const twins: readonly Line[] = freshByLine.get(lineKey(line)) ?? [];
+      return changes.slice(-twins.length)[twins.indexOf(line)];
+    }
+    // The zone may have come or gone since, as long as it is clear which line is meant.
+    const position = positionKey(line);
+    if (freshByPosition.get(position)?.length !== 1) return undefined;
+    const candidates: readonly Line[] = storedByPosition.get(position) ?? [];
+    if (zoneKey(line.zone)) return candidates.findLast(own => !zoneKey(own.zone) && isChanged(own));
+    return candidates.length === 1 ? candidates.find(isChanged) : undefined;
+  }
+
+  return [
+    ...fresh.map(line => {
+      const change = changeOf(line);
+      return change ? withChange(line, change) : line;
+    }),
+    ...previous.filter(line => line.qty_fact === 0),
+  ];
+}

@@ -1,0 +1,155 @@
+import {lineAmount, sumKopecks} from './money';
+import type {Money} from './money';
+import {requirePositiveQty, roundQty} from './quantity';
+import type {Quantity} from './quantity';
+import {customerZone, reportZones} from './report-model';
+import type {FactRow, ReportModel, ReportRow, UsedMaterial} from './report-model';
+
+export type ReportLineKind = 'work' | 'material' | 'extra';
+
+/** One line of a customer report: the fact from the ledger beside what the customer is billed. */
+export interface ReportLine {
+  kind: ReportLineKind;
+  /** Material sold from stock in this report, as opposed to material used by the work. */
+  stock?: boolean;
+  reusable?: boolean;
+  zone?: string;
+  name: string;
+  unit: string;
+  /** 0 on lines that the ledger knows nothing of. */
+  qty_fact: Quantity;
+  price_fact: Money;
+  /** 0 leaves the line out of the bill. */
+  qty_billed: Quantity;
+  price_billed: Money;
+  is_adjusted: boolean;
+  /** The billed price was typed by hand; markups leave it alone. */
+  price_overridden?: boolean;
+  /** What a markup starts from when the fact price is 0: the material's average price. */
+  price_base?: Money;
+  /** Outputs recorded from this report. */
+  output_ids?: string[];
+  /** Write-offs made by this report. */
+  writeoff_ids?: string[];
+}
+
+export interface LineTotals {
+  fact: Money;
+  billed: Money;
+}
+
+/** The order in which the bill shows its lines. */
+const KINDS: readonly ReportLineKind[] = ['work', 'material', 'extra'];
+
+export function factLines(
+  rows: readonly FactRow[],
+  kind: ReportLineKind = 'work',
+  stock = false,
+): ReportLine[] {
+  return rows.map(({name, unit, qty, price, zone}) => ({
+    kind,
+    ...(stock && {stock}),
+    ...(zone && {zone}),
+    name,
+    unit,
+    qty_fact: qty,
+    price_fact: price,
+    qty_billed: qty,
+    price_billed: price,
+    is_adjusted: false,
+  }));
+}
+
+/** A charge that the ledger knows nothing of, such as delivery. */
+export function extraLine(name: string, unit: string, qty: number, price: Money): ReportLine {
+  const billed = roundQty(qty);
+  requirePositiveQty('Количество', billed);
+  return {
+    kind: 'extra',
+    name,
+    unit,
+    qty_fact: 0,
+    price_fact: 0,
+    qty_billed: billed,
+    price_billed: price,
+    is_adjusted: true,
+  };
+}
+
+export function markAdjusted<Line extends ReportLine>(line: Line): Line {
+  return {
+    ...line,
+    is_adjusted: line.qty_billed !== line.qty_fact || line.price_billed !== line.price_fact,
+  };
+}
+
+/** Material used by the work is billed only when the customer pays for material by fact. */
+function isVisible(line: ReportLine, includeMaterials: boolean): boolean {
+  return line.kind !== 'material' || includeMaterials || !!line.stock || line.qty_fact === 0;
+}
+
+/** The lines that go into the bill, in its order. */
+export function visibleLines<Line extends ReportLine>(
+  lines: readonly Line[],
+  includeMaterials: boolean,
+): Line[] {
+  const visible = lines.filter(line => isVisible(line, includeMaterials));
+  return KINDS.flatMap(kind => visible.filter(line => line.kind === kind));
+}
+
+/** Everything that went into the object, with a price where the customer pays for it. */
+export function usedMaterials(
+  lines: readonly ReportLine[],
+  includeMaterials: boolean,
+): UsedMaterial[] {
+  return lines
+    .filter(line => line.kind === 'material')
+    .flatMap((line): UsedMaterial[] => {
+      const {name, unit, qty_fact, qty_billed, price_billed} = line;
+      if (isVisible(line, includeMaterials) && qty_billed > 0) {
+        const amount = lineAmount(qty_billed, price_billed);
+        return [{name, unit, qty: qty_billed, price: price_billed, amount}];
+      }
+      return qty_fact > 0 ? [{name, unit, qty: qty_fact, price: null, amount: null}] : [];
+    });
+}
+
+export function reportTotals(lines: readonly ReportLine[]): LineTotals {
+  return {
+    fact: sumKopecks(lines.map(line => lineAmount(line.qty_fact, line.price_fact))),
+    billed: sumKopecks(lines.map(line => lineAmount(line.qty_billed, line.price_billed))),
+  };
+}
+
+export function sectionTotals(
+  lines: readonly ReportLine[],
+): Record<ReportLineKind | 'all', LineTotals> {
+  const totalsOf = (kind: ReportLineKind) => reportTotals(lines.filter(line => line.kind === kind));
+  return {
+    work: totalsOf('work'),
+    material: totalsOf('material'),
+    extra: totalsOf('extra'),
+    all: reportTotals(lines),
+  };
+}
+
+function billedRow(line: ReportLine): ReportRow {
+  const {name, unit, qty_billed: qty, price_billed: price} = line;
+  const row = {name, unit, qty, price, amount: lineAmount(qty, price)};
+  if (line.kind === 'material') return {...row, section: 'material'};
+  const zone = customerZone(line.zone);
+  return {...row, section: 'work', ...(zone && {zone})};
+}
+
+/** The report as billed: its rows and total come from the given lines. */
+export function applyReportLines(model: ReportModel, lines: readonly ReportLine[]): ReportModel {
+  const billed = lines.filter(line => line.qty_billed > 0).map(billedRow);
+  const zones = reportZones(billed);
+  const rows = zones
+    ? [
+        ...zones.flatMap(({title, rows: own}) => own.map(row => ({...row, zone: title}))),
+        ...billed.filter(row => row.section === 'material'),
+      ]
+    : billed;
+  return {...model, rows, total: sumKopecks(rows.map(row => row.amount))};
+}

@@ -1,0 +1,218 @@
+import {formatDate} from './dates';
+import type {Period} from './dates';
+import {groupBy} from './group-by';
+import {formatRub, lineAmount, sumKopecks} from './money';
+import type {Money} from './money';
+import {roundQty} from './quantity';
+import type {Quantity} from './quantity';
+
+/** Work done or material used in the period, as the ledger holds it. */
+export interface FactRow {
+  name: string;
+  unit: string;
+  qty: Quantity;
+  price: Money;
+  zone?: string | null;
+}
+
+export interface ReportRow {
+  name: string;
+  unit: string;
+  qty: Quantity;
+  price: Money;
+  amount: Money;
+  /** Only while the rows are split by zones. */
+  zone?: string;
+  /** Only on rows made from report lines. */
+  section?: 'work' | 'material';
+}
+
+export interface CustomerMaterial {
+  name: string;
+  unit: string;
+  qty: Quantity;
+}
+
+/** Price and amount are null for material that was used but is not billed. */
+export interface UsedMaterial {
+  name: string;
+  unit: string;
+  qty: Quantity;
+  price: Money | null;
+  amount: Money | null;
+}
+
+export interface ReportParty {
+  name: string;
+  phone: string | null;
+}
+
+export interface ReportModel {
+  performer: ReportParty;
+  customer: ReportParty;
+  foreman: ReportParty;
+  object: {name: string; address: string | null};
+  period: Period;
+  rows: ReportRow[];
+  total: Money;
+  photos: string[];
+  intro: string | null;
+  generated_at: string;
+  customer_materials: CustomerMaterial[];
+  used_materials?: UsedMaterial[];
+}
+
+export interface ReportModelInput extends Pick<
+  ReportModel,
+  'performer' | 'customer' | 'foreman' | 'object' | 'period'
+> {
+  lines: readonly FactRow[];
+  photos: readonly string[];
+  intro?: string | null;
+  generatedAt: string;
+  customerMaterials?: readonly CustomerMaterial[];
+  zones?: boolean;
+}
+
+/** A titled part of the report: a section or a zone. */
+export interface ReportSection {
+  title: string;
+  rows: ReportRow[];
+  subtotal: Money;
+}
+
+/** Title of the rows without a zone while the report is split by zones. */
+export const NO_ZONE = 'Без зоны';
+
+const CREW_PREFIX = /^\s*бригада(?:\s*«[^»]*»+)?\s*(?::|$)/i;
+const ORDINAL = /(\d)\s*-?\s*(?:ый|ой|ий|й)(?=\s|$)/g;
+
+/** What the customer reads of an output's note: the crew's name in front is not his business. */
+export function customerZone(note: string | null | undefined): string | null {
+  return note?.replace(CREW_PREFIX, '').trim() || null;
+}
+
+/** Two texts with one key name the same zone. */
+export function zoneKey(zone: string | null | undefined): string | null {
+  const key = (zone ?? '')
+    .toLowerCase()
+    .replaceAll('ё', 'е')
+    .replace(/\s+/g, ' ')
+    .replace(/[.,;:!]+$/, '')
+    .trim()
+    .replace(ORDINAL, '$1-й');
+  return key || null;
+}
+
+/** The most frequent spelling of each zone, by zone key in order of first appearance. */
+function zoneTitles(rows: readonly FactRow[]): Map<string, string> {
+  const counts = new Map<string, number>();
+  const leaders = new Map<string, {title: string; count: number}>();
+  for (const {zone} of rows) {
+    const key = zoneKey(zone);
+    if (!zone || !key) continue;
+    const title = zone.replace(/\s+/g, ' ').trim();
+    const count = (counts.get(title) ?? 0) + 1;
+    counts.set(title, count);
+    if (count > (leaders.get(key)?.count ?? 0)) leaders.set(key, {title, count});
+  }
+  return new Map([...leaders].map(([key, {title}]) => [key, title]));
+}
+
+function mergeRows(rows: readonly FactRow[]): ReportRow[] {
+  const groups = groupBy(rows, row => [row.name, row.unit, row.price].join('\0'));
+  return [...groups.values()].map(group => {
+    const {name, unit, price} = group[0];
+    const qty = totalQty(group);
+    return {name, unit, qty, price, amount: lineAmount(qty, price)};
+  });
+}
+
+function totalQty(rows: readonly {qty: Quantity}[]): Quantity {
+  return roundQty(rows.reduce((sum, row) => sum + row.qty, 0));
+}
+
+function totalAmount(rows: readonly ReportRow[]): Money {
+  return sumKopecks(rows.map(row => row.amount));
+}
+
+/** Merges equal rows; split by zones when there are at least two, the rows without one last. */
+export function aggregateReportRows(
+  rows: readonly FactRow[],
+  options: {zones?: boolean} = {},
+): ReportRow[] {
+  const located = rows.map(row => ({...row, zone: customerZone(row.zone)}));
+  const titles = zoneTitles(located);
+  if (options.zones === false || titles.size < 2) return mergeRows(located);
+
+  const byZone = groupBy(located, row => zoneKey(row.zone));
+  return [...titles, [null, NO_ZONE] as const].flatMap(([key, zone]) =>
+    mergeRows(byZone.get(key) ?? []).map(row => ({...row, zone})),
+  );
+}
+
+export function aggregateCustomerMaterials<Material extends CustomerMaterial>(
+  materials: readonly Material[],
+): Material[] {
+  const groups = groupBy(materials, material => [material.name, material.unit].join('\0'));
+  return [...groups.values()]
+    .map(group => ({...group[0], qty: totalQty(group)}))
+    .filter(material => material.qty > 0);
+}
+
+export function buildReportModel(input: ReportModelInput): ReportModel {
+  const {performer, customer, foreman, object, period} = input;
+  const rows = aggregateReportRows(input.lines, {zones: input.zones});
+  return {
+    performer,
+    customer,
+    foreman,
+    object,
+    period,
+    rows,
+    total: totalAmount(rows),
+    photos: [...input.photos],
+    intro: input.intro ?? null,
+    generated_at: input.generatedAt,
+    customer_materials: aggregateCustomerMaterials(input.customerMaterials ?? []),
+  };
+}
+
+function section(title: string, rows: ReportRow[]): ReportSection {
+  return {title, rows, subtotal: totalAmount(rows)};
+}
+
+/** Null when the report has no material rows, and so needs no sections. */
+export function reportSections(rows: readonly ReportRow[]): ReportSection[] | null {
+  const materials = rows.filter(row => row.section === 'material');
+  if (materials.length === 0) return null;
+  const works = rows.filter(row => row.section !== 'material');
+  return [section('Работы', works), section('Материалы', materials)].filter(
+    ({rows: own}) => own.length > 0,
+  );
+}
+
+/** The rows outside the material section by zone, or null when none of them has a zone. */
+export function reportZones(rows: readonly ReportRow[]): ReportSection[] | null {
+  const works = rows.filter(row => row.section !== 'material');
+  if (!works.some(row => row.zone)) return null;
+  const zones = [...groupBy(works, row => row.zone || NO_ZONE)];
+  return [
+    ...zones.filter(([title]) => title !== NO_ZONE),
+    ...zones.filter(([title]) => title === NO_ZONE),
+  ].map(([title, own]) => section(title, own));
+}
+
+/** The report in a few words, to be sent as a message. */
+export function customerText({object, period, rows, total}: ReportModel): string {
+  const sections =
+    reportSections(rows) ?? (rows.length > 0 ? [{title: 'Работы', subtotal: total}] : []);
+  return [
+    `${object.name}, ${formatDate(period.from)} - ${formatDate(period.to)}`,
+    ...sections.map(
+      ({title, subtotal}) =>
+        `${title === 'Материалы' ? 'Материал' : title}: ${formatRub(subtotal)}`,
+    ),
+    `Итого: ${formatRub(total)}`,
+  ].join('\n');
+}

@@ -1,0 +1,80 @@
+/**
+ * What sets a setting apart from ordinary data of the books:
+ * - `personal`: kept in the personal database, whichever workspace is open;
+ * - `secret`: encrypted at rest;
+ * - `uncounted`: a change of it makes no backup due;
+ * - `phone`: backups leave it out and a restore leaves it alone;
+ * - `lasting`: a start over leaves it.
+ */
+export type SettingTrait = 'personal' | 'secret' | 'uncounted' | 'phone' | 'lasting';
+
+/** Every setting of the app; a new one is described here and nowhere else. */
+const TRAITS = {
+  razu_auth_epoch: ['personal', 'phone', 'lasting'],
+  razu_identity: ['personal', 'phone', 'lasting'],
+  razu_brigade_names: ['personal', 'phone', 'lasting'],
+  razu_brigade_map: ['personal', 'phone', 'lasting'],
+  razu_team_notice: ['personal', 'phone', 'lasting'],
+  razu_team_pending: ['personal', 'phone', 'lasting'],
+  razu_team_proposals: ['personal'],
+  razu_team_member_hint: ['personal', 'phone', 'lasting'],
+  razu_brigade_invites: ['personal', 'phone', 'lasting'],
+  consumables_mode: [],
+  profile_name: ['personal'],
+  profile_phone: ['personal'],
+  llm_endpoint: ['personal', 'uncounted', 'phone', 'lasting'],
+  device_token: ['personal', 'secret', 'uncounted', 'phone', 'lasting'],
+  active_preset: [],
+  theme_mode: ['personal', 'lasting'],
+  text_scale: ['personal'],
+  text_weight: ['personal'],
+  haptics: ['personal'],
+  report_extras_mine: [],
+  update_info: ['uncounted', 'phone', 'lasting'],
+  update_checked_at: ['uncounted', 'phone', 'lasting'],
+  update_dismissed_code: ['uncounted', 'phone', 'lasting'],
+  update_channel: [],
+  link_comments_hidden: [],
+  cloud_backup_consent_version: ['uncounted', 'phone', 'lasting'],
+  audit_dismissed: [],
+  import_consumed_ids: ['uncounted', 'phone', 'lasting'],
+  backup_dir_uri: ['uncounted', 'phone', 'lasting'],
+  backup_last_at: ['uncounted', 'phone', 'lasting'],
+  backup_last_revision: ['uncounted', 'phone', 'lasting'],
+  cloud_backup_last_revision: ['uncounted', 'phone', 'lasting'],
+  cloud_backup_snapshot: ['uncounted', 'phone', 'lasting'],
+  backup_last_error: ['uncounted', 'phone', 'lasting'],
+  cloud_backup_key: ['secret', 'uncounted', 'phone', 'lasting'],
+  cloud_backup_consent_at: ['uncounted', 'phone', 'lasting'],
+  cloud_backup_last_at: ['uncounted', 'phone', 'lasting'],
+  cloud_backup_pending: ['uncounted', 'phone', 'lasting'],
+  cloud_backup_wifi_only: ['uncounted', 'phone', 'lasting'],
+  data_id: [],
+  data_id_claimed: ['uncounted', 'phone', 'lasting'],
+  auth_available: ['personal', 'uncounted', 'phone', 'lasting'],
+  account: ['personal', 'uncounted', 'phone', 'lasting'],
+  guide_dismissed: [],
+  insights_hidden: [],
+  evening_reminder: ['personal', 'uncounted', 'phone', 'lasting'],
+  buy_reminder: ['personal'],
+  receipt_email: [],
+  share_log: ['uncounted'],
+  ai_consent_version: ['personal'],
+  ai_consent_at: ['personal'],
+  ai_consent_sync: ['personal', 'uncounted'],
+  output_drafts: [],
+  feedback_draft: [],
+  notify_prefs: ['personal', 'phone'],
+  notify_pending: ['personal', 'phone'],
+  push_registered: ['personal', 'phone', 'lasting'],
+  warehouse_groups: ['personal'],
+  source_asked: ['phone', 'lasting'],
+} satisfies Record<string, readonly SettingTrait[]>;
+
+export type SettingKey = keyof typeof TRAITS;
+
+export const SETTING_KEYS = Object.keys(TRAITS) as readonly SettingKey[];
+
+export function settingsThatAre(trait: SettingTrait): readonly SettingKey[] {
+  return SETTING_KEYS.filter(key => (TRAITS[key] as readonly SettingTrait[]).includes(trait));
+}

@@ -1,0 +1,161 @@
+/** A known work that a typed, dictated or imported name is matched against. */
+export interface KnownWork {
+  id: string;
+  name: string;
+  unit: string;
+}
+
+export interface WorkRef extends KnownWork {
+  price: number;
+}
+
+export interface WorkToMatch {
+  id?: string | null;
+  name: string;
+  unit: string | null;
+}
+
+export type WorkMatch<Ref extends KnownWork = WorkRef> =
+  | {kind: 'same'; ref: Ref}
+  | {kind: 'similar'; ref: Ref; score: number; unitDiffers: boolean}
+  | {kind: 'none'};
+
+/** The lowest score at which a name counts as similar. */
+export const SIMILAR_MIN = 0.75;
+
+const CONTAINED_BONUS = 0.25;
+const STEM_LENGTH = 5;
+
+const ABBREVIATIONS = new Map([
+  ['уст-ка', 'установка'],
+  ['уст', 'установка'],
+  ['монт', 'монтаж'],
+  ['прокл', 'прокладка'],
+  ['подкл', 'подключение'],
+  ['демонт', 'демонтаж'],
+  ['выкл', 'выключатель'],
+  ['розет', 'розетка'],
+  ['кабел', 'кабель'],
+  ['d', 'диаметр'],
+  ['ø', 'диаметр'],
+  ['диам', 'диаметр'],
+]);
+
+const LIST_NUMBER = /^\s*\d+(?:\.\d+)*[.)]\s+/;
+const SEPARATORS = /[«»"'„“”`(){}[\]/\\|,;:!?№*+=<>]+/g;
+const DIAMETER = /^(?:d|ø|диам)\.?(\d.*)$/;
+const PIECE_BREAKS = /[.\-–—_]+/;
+const LONG_WORD = /^\p{L}{6,}$/u;
+
+/** Two names with one normal form are one work. May be empty. */
+export function normalizeWorkName(name: string): string {
+  return name
+    .toLowerCase()
+    .replaceAll('ё', 'е')
+    .replace(LIST_NUMBER, ' ')
+    .replace(SEPARATORS, ' ')
+    .split(/\s+/)
+    .flatMap(fullWords)
+    .join(' ');
+}
+
+function fullWords(written: string): string[] {
+  const word = written.replace(/\.+$/, '');
+  const full = ABBREVIATIONS.get(word);
+  if (full) return [full];
+  const diameter = DIAMETER.exec(word)?.[1];
+  const pieces = (diameter ?? word)
+    .split(PIECE_BREAKS)
+    .filter(piece => piece !== '')
+    .map(piece => ABBREVIATIONS.get(piece) ?? piece);
+  return diameter === undefined ? pieces : ['диаметр', ...pieces];
+}
+
+/** Words without their endings: «розетки» and «розетка» are one stem. */
+function stemsOf(normalName: string): Set<string> {
+  const words = normalName === '' ? [] : normalName.split(' ');
+  return new Set(words.map(word => (LONG_WORD.test(word) ? word.slice(0, STEM_LENGTH) : word)));
+}
+
+/** Dice coefficient, raised when one name's words all stand in the other. */
+function likeness(common: number, sizeA: number, sizeB: number): number {
+  if (common === 0) return 0;
+  const dice = (2 * common) / (sizeA + sizeB);
+  return Math.min(1, common === Math.min(sizeA, sizeB) ? dice + CONTAINED_BONUS : dice);
+}
+
+export function nameSimilarity(a: string, b: string): number {
+  const stemsA = stemsOf(normalizeWorkName(a));
+  const stemsB = stemsOf(normalizeWorkName(b));
+  const common = [...stemsA].filter(stem => stemsB.has(stem)).length;
+  return likeness(common, stemsA.size, stemsB.size);
+}
+
+/**
+ * Known works prepared for matching many names: each known name is normalised once, not once a
+ * name. Works met on the way can be added, and later names match them too.
+ */
+export class WorkIndex<Ref extends KnownWork> {
+  private readonly works: {ref: Ref; stemCount: number}[] = [];
+  private readonly byId = new Map<string, Ref>();
+  private readonly byName = new Map<string, Ref[]>();
+  private readonly positionsByStem = new Map<string, number[]>();
+
+  constructor(refs: readonly Ref[]) {
+    for (const ref of refs) this.add(ref);
+  }
+
+  add(ref: Ref): void {
+    const name = normalizeWorkName(ref.name);
+    const stems = stemsOf(name);
+    const position = this.works.push({ref, stemCount: stems.size}) - 1;
+    if (!this.byId.has(ref.id)) this.byId.set(ref.id, ref);
+    append(this.byName, name, ref);
+    for (const stem of stems) append(this.positionsByStem, stem, position);
+  }
+
+  match(item: WorkToMatch): WorkMatch<Ref> {
+    const own = item.id ? this.byId.get(item.id) : undefined;
+    if (own) return {kind: 'same', ref: own};
+
+    const name = normalizeWorkName(item.name);
+    if (name === '') return {kind: 'none'};
+
+    const namesakes = this.byName.get(name) ?? [];
+    const same = namesakes.find(ref => ref.unit === item.unit);
+    if (same && item.unit) return {kind: 'same', ref: same};
+    if (namesakes[0]) return {kind: 'similar', ref: namesakes[0], score: 1, unitDiffers: true};
+
+    return this.mostSimilar(stemsOf(name), item.unit);
+  }
+
+  private mostSimilar(stems: Set<string>, unit: string | null): WorkMatch<Ref> {
+    const common = new Uint16Array(this.works.length);
+    for (const stem of stems) {
+      for (const position of this.positionsByStem.get(stem) ?? []) common[position]!++;
+    }
+    let best: WorkMatch<Ref> = {kind: 'none'};
+    let bestScore = 0;
+    this.works.forEach(({ref, stemCount}, position) => {
+      const score = likeness(common[position]!, stems.size, stemCount);
+      if (score < SIMILAR_MIN || score <= bestScore || (unit && ref.unit !== unit)) return;
+      bestScore = score;
+      best = {kind: 'similar', ref, score, unitDiffers: unit === null};
+    });
+    return best;
+  }
+}
+
+function append<Key, Value>(lists: Map<Key, Value[]>, key: Key, value: Value): void {
+  const list = lists.get(key);
+  if (list) list.push(value);
+  else lists.set(key, [value]);
+}
+
+/** Matches one work; for a list of names build one `WorkIndex` and ask it for each. */
+export function matchWork<Ref extends KnownWork>(
+  item: WorkToMatch,
+  refs: readonly Ref[],
+): WorkMatch<Ref> {
+  return new WorkIndex(refs).match(item);
+}

@@ -1,0 +1,36 @@
+import {describe, expect, it, test} from 'vitest';
+import {normalizeUnit} from './work-units';
+
+describe('normalizeUnit', () => {
+  test.each([
+    ['п. м.', 'м'],
+    ['Метров', 'м'],
+    ['Кв.М.', 'м²'],
+    ['М^2', 'м²'],
+    ['шт.', 'шт'],
+    ['К-т', 'компл'],
+    ['чел. -ч', 'ч'],
+    ['Т', 'точка'],
+    [' точка ', 'точка'],
+    ['ед. изм.', null],
+    ['п/м', null],
+    ['constructor', null],
+    ['', null],
+  ])('%s is %s', (written, unit) => {
+    expect(normalizeUnit(written)).toBe(unit);
+  });
+
+  it('knows extra units only when asked for them', () => {
+    for (const [written, unit] of [
+      ['м3', 'м³'],
+      ['кг', 'кг'],
+      ['День', 'смена'],
+      ['чел.-смена', 'смена'],
+    ] as const) {
+      expect(normalizeUnit(written)).toBeNull();
+      expect(normalizeUnit(written, {extra: false})).toBeNull();
+      expect(normalizeUnit(written, {extra: true})).toBe(unit);
+    }
+    expect(normalizeUnit('м2', {extra: true})).toBe('м²');
+  });
+});

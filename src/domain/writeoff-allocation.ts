@@ -1,0 +1,82 @@
+import {requirePositiveQty, roundQty} from './quantity';
+import type {Quantity} from './quantity';
+
+/** What lies on one object; the reserve is what crews there have been handed. */
+export interface PlaceStock {
+  objectCustomer: Quantity;
+  objectOwn: Quantity;
+  reservedCustomer?: Quantity;
+  reservedOwn?: Quantity;
+}
+
+export interface WriteoffAllocation {
+  customer: Quantity;
+  objectOwn: Quantity;
+  warehouse: Quantity;
+}
+
+/** `short` is what the object does not cover. */
+export interface ObjectAllocation extends WriteoffAllocation {
+  short: Quantity;
+}
+
+interface ObjectParts {
+  customer: Quantity;
+  own: Quantity;
+}
+
+function free(lying: Quantity, reserved = 0): Quantity {
+  return Math.max(0, roundQty(lying - Math.max(0, reserved)));
+}
+
+export function freeOnObject(place: PlaceStock): ObjectParts {
+  return {
+    customer: free(place.objectCustomer, place.reservedCustomer),
+    own: free(place.objectOwn, place.reservedOwn),
+  };
+}
+
+/** The customer's material goes first, the owner's second. */
+function takeFrom(available: ObjectParts, qty: Quantity) {
+  requirePositiveQty('Количество списания', qty);
+  const customer = roundQty(Math.min(qty, available.customer));
+  const objectOwn = roundQty(Math.min(qty - customer, available.own));
+  return {customer, objectOwn, rest: roundQty(qty - customer - objectOwn)};
+}
+
+/** The warehouse takes what the object does not cover, below zero if it must. */
+export function allocateWriteoff(
+  place: PlaceStock,
+  qty: Quantity,
+  useObject = true,
+): WriteoffAllocation {
+  const available = useObject ? freeOnObject(place) : {customer: 0, own: 0};
+  const {customer, objectOwn, rest} = takeFrom(available, qty);
+  return {customer, objectOwn, warehouse: rest};
+}
+
+export function allocateObjectOnly(place: PlaceStock, qty: Quantity): ObjectAllocation {
+  const {customer, objectOwn, rest} = takeFrom(freeOnObject(place), qty);
+  return {customer, objectOwn, warehouse: 0, short: rest};
+}
+
+/** A crew member writes off what they hold, so the reserves of the place play no part. */
+export function allocateGiven(
+  place: Pick<PlaceStock, 'objectCustomer' | 'objectOwn'>,
+  held: ObjectParts,
+  qty: Quantity,
+): ObjectAllocation {
+  const available = {
+    customer: Math.max(0, Math.min(held.customer, place.objectCustomer)),
+    own: Math.max(0, Math.min(held.own, place.objectOwn)),
+  };
+  const {customer, objectOwn, rest} = takeFrom(available, qty);
+  return {customer, objectOwn, warehouse: 0, short: rest};
+}
+
+/** Refuses a move of more than is available at its source. */
+export function checkMove(available: Quantity, qty: Quantity): void {
+  requirePositiveQty('Количество перемещения', qty);
+  const limit = Math.max(0, roundQty(available));
+  if (qty > limit + 1e-9) throw new RangeError(`Переместить можно не больше ${limit}`);
+}

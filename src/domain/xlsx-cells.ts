@@ -1,0 +1,93 @@
+import {attribute, elements, unescapeXml} from './xlsx-cells-xml';
+import type {XmlElement} from './xlsx-cells-xml';
+
+/** The unpacked workbook: bytes by path inside the archive. */
+export type WorkbookEntries = Readonly<Record<string, Uint8Array>>;
+
+const MAX_ROWS = 20000;
+/** Price lists use a handful of columns; a single cell far to the right must not fill the memory. */
+const MAX_COLUMNS = 256;
+
+/** The cell texts of the first sheet, rows and columns at their places. */
+export function readXlsxCells(entries: WorkbookEntries): string[][] {
+  const shared = sharedStrings(entries);
+  const grid: string[][] = [];
+  for (const row of elements(entryText(entries, firstSheetPath(entries)), 'row')) {
+    const number = attribute(row, 'r');
+    const index = number === null ? grid.length : Number(number) - 1;
+    if (index >= MAX_ROWS) break;
+    if (!Number.isInteger(index) || index < 0) continue;
+    while (grid.length < index) grid.push([]);
+    grid[index] = rowCells(row, shared);
+  }
+  return grid;
+}
+
+function entryText(entries: WorkbookEntries, path: string): string {
+  return Object.hasOwn(entries, path) ? new TextDecoder().decode(entries[path]) : '';
+}
+
+function firstSheetPath(entries: WorkbookEntries): string {
+  const [sheet] = elements(entryText(entries, 'xl/workbook.xml'), 'sheet');
+  const id = sheet && attribute(sheet, 'r:id');
+  const relationships = elements(entryText(entries, 'xl/_rels/workbook.xml.rels'), 'Relationship');
+  const relationship = id && [...relationships].find(own => attribute(own, 'Id') === id);
+  const target = relationship && attribute(relationship, 'Target');
+  const path =
+    target && (target.startsWith('/') ? target.slice(1) : `xl/${target.replace(/^\.\//, '')}`);
+  return path && Object.hasOwn(entries, path) ? path : 'xl/worksheets/sheet1.xml';
+}
+
+function sharedStrings(entries: WorkbookEntries): string[] {
+  return Array.from(elements(entryText(entries, 'xl/sharedStrings.xml'), 'si'), joinedText);
+}
+
+/** The runs of a rich text are one text. */
+function joinedText(element: XmlElement): string {
+  return Array.from(elements(element.content, 't'), run => unescapeXml(run.content)).join('');
+}
+
+function rowCells(row: XmlElement, shared: readonly string[]): string[] {
+  const cells: string[] = [];
+  let column = -1;
+  for (const cell of elements(row.content, 'c')) {
+    column = columnOf(attribute(cell, 'r')) ?? column + 1;
+    if (column >= MAX_COLUMNS) continue;
+    while (cells.length < column) cells.push('');
+    cells[column] = cellText(cell, shared);
+  }
+  return cells;
+}
+
+/** A is 0, Z is 25, AA is 26. */
+function columnOf(reference: string | null): number | null {
+  const letters = /^[a-z]+/i.exec(reference ?? '')?.[0];
+  if (!letters) return null;
+  return (
+    [...letters.toUpperCase()].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0) - 1
+  );
+}
+
+function cellText(cell: XmlElement, shared: readonly string[]): string {
+  const [element] = elements(cell.content, 'v');
+  const value = element?.content ?? '';
+  switch (attribute(cell, 't')) {
+    case 's':
+      return shared[parseInt(value, 10)] ?? '';
+    case 'inlineStr':
+      return joinedText(cell);
+    case 'str':
+    case 'e':
+      return unescapeXml(value);
+    case 'b':
+      return value === '1' ? 'ИСТИНА' : value === '0' ? 'ЛОЖЬ' : '';
+    default:
+      return numberText(value);
+  }
+}
+
+/** Without the noise of double precision: 0.30000000000000004 is 0.3. */
+function numberText(value: string): string {
+  const number = value.trim() === '' ? NaN : Number(value);
+  return Number.isFinite(number) ? String(Number(number.toPrecision(15))) : value;
+}
