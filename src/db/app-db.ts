@@ -1,0 +1,58 @@
+import {uuidv7} from '#/domain';
+import {readKey, writeKey} from '#/platform/key-store';
+import {randomBytes} from '#/platform/random';
+import {openConnection} from './connection';
+import type {Database} from './database';
+import {queryHandle} from './database';
+import type {ServiceDeps} from './deps';
+import {setKeyStore} from './secrets';
+import type {SqlConnection} from './sql-connection';
+
+const FILE = 'varnek-kelo.db';
+const PRAGMAS = 'PRAGMA foreign_keys = ON; PRAGMA journal_mode = WAL; PRAGMA secure_delete = ON;';
+
+/** Why the database could not be opened; the start shows it instead of a screen. */
+export let openingError: unknown = null;
+
+/** The connection that lives as long as the app. */
+export const expoDb: SqlConnection = openAppDatabase();
+
+export const appDb: Database = queryHandle(expoDb);
+export {appDb as db};
+
+setKeyStore({readKey, writeKey}, randomBytes);
+
+function openAppDatabase(): SqlConnection {
+  try {
+    const connection = openConnection(FILE, {changeEvents: true});
+    connection.execSync(PRAGMAS);
+    return connection;
+  } catch (error) {
+    openingError = error;
+    return unopened(error);
+  }
+}
+
+/** Stands in for a database that could not be opened: whoever uses it anyway learns why. */
+function unopened(error: unknown): SqlConnection {
+  const refuse = (): never => {
+    throw error;
+  };
+  return {
+    databasePath: '',
+    prepareSync: refuse,
+    execSync: refuse,
+    getAllSync: refuse,
+    closeSync: () => {},
+  };
+}
+
+export function newId(): string {
+  return uuidv7(randomBytes);
+}
+
+export function nowIso(): string {
+  return new Date().toISOString();
+}
+
+export const seedDeps: ServiceDeps = {now: nowIso, newId};

@@ -1,0 +1,79 @@
+import type {Database as WasmDatabase, SAHPoolUtil, Sqlite3Static} from '@sqlite.org/sqlite-wasm';
+import type {TableChange} from '../sql-connection';
+import {WasmStatements} from '../wasm-connection';
+import type {Answer, Request} from './messages';
+
+type DatabaseRequest = Exclude<Request, {action: 'leave'}>;
+
+interface OpenDatabase {
+  db: WasmDatabase;
+  statements: WasmStatements;
+  /** Schema and table of each change since the last answer. */
+  changed: Map<string, [schema: string, table: string]>;
+}
+
+/** The worker's open databases, one for each connection of the page. */
+export class Databases {
+  private readonly open: (OpenDatabase | undefined)[] = [];
+
+  constructor(
+    private readonly sqlite3: Sqlite3Static,
+    private readonly pool: SAHPoolUtil,
+  ) {}
+
+  answer(request: DatabaseRequest): Answer {
+    if (request.action === 'open') return this.openFile(request.name, request.changeEvents);
+    const database = this.open[request.connection];
+    if (!database) throw new Error('The connection is closed.');
+    switch (request.action) {
+      case 'run': {
+        const result = database.statements.run(request.sql, request.params);
+        return {result, changed: this.changesOf(database)};
+      }
+      case 'exec':
+        database.db.exec(request.sql);
+        return {result: null, changed: this.changesOf(database)};
+      case 'close':
+        close(database);
+        this.open[request.connection] = undefined;
+        return {result: null, changed: []};
+    }
+  }
+
+  closeAll(): void {
+    for (const database of this.open) if (database) close(database);
+  }
+
+  private openFile(name: string, changeEvents: boolean): Answer {
+    const path = `/${name}`;
+    const db = new this.pool.OpfsSAHPoolDb(path);
+    const changed: OpenDatabase['changed'] = new Map();
+    // Before anything else touches the file: else the journal of a killed browser makes it unreadable.
+    db.exec('PRAGMA locking_mode = exclusive');
+    if (changeEvents) {
+      this.sqlite3.capi.sqlite3_update_hook(
+        db.pointer!,
+        (_context, _action, schema, table) => changed.set(`${schema}.${table}`, [schema, table]),
+        0,
+      );
+    }
+    const statements = new WasmStatements(this.sqlite3, db);
+    const connection = this.open.push({db, statements, changed}) - 1;
+    return {opened: {connection, path}};
+  }
+
+  private changesOf({db, changed}: OpenDatabase): TableChange[] {
+    if (changed.size === 0) return [];
+    const changes = Array.from(changed.values(), ([schema, tableName]) => ({
+      databaseFilePath: this.sqlite3.capi.sqlite3_db_filename(db.pointer!, schema),
+      tableName,
+    }));
+    changed.clear();
+    return changes;
+  }
+}
+
+function close({db, statements}: OpenDatabase): void {
+  statements.close();
+  db.close();
+}

@@ -1,0 +1,68 @@
+import type {SAHPoolUtil, Sqlite3Static} from '@sqlite.org/sqlite-wasm';
+
+/** Database, write-ahead journal and temporary files of the app's database, a snapshot and an attached copy. */
+const POOL_FILES = 12;
+
+const POOL_FOLDERS = ['.opfs-sahpool', '.opaque'];
+
+/** A closed or reloaded page lets go of its files a moment after the next page has started. */
+const PATIENCE_MS = 3000;
+
+type SyncFile = FileSystemFileHandle & {createSyncAccessHandle(): Promise<{close(): void}>};
+
+/** The private files databases lie in, or null while another page uses them. */
+export async function openStorage(sqlite3: Sqlite3Static): Promise<SAHPoolUtil | null> {
+  forbidRemovingFolders();
+  if (!(await lockStorage()) || !(await filesAreFree())) return null;
+  const pool = await sqlite3.installOpfsSAHPoolVfs({initialCapacity: POOL_FILES});
+  await pool.reserveMinimumCapacity(POOL_FILES);
+  return pool;
+}
+
+/** A pool that fails to start removes its folder with every database in it. Nothing here ever needs that. */
+function forbidRemovingFolders(): void {
+  const folders = FileSystemDirectoryHandle.prototype;
+  // eslint-disable-next-line @typescript-eslint/unbound-method -- called with its own folder below
+  const removeEntry = folders.removeEntry;
+  folders.removeEntry = function (name, options) {
+    if (options?.recursive) return Promise.reject(new Error('The database folder stays.'));
+    return removeEntry.call(this, name, options);
+  };
+}
+
+/** One page at a time; the lock lasts as long as this worker. */
+function lockStorage(): Promise<boolean> {
+  return new Promise((resolve, reject) => {
+    const holdForever = () => {
+      resolve(true);
+      return new Promise<never>(() => {});
+    };
+    navigator.locks
+      .request('database', {signal: AbortSignal.timeout(PATIENCE_MS)}, holdForever)
+      .catch((error: Error) => (error.name === 'TimeoutError' ? resolve(false) : reject(error)));
+  });
+}
+
+/** Asked before the pool starts: once it has met a busy file, it can't be started again. */
+async function filesAreFree(): Promise<boolean> {
+  const giveUpAt = Date.now() + PATIENCE_MS;
+  for (;;) {
+    try {
+      await openEachFile();
+      return true;
+    } catch (error) {
+      if ((error as Error).name !== 'NoModificationAllowedError') throw error;
+      if (Date.now() > giveUpAt) return false;
+      await new Promise(resolve => setTimeout(resolve, 50));
+    }
+  }
+}
+
+async function openEachFile(): Promise<void> {
+  let folder = await navigator.storage.getDirectory();
+  for (const name of POOL_FOLDERS) folder = await folder.getDirectoryHandle(name, {create: true});
+  for await (const file of folder.values()) {
+    const access = await (file as SyncFile).createSyncAccessHandle();
+    access.close();
+  }
+}

@@ -1,0 +1,49 @@
+import './sqlite-settings';
+import type {Sqlite3Static} from '@sqlite.org/sqlite-wasm';
+import sqlite3InitModule from '@sqlite.org/sqlite-wasm';
+import {Channel} from './channel';
+import {Databases} from './databases';
+import type {Start, StartProblem} from './messages';
+import {readRequest, write} from './messages';
+import {openStorage} from './storage';
+
+const load = sqlite3InitModule as (options: {locateFile(): string}) => Promise<Sqlite3Static>;
+
+self.onmessage = (event: MessageEvent<Start>) => void start(event.data);
+
+async function start({buffer, wasmUrl}: Start): Promise<void> {
+  const report = (problem: StartProblem | null) => self.postMessage(problem);
+  try {
+    const sqlite3 = await load({locateFile: () => wasmUrl});
+    const pool = await openStorage(sqlite3);
+    if (!pool) return report('open elsewhere');
+    const databases = new Databases(sqlite3, pool);
+    report(null);
+    answerUntilPageLeaves(new Channel(buffer, 'worker'), databases);
+    databases.closeAll();
+    self.close();
+  } catch (error) {
+    report({message: engineText(error)});
+  }
+}
+
+/** The worker sleeps between requests; no event reaches it any more. */
+function answerUntilPageLeaves(channel: Channel, databases: Databases): void {
+  for (;;) {
+    const request = readRequest(channel.receive());
+    if (request.action === 'leave') return;
+    let answer: string;
+    try {
+      answer = write(databases.answer(request));
+    } catch (error) {
+      answer = write({error: engineText(error)});
+    }
+    channel.send(answer);
+  }
+}
+
+/** The engine's own words, as the phone's driver passes them on, without the wrapper's result code. */
+function engineText(error: unknown): string {
+  const text = error instanceof Error ? error.message : String(error);
+  return text.replace(/^SQLITE_\w+: sqlite3 result code \d+: /, '');
+}

@@ -1,0 +1,64 @@
+import {sql} from 'drizzle-orm';
+import {describe, expect, it} from 'vitest';
+import {memoryDb} from '../../tests/support';
+import type {Database} from './database';
+import {migrateTo, pendingMigrations, readMigrations} from './migrate';
+import {migrationTexts} from './migrations';
+import {journal} from './migrations/journal';
+
+const content = (db: Database) => db.all(sql`SELECT type, name, sql FROM sqlite_master`);
+
+describe('the migration set', () => {
+  it('has a text for each entry of the journal, in rising order', () => {
+    expect(journal.entries.map(entry => entry.idx)).toEqual([...Array(35).keys()]);
+    const times = journal.entries.map(entry => entry.when);
+    expect(times).toEqual([...new Set(times)].sort((a, b) => a - b));
+    for (const {statements} of readMigrations(migrationTexts)) {
+      for (const statement of statements) expect(statement.trim()).toMatch(/^[A-Z][^]*;$/);
+    }
+  });
+
+  it('is refused whole when a text is missing', () => {
+    expect(() => readMigrations(migrationTexts.slice(0, 34))).toThrow(
+      'Missing migration: 0034_member_handovers',
+    );
+  });
+});
+
+describe('an upgrade', () => {
+  it('runs what the database lacks, and nothing twice', () => {
+    const db = memoryDb(0);
+    expect(pendingMigrations(db)).toBe(35);
+    migrateTo(db, 12);
+    expect(pendingMigrations(db)).toBe(23);
+    migrateTo(db);
+    expect(pendingMigrations(db)).toBe(0);
+
+    const current = content(db);
+    migrateTo(db);
+    expect(content(db)).toEqual(current);
+    expect(current).toEqual(content(memoryDb()));
+  });
+
+  it('counts every migration as pending in a new file, and none less than zero', () => {
+    const db = memoryDb(0);
+    db.run(sql`DROP TABLE __drizzle_migrations`);
+    expect(pendingMigrations(db)).toBe(35);
+    expect(pendingMigrations(memoryDb(), 30)).toBe(0);
+  });
+
+  it('leaves the file as it was when it fails, and finishes the next time', () => {
+    const db = memoryDb(8);
+    // In the way of the fifteenth migration.
+    db.run(sql`CREATE TABLE trash (name text)`);
+    const before = content(db);
+
+    expect(() => migrateTo(db)).toThrow();
+    expect(content(db)).toEqual(before);
+    expect(pendingMigrations(db)).toBe(27);
+
+    db.run(sql`DROP TABLE trash`);
+    migrateTo(db);
+    expect(pendingMigrations(db)).toBe(0);
+  });
+});

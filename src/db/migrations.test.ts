@@ -1,0 +1,183 @@
+import {sql} from 'drizzle-orm';
+import {describe, expect, it} from 'vitest';
+import {memoryDb, migrate} from '../../tests/support';
+import type {Database} from './database';
+import {migrateTo} from './migrate';
+import type {SqlValue} from './sql-connection';
+
+const AT = '2025-01-01T00:00:00.000Z';
+
+/** Rows of an older schema, which the query builder no longer knows. */
+function insert(db: Database, table: string, row: Record<string, SqlValue>): void {
+  const columns = Object.keys(row).map(column => sql.identifier(column));
+  const values = Object.values(row).map(value => sql`${value}`);
+  db.run(sql`
+    INSERT INTO ${sql.identifier(table)} (${sql.join(columns, sql`, `)})
+    VALUES (${sql.join(values, sql`, `)})
+  `);
+}
+
+const stamped = (id: string) => ({id, created_at: AT, updated_at: AT});
+
+describe("the customer's material moves to objects, then all stock to places", () => {
+  function oldBooks(): Database {
+    const db = memoryDb(6);
+    for (const id of ['house', 'flat']) insert(db, 'objects', {...stamped(id), name: id});
+    return db;
+  }
+
+  function material(db: Database, id: string, stock: number, more = {}): void {
+    insert(db, 'materials', {
+      ...stamped(id),
+      name: id,
+      unit: 'м',
+      stock_qty: stock,
+      customer_qty: stock,
+      ...more,
+    });
+  }
+
+  let count = 0;
+  function supplied(db: Database, id: string, object: string | null, qty: number, more = {}) {
+    const purchase = `purchase-${++count}`;
+    insert(db, 'purchases', {
+      ...stamped(purchase),
+      object_id: object,
+      doc_date: '2025-01-01',
+      total: 0,
+      source: 'manual',
+      is_customer_supplied: 1,
+      ...more,
+    });
+    insert(db, 'purchase_items', {
+      ...stamped(`item-${count}`),
+      purchase_id: purchase,
+      material_id: id,
+      qty,
+      price: 0,
+    });
+  }
+
+  function writtenOff(db: Database, id: string, object: string, customerQty: number, more = {}) {
+    insert(db, 'writeoffs', {
+      ...stamped(`writeoff-${++count}`),
+      object_id: object,
+      material_id: id,
+      qty: customerQty,
+      customer_qty: customerQty,
+      cost: 0,
+      ...more,
+    });
+  }
+
+  const places = (db: Database, id: string) =>
+    db.all(sql`
+      SELECT object_id, own_qty, customer_qty FROM material_stock
+      WHERE material_id = ${id} ORDER BY object_id
+    `);
+  const customerQty = (db: Database, id: string) =>
+    db.all<{qty: number}>(sql`SELECT customer_qty AS qty FROM materials WHERE id = ${id}`)[0]?.qty;
+
+  it('keeps what the customer brought and has not been written off', () => {
+    const db = oldBooks();
+    material(db, 'cable', 26);
+    supplied(db, 'cable', 'house', 10.3);
+    writtenOff(db, 'cable', 'house', 4.1);
+    writtenOff(db, 'cable', 'house', 1, {deleted_at: AT});
+    supplied(db, 'cable', 'flat', 5);
+    supplied(db, 'cable', 'flat', 50, {deleted_at: AT});
+    supplied(db, 'cable', 'flat', 20, {is_customer_supplied: 0});
+
+    migrateTo(db, 7);
+    expect(
+      db.all(sql`SELECT material_id, object_id, qty FROM customer_stock ORDER BY object_id`),
+    ).toEqual([
+      {material_id: 'cable', object_id: 'flat', qty: 5},
+      {material_id: 'cable', object_id: 'house', qty: 6.2},
+    ]);
+    expect(customerQty(db, 'cable')).toBe(11.2);
+
+    migrate(db);
+    expect(places(db, 'cable')).toEqual([
+      {object_id: null, own_qty: 14.8, customer_qty: 0},
+      {object_id: 'flat', own_qty: 0, customer_qty: 5},
+      {object_id: 'house', own_qty: 0, customer_qty: 6.2},
+    ]);
+    expect(customerQty(db, 'cable')).toBe(11.2);
+    expect(db.all(sql`SELECT name FROM sqlite_master WHERE name LIKE 'customer_stock%'`)).toEqual(
+      [],
+    );
+  });
+
+  it.each([
+    {what: 'brought to no object', object: null, brought: 10, used: [4]},
+    {what: 'written off beyond what was brought', object: 'house', brought: 3, used: [4]},
+    {what: 'used up to the last thousandth', object: 'house', brought: 0.8, used: [0.7, 0.1]},
+  ])('leaves no place for material $what', ({object, brought, used}) => {
+    const db = oldBooks();
+    material(db, 'pipe', 7);
+    supplied(db, 'pipe', object, brought);
+    for (const qty of used) writtenOff(db, 'pipe', 'house', qty);
+
+    migrate(db);
+    expect(places(db, 'pipe')).toEqual([{object_id: null, own_qty: 7, customer_qty: 0}]);
+    expect(customerQty(db, 'pipe')).toBe(0);
+  });
+
+  it('gives every material a warehouse row in whole thousandths, also deleted and empty ones', () => {
+    const db = oldBooks();
+    material(db, 'gone', 0, {deleted_at: AT});
+    material(db, 'paint', 0.3);
+    supplied(db, 'paint', 'house', 0.1);
+    migrate(db);
+    expect(places(db, 'gone')).toEqual([{object_id: null, own_qty: 0, customer_qty: 0}]);
+    expect(places(db, 'paint')[0]).toEqual({object_id: null, own_qty: 0.2, customer_qty: 0});
+  });
+
+  it('stamps the rows it makes', () => {
+    const db = oldBooks();
+    material(db, 'paint', 1);
+    migrate(db);
+    const [row] = db.all<{id: string; created_at: string; updated_at: string}>(
+      sql`SELECT * FROM material_stock`,
+    );
+    expect(row?.id).toMatch(/^[0-9a-f]{32}$/);
+    expect(new Date(row!.created_at).toISOString()).toBe(row!.created_at);
+    expect(row?.updated_at).toBe(row?.created_at);
+  });
+});
+
+describe('whether changes are captured for crews', () => {
+  const armed = (db: Database) => db.all(sql`SELECT armed, status FROM _team_state`);
+
+  it.each([
+    ['a shared object', 'objects', {...stamped('house'), name: 'Дом', shared_at: AT}, 1],
+    ['a version', '_team_versions', {entity: 'objects', record_id: 'house', revision: 1}, 1],
+    ['an outgoing row', '_team_dirty', {entity: 'objects', record_id: 'a', seq: 1, body: ''}, 1],
+    ['only an own object', 'objects', {...stamped('house'), name: 'Дом'}, 0],
+  ])('with %s', (_, table, row, expected) => {
+    const db = memoryDb(22);
+    insert(db, table, row);
+    migrate(db);
+    expect(armed(db)).toEqual([{armed: expected, status: 'ok'}]);
+  });
+});
+
+it('an object locked by an earlier release stays locked and stops no migration', () => {
+  const db = memoryDb(20);
+  insert(db, 'objects', {...stamped('house'), name: 'Дом'});
+  insert(db, 'razu_transfer_markers', {
+    id: 'marker',
+    object_id: 'house',
+    space_id: 'space',
+    phase: 'active',
+    source_fingerprint: '',
+    archive_json: '[]',
+    backup_uri: '',
+    workspace_uri: '',
+    created_at: AT,
+    updated_at: AT,
+  });
+  migrate(db);
+  expect(() => db.run(sql`UPDATE objects SET name = 'Дача'`)).toThrow();
+});

@@ -1,0 +1,3 @@
+export default `
+ALTER TABLE llm_jobs ADD COLUMN wait_until text;
+`;

@@ -1,0 +1,3 @@
+export default `
+DROP TABLE customer_stock;
+`;

@@ -1,0 +1,3 @@
+export default `
+ALTER TABLE outputs ADD COLUMN note text;
+`;

@@ -1,0 +1,45 @@
+/** Migrations in the order in which they run. One that has shipped never changes. */
+export const journal = {
+  version: '7',
+  entries: [
+    entry(0, 1791301275063, '0000_init'),
+    entry(1, 1791319485665, '0001_purchase_photos'),
+    entry(2, 1791322831678, '0002_llm_jobs_wait_until'),
+    entry(3, 1791325685757, '0003_customer_supplied'),
+    entry(4, 1791355440680, '0004_reports'),
+    entry(5, 1791355845845, '0005_report_links'),
+    entry(6, 1791367196505, '0006_customer_stock_by_object'),
+    entry(7, 1791368592455, '0007_report_editor'),
+    entry(8, 1791373571454, '0008_reusable_materials'),
+    entry(9, 1791394956143, '0009_job_draft'),
+    entry(10, 1791401625440, '0010_stock_by_place'),
+    entry(11, 1791401636590, '0011_drop_customer_stock'),
+    entry(12, 1791531229238, '0012_purchase_no_document'),
+    entry(13, 1791828418657, '0013_object_dates'),
+    entry(14, 1791834346000, '0014_trash'),
+    entry(15, 1791936290135, '0015_buy_list'),
+    entry(16, 1791993417817, '0016_report_docs'),
+    entry(17, 1793045519714, '0017_output_note'),
+    entry(18, 1794632400000, '0018_backup_revisions_and_link_revokes'),
+    entry(19, 1794733200000, '0019_razu_local_transfer'),
+    entry(20, 1794805200000, '0020_razu_return_marks'),
+    entry(21, 1795109471526, '0021_team_queue'),
+    entry(22, 1795111175215, '0022_team_status'),
+    entry(23, 1795113086886, '0023_team_requests'),
+    entry(24, 1795125468244, '0024_team_commands'),
+    entry(25, 1795135102461, '0025_report_zones'),
+    entry(26, 1795181717475, '0026_brigade_links'),
+    entry(27, 1795185939420, '0027_brigade_link_color'),
+    entry(28, 1795188487448, '0028_brigade_reports'),
+    entry(29, 1795193840532, '0029_brigade_inbox'),
+    entry(30, 1795201749729, '0030_brigade_payouts'),
+    entry(31, 1795207268044, '0031_payout_edit'),
+    entry(32, 1795291447224, '0032_material_terms'),
+    entry(33, 1795349699792, '0033_handovers'),
+    entry(34, 1795352208729, '0034_member_handovers'),
+  ],
+};
+
+function entry(idx: number, when: number, tag: string) {
+  return {idx, version: '6', when, tag, breakpoints: true};
+}

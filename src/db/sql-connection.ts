@@ -1,0 +1,75 @@
+export type SqlValue = string | number | bigint | boolean | null | Uint8Array;
+export type SqlRow = Record<string, SqlValue>;
+
+export interface SqlRows<T> {
+  readonly changes: number;
+  readonly lastInsertRowId: number;
+  getAllSync(): T[];
+  getFirstSync(): T | null;
+}
+
+export interface SqlStatement {
+  executeSync(params: readonly SqlValue[]): SqlRows<SqlRow>;
+  executeForRawResultSync(params: readonly SqlValue[]): SqlRows<SqlValue[]>;
+}
+
+/** One open SQLite connection, the same on the phone, in the browser and in tests. */
+export interface SqlConnection {
+  /** Full path of the database file, as change events name it. */
+  readonly databasePath: string;
+  prepareSync(sql: string): SqlStatement;
+  /** Runs a batch of statements without parameters. */
+  execSync(sql: string): void;
+  getAllSync<T = SqlRow>(sql: string, params?: readonly SqlValue[]): T[];
+  closeSync(): void;
+}
+
+/** A table that a statement wrote to, also when a trigger wrote or the transaction was undone later. */
+export interface TableChange {
+  databaseFilePath: string;
+  tableName: string;
+}
+
+export interface SqlAnswer {
+  columns: string[];
+  rows: SqlValue[][];
+  changes: number;
+  lastInsertRowId: number;
+}
+
+/** What an engine must offer: each statement runs to its end, so that no cursor stays open. */
+export interface SqlEngine {
+  databasePath: string;
+  run(sql: string, params: readonly SqlValue[]): SqlAnswer;
+  exec(sql: string): void;
+  close(): void;
+}
+
+export function connectionOver(engine: SqlEngine): SqlConnection {
+  const rowsOf = <T>(answer: SqlAnswer, rows: T[]): SqlRows<T> => ({
+    changes: answer.changes,
+    lastInsertRowId: answer.lastInsertRowId,
+    getAllSync: () => rows,
+    getFirstSync: () => rows[0] ?? null,
+  });
+  const named = ({columns, rows}: SqlAnswer): SqlRow[] =>
+    rows.map(row => Object.fromEntries(columns.map((column, i) => [column, row[i] ?? null])));
+
+  return {
+    databasePath: engine.databasePath,
+    prepareSync: sql => ({
+      executeSync(params) {
+        const answer = engine.run(sql, params);
+        return rowsOf(answer, named(answer));
+      },
+      executeForRawResultSync(params) {
+        const answer = engine.run(sql, params);
+        return rowsOf(answer, answer.rows);
+      },
+    }),
+    execSync: sql => engine.exec(sql),
+    getAllSync: <T = SqlRow>(sql: string, params: readonly SqlValue[] = []) =>
+      named(engine.run(sql, params)) as T[],
+    closeSync: () => engine.close(),
+  };
+}

@@ -1,0 +1,43 @@
+import sqlite3InitModule from '@sqlite.org/sqlite-wasm';
+import type {SqlConnection} from '#/db/sql-connection';
+import {connectionOver} from '#/db/sql-connection';
+import {WasmStatements} from '#/db/wasm-connection';
+
+const sqlite3 = await sqlite3InitModule();
+// Tests break constraints on purpose.
+sqlite3.config.warn = () => {};
+
+/** An in-memory database with the app's own settings; `content` is what `snapshotOf` returned. */
+export function memoryConnection(content?: Uint8Array): SqlConnection {
+  const db = new sqlite3.oo1.DB(':memory:', 'c');
+  if (content) {
+    const {wasm, capi} = sqlite3;
+    const pointer = wasm.allocFromTypedArray(content);
+    const flags = capi.SQLITE_DESERIALIZE_FREEONCLOSE | capi.SQLITE_DESERIALIZE_RESIZEABLE;
+    db.checkRc(
+      capi.sqlite3_deserialize(db.pointer!, 'main', pointer, content.length, content.length, flags),
+    );
+  }
+  const statements = new WasmStatements(sqlite3, db);
+  const connection = connectionOver({
+    databasePath: ':memory:',
+    run: (sql, params) => statements.run(sql, params),
+    exec: sql => void db.exec(sql),
+    close() {
+      statements.close();
+      db.close();
+    },
+  });
+  pointers.set(connection, db.pointer!);
+  connection.execSync('PRAGMA foreign_keys = ON; PRAGMA secure_delete = ON;');
+  return connection;
+}
+
+const pointers = new WeakMap<
+  SqlConnection,
+  NonNullable<InstanceType<typeof sqlite3.oo1.DB>['pointer']>
+>();
+
+export function snapshotOf(connection: SqlConnection): Uint8Array {
+  return sqlite3.capi.sqlite3_js_db_export(pointers.get(connection)!);
+}

@@ -1,0 +1,51 @@
+import {onTestFinished} from 'vitest';
+import type {Database} from '#/db/database';
+import {queryHandle} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {migrateTo} from '#/db/migrate';
+import type {SqlConnection} from '#/db/sql-connection';
+import {memoryConnection, snapshotOf} from './sqlite';
+
+const snapshots = new Map<number | undefined, Uint8Array>();
+
+/** A fresh database at the current schema; with a number, only the first so many migrations have run. */
+export function memoryDb(upTo?: number): Database {
+  let snapshot = snapshots.get(upTo);
+  if (!snapshot) {
+    const connection = memoryConnection();
+    migrateTo(queryHandle(connection), upTo);
+    snapshot = snapshotOf(connection);
+    connection.closeSync();
+    snapshots.set(upTo, snapshot);
+  }
+  const connection = memoryConnection(snapshot);
+  closeAfterTest(connection);
+  return queryHandle(connection);
+}
+
+/** The next test reuses the memory, which costs far more than the database. */
+function closeAfterTest(connection: SqlConnection): void {
+  try {
+    onTestFinished(() => connection.closeSync());
+  } catch {
+    // Opened outside a test, for several of them: it lives as long as their file.
+  }
+}
+
+/** Runs the migrations that are still pending. */
+export function migrate(db: Database): void {
+  migrateTo(db);
+}
+
+/** A clock that stands still until `at` moves it, and valid ids in ascending order. */
+export function fixedDeps(iso = '2026-03-10T09:00:00.000Z'): ServiceDeps & {at(iso: string): void} {
+  let now = iso;
+  let count = 0;
+  return {
+    now: () => now,
+    newId: () => `01900000-0000-7000-8000-${(++count).toString(16).padStart(12, '0')}`,
+    at(next) {
+      now = next;
+    },
+  };
+}
