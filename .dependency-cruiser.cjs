@@ -1,5 +1,15 @@
 /** Calls go down this list: a room may import the rooms before it, never those after it. */
-const features = ['server', 'reports', 'recognition', 'assistant', 'team', 'backup', 'account', 'notify', 'update'];
+const features = [
+  'server',
+  'reports',
+  'recognition',
+  'assistant',
+  'team',
+  'backup',
+  'account',
+  'notify',
+  'update',
+];
 
 const rooms = {
   domain: [],
@@ -12,7 +22,15 @@ const rooms = {
   shell: ['domain', 'platform', 'db', 'content', 'ledger', 'ui', 'entry', ...features],
 };
 for (const room of features) {
-  rooms[room] = ['domain', 'platform', 'db', 'content', 'ledger', 'ui', ...features.filter(f => f !== room)];
+  rooms[room] = [
+    'domain',
+    'platform',
+    'db',
+    'content',
+    'ledger',
+    'ui',
+    ...features.filter(f => f !== room),
+  ];
 }
 
 module.exports = {

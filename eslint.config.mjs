@@ -4,12 +4,25 @@ import tseslint from 'typescript-eslint';
 const rowReturning = String.raw`/^\s*(select|pragma|with|vacuum)/i`;
 
 export default tseslint.config(
-  {ignores: ['dist', 'node_modules', 'android', 'ios', '.expo', 'test-results', '.dependency-cruiser.cjs', '*.config.js']},
+  {
+    ignores: [
+      'dist',
+      'node_modules',
+      'android',
+      'ios',
+      '.expo',
+      'test-results',
+      '.dependency-cruiser.cjs',
+      '*.config.js',
+    ],
+  },
   ...tseslint.configs.recommendedTypeChecked,
   {
     languageOptions: {
       parserOptions: {
-        projectService: {allowDefaultProject: ['eslint.config.mjs', 'scripts/*.mjs', 'index.js', 'index.web.js']},
+        projectService: {
+          allowDefaultProject: ['eslint.config.mjs', 'scripts/*.mjs', 'index.js', 'index.web.js'],
+        },
         tsconfigRootDir: import.meta.dirname,
       },
     },
@@ -18,23 +31,34 @@ export default tseslint.config(
       'react-hooks/rules-of-hooks': 'error',
       'react-hooks/exhaustive-deps': 'error',
       '@typescript-eslint/consistent-type-imports': ['error', {fixStyle: 'separate-type-imports'}],
-      '@typescript-eslint/no-unused-vars': ['error', {argsIgnorePattern: '^_', varsIgnorePattern: '^_'}],
-      '@typescript-eslint/switch-exhaustiveness-check': ['error', {considerDefaultExhaustiveForUnions: true}],
+      '@typescript-eslint/no-unused-vars': [
+        'error',
+        {argsIgnorePattern: '^_', varsIgnorePattern: '^_'},
+      ],
+      '@typescript-eslint/switch-exhaustiveness-check': [
+        'error',
+        {considerDefaultExhaustiveForUnions: true},
+      ],
       'no-console': ['error', {allow: ['warn', 'error']}],
       'no-restricted-syntax': [
         'error',
         {
           // The phone's driver leaves the cursor of a raw single-row read open; VACUUM then fails as busy.
-          selector: "CallExpression[callee.property.name='get'] > TaggedTemplateExpression[tag.name='sql']",
-          message: 'Read raw SQL with db.all(sql`…`)[0]: a raw get leaves its cursor open on the phone.',
+          selector:
+            "CallExpression[callee.property.name='get'] > TaggedTemplateExpression[tag.name='sql']",
+          message:
+            'Read raw SQL with db.all(sql`…`)[0]: a raw get leaves its cursor open on the phone.',
         },
         {
           selector: `CallExpression[callee.property.name='run'] > TaggedTemplateExpression[tag.name='sql'][quasi.quasis.0.value.raw=${rowReturning}]`,
-          message: 'A statement that returns rows is read with db.all, or its cursor stays open on the phone.',
+          message:
+            'A statement that returns rows is read with db.all, or its cursor stays open on the phone.',
         },
         {
-          selector: "CallExpression[callee.property.name='transaction'] > ArrowFunctionExpression[async=true]",
-          message: 'Transactions are synchronous: an async callback commits before its first await.',
+          selector:
+            "CallExpression[callee.property.name='transaction'] > ArrowFunctionExpression[async=true]",
+          message:
+            'Transactions are synchronous: an async callback commits before its first await.',
         },
       ],
     },
@@ -47,6 +71,11 @@ export default tseslint.config(
   {
     files: ['**/*.mjs', '**/*.js'],
     ...tseslint.configs.disableTypeChecked,
+  },
+  {
+    // The entry chooses when the app's modules load.
+    files: ['index.web.js'],
+    rules: {'@typescript-eslint/no-require-imports': 'off'},
   },
   {
     files: ['scripts/**', 'tests/**'],

@@ -31,7 +31,15 @@ export async function startDatabaseWorker(): Promise<void> {
 
 function takeUp(opened: Channel): void {
   channel = opened;
-  window.addEventListener('pagehide', () => opened.send(write({action: 'leave'})));
+  const leave = () => {
+    if (channel) opened.send(write({action: 'leave'}));
+    channel = null;
+  };
+  window.addEventListener('pagehide', () => {
+    // Whatever is saved at the last moment is saved when the page turns hidden, which may still be to come.
+    if (document.visibilityState === 'hidden') leave();
+    else document.addEventListener('visibilitychange', leave, {once: true});
+  });
   // A page that comes back from the browser's memory has given its database away.
   window.addEventListener('pageshow', event => event.persisted && window.location.reload());
 }

@@ -1,7 +1,11 @@
+/** What each driver puts before the engine's own words. */
+const PREFIX = /^(?:[^]*→ Caused by: )?(?:SQLITE_\w+: sqlite3 result code|Error code) \d+: /;
+
 /** What the database engine said: the query builder hides it in the causes of an error of its own. */
 export function engineMessage(error: unknown): string {
   let innermost = error;
   while (innermost instanceof Error && innermost.cause instanceof Error)
     innermost = innermost.cause;
-  return innermost instanceof Error ? innermost.message : String(innermost);
+  const message = innermost instanceof Error ? innermost.message : String(innermost);
+  return message.replace(PREFIX, '');
 }

@@ -4,17 +4,21 @@ import type {
   Sqlite3Static,
 } from '@sqlite.org/sqlite-wasm';
 import type {SqlAnswer, SqlValue} from './sql-connection';
+import {WasmRows} from './wasm-rows';
 
 const KEPT_STATEMENTS = 300;
 
 /** Runs statements on one WebAssembly database and keeps the prepared ones for the next call. */
 export class WasmStatements {
   private readonly kept = new Map<string, PreparedStatement>();
+  private readonly rows: WasmRows;
 
   constructor(
     private readonly sqlite3: Sqlite3Static,
     private readonly db: WasmDatabase,
-  ) {}
+  ) {
+    this.rows = new WasmRows(sqlite3);
+  }
 
   run(sql: string, params: readonly SqlValue[]): SqlAnswer {
     const statement = this.take(sql);
@@ -22,8 +26,7 @@ export class WasmStatements {
       if (params.length > 0) {
         statement.bind(params.map(value => (typeof value === 'boolean' ? Number(value) : value)));
       }
-      const rows: SqlValue[][] = [];
-      while (statement.step()) rows.push(statement.get([]) as SqlValue[]);
+      const rows = this.rows.all(statement);
       return {
         // Read after the first step: a kept statement learns of a changed table only there.
         columns: rows.length > 0 ? statement.getColumnNames() : [],

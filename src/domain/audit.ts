@@ -34,7 +34,7 @@ export interface AuditData {
     object_id: string;
     object_name: string;
     date: string;
-    outputs_that_day: 0 | 1;
+    outputs_that_day: number;
   }[];
   objects: {id: string; name: string; status: ObjectStatus; billed: Money; received: Money}[];
   /** Write-offs booked at no cost, by material, with the cost they should have. */

@@ -37,6 +37,17 @@ export function toIsoDate(moment: Date): string {
   return isoDate(moment.getFullYear(), moment.getMonth() + 1, moment.getDate());
 }
 
+/** The day on the phone's calendar at which a stored moment fell. */
+export function localDay(timestamp: string): string {
+  return toIsoDate(new Date(timestamp));
+}
+
+/** Noon is the same day wherever clocks are put forward or back at night. */
+export function localNoon(date: string): Date {
+  const [year = 0, month = 1, day = 1] = date.split('-').map(Number);
+  return new Date(year, month - 1, day, 12);
+}
+
 export function isIsoDate(text: string): boolean {
   if (!/^\d{4}-\d{2}-\d{2}$/.test(text)) return false;
   const [year = 0, month = 0, day = 0] = text.split('-').map(Number);
@@ -51,6 +62,10 @@ export function monthPeriod(moment: Date): Period {
 
 export function formatDate(date: string): string {
   return date.split('-').reverse().join('.');
+}
+
+export function formatPeriod({from, to}: Period): string {
+  return `${formatDate(from)} - ${formatDate(to)}`;
 }
 
 export function formatMonth(moment: Date): string {
@@ -72,5 +87,5 @@ export function maskRuDate(typed: string): string {
 
 /** A write-off without a day of its own belongs to the local day on which it was recorded. */
 export function writeoffDay(writeoff: {for_date: string | null; created_at: string}): string {
-  return writeoff.for_date || toIsoDate(new Date(writeoff.created_at));
+  return writeoff.for_date || localDay(writeoff.created_at);
 }

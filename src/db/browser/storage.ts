@@ -1,7 +1,7 @@
 import type {SAHPoolUtil, Sqlite3Static} from '@sqlite.org/sqlite-wasm';
 
-/** Database, write-ahead journal and temporary files of the app's database, a snapshot and an attached copy. */
-const POOL_FILES = 12;
+/** The app's database with its journal, and room for copies with theirs while a backup is made or restored. */
+const POOL_FILES = 10;
 
 const POOL_FOLDERS = ['.opfs-sahpool', '.opaque'];
 
@@ -10,10 +10,13 @@ const PATIENCE_MS = 3000;
 
 type SyncFile = FileSystemFileHandle & {createSyncAccessHandle(): Promise<{close(): void}>};
 
-/** The private files databases lie in, or null while another page uses them. */
-export async function openStorage(sqlite3: Sqlite3Static): Promise<SAHPoolUtil | null> {
+/** False while another page uses the files that databases lie in. */
+export async function takeStorage(): Promise<boolean> {
+  return (await lockStorage()) && (await filesAreFree());
+}
+
+export async function openPool(sqlite3: Sqlite3Static): Promise<SAHPoolUtil> {
   forbidRemovingFolders();
-  if (!(await lockStorage()) || !(await filesAreFree())) return null;
   const pool = await sqlite3.installOpfsSAHPoolVfs({initialCapacity: POOL_FILES});
   await pool.reserveMinimumCapacity(POOL_FILES);
   return pool;
@@ -61,8 +64,11 @@ async function filesAreFree(): Promise<boolean> {
 async function openEachFile(): Promise<void> {
   let folder = await navigator.storage.getDirectory();
   for (const name of POOL_FOLDERS) folder = await folder.getDirectoryHandle(name, {create: true});
+  const opening: Promise<{close(): void}>[] = [];
   for await (const file of folder.values()) {
-    const access = await (file as SyncFile).createSyncAccessHandle();
-    access.close();
+    opening.push((file as SyncFile).createSyncAccessHandle());
   }
+  const opened = await Promise.allSettled(opening);
+  for (const file of opened) if (file.status === 'fulfilled') file.value.close();
+  await Promise.all(opening);
 }

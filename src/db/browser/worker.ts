@@ -1,11 +1,12 @@
 import './sqlite-settings';
 import type {Sqlite3Static} from '@sqlite.org/sqlite-wasm';
 import sqlite3InitModule from '@sqlite.org/sqlite-wasm';
+import {engineMessage} from '../engine-message';
 import {Channel} from './channel';
 import {Databases} from './databases';
 import type {Start, StartProblem} from './messages';
 import {readRequest, write} from './messages';
-import {openStorage} from './storage';
+import {openPool, takeStorage} from './storage';
 
 const load = sqlite3InitModule as (options: {locateFile(): string}) => Promise<Sqlite3Static>;
 
@@ -14,16 +15,15 @@ self.onmessage = (event: MessageEvent<Start>) => void start(event.data);
 async function start({buffer, wasmUrl}: Start): Promise<void> {
   const report = (problem: StartProblem | null) => self.postMessage(problem);
   try {
-    const sqlite3 = await load({locateFile: () => wasmUrl});
-    const pool = await openStorage(sqlite3);
-    if (!pool) return report('open elsewhere');
-    const databases = new Databases(sqlite3, pool);
+    const [sqlite3, free] = await Promise.all([load({locateFile: () => wasmUrl}), takeStorage()]);
+    if (!free) return report('open elsewhere');
+    const databases = new Databases(sqlite3, await openPool(sqlite3));
     report(null);
     answerUntilPageLeaves(new Channel(buffer, 'worker'), databases);
     databases.closeAll();
     self.close();
   } catch (error) {
-    report({message: engineText(error)});
+    report({message: engineMessage(error)});
   }
 }
 
@@ -36,14 +36,8 @@ function answerUntilPageLeaves(channel: Channel, databases: Databases): void {
     try {
       answer = write(databases.answer(request));
     } catch (error) {
-      answer = write({error: engineText(error)});
+      answer = write({error: engineMessage(error)});
     }
     channel.send(answer);
   }
-}
-
-/** The engine's own words, as the phone's driver passes them on, without the wrapper's result code. */
-function engineText(error: unknown): string {
-  const text = error instanceof Error ? error.message : String(error);
-  return text.replace(/^SQLITE_\w+: sqlite3 result code \d+: /, '');
 }

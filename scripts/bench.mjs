@@ -1,0 +1,81 @@
+/**
+ * Prints how fast things are:  npm run bench [-- NAME …]
+ *
+ * The start is measured in Chromium; besides, every function exported by a module of tests/bench runs and
+ * prints its own figures. With names, only the modules (or "start") whose names contain one of them run.
+ */
+import {mkdtemp, readdir, rm} from 'node:fs/promises';
+import {tmpdir} from 'node:os';
+import path from 'node:path';
+import {chromium} from '@playwright/test';
+import {createViteServer} from 'vitest/node';
+import {buildWeb, ROOT} from './build-web.mjs';
+import {findChromium} from './chromium.mjs';
+import {serve} from './serve.mjs';
+
+const wanted = process.argv.slice(2);
+const isWanted = name => wanted.length === 0 || wanted.some(part => name.includes(part));
+
+await runModules(path.join(ROOT, 'tests/bench'));
+if (isWanted('start')) await measureStart();
+
+async function runModules(folder) {
+  const files = (await readdir(folder)).filter(name => name.endsWith('.ts') && isWanted(name));
+  if (files.length === 0) return;
+  const vite = await createViteServer({
+    root: ROOT,
+    configFile: path.join(ROOT, 'vitest.config.mts'),
+    server: {middlewareMode: true, watch: null, ws: false},
+    optimizeDeps: {noDiscovery: true},
+  });
+  for (const file of files) {
+    const benches = await vite.ssrLoadModule(path.join(folder, file));
+    for (const bench of Object.values(benches)) await bench();
+  }
+  await vite.close();
+}
+
+async function measureStart() {
+  const folder = path.join(ROOT, 'dist/bench');
+  await buildWeb(folder);
+  const {url, stop} = await serve(folder, 0);
+  const executablePath = await findChromium();
+
+  const first = [];
+  const later = [];
+  for (let round = 0; round < 5; round++) {
+    // A profile on the disk: without one Chromium keeps files in another process and is far slower.
+    const profile = await mkdtemp(path.join(tmpdir(), 'bench-'));
+    const browser = await chromium.launchPersistentContext(profile, {executablePath});
+    const page = await browser.newPage();
+    await page.addInitScript(noteFirstText);
+    await page.goto(`${url}/metadata.json`);
+    first.push(await shownAfter(page, url));
+    for (let again = 0; again < 3; again++) later.push(await shownAfter(page, url));
+    await browser.close();
+    await rm(profile, {recursive: true, force: true});
+  }
+  await stop();
+  console.log(`first start, new database migrated and seeded: ${median(first)} ms (aim: 1000)`);
+  console.log(`later start: ${median(later)} ms (aim: 300)`);
+}
+
+async function shownAfter(page, url) {
+  await page.goto(url);
+  const shown = await page.waitForFunction(() => globalThis.firstTextAt);
+  return shown.jsonValue();
+}
+
+/** Runs in the page: until the database is ready there is no text on it. */
+function noteFirstText() {
+  const observer = new MutationObserver(() => {
+    if (!document.querySelector('#root')?.textContent) return;
+    globalThis.firstTextAt = performance.now();
+    observer.disconnect();
+  });
+  observer.observe(document, {childList: true, subtree: true});
+}
+
+function median(times) {
+  return Math.round(times.toSorted((a, b) => a - b)[Math.floor(times.length / 2)]);
+}

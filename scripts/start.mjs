@@ -1,0 +1,57 @@
+/**
+ * Opens the app on this machine:  npm start  builds it and serves it;  npm run dev  serves it through
+ * Expo's development server, so that changes show at once. PORT chooses another port than 8080.
+ */
+import {spawn} from 'node:child_process';
+import {createServer, request as httpRequest} from 'node:http';
+import {connect} from 'node:net';
+import {buildWeb, expoCommand} from './build-web.mjs';
+import {ISOLATION, listen, serve} from './serve.mjs';
+
+const port = Number(process.env.PORT || 8080);
+
+if (process.argv.includes('--dev')) {
+  const {url} = await serveDevelopment();
+  console.log(`\nThe app, following your changes: ${url}\n`);
+} else {
+  await buildWeb('dist/web');
+  const {url} = await serve('dist/web', port);
+  console.log(`\nThe app is open at ${url}\nCtrl+C ends it. Its data stays in the browser.\n`);
+}
+
+/** Expo's server doesn't send the headers that the database needs, so ours stands in front of it. */
+async function serveDevelopment() {
+  const expoPort = await freePort();
+  const {command, options} = expoCommand(['start', '--port', String(expoPort)]);
+  const expo = spawn(process.execPath, command, options);
+  expo.once('exit', code => process.exit(code ?? 0));
+  for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => expo.kill(signal));
+
+  const target = {host: 'localhost', port: expoPort};
+  const server = createServer((request, response) => {
+    const {method, url: path, headers} = request;
+    const forwarded = httpRequest({...target, method, path, headers}, answer => {
+      response.writeHead(answer.statusCode, {...answer.headers, ...ISOLATION});
+      answer.pipe(response);
+    });
+    forwarded.once('error', () => response.writeHead(502).end('Expo is still starting. Reload.'));
+    request.pipe(forwarded);
+  });
+  server.on('upgrade', (request, socket, head) => {
+    const forwarded = connect(target, () => {
+      const headers = request.rawHeaders.map((text, i) => (i % 2 ? `${text}\r\n` : `${text}: `));
+      forwarded.write(`GET ${request.url} HTTP/1.1\r\n${headers.join('')}\r\n`);
+      forwarded.write(head);
+      socket.pipe(forwarded).pipe(socket);
+    });
+    forwarded.once('error', () => socket.destroy());
+    socket.once('error', () => forwarded.destroy());
+  });
+  return listen(server, port);
+}
+
+async function freePort() {
+  const {url, stop} = await listen(createServer(), 0);
+  await stop();
+  return Number(new URL(url).port);
+}

@@ -1,0 +1,27 @@
+/**
+ * Walks through the built app in Chromium:  npm run walks [-- PLAYWRIGHT ARGUMENTS]
+ *
+ * WALKS_DIR names the build's folder (dist/walks), so that several runs can go on beside each other.
+ * With WALKS_BUILT=1 the build already there is used again.
+ */
+import {spawn} from 'node:child_process';
+import path from 'node:path';
+import {buildWeb, ROOT} from './build-web.mjs';
+import {findChromium} from './chromium.mjs';
+import {serve} from './serve.mjs';
+
+const folder = path.resolve(ROOT, process.env.WALKS_DIR || 'dist/walks');
+const chromium = await findChromium();
+if (!process.env.WALKS_BUILT) await buildWeb(folder, {walks: true});
+
+const {url, stop} = await serve(folder, 0);
+const playwright = path.join(ROOT, 'node_modules/@playwright/test/cli.js');
+const child = spawn(process.execPath, [playwright, 'test', ...process.argv.slice(2)], {
+  cwd: ROOT,
+  stdio: 'inherit',
+  env: {...process.env, APP_URL: url, CHROMIUM: chromium},
+});
+child.once('exit', async code => {
+  await stop();
+  process.exitCode = code ?? 1;
+});

@@ -1,0 +1,2 @@
+/** Here live regions speak for themselves. */
+export function announce(_text: string): void {}

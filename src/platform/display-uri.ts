@@ -1,0 +1,4 @@
+/** The address under which an image can be drawn: on the phone the file's own. */
+export function useDisplayUri(uri: string): string | undefined {
+  return uri;
+}

@@ -1,0 +1,156 @@
+/** Kept files have the same kind of address as on the phone; behind it lies the origin's private file system. */
+const SCHEME = 'file:///';
+const ROOT = 'files';
+
+export const documents = `${SCHEME}documents/`;
+export const cache = `${SCHEME}cache/`;
+
+/** The path of every file there is: browsers find files only asynchronously, `exists` must answer at once. */
+const paths = new Set<string>();
+
+/** Addresses under which the browser can draw a file. */
+const shown = new Map<string, string>();
+
+let lastChange: Promise<unknown> = Promise.resolve();
+
+/** Runs before the app loads. */
+export async function findFiles(): Promise<void> {
+  await collect(await folderAt([]), '');
+}
+
+async function collect(folder: FileSystemDirectoryHandle, prefix: string): Promise<void> {
+  for await (const [name, entry] of folder.entries()) {
+    if (entry.kind === 'file') paths.add(prefix + name);
+    else await collect(entry, `${prefix}${name}/`);
+  }
+}
+
+export function fileIn(folder: string, ...names: string[]): string {
+  const start = folder.endsWith('/') ? folder : `${folder}/`;
+  return start + names.map(encodeURIComponent).join('/');
+}
+
+export function exists(uri: string): boolean {
+  return paths.has(pathOf(uri));
+}
+
+export async function fileSize(uri: string): Promise<number> {
+  return (await contentOf(uri)).size;
+}
+
+export function listFiles(folder: string): string[] {
+  const prefix = pathOf(folder.endsWith('/') ? folder : `${folder}/`);
+  return Array.from(paths)
+    .filter(path => path.startsWith(prefix) && !path.includes('/', prefix.length))
+    .map(path => SCHEME + path.split('/').map(encodeURIComponent).join('/'));
+}
+
+export async function copyFile(from: string, to: string): Promise<void> {
+  await write(to, await contentOf(from));
+}
+
+export async function moveFile(from: string, to: string): Promise<void> {
+  await copyFile(from, to);
+  removeFile(from);
+}
+
+export function removeFile(uri: string): void {
+  const path = pathOf(uri);
+  if (!paths.has(path)) return;
+  paths.delete(path);
+  void inTurn(async () => {
+    forgetShown(path);
+    const {folder, name} = await placeOf(path);
+    await folder.removeEntry(name);
+    paths.delete(path);
+  }).catch((error: unknown) => console.warn(`${uri} was not removed`, error));
+}
+
+export async function readBytes(uri: string): Promise<Uint8Array> {
+  return new Uint8Array(await (await contentOf(uri)).arrayBuffer());
+}
+
+export async function readBase64(uri: string): Promise<string> {
+  const content = await contentOf(uri);
+  const dataUrl = await new Promise<string>((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(reader.result as string);
+    reader.onerror = () => reject(reader.error!);
+    reader.readAsDataURL(content);
+  });
+  return dataUrl.slice(dataUrl.indexOf(',') + 1);
+}
+
+export function writeBytes(uri: string, bytes: Uint8Array): Promise<void> {
+  return write(uri, new Blob([bytes as Uint8Array<ArrayBuffer>]));
+}
+
+export function writeBase64(uri: string, text: string): Promise<void> {
+  return write(uri, new Blob([Uint8Array.from(atob(text), char => char.charCodeAt(0))]));
+}
+
+/** An address that an image element understands, for a kept file or one just picked. */
+export async function displayUri(uri: string): Promise<string> {
+  if (!uri.startsWith(SCHEME)) return uri;
+  const path = pathOf(uri);
+  const known = shown.get(path);
+  if (known) return known;
+  const address = URL.createObjectURL(await contentOf(uri));
+  shown.set(path, address);
+  return address;
+}
+
+function forgetShown(path: string): void {
+  const address = shown.get(path);
+  if (address) URL.revokeObjectURL(address);
+  shown.delete(path);
+}
+
+/** A picker's file has an address of the browser's own. */
+async function contentOf(uri: string): Promise<Blob> {
+  if (!uri.startsWith(SCHEME)) {
+    const response = await fetch(uri);
+    if (!response.ok) throw new Error(`${uri}: ${response.status}`);
+    return response.blob();
+  }
+  await lastChange;
+  const {folder, name} = await placeOf(pathOf(uri));
+  return (await folder.getFileHandle(name)).getFile();
+}
+
+function write(uri: string, content: Blob): Promise<void> {
+  const path = pathOf(uri);
+  return inTurn(async () => {
+    forgetShown(path);
+    const {folder, name} = await placeOf(path, {create: true});
+    const file = await (await folder.getFileHandle(name, {create: true})).createWritable();
+    await file.write(content);
+    await file.close();
+    paths.add(path);
+  });
+}
+
+/** One change after the other, so that a file removed and written again at once is there in the end. */
+function inTurn<T>(change: () => Promise<T>): Promise<T> {
+  const done = lastChange.then(change);
+  lastChange = done.catch(() => {});
+  return done;
+}
+
+function pathOf(uri: string): string {
+  if (!uri.startsWith(SCHEME)) throw new Error(`Not a kept file: ${uri}`);
+  return uri.slice(SCHEME.length).split('/').map(decodeURIComponent).join('/');
+}
+
+async function placeOf(path: string, options?: {create: boolean}) {
+  const folders = path.split('/');
+  const name = folders.pop()!;
+  return {folder: await folderAt(folders, options), name};
+}
+
+async function folderAt(names: string[], options?: {create: boolean}) {
+  let folder = await navigator.storage.getDirectory();
+  folder = await folder.getDirectoryHandle(ROOT, {create: true});
+  for (const name of names) folder = await folder.getDirectoryHandle(name, options);
+  return folder;
+}

@@ -1,0 +1,44 @@
+import {uuidv7} from '#/domain';
+import {copyFile, documents, fileIn, readBase64, removeFile} from '#/platform/files';
+import {randomBytes} from '#/platform/random';
+
+/** Copies a picked or recorded file to where it stays, under a name of its own; the source remains. */
+export async function keepFile(source: string, folder: string, extension: string): Promise<string> {
+  const kept = fileIn(documents, folder, `${uuidv7(randomBytes)}.${extension}`);
+  await copyFile(source, kept);
+  return kept;
+}
+
+/** A file that is gone already, or can't be deleted now, is no failure. */
+export function deleteFile(uri: string | null | undefined): void {
+  if (!uri) return;
+  try {
+    removeFile(uri);
+  } catch (error) {
+    console.warn(`${uri} was not deleted`, error);
+  }
+}
+
+/** Whether an address from outside names a file in this folder of the app, or below it. */
+export function liesIn(folder: string, uri: string): boolean {
+  try {
+    const path = decodeURIComponent(uri);
+    return path.startsWith(decodeURIComponent(folder)) && !path.split('/').includes('..');
+  } catch {
+    return false;
+  }
+}
+
+/** The whole file as a "data:" address, or null when it can't be read. */
+export async function toDataUri(uri: string, mime = 'image/jpeg'): Promise<string | null> {
+  try {
+    return `data:${mime};base64,${await readBase64(uri)}`;
+  } catch {
+    return null;
+  }
+}
+
+/** Of the files a record keeps, one that isn't a PDF is a photo. */
+export function isPdf(path: string): boolean {
+  return path.toLowerCase().endsWith('.pdf');
+}

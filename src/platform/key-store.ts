@@ -1,0 +1,13 @@
+import {deleteItemAsync, getItem, setItem} from 'expo-secure-store';
+
+export function readKey(name: string): string | null {
+  return getItem(name);
+}
+
+export function writeKey(name: string, value: string): void {
+  setItem(name, value);
+}
+
+export function deleteKey(name: string): Promise<void> {
+  return deleteItemAsync(name);
+}

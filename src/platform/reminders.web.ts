@@ -1,0 +1,9 @@
+const nothing = () => Promise.resolve();
+
+/** A browser shows nothing while the app is closed. */
+export const reminders = {
+  cancel: nothing,
+  isPermitted: () => Promise.resolve(false),
+  ensureChannel: nothing,
+  schedule: nothing,
+};

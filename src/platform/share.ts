@@ -1,0 +1,20 @@
+import {shareAsync} from 'expo-sharing';
+import {Share} from 'react-native';
+
+export interface SharedFileInfo {
+  /** MIME type. */
+  type: string;
+  /** The title of the sheet with the apps to choose from. */
+  title: string;
+  /** What iOS calls this type of file. */
+  uti?: string;
+}
+
+/** Offers the apps that can take the file; resolves once the sheet has closed. */
+export async function shareFile(uri: string, {type, title, uti}: SharedFileInfo): Promise<void> {
+  await shareAsync(uri, {mimeType: type, dialogTitle: title, UTI: uti});
+}
+
+export async function shareText(text: string): Promise<void> {
+  await Share.share({message: text});
+}

@@ -1,0 +1,15 @@
+import {setStringAsync} from 'expo-clipboard';
+import {displayUri} from './files.web';
+
+/** A desktop browser hands no files to other apps: the file is downloaded. */
+export async function shareFile(uri: string): Promise<void> {
+  const link = document.createElement('a');
+  link.href = await displayUri(uri);
+  link.download = decodeURIComponent(uri.slice(uri.lastIndexOf('/') + 1));
+  link.click();
+}
+
+/** The text waits on the clipboard. */
+export async function shareText(text: string): Promise<void> {
+  await setStringAsync(text);
+}

@@ -1,0 +1,61 @@
+import {stamp} from '#/db/deps';
+import {cashOps, outputs} from '#/db/schema/ledger';
+import {reportLines, reports} from '#/db/schema/records';
+import {openBooks} from './books';
+
+export type ReportedLine = Partial<typeof reportLines.$inferInsert> & {qty: number; price: number};
+
+/** Books with work, customer reports and payments written as plain rows. */
+export function openBilledBooks(iso?: string) {
+  const books = openBooks(iso);
+  const {db, deps} = books;
+  return {
+    ...books,
+    /** Work recorded on the day itself unless `values` say otherwise. */
+    work: (
+      object_id: string,
+      work_date: string,
+      total: number,
+      values: Partial<typeof outputs.$inferInsert> = {},
+    ): string => {
+      const created_at = `${work_date}T15:00:00.000Z`;
+      const row = {...stamp(deps), created_at, object_id, work_date, total, ...values};
+      db.insert(outputs)
+        .values({source: 'manual', ...row})
+        .run();
+      return row.id;
+    },
+    report: (
+      object_id: string,
+      [period_from, period_to]: [string, string],
+      values: Partial<typeof reports.$inferInsert> = {},
+      lines: ReportedLine[] = [],
+    ): string => {
+      const row = {...stamp(deps), object_id, period_from, period_to, ...values};
+      db.insert(reports)
+        .values({total_fact: 0, total_billed: 0, ...row})
+        .run();
+      for (const {qty, price, ...line} of lines) {
+        const fact = {qty_fact: qty, price_fact: price, qty_billed: qty, price_billed: price};
+        db.insert(reportLines)
+          .values({
+            ...stamp(deps),
+            report_id: row.id,
+            kind: 'work',
+            name: '',
+            unit: '',
+            ...fact,
+            ...line,
+          })
+          .run();
+      }
+      return row.id;
+    },
+    payment: (object_id: string, amount: number, report_id: string | null = null): void => {
+      const row = {...stamp(deps), object_id, amount, report_id, op_date: '2026-03-10'};
+      db.insert(cashOps)
+        .values({kind: 'in', category: 'customer_payment', ...row})
+        .run();
+    },
+  };
+}

@@ -1,0 +1,98 @@
+import {sql} from 'drizzle-orm';
+import {expect} from 'vitest';
+import type {Database} from '#/db/database';
+import {stamp} from '#/db/deps';
+import {objects} from '#/db/schema/ledger';
+import {brigadeLinks, teamState} from '#/db/schema/team';
+import type {MaterialCard} from '#/ledger/materials';
+import {createMaterial, getMaterialOrThrow} from '#/ledger/materials';
+import type {PlaceId} from '#/ledger/places';
+import {placeQty} from '#/ledger/places';
+import type {PurchaseInput} from '#/ledger/purchases';
+import {createManualPurchase} from '#/ledger/purchases';
+import {fixedDeps, memoryDb} from './support';
+
+const MEMBER_ACCOUNT = 7;
+
+/** A small contractor's books: enter this, expect that balance. */
+export function openBooks(iso?: string) {
+  const db = memoryDb();
+  const deps = fixedDeps(iso);
+
+  const object = (name = 'Дом', values: Partial<typeof objects.$inferInsert> = {}): string => {
+    const row = {...stamp(deps), name, ...values};
+    db.insert(objects).values(row).run();
+    return row.id;
+  };
+
+  /** An owner's object as it stands on a crew member's phone. */
+  const crewObject = (link: Partial<typeof brigadeLinks.$inferInsert> = {}): string => {
+    const id = object('Объект бригады');
+    const signedIn = {member_account: MEMBER_ACCOUNT};
+    db.insert(teamState)
+      .values({id: 1, ...signedIn})
+      .onConflictDoUpdate({target: teamState.id, set: signedIn})
+      .run();
+    const owner = {space: 'space', owner_object_id: id, space_name: 'Заказчик'};
+    const times = {created_at: deps.now(), updated_at: deps.now()};
+    db.insert(brigadeLinks)
+      .values({object_id: id, account: MEMBER_ACCOUNT, ...owner, ...times, ...link})
+      .run();
+    return id;
+  };
+
+  const material = (card: Partial<MaterialCard> = {}): string =>
+    createMaterial(db, {name: 'Кабель', unit: 'м', is_consumable: false, ...card}, deps);
+
+  const buy = (
+    material_id: string,
+    qty: number,
+    price: number,
+    place: PlaceId = null,
+    input: Partial<PurchaseInput> = {},
+  ): string => {
+    const items = [{material_id, qty, price}];
+    const purchase = {doc_date: '2026-03-10', object_id: place, items, ...input};
+    return createManualPurchase(db, purchase, deps);
+  };
+
+  /** Own and customer quantity at the place. */
+  const at = (materialId: string, place: PlaceId): [own: number, customer: number] => {
+    const {own, customer} = placeQty(db, materialId, place);
+    return [own, customer];
+  };
+
+  /** Total and customer quantity, average price. */
+  const card = (materialId: string): [qty: number, customer: number, avgPrice: number] => {
+    const {stock_qty, customer_qty, avg_price} = getMaterialOrThrow(db, materialId);
+    return [stock_qty, customer_qty, avg_price];
+  };
+
+  return {db, deps, object, crewObject, material, buy, at, card};
+}
+
+/** Every row of every table. */
+function everything(db: Database): unknown[] {
+  const tables = db.all<{name: string}>(
+    sql`select name from sqlite_master where type = 'table' order by name`,
+  );
+  return tables.map(({name}) => [name, db.all(sql.raw(`select * from "${name}"`))]);
+}
+
+/** The call fails with the message and leaves every table as it was. */
+export function expectRefused(db: Database, call: () => unknown, message: string): void {
+  const before = everything(db);
+  expect(call).toThrow(expect.objectContaining({name: 'DomainError', message}));
+  expect(everything(db)).toEqual(before);
+}
+
+/** Each card holds exactly what its places hold, own and customer material apart. */
+export function expectPlacesMatchCards(db: Database): void {
+  const apart = db.all(sql`
+    select m.name, m.stock_qty, m.customer_qty, sum(s.own_qty) own, sum(s.customer_qty) customer
+    from materials m left join material_stock s on s.material_id = m.id
+    group by m.id
+    having abs(m.stock_qty - m.customer_qty - coalesce(own, 0)) > 1e-6
+        or abs(m.customer_qty - coalesce(customer, 0)) > 1e-6`);
+  expect(apart).toEqual([]);
+}

@@ -1,0 +1,303 @@
+import {isNull} from 'drizzle-orm';
+import {stamp} from '#/db/deps';
+import {
+  cashOps,
+  materialUses,
+  objectWorks,
+  outputs,
+  purchases,
+  stockMoves,
+  writeoffs,
+} from '#/db/schema/ledger';
+import {trash} from '#/db/schema/records';
+import {storageOrder} from '#/db/storage-order';
+import {CASH_CATEGORIES, CASH_KINDS} from '#/domain';
+import {createCashOp, deleteCashOp, updateCashOp} from '#/ledger/cash';
+import {addGiven, reserveOf} from '#/ledger/crew-reserve';
+import {createMove, deleteMove, returnAllToWarehouse, updateMove} from '#/ledger/moves';
+import {upsertNorm} from '#/ledger/norms';
+import {listObjectPrice} from '#/ledger/object-price-list';
+import {createObject} from '#/ledger/objects';
+import {deleteOutput, getOutputForEdit, planOutputMove, updateOutput} from '#/ledger/output-edits';
+import {createOutput, draftWriteoffs} from '#/ledger/outputs';
+import type {PlaceId} from '#/ledger/places';
+import {placeQty} from '#/ledger/places';
+import {
+  deletePurchase,
+  getPurchaseForEdit,
+  splitPurchase,
+  updatePurchase,
+} from '#/ledger/purchase-edits';
+import {createManualPurchase} from '#/ledger/purchases';
+import {restoreFromTrash} from '#/ledger/restore';
+import {createUse, deleteUse, updateUse} from '#/ledger/reusable';
+import {createWorkType} from '#/ledger/work-types';
+import {createManualWriteoff} from '#/ledger/writeoff-booking';
+import {deleteWriteoff, updateWriteoff} from '#/ledger/writeoff-edits';
+import {openBooks} from './books';
+
+/** The same throws for the same seed (mulberry32). */
+function diceOf(seed: number) {
+  let state = seed;
+  const next = () => {
+    state = (state + 0x6d2b79f5) | 0;
+    let t = Math.imul(state ^ (state >>> 15), 1 | state);
+    t = (t + Math.imul(t ^ (t >>> 7), 61 | t)) ^ t;
+    return ((t ^ (t >>> 14)) >>> 0) / 2 ** 32;
+  };
+  const upTo = (most: number) => Math.floor(next() * (most + 1));
+  const pick = <T>(choices: readonly T[]): T => choices[upTo(choices.length - 1)]!;
+  return {
+    upTo,
+    pick,
+    chance: (probability: number) => next() < probability,
+    /** Sometimes finer than the books keep it. */
+    qty(most: number): number {
+      const fraction = pick([1, 1, 1000, 10_000]);
+      return (1 + upTo(most * fraction)) / fraction;
+    },
+  };
+}
+
+/** Of a purchase. */
+export const MOST_LINES = 4;
+
+const START = Date.parse('2026-03-02T05:00:00.000Z');
+const HOUR = 3_600_000;
+
+interface RecordKind {
+  /** Null when the record was there already. */
+  create: () => string | null;
+  update: (id: string) => string;
+  remove: (id: string) => void;
+}
+
+/** A contractor who books whatever comes to mind; much of it is refused. */
+export function startBookkeeping(seed: number) {
+  const books = openBooks(new Date(START).toISOString());
+  const {db, deps, material, crewObject, buy} = books;
+  const dice = diceOf(seed);
+  let now = START;
+
+  const works = ['Штроба', 'Розетка', 'Щит'].map(name =>
+    createWorkType(db, {name, unit: 'шт', default_price: 10_050}, deps),
+  );
+  const sites = ['Дом', 'Дача', 'Гараж'].map(name => createObject(db, {name}, deps));
+  const crewSite = crewObject();
+  for (const work_type_id of works) {
+    const line = {...stamp(deps), object_id: crewSite, work_type_id, price: 7_777};
+    db.insert(objectWorks).values(line).run();
+  }
+  const stocked = ['Кабель', 'Гофра', 'Саморез'].map(name => material({name}));
+  const drill = material({name: 'Бур', unit: 'шт', is_reusable: true});
+  buy(drill, 1, 99_999);
+  for (const [i, work_type_id] of works.entries()) {
+    upsertNorm(db, {work_type_id, material_id: stocked[i]!, qty_per_unit: 0.3335}, deps);
+  }
+
+  const anySite = () => dice.pick([...sites, crewSite]);
+  const anyPlace = (): PlaceId => dice.pick([null, null, ...sites, crewSite]);
+  const anyDay = () => new Date(now - dice.upTo(20) * 24 * HOUR).toISOString().slice(0, 10);
+
+  const purchaseLines = () =>
+    Array.from({length: 1 + dice.upTo(MOST_LINES - 1)}, () => ({
+      material_id: dice.pick(stocked),
+      qty: dice.qty(40),
+      price: dice.upTo(20_000),
+    }));
+  const writeoff = () => ({
+    material_id: dice.pick(stocked),
+    object_id: anyPlace(),
+    qty: dice.qty(12),
+    for_date: dice.chance(0.5) ? anyDay() : undefined,
+  });
+  const move = () => {
+    const material_id = dice.pick(stocked);
+    const from = anyPlace();
+    const {own} = placeQty(db, material_id, from);
+    return {
+      material_id,
+      from_object_id: from,
+      to_object_id: from && dice.chance(0.5) ? null : dice.pick(sites),
+      qty: dice.chance(0.8) ? own / 2 : dice.qty(10),
+      move_date: anyDay(),
+    };
+  };
+  const cashOp = () => ({
+    ...dice.pick([
+      {kind: 'in', category: 'customer_payment'} as const,
+      {kind: 'out', category: 'consumables'} as const,
+      {kind: dice.pick(CASH_KINDS), category: dice.pick(CASH_CATEGORIES)},
+    ]),
+    amount: dice.upTo(100_000),
+    op_date: anyDay(),
+    object_id: anyPlace(),
+  });
+  const output = () => {
+    const object_id = anySite();
+    const price = listObjectPrice(db, object_id);
+    const items = Array.from({length: 1 + dice.upTo(2)}, () => ({
+      object_work_id: dice.pick(price).object_work_id,
+      qty: dice.qty(9),
+    }));
+    const used = dice.chance(0.3) ? [{material_id: drill, qty: 1}] : [];
+    const photo_uris = ['file:photo'];
+    const norms = draftWriteoffs(db, items);
+    return {object_id, work_date: anyDay(), items, writeoffs: [...norms, ...used], photo_uris};
+  };
+
+  const records = {
+    purchases: {
+      create: () =>
+        createManualPurchase(
+          db,
+          {
+            doc_date: anyDay(),
+            object_id: anyPlace(),
+            is_customer_supplied: dice.chance(0.25),
+            cash_out: dice.chance(0.8),
+            items: purchaseLines(),
+            photo_uris: ['file:receipt'],
+          },
+          deps,
+        ),
+      update(id) {
+        const {purchase, items} = getPurchaseForEdit(db, id)!;
+        const lines = items.map(line => ({
+          ...line,
+          qty: dice.chance(0.5) ? dice.qty(40) : line.qty,
+          price: dice.chance(0.3) ? dice.upTo(20_000) : line.price,
+        }));
+        const change = {
+          object_id: dice.chance(0.7) ? purchase.object_id : anyPlace(),
+          is_customer_supplied: dice.chance(0.8) === purchase.is_customer_supplied,
+          items: dice.chance(0.8) ? lines : purchaseLines(),
+        };
+        return updatePurchase(db, id, {doc_date: purchase.doc_date, ...change}, deps);
+      },
+      remove: id => deletePurchase(db, id, deps),
+    },
+    outputs: {
+      create: () => createOutput(db, output(), deps),
+      update(id) {
+        const old = getOutputForEdit(db, id)!;
+        const next = {...output(), object_id: dice.chance(0.6) ? old.output.object_id : anySite()};
+        const moves = planOutputMove(db, old.items, next.object_id);
+        return updateOutput(db, id, {...next, items: old.items}, deps, moves);
+      },
+      remove: id => deleteOutput(db, id, deps),
+    },
+    writeoffs: {
+      create: () => createManualWriteoff(db, writeoff(), deps),
+      update: id => updateWriteoff(db, id, writeoff(), deps),
+      remove: id => deleteWriteoff(db, id, deps),
+    },
+    stock_moves: {
+      create: () => createMove(db, move(), deps),
+      update: id => updateMove(db, id, move(), deps),
+      remove: id => deleteMove(db, id, deps),
+    },
+    material_uses: {
+      create: () => {
+        const input = {material_id: drill, object_id: anySite(), use_date: anyDay()};
+        const use = createUse(db, input, deps);
+        return use.created ? use.id : null;
+      },
+      update: id => updateUse(db, id, {object_id: anySite(), use_date: anyDay()}, deps),
+      remove: id => deleteUse(db, id, deps),
+    },
+    cash_ops: {
+      create: () => createCashOp(db, cashOp(), deps),
+      update: id => updateCashOp(db, id, cashOp(), deps),
+      remove: id => deleteCashOp(db, id, deps),
+    },
+  } satisfies Record<string, RecordKind>;
+  type Kind = keyof typeof records;
+  const tables = {
+    purchases,
+    outputs,
+    writeoffs,
+    stock_moves: stockMoves,
+    material_uses: materialUses,
+    cash_ops: cashOps,
+  };
+
+  function anyRecord(kind: Kind): string | null {
+    const table = tables[kind];
+    const live = db
+      .select({id: table.id})
+      .from(table)
+      .where(isNull(table.deleted_at))
+      .orderBy(storageOrder(table))
+      .all();
+    return live.length > 0 ? dice.pick(live).id : null;
+  }
+
+  /** Material goes to a crew on its object, or is accounted for by it. */
+  function handOver(): void {
+    const [object_id, material_id] = [dice.pick(sites), dice.pick(stocked)];
+    const part = dice.pick(['own', 'customer'] as const);
+    const held = reserveOf(db, object_id, material_id)[part];
+    const free = placeQty(db, material_id, object_id)[part] - held;
+    const back = dice.chance(0.4);
+    const qty = back ? -held : Math.max(0, free) / 2;
+    const [id, ref_id] = [deps.newId(), deps.newId()];
+    const entry = {id, ref_id, object_id, material_id, part, qty, member_id: 'ivan'};
+    addGiven(db, {...entry, source: back ? 'return' : 'handover'}, deps.now());
+  }
+
+  function split(): void {
+    const found = getPurchaseForEdit(db, anyRecord('purchases') ?? '');
+    const marked = found?.items.slice(0, 1).map(({id}) => id) ?? [];
+    splitPurchase(db, found?.purchase.id ?? '', marked, anyPlace(), deps);
+  }
+
+  function returnAll(): void {
+    returnAllToWarehouse(db, dice.pick(sites), anyDay(), deps);
+  }
+
+  function restore(): void {
+    const lines = db.select({id: trash.id}).from(trash).orderBy(storageOrder(trash)).all();
+    restoreFromTrash(db, lines.length > 0 ? dice.pick(lines).id : '', deps);
+  }
+
+  const busiest: Kind[] = ['purchases', 'purchases', 'writeoffs', 'outputs', 'stock_moves'];
+  const rarer: Kind[] = ['material_uses', 'cash_ops'];
+
+  function anyKind(): Kind {
+    return dice.pick(dice.chance(0.8) ? busiest : rarer);
+  }
+
+  function letTimePass(): void {
+    now += dice.upTo(6 * HOUR);
+    deps.at(new Date(now).toISOString());
+  }
+
+  /** A new record of any kind, and the way to delete it again. */
+  function anyNewRecord(): RecordKind & {name: string} {
+    const name = anyKind();
+    return {...records[name], name};
+  }
+
+  /** The next thing that comes to mind. */
+  function next(): {name: string; run: () => void} {
+    if (dice.chance(0.8)) letTimePass();
+    if (dice.chance(0.15)) {
+      return dice.pick([
+        {name: 'restore', run: restore},
+        {name: 'split', run: split},
+        {name: 'hand over', run: handOver},
+        {name: 'return all', run: returnAll},
+      ]);
+    }
+    const kind = anyKind();
+    const id = anyRecord(kind);
+    const {create, update, remove}: RecordKind = records[kind];
+    if (!id || dice.chance(0.55)) return {name: `create ${kind}`, run: () => void create()};
+    return dice.chance(0.7)
+      ? {name: `update ${kind}`, run: () => void update(id)}
+      : {name: `remove ${kind}`, run: () => remove(id)};
+  }
+
+  return {...books, letTimePass, anyRecord, anyNewRecord, next};
+}

@@ -1,0 +1,37 @@
+import {router} from 'expo-router';
+import {appDb, expoDb, seedDeps} from '#/db/app-db';
+import {onTableChange, openConnection} from '#/db/connection';
+import * as files from '#/platform/files.web';
+import {tapNotification} from '#/platform/notification-taps.web';
+import {shareIn} from '#/platform/share-in.web';
+import {sharePdf} from '#/reports/report-files';
+import {redirectSystemPath} from '#/shell/routes/outside-links';
+import {showKit} from '../kit/show';
+
+/** Does what the router does on a phone with a link that the system hands over. */
+function openLink(link: string): void {
+  const path = redirectSystemPath({path: link, initial: false});
+  if (path !== null) router.navigate(path);
+}
+
+/** What walks may reach of the running app, as `app` in its page. Only builds made for walks carry it. */
+const app = {
+  appDb,
+  expoDb,
+  files,
+  onTableChange,
+  openConnection,
+  openLink,
+  seedDeps,
+  shareIn,
+  sharePdf,
+  showKit,
+  tapNotification,
+};
+
+declare global {
+  var app: App;
+}
+type App = typeof app;
+
+globalThis.app = app;

@@ -1,0 +1,42 @@
+import {expect, test} from '@playwright/test';
+import {expectReady, openApp} from './opening';
+
+test('a new user gets to the first object without a network, and never back into the wizard', async ({
+  page,
+  context,
+}) => {
+  await openApp(page);
+  await page.reload();
+  await expectReady(page);
+  await context.setOffline(true);
+  await expect(page.getByRole('tablist')).toBeHidden();
+
+  const next = page.getByRole('button', {name: 'Дальше'});
+  await expect(next).toBeDisabled();
+  await page.getByRole('checkbox', {name: /Электромонтаж/}).click();
+  await page.getByRole('checkbox', {name: /Сантехника/}).click();
+  await expect(next).toHaveText('Дальше - 2 специальности');
+  await next.click();
+  await expect(page.getByText('Прокладка кабеля')).toBeVisible();
+  await page.getByRole('button', {name: 'Пропустить'}).click();
+
+  const done = page.getByRole('button', {name: 'Готово'});
+  await page.getByLabel('Название').fill('  ');
+  await expect(done).toBeDisabled();
+  await page.getByLabel('Название').fill('Красная 15, кв. 42');
+  await done.dblclick();
+  await expect(page).toHaveURL(/\/object\/[^/]+$/);
+  const read = () =>
+    page.evaluate(() =>
+      app.expoDb.getAllSync(
+        `SELECT objects.name, count(object_works.id) > 13 AS priced
+         FROM objects JOIN object_works ON object_id = objects.id GROUP BY objects.id`,
+      ),
+    );
+  expect(await read()).toEqual([{name: 'Красная 15, кв. 42', priced: 1}]);
+
+  await page.goBack();
+  await expect(page.getByRole('tab', {name: 'Главная', selected: true})).toBeVisible();
+  await page.goBack();
+  expect(new URL(page.url()).pathname).not.toBe('/onboarding');
+});

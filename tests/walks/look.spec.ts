@@ -1,0 +1,52 @@
+import {expect, test} from '@playwright/test';
+import {expectReady, openTabs} from './opening';
+
+test('tabs change by tap and by swipe', async ({page}) => {
+  await openTabs(page);
+  const expectOpen = (name: string) =>
+    expect(page.getByRole('tab', {name, exact: true, selected: true})).toBeVisible();
+  for (const name of ['Объекты', 'Работы', 'Склад', 'Ещё']) {
+    await page.getByRole('tab', {name, exact: true}).click();
+    await expectOpen(name);
+    await expect(page.getByRole('heading', {level: 1, name})).toBeVisible();
+  }
+  const swipe = async (from: number, to: number) => {
+    await page.mouse.move(from, 600);
+    await page.mouse.down();
+    await page.mouse.move(to, 600, {steps: 8});
+    await page.mouse.up();
+  };
+  await swipe(100, 300);
+  await expectOpen('Склад');
+  await swipe(300, 100);
+  await swipe(300, 100);
+  await expectOpen('Ещё');
+});
+
+test('theme and text size apply at once and are there from the first moment of the next start', async ({
+  page,
+}) => {
+  await page.emulateMedia({colorScheme: 'light'});
+  await openTabs(page);
+  await page.getByRole('button', {name: 'Тема: как в телефоне. Переключить'}).click();
+  await page.getByRole('button', {name: 'Тема: светлая. Переключить'}).click();
+  await page.getByRole('tab', {name: 'Ещё'}).click();
+  await page.getByRole('button', {name: /^Настройки/}).click();
+  await expect(page.getByRole('radio', {name: 'Тёмная'})).toBeChecked();
+
+  const title = page.getByRole('heading', {name: 'Размер текста'});
+  const apply = page.getByRole('button', {name: 'Применить'});
+  await expect(title).toHaveCSS('font-size', '17px');
+  for (let i = 0; i < 5; i++) await page.getByRole('slider').first().press('ArrowRight');
+  for (let i = 0; i < 2; i++) await page.getByRole('slider').last().press('ArrowRight');
+  await expect(title).toHaveCSS('font-size', '17px');
+  await apply.click();
+  await expect(title).toHaveCSS('font-size', '22.5px');
+  await expect(page.getByRole('button', {name: 'Применено'})).toBeDisabled();
+
+  await page.reload();
+  await expectReady(page);
+  await expect(title).toHaveCSS('font-size', '22.5px');
+  await expect(title).toHaveCSS('color', 'rgb(230, 228, 223)');
+  await expect(page.locator('html')).toHaveCSS('background-color', 'rgb(18, 18, 18)');
+});

@@ -1,0 +1,42 @@
+import type {Page} from '@playwright/test';
+import {expect} from '@playwright/test';
+
+export async function openApp(page: Page): Promise<void> {
+  await page.goto('/');
+  await expectReady(page);
+}
+
+/** A new user who skips the questions: the tabs over empty books. */
+export async function openTabs(page: Page): Promise<void> {
+  await openApp(page);
+  await page.getByRole('button', {name: 'Настрою сам'}).click();
+  await page.getByRole('button', {name: 'Объект добавлю позже'}).click();
+  await expect(page.getByRole('tab', {name: 'Главная'})).toBeVisible();
+}
+
+/** Until the database is ready there is no text on the page, only the sign that it is loading. */
+export async function expectReady(page: Page): Promise<void> {
+  await expect(page.locator('#root')).toContainText(/\S/);
+  await expect(page.getByText('Не удалось открыть базу.')).toBeHidden();
+}
+
+export async function expectNotOpened(page: Page, reason: string): Promise<void> {
+  const message = page.getByText('Не удалось открыть базу.');
+  await expect(message).toBeVisible();
+  await expect(message).toContainText(reason);
+}
+
+/** A page of the app's origin without the app, from which its database files can be reached. */
+export async function openBesideApp(page: Page): Promise<void> {
+  await page.goto('/metadata.json');
+  await expect(async () => {
+    await page.evaluate(async () => {
+      const root = await navigator.storage.getDirectory();
+      const pool = await root.getDirectoryHandle('.opfs-sahpool');
+      for await (const file of (await pool.getDirectoryHandle('.opaque')).values()) {
+        // Refused while the app that was left still holds the file.
+        await (await (file as FileSystemFileHandle).createWritable()).abort();
+      }
+    });
+  }).toPass();
+}

@@ -1,0 +1,39 @@
+import {expect, test} from '@playwright/test';
+import {openApp} from './opening';
+
+const PIXEL = 'R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7';
+
+test('a report prints with its photos, and the tab lends its title to the file', async ({page}) => {
+  await openApp(page);
+  const title = await page.title();
+  await page.evaluate(async pixel => {
+    const photo = app.files.fileIn(app.files.documents, 'photos', 'wall.jpg');
+    await app.files.writeBase64(photo, pixel);
+    const nobody = {name: '', phone: null};
+    await app.sharePdf({
+      performer: nobody,
+      customer: nobody,
+      foreman: nobody,
+      object: {name: 'Дом', address: null},
+      period: {from: '2026-03-01', to: '2026-03-31'},
+      rows: [],
+      total: 0,
+      photos: [photo],
+      intro: null,
+      generated_at: '',
+      customer_materials: [],
+    });
+  }, PIXEL);
+  await expect(page).toHaveTitle('Отчёт_Дом_01.03.2026-31.03.2026');
+  const report = page.frameLocator('iframe');
+  await expect(report.getByRole('heading', {name: 'о выполненных работах'})).toBeAttached();
+  expect(
+    await report.locator('img').evaluate((photo: HTMLImageElement) => photo.naturalWidth),
+  ).toBe(1);
+
+  const frame = page.locator('iframe');
+  await frame.evaluate((last: HTMLIFrameElement) => {
+    last.contentWindow!.dispatchEvent(new Event('afterprint'));
+  });
+  await expect(page).toHaveTitle(title);
+});

@@ -1,0 +1,135 @@
+import {mkdtempSync, readlinkSync} from 'node:fs';
+import {tmpdir} from 'node:os';
+import path from 'node:path';
+import type {Page} from '@playwright/test';
+import {chromium, expect, test} from '@playwright/test';
+import {expectNotOpened, expectReady, openApp, openBesideApp} from './opening';
+
+const OPEN_ELSEWHERE = 'Приложение уже открыто в другой вкладке.';
+
+/** Returns once the app has said that the note is saved. */
+function writeNote(page: Page, note: string): Promise<void> {
+  return page.evaluate(value => {
+    app.expoDb.execSync('CREATE TABLE IF NOT EXISTS notes (note)');
+    app.expoDb.getAllSync('INSERT INTO notes VALUES (?)', [value]);
+  }, note);
+}
+
+function readNotes(page: Page): Promise<unknown[]> {
+  return page.evaluate(() => app.expoDb.getAllSync('SELECT note FROM notes').map(row => row.note));
+}
+
+test('the data is still there after a reload', async ({page}) => {
+  await openApp(page);
+  await writeNote(page, 'Кабель 3×2,5');
+  await page.reload();
+  await expectReady(page);
+  expect(await readNotes(page)).toEqual(['Кабель 3×2,5']);
+});
+
+test('a killed browser loses nothing that was reported as saved', async ({baseURL}) => {
+  const profile = mkdtempSync(path.join(tmpdir(), 'killed-browser-'));
+  const launch = async () => {
+    const options = {baseURL, executablePath: process.env.CHROMIUM as string};
+    const context = await chromium.launchPersistentContext(profile, options);
+    const page = await context.newPage();
+    await openApp(page);
+    return {context, page};
+  };
+
+  const {page} = await launch();
+  let saved = 0;
+  const enough = new Promise<void>(resolve => {
+    page.on('console', message => {
+      if (!message.text().startsWith('saved ')) return;
+      saved = Number(message.text().slice('saved '.length));
+      if (saved >= 25) resolve();
+    });
+  });
+  await page.evaluate(() => {
+    app.expoDb.execSync('CREATE TABLE notes (note)');
+    let count = 0;
+    setInterval(() => {
+      app.expoDb.getAllSync('INSERT INTO notes VALUES (?)', [++count]);
+      console.log(`saved ${count}`);
+    });
+  });
+  await enough;
+  const processId = Number(readlinkSync(path.join(profile, 'SingletonLock')).split('-').at(-1));
+  process.kill(processId, 'SIGKILL');
+
+  const again = await launch();
+  const notes = await readNotes(again.page);
+  expect(notes.length).toBeGreaterThanOrEqual(saved);
+  expect(notes).toEqual(notes.map((_, index) => index + 1));
+  await again.context.close();
+});
+
+test('a second tab says that the app is open already', async ({page, context}) => {
+  await openApp(page);
+  const second = await context.newPage();
+  await second.goto('/');
+  await expectNotOpened(second, OPEN_ELSEWHERE);
+
+  await page.close();
+  await second.reload();
+  await expectReady(second);
+});
+
+test('a busy database file is waited for and never removed', async ({page, context}) => {
+  await openApp(page);
+  await writeNote(page, 'Щит ЩРН-12');
+  await openBesideApp(page);
+  await page.evaluate(async () => {
+    const holdFiles = async () => {
+      const root = await navigator.storage.getDirectory();
+      const pool = await root.getDirectoryHandle('.opfs-sahpool');
+      for await (const file of (await pool.getDirectoryHandle('.opaque')).values()) {
+        await (
+          file as unknown as {createSyncAccessHandle(): Promise<unknown>}
+        ).createSyncAccessHandle();
+      }
+      self.postMessage('held');
+    };
+    const worker = new Worker(URL.createObjectURL(new Blob([`(${holdFiles.toString()})()`])));
+    await new Promise(resolve => (worker.onmessage = resolve));
+  });
+
+  const second = await context.newPage();
+  await second.goto('/');
+  await expectNotOpened(second, OPEN_ELSEWHERE);
+
+  await page.close();
+  await second.reload();
+  await expectReady(second);
+  expect(await readNotes(second)).toEqual(['Щит ЩРН-12']);
+});
+
+test('a damaged database shows the error and stays as it is', async ({page}) => {
+  await openApp(page);
+  // Or the journal, which still holds every page, would mend the file.
+  await page.evaluate(() => app.expoDb.getAllSync('PRAGMA wal_checkpoint(TRUNCATE)'));
+  await openBesideApp(page);
+  const damaged = await page.evaluate(async () => {
+    const root = await navigator.storage.getDirectory();
+    const pool = await root.getDirectoryHandle('.opfs-sahpool');
+    let count = 0;
+    for await (const entry of (await pool.getDirectoryHandle('.opaque')).values()) {
+      const file = entry as FileSystemFileHandle;
+      // Each file begins with a page that holds its name; the database itself follows.
+      const name = await (await file.getFile()).slice(0, 64).text();
+      if (!name.startsWith('/varnek-kelo.db\0')) continue;
+      const writable = await file.createWritable({keepExistingData: true});
+      await writable.write({type: 'write', position: 4096, data: 'damaged'.repeat(100)});
+      await writable.close();
+      count += 1;
+    }
+    return count;
+  });
+  expect(damaged).toBe(1);
+
+  await page.goto('/');
+  await expectNotOpened(page, 'file is not a database');
+  await page.reload();
+  await expectNotOpened(page, 'file is not a database');
+});
