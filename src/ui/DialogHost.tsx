@@ -1,0 +1,70 @@
+import {useSyncExternalStore} from 'react';
+import {ScrollView, StyleSheet, Text, View} from 'react-native';
+import type {AppDialog} from '#/ui/dialogs';
+import {
+  closeDialog,
+  currentDialog,
+  dismissDialog,
+  shownButtons,
+  subscribeDialog,
+} from '#/ui/dialogs';
+import {Button} from '#/ui/kit/Button';
+import {ModalLayer} from '#/ui/kit/ModalLayer';
+import {spacing, type, usePalette} from '#/ui/theme';
+import {useIsTopmostHost} from '#/ui/topmost-host';
+
+/**
+ * Draws the oldest waiting dialog over everything else.
+ * iOS shows a layer only on the topmost one, so a full-screen layer holds a host of its own.
+ */
+export function DialogHost() {
+  const dialog = useSyncExternalStore(subscribeDialog, currentDialog);
+  const topmost = useIsTopmostHost();
+  return topmost && dialog && <DialogLayer key={dialog.id} dialog={dialog} />;
+}
+
+function DialogLayer({dialog}: {dialog: AppDialog}) {
+  const palette = usePalette();
+  return (
+    <ModalLayer name={dialog.title} onDismiss={() => dismissDialog(dialog)}>
+      {/* The focus comes to the card: a second Enter must not press its first button. */}
+      <View
+        tabIndex={-1}
+        style={[styles.card, {backgroundColor: palette.surface, borderColor: palette.line}]}
+      >
+        <Text role="heading" aria-level={2} style={[type.heading, {color: palette.ink}]}>
+          {dialog.title}
+        </Text>
+        {dialog.message ? (
+          <ScrollView style={styles.message}>
+            <Text style={[type.body, {color: palette.inkMuted}]}>{dialog.message}</Text>
+          </ScrollView>
+        ) : null}
+        <View style={styles.buttons}>
+          {shownButtons(dialog.buttons).map(({title, kind, button}, index) => (
+            <Button
+              key={index}
+              title={title}
+              kind={kind}
+              onPress={() => closeDialog(dialog.id, button)}
+            />
+          ))}
+        </View>
+      </View>
+    </ModalLayer>
+  );
+}
+
+const styles = StyleSheet.create({
+  card: {
+    width: '100%',
+    maxWidth: 420,
+    maxHeight: '85%',
+    padding: 20,
+    gap: spacing.md,
+    borderWidth: 1,
+    borderRadius: 20,
+  },
+  message: {flexGrow: 0, flexShrink: 1},
+  buttons: {gap: spacing.sm},
+});

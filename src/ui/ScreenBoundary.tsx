@@ -1,0 +1,28 @@
+import type {ReactNode} from 'react';
+import {Component} from 'react';
+import {EmptyScreen} from '#/ui/EmptyScreen';
+import {describeError} from '#/ui/error-texts';
+import {Button} from '#/ui/kit/Button';
+import {leave} from '#/ui/navigation';
+
+type ScreenBoundaryState = {failure: {error: unknown} | null};
+
+/** One bad record must not take the app down: its screen says so and offers ways on. */
+export class ScreenBoundary extends Component<{children: ReactNode}, ScreenBoundaryState> {
+  override state: ScreenBoundaryState = {failure: null};
+
+  static getDerivedStateFromError(this: void, error: unknown): ScreenBoundaryState {
+    return {failure: {error}};
+  }
+
+  override render() {
+    const {failure} = this.state;
+    if (!failure) return this.props.children;
+    return (
+      <EmptyScreen title="Экран не открылся" hint={describeError(failure.error).message}>
+        <Button title="Попробовать ещё раз" onPress={() => this.setState({failure: null})} />
+        <Button title="Назад" kind="secondary" onPress={() => leave('/')} />
+      </EmptyScreen>
+    );
+  }
+}

@@ -1,0 +1,91 @@
+import {useEffect, useState} from 'react';
+import {Keyboard, Pressable, StyleSheet, Text, View} from 'react-native';
+import {formatDate} from '#/domain';
+import {CalendarModal} from '#/ui/dates/CalendarModal';
+import {cursorAfterEdit} from '#/ui/dates/date-mask';
+import type {DateState} from '#/ui/dates/useRuDate';
+import {Icon} from '#/ui/kit/Icon';
+import {Input} from '#/ui/kit/Input';
+import {spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
+
+type DateFieldProps = {
+  label: string;
+  state: DateState;
+  /** The latest day the calendar offers; a typed date is the screen's to judge. */
+  max?: string;
+};
+
+export function DateField({label, state, max}: DateFieldProps) {
+  const palette = usePalette();
+  const [picking, setPicking] = useState(false);
+  const [selection, setSelection] = useState<{start: number; end: number}>();
+  // The cursor is put in its place once; from then on it is the user's again.
+  useEffect(() => setSelection(now => (now === selection ? undefined : now)), [selection]);
+
+  const isWrong = !state.iso && state.text.length === 10;
+  const name = isWrong ? `${label} - такой даты нет` : label;
+  return (
+    <View style={styles.field}>
+      <Text style={[type.small, {color: isWrong ? palette.danger : palette.textMuted}]}>
+        {name}
+      </Text>
+      <View style={styles.line}>
+        <Input
+          aria-label={name}
+          value={state.text}
+          onChangeText={typed => {
+            const cursor = cursorAfterEdit(state.text, typed);
+            setSelection(cursor === null ? undefined : {start: cursor, end: cursor});
+            state.setText(typed);
+          }}
+          selection={selection}
+          placeholder="ДД.ММ.ГГГГ"
+          keyboardType="number-pad"
+          style={styles.input}
+        />
+        <Pressable
+          role="button"
+          aria-label={`${label}: выбрать в календаре`}
+          onPress={() => {
+            // The phone's keyboard would stay over the calendar.
+            Keyboard.dismiss();
+            setPicking(true);
+          }}
+          style={({pressed}) => [
+            styles.open,
+            {backgroundColor: palette.field, borderColor: palette.control},
+            pressed && styles.pressed,
+          ]}
+        >
+          <Icon name="calendar-days" size={22} color={palette.ink} />
+        </Pressable>
+      </View>
+      {picking && (
+        <CalendarModal
+          value={state.iso}
+          max={max}
+          onPick={day => {
+            state.setText(formatDate(day));
+            setPicking(false);
+          }}
+          onClose={() => setPicking(false)}
+        />
+      )}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  field: {gap: spacing.xs},
+  line: {flexDirection: 'row', gap: spacing.sm},
+  input: {flex: 1, minWidth: 0},
+  open: {
+    width: TAP_MIN,
+    minHeight: TAP_MIN,
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderWidth: 1,
+    borderRadius: 14,
+  },
+  pressed: {opacity: 0.7},
+});

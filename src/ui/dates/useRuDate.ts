@@ -1,0 +1,23 @@
+import {useState} from 'react';
+import {formatDate, maskRuDate, parseRuDate} from '#/domain';
+
+/** A date while it is typed or picked. */
+export interface DateState {
+  /** What the field shows: ДД.ММ.ГГГГ or a part of it. */
+  text: string;
+  /** Takes what was typed and puts the points in. */
+  setText: (typed: string) => void;
+  /** The day that the text names; null while it names none. */
+  iso: string | null;
+}
+
+/** The state of a date field; its first date is taken once. */
+export function useRuDate(iso: string): DateState {
+  return useOptionalRuDate(iso);
+}
+
+/** An empty field and a wrong date both give no `iso`: callers tell them apart by `text`. */
+export function useOptionalRuDate(iso: string | null): DateState {
+  const [text, setText] = useState(() => (iso ? formatDate(iso) : ''));
+  return {text, setText: typed => setText(maskRuDate(typed)), iso: parseRuDate(text)};
+}

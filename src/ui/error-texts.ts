@@ -1,0 +1,71 @@
+import {DomainError} from '#/db/domain-error';
+
+export const SHARE_BUSY_TITLE = 'Окно «Поделиться» ещё занято';
+export const SHARE_BUSY_TEXT =
+  'Телефон ещё ждёт завершения прошлой отправки. Закройте приложение полностью (смахните из списка недавних) и откройте снова - отправка заработает. Копию без этого окна можно сделать в «Автокопия в папку» → «Сделать копию сейчас».';
+
+const SHARE_BUSY_WORDS = 'Another share request is being processed';
+const CAUSES_READ = 3;
+const LONGEST_TEXT = 400;
+
+function textOf(value: unknown): string {
+  return value instanceof Error ? value.message : String(value);
+}
+
+/** What caused the error, nearest first, three levels deep. */
+function causesOf(error: unknown): unknown[] {
+  const causes: unknown[] = [];
+  let current = error;
+  while (causes.length < CAUSES_READ && current instanceof Error && current.cause != null) {
+    current = current.cause;
+    causes.push(current);
+  }
+  return causes;
+}
+
+export function isShareBusy(error: unknown): boolean {
+  if (error == null) return false;
+  return [error, ...causesOf(error)].some(level => textOf(level).includes(SHARE_BUSY_WORDS));
+}
+
+/** The message of an unexpected failure with what lies behind it, for a screenshot to support. */
+export function withCause(error: Error): string {
+  const lines = [error.message];
+  for (const text of causesOf(error).map(textOf)) {
+    if (text && !lines.includes(text)) lines.push(`Причина: ${text}`);
+  }
+  return lines.join('\n').slice(0, LONGEST_TEXT);
+}
+
+/** The server room lies above this one, so its error is known by its name. */
+function serverFailureKind(error: Error): string | null {
+  return error.name === 'KeloError' && 'kind' in error ? String(error.kind) : null;
+}
+
+type ErrorDialog = {
+  title: string;
+  message: string;
+  /** Recognition was refused for want of consent, which the user can give right away. */
+  asksConsent?: boolean;
+  /** Nobody foresaw this one: it belongs into the developer console too. */
+  unexpected?: boolean;
+};
+
+export function describeError(error: unknown): ErrorDialog {
+  if (isShareBusy(error)) return {title: SHARE_BUSY_TITLE, message: SHARE_BUSY_TEXT};
+  if (!(error instanceof Error)) {
+    return {title: 'Ошибка', message: 'Что-то пошло не так', unexpected: true};
+  }
+  const {message} = error;
+  if (error instanceof DomainError) return {title: 'Проверьте данные', message};
+  switch (serverFailureKind(error)) {
+    case null:
+      return {title: 'Ошибка', message: withCause(error), unexpected: true};
+    case 'consent':
+      return {title: 'Нужно согласие на распознавание', message, asksConsent: true};
+    case 'network':
+      return {title: 'Нет связи с сервером', message};
+    default:
+      return {title: 'Сервер', message};
+  }
+}

@@ -1,0 +1,30 @@
+import {router} from 'expo-router';
+import {appAlert} from '#/ui/dialogs';
+import {describeError} from '#/ui/error-texts';
+
+export function showError(error: unknown): void {
+  const {title, message, asksConsent, unexpected} = describeError(error);
+  if (unexpected) console.error(error);
+  if (asksConsent) {
+    appAlert(title, message, [
+      {text: 'Не сейчас', style: 'cancel'},
+      {text: 'Посмотреть', onPress: () => router.push('/ai-consent')},
+    ]);
+  } else {
+    appAlert(title, message);
+  }
+}
+
+/**
+ * Runs a ledger call from a button: a refusal becomes a dialog and the form keeps what was typed.
+ * Synchronous only: work that `action` starts and does not finish is the caller's to catch.
+ */
+export function attempt(action: () => void): boolean {
+  try {
+    action();
+    return true;
+  } catch (error) {
+    showError(error);
+    return false;
+  }
+}

@@ -1,0 +1,38 @@
+/** The parts of the app that a control may lead to only once they are there. */
+type Feature =
+  | 'account'
+  | 'assistant'
+  | 'audit'
+  | 'backup'
+  | 'crews'
+  | 'feedback'
+  | 'jobs'
+  | 'norms'
+  | 'notifications'
+  | 'priceImport'
+  | 'prices'
+  | 'receipts'
+  | 'reportLinks'
+  | 'reportTemplates'
+  | 'updates'
+  | 'voice';
+
+/** What this build offers; a control that leads only to something missing isn't drawn. */
+export const features: Readonly<Record<Feature, boolean>> = {
+  account: false,
+  assistant: false,
+  audit: false,
+  backup: false,
+  crews: false,
+  feedback: false,
+  jobs: false,
+  norms: false,
+  notifications: false,
+  priceImport: false,
+  prices: false,
+  receipts: false,
+  reportLinks: false,
+  reportTemplates: false,
+  updates: false,
+  voice: false,
+};

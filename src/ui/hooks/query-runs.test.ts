@@ -1,0 +1,93 @@
+import {beforeEach, describe, expect, it} from 'vitest';
+import {QueryRuns, sameData} from './query-runs';
+
+describe('QueryRuns', () => {
+  let stored: string[];
+  let pending: (() => void)[];
+
+  /** A screen that has just opened and read `name`. */
+  function screen(name: string, dependencies: unknown[] = []) {
+    return new QueryRuns(
+      () => name,
+      dependencies,
+      value => stored.push(value),
+      run => {
+        pending.push(run);
+        return () => {
+          pending = pending.filter(waiting => waiting !== run);
+        };
+      },
+    );
+  }
+  function settle() {
+    for (const run of pending.splice(0)) run();
+  }
+
+  beforeEach(() => {
+    stored = [];
+    pending = [];
+  });
+
+  it('reads again on each return to the screen, not on its opening', () => {
+    const runs = screen('склад');
+    runs.focus();
+    settle();
+    expect(stored).toEqual([]);
+
+    runs.blur();
+    runs.focus();
+    expect(stored).toEqual([]);
+    settle();
+    expect(stored).toEqual(['склад']);
+  });
+
+  it('reads once for inputs that change in quick succession, with the last of them', () => {
+    const runs = screen('май', [5]);
+    runs.focus();
+    runs.update(() => 'июнь', [6]);
+    runs.update(() => 'июль', [7]);
+    runs.update(() => 'unchanged inputs', [7]);
+    settle();
+    expect(stored).toEqual(['июль']);
+  });
+
+  it('leaves a hidden screen alone and catches up when it shows', () => {
+    const runs = screen('май', [5]);
+    runs.focus();
+    runs.update(() => 'июнь', [6]);
+    runs.blur();
+    runs.update(() => 'июль', [7]);
+    settle();
+    expect(stored).toEqual([]);
+    runs.focus();
+    settle();
+    expect(stored).toEqual(['июль']);
+  });
+
+  it('catches up on the first focus when the inputs changed before it', () => {
+    const runs = screen('май', [5]);
+    runs.update(() => 'июнь', [6]);
+    runs.focus();
+    settle();
+    expect(stored).toEqual(['июнь']);
+  });
+
+  it('reloads at once', () => {
+    screen('склад').reload();
+    expect(stored).toEqual(['склад']);
+  });
+});
+
+it.each([
+  [[{id: 1, name: 'Щит'}], [{id: 1, name: 'Щит'}], true],
+  [{a: null, b: undefined}, {a: null, b: undefined}, true],
+  [[{id: 1}], [{id: 2}], false],
+  [[1, 2], [1], false],
+  [{a: undefined}, {b: undefined}, false],
+  [[], {}, false],
+  [new Map([['дом', {id: 1}]]), new Map([['дом', {id: 1}]]), true],
+  [new Map([['дом', {id: 1}]]), new Map([['дом', {id: 2}]]), false],
+  [new Set([1]), new Set([2]), false],
+])('compares answers %#', (a, b, same) => {
+  expect(sameData(a, b)).toBe(same);
+});

@@ -1,0 +1,79 @@
+export type Dependencies = readonly unknown[];
+
+function sameItems(a: Dependencies, b: Dependencies): boolean {
+  return a.length === b.length && a.every((item, index) => Object.is(item, b[index]));
+}
+
+function isPlain(value: unknown): value is Record<string, unknown> {
+  if (typeof value !== 'object' || value === null) return false;
+  const prototype: unknown = Object.getPrototypeOf(value);
+  return prototype === Object.prototype || prototype === null || Array.isArray(value);
+}
+
+/** Whether two answers hold the same records, so that the screen need not draw again. */
+export function sameData(a: unknown, b: unknown): boolean {
+  if (Object.is(a, b)) return true;
+  if (a instanceof Map && b instanceof Map) return sameData([...a], [...b]);
+  if (!isPlain(a) || !isPlain(b) || Array.isArray(a) !== Array.isArray(b)) return false;
+  const keys = Object.keys(a);
+  return (
+    keys.length === Object.keys(b).length &&
+    keys.every(key => Object.hasOwn(b, key) && sameData(a[key], b[key]))
+  );
+}
+
+/**
+ * When a screen's query runs: at once while the screen opens, later only after the screen has
+ * settled, so that it slides in with the data it had.
+ */
+export class QueryRuns<T> {
+  private focused = false;
+  /** The opening run has just read what the first focus would read again. */
+  private fresh = true;
+  private cancel: (() => void) | null = null;
+
+  constructor(
+    private query: () => T,
+    private dependencies: Dependencies,
+    private readonly store: (value: T) => void,
+    /** Calls back once the screen has settled; gives the way to call it off. */
+    private readonly whenSettled: (run: () => void) => () => void,
+  ) {}
+
+  readonly reload = (): void => {
+    this.store(this.query());
+  };
+
+  focus(): void {
+    this.focused = true;
+    if (!this.fresh) this.schedule();
+    this.fresh = false;
+  }
+
+  blur(): void {
+    this.focused = false;
+    this.callOff();
+  }
+
+  /** Every render hands in its query; the one of the last changed inputs counts. */
+  update(query: () => T, dependencies: Dependencies): void {
+    if (sameItems(this.dependencies, dependencies)) return;
+    this.query = query;
+    this.dependencies = dependencies;
+    this.fresh = false;
+    if (this.focused) this.schedule();
+  }
+
+  private schedule(): void {
+    this.callOff();
+    this.cancel = this.whenSettled(() => {
+      this.cancel = null;
+      this.reload();
+    });
+  }
+
+  private callOff(): void {
+    this.cancel?.();
+    this.cancel = null;
+  }
+}

@@ -1,0 +1,42 @@
+const BURST_MS = 250;
+
+type Watch = (onChange: (change: {tableName: string}) => void) => () => void;
+
+/** Counts, table by table, the bursts of changes, for readers that follow what others write. */
+export class TableVersions {
+  private readonly versions = new Map<string, number>();
+  private readonly changed = new Set<string>();
+  private readonly listeners = new Set<() => void>();
+  private timer: ReturnType<typeof setTimeout> | null = null;
+  private stopWatching: (() => void) | null = null;
+
+  constructor(private readonly watch: Watch) {}
+
+  /** The sum over the tables: it only grows, so a new sum calls for a new reading. */
+  of(tables: readonly string[]): number {
+    return tables.reduce((sum, table) => sum + (this.versions.get(table) ?? 0), 0);
+  }
+
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.listeners.add(listener);
+    this.stopWatching ??= this.watch(({tableName}) => this.note(tableName));
+    return () => {
+      this.listeners.delete(listener);
+      if (this.listeners.size > 0) return;
+      this.stopWatching?.();
+      this.stopWatching = null;
+    };
+  };
+
+  private note(table: string): void {
+    this.changed.add(table);
+    this.timer ??= setTimeout(() => this.publish(), BURST_MS);
+  }
+
+  private publish(): void {
+    this.timer = null;
+    for (const table of this.changed) this.versions.set(table, this.of([table]) + 1);
+    this.changed.clear();
+    for (const listener of [...this.listeners]) listener();
+  }
+}

@@ -1,0 +1,10 @@
+import {useSyncExternalStore} from 'react';
+import {onTableChange} from '#/db/connection';
+import {TableVersions} from '#/ui/hooks/table-versions';
+
+const versions = new TableVersions(onTableChange);
+
+/** Rises shortly after any of the tables was written to: a dependency for `useDbQuery`. */
+export function useTableVersion(tables: readonly string[]): number {
+  return useSyncExternalStore(versions.subscribe, () => versions.of(tables));
+}

@@ -1,0 +1,69 @@
+import type {ReactNode} from 'react';
+import type {StyleProp, ViewStyle} from 'react-native';
+import {StyleSheet, View} from 'react-native';
+import {spacing, usePalette} from '#/ui/theme';
+
+export function Card({children, style}: {children: ReactNode; style?: StyleProp<ViewStyle>}) {
+  const palette = usePalette();
+  return (
+    <View
+      style={[styles.card, {backgroundColor: palette.surface, borderColor: palette.line}, style]}
+    >
+      {children}
+    </View>
+  );
+}
+
+type CardSliceProps = {first?: boolean; last?: boolean; children: ReactNode};
+
+/** A part of a card that is too long to be drawn at once; the slices stand edge to edge. */
+export function CardSlice({first, last, children}: CardSliceProps) {
+  const palette = usePalette();
+  return (
+    <View
+      style={[
+        styles.slice,
+        {backgroundColor: palette.surface, borderColor: palette.line},
+        first && styles.first,
+        last && styles.last,
+      ]}
+    >
+      {children}
+    </View>
+  );
+}
+
+export function Gap({size = spacing.sm}: {size?: number}) {
+  return <View style={{height: size}} />;
+}
+
+const RADIUS = 20;
+
+const styles = StyleSheet.create({
+  card: {
+    borderWidth: StyleSheet.hairlineWidth,
+    borderRadius: RADIUS,
+    padding: spacing.md,
+    gap: spacing.sm,
+  },
+  slice: {
+    borderLeftWidth: StyleSheet.hairlineWidth,
+    borderRightWidth: StyleSheet.hairlineWidth,
+    paddingHorizontal: spacing.md,
+    paddingTop: spacing.sm,
+    gap: spacing.sm,
+  },
+  first: {
+    borderTopWidth: StyleSheet.hairlineWidth,
+    borderTopLeftRadius: RADIUS,
+    borderTopRightRadius: RADIUS,
+    paddingTop: spacing.md,
+  },
+  last: {
+    borderBottomWidth: StyleSheet.hairlineWidth,
+    borderBottomLeftRadius: RADIUS,
+    borderBottomRightRadius: RADIUS,
+    paddingBottom: spacing.md,
+    marginBottom: spacing.md,
+  },
+});

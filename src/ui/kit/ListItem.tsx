@@ -1,0 +1,84 @@
+import type {ReactNode} from 'react';
+import {Pressable, StyleSheet, Text, View} from 'react-native';
+import {MoneyText} from '#/ui/kit/Money';
+import {LONG_PRESS_MS, PressRow} from '#/ui/kit/PressRow';
+import type {Tone} from '#/ui/money-text';
+import {spacing, type, usePalette} from '#/ui/theme';
+
+type ListItemProps = {
+  title: string;
+  subtitle?: string | null;
+  right?: string | null;
+  onPress?: () => void;
+  onLongPress?: () => void;
+  danger?: boolean;
+  /** An avatar or a dot before the texts. */
+  leading?: ReactNode;
+  rightTone?: Tone;
+  /** Stands under the subtitle; may hold buttons of its own. */
+  extra?: ReactNode;
+};
+
+export function ListItem({
+  title,
+  subtitle,
+  right,
+  onPress,
+  onLongPress,
+  danger,
+  leading,
+  rightTone = 'neutral',
+  extra,
+}: ListItemProps) {
+  const palette = usePalette();
+  const rightColor = danger
+    ? palette.danger
+    : rightTone === 'neutral'
+      ? palette.text
+      : palette[rightTone];
+  const content = (
+    <>
+      {leading}
+      <View style={styles.texts}>
+        <Text style={[type.bodyStrong, {color: danger ? palette.danger : palette.text}]}>
+          {title}
+        </Text>
+        {subtitle ? <Text style={[type.small, {color: palette.textMuted}]}>{subtitle}</Text> : null}
+        {extra}
+      </View>
+      {right ? <MoneyText text={right} style={type.bodyStrong} color={rightColor} /> : null}
+    </>
+  );
+  if (!onPress && !onLongPress) return <View style={styles.item}>{content}</View>;
+  if (extra) {
+    const label = [title, subtitle, right].filter(Boolean).join(', ');
+    return (
+      <PressRow label={label} onPress={onPress} onLongPress={onLongPress} style={styles.item}>
+        {content}
+      </PressRow>
+    );
+  }
+  return (
+    <Pressable
+      role="button"
+      onPress={onPress}
+      onLongPress={onLongPress}
+      delayLongPress={LONG_PRESS_MS}
+      style={({pressed}) => [styles.item, pressed && styles.pressed]}
+    >
+      {content}
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  item: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: spacing.md,
+    minHeight: 56,
+    paddingVertical: spacing.sm,
+  },
+  texts: {flex: 1},
+  pressed: {opacity: 0.6},
+});

@@ -1,0 +1,58 @@
+import {Pressable, StyleSheet, Text, View} from 'react-native';
+import type {IconName} from '#/ui/kit/Icon';
+import {Icon} from '#/ui/kit/Icon';
+import {fontOf, type, usePalette} from '#/ui/theme';
+
+export type MenuRow = {
+  icon: IconName;
+  /** Unique within its group. */
+  title: string;
+  hint?: string;
+  onPress: () => void;
+};
+
+export function MenuGroup({rows}: {rows: readonly MenuRow[]}) {
+  const palette = usePalette();
+  return (
+    <View style={[styles.group, {backgroundColor: palette.surface}]}>
+      {rows.map(({icon, title, hint, onPress}) => (
+        <Pressable
+          key={title}
+          role="button"
+          aria-label={hint ? `${title}. ${hint}` : title}
+          onPress={onPress}
+          style={({pressed}) => [styles.row, pressed && {backgroundColor: palette.surface2}]}
+        >
+          <View style={[styles.tile, {backgroundColor: palette.surface2}]}>
+            <Icon name={icon} size={22} color={palette.ink} />
+          </View>
+          <View style={styles.texts}>
+            <Text style={[type.body, fontOf(type.bodyStrong), {color: palette.ink}]}>{title}</Text>
+            {hint ? <Text style={[type.small, {color: palette.inkMuted}]}>{hint}</Text> : null}
+          </View>
+          <Icon name="chevron-right" size={20} color={palette.inkMuted} />
+        </Pressable>
+      ))}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  group: {borderRadius: 20, overflow: 'hidden', paddingVertical: 4},
+  row: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: 14,
+    minHeight: 60,
+    paddingHorizontal: 14,
+    paddingVertical: 10,
+  },
+  tile: {
+    width: 38,
+    height: 38,
+    borderRadius: 11,
+    alignItems: 'center',
+    justifyContent: 'center',
+  },
+  texts: {flex: 1},
+});

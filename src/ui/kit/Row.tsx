@@ -1,0 +1,41 @@
+import {StyleSheet, Text, View} from 'react-native';
+import {MoneyText} from '#/ui/kit/Money';
+import type {Tone} from '#/ui/money-text';
+import {spacing, type, usePalette} from '#/ui/theme';
+
+type RowProps = {
+  label: string;
+  value: string;
+  strong?: boolean;
+  danger?: boolean;
+  tone?: Tone;
+  secondary?: boolean;
+};
+
+export function Row({label, value, strong, danger, tone, secondary}: RowProps) {
+  const palette = usePalette();
+  const meaning = tone ?? (danger ? 'minus' : 'neutral');
+  const neutral = secondary ? palette.inkMuted : palette.ink;
+  const valueStyle = secondary ? type.small : strong ? type.bodyStrong : type.body;
+  return (
+    <View style={styles.row}>
+      <Text style={[secondary ? type.small : type.body, styles.label, {color: palette.textMuted}]}>
+        {label}
+      </Text>
+      <View style={styles.value}>
+        <MoneyText
+          text={value}
+          style={{...valueStyle, textAlign: 'right'}}
+          color={meaning === 'neutral' ? neutral : palette[meaning]}
+        />
+      </View>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  row: {flexDirection: 'row', alignItems: 'flex-start', gap: spacing.md},
+  // Or a browser lets a long word push the value out.
+  label: {flex: 1, minWidth: 0},
+  value: {maxWidth: '55%'},
+});

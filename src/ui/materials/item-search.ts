@@ -1,0 +1,61 @@
+/** Whatever is searched by name: materials, works. */
+export interface NamedItem {
+  id: string;
+  name: string;
+}
+
+/** Frequent items offered before any search. */
+export const SUGGESTED = 3;
+/** The shortest query that searches. */
+export const MIN_QUERY = 3;
+const MOST_MATCHES = 8;
+
+function normalized(text: string): string {
+  return text.toLowerCase().replaceAll('ё', 'е');
+}
+
+function wordsOf(query: string): string[] {
+  return normalized(query).split(/\s+/).filter(Boolean);
+}
+
+function containsWords(name: string, words: readonly string[]): boolean {
+  const text = normalized(name);
+  return words.every(word => text.includes(word));
+}
+
+/** How many letters are still missing before a search starts. */
+export function queryShort(query: string): number {
+  const {length} = query.trim();
+  return length > 0 && length < MIN_QUERY ? MIN_QUERY - length : 0;
+}
+
+export function isSearching(query: string): boolean {
+  return query.trim() !== '' && queryShort(query) === 0;
+}
+
+export function matchesQuery(name: string, query: string): boolean {
+  return !isSearching(query) || containsWords(name, wordsOf(query));
+}
+
+/** The items to offer out of a list in display order, and how many were left out. */
+export function visibleMaterials<T extends NamedItem>(
+  list: readonly T[],
+  query: string,
+  value: string | null | undefined,
+  showAll: boolean,
+): {items: T[]; hidden: number} {
+  if (isSearching(query)) {
+    const words = wordsOf(query);
+    const matches = list.filter(item => containsWords(item.name, words));
+    return {
+      items: matches.slice(0, MOST_MATCHES),
+      hidden: Math.max(matches.length - MOST_MATCHES, 0),
+    };
+  }
+  if (showAll) return {items: [...list], hidden: 0};
+
+  const items = list.slice(0, SUGGESTED);
+  const chosen = list.slice(SUGGESTED).find(item => item.id === value);
+  if (chosen) items.push(chosen);
+  return {items, hidden: list.length - items.length};
+}

@@ -1,0 +1,87 @@
+import {Pressable, StyleSheet, Text, View} from 'react-native';
+import {shareFile} from '#/platform/share';
+import {appAlert} from '#/ui/dialogs';
+import {showError} from '#/ui/errors';
+import {Icon} from '#/ui/kit/Icon';
+import {radius, spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
+
+type PdfTileProps = {
+  uri: string;
+  width?: number;
+  height?: number;
+  onDelete?: (uri: string) => void;
+  /** A row as wide as its place, without a way to remove the document. */
+  wide?: boolean;
+};
+
+/** Stands for a PDF document; a tap offers the apps that can show it. */
+export function PdfTile({uri, width = 84, height = 84, onDelete, wide}: PdfTileProps) {
+  const palette = usePalette();
+  const open = () => {
+    shareFile(uri, {type: 'application/pdf', uti: 'com.adobe.pdf', title: 'Документ PDF'}).catch(
+      showError,
+    );
+  };
+  const remove = () =>
+    appAlert('Убрать документ?', 'PDF удалится с телефона.', [
+      {text: 'Отмена', style: 'cancel'},
+      {text: 'Убрать', style: 'destructive', onPress: () => onDelete?.(uri)},
+    ]);
+
+  if (wide) {
+    return (
+      <Pressable
+        role="button"
+        aria-label="Открыть документ PDF"
+        onPress={open}
+        style={({pressed}) => [styles.row, pressed && styles.pressed]}
+      >
+        <Icon name="file-text" size={22} color={palette.ink} />
+        <Text style={[type.body, styles.title, {color: palette.ink}]}>Документ PDF</Text>
+        <Text style={[type.small, {color: palette.inkMuted}]}>открыть</Text>
+        <Icon name="chevron-right" size={20} color={palette.inkMuted} />
+      </Pressable>
+    );
+  }
+  return (
+    <View style={{width}}>
+      <Pressable
+        role="button"
+        aria-label="Открыть документ PDF"
+        onPress={open}
+        style={({pressed}) => [
+          styles.tile,
+          {height, borderColor: palette.line, backgroundColor: palette.surface},
+          pressed && styles.pressed,
+        ]}
+      >
+        <Text style={[type.bodyStrong, {color: palette.ink}]}>PDF</Text>
+        <Text style={[type.small, {color: palette.inkMuted}]}>открыть</Text>
+      </Pressable>
+      {onDelete && (
+        <Pressable
+          role="button"
+          aria-label="Убрать документ PDF"
+          hitSlop={{left: 8, right: 8}}
+          onPress={remove}
+          style={({pressed}) => [styles.remove, pressed && styles.pressed]}
+        >
+          <Text style={[type.small, {color: palette.bronzeLink}]}>убрать</Text>
+        </Pressable>
+      )}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  row: {flexDirection: 'row', alignItems: 'center', gap: spacing.sm, minHeight: TAP_MIN},
+  title: {flex: 1},
+  tile: {
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderWidth: StyleSheet.hairlineWidth,
+    borderRadius: radius.md,
+  },
+  remove: {minHeight: TAP_MIN, alignItems: 'center', justifyContent: 'center'},
+  pressed: {opacity: 0.6},
+});

@@ -1,0 +1,58 @@
+import {useEffect} from 'react';
+import {Pressable, StyleSheet, Text, View} from 'react-native';
+import {useSafeAreaInsets} from 'react-native-safe-area-context';
+import {announce} from '#/platform/announce';
+import {radius, spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
+import {undoPendingDelete} from '#/ui/undo/pending-delete';
+import {usePendingDelete} from '#/ui/undo/usePendingDelete';
+
+/** Stands over every screen while a deletion can still be called off. */
+export function UndoBar() {
+  const palette = usePalette();
+  const {bottom} = useSafeAreaInsets();
+  const pending = usePendingDelete();
+  const text = pending && `Удалено: ${pending.label}`;
+  useEffect(() => {
+    if (text) announce(text);
+  }, [text]);
+  return (
+    // The live region is there before its text: only then is the text announced.
+    <View aria-live="polite" style={[styles.place, {bottom: Math.max(bottom, 10) + 72}]}>
+      {text && (
+        <View style={[styles.bar, {backgroundColor: palette.ink}]}>
+          <Text numberOfLines={2} style={[type.small, styles.text, {color: palette.bg}]}>
+            {text}
+          </Text>
+          <Pressable
+            role="button"
+            aria-label="Вернуть удалённое"
+            onPress={undoPendingDelete}
+            style={({pressed}) => [styles.undo, pressed && styles.pressed]}
+          >
+            <Text style={[type.bodyStrong, {color: palette.bg}]}>Вернуть</Text>
+          </Pressable>
+        </View>
+      )}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  place: {
+    position: 'absolute',
+    left: spacing.md,
+    right: spacing.md,
+    pointerEvents: 'box-none',
+  },
+  bar: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    minHeight: TAP_MIN,
+    paddingLeft: spacing.md,
+    borderRadius: radius.lg,
+    boxShadow: '0 4px 16px rgba(0,0,0,0.25)',
+  },
+  text: {flex: 1, paddingVertical: spacing.sm},
+  undo: {minHeight: TAP_MIN, justifyContent: 'center', paddingHorizontal: spacing.md},
+  pressed: {opacity: 0.6},
+});

@@ -1,0 +1,53 @@
+import {useState} from 'react';
+import {appDb} from '#/db/app-db';
+import {toIsoDate} from '#/domain';
+import {MaterialForm} from '#/entry/MaterialForm';
+import {MaterialPicker} from '#/entry/MaterialPicker';
+import {listMaterials} from '#/ledger/materials';
+import {DateField} from '#/ui/dates/DateField';
+import {useOptionalRuDate, useRuDate} from '#/ui/dates/useRuDate';
+import {appAlert} from '#/ui/dialogs';
+import {Screen} from '#/ui/kit/Screen';
+import {NewWorkForm} from '#/ui/NewWorkForm';
+
+export function Choosers() {
+  const [materials] = useState(() => listMaterials(appDb));
+  const [material, setMaterial] = useState<string>();
+  const today = toIsoDate(new Date());
+  return (
+    <Screen>
+      <DateField label="Дата работ" state={useRuDate(today)} max={today} />
+      <DateField label="Купить до" state={useOptionalRuDate(null)} />
+      <MaterialPicker materials={materials} value={material} onChange={setMaterial} />
+      <MaterialPicker
+        materials={materials.slice(0, 4)}
+        value={material}
+        onChange={setMaterial}
+        label="Списать вместо этого"
+      />
+    </Screen>
+  );
+}
+
+export function Forms() {
+  const [materials] = useState(() => listMaterials(appDb));
+  const add = (work: object) => {
+    appAlert('Работа', JSON.stringify(work));
+    return Promise.resolve(true);
+  };
+  return (
+    <Screen>
+      <NewWorkForm
+        hint="Нет в прайсе объекта - добавьте, и она сразу появится в списке."
+        onAdd={add}
+        offerDefault
+        qtyField
+      />
+      <MaterialForm
+        existing={materials}
+        submitTitle="Добавить"
+        onSubmit={card => appAlert('Материал', JSON.stringify(card))}
+      />
+    </Screen>
+  );
+}

@@ -1,0 +1,54 @@
+import {Fragment} from 'react';
+import {View} from 'react-native';
+import {MemberBrigadeStrip} from '#/team/marks/MemberBrigadeStrip';
+import {MemberBrigadeChip} from '#/team/marks/member-marks';
+import {ObjectAvatar} from '#/team/marks/ObjectAvatar';
+import {TeamBadge, TeamCrewLine} from '#/team/marks/owner-badges';
+import {Card} from '#/ui/kit/Card';
+import {ListItem} from '#/ui/kit/ListItem';
+import {Screen} from '#/ui/kit/Screen';
+import {Body} from '#/ui/kit/Text';
+
+const MARK = {
+  id: 'm1',
+  name: 'Сергей',
+  color: 3,
+  owner: 'Константин Константинопольский',
+  brigade: 'Отделочники',
+  active: true,
+};
+
+/** Expects crews on "house" and links of "mirrored" and "closed" in the database. */
+export function CrewMarks() {
+  return (
+    <Screen>
+      {['Школа №5', 'ЖК Северный парк', 'Реконструкция корпуса на Краснопролетарской'].map(name => (
+        <Card key={name}>
+          <ListItem
+            title={name}
+            subtitle="Ленина, 5"
+            leading={<ObjectAvatar name={name} objectId="house" square team />}
+            extra={<TeamBadge />}
+          />
+          <TeamCrewLine objectId="house" />
+        </Card>
+      ))}
+      <Card>
+        <ListItem
+          title="Дача"
+          leading={<ObjectAvatar name="Дача" objectId="mirrored" mark={MARK} />}
+          extra={<MemberBrigadeChip mark={MARK} />}
+        />
+      </Card>
+      {['mirrored', 'closed'].map(objectId => (
+        <Fragment key={objectId}>
+          <MemberBrigadeStrip objectId={objectId} />
+        </Fragment>
+      ))}
+      <View>
+        <Body>Без бригад</Body>
+        <ObjectAvatar name="" objectId="none" team />
+      </View>
+    </Screen>
+  );
+}
