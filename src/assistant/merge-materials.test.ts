@@ -1,0 +1,132 @@
+import {isNull} from 'drizzle-orm';
+import {describe, expect, it} from 'vitest';
+import {materials, materialUses, purchaseItems} from '#/db/schema/ledger';
+import {addBuyItem, listOpenBuy} from '#/ledger/buy-list';
+import {addGiven, RESERVED_MATERIAL} from '#/ledger/crew-reserve';
+import type {MaterialCard} from '#/ledger/materials';
+import {listNorms, upsertNorm} from '#/ledger/norms';
+import {useOnObject} from '#/ledger/reusable';
+import {createWorkType} from '#/ledger/work-types';
+import {createManualWriteoff} from '#/ledger/writeoff-booking';
+import {expectPlacesMatchCards, expectRefused, openBooks} from '../../tests/books';
+import {mergeMaterials} from './merge-materials';
+
+function openPair(card: Partial<MaterialCard> = {}) {
+  const books = openBooks();
+  const {db, deps, material} = books;
+  const [keep, drop] = [material(card), material({name: 'Кабель ВВГ', ...card})];
+  return {
+    ...books,
+    keep,
+    drop,
+    merge: () => mergeMaterials(db, keep, drop, deps),
+    spend: (material_id: string, qty: number) => createManualWriteoff(db, {material_id, qty}, deps),
+  };
+}
+
+describe('two materials become one', () => {
+  it('with their stock at every place, own and customer parts apart', () => {
+    const {db, object, buy, at, card, keep, drop, merge} = openPair();
+    const site = object();
+    buy(keep, 10, 10_000);
+    buy(drop, 25, 20_000);
+    buy(drop, 5, 20_000, site);
+    buy(drop, 7, 0, site, {is_customer_supplied: true});
+    merge();
+    expect(card(keep)).toEqual([47, 7, 17_500]);
+    expect([at(keep, null), at(keep, site), at(drop, site)]).toEqual([
+      [35, 0],
+      [5, 7],
+      [0, 0],
+    ]);
+    expectPlacesMatchCards(db);
+  });
+
+  it.each<[string, number, number, [number, number, number]]>([
+    ['less than nothing', 10, 5, [5, 0, 10_000]],
+    ['nothing on either side', 0, 0, [0, 0, 10_000]],
+  ])('at the price of what there is, with %s of the other', (_, kept, short, expected) => {
+    const {buy, card, keep, drop, merge, spend} = openPair();
+    buy(keep, 10, 10_000);
+    buy(drop, 10, 20_000);
+    if (kept < 10) spend(keep, 10 - kept);
+    spend(drop, 10 + short);
+    merge();
+    expect(card(keep)).toEqual(expected);
+  });
+
+  it('with the history, also what is deleted, and the buy list', () => {
+    const {db, deps, buy, keep, drop, merge} = openPair();
+    buy(drop, 1, 100);
+    buy(drop, 1, 100);
+    db.update(purchaseItems).set({deleted_at: deps.now()}).run();
+    addBuyItem(db, {name: '', material_id: drop, who: 'self'}, deps);
+    merge();
+    const owners = db.select({id: purchaseItems.material_id}).from(purchaseItems).all();
+    expect(owners).toEqual([{id: keep}, {id: keep}]);
+    expect(listOpenBuy(db)).toMatchObject([{name: 'Кабель ВВГ', material_id: keep}]);
+    expect(db.select().from(materials).where(isNull(materials.deleted_at)).all()).toHaveLength(1);
+  });
+
+  it('with one norm for a work, the kept one', () => {
+    const {db, deps, keep, drop, merge} = openPair();
+    const [socket, lamp] = ['Розетка', 'Светильник'].map(name =>
+      createWorkType(db, {name, unit: 'шт', default_price: 0}, deps),
+    ) as [string, string];
+    const norm = (work_type_id: string, material_id: string, qty_per_unit: number) =>
+      upsertNorm(db, {work_type_id, material_id, qty_per_unit}, deps);
+    norm(socket, keep, 1);
+    norm(socket, drop, 2);
+    norm(lamp, drop, 3);
+    merge();
+    expect(listNorms(db)).toMatchObject([
+      {work_name: 'Розетка', material_id: keep, qty_per_unit: 1},
+      {work_name: 'Светильник', material_id: keep, qty_per_unit: 3},
+    ]);
+  });
+
+  it('with one use on an object, at the cost of both', () => {
+    const {db, deps, object, buy, keep, drop, merge} = openPair({is_reusable: true});
+    buy(keep, 1, 400);
+    buy(drop, 1, 800);
+    const [site, other] = [object(), object('Дача')];
+    const use = (material_id: string, object_id: string) =>
+      useOnObject(db, {material_id, object_id, use_date: '2026-03-10'}, deps);
+    use(keep, site);
+    use(drop, site);
+    use(drop, other);
+    merge();
+    const uses = db.select().from(materialUses).where(isNull(materialUses.deleted_at)).all();
+    expect(uses).toMatchObject([
+      {material_id: keep, object_id: site, cost: 300},
+      {material_id: keep, object_id: other, cost: 200},
+    ]);
+  });
+});
+
+describe('a merge is refused', () => {
+  it('for materials that differ in kind', () => {
+    const {db, deps, material, keep} = openPair();
+    const merge = (drop: string) => () => mergeMaterials(db, keep, drop, deps);
+    expectRefused(db, merge(keep), 'Нечего объединять');
+    expectRefused(db, merge('gone'), 'Материал уже удалён или объединён');
+    expectRefused(db, merge(material({unit: 'шт'})), 'Разные единицы: м и шт - объединять нельзя');
+    expectRefused(
+      db,
+      merge(material({is_reusable: true})),
+      'Многоразовое и обычное не объединяются - у них разный учёт себестоимости',
+    );
+  });
+
+  it('the second time, and while a crew holds either', () => {
+    const {db, deps, object, drop, merge} = openPair();
+    const given = {member_id: 'ivan', object_id: object(), part: 'own', material_id: drop} as const;
+    const give = (id: string, qty: number) =>
+      addGiven(db, {...given, id, qty, source: 'handover', ref_id: id}, deps.now());
+    give('given', 1);
+    expectRefused(db, merge, RESERVED_MATERIAL);
+    give('returned', -1);
+    merge();
+    expectRefused(db, merge, 'Материал уже удалён или объединён');
+  });
+});

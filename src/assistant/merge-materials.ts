@@ -1,0 +1,154 @@
+import {and, eq, isNull} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
+import {
+  buyItems,
+  consumptionNorms,
+  materials,
+  materialStock,
+  materialUses,
+  purchaseItems,
+  stockMoves,
+  writeoffs,
+} from '#/db/schema/ledger';
+import type {Money} from '#/domain';
+import {kopecks, roundMoney, roundQty} from '#/domain';
+import {hasReserve, RESERVED_MATERIAL} from '#/ledger/crew-reserve';
+import type {Material} from '#/ledger/materials';
+import {isBrigadeMaterial} from '#/ledger/materials';
+import {addToPlace} from '#/ledger/places';
+
+/** The history, stock and norms of one material go over to another. It can't be undone. */
+export function mergeMaterials(
+  db: Database,
+  keepId: string,
+  dropId: string,
+  deps: ServiceDeps,
+): void {
+  if (keepId === dropId) throw new DomainError('Нечего объединять');
+  db.transaction(tx => {
+    const keep = liveMaterial(tx, keepId);
+    const drop = liveMaterial(tx, dropId);
+    assertAlike(keep, drop);
+    if ([keepId, dropId].some(id => hasReserve(tx, id) || isBrigadeMaterial(tx, id))) {
+      throw new DomainError(RESERVED_MATERIAL);
+    }
+    const now = deps.now();
+    mergeCards(tx, keep, drop, now);
+    mergePlaces(tx, keepId, dropId, {now: () => now, newId: () => deps.newId()});
+    // Deleted records too: what comes back from the trash must find its material.
+    for (const table of [purchaseItems, writeoffs, stockMoves, buyItems]) {
+      tx.update(table)
+        .set({material_id: keepId, updated_at: now})
+        .where(eq(table.material_id, dropId))
+        .run();
+    }
+    mergeNorms(tx, keepId, dropId, now);
+    mergeUses(tx, keepId, dropId, now);
+  });
+}
+
+function liveMaterial(tx: Database, materialId: string): Material {
+  const material = tx.select().from(materials).where(eq(materials.id, materialId)).get();
+  if (!material || material.deleted_at) {
+    throw new DomainError('Материал уже удалён или объединён');
+  }
+  return material;
+}
+
+function assertAlike(keep: Material, drop: Material): void {
+  if (keep.unit !== drop.unit) {
+    throw new DomainError(`Разные единицы: ${keep.unit} и ${drop.unit} - объединять нельзя`);
+  }
+  if (keep.is_reusable !== drop.is_reusable) {
+    throw new DomainError(
+      'Многоразовое и обычное не объединяются - у них разный учёт себестоимости',
+    );
+  }
+}
+
+function mergeCards(tx: Database, keep: Material, drop: Material, now: string): void {
+  tx.update(materials)
+    .set({
+      stock_qty: roundQty(keep.stock_qty + drop.stock_qty),
+      customer_qty: roundQty(keep.customer_qty + drop.customer_qty),
+      avg_price: mergedPrice(keep, drop),
+      bill_price: keep.bill_price ?? drop.bill_price,
+      updated_at: now,
+    })
+    .where(eq(materials.id, keep.id))
+    .run();
+  tx.update(materials)
+    .set({stock_qty: 0, customer_qty: 0, deleted_at: now, updated_at: now})
+    .where(eq(materials.id, drop.id))
+    .run();
+}
+
+function mergedPrice(keep: Material, drop: Material): Money {
+  const ownQty = (card: Material) => Math.max(0, roundQty(card.stock_qty - card.customer_qty));
+  const [kept, dropped] = [ownQty(keep), ownQty(drop)];
+  if (kept + dropped === 0) return keep.avg_price || drop.avg_price;
+  return roundMoney((kept * keep.avg_price + dropped * drop.avg_price) / (kept + dropped));
+}
+
+function mergePlaces(tx: Database, keepId: string, dropId: string, deps: ServiceDeps): void {
+  const places = tx
+    .select()
+    .from(materialStock)
+    .where(and(eq(materialStock.material_id, dropId), isNull(materialStock.deleted_at)))
+    .all();
+  for (const {id, object_id, own_qty, customer_qty} of places) {
+    addToPlace(tx, keepId, object_id, {own: own_qty, customer: customer_qty}, deps);
+    tx.update(materialStock)
+      .set({own_qty: 0, customer_qty: 0, updated_at: deps.now()})
+      .where(eq(materialStock.id, id))
+      .run();
+  }
+}
+
+/** Where both have a norm for a work, the kept material's holds. */
+function mergeNorms(tx: Database, keepId: string, dropId: string, now: string): void {
+  const normsOf = (materialId: string) =>
+    tx
+      .select()
+      .from(consumptionNorms)
+      .where(and(eq(consumptionNorms.material_id, materialId), isNull(consumptionNorms.deleted_at)))
+      .all();
+  const works = new Set(normsOf(keepId).map(norm => norm.work_type_id));
+  for (const {id, work_type_id} of normsOf(dropId)) {
+    tx.update(consumptionNorms)
+      .set({
+        ...(works.has(work_type_id) ? {deleted_at: now} : {material_id: keepId}),
+        updated_at: now,
+      })
+      .where(eq(consumptionNorms.id, id))
+      .run();
+  }
+}
+
+/** An object on which both were used keeps one use, at the cost of the two. */
+function mergeUses(tx: Database, keepId: string, dropId: string, now: string): void {
+  const usesOf = (materialId: string) =>
+    tx
+      .select()
+      .from(materialUses)
+      .where(and(eq(materialUses.material_id, materialId), isNull(materialUses.deleted_at)))
+      .all();
+  const kept = new Map(usesOf(keepId).map(use => [use.object_id, use]));
+  const change = (id: string, values: Partial<typeof materialUses.$inferInsert>) =>
+    tx
+      .update(materialUses)
+      .set({...values, updated_at: now})
+      .where(eq(materialUses.id, id))
+      .run();
+  for (const {id, object_id, cost} of usesOf(dropId)) {
+    const same = kept.get(object_id);
+    if (same) {
+      change(same.id, {cost: kopecks(same.cost + cost)});
+      change(id, {deleted_at: now});
+    } else {
+      change(id, {material_id: keepId});
+    }
+  }
+}

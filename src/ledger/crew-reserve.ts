@@ -1,0 +1,178 @@
+import {and, eq, sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {materials} from '#/db/schema/ledger';
+import {brigadeGiven} from '#/db/schema/team';
+import type {Quantity} from '#/domain';
+import {roundQty} from '#/domain';
+
+export const RESERVED_MATERIAL =
+  'Этот материал выдан бригаде и ещё у неё - сначала дождитесь списаний или возврата';
+export const HANDOVER_MOVE =
+  'Это перемещение передачи материала бригаде - его меняет только передача (отмена или возврат)';
+
+export type GivenSource = 'handover' | 'writeoff' | 'return' | 'cancel';
+export type GivenRow = typeof brigadeGiven.$inferSelect;
+
+/** Material that a crew received (above zero) or no longer holds (below zero). */
+export interface GivenEntry {
+  id: string;
+  member_id: string;
+  object_id: string;
+  material_id: string;
+  part: 'own' | 'customer';
+  qty: Quantity;
+  source: GivenSource;
+  /** The handover, crew request or return behind it. */
+  ref_id: string;
+  move_id?: string | null;
+}
+
+export interface CrewReserve {
+  own: Quantity;
+  customer: Quantity;
+}
+
+/** One material that one crew member received on one object, and what became of it. */
+export interface GivenSummaryLine extends CrewReserve {
+  member_id: string;
+  object_id: string;
+  material_id: string;
+  name: string;
+  unit: string;
+  given: Quantity;
+  written: Quantity;
+  returned: Quantity;
+  cancelled: Quantity;
+  /** What the crew still holds. */
+  balance: Quantity;
+}
+
+const summedQty = sql<number>`coalesce(sum(${brigadeGiven.qty}), 0)`;
+
+const held = (sum: number): Quantity => Math.max(0, roundQty(sum));
+
+/** What crews still hold of the material on the object, or one member of them. */
+export function reserveOf(
+  db: Database,
+  objectId: string | null | undefined,
+  materialId: string,
+  memberId?: string | null,
+): CrewReserve {
+  const reserve = {own: 0, customer: 0};
+  if (!objectId) return reserve;
+  const parts = db
+    .select({part: brigadeGiven.part, qty: summedQty})
+    .from(brigadeGiven)
+    .where(
+      and(
+        eq(brigadeGiven.object_id, objectId),
+        eq(brigadeGiven.material_id, materialId),
+        memberId ? eq(brigadeGiven.member_id, memberId) : undefined,
+      ),
+    )
+    .groupBy(brigadeGiven.part)
+    .all();
+  for (const {part, qty} of parts) reserve[part === 'own' ? 'own' : 'customer'] = held(qty);
+  return reserve;
+}
+
+export function reservedOwnTotal(db: Database, materialId: string): Quantity {
+  const total = db
+    .select({qty: summedQty})
+    .from(brigadeGiven)
+    .where(and(eq(brigadeGiven.material_id, materialId), eq(brigadeGiven.part, 'own')))
+    .get();
+  return held(total?.qty ?? 0);
+}
+
+/** Whether any crew's account of the material is still open, on either side of zero. */
+export function hasReserve(db: Database, materialId: string): boolean {
+  const open = db
+    .select({part: brigadeGiven.part})
+    .from(brigadeGiven)
+    .where(eq(brigadeGiven.material_id, materialId))
+    .groupBy(brigadeGiven.object_id, brigadeGiven.member_id, brigadeGiven.part)
+    .having(sql`abs(sum(${brigadeGiven.qty})) > 0.0005`)
+    .limit(1)
+    .all();
+  return open.length > 0;
+}
+
+export function isHandoverMove(db: Database, moveId: string): boolean {
+  const carried = db
+    .select({id: brigadeGiven.id})
+    .from(brigadeGiven)
+    .where(eq(brigadeGiven.move_id, moveId))
+    .limit(1)
+    .all();
+  return carried.length > 0;
+}
+
+/** An id that is there already adds nothing: the same event may arrive twice. */
+export function addGiven(db: Database, entry: GivenEntry, createdAt: string): void {
+  const qty = roundQty(entry.qty);
+  if (qty === 0) return;
+  db.insert(brigadeGiven)
+    .values({...entry, qty, move_id: entry.move_id ?? null, created_at: createdAt})
+    .onConflictDoNothing({target: brigadeGiven.id})
+    .run();
+}
+
+export function givenRowsOf(db: Database, refId: string, source?: GivenSource | null): GivenRow[] {
+  return db
+    .select()
+    .from(brigadeGiven)
+    .where(
+      and(eq(brigadeGiven.ref_id, refId), source ? eq(brigadeGiven.source, source) : undefined),
+    )
+    .all();
+}
+
+/** When a crew request that wrote off given material is reversed. */
+export function dropWriteoffGiven(db: Database, refId: string): void {
+  db.delete(brigadeGiven)
+    .where(and(eq(brigadeGiven.ref_id, refId), eq(brigadeGiven.source, 'writeoff')))
+    .run();
+}
+
+export function givenSummary(
+  db: Database,
+  filter: {memberId?: string | null; objectId?: string | null} = {},
+): GivenSummaryLine[] {
+  const qtyOf = (condition: ReturnType<typeof sql>) =>
+    sql`sum(case when ${condition} then ${brigadeGiven.qty} else 0 end)`.mapWith(roundQty);
+  const takenBy = (source: GivenSource) => qtyOf(sql`${brigadeGiven.source} = ${source}`);
+  const lines = db
+    .select({
+      member_id: brigadeGiven.member_id,
+      object_id: brigadeGiven.object_id,
+      material_id: brigadeGiven.material_id,
+      name: sql<string>`coalesce(${materials.name}, 'Материал')`,
+      unit: sql<string>`coalesce(${materials.unit}, '')`,
+      given: takenBy('handover'),
+      written: takenBy('writeoff'),
+      returned: takenBy('return'),
+      cancelled: qtyOf(sql`${brigadeGiven.source} not in ('handover', 'writeoff', 'return')`),
+      own: qtyOf(sql`${brigadeGiven.part} = 'own'`),
+      customer: qtyOf(sql`${brigadeGiven.part} <> 'own'`),
+    })
+    .from(brigadeGiven)
+    .leftJoin(materials, eq(materials.id, brigadeGiven.material_id))
+    .where(
+      and(
+        filter.memberId ? eq(brigadeGiven.member_id, filter.memberId) : undefined,
+        filter.objectId ? eq(brigadeGiven.object_id, filter.objectId) : undefined,
+      ),
+    )
+    .groupBy(brigadeGiven.member_id, brigadeGiven.object_id, brigadeGiven.material_id)
+    .all();
+  return lines
+    .map(line => ({
+      ...line,
+      written: roundQty(-line.written),
+      returned: roundQty(-line.returned),
+      cancelled: roundQty(-line.cancelled),
+      balance: roundQty(line.own + line.customer),
+    }))
+    .sort((a, b) => a.name.localeCompare(b.name, 'ru'));
+}

@@ -1,0 +1,26 @@
+import type {CashCategory, CashKind, ObjectStatus} from '#/domain';
+
+export const CASH_CATEGORY_LABEL: Record<CashCategory, string> = {
+  customer_payment: 'Оплата заказчика',
+  material: 'Материал',
+  consumables: 'Расходка',
+  fuel: 'Топливо',
+  tools: 'Инструмент',
+  other: 'Прочее',
+  brigade_payout: 'Выплата бригаде',
+};
+
+export const CASH_KIND_LABEL: Record<CashKind, string> = {in: 'Приход', out: 'Расход'};
+
+export const OBJECT_STATUS_LABEL: Record<ObjectStatus, string> = {
+  active: 'В работе',
+  done: 'Завершён',
+  archived: 'Архив',
+};
+
+/** A newer version of the app may have written categories that this one doesn't know. */
+export function cashCategoryLabel(category: string): string {
+  return Object.hasOwn(CASH_CATEGORY_LABEL, category)
+    ? CASH_CATEGORY_LABEL[category as CashCategory]
+    : CASH_CATEGORY_LABEL.other;
+}

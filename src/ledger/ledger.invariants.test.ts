@@ -1,0 +1,182 @@
+import {sql} from 'drizzle-orm';
+import {expect, test} from 'vitest';
+import type {Database} from '#/db/database';
+import {DomainError} from '#/db/domain-error';
+import {expectPlacesMatchCards} from '../../tests/books';
+import {MOST_LINES, startBookkeeping} from '../../tests/random-bookkeeping';
+import {getMonthSummary} from './cash';
+import {getJournal} from './journal';
+import {getObjectsFinance} from './object-finance';
+import {getPurchaseForEdit, updatePurchase} from './purchase-edits';
+import {restoreFromTrash} from './restore';
+import {listTrash} from './trash';
+
+const SEEDS = [1, 2, 3, 4];
+const OPERATIONS = 300;
+
+type Books = ReturnType<typeof startBookkeeping>;
+
+/** Books random operations and has a look after every so many; a failure names the seed. */
+function keepBooks(seed: number, every: number, look: (books: Books) => void): void {
+  const books = startBookkeeping(seed);
+  for (let booked = 0; booked < OPERATIONS;) {
+    const {name, run} = books.next();
+    try {
+      if (!isBooked(books.db, run)) continue;
+      booked++;
+      if (booked % every === 0) look(books);
+    } catch (error) {
+      throw new Error(`Seed ${seed}, operation ${booked}: ${name}`, {cause: error});
+    }
+  }
+}
+
+/** Rises with every change to the books, and falls back when a transaction is undone. */
+function revision(db: Database): unknown {
+  return db.all(sql`select revision from backup_state`);
+}
+
+/** An operation takes effect, or is refused and changes nothing. */
+function isBooked(db: Database, run: () => void): boolean {
+  const before = revision(db);
+  try {
+    run();
+    return true;
+  } catch (error) {
+    if (!(error instanceof DomainError)) throw error;
+    expect(revision(db)).toEqual(before);
+    return false;
+  }
+}
+
+/** What came in and was not written off is there, own material and each customer's apart. */
+function expectStockFollowsRecords(db: Database): void {
+  const apart = db.all(sql`
+    with booked as (
+      select i.material_id, case when p.is_customer_supplied then p.object_id end customer_of, i.qty
+      from purchase_items i join purchases p on p.id = i.purchase_id
+      where i.deleted_at is null and p.deleted_at is null
+      union all
+      select material_id, null, customer_qty - qty from writeoffs where deleted_at is null
+      union all
+      select material_id, object_id, -customer_qty from writeoffs
+      where deleted_at is null and customer_qty <> 0
+      union all
+      select material_id, null, -own_qty from material_stock
+      union all
+      select material_id, object_id, -customer_qty from material_stock where customer_qty <> 0
+    )
+    select material_id, customer_of, sum(qty) off from booked
+    group by material_id, customer_of having abs(off) > 1e-6`);
+  expect(apart).toEqual([]);
+}
+
+/** Only the warehouse may owe material, and crews find what they were handed. */
+function expectObjectsOweNothing(db: Database): void {
+  const owing = db.all(sql`
+    select s.*, g.part, sum(g.qty) held from material_stock s
+    left join brigade_given g on g.object_id = s.object_id and g.material_id = s.material_id
+    where s.object_id is not null
+    group by s.id, g.part
+    having min(s.own_qty, s.customer_qty) < 0
+        or held > 1e-6 + case g.part when 'own' then s.own_qty else s.customer_qty end`);
+  expect(owing).toEqual([]);
+}
+
+const MONEY = [
+  ['materials', 'avg_price'],
+  ['purchases', 'total'],
+  ['purchase_items', 'price'],
+  ['outputs', 'total'],
+  ['output_items', 'amount'],
+  ['writeoffs', 'cost'],
+  ['material_uses', 'cost'],
+  ['cash_ops', 'amount'],
+  ['trash', 'amount'],
+] as const;
+
+function expectMoneyAddsUp(db: Database): void {
+  for (const [table, column] of MONEY) {
+    const broken = sql.raw(
+      `select * from ${table} where typeof(${column}) = 'real' or ${column} < 0`,
+    );
+    expect(db.all(broken)).toEqual([]);
+  }
+  const wrongTotals = db.all(sql`
+    select o.id from outputs o where o.total <>
+      (select sum(amount) from output_items i where i.output_id = o.id)
+    union all
+    select c.id from cash_ops c join purchases p on p.id = c.purchase_id
+    where c.amount <> p.total or (c.deleted_at is null) <> (p.deleted_at is null)`);
+  expect(wrongTotals).toEqual([]);
+}
+
+test.each(SEEDS)('stock and money follow the records, and a refusal changes nothing (%i)', seed => {
+  keepBooks(seed, 1, ({db}) => {
+    expectPlacesMatchCards(db);
+    expectStockFollowsRecords(db);
+    expectObjectsOweNothing(db);
+    expectMoneyAddsUp(db);
+  });
+});
+
+function stockOf(db: Database) {
+  return {
+    cards: db.all(sql`select id, stock_qty, customer_qty from materials order by id`),
+    places: db.all(sql`
+      select material_id, object_id, own_qty, customer_qty from material_stock
+      where own_qty <> 0 or customer_qty <> 0 order by material_id, object_id`),
+  };
+}
+
+function averagesOf(db: Database): number[] {
+  const cards = db.all<{avg_price: number}>(sql`select avg_price from materials order by id`);
+  return cards.map(card => card.avg_price);
+}
+
+function moneyOf(db: Database) {
+  const months = {from: '2026-01-01', to: '2026-12-31'};
+  return {objects: getObjectsFinance(db), months: getMonthSummary(db, months)};
+}
+
+test.each(SEEDS)('a purchase edited without a change leaves all as it was (%i)', seed => {
+  keepBooks(seed, 5, ({db, deps, anyRecord}) => {
+    const found = getPurchaseForEdit(db, anyRecord('purchases') ?? '');
+    if (!found) return;
+    const {purchase, items, photos} = found;
+    const same = {...purchase, items, photo_uris: photos};
+    const look = () => ({...stockOf(db), ...moneyOf(db), averages: averagesOf(db)});
+    const before = look();
+    // Refused while a crew holds the material.
+    isBooked(db, () => void updatePurchase(db, purchase.id, same, deps));
+    expect(look()).toEqual(before);
+  });
+});
+
+/** The journal as a reader sees it, without the ids behind it. */
+function journalOf(db: Database): unknown {
+  const days = getJournal(db, {kind: 'all', from: '2026-01-01', to: '2026-12-31'});
+  return JSON.parse(JSON.stringify(days), (key, value: unknown) =>
+    key === 'id' || key === 'output_id' ? undefined : value,
+  );
+}
+
+test.each(SEEDS)('a new record deleted and restored leaves all as it was (%i)', seed => {
+  keepBooks(seed, 5, ({db, deps, letTimePass, anyNewRecord}) => {
+    letTimePass();
+    const {name, create, remove} = anyNewRecord();
+    let id: string | null = null;
+    if (!isBooked(db, () => void (id = create())) || !id) return;
+    const look = () => ({...stockOf(db), ...moneyOf(db), journal: journalOf(db)});
+    const [before, averages] = [look(), averagesOf(db)];
+    const created = id;
+    // A purchase that only made up for what was used before stays.
+    if (!isBooked(db, () => remove(created))) return;
+    letTimePass();
+    restoreFromTrash(db, listTrash(db, deps)[0]?.id ?? '', deps);
+    expect(look(), name).toEqual(before);
+    // A purchase that names a material again rounds its average again.
+    const drift = averagesOf(db).map((average, i) => Math.abs(average - averages[i]!));
+    expect(Math.max(...drift)).toBeLessThanOrEqual(MOST_LINES - 1);
+  });
+});

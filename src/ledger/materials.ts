@@ -1,0 +1,163 @@
+import {and, asc, eq, isNull} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {stamp} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
+import {materials} from '#/db/schema/ledger';
+import {brigadeMaterials} from '#/db/schema/team';
+import type {Money, Quantity, StockBalance} from '#/domain';
+import {DEFAULT_REUSABLE_RESOURCE, roundQty} from '#/domain';
+
+export type Material = typeof materials.$inferSelect;
+
+export interface ListedMaterial extends Material {
+  is_low: boolean;
+  own_qty: Quantity;
+}
+
+/** What the user writes on a material's card; stock and average price come from the records. */
+export interface MaterialCard {
+  name: string;
+  unit: string;
+  is_consumable: boolean;
+  is_reusable?: boolean;
+  /** Over how many objects the price of a reusable material is spread. */
+  resource_objects?: number;
+  low_stock_threshold?: Quantity | null;
+  bill_price?: Money | null;
+}
+
+export const NO_BRIGADE_MATERIAL_PURCHASE =
+  'Этот материал выдаёт заказчик - его не закупают. Купите свой материал под своим названием';
+
+const MATERIAL_GONE = 'Материал не найден';
+const MOST_RESOURCE_OBJECTS = 1000;
+
+export function listMaterials(db: Database): ListedMaterial[] {
+  return db
+    .select()
+    .from(materials)
+    .where(isNull(materials.deleted_at))
+    .orderBy(asc(materials.name))
+    .all()
+    .map(material => ({
+      ...material,
+      is_low:
+        material.low_stock_threshold !== null && material.stock_qty <= material.low_stock_threshold,
+      own_qty: roundQty(material.stock_qty - material.customer_qty),
+    }));
+}
+
+export function getMaterialOrThrow(db: Database, materialId: string): Material {
+  const material = db
+    .select()
+    .from(materials)
+    .where(and(eq(materials.id, materialId), isNull(materials.deleted_at)))
+    .get();
+  if (!material) throw new DomainError(MATERIAL_GONE);
+  return material;
+}
+
+/** Taking a record back reaches its material's card even in the trash. */
+export function materialForRevert(db: Database, materialId: string): Material {
+  const material = db.select().from(materials).where(eq(materials.id, materialId)).get();
+  if (!material) throw new DomainError(MATERIAL_GONE);
+  return material;
+}
+
+function cardColumns(card: MaterialCard) {
+  const name = card.name.trim();
+  const unit = card.unit.trim();
+  const {is_reusable = false, resource_objects = DEFAULT_REUSABLE_RESOURCE} = card;
+  if (!name) throw new DomainError('Укажите название материала');
+  if (!unit) throw new DomainError('Укажите единицу измерения');
+  if (is_reusable && card.is_consumable) {
+    throw new DomainError('Выберите одно: расходка или многоразовое');
+  }
+  if (
+    !Number.isInteger(resource_objects) ||
+    resource_objects < 1 ||
+    resource_objects > MOST_RESOURCE_OBJECTS
+  ) {
+    throw new DomainError('Ресурс - целое число объектов, от 1 до 1000');
+  }
+  return {
+    name,
+    unit,
+    is_consumable: card.is_consumable,
+    is_reusable,
+    resource_objects,
+    low_stock_threshold: card.low_stock_threshold ?? null,
+    bill_price: card.bill_price ?? null,
+  };
+}
+
+export function createMaterial(db: Database, card: MaterialCard, deps: ServiceDeps): string {
+  const columns = cardColumns(card);
+  const row = {...stamp(deps), ...columns};
+  db.insert(materials).values(row).run();
+  return row.id;
+}
+
+/** Takes the whole card: what is left out goes back to its default. */
+export function updateMaterial(
+  db: Database,
+  materialId: string,
+  card: MaterialCard,
+  deps: ServiceDeps,
+): void {
+  getMaterialOrThrow(db, materialId);
+  db.update(materials)
+    .set({...cardColumns(card), updated_at: deps.now()})
+    .where(eq(materials.id, materialId))
+    .run();
+}
+
+/** Whether the material came with an owner's handover, on a crew member's phone. */
+export function isBrigadeMaterial(db: Database, materialId: string | null | undefined): boolean {
+  if (!materialId) return false;
+  const given = db
+    .select({id: brigadeMaterials.material_id})
+    .from(brigadeMaterials)
+    .where(eq(brigadeMaterials.material_id, materialId))
+    .get();
+  return given !== undefined;
+}
+
+export function stockBalance(material: Material): StockBalance {
+  return {
+    qty: material.stock_qty,
+    customerQty: material.customer_qty,
+    avgPrice: material.avg_price,
+  };
+}
+
+/** The card's half of every stock step; the places change by the same amounts. */
+export function saveStockBalance(
+  db: Database,
+  materialId: string,
+  stock: StockBalance,
+  deps: ServiceDeps,
+): void {
+  db.update(materials)
+    .set({
+      stock_qty: stock.qty,
+      customer_qty: stock.customerQty,
+      avg_price: stock.avgPrice,
+      updated_at: deps.now(),
+    })
+    .where(eq(materials.id, materialId))
+    .run();
+}
+
+export function saveAverage(
+  db: Database,
+  materialId: string,
+  avgPrice: Money,
+  deps: ServiceDeps,
+): void {
+  db.update(materials)
+    .set({avg_price: avgPrice, updated_at: deps.now()})
+    .where(eq(materials.id, materialId))
+    .run();
+}

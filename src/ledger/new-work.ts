@@ -1,0 +1,117 @@
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import type {WorkMatch, WorkRef} from '#/domain';
+import {formatRub, matchWork} from '#/domain';
+import type {NewWork} from './object-price-list';
+import {
+  addKnownWorkToObject,
+  addObjectWork,
+  listObjectPrice,
+  listRemovedObjectWorks,
+} from './object-price-list';
+import {workTypeRefs} from './work-types';
+
+export type NewWorkAnswer = 'new' | 'take' | 'cancel';
+
+export interface DialogAnswer {
+  text: string;
+  style?: 'cancel';
+  onPress: () => void;
+}
+
+/** Shows a question; with a "cancel" answer it can also be dismissed, which gives that answer. */
+export type Ask = (title: string, message: string, answers: DialogAnswer[]) => void;
+
+export function checkNewWork(refs: readonly WorkRef[], name: string, unit: string): WorkMatch {
+  return matchWork({name, unit}, refs);
+}
+
+/** Asks whether the new work is the one it matched. `blockSame`: the same work can't be taken. */
+export function askNewWork(
+  ask: Ask,
+  match: WorkMatch,
+  {blockSame}: {blockSame: boolean},
+): Promise<NewWorkAnswer> {
+  if (match.kind === 'none') return Promise.resolve('new');
+  const {name, unit, price} = match.ref;
+  const cost = `${formatRub(price)} за ${unit}`;
+  return new Promise(resolve => {
+    const answer = (text: string, chosen: NewWorkAnswer) => ({
+      text,
+      onPress: () => resolve(chosen),
+    });
+    const cancel = {...answer('Отмена', 'cancel'), style: 'cancel' as const};
+    if (match.kind === 'similar') {
+      ask(
+        `Похоже на «${name}» - это она?`,
+        `${cost}${match.unitDiffers ? ' - единица другая' : ''}.`,
+        [answer('Да, взять её', 'take'), answer('Нет, добавить новую', 'new'), cancel],
+      );
+    } else if (blockSame) {
+      ask(`Такая работа уже есть: «${name}»`, `${cost}. Цену можно поменять в списке.`, [
+        answer('Понятно', 'cancel'),
+      ]);
+    } else {
+      ask(`Такая работа уже есть: «${name}»`, `${cost}. Взять её?`, [
+        answer('Взять её', 'take'),
+        cancel,
+      ]);
+    }
+  });
+}
+
+/**
+ * Adds a work to the object's price list, unless the user recognises it as one that is there. Gives
+ * the price line that carries the work, or null when none was added.
+ */
+export async function addObjectWorkGuarded(
+  ask: Ask,
+  db: Database,
+  objectId: string,
+  work: NewWork,
+  deps: ServiceDeps,
+  onError: (error: unknown) => void = rethrow,
+): Promise<string | null> {
+  const {name, unit, price} = work;
+  const onObject = listObjectPrice(db, objectId).map(toRef);
+  const there = checkNewWork(onObject, name, unit);
+  if (there.kind === 'same') {
+    await askNewWork(ask, there, {blockSame: true});
+    return null;
+  }
+  const removed = listRemovedObjectWorks(db, objectId).map(toRef);
+  const match = checkNewWork(
+    firstOfEach([...onObject, ...removed, ...workTypeRefs(db)]),
+    name,
+    unit,
+  );
+  const answer = await askNewWork(ask, match, {blockSame: false});
+  if (answer === 'cancel') return null;
+  try {
+    return answer === 'take' && match.kind !== 'none'
+      ? addKnownWorkToObject(db, objectId, match.ref.id, price, deps)
+      : addObjectWork(db, objectId, work, deps);
+  } catch (error) {
+    onError(error);
+    return null;
+  }
+}
+
+function rethrow(error: unknown): never {
+  throw error;
+}
+
+function toRef({
+  work_type_id,
+  name,
+  unit,
+  price,
+}: ReturnType<typeof listObjectPrice>[number]): WorkRef {
+  return {id: work_type_id, name, unit, price};
+}
+
+function firstOfEach(refs: readonly WorkRef[]): WorkRef[] {
+  const byId = new Map<string, WorkRef>();
+  for (const ref of refs) if (!byId.has(ref.id)) byId.set(ref.id, ref);
+  return [...byId.values()];
+}

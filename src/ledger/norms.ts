@@ -1,0 +1,79 @@
+import {and, asc, eq, isNull} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {stamp} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
+import {consumptionNorms, materials, workTypes} from '#/db/schema/ledger';
+import type {Quantity} from '#/domain';
+
+/** How much of a material one unit of a work takes. */
+export interface Norm {
+  work_type_id: string;
+  material_id: string;
+  qty_per_unit: Quantity;
+}
+
+export interface ListedNorm extends Norm {
+  id: string;
+  work_name: string;
+  work_unit: string;
+  material_name: string;
+  material_unit: string;
+}
+
+export function listNorms(db: Database): ListedNorm[] {
+  return db
+    .select({
+      id: consumptionNorms.id,
+      work_type_id: consumptionNorms.work_type_id,
+      work_name: workTypes.name,
+      work_unit: workTypes.unit,
+      material_id: consumptionNorms.material_id,
+      material_name: materials.name,
+      material_unit: materials.unit,
+      qty_per_unit: consumptionNorms.qty_per_unit,
+    })
+    .from(consumptionNorms)
+    .innerJoin(workTypes, eq(workTypes.id, consumptionNorms.work_type_id))
+    .innerJoin(materials, eq(materials.id, consumptionNorms.material_id))
+    .where(isNull(consumptionNorms.deleted_at))
+    .orderBy(asc(workTypes.name), asc(materials.name))
+    .all();
+}
+
+export function upsertNorm(
+  db: Database,
+  {work_type_id, material_id, qty_per_unit}: Norm,
+  deps: ServiceDeps,
+): void {
+  if (!(qty_per_unit > 0)) throw new DomainError('Норма должна быть больше нуля');
+  const norm = db
+    .select({id: consumptionNorms.id})
+    .from(consumptionNorms)
+    .where(
+      and(
+        eq(consumptionNorms.work_type_id, work_type_id),
+        eq(consumptionNorms.material_id, material_id),
+        isNull(consumptionNorms.deleted_at),
+      ),
+    )
+    .get();
+  if (norm) {
+    db.update(consumptionNorms)
+      .set({qty_per_unit, updated_at: deps.now()})
+      .where(eq(consumptionNorms.id, norm.id))
+      .run();
+  } else {
+    db.insert(consumptionNorms)
+      .values({...stamp(deps), work_type_id, material_id, qty_per_unit})
+      .run();
+  }
+}
+
+export function deleteNorm(db: Database, normId: string, deps: ServiceDeps): void {
+  const now = deps.now();
+  db.update(consumptionNorms)
+    .set({deleted_at: now, updated_at: now})
+    .where(eq(consumptionNorms.id, normId))
+    .run();
+}

@@ -1,0 +1,47 @@
+import {and, eq, gte, isNull, or, sql} from 'drizzle-orm';
+import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {outputPhotos, purchasePhotos, purchases} from '#/db/schema/ledger';
+import {trash} from '#/db/schema/records';
+import {teamDrafts} from '#/db/schema/team';
+import {trashCutoff} from './trash';
+
+/** Whether a record names the file, or one that can still be brought back from the trash. */
+export function isPhotoInUse(db: Database, uri: string, {now}: Pick<ServiceDeps, 'now'>): boolean {
+  const restorable = and(
+    isNull(trash.restored_at),
+    isNull(trash.deleted_at),
+    gte(trash.created_at, trashCutoff(now())),
+  );
+  const isNamedBy = (
+    table: typeof outputPhotos | typeof purchasePhotos | typeof purchases,
+    photo: SQLiteColumn,
+    record: SQLiteColumn,
+  ) =>
+    db
+      .select({found: sql`1`})
+      .from(table)
+      .leftJoin(trash, and(eq(trash.record_id, record), restorable))
+      .where(and(eq(photo, uri), or(isNull(table.deleted_at), sql`${trash.id} is not null`)))
+      .limit(1)
+      .all().length > 0;
+  return (
+    isNamedBy(outputPhotos, outputPhotos.uri, outputPhotos.output_id) ||
+    isNamedBy(purchasePhotos, purchasePhotos.uri, purchasePhotos.purchase_id) ||
+    isNamedBy(purchases, purchases.photo_uri, purchases.id) ||
+    isOnWayToOwner(db, uri)
+  );
+}
+
+/** A crew member's record is sent with its files some time after it was saved. */
+function isOnWayToOwner(db: Database, uri: string): boolean {
+  return (
+    db
+      .select({id: teamDrafts.id})
+      .from(teamDrafts)
+      .where(sql`instr(${teamDrafts.body}, ${uri}) > 0`)
+      .limit(1)
+      .all().length > 0
+  );
+}

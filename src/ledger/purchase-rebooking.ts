@@ -1,0 +1,313 @@
+import type {SQL} from 'drizzle-orm';
+import {and, desc, eq, gte, isNull, lt} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
+import {writeoffs} from '#/db/schema/ledger';
+import {storageOrder} from '#/db/storage-order';
+import type {Money, Quantity} from '#/domain';
+import {formatQty, kopecks, roundMoney, roundQty} from '#/domain';
+import {isOwnerApplying} from '#/team/member/guards';
+import {isBrigadeObject} from '#/team/member/objects';
+import {reserveOf} from './crew-reserve';
+import type {Material} from './materials';
+import {materialForRevert, saveAverage, saveStockBalance, stockBalance} from './materials';
+import type {PlaceId, PlaceQty} from './places';
+import {addToPlace, placeQty, samePlace, takeOwn} from './places';
+import type {Purchase, PurchaseItem} from './purchases';
+import type {Writeoff} from './writeoff-booking';
+
+/** What one version of a purchase brings of one material. */
+interface Delivery {
+  place: PlaceId;
+  part: keyof PlaceQty;
+  lines: readonly Pick<PurchaseItem, 'qty' | 'price'>[];
+}
+
+/** One material of a purchase as an edit finds it. */
+export interface BoughtMaterial {
+  material: Material;
+  /** What lies at the purchase's place. */
+  lying: PlaceQty;
+  boughtAt: string;
+  delivery: Delivery;
+}
+
+function deliveryOf(
+  purchase: Purchase,
+  items: readonly PurchaseItem[],
+  materialId: string,
+): Delivery {
+  return {
+    place: purchase.object_id,
+    part: purchase.is_customer_supplied ? 'customer' : 'own',
+    lines: items.filter(item => item.material_id === materialId),
+  };
+}
+
+export function boughtMaterials(
+  tx: Database,
+  purchase: Purchase,
+  items: readonly PurchaseItem[],
+): Map<string, BoughtMaterial> {
+  const ids = new Set(items.map(item => item.material_id));
+  const bought = [...ids].map((id): [string, BoughtMaterial] => [
+    id,
+    {
+      material: materialForRevert(tx, id),
+      lying: placeQty(tx, id, purchase.object_id),
+      boughtAt: purchase.created_at,
+      delivery: deliveryOf(purchase, items, id),
+    },
+  ]);
+  return new Map(bought);
+}
+
+function sumQty(quantities: readonly Quantity[]): Quantity {
+  return roundQty(quantities.reduce((sum, qty) => sum + qty, 0));
+}
+
+function deliveredTo({place, part, lines}: Delivery, to: PlaceId): PlaceQty {
+  const qty = samePlace(place, to) ? sumQty(lines.map(line => line.qty)) : 0;
+  return {own: 0, customer: 0, [part]: qty};
+}
+
+function isSameDelivery(a: Delivery, b: Delivery): boolean {
+  const lines = (delivery: Delivery) =>
+    delivery.lines
+      .map(({qty, price}) => `${qty} × ${price}`)
+      .sort()
+      .join();
+  return samePlace(a.place, b.place) && a.part === b.part && lines(a) === lines(b);
+}
+
+function takenAt(place: PlaceId, part: keyof PlaceQty, writeoff: Writeoff): Quantity {
+  if (!samePlace(writeoff.object_id, place)) return 0;
+  return part === 'own' ? writeoff.object_own_qty : writeoff.customer_qty;
+}
+
+/**
+ * What was written off since the purchase, and before it as long as the stock falls short of what the
+ * purchase brought; oldest first.
+ */
+function usedSince(tx: Database, bought: BoughtMaterial): Writeoff[] {
+  const {material, lying, boughtAt, delivery} = bought;
+  const newestFirst = (when: SQL) =>
+    tx
+      .select()
+      .from(writeoffs)
+      .where(and(eq(writeoffs.material_id, material.id), isNull(writeoffs.deleted_at), when))
+      .orderBy(desc(writeoffs.created_at), desc(storageOrder(writeoffs)))
+      .all();
+  const used = newestFirst(gte(writeoffs.created_at, boughtAt));
+
+  const {place, part} = delivery;
+  // Elsewhere own material makes up for what one place lacks.
+  const standsAlone = part === 'customer' || isBrigadeObject(tx, place);
+  const taken = (writeoff: Writeoff) =>
+    standsAlone ? takenAt(place, part, writeoff) : writeoff.qty - writeoff.customer_qty;
+  const inStock = standsAlone ? lying[part] : material.stock_qty - material.customer_qty;
+  let short = sumQty([
+    ...delivery.lines.map(line => line.qty),
+    -inStock,
+    ...used.map(w => -taken(w)),
+  ]);
+  if (short > 0) {
+    for (const older of newestFirst(lt(writeoffs.created_at, boughtAt))) {
+      if (short <= 0) break;
+      used.push(older);
+      short = roundQty(short - taken(older));
+    }
+  }
+  return used.sort(
+    (a, b) => Number(a.created_at > b.created_at) - Number(a.created_at < b.created_at),
+  );
+}
+
+/** What those write-offs took at the purchase's place of the part that it brought. */
+export function usedAtPlace(
+  tx: Database,
+  bought: ReadonlyMap<string, BoughtMaterial>,
+  materialId: string,
+): Quantity {
+  const before = bought.get(materialId);
+  if (!before) return 0;
+  const {place, part} = before.delivery;
+  return sumQty(usedSince(tx, before).map(writeoff => takenAt(place, part, writeoff)));
+}
+
+/** After the new version is posted: puts right what the edit changes for each material of the old one. */
+export function settleEdit(
+  tx: Database,
+  bought: ReadonlyMap<string, BoughtMaterial>,
+  {purchase, items}: {purchase: Purchase; items: readonly PurchaseItem[]},
+  deps: ServiceDeps,
+): void {
+  for (const [materialId, before] of bought) {
+    const after = deliveryOf(purchase, items, materialId);
+    if (isSameDelivery(before.delivery, after)) {
+      saveAverage(tx, materialId, before.material.avg_price, deps);
+    } else {
+      settleMaterial(tx, before, after, deps);
+    }
+  }
+}
+
+function settleMaterial(
+  tx: Database,
+  before: BoughtMaterial,
+  after: Delivery,
+  deps: ServiceDeps,
+): void {
+  const {material, delivery} = before;
+  const used = usedSince(tx, before);
+  const average = editedAverage(before, after, used);
+  saveAverage(tx, material.id, average, deps);
+  for (const objectId of new Set([delivery.place, after.place])) {
+    if (objectId) rebookOnObject(tx, objectId, {before, after, used, average}, deps);
+  }
+  if (delivery.part === 'own') coverLack(tx, before, deps);
+}
+
+/**
+ * The average as if the purchase had been entered this way, with all that was used since back in
+ * stock. On the way it may fall below zero: only the outcome counts.
+ */
+function editedAverage(
+  {material, delivery}: BoughtMaterial,
+  after: Delivery,
+  used: readonly Writeoff[],
+): Money {
+  let own = sumQty([
+    material.stock_qty,
+    -material.customer_qty,
+    ...used.map(writeoff => writeoff.qty - writeoff.customer_qty),
+  ]);
+  let average: number = material.avg_price;
+  for (const {qty, price} of delivery.part === 'own' ? delivery.lines : []) {
+    const rest = roundQty(own - qty);
+    if (rest > 0) average = (own * average - qty * price) / rest;
+    own = rest;
+  }
+  for (const {qty, price} of after.part === 'own' ? after.lines : []) {
+    average = own > 0 ? (own * average + qty * price) / (own + qty) : price;
+    own = roundQty(own + qty);
+  }
+  return Math.max(0, roundMoney(average));
+}
+
+interface Rebooking {
+  before: BoughtMaterial;
+  after: Delivery;
+  used: readonly Writeoff[];
+  average: Money;
+}
+
+/**
+ * Where the edit changes what lies on an object, the write-offs there take what is new, or give up
+ * what is gone. Beyond that they keep their places: what else has come since was not there for them.
+ */
+function rebookOnObject(
+  tx: Database,
+  objectId: string,
+  {before, after, used, average}: Rebooking,
+  deps: ServiceDeps,
+): void {
+  const {material, boughtAt} = before;
+  const was = deliveredTo(before.delivery, objectId);
+  const brought = deliveredTo(after, objectId);
+  const gained = {own: brought.own - was.own, customer: brought.customer - was.customer};
+  const here = used.filter(writeoff => writeoff.object_id === objectId);
+  if (here.length === 0 || (gained.own === 0 && gained.customer === 0)) return;
+
+  const lying = placeQty(tx, material.id, objectId);
+  const reserved = reserveOf(tx, objectId, material.id);
+  const free = {
+    own: sumQty([lying.own, -reserved.own, ...here.map(w => w.object_own_qty)]),
+    customer: sumQty([lying.customer, -reserved.customer, ...here.map(w => w.customer_qty)]),
+  };
+  const crew = isBrigadeObject(tx, objectId);
+  const returned = {own: 0, customer: 0};
+  for (const writeoff of here) {
+    const {customer_qty, object_own_qty} = writeoff;
+    // An older write-off was short of just what this purchase then brought.
+    const spare = writeoff.created_at < boughtAt ? brought : gained;
+    const taken = takeShare(writeoff, free, spare);
+    const short = roundQty(customer_qty + object_own_qty - taken.customer - taken.own);
+    if (crew && short > 0) {
+      if (!isOwnerApplying()) throw shortOnCrewObject(material, here, short);
+      taken.own = roundQty(taken.own + short);
+    }
+    if (taken.customer === customer_qty && taken.own === object_own_qty) continue;
+    returned.customer += customer_qty - taken.customer;
+    returned.own += object_own_qty - taken.own;
+    tx.update(writeoffs)
+      .set({
+        customer_qty: taken.customer,
+        object_own_qty: taken.own,
+        cost: rebookedCost(material, writeoff, taken.customer, average),
+        updated_at: deps.now(),
+      })
+      .where(eq(writeoffs.id, writeoff.id))
+      .run();
+  }
+  addToPlace(tx, material.id, objectId, returned, deps);
+  addToPlace(tx, material.id, null, {own: -roundQty(returned.customer + returned.own)}, deps);
+  const stock = stockBalance(materialForRevert(tx, material.id));
+  const customerQty = roundQty(stock.customerQty + returned.customer);
+  saveStockBalance(tx, material.id, {...stock, customerQty}, deps);
+}
+
+/** What a write-off takes on its object: what it held, more of what is spare, no more than is free. */
+function takeShare(writeoff: Writeoff, free: PlaceQty, spare: PlaceQty): PlaceQty {
+  const take = (part: keyof PlaceQty, needed: Quantity, held: Quantity) => {
+    const most = Math.min(needed, held + Math.max(0, spare[part]), free[part]);
+    const taken = roundQty(Math.max(0, most));
+    spare[part] -= Math.max(0, taken - held);
+    free[part] -= taken;
+    return taken;
+  };
+  const {qty, customer_qty, object_own_qty} = writeoff;
+  const customer = take('customer', qty, customer_qty);
+  const givenUp = Math.max(0, customer_qty - customer);
+  return {customer, own: take('own', qty - customer, object_own_qty + givenUp)};
+}
+
+function shortOnCrewObject(
+  {name, unit}: Material,
+  writtenOff: readonly Writeoff[],
+  short: Quantity,
+): DomainError {
+  const total = formatQty(sumQty(writtenOff.map(writeoff => writeoff.qty)));
+  return new DomainError(
+    `Сначала уменьшите списания: уже списано ${total} ${unit} «${name}», ` +
+      `после правки закупки на объекте бригады не хватит ${formatQty(short)} ${unit}`,
+  );
+}
+
+/** Own material keeps the price at which it was written off. */
+function rebookedCost(
+  material: Material,
+  {qty, customer_qty, cost}: Writeoff,
+  customer: Quantity,
+  average: Money,
+): Money {
+  if (customer === customer_qty) return cost;
+  if (material.is_reusable) return 0;
+  const ownBefore = roundQty(qty - customer_qty);
+  const price = ownBefore > 0 ? cost / ownBefore : average;
+  return kopecks(Math.round(roundQty(qty - customer) * price));
+}
+
+/** What the purchase's place now owes has gone on to others: the warehouse, then the fullest objects. */
+function coverLack(
+  tx: Database,
+  {material, lying, delivery: {place}}: BoughtMaterial,
+  deps: ServiceDeps,
+): void {
+  if (isBrigadeObject(tx, place)) return;
+  const lack = roundQty(Math.min(0, lying.own) - placeQty(tx, material.id, place).own);
+  if (lack <= 0) return;
+  addToPlace(tx, material.id, place, {own: lack}, deps);
+  takeOwn(tx, material.id, place, lack, deps);
+}

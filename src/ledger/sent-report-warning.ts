@@ -1,0 +1,35 @@
+import {and, eq, gte, isNotNull, isNull, lte} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {reports} from '#/db/schema/records';
+import {storageOrder} from '#/db/storage-order';
+import {formatDate} from '#/domain';
+
+/** To be shown before a record that the customer has been sent a report of is changed. */
+export function sentReportWarning(
+  db: Database,
+  objectId: string | null | undefined,
+  day: string,
+): string | null {
+  if (!objectId) return null;
+  const report = db
+    .select({from: reports.period_from, to: reports.period_to})
+    .from(reports)
+    .where(
+      and(
+        eq(reports.object_id, objectId),
+        isNull(reports.deleted_at),
+        isNotNull(reports.sent_at),
+        lte(reports.period_from, day),
+        gte(reports.period_to, day),
+      ),
+    )
+    .orderBy(storageOrder(reports))
+    .get();
+  if (!report) return null;
+  const period = `${formatDate(report.from)} - ${formatDate(report.to)}`;
+  return (
+    `Запись входит в отправленный отчёт за ${period}. ` +
+    'Правка изменит учёт, но не отчёт и не долг - после неё откройте отчёт и отправьте новую версию ' +
+    '(на карточке объекта появится напоминание).'
+  );
+}

@@ -1,0 +1,81 @@
+import {and, count, eq, gte, isNull} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {
+  objectWorks,
+  outputItems,
+  outputs,
+  purchaseItems,
+  purchases,
+  writeoffs,
+} from '#/db/schema/ledger';
+import {unindexed} from '#/db/unindexed';
+import {toIsoDate} from '#/domain';
+
+/** How far back a use still counts. */
+export const FREQUENCY_DAYS = 60;
+
+export type UsageCounts = ReadonlyMap<string, number>;
+
+function firstCountedDay(now: Date): string {
+  return toIsoDate(new Date(now.getFullYear(), now.getMonth(), now.getDate() - FREQUENCY_DAYS));
+}
+
+// A cross join keeps SQLite to the order of the tables: from the few newest records to their lines.
+
+/** How many output lines of the last two months name each work type, on whatever object. */
+export function workFrequency(db: Database, now = new Date()): UsageCounts {
+  const rows = db
+    .select({id: objectWorks.work_type_id, uses: count()})
+    .from(outputs)
+    .crossJoin(outputItems)
+    .crossJoin(objectWorks)
+    .where(
+      and(
+        eq(outputItems.output_id, outputs.id),
+        eq(objectWorks.id, outputItems.object_work_id),
+        isNull(outputItems.deleted_at),
+        isNull(outputs.deleted_at),
+        gte(outputs.work_date, firstCountedDay(now)),
+      ),
+    )
+    .groupBy(objectWorks.work_type_id)
+    .all();
+  return new Map(rows.map(row => [row.id, row.uses]));
+}
+
+/** How often each material was written off or bought in the last two months. */
+export function materialFrequency(db: Database, now = new Date()): UsageCounts {
+  const since = firstCountedDay(now);
+  const writtenOff = db
+    .select({id: writeoffs.material_id, uses: count()})
+    .from(writeoffs)
+    .where(and(isNull(writeoffs.deleted_at), gte(writeoffs.created_at, since)))
+    .groupBy(unindexed(writeoffs.material_id))
+    .all();
+  const bought = db
+    .select({id: purchaseItems.material_id, uses: count()})
+    .from(purchases)
+    .crossJoin(purchaseItems)
+    .where(
+      and(
+        eq(purchaseItems.purchase_id, purchases.id),
+        isNull(purchaseItems.deleted_at),
+        gte(purchases.doc_date, since),
+      ),
+    )
+    .groupBy(purchaseItems.material_id)
+    .all();
+  const counts = new Map<string, number>();
+  for (const {id, uses} of [...writtenOff, ...bought]) counts.set(id, (counts.get(id) ?? 0) + uses);
+  return counts;
+}
+
+/** Most used first; the rest keep the order they came in. */
+export function byFrequency<T>(
+  list: readonly T[],
+  counts: UsageCounts,
+  keyOf: (item: T) => string,
+): T[] {
+  const usesOf = (item: T) => counts.get(keyOf(item)) ?? 0;
+  return [...list].sort((a, b) => usesOf(b) - usesOf(a));
+}

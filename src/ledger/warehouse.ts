@@ -1,0 +1,147 @@
+import type {SQL} from 'drizzle-orm';
+import {and, eq, isNull, ne, or, sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {
+  materials,
+  materialStock,
+  objects,
+  purchaseItems,
+  purchases,
+  stockMoves,
+} from '#/db/schema/ledger';
+import type {ObjectStatus, Quantity} from '#/domain';
+import {roundQty} from '#/domain';
+import {objectNames, placeName, WAREHOUSE} from './place-names';
+import type {PlaceQty} from './places';
+
+/** What lies of one material at one place; below zero when more was used than came. */
+export interface StockLine extends PlaceQty {
+  material_id: string;
+  name: string;
+  unit: string;
+}
+
+export interface ObjectStock {
+  object_id: string;
+  name: string;
+  status: ObjectStatus;
+  lines: StockLine[];
+}
+
+export interface MaterialPlace {
+  place: string;
+  qty: Quantity;
+}
+
+/** An emptied place keeps its row. */
+const isUsed = and(
+  isNull(materialStock.deleted_at),
+  or(ne(materialStock.own_qty, 0), ne(materialStock.customer_qty, 0)),
+);
+
+const inRussian = (a: string, b: string): number => a.localeCompare(b, 'ru');
+
+/** In the order of the materials' names. */
+function stockLines(db: Database, at?: SQL): (StockLine & {object_id: string | null})[] {
+  return db
+    .select({
+      object_id: materialStock.object_id,
+      material_id: materialStock.material_id,
+      name: materials.name,
+      unit: materials.unit,
+      own: sql`${materialStock.own_qty}`.mapWith(roundQty),
+      customer: sql`${materialStock.customer_qty}`.mapWith(roundQty),
+    })
+    .from(materialStock)
+    .innerJoin(materials, eq(materials.id, materialStock.material_id))
+    .where(and(isUsed, isNull(materials.deleted_at), at))
+    .all()
+    .filter(({own, customer}) => own !== 0 || customer !== 0)
+    .sort((a, b) => inRussian(a.name, b.name));
+}
+
+/** Objects in work first; the others only while something lies on them. */
+export function listWarehouseByObject(db: Database): {
+  objects: ObjectStock[];
+  general: StockLine[];
+} {
+  const byPlace = new Map<string | null, StockLine[]>();
+  for (const {object_id, ...line} of stockLines(db)) {
+    const lines = byPlace.get(object_id);
+    if (lines) lines.push(line);
+    else byPlace.set(object_id, [line]);
+  }
+  const rank = ({status}: ObjectStock) => (status === 'active' ? 0 : 1);
+  return {
+    objects: db
+      .select({object_id: objects.id, name: objects.name, status: objects.status})
+      .from(objects)
+      .where(isNull(objects.deleted_at))
+      .all()
+      .map(object => ({...object, lines: byPlace.get(object.object_id) ?? []}))
+      .filter(({status, lines}) => status === 'active' || lines.length > 0)
+      .sort((a, b) => rank(a) - rank(b) || inRussian(a.name, b.name)),
+    general: byPlace.get(null) ?? [],
+  };
+}
+
+/** Nothing lies on a deleted object. */
+export function objectStock(db: Database, objectId: string): StockLine[] {
+  const isLiveObject = sql`exists (select 1 from ${objects} where ${objects.id} = ${objectId} and ${objects.deleted_at} is null)`;
+  return stockLines(db, and(eq(materialStock.object_id, objectId), isLiveObject)).map(
+    ({object_id: _, ...line}) => line,
+  );
+}
+
+/** Where each material lies: at the warehouse first, then on objects by name. */
+export function materialPlaces(db: Database): Map<string, MaterialPlace[]> {
+  const names = objectNames(db);
+  const rows = db
+    .select({
+      material_id: materialStock.material_id,
+      object_id: materialStock.object_id,
+      qty: sql`${materialStock.own_qty} + ${materialStock.customer_qty}`.mapWith(roundQty),
+    })
+    .from(materialStock)
+    .where(isUsed)
+    .all();
+  const places = new Map<string, MaterialPlace[]>();
+  for (const {material_id, object_id, qty} of rows) {
+    if (qty === 0) continue;
+    const entry = {place: placeName(names, object_id), qty};
+    const known = places.get(material_id);
+    if (known) known.push(entry);
+    else places.set(material_id, [entry]);
+  }
+  const rank = ({place}: MaterialPlace) => (place === WAREHOUSE ? 0 : 1);
+  for (const entries of places.values()) {
+    entries.sort((a, b) => rank(a) - rank(b) || inRussian(a.place, b.place));
+  }
+  return places;
+}
+
+/** All that ever came onto the object, whatever has become of it since. */
+export function objectIncoming(db: Database, objectId: string): Map<string, Quantity> {
+  const bought = db
+    .select({material_id: purchaseItems.material_id, qty: purchaseItems.qty})
+    .from(purchases)
+    .innerJoin(purchaseItems, eq(purchaseItems.purchase_id, purchases.id))
+    .where(
+      and(
+        eq(purchases.object_id, objectId),
+        isNull(purchases.deleted_at),
+        isNull(purchaseItems.deleted_at),
+      ),
+    )
+    .all();
+  const moved = db
+    .select({material_id: stockMoves.material_id, qty: stockMoves.qty})
+    .from(stockMoves)
+    .where(and(eq(stockMoves.to_object_id, objectId), isNull(stockMoves.deleted_at)))
+    .all();
+  const incoming = new Map<string, Quantity>();
+  for (const {material_id, qty} of [...bought, ...moved]) {
+    incoming.set(material_id, roundQty((incoming.get(material_id) ?? 0) + qty));
+  }
+  return incoming;
+}

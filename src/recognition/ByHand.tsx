@@ -1,0 +1,46 @@
+import {EmptyScreen} from '#/ui/EmptyScreen';
+import {Button} from '#/ui/kit/Button';
+import {fromSheet} from '#/ui/navigation';
+
+type CaptureProps = {objectId?: string};
+
+export function VoiceByHand({objectId, mode}: CaptureProps & {mode?: string}) {
+  return (
+    <ByHand
+      title="Голос ещё не готов"
+      hint="Пока это вносится вручную."
+      button="Ввести вручную"
+      form={mode === 'receipt' ? '/purchase/new' : '/output/new'}
+      objectId={objectId}
+    />
+  );
+}
+
+export function ReceiptByHand({objectId}: CaptureProps) {
+  return (
+    <ByHand
+      title="Разбор чеков ещё не готов"
+      hint="Пока приход вносится вручную, фото чека можно приложить."
+      button="Приход вручную"
+      form="/purchase/new"
+      objectId={objectId}
+    />
+  );
+}
+
+type ByHandProps = CaptureProps & {
+  title: string;
+  hint: string;
+  button: string;
+  form: '/output/new' | '/purchase/new';
+};
+
+/** Nothing is recognised yet: the sheet that would listen or look leads to the form instead. */
+function ByHand({title, hint, button, form, objectId}: ByHandProps) {
+  const open = () => fromSheet({pathname: form, params: objectId ? {objectId} : {}});
+  return (
+    <EmptyScreen title={title} hint={hint}>
+      <Button title={button} icon="pencil" onPress={open} />
+    </EmptyScreen>
+  );
+}

@@ -1,0 +1,39 @@
+import {View} from 'react-native';
+import {formatQty} from '#/domain';
+import {similarMaterials} from '#/recognition/similar-materials';
+import {ListItem} from '#/ui/kit/ListItem';
+import {Muted} from '#/ui/kit/Text';
+
+type StockedMaterial = {id: string; name: string; unit: string; stock_qty: number};
+
+type SimilarHintProps<T> = {
+  name: string;
+  existing: readonly T[];
+  onPick: (material: T) => void;
+  pickLabel?: string;
+};
+
+/** Shows what is in stock under a similar name, so that no second card is made for it. */
+export function SimilarHint<T extends StockedMaterial>({
+  name,
+  existing,
+  onPick,
+  pickLabel = 'взять за основу',
+}: SimilarHintProps<T>) {
+  const similar = similarMaterials(name, existing);
+  if (similar.length === 0) return null;
+  return (
+    <View>
+      <Muted>На складе уже есть:</Muted>
+      {similar.map(material => (
+        <ListItem
+          key={material.id}
+          title={material.name}
+          subtitle={`остаток ${formatQty(material.stock_qty)} ${material.unit}`}
+          right={pickLabel}
+          onPress={() => onPick(material)}
+        />
+      ))}
+    </View>
+  );
+}

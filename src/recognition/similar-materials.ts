@@ -1,0 +1,42 @@
+interface Named {
+  name: string;
+}
+
+const STEM_LETTERS = 5;
+const SHORTEST_WORD = 3;
+
+/** The beginnings of the words of a name: «кабеля» and «кабель» share one. */
+function stems(name: string): Set<string> {
+  const words = name
+    .toLocaleLowerCase('ru')
+    .replaceAll('ё', 'е')
+    .split(/[^a-zа-я]+/);
+  return new Set(
+    words.filter(word => word.length >= SHORTEST_WORD).map(word => word.slice(0, STEM_LETTERS)),
+  );
+}
+
+const sameText = (name: string) => name.trim().toLowerCase();
+
+/** Materials with a name like this one, the most alike first; one of the very same name is left out. */
+export function similarMaterials<T extends Named>(
+  name: string,
+  materials: readonly T[],
+  limit = 3,
+): T[] {
+  const wanted = [...stems(name)];
+  if (wanted.length === 0) return [];
+  return materials
+    .filter(material => sameText(material.name) !== sameText(name))
+    .map(material => {
+      const own = [...stems(material.name)];
+      const shared = wanted.filter(stem =>
+        own.some(other => other.startsWith(stem) || stem.startsWith(other)),
+      );
+      return {material, shared: shared.length};
+    })
+    .filter(({shared}) => shared > 0)
+    .sort((a, b) => b.shared - a.shared || a.material.name.localeCompare(b.material.name, 'ru'))
+    .slice(0, limit)
+    .map(({material}) => material);
+}

@@ -1,0 +1,78 @@
+import {expect, it, test} from 'vitest';
+import {listOpenBuy} from '#/ledger/buy-list';
+import type {VoiceOutputBuy} from '#/server/recognition-formats';
+import {expectRefused, openBooks} from '../../tests/books';
+import {dueOptions, saveVoiceBuys, voiceBuyDrafts, voiceToday} from './voice-buys';
+
+const TODAY = '2026-03-10';
+
+const line: VoiceOutputBuy = {
+  name: ' Гофра ',
+  material_match: null,
+  qty: null,
+  unit: null,
+  who: 'self',
+  due_date: null,
+  note: null,
+};
+
+test.each<[string, Partial<VoiceOutputBuy>, object]>([
+  ['a new item', {}, {include: true, name: 'Гофра', qty: '', material_id: null}],
+  ['a material', {material_match: 'm', unit: ' Шт.'}, {material_id: 'm', unit: 'шт'}],
+  ['a material without a unit', {material_match: 'm'}, {material_id: 'm', unit: 'шт'}],
+  ['another unit', {material_match: 'm', unit: 'м'}, {material_id: null, unit: 'м'}],
+  ['an unknown match', {material_match: 'x', unit: 'шт'}, {material_id: null, unit: 'шт'}],
+  ['a fraction', {qty: 0.25}, {qty: '0,25'}],
+  ['a day past', {due_date: '2026-03-09'}, {due_date: null}],
+  ['today', {due_date: TODAY, note: ' '}, {due_date: TODAY, note: null}],
+  ['no name', {name: ' '}, {include: false}],
+])('a dictated line with %s', (_, spoken, draft) => {
+  const drafts = voiceBuyDrafts([line, {...line, ...spoken}], [{id: 'm', unit: 'шт'}], TODAY);
+  expect(drafts[1]).toMatchObject({key: 1, who: 'self', ...draft});
+});
+
+test('a due day is chosen among the near ones and the one that is set', () => {
+  const near = [
+    {value: 'none', label: 'Без срока'},
+    {value: '2026-12-31', label: 'Сегодня'},
+    {value: '2027-01-01', label: 'Завтра'},
+  ];
+  expect(dueOptions('2026-12-31')).toEqual(near);
+  expect(dueOptions('2026-12-31', '2027-01-01')).toEqual(near);
+  expect(dueOptions('2026-12-31', '2027-01-05')).toEqual([
+    ...near,
+    {value: '2027-01-05', label: '05.01.2027'},
+  ]);
+});
+
+it('puts the lines that are switched on onto the buy list', () => {
+  const {db, deps, object} = openBooks();
+  const site = object();
+  const [draft] = voiceBuyDrafts([line], [], TODAY);
+  const save = (...changes: Partial<typeof draft>[]) =>
+    db.transaction(tx =>
+      saveVoiceBuys(
+        tx,
+        site,
+        changes.map(change => ({...draft!, ...change})),
+        deps,
+      ),
+    );
+  for (const qty of ['0', '-1', 'много']) {
+    expectRefused(db, () => save({}, {name: 'Щит', qty}), 'Проверьте количество: «Щит»');
+  }
+  expect(save({qty: '2,5'}, {include: false, qty: 'много'}, {name: 'Щит', who: 'customer'})).toBe(
+    2,
+  );
+  expect(listOpenBuy(db)).toMatchObject([
+    {name: 'Гофра', qty: 2.5, object_id: site, who: 'self'},
+    {name: 'Щит', qty: null, object_id: site, who: 'customer'},
+  ]);
+});
+
+test('the server is told the day of the week', () => {
+  expect(voiceToday(new Date('2026-03-15T00:30:00+03:00'))).toEqual({
+    today: '2026-03-15',
+    weekday: 'воскресенье',
+  });
+});

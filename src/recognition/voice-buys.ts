@@ -1,0 +1,103 @@
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
+import {formatDate, parseQty, toIsoDate} from '#/domain';
+import type {BuySide} from '#/ledger/buy-list';
+import {addBuyItem} from '#/ledger/buy-list';
+import type {VoiceOutputBuy} from '#/server/recognition-formats';
+
+/** A dictated line for the buy list, while the user checks it. */
+export interface VoiceBuyDraft {
+  /** Its place among the recognised lines. */
+  key: number;
+  include: boolean;
+  name: string;
+  material_id: string | null;
+  /** As typed; empty for none. */
+  qty: string;
+  unit: string | null;
+  who: BuySide;
+  due_date: string | null;
+  note: string | null;
+}
+
+const WEEKDAYS = [
+  'воскресенье',
+  'понедельник',
+  'вторник',
+  'среда',
+  'четверг',
+  'пятница',
+  'суббота',
+] as const;
+
+/** Lets the server understand «вчера» and «в пятницу». */
+export function voiceToday(now: Date): {today: string; weekday: string} {
+  return {today: toIsoDate(now), weekday: WEEKDAYS[now.getDay()]!};
+}
+
+function unitsAgree(spoken: string | null, unit: string): boolean {
+  const bare = (text: string) => text.trim().toLowerCase().replace(/\.$/, '');
+  return !spoken || bare(spoken) === bare(unit);
+}
+
+/** A line in another unit than its material's becomes an item of its own. */
+export function voiceBuyDrafts(
+  lines: readonly VoiceOutputBuy[],
+  materials: readonly {id: string; unit: string}[],
+  today: string,
+): VoiceBuyDraft[] {
+  const units = new Map(materials.map(material => [material.id, material.unit]));
+  return lines.map((line, key) => {
+    const name = line.name.trim();
+    const unit = units.get(line.material_match ?? '');
+    const isKnown = unit !== undefined && unitsAgree(line.unit, unit);
+    return {
+      key,
+      include: name !== '',
+      name,
+      material_id: isKnown ? line.material_match : null,
+      qty: line.qty === null ? '' : String(line.qty).replace('.', ','),
+      unit: isKnown ? unit : line.unit,
+      who: line.who,
+      due_date: line.due_date && line.due_date >= today ? line.due_date : null,
+      note: line.note?.trim() || null,
+    };
+  });
+}
+
+/** The choices for the day an item is due; "none" stands for no day. */
+export function dueOptions(
+  today: string,
+  current?: string | null,
+): {value: string; label: string}[] {
+  const [year = 0, month = 0, day = 0] = today.split('-').map(Number);
+  const tomorrow = toIsoDate(new Date(year, month - 1, day + 1));
+  const options = [
+    {value: 'none', label: 'Без срока'},
+    {value: today, label: 'Сегодня'},
+    {value: tomorrow, label: 'Завтра'},
+  ];
+  if (current && current !== today && current !== tomorrow) {
+    options.push({value: current, label: formatDate(current)});
+  }
+  return options;
+}
+
+/** Part of the caller's transaction: a line that is refused leaves none of them on the list. */
+export function saveVoiceBuys(
+  tx: Database,
+  objectId: string | null,
+  drafts: readonly VoiceBuyDraft[],
+  deps: ServiceDeps,
+): number {
+  const included = drafts.filter(draft => draft.include);
+  for (const {qty: typed, key: _key, include: _include, ...item} of included) {
+    const qty = typed.trim() ? parseQty(typed) : undefined;
+    if (qty === null || (qty !== undefined && qty <= 0)) {
+      throw new DomainError(`Проверьте количество: «${item.name}»`);
+    }
+    addBuyItem(tx, {...item, qty, object_id: objectId}, deps);
+  }
+  return included.length;
+}

@@ -1,0 +1,24 @@
+export type KeloErrorKind =
+  'network' | 'server' | 'rejected' | 'quota' | 'invalid_output' | 'consent';
+
+/** A failed request. The message is Russian text for the user, or the server's own. */
+export class KeloError extends Error {
+  override name = 'KeloError';
+
+  constructor(
+    readonly kind: KeloErrorKind,
+    message: string,
+    /** The status of the reply; absent where no reply was judged. */
+    readonly status?: number,
+    /** The unusable reply or model answer. */
+    readonly raw?: string,
+    /** For a used-up quota: the day it starts anew. */
+    readonly resetsAt?: string,
+  ) {
+    super(message);
+  }
+
+  get retryable(): boolean {
+    return this.kind === 'network' || this.kind === 'server';
+  }
+}

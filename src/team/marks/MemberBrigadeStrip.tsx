@@ -1,0 +1,82 @@
+import {Pressable, StyleSheet, Text, View} from 'react-native';
+import {brigadeColor} from '#/domain';
+import {materialTerms} from '#/team/crew-terms';
+import {TERMS_MEMBER} from '#/team/marks/terms';
+import {brigadeLink} from '#/team/member/objects';
+import {ownerDisplayName} from '#/team/owner-name';
+import {appAlert} from '#/ui/dialogs';
+import {Icon} from '#/ui/kit/Icon';
+import {spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
+import {useWorkspaceDb} from '#/ui/workspace';
+
+const CLOSED_TEXT =
+  'Заказчик закрыл доступ или бригады временно выключены: объект в архиве, история и отчёты сохранены.';
+const OPEN_TEXT =
+  'Здесь заказчик - владелец бригады. Цены на объекте ставит он. Записи сразу видны ему в ленте, он принимает их или поправляет; отчёт - «Отправить заказчику» в «Отчётах». Долг заказчика появляется, когда он принимает отчёт.';
+
+/** On a crew member's phone, the terms of an object that belongs to a crew's owner. */
+export function MemberBrigadeStrip({objectId}: {objectId: string}) {
+  const palette = usePalette();
+  const link = brigadeLink(useWorkspaceDb(), objectId);
+  if (!link) return null;
+
+  const closed = Boolean(link.revoked_at || link.disabled_at);
+  const owner = ownerDisplayName(link.space_name);
+  const brigade = link.brigade?.trim();
+  const title = brigade ? `Бригада «${brigade}»` : 'Объект бригады';
+  const terms = TERMS_MEMBER[materialTerms(link.material_terms)];
+  const status = closed ? 'доступ закрыт · объект в архиве' : `цены заказчика · ${terms}`;
+  const explain = () =>
+    appAlert(
+      'Объект бригады',
+      closed
+        ? CLOSED_TEXT
+        : `${OPEN_TEXT}\n\nМатериал: ${terms}. Со своего склада на этот объект не списывается - купите материал на объект.`,
+    );
+  return (
+    <View style={styles.strip}>
+      <View
+        accessible
+        role="img"
+        aria-label={`${title}${owner ? ` · ${owner}` : ''}. ${status}`}
+        style={styles.texts}
+      >
+        <View style={styles.title}>
+          <View
+            style={[
+              styles.marker,
+              {backgroundColor: `${brigadeColor(link.color, link.member_id ?? link.space)}40`},
+            ]}
+          />
+          <Text style={[type.bodyStrong, {color: palette.ink}]}>{title}</Text>
+        </View>
+        {owner && <Text style={[type.body, {color: palette.ink}]}>· {owner}</Text>}
+        <Text style={[type.small, {color: palette.inkMuted}]}>{status}</Text>
+      </View>
+      <Pressable
+        role="button"
+        aria-label="Что это значит"
+        onPress={explain}
+        style={({pressed}) => [styles.question, pressed && styles.pressed]}
+      >
+        <Icon name="circle-help" size={20} color={palette.inkMuted} />
+      </Pressable>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  strip: {flexDirection: 'row', alignItems: 'center'},
+  texts: {
+    flex: 1,
+    flexDirection: 'row',
+    flexWrap: 'wrap',
+    alignItems: 'center',
+    columnGap: spacing.sm,
+  },
+  title: {maxWidth: '100%'},
+  // Like the stroke of a marker under the words.
+  marker: {position: 'absolute', left: 0, right: 0, bottom: 0, height: '38%'},
+  question: {width: TAP_MIN, height: TAP_MIN, alignItems: 'center', justifyContent: 'center'},
+  pressed: {opacity: 0.6},
+});

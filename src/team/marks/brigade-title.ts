@@ -1,0 +1,4 @@
+export function brigadeTitle(name: string | null | undefined): string {
+  const trimmed = name?.trim();
+  return trimmed ? `Бригада «${trimmed}»` : 'Бригада';
+}

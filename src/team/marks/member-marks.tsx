@@ -1,0 +1,48 @@
+import {StyleSheet, Text, View} from 'react-native';
+import type {Database} from '#/db/database';
+import {brigadeColor} from '#/domain';
+import type {MemberBrigadeMark} from '#/team/member/objects';
+import {memberBrigadeMarks, memberMarkLabel} from '#/team/member/objects';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useTableVersion} from '#/ui/hooks/useTableVersion';
+import {Icon} from '#/ui/kit/Icon';
+import {type, usePalette} from '#/ui/theme';
+import {useWorkspaceDb} from '#/ui/workspace';
+
+export type MemberMarks = ReadonlyMap<string, MemberBrigadeMark>;
+
+/** On a crew member's phone, the crew behind each object that mirrors an owner's. */
+export function useMemberMarks(): MemberMarks {
+  const db = useWorkspaceDb();
+  const version = useTableVersion(['brigade_links']);
+  const [marks] = useDbQuery(() => memberBrigadeMarks(db), [db, version]);
+  return marks;
+}
+
+export function memberMarkFor(db: Database, objectId: string): MemberBrigadeMark | undefined {
+  return memberBrigadeMarks(db).get(objectId);
+}
+
+/** The colour of the dot beside an object's name. */
+export function markDot(marks: MemberMarks, objectId: string): string | undefined {
+  const mark = marks.get(objectId);
+  return mark && brigadeColor(mark.color, mark.id);
+}
+
+export function MemberBrigadeChip({mark}: {mark: MemberBrigadeMark}) {
+  const palette = usePalette();
+  const label = memberMarkLabel(mark);
+  return (
+    <View accessible role="img" aria-label={label} style={styles.chip}>
+      <Icon name="users" size={14} color={palette.bronzeLink} />
+      <Text numberOfLines={1} style={[type.chip, styles.text, {color: palette.bronzeLink}]}>
+        {label}
+      </Text>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  chip: {flexDirection: 'row', alignItems: 'center', gap: 4, maxWidth: '100%'},
+  text: {flexShrink: 1},
+});

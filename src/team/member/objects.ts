@@ -1,0 +1,123 @@
+import {and, desc, eq, inArray, isNotNull, ne} from 'drizzle-orm';
+import {isColorIndex} from '#/domain';
+import type {Database} from '#/db/database';
+import {DomainError} from '#/db/domain-error';
+import {brigadeLinks, brigadeMaterials, teamDrafts, teamState} from '#/db/schema/team';
+import {ownerDisplayName} from '#/team/owner-name';
+
+export const OWNER_PRICES = 'На объекте бригады цены заказчика: их меняет заказчик';
+export const NO_MOVES =
+  'С объектом бригады материал не перемещается: купите его на объект или спишите здесь';
+export const NO_CUSTOMER_MATERIAL =
+  'На объекте бригады нет «Материала заказчика»: материал от заказчика придёт передачей. Внесите как свою закупку';
+
+/** Ties a local object to the owner's object that it mirrors on a crew member's phone. */
+export type BrigadeLink = typeof brigadeLinks.$inferSelect;
+
+/** The records a crew member's phone reports to the owner. */
+export type CrewEntity = 'outputs' | 'purchases' | 'writeoffs';
+
+export function brigadeLink(db: Database, objectId: string | null | undefined): BrigadeLink | null {
+  if (!objectId) return null;
+  return db.select().from(brigadeLinks).where(eq(brigadeLinks.object_id, objectId)).get() ?? null;
+}
+
+export function isBrigadeObject(db: Database, objectId: string | null | undefined): boolean {
+  return brigadeLink(db, objectId) !== null;
+}
+
+const isActive = (link: BrigadeLink) => !link.revoked_at && !link.disabled_at;
+
+export function isActiveBrigadeObject(db: Database, objectId: string | null | undefined): boolean {
+  const link = brigadeLink(db, objectId);
+  return link !== null && isActive(link);
+}
+
+export function brigadeObjectIds(db: Database): Set<string> {
+  const links = db.select({id: brigadeLinks.object_id}).from(brigadeLinks).all();
+  return new Set(links.map(link => link.id));
+}
+
+/** Whether owners' objects stand among the member's own ones. */
+export function memberLocalObjects(db: Database): boolean {
+  const state = db.select({on: teamState.member_local}).from(teamState).get();
+  return state?.on === 1;
+}
+
+export interface MemberBrigadeMark {
+  id: string;
+  name: string;
+  color: number | null;
+  owner: string | null;
+  brigade: string | null;
+  active: boolean;
+}
+
+/** The crew behind each object that mirrors an owner's, by object id. */
+export function memberBrigadeMarks(db: Database): Map<string, MemberBrigadeMark> {
+  const marks = new Map<string, MemberBrigadeMark>();
+  for (const link of db.select().from(brigadeLinks).all()) {
+    const owner = ownerDisplayName(link.space_name);
+    const brigade = link.brigade?.trim() || null;
+    marks.set(link.object_id, {
+      id: link.member_id ?? link.space,
+      name: brigade ?? owner ?? 'Бригада',
+      color: isColorIndex(link.color) ? link.color : null,
+      owner,
+      brigade,
+      active: isActive(link),
+    });
+  }
+  return marks;
+}
+
+export function memberMarkLabel(mark: MemberBrigadeMark): string {
+  return mark.owner ? `Бригада · ${mark.owner}` : 'Бригада';
+}
+
+/** Material that came from another owner than the object's: not to be chosen there. */
+export function hiddenBrigadeMaterials(
+  db: Database,
+  objectId: string | null | undefined,
+): Set<string> {
+  const space = brigadeLink(db, objectId)?.space;
+  const foreign = db
+    .select({id: brigadeMaterials.material_id})
+    .from(brigadeMaterials)
+    .where(space ? ne(brigadeMaterials.space, space) : undefined)
+    .all();
+  return new Set(foreign.map(material => material.id));
+}
+
+export function assertNotBrigadePrice(db: Database, objectId: string | null | undefined): void {
+  if (isBrigadeObject(db, objectId)) throw new DomainError(OWNER_PRICES);
+}
+
+/** Whether the owner has accepted any revision of the record. */
+export function isAcceptedRecord(db: Database, entity: CrewEntity, recordId: string): boolean {
+  const latest = db
+    .select({record: teamDrafts.record_id})
+    .from(teamDrafts)
+    .where(
+      and(
+        eq(teamDrafts.record_entity, entity),
+        eq(teamDrafts.local_id, recordId),
+        isNotNull(teamDrafts.rev),
+      ),
+    )
+    .orderBy(desc(teamDrafts.rev))
+    .get();
+  if (!latest?.record) return false;
+  const accepted = db
+    .select({id: teamDrafts.id})
+    .from(teamDrafts)
+    .where(
+      and(
+        eq(teamDrafts.record_id, latest.record),
+        inArray(teamDrafts.status, ['approved', 'applied']),
+      ),
+    )
+    .limit(1)
+    .all();
+  return accepted.length > 0;
+}

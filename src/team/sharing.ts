@@ -1,0 +1,28 @@
+import {eq} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {objects} from '#/db/schema/ledger';
+
+/** Whether the owner has opened the object to crews. */
+export function isObjectShared(db: Database, objectId: string): boolean {
+  const object = db
+    .select({shared: objects.shared_at})
+    .from(objects)
+    .where(eq(objects.id, objectId))
+    .get();
+  return Boolean(object?.shared);
+}
+
+type OpenObject = (tx: Database, objectId: string, deps: ServiceDeps) => void;
+
+let autoOpen: OpenObject | null = null;
+
+/** Set while the signed-in account works with crews: new objects are then opened as they are made. */
+export function setTeamAutoOpen(open: OpenObject | null): void {
+  autoOpen = open;
+}
+
+/** Part of creating an object; a refusal undoes the creation. */
+export function autoOpenObjectTx(tx: Database, objectId: string, deps: ServiceDeps): void {
+  autoOpen?.(tx, objectId, deps);
+}
