@@ -1,0 +1,67 @@
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {jsonList} from '#/db/json-list';
+import {getSetting, setSetting} from '#/db/settings';
+
+/** What a customer wrote under a report that he opened by its link; all as the server sent it. */
+export interface LinkComment {
+  author: string;
+  text: string;
+  created_at: string;
+}
+
+const HIDDEN_COMMENTS = 'link_comments_hidden';
+const MAX_HIDDEN = 500;
+const MAX_QUOTE = 500;
+
+function isComment(stored: unknown): stored is LinkComment {
+  const {author, text, created_at} = (stored ?? {}) as Partial<LinkComment>;
+  return [author, text, created_at].every(value => typeof value === 'string');
+}
+
+export function parseComments(json: string | null): LinkComment[] {
+  return jsonList(json).filter(isComment);
+}
+
+export function commentKey(reportId: string, {created_at, author}: LinkComment): string {
+  return [reportId, created_at, author].join('|');
+}
+
+export function hiddenCommentKeys(db: Database): Set<string> {
+  const keys = jsonList(getSetting(db, HIDDEN_COMMENTS));
+  return new Set(keys.filter(key => typeof key === 'string'));
+}
+
+export function hideComment(
+  db: Database,
+  reportId: string,
+  comment: LinkComment,
+  deps: ServiceDeps,
+): void {
+  const hidden = hiddenCommentKeys(db);
+  const key = commentKey(reportId, comment);
+  hidden.delete(key);
+  hidden.add(key);
+  setSetting(db, HIDDEN_COMMENTS, JSON.stringify([...hidden].slice(-MAX_HIDDEN)), deps);
+}
+
+export function visibleComments(
+  hidden: ReadonlySet<string>,
+  reportId: string,
+  comments: readonly LinkComment[],
+): LinkComment[] {
+  return comments.filter(comment => !hidden.has(commentKey(reportId, comment)));
+}
+
+/** What the user sends to complain about a comment; the reason is his to write. */
+export function complaintText({author, text, created_at}: LinkComment): string {
+  const letters = [...text];
+  const quote = letters.length > MAX_QUOTE ? `${letters.slice(0, MAX_QUOTE).join('')}…` : text;
+  return [
+    'Жалоба на комментарий к отчёту по ссылке.',
+    `Автор: ${author}`,
+    `Время: ${created_at}`,
+    `Текст: «${quote}»`,
+    'Причина: ',
+  ].join('\n');
+}

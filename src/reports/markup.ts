@@ -1,0 +1,37 @@
+import {eq} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
+import {objects} from '#/db/schema/ledger';
+import {MAX_MARKUP_PCT} from '#/domain';
+
+export type MarkupSection = 'work' | 'material';
+
+/** The percents that an object's reports add to work and to material. */
+export type ObjectMarkup = Record<MarkupSection, number>;
+
+export function objectMarkup(db: Database, objectId: string): ObjectMarkup {
+  const markup = db
+    .select({work: objects.markup_works_pct, material: objects.markup_materials_pct})
+    .from(objects)
+    .where(eq(objects.id, objectId))
+    .get();
+  return markup ?? {work: 0, material: 0};
+}
+
+export function setObjectMarkup(
+  db: Database,
+  objectId: string,
+  section: MarkupSection,
+  percent: number,
+  deps: ServiceDeps,
+): void {
+  if (!(percent >= 0 && percent <= MAX_MARKUP_PCT)) {
+    throw new DomainError(`Наценка - от 0 до ${MAX_MARKUP_PCT} %`);
+  }
+  const markup = section === 'work' ? {markup_works_pct: percent} : {markup_materials_pct: percent};
+  db.update(objects)
+    .set({...markup, updated_at: deps.now()})
+    .where(eq(objects.id, objectId))
+    .run();
+}

@@ -1,0 +1,59 @@
+import {and, between, eq, isNull, or, sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {materials, outputs, writeoffs} from '#/db/schema/ledger';
+import {storageOrder} from '#/db/storage-order';
+import type {Money, Period, Quantity} from '#/domain';
+import {writeoffDay} from '#/domain';
+
+export interface PeriodWriteoff {
+  id: string;
+  name: string;
+  unit: string;
+  qty: Quantity;
+  /** The customer's part of it, which he is never billed. */
+  customer_qty: Quantity;
+  cost: Money;
+  /** What the material costs on average today. */
+  avg_price: Money;
+  from_report: boolean;
+}
+
+/**
+ * Material used on the object in the period, as written. What was written off for work counts on
+ * the day of the work, and not at all once the work is deleted.
+ */
+export function periodWriteoffs(db: Database, objectId: string, period: Period): PeriodWriteoff[] {
+  const day = sql`coalesce(${outputs.work_date}, nullif(${writeoffs.for_date}, ''))`;
+  return db
+    .select({
+      id: writeoffs.id,
+      name: materials.name,
+      unit: materials.unit,
+      qty: writeoffs.qty,
+      customer_qty: writeoffs.customer_qty,
+      cost: writeoffs.cost,
+      avg_price: materials.avg_price,
+      from_report: writeoffs.from_report,
+      work_date: outputs.work_date,
+      for_date: writeoffs.for_date,
+      created_at: writeoffs.created_at,
+    })
+    .from(writeoffs)
+    .innerJoin(materials, eq(materials.id, writeoffs.material_id))
+    .leftJoin(outputs, eq(outputs.id, writeoffs.output_id))
+    .where(
+      and(
+        eq(writeoffs.object_id, objectId),
+        isNull(writeoffs.deleted_at),
+        isNull(outputs.deleted_at),
+        // Only the phone knows on which of its days a moment fell.
+        or(isNull(day), between(day, period.from, period.to)),
+      ),
+    )
+    .orderBy(storageOrder(writeoffs))
+    .all()
+    .flatMap(({work_date, for_date, created_at, ...writeoff}) => {
+      const date = work_date ?? writeoffDay({for_date, created_at});
+      return date >= period.from && date <= period.to ? [writeoff] : [];
+    });
+}

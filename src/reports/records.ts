@@ -1,0 +1,316 @@
+import {and, asc, desc, eq, gte, isNotNull, isNull, lte, max, min, ne} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {atOneMoment, stamp} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
+import {cashOps, outputs} from '#/db/schema/ledger';
+import {reportLines, reports} from '#/db/schema/records';
+import type {Money, Period, ReportLine} from '#/domain';
+import {formatPeriod, isIsoDate, localDay, localNoon, reportTotals, toIsoDate} from '#/domain';
+
+export type Report = typeof reports.$inferSelect;
+
+export interface ReportDraft {
+  id: string;
+  period: Period;
+  billed: Money;
+  updated_at: string;
+}
+
+export interface ReportContent {
+  period: Period;
+  lines: readonly ReportLine[];
+}
+
+export const REPORT_GONE = 'Отчёт не найден - возможно, удалён';
+
+const DAY_MS = 86_400_000;
+/** One by one, the lines of a busy month take three times as long; SQLite has room for these. */
+const ROWS_AT_ONCE = 500;
+
+const isLiveReportOf = (objectId: string) =>
+  and(eq(reports.object_id, objectId), isNull(reports.deleted_at));
+
+export function getReportHead(db: Database, id: string): Report | null {
+  const report = db
+    .select()
+    .from(reports)
+    .where(and(eq(reports.id, id), isNull(reports.deleted_at)))
+    .get();
+  return report ?? null;
+}
+
+export function liveReport(db: Database, id: string): Report {
+  const report = getReportHead(db, id);
+  if (!report) throw new DomainError(REPORT_GONE);
+  return report;
+}
+
+/** The object's unsent reports, the last changed first. */
+export function reportDrafts(db: Database, objectId: string): ReportDraft[] {
+  return db
+    .select()
+    .from(reports)
+    .where(and(isLiveReportOf(objectId), isNull(reports.sent_at)))
+    .orderBy(desc(reports.updated_at), desc(reports.id))
+    .all()
+    .map(({id, period_from, period_to, total_billed, updated_at}) => ({
+      id,
+      period: {from: period_from, to: period_to},
+      billed: total_billed,
+      updated_at,
+    }));
+}
+
+export function reportSplitZones(report: Pick<Report, 'split_zones'> | null): boolean {
+  return report?.split_zones === 1;
+}
+
+/** From the day after the last sent report, else from the first work, up to today. */
+export function nextReportPeriod(db: Database, objectId: string, today: string): Period | null {
+  const sent = db
+    .select({last: max(reports.period_to)})
+    .from(reports)
+    .where(and(isLiveReportOf(objectId), isNotNull(reports.sent_at)))
+    .get();
+  if (sent?.last) {
+    const from = toIsoDate(new Date(localNoon(sent.last).getTime() + DAY_MS));
+    return from > today ? null : {from, to: today};
+  }
+  const worked = db
+    .select({first: min(outputs.work_date)})
+    .from(outputs)
+    .where(and(eq(outputs.object_id, objectId), isNull(outputs.deleted_at)))
+    .get();
+  const first = worked?.first ?? today;
+  return {from: first > today ? today : first, to: today};
+}
+
+/** The period of a sent report that shares a day with the given one. */
+export function overlappingReport(
+  db: Database,
+  objectId: string,
+  period: Period,
+  exceptId?: string,
+): Period | null {
+  const overlapping = db
+    .select({from: reports.period_from, to: reports.period_to})
+    .from(reports)
+    .where(
+      and(
+        isLiveReportOf(objectId),
+        isNotNull(reports.sent_at),
+        lte(reports.period_from, period.to),
+        gte(reports.period_to, period.from),
+        exceptId === undefined ? undefined : ne(reports.id, exceptId),
+      ),
+    )
+    .orderBy(asc(reports.period_from))
+    .get();
+  return overlapping ?? null;
+}
+
+export function assertReportPeriod({from, to}: Period, deps: ServiceDeps): void {
+  if (!isIsoDate(from) || !isIsoDate(to) || from > to) {
+    throw new DomainError('Проверьте даты периода');
+  }
+  if (to > localDay(deps.now())) {
+    throw new DomainError('Отчёт за будущее нельзя: период - не позже сегодняшнего дня.');
+  }
+}
+
+export function assertNoOverlap(
+  db: Database,
+  objectId: string,
+  period: Period,
+  exceptId: string,
+): void {
+  const other = overlappingReport(db, objectId, period, exceptId);
+  if (!other) return;
+  throw new DomainError(
+    `Период пересекается с отчётом за ${formatPeriod(other)}. Отчёты идут подряд: выберите период после него.`,
+  );
+}
+
+/** The lines are always replaced as a whole. Part of the caller's transaction. */
+export function writeLines(
+  tx: Database,
+  reportId: string,
+  lines: readonly ReportLine[],
+  deps: ServiceDeps,
+): {total_fact: Money; total_billed: Money} {
+  const totals = reportTotals(lines);
+  tx.update(reportLines)
+    .set({deleted_at: deps.now()})
+    .where(and(eq(reportLines.report_id, reportId), isNull(reportLines.deleted_at)))
+    .run();
+  const rows = lines.map(line => ({
+    ...stamp(deps),
+    report_id: reportId,
+    kind: line.kind,
+    name: line.name,
+    unit: line.unit,
+    qty_fact: line.qty_fact,
+    qty_billed: line.qty_billed,
+    price_fact: line.price_fact,
+    price_billed: line.price_billed,
+    is_adjusted: line.is_adjusted,
+    price_overridden: line.price_overridden ?? false,
+    is_stock: line.stock ?? false,
+    zone: line.zone ?? null,
+  }));
+  for (let next = 0; next < rows.length; next += ROWS_AT_ONCE) {
+    tx.insert(reportLines)
+      .values(rows.slice(next, next + ROWS_AT_ONCE))
+      .run();
+  }
+  return {total_fact: totals.fact, total_billed: totals.billed};
+}
+
+export function saveReport(
+  db: Database,
+  id: string,
+  values: Partial<Report>,
+  deps: ServiceDeps,
+): void {
+  db.update(reports)
+    .set({...values, updated_at: deps.now()})
+    .where(eq(reports.id, id))
+    .run();
+}
+
+function insertDraft(
+  tx: Database,
+  objectId: string,
+  {from, to}: Period,
+  deps: ServiceDeps,
+  values: Partial<Report> = {},
+): string {
+  const draft = {...stamp(deps), object_id: objectId, period_from: from, period_to: to};
+  tx.insert(reports)
+    .values({...draft, total_fact: 0, total_billed: 0, ...values})
+    .run();
+  return draft.id;
+}
+
+/**
+ * A draft of everything since the last sent report. `linesOf` only reads; it finds the new report
+ * already there, as the last changed one of its period.
+ */
+export function createReport(
+  db: Database,
+  objectId: string,
+  linesOf: (period: Period) => readonly ReportLine[],
+  deps: ServiceDeps,
+): string {
+  return db.transaction(tx => {
+    const period = nextReportPeriod(tx, objectId, localDay(deps.now()));
+    if (!period) {
+      throw new DomainError(
+        'Последний отчёт уже закрывает период по сегодня - новый можно с завтрашнего дня. Поправить отправленный - откройте его в списке.',
+      );
+    }
+    const id = insertDraft(tx, objectId, period, deps, {split_zones: 1});
+    const totals = writeLines(tx, id, linesOf(period), deps);
+    tx.update(reports).set(totals).where(eq(reports.id, id)).run();
+    return id;
+  });
+}
+
+/** The report of exactly these days, a sent one before drafts. Part of the caller's transaction. */
+export function reportForPeriod(
+  tx: Database,
+  objectId: string,
+  period: Period,
+  deps: ServiceDeps,
+): string {
+  const found = tx
+    .select({id: reports.id, sent_at: reports.sent_at})
+    .from(reports)
+    .where(
+      and(
+        isLiveReportOf(objectId),
+        eq(reports.period_from, period.from),
+        eq(reports.period_to, period.to),
+      ),
+    )
+    .orderBy(desc(reports.updated_at), desc(reports.id))
+    .all();
+  const report = found.find(({sent_at}) => sent_at !== null) ?? found[0];
+  return report?.id ?? insertDraft(tx, objectId, period, deps);
+}
+
+export function saveDraft(
+  db: Database,
+  id: string,
+  {period, lines}: ReportContent,
+  deps: ServiceDeps,
+): void {
+  db.transaction(tx => {
+    if (liveReport(tx, id).sent_at !== null) {
+      throw new DomainError(
+        'Отчёт уже отправлен - правки сохраняются кнопкой «Сохранить изменения»',
+      );
+    }
+    assertReportPeriod(period, deps);
+    const totals = writeLines(tx, id, lines, deps);
+    saveReport(tx, id, {period_from: period.from, period_to: period.to, ...totals}, deps);
+  });
+}
+
+/** The customer's debt follows at once; he still holds the version before. */
+export function saveSentEdits(
+  db: Database,
+  id: string,
+  lines: readonly ReportLine[],
+  deps: ServiceDeps,
+): void {
+  db.transaction(tx => {
+    if (liveReport(tx, id).sent_at === null) {
+      throw new DomainError('Это черновик - он сохраняется сам');
+    }
+    const totals = writeLines(tx, id, lines, deps);
+    saveReport(tx, id, {...totals, edited_at: deps.now()}, deps);
+  });
+}
+
+/** Work, material and payments of the period stay in the books. */
+export function deleteDraft(db: Database, id: string, deps: ServiceDeps): void {
+  db.transaction(tx => {
+    if (liveReport(tx, id).sent_at !== null) {
+      throw new DomainError('Отчёт отправлен - сначала отмените отправку');
+    }
+    const moment = atOneMoment(deps);
+    const deleted_at = moment.now();
+    saveReport(tx, id, {deleted_at}, moment);
+    tx.update(reportLines)
+      .set({deleted_at})
+      .where(and(eq(reportLines.report_id, id), isNull(reportLines.deleted_at)))
+      .run();
+    tx.update(cashOps)
+      .set({report_id: null, updated_at: deleted_at})
+      .where(eq(cashOps.report_id, id))
+      .run();
+  });
+}
+
+export function setReportSplitZones(
+  db: Database,
+  id: string,
+  on: boolean,
+  deps: ServiceDeps,
+): void {
+  saveReport(db, id, {split_zones: on ? 1 : 0}, deps);
+}
+
+/** Takes the lines as another decided them, with his total. Part of the caller's transaction. */
+export function replaceReportLines(
+  tx: Database,
+  id: string,
+  lines: readonly ReportLine[],
+  deps: ServiceDeps,
+  billedTotal?: Money,
+): void {
+  const totals = writeLines(tx, id, lines, deps);
+  saveReport(tx, id, {...totals, total_billed: billedTotal ?? totals.total_billed}, deps);
+}

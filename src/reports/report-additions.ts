@@ -1,0 +1,142 @@
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
+import type {Money, Period, Quantity, ReportLine} from '#/domain';
+import {formatQty, kopecks, localDay, markupPrice, roundQty} from '#/domain';
+import {getMaterialOrThrow} from '#/ledger/materials';
+import {deleteOutput, getOutputForEdit} from '#/ledger/output-edits';
+import {createOutput, getOutputDetails} from '#/ledger/outputs';
+import {availableForObject, customerQtyFor} from '#/ledger/places';
+import {BrigadeShortError, writeoffMaterial} from '#/ledger/writeoff-booking';
+import {getWriteoff, revertWriteoffs} from '#/ledger/writeoff-edits';
+import {isBrigadeObject} from '#/team/member/objects';
+
+export interface StockMaterialInput {
+  objectId: string;
+  period: Period;
+  materialId: string;
+  qty: Quantity;
+  /** Whether it is written off to the object as well, or only billed. */
+  writeoff: boolean;
+  markupPct: number;
+}
+
+export interface PeriodWorkInput {
+  objectId: string;
+  period: Period;
+  objectWorkId: string;
+  qty: Quantity;
+  markupPct: number;
+  /** Where on the site. */
+  note?: string | null;
+}
+
+/** What a report adds to the books belongs to its days: today, else the nearest of them. */
+function recordDay({from, to}: Period, deps: ServiceDeps): string {
+  const today = localDay(deps.now());
+  if (today < from) return from;
+  return today > to ? to : today;
+}
+
+function addedLine(
+  fact: {name: string; unit: string; qty: Quantity; price: Money},
+  markupPct: number,
+): Omit<ReportLine, 'kind'> {
+  return {
+    name: fact.name,
+    unit: fact.unit,
+    qty_fact: fact.qty,
+    price_fact: fact.price,
+    qty_billed: fact.qty,
+    price_billed: markupPrice(fact.price, markupPct),
+    is_adjusted: markupPct !== 0,
+  };
+}
+
+/** Material from earlier purchases that goes into this report. */
+export function addStockMaterial(
+  db: Database,
+  {objectId, period, materialId, writeoff, markupPct, ...input}: StockMaterialInput,
+  deps: ServiceDeps,
+): ReportLine {
+  const qty = roundQty(input.qty);
+  if (!(qty > 0)) throw new DomainError('Количество должно быть больше нуля');
+  return db.transaction(tx => {
+    const {name, unit, avg_price} = getMaterialOrThrow(tx, materialId);
+    if (customerQtyFor(tx, materialId, objectId) > 0) {
+      throw new DomainError(
+        `«${name}» на объекте есть от заказчика - его не выставляют. Спишите выработкой или вручную.`,
+      );
+    }
+    if (!writeoff) {
+      const billed = addedLine({name, unit, qty, price: avg_price}, markupPct);
+      const unknownToBooks = {qty_fact: 0, price_fact: 0, price_base: avg_price, is_adjusted: true};
+      return {kind: 'material', stock: true, ...billed, ...unknownToBooks};
+    }
+
+    const available = availableForObject(tx, materialId, objectId);
+    if (qty > available) {
+      if (isBrigadeObject(tx, objectId)) {
+        throw new BrigadeShortError(name, unit, roundQty(qty - available));
+      }
+      throw new DomainError(
+        `На объекте и складе ${formatQty(available)} ${unit} - больше не списать. Материал на другом объекте сначала переместите.`,
+      );
+    }
+    const for_date = recordDay(period, deps);
+    const taken = {material_id: materialId, qty, object_id: objectId, for_date, from_report: true};
+    const id = writeoffMaterial(tx, taken, deps);
+    const price = kopecks(Math.round(getWriteoff(tx, id).cost / qty));
+    const line = addedLine({name, unit, qty, price}, markupPct);
+    return {kind: 'material', stock: true, ...line, writeoff_ids: [id]};
+  });
+}
+
+/** Work that was done in the period and forgotten in the books. */
+export function addPeriodWork(
+  db: Database,
+  {objectId, period, objectWorkId, markupPct, note, ...input}: PeriodWorkInput,
+  deps: ServiceDeps,
+): ReportLine {
+  const qty = roundQty(input.qty);
+  if (!(qty > 0)) throw new DomainError('Объём должен быть больше нуля');
+  return db.transaction(tx => {
+    const output = {
+      object_id: objectId,
+      work_date: recordDay(period, deps),
+      items: [{object_work_id: objectWorkId, qty}],
+      writeoffs: [],
+      note,
+    };
+    const id = createOutput(tx, output, deps);
+    const [work] = getOutputDetails(tx, id).items;
+    return {kind: 'work', ...addedLine(work!, markupPct), output_ids: [id]};
+  });
+}
+
+/** Takes the work that the line added out of the books, all or none; returns how much it was. */
+export function removePeriodWork(
+  db: Database,
+  {output_ids = []}: ReportLine,
+  deps: ServiceDeps,
+): Quantity {
+  return db.transaction(tx => {
+    let removed = 0;
+    for (const id of output_ids) {
+      const output = getOutputForEdit(tx, id);
+      if (!output) continue;
+      deleteOutput(tx, id, deps);
+      for (const {qty} of output.items) removed = roundQty(removed + qty);
+    }
+    return removed;
+  });
+}
+
+/** Gives back the material that the line wrote off. */
+export function removeStockMaterial(
+  db: Database,
+  {writeoff_ids = []}: ReportLine,
+  deps: ServiceDeps,
+): void {
+  db.transaction(tx => revertWriteoffs(tx, writeoff_ids, deps));
+}

@@ -1,0 +1,90 @@
+import type {SQL} from 'drizzle-orm';
+import {and, asc, between, eq, isNull} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {DomainError} from '#/db/domain-error';
+import {objectWorks, outputItems, outputPhotos, outputs, workTypes} from '#/db/schema/ledger';
+import {getSetting} from '#/db/settings';
+import {storageOrder} from '#/db/storage-order';
+import type {FactRow, Period, ReportModel} from '#/domain';
+import {buildReportModel, customerZone, zoneKey} from '#/domain';
+import {getObject} from '#/ledger/objects';
+import {periodWriteoffs} from './period-writeoffs';
+
+const isWorkOf = (objectId: string, {from, to}: Period): SQL | undefined =>
+  and(
+    eq(outputs.object_id, objectId),
+    isNull(outputs.deleted_at),
+    between(outputs.work_date, from, to),
+  );
+
+/** By day, then as recorded: the report keeps this order. */
+function workOfPeriod(db: Database, objectId: string, period: Period): FactRow[] {
+  return db
+    .select({
+      name: workTypes.name,
+      unit: workTypes.unit,
+      qty: outputItems.qty,
+      price: outputItems.price,
+      zone: outputs.note,
+    })
+    .from(outputs)
+    .innerJoin(outputItems, eq(outputItems.output_id, outputs.id))
+    .innerJoin(objectWorks, eq(objectWorks.id, outputItems.object_work_id))
+    .innerJoin(workTypes, eq(workTypes.id, objectWorks.work_type_id))
+    .where(and(isWorkOf(objectId, period), isNull(outputItems.deleted_at)))
+    .orderBy(asc(outputs.work_date), asc(outputItems.created_at), storageOrder(outputItems))
+    .all();
+}
+
+function photosOfPeriod(db: Database, objectId: string, period: Period): string[] {
+  return db
+    .select({uri: outputPhotos.uri})
+    .from(outputs)
+    .innerJoin(outputPhotos, eq(outputPhotos.output_id, outputs.id))
+    .where(and(isWorkOf(objectId, period), isNull(outputPhotos.deleted_at)))
+    .orderBy(asc(outputs.work_date), storageOrder(outputPhotos))
+    .all()
+    .map(({uri}) => uri);
+}
+
+/** Everything a customer report of these days shows, as the books have it. */
+export function getReportModel(
+  db: Database,
+  objectId: string,
+  period: Period,
+  generatedAt: string,
+  intro: string | null = null,
+  {zones}: {zones?: boolean} = {},
+): ReportModel {
+  const object = getObject(db, objectId);
+  if (!object) throw new DomainError('Объект не найден');
+  const phone = getSetting(db, 'profile_phone');
+  return buildReportModel({
+    performer: {name: getSetting(db, 'profile_name') ?? '', phone: phone || null},
+    customer: {name: object.customer_name ?? '', phone: object.customer_phone},
+    foreman: {name: object.foreman_name ?? '', phone: object.foreman_phone},
+    object: {name: object.name, address: object.address},
+    period,
+    lines: workOfPeriod(db, objectId, period),
+    photos: photosOfPeriod(db, objectId, period),
+    intro: intro?.trim() || null,
+    generatedAt,
+    customerMaterials: periodWriteoffs(db, objectId, period)
+      .filter(({customer_qty}) => customer_qty > 0)
+      .map(({name, unit, customer_qty}) => ({name, unit, qty: customer_qty})),
+    zones,
+  });
+}
+
+/** Under how many different zones the work of the period is recorded. */
+export function periodZoneCount(db: Database, objectId: string, period: Period): number {
+  const notes = db
+    .selectDistinct({note: outputs.note})
+    .from(outputs)
+    .innerJoin(outputItems, eq(outputItems.output_id, outputs.id))
+    .where(and(isWorkOf(objectId, period), isNull(outputItems.deleted_at)))
+    .all();
+  const zones = new Set(notes.map(({note}) => zoneKey(customerZone(note))));
+  zones.delete(null);
+  return zones.size;
+}

@@ -1,0 +1,123 @@
+import type {
+  CustomerMaterial,
+  Money,
+  ReportModel,
+  ReportParty,
+  ReportRow,
+  ReportSection,
+} from '#/domain';
+import {formatPeriod, formatQty, formatRub, reportSections, reportZones} from '#/domain';
+import {escapeHtml} from './escape-html';
+import {REPORT_PAGE_STYLE} from './report-page-style';
+
+/** The report as the customer reads it: one page that holds everything it needs, ready to print. */
+export function renderReportHtml(model: ReportModel): string {
+  const {intro, rows, customer_materials, photos} = model;
+  const withMaterials = rows.some(row => row.section === 'material');
+  return `<!DOCTYPE html>
+<html lang="ru">
+<head>
+<meta charset="utf-8">
+<title>Отчёт о выполненных работах</title>
+<style>${REPORT_PAGE_STYLE}</style>
+</head>
+<body>
+${head(model)}
+${details(model)}
+${intro ? `<p class="intro">${escapeHtml(intro)}</p>` : ''}
+<h2>${withMaterials ? 'Работы и материалы' : 'Выполненные работы'}</h2>
+${works(model)}
+${customer_materials.length > 0 ? customerMaterials(customer_materials) : ''}
+${photos.length > 0 ? photoBlock(photos) : ''}
+<div class="signatures"><div>Исполнитель</div><div>Принял</div></div>
+</body>
+</html>`;
+}
+
+function head({period}: ReportModel): string {
+  return `<div class="head">
+<div><div class="kicker">Отчёт</div><h1>о выполненных работах</h1></div>
+<div class="period"><div class="label">Период</div><strong>${formatPeriod(period)}</strong></div>
+</div>`;
+}
+
+function details({object, performer, customer, foreman}: ReportModel): string {
+  const line = (label: string, value: string) =>
+    `<tr><th class="label">${label}</th><td>${value}</td></tr>`;
+  const party = (label: string, {name, phone}: ReportParty) => {
+    const parts = [
+      name && escapeHtml(name),
+      phone && `<span class="phone">${escapeHtml(phone)}</span>`,
+    ].filter(Boolean);
+    return parts.length > 0 ? line(label, parts.join(', ')) : '';
+  };
+  return `<div class="details"><table>
+${line('Объект', escapeHtml([object.name, object.address].filter(Boolean).join(', ')))}
+${party('Исполнитель', performer)}
+${party('Заказчик', customer)}
+${party('Прораб', foreman)}
+</table></div>`;
+}
+
+function works({rows, total}: ReportModel): string {
+  let count = 0;
+  const items = (own: readonly ReportRow[]) => own.map(row => itemRow(++count, row)).join('\n');
+  const zones = reportZones(rows);
+  const worked = (own: readonly ReportRow[]) =>
+    zones
+      ? zones.map(zone => part('zone', zone, items(zone.rows), `Итого: ${zone.title}`)).join('\n')
+      : items(own);
+  const sections = reportSections(rows)?.map(section =>
+    section.title === 'Работы'
+      ? part('section', section, worked(section.rows), 'Итого по работам')
+      : part('section', section, items(section.rows), 'Итого по материалам'),
+  );
+  const none = '<tr><td class="none" colspan="6">За период работ нет</td></tr>';
+  return `<table class="rows">
+<thead><tr><th class="no">№</th><th>Наименование</th><th class="unit">Ед.</th><th class="number qty">Объём</th><th class="number price">Цена</th><th class="number amount">Сумма</th></tr></thead>
+<tbody>
+${sections?.join('\n') ?? (worked(rows) || none)}
+${sumRow('total', 'Итого', total)}
+</tbody>
+</table>`;
+}
+
+function itemRow(number: number, {name, unit, qty, price, amount}: ReportRow): string {
+  return `<tr><td class="no">${number}</td><td class="name">${escapeHtml(name)}</td><td class="unit">${escapeHtml(unit)}</td><td class="number">${formatQty(qty)}</td><td class="number">${formatRub(price)}</td><td class="number">${formatRub(amount)}</td></tr>`;
+}
+
+/** A titled part of the table with its sum. */
+function part(
+  kind: 'section' | 'zone',
+  {title, subtotal}: ReportSection,
+  rows: string,
+  sumLabel: string,
+): string {
+  return `<tr class="${kind}"><td colspan="6">${escapeHtml(title)}</td></tr>
+${rows}
+${sumRow(`${kind}-sum`, escapeHtml(sumLabel), subtotal)}`;
+}
+
+function sumRow(kind: string, label: string, sum: Money): string {
+  return `<tr class="sum ${kind}"><td colspan="5">${label}</td><td class="number">${formatRub(sum)}</td></tr>`;
+}
+
+function customerMaterials(materials: readonly CustomerMaterial[]): string {
+  const rows = materials.map(
+    ({name, unit, qty}, index) =>
+      `<tr><td class="no">${index + 1}</td><td class="name">${escapeHtml(name)} <span class="tag">материал заказчика</span></td><td class="unit">${escapeHtml(unit)}</td><td class="number">${formatQty(qty)}</td></tr>`,
+  );
+  return `<h2>Материал заказчика</h2>
+<p class="note">Использован материал, предоставленный заказчиком (в стоимость работ не входит).</p>
+<table class="rows">
+<thead><tr><th class="no">№</th><th>Наименование</th><th class="unit">Ед.</th><th class="number">Использовано</th></tr></thead>
+<tbody>
+${rows.join('\n')}
+</tbody>
+</table>`;
+}
+
+function photoBlock(photos: readonly string[]): string {
+  return `<h2>Фото</h2>
+<div class="photos">${photos.map(source => `<img src="${escapeHtml(source)}" alt="">`).join('')}</div>`;
+}

@@ -1,0 +1,62 @@
+import type {Period} from '#/domain';
+import {formatPeriod} from '#/domain';
+import type {appAlert} from '#/ui/dialogs';
+
+/** Shows a dialog; a screen's own shows nothing once the screen is gone. */
+export type Ask = typeof appAlert;
+
+export function askToKeepEdits(ask: Ask, answers: {drop: () => void; keep: () => void}): void {
+  ask(
+    'Сохранить изменения?',
+    'Отчёт уже отправлен. Сохранённые правки сразу меняют долг заказчика; заказчику нужно будет прислать новую версию.',
+    [
+      {text: 'Не сохранять', style: 'destructive', onPress: answers.drop},
+      {text: 'Сохранить', onPress: answers.keep},
+    ],
+  );
+}
+
+export function askToUnaccept(ask: Ask, unaccept: () => void): void {
+  ask('Снять приёмку?', 'Отчёт снова «отправлен». Долг заказчика не меняется.', [
+    {text: 'Отмена', style: 'cancel'},
+    {text: 'Снять', style: 'destructive', onPress: unaccept},
+  ]);
+}
+
+export function askToDelete(ask: Ask, period: Period | null, remove: () => void): void {
+  const kept = period && `${formatPeriod(period)}. Работы и материалы в учёте останутся.`;
+  ask('Удалить черновик?', kept ?? undefined, [
+    {text: 'Отмена', style: 'cancel'},
+    {text: 'Удалить', style: 'destructive', onPress: remove},
+  ]);
+}
+
+export function tellOverlap(ask: Ask, other: Period): void {
+  ask(
+    'Период пересекается',
+    `Уже есть отчёт за ${formatPeriod(other)}. Отчёты идут подряд: поменяйте период.`,
+  );
+}
+
+export function askWhetherSent(ask: Ask, warning: string | null, sent: () => void): void {
+  ask(
+    'Отправили заказчику?',
+    `${warning ? `\u26A0\uFE0F ${warning}\n\n` : ''}Если да - отчёт станет «отправлен» и войдёт в долг заказчика. «Принят» отметите, когда заказчик согласится.`,
+    [
+      {text: 'Нет', style: 'cancel'},
+      {text: 'Да', onPress: sent},
+    ],
+  );
+}
+
+/** There is no way out: the version has reached the customer. */
+export function askToKeepAcceptance(ask: Ask, decide: (keepAccepted: boolean) => void): void {
+  ask(
+    'Заказчик принял прошлую версию',
+    'Новая версия - оставить отчёт принятым или пусть заказчик примет заново?',
+    [
+      {text: 'Пусть примет заново', onPress: () => decide(false)},
+      {text: 'Оставить принятым', onPress: () => decide(true)},
+    ],
+  );
+}
