@@ -1,14 +1,16 @@
 /**
  * Prints how fast things are:  npm run bench [-- NAME …]
  *
- * The start is measured in Chromium; besides, every function exported by a module of tests/bench runs and
- * prints its own figures. With names, only the modules (or "start") whose names contain one of them run.
+ * The start and the screens are measured in Chromium; besides, every function exported by a module of
+ * tests/bench runs and prints its own figures. With names, only the modules (or "start", or "screens")
+ * whose names contain one of them run.
  */
 import {mkdtemp, readdir, rm} from 'node:fs/promises';
 import {tmpdir} from 'node:os';
 import path from 'node:path';
 import {chromium} from '@playwright/test';
 import {createViteServer} from 'vitest/node';
+import {measureScreens} from './bench-screens.mjs';
 import {buildWeb, ROOT} from './build-web.mjs';
 import {findChromium} from './chromium.mjs';
 import {serve} from './serve.mjs';
@@ -16,23 +18,27 @@ import {serve} from './serve.mjs';
 const wanted = process.argv.slice(2);
 const isWanted = name => wanted.length === 0 || wanted.some(part => name.includes(part));
 
+const vite = await createViteServer({
+  root: ROOT,
+  configFile: path.join(ROOT, 'vitest.config.mts'),
+  server: {middlewareMode: true, watch: null, ws: false},
+  optimizeDeps: {noDiscovery: true},
+});
 await runModules(path.join(ROOT, 'tests/bench'));
+if (isWanted('screens')) {
+  const books = path.join(ROOT, 'tests/bench/ledger/ten-years.ts');
+  const {contractorsBooks, NOW} = await vite.ssrLoadModule(books);
+  await measureScreens(contractorsBooks({yearsBefore: true}).connection, NOW);
+}
+await vite.close();
 if (isWanted('start')) await measureStart();
 
 async function runModules(folder) {
   const files = (await readdir(folder)).filter(name => name.endsWith('.ts') && isWanted(name));
-  if (files.length === 0) return;
-  const vite = await createViteServer({
-    root: ROOT,
-    configFile: path.join(ROOT, 'vitest.config.mts'),
-    server: {middlewareMode: true, watch: null, ws: false},
-    optimizeDeps: {noDiscovery: true},
-  });
   for (const file of files) {
     const benches = await vite.ssrLoadModule(path.join(folder, file));
     for (const bench of Object.values(benches)) await bench();
   }
-  await vite.close();
 }
 
 async function measureStart() {
