@@ -48,6 +48,14 @@ export function localNoon(date: string): Date {
   return new Date(year, month - 1, day, 12);
 }
 
+const DAY_MS = 86_400_000;
+
+/** Whole days since the day began on the phone's calendar; a timestamp counts by the day it names. */
+export function daysSince(date: string, now: Date): number {
+  const dayBegan = localNoon(date.slice(0, 10)).setHours(0);
+  return Math.floor((now.getTime() - dayBegan) / DAY_MS);
+}
+
 export function isIsoDate(text: string): boolean {
   if (!/^\d{4}-\d{2}-\d{2}$/.test(text)) return false;
   const [year = 0, month = 0, day = 0] = text.split('-').map(Number);
@@ -62,6 +70,13 @@ export function monthPeriod(moment: Date): Period {
 
 export function formatDate(date: string): string {
   return date.split('-').reverse().join('.');
+}
+
+/** A stored moment by the phone's calendar and clock: 05.03.2026 01:30. */
+export function formatMoment(timestamp: string): string {
+  const moment = new Date(timestamp);
+  const time = [moment.getHours(), moment.getMinutes()].map(part => String(part).padStart(2, '0'));
+  return `${formatDate(toIsoDate(moment))} ${time.join(':')}`;
 }
 
 export function formatPeriod({from, to}: Period): string {

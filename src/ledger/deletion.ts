@@ -1,9 +1,11 @@
 import type {SQL} from 'drizzle-orm';
-import {and, eq, isNotNull, isNull, ne, or, sql} from 'drizzle-orm';
-import type {SQLiteColumn, SQLiteTable} from 'drizzle-orm/sqlite-core';
+import {and, eq, isNotNull, isNull, ne, or} from 'drizzle-orm';
+import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import type {RecordTable} from '#/db/has-rows';
+import {hasAny, hasLive} from '#/db/has-rows';
 import {
   buyItems,
   cashOps,
@@ -26,17 +28,6 @@ import type {WorkUnit} from '#/domain';
 import {isBrigadeObject} from '#/team/member/objects';
 import {hasReserve, RESERVED_MATERIAL} from './crew-reserve';
 import {putInTrash} from './trash';
-
-type RecordTable = SQLiteTable & {deleted_at: SQLiteColumn};
-
-function hasLive(db: Database, table: RecordTable, condition: SQL | undefined): boolean {
-  return hasAny(db, table, and(condition, isNull(table.deleted_at)));
-}
-
-function hasAny(db: Database, table: SQLiteTable, condition: SQL | undefined): boolean {
-  const found = sql<number>`1`;
-  return db.select({found}).from(table).where(condition).limit(1).all().length > 0;
-}
 
 /** Whether anything but a price list and unsent reports depends on the object. */
 export function objectHasRecords(db: Database, objectId: string): boolean {

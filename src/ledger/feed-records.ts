@@ -1,6 +1,5 @@
 import type {SQL, SQLWrapper} from 'drizzle-orm';
 import {and, desc, eq, gte, isNotNull, isNull, lte, or} from 'drizzle-orm';
-import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {
@@ -47,9 +46,9 @@ export const isDayWithin = (day: SQLWrapper, {from, to}: FeedRange) =>
 /** To the query builder: no limit. */
 const ALL = -1;
 
-function isAt(column: SQLiteColumn, {place}: FeedScope): SQL {
+function isAt(column: SQLWrapper, {place}: FeedScope): SQL {
   if (place) return eq(column, place);
-  return place === null ? isNull(unindexed(column)) : isNotNull(column);
+  return place === null ? isNull(column) : isNotNull(column);
 }
 
 export function outputEvents(db: Database, scope: FeedScope, newest?: number): Placed[] {
@@ -97,7 +96,7 @@ export function purchaseEvents(db: Database, scope: FeedScope, newest?: number):
     .where(
       and(
         isNull(purchases.deleted_at),
-        isAt(purchases.object_id, scope),
+        isAt(scope.place ? purchases.object_id : unindexed(purchases.object_id), scope),
         isDayWithin(purchases.doc_date, scope),
       ),
     )
@@ -152,7 +151,7 @@ export function freeWriteoffEvents(
     .where(
       and(
         isNull(writeoffs.deleted_at),
-        isNull(scope.place ? unindexed(writeoffs.output_id) : writeoffs.output_id),
+        isNull(scope.place === undefined ? writeoffs.output_id : unindexed(writeoffs.output_id)),
         isAt(writeoffs.object_id, scope),
         // Without a day of its own it counts on a local day, which only the script knows.
         isOnDay && or(isNull(writeoffs.for_date), isOnDay),

@@ -39,18 +39,31 @@ export interface RevenuePart {
   material: Money;
 }
 
-/** Figures of a period, and below them what stands open today. */
-export interface HomeMoney extends MonthSummary {
+export interface ObjectBalance {
+  /** Below zero for an advance. */
+  debt: Money;
+  /** Recorded work that no report bills yet. */
+  unbilled: Money;
+}
+
+/** What a period brought. */
+export interface PeriodMoney extends MonthSummary {
   reported: Money;
   notReported: Money;
   billedExtra: Money;
   billedMaterial: Money;
   revenue: Money;
+}
+
+/** Who owes whom today over all objects, and work that no report bills yet. */
+interface OpenBalances {
   owed: Money;
   advances: Money;
   unbilled: Money;
   brigadePending: Money;
 }
+
+export interface HomeMoney extends PeriodMoney, OpenBalances {}
 
 interface ZeroCostWriteoff {
   id: string;
@@ -131,7 +144,7 @@ export function recostZeroWriteoffs(
   });
 }
 
-interface ReportInForce extends BilledReport {
+export interface ReportInForce extends BilledReport {
   objectId: string;
 }
 
@@ -146,12 +159,10 @@ function newestObjects(db: Database): string[] {
 }
 
 /** The reports that count towards revenue: newest object first, its latest report first. */
-function readReportsInForce(db: Database, endingIn?: Period): ReportInForce[] {
+export function readReportsInForce(db: Database): ReportInForce[] {
   const counted = countedReportsByObject(db);
   return newestObjects(db).flatMap(objectId =>
-    reportsInForce(counted.get(objectId) ?? [])
-      .filter(report => !endingIn || isWithin(report.to, endingIn))
-      .map(report => ({...report, objectId})),
+    reportsInForce(counted.get(objectId) ?? []).map(report => ({...report, objectId})),
   );
 }
 
@@ -159,29 +170,36 @@ function isWithin(day: string, {from, to}: Period): boolean {
   return from <= day && day <= to;
 }
 
-function revenueParts(db: Database, inForce: readonly ReportInForce[]): RevenuePart[] {
-  const ids = inForce.map(report => report.id);
+/** With a period, only the parts that count in it. */
+export function reportRevenueParts(
+  db: Database,
+  endingIn?: Period,
+  reports: readonly ReportInForce[] = readReportsInForce(db),
+): RevenuePart[] {
+  const counted = reports.filter(report => !endingIn || isWithin(report.to, endingIn));
+  const ids = counted.map(report => report.id);
   const covered = workInReports(db, ids);
   const sold = materialInReports(db, ids);
-  return inForce.map(({id: reportId, objectId, to, totalBilled}) => {
+  return counted.map(({id: reportId, objectId, to, totalBilled}) => {
     const work = covered.get(reportId) ?? 0;
     const material = sold.get(reportId) ?? 0;
     return {reportId, objectId, to, extra: kopecks(totalBilled - material - work), material};
   });
 }
 
-/** With a period, only the parts that count in it. */
-export function reportRevenueParts(db: Database, endingIn?: Period): RevenuePart[] {
-  return revenueParts(db, readReportsInForce(db, endingIn));
+export function getHomeMoney(db: Database, period: Period): HomeMoney {
+  const reports = readReportsInForce(db);
+  const balances = objectBalances(db, reports);
+  return {...periodMoney(db, period, reports), ...openBalances(db, balances)};
 }
 
-export function getHomeMoney(db: Database, period: Period): HomeMoney {
+export function periodMoney(
+  db: Database,
+  period: Period,
+  reports?: readonly ReportInForce[],
+): PeriodMoney {
   const summary = getMonthSummary(db, period);
-  const inForce = readReportsInForce(db);
-  const parts = revenueParts(
-    db,
-    inForce.filter(report => isWithin(report.to, period)),
-  );
+  const parts = reportRevenueParts(db, period, reports);
   const billedExtra = sumKopecks(parts.map(part => part.extra));
   const billedMaterial = sumKopecks(parts.map(part => part.material));
   const revenue = sumKopecks([summary.earned, billedExtra, billedMaterial]);
@@ -194,7 +212,6 @@ export function getHomeMoney(db: Database, period: Period): HomeMoney {
     billedMaterial,
     revenue,
     margin: kopecks(revenue - summary.material - summary.consumables - summary.labor),
-    ...openBalances(db, inForce),
   };
 }
 
@@ -208,33 +225,40 @@ function reportedWork(db: Database, {from, to}: Period): Money {
   return kopecks(work?.total ?? 0);
 }
 
-/** Who owes whom over all objects, and work that no report bills yet. */
-function openBalances(
+/** The debt and the unbilled work of `getObjectFinance` for every live object, the newest first. */
+export function objectBalances(
   db: Database,
-  inForce: readonly ReportInForce[],
-): Pick<HomeMoney, 'owed' | 'advances' | 'unbilled' | 'brigadePending'> {
+  reports: readonly ReportInForce[] = readReportsInForce(db),
+): Map<string, ObjectBalance> {
   const debts = new Map(receivedByObject(db).map(({objectId, total}) => [objectId, -total]));
-  for (const {objectId, totalBilled} of inForce) {
+  for (const {objectId, totalBilled} of reports) {
     debts.set(objectId, (debts.get(objectId) ?? 0) + totalBilled);
   }
   const unbilled = workOutsideReports(
     db,
-    inForce.map(report => report.id),
+    reports.map(report => report.id),
   );
-  const live = newestObjects(db);
+  return new Map(
+    newestObjects(db).map(id => [
+      id,
+      {debt: kopecks(debts.get(id) ?? 0), unbilled: unbilled.get(id) ?? 0},
+    ]),
+  );
+}
+
+export function openBalances(
+  db: Database,
+  balances: ReadonlyMap<string, ObjectBalance>,
+): OpenBalances {
+  const debts = [...balances.values()].map(balance => balance.debt);
   const crewObjects = brigadeObjectIds(db);
-  const sumOver = (ids: string[], amount: (id: string) => Money) => sumKopecks(ids.map(amount));
+  const own = [...balances].filter(([id]) => !crewObjects.has(id));
+  const ofCrews = [...balances.keys()].filter(id => crewObjects.has(id));
   return {
-    owed: sumOver(live, id => Math.max(0, debts.get(id) ?? 0)),
-    advances: sumOver(live, id => Math.max(0, -(debts.get(id) ?? 0))),
-    unbilled: sumOver(
-      live.filter(id => !crewObjects.has(id)),
-      id => unbilled.get(id) ?? 0,
-    ),
-    brigadePending: sumOver(
-      live.filter(id => crewObjects.has(id)),
-      id => brigadePotential(db, id),
-    ),
+    owed: sumKopecks(debts.filter(debt => debt > 0)),
+    advances: sumKopecks(debts.filter(debt => debt < 0).map(debt => -debt)),
+    unbilled: sumKopecks(own.map(([, balance]) => balance.unbilled)),
+    brigadePending: sumKopecks(ofCrews.map(id => brigadePotential(db, id))),
   };
 }
 

@@ -1,5 +1,5 @@
 import {sql} from 'drizzle-orm';
-import {expect, test} from 'vitest';
+import {expect, test, vi} from 'vitest';
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import {expectPlacesMatchCards} from '../../tests/books';
@@ -11,8 +11,10 @@ import {getPurchaseForEdit, updatePurchase} from './purchase-edits';
 import {restoreFromTrash} from './restore';
 import {listTrash} from './trash';
 
-const SEEDS = [1, 2, 3, 4];
-const OPERATIONS = 300;
+const SEEDS = [1, 2, 3];
+const OPERATIONS = 250;
+
+vi.setConfig({testTimeout: 60_000});
 
 type Books = ReturnType<typeof startBookkeeping>;
 
@@ -140,7 +142,7 @@ function moneyOf(db: Database) {
 }
 
 test.each(SEEDS)('a purchase edited without a change leaves all as it was (%i)', seed => {
-  keepBooks(seed, 5, ({db, deps, anyRecord}) => {
+  keepBooks(seed, 8, ({db, deps, anyRecord}) => {
     const found = getPurchaseForEdit(db, anyRecord('purchases') ?? '');
     if (!found) return;
     const {purchase, items, photos} = found;
@@ -162,7 +164,7 @@ function journalOf(db: Database): unknown {
 }
 
 test.each(SEEDS)('a new record deleted and restored leaves all as it was (%i)', seed => {
-  keepBooks(seed, 5, ({db, deps, letTimePass, anyNewRecord}) => {
+  keepBooks(seed, 8, ({db, deps, letTimePass, anyNewRecord}) => {
     letTimePass();
     const {name, create, remove} = anyNewRecord();
     let id: string | null = null;

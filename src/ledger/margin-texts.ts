@@ -1,6 +1,6 @@
 import type {Money} from '#/domain';
 import {formatRub, kopecks} from '#/domain';
-import type {HomeMoney} from './home-money';
+import type {PeriodMoney} from './home-money';
 import type {ObjectMargin} from './margin';
 
 export const MARGIN_QUESTION = 'Как считается маржа?';
@@ -29,7 +29,7 @@ interface MarginCell {
 }
 
 /** The grid under the period's margin. */
-export function marginCells(money: HomeMoney): MarginCell[] {
+export function marginCells(money: PeriodMoney): MarginCell[] {
   const spent = kopecks(money.material + money.consumables);
   const income = (label: string, amount: Money): MarginCell => ({
     label,
@@ -54,7 +54,7 @@ export function objectMarginNote({revenue, material, labor}: ObjectMargin): stri
 }
 
 /** What the period's margin holds beside the objects' own. */
-export function marginNotes({labor, consumables}: HomeMoney): string[] {
+export function marginNotes({labor, consumables}: PeriodMoney): string[] {
   const notes: string[] = [];
   if (labor > 0) {
     notes.push(

@@ -24,12 +24,15 @@ export function getObjectFinance(db: Database, objectId: string): BilledObjectFi
   return getObjectsFinance(db, [objectId]).get(objectId)!;
 }
 
+/** From so many objects on, it is quicker to add up all there are than to look up each. */
+const MANY_OBJECTS = 100;
+
 /** `getObjectFinance` of these objects, or of all live ones, in a few queries altogether. */
 export function getObjectsFinance(
   db: Database,
-  only?: readonly string[],
+  objectIds: readonly string[] = liveObjectIds(db),
 ): Map<string, BilledObjectFinance> {
-  const objectIds = only ?? liveObjectIds(db);
+  const only = objectIds.length < MANY_OBJECTS ? objectIds : undefined;
   const reports = billedReportsByObject(db, only);
   const earned = sumByObject(db, only, outputs, outputs.total);
   const inForce = [...reports.values()].flatMap(reportsInForce);

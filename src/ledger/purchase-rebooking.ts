@@ -1,5 +1,5 @@
 import type {SQL} from 'drizzle-orm';
-import {and, desc, eq, gte, isNull, lt} from 'drizzle-orm';
+import {and, asc, desc, eq, gte, isNull, lt, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
@@ -81,59 +81,87 @@ function isSameDelivery(a: Delivery, b: Delivery): boolean {
   return samePlace(a.place, b.place) && a.part === b.part && lines(a) === lines(b);
 }
 
-function takenAt(place: PlaceId, part: keyof PlaceQty, writeoff: Writeoff): Quantity {
-  if (!samePlace(writeoff.object_id, place)) return 0;
-  return part === 'own' ? writeoff.object_own_qty : writeoff.customer_qty;
+/** The write-offs that an edit has to reckon with. */
+interface Used {
+  since: SQL | undefined;
+  /** Their own material, from wherever it came. */
+  own: Quantity;
+  /** What they took at the purchase's place of the part that it brought. */
+  atPlace: Quantity;
+}
+
+/**
+ * Write-offs are stored as they are made: this spares looking through ten years of a common material.
+ * A month's worth of older ones more allows for a clock that ran ahead and was set back.
+ */
+function isStoredSince(moment: string): SQL {
+  const order = storageOrder(writeoffs);
+  return sql`${order} > coalesce((
+    select ${order} from ${writeoffs} where ${writeoffs.created_at} < ${moment}
+    order by ${order} desc limit 1 offset 1000
+  ), 0)`;
 }
 
 /**
  * What was written off since the purchase, and before it as long as the stock falls short of what the
- * purchase brought; oldest first.
+ * purchase brought. Of thousands of write-offs only the sums are read.
  */
-function usedSince(tx: Database, bought: BoughtMaterial): Writeoff[] {
+function usedSince(tx: Database, bought: BoughtMaterial): Used {
   const {material, lying, boughtAt, delivery} = bought;
-  const newestFirst = (when: SQL) =>
-    tx
-      .select()
-      .from(writeoffs)
-      .where(and(eq(writeoffs.material_id, material.id), isNull(writeoffs.deleted_at), when))
-      .orderBy(desc(writeoffs.created_at), desc(storageOrder(writeoffs)))
-      .all();
-  const used = newestFirst(gte(writeoffs.created_at, boughtAt));
+  const {place, part, lines} = delivery;
+  const taken = part === 'own' ? writeoffs.object_own_qty : writeoffs.customer_qty;
+  const own = sql`${writeoffs.qty} - ${writeoffs.customer_qty}`;
+  const atPlace = sql`case when ${writeoffs.object_id} = ${place} then ${taken} else 0 end`;
+  const live = and(eq(writeoffs.material_id, material.id), isNull(writeoffs.deleted_at));
+  const later = and(gte(writeoffs.created_at, boughtAt), isStoredSince(boughtAt));
+  const sums = tx
+    .select({
+      own: sql`coalesce(sum(${own}), 0)`.mapWith(roundQty),
+      atPlace: sql`coalesce(sum(${atPlace}), 0)`.mapWith(roundQty),
+    })
+    .from(writeoffs)
+    .where(and(live, later))
+    .all();
+  const used: Used = {since: later, own: 0, atPlace: 0, ...sums[0]};
 
-  const {place, part} = delivery;
   // Elsewhere own material makes up for what one place lacks.
   const standsAlone = part === 'customer' || isBrigadeObject(tx, place);
-  const taken = (writeoff: Writeoff) =>
-    standsAlone ? takenAt(place, part, writeoff) : writeoff.qty - writeoff.customer_qty;
-  const inStock = standsAlone ? lying[part] : material.stock_qty - material.customer_qty;
-  let short = sumQty([
-    ...delivery.lines.map(line => line.qty),
-    -inStock,
-    ...used.map(w => -taken(w)),
-  ]);
-  if (short > 0) {
-    for (const older of newestFirst(lt(writeoffs.created_at, boughtAt))) {
-      if (short <= 0) break;
-      used.push(older);
-      short = roundQty(short - taken(older));
-    }
+  const brought = sumQty(lines.map(line => line.qty));
+  const isShort = () =>
+    standsAlone
+      ? roundQty(lying[part] + used.atPlace) < brought
+      : roundQty(material.stock_qty - material.customer_qty + used.own) < brought;
+  if (!isShort()) return used;
+  const order = storageOrder(writeoffs);
+  const older = tx
+    .select({
+      created_at: writeoffs.created_at,
+      order: order.mapWith(Number),
+      own: own.mapWith(Number),
+      atPlace: atPlace.mapWith(Number),
+    })
+    .from(writeoffs)
+    .where(and(live, lt(writeoffs.created_at, boughtAt)))
+    .orderBy(desc(writeoffs.created_at), desc(order))
+    .all();
+  for (const writeoff of older) {
+    if (!isShort()) break;
+    used.own = roundQty(used.own + writeoff.own);
+    used.atPlace = roundQty(used.atPlace + writeoff.atPlace);
+    const first = sql`(${writeoff.created_at}, ${writeoff.order})`;
+    used.since = sql`(${writeoffs.created_at}, ${order}) >= ${first}`;
   }
-  return used.sort(
-    (a, b) => Number(a.created_at > b.created_at) - Number(a.created_at < b.created_at),
-  );
+  return used;
 }
 
-/** What those write-offs took at the purchase's place of the part that it brought. */
+/** What those write-offs took at the purchase's place. */
 export function usedAtPlace(
   tx: Database,
   bought: ReadonlyMap<string, BoughtMaterial>,
   materialId: string,
 ): Quantity {
   const before = bought.get(materialId);
-  if (!before) return 0;
-  const {place, part} = before.delivery;
-  return sumQty(usedSince(tx, before).map(writeoff => takenAt(place, part, writeoff)));
+  return before ? usedSince(tx, before).atPlace : 0;
 }
 
 /** After the new version is posted: puts right what the edit changes for each material of the old one. */
@@ -161,7 +189,7 @@ function settleMaterial(
 ): void {
   const {material, delivery} = before;
   const used = usedSince(tx, before);
-  const average = editedAverage(before, after, used);
+  const average = editedAverage(before, after, used.own);
   saveAverage(tx, material.id, average, deps);
   for (const objectId of new Set([delivery.place, after.place])) {
     if (objectId) rebookOnObject(tx, objectId, {before, after, used, average}, deps);
@@ -176,13 +204,9 @@ function settleMaterial(
 function editedAverage(
   {material, delivery}: BoughtMaterial,
   after: Delivery,
-  used: readonly Writeoff[],
+  used: Quantity,
 ): Money {
-  let own = sumQty([
-    material.stock_qty,
-    -material.customer_qty,
-    ...used.map(writeoff => writeoff.qty - writeoff.customer_qty),
-  ]);
+  let own = roundQty(material.stock_qty - material.customer_qty + used);
   let average: number = material.avg_price;
   for (const {qty, price} of delivery.part === 'own' ? delivery.lines : []) {
     const rest = roundQty(own - qty);
@@ -199,7 +223,7 @@ function editedAverage(
 interface Rebooking {
   before: BoughtMaterial;
   after: Delivery;
-  used: readonly Writeoff[];
+  used: Used;
   average: Money;
 }
 
@@ -217,8 +241,22 @@ function rebookOnObject(
   const was = deliveredTo(before.delivery, objectId);
   const brought = deliveredTo(after, objectId);
   const gained = {own: brought.own - was.own, customer: brought.customer - was.customer};
-  const here = used.filter(writeoff => writeoff.object_id === objectId);
-  if (here.length === 0 || (gained.own === 0 && gained.customer === 0)) return;
+  if (gained.own === 0 && gained.customer === 0) return;
+  const here = tx
+    .select()
+    .from(writeoffs)
+    .where(
+      and(
+        eq(writeoffs.object_id, objectId),
+        // The plus keeps SQLite off the index of the material, which has many times more.
+        sql`+${writeoffs.material_id} = ${material.id}`,
+        isNull(writeoffs.deleted_at),
+        used.since,
+      ),
+    )
+    .orderBy(asc(writeoffs.created_at), desc(storageOrder(writeoffs)))
+    .all();
+  if (here.length === 0) return;
 
   const lying = placeQty(tx, material.id, objectId);
   const reserved = reserveOf(tx, objectId, material.id);

@@ -54,57 +54,55 @@ function assertObjectsLive(tx: Database, ...objectIds: (string | null)[]): void 
 
 function assertMaterialsLive(tx: Database, lines: readonly {material_id: string}[]): void {
   const ids = lines.map(line => line.material_id);
-  const gone = tx
+  const [material] = tx
     .select({name: materials.name})
     .from(materials)
     .where(and(inArray(materials.id, ids), isNotNull(materials.deleted_at)))
     .limit(1)
     .all();
-  const [material] = gone;
   if (material) {
     throw new DomainError(`Материал «${material.name}» удалён - сначала верните его из корзины`);
   }
 }
 
 /** The rows that went with the record, not those removed from it earlier. */
-function wentWith(
-  {id, deleted_at}: {id: string; deleted_at: string},
-  trashedAt: string,
-  parent: SQLiteColumn,
-  deletedAt: SQLiteColumn,
-) {
-  return and(eq(parent, id), between(deletedAt, deleted_at, trashedAt));
+function deletedWith({id, deleted_at}: {id: string; deleted_at: string}, trashedAt: string) {
+  return (parent: SQLiteColumn, deletedAt: SQLiteColumn) =>
+    and(eq(parent, id), between(deletedAt, deleted_at, trashedAt));
 }
 
 const restoreOutput: Restorer = (tx, outputId, deps, trashedAt) => {
   const old = deleted(tx.select().from(outputs).where(eq(outputs.id, outputId)).get());
   assertObjectsLive(tx, old.object_id);
-  const gone = (
-    part: typeof outputItems | typeof outputPhotos | typeof writeoffs | typeof materialUses,
-  ) => wentWith(old, trashedAt, part.output_id, part.deleted_at);
+  const gone = deletedWith(old, trashedAt);
   const items = tx
     .select()
     .from(outputItems)
-    .where(gone(outputItems))
+    .where(gone(outputItems.output_id, outputItems.deleted_at))
     .orderBy(storageOrder(outputItems))
     .all();
   const photos = tx
     .select()
     .from(outputPhotos)
-    .where(gone(outputPhotos))
+    .where(gone(outputPhotos.output_id, outputPhotos.deleted_at))
     .orderBy(storageOrder(outputPhotos))
     .all();
   const written = tx
     .select()
     .from(writeoffs)
-    .where(gone(writeoffs))
+    .where(gone(writeoffs.output_id, writeoffs.deleted_at))
     .orderBy(storageOrder(writeoffs))
     .all();
   const used = tx
     .select()
     .from(materialUses)
     // Uses are found by their object: the output has no index.
-    .where(and(eq(materialUses.object_id, old.object_id), gone(materialUses)))
+    .where(
+      and(
+        eq(materialUses.object_id, old.object_id),
+        gone(materialUses.output_id, materialUses.deleted_at),
+      ),
+    )
     .orderBy(storageOrder(materialUses))
     .all();
   assertMaterialsLive(tx, [...written, ...used]);
@@ -129,21 +127,24 @@ const restoreOutput: Restorer = (tx, outputId, deps, trashedAt) => {
 const restorePurchase: Restorer = (tx, purchaseId, deps, trashedAt) => {
   const old = deleted(tx.select().from(purchases).where(eq(purchases.id, purchaseId)).get());
   assertObjectsLive(tx, old.object_id);
-  const gone = (part: typeof purchaseItems | typeof purchasePhotos | typeof cashOps) =>
-    wentWith(old, trashedAt, part.purchase_id, part.deleted_at);
+  const gone = deletedWith(old, trashedAt);
   const items = tx
     .select()
     .from(purchaseItems)
-    .where(gone(purchaseItems))
+    .where(gone(purchaseItems.purchase_id, purchaseItems.deleted_at))
     .orderBy(storageOrder(purchaseItems))
     .all();
   const photos = tx
     .select()
     .from(purchasePhotos)
-    .where(gone(purchasePhotos))
+    .where(gone(purchasePhotos.purchase_id, purchasePhotos.deleted_at))
     .orderBy(asc(purchasePhotos.position), storageOrder(purchasePhotos))
     .all();
-  const payments = tx.select().from(cashOps).where(gone(cashOps)).all();
+  const payments = tx
+    .select()
+    .from(cashOps)
+    .where(gone(cashOps.purchase_id, cashOps.deleted_at))
+    .all();
   assertMaterialsLive(tx, items);
   const {object_id, supplier, doc_date, source, llm_raw, photo_uri} = old;
   const {is_customer_supplied, no_document} = old;

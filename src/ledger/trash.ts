@@ -174,7 +174,12 @@ const REMAINS: Record<TrashKind, (db: Database, id: string) => Remains | null> =
  * The last step of a deletion, in its transaction. What was deleted between the record's own
  * `deleted_at` and the time of this line comes back together with the record.
  */
-export function putInTrash(db: Database, kind: TrashKind, recordId: string, deps: ServiceDeps) {
+export function putInTrash(
+  db: Database,
+  kind: TrashKind,
+  recordId: string,
+  deps: ServiceDeps,
+): void {
   const remains = REMAINS[kind](db, recordId);
   if (!remains) return;
   db.insert(trash)

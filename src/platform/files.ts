@@ -1,4 +1,5 @@
 import {Directory, File, Paths} from 'expo-file-system';
+import {currentAddress} from './moved-documents';
 
 /** What the user keeps: photos, documents, recordings. */
 export const documents = Paths.document.uri;
@@ -11,12 +12,14 @@ export function fileIn(folder: string, ...names: string[]): string {
   return new File(folder, ...names).uri;
 }
 
+const fileAt = (uri: string) => new File(currentAddress(uri, documents));
+
 export function exists(uri: string): boolean {
-  return new File(uri).exists;
+  return fileAt(uri).exists;
 }
 
 export function fileSize(uri: string): Promise<number> {
-  return Promise.resolve(new File(uri).size);
+  return Promise.resolve(fileAt(uri).size);
 }
 
 /** The files that lie directly in the folder; none when it doesn't exist. */
@@ -31,25 +34,25 @@ export function listFiles(folder: string): string[] {
 
 /** Copies from any address a picker gives; missing folders are made, a file of that name is replaced. */
 export async function copyFile(from: string, to: string): Promise<void> {
-  await new File(from).copy(madeRoomFor(to), {overwrite: true});
+  await fileAt(from).copy(madeRoomFor(to), {overwrite: true});
 }
 
 export async function moveFile(from: string, to: string): Promise<void> {
-  await new File(from).move(madeRoomFor(to), {overwrite: true});
+  await fileAt(from).move(madeRoomFor(to), {overwrite: true});
 }
 
 /** Does nothing when there is no such file. */
 export function removeFile(uri: string): void {
-  const file = new File(uri);
+  const file = fileAt(uri);
   if (file.exists) file.delete();
 }
 
 export function readBytes(uri: string): Promise<Uint8Array> {
-  return new File(uri).bytes();
+  return fileAt(uri).bytes();
 }
 
 export function readBase64(uri: string): Promise<string> {
-  return new File(uri).base64();
+  return fileAt(uri).base64();
 }
 
 export function writeBytes(uri: string, bytes: Uint8Array): Promise<void> {
@@ -66,7 +69,7 @@ function filled(uri: string, fill: (file: File) => void): Promise<void> {
 }
 
 function madeRoomFor(uri: string): File {
-  const file = new File(uri);
+  const file = fileAt(uri);
   file.parentDirectory.create({intermediates: true, idempotent: true});
   return file;
 }

@@ -36,7 +36,11 @@ export const reminders = {
   },
 
   async schedule({identifier, at, ...content}: Reminder): Promise<void> {
-    const trigger = {type: SchedulableTriggerInputTypes.DATE, date: at, channelId: CHANNEL} as const;
+    const trigger = {
+      type: SchedulableTriggerInputTypes.DATE,
+      date: at,
+      channelId: CHANNEL,
+    } as const;
     await scheduleNotificationAsync({identifier, content, trigger});
   },
 };

@@ -1,5 +1,7 @@
 import {shareAsync} from 'expo-sharing';
 import {Share} from 'react-native';
+import {documents} from './files';
+import {currentAddress} from './moved-documents';
 
 export interface SharedFileInfo {
   /** MIME type. */
@@ -12,7 +14,11 @@ export interface SharedFileInfo {
 
 /** Offers the apps that can take the file; resolves once the sheet has closed. */
 export async function shareFile(uri: string, {type, title, uti}: SharedFileInfo): Promise<void> {
-  await shareAsync(uri, {mimeType: type, dialogTitle: title, UTI: uti});
+  await shareAsync(currentAddress(uri, documents), {
+    mimeType: type,
+    dialogTitle: title,
+    UTI: uti,
+  });
 }
 
 export async function shareText(text: string): Promise<void> {

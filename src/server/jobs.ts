@@ -86,6 +86,9 @@ export function listJobs(db: Database, statuses?: readonly LlmJobStatus[]): Job[
     .all();
 }
 
+/** Jobs that bring material in, photographed or dictated. */
+export const RECEIPT_KINDS = ['receipt', 'voice_receipt'] as const;
+
 const CONTEXT_KINDS: readonly unknown[] = ['voice_output', 'receipt', 'voice_receipt'];
 
 /** Null for a damaged context. */

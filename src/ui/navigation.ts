@@ -6,9 +6,3 @@ export function leave(route: Href): void {
   if (router.canGoBack()) router.back();
   else router.replace(route);
 }
-
-/** Closes the sheet and opens `route` on the screen that lay under it. */
-export function fromSheet(route: Href): void {
-  router.dismiss();
-  setTimeout(() => router.push(route), 0);
-}

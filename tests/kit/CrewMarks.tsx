@@ -1,5 +1,7 @@
 import {Fragment} from 'react';
 import {View} from 'react-native';
+import type {CrewData} from '#/entry/object/crews/crew-data';
+import {CrewCards, CrewsWaiting} from '#/entry/object/crews/OwnerBlocks';
 import {MemberBrigadeStrip} from '#/team/marks/MemberBrigadeStrip';
 import {MemberBrigadeChip} from '#/team/marks/member-marks';
 import {ObjectAvatar} from '#/team/marks/ObjectAvatar';
@@ -16,6 +18,19 @@ const MARK = {
   owner: 'Константин Константинопольский',
   brigade: 'Отделочники',
   active: true,
+};
+
+const CREWS: CrewData = {
+  member: null,
+  waiting: null,
+  sync: {
+    status: 'ok',
+    lastError: 'Сервер не отвечает',
+    retryAt: '2026-03-04T22:30:00.000Z',
+    waiting: 12,
+    quarantined: [{entity: 'outputs', id: 'o1', reason: 'Нет файла фото'}],
+  },
+  cabinet: {applied: 3, failed: 1},
 };
 
 /** Expects crews on "house" and links of "mirrored" and "closed" in the database. */
@@ -45,6 +60,8 @@ export function CrewMarks() {
           <MemberBrigadeStrip objectId={objectId} />
         </Fragment>
       ))}
+      <CrewsWaiting waiting={{total: 123_456_789, rows: 12, handovers: [{member_id: 'm1'}]}} />
+      <CrewCards object={{id: 'house', shared_at: '2026-03-01'}} crews={CREWS} reload={() => {}} />
       <View>
         <Body>Без бригад</Body>
         <ObjectAvatar name="" objectId="none" team />

@@ -55,11 +55,7 @@ function Step({icon, name, disabled, onPress}: StepProps) {
       aria-label={name}
       disabled={disabled}
       onPress={onPress}
-      style={({pressed}) => [
-        styles.step,
-        pressed && styles.pressed,
-        disabled && styles.disabled,
-      ]}
+      style={({pressed}) => [styles.step, pressed && styles.pressed, disabled && styles.disabled]}
     >
       <Icon name={icon} size={24} color={palette.ink} />
     </Pressable>

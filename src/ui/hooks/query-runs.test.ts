@@ -31,6 +31,7 @@ describe('QueryRuns', () => {
   it('reads again on each return to the screen, not on its opening', () => {
     const runs = screen('склад');
     runs.focus();
+    runs.opened();
     settle();
     expect(stored).toEqual([]);
 
@@ -70,6 +71,14 @@ describe('QueryRuns', () => {
     runs.focus();
     settle();
     expect(stored).toEqual(['июнь']);
+  });
+
+  it('reads again when a screen that was prepared out of sight first shows', () => {
+    const runs = screen('склад');
+    runs.opened();
+    runs.focus();
+    settle();
+    expect(stored).toEqual(['склад']);
   });
 
   it('reloads at once', () => {

@@ -44,6 +44,11 @@ export class QueryRuns<T> {
     this.store(this.query());
   };
 
+  /** A screen prepared out of sight shows later, when what it read may be out of date. */
+  opened(): void {
+    if (!this.focused) this.fresh = false;
+  }
+
   focus(): void {
     this.focused = true;
     if (!this.fresh) this.schedule();

@@ -42,5 +42,6 @@ export function useDbQuery<T>(
       return () => runs.blur();
     }, [runs]),
   );
+  useEffect(() => runs.opened(), [runs]);
   return [value, runs.reload];
 }

@@ -50,13 +50,16 @@ const styles = StyleSheet.create({
     borderLeftWidth: StyleSheet.hairlineWidth,
     borderRightWidth: StyleSheet.hairlineWidth,
     paddingHorizontal: spacing.md,
-    paddingTop: spacing.sm,
+    // Overlaps the slice above, or the background would shine through the seam.
+    marginTop: -1,
+    paddingTop: spacing.sm + 1,
     gap: spacing.sm,
   },
   first: {
     borderTopWidth: StyleSheet.hairlineWidth,
     borderTopLeftRadius: RADIUS,
     borderTopRightRadius: RADIUS,
+    marginTop: 0,
     paddingTop: spacing.md,
   },
   last: {

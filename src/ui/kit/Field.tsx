@@ -12,6 +12,7 @@ type FieldProps = {
   keyboardType?: KeyboardTypeOptions;
   multiline?: boolean;
   autoFocus?: boolean;
+  maxLength?: number;
   /** Lets the user type a sum such as «12+8+15». */
   calc?: boolean;
 };

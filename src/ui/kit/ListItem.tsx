@@ -3,7 +3,7 @@ import {Pressable, StyleSheet, Text, View} from 'react-native';
 import {MoneyText} from '#/ui/kit/Money';
 import {LONG_PRESS_MS, PressRow} from '#/ui/kit/PressRow';
 import type {Tone} from '#/ui/money-text';
-import {spacing, type, usePalette} from '#/ui/theme';
+import {fs, spacing, type, usePalette} from '#/ui/theme';
 
 type ListItemProps = {
   title: string;
@@ -18,6 +18,9 @@ type ListItemProps = {
   /** Stands under the subtitle; may hold buttons of its own. */
   extra?: ReactNode;
 };
+
+/** Where less than this is left beside the amount, the amount takes a line of its own. */
+const TEXTS_WIDTH = 110;
 
 export function ListItem({
   title,
@@ -39,14 +42,16 @@ export function ListItem({
   const content = (
     <>
       {leading}
-      <View style={styles.texts}>
+      <View style={[styles.texts, {minWidth: fs(TEXTS_WIDTH)}]}>
         <Text style={[type.bodyStrong, {color: danger ? palette.danger : palette.text}]}>
           {title}
         </Text>
         {subtitle ? <Text style={[type.small, {color: palette.textMuted}]}>{subtitle}</Text> : null}
         {extra}
       </View>
-      {right ? <MoneyText text={right} style={type.bodyStrong} color={rightColor} /> : null}
+      {right ? (
+        <MoneyText text={right} style={{...type.bodyStrong, ...styles.right}} color={rightColor} />
+      ) : null}
     </>
   );
   if (!onPress && !onLongPress) return <View style={styles.item}>{content}</View>;
@@ -74,11 +79,14 @@ export function ListItem({
 const styles = StyleSheet.create({
   item: {
     flexDirection: 'row',
+    flexWrap: 'wrap',
     alignItems: 'center',
-    gap: spacing.md,
+    alignContent: 'center',
+    columnGap: spacing.md,
     minHeight: 56,
     paddingVertical: spacing.sm,
   },
   texts: {flex: 1},
+  right: {marginLeft: 'auto'},
   pressed: {opacity: 0.6},
 });

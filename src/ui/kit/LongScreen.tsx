@@ -13,11 +13,18 @@ type LongScreenProps = ScreenOptions & {
   foot?: ReactNode;
 };
 
+/** A row may be a card with a day's work: a few at a time keep the scrolling even. */
+const SMALL_STEPS = {
+  initialNumToRender: 6,
+  maxToRenderPerBatch: 4,
+  updateCellsBatchingPeriod: 20,
+} as const;
+
 /** A screen with a list that may be of any length. */
 export function LongScreen({children, rows, foot, ...options}: LongScreenProps) {
   const {fields, paddingBottom, scroll} = useScreenScroll(options);
   const attach = useCallback(
-    (list: FlatList | null) =>
+    (list: FlatList<ReactElement> | null) =>
       fields.attach(
         list && {scrollTo: ({y, animated}) => list.scrollToOffset({offset: y, animated})},
       ),
@@ -33,8 +40,10 @@ export function LongScreen({children, rows, foot, ...options}: LongScreenProps) 
         ListHeaderComponent={<View style={styles.head}>{children}</View>}
         ListFooterComponent={foot ? <View style={styles.foot}>{foot}</View> : null}
         contentContainerStyle={[styles.content, {paddingBottom}]}
-        initialNumToRender={6}
         windowSize={9}
+        // Android would take a focused input away with the part that has scrolled out of sight.
+        removeClippedSubviews={false}
+        {...SMALL_STEPS}
         {...scroll}
       />
     </ScreenFrame>

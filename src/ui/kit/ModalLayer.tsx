@@ -1,24 +1,23 @@
 import type {ReactNode} from 'react';
-import {useState} from 'react';
 import {Modal, Pressable, StyleSheet, View} from 'react-native';
+import {useDoubleTapShield} from '#/platform/double-tap';
 import {touchAround} from '#/ui/kit/open-sum';
 import {spacing, usePalette} from '#/ui/theme';
-
-/** The second tap of a hasty double tap must not fall on the fresh scrim and close what it opened. */
-const DOUBLE_TAP_MS = 350;
 
 type ModalLayerProps = {
   /** What a screen reader says when the focus enters the layer. */
   name?: string;
   /** A tap beside the content, Escape or the phone's back button. */
   onDismiss: () => void;
+  /** The content rises from the lower edge, within reach of the thumb. */
+  atBottom?: boolean;
   children: ReactNode;
 };
 
 /** Dims the app under a card. Mount it only while it is needed: the latest lies on top. */
-export function ModalLayer({name, onDismiss, children}: ModalLayerProps) {
+export function ModalLayer({name, onDismiss, atBottom, children}: ModalLayerProps) {
   const palette = usePalette();
-  const [shownAt] = useState(Date.now);
+  const shield = useDoubleTapShield();
   return (
     <Modal
       aria-label={name}
@@ -28,13 +27,15 @@ export function ModalLayer({name, onDismiss, children}: ModalLayerProps) {
       navigationBarTranslucent
       onRequestClose={onDismiss}
     >
-      <View style={styles.layer} onTouchStart={touchAround}>
+      <View
+        style={[styles.layer, atBottom && styles.atBottom]}
+        onTouchStart={touchAround}
+        {...shield}
+      >
         {children}
         <Pressable
           aria-label="Закрыть"
-          onPress={() => {
-            if (Date.now() - shownAt > DOUBLE_TAP_MS) onDismiss();
-          }}
+          onPress={onDismiss}
           style={[styles.scrim, {backgroundColor: palette.scrim}]}
         />
       </View>
@@ -44,6 +45,7 @@ export function ModalLayer({name, onDismiss, children}: ModalLayerProps) {
 
 const styles = StyleSheet.create({
   layer: {flex: 1, alignItems: 'center', justifyContent: 'center', padding: spacing.lg},
+  atBottom: {justifyContent: 'flex-end', padding: 0},
   // Behind the card, but after it for the keyboard and for screen readers.
   scrim: {position: 'absolute', inset: 0, zIndex: -1},
 });

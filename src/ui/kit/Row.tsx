@@ -1,7 +1,7 @@
 import {StyleSheet, Text, View} from 'react-native';
 import {MoneyText} from '#/ui/kit/Money';
 import type {Tone} from '#/ui/money-text';
-import {spacing, type, usePalette} from '#/ui/theme';
+import {fs, spacing, type, usePalette} from '#/ui/theme';
 
 type RowProps = {
   label: string;
@@ -12,6 +12,9 @@ type RowProps = {
   secondary?: boolean;
 };
 
+/** Where less than this is left beside the value, the value takes a line of its own. */
+const LABEL_WIDTH = 110;
+
 export function Row({label, value, strong, danger, tone, secondary}: RowProps) {
   const palette = usePalette();
   const meaning = tone ?? (danger ? 'minus' : 'neutral');
@@ -19,7 +22,13 @@ export function Row({label, value, strong, danger, tone, secondary}: RowProps) {
   const valueStyle = secondary ? type.small : strong ? type.bodyStrong : type.body;
   return (
     <View style={styles.row}>
-      <Text style={[secondary ? type.small : type.body, styles.label, {color: palette.textMuted}]}>
+      <Text
+        style={[
+          secondary ? type.small : type.body,
+          styles.label,
+          {flexBasis: fs(LABEL_WIDTH), color: palette.textMuted},
+        ]}
+      >
         {label}
       </Text>
       <View style={styles.value}>
@@ -34,8 +43,8 @@ export function Row({label, value, strong, danger, tone, secondary}: RowProps) {
 }
 
 const styles = StyleSheet.create({
-  row: {flexDirection: 'row', alignItems: 'flex-start', gap: spacing.md},
+  row: {flexDirection: 'row', flexWrap: 'wrap', alignItems: 'flex-start', columnGap: spacing.md},
   // Or a browser lets a long word push the value out.
-  label: {flex: 1, minWidth: 0},
-  value: {maxWidth: '55%'},
+  label: {flexGrow: 1, flexShrink: 1, minWidth: 0},
+  value: {flexShrink: 1, marginLeft: 'auto'},
 });

@@ -1,4 +1,4 @@
-import {Pressable, StyleSheet, Text, View} from 'react-native';
+import {Pressable, StyleSheet, Text, useWindowDimensions, View} from 'react-native';
 import {FittedText} from '#/ui/kit/FittedText';
 import type {Tone} from '#/ui/money-text';
 import {fontOf, fs, spacing, tabular, type, usePalette} from '#/ui/theme';
@@ -23,6 +23,7 @@ export function StatGrid({cells, labelBelow}: {cells: readonly StatCell[]; label
 
 function Cell({cell, labelBelow}: {cell: StatCell; labelBelow?: boolean}) {
   const palette = usePalette();
+  const {width} = useWindowDimensions();
   const tone = cell.tone ?? 'neutral';
   const label = (
     <Text
@@ -47,7 +48,11 @@ function Cell({cell, labelBelow}: {cell: StatCell; labelBelow?: boolean}) {
       {labelBelow && label}
     </>
   );
-  const look = [styles.cell, {backgroundColor: palette.bg, borderColor: palette.line}];
+  const look = [
+    styles.cell,
+    {backgroundColor: palette.bg, borderColor: palette.line},
+    needsWholeRow(cell, width) && styles.wide,
+  ];
   if (!cell.onPress) return <View style={look}>{content}</View>;
   return (
     <Pressable
@@ -57,6 +62,18 @@ function Cell({cell, labelBelow}: {cell: StatCell; labelBelow?: boolean}) {
     >
       {content}
     </Pressable>
+  );
+}
+
+/** The width of a character beside the size of its font, on average. */
+const CHARACTER = 0.55;
+
+/** Whether half a row would cut the amount, drawn as small as it may be, or the two lines of the label. */
+function needsWholeRow({label, value}: StatCell, windowWidth: number): boolean {
+  const room = windowWidth / 2 - 60;
+  return (
+    value.length * CHARACTER * fs(16) * 0.75 > room ||
+    label.length * CHARACTER * fs(12) > 1.8 * room
   );
 }
 
@@ -72,5 +89,6 @@ const styles = StyleSheet.create({
     borderWidth: 1,
     borderRadius: 10,
   },
+  wide: {flexBasis: '100%'},
   pressed: {opacity: 0.7},
 });

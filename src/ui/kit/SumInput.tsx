@@ -16,6 +16,7 @@ type SumInputProps = {
   placeholder?: string;
   keyboardType?: KeyboardTypeOptions;
   autoFocus?: boolean;
+  maxLength?: number;
 };
 
 /** An input with the keys for a sum, worked out on «=» and whenever the field is left. */

@@ -25,3 +25,12 @@ test('a blob outlives its row', () => {
   expect(rows).toEqual([{kept: new Uint8Array([1])}, {kept: new Uint8Array([2])}]);
   connection.closeSync();
 });
+
+test('a statement run before sees a column that came since', () => {
+  const connection = memoryConnection();
+  connection.execSync('create table t (a); insert into t values (1)');
+  expect(connection.getAllSync('select * from t')).toEqual([{a: 1}]);
+  connection.execSync('alter table t add b default 2');
+  expect(connection.getAllSync('select * from t')).toEqual([{a: 1, b: 2}]);
+  connection.closeSync();
+});

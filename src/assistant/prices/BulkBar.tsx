@@ -1,0 +1,99 @@
+import {Pressable, StyleSheet, Text, View} from 'react-native';
+import {useSafeAreaInsets} from 'react-native-safe-area-context';
+import {FittedText} from '#/ui/kit/FittedText';
+import {TextLink} from '#/ui/kit/TextLink';
+import {fontOf, fs, radius, spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
+import type {PriceOp} from './price-ops';
+
+type BulkBarProps = {
+  /** How many works are chosen. */
+  count: number;
+  /** Offers the default prices, which only an object's price list can go back to. */
+  hasBase: boolean;
+  onAction: (kind: PriceOp['kind']) => void;
+  onDone: () => void;
+};
+
+export function BulkBar({count, hasBase, onAction, onDone}: BulkBarProps) {
+  const palette = usePalette();
+  const {bottom} = useSafeAreaInsets();
+  const button = (title: string, kind: PriceOp['kind']) => (
+    <BarButton title={title} disabled={count === 0} onPress={() => onAction(kind)} />
+  );
+  return (
+    <View
+      style={[
+        styles.bar,
+        {
+          backgroundColor: palette.surface,
+          borderColor: palette.line,
+          paddingBottom: spacing.sm + bottom,
+        },
+      ]}
+    >
+      <View style={styles.head}>
+        <Text aria-live="polite" style={[type.bodyStrong, styles.count, {color: palette.ink}]}>
+          {`Выбрано: ${count}`}
+        </Text>
+        <TextLink title="Готово" onPress={onDone} />
+      </View>
+      <View style={styles.buttons}>
+        {button('+ %', 'up')}
+        {button('\u2212 %', 'down')}
+        {button('Округлить', 'round')}
+      </View>
+      <View style={styles.buttons}>
+        {button('Установить цену', 'set')}
+        {hasBase && button('Как в основном', 'base')}
+      </View>
+    </View>
+  );
+}
+
+type BarButtonProps = {title: string; onPress: () => void; disabled?: boolean};
+
+export function BarButton({title, onPress, disabled = false}: BarButtonProps) {
+  const palette = usePalette();
+  return (
+    <Pressable
+      role="button"
+      disabled={disabled}
+      onPress={onPress}
+      style={({pressed}) => [
+        styles.button,
+        {backgroundColor: palette.field, borderColor: palette.control},
+        pressed && styles.pressed,
+        disabled && styles.disabled,
+      ]}
+    >
+      <FittedText
+        style={[fontOf(type.bodyStrong), styles.title, {fontSize: fs(15), color: palette.ink}]}
+      >
+        {title}
+      </FittedText>
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  bar: {
+    gap: spacing.sm,
+    paddingHorizontal: spacing.md,
+    borderTopWidth: StyleSheet.hairlineWidth,
+  },
+  head: {flexDirection: 'row', alignItems: 'center'},
+  count: {flex: 1},
+  buttons: {flexDirection: 'row', gap: spacing.sm},
+  button: {
+    flex: 1,
+    minWidth: 0,
+    minHeight: TAP_MIN,
+    justifyContent: 'center',
+    paddingHorizontal: spacing.sm,
+    borderWidth: 1.5,
+    borderRadius: radius.md,
+  },
+  title: {textAlign: 'center'},
+  pressed: {opacity: 0.7},
+  disabled: {opacity: 0.4},
+});

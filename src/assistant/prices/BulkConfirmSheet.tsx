@@ -1,0 +1,57 @@
+import {StyleSheet, Text, View} from 'react-native';
+import {formatRub} from '#/domain';
+import {fontOf, tabular, type, usePalette} from '#/ui/theme';
+import type {BulkLine} from './price-ops';
+import {toggleLine} from './selection';
+import {TickRow} from './TickRow';
+import {TickSheet} from './TickSheet';
+
+type BulkConfirmSheetProps = {
+  title: string;
+  note: string;
+  lines: readonly BulkLine[];
+  onChange: (lines: BulkLine[]) => void;
+  onSave: () => void;
+  onClose: () => void;
+};
+
+/** What the confirm sheet promises about the prices it leaves alone. */
+export function bulkNote(objectId: string | null): string {
+  return objectId === null
+    ? 'Цены объектов сами не меняются - после сохранения предложу обновить, где была такая же цена.'
+    : 'Меняются цены только этого объекта. Основной прайс и другие объекты - нет.';
+}
+
+export function BulkConfirmSheet({title, ...sheet}: BulkConfirmSheetProps) {
+  const palette = usePalette();
+  const {lines, onChange} = sheet;
+  return (
+    <TickSheet
+      {...sheet}
+      title={`Было → станет: ${title}`}
+      saveTitle="Сохранить"
+      renderLine={({key, name, unit, from, to, on}) => (
+        <TickRow
+          on={on}
+          label={`${name}: ${formatRub(from)} станет ${formatRub(to)}`}
+          onPress={() => onChange(toggleLine(lines, key))}
+        >
+          <View style={styles.texts}>
+            <Text numberOfLines={2} style={[type.body, {color: palette.ink}]}>
+              {name}
+            </Text>
+            <Text style={[type.small, tabular, {color: palette.inkMuted}]}>
+              {`${formatRub(from)} → `}
+              <Text style={[fontOf(type.bodyStrong), on && {color: palette.ink}]}>
+                {formatRub(to)}
+              </Text>
+              {` за ${unit}`}
+            </Text>
+          </View>
+        </TickRow>
+      )}
+    />
+  );
+}
+
+const styles = StyleSheet.create({texts: {flex: 1}});

@@ -1,0 +1,129 @@
+import {memo} from 'react';
+import {Keyboard, Pressable, StyleSheet, Text, View} from 'react-native';
+import {formatRub} from '#/domain';
+import {Card, CardSlice} from '#/ui/kit/Card';
+import {Icon} from '#/ui/kit/Icon';
+import {Input} from '#/ui/kit/Input';
+import {LongScreen} from '#/ui/kit/LongScreen';
+import {Muted} from '#/ui/kit/Text';
+import {spacing, TAP_MIN, tabular, type, usePalette} from '#/ui/theme';
+import type {BulkRow} from './price-ops';
+import {allSelected} from './selection';
+import {TickAll, TickRow} from './TickRow';
+
+type BulkListProps = {
+  /** The works that the search leaves. */
+  rows: readonly BulkRow[];
+  selected: ReadonlySet<string>;
+  query: string;
+  onQuery: (query: string) => void;
+  onToggle: (key: string) => void;
+  onToggleAll: () => void;
+};
+
+/** A screen to choose works from; it may be as long as any price list. */
+export function BulkList({rows, selected, query, onQuery, onToggle, onToggleAll}: BulkListProps) {
+  const isSearch = query.trim() !== '';
+  const isAll = allSelected(
+    rows.map(row => row.key),
+    selected,
+  );
+  return (
+    <LongScreen
+      rows={rows.map((row, index) => (
+        <CardSlice key={row.key} first={index === 0} last={index === rows.length - 1}>
+          <WorkRow row={row} on={selected.has(row.key)} onToggle={onToggle} />
+        </CardSlice>
+      ))}
+    >
+      <Card>
+        <SearchBox query={query} onQuery={onQuery} />
+        <TickAll
+          on={isAll}
+          title={isAll ? 'Снять все' : isSearch ? 'Выбрать все найденные' : 'Выбрать все'}
+          count={String(rows.length)}
+          disabled={rows.length === 0}
+          onPress={onToggleAll}
+        />
+        {rows.length === 0 && <Muted>{isSearch ? 'Ничего не нашлось' : 'Прайс пуст'}</Muted>}
+      </Card>
+    </LongScreen>
+  );
+}
+
+function SearchBox({query, onQuery}: Pick<BulkListProps, 'query' | 'onQuery'>) {
+  const palette = usePalette();
+  return (
+    <View>
+      <Input
+        aria-label="Найти работу"
+        placeholder="Найти работу"
+        value={query}
+        onChangeText={onQuery}
+        returnKeyType="search"
+        onSubmitEditing={Keyboard.dismiss}
+        style={styles.search}
+      />
+      <View style={styles.lens}>
+        <Icon name="search" size={20} color={palette.inkMuted} />
+      </View>
+      {query !== '' && (
+        <Pressable
+          role="button"
+          aria-label="Очистить поиск"
+          onPress={() => onQuery('')}
+          style={({pressed}) => [styles.clear, pressed && styles.pressed]}
+        >
+          <Icon name="x" size={20} color={palette.ink} />
+        </Pressable>
+      )}
+    </View>
+  );
+}
+
+type WorkRowProps = {row: BulkRow; on: boolean; onToggle: (key: string) => void};
+
+/** A tick redraws its own row, not a price list of hundreds. */
+const WorkRow = memo(function WorkRow({row, on, onToggle}: WorkRowProps) {
+  const palette = usePalette();
+  const {key, name, unit, price, base} = row;
+  const ownPrice = base !== null && base !== price ? ` · в основном ${formatRub(base)}` : '';
+  return (
+    <TickRow
+      on={on}
+      label={`${name}, ${formatRub(price)} за ${unit}`}
+      onPress={() => onToggle(key)}
+    >
+      <View style={styles.texts}>
+        <Text numberOfLines={2} style={[type.body, {color: palette.ink}]}>
+          {name}
+        </Text>
+        <Muted>{`за ${unit}${ownPrice}`}</Muted>
+      </View>
+      <Text style={[type.bodyStrong, tabular, {color: palette.ink}]}>{formatRub(price)}</Text>
+    </TickRow>
+  );
+});
+
+const styles = StyleSheet.create({
+  search: {paddingLeft: 42, paddingRight: TAP_MIN},
+  lens: {
+    position: 'absolute',
+    left: 12,
+    top: 0,
+    bottom: 0,
+    justifyContent: 'center',
+    pointerEvents: 'none',
+  },
+  clear: {
+    position: 'absolute',
+    right: 0,
+    top: 0,
+    bottom: 0,
+    width: TAP_MIN,
+    alignItems: 'center',
+    justifyContent: 'center',
+  },
+  texts: {flex: 1, gap: spacing.xs / 2},
+  pressed: {opacity: 0.6},
+});

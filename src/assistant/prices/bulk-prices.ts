@@ -1,0 +1,80 @@
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
+import type {Money} from '#/domain';
+import type {PriceLine} from '#/ledger/object-price-list';
+import {listObjectPrice, setObjectWorkPrice} from '#/ledger/object-price-list';
+import {listWorkTypes, setWorkTypePrice} from '#/ledger/work-types';
+import {assertNotBrigadePrice} from '#/team/member/objects';
+import type {BulkLine, BulkRow} from './price-ops';
+import {MAX_BULK_PRICE} from './price-ops';
+
+/** A default price that was changed. */
+export interface PriceUpdate {
+  work_type_id: string;
+  name: string;
+  old_price: Money;
+  price: Money;
+}
+
+export const STALE = (name: string) =>
+  `Цена «${name}» изменилась, пока вы смотрели. Посчитайте заново.`;
+
+export function objectBulkRows(price: readonly PriceLine[]): BulkRow[] {
+  return price.map(line => ({
+    key: line.object_work_id,
+    workTypeId: line.work_type_id,
+    objectWorkId: line.object_work_id,
+    name: line.name,
+    unit: line.unit,
+    price: line.price,
+    base: line.default_price,
+  }));
+}
+
+/** The price list of the object; without one, the default price list. */
+export function bulkRows(db: Database, objectId: string | null): BulkRow[] {
+  if (objectId !== null) return objectBulkRows(listObjectPrice(db, objectId));
+  return listWorkTypes(db).map(({id, name, unit, default_price}) => ({
+    key: id,
+    workTypeId: id,
+    objectWorkId: null,
+    name,
+    unit,
+    price: default_price,
+    base: null,
+  }));
+}
+
+/** Writes the ticked lines, or none when a price has changed since the user looked at them. */
+export function applyBulk(
+  db: Database,
+  objectId: string | null,
+  lines: readonly BulkLine[],
+  deps: ServiceDeps,
+): PriceUpdate[] {
+  assertNotBrigadePrice(db, objectId);
+  const wanted = new Map<string, BulkLine>();
+  for (const line of lines) {
+    const key = line.objectWorkId ?? line.workTypeId;
+    if (line.on && line.to !== line.from && !wanted.has(key)) wanted.set(key, line);
+  }
+  if (wanted.size === 0) throw new DomainError('Отметьте строки, которые изменить');
+
+  return db.transaction(tx => {
+    const current = new Map(bulkRows(tx, objectId).map(row => [row.key, row]));
+    return [...wanted].flatMap(([key, {name, workTypeId, from, to}]) => {
+      const row = current.get(key);
+      if (row?.price !== from || row.workTypeId !== workTypeId) throw new DomainError(STALE(name));
+      if (!(to > 0 && to <= MAX_BULK_PRICE)) {
+        throw new DomainError(`Цена «${name}» вне диапазона`);
+      }
+      if (row.objectWorkId) {
+        setObjectWorkPrice(tx, row.objectWorkId, to, deps);
+        return [];
+      }
+      setWorkTypePrice(tx, workTypeId, to, deps);
+      return {work_type_id: workTypeId, name: row.name, old_price: from, price: to};
+    });
+  });
+}

@@ -1,0 +1,13 @@
+/** Change events and connections spell the path of one file differently. */
+export function normalizedDatabasePath(path: string): string {
+  const plain = path.replace(/^file:\/\//, '');
+  try {
+    return decodeURIComponent(plain);
+  } catch {
+    return plain;
+  }
+}
+
+export function sameDatabasePath(a: string, b: string): boolean {
+  return normalizedDatabasePath(a) === normalizedDatabasePath(b);
+}

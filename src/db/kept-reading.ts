@@ -1,0 +1,18 @@
+import {sql} from 'drizzle-orm';
+import {toIsoDate} from '#/domain';
+import type {Database} from './database';
+
+/** A costly reading that is repeated only once anything was written, or in another hour. */
+export function keptReading<T>(db: Database, read: (now: Date) => T): () => T {
+  let kept: {state: string; value: T} | null = null;
+  return () => {
+    const now = new Date();
+    const state = [toIsoDate(now), now.getHours(), writtenRows(db)].join(' ');
+    if (kept?.state !== state) kept = {state, value: read(now)};
+    return kept.value;
+  };
+}
+
+function writtenRows(db: Database): number {
+  return db.all<{rows: number}>(sql`select total_changes() as rows`)[0]!.rows;
+}

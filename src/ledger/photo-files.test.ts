@@ -1,0 +1,37 @@
+import {expect, it} from 'vitest';
+import {openBooks} from '../../tests/books';
+import {addObjectWork} from './object-price-list';
+import {deleteOutput, updateOutput} from './output-edits';
+import {createOutput} from './outputs';
+import {isPhotoInUse} from './photo-files';
+import {deletePurchase} from './purchase-edits';
+
+const PHOTO = 'file:///photos/1.jpg';
+
+it('keeps a photo for its record, and for the thirty days in which that can come back', () => {
+  const {db, deps, object, material, buy} = openBooks('2026-03-10T09:00:00.000Z');
+  const house = object();
+  const work = addObjectWork(db, house, {name: 'Штроба', unit: 'м', price: 100}, deps);
+  const input = {
+    object_id: house,
+    work_date: '2026-03-10',
+    items: [{object_work_id: work, qty: 1}],
+    writeoffs: [],
+  };
+  expect(isPhotoInUse(db, PHOTO, deps)).toBe(false);
+  const first = createOutput(db, {...input, photo_uris: [PHOTO]}, deps);
+  expect(isPhotoInUse(db, PHOTO, deps)).toBe(true);
+
+  const edited = updateOutput(db, first, input, deps);
+  expect(isPhotoInUse(db, PHOTO, deps)).toBe(false);
+
+  deleteOutput(db, updateOutput(db, edited, {...input, photo_uris: [PHOTO]}, deps), deps);
+  expect(isPhotoInUse(db, PHOTO, deps)).toBe(true);
+  deps.at('2026-04-10T09:00:00.000Z');
+  expect(isPhotoInUse(db, PHOTO, deps)).toBe(false);
+
+  const purchase = buy(material(), 1, 100, null, {photo_uris: [PHOTO]});
+  expect(isPhotoInUse(db, PHOTO, deps)).toBe(true);
+  deletePurchase(db, purchase, deps);
+  expect(isPhotoInUse(db, PHOTO, deps)).toBe(true);
+});

@@ -1,0 +1,148 @@
+import {eq} from 'drizzle-orm';
+import {afterEach, describe, expect, it, test, vi} from 'vitest';
+import {DEFAULT_INSIGHTS} from '#/content/insights-config';
+import {stamp} from '#/db/deps';
+import {materials, writeoffs} from '#/db/schema/ledger';
+import {contentPacks, llmJobs} from '#/db/schema/records';
+import {consumeJob} from '#/server/jobs';
+import {openBilledBooks} from '../../tests/billed-books';
+import {collectInsights, hideInsight, homeInsights} from './insights';
+
+const NOW = new Date(2026, 2, 10, 12);
+const evening = (minute: number) => new Date(2026, 2, 10, 18, minute);
+const FEBRUARY: [string, string] = ['2026-02-01', '2026-02-28'];
+
+const features = vi.hoisted(() => ({jobs: true}));
+vi.mock('#/ui/features', () => ({features}));
+afterEach(() => {
+  features.jobs = true;
+});
+
+function openHome() {
+  const books = openBilledBooks('2026-03-10T06:00:00.000Z');
+  const {db, deps} = books;
+  return {
+    ...books,
+    photograph() {
+      const job = {...stamp(deps), kind: 'receipt' as const};
+      db.insert(llmJobs).values(job).run();
+      return job.id;
+    },
+    /** More than ever came in. */
+    overdraw(name: string, values: Partial<typeof writeoffs.$inferInsert> = {}) {
+      const material_id = books.material({name});
+      db.update(materials).set({stock_qty: -1.5}).where(eq(materials.id, material_id)).run();
+      const row = {...stamp(deps), material_id, qty: 1.5, cost: 0, ...values};
+      db.insert(writeoffs).values(row).run();
+      return material_id;
+    },
+    titles: (now = NOW) =>
+      collectInsights(db, now).map(card => card.title.replaceAll('\u00a0', ' ')),
+  };
+}
+
+test('receipts that were photographed wait until they are dealt with', () => {
+  const {db, deps, photograph, titles} = openHome();
+  const [first] = [photograph(), photograph()];
+  expect(titles()).toEqual(['Неразобранных чеков: 2']);
+  consumeJob(db, first, deps);
+  expect(titles()).toEqual(['Неразобранный чек']);
+  features.jobs = false;
+  expect(titles()).toEqual([]);
+});
+
+test('material that was lately written off without an income', () => {
+  const {db, material, overdraw, titles} = openHome();
+  const earlier = '2026-02-24T08:59:59.999Z';
+  overdraw('Старый', {created_at: earlier});
+  const reusable = overdraw('Бур');
+  db.update(materials).set({is_reusable: true}).where(eq(materials.id, reusable)).run();
+  material({name: 'Полный'});
+  overdraw('Анкер', {created_at: '2026-02-24T09:00:00.000Z'});
+  expect(titles()).toEqual(['«Анкер»: списано на 1,5 м больше, чем пришло']);
+  for (const name of ['Болт', 'Винт', 'Гайка']) overdraw(name);
+  expect(titles()).toEqual(['Списано больше, чем пришло: Анкер, Болт, Винт и ещё 1']);
+});
+
+describe('money that waits', () => {
+  it('comes by amount: work to bill and debts to collect', () => {
+    const {object, work, report, payment, titles} = openHome();
+    const [house, shed, fence] = [object('Дом'), object('Сарай'), object('Забор')];
+    work(house, '2026-02-24', 300_000);
+    work(fence, '2026-02-25', 900_000);
+    report(shed, FEBRUARY, {total_billed: 500_000, sent_at: '2026-02-18T10:00:00.000Z'});
+    report(fence, FEBRUARY, {total_billed: 100_000, sent_at: '2026-02-24T21:30:00.000Z'});
+    expect(titles()).toEqual([
+      '«Сарай»: долг 5 000 ₽, оплат ещё не было 20 дн.',
+      '«Дом»: сделано на 3 000 ₽ без отчёта, 14 дн.',
+      '«Забор»: долг 1 000 ₽, оплат ещё не было 14 дн.',
+    ]);
+    payment(shed, 100_000);
+    expect(titles(new Date(2026, 2, 24))).toContain('«Сарай»: долг 4 000 ₽, оплаты не было 14 дн.');
+    expect(titles(new Date(2026, 2, 23)).join()).not.toContain('«Сарай»');
+  });
+
+  it('hides one card for the day, or all of its kind for good', () => {
+    const {db, deps, object, report} = openHome();
+    const sent = {total_billed: 100, sent_at: '2026-02-01T10:00:00.000Z'};
+    const [house, shed] = [object('Дом'), object('Сарай')];
+    for (const site of [house, shed]) report(site, FEBRUARY, sent);
+    const keys = (now = NOW) => collectInsights(db, now).map(card => card.key);
+    const ofHouse = {kind: 'customer_debt', key: `customer_debt:${house}`} as const;
+
+    hideInsight(db, ofHouse, 'today', deps, NOW);
+    expect(keys()).toEqual([`customer_debt:${shed}`]);
+    const tomorrow = new Date(2026, 2, 11);
+    expect(keys(tomorrow)).toHaveLength(2);
+    hideInsight(db, ofHouse, 'never', deps, NOW);
+    expect(keys(tomorrow)).toEqual([]);
+  });
+});
+
+describe('work without receipts', () => {
+  const title = 'Сегодня была работа, а чеков нет';
+
+  it('is mentioned in the evening', () => {
+    const {object, work, titles} = openHome();
+    work(object(), '2026-03-10', 100);
+    expect([evening(59), evening(60)].map(titles)).toEqual([[], [title]]);
+  });
+
+  it('is not, once a receipt came in today, also one already dealt with', () => {
+    const {db, deps, object, work, photograph, titles} = openHome();
+    work(object(), '2026-03-10', 100);
+    consumeJob(db, photograph(), deps);
+    expect(titles(evening(60))).toEqual([]);
+  });
+
+  it('is not after a purchase of today, whatever day its document has', () => {
+    const {object, work, material, buy, deps, titles} = openHome();
+    work(object(), '2026-03-10', 100);
+    deps.at('2026-03-09T20:59:59.999Z');
+    buy(material(), 1, 100);
+    expect(titles(evening(60))).toEqual([title]);
+    deps.at('2026-03-09T21:00:00.000Z');
+    buy(material(), 1, 100, null, {doc_date: '2026-03-01'});
+    expect(titles(evening(60))).toEqual([]);
+  });
+});
+
+it('shows as many cards as the content pack allows', () => {
+  const {db, deps, object, report} = openHome();
+  for (let i = 0; i < 6; i++) {
+    report(object(), FEBRUARY, {total_billed: 100, sent_at: '2026-02-01T10:00:00.000Z'});
+  }
+  const counts = () => {
+    const {cards, more} = homeInsights(db, NOW);
+    return [cards.length, more];
+  };
+  expect(counts()).toEqual([3, 3]);
+  const payload_json = JSON.stringify({...DEFAULT_INSIGHTS, max_cards: 10});
+  const pack = {kind: 'insights', key: 'standard', version: 2, fetched_at: ''} as const;
+  db.insert(contentPacks)
+    .values({...stamp(deps), ...pack, payload_json})
+    .run();
+  expect(counts()).toEqual([6, 0]);
+  db.update(contentPacks).set({payload_json: '{"max_cards": 99}'}).run();
+  expect(counts()).toEqual([3, 3]);
+});

@@ -1,0 +1,217 @@
+import {and, count, eq, gte, inArray, isNull} from 'drizzle-orm';
+import {insightsConfig} from '#/content/insights-config';
+import type {InsightsConfig} from '#/content/pack-formats';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {hasAny, hasLive} from '#/db/has-rows';
+import {outputs, purchases, writeoffs} from '#/db/schema/ledger';
+import {llmJobs} from '#/db/schema/records';
+import {getSetting, setSetting} from '#/db/settings';
+import {storedJson} from '#/db/stored-json';
+import type {Money} from '#/domain';
+import {daysSince, formatQty, formatRub, localNoon, OBJECT_STATUSES, toIsoDate} from '#/domain';
+import type {ObjectBalance} from '#/ledger/home-money';
+import {objectBalances} from '#/ledger/home-money';
+import type {BuildingObject} from '#/ledger/objects';
+import {listObjects} from '#/ledger/objects';
+import {overdrawnMaterials} from '#/ledger/overdrawn';
+import {oldestUnbilledDays} from '#/reports/billing';
+import type {OverdueDebt} from '#/reports/overdue-debt';
+import {overdueDebts} from '#/reports/overdue-debt';
+import {RECEIPT_KINDS} from '#/server/jobs';
+import {features} from '#/ui/features';
+
+type InsightAction =
+  | {label: string; route: 'jobs' | 'receipt' | 'receipt_later'}
+  | {label: string; route: 'object'; objectId: string};
+
+/** A task for today that the books themselves point to. */
+export interface InsightCard {
+  kind:
+    | 'unparsed_receipts'
+    | 'writeoff_no_income'
+    | 'unbilled_work'
+    | 'customer_debt'
+    | 'today_no_receipts';
+  /** Its kind and, where each object has its own, the object. */
+  key: string;
+  title: string;
+  hint: string;
+  action: InsightAction;
+}
+
+type Balances = ReadonlyMap<string, ObjectBalance>;
+
+const HIDDEN = 'insights_hidden';
+const DAY_MS = 86_400_000;
+
+/** The cards to show now, and how many wait behind them. */
+export function homeInsights(
+  db: Database,
+  now = new Date(),
+  balances?: Balances,
+): {cards: InsightCard[]; more: number} {
+  const cards = collectInsights(db, now, balances);
+  const {max_cards} = insightsConfig(db);
+  return {cards: cards.slice(0, max_cards), more: Math.max(0, cards.length - max_cards)};
+}
+
+export function collectInsights(
+  db: Database,
+  now = new Date(),
+  balances: Balances = objectBalances(db),
+): InsightCard[] {
+  const config = insightsConfig(db);
+  const hidden = readHidden(db);
+  const today = toIsoDate(now);
+  return [
+    ...(features.jobs ? waitingReceipts(db) : []),
+    ...missingIncome(db, now, config),
+    ...waitingMoney(db, now, config, balances),
+    ...forgottenReceipts(db, now, config),
+  ].filter(({kind, key}) => hidden[kind] !== 'never' && hidden[key] !== today);
+}
+
+function readHidden(db: Database): Record<string, unknown> {
+  const hidden = storedJson(getSetting(db, HIDDEN));
+  return typeof hidden === 'object' && !Array.isArray(hidden) ? {...hidden} : {};
+}
+
+/** Hides this card until midnight, or all of its kind for good. */
+export function hideInsight(
+  db: Database,
+  {kind, key}: Pick<InsightCard, 'kind' | 'key'>,
+  mode: 'today' | 'never',
+  deps: ServiceDeps,
+  now = new Date(),
+): void {
+  const entry = mode === 'never' ? {[kind]: 'never'} : {[key]: toIsoDate(now)};
+  setSetting(db, HIDDEN, JSON.stringify({...readHidden(db), ...entry}), deps);
+}
+
+function waitingReceipts(db: Database): InsightCard[] {
+  const isReceipt = inArray(llmJobs.kind, RECEIPT_KINDS);
+  const waiting = db
+    .select({jobs: count()})
+    .from(llmJobs)
+    .where(and(isReceipt, isNull(llmJobs.deleted_at)))
+    .get();
+  const jobs = waiting?.jobs ?? 0;
+  if (jobs === 0) return [];
+  return [
+    {
+      kind: 'unparsed_receipts',
+      key: 'unparsed_receipts',
+      title: jobs === 1 ? 'Неразобранный чек' : `Неразобранных чеков: ${jobs}`,
+      hint: 'Снятые чеки ещё не проведены - материал не на складе, маржа объектов завышена.',
+      action: {label: 'Разобрать', route: 'jobs'},
+    },
+  ];
+}
+
+function missingIncome(
+  db: Database,
+  now: Date,
+  {writeoff_window_days}: InsightsConfig,
+): InsightCard[] {
+  const since = new Date(now.getTime() - writeoff_window_days * DAY_MS).toISOString();
+  const materials = overdrawnMaterials(db, gte(writeoffs.created_at, since));
+  const [first] = materials;
+  if (!first) return [];
+  const names = materials.slice(0, 3).map(material => material.name);
+  const rest = materials.length > 3 ? ` и ещё ${materials.length - 3}` : '';
+  return [
+    {
+      kind: 'writeoff_no_income',
+      key: 'writeoff_no_income',
+      title:
+        materials.length === 1
+          ? `«${first.name}»: списано на ${formatQty(-first.stock_qty)} ${first.unit} больше, чем пришло`
+          : `Списано больше, чем пришло: ${names.join(', ')}${rest}`,
+      hint: 'Похоже, не внесён чек - внесите приход, и себестоимость встанет на место.',
+      action: {label: 'Внести чек', route: 'receipt'},
+    },
+  ];
+}
+
+interface Claim {
+  amount: Money;
+  card: InsightCard;
+}
+
+/** Work to be billed and debts to be collected, the largest amount first. */
+function waitingMoney(
+  db: Database,
+  now: Date,
+  {debt_days}: InsightsConfig,
+  balances: Balances,
+): InsightCard[] {
+  const worked = [...balances].filter(([, {unbilled}]) => unbilled > 0).map(([id]) => id);
+  const workedSince = oldestUnbilledDays(db, worked);
+  const overdue = new Map(overdueDebts(db, now, balances).map(debt => [debt.objectId, debt]));
+  const claimsOn = (object: BuildingObject): Claim[] => {
+    const since = workedSince.get(object.id);
+    const days = since ? daysSince(since, now) : 0;
+    const debt = overdue.get(object.id);
+    return [
+      ...(days >= debt_days ? [toBill(object, balances.get(object.id)!.unbilled, days)] : []),
+      ...(debt ? [toCollect(object, debt)] : []),
+    ];
+  };
+  return listObjects(db, OBJECT_STATUSES)
+    .flatMap(claimsOn)
+    .sort((a, b) => b.amount - a.amount)
+    .map(({card}) => card);
+}
+
+function toBill({id, name}: BuildingObject, amount: Money, days: number): Claim {
+  return {
+    amount,
+    card: {
+      kind: 'unbilled_work',
+      key: `unbilled_work:${id}`,
+      title: `«${name}»: сделано на ${formatRub(amount)} без отчёта, ${days} дн.`,
+      hint: 'Отправьте отчёт заказчику - до отправки это не долг.',
+      action: {label: 'Открыть объект', route: 'object', objectId: id},
+    },
+  };
+}
+
+function toCollect({id, name}: BuildingObject, {amount, days, hasPaid}: OverdueDebt): Claim {
+  const since = hasPaid ? 'оплаты не было' : 'оплат ещё не было';
+  return {
+    amount,
+    card: {
+      kind: 'customer_debt',
+      key: `customer_debt:${id}`,
+      title: `«${name}»: долг ${formatRub(amount)}, ${since} ${days} дн.`,
+      hint: 'Напомните заказчику или отметьте оплату, если она пришла.',
+      action: {label: 'Открыть объект', route: 'object', objectId: id},
+    },
+  };
+}
+
+function forgottenReceipts(db: Database, now: Date, {evening_hour}: InsightsConfig): InsightCard[] {
+  if (now.getHours() < evening_hour || !hadOutputWithoutReceipts(db, now)) return [];
+  return [
+    {
+      kind: 'today_no_receipts',
+      key: 'today_no_receipts',
+      title: 'Сегодня была работа, а чеков нет',
+      hint: 'Что-то докупал? Сфотографируйте чек - разберу потом, в отчёт попадёт.',
+      action: {label: 'Чек на потом', route: 'receipt_later'},
+    },
+  ];
+}
+
+/** A receipt that was photographed and already dealt with counts as one. */
+export function hadOutputWithoutReceipts(db: Database, now = new Date()): boolean {
+  const today = toIsoDate(now);
+  const dayBegan = new Date(localNoon(today).setHours(0)).toISOString();
+  const isReceipt = inArray(llmJobs.kind, RECEIPT_KINDS);
+  return (
+    hasLive(db, outputs, eq(outputs.work_date, today)) &&
+    !hasLive(db, purchases, gte(purchases.created_at, dayBegan)) &&
+    !hasAny(db, llmJobs, and(isReceipt, gte(llmJobs.created_at, dayBegan)))
+  );
+}

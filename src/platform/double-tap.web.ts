@@ -1,0 +1,19 @@
+import {useLayoutEffect} from 'react';
+
+/** A browser counts the clicks itself, so a quick answer elsewhere in the layer still gets through. */
+function dropSecondClick(event: MouseEvent): void {
+  if (event.detail > 1) event.stopPropagation();
+}
+
+export function useDoubleTapShield(): object {
+  useLayoutEffect(() => {
+    const lower = () => document.removeEventListener('click', dropSecondClick, true);
+    document.addEventListener('click', dropSecondClick, true);
+    const timer = setTimeout(lower, 350);
+    return () => {
+      clearTimeout(timer);
+      lower();
+    };
+  }, []);
+  return {};
+}

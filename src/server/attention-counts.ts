@@ -1,0 +1,29 @@
+import {useSyncExternalStore} from 'react';
+import {appDb, expoDb} from '#/db/app-db';
+import {onTableChange} from '#/db/connection';
+import type {AttentionCounts} from './attention';
+import {attentionCounts, attentionItems} from './attention';
+import {AttentionStore, concernsAttention} from './attention-store';
+import {lastPendingImportCount, subscribePendingImports} from './price-imports';
+import {subscribeQueueCounts} from './queue-runner';
+
+const store = new AttentionStore(
+  () => attentionCounts(attentionItems(appDb), lastPendingImportCount()),
+  onChange => {
+    const stops = [
+      onTableChange(change => {
+        if (concernsAttention(change, expoDb.databasePath)) onChange();
+      }),
+      subscribeQueueCounts(onChange),
+      subscribePendingImports(onChange),
+    ];
+    return () => stops.forEach(stop => stop());
+  },
+);
+
+/** Follows the personal books, whichever workspace is open. */
+export function useAttentionCounts(): AttentionCounts {
+  return useSyncExternalStore(store.subscribe, store.snapshot);
+}
+
+export const recountAttention = store.recount;

@@ -1,0 +1,73 @@
+import {sameDatabasePath} from '#/db/database-path';
+import type {TableChange} from '#/db/sql-connection';
+import {sameData} from '#/ui/hooks/query-runs';
+import type {AttentionCounts} from './attention';
+import {NO_ATTENTION} from './attention';
+
+const BURST_MS = 300;
+/** Settings hold the drafts begun by hand. */
+const TABLES = ['llm_jobs', 'settings', 'reports', 'objects'];
+
+export function concernsAttention(change: TableChange, databasePath: string): boolean {
+  return (
+    TABLES.includes(change.tableName) && sameDatabasePath(change.databaseFilePath, databasePath)
+  );
+}
+
+/** The counts of what waits for the user, kept up to date while anybody looks at them. */
+export class AttentionStore {
+  private counts: AttentionCounts | null = null;
+  private timer: ReturnType<typeof setTimeout> | undefined;
+  private stopWatching: (() => void) | null = null;
+  private readonly listeners = new Set<() => void>();
+
+  constructor(
+    private readonly read: () => AttentionCounts,
+    /** Calls back when the counts may have changed; gives the way to end it. */
+    private readonly watch: (onChange: () => void) => () => void,
+  ) {}
+
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.listeners.add(listener);
+    if (!this.stopWatching) {
+      this.stopWatching = this.watch(() => this.recountSoon());
+      this.recount();
+    }
+    return () => {
+      this.listeners.delete(listener);
+      if (this.listeners.size > 0) return;
+      this.stopWatching?.();
+      this.stopWatching = null;
+      this.callOff();
+    };
+  };
+
+  readonly snapshot = (): AttentionCounts => (this.counts ??= this.count());
+
+  readonly recount = (): void => {
+    this.callOff();
+    const next = this.count();
+    if (sameData(this.counts, next)) return;
+    this.counts = next;
+    for (const listener of [...this.listeners]) listener();
+  };
+
+  /** Once for a burst of changes, however long it goes on. */
+  private recountSoon(): void {
+    this.timer ??= setTimeout(this.recount, BURST_MS);
+  }
+
+  private callOff(): void {
+    clearTimeout(this.timer);
+    this.timer = undefined;
+  }
+
+  private count(): AttentionCounts {
+    try {
+      return this.read();
+    } catch (error) {
+      console.warn('attention: пересчёт не удался', error);
+      return this.counts ?? NO_ATTENTION;
+    }
+  }
+}

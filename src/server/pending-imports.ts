@@ -1,0 +1,87 @@
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {jsonList} from '#/db/json-list';
+import {getSetting, setSetting} from '#/db/settings';
+
+/** A price list sent from a computer, which the server has read and holds for the phone. */
+export interface PendingImport {
+  id: number;
+  created_at: string;
+  result: unknown;
+}
+
+export interface ImportClient {
+  importPending(): Promise<PendingImport[]>;
+  importConsume(id: number): Promise<unknown>;
+}
+
+const SETTING = 'import_consumed_ids';
+const MOST_REMEMBERED = 30;
+const ASK_AGAIN_MS = 60_000;
+
+export class PendingImports {
+  private lastCount = 0;
+  private askedAt = 0;
+  private readonly listeners = new Set<() => void>();
+
+  constructor(
+    private readonly db: Database,
+    private readonly client: ImportClient,
+    private readonly deps: ServiceDeps,
+  ) {}
+
+  /** Without asking the server. */
+  readonly last = (): number => this.lastCount;
+
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
+  };
+
+  /** Those that the phone has not taken yet, in the server's order. */
+  readonly fetch = async (): Promise<PendingImport[]> => {
+    const pending = await this.client.importPending();
+    // Only now: one may have been taken while the answer was under way.
+    const taken = new Set(this.takenIds());
+    for (const {id} of pending) if (taken.has(id)) this.letServerForget(id);
+    return pending.filter(({id}) => !taken.has(id));
+  };
+
+  /** Asks the server once a minute at most, unless forced; without an answer the last count stands. */
+  readonly count = async (force = false): Promise<number> => {
+    const now = Date.parse(this.deps.now());
+    if (force || now - this.askedAt >= ASK_AGAIN_MS) {
+      this.askedAt = now;
+      try {
+        this.setCount((await this.fetch()).length);
+      } catch {
+        // Nobody waits for a price list from the computer: the next minute asks again.
+      }
+    }
+    return this.lastCount;
+  };
+
+  /** The phone has saved or refused this one: it is never offered again. */
+  readonly markTaken = (id: number): void => {
+    const ids = [id, ...this.takenIds().filter(taken => taken !== id)].slice(0, MOST_REMEMBERED);
+    setSetting(this.db, SETTING, JSON.stringify(ids), this.deps);
+    this.setCount(0);
+    this.askedAt = 0;
+    this.letServerForget(id);
+  };
+
+  private takenIds(): number[] {
+    return jsonList(getSetting(this.db, SETTING)).filter(id => typeof id === 'number');
+  }
+
+  /** When this fails, the server lists the import again and is asked again. */
+  private letServerForget(id: number): void {
+    this.client.importConsume(id).catch(() => {});
+  }
+
+  private setCount(count: number): void {
+    if (count === this.lastCount) return;
+    this.lastCount = count;
+    for (const listener of [...this.listeners]) listener();
+  }
+}

@@ -1,0 +1,41 @@
+import {expect, it} from 'vitest';
+import {stamp} from '#/db/deps';
+import {brigadeHandovers, brigadePayouts, brigadeReturns} from '#/db/schema/team';
+import {openBooks} from '../../../tests/books';
+import {
+  dismissHandoverNotice,
+  dismissPayoutNotice,
+  handoverNotices,
+  payoutNotices,
+} from './notices';
+
+it('shows each notice of the object until it is read', () => {
+  const {db, deps, crewObject} = openBooks();
+  const site = crewObject();
+  const row = (notice: string | null, object_id = site) => {
+    const {id, ...times} = stamp(deps);
+    const values = {id, ...times, space: 'space', object_id, rev: 1, status: 'sent', notice};
+    return {...values, lines: '[]', cash_op_id: id, amount: 100, pay_date: '2026-03-10'};
+  };
+  const [payout, handover, returned] = [row('Выплата'), row('Передача'), row('Возврат')];
+  db.insert(brigadePayouts)
+    .values([payout, row(null), row('Чужая', 'other')])
+    .run();
+  db.insert(brigadeHandovers).values(handover).run();
+  db.insert(brigadeReturns).values(returned).run();
+  expect(payoutNotices(db, site)).toEqual([{id: payout.id, text: 'Выплата'}]);
+  expect(handoverNotices(db, site).map(({text, kind}) => [text, kind])).toEqual([
+    ['Передача', 'handover'],
+    ['Возврат', 'return'],
+  ]);
+
+  dismissPayoutNotice(db, payout.id, deps.now());
+  dismissHandoverNotice(db, handover.id, 'handover', deps.now());
+  expect(payoutNotices(db, site)).toEqual([]);
+  expect(handoverNotices(db, site)).toEqual([{id: returned.id, text: 'Возврат', kind: 'return'}]);
+  dismissHandoverNotice(db, returned.id, 'return', deps.now());
+  expect(handoverNotices(db, site)).toEqual([]);
+  expect(db.select({seen: brigadeHandovers.seen_at}).from(brigadeHandovers).all()).toEqual([
+    {seen: deps.now()},
+  ]);
+});

@@ -1,0 +1,58 @@
+import {and, eq, isNotNull} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {brigadeHandovers, brigadePayouts, brigadeReturns} from '#/db/schema/team';
+
+/** What the owner of a crew's object has done and its member has not read yet. */
+export interface PayoutNotice {
+  id: string;
+  text: string;
+}
+
+export interface HandoverNotice extends PayoutNotice {
+  kind: 'handover' | 'return';
+}
+
+type NoticeTable = typeof brigadePayouts | typeof brigadeHandovers | typeof brigadeReturns;
+
+function unread(db: Database, table: NoticeTable, objectId: string): PayoutNotice[] {
+  return db
+    .select({id: table.id, text: table.notice})
+    .from(table)
+    .where(and(eq(table.object_id, objectId), isNotNull(table.notice)))
+    .all()
+    .flatMap(({id, text}) => (text ? {id, text} : []));
+}
+
+export function payoutNotices(db: Database, objectId: string): PayoutNotice[] {
+  return unread(db, brigadePayouts, objectId);
+}
+
+export function dismissPayoutNotice(db: Database, id: string, seenAt: string): void {
+  db.update(brigadePayouts)
+    .set({notice: null, seen_at: seenAt})
+    .where(eq(brigadePayouts.id, id))
+    .run();
+}
+
+export function handoverNotices(db: Database, objectId: string): HandoverNotice[] {
+  return [
+    ...unread(db, brigadeHandovers, objectId).map(row => ({...row, kind: 'handover' as const})),
+    ...unread(db, brigadeReturns, objectId).map(row => ({...row, kind: 'return' as const})),
+  ];
+}
+
+export function dismissHandoverNotice(
+  db: Database,
+  id: string,
+  kind: HandoverNotice['kind'],
+  seenAt: string,
+): void {
+  if (kind === 'return') {
+    db.update(brigadeReturns).set({notice: null}).where(eq(brigadeReturns.id, id)).run();
+  } else {
+    db.update(brigadeHandovers)
+      .set({notice: null, seen_at: seenAt})
+      .where(eq(brigadeHandovers.id, id))
+      .run();
+  }
+}

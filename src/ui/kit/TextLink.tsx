@@ -1,0 +1,36 @@
+import {Pressable, StyleSheet, Text} from 'react-native';
+import {spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
+
+type TextLinkProps = {
+  title: string;
+  onPress: () => void;
+  /** For a link that opens and folds what stands beside it. */
+  expanded?: boolean;
+};
+
+/** A quiet action that reads as part of the text; its room to tap is that of any button. */
+export function TextLink({title, onPress, expanded}: TextLinkProps) {
+  const {bronzeLink} = usePalette();
+  return (
+    <Pressable
+      role="button"
+      aria-expanded={expanded}
+      onPress={onPress}
+      style={({pressed}) => [styles.link, pressed && styles.pressed]}
+    >
+      <Text style={[type.small, styles.text, {color: bronzeLink}]}>{title}</Text>
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  // The space between it and its neighbours is its own to tap.
+  link: {
+    alignSelf: 'flex-start',
+    minHeight: TAP_MIN,
+    justifyContent: 'center',
+    marginVertical: -spacing.sm,
+  },
+  text: {textDecorationLine: 'underline'},
+  pressed: {opacity: 0.6},
+});
