@@ -1,0 +1,96 @@
+import {useState} from 'react';
+import type {MaterialFields} from '#/entry/material-fields';
+import {
+  cardOf,
+  fieldsOf,
+  MATERIAL_KINDS,
+  MATERIAL_UNITS,
+  materialKind,
+} from '#/entry/material-fields';
+import type {Material, MaterialCard} from '#/ledger/materials';
+import {SimilarHint} from '#/recognition/SimilarHint';
+import {attempt} from '#/ui/errors';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {Choice} from '#/ui/kit/Choice';
+import {Field} from '#/ui/kit/Field';
+import {Muted} from '#/ui/kit/Text';
+
+type MaterialFormProps = {
+  /** The material to edit; none for a new one. */
+  initial?: Material;
+  submitTitle: string;
+  onSubmit: (card: Required<MaterialCard>) => void;
+  /** The materials that a new one may turn out to be. */
+  existing?: readonly Material[];
+};
+
+const unitOptions = MATERIAL_UNITS.map(value => ({value, label: value}));
+
+export function MaterialForm({initial, submitTitle, onSubmit, existing = []}: MaterialFormProps) {
+  const [fields, setFields] = useState(() => fieldsOf(initial));
+  const change = (changed: Partial<MaterialFields>) => setFields(old => ({...old, ...changed}));
+  return (
+    <>
+      <Card>
+        <Field
+          label="Название *"
+          placeholder="Коронка алмазная 68 мм"
+          value={fields.name}
+          onChangeText={name => change({name})}
+        />
+        {!initial && (
+          <SimilarHint
+            name={fields.name}
+            existing={existing}
+            onPick={material =>
+              change({name: material.name, unit: material.unit, kind: materialKind(material)})
+            }
+          />
+        )}
+        <Choice
+          label="Единица"
+          options={unitOptions}
+          value={fields.unit}
+          onChange={unit => change({unit})}
+        />
+        <Choice
+          label="Тип"
+          options={MATERIAL_KINDS}
+          value={fields.kind}
+          onChange={kind => change({kind})}
+        />
+        {fields.kind === 'reusable' && (
+          <>
+            <Muted>
+              Коронка, бур, диск: на объект не списывается, а «используется». Объекту в
+              себестоимость - доля цены, заказчику в отчёт - цена ниже.
+            </Muted>
+            <Field
+              label="Ресурс - на сколько объектов хватает"
+              value={fields.resource}
+              onChangeText={resource => change({resource})}
+              keyboardType="number-pad"
+            />
+            <Field
+              label="Цена для заказчика, ₽ (пусто - по цене покупки)"
+              value={fields.billPrice}
+              onChangeText={billPrice => change({billPrice})}
+              keyboardType="decimal-pad"
+            />
+          </>
+        )}
+        <Field
+          label="Подсветить, когда остаток ≤"
+          value={fields.threshold}
+          onChangeText={threshold => change({threshold})}
+          keyboardType="decimal-pad"
+        />
+      </Card>
+      <Button
+        title={submitTitle}
+        onPress={() => void attempt(() => onSubmit(cardOf(fields, initial)))}
+      />
+    </>
+  );
+}

@@ -1,0 +1,129 @@
+import {useState} from 'react';
+import {seedDeps} from '#/db/app-db';
+import type {BuyEntry} from '#/entry/buy/buy-form';
+import {BUY_SIDES, placeTexts, readBuy} from '#/entry/buy/buy-form';
+import {CloseBuy} from '#/entry/buy/CloseBuy';
+import type {BuyItemParams, OpenedBuy} from '#/entry/buy/open-buy';
+import {openBuy} from '#/entry/buy/open-buy';
+import {MaterialPicker} from '#/entry/MaterialPicker';
+import {PlaceChoice} from '#/entry/shared/PlaceChoice';
+import {useSave} from '#/entry/shared/useSave';
+import {addBuyItem, updateBuyItem} from '#/ledger/buy-list';
+import {listMaterials} from '#/ledger/materials';
+import {listObjects} from '#/ledger/objects';
+import {updateBuyReminder} from '#/notify/buy-reminder';
+import {DateField} from '#/ui/dates/DateField';
+import {useOptionalRuDate} from '#/ui/dates/useRuDate';
+import {EmptyScreen} from '#/ui/EmptyScreen';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {Choice} from '#/ui/kit/Choice';
+import {Field} from '#/ui/kit/Field';
+import {Screen} from '#/ui/kit/Screen';
+import {Muted} from '#/ui/kit/Text';
+import {useWorkspaceDb} from '#/ui/workspace';
+
+/** One item of the buy list, new or old. */
+export function BuyEdit(params: BuyItemParams) {
+  const db = useWorkspaceDb();
+  const [opened] = useState(() => openBuy(db, params, new Date()));
+  return opened ? (
+    <BuyForm opened={opened} />
+  ) : (
+    <EmptyScreen title="Позиция удалена" hint="Её уже нет в списке." />
+  );
+}
+
+function BuyForm({opened: {item, due, start}}: {opened: OpenedBuy}) {
+  const db = useWorkspaceDb();
+  const [entry, setEntry] = useState(start);
+  const date = useOptionalRuDate(due);
+  const [objects] = useDbQuery(() => listObjects(db), [db]);
+  const [materials] = useDbQuery(() => listMaterials(db), [db]);
+  const {who, place, material_id, name, unit, qty, note} = entry;
+  const change = (changed: Partial<BuyEntry>) => setEntry(old => ({...old, ...changed}));
+
+  const material = materials.find(({id}) => id === material_id);
+  const input = readBuy(entry, date);
+  const save = useSave((write: () => void) => {
+    write();
+    updateBuyReminder();
+  });
+  const saveInput = () => {
+    if (!input) return;
+    save(() => {
+      if (item) updateBuyItem(db, item.id, input, seedDeps);
+      else addBuyItem(db, input, seedDeps);
+    });
+  };
+  return (
+    <Screen>
+      <Card>
+        <Choice options={BUY_SIDES} value={who} onChange={side => change({who: side})} />
+        <PlaceChoice
+          {...placeTexts(who)}
+          objects={objects}
+          value={place}
+          onChange={chosen => change({place: chosen})}
+        />
+      </Card>
+      <Card>
+        <MaterialPicker
+          label="Из номенклатуры"
+          materials={materials}
+          value={material_id}
+          onChange={id => change({material_id: id, name: ''})}
+        />
+        {material_id ? (
+          <Button
+            title="Написать своё название"
+            kind="secondary"
+            onPress={() => change({material_id: null})}
+          />
+        ) : (
+          <>
+            <Field
+              label="Или название"
+              placeholder="дюбель-хомут, щит на 24 модуля…"
+              value={name}
+              onChangeText={typed => change({name: typed})}
+            />
+            <Field
+              label="Единица"
+              placeholder="шт, м, уп"
+              value={unit}
+              onChangeText={typed => change({unit: typed})}
+            />
+          </>
+        )}
+        <Field
+          label={material ? `Сколько, ${material.unit}` : 'Сколько'}
+          value={qty}
+          onChangeText={typed => change({qty: typed})}
+          keyboardType="decimal-pad"
+          calc
+        />
+        <DateField label="Когда нужно (пусто - без срока)" state={date} />
+        <Field
+          label="Комментарий"
+          placeholder="марка, цвет, где брать"
+          value={note}
+          onChangeText={typed => change({note: typed})}
+        />
+      </Card>
+      {!material_id && (
+        <Muted>
+          Позиция из номенклатуры закроется сама, когда проведёте чек или приход с этим материалом.
+        </Muted>
+      )}
+      <Button
+        title={item ? 'Сохранить' : 'Добавить в список'}
+        icon="check"
+        disabled={!input}
+        onPress={saveInput}
+      />
+      {item && <CloseBuy item={item} save={save} />}
+    </Screen>
+  );
+}

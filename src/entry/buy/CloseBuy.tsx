@@ -1,0 +1,53 @@
+import {router} from 'expo-router';
+import {seedDeps} from '#/db/app-db';
+import {closingTexts} from '#/entry/buy/buy-form';
+import type {BuyRow} from '#/ledger/buy-list';
+import {deleteBuyItem, setBuyDone} from '#/ledger/buy-list';
+import {appAlert} from '#/ui/dialogs';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {Title} from '#/ui/kit/Text';
+import {useWorkspaceDb} from '#/ui/workspace';
+
+type CloseBuyProps = {
+  /** As it is stored, whatever the form says by now. */
+  item: BuyRow;
+  save: (write: () => void) => void;
+};
+
+/** The ways in which an item leaves the buy list. */
+export function CloseBuy({item, save}: CloseBuyProps) {
+  const db = useWorkspaceDb();
+  const {id, name} = item;
+  const {question, purchase} = closingTexts(item);
+  const askToRemove = () =>
+    appAlert('Убрать из списка?', name, [
+      {text: 'Отмена', style: 'cancel'},
+      {
+        text: 'Убрать',
+        style: 'destructive',
+        onPress: () => save(() => deleteBuyItem(db, id, seedDeps)),
+      },
+    ]);
+  return (
+    <Card>
+      <Title>{question}</Title>
+      {purchase ? (
+        <Button
+          title={purchase}
+          icon="camera"
+          kind="secondary"
+          onPress={() => router.replace({pathname: '/purchase/new', params: {buyId: id}})}
+        />
+      ) : (
+        <Button
+          title="Отметить выполненным"
+          icon="check"
+          kind="secondary"
+          onPress={() => save(() => setBuyDone(db, id, true, seedDeps))}
+        />
+      )}
+      <Button title="Убрать из списка" icon="trash-2" kind="danger" onPress={askToRemove} />
+    </Card>
+  );
+}

@@ -1,0 +1,119 @@
+import {router} from 'expo-router';
+import {useMemo, useState} from 'react';
+import {seedDeps} from '#/db/app-db';
+import {CASH_KINDS} from '#/domain';
+import type {CashEntry} from '#/entry/cash/cash-form';
+import {categoriesOf, fittingCategory, readCash} from '#/entry/cash/cash-form';
+import {MaterialViaPurchase} from '#/entry/cash/MaterialViaPurchase';
+import type {OpenedCash} from '#/entry/cash/open-cash';
+import {DeleteRecordButton} from '#/entry/DeleteRecordButton';
+import {PlaceChoice} from '#/entry/shared/PlaceChoice';
+import {RecordHead} from '#/entry/shared/RecordHead';
+import {useSave} from '#/entry/shared/useSave';
+import type {CashInput} from '#/ledger/cash';
+import {BRIGADE_PAYMENT_BY_OWNER, createCashOp, updateCashOp} from '#/ledger/cash';
+import {CASH_CATEGORY_LABEL, CASH_KIND_LABEL} from '#/ledger/labels';
+import {listObjects} from '#/ledger/objects';
+import {isBrigadeObject} from '#/team/member/objects';
+import {DateField} from '#/ui/dates/DateField';
+import {useRuDate} from '#/ui/dates/useRuDate';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {Choice} from '#/ui/kit/Choice';
+import {Field} from '#/ui/kit/Field';
+import {Screen} from '#/ui/kit/Screen';
+import {Muted} from '#/ui/kit/Text';
+import {useWorkspaceDb} from '#/ui/workspace';
+
+const DIRECTIONS = CASH_KINDS.map(value => ({value, label: CASH_KIND_LABEL[value]}));
+
+export function CashForm({opened: {edited, date: day, start, report}}: {opened: OpenedCash}) {
+  const db = useWorkspaceDb();
+  const [entry, setEntry] = useState(start);
+  const date = useRuDate(day);
+  const [objects] = useDbQuery(() => listObjects(db), [db]);
+  const {kind, category, amount, place, note} = entry;
+  const isOwners = useMemo(() => isBrigadeObject(db, place), [db, place]);
+  const change = (changed: Partial<CashEntry>) => setEntry(old => ({...old, ...changed}));
+
+  const input = readCash(entry, date.iso, report);
+  const save = useSave((op: CashInput) => {
+    if (edited) updateCashOp(db, edited.id, op, seedDeps);
+    else createCashOp(db, op, seedDeps);
+  });
+  return (
+    <Screen>
+      {edited && <RecordHead objectId={edited.object_id} date={edited.op_date} />}
+      <Card>
+        <Choice
+          label="Направление"
+          options={DIRECTIONS}
+          value={kind}
+          onChange={next =>
+            change({kind: next, category: fittingCategory({kind: next, category}, isOwners)})
+          }
+        />
+        <Choice
+          label="Категория"
+          options={categoriesOf(kind, isOwners).map(value => ({
+            value,
+            label: CASH_CATEGORY_LABEL[value],
+          }))}
+          value={category}
+          onChange={chosen => change({category: chosen})}
+        />
+      </Card>
+      {!edited && category === 'material' ? (
+        <MaterialViaPurchase objectId={place} />
+      ) : (
+        <>
+          <Card>
+            <Field
+              label="Сумма, ₽"
+              value={amount}
+              onChangeText={typed => change({amount: typed})}
+              keyboardType="decimal-pad"
+              calc
+            />
+            <DateField label="Дата" state={date} />
+            <PlaceChoice
+              label="Объект"
+              none="Без объекта"
+              objects={objects}
+              value={place}
+              onChange={chosen =>
+                change({
+                  place: chosen,
+                  category: fittingCategory(entry, isBrigadeObject(db, chosen)),
+                })
+              }
+            />
+            {isOwners && (
+              <Muted>{`${BRIGADE_PAYMENT_BY_OWNER} - здесь её вносить не нужно.`}</Muted>
+            )}
+            <Field label="Комментарий" value={note} onChangeText={typed => change({note: typed})} />
+          </Card>
+          <Button title="Сохранить" disabled={!input} onPress={() => input && save(input)} />
+          {edited && (
+            <DeleteRecordButton
+              kind="cash"
+              id={edited.id}
+              objectId={edited.object_id}
+              date={edited.op_date}
+            />
+          )}
+          {category === 'customer_payment' && place && (
+            <Button
+              title="Отчёты объекта ›"
+              kind="secondary"
+              onPress={() =>
+                router.push({pathname: '/report/[objectId]', params: {objectId: place}})
+              }
+            />
+          )}
+        </>
+      )}
+    </Screen>
+  );
+}

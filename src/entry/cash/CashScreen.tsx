@@ -1,0 +1,135 @@
+import {router} from 'expo-router';
+import type {ReactElement} from 'react';
+import {useMemo, useState} from 'react';
+import {StyleSheet, View} from 'react-native';
+import type {Database} from '#/db/database';
+import {formatDate, formatMonth, formatRub, kopecks, monthPeriod, OBJECT_STATUSES} from '#/domain';
+import {cashDays, cashLine} from '#/entry/cash/cash-days';
+import {CategoryDot} from '#/entry/feed/CategoryDot';
+import {cashMark} from '#/entry/feed/feed-marks';
+import type {CashOp} from '#/ledger/cash';
+import {getMonthSummary, listCashOps} from '#/ledger/cash';
+import {listObjects} from '#/ledger/objects';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
+import {Card, CardSlice} from '#/ui/kit/Card';
+import {Fab} from '#/ui/kit/Fab';
+import {ListItem} from '#/ui/kit/ListItem';
+import {LongScreen} from '#/ui/kit/LongScreen';
+import {Row} from '#/ui/kit/Row';
+import {SquareButton} from '#/ui/kit/SquareButton';
+import {Body, Muted} from '#/ui/kit/Text';
+import {spacing, TAP_MIN} from '#/ui/theme';
+import {useFlushOnBlur, useReloadOnDeleteDone} from '#/ui/undo/usePendingDelete';
+import {useWorkspaceDb} from '#/ui/workspace';
+
+type CashMonth = ReturnType<typeof readCashMonth>;
+
+/** `offset` counts the months from the current one: 0, −1 and so on. */
+function readCashMonth(db: Database, offset: number, now: Date) {
+  const month = new Date(now.getFullYear(), now.getMonth() + offset, 1);
+  const period = monthPeriod(month);
+  const {cashIn, cashOut} = getMonthSummary(db, period);
+  return {
+    title: `ДДС · ${formatMonth(month)}`,
+    cashIn,
+    cashOut,
+    ops: listCashOps(db, {period}),
+    names: new Map(listObjects(db, OBJECT_STATUSES).map(({id, name}) => [id, name])),
+  };
+}
+
+/** A month of money in and out. */
+export function CashScreen() {
+  const db = useWorkspaceDb();
+  const [offset, setOffset] = useState(0);
+  const [month, reload] = useDbQuery(() => readCashMonth(db, offset, new Date()), [db, offset]);
+  const refresh = useScreenRefresh(reload);
+  const deleting = useReloadOnDeleteDone(reload)?.key;
+  useFlushOnBlur();
+  const rows = useMemo(() => monthRows(month, deleting), [month, deleting]);
+  return (
+    <>
+      <LongScreen rows={rows} bottom="stackFab" onRefresh={refresh}>
+        <Card>
+          <View style={styles.head}>
+            <SquareButton
+              icon="chevron-left"
+              label="Прошлый месяц"
+              onPress={() => setOffset(offset - 1)}
+            />
+            <View style={styles.title}>
+              <Body bold>{month.title}</Body>
+            </View>
+            {offset < 0 && (
+              <SquareButton
+                icon="chevron-right"
+                label="Следующий месяц"
+                onPress={() => setOffset(offset + 1)}
+              />
+            )}
+          </View>
+          <MonthTotals month={month} />
+        </Card>
+        {rows.length === 0 && (
+          <Card>
+            <Muted>В этом месяце операций нет.</Muted>
+          </Card>
+        )}
+      </LongScreen>
+      <Fab
+        inStack
+        main={{icon: 'plus', label: 'Новая операция', onPress: () => router.push('/cash/new')}}
+      />
+    </>
+  );
+}
+
+function MonthTotals({month: {cashIn, cashOut}}: {month: CashMonth}) {
+  return (
+    <>
+      <Row label="Пришло" value={formatRub(cashIn)} tone={cashIn > 0 ? 'plus' : undefined} />
+      <Row label="Ушло" value={formatRub(cashOut)} />
+      <Row strong label="Сальдо" value={formatRub(kopecks(cashIn - cashOut))} />
+    </>
+  );
+}
+
+/** One card with all the days, drawn as it is scrolled. */
+function monthRows({ops, names}: CashMonth, deleting: string | undefined): ReactElement[] {
+  const lines = cashDays(ops, deleting).flatMap(day => [
+    <Row key={day.date} strong label={formatDate(day.date)} value={day.balance} />,
+    ...day.ops.map(op => <CashLine key={op.id} op={op} names={names} />),
+  ]);
+  return lines.map((line, index) => (
+    <CardSlice key={line.key} first={index === 0} last={index === lines.length - 1}>
+      {line}
+    </CardSlice>
+  ));
+}
+
+function CashLine({op, names}: {op: CashOp; names: CashMonth['names']}) {
+  return (
+    <ListItem
+      {...cashLine(op, names)}
+      leading={<CategoryDot mark={cashMark(op.category)} />}
+      rightTone={op.kind === 'in' ? 'plus' : 'neutral'}
+      onPress={() => openOp(op)}
+    />
+  );
+}
+
+/** The payment of a purchase changes with the purchase only. */
+function openOp({id, purchase_id, object_id}: CashOp): void {
+  if (purchase_id) {
+    const params = {editId: purchase_id, ...(object_id && {objectId: object_id})};
+    router.push({pathname: '/purchase/new', params});
+  } else {
+    router.push({pathname: '/cash/new', params: {editId: id}});
+  }
+}
+
+const styles = StyleSheet.create({
+  head: {flexDirection: 'row', alignItems: 'center', gap: spacing.sm, minHeight: TAP_MIN},
+  title: {flex: 1},
+});

@@ -1,0 +1,19 @@
+import {useState} from 'react';
+import {toIsoDate} from '#/domain';
+import {CashForm} from '#/entry/cash/CashForm';
+import type {CashParams} from '#/entry/cash/open-cash';
+import {newCash, openCash} from '#/entry/cash/open-cash';
+import {EmptyScreen} from '#/ui/EmptyScreen';
+import {useWorkspaceDb} from '#/ui/workspace';
+
+export function NewCashOpScreen({editId, ...start}: CashParams) {
+  const db = useWorkspaceDb();
+  const [opened] = useState(() =>
+    editId ? openCash(db, editId) : newCash(db, start, toIsoDate(new Date())),
+  );
+  return 'refusal' in opened ? (
+    <EmptyScreen title="Эту операцию здесь не править" hint={opened.refusal} />
+  ) : (
+    <CashForm opened={opened} />
+  );
+}

@@ -1,0 +1,42 @@
+import type {Money} from '#/domain';
+import {formatRub, groupBy, sumKopecks} from '#/domain';
+import type {CashOp} from '#/ledger/cash';
+import {cashCategoryLabel} from '#/ledger/labels';
+
+export interface CashDay {
+  date: string;
+  /** What came in less what went out, with its sign. */
+  balance: string;
+  ops: CashOp[];
+}
+
+/**
+ * The operations by day, in their own order. What is about to be deleted under `deletingKey` goes at
+ * once: an operation, or a purchase with its payment.
+ */
+export function cashDays(ops: readonly CashOp[], deletingKey: string | undefined): CashDay[] {
+  const shown = ops.filter(
+    ({id, purchase_id}) =>
+      deletingKey !== `cash-${id}` && !(purchase_id && deletingKey === `purchase-${purchase_id}`),
+  );
+  return [...groupBy(shown, op => op.op_date)].map(([date, ofDay]) => ({
+    date,
+    balance: signed(sumKopecks(ofDay.map(({kind, amount}) => (kind === 'in' ? amount : -amount)))),
+    ops: ofDay,
+  }));
+}
+
+function signed(amount: Money): string {
+  return (amount > 0 ? '+' : '') + formatRub(amount);
+}
+
+export function cashLine(
+  {kind, category, amount, object_id, note}: CashOp,
+  names: ReadonlyMap<string, string>,
+) {
+  return {
+    title: cashCategoryLabel(category),
+    subtitle: [names.get(object_id ?? ''), note].filter(Boolean).join(' · ') || null,
+    right: signed(kind === 'in' ? amount : -amount),
+  };
+}

@@ -1,0 +1,69 @@
+import {expect, it} from 'vitest';
+import {createCashOp, getCashOp, updateCashOp} from '#/ledger/cash';
+import {openBooks} from '../../../tests/books';
+import type {CashEntry} from './cash-form';
+import {categoriesOf, fittingCategory, readCash} from './cash-form';
+import {newCash, openCash} from './open-cash';
+
+const TODAY = '2026-03-10';
+
+it('starts as a payment of the customer on an object, else as an expense', () => {
+  const {db, object, crewObject} = openBooks();
+  const [house, owners] = [object(), crewObject()];
+  const start = (objectId?: string) => newCash(db, {objectId}, TODAY).start;
+  const expense = {kind: 'out', category: 'fuel', amount: '', place: null, note: ''};
+  expect(start()).toEqual(expense);
+  expect(start('unknown')).toEqual(expense);
+  expect(start(owners)).toEqual({...expense, place: owners});
+  expect(start(house)).toEqual({
+    ...expense,
+    kind: 'in',
+    category: 'customer_payment',
+    place: house,
+  });
+});
+
+it('offers what fits the direction and keeps the category while it does', () => {
+  expect(categoriesOf('in', false)).toEqual(['customer_payment', 'other']);
+  expect(categoriesOf('in', true)).toEqual(['other']);
+  expect(categoriesOf('out', false)).toEqual(['material', 'consumables', 'fuel', 'tools', 'other']);
+  const after = (kind: 'in' | 'out', category: CashEntry['category'], isOwners = false) =>
+    fittingCategory({kind, category}, isOwners);
+  expect([after('in', 'fuel'), after('out', 'customer_payment')]).toEqual([
+    'customer_payment',
+    'fuel',
+  ]);
+  expect([after('in', 'other'), after('out', 'tools')]).toEqual(['other', 'tools']);
+  expect(after('in', 'customer_payment', true)).toBe('other');
+});
+
+it('is ready with an amount above zero, a date, and the object of a payment', () => {
+  const entry: CashEntry = {kind: 'out', category: 'fuel', amount: '10,5', place: null, note: ''};
+  const none = {objectId: null, reportId: null};
+  expect(readCash(entry, TODAY, none)).toMatchObject({amount: 1050, object_id: null});
+  expect(readCash({...entry, amount: '1000+500'}, TODAY, none)?.amount).toBe(150_000);
+  expect(readCash(entry, null, none)).toBeNull();
+  for (const amount of ['', '0', '-5', '10,555', '9'.repeat(20)]) {
+    expect(readCash({...entry, amount}, TODAY, none)).toBeNull();
+  }
+  const payment = {...entry, kind: 'in', category: 'customer_payment'} as const;
+  expect(readCash(payment, TODAY, none)).toBeNull();
+  expect(readCash({...payment, place: 'house'}, TODAY, none)).not.toBeNull();
+});
+
+it('leaves the report of a payment that goes over to another object', () => {
+  const {db, deps, object} = openBooks();
+  const [house, garage] = [object('Дом'), object('Гараж')];
+  const fresh = newCash(db, {objectId: house, amount: '1500,5', reportId: 'report'}, TODAY);
+  const id = createCashOp(db, readCash(fresh.start, TODAY, fresh.report)!, deps);
+  expect(getCashOp(db, id)).toMatchObject({amount: 150_050, report_id: 'report'});
+
+  const opened = openCash(db, id);
+  if ('refusal' in opened) throw new Error(opened.refusal);
+  const saved = (place: string) => readCash({...opened.start, place}, opened.date, opened.report)!;
+  expect(saved(house)).toMatchObject({amount: 150_050, report_id: 'report', op_date: TODAY});
+  expect(saved(garage).report_id).toBeNull();
+
+  updateCashOp(db, id, saved(garage), deps);
+  expect(openCash(db, id)).toEqual({refusal: 'Операция уже удалена'});
+});

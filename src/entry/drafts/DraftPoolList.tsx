@@ -1,0 +1,70 @@
+import {Pressable, StyleSheet, Text, View} from 'react-native';
+import {draftContent, draftTitle, DRAFT_KIND_LABEL} from '#/entry/drafts/draft-texts';
+import {useDiscardOutputDraft, useOpenOutputDraft} from '#/entry/drafts/output-draft-actions';
+import type {OutputDraftEntry} from '#/ledger/output-drafts';
+import {Card} from '#/ui/kit/Card';
+import {Icon} from '#/ui/kit/Icon';
+import {PressRow} from '#/ui/kit/PressRow';
+import {Muted, Title} from '#/ui/kit/Text';
+import {spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
+
+type DraftPoolListProps = {
+  drafts: readonly OutputDraftEntry[];
+  /** Follows a discarded draft. */
+  onChanged: () => void;
+};
+
+/** Output that was begun and not posted yet. */
+export function DraftPoolList({drafts, onChanged}: DraftPoolListProps) {
+  const palette = usePalette();
+  const open = useOpenOutputDraft();
+  const discard = useDiscardOutputDraft(onChanged);
+  if (drafts.length === 0) return null;
+  return (
+    <Card style={{backgroundColor: palette.bronzeTint}}>
+      <Title>{`Черновики выработки (${drafts.length})`}</Title>
+      <View>
+        {drafts.map((draft, index) => {
+          const {objectName, kind, label} = draft;
+          return (
+            <PressRow
+              key={draft.key}
+              label={`Черновик выработки: ${objectName}, ${DRAFT_KIND_LABEL[kind]}, ${label}`}
+              hint="Нажмите, чтобы продолжить. Долгое нажатие - удалить."
+              onPress={() => open(draft)}
+              onLongPress={() => discard(draft)}
+              style={[styles.draft, index > 0 && [styles.next, {borderColor: palette.inkMuted}]]}
+            >
+              <View style={styles.texts}>
+                <Text style={[type.bodyStrong, {color: palette.ink}]}>{draftTitle(draft)}</Text>
+                <Muted>{draftContent(draft)}</Muted>
+              </View>
+              <Pressable
+                role="button"
+                aria-label={`Удалить черновик: ${objectName}`}
+                onPress={() => discard(draft)}
+                style={({pressed}) => [styles.bin, pressed && styles.pressed]}
+              >
+                <Icon name="trash-2" size={20} color={palette.ink} />
+              </Pressable>
+            </PressRow>
+          );
+        })}
+      </View>
+    </Card>
+  );
+}
+
+const styles = StyleSheet.create({
+  draft: {flexDirection: 'row', alignItems: 'center', minHeight: TAP_MIN, gap: spacing.sm},
+  next: {borderTopWidth: StyleSheet.hairlineWidth},
+  texts: {flex: 1, paddingVertical: spacing.sm},
+  bin: {
+    width: TAP_MIN,
+    height: TAP_MIN,
+    marginRight: -spacing.md,
+    alignItems: 'center',
+    justifyContent: 'center',
+  },
+  pressed: {opacity: 0.6},
+});

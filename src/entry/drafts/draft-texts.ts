@@ -1,0 +1,19 @@
+import {formatRub} from '#/domain';
+import type {OutputDraftEntry} from '#/ledger/output-drafts';
+import {draftWorksLine} from '#/ledger/output-drafts';
+
+export const DRAFT_KIND_LABEL: Record<OutputDraftEntry['kind'], string> = {
+  manual: 'вручную',
+  voice: 'голос',
+};
+
+export function draftTitle({objectName, kind, label}: OutputDraftEntry): string {
+  return [objectName, DRAFT_KIND_LABEL[kind], label].join(' · ');
+}
+
+export function draftContent(draft: OutputDraftEntry): string {
+  const isHeard = draft.kind === 'voice' && !draft.started;
+  return (
+    draftWorksLine(draft, formatRub) || (isHeard ? 'Голос разобран, ждёт проверки' : 'Не проведён')
+  );
+}

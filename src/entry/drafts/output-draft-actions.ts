@@ -1,0 +1,62 @@
+import {router} from 'expo-router';
+import {useCallback} from 'react';
+import {seedDeps} from '#/db/app-db';
+import {draftTitle} from '#/entry/drafts/draft-texts';
+import type {OutputDraftEntry} from '#/ledger/output-drafts';
+import {discardOutputDraft} from '#/ledger/output-drafts';
+import {deleteFile} from '#/platform/kept-files';
+import {useWorkspaceQueue} from '#/server/workspace-queue';
+import {appAlert} from '#/ui/dialogs';
+import {attempt} from '#/ui/errors';
+import {useWorkspaceDb} from '#/ui/workspace';
+
+export function useOpenOutputDraft(): (draft: OutputDraftEntry) => void {
+  return openOutputDraft;
+}
+
+function openOutputDraft(draft: OutputDraftEntry): void {
+  if (draft.kind === 'manual') {
+    router.push({pathname: '/output/new', params: {objectId: draft.objectId}});
+  } else {
+    router.push({pathname: '/confirm/voice/[id]', params: {id: draft.jobId}});
+  }
+}
+
+const QUESTIONS = {
+  manual: {
+    title: 'Удалить черновик?',
+    loss: 'Объёмы, списание, примечание и фото черновика удалятся.',
+    answer: 'Удалить',
+  },
+  voice: {
+    title: 'Отбросить запись?',
+    loss: 'Выработка не будет проведена, запись голоса удалится.',
+    answer: 'Отбросить',
+  },
+};
+
+/** Asks first; `onDone` follows a draft that is gone. */
+export function useDiscardOutputDraft(onDone: () => void): (draft: OutputDraftEntry) => void {
+  const db = useWorkspaceDb();
+  const {refreshQueueCounts} = useWorkspaceQueue();
+  return useCallback(
+    draft => {
+      const discard = () => {
+        let files: string[] = [];
+        const isGone = attempt(() => {
+          files = discardOutputDraft(db, draft, seedDeps);
+        });
+        if (!isGone) return;
+        files.forEach(deleteFile);
+        if (draft.kind === 'voice') refreshQueueCounts();
+        onDone();
+      };
+      const {title, loss, answer} = QUESTIONS[draft.kind];
+      appAlert(title, `${draftTitle(draft)}\n\n${loss}`, [
+        {text: 'Отмена', style: 'cancel'},
+        {text: answer, style: 'destructive', onPress: discard},
+      ]);
+    },
+    [db, refreshQueueCounts, onDone],
+  );
+}

@@ -1,0 +1,55 @@
+import {router} from 'expo-router';
+import {StyleSheet, View} from 'react-native';
+import {CategoryDot} from '#/entry/feed/CategoryDot';
+import {eventOpening} from '#/entry/feed/event-opening';
+import {eventLine} from '#/entry/feed/event-texts';
+import {eventMark} from '#/entry/feed/feed-marks';
+import {FeedEventView} from '#/entry/feed/FeedEventView';
+import type {FeedEvent} from '#/ledger/feed-events';
+import {Icon} from '#/ui/kit/Icon';
+import {PressRow} from '#/ui/kit/PressRow';
+import {Muted} from '#/ui/kit/Text';
+import {spacing, TAP_MIN, usePalette} from '#/ui/theme';
+
+type EditableEventProps = {e: FeedEvent; objectId: string | null; onChanged: () => void};
+
+/** An event as a line that opens what stands behind it. */
+export function EditableEvent({e, objectId, onChanged}: EditableEventProps) {
+  const palette = usePalette();
+  const opening = eventOpening(e, objectId);
+  const line = (
+    <>
+      {opening?.waits && <View style={[styles.edge, {backgroundColor: palette.statusArchived}]} />}
+      <CategoryDot mark={eventMark(e)} size={28} />
+      <View style={styles.content}>
+        <FeedEventView e={e} onChanged={onChanged} />
+        {opening?.note && <Muted>{opening.note}</Muted>}
+      </View>
+      {opening?.chevron && (
+        <View style={styles.chevron}>
+          <Icon name="chevron-right" size={20} color={palette.inkMuted} />
+        </View>
+      )}
+    </>
+  );
+  if (!opening) return <View style={styles.line}>{line}</View>;
+  const {label, value} = eventLine(e);
+  return (
+    <PressRow
+      label={[label, value].filter(Boolean).join(', ')}
+      hint={opening.hint}
+      onPress={() => router.push({pathname: opening.pathname, params: opening.params})}
+      style={styles.line}
+    >
+      {line}
+    </PressRow>
+  );
+}
+
+const styles = StyleSheet.create({
+  line: {flexDirection: 'row', gap: 10, minHeight: TAP_MIN, paddingVertical: spacing.sm},
+  edge: {position: 'absolute', left: -10, top: spacing.sm, bottom: spacing.sm, width: 3},
+  // The first line stands level with the picture.
+  content: {flex: 1, gap: 6, paddingTop: 3},
+  chevron: {justifyContent: 'center'},
+});

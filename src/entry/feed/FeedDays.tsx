@@ -1,0 +1,79 @@
+import type {ReactElement, ReactNode} from 'react';
+import {useMemo} from 'react';
+import {Text, View} from 'react-native';
+import {formatDate, formatRub} from '#/domain';
+import {EditableEvent} from '#/entry/feed/EditableEvent';
+import {eventKey, placeAbove, withoutEvent} from '#/entry/feed/feed-days';
+import type {FeedDay} from '#/ledger/feed-events';
+import {journalTotals} from '#/ledger/journal';
+import {CardSlice} from '#/ui/kit/Card';
+import {LongScreen} from '#/ui/kit/LongScreen';
+import {Row} from '#/ui/kit/Row';
+import type {ScreenOptions} from '#/ui/kit/ScreenFrame';
+import {Body} from '#/ui/kit/Text';
+import {type, usePalette} from '#/ui/theme';
+import {useFlushOnBlur, useReloadOnDeleteDone} from '#/ui/undo/usePendingDelete';
+
+type FeedDaysProps = ScreenOptions & {
+  days: readonly FeedDay[];
+  /** The object that the screen is about. */
+  objectId: string | null;
+  /** Reads the days again. */
+  onChanged: () => void;
+  showPlace?: boolean;
+  /** Stands above the days. */
+  children?: ReactNode;
+  foot?: ReactNode;
+};
+
+/** A screen with a feed: a card a day, however many there are. */
+export function FeedDays({days, objectId, onChanged, showPlace = false, ...screen}: FeedDaysProps) {
+  const deleting = useReloadOnDeleteDone(onChanged)?.key;
+  useFlushOnBlur();
+  const rows = useMemo(
+    () =>
+      withoutEvent(days, deleting).flatMap(day => dayRows(day, {objectId, onChanged, showPlace})),
+    [days, deleting, objectId, onChanged, showPlace],
+  );
+  return <LongScreen rows={rows} {...screen} />;
+}
+
+type DayOptions = Pick<FeedDaysProps, 'objectId' | 'onChanged' | 'showPlace'>;
+
+function dayRows(day: FeedDay, {objectId, onChanged, showPlace}: DayOptions): ReactElement[] {
+  return [
+    <CardSlice key={day.date} first>
+      <DayHead day={day} />
+    </CardSlice>,
+    ...day.events.map((event, index) => {
+      const place = showPlace && placeAbove(event);
+      return (
+        <CardSlice key={eventKey(event)} last={index === day.events.length - 1}>
+          <View>
+            {place ? <Place name={place} /> : null}
+            <EditableEvent
+              e={event}
+              objectId={event.at ? event.at.objectId : objectId}
+              onChanged={onChanged}
+            />
+          </View>
+        </CardSlice>
+      );
+    }),
+  ];
+}
+
+function Place({name}: {name: string}) {
+  const palette = usePalette();
+  return (
+    <Text numberOfLines={1} style={[type.small, {color: palette.inkMuted}]}>
+      {name}
+    </Text>
+  );
+}
+
+function DayHead({day}: {day: FeedDay}) {
+  const {work} = journalTotals([day]);
+  const date = formatDate(day.date);
+  return work > 0 ? <Row strong label={date} value={formatRub(work)} /> : <Body bold>{date}</Body>;
+}

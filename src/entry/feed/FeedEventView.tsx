@@ -1,0 +1,70 @@
+import {eventLine, requestAmount} from '#/entry/feed/event-texts';
+import {OutputEventView} from '#/entry/feed/OutputEventView';
+import {PurchaseEventView} from '#/entry/feed/PurchaseEventView';
+import {ReportEventView} from '#/entry/feed/ReportEventView';
+import {formatRub} from '#/domain';
+import type {BrigadeEvent, FeedEvent, FeedOrigin} from '#/ledger/feed-events';
+import {BrigadeTag} from '#/team/marks/BrigadeTag';
+import {SoftChip} from '#/team/marks/SoftChip';
+import {Row} from '#/ui/kit/Row';
+import {Muted} from '#/ui/kit/Text';
+
+type FeedEventViewProps = {e: FeedEvent; onChanged: () => void};
+
+/** What happened, without its picture and without the tap. */
+export function FeedEventView({e, onChanged}: FeedEventViewProps) {
+  if (e.kind === 'brigade') return <PendingBrigadeView event={e} />;
+  const origin = 'origin' in e ? e.origin : undefined;
+  return (
+    <>
+      {origin && (
+        <OriginHead origin={origin} right={'total' in e ? formatRub(e.total) : undefined} />
+      )}
+      <EventBody event={e} onChanged={onChanged} />
+    </>
+  );
+}
+
+type EventBodyProps = {event: Exclude<FeedEvent, BrigadeEvent>; onChanged: () => void};
+
+function EventBody({event, onChanged}: EventBodyProps) {
+  switch (event.kind) {
+    case 'output':
+      return <OutputEventView event={event} />;
+    case 'purchase':
+      return <PurchaseEventView event={event} />;
+    case 'report':
+      return <ReportEventView event={event} onChanged={onChanged} />;
+    default:
+      return <Row {...eventLine(event)} />;
+  }
+}
+
+/** The crew whose request the record was made from. */
+function OriginHead({origin, right}: {origin: FeedOrigin; right?: string}) {
+  return (
+    <>
+      <BrigadeTag name={origin.brigade} memberId={origin.member_id} right={right} />
+      {origin.ask && <SoftChip chip={origin.ask} />}
+    </>
+  );
+}
+
+const SHOWN_LINES = 4;
+
+/** A crew's request that waits for the owner. */
+function PendingBrigadeView({event}: {event: BrigadeEvent}) {
+  const {brigade, member_id, title, lines, chip} = event;
+  const more = lines.length - SHOWN_LINES;
+  return (
+    <>
+      <BrigadeTag name={brigade} memberId={member_id} right={requestAmount(event)} />
+      <Muted>{`${title} · в учёт войдёт после приёмки`}</Muted>
+      {lines.slice(0, SHOWN_LINES).map((line, index) => (
+        <Muted key={index}>{`• ${line}`}</Muted>
+      ))}
+      {more > 0 && <Muted>{`и ещё ${more}`}</Muted>}
+      <SoftChip chip={chip} />
+    </>
+  );
+}

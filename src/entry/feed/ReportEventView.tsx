@@ -1,0 +1,94 @@
+import {router} from 'expo-router';
+import {Pressable, StyleSheet} from 'react-native';
+import {appDb, seedDeps} from '#/db/app-db';
+import {eventLine} from '#/entry/feed/event-texts';
+import {reportStatusText} from '#/entry/feed/report-status';
+import type {ReportEvent} from '#/ledger/feed-events';
+import {shareText} from '#/platform/share';
+import type {LinkComment} from '#/reports/links';
+import {complaintText, hideComment} from '#/reports/links';
+import {appAlert} from '#/ui/dialogs';
+import {attempt, showError} from '#/ui/errors';
+import {Button} from '#/ui/kit/Button';
+import {Row} from '#/ui/kit/Row';
+import {IconText, Muted} from '#/ui/kit/Text';
+import {TAP_MIN} from '#/ui/theme';
+
+type ReportEventViewProps = {event: ReportEvent; onChanged: () => void};
+
+export function ReportEventView({event, onChanged}: ReportEventViewProps) {
+  const {id, comments, link_url, link_status} = event;
+  return (
+    <>
+      <Row {...eventLine(event)} />
+      <ReportStatusLine event={event} />
+      {comments.map(comment => (
+        <CommentLine
+          key={`${comment.created_at}|${comment.author}`}
+          comment={comment}
+          onHide={() => attempt(() => hideComment(appDb, id, comment, seedDeps)) && onChanged()}
+        />
+      ))}
+      {comments.length > 0 && (
+        <Muted>Нажмите на комментарий, чтобы скрыть его или пожаловаться.</Muted>
+      )}
+      {link_url && link_status === 'active' && (
+        <Button
+          title="Переслать ссылку"
+          kind="secondary"
+          onPress={() => void shareText(link_url).catch(showError)}
+        />
+      )}
+    </>
+  );
+}
+
+function ReportStatusLine({event}: {event: ReportEvent}) {
+  const text = reportStatusText(event);
+  const isSettled = event.status === 'paid' || (event.status === 'accepted' && event.accepted_at);
+  if (!isSettled) return <Muted>{text}</Muted>;
+  return (
+    <IconText icon="check" tone="ok" bold>
+      {text}
+    </IconText>
+  );
+}
+
+const SHOWN_LETTERS = 200;
+
+function CommentLine({comment, onHide}: {comment: LinkComment; onHide: () => unknown}) {
+  const complain = () => {
+    onHide();
+    router.push({
+      pathname: '/feedback',
+      params: {screen: 'report_comment', text: complaintText(comment)},
+    });
+  };
+  const choose = () =>
+    appAlert(
+      'Комментарий',
+      `${comment.author}: ${[...comment.text].slice(0, SHOWN_LETTERS).join('')}`,
+      [
+        {text: 'Отмена', style: 'cancel'},
+        {text: 'Скрыть', onPress: onHide},
+        {text: 'Пожаловаться', style: 'destructive', onPress: complain},
+      ],
+    );
+  return (
+    <Pressable
+      role="button"
+      accessibilityHint="Скрыть комментарий или пожаловаться"
+      onPress={choose}
+      style={({pressed}) => [styles.comment, pressed && styles.pressed]}
+    >
+      <IconText icon="message-square" tone="muted">
+        {`${comment.author}: ${comment.text}`}
+      </IconText>
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  comment: {minHeight: TAP_MIN, justifyContent: 'center'},
+  pressed: {opacity: 0.6},
+});

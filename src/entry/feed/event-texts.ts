@@ -1,0 +1,97 @@
+import {formatPeriod, formatQty, formatRub} from '#/domain';
+import type {
+  FeedEvent,
+  MoveEvent,
+  PurchaseEvent,
+  ReportEvent,
+  WriteoffEvent,
+} from '#/ledger/feed-events';
+import {cashCategoryLabel} from '#/ledger/labels';
+import {brigadeTitle} from '#/team/marks/brigade-title';
+import type {Tone} from '#/ui/money-text';
+
+/** The line that says what an event is and how much it comes to. */
+export interface EventLine {
+  label: string;
+  value: string;
+  tone?: Tone;
+}
+
+export function eventLine(event: FeedEvent): EventLine {
+  switch (event.kind) {
+    case 'output':
+      return {label: 'Выработка', value: formatRub(event.total)};
+    case 'purchase':
+      return purchaseLine(event);
+    case 'move':
+      return moveLine(event);
+    case 'handover': {
+      const sign = event.direction === 'in' ? '+' : '\u2212';
+      return {label: `${event.label} · ${event.name}`, value: sign + qtyText(event)};
+    }
+    case 'writeoff':
+      return writeoffLine(event);
+    case 'use':
+      return {
+        label: `Использовано · ${event.name}`,
+        value: event.cost === 0 ? 'ресурс выбран · 0\u00a0₽' : formatRub(event.cost),
+      };
+    case 'cash': {
+      const label = joined(cashCategoryLabel(event.category), event.note);
+      const amount = formatRub(event.amount);
+      if (event.cashKind === 'in') return {label, value: `+${amount}`, tone: 'plus'};
+      return {label, value: `\u2212${amount}`, tone: 'neutral'};
+    }
+    case 'report':
+      return {label: reportLabel(event), value: formatRub(event.total)};
+    case 'brigade':
+      return {label: joined(brigadeTitle(event.brigade), event.title), value: requestAmount(event)};
+  }
+}
+
+export function qtyText({qty, unit}: {qty: number; unit: string}): string {
+  return `${formatQty(qty)} ${unit}`;
+}
+
+function joined(...parts: (string | false | null | undefined)[]): string {
+  return parts.filter(Boolean).join(' · ');
+}
+
+function purchaseLine({customer, supplier, no_document, total}: PurchaseEvent): EventLine {
+  const label = customer ? 'Материал заказчика' : 'Закупка';
+  return {label: joined(label, supplier, no_document && 'без чека'), value: formatRub(total)};
+}
+
+function moveLine(event: MoveEvent): EventLine {
+  const {label = 'Перемещение', name, route, direction, other} = event;
+  const qty = qtyText(event);
+  if (route) return {label: `${label} · ${route}`, value: qty};
+  return direction === 'in'
+    ? {label: `${label} · ${name}: со «${other}» сюда`, value: `+${qty}`}
+    : {label: `${label} · ${name}: отсюда на «${other}»`, value: `\u2212${qty}`};
+}
+
+function writeoffLine(event: WriteoffEvent): EventLine {
+  const ofCustomer = event.customer_qty > 0 ? ` (заказчика ${formatQty(event.customer_qty)})` : '';
+  const label = event.output_id ? 'По выработке' : 'Списание';
+  return {
+    label: joined(label, `${event.name}: ${qtyText(event)}${ofCustomer}`, event.place),
+    value: formatRub(event.cost),
+  };
+}
+
+const REPORT_FORMATS: Partial<Record<string, string>> = {
+  verbal: 'без файла',
+  link: 'ссылкой',
+  excel: 'Excel',
+  template: 'бланком',
+};
+
+function reportLabel({period, format}: ReportEvent): string {
+  return `Отчёт ${formatPeriod(period)} · ${REPORT_FORMATS[format ?? ''] ?? 'PDF'}`;
+}
+
+/** What a write-off takes from the stock is no money between the owner and the crew. */
+export function requestAmount({recordKind, amount}: {recordKind: string; amount: number}): string {
+  return recordKind === 'writeoff' ? '' : formatRub(amount);
+}

@@ -1,0 +1,15 @@
+import {formatMoment, formatRub} from '#/domain';
+import type {ReportEvent} from '#/ledger/feed-events';
+import {paymentNote} from '#/reports/billing';
+
+/** How far a sent report has come, on the phone's clock. */
+export function reportStatusText(report: ReportEvent): string {
+  const {status, total, paid, accepted_by, accepted_at, link_status} = report;
+  if (status === 'paid') return 'Оплачен - платежи покрыли отчёт';
+  const payment = paymentNote({status, billed: total, paid}, formatRub);
+  if (status === 'accepted' && accepted_at) {
+    return `Принят: ${accepted_by ?? ''}, ${formatMoment(accepted_at)} · ${payment}`;
+  }
+  const byLink = link_status === 'active' ? ' · заказчик может принять по ссылке' : '';
+  return `Отправлен · ${payment}${byLink}. Тап - открыть отчёт.`;
+}

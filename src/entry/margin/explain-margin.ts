@@ -1,0 +1,6 @@
+import {MARGIN_TITLE, marginExplanation} from '#/ledger/margin-texts';
+import {appAlert} from '#/ui/dialogs';
+
+export function explainMargin(scope: 'month' | 'object'): void {
+  appAlert(MARGIN_TITLE, marginExplanation(scope));
+}

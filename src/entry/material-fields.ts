@@ -1,0 +1,74 @@
+import {DomainError} from '#/db/domain-error';
+import {DEFAULT_REUSABLE_RESOURCE, kopecksToInput, parseQty, parseRubles} from '#/domain';
+import type {Material, MaterialCard} from '#/ledger/materials';
+import {qtyToInput} from '#/ui/typed-numbers';
+
+export const MATERIAL_UNITS = ['м', 'шт', 'кг', 'л', 'уп', 'м²', 'компл'] as const;
+
+export type MaterialKind = 'material' | 'consumable' | 'reusable';
+
+export const MATERIAL_KINDS: readonly {value: MaterialKind; label: string}[] = [
+  {value: 'material', label: 'Материал'},
+  {value: 'consumable', label: 'Расходка'},
+  {value: 'reusable', label: 'Многоразовое'},
+];
+
+/** What the form of a material holds, as typed. */
+export interface MaterialFields {
+  name: string;
+  unit: string;
+  kind: MaterialKind;
+  threshold: string;
+  resource: string;
+  billPrice: string;
+}
+
+export function materialKind(
+  material: Pick<Material, 'is_reusable' | 'is_consumable'>,
+): MaterialKind {
+  if (material.is_reusable) return 'reusable';
+  return material.is_consumable ? 'consumable' : 'material';
+}
+
+export function fieldsOf(material?: Material): MaterialFields {
+  if (!material) {
+    return {
+      name: '',
+      unit: 'шт',
+      kind: 'material',
+      threshold: '',
+      resource: String(DEFAULT_REUSABLE_RESOURCE),
+      billPrice: '',
+    };
+  }
+  const {low_stock_threshold: threshold, bill_price: billPrice} = material;
+  return {
+    name: material.name,
+    unit: material.unit,
+    kind: materialKind(material),
+    threshold: threshold === null ? '' : qtyToInput(threshold),
+    resource: String(material.resource_objects),
+    billPrice: billPrice === null ? '' : kopecksToInput(billPrice),
+  };
+}
+
+/** The card to save; the ledger checks the rest of it. */
+export function cardOf(fields: MaterialFields, stored?: Material): Required<MaterialCard> {
+  const reusable = fields.kind === 'reusable';
+  const billPrice = parseRubles(fields.billPrice);
+  if (reusable && fields.billPrice.trim() && billPrice === null) {
+    throw new DomainError('Проверьте цену для заказчика');
+  }
+  return {
+    name: fields.name,
+    unit: fields.unit,
+    is_consumable: fields.kind === 'consumable',
+    is_reusable: reusable,
+    // A threshold that is no number is none.
+    low_stock_threshold: parseQty(fields.threshold),
+    resource_objects: reusable
+      ? Number(fields.resource)
+      : (stored?.resource_objects ?? DEFAULT_REUSABLE_RESOURCE),
+    bill_price: reusable ? billPrice : null,
+  };
+}

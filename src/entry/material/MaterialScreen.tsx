@@ -1,0 +1,104 @@
+import {seedDeps} from '#/db/app-db';
+import {formatQty, formatRub} from '#/domain';
+import {FeedDays} from '#/entry/feed/FeedDays';
+import type {MaterialCardData} from '#/entry/material/material-card';
+import {readMaterialCard} from '#/entry/material/material-card';
+import {MergeMaterial} from '#/entry/material/MergeMaterial';
+import {MaterialForm} from '#/entry/MaterialForm';
+import {useSave} from '#/entry/shared/useSave';
+import {deleteMaterial} from '#/ledger/deletion';
+import {updateMaterial} from '#/ledger/materials';
+import {appAlert} from '#/ui/dialogs';
+import {EmptyScreen} from '#/ui/EmptyScreen';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
+import {Card} from '#/ui/kit/Card';
+import {MenuGroup} from '#/ui/kit/MenuGroup';
+import {Row} from '#/ui/kit/Row';
+import {Muted, Title} from '#/ui/kit/Text';
+import {useWorkspaceDb} from '#/ui/workspace';
+
+export function MaterialScreen({id}: {id: string}) {
+  const db = useWorkspaceDb();
+  const [data, reload] = useDbQuery(() => readMaterialCard(db, id), [db, id]);
+  return data ? (
+    <MaterialCard data={data} reload={reload} />
+  ) : (
+    <EmptyScreen title="Материал не найден" hint="Возможно, он удалён." />
+  );
+}
+
+function MaterialCard({data, reload}: {data: MaterialCardData; reload: () => void}) {
+  const db = useWorkspaceDb();
+  const refresh = useScreenRefresh(reload);
+  const save = useSave((write: () => void) => write());
+  const {material, feed, hasMovements} = data;
+  const {id, name} = material;
+
+  const askToDelete = () =>
+    appAlert(
+      'Удалить материал?',
+      `${name}\n\nДвижений по нему нет - удалится вместе с нормами расхода.`,
+      [
+        {text: 'Отмена', style: 'cancel'},
+        {
+          text: 'Удалить',
+          style: 'destructive',
+          onPress: () => save(() => deleteMaterial(db, id, seedDeps)),
+        },
+      ],
+    );
+  return (
+    <FeedDays
+      days={feed}
+      objectId={null}
+      onChanged={reload}
+      onRefresh={refresh}
+      foot={
+        hasMovements ? (
+          <MergeMaterial material={material} save={save} />
+        ) : (
+          <MenuGroup
+            rows={[
+              {
+                icon: 'trash-2',
+                title: 'Удалить материал',
+                hint: 'Движений нет - удалится вместе с нормами',
+                onPress: askToDelete,
+              },
+            ]}
+          />
+        )
+      }
+    >
+      <StockCard data={data} />
+      <MaterialForm
+        initial={material}
+        submitTitle="Сохранить"
+        onSubmit={card => save(() => updateMaterial(db, id, card, seedDeps))}
+      />
+      <Title>Движения</Title>
+      <Muted>
+        {feed.length > 0
+          ? 'Приходы, списания и перемещения по всем местам. Долгое нажатие или «…» - править или удалить.'
+          : 'Движений пока нет.'}
+      </Muted>
+    </FeedDays>
+  );
+}
+
+function StockCard({data: {material, wear}}: {data: MaterialCardData}) {
+  const {stock_qty, unit, avg_price} = material;
+  return (
+    <Card>
+      <Row label="Остаток" value={`${formatQty(stock_qty)} ${unit}`} />
+      <Row label="Средняя цена" value={formatRub(avg_price)} />
+      {wear && <Row label="Использован на объектах" value={`${wear.used} из ${wear.capacity}`} />}
+      {wear?.worn && (
+        <Muted>
+          Ресурс выбран - дальше объектам себестоимость 0. Спишите по износу или купите новую.
+        </Muted>
+      )}
+    </Card>
+  );
+}

@@ -1,0 +1,73 @@
+import {useState} from 'react';
+import {mergeMaterials} from '#/assistant/merge-materials';
+import {seedDeps} from '#/db/app-db';
+import {formatQty} from '#/domain';
+import {mergeTargets} from '#/entry/material/material-card';
+import type {Material} from '#/ledger/materials';
+import {listMaterials} from '#/ledger/materials';
+import {appAlert} from '#/ui/dialogs';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {Card} from '#/ui/kit/Card';
+import {Choice} from '#/ui/kit/Choice';
+import {MenuGroup} from '#/ui/kit/MenuGroup';
+import {Muted} from '#/ui/kit/Text';
+import {useWorkspaceDb} from '#/ui/workspace';
+
+type MergeMaterialProps = {material: Material; save: (write: () => void) => void};
+
+/** The way out for a material that was entered twice. */
+export function MergeMaterial({material, save}: MergeMaterialProps) {
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <>
+      <MenuGroup
+        rows={[
+          {
+            icon: 'merge',
+            title: 'Объединить с другим материалом',
+            hint: 'Остатки, история и нормы - в выбранный',
+            onPress: () => setOpen(!isOpen),
+          },
+        ]}
+      />
+      {isOpen && <MergeCard material={material} save={save} />}
+    </>
+  );
+}
+
+function MergeCard({material, save}: MergeMaterialProps) {
+  const db = useWorkspaceDb();
+  const [targets] = useDbQuery(() => mergeTargets(material, listMaterials(db)), [db, material]);
+  const {id, name, unit} = material;
+
+  const ask = (keepId: string) =>
+    appAlert(
+      'Объединить?',
+      `«${name}» сольётся в выбранный материал: остатки по местам, средняя цена, приходы, списания и нормы. Отменить нельзя.`,
+      [
+        {text: 'Отмена', style: 'cancel'},
+        {
+          text: 'Объединить',
+          style: 'destructive',
+          onPress: () => save(() => mergeMaterials(db, keepId, id, seedDeps)),
+        },
+      ],
+    );
+  return (
+    <Card>
+      {targets.length > 0 ? (
+        <Choice
+          label={`Куда перенести «${name}» (остатки, история, нормы)`}
+          options={targets.map(target => ({
+            value: target.id,
+            label: `${target.name} · ${formatQty(target.stock_qty)} ${target.unit}`,
+          }))}
+          value={null}
+          onChange={ask}
+        />
+      ) : (
+        <Muted>{`Объединять не с чем: другого такого материала в «${unit}» нет.`}</Muted>
+      )}
+    </Card>
+  );
+}

@@ -1,0 +1,19 @@
+import {seedDeps} from '#/db/app-db';
+import {MaterialForm} from '#/entry/MaterialForm';
+import {useSave} from '#/entry/shared/useSave';
+import type {MaterialCard} from '#/ledger/materials';
+import {createMaterial, listMaterials} from '#/ledger/materials';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {Screen} from '#/ui/kit/Screen';
+import {useWorkspaceDb} from '#/ui/workspace';
+
+export function NewMaterialScreen() {
+  const db = useWorkspaceDb();
+  const [existing] = useDbQuery(() => listMaterials(db), [db]);
+  const save = useSave((card: MaterialCard) => void createMaterial(db, card, seedDeps));
+  return (
+    <Screen>
+      <MaterialForm submitTitle="Добавить" onSubmit={save} existing={existing} />
+    </Screen>
+  );
+}

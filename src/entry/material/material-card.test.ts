@@ -1,0 +1,35 @@
+import {expect, it} from 'vitest';
+import {deleteMaterial} from '#/ledger/deletion';
+import {listMaterials} from '#/ledger/materials';
+import {createUse} from '#/ledger/reusable';
+import {openBooks} from '../../../tests/books';
+import {mergeTargets, readMaterialCard} from './material-card';
+
+it('offers to merge into live materials of the same unit and kind', () => {
+  const {db, deps, material} = openBooks();
+  const cable = material({name: 'Кабель'});
+  const same = material({name: 'Кабель ВВГ'});
+  material({name: 'Гофра', unit: 'шт'});
+  material({name: 'Трос', is_reusable: true});
+  deleteMaterial(db, material({name: 'Провод'}), deps);
+  const {material: card} = readMaterialCard(db, cable)!;
+  expect(mergeTargets(card, listMaterials(db)).map(({id}) => id)).toEqual([same]);
+});
+
+it('follows the books: movements, and the wear of a reusable material', () => {
+  const {db, deps, object, material, buy} = openBooks();
+  const crown = material({name: 'Коронка', unit: 'шт', is_reusable: true, resource_objects: 1});
+  const card = () => readMaterialCard(db, crown)!;
+  expect(card()).toMatchObject({hasMovements: false, feed: [], wear: {used: 0, worn: false}});
+
+  buy(crown, 1, 200_000);
+  createUse(db, {material_id: crown, object_id: object(), use_date: '2026-03-10'}, deps);
+  expect(card()).toMatchObject({
+    hasMovements: true,
+    material: {stock_qty: 1, avg_price: 200_000},
+    wear: {used: 1, capacity: 1, worn: true},
+  });
+  expect(card().feed.flatMap(day => day.events)).toHaveLength(2);
+  expect(readMaterialCard(db, material())?.wear).toBeNull();
+  expect(readMaterialCard(db, 'unknown')).toBeNull();
+});

@@ -1,0 +1,50 @@
+import type {Database} from '#/db/database';
+import {DomainError} from '#/db/domain-error';
+import {materialHasMovements} from '#/ledger/deletion';
+import type {FeedDay} from '#/ledger/feed-events';
+import type {Material} from '#/ledger/materials';
+import {getMaterialOrThrow} from '#/ledger/materials';
+import type {ReusableState} from '#/ledger/reusable';
+import {reusableState} from '#/ledger/reusable';
+import {getMaterialFeed} from '#/ledger/stock-feed';
+
+export interface MaterialCardData {
+  material: Material;
+  /** Of a reusable material only. */
+  wear: ReusableState | null;
+  feed: FeedDay[];
+  /** A material with any can be merged into another, one without can be deleted. */
+  hasMovements: boolean;
+}
+
+/** Null when the material is gone. */
+export function readMaterialCard(db: Database, id: string): MaterialCardData | null {
+  const material = findMaterial(db, id);
+  return (
+    material && {
+      material,
+      wear: material.is_reusable ? reusableState(db, id) : null,
+      feed: getMaterialFeed(db, id),
+      hasMovements: materialHasMovements(db, id),
+    }
+  );
+}
+
+export function findMaterial(db: Database, id: string): Material | null {
+  try {
+    return getMaterialOrThrow(db, id);
+  } catch (error) {
+    if (error instanceof DomainError) return null;
+    throw error;
+  }
+}
+
+/** The materials whose books can take over those of this one. */
+export function mergeTargets<T extends Pick<Material, 'id' | 'unit' | 'is_reusable'>>(
+  {id, unit, is_reusable}: Pick<Material, 'id' | 'unit' | 'is_reusable'>,
+  materials: readonly T[],
+): T[] {
+  return materials.filter(
+    other => other.id !== id && other.unit === unit && other.is_reusable === is_reusable,
+  );
+}

@@ -1,0 +1,126 @@
+import {useMemo, useState} from 'react';
+import {seedDeps} from '#/db/app-db';
+import {formatQty, OBJECT_STATUSES, toIsoDate} from '#/domain';
+import {DeleteRecordButton} from '#/entry/DeleteRecordButton';
+import {MaterialPicker} from '#/entry/MaterialPicker';
+import type {MoveEntry} from '#/entry/move/move-form';
+import {ownAtSource, readMove} from '#/entry/move/move-form';
+import type {MoveParams, OpenedMove} from '#/entry/move/open-move';
+import {openMove} from '#/entry/move/open-move';
+import {qtyLabel} from '#/entry/shared/MaterialLine';
+import {PlaceChoice} from '#/entry/shared/PlaceChoice';
+import {useSave} from '#/entry/shared/useSave';
+import {listMaterials} from '#/ledger/materials';
+import type {MoveInput} from '#/ledger/moves';
+import {createMove, updateMove} from '#/ledger/moves';
+import {listObjects} from '#/ledger/objects';
+import {placeQty} from '#/ledger/places';
+import {DateField} from '#/ui/dates/DateField';
+import {useRuDate} from '#/ui/dates/useRuDate';
+import {EmptyScreen} from '#/ui/EmptyScreen';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {Field} from '#/ui/kit/Field';
+import {Screen} from '#/ui/kit/Screen';
+import {Muted} from '#/ui/kit/Text';
+import {qtyToInput} from '#/ui/typed-numbers';
+import {useWorkspaceDb} from '#/ui/workspace';
+
+export function MoveScreen(params: MoveParams) {
+  const db = useWorkspaceDb();
+  const [opened] = useState(() => openMove(db, params, toIsoDate(new Date())));
+  return opened ? (
+    <MoveForm opened={opened} />
+  ) : (
+    <EmptyScreen title="Перемещение недоступно" hint="Запись уже удалена." />
+  );
+}
+
+const WAREHOUSE = 'Общий склад';
+
+function MoveForm({opened: {edited, date: day, start}}: {opened: OpenedMove}) {
+  const db = useWorkspaceDb();
+  const [entry, setEntry] = useState(start);
+  const date = useRuDate(day);
+  const [objects] = useDbQuery(() => listObjects(db, OBJECT_STATUSES), [db]);
+  // The material that the form was opened with stays on offer, and saving says why it can't move.
+  const [materials] = useDbQuery(
+    () => listMaterials(db).filter(({id, is_reusable}) => !is_reusable || id === start.material_id),
+    [db],
+  );
+  const {from, to, qty} = entry;
+  const change = (changed: Partial<MoveEntry>) => setEntry(old => ({...old, ...changed}));
+
+  const material = materials.find(({id}) => id === entry.material_id);
+  const available = useMemo(
+    () =>
+      material
+        ? ownAtSource({material_id: material.id, from}, placeQty(db, material.id, from).own, edited)
+        : 0,
+    [db, material, from, edited],
+  );
+  const move = material ? readMove(entry, date.iso) : null;
+  const save = useSave((input: MoveInput) => {
+    if (edited) updateMove(db, edited.id, input, seedDeps);
+    else createMove(db, input, seedDeps);
+  });
+  const availableText = material && `${formatQty(available)} ${material.unit}`;
+  return (
+    <Screen>
+      <Card>
+        <MaterialPicker
+          materials={materials}
+          value={entry.material_id}
+          onChange={id => change({material_id: id})}
+        />
+        <PlaceChoice
+          label="Откуда"
+          none={WAREHOUSE}
+          objects={objects}
+          value={from}
+          onChange={place => change({from: place})}
+        />
+        {availableText && (
+          <Muted>
+            {`Там своего: ${availableText}. Материал заказчика не перемещается - он своего объекта.`}
+          </Muted>
+        )}
+        <PlaceChoice
+          label="Куда"
+          none={WAREHOUSE}
+          objects={objects}
+          value={to}
+          onChange={place => change({to: place})}
+          except={from}
+        />
+      </Card>
+      <Card>
+        <Field
+          label={qtyLabel(material)}
+          value={qty}
+          onChangeText={typed => change({qty: typed})}
+          keyboardType="decimal-pad"
+          calc
+        />
+        {availableText && available > 0 && (
+          <Button
+            title={`Всё: ${availableText}`}
+            kind="secondary"
+            onPress={() => change({qty: qtyToInput(available)})}
+          />
+        )}
+        <DateField label="Дата" state={date} />
+      </Card>
+      <Muted>Деньги, средняя цена и маржа не меняются - только где лежит материал.</Muted>
+      <Button
+        title={edited ? 'Сохранить' : 'Переместить'}
+        disabled={!move}
+        onPress={() => move && save(move)}
+      />
+      {edited && (
+        <DeleteRecordButton kind="move" id={edited.id} objectId={null} date={edited.move_date} />
+      )}
+    </Screen>
+  );
+}

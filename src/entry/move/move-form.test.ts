@@ -1,0 +1,69 @@
+import {expect, it} from 'vitest';
+import {createMove, deleteMove} from '#/ledger/moves';
+import {placeQty} from '#/ledger/places';
+import {openBooks} from '../../../tests/books';
+import type {MoveEntry} from './move-form';
+import {ownAtSource, readMove} from './move-form';
+import {openMove} from './open-move';
+
+const TODAY = '2026-03-10';
+
+it('counts what the edited move took from the source among what lies there', () => {
+  const {db, deps, object, material, buy} = openBooks();
+  const [house, cable] = [object(), material()];
+  buy(cable, 8, 100);
+  const id = createMove(
+    db,
+    {material_id: cable, to_object_id: house, qty: 5, move_date: TODAY},
+    deps,
+  );
+  const {edited, start, date} = openMove(db, {editId: id}, '2026-03-12')!;
+  expect({...start, date}).toEqual({
+    material_id: cable,
+    from: null,
+    to: house,
+    qty: '5',
+    date: TODAY,
+  });
+  const own = (from: string | null, material_id = cable) =>
+    ownAtSource({material_id, from}, placeQty(db, material_id, from).own, edited);
+  expect([own(null), own(house), own(null, material())]).toEqual([8, 5, 0]);
+
+  deleteMove(db, id, deps);
+  expect(openMove(db, {editId: id}, TODAY)).toBeNull();
+});
+
+it('starts from the parameters, as far as their objects are there', () => {
+  const {db, object, material} = openBooks();
+  const [house, cable] = [object(), material()];
+  const start = (params: Parameters<typeof openMove>[1]) => openMove(db, params, TODAY)?.start;
+  const empty = {material_id: null, from: null, to: undefined, qty: ''};
+  expect(start({})).toEqual(empty);
+  expect(start({materialId: cable, from: house})).toEqual({
+    ...empty,
+    material_id: cable,
+    from: house,
+  });
+  expect(start({from: '', to: house})).toEqual({...empty, to: house});
+  expect(start({from: 'unknown', to: 'unknown'})).toEqual(empty);
+});
+
+it('is ready with a material, a destination, a quantity above zero and a date', () => {
+  const entry: MoveEntry = {material_id: 'cable', from: 'house', to: null, qty: '1,5'};
+  const move = {
+    material_id: 'cable',
+    from_object_id: 'house',
+    to_object_id: null,
+    qty: 1.5,
+    move_date: TODAY,
+  };
+  expect(readMove(entry, TODAY)).toEqual(move);
+  expect(readMove({...entry, qty: '12+8'}, TODAY)).toEqual({...move, qty: 20});
+  expect(readMove(entry, null)).toBeNull();
+  const missing = [
+    {material_id: null},
+    {to: undefined},
+    ...['', '0', '-1', '1,5,0', '0,0001'].map(qty => ({qty})),
+  ];
+  for (const change of missing) expect(readMove({...entry, ...change}, TODAY)).toBeNull();
+});

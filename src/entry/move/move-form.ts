@@ -1,0 +1,34 @@
+import type {Quantity} from '#/domain';
+import {roundQty} from '#/domain';
+import type {ChosenPlace} from '#/entry/shared/place-options';
+import type {MoveInput, StockMove} from '#/ledger/moves';
+import {readQty} from '#/ui/typed-numbers';
+
+export interface MoveEntry {
+  material_id: string | null;
+  /** An object, null for the warehouse. */
+  from: string | null;
+  to: ChosenPlace;
+  /** As typed. */
+  qty: string;
+}
+
+/** Own material to be had at the source; an edit first brings back what its move took there. */
+export function ownAtSource(
+  {material_id, from}: Pick<MoveEntry, 'material_id' | 'from'>,
+  lying: Quantity,
+  edited: StockMove | null,
+): Quantity {
+  const comesBack = edited?.material_id === material_id && edited.from_object_id === from;
+  return comesBack ? roundQty(lying + edited.qty) : lying;
+}
+
+/** Null while something is missing. */
+export function readMove(
+  {material_id, from, to, qty: typed}: MoveEntry,
+  move_date: string | null,
+): MoveInput | null {
+  const qty = roundQty(readQty(typed).value ?? 0);
+  if (!material_id || to === undefined || !(qty > 0) || !move_date) return null;
+  return {material_id, from_object_id: from, to_object_id: to, qty, move_date};
+}

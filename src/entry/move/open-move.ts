@@ -1,0 +1,46 @@
+import type {Database} from '#/db/database';
+import type {MoveEntry} from '#/entry/move/move-form';
+import type {StockMove} from '#/ledger/moves';
+import {getMove} from '#/ledger/moves';
+import {getObject} from '#/ledger/objects';
+import {qtyToInput} from '#/ui/typed-numbers';
+
+/** The parameters of the route; an empty place is the warehouse. */
+export interface MoveParams {
+  editId?: string;
+  materialId?: string;
+  from?: string;
+  to?: string;
+}
+
+/** What the form starts from, read once. */
+export interface OpenedMove {
+  edited: StockMove | null;
+  date: string;
+  start: MoveEntry;
+}
+
+/** Null when the move to edit is gone. */
+export function openMove(
+  db: Database,
+  {editId, materialId, from, to}: MoveParams,
+  today: string,
+): OpenedMove | null {
+  if (editId) {
+    const edited = getMove(db, editId);
+    return edited && openedForEdit(edited);
+  }
+  const objectAt = (id?: string) => (id && getObject(db, id) ? id : null);
+  const start = {
+    material_id: materialId ?? null,
+    from: objectAt(from),
+    to: objectAt(to) ?? undefined,
+    qty: '',
+  };
+  return {edited: null, date: today, start};
+}
+
+function openedForEdit(edited: StockMove): OpenedMove {
+  const {material_id, from_object_id: from, to_object_id: to, qty, move_date} = edited;
+  return {edited, date: move_date, start: {material_id, from, to, qty: qtyToInput(qty)}};
+}

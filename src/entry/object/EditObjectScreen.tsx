@@ -1,0 +1,30 @@
+import {seedDeps} from '#/db/app-db';
+import {ObjectForm} from '#/entry/object/ObjectForm';
+import {useSave} from '#/entry/shared/useSave';
+import type {ObjectInput} from '#/ledger/objects';
+import {getObject, updateObject} from '#/ledger/objects';
+import {isBrigadeObject} from '#/team/member/objects';
+import {EmptyScreen} from '#/ui/EmptyScreen';
+import {Screen} from '#/ui/kit/Screen';
+import {leave} from '#/ui/navigation';
+import {useWorkspaceDb} from '#/ui/workspace';
+
+export function EditObjectScreen({id}: {id: string}) {
+  const db = useWorkspaceDb();
+  const save = useSave(
+    (input: ObjectInput) => updateObject(db, id, input, seedDeps),
+    () => leave({pathname: '/object/[id]', params: {id}}),
+  );
+  const object = getObject(db, id);
+  if (!object) return <EmptyScreen title="Объект не найден" hint="Возможно, он удалён." />;
+  return (
+    <Screen>
+      <ObjectForm
+        initial={object}
+        ownerFields={isBrigadeObject(db, id)}
+        submitTitle="Сохранить"
+        onSubmit={save}
+      />
+    </Screen>
+  );
+}

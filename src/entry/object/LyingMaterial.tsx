@@ -1,0 +1,83 @@
+import {useState} from 'react';
+import {Pressable, StyleSheet, View} from 'react-native';
+import {stockNotes, stockSummary} from '#/entry/object/object-card';
+import type {ObjectCardData} from '#/entry/object/object-card-data';
+import {ownLines} from '#/entry/object/object-menu';
+import {reserveOf} from '#/ledger/crew-reserve';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {Icon} from '#/ui/kit/Icon';
+import {Body, Muted, Title} from '#/ui/kit/Text';
+import {spacing, TAP_MIN, usePalette} from '#/ui/theme';
+import {useWorkspaceDb} from '#/ui/workspace';
+
+type LyingMaterialProps = {
+  data: Pick<ObjectCardData, 'object' | 'stock' | 'incoming' | 'lying'>;
+  onMoveAll: () => void;
+};
+
+/** The material that lies on the object, folded until it is asked for. */
+export function LyingMaterial({data, onMoveAll}: LyingMaterialProps) {
+  const palette = usePalette();
+  const db = useWorkspaceDb();
+  const [isOpen, setOpen] = useState(false);
+  const {object, stock, incoming, lying} = data;
+  const summary = stockSummary(stock.length, lying);
+  const showsLines = isOpen && summary !== null;
+  return (
+    <Card>
+      <Pressable
+        role="button"
+        aria-label={`${showsLines ? 'Свернуть' : 'Развернуть'} материал на объекте`}
+        aria-expanded={showsLines}
+        disabled={!summary}
+        onPress={() => setOpen(!isOpen)}
+        style={({pressed}) => [styles.head, pressed && styles.pressed]}
+      >
+        <View style={styles.texts}>
+          <Title>Материал на объекте</Title>
+          {summary && <Muted>{summary}</Muted>}
+        </View>
+        {summary && (
+          <View style={showsLines && styles.turned}>
+            <Icon name="chevron-right" size={22} color={palette.inkMuted} />
+          </View>
+        )}
+      </Pressable>
+      {!summary && (
+        <Muted>
+          Ничего не лежит. Приход с этим объектом или перемещение со склада - появится здесь.
+        </Muted>
+      )}
+      {showsLines &&
+        stock.map(line => {
+          const {material_id: id, name} = line;
+          const reserve = reserveOf(db, object.id, id);
+          return (
+            <View key={id} style={styles.line}>
+              <Body bold>{name}</Body>
+              {stockNotes(line, incoming.get(id) ?? 0, reserve).map(note => (
+                <Muted key={note}>{note}</Muted>
+              ))}
+            </View>
+          );
+        })}
+      {ownLines(stock).length > 0 && (
+        <Button
+          title="Переместить остатки"
+          icon="arrow-left-right"
+          kind="secondary"
+          onPress={onMoveAll}
+        />
+      )}
+    </Card>
+  );
+}
+
+const styles = StyleSheet.create({
+  head: {flexDirection: 'row', alignItems: 'center', minHeight: TAP_MIN, gap: spacing.sm},
+  texts: {flex: 1},
+  turned: {transform: [{rotate: '90deg'}]},
+  line: {gap: 2, paddingVertical: spacing.xs},
+  pressed: {opacity: 0.6},
+});

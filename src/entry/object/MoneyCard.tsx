@@ -1,0 +1,103 @@
+import {router} from 'expo-router';
+import {useState} from 'react';
+import {StyleSheet, Text, View} from 'react-native';
+import {toIsoDate} from '#/domain';
+import {MemberBlocks} from '#/entry/object/crews/MemberBlocks';
+import {CrewsAtWork, CrewsWaiting} from '#/entry/object/crews/OwnerBlocks';
+import {MATERIAL_CELL, objectMoney} from '#/entry/object/object-card';
+import type {ObjectCardData} from '#/entry/object/object-card-data';
+import {ObjectDetails} from '#/entry/object/ObjectDetails';
+import {OBJECT_STATUS_LABEL} from '#/ledger/labels';
+import type {BuildingObject} from '#/ledger/objects';
+import {memberMarkFor} from '#/team/marks/member-marks';
+import {MemberBrigadeStrip} from '#/team/marks/MemberBrigadeStrip';
+import {ObjectAvatar} from '#/team/marks/ObjectAvatar';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {StatGrid} from '#/ui/kit/StatGrid';
+import {Body, Muted, StatusBadge} from '#/ui/kit/Text';
+import {TextLink} from '#/ui/kit/TextLink';
+import {fs, spacing, type, usePalette} from '#/ui/theme';
+import {useWorkspaceDb} from '#/ui/workspace';
+
+type MoneyCardProps = {data: ObjectCardData; reload: () => void};
+
+/** The object, and how it stands with its money. */
+export function MoneyCard({data, reload}: MoneyCardProps) {
+  const [showsDetails, setShowsDetails] = useState(false);
+  const {object, crews} = data;
+  const {id} = object;
+  const {cells, labor, received, warnings} = objectMoney(data, toIsoDate(new Date()));
+  const openMaterial = () => router.push({pathname: '/object/[id]/material', params: {id}});
+  return (
+    <Card>
+      <MemberBrigadeStrip objectId={id} />
+      <ObjectHead object={object} />
+      <StatGrid
+        cells={cells.map(cell =>
+          cell.label === MATERIAL_CELL ? {...cell, onPress: openMaterial} : cell,
+        )}
+      />
+      <MemberBlocks objectId={id} member={crews.member} reload={reload} />
+      {labor && <Muted>{labor}</Muted>}
+      <CrewsWaiting waiting={crews.waiting} />
+      <Muted>{received}</Muted>
+      {warnings.map(text => (
+        <Body key={text} danger>
+          {text}
+        </Body>
+      ))}
+      <Button
+        title="Отчёты"
+        icon="file-spreadsheet"
+        onPress={() => router.push({pathname: '/report/[objectId]', params: {objectId: id}})}
+      />
+      <Button
+        title="Полная сводка объекта"
+        kind="secondary"
+        onPress={() => router.push({pathname: '/object/[id]/summary', params: {id}})}
+      />
+      {showsDetails && <ObjectDetails data={data} />}
+      <TextLink
+        title={showsDetails ? 'Свернуть' : 'Сроки и подробности'}
+        expanded={showsDetails}
+        onPress={() => setShowsDetails(!showsDetails)}
+      />
+    </Card>
+  );
+}
+
+function ObjectHead({object}: {object: BuildingObject}) {
+  const palette = usePalette();
+  const db = useWorkspaceDb();
+  const {id, name, status, customer_name, address} = object;
+  const customer = [customer_name, address].filter(Boolean).join(' · ');
+  return (
+    <View style={styles.head}>
+      <ObjectAvatar name={name} objectId={id} size={44} square mark={memberMarkFor(db, id)} />
+      <View style={styles.texts}>
+        <View style={styles.title}>
+          <Text
+            role="heading"
+            aria-level={2}
+            numberOfLines={2}
+            style={[type.heading, styles.name, {minWidth: fs(150), color: palette.ink}]}
+          >
+            {name}
+          </Text>
+          <StatusBadge status={status} label={OBJECT_STATUS_LABEL[status]} />
+        </View>
+        {customer ? <Muted>{customer}</Muted> : null}
+        <CrewsAtWork objectId={id} />
+      </View>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  head: {flexDirection: 'row', gap: 12},
+  texts: {flex: 1, justifyContent: 'center', gap: 2},
+  // Large text takes the status to a line of its own.
+  title: {flexDirection: 'row', flexWrap: 'wrap', columnGap: spacing.sm},
+  name: {flex: 1},
+});

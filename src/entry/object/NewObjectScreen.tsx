@@ -1,0 +1,31 @@
+import {router} from 'expo-router';
+import {seedDeps} from '#/db/app-db';
+import {ObjectForm} from '#/entry/object/ObjectForm';
+import {rememberCreatedObject} from '#/entry/shared/created-object';
+import {useSave} from '#/entry/shared/useSave';
+import type {ObjectInput} from '#/ledger/objects';
+import {createObject} from '#/ledger/objects';
+import {Screen} from '#/ui/kit/Screen';
+import {leave} from '#/ui/navigation';
+import {useWorkspaceDb} from '#/ui/workspace';
+
+/** With `back`, the form that sent the user here takes the new object. */
+export function NewObjectScreen({back}: {back?: string}) {
+  const db = useWorkspaceDb();
+  const save = useSave(
+    (input: ObjectInput) => createObject(db, input, seedDeps),
+    id => {
+      if (back) {
+        rememberCreatedObject(id);
+        leave('/');
+      } else {
+        router.replace({pathname: '/object/[id]', params: {id}});
+      }
+    },
+  );
+  return (
+    <Screen>
+      <ObjectForm submitTitle="Создать объект" onSubmit={save} />
+    </Screen>
+  );
+}

@@ -1,0 +1,59 @@
+import {formatQty, formatRub} from '#/domain';
+import type {MaterialCostLine} from '#/entry/object/object-material';
+import {objectMaterialCost, objectStockValue} from '#/entry/object/object-material';
+import {getObjectFinance} from '#/ledger/object-finance';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
+import {Card} from '#/ui/kit/Card';
+import {Row} from '#/ui/kit/Row';
+import {Screen} from '#/ui/kit/Screen';
+import {Muted} from '#/ui/kit/Text';
+import {useWorkspaceDb} from '#/ui/workspace';
+
+/** Explains what material takes out of the object's margin. */
+export function ObjectMaterialScreen({id}: {id: string}) {
+  const db = useWorkspaceDb();
+  const [{lines, total, lying}, reload] = useDbQuery(
+    () => ({
+      lines: objectMaterialCost(db, id),
+      total: getObjectFinance(db, id).material,
+      lying: objectStockValue(db, id),
+    }),
+    [db, id],
+  );
+  const refresh = useScreenRefresh(reload);
+  return (
+    <Screen onRefresh={refresh}>
+      <Card>
+        <Row strong label="Списано на объект" value={formatRub(total)} />
+        <Muted>
+          Закупочная (средняя) цена на момент списания: к выработке по нормам, вручную, из отчёта.
+          Эта сумма вычитается из маржи.
+        </Muted>
+      </Card>
+      {lines.length === 0 && <Muted>На объект пока ничего не списано.</Muted>}
+      {lines.map(line => (
+        <Card key={`${line.material_id} ${line.reusable}`}>
+          <Row label={line.name} value={formatRub(line.cost)} />
+          <Muted>{amountNote(line)}</Muted>
+        </Card>
+      ))}
+      {lying > 0 && (
+        <Card>
+          <Row secondary label="Лежит на объекте, не списано" value={formatRub(lying)} />
+          <Muted>
+            Перемещённое и купленное на объект, ещё не смонтированное. В маржу не входит - попадёт,
+            когда спишете (выработкой или вручную).
+          </Muted>
+        </Card>
+      )}
+    </Screen>
+  );
+}
+
+function amountNote({qty, unit, customer_qty, entries}: MaterialCostLine): string {
+  if (qty === null) return 'многоразовое - доля цены за использование на объекте';
+  const customers =
+    customer_qty > 0 ? `, из них заказчика ${formatQty(customer_qty)} (${formatRub(0)})` : '';
+  return `${formatQty(qty)} ${unit}${customers} · списаний ${entries}`;
+}

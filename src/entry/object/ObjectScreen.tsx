@@ -1,0 +1,86 @@
+import {router} from 'expo-router';
+import {CrewCards} from '#/entry/object/crews/OwnerBlocks';
+import {FeedDays} from '#/entry/feed/FeedDays';
+import {LyingMaterial} from '#/entry/object/LyingMaterial';
+import {MoneyCard} from '#/entry/object/MoneyCard';
+import type {ObjectCardData} from '#/entry/object/object-card-data';
+import {readObjectCard} from '#/entry/object/object-card-data';
+import {UnfinishedCards} from '#/entry/object/UnfinishedCards';
+import {useObjectMenu} from '#/entry/object/useObjectMenu';
+import {EmptyScreen} from '#/ui/EmptyScreen';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
+import type {ActionTile} from '#/ui/kit/ActionTiles';
+import {ActionTiles} from '#/ui/kit/ActionTiles';
+import {Fab} from '#/ui/kit/Fab';
+import {MenuGroup} from '#/ui/kit/MenuGroup';
+import {Muted, Title} from '#/ui/kit/Text';
+import {useWorkspaceDb} from '#/ui/workspace';
+
+export function ObjectScreen({id}: {id: string}) {
+  const db = useWorkspaceDb();
+  const [data, reload] = useDbQuery(() => readObjectCard(db, id, new Date()), [db, id]);
+  return data ? (
+    <ObjectCard data={data} reload={reload} />
+  ) : (
+    <EmptyScreen title="Объект не найден" hint="Возможно, он удалён." />
+  );
+}
+
+type ObjectCardProps = {data: ObjectCardData; reload: () => void};
+
+function ObjectCard({data, reload}: ObjectCardProps) {
+  const {object, feed} = data;
+  const menu = useObjectMenu(data, reload);
+  const refresh = useScreenRefresh(reload);
+  return (
+    <>
+      <FeedDays
+        days={feed}
+        objectId={object.id}
+        onChanged={reload}
+        bottom="stackFab"
+        onRefresh={refresh}
+        foot={
+          <>
+            <Title>Объект</Title>
+            <MenuGroup rows={menu.rows} />
+          </>
+        }
+      >
+        <MoneyCard data={data} reload={reload} />
+        <CrewCards object={object} crews={data.crews} reload={reload} />
+        <UnfinishedCards data={data} reload={reload} />
+        <ActionTiles tiles={objectTiles(object.id)} />
+        <LyingMaterial data={data} onMoveAll={menu.moveLeftovers} />
+        <Title>Лента</Title>
+        {feed.length === 0 && <Muted>Событий пока нет.</Muted>}
+      </FeedDays>
+      <Fab
+        inStack
+        main={{
+          icon: 'mic',
+          label: 'Надиктовать выработку',
+          onPress: () => router.push({pathname: '/voice', params: {objectId: object.id}}),
+        }}
+      />
+    </>
+  );
+}
+
+/** What can be recorded on the object. */
+function objectTiles(id: string): ActionTile[] {
+  const open =
+    (pathname: string, params: Record<string, string> = {objectId: id}) =>
+    () =>
+      router.push({pathname, params});
+  return [
+    {icon: 'pencil', label: 'Выработка вручную', onPress: open('/output/new')},
+    {icon: 'wallet', label: 'Платёж / расход', onPress: open('/cash/new')},
+    {icon: 'camera', label: 'Чек на объект', onPress: open('/receipt')},
+    {icon: 'boxes', label: 'Закупка вручную', onPress: open('/purchase/new')},
+    {icon: 'calculator', label: 'Прайс объекта', onPress: open('/object/[id]/price', {id})},
+    {icon: 'arrow-left-right', label: 'Переместить', onPress: open('/move/new', {from: id})},
+    {icon: 'shopping-cart', label: 'Купить / привезти', onPress: open('/buy/edit')},
+  ];
+}

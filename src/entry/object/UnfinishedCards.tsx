@@ -1,0 +1,87 @@
+import {router} from 'expo-router';
+import {Pressable, StyleSheet} from 'react-native';
+import {formatPeriod, formatRub} from '#/domain';
+import {DRAFT_KIND_LABEL} from '#/entry/drafts/draft-texts';
+import {useDiscardOutputDraft, useOpenOutputDraft} from '#/entry/drafts/output-draft-actions';
+import type {ObjectCardData} from '#/entry/object/object-card-data';
+import type {OutputDraftEntry} from '#/ledger/output-drafts';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {LONG_PRESS_MS} from '#/ui/kit/PressRow';
+import {Body, Muted} from '#/ui/kit/Text';
+import {usePalette} from '#/ui/theme';
+
+type UnfinishedCardsProps = {data: ObjectCardData; reload: () => void};
+
+/** What was begun on the object, and the reports that no longer match its work. */
+export function UnfinishedCards({data, reload}: UnfinishedCardsProps) {
+  const openDraft = useOpenOutputDraft();
+  const discardDraft = useDiscardOutputDraft(reload);
+  const openReport = (id: string) =>
+    router.push({pathname: '/report/[objectId]/[id]', params: {objectId: data.object.id, id}});
+  return (
+    <>
+      {data.drafts.map(draft => (
+        <DraftCard
+          key={draft.key}
+          title={draftTitle(draft)}
+          note={draftNote(draft)}
+          onPress={() => openDraft(draft)}
+          onDiscard={() => discardDraft(draft)}
+        />
+      ))}
+      {data.reportDrafts.map(({id, period, billed}) => (
+        <DraftCard
+          key={id}
+          title={`Черновик отчёта · ${formatPeriod(period)} · ${formatRub(billed)}`}
+          note="Не отправлен - нажмите, чтобы продолжить."
+          onPress={() => openReport(id)}
+        />
+      ))}
+      {data.drift.map(({id, period, inReport, now}) => (
+        <Card key={id}>
+          <Body danger>{`Учёт за ${formatPeriod(period)} изменился после отправки отчёта`}</Body>
+          <Muted>
+            {`В отчёте работ на ${formatRub(inReport)}, сейчас по учёту ${formatRub(now)}. Долг считается по отчёту - пришлите заказчику новую версию.`}
+          </Muted>
+          <Button title="Открыть отчёт" kind="secondary" onPress={() => openReport(id)} />
+        </Card>
+      ))}
+    </>
+  );
+}
+
+function draftTitle({kind, label, total}: OutputDraftEntry): string {
+  const sum = total === null ? [] : [formatRub(total)];
+  return ['Черновик выработки', DRAFT_KIND_LABEL[kind], label, ...sum].join(' · ');
+}
+
+function draftNote(draft: OutputDraftEntry): string {
+  if (draft.kind === 'manual') return 'Не проведён - нажмите, чтобы продолжить.';
+  return draft.started
+    ? 'Вы начали проверять и вышли - нажмите, чтобы продолжить и провести.'
+    : 'Голос разобран, ждёт проверки - нажмите, чтобы провести.';
+}
+
+type DraftCardProps = {title: string; note: string; onPress: () => void; onDiscard?: () => void};
+
+function DraftCard({title, note, onPress, onDiscard}: DraftCardProps) {
+  const {bronzeTint, line} = usePalette();
+  return (
+    <Pressable
+      role="button"
+      accessibilityHint={onDiscard && 'Долгое нажатие - удалить черновик'}
+      onPress={onPress}
+      onLongPress={onDiscard}
+      delayLongPress={LONG_PRESS_MS}
+      style={({pressed}) => pressed && styles.pressed}
+    >
+      <Card style={{backgroundColor: bronzeTint, borderColor: line}}>
+        <Body bold>{title}</Body>
+        <Muted>{note}</Muted>
+      </Card>
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({pressed: {opacity: 0.7}});

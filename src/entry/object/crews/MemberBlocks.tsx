@@ -1,0 +1,63 @@
+import {router} from 'expo-router';
+import {StyleSheet, View} from 'react-native';
+import {seedDeps} from '#/db/app-db';
+import {formatRub} from '#/domain';
+import type {MemberSide} from '#/entry/object/crews/crew-data';
+import {dismissHandoverNotice, dismissPayoutNotice} from '#/team/member/notices';
+import {attempt} from '#/ui/errors';
+import {Button} from '#/ui/kit/Button';
+import {Body, Muted} from '#/ui/kit/Text';
+import {spacing} from '#/ui/theme';
+import {useWorkspaceDb} from '#/ui/workspace';
+
+type MemberBlocksProps = {objectId: string; member: MemberSide | null; reload: () => void};
+
+/** On a crew member's phone: what he has coming, and what the object's owner lets him know. */
+export function MemberBlocks({objectId, member, reload}: MemberBlocksProps) {
+  const db = useWorkspaceDb();
+  if (!member) return null;
+  const {potential, handovers, payouts} = member;
+  const dismiss = (write: (seenAt: string) => void) => {
+    if (attempt(() => write(seedDeps.now()))) reload();
+  };
+  return (
+    <>
+      {potential > 0 && <Muted>{`ожидает приёмки заказчиком: ${formatRub(potential)}`}</Muted>}
+      {handovers.map(({id, kind, text}) => (
+        <Notice
+          key={id}
+          text={text}
+          onRead={() => dismiss(seenAt => dismissHandoverNotice(db, id, kind, seenAt))}
+        />
+      ))}
+      <Button
+        title="Материал от заказчика"
+        kind="secondary"
+        onPress={() => router.push({pathname: '/object/[id]/given', params: {id: objectId}})}
+      />
+      {payouts.map(({id, text}) => (
+        <Notice
+          key={id}
+          text={text}
+          onRead={() => dismiss(seenAt => dismissPayoutNotice(db, id, seenAt))}
+        />
+      ))}
+    </>
+  );
+}
+
+function Notice({text, onRead}: {text: string; onRead: () => void}) {
+  return (
+    <View style={styles.notice}>
+      <View style={styles.text}>
+        <Body>{text}</Body>
+      </View>
+      <Button title="Понятно" kind="secondary" onPress={onRead} />
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  notice: {flexDirection: 'row', alignItems: 'center', gap: spacing.sm},
+  text: {flex: 1},
+});

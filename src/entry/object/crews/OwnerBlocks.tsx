@@ -1,0 +1,89 @@
+import {router} from 'expo-router';
+import {formatRub} from '#/domain';
+import type {CrewData, WaitingForOwner} from '#/entry/object/crews/crew-data';
+import {TeamSyncStatus} from '#/entry/object/crews/TeamSyncStatus';
+import type {BuildingObject} from '#/ledger/objects';
+import {readBrigadeMap} from '#/team/marks/brigade-map';
+import {TeamBadge, TeamCrewLine} from '#/team/marks/owner-badges';
+import {useTeamAvailable} from '#/team/marks/useTeamAvailable';
+import {Button} from '#/ui/kit/Button';
+import {Muted} from '#/ui/kit/Text';
+import {useWorkspaceDb} from '#/ui/workspace';
+
+/** Under the object's name: that crews work on it, and which. */
+export function CrewsAtWork({objectId}: {objectId: string}) {
+  const crews = readBrigadeMap(useWorkspaceDb()).get(objectId) ?? [];
+  if (!useTeamAvailable() || crews.length === 0) return null;
+  return (
+    <>
+      <TeamBadge />
+      <TeamCrewLine objectId={objectId} />
+    </>
+  );
+}
+
+/** Among the object's money: what its crews wait for. */
+export function CrewsWaiting({waiting}: {waiting: WaitingForOwner | null}) {
+  if (!waiting) return null;
+  const {total, rows, handovers} = waiting;
+  const [newest] = handovers;
+  return (
+    <>
+      {newest && (
+        <Button
+          title={`Материал бригад: ждёт вас - ${handovers.length}`}
+          kind="secondary"
+          onPress={() =>
+            router.push({pathname: '/crew/[id]/material', params: {id: newest.member_id}})
+          }
+        />
+      )}
+      {rows > 0 && (
+        <Muted>
+          {`ожидает приёмки от бригад: ${formatRub(total)} · записей ${rows} - в итоги не входит`}
+        </Muted>
+      )}
+    </>
+  );
+}
+
+type CrewCardsProps = {
+  object: Pick<BuildingObject, 'id' | 'shared_at'>;
+  crews: CrewData;
+  reload: () => void;
+};
+
+/** Below the object's money: its crews' rates and reports, and what the web cabinet has of it. */
+export function CrewCards({object: {id, shared_at}, crews, reload}: CrewCardsProps) {
+  const onObject = readBrigadeMap(useWorkspaceDb()).get(id) ?? [];
+  if (!useTeamAvailable()) return null;
+  const joined = onObject.filter(crew => !crew.invite);
+  const {applied, failed} = crews.cabinet;
+  return (
+    <>
+      {joined.map(crew => (
+        <Button
+          key={crew.id}
+          title={
+            joined.length > 1 ? `Расценки на объекте: ${crew.name}` : 'Расценки бригады на объекте'
+          }
+          kind="secondary"
+          onPress={() =>
+            router.push({pathname: '/crew/[id]/rates', params: {id: crew.id, object: id}})
+          }
+        />
+      ))}
+      {crews.sync && <TeamSyncStatus view={crews.sync} onRetry={reload} />}
+      {applied + failed > 0 && (
+        <Muted>{`Изменения с ПК: проведено ${applied}, ошибок ${failed}`}</Muted>
+      )}
+      {shared_at && onObject.length > 0 && (
+        <Button
+          title="Отчёты бригад по объекту"
+          kind="secondary"
+          onPress={() => router.push({pathname: '/team/reports', params: {object: id}})}
+        />
+      )}
+    </>
+  );
+}

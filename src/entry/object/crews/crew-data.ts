@@ -1,0 +1,68 @@
+import type {Database} from '#/db/database';
+import type {Money} from '#/domain';
+import type {BuildingObject} from '#/ledger/objects';
+import type {HandoverNotice, PayoutNotice} from '#/team/member/notices';
+import {handoverNotices, payoutNotices} from '#/team/member/notices';
+import {isBrigadeObject} from '#/team/member/objects';
+import {brigadePotential} from '#/team/member/potential';
+import type {CabinetSummary} from '#/team/owner/cabinet';
+import {cabinetSummary} from '#/team/owner/cabinet';
+import {handoversNeedingOwner} from '#/team/owner/handovers';
+import {pendingInbox, pendingTotal} from '#/team/owner/inbox';
+import type {TeamStatusView} from '#/team/sync-status';
+import {teamStatusView} from '#/team/sync-status';
+
+/** What a crew member sees of an object that belongs to his crew's owner. */
+export interface MemberSide {
+  /** What he has recorded and the owner has not accepted yet. */
+  potential: Money;
+  payouts: PayoutNotice[];
+  handovers: HandoverNotice[];
+}
+
+/** What crews have sent to the owner of the object and he has yet to answer. */
+export interface WaitingForOwner {
+  total: Money;
+  rows: number;
+  handovers: {member_id: string}[];
+}
+
+/** An object has one side or the other. */
+export interface CrewData {
+  member: MemberSide | null;
+  waiting: WaitingForOwner | null;
+  /** Only while the object is open to crews. */
+  sync: TeamStatusView | null;
+  cabinet: CabinetSummary;
+}
+
+/** Damaged records of a crew must not take the object's own books off the screen. */
+function readOr<T>(fallback: T, read: () => T): T {
+  try {
+    return read();
+  } catch {
+    return fallback;
+  }
+}
+
+export function readCrewData(db: Database, {id, shared_at}: BuildingObject): CrewData {
+  const isMember = isBrigadeObject(db, id);
+  return {
+    member: isMember
+      ? {
+          potential: readOr(0, () => brigadePotential(db, id)),
+          payouts: readOr([], () => payoutNotices(db, id)),
+          handovers: readOr([], () => handoverNotices(db, id)),
+        }
+      : null,
+    waiting: isMember
+      ? null
+      : readOr(null, () => ({
+          total: pendingTotal(db, id),
+          rows: pendingInbox(db, id).length,
+          handovers: handoversNeedingOwner(db, id),
+        })),
+    sync: shared_at ? readOr(null, () => teamStatusView(db)) : null,
+    cabinet: readOr({applied: 0, failed: 0}, () => cabinetSummary(db, id)),
+  };
+}

@@ -1,0 +1,38 @@
+import {expect, test} from 'vitest';
+import type {TeamStatusView} from '#/team/sync-status';
+import {syncView} from './sync-view';
+
+const held = {entity: 'outputs', id: 'o1', reason: 'Нет файла фото'};
+const HELD_TEXT =
+  'Не отправлено записей: 1. Нет файла фото. Исправьте запись (например, добавьте фото заново) - она уйдёт сама.';
+
+test.each<[Partial<TeamStatusView>, texts: string[], retry: string | null]>([
+  [{}, ['Кабинет на ПК: всё отправлено'], null],
+  [
+    {waiting: 3, retryAt: '2026-03-04T22:30:00.000Z', lastError: 'Нет связи'},
+    ['Кабинет на ПК', 'Ждут отправки: 3 · следующая попытка 05.03.2026 01:30 · Нет связи'],
+    'Повторить сейчас',
+  ],
+  [{waiting: 1, quarantined: [held]}, ['Кабинет на ПК', HELD_TEXT], 'Повторить сейчас'],
+  [
+    {waiting: 3, quarantined: [held]},
+    ['Кабинет на ПК', 'Ждут отправки: 2', HELD_TEXT],
+    'Повторить сейчас',
+  ],
+  [
+    {status: 'conflict', waiting: 3},
+    ['Кабинет на ПК: нужна сверка', 'Сервер не принял изменения. Данные на телефоне сохранены.'],
+    'Повторить',
+  ],
+])('the web cabinet with %j', (state, texts, retry) => {
+  const all: TeamStatusView = {
+    status: 'ok',
+    lastError: null,
+    retryAt: null,
+    waiting: 0,
+    quarantined: [],
+  };
+  const view = syncView({...all, ...state});
+  expect(view.lines.map(({text}) => text)).toEqual(texts);
+  expect(view.retry).toBe(retry);
+});

@@ -1,0 +1,46 @@
+import {formatMoment} from '#/domain';
+import type {TeamStatusView} from '#/team/sync-status';
+
+interface SyncView {
+  lines: {kind: 'title' | 'note' | 'alarm'; text: string}[];
+  /** The title of the button that tries again; none while there is nothing to send. */
+  retry: string | null;
+}
+
+export function syncView(view: TeamStatusView): SyncView {
+  const {status, lastError, retryAt, waiting, quarantined} = view;
+  if (status === 'conflict') {
+    const reason = lastError ? `: ${lastError}` : '';
+    return {
+      lines: [
+        {kind: 'alarm', text: 'Кабинет на ПК: нужна сверка'},
+        {
+          kind: 'note',
+          text: `Сервер не принял изменения${reason}. Данные на телефоне сохранены.`,
+        },
+      ],
+      retry: 'Повторить',
+    };
+  }
+  const [firstHeld] = quarantined;
+  if (waiting === 0 && !firstHeld) {
+    return {lines: [{kind: 'note', text: 'Кабинет на ПК: всё отправлено'}], retry: null};
+  }
+  const lines: SyncView['lines'] = [{kind: 'title', text: 'Кабинет на ПК'}];
+  const toSend = waiting - quarantined.length;
+  if (toSend > 0) {
+    const parts = [
+      `Ждут отправки: ${toSend}`,
+      ...(retryAt ? [`следующая попытка ${formatMoment(retryAt)}`] : []),
+      ...(lastError ? [lastError] : []),
+    ];
+    lines.push({kind: 'note', text: parts.join(' · ')});
+  }
+  if (firstHeld) {
+    lines.push({
+      kind: 'alarm',
+      text: `Не отправлено записей: ${quarantined.length}. ${firstHeld.reason}. Исправьте запись (например, добавьте фото заново) - она уйдёт сама.`,
+    });
+  }
+  return {lines, retry: 'Повторить сейчас'};
+}

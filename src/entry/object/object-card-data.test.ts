@@ -1,0 +1,73 @@
+import {expect, it} from 'vitest';
+import {teamState} from '#/db/schema/team';
+import {deleteObject} from '#/ledger/deletion';
+import {deleteOutput} from '#/ledger/output-edits';
+import {createUse} from '#/ledger/reusable';
+import {createManualWriteoff} from '#/ledger/writeoff-booking';
+import {openWorkBooks} from '../../../tests/work-books';
+import {readObjectCard} from './object-card-data';
+import {objectMaterialCost, objectStockValue} from './object-material';
+
+const now = new Date('2026-03-10T09:00:00.000Z');
+
+it('shows an object until it is deleted, whatever the state of its crews', () => {
+  const {db, deps, object} = openWorkBooks();
+  const site = object('Дом', {shared_at: deps.now()});
+  // Without its row the state of sending can't be read.
+  db.delete(teamState).run();
+  expect(readObjectCard(db, site, now)).toMatchObject({
+    object: {name: 'Дом'},
+    crews: {sync: null, waiting: {rows: 0}},
+    feed: [],
+    empty: true,
+  });
+  deleteObject(db, site, deps);
+  expect(readObjectCard(db, site, now)).toBeNull();
+});
+
+it('adds up what each material has cost the object, without deleted work', () => {
+  const {db, deps, object, material, buy, priced, work} = openWorkBooks();
+  const [site, cable, drill, pipe] = [
+    object(),
+    material(),
+    material({name: 'Бур', is_reusable: true, resource_objects: 2}),
+    material({name: 'Труба'}),
+  ];
+  buy(cable, 100, 50);
+  buy(pipe, 10, 30);
+  buy(cable, 20, 0, site, {is_customer_supplied: true});
+  buy(drill, 1, 10_000);
+  const line = priced(site);
+  const withCable = (qty: number) => ({writeoffs: [{material_id: cable, qty}]});
+  work(site, line, withCable(20.1));
+  work(site, line, withCable(0.2));
+  deleteOutput(db, work(site, line, withCable(40)), deps);
+  const byHand = {material_id: pipe, qty: 4, object_id: site, for_date: '2026-03-10'};
+  createManualWriteoff(db, byHand, deps);
+  createUse(db, {material_id: drill, object_id: site, use_date: '2026-03-10'}, deps);
+
+  const lines = objectMaterialCost(db, site);
+  expect(
+    lines.map(({name, qty, customer_qty, cost, entries}) => [
+      name,
+      qty,
+      customer_qty,
+      cost,
+      entries,
+    ]),
+  ).toEqual([
+    ['Бур', null, 0, 5_000, 1],
+    ['Труба', 4, 0, 120, 1],
+    ['Кабель', 20.3, 20, 15, 2],
+  ]);
+  expect(readObjectCard(db, site, now)?.finance.material).toBe(5_135);
+});
+
+it('values own material on the object at its average price', () => {
+  const {db, object, material, buy} = openWorkBooks();
+  const [site, cable, pipe] = [object(), material(), material({name: 'Труба'})];
+  buy(cable, 2.5, 333, site);
+  buy(pipe, 5, 0, site, {is_customer_supplied: true});
+  buy(pipe, 1, 700);
+  expect(objectStockValue(db, site)).toBe(833);
+});

@@ -1,0 +1,66 @@
+import type {Database} from '#/db/database';
+import type {BilledObjectFinance, Money, Quantity} from '#/domain';
+import type {CrewData} from '#/entry/object/crews/crew-data';
+import {readCrewData} from '#/entry/object/crews/crew-data';
+import {objectStockValue} from '#/entry/object/object-material';
+import {objectHasRecords} from '#/ledger/deletion';
+import type {FeedDay} from '#/ledger/feed-events';
+import {getObjectFeed} from '#/ledger/journal';
+import {getObjectFinance} from '#/ledger/object-finance';
+import type {BuildingObject} from '#/ledger/objects';
+import {getObject, objectPeriod} from '#/ledger/objects';
+import type {OutputDraftEntry} from '#/ledger/output-drafts';
+import {outputDraftPool} from '#/ledger/output-drafts';
+import type {StockLine} from '#/ledger/warehouse';
+import {objectIncoming, objectStock} from '#/ledger/warehouse';
+import type {ReportDrift} from '#/reports/billing';
+import {reportDrift} from '#/reports/billing';
+import {overdueDebt} from '#/reports/overdue-debt';
+import type {ReportDraft} from '#/reports/records';
+import {reportDrafts} from '#/reports/records';
+
+/** All that the object's card shows, read in one pass. */
+export interface ObjectCardData {
+  object: BuildingObject;
+  finance: BilledObjectFinance;
+  /** The customer has not paid for too long. */
+  overdue: boolean;
+  /** The days between which work was done. */
+  period: {factFrom: string | null; factTo: string | null};
+  stock: StockLine[];
+  /** By material: all that ever came onto the object. */
+  incoming: Map<string, Quantity>;
+  /** What the user's own material there cost. */
+  lying: Money;
+  drafts: OutputDraftEntry[];
+  reportDrafts: ReportDraft[];
+  /** Sent reports whose work has changed since. */
+  drift: ReportDrift[];
+  crews: CrewData;
+  feed: FeedDay[];
+  /** Nothing is recorded on it, so that it can be deleted. */
+  empty: boolean;
+}
+
+/** Null for an object that is deleted, or never was. */
+export function readObjectCard(db: Database, id: string, now: Date): ObjectCardData | null {
+  const object = getObject(db, id);
+  if (!object) return null;
+  const finance = getObjectFinance(db, id);
+  const stock = objectStock(db, id);
+  return {
+    object,
+    finance,
+    overdue: overdueDebt(db, now, id, new Map([[id, finance]])),
+    period: objectPeriod(db, id),
+    stock,
+    incoming: objectIncoming(db, id),
+    lying: objectStockValue(db, id, stock),
+    drafts: outputDraftPool(db, id),
+    reportDrafts: reportDrafts(db, id),
+    drift: reportDrift(db, id),
+    crews: readCrewData(db, object),
+    feed: getObjectFeed(db, id),
+    empty: !objectHasRecords(db, id),
+  };
+}

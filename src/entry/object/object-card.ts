@@ -1,0 +1,133 @@
+import type {Money, Quantity} from '#/domain';
+import {formatDate, formatQty, formatRub, kopecks, plural, roundQty} from '#/domain';
+import type {ObjectCardData} from '#/entry/object/object-card-data';
+import type {CrewReserve} from '#/ledger/crew-reserve';
+import type {StockLine} from '#/ledger/warehouse';
+import type {StatCell} from '#/ui/kit/StatGrid';
+
+export const MATERIAL_CELL = 'Материал ›';
+
+interface MoneyView {
+  cells: StatCell[];
+  /** What the crews' labour took out of the margin. */
+  labor: string | null;
+  /** What came in, and the days agreed with the customer. */
+  received: string;
+  warnings: string[];
+}
+
+type MoneyData = Pick<ObjectCardData, 'object' | 'finance' | 'overdue' | 'crews'>;
+
+export function objectMoney(
+  {object, finance, overdue, crews}: MoneyData,
+  today: string,
+): MoneyView {
+  const {billed, material, margin, labor, received, debt} = finance;
+  const {status, start_date, end_date} = object;
+  const owes = overdue ? 'minus' : 'plus';
+  const warnings: string[] = [];
+  if (debt > 0 && overdue) warnings.push('Оплаты давно не было - напомните заказчику.');
+  if (status === 'active' && end_date && end_date < today) {
+    warnings.push(`Срок по договору прошёл ${formatDate(end_date)} - объект ещё в работе.`);
+  }
+  return {
+    cells: [
+      {label: 'Выручка', value: formatRub(billed), tone: billed > 0 ? 'plus' : 'neutral'},
+      {
+        label: MATERIAL_CELL,
+        value: material > 0 ? `−${formatRub(material)}` : formatRub(material),
+        tone: material > 0 ? 'minus' : 'neutral',
+      },
+      {label: 'Маржа', value: formatRub(margin)},
+      {
+        label: debt < 0 ? 'Мы должны (аванс)' : 'Заказчик должен',
+        value: formatRub(Math.abs(debt)),
+        tone: debt > 0 ? owes : debt < 0 ? 'minus' : 'neutral',
+      },
+    ],
+    labor:
+      labor > 0 ? `Бригадам (труд): −${formatRub(labor)} - по принятым отчётам, уже в марже` : null,
+    received: [
+      `${crews.member ? 'выплачено заказчиком' : 'получено'} ${formatRub(received)}`,
+      ...(start_date || end_date ? [`по договору ${dayOr(start_date)} - ${dayOr(end_date)}`] : []),
+    ].join(' · '),
+    warnings,
+  };
+}
+
+function dayOr(date: string | null): string {
+  return date ? formatDate(date) : '…';
+}
+
+interface DetailRow {
+  label: string;
+  value: string;
+  /** What the value is made up of. */
+  note?: string;
+}
+
+export function objectDetails({
+  finance: {billedParts},
+  period: {factFrom, factTo},
+  lying,
+  crews: {member},
+}: Pick<ObjectCardData, 'finance' | 'period' | 'lying' | 'crews'>): DetailRow[] {
+  const {work, material, notReported} = billedParts;
+  const reported = kopecks(work + material);
+  const materialName = member ? 'свои закупки' : 'материал заказчику';
+  const rows: DetailRow[] = [
+    {
+      label: member ? 'по принятым заказчиком отчётам' : 'по отправленным отчётам',
+      value: formatRub(reported),
+      note:
+        reported > 0
+          ? `работы ${formatRub(work)} · ${materialName} ${formatRub(material)}`
+          : undefined,
+    },
+    member
+      ? {
+          label: 'ожидает приёмки заказчиком - ещё не долг',
+          value: formatRub(member.potential),
+        }
+      : {label: 'сделано без отчёта - ещё не долг', value: formatRub(notReported)},
+  ];
+  if (factFrom) {
+    rows.unshift({label: 'Факт по выработке', value: `${dayOr(factFrom)} - ${dayOr(factTo)}`});
+  }
+  if (lying > 0) {
+    rows.push({
+      label: 'лежит на объекте, не списано (в маржу не входит)',
+      value: formatRub(lying),
+    });
+  }
+  return rows;
+}
+
+/** How much lies on the object, for the head of the folded list; null when nothing does. */
+export function stockSummary(count: number, value: Money): string | null {
+  if (count === 0) return null;
+  const lines = `${count} ${plural(count, 'позиция', 'позиции', 'позиций')}`;
+  return value > 0 ? `${lines} · ${formatRub(value)}` : lines;
+}
+
+/** Where a material on the object came from and what is left of it, a line each. */
+export function stockNotes(
+  {own, customer, unit}: StockLine,
+  incoming: Quantity,
+  reserve: CrewReserve,
+): string[] {
+  const amount = (qty: Quantity) => `${formatQty(qty)} ${unit}`;
+  const left = roundQty(own + customer);
+  const isMixed = own > 0 && customer > 0;
+  const origin = customer > 0 ? 'Материал заказчика' : 'Свой материал';
+  const held = roundQty(reserve.own + reserve.customer);
+  const notes = [
+    `Поступило: ${amount(incoming)} · Остаток: ${amount(left)}`,
+    isMixed ? `Из остатка: своё ${amount(own)}, заказчика ${amount(customer)}` : origin,
+  ];
+  if (held > 0) {
+    const free = roundQty(Math.max(0, left - held));
+    notes.push(`из них у бригады ${amount(held)} - свободно ${amount(free)}`);
+  }
+  return notes;
+}

@@ -1,0 +1,52 @@
+import {describe, expect, it, test} from 'vitest';
+import type {ObjectStatus} from '#/domain';
+import {finishDialog, leftoverDialog, objectMenu} from './object-menu';
+
+const line = (name: string, own: number, customer = 0) => ({
+  material_id: name,
+  name,
+  unit: 'м',
+  own,
+  customer,
+});
+
+test.each<[ObjectStatus, empty: boolean, rows: string[]]>([
+  ['active', true, ['Завершить объект', 'Удалить объект']],
+  ['active', false, ['Завершить объект', 'Убрать в архив']],
+  ['done', false, ['Вернуть в работу', 'Убрать в архив']],
+  ['archived', true, ['Вернуть в работу', 'Удалить объект']],
+  ['archived', false, ['Вернуть в работу']],
+])('the menu of an object that is %s, empty %s', (status, empty, rows) => {
+  const titles = objectMenu(status, empty).map(({title}) => title);
+  expect(titles).toEqual(['Изменить данные объекта', ...rows]);
+});
+
+describe('finishing an object', () => {
+  it('names what is left there of the own material and offers to take it away', () => {
+    const stock = [line('Кабель', 1200.5, 3), line('Гофра', 0, 7), line('Труба', 2)];
+    const {message, to, answers} = finishDialog('Дом', 'active', stock);
+    expect(message).toBe('Дом\n\nНа объекте осталось: Кабель 1\u00a0200,5 м, Труба 2 м.');
+    expect(to).toBe('done');
+    expect(answers.map(({text}) => text)).toEqual([
+      'Завершить и переместить остатки',
+      'Завершить, материал оставить',
+    ]);
+  });
+
+  test.each([
+    ['active', [line('Гофра', 0, 7)], 'Завершить объект?', 'done'],
+    ['done', [line('Кабель', 5)], 'Вернуть в работу?', 'active'],
+    ['archived', [], 'Вернуть в работу?', 'active'],
+  ] as const)('only asks when %s', (status, stock, title, to) => {
+    const answers = [{text: 'Да', movesLeftovers: false}];
+    expect(finishDialog('Дом', status, stock)).toEqual({title, message: 'Дом', to, answers});
+  });
+});
+
+it('offers the warehouse and the five newest objects for what is left', () => {
+  const objects = ['1', '2', '3', '4', '5', '6'].map(id => ({id, name: `Дача ${id}`}));
+  const {message, destinations} = leftoverDialog([line('Кабель', 5), line('Труба', 2)], objects);
+  expect(message.split('\n').slice(0, 3)).toEqual(['Кабель - 5 м', 'Труба - 2 м', '']);
+  expect(destinations.map(({to}) => to)).toEqual([null, '1', '2', '3', '4', '5']);
+  expect(destinations[1]?.text).toBe('На «Дача 1»');
+});

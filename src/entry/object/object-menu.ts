@@ -1,0 +1,108 @@
+import type {ObjectStatus} from '#/domain';
+import {formatQty} from '#/domain';
+import type {StockLine} from '#/ledger/warehouse';
+import type {MenuRow} from '#/ui/kit/MenuGroup';
+
+type MenuAction = 'edit' | 'status' | 'archive' | 'delete';
+
+/** What changes the object itself, as far as its state allows. */
+export function objectMenu(
+  status: ObjectStatus,
+  empty: boolean,
+): (Omit<MenuRow, 'onPress'> & {action: MenuAction})[] {
+  const rows: ReturnType<typeof objectMenu> = [
+    {
+      action: 'edit',
+      icon: 'pencil',
+      title: 'Изменить данные объекта',
+      hint: 'название, заказчик, адрес, сроки',
+    },
+    {
+      action: 'status',
+      icon: 'check',
+      title: status === 'active' ? 'Завершить объект' : 'Вернуть в работу',
+    },
+  ];
+  if (empty) {
+    rows.push({
+      action: 'delete',
+      icon: 'trash-2',
+      title: 'Удалить объект',
+      hint: 'записей по объекту нет',
+    });
+  } else if (status !== 'archived') {
+    rows.push({
+      action: 'archive',
+      icon: 'boxes',
+      title: 'Убрать в архив',
+      hint: 'деньги и история останутся',
+    });
+  }
+  return rows;
+}
+
+/** The customer's material stays where it is. */
+export function ownLines(stock: readonly StockLine[]): StockLine[] {
+  return stock.filter(line => line.own > 0);
+}
+
+interface FinishDialog {
+  title: string;
+  message: string;
+  /** The status that the answers give the object. */
+  to: ObjectStatus;
+  answers: {text: string; movesLeftovers: boolean}[];
+}
+
+/** Asks before an object is finished, or taken up again. */
+export function finishDialog(
+  name: string,
+  status: ObjectStatus,
+  stock: readonly StockLine[],
+): FinishDialog {
+  if (status !== 'active') {
+    const answers = [{text: 'Да', movesLeftovers: false}];
+    return {title: 'Вернуть в работу?', message: name, to: 'active', answers};
+  }
+  const left = ownLines(stock).map(line => `${line.name} ${formatQty(line.own)} ${line.unit}`);
+  const title = 'Завершить объект?';
+  if (left.length === 0) {
+    return {title, message: name, to: 'done', answers: [{text: 'Да', movesLeftovers: false}]};
+  }
+  return {
+    title,
+    message: `${name}\n\nНа объекте осталось: ${left.join(', ')}.`,
+    to: 'done',
+    answers: [
+      {text: 'Завершить и переместить остатки', movesLeftovers: true},
+      {text: 'Завершить, материал оставить', movesLeftovers: false},
+    ],
+  };
+}
+
+const MOST_DESTINATIONS = 5;
+
+interface LeftoverDialog {
+  title: string;
+  message: string;
+  /** Where the material can go; null is the warehouse. */
+  destinations: {text: string; to: string | null}[];
+}
+
+/** Asks where own material goes; `objects` are the others in work, the newest first. */
+export function leftoverDialog(
+  lines: readonly StockLine[],
+  objects: readonly {id: string; name: string}[],
+): LeftoverDialog {
+  const amounts = lines.map(line => `${line.name} - ${formatQty(line.own)} ${line.unit}`);
+  const advice =
+    'Материал заказчика останется на объекте. По одной позиции - плитка «Переместить».';
+  return {
+    title: 'Куда переместить остатки?',
+    message: `${amounts.join('\n')}\n\n${advice}`,
+    destinations: [
+      {text: 'На склад', to: null},
+      ...objects.slice(0, MOST_DESTINATIONS).map(({id, name}) => ({text: `На «${name}»`, to: id})),
+    ],
+  };
+}

@@ -1,0 +1,93 @@
+import {router} from 'expo-router';
+import {seedDeps} from '#/db/app-db';
+import {toIsoDate} from '#/domain';
+import type {ObjectCardData} from '#/entry/object/object-card-data';
+import {finishDialog, leftoverDialog, objectMenu, ownLines} from '#/entry/object/object-menu';
+import {deleteObject} from '#/ledger/deletion';
+import {moveAllFromObject} from '#/ledger/moves';
+import {listObjects, setObjectStatus} from '#/ledger/objects';
+import type {StockLine} from '#/ledger/warehouse';
+import type {DialogButton} from '#/ui/dialogs';
+import {appAlert} from '#/ui/dialogs';
+import {attempt} from '#/ui/errors';
+import type {MenuRow} from '#/ui/kit/MenuGroup';
+import {leave} from '#/ui/navigation';
+import {useWorkspaceDb} from '#/ui/workspace';
+
+type ObjectMenu = {
+  rows: MenuRow[];
+  /** Asks where the user's own material goes, and moves it. */
+  moveLeftovers: () => void;
+};
+
+const CANCEL: DialogButton = {text: 'Отмена', style: 'cancel'};
+
+export function useObjectMenu(
+  {object, stock, empty}: Pick<ObjectCardData, 'object' | 'stock' | 'empty'>,
+  reload: () => void,
+): ObjectMenu {
+  const db = useWorkspaceDb();
+  const {id, name, status} = object;
+
+  const moveTo = (to: string | null, place: string) => {
+    let moved = 0;
+    const isMoved = attempt(() => {
+      moved = moveAllFromObject(db, id, to, toIsoDate(new Date()), seedDeps);
+    });
+    if (!isMoved) return;
+    reload();
+    appAlert(
+      'Остатки перемещены',
+      moved > 0 ? `${place}: позиций ${moved}.` : 'Своего материала на объекте нет.',
+    );
+  };
+  const askWhereTo = (lines: readonly StockLine[]) => {
+    const others = listObjects(db).filter(other => other.id !== id);
+    const {title, message, destinations} = leftoverDialog(lines, others);
+    appAlert(title, message, [
+      ...destinations.map(({text, to}) => ({text, onPress: () => moveTo(to, text)})),
+      CANCEL,
+    ]);
+  };
+
+  const actions = {
+    edit: () => router.push({pathname: '/object/[id]/edit', params: {id}}),
+    status: () => {
+      const {title, message, to, answers} = finishDialog(name, status, stock);
+      const finish = (movesLeftovers: boolean) => {
+        if (!attempt(() => setObjectStatus(db, id, to, seedDeps))) return;
+        reload();
+        if (movesLeftovers) askWhereTo(ownLines(stock));
+      };
+      appAlert(title, message, [
+        CANCEL,
+        ...answers.map(({text, movesLeftovers}) => ({text, onPress: () => finish(movesLeftovers)})),
+      ]);
+    },
+    archive: () => {
+      const promise =
+        'Объект пропадёт из списков и выбора. Деньги, история и долг заказчика останутся - долг виден на Главной. Вернуть - кнопкой «Вернуть в работу».';
+      const archive = () => {
+        if (attempt(() => setObjectStatus(db, id, 'archived', seedDeps))) leave('/objects');
+      };
+      appAlert('Убрать объект в архив?', `${name}\n\n${promise}`, [
+        CANCEL,
+        {text: 'В архив', onPress: archive},
+      ]);
+    },
+    delete: () => {
+      const loss = 'Записей по объекту нет - он удалится вместе со своим прайсом.';
+      const remove = () => {
+        if (attempt(() => deleteObject(db, id, seedDeps))) leave('/objects');
+      };
+      appAlert('Удалить объект?', `${name}\n\n${loss}`, [
+        CANCEL,
+        {text: 'Удалить', style: 'destructive', onPress: remove},
+      ]);
+    },
+  };
+  return {
+    rows: objectMenu(status, empty).map(({action, ...row}) => ({...row, onPress: actions[action]})),
+    moveLeftovers: () => askWhereTo(ownLines(stock)),
+  };
+}

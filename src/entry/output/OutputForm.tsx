@@ -1,0 +1,219 @@
+import {router, useFocusEffect} from 'expo-router';
+import {useCallback} from 'react';
+import {seedDeps} from '#/db/app-db';
+import {DomainError} from '#/db/domain-error';
+import {formatRub, parseRuDate, toIsoDate} from '#/domain';
+import {DeleteRecordButton} from '#/entry/DeleteRecordButton';
+import type {OpenedOutput} from '#/entry/output/open-output';
+import {OutputHead} from '#/entry/output/OutputHead';
+import type {OutputEntry} from '#/entry/output/output-state';
+import {
+  changeWorks,
+  chooseObject,
+  draftOf,
+  movedOutput,
+  moveQuestion,
+  startOver,
+} from '#/entry/output/output-state';
+import type {Volumes} from '#/entry/output/output-works';
+import {postOutput} from '#/entry/output/post-output';
+import {useOutputState} from '#/entry/output/useOutputState';
+import {useOutputWorks} from '#/entry/output/useOutputWorks';
+import {useOutputWriteoffs} from '#/entry/output/useOutputWriteoffs';
+import {WorksSection} from '#/entry/output/WorksSection';
+import {proposedMaterials} from '#/entry/output/writeoff-stock';
+import type {ChangeWorks} from '#/entry/output/WorkVolume';
+import {ExtraWriteoffs, NormWriteoffs} from '#/entry/output/WriteoffSection';
+import {takeCreatedObject} from '#/entry/shared/created-object';
+import {PhotoStrip} from '#/entry/shared/PhotoStrip';
+import {RecordHead} from '#/entry/shared/RecordHead';
+import {deleteUnusedPhoto} from '#/entry/shared/unused-photo';
+import {useSave} from '#/entry/shared/useSave';
+import {WarnCard} from '#/entry/shared/WarnCard';
+import {listObjects} from '#/ledger/objects';
+import {draftHasContent, readManualDraft} from '#/ledger/output-drafts';
+import {planOutputMove} from '#/ledger/output-edits';
+import {sentReportWarning} from '#/ledger/sent-report-warning';
+import {appAlert} from '#/ui/dialogs';
+import {showError} from '#/ui/errors';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {ActionTiles} from '#/ui/kit/ActionTiles';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {Screen} from '#/ui/kit/Screen';
+import {Body, Muted, Title} from '#/ui/kit/Text';
+import {leave} from '#/ui/navigation';
+import {useWorkspaceDb} from '#/ui/workspace';
+
+export function OutputForm({opened}: {opened: OpenedOutput}) {
+  const db = useWorkspaceDb();
+  const {mode, saved} = opened;
+  const edited = mode === 'edit' ? saved : null;
+  const {state, change, setPhotos, setPosted} = useOutputState(opened);
+  const {objectId, entry} = state;
+  const [objects] = useDbQuery(() => listObjects(db), [db]);
+  const works = useOutputWorks(state, opened);
+  const writeoffs = useOutputWriteoffs(state, works.items, opened);
+  const changeEntry = (edit: (old: OutputEntry) => OutputEntry) =>
+    change(old => ({...old, entry: edit(old.entry)}));
+  const changeVolumes = useCallback<ChangeWorks>(
+    edit => {
+      // An edit keeps the write-offs that were typed or saved, whatever becomes of the volumes.
+      const proposedFor = mode === 'edit' ? null : (qty: Volumes) => proposedMaterials(db, qty);
+      change(old => changeWorks(old, edit, proposedFor));
+    },
+    [db, mode, change],
+  );
+
+  const choose = useCallback(
+    (id: string) => {
+      const draft = mode === 'new' ? readManualDraft(db, id) : null;
+      change(old => chooseObject(old, id, draft, mode === 'copy'));
+    },
+    [db, mode, change],
+  );
+  useFocusEffect(
+    useCallback(() => {
+      const created = mode === 'edit' ? null : takeCreatedObject();
+      if (created) choose(created);
+    }, [mode, choose]),
+  );
+
+  const askToMove = (id: string) => {
+    if (!edited) return;
+    if (works.refused.length > 0) {
+      showError(new DomainError('Объём работ должен быть больше нуля'));
+      return;
+    }
+    const name = objects.find(object => object.id === id)?.name ?? 'другой объект';
+    const plan = planOutputMove(db, works.items, id);
+    const {object_id, work_date} = edited.output;
+    const warning = sentReportWarning(db, object_id, work_date);
+    appAlert('Перенести выработку?', moveQuestion(name, plan, warning, formatRub), [
+      {text: 'Отмена', style: 'cancel'},
+      {text: 'Перенести', onPress: () => change(old => movedOutput(old, {id, name}, plan))},
+    ]);
+  };
+
+  const post = useSave(() => {
+    const items = [...works.items, ...works.refused];
+    postOutput(db, opened, {state, items, writeoffs: writeoffs.lines}, seedDeps);
+    setPosted();
+    const removed = edited?.photos.filter(uri => !entry.photos.includes(uri)) ?? [];
+    removed.forEach(uri => deleteUnusedPhoto(db, uri));
+  });
+  const askToPost = () => {
+    if (writeoffs.warnings.length === 0) {
+      post();
+      return;
+    }
+    const advice = 'Можно открыть склад кнопками ниже - форма останется как есть.';
+    appAlert('Проверьте списание', [...writeoffs.warnings, advice].join('\n\n'), [
+      {text: 'Вернуться', style: 'cancel'},
+      {text: 'Провести всё равно', style: 'destructive', onPress: post},
+    ]);
+  };
+
+  const askToStartOver = () =>
+    appAlert(
+      'Начать заново?',
+      'Черновик этой выработки удалится: объёмы, списание, примечание и фото.',
+      [
+        {text: 'Отмена', style: 'cancel'},
+        {
+          text: 'Удалить черновик',
+          style: 'destructive',
+          onPress: () => {
+            change(old => startOver(old, toIsoDate(new Date())));
+            entry.photos.forEach(uri => deleteUnusedPhoto(db, uri));
+          },
+        },
+      ],
+    );
+
+  const section = {objectId: objectId ?? '', entry, writeoffs, change: changeEntry};
+  const isReady =
+    objectId !== null &&
+    works.items.length > 0 &&
+    works.total !== null &&
+    parseRuDate(entry.date) !== null;
+  return (
+    <Screen>
+      {edited && <RecordHead objectId={edited.output.object_id} date={edited.output.work_date} />}
+      <OutputHead
+        opened={opened}
+        state={state}
+        objects={objects}
+        onObject={edited ? askToMove : choose}
+        onChange={changed => changeEntry(old => ({...old, ...changed}))}
+      />
+      {objectId && (
+        <>
+          <WorksSection
+            objectId={objectId}
+            state={state}
+            works={works}
+            change={change}
+            changeWorks={changeVolumes}
+          />
+          <NormWriteoffs {...section} />
+          <ExtraWriteoffs {...section} />
+          <ActionTiles
+            tiles={[
+              {
+                icon: 'package-plus',
+                label: 'Приход на склад / объект',
+                onPress: () => router.push({pathname: '/purchase/new', params: {objectId}}),
+              },
+              {icon: 'plus', label: 'Новый материал', onPress: () => router.push('/material/new')},
+            ]}
+          />
+          {writeoffs.warnings.length > 0 && (
+            <WarnCard>
+              {writeoffs.warnings.map(text => (
+                <Body key={text}>{text}</Body>
+              ))}
+            </WarnCard>
+          )}
+          <Card>
+            <Title>Фото</Title>
+            <PhotoStrip
+              key={mode === 'new' ? objectId : mode}
+              uris={entry.photos}
+              onChange={photos => setPhotos(objectId, photos)}
+            />
+          </Card>
+        </>
+      )}
+      <Button
+        title={edited ? 'Сохранить изменения' : 'Провести выработку'}
+        disabled={!isReady}
+        onPress={askToPost}
+      />
+      {mode === 'new' && objectId && draftHasContent(draftOf(entry)) && (
+        <>
+          <Button title="Сохранить черновик и выйти" kind="secondary" onPress={() => leave('/')} />
+          <Button title="Начать заново" kind="secondary" onPress={askToStartOver} />
+          <Muted>Черновик сохраняется сам. Вернуться: объект → «Выработка вручную».</Muted>
+        </>
+      )}
+      {edited && (
+        <>
+          <Button
+            title="Повторить сегодня"
+            kind="secondary"
+            onPress={() =>
+              router.replace({pathname: '/output/new', params: {copyId: edited.output.id}})
+            }
+          />
+          <DeleteRecordButton
+            kind="output"
+            id={edited.output.id}
+            objectId={edited.output.object_id}
+            date={edited.output.work_date}
+          />
+        </>
+      )}
+    </Screen>
+  );
+}

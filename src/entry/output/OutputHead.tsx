@@ -1,0 +1,79 @@
+import {router} from 'expo-router';
+import {StyleSheet, View} from 'react-native';
+import {maskRuDate, parseRuDate} from '#/domain';
+import type {OpenedOutput} from '#/entry/output/open-output';
+import type {OutputEntry, OutputState} from '#/entry/output/output-state';
+import {PlaceChoice} from '#/entry/shared/PlaceChoice';
+import type {NamedObject} from '#/entry/shared/place-options';
+import {draftSavedLabel} from '#/ledger/output-drafts';
+import {NOTE_MAX} from '#/ledger/outputs';
+import {DateField} from '#/ui/dates/DateField';
+import {Card} from '#/ui/kit/Card';
+import {Field} from '#/ui/kit/Field';
+import {SquareButton} from '#/ui/kit/SquareButton';
+import {Muted} from '#/ui/kit/Text';
+import {spacing} from '#/ui/theme';
+
+type OutputHeadProps = {
+  opened: OpenedOutput;
+  state: OutputState;
+  objects: readonly NamedObject[];
+  onObject: (objectId: string) => void;
+  onChange: (changed: Partial<OutputEntry>) => void;
+};
+
+/** Where and when the work was done. */
+export function OutputHead({opened, state, objects, onObject, onChange}: OutputHeadProps) {
+  const {objectId, entry, draftSavedAt, move} = state;
+  const isEdit = opened.mode === 'edit';
+  return (
+    <Card>
+      {!opened.objectIsGiven && (
+        <View style={styles.object}>
+          <View style={styles.choice}>
+            <PlaceChoice
+              label={isEdit ? 'Объект (можно перенести на другой)' : 'Объект'}
+              objects={objects}
+              value={objectId ?? undefined}
+              onChange={id => id && onObject(id)}
+            />
+          </View>
+          {!isEdit && (
+            <SquareButton
+              icon="plus"
+              label="Новый объект"
+              onPress={() => router.push({pathname: '/object/new', params: {back: '1'}})}
+            />
+          )}
+        </View>
+      )}
+      {move && <Muted>{move.note}</Muted>}
+      {draftSavedAt !== null && objectId && (
+        <Muted>
+          {`Черновик от ${draftSavedLabel(draftSavedAt) || 'прошлого раза'} - продолжаете с того же места.`}
+        </Muted>
+      )}
+      {objects.length === 0 && !objectId && <Muted>Сначала создайте объект.</Muted>}
+      <DateField
+        label="Дата работ"
+        state={{
+          text: entry.date,
+          setText: typed => onChange({date: maskRuDate(typed)}),
+          iso: parseRuDate(entry.date),
+        }}
+      />
+      <Field
+        label="Зона / место - попадёт в отчёт"
+        placeholder="2-й этаж, подъезд 3…"
+        value={entry.note}
+        onChangeText={note => onChange({note})}
+        maxLength={NOTE_MAX}
+      />
+    </Card>
+  );
+}
+
+const styles = StyleSheet.create({
+  object: {flexDirection: 'row', alignItems: 'flex-end', gap: spacing.sm},
+  choice: {flex: 1},
+});

@@ -1,0 +1,64 @@
+import {useState} from 'react';
+import type {WorkRow} from '#/entry/output/output-works';
+import {Button} from '#/ui/kit/Button';
+import {Choice} from '#/ui/kit/Choice';
+import {Field} from '#/ui/kit/Field';
+import {Muted} from '#/ui/kit/Text';
+import {isSearching, queryShort, visibleMaterials} from '#/ui/materials/item-search';
+
+type WorkSearchProps = {
+  /** The works that are not shown yet. */
+  works: readonly WorkRow[];
+  onOpen: (lineId: string) => void;
+  onShowAll: () => void;
+};
+
+export function WorkSearch({works, onOpen, onShowAll}: WorkSearchProps) {
+  const [query, setQuery] = useState('');
+  if (works.length === 0) return null;
+  const named = works.map(({object_work_id, name}) => ({id: object_work_id, name}));
+  const offered = visibleMaterials(named, query, null, false);
+  const searching = isSearching(query);
+  return (
+    <>
+      <Field {...WORK_QUERY} value={query} onChangeText={setQuery} />
+      {offered.items.length > 0 && (
+        <Choice
+          label={`${searching ? 'Нашлось' : 'Частые'} - тап, чтобы вписать объём`}
+          options={offered.items.map(({id, name}) => ({value: id, label: name}))}
+          value={null}
+          onChange={id => {
+            setQuery('');
+            onOpen(id);
+          }}
+        />
+      )}
+      <LettersMissing query={query} promise="покажу подходящие" />
+      {searching && offered.items.length === 0 && (
+        <Muted>Не нашлось - добавьте работу кнопкой ниже.</Muted>
+      )}
+      {offered.hidden > 0 &&
+        (searching ? (
+          <Muted>{`И ещё ${offered.hidden} - уточните запрос.`}</Muted>
+        ) : (
+          <Button
+            title={`Показать все работы (${works.length})`}
+            kind="secondary"
+            onPress={onShowAll}
+          />
+        ))}
+    </>
+  );
+}
+
+/** The labels of a field that searches works by name. */
+export const WORK_QUERY = {
+  label: 'Найти работу - от 3 букв',
+  placeholder: 'прокладка, штроба, монтаж…',
+};
+
+export function LettersMissing({query, promise}: {query: string; promise: string}) {
+  const missing = queryShort(query);
+  if (missing === 0) return null;
+  return <Muted>{`Ещё ${missing} ${missing === 1 ? 'буква' : 'буквы'} - и ${promise}.`}</Muted>;
+}

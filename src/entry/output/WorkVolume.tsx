@@ -1,0 +1,56 @@
+import {memo} from 'react';
+import {StyleSheet, View} from 'react-native';
+import type {Money} from '#/domain';
+import {formatRub} from '#/domain';
+import type {OpenWorks} from '#/entry/output/output-state';
+import type {WorkRow} from '#/entry/output/output-works';
+import {Field} from '#/ui/kit/Field';
+import {Body, Muted} from '#/ui/kit/Text';
+import {spacing} from '#/ui/theme';
+
+export type ChangeWorks = (edit: (old: OpenWorks) => OpenWorks) => void;
+
+type WorkVolumeProps = {
+  work: WorkRow;
+  price: Money;
+  /** As typed. */
+  volume: string;
+  /** The user has just picked the work, to type its volume at once. */
+  isPicked: boolean;
+  changeWorks: ChangeWorks;
+};
+
+/** One of many: a keystroke in one must not draw the others. */
+export const WorkVolume = memo(function WorkVolume({
+  work,
+  price,
+  volume,
+  isPicked,
+  changeWorks,
+}: WorkVolumeProps) {
+  const {object_work_id: id, name, unit} = work;
+  return (
+    <View style={styles.work}>
+      <Body bold>{name}</Body>
+      <Muted>{`${formatRub(price)} за ${unit}${remark(work)}`}</Muted>
+      <Field
+        label={`Объём, ${unit} - можно «12+8+15»`}
+        value={volume}
+        onChangeText={text => changeWorks(old => ({...old, qty: {...old.qty, [id]: text}}))}
+        placeholder="0"
+        keyboardType="decimal-pad"
+        autoFocus={isPicked}
+        calc
+      />
+    </View>
+  );
+});
+
+function remark({pending, removed}: WorkRow): string {
+  if (pending) return ' · добавится в прайс объекта при сохранении';
+  return removed ? ' · убрана из прайса объекта' : '';
+}
+
+const styles = StyleSheet.create({
+  work: {gap: spacing.xs, paddingVertical: spacing.xs},
+});

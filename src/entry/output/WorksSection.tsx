@@ -1,0 +1,159 @@
+import {useState} from 'react';
+import {seedDeps} from '#/db/app-db';
+import {formatRub} from '#/domain';
+import {sameObjectWork} from '#/entry/output/add-work';
+import type {OutputState} from '#/entry/output/output-state';
+import {openAddedWork} from '#/entry/output/output-state';
+import type {WorkList} from '#/entry/output/output-works';
+import {fewWorks} from '#/entry/output/output-works';
+import type {ChangeOutput} from '#/entry/output/useOutputState';
+import type {OutputWorks} from '#/entry/output/useOutputWorks';
+import {LettersMissing, WORK_QUERY, WorkSearch} from '#/entry/output/WorkSearch';
+import type {ChangeWorks} from '#/entry/output/WorkVolume';
+import {WorkVolume} from '#/entry/output/WorkVolume';
+import {addObjectWorkGuarded} from '#/ledger/new-work';
+import {syncObjectPrice} from '#/ledger/object-price-list';
+import {isBrigadeObject} from '#/team/member/objects';
+import {appAlert} from '#/ui/dialogs';
+import {attempt, showError} from '#/ui/errors';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {Field} from '#/ui/kit/Field';
+import {Row} from '#/ui/kit/Row';
+import {Muted, Title} from '#/ui/kit/Text';
+import type {NewWork} from '#/ui/NewWorkForm';
+import {NewWorkForm} from '#/ui/NewWorkForm';
+import {useWorkspaceDb} from '#/ui/workspace';
+
+type WorksSectionProps = {
+  objectId: string;
+  state: OutputState;
+  works: OutputWorks;
+  change: ChangeOutput;
+  changeWorks: ChangeWorks;
+};
+
+export function WorksSection({objectId, state, works, change, changeWorks}: WorksSectionProps) {
+  const db = useWorkspaceDb();
+  const [isAdding, setAdding] = useState(false);
+  const [picked, setPicked] = useState<string | null>(null);
+  const {entry, prices, list} = state;
+  const isLong = !fewWorks(works.count);
+  const showsAll = isLong && list.showAll;
+  const changeList = (changed: Partial<WorkList>) =>
+    change(old => ({...old, list: {...old.list, ...changed}}));
+
+  const pullWorks = () => {
+    let count = 0;
+    const isDone = attempt(() => {
+      count = syncObjectPrice(db, objectId, seedDeps);
+    });
+    if (!isDone) return;
+    works.readAgain();
+    changeList({showAll: true});
+    appAlert(
+      'Прайс объекта',
+      count > 0
+        ? `Добавлено работ: ${count}. Введите объёмы в списке выше.`
+        : 'Новых работ нет. Все работы объекта показаны выше.',
+    );
+  };
+  const addWork = async (work: NewWork): Promise<boolean> => {
+    const id =
+      sameObjectWork(db, objectId, work) ??
+      (await addObjectWorkGuarded(appAlert, db, objectId, work, seedDeps, showError));
+    if (id === null) return false;
+    works.readAgain();
+    change(({list: {added, ...others}, ...old}) => ({
+      ...old,
+      list: {...others, added: added.includes(id) ? added : [...added, id]},
+    }));
+    changeWorks(old => openAddedWork(old, id, work.qty));
+    setAdding(false);
+    return true;
+  };
+  return (
+    <>
+      <Card>
+        <Title>Работы</Title>
+        {isLong && !list.showAll && (
+          <Button
+            title="Добавить работу из прайса"
+            icon="plus"
+            kind="secondary"
+            onPress={() => changeList({showAll: true})}
+          />
+        )}
+        {showsAll && (
+          <>
+            <Field
+              {...WORK_QUERY}
+              value={list.filter}
+              onChangeText={filter => changeList({filter})}
+            />
+            <LettersMissing query={list.filter} promise="отфильтрую список" />
+          </>
+        )}
+        {works.shown.length === 0 && (
+          <Muted>
+            {list.showAll
+              ? 'Не нашлось - уточните запрос или добавьте работу кнопкой ниже.'
+              : 'Найдите работу ниже или выберите из частых.'}
+          </Muted>
+        )}
+        {works.shown.map(row => (
+          <WorkVolume
+            key={row.object_work_id}
+            work={row}
+            price={prices[row.object_work_id] ?? row.price}
+            volume={entry.qty[row.object_work_id] ?? ''}
+            isPicked={row.object_work_id === picked}
+            changeWorks={changeWorks}
+          />
+        ))}
+        {showsAll ? (
+          <Button
+            title="Свернуть список"
+            kind="secondary"
+            onPress={() => changeList({showAll: false, filter: ''})}
+          />
+        ) : (
+          <WorkSearch
+            works={works.hidden}
+            onOpen={id => {
+              setPicked(id);
+              changeList({opened: [...list.opened, id]});
+            }}
+            onShowAll={() => changeList({showAll: true})}
+          />
+        )}
+        <Button
+          title="Подтянуть работы из прайса по умолчанию"
+          kind="secondary"
+          onPress={pullWorks}
+        />
+        <Row
+          label="Итого выработка"
+          value={works.total === null ? '-' : formatRub(works.total)}
+          strong
+        />
+        {!isAdding && !isBrigadeObject(db, objectId) && (
+          <Button
+            title="Работа, которой нет в прайсе"
+            icon="plus"
+            kind="secondary"
+            onPress={() => setAdding(true)}
+          />
+        )}
+      </Card>
+      {isAdding && (
+        <NewWorkForm
+          hint="Работа добавится в прайс этого объекта и сразу в эту выработку."
+          offerDefault
+          qtyField
+          onAdd={addWork}
+        />
+      )}
+    </>
+  );
+}

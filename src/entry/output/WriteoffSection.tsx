@@ -1,0 +1,177 @@
+import {Pressable, StyleSheet, Text, View} from 'react-native';
+import {useState} from 'react';
+import {MaterialPicker} from '#/entry/MaterialPicker';
+import type {OutputEntry} from '#/entry/output/output-state';
+import type {OutputWriteoffs} from '#/entry/output/useOutputWriteoffs';
+import {newLineKey} from '#/entry/shared/line-key';
+import {MaterialLine} from '#/entry/shared/MaterialLine';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {Input} from '#/ui/kit/Input';
+import {Muted, Title} from '#/ui/kit/Text';
+import {AppSwitch} from '#/ui/kit/Toggle';
+import {fontOf, fs, spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
+
+type WriteoffSectionProps = {
+  objectId: string;
+  entry: OutputEntry;
+  writeoffs: OutputWriteoffs;
+  change: (edit: (old: OutputEntry) => OutputEntry) => void;
+};
+
+/** The material that the consumption norms take off the stock with the work. */
+export function NormWriteoffs({objectId, writeoffs, change}: WriteoffSectionProps) {
+  const [swapping, setSwapping] = useState<string | null>(null);
+  const materials = [...writeoffs.materials.values()];
+  if (writeoffs.norms.length === 0) return null;
+  return (
+    <Card>
+      <Title>Списание по нормам</Title>
+      <Muted>
+        Выключите строку, если не списывать (материал не ваш или заменили); количество можно
+        поправить.
+      </Muted>
+      {writeoffs.norms.map(line => (
+        <View key={line.id} style={styles.norm}>
+          <NormRow
+            line={line}
+            isSwapping={swapping === line.id}
+            onSwitch={off => change(old => ({...old, woOff: {...old.woOff, [line.id]: off}}))}
+            onQty={text => change(old => ({...old, wo: {...old.wo, [line.id]: text}}))}
+            onSwap={() => setSwapping(swapping === line.id ? null : line.id)}
+          />
+          {swapping === line.id && (
+            <MaterialPicker
+              label="Списать вместо этого"
+              materials={materials}
+              objectId={objectId}
+              value={line.material_id}
+              onChange={id => {
+                change(old => ({...old, woSwap: {...old.woSwap, [line.id]: id}}));
+                setSwapping(null);
+              }}
+            />
+          )}
+        </View>
+      ))}
+    </Card>
+  );
+}
+
+type NormRowProps = {
+  line: OutputWriteoffs['norms'][number];
+  isSwapping: boolean;
+  onSwitch: (off: boolean) => void;
+  onQty: (text: string) => void;
+  onSwap: () => void;
+};
+
+function NormRow({line, isSwapping, onSwitch, onQty, onSwap}: NormRowProps) {
+  const palette = usePalette();
+  const {id, name, material, material_id, source, text, off} = line;
+  const title = material && material_id !== id ? `${material.name} (вместо «${name}»)` : name;
+  const isConsumable = material?.is_consumable ?? false;
+  return (
+    <>
+      <View style={styles.head}>
+        {/* The whole line acts for the switch; keyboards and screen readers find the switch alone. */}
+        <Pressable
+          accessible={false}
+          focusable={false}
+          tabIndex={-1}
+          onPress={() => onSwitch(!off)}
+          style={StyleSheet.absoluteFill}
+        />
+        <AppSwitch
+          value={!off}
+          onValueChange={on => onSwitch(!on)}
+          accessibilityLabel={`Списать: ${title}`}
+        />
+        <Text
+          style={[
+            type.body,
+            styles.title,
+            isConsumable
+              ? {color: palette.inkMuted}
+              : [fontOf(type.bodyStrong), {color: palette.ink}],
+          ]}
+        >
+          {isConsumable ? `расходка · ${title}` : title}
+        </Text>
+      </View>
+      <View style={styles.line}>
+        <View style={styles.grows}>
+          <Muted>{source}</Muted>
+          <Pressable
+            role="button"
+            aria-expanded={isSwapping}
+            onPress={onSwap}
+            style={({pressed}) => [styles.swap, pressed && styles.pressed]}
+          >
+            <Muted>{isSwapping ? 'скрыть' : 'другой материал…'}</Muted>
+          </Pressable>
+        </View>
+        <View style={[styles.qty, {width: fs(100)}]}>
+          <Muted>{material?.unit}</Muted>
+          <Input
+            aria-label={`Количество: ${title}`}
+            value={text}
+            onChangeText={onQty}
+            keyboardType="decimal-pad"
+          />
+        </View>
+      </View>
+    </>
+  );
+}
+
+/** Material that no norm knows of. */
+export function ExtraWriteoffs({objectId, entry, writeoffs, change}: WriteoffSectionProps) {
+  const materials = [...writeoffs.materials.values()];
+  const changeLines = (edit: (old: OutputEntry['extraWo']) => OutputEntry['extraWo']) =>
+    change(old => ({...old, extraWo: edit(old.extraWo)}));
+  return (
+    <Card>
+      <Title>Ещё списать</Title>
+      {entry.extraWo.map(({key, ...line}) => (
+        <MaterialLine
+          key={key}
+          line={line}
+          materials={materials}
+          objectId={objectId}
+          onChange={changed =>
+            changeLines(lines =>
+              lines.map(other => (other.key === key ? {...other, ...changed} : other)),
+            )
+          }
+          remove={{
+            label: 'Убрать строку',
+            onPress: () => changeLines(lines => lines.filter(other => other.key !== key)),
+          }}
+        />
+      ))}
+      <Button
+        title="Списать материал"
+        icon="plus"
+        kind="secondary"
+        onPress={() =>
+          changeLines(lines => [...lines, {key: newLineKey(lines), material_id: null, qty: ''}])
+        }
+      />
+      <Muted>
+        Нет нужного материала или ошибка на складе - поправьте, форма останется как есть:
+      </Muted>
+    </Card>
+  );
+}
+
+const styles = StyleSheet.create({
+  norm: {gap: spacing.xs},
+  head: {flexDirection: 'row', alignItems: 'center', gap: spacing.sm, minHeight: TAP_MIN},
+  title: {flex: 1, pointerEvents: 'none'},
+  line: {flexDirection: 'row', gap: spacing.sm},
+  grows: {flex: 1},
+  swap: {minHeight: TAP_MIN, justifyContent: 'center'},
+  qty: {gap: spacing.xs},
+  pressed: {opacity: 0.6},
+});

@@ -1,0 +1,65 @@
+import {expect, it} from 'vitest';
+import {addObjectWork} from '#/ledger/object-price-list';
+import {setObjectStatus} from '#/ledger/objects';
+import {saveManualDraft} from '#/ledger/output-drafts';
+import {deleteOutput} from '#/ledger/output-edits';
+import {createOutput} from '#/ledger/outputs';
+import {openBooks} from '../../../tests/books';
+import {sameObjectWork} from './add-work';
+import {openOutput} from './open-output';
+import {draftOf, emptyEntry} from './output-state';
+
+const TODAY = '2026-03-10';
+
+it('goes on with the draft saved last among the active objects, or with that of its object', () => {
+  const {db, deps, object} = openBooks();
+  const [house, garage, shed] = [object('Дом'), object('Гараж'), object('Сарай')];
+  [house, garage, shed].forEach((id, hour) => {
+    deps.at(`2026-03-09T1${hour}:00:00.000Z`);
+    saveManualDraft(db, id, draftOf({...emptyEntry(''), note: `часть ${hour}`}), deps);
+  });
+  setObjectStatus(db, shed, 'done', deps);
+
+  const latest = openOutput(db, {}, TODAY)!;
+  expect(latest.start).toMatchObject({
+    objectId: garage,
+    entry: {note: 'часть 1', date: '10.03.2026'},
+  });
+  expect(latest.objectIsGiven).toBe(false);
+  const given = openOutput(db, {objectId: shed}, TODAY)!;
+  expect(given.start).toMatchObject({objectId: shed, entry: {note: 'часть 2'}});
+  expect(given.objectIsGiven).toBe(true);
+  expect(openOutput(db, {objectId: 'unknown'}, TODAY)).toEqual(latest);
+});
+
+it('edits or copies a saved output, never a deleted one, and leaves drafts aside', () => {
+  const {db, deps, object} = openBooks();
+  const house = object();
+  const work = addObjectWork(db, house, {name: 'Штроба', unit: 'м', price: 100}, deps);
+  saveManualDraft(db, house, draftOf({...emptyEntry(''), note: 'черновик'}), deps);
+  const day = {object_id: house, work_date: '2026-03-01', writeoffs: []};
+  const id = createOutput(db, {...day, items: [{object_work_id: work, qty: 3}]}, deps);
+
+  expect(openOutput(db, {editId: id, copyId: 'gone', objectId: house}, TODAY)).toMatchObject({
+    mode: 'edit',
+    objectIsGiven: false,
+    start: {entry: {date: '01.03.2026', note: '', qty: {[work]: '3'}}},
+  });
+  expect(openOutput(db, {copyId: id, objectId: house}, TODAY)).toMatchObject({
+    mode: 'copy',
+    objectIsGiven: true,
+    start: {entry: {date: '10.03.2026', note: ''}},
+  });
+  deleteOutput(db, id, deps);
+  expect(openOutput(db, {editId: id}, TODAY)).toBeNull();
+  expect(openOutput(db, {copyId: id}, TODAY)).toBeNull();
+});
+
+it('knows a typed work that the object has already', () => {
+  const {db, deps, object} = openBooks();
+  const house = object();
+  const work = addObjectWork(db, house, {name: 'Штроба', unit: 'м', price: 100}, deps);
+  expect(sameObjectWork(db, house, {name: ' штроба ', unit: 'м'})).toBe(work);
+  expect(sameObjectWork(db, house, {name: 'Штроба', unit: 'шт'})).toBeNull();
+  expect(sameObjectWork(db, object(), {name: 'Штроба', unit: 'м'})).toBeNull();
+});

@@ -1,0 +1,49 @@
+import type {Database} from '#/db/database';
+import type {OutputState} from '#/entry/output/output-state';
+import {copiedOutput, editedOutput, newOutput} from '#/entry/output/output-state';
+import {getObject, listObjects} from '#/ledger/objects';
+import {latestManualDraft, readManualDraft} from '#/ledger/output-drafts';
+import type {OutputForEdit} from '#/ledger/output-edits';
+import {getOutputForEdit} from '#/ledger/output-edits';
+
+/** The parameters of the route. */
+export interface OutputParams {
+  objectId?: string;
+  editId?: string;
+  copyId?: string;
+}
+
+/** What the form starts from, read once. */
+export interface OpenedOutput {
+  mode: 'new' | 'edit' | 'copy';
+  /** The record that is edited or copied. */
+  saved: OutputForEdit | null;
+  start: OutputState;
+  /** The form was opened for this object and offers no other. */
+  objectIsGiven: boolean;
+}
+
+/** Null when the record to edit or copy is gone. */
+export function openOutput(
+  db: Database,
+  {objectId, editId, copyId}: OutputParams,
+  today: string,
+): OpenedOutput | null {
+  const given = objectId && getObject(db, objectId) ? objectId : null;
+  const savedId = editId ?? copyId;
+  if (savedId) {
+    const saved = getOutputForEdit(db, savedId);
+    if (!saved) return null;
+    return editId
+      ? {mode: 'edit', saved, start: editedOutput(saved), objectIsGiven: false}
+      : {mode: 'copy', saved, start: copiedOutput(saved, today), objectIsGiven: given !== null};
+  }
+  const latest = given ? null : latestManualDraft(db, new Set(listObjects(db).map(({id}) => id)));
+  const draft = given ? readManualDraft(db, given) : (latest?.draft ?? null);
+  return {
+    mode: 'new',
+    saved: null,
+    start: newOutput(given ?? latest?.objectId ?? null, draft, today),
+    objectIsGiven: given !== null,
+  };
+}

@@ -1,0 +1,185 @@
+import {describe, expect, it} from 'vitest';
+import {formatRub} from '#/domain';
+import type {OutputForEdit, OutputMoveLine} from '#/ledger/output-edits';
+import type {ManualOutputDraft} from '#/ledger/output-drafts';
+import type {OpenWorks} from './output-state';
+import {
+  changeWorks,
+  chooseObject,
+  copiedOutput,
+  draftOf,
+  editedOutput,
+  movedOutput,
+  moveQuestion,
+  newOutput,
+  openAddedWork,
+  outputInput,
+} from './output-state';
+import type {Volumes} from './output-works';
+
+const TODAY = '2026-03-10';
+const DRAFT: ManualOutputDraft = {
+  date: '2026-03-08',
+  note: '2-й этаж',
+  qty: {cable: '12,5'},
+  wo: {wire: '13'},
+  woOff: {clip: true},
+  woSwap: {wire: 'wire2'},
+  extraWo: [{material_id: null, qty: '3'}],
+  photos: ['file:///1.jpg'],
+  saved_at: '2026-03-08T15:00:00.000Z',
+};
+
+const SAVED = {
+  output: {
+    id: 'output',
+    object_id: 'house',
+    work_date: '2026-03-01',
+    note: 'подвал',
+    source: 'voice',
+    transcript: 'сто метров кабеля',
+  },
+  items: [
+    {object_work_id: 'cable', qty: 100, price: 9000},
+    {object_work_id: 'socket', qty: 2.5, price: 70000},
+    {object_work_id: 'cable', qty: 20, price: 9000},
+  ],
+  writeoffs: [
+    {material_id: 'wire', qty: 60},
+    {material_id: 'wire', qty: 45.5},
+    {material_id: 'foam', qty: 3},
+  ],
+  photos: ['file:///1.jpg'],
+} as unknown as OutputForEdit;
+
+describe('a new output', () => {
+  it('goes on with its draft and gives the same draft back', () => {
+    const {saved_at, ...content} = DRAFT;
+    const state = newOutput('house', DRAFT, TODAY);
+    expect(state).toMatchObject({draftSavedAt: saved_at, entry: {date: '08.03.2026'}});
+    expect(draftOf(state.entry)).toEqual(content);
+  });
+
+  it('leaves everything of one object behind for another', () => {
+    const old = newOutput('house', DRAFT, TODAY);
+    const other = chooseObject(old, 'garage', null, false);
+    expect(draftOf(other.entry)).toEqual({
+      ...draftOf(newOutput(null, null, TODAY).entry),
+      date: DRAFT.date,
+    });
+    expect(other.draftSavedAt).toBeNull();
+    expect(draftOf(chooseObject(other, 'house', DRAFT, false).entry)).toEqual(draftOf(old.entry));
+    expect(chooseObject(old, 'house', null, false)).toBe(old);
+  });
+
+  it('keeps a note typed before its first object was chosen', () => {
+    const empty = newOutput(null, null, TODAY);
+    const noted = {...empty, entry: {...empty.entry, note: 'подвал'}};
+    expect(chooseObject(noted, 'house', null, false).entry.note).toBe('подвал');
+  });
+});
+
+describe('a saved output', () => {
+  it('is edited at its own prices, with lines of one work as one', () => {
+    const {entry, prices} = editedOutput(SAVED);
+    expect(entry).toMatchObject({
+      date: '01.03.2026',
+      note: 'подвал',
+      qty: {cable: '120', socket: '2,5'},
+      wo: {wire: '105,5', foam: '3'},
+      photos: SAVED.photos,
+    });
+    expect(prices).toEqual({cable: 9000, socket: 70000});
+  });
+
+  it('is copied for today without note, photos and prices', () => {
+    const {entry, prices} = copiedOutput(SAVED, TODAY);
+    expect(entry).toMatchObject({date: '10.03.2026', note: '', photos: [], qty: {cable: '120'}});
+    expect(prices).toEqual({});
+  });
+
+  it('stays a dictated one with its works that left the price list, unless it moves', () => {
+    const state = editedOutput(SAVED);
+    expect(outputInput(state, [], [], SAVED)).toMatchObject({
+      object_id: 'house',
+      work_date: '2026-03-01',
+      source: 'voice',
+      transcript: 'сто метров кабеля',
+      allow_removed_work_ids: ['cable', 'socket', 'cable'],
+    });
+    const moved = movedOutput(state, {id: 'garage', name: 'Гараж'}, []);
+    expect(outputInput(moved, [], [], SAVED).allow_removed_work_ids).toEqual([]);
+    expect(outputInput(copiedOutput(SAVED, TODAY), [], [], null).source).toBeUndefined();
+  });
+});
+
+describe('new volumes', () => {
+  const proposedFor = (qty: Volumes) => (qty.cable ? ['wire'] : []);
+  const copy = copiedOutput(SAVED, TODAY);
+  const state = {...copy, entry: {...copy.entry, woOff: {wire: true, foam: true}}};
+  const type = (text: string) =>
+    changeWorks(state, old => ({...old, qty: {...old.qty, cable: text}}), proposedFor).entry;
+
+  it('bring new proposals and leave alone what no norm proposes', () => {
+    expect(type('130')).toMatchObject({qty: {cable: '130'}, wo: {foam: '3'}, woOff: {foam: true}});
+    expect(type('').wo).toEqual({foam: '3'});
+  });
+
+  it('leave typed write-offs alone in an edit, and when only a work is picked', () => {
+    const edit = (old: OpenWorks) => openAddedWork(old, 'new', '5');
+    expect(changeWorks(state, edit, null).entry.wo).toEqual(state.entry.wo);
+    const picked = changeWorks(state, old => openAddedWork(old, 'new', ' '), proposedFor);
+    expect(picked.entry.wo).toEqual(state.entry.wo);
+    expect(picked.entry.qty).not.toHaveProperty('new');
+    expect(picked.list.opened).toEqual(['new']);
+  });
+});
+
+describe('a move to another object', () => {
+  const line = (id: string, name: string, prices: Partial<OutputMoveLine>): OutputMoveLine => ({
+    from_object_work_id: id,
+    work_type_id: id,
+    name,
+    unit: 'м',
+    old_price: 9000,
+    new_price: null,
+    to_object_work_id: null,
+    ...prices,
+  });
+  const plan = [
+    line('cable', 'Кабель', {new_price: 10000, to_object_work_id: 'cable2'}),
+    line('socket', 'Розетка', {old_price: 70000}),
+  ];
+
+  it('says what becomes of the prices', () => {
+    expect(moveQuestion('Гараж', plan, 'Запись в отчёте.', formatRub).split('\n')).toEqual([
+      'Выработка уйдёт на «Гараж» тем же числом, материал спишется с него и склада.',
+      '',
+      'Цены по прайсу «Гараж»:',
+      `• Кабель: ${formatRub(9000)} → ${formatRub(10000)}`,
+      '',
+      'Нет в прайсе «Гараж» - добавлю по старой цене:',
+      `• Розетка - ${formatRub(70000)} за м`,
+      '',
+      'Запись в отчёте.',
+    ]);
+  });
+
+  it('carries volumes to the works and prices of that object, and nothing without a volume', () => {
+    const state = editedOutput(SAVED);
+    const entry = {...state.entry, qty: {...state.entry.qty, idle: ''}};
+    const moved = movedOutput({...state, entry}, {id: 'garage', name: 'Гараж'}, plan);
+    expect(moved).toMatchObject({objectId: 'garage', prices: {cable2: 10000, socket: 70000}});
+    expect(moved.entry.qty).toEqual({cable2: '120', socket: '2,5'});
+    expect(moved.move?.note).toBe(
+      'Перенесено на «Гараж». Цен по прайсу объекта: 1, добавлено в его прайс: 1. Проверьте суммы и сохраните.',
+    );
+  });
+
+  it('is short about equal prices', () => {
+    const same = [line('cable', 'Кабель', {new_price: 9000, to_object_work_id: 'cable2'})];
+    const moved = movedOutput(editedOutput(SAVED), {id: 'garage', name: 'Гараж'}, same);
+    expect(moved.move?.note).toBe('Перенесено на «Гараж», цены те же. Сохраните изменения.');
+    expect(moveQuestion('Гараж', same, null, formatRub)).not.toContain('\n');
+  });
+});

@@ -1,0 +1,267 @@
+import type {Money} from '#/domain';
+import {formatDate, parseRuDate, roundQty} from '#/domain';
+import type {Volumes, WorkList} from '#/entry/output/output-works';
+import type {ManualOutputDraft} from '#/ledger/output-drafts';
+import type {OutputForEdit, OutputMoveLine} from '#/ledger/output-edits';
+import type {OutputInput, OutputLine, OutputMaterial} from '#/ledger/outputs';
+import {qtyToInput} from '#/ui/typed-numbers';
+
+/** What the user entered: all of it goes into the draft. */
+export interface OutputEntry extends Omit<ManualOutputDraft, 'date' | 'saved_at' | 'extraWo'> {
+  /** As typed. */
+  date: string;
+  extraWo: (ManualOutputDraft['extraWo'][number] & {key: number})[];
+}
+
+export interface OutputState {
+  objectId: string | null;
+  entry: OutputEntry;
+  /** When the draft that the form goes on with was saved; null when there was none. */
+  draftSavedAt: string | null;
+  /** Prices that hold instead of the price list's, by price line. */
+  prices: Readonly<Record<string, Money>>;
+  move: OutputMove | null;
+  list: WorkList;
+}
+
+/** An edited output on its way to another object. */
+export interface OutputMove {
+  plan: readonly OutputMoveLine[];
+  /** The price lines that its works stand under by now. */
+  works: readonly string[];
+  note: string;
+}
+
+const CLOSED_LIST = {opened: [], showAll: false, filter: ''};
+
+export function emptyEntry(date: string): OutputEntry {
+  return {
+    date,
+    note: '',
+    qty: {},
+    wo: {},
+    woOff: {},
+    woSwap: {},
+    extraWo: [],
+    photos: [],
+  };
+}
+
+function stateOf(objectId: string | null, entry: OutputEntry): OutputState {
+  const list = {...CLOSED_LIST, added: []};
+  return {objectId, entry, draftSavedAt: null, prices: {}, move: null, list};
+}
+
+export function newOutput(
+  objectId: string | null,
+  draft: ManualOutputDraft | null,
+  today: string,
+): OutputState {
+  const state = stateOf(objectId, emptyEntry(formatDate(today)));
+  return draft ? continueDraft(state, draft) : state;
+}
+
+function continueDraft(state: OutputState, draft: ManualOutputDraft): OutputState {
+  const {date, saved_at, extraWo, ...rest} = draft;
+  const entry = {
+    ...rest,
+    date: date ? formatDate(date) : state.entry.date,
+    extraWo: extraWo.map((line, key) => ({...line, key})),
+  };
+  return {...state, entry, draftSavedAt: saved_at};
+}
+
+/** Works and write-offs of the saved record; several lines of one work become one. */
+function recorded({items, writeoffs}: OutputForEdit): Pick<OutputEntry, 'qty' | 'wo'> {
+  const sums = (lines: [id: string, qty: number][]) => {
+    const byId = new Map<string, number>();
+    for (const [id, qty] of lines) byId.set(id, roundQty((byId.get(id) ?? 0) + qty));
+    return Object.fromEntries(Array.from(byId, ([id, qty]) => [id, qtyToInput(qty)]));
+  };
+  return {
+    qty: sums(items.map(line => [line.object_work_id, line.qty])),
+    wo: sums(writeoffs.map(line => [line.material_id, line.qty])),
+  };
+}
+
+/** An edit keeps the prices that the output was saved with. */
+export function editedOutput(saved: OutputForEdit): OutputState {
+  const {output, items, photos} = saved;
+  const entry = {
+    ...emptyEntry(formatDate(output.work_date)),
+    ...recorded(saved),
+    note: output.note ?? '',
+    photos,
+  };
+  const prices = Object.fromEntries(items.map(line => [line.object_work_id, line.price]));
+  return {...stateOf(output.object_id, entry), prices};
+}
+
+/** The same work once more, at today's prices. */
+export function copiedOutput(saved: OutputForEdit, today: string): OutputState {
+  return stateOf(saved.output.object_id, {...emptyEntry(formatDate(today)), ...recorded(saved)});
+}
+
+/**
+ * Everything of one object gives way to everything of the other at once: the draft follows each
+ * state, and none may hold volumes of the one under the other. A copy has no draft to go on with.
+ */
+export function chooseObject(
+  state: OutputState,
+  objectId: string,
+  draft: ManualOutputDraft | null,
+  isCopy: boolean,
+): OutputState {
+  if (objectId === state.objectId) return state;
+  const {date, note, photos} = state.entry;
+  const stays = isCopy || state.objectId === null;
+  const chosen = {
+    ...state,
+    objectId,
+    draftSavedAt: null,
+    entry: {...emptyEntry(date), ...(stays && {note, photos})},
+    list: {...CLOSED_LIST, added: state.list.added},
+  };
+  return draft ? continueDraft(chosen, draft) : chosen;
+}
+
+export function startOver(state: OutputState, today: string): OutputState {
+  return {...state, draftSavedAt: null, entry: emptyEntry(formatDate(today))};
+}
+
+export function draftOf({
+  date,
+  extraWo,
+  ...entry
+}: OutputEntry): Omit<ManualOutputDraft, 'saved_at'> {
+  return {
+    ...entry,
+    date: parseRuDate(date),
+    extraWo: extraWo.map(({material_id, qty}) => ({material_id, qty})),
+  };
+}
+
+/** The part of the form in which works get their volumes. */
+export interface OpenWorks {
+  qty: Volumes;
+  /** Works in view because the user picked or added them. */
+  opened: readonly string[];
+}
+
+/** A work just added comes into view, with the volume typed with it. */
+export function openAddedWork({qty, opened}: OpenWorks, lineId: string, volume: string): OpenWorks {
+  return {
+    qty: volume.trim() ? {...qty, [lineId]: volume} : qty,
+    opened: opened.includes(lineId) ? opened : [...opened, lineId],
+  };
+}
+
+/**
+ * New volumes bring new write-offs: what was typed over the proposed ones goes. What no norm
+ * proposes was somebody's own choice and stays; without `proposedFor` all stays.
+ */
+export function changeWorks(
+  state: OutputState,
+  edit: (old: OpenWorks) => OpenWorks,
+  proposedFor: ((qty: Volumes) => readonly string[]) | null,
+): OutputState {
+  const {entry, list} = state;
+  const {qty, opened} = edit({qty: entry.qty, opened: list.opened});
+  const changed = {...state, entry: {...entry, qty: {...qty}}, list: {...list, opened}};
+  if (!proposedFor || qty === entry.qty) return changed;
+
+  const proposed = new Set([...proposedFor(entry.qty), ...proposedFor(qty)]);
+  const own = <Value>(choices: Record<string, Value>) =>
+    Object.fromEntries(Object.entries(choices).filter(([id]) => !proposed.has(id)));
+  return {...changed, entry: {...changed.entry, wo: own(entry.wo), woOff: own(entry.woOff)}};
+}
+
+/** Volumes and prices as they stand on the other object; works without a volume stay behind. */
+export function applyMove(
+  plan: readonly OutputMoveLine[],
+  qty: Volumes,
+): {qty: Record<string, string>; prices: Record<string, Money>; works: string[]} {
+  const keyOf = (line: OutputMoveLine) => line.to_object_work_id ?? line.from_object_work_id;
+  return {
+    qty: Object.fromEntries(plan.map(line => [keyOf(line), qty[line.from_object_work_id] ?? ''])),
+    prices: Object.fromEntries(plan.map(line => [keyOf(line), line.new_price ?? line.old_price])),
+    works: plan.map(keyOf),
+  };
+}
+
+export function movedOutput(
+  state: OutputState,
+  object: {id: string; name: string},
+  plan: readonly OutputMoveLine[],
+): OutputState {
+  const {qty, prices, works} = applyMove(plan, state.entry.qty);
+  return {
+    ...state,
+    objectId: object.id,
+    entry: {...state.entry, qty},
+    prices,
+    move: {plan, works, note: moveNote(object.name, plan)},
+    list: {...CLOSED_LIST, added: state.list.added},
+  };
+}
+
+function pricesOfMove(plan: readonly OutputMoveLine[]) {
+  return {
+    missing: plan.filter(line => line.new_price === null),
+    changed: plan.flatMap(({new_price, ...line}) =>
+      new_price !== null && new_price !== line.old_price ? [{...line, new_price}] : [],
+    ),
+  };
+}
+
+export function moveQuestion(
+  name: string,
+  plan: readonly OutputMoveLine[],
+  warning: string | null,
+  formatMoney: (amount: Money) => string,
+): string {
+  const {missing, changed} = pricesOfMove(plan);
+  const paragraphs = [
+    [`Выработка уйдёт на «${name}» тем же числом, материал спишется с него и склада.`],
+    changed.length > 0 && [
+      `Цены по прайсу «${name}»:`,
+      ...changed.map(
+        line => `• ${line.name}: ${formatMoney(line.old_price)} → ${formatMoney(line.new_price)}`,
+      ),
+    ],
+    missing.length > 0 && [
+      `Нет в прайсе «${name}» - добавлю по старой цене:`,
+      ...missing.map(line => `• ${line.name} - ${formatMoney(line.old_price)} за ${line.unit}`),
+    ],
+    warning && [warning],
+  ];
+  return paragraphs.flatMap(lines => (lines ? lines.join('\n') : [])).join('\n\n');
+}
+
+function moveNote(name: string, plan: readonly OutputMoveLine[]): string {
+  const {missing, changed} = pricesOfMove(plan);
+  return missing.length + changed.length > 0
+    ? `Перенесено на «${name}». Цен по прайсу объекта: ${changed.length}, добавлено в его прайс: ${missing.length}. Проверьте суммы и сохраните.`
+    : `Перенесено на «${name}», цены те же. Сохраните изменения.`;
+}
+
+/** What is missing or wrong in it, the ledger says. */
+export function outputInput(
+  {objectId, entry, move}: OutputState,
+  items: readonly OutputLine[],
+  writeoffs: readonly OutputMaterial[],
+  edited: OutputForEdit | null,
+): OutputInput {
+  const {photos, note} = entry;
+  return {
+    object_id: objectId ?? '',
+    work_date: parseRuDate(entry.date) ?? '',
+    items,
+    writeoffs,
+    photo_uris: photos,
+    note,
+    allow_removed_work_ids: move ? [] : edited?.items.map(line => line.object_work_id),
+    source: edited?.output.source,
+    transcript: edited?.output.transcript,
+  };
+}

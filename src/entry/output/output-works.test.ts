@@ -1,0 +1,104 @@
+import {describe, expect, it, test} from 'vitest';
+import type {WorkList, WorkRow} from './output-works';
+import {
+  fewWorks,
+  orderOutputWorks,
+  outputTotal,
+  readVolumes,
+  splitWorks,
+  workRows,
+} from './output-works';
+
+function line(id: string, name = id) {
+  const prices = {price: 9000, default_price: 8000};
+  return {object_work_id: id, work_type_id: `type-${id}`, name, unit: 'м' as const, ...prices};
+}
+
+function row(id: string, values: Partial<WorkRow> = {}): WorkRow {
+  return {...line(id), removed: false, pending: false, pinned: false, ...values};
+}
+
+const CLOSED: WorkList = {opened: [], added: [], showAll: false, filter: ''};
+const idsOf = (rows: readonly {object_work_id: string}[]) => rows.map(work => work.object_work_id);
+
+describe('the list of works', () => {
+  it('begins with the works of the record and ends with those just added, whatever is frequent', () => {
+    const rows = ['rare', 'old', 'new2', 'often', 'new1'].map(id => line(id));
+    const ordered = orderOutputWorks(rows, new Set(['old', 'new1']), ['new1', 'new2']);
+    expect(idsOf(ordered)).toEqual(['old', 'rare', 'often', 'new1', 'new2']);
+  });
+
+  it('pins what the record holds, what is to join the price list and what was added', () => {
+    const rows = workRows(
+      {
+        price: [line('listed'), line('saved'), line('added')],
+        removed: [{...line('gone'), removed: true}],
+        pending: [{...line('moved'), removed: true}],
+        recorded: new Set(['saved', 'gone']),
+      },
+      new Map([['type-saved', 2]]),
+      ['added'],
+    );
+    expect(rows.map(({object_work_id: id, pinned, removed}) => [id, pinned, removed])).toEqual([
+      ['saved', true, false],
+      ['gone', true, true],
+      ['moved', true, false],
+      ['listed', false, false],
+      ['added', true, false],
+    ]);
+  });
+
+  test.each<[string, Partial<WorkList>, string[]]>([
+    ['only wanted works', {}, ['pinned', 'typed', 'space']],
+    ['a work picked from the search', {opened: ['b']}, ['pinned', 'typed', 'space', 'b']],
+    ['all works', {showAll: true, filter: 'аб'}, ['pinned', 'typed', 'space', 'a', 'b']],
+    ['matches besides', {showAll: true, filter: 'штроба'}, ['pinned', 'typed', 'space', 'b']],
+    ['no matches of a closed list', {filter: 'штроба'}, ['pinned', 'typed', 'space']],
+  ])('shows %s of many', (_, list, shown) => {
+    const rows = [
+      row('pinned', {pinned: true}),
+      row('typed'),
+      row('space'),
+      row('a', {name: 'Кабель'}),
+      row('b', {name: 'Штроба'}),
+    ];
+    const works = splitWorks(rows, {typed: '5', space: ' ', a: ''}, {...CLOSED, ...list});
+    expect(idsOf(works.shown)).toEqual(shown);
+    expect(works.shown.length + works.hidden.length).toBe(5);
+  });
+
+  it('shows up to four works whole', () => {
+    const four = ['a', 'b', 'c', 'd'].map(id => row(id));
+    expect(splitWorks(four, {}, CLOSED).hidden).toEqual([]);
+    expect([4, 5].map(fewWorks)).toEqual([true, false]);
+  });
+});
+
+describe('typed volumes', () => {
+  test.each<[string, number[], number[]]>([
+    ['12,5', [12.5], []],
+    ['12+8+15', [35], []],
+    ['', [], []],
+    ['0', [], []],
+    ['8-8', [], []],
+    ['12,5,0', [], [-1]],
+    ['12+', [], [-1]],
+    ['-5', [], [-5]],
+  ])('«%s» is recorded or refused, and never lost', (typed, items, refused) => {
+    const volumes = readVolumes([row('a')], {a: typed, gone: '7'}, {});
+    expect(volumes.items.map(item => item.qty)).toEqual(items);
+    expect(volumes.refused.map(item => item.qty)).toEqual(refused);
+  });
+
+  it('cost what the record was saved at, or what the price list says', () => {
+    const {items} = readVolumes([row('a'), row('b')], {a: '2', b: '0,5'}, {a: 0});
+    expect(items.map(item => item.price)).toEqual([0, 9000]);
+    expect(outputTotal(items)).toBe(4500);
+  });
+
+  it('come to no total when a phone number was typed', () => {
+    const {items} = readVolumes([row('a')], {a: '79161234567890'}, {});
+    expect(items).toHaveLength(1);
+    expect(outputTotal(items)).toBeNull();
+  });
+});

@@ -1,0 +1,113 @@
+import type {Money} from '#/domain';
+import {lineAmount, sumKopecks} from '#/domain';
+import type {PriceLineState} from '#/ledger/object-price-list';
+import type {OutputLine} from '#/ledger/outputs';
+import type {UsageCounts} from '#/ledger/usage-frequency';
+import {byFrequency} from '#/ledger/usage-frequency';
+import {matchesQuery, SUGGESTED} from '#/ui/materials/item-search';
+import {readQty, totalOrNone} from '#/ui/typed-numbers';
+
+/** As typed, by price line. */
+export type Volumes = Readonly<Record<string, string>>;
+
+export interface WorkRow extends PriceLineState {
+  /** Joins the object's price list when the moved output is saved. */
+  pending: boolean;
+  /** Shown without being searched for. */
+  pinned: boolean;
+}
+
+/** How the list of works is shown; no part of the record. */
+export interface WorkList {
+  /** Picked from the search, in this order. */
+  opened: readonly string[];
+  /** New works that the user added while the form was open, in this order. */
+  added: readonly string[];
+  showAll: boolean;
+  filter: string;
+}
+
+interface WorkSources {
+  price: readonly Omit<PriceLineState, 'removed'>[];
+  /** Works of the edited output that have left the price list since. */
+  removed: readonly PriceLineState[];
+  /** Works of a moved output that the other object's price list lacks. */
+  pending: readonly PriceLineState[];
+  /** Works that the record held when the form opened or was moved. */
+  recorded: ReadonlySet<string>;
+}
+
+export function workRows(
+  {price, removed, pending, recorded}: WorkSources,
+  uses: UsageCounts,
+  added: readonly string[],
+): WorkRow[] {
+  const rows = [
+    ...pending.map(work => ({...work, removed: false, pending: true})),
+    ...removed.map(work => ({...work, pending: false})),
+    ...price.map(work => ({...work, removed: false, pending: false})),
+  ].map(work => {
+    const id = work.object_work_id;
+    return {...work, pinned: work.pending || recorded.has(id) || added.includes(id)};
+  });
+  return orderOutputWorks(
+    byFrequency(rows, uses, row => row.work_type_id),
+    recorded,
+    added,
+  );
+}
+
+/** The record's own works first, those just added last, where the user is looking. */
+export function orderOutputWorks<Row extends {object_work_id: string}>(
+  rows: readonly Row[],
+  pinned: ReadonlySet<string>,
+  added: readonly string[],
+): Row[] {
+  const place = ({object_work_id: id}: Row) => {
+    const joined = added.indexOf(id);
+    if (joined >= 0) return 2 + joined;
+    return pinned.has(id) ? 0 : 1;
+  };
+  return [...rows].sort((a, b) => place(a) - place(b));
+}
+
+/** Whether a list is short enough to be shown whole. */
+export function fewWorks(count: number): boolean {
+  return count <= SUGGESTED + 1;
+}
+
+export function splitWorks(
+  rows: readonly WorkRow[],
+  qty: Volumes,
+  {opened, showAll, filter}: WorkList,
+): {shown: WorkRow[]; hidden: WorkRow[]} {
+  const isShown = (row: WorkRow) =>
+    fewWorks(rows.length) ||
+    row.pinned ||
+    opened.includes(row.object_work_id) ||
+    Boolean(qty[row.object_work_id]) ||
+    (showAll && matchesQuery(row.name, filter));
+  return {shown: rows.filter(isShown), hidden: rows.filter(row => !isShown(row))};
+}
+
+/** `refused` are volumes that stand there and can't be recorded: the ledger says what is wrong. */
+export function readVolumes(
+  rows: readonly WorkRow[],
+  qty: Volumes,
+  prices: Readonly<Record<string, Money>>,
+): {items: Required<OutputLine>[]; refused: Required<OutputLine>[]} {
+  const lines = rows.map(({object_work_id, price}) => {
+    const volume = readQty(qty[object_work_id] ?? '');
+    return {
+      object_work_id,
+      qty: volume.kind === 'bad' ? -1 : (volume.value ?? 0),
+      price: prices[object_work_id] ?? price,
+    };
+  });
+  return {items: lines.filter(line => line.qty > 0), refused: lines.filter(line => line.qty < 0)};
+}
+
+/** None when a mistyped volume comes to more than money can hold. */
+export function outputTotal(items: readonly Required<OutputLine>[]): Money | null {
+  return totalOrNone(() => sumKopecks(items.map(({qty, price}) => lineAmount(qty, price))));
+}

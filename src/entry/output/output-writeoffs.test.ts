@@ -1,0 +1,126 @@
+import {describe, expect, it, test} from 'vitest';
+import type {Writeoff} from '#/ledger/writeoff-booking';
+import type {WriteoffChoices} from './output-writeoffs';
+import {
+  isLineOff,
+  linesToCheck,
+  normLines,
+  normOffByDefault,
+  returnedMaterial,
+  writeoffLines,
+} from './output-writeoffs';
+
+const MATERIALS = new Map(
+  Object.entries({cable: 'Кабель', clip: 'Клипса', foam: 'Пена'}).map(([id, name]) => [id, {name}]),
+);
+const PROPOSED = [
+  {material_id: 'cable', name: 'Кабель', qty: 105},
+  {material_id: 'clip', name: 'Клипса', qty: 200},
+];
+const NOTHING_TYPED: WriteoffChoices = {wo: {}, woOff: {}, woSwap: {}, extraWo: []};
+
+function linesOf(choices: Partial<WriteoffChoices>, {fromRecord = false, off = {}} = {}) {
+  const all = {...NOTHING_TYPED, ...choices};
+  return writeoffLines(normLines(PROPOSED, all, MATERIALS, off, fromRecord), all.extraWo);
+}
+
+describe('what the output writes off', () => {
+  const cable = {material_id: 'cable', qty: 105};
+  const clip = {material_id: 'clip', qty: 200};
+
+  test.each<[string, Partial<WriteoffChoices>, ReturnType<typeof linesOf>]>([
+    ['the proposals', {}, [cable, clip]],
+    ['no line switched off', {woOff: {clip: true}}, [cable]],
+    [
+      'typed quantities',
+      {wo: {cable: '90,5', clip: '0'}},
+      [
+        {...cable, qty: 90.5},
+        {...clip, qty: 0},
+      ],
+    ],
+    ['sums', {wo: {cable: '50+20'}}, [{...cable, qty: 70}, clip]],
+    [
+      'the material taken instead',
+      {woSwap: {cable: 'foam'}},
+      [{...cable, material_id: 'foam'}, clip],
+    ],
+    ['no material that is gone', {woSwap: {cable: 'merged'}}, [cable, clip]],
+    ['nothing typed for another work', {wo: {foam: '3'}}, [cable, clip]],
+    [
+      'complete extra lines',
+      {
+        extraWo: [
+          {material_id: 'cable', qty: '5'},
+          {material_id: 'foam', qty: ' '},
+          {material_id: null, qty: '5'},
+        ],
+      },
+      [cable, clip, {...cable, qty: 5}],
+    ],
+    [
+      'a mark for every quantity that can not be read',
+      {wo: {cable: '', clip: '-3'}, extraWo: [{material_id: 'foam', qty: 'много'}]},
+      [
+        {...cable, qty: -1},
+        {...clip, qty: -1},
+        {material_id: 'foam', qty: -1},
+      ],
+    ],
+  ])('holds %s', (_, choices, lines) => {
+    expect(linesOf(choices)).toEqual(lines);
+  });
+
+  it('holds all that a copied or edited output wrote off, by a norm or not', () => {
+    expect(linesOf({wo: {foam: '3', merged: '1'}}, {fromRecord: true})).toEqual([
+      cable,
+      clip,
+      {material_id: 'foam', qty: 3},
+    ]);
+  });
+});
+
+describe('a line that the saved output had left out', () => {
+  const off = normOffByDefault(
+    [...PROPOSED, {material_id: 'drill', name: 'Бур', qty: 1}],
+    new Set(['cable']),
+    id => id === 'drill',
+  );
+
+  it('starts off, unless nothing tells that it was left out', () => {
+    expect(off).toEqual({clip: 200});
+    expect(linesOf({}, {off})).toEqual([{material_id: 'cable', qty: 105}]);
+  });
+
+  it('is on again once the volumes propose another quantity, or on the user’s word', () => {
+    expect(isLineOff('clip', 200 + 1e-10, {}, off)).toBe(true);
+    expect(isLineOff('clip', 220, {}, off)).toBe(false);
+    expect(isLineOff('clip', 200, {clip: false}, off)).toBe(false);
+  });
+});
+
+describe('what an edit takes out of the stock', () => {
+  const saved = {material_id: 'cable', object_id: 'house'} as Writeoff;
+  const writeoffs = [
+    {...saved, qty: 7, customer_qty: 2, object_own_qty: 1},
+    {...saved, qty: 3, customer_qty: 0, object_own_qty: 3},
+  ];
+  const twoLines = [
+    {material_id: 'cable', qty: 10},
+    {material_id: 'clip', qty: -1},
+    {material_id: 'cable', qty: 10},
+  ];
+
+  it('is the sum of its lines less what it gives back, once', () => {
+    const returned = returnedMaterial(writeoffs, 'house');
+    expect(returned.get('cable')).toEqual({qty: 10, onObject: {own: 4, customer: 2}});
+    expect(linesToCheck(twoLines, returned)).toEqual([{material_id: 'cable', qty: 10}]);
+    expect(linesToCheck(twoLines.slice(0, 1), returned)).toEqual([]);
+  });
+
+  it('gets back only what came from the warehouse after a move to another object', () => {
+    const returned = returnedMaterial(writeoffs, 'garage');
+    expect(returned.get('cable')).toEqual({qty: 4, onObject: {own: 0, customer: 0}});
+    expect(linesToCheck(twoLines, returned)).toEqual([{material_id: 'cable', qty: 16}]);
+  });
+});

@@ -1,0 +1,149 @@
+import type {Quantity} from '#/domain';
+import {roundQty} from '#/domain';
+import type {Material} from '#/ledger/materials';
+import type {ManualOutputDraft} from '#/ledger/output-drafts';
+import type {DraftWriteoff} from '#/ledger/outputs';
+import type {PlaceQty} from '#/ledger/places';
+import type {Writeoff} from '#/ledger/writeoff-booking';
+import type {WriteoffLine} from '#/ledger/writeoff-warnings';
+import {qtyToInput, readQty} from '#/ui/typed-numbers';
+
+/** What the user made of the proposed write-offs, and what they added. */
+export type WriteoffChoices = Pick<ManualOutputDraft, 'wo' | 'woOff' | 'woSwap' | 'extraWo'>;
+
+/** A line that the consumption norms propose, or that the record came with. */
+export interface NormLine {
+  /** The proposed material. */
+  id: string;
+  name: string;
+  /** None when what is typed is no quantity. */
+  qty: Quantity | null;
+  /** What the quantity field shows. */
+  text: string;
+  off: boolean;
+  /** What is written off: the proposed material, or the one taken in its place. */
+  material_id: string;
+}
+
+type Proposal = Pick<DraftWriteoff, 'material_id' | 'name' | 'qty'>;
+type Quantities = Readonly<Record<string, Quantity>>;
+type Materials = ReadonlyMap<string, Pick<Material, 'name'>>;
+
+/** Stands for a quantity that can't be read; saving stops at it. */
+export const UNREADABLE = -1;
+
+/** The proposals that a saved output had left out, as long as its volumes stay: they start off. */
+export function normOffByDefault(
+  proposals: readonly Proposal[],
+  writtenOff: ReadonlySet<string>,
+  isReusable: (materialId: string) => boolean,
+): Quantities {
+  return Object.fromEntries(
+    proposals
+      // A reusable material is used, never written off, so nothing tells whether it was left out.
+      .filter(({material_id: id}) => !writtenOff.has(id) && !isReusable(id))
+      .map(({material_id, qty}) => [material_id, qty]),
+  );
+}
+
+export function isLineOff(
+  materialId: string,
+  qty: Quantity,
+  woOff: Readonly<Record<string, boolean>>,
+  offByDefault: Quantities,
+): boolean {
+  const left = offByDefault[materialId];
+  return woOff[materialId] ?? (left !== undefined && Math.abs(left - qty) < 1e-9);
+}
+
+/** `fromRecord`: the form began with the write-offs of a saved output, which all get a line. */
+export function normLines(
+  proposals: readonly Proposal[],
+  {wo, woOff, woSwap}: WriteoffChoices,
+  materials: Materials,
+  offByDefault: Quantities,
+  fromRecord: boolean,
+): NormLine[] {
+  const proposed = new Set(proposals.map(line => line.material_id));
+  const others = Object.entries(fromRecord ? wo : {}).flatMap(([material_id, text]) => {
+    const material = materials.get(material_id);
+    if (!material || proposed.has(material_id)) return [];
+    return {material_id, name: material.name, qty: readQty(text).value ?? 0};
+  });
+  return [...proposals, ...others].map(({material_id: id, name, qty}) => {
+    const typed = wo[id];
+    const swapped = woSwap[id];
+    return {
+      id,
+      name,
+      qty: typed === undefined ? qty : readQty(typed).value,
+      text: typed ?? qtyToInput(qty),
+      off: isLineOff(id, qty, woOff, offByDefault),
+      // The material taken instead may have left the stock list since.
+      material_id: swapped && materials.has(swapped) ? swapped : id,
+    };
+  });
+}
+
+function toWriteOff(material_id: string, qty: Quantity | null): WriteoffLine {
+  return {material_id, qty: qty === null || qty < 0 ? UNREADABLE : qty};
+}
+
+export function writeoffLines(
+  norms: readonly NormLine[],
+  extra: WriteoffChoices['extraWo'],
+): WriteoffLine[] {
+  return [
+    ...norms.filter(line => !line.off).map(line => toWriteOff(line.material_id, line.qty)),
+    ...extra.flatMap(({material_id, qty}) => {
+      const typed = readQty(qty);
+      return material_id && typed.kind !== 'blank' ? toWriteOff(material_id, typed.value) : [];
+    }),
+  ];
+}
+
+/** What an edit gives back before it books anew. */
+export interface Returned {
+  /** Of this, what can be taken for the object of the form. */
+  qty: Quantity;
+  /** Of this, what lies on that object again. */
+  onObject: PlaceQty;
+}
+
+export const NOTHING_RETURNED: Returned = {qty: 0, onObject: {own: 0, customer: 0}};
+
+export function returnedMaterial(
+  writeoffs: readonly Writeoff[],
+  objectId: string | null,
+): Map<string, Returned> {
+  const returned = new Map<string, Returned>();
+  for (const {material_id, object_id, qty, customer_qty, object_own_qty} of writeoffs) {
+    const {qty: sum, onObject} = returned.get(material_id) ?? NOTHING_RETURNED;
+    // What lay on another object goes back there.
+    const [own, customer] = object_id === objectId ? [object_own_qty, customer_qty] : [0, 0];
+    const warehouse = qty - customer_qty - object_own_qty;
+    returned.set(material_id, {
+      qty: roundQty(sum + own + customer + warehouse),
+      onObject: {
+        own: roundQty(onObject.own + own),
+        customer: roundQty(onObject.customer + customer),
+      },
+    });
+  }
+  return returned;
+}
+
+/** What has to come out of the stock as it is now: a sum a material, less what the edit gives back. */
+export function linesToCheck(
+  lines: readonly WriteoffLine[],
+  returned: ReadonlyMap<string, Returned>,
+): WriteoffLine[] {
+  const sums = new Map<string, Quantity>();
+  for (const {material_id, qty} of lines) {
+    if (qty > 0) sums.set(material_id, roundQty((sums.get(material_id) ?? 0) + qty));
+  }
+  return Array.from(sums, ([material_id, qty]) => ({
+    material_id,
+    qty: roundQty(qty - (returned.get(material_id)?.qty ?? 0)),
+  })).filter(line => line.qty > 0);
+}

@@ -1,0 +1,47 @@
+import {expect, it} from 'vitest';
+import {addObjectWork} from '#/ledger/object-price-list';
+import {readManualDraft, saveManualDraft} from '#/ledger/output-drafts';
+import {listOutputs} from '#/ledger/outputs';
+import {expectRefused, openBooks} from '../../../tests/books';
+import type {OutputParams} from './open-output';
+import {openOutput} from './open-output';
+import {draftOf, emptyEntry} from './output-state';
+import {postOutput} from './post-output';
+
+function openWork() {
+  const {db, deps, object, material} = openBooks();
+  const house = object();
+  const work = addObjectWork(db, house, {name: 'Штроба', unit: 'м', price: 10000}, deps);
+  const cable = material();
+  const begin = (note: string) =>
+    saveManualDraft(db, house, draftOf({...emptyEntry(''), note}), deps);
+  const post = (params: OutputParams, qty: number, cableQty = 0) => {
+    const opened = openOutput(db, params, '2026-03-10')!;
+    const items = [{object_work_id: work, qty}];
+    const writeoffs = [{material_id: cable, qty: cableQty}];
+    postOutput(db, opened, {state: opened.start, items, writeoffs}, deps);
+  };
+  return {db, house, begin, post};
+}
+
+it('turns the draft into an output, and leaves drafts alone in edits and copies', () => {
+  const {db, house, begin, post} = openWork();
+  begin('первая');
+  post({}, 5);
+  expect(readManualDraft(db, house)).toBeNull();
+
+  begin('вторая');
+  const [first] = listOutputs(db);
+  post({copyId: first!.id}, 2);
+  post({editId: first!.id}, 3);
+  expect(readManualDraft(db, house)?.note).toBe('вторая');
+  const totals = Object.fromEntries(listOutputs(db).map(({note, total}) => [note ?? '', total]));
+  expect(totals).toEqual({первая: 30000, '': 20000});
+});
+
+it('posts nothing while a volume or a write-off can not be read', () => {
+  const {db, begin, post} = openWork();
+  begin('первая');
+  expectRefused(db, () => post({}, -1), 'Объём работ должен быть больше нуля');
+  expectRefused(db, () => post({}, 5, -1), 'Проверьте количество списания');
+});

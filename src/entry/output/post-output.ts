@@ -1,0 +1,40 @@
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
+import type {OpenedOutput} from '#/entry/output/open-output';
+import type {OutputState} from '#/entry/output/output-state';
+import {outputInput} from '#/entry/output/output-state';
+import {UNREADABLE} from '#/entry/output/output-writeoffs';
+import {clearManualDraft} from '#/ledger/output-drafts';
+import {updateOutput} from '#/ledger/output-edits';
+import type {OutputLine, OutputMaterial} from '#/ledger/outputs';
+import {createOutput} from '#/ledger/outputs';
+
+interface FilledForm {
+  state: OutputState;
+  /** Every volume that stands in the form, those that will be refused among them. */
+  items: readonly OutputLine[];
+  writeoffs: readonly OutputMaterial[];
+}
+
+export function postOutput(
+  db: Database,
+  {mode, saved}: OpenedOutput,
+  {state, items, writeoffs}: FilledForm,
+  deps: ServiceDeps,
+): void {
+  if (writeoffs.some(line => line.qty === UNREADABLE)) {
+    throw new DomainError('Проверьте количество списания');
+  }
+  if (mode === 'edit' && saved) {
+    const input = outputInput(state, items, writeoffs, saved);
+    updateOutput(db, saved.output.id, input, deps, state.move?.plan);
+    return;
+  }
+  const input = outputInput(state, items, writeoffs, null);
+  // Together, or an app killed in between would offer the posted work once more.
+  db.transaction(tx => {
+    createOutput(tx, input, deps);
+    if (mode === 'new') clearManualDraft(tx, input.object_id, deps);
+  });
+}

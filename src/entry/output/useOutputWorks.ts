@@ -1,0 +1,50 @@
+import {useMemo, useReducer} from 'react';
+import type {OpenedOutput} from '#/entry/output/open-output';
+import type {OutputState} from '#/entry/output/output-state';
+import {outputTotal, readVolumes, splitWorks, workRows} from '#/entry/output/output-works';
+import {listObjectPrice, objectWorksByIds} from '#/ledger/object-price-list';
+import {workFrequency} from '#/ledger/usage-frequency';
+import {useTableVersion} from '#/ui/hooks/useTableVersion';
+import {useWorkspaceDb} from '#/ui/workspace';
+
+/**
+ * The works of the chosen object with what the form holds of them. Read while drawing and not a
+ * moment later: the rows of one object must never stand over the volumes of another.
+ */
+export function useOutputWorks(state: OutputState, {mode, saved}: OpenedOutput) {
+  const db = useWorkspaceDb();
+  const {objectId, entry, prices, move, list} = state;
+  const version = useTableVersion(['object_works', 'work_types']);
+  const [reading, readAgain] = useReducer((count: number) => count + 1, 0);
+
+  const read = useMemo(() => {
+    const price = objectId ? listObjectPrice(db, objectId) : [];
+    const listed = new Set(price.map(work => work.object_work_id));
+    const savedWorks = saved?.items.map(line => line.object_work_id) ?? [];
+    const left = mode === 'edit' && !move ? savedWorks.filter(id => !listed.has(id)) : [];
+    const missing = move?.plan.filter(line => !line.to_object_work_id) ?? [];
+    return {
+      price,
+      removed: objectWorksByIds(db, left),
+      pending: objectWorksByIds(
+        db,
+        missing.map(line => line.from_object_work_id),
+      ),
+      recorded: new Set(move?.works ?? savedWorks),
+      uses: workFrequency(db),
+    };
+    // eslint-disable-next-line react-hooks/exhaustive-deps -- the last two say when to read again
+  }, [db, mode, saved, objectId, move, version, reading]);
+
+  const rows = useMemo(() => workRows(read, read.uses, list.added), [read, list.added]);
+  const volumes = useMemo(() => readVolumes(rows, entry.qty, prices), [rows, entry.qty, prices]);
+  return {
+    count: rows.length,
+    ...splitWorks(rows, entry.qty, list),
+    ...volumes,
+    total: outputTotal(volumes.items),
+    readAgain,
+  };
+}
+
+export type OutputWorks = ReturnType<typeof useOutputWorks>;

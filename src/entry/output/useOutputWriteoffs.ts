@@ -1,0 +1,64 @@
+import {useMemo, useState} from 'react';
+import type {OpenedOutput} from '#/entry/output/open-output';
+import type {OutputState} from '#/entry/output/output-state';
+import {
+  normLines,
+  normOffByDefault,
+  returnedMaterial,
+  writeoffLines,
+} from '#/entry/output/output-writeoffs';
+import {sourceLine, writeoffWarnings} from '#/entry/output/writeoff-stock';
+import {listMaterials} from '#/ledger/materials';
+import type {OutputLine} from '#/ledger/outputs';
+import {draftWriteoffs} from '#/ledger/outputs';
+import {byFrequency, materialFrequency} from '#/ledger/usage-frequency';
+import {useTableVersion} from '#/ui/hooks/useTableVersion';
+import {useWorkspaceDb} from '#/ui/workspace';
+
+const STOCK_TABLES = ['materials', 'material_stock', 'consumption_norms'];
+
+/** What the output takes off the stock, as far as the form has come. */
+export function useOutputWriteoffs(
+  {objectId, entry}: OutputState,
+  items: readonly OutputLine[],
+  {mode, saved}: OpenedOutput,
+) {
+  const db = useWorkspaceDb();
+  // The user may buy or move material on another screen and come back.
+  const version = useTableVersion(STOCK_TABLES);
+  const materials = useMemo(() => {
+    const listed = byFrequency(listMaterials(db), materialFrequency(db), ({id}) => id);
+    return new Map(listed.map(material => [material.id, material]));
+    // eslint-disable-next-line react-hooks/exhaustive-deps -- says when to read again
+  }, [db, version]);
+  const [offByDefault] = useState(() => {
+    if (!saved) return {};
+    const writtenOff = new Set(saved.writeoffs.map(line => line.material_id));
+    const isReusable = (id: string) => materials.get(id)?.is_reusable ?? false;
+    return normOffByDefault(draftWriteoffs(db, saved.items), writtenOff, isReusable);
+  });
+  return useMemo(() => {
+    const norms = normLines(
+      draftWriteoffs(db, items),
+      entry,
+      materials,
+      offByDefault,
+      saved !== null,
+    );
+    const lines = writeoffLines(norms, entry.extraWo);
+    if (!objectId) return {materials, norms: [], lines, warnings: []};
+    const returned = returnedMaterial(mode === 'edit' && saved ? saved.writeoffs : [], objectId);
+    return {
+      materials,
+      norms: norms.map(line => {
+        const material = materials.get(line.material_id);
+        const source = material && sourceLine(db, material, objectId, line.qty, returned);
+        return {...line, material, source};
+      }),
+      lines,
+      warnings: writeoffWarnings(db, materials, lines, objectId, returned),
+    };
+  }, [db, objectId, entry, items, materials, offByDefault, mode, saved]);
+}
+
+export type OutputWriteoffs = ReturnType<typeof useOutputWriteoffs>;

@@ -1,0 +1,58 @@
+import {expect, it} from 'vitest';
+import {listMaterials} from '#/ledger/materials';
+import {getOutputForEdit} from '#/ledger/output-edits';
+import {addObjectWork} from '#/ledger/object-price-list';
+import {createOutput} from '#/ledger/outputs';
+import {openBooks} from '../../../tests/books';
+import {returnedMaterial} from './output-writeoffs';
+import {sourceLine, writeoffWarnings} from './writeoff-stock';
+
+/** All 10 m of cable that lay on the house have gone into a saved output. */
+function editedBooks() {
+  const {db, deps, object, material, buy} = openBooks();
+  const house = object('Дом');
+  const cable = material();
+  buy(cable, 10, 5000, house);
+  const work = addObjectWork(db, house, {name: 'Прокладка', unit: 'м', price: 9000}, deps);
+  const output = createOutput(
+    db,
+    {
+      object_id: house,
+      work_date: '2026-03-10',
+      items: [{object_work_id: work, qty: 10}],
+      writeoffs: [{material_id: cable, qty: 10}],
+    },
+    deps,
+  );
+  const returned = returnedMaterial(getOutputForEdit(db, output)!.writeoffs, house);
+  const materials = new Map(listMaterials(db).map(listed => [listed.id, listed]));
+  const warn = (...quantities: number[]) =>
+    writeoffWarnings(
+      db,
+      materials,
+      quantities.map(qty => ({material_id: cable, qty})),
+      house,
+      returned,
+    );
+  const source = (qty: number | null, back = returned) =>
+    sourceLine(db, materials.get(cable)!, house, qty, back);
+  return {warn, source};
+}
+
+it('weighs an edit against the stock with what it gives back', () => {
+  const {warn} = editedBooks();
+  expect(warn(10)).toEqual([]);
+  expect(warn(4, 6)).toEqual([]);
+  expect(warn(12)).toEqual([
+    '«Кабель»: на объекте и складе 0 м, списываете 2 - склад уйдёт в минус. Материал на другом объекте сначала переместите.',
+  ]);
+  expect(warn(10, 10)[0]).toContain('списываете 10 - склад уйдёт в минус');
+});
+
+it('tells where the material comes from once the edit is booked', () => {
+  const {source} = editedBooks();
+  expect(source(10)).toBe('с объекта 10 м');
+  expect(source(12)).toBe('с объекта 10 м · со склада 2 м - не хватает');
+  expect(source(null)).toBe('всего 10 м');
+  expect(source(0, new Map())).toBe('всего 0 м');
+});

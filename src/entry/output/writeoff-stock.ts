@@ -1,0 +1,63 @@
+import type {Database} from '#/db/database';
+import type {Quantity} from '#/domain';
+import {formatQty, roundQty} from '#/domain';
+import type {Volumes} from '#/entry/output/output-works';
+import type {Returned} from '#/entry/output/output-writeoffs';
+import {linesToCheck, NOTHING_RETURNED} from '#/entry/output/output-writeoffs';
+import type {Material} from '#/ledger/materials';
+import {draftWriteoffs} from '#/ledger/outputs';
+import {availableForObject, placeQty} from '#/ledger/places';
+import {previewWriteoff} from '#/ledger/writeoff-booking';
+import type {WriteoffLine} from '#/ledger/writeoff-warnings';
+import {sourceText, writeoffIssues} from '#/ledger/writeoff-warnings';
+import {isBrigadeObject} from '#/team/member/objects';
+import {readQty} from '#/ui/typed-numbers';
+
+/** The materials that norms propose for volumes as typed. */
+export function proposedMaterials(db: Database, qty: Volumes): string[] {
+  const items = Object.entries(qty).map(([object_work_id, text]) => ({
+    object_work_id,
+    qty: readQty(text).value ?? 0,
+  }));
+  return draftWriteoffs(db, items).map(line => line.material_id);
+}
+
+type ReturnedMaterial = ReadonlyMap<string, Returned>;
+
+/** Tells where the quantity will come from, and whether there is enough. */
+export function sourceLine(
+  db: Database,
+  {id, unit}: Pick<Material, 'id' | 'unit'>,
+  objectId: string,
+  qty: Quantity | null,
+  returned: ReturnedMaterial,
+): string {
+  const back = returned.get(id) ?? NOTHING_RETURNED;
+  const available = roundQty(availableForObject(db, id, objectId) + back.qty);
+  if (qty === null || qty <= 0) return `всего ${formatQty(available)} ${unit}`;
+  const source = sourceText(previewWriteoff(db, id, objectId, qty, back.onObject), unit);
+  return qty > available ? `${source} - не хватает` : source;
+}
+
+/** What deserves a second look before the output is posted. */
+export function writeoffWarnings(
+  db: Database,
+  materials: ReadonlyMap<string, Material>,
+  lines: readonly WriteoffLine[],
+  objectId: string,
+  returned: ReturnedMaterial,
+): string[] {
+  const checked = linesToCheck(lines, returned);
+  const brigade = isBrigadeObject(db, objectId);
+  const stock = checked.flatMap(({material_id: id}) => {
+    const material = materials.get(id);
+    if (!material) return [];
+    return {
+      ...material,
+      stock_qty: availableForObject(db, id, objectId),
+      customer_on_object: placeQty(db, id, objectId).customer,
+      brigade,
+    };
+  });
+  return writeoffIssues(stock, checked).map(issue => issue.text);
+}

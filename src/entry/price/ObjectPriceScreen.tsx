@@ -1,0 +1,175 @@
+import {useMemo} from 'react';
+import {objectBulkRows} from '#/assistant/prices/bulk-prices';
+import {useBulkPrices} from '#/assistant/prices/useBulkPrices';
+import {seedDeps} from '#/db/app-db';
+import {formatRub} from '#/domain';
+import {PriceEditor} from '#/entry/price/PriceEditor';
+import type {EditorLine} from '#/entry/price/price-lines';
+import {priceLines} from '#/entry/price/price-lines';
+import {useWorkPull} from '#/entry/price/useWorkPull';
+import {addObjectWorkGuarded} from '#/ledger/new-work';
+import type {PriceLine} from '#/ledger/object-price-list';
+import {
+  listObjectPrice,
+  listRemovedObjectWorks,
+  removeObjectWork,
+  restoreObjectWork,
+  setObjectWorkPrice,
+} from '#/ledger/object-price-list';
+import {renameWorkType} from '#/ledger/work-types';
+import {isBrigadeObject, OWNER_PRICES} from '#/team/member/objects';
+import {appAlert} from '#/ui/dialogs';
+import {attempt, showError} from '#/ui/errors';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {ListItem} from '#/ui/kit/ListItem';
+import {MenuGroup} from '#/ui/kit/MenuGroup';
+import {Screen} from '#/ui/kit/Screen';
+import {Muted, Title} from '#/ui/kit/Text';
+import type {NewWork} from '#/ui/NewWorkForm';
+import {NewWorkForm} from '#/ui/NewWorkForm';
+import {useWorkspaceDb} from '#/ui/workspace';
+
+type ObjectPriceScreenProps = {
+  id: string;
+  /** The assistant's proposal to take works over from the default price list. */
+  pull?: string;
+};
+
+export function ObjectPriceScreen({id, pull}: ObjectPriceScreenProps) {
+  return isBrigadeObject(useWorkspaceDb(), id) ? (
+    <OwnersPrices id={id} />
+  ) : (
+    <EditablePrices id={id} pull={pull} />
+  );
+}
+
+/** On a crew member's phone: the prices are the object owner's to set. */
+function OwnersPrices({id}: {id: string}) {
+  const db = useWorkspaceDb();
+  const [rows, reload] = useDbQuery(() => listObjectPrice(db, id), [db, id]);
+  const refresh = useScreenRefresh(reload);
+  return (
+    <Screen onRefresh={refresh}>
+      <Muted>
+        {`${OWNER_PRICES}. Новые ставки приходят сами при связи; ещё не принятые записи пересчитаются.`}
+      </Muted>
+      <Card>
+        {rows.map(row => (
+          <ListItem key={row.object_work_id} title={row.name} subtitle={priceOf(row)} />
+        ))}
+      </Card>
+    </Screen>
+  );
+}
+
+function priceOf({price, unit}: PriceLine): string {
+  return `${formatRub(price)} за ${unit}`;
+}
+
+function EditablePrices({id, pull}: ObjectPriceScreenProps) {
+  const db = useWorkspaceDb();
+  const [{rows, removed}, reload] = useDbQuery(
+    () => ({rows: listObjectPrice(db, id), removed: listRemovedObjectWorks(db, id)}),
+    [db, id],
+  );
+  const refresh = useScreenRefresh(reload);
+  const {pullAll, sheet} = useWorkPull({objectId: id, proposal: pull, onPulled: reload});
+  const toSelect = useMemo(() => objectBulkRows(rows), [rows]);
+  const bulk = useBulkPrices({db, objectId: id, rows: toSelect, onApplied: reload});
+
+  /** Runs a change of the price list; a refusal leaves everything as it was. */
+  const change = (write: () => void): boolean => {
+    const isDone = attempt(write);
+    if (isDone) reload();
+    return isDone;
+  };
+  const setPrice = (lineId: string, price: number) =>
+    change(() => setObjectWorkPrice(db, lineId, price, seedDeps));
+  const rename = (lineId: string, name: string) => {
+    const row = rows.find(({object_work_id}) => object_work_id === lineId);
+    return row !== undefined && change(() => renameWorkType(db, row.work_type_id, name, seedDeps));
+  };
+  const addWork = async (work: NewWork) => {
+    const line = await addObjectWorkGuarded(appAlert, db, id, work, seedDeps, showError);
+    if (line !== null) reload();
+    return line !== null;
+  };
+  const askToRemove = (line: EditorLine) =>
+    appAlert(
+      `Убрать «${line.name}» из объекта?`,
+      'Новые выработки её не увидят. Прошлые выработки и отчёты остаются как были, их можно править. Вернуть - ниже.',
+      [
+        {text: 'Отмена', style: 'cancel'},
+        {
+          text: 'Убрать',
+          style: 'destructive',
+          onPress: () => change(() => removeObjectWork(db, line.id, seedDeps)),
+        },
+      ],
+    );
+
+  if (bulk.selecting) {
+    return (
+      <>
+        {bulk.list}
+        {bulk.bar}
+      </>
+    );
+  }
+  return (
+    <PriceEditor
+      lines={priceLines(rows, setPrice)}
+      onSave={setPrice}
+      onRename={rename}
+      renameHint="Название общее: поменяется во всех объектах с этой работой и в прошлых выработках. Отправленные отчёты останутся как были."
+      onRemove={askToRemove}
+      onRefresh={refresh}
+      foot={
+        <>
+          {removed.length > 0 && (
+            <Card>
+              <Title>Убранные из объекта</Title>
+              {removed.map(row => (
+                <ListItem
+                  key={row.object_work_id}
+                  title={row.name}
+                  subtitle={priceOf(row)}
+                  right="вернуть"
+                  onPress={() => change(() => restoreObjectWork(db, row.object_work_id, seedDeps))}
+                />
+              ))}
+            </Card>
+          )}
+          <NewWorkForm hint="Работа появится в этом объекте." offerDefault onAdd={addWork} />
+        </>
+      }
+    >
+      {sheet}
+      <Muted>
+        Тап по цене или названию - правка, корзина или долгое нажатие - убрать из объекта. Цены
+        объекта не меняются, когда вы правите прайс по умолчанию.
+      </Muted>
+      <MenuGroup
+        rows={[
+          {
+            icon: 'download',
+            title: 'Подтянуть новые работы',
+            hint: 'Из прайса по умолчанию',
+            onPress: pullAll,
+          },
+        ]}
+      />
+      {rows.length > 1 && (
+        <Button
+          title="Выбрать - поменять цены разом"
+          icon="square-check"
+          kind="secondary"
+          onPress={bulk.start}
+        />
+      )}
+    </PriceEditor>
+  );
+}

@@ -1,0 +1,234 @@
+import type {ReactNode, RefObject} from 'react';
+import {useEffect, useRef, useState} from 'react';
+import type {TextInputProps} from 'react-native';
+import {Pressable, StyleSheet, Text, View} from 'react-native';
+import type {Money} from '#/domain';
+import {formatRub, kopecksToInput, parseRubles} from '#/domain';
+import type {EditorLine} from '#/entry/price/price-lines';
+import {keepsFocus} from '#/platform/keyboard';
+import {appAlert, currentDialog} from '#/ui/dialogs';
+import {CardSlice} from '#/ui/kit/Card';
+import {Icon} from '#/ui/kit/Icon';
+import {Input} from '#/ui/kit/Input';
+import {LongScreen} from '#/ui/kit/LongScreen';
+import {LONG_PRESS_MS} from '#/ui/kit/PressRow';
+import type {ScreenOptions} from '#/ui/kit/ScreenFrame';
+import {Muted} from '#/ui/kit/Text';
+import {TextLink} from '#/ui/kit/TextLink';
+import {fs, spacing, TAP_MIN, tabular, type, usePalette} from '#/ui/theme';
+
+type PriceEditorProps = ScreenOptions & {
+  lines: readonly EditorLine[];
+  /** Tells whether the price was taken. */
+  onSave: (lineId: string, price: Money) => boolean;
+  onRemove?: (line: EditorLine) => void;
+  onRename?: (lineId: string, name: string) => boolean;
+  /** Whom a new name concerns. */
+  renameHint?: string;
+  /** Stands above the lines. */
+  children?: ReactNode;
+  foot?: ReactNode;
+};
+
+type OpenField = {lineId: string; field: 'price' | 'name'};
+
+/** A screen with a price list of any length, edited in place: one price or name at a time. */
+export function PriceEditor({
+  lines,
+  onSave,
+  onRemove,
+  onRename,
+  renameHint,
+  ...screen
+}: PriceEditorProps) {
+  const [open, setOpen] = useState<OpenField | null>(null);
+  const finishTyping = useRef(() => true);
+  /** What is being typed elsewhere in the list comes first, and stays open when it is refused. */
+  const afterTyping = (act: () => void) => () => {
+    if (finishTyping.current()) act();
+  };
+  const takePrice = ({id}: EditorLine, text: string): boolean => {
+    const price = parseRubles(text);
+    if (price === null) appAlert('Цена', 'Введите сумму в рублях, например 90 или 90,50');
+    const isTaken = price !== null && onSave(id, price);
+    if (isTaken) setOpen(null);
+    return isTaken;
+  };
+  const takeName = ({id, name}: EditorLine, text: string): boolean => {
+    setOpen(null);
+    if (text.trim() !== name) onRename?.(id, text);
+    return true;
+  };
+  const rows = lines.map((line, index) => {
+    const {id, name, unit, price, hint, action} = line;
+    const typing = open?.lineId === id ? open.field : null;
+    const remove = onRemove && afterTyping(() => onRemove(line));
+    const edit = (field: OpenField['field']) => afterTyping(() => setOpen({lineId: id, field}));
+    const hold = {onLongPress: remove, delayLongPress: LONG_PRESS_MS};
+    return (
+      <CardSlice key={id} first={index === 0} last={index === lines.length - 1}>
+        <Pressable
+          accessible={false}
+          focusable={false}
+          tabIndex={-1}
+          {...(!typing && {...hold, ...keepsFocus})}
+          style={styles.line}
+        >
+          <View style={[styles.work, {flexBasis: typing === 'name' ? '100%' : fs(150)}]}>
+            {typing === 'name' ? (
+              <>
+                <InlineInput
+                  name="Название работы"
+                  initial={name}
+                  onDone={text => takeName(line, text)}
+                  finishTyping={finishTyping}
+                />
+                {renameHint && <Muted>{renameHint}</Muted>}
+              </>
+            ) : (
+              <WorkName name={name} rename={onRename && {...hold, onPress: edit('name')}} />
+            )}
+            <Muted>{[`за ${unit}`, hint].filter(Boolean).join(' · ')}</Muted>
+            {action && typing !== 'price' && (
+              <TextLink title={action.label} onPress={afterTyping(action.onPress)} />
+            )}
+          </View>
+          {typing === 'price' ? (
+            <InlineInput
+              name={`Цена «${name}», ₽`}
+              initial={kopecksToInput(price)}
+              onDone={text => takePrice(line, text)}
+              finishTyping={finishTyping}
+              keyboardType="decimal-pad"
+              style={styles.priceInput}
+            />
+          ) : (
+            <View style={styles.price}>
+              <Price name={name} price={price} onPress={edit('price')} />
+              {remove && <Bin name={name} onPress={remove} />}
+            </View>
+          )}
+        </Pressable>
+      </CardSlice>
+    );
+  });
+  return <LongScreen rows={rows} {...screen} />;
+}
+
+type InlineInputProps = Pick<TextInputProps, 'keyboardType' | 'style'> & {
+  name: string;
+  initial: string;
+  /** Takes the text; false keeps the input open. */
+  onDone: (text: string) => boolean;
+  /** Lets whoever opens another field finish this one first. */
+  finishTyping: RefObject<() => boolean>;
+};
+
+function InlineInput({name, initial, onDone, finishTyping, ...input}: InlineInputProps) {
+  const [text, setText] = useState(initial);
+  const isDone = useRef(false);
+  const finish = () => {
+    // Enter leaves the field as well, and so does the dialog that refuses its text.
+    if (!isDone.current && !currentDialog()) isDone.current = onDone(text);
+    return isDone.current;
+  };
+  const latest = useRef({finish, isTyped: false});
+  useEffect(() => {
+    latest.current = {finish, isTyped: text !== initial && text.trim() !== ''};
+    finishTyping.current = finish;
+  });
+  useEffect(
+    () => () => {
+      finishTyping.current = () => true;
+      // A phone goes back without telling the field that it is being left.
+      if (latest.current.isTyped) latest.current.finish();
+    },
+    [finishTyping],
+  );
+  return (
+    <Input
+      {...input}
+      autoFocus
+      aria-label={name}
+      value={text}
+      onChangeText={setText}
+      onSubmitEditing={finish}
+      onBlur={finish}
+    />
+  );
+}
+
+type WorkNameProps = {
+  name: string;
+  rename?: {onPress: () => void; onLongPress?: () => void; delayLongPress: number};
+};
+
+function WorkName({name, rename}: WorkNameProps) {
+  const palette = usePalette();
+  const text = <Text style={[type.body, {color: palette.ink}]}>{name}</Text>;
+  if (!rename) return text;
+  return (
+    <Pressable
+      {...rename}
+      role="button"
+      aria-label={`Переименовать «${name}»`}
+      style={({pressed}) => [styles.name, pressed && styles.pressed]}
+    >
+      {text}
+    </Pressable>
+  );
+}
+
+function Price({name, price, onPress}: {name: string; price: Money; onPress: () => void}) {
+  const palette = usePalette();
+  return (
+    <Pressable
+      role="button"
+      aria-label={`Цена «${name}»: ${formatRub(price)}`}
+      onPress={onPress}
+      style={({pressed}) => [styles.amount, pressed && styles.pressed]}
+    >
+      <Text style={[type.bodyStrong, tabular, {color: palette.bronzeLink}]}>
+        {formatRub(price)}
+      </Text>
+    </Pressable>
+  );
+}
+
+function Bin({name, onPress}: {name: string; onPress: () => void}) {
+  const palette = usePalette();
+  return (
+    <Pressable
+      role="button"
+      aria-label={`Убрать «${name}»`}
+      onPress={onPress}
+      style={({pressed}) => [styles.bin, pressed && styles.pressed]}
+    >
+      <Icon name="trash-2" size={20} color={palette.inkMuted} />
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  line: {
+    flexDirection: 'row',
+    flexWrap: 'wrap',
+    alignItems: 'center',
+    justifyContent: 'flex-end',
+    minHeight: TAP_MIN,
+  },
+  // Large text and a name being typed take the line for themselves.
+  work: {flexGrow: 1, flexShrink: 1, paddingVertical: spacing.xs},
+  price: {flexDirection: 'row', alignItems: 'center'},
+  name: {minHeight: 32, justifyContent: 'center'},
+  amount: {minHeight: TAP_MIN, justifyContent: 'center', paddingLeft: spacing.sm},
+  priceInput: {width: 132, marginLeft: spacing.sm, textAlign: 'right'},
+  bin: {
+    width: TAP_MIN,
+    height: TAP_MIN,
+    marginRight: -spacing.md,
+    alignItems: 'center',
+    justifyContent: 'center',
+  },
+  pressed: {opacity: 0.6},
+});

@@ -1,0 +1,215 @@
+import {router} from 'expo-router';
+import {useMemo, useState} from 'react';
+import {seedDeps} from '#/db/app-db';
+import {formatRub} from '#/domain';
+import {DeleteRecordButton} from '#/entry/DeleteRecordButton';
+import type {PurchaseEntry, PurchaseEntryLine} from '#/entry/purchase/purchase-form';
+import {
+  customerOff,
+  purchaseInput,
+  purchaseLines,
+  purchaseTotal,
+  withNewLine,
+} from '#/entry/purchase/purchase-form';
+import type {OpenedPurchase} from '#/entry/purchase/purchase-record';
+import {savePurchase} from '#/entry/purchase/purchase-record';
+import {PurchaseSummary} from '#/entry/purchase/PurchaseSummary';
+import {SplitPurchase} from '#/entry/purchase/SplitPurchase';
+import {MaterialLine} from '#/entry/shared/MaterialLine';
+import {PhotoStrip} from '#/entry/shared/PhotoStrip';
+import {PlaceChoice} from '#/entry/shared/PlaceChoice';
+import {RecordHead} from '#/entry/shared/RecordHead';
+import {deleteUnusedPhoto} from '#/entry/shared/unused-photo';
+import {useSave} from '#/entry/shared/useSave';
+import {listMaterials} from '#/ledger/materials';
+import {listObjects} from '#/ledger/objects';
+import {customerToggleAllowed} from '#/ledger/places';
+import {splitPurchase} from '#/ledger/purchase-edits';
+import {updateBuyReminder} from '#/notify/buy-reminder';
+import {DateField} from '#/ui/dates/DateField';
+import {useRuDate} from '#/ui/dates/useRuDate';
+import {features} from '#/ui/features';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {ActionTiles} from '#/ui/kit/ActionTiles';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {Field} from '#/ui/kit/Field';
+import {Row} from '#/ui/kit/Row';
+import {Screen} from '#/ui/kit/Screen';
+import {Muted, Title} from '#/ui/kit/Text';
+import {Toggle} from '#/ui/kit/Toggle';
+import {useWorkspaceDb} from '#/ui/workspace';
+
+export function PurchaseForm({opened}: {opened: OpenedPurchase}) {
+  const db = useWorkspaceDb();
+  const {edited, start} = opened;
+  const [entry, setEntry] = useState(start);
+  const date = useRuDate(opened.date);
+  const [objects] = useDbQuery(() => listObjects(db), [db]);
+  const [materials] = useDbQuery(() => listMaterials(db), [db]);
+  const {place, supplier, lines, photos} = entry;
+  const change = (changed: Partial<PurchaseEntry>) => setEntry(old => ({...old, ...changed}));
+  const changeLines = (edit: (old: PurchaseEntry['lines']) => PurchaseEntry['lines']) =>
+    setEntry(old => ({...old, lines: edit(old.lines)}));
+  const changeLine = (key: number, changed: Partial<PurchaseEntryLine>) =>
+    changeLines(old => old.map(line => (line.key === key ? {...line, ...changed} : line)));
+
+  const mayBeCustomers = useMemo(
+    () => customerToggleAllowed(db, place, edited?.purchase.id),
+    [db, place, edited],
+  );
+  const fromCustomer = mayBeCustomers && entry.fromCustomer;
+  const items = purchaseLines(lines, fromCustomer);
+  const total = purchaseTotal(lines, fromCustomer);
+  const docDate = date.iso;
+
+  const save = useSave((write: () => void) => write());
+  const savable = items && docDate && total !== null ? {items, docDate, fromCustomer} : null;
+  const saveEntry = () => {
+    if (!savable) return;
+    save(() => {
+      savePurchase(db, opened, purchaseInput(entry, savable, edited), seedDeps);
+      start.photos.filter(uri => !photos.includes(uri)).forEach(uri => deleteUnusedPhoto(db, uri));
+      updateBuyReminder();
+    });
+  };
+
+  return (
+    <Screen>
+      {edited && (
+        <>
+          <PurchaseSummary saved={edited} materials={materials} />
+          <RecordHead objectId={edited.purchase.object_id} date={edited.purchase.doc_date} />
+        </>
+      )}
+      {!edited && features.receipts && (
+        <>
+          <Button
+            title="Распознать чек ассистентом"
+            icon="camera"
+            kind="secondary"
+            onPress={() =>
+              router.replace({pathname: '/receipt', params: place ? {objectId: place} : {}})
+            }
+          />
+          <Muted>Или заполните вручную и приложите фото документа.</Muted>
+        </>
+      )}
+      <Card>
+        <Field
+          label="Поставщик"
+          placeholder="Стройбаза на Лесной"
+          value={supplier}
+          onChangeText={typed => change({supplier: typed})}
+        />
+        <DateField label="Дата документа" state={date} />
+        <PlaceChoice
+          label="Куда: склад или объект"
+          none="На склад"
+          objects={objects}
+          value={place}
+          onChange={chosen => change({place: chosen})}
+        />
+        {mayBeCustomers ? (
+          <Toggle
+            label="Материал заказчика"
+            hint="Привёз заказчик для объекта (выберите его выше): спишется только на этот объект, в деньги и ДДС - нет."
+            value={fromCustomer}
+            onChange={isOn => {
+              change({fromCustomer: isOn});
+              if (!isOn) changeLines(old => customerOff(old, materials));
+            }}
+          />
+        ) : (
+          <Muted>Объект бригады: закупка - ваша (материал от заказчика придёт передачей).</Muted>
+        )}
+      </Card>
+      {lines.map((line, index) => (
+        <Card key={line.key}>
+          <MaterialLine
+            head={<Title>{`Позиция ${index + 1}`}</Title>}
+            line={line}
+            materials={materials}
+            objectId={null}
+            onChange={changed => changeLine(line.key, changed)}
+            remove={
+              lines.length > 1
+                ? {
+                    label: 'Убрать позицию',
+                    onPress: () => changeLines(old => old.filter(({key}) => key !== line.key)),
+                  }
+                : undefined
+            }
+          >
+            {!fromCustomer && (
+              <Field
+                label="Цена за единицу, ₽"
+                value={line.price}
+                onChangeText={price => changeLine(line.key, {price})}
+                keyboardType="decimal-pad"
+              />
+            )}
+          </MaterialLine>
+        </Card>
+      ))}
+      <ActionTiles
+        tiles={[
+          {icon: 'plus', label: 'Ещё позиция', onPress: () => changeLines(withNewLine)},
+          {
+            icon: 'package-plus',
+            label: 'Новый материал',
+            onPress: () => router.push('/material/new'),
+          },
+        ]}
+      />
+      <Card>
+        <Title>Фото чека или накладной</Title>
+        <PhotoStrip
+          uris={photos}
+          onChange={uris => change({photos: uris})}
+          max={Math.max(1, start.photos.length)}
+          hint="Фото документа сохранится в закупке - без распознавания."
+        />
+        {photos.length === 0 && !fromCustomer && (
+          <Toggle
+            label="Купил без чека"
+            hint="Чек потерян или не дали - приход с пометкой «без чека» для своего учёта. В отчёт заказчику пометка не идёт."
+            value={entry.noDocument}
+            onChange={noDocument => change({noDocument})}
+          />
+        )}
+      </Card>
+      <Card>
+        <Row label="Итого по документу" value={total === null ? '-' : formatRub(total)} strong />
+        <Muted>
+          {fromCustomer
+            ? 'Материал заказчика: в ДДС ничего не уйдёт, маржу не трогает.'
+            : 'Сумма уйдёт расходом в ДДС (категория «Материал»).'}
+        </Muted>
+      </Card>
+      <Button
+        title={edited ? 'Сохранить изменения' : 'Провести приход'}
+        disabled={!savable}
+        onPress={saveEntry}
+      />
+      {edited && (
+        <DeleteRecordButton
+          kind="purchase"
+          id={edited.purchase.id}
+          objectId={edited.purchase.object_id}
+          date={edited.purchase.doc_date}
+        />
+      )}
+      {edited && edited.items.length > 1 && (
+        <SplitPurchase
+          saved={edited}
+          materials={materials}
+          objects={objects}
+          onSplit={(itemIds, target) =>
+            save(() => void splitPurchase(db, edited.purchase.id, itemIds, target, seedDeps))
+          }
+        />
+      )}
+    </Screen>
+  );
+}

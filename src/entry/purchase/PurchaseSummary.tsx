@@ -1,0 +1,40 @@
+import {formatDate, formatQty, formatRub, lineAmount, sumKopecks} from '#/domain';
+import type {Material} from '#/ledger/materials';
+import type {PurchaseForEdit} from '#/ledger/purchase-edits';
+import {Card} from '#/ui/kit/Card';
+import {Row} from '#/ui/kit/Row';
+import {Body, Muted, Title} from '#/ui/kit/Text';
+
+type PurchaseSummaryProps = {
+  saved: PurchaseForEdit;
+  materials: readonly Material[];
+};
+
+/** The purchase as it is stored, whatever the form below says by now. */
+export function PurchaseSummary({saved, materials}: PurchaseSummaryProps) {
+  const {supplier, doc_date, is_customer_supplied: fromCustomer} = saved.purchase;
+  const kind = fromCustomer ? 'Материал заказчика' : 'Закупка';
+  const lines = saved.items.map(({id, material_id, qty, price}) => {
+    const material = materials.find(other => other.id === material_id);
+    const amount = `${formatQty(qty)} ${material?.unit ?? ''}`.trim();
+    const label = `${material?.name ?? 'материал удалён'}: ${amount}`;
+    return {id, label, price, worth: lineAmount(qty, price)};
+  });
+  return (
+    <Card>
+      <Title>{supplier ? `${kind} · ${supplier}` : kind}</Title>
+      <Muted>{formatDate(doc_date)}</Muted>
+      {lines.map(({id, label, price, worth}) =>
+        fromCustomer ? (
+          <Body key={id}>{label}</Body>
+        ) : (
+          <Row key={id} label={`${label} × ${formatRub(price)}`} value={formatRub(worth)} />
+        ),
+      )}
+      {!fromCustomer && (
+        <Row label="Итого" value={formatRub(sumKopecks(lines.map(({worth}) => worth)))} strong />
+      )}
+      <Muted>Ниже - править позиции, место, фото или разделить чек.</Muted>
+    </Card>
+  );
+}

@@ -1,0 +1,83 @@
+import {useState} from 'react';
+import {formatQty, formatRub} from '#/domain';
+import {canSplit} from '#/entry/purchase/purchase-form';
+import {PlaceChoice} from '#/entry/shared/PlaceChoice';
+import type {ChosenPlace, NamedObject} from '#/entry/shared/place-options';
+import type {Material} from '#/ledger/materials';
+import type {PlaceId} from '#/ledger/places';
+import type {PurchaseForEdit} from '#/ledger/purchase-edits';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {MenuGroup} from '#/ui/kit/MenuGroup';
+import {Muted, Title} from '#/ui/kit/Text';
+import {Toggle} from '#/ui/kit/Toggle';
+
+type SplitPurchaseProps = {
+  saved: PurchaseForEdit;
+  materials: readonly Material[];
+  objects: readonly NamedObject[];
+  onSplit: (itemIds: string[], place: PlaceId) => void;
+};
+
+/** Parts a stored purchase between two places. */
+export function SplitPurchase({saved, materials, objects, onSplit}: SplitPurchaseProps) {
+  const [isOpen, setOpen] = useState(false);
+  const [marked, setMarked] = useState<ReadonlySet<string>>(new Set());
+  const [place, setPlace] = useState<ChosenPlace>();
+  const {purchase, items} = saved;
+
+  const mark = (id: string, isMarked: boolean) => {
+    const next = new Set(marked);
+    if (isMarked) next.add(id);
+    else next.delete(id);
+    setMarked(next);
+  };
+  if (!isOpen) {
+    return (
+      <MenuGroup
+        rows={[
+          {
+            icon: 'split',
+            title: 'Разделить на два места',
+            hint: 'Часть позиций - на другой объект или склад',
+            onPress: () => setOpen(true),
+          },
+        ]}
+      />
+    );
+  }
+  return (
+    <Card>
+      <Title>Разделить чек</Title>
+      <Muted>
+        Отмеченные позиции станут отдельной закупкой в выбранном месте (фото то же), расход в ДДС
+        разделится по суммам. Делится сохранённый чек - правки выше сначала сохраните.
+      </Muted>
+      {items.map(({id, material_id, qty, price}) => {
+        const name = materials.find(material => material.id === material_id)?.name ?? 'материал';
+        return (
+          <Toggle
+            key={id}
+            label={`${name} · ${formatQty(qty)} × ${formatRub(price)}`}
+            value={marked.has(id)}
+            onChange={isMarked => mark(id, isMarked)}
+          />
+        );
+      })}
+      <PlaceChoice
+        label="Куда отмеченные"
+        none="На склад"
+        objects={objects}
+        except={purchase.object_id}
+        value={place}
+        onChange={setPlace}
+      />
+      <Button
+        title="Разделить"
+        disabled={!canSplit(marked, items, place)}
+        onPress={() => place !== undefined && onSplit([...marked], place)}
+      />
+      <Button title="Отмена" kind="secondary" onPress={() => setOpen(false)} />
+    </Card>
+  );
+}

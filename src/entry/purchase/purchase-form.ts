@@ -1,0 +1,105 @@
+import type {Money} from '#/domain';
+import {kopecksToInput, lineAmount, roundQty, sumKopecks} from '#/domain';
+import {newLineKey} from '#/entry/shared/line-key';
+import type {ChosenPlace} from '#/entry/shared/place-options';
+import type {Material} from '#/ledger/materials';
+import type {PurchaseForEdit} from '#/ledger/purchase-edits';
+import type {PurchaseInput, PurchaseLine} from '#/ledger/purchases';
+import {readAmount, readQty, totalOrNone} from '#/ui/typed-numbers';
+
+export interface PurchaseEntryLine {
+  key: number;
+  material_id: string | null;
+  /** As typed, like the price. */
+  qty: string;
+  price: string;
+}
+
+/** What the user entered, but for the date. */
+export interface PurchaseEntry {
+  /** The object, null for the warehouse. */
+  place: string | null;
+  supplier: string;
+  lines: readonly PurchaseEntryLine[];
+  photos: readonly string[];
+  /** The switches as the user left them, whether they are shown or not. */
+  fromCustomer: boolean;
+  noDocument: boolean;
+}
+
+export function withNewLine(lines: readonly PurchaseEntryLine[]): PurchaseEntryLine[] {
+  return [...lines, {key: newLineKey(lines), material_id: null, qty: '', price: ''}];
+}
+
+/** Rounded as it will be booked; what a customer brings has no price, whatever was typed before. */
+function readLine({material_id, qty, price}: PurchaseEntryLine, fromCustomer: boolean) {
+  return {
+    material_id,
+    qty: roundQty(readQty(qty).value ?? 0),
+    price: fromCustomer ? 0 : readAmount(price).value,
+  };
+}
+
+/** The lines to be booked; null while one of them lacks something. */
+export function purchaseLines(
+  lines: readonly PurchaseEntryLine[],
+  fromCustomer: boolean,
+): PurchaseLine[] | null {
+  const complete = lines.flatMap(line => {
+    const {material_id, qty, price} = readLine(line, fromCustomer);
+    return material_id && qty > 0 && price !== null ? [{material_id, qty, price}] : [];
+  });
+  return complete.length === lines.length ? complete : null;
+}
+
+/** Of the lines that can be read so far; null once it outgrows what the app can hold. */
+export function purchaseTotal(
+  lines: readonly PurchaseEntryLine[],
+  fromCustomer: boolean,
+): Money | null {
+  const readable = lines.map(line => readLine(line, fromCustomer));
+  return totalOrNone(() =>
+    sumKopecks(readable.map(({qty, price}) => (price === null ? 0 : lineAmount(qty, price)))),
+  );
+}
+
+/** The material turned out to be bought: lines without a price get what it costs on average. */
+export function customerOff(
+  lines: readonly PurchaseEntryLine[],
+  materials: readonly Pick<Material, 'id' | 'avg_price'>[],
+): PurchaseEntryLine[] {
+  const averages = new Map(materials.map(({id, avg_price}) => [id, avg_price]));
+  return lines.map(line => {
+    const average = averages.get(line.material_id ?? '') ?? 0;
+    const isPriced = (readAmount(line.price).value ?? 0) > 0;
+    return isPriced || average <= 0 ? line : {...line, price: kopecksToInput(average)};
+  });
+}
+
+export function purchaseInput(
+  {place, supplier, photos, noDocument}: PurchaseEntry,
+  {items, docDate, fromCustomer}: {items: PurchaseLine[]; docDate: string; fromCustomer: boolean},
+  edited: PurchaseForEdit | null,
+): PurchaseInput {
+  return {
+    object_id: place,
+    supplier,
+    doc_date: docDate,
+    items,
+    photo_uris: photos,
+    is_customer_supplied: fromCustomer,
+    no_document: noDocument && photos.length === 0,
+    source: edited?.purchase.source,
+    llm_raw: edited?.purchase.llm_raw,
+  };
+}
+
+/** Some of the lines go to another place, but never all of them. */
+export function canSplit(
+  marked: ReadonlySet<string>,
+  items: readonly {id: string}[],
+  place: ChosenPlace,
+): boolean {
+  const count = items.filter(item => marked.has(item.id)).length;
+  return place !== undefined && count > 0 && count < items.length;
+}

@@ -1,0 +1,115 @@
+import {sql} from 'drizzle-orm';
+import {describe, expect, it} from 'vitest';
+import {addBuyItem, getBuyItem, listOpenBuy} from '#/ledger/buy-list';
+import {listPurchases} from '#/ledger/purchases';
+import {openBooks} from '../../../tests/books';
+import {purchaseInput, purchaseLines} from './purchase-form';
+import type {OpenedPurchase, PurchaseParams} from './purchase-record';
+import {openPurchase, savePurchase} from './purchase-record';
+
+const TODAY = '2026-03-10';
+
+function openForm() {
+  const books = openBooks();
+  const open = (params: PurchaseParams = {}) => openPurchase(books.db, params, TODAY)!;
+  /** Saves the form as it was opened, with a price where one is missing. */
+  const save = (opened: OpenedPurchase, price = '10') => {
+    const {fromCustomer} = opened.start;
+    const priced = opened.start.lines.map(line => ({...line, price: line.price || price}));
+    const items = purchaseLines(priced, fromCustomer)!;
+    const read = {items, docDate: opened.date, fromCustomer};
+    const input = purchaseInput(opened.start, read, opened.edited);
+    return savePurchase(books.db, opened, input, books.deps);
+  };
+  return {...books, open, save};
+}
+
+describe('opening the form', () => {
+  it('starts on the object it was opened from, or on the warehouse', () => {
+    const {open, object} = openForm();
+    const house = object();
+    expect(open({objectId: house}).start.place).toBe(house);
+    expect(open({objectId: 'gone'}).start.place).toBeNull();
+    expect(open()).toMatchObject({date: TODAY, start: {place: null, lines: [{qty: ''}]}});
+  });
+
+  it('shows a saved purchase as it was typed, and saves it unchanged', () => {
+    const {open, save, db, object, material, buy, card, at} = openForm();
+    const [house, cable] = [object(), material()];
+    const photo_uris = ['a.jpg', 'b.jpg', 'c.jpg'];
+    const raw = {source: 'receipt_llm' as const, llm_raw: '{"total": 5}'};
+    const input = {supplier: 'База', photo_uris, doc_date: '2026-02-01', ...raw};
+    const editId = buy(cable, 2.5, 4550, house, input);
+
+    const opened = open({editId, objectId: object('Гараж'), buyId: 'ignored'});
+    expect(opened).toMatchObject({
+      date: '2026-02-01',
+      start: {place: house, supplier: 'База', photos: photo_uris},
+    });
+    expect(opened.start.lines).toEqual([{key: 0, material_id: cable, qty: '2,5', price: '45,5'}]);
+
+    save(opened);
+    expect(open({editId})).toBeNull();
+    expect(listPurchases(db)).toMatchObject([{supplier: 'База', total: 11375, object_id: house}]);
+    const saved = open({editId: listPurchases(db)[0]!.id}).edited!;
+    expect(saved.photos).toEqual(photo_uris);
+    expect(saved.purchase).toMatchObject(raw);
+    expect([card(cable), at(cable, house)]).toEqual([
+      [2.5, 0, 4550],
+      [2.5, 0],
+    ]);
+  });
+});
+
+describe('the buy list', () => {
+  it('takes over what the customer brings, and ticks it off', () => {
+    const {open, save, db, deps, object, material, at} = openForm();
+    const [house, cable] = [object(), material()];
+    const item = {name: '', material_id: cable, qty: 7.5, object_id: house};
+    const buyId = addBuyItem(db, {...item, who: 'customer'}, deps);
+    const others = addBuyItem(db, {...item, who: 'self'}, deps);
+
+    const opened = open({buyId, objectId: object('Гараж')});
+    expect(opened.start).toMatchObject({
+      place: house,
+      fromCustomer: true,
+      lines: [{material_id: cable, qty: '7,5'}],
+    });
+    save(opened);
+    expect(at(cable, house)).toEqual([0, 7.5]);
+    expect(listOpenBuy(db).map(({id}) => id)).toEqual([others]);
+  });
+
+  it('ticks off the earliest items that the purchase covers, and its own item in any case', () => {
+    const {open, save, db, deps, material} = openForm();
+    const cable = material();
+    const [first, second, third, own] = [4, 5, 3, 20].map((qty, index) => {
+      const due_date = `2026-03-1${index}`;
+      return addBuyItem(db, {name: '', material_id: cable, qty, who: 'self', due_date}, deps);
+    });
+    const opened = open({buyId: own});
+    opened.start.lines = opened.start.lines.map(line => ({...line, qty: '10'}));
+    save(opened);
+    expect([first, second, own].map(id => getBuyItem(db, id!)?.done_at)).not.toContain(null);
+    expect(listOpenBuy(db).map(({id}) => id)).toEqual([third]);
+  });
+
+  it('is left alone by an edit', () => {
+    const {open, save, db, deps, material, buy} = openForm();
+    const cable = material();
+    const editId = buy(cable, 5, 100);
+    addBuyItem(db, {name: '', material_id: cable, qty: 1, who: 'self'}, deps);
+    save(open({editId}));
+    expect(listOpenBuy(db)).toHaveLength(1);
+  });
+
+  it('takes the purchase back with it when it can not be written', () => {
+    const {open, save, db, deps, material, card} = openForm();
+    const cable = material();
+    const buyId = addBuyItem(db, {name: '', material_id: cable, qty: 1, who: 'self'}, deps);
+    db.run(sql`create temp trigger full before update on buy_items
+      begin select raise(abort, 'disk full'); end`);
+    expect(() => save(open({buyId}))).toThrow();
+    expect([listPurchases(db), card(cable)]).toEqual([[], [0, 0, 0]]);
+  });
+});

@@ -1,0 +1,152 @@
+import {useEffect, useRef, useState} from 'react';
+import {Image, Pressable, StyleSheet, View} from 'react-native';
+import {deleteUnusedPhoto} from '#/entry/shared/unused-photo';
+import {useDisplayUri} from '#/platform/display-uri';
+import type {PhotoSource} from '#/platform/image-picker';
+import {askForPhotos, pickPhotos} from '#/platform/image-picker';
+import {isPdf, keepFile} from '#/platform/kept-files';
+import {appAlert} from '#/ui/dialogs';
+import {showError} from '#/ui/errors';
+import {Button} from '#/ui/kit/Button';
+import {Muted} from '#/ui/kit/Text';
+import {PdfTile} from '#/ui/photos/PdfTile';
+import {PhotoViewer} from '#/ui/photos/PhotoViewer';
+import {SidewaysScroll} from '#/ui/tabs/SidewaysScroll';
+import {radius, spacing, usePalette} from '#/ui/theme';
+import {useWorkspaceDb} from '#/ui/workspace';
+
+type PhotoStripProps = {
+  uris: readonly string[];
+  /**
+   * Takes the whole new list. A photo may be ready only after the form has gone on to another
+   * record, or has closed: the function of the record it was taken for is called even then.
+   */
+  onChange: (uris: string[]) => void;
+  /** The most files the record takes. */
+  max?: number;
+  hint?: string;
+  /** Where in the app's documents new photos are kept. */
+  folder?: string;
+  /** JPEG quality, 0 to 1. */
+  quality?: number;
+};
+
+const NO_ACCESS: Record<PhotoSource, string> = {
+  camera: 'Разрешите камеру в настройках телефона',
+  gallery: 'Разрешите доступ к фото',
+};
+
+/** The photos and documents of a record. Give it a `key` where one form serves several records. */
+export function PhotoStrip({
+  uris,
+  onChange,
+  max = Infinity,
+  hint = 'Фото попадут в отчёт заказчику.',
+  folder = 'photos',
+  quality = 0.5,
+}: PhotoStripProps) {
+  const db = useWorkspaceDb();
+  const [open, setOpen] = useState<number | null>(null);
+  const photos = uris.filter(uri => !isPdf(uri));
+
+  // A copy takes a while: its photo joins the list as it is by then.
+  const latest = useRef({uris, onChange});
+  useEffect(() => {
+    latest.current = {uris, onChange};
+  });
+  const change = (edit: (old: readonly string[]) => string[]) => {
+    const next = edit(latest.current.uris);
+    latest.current.uris = next;
+    latest.current.onChange(next);
+  };
+
+  const add = async (source: PhotoSource) => {
+    if (!(await askForPhotos(source))) {
+      appAlert('Нет доступа', NO_ACCESS[source]);
+      return;
+    }
+    const [photo] = await pickPhotos(source, {quality});
+    if (!photo) return;
+    const kept = await keepFile(photo.uri, folder, 'jpg');
+    change(old => [...old, kept]);
+  };
+  const remove = (uri: string) => {
+    change(old => old.filter(other => other !== uri));
+    deleteUnusedPhoto(db, uri);
+  };
+  return (
+    <>
+      <PhotoViewer uris={photos} index={open} onClose={() => setOpen(null)} onDelete={remove} />
+      {uris.length > 0 ? (
+        <SidewaysScroll contentContainerStyle={styles.strip}>
+          {uris.map(uri =>
+            isPdf(uri) ? (
+              <PdfTile key={uri} uri={uri} onDelete={remove} />
+            ) : (
+              <Thumbnail key={uri} uri={uri} onPress={() => setOpen(photos.indexOf(uri))} />
+            ),
+          )}
+        </SidewaysScroll>
+      ) : (
+        <Muted>{hint}</Muted>
+      )}
+      {uris.length < max && (
+        <View style={styles.buttons}>
+          <View style={styles.button}>
+            <Button
+              title="Снять"
+              icon="camera"
+              kind="secondary"
+              onPress={() => void add('camera').catch(showError)}
+            />
+          </View>
+          <View style={styles.button}>
+            <Button
+              title="Из галереи"
+              icon="image"
+              kind="secondary"
+              onPress={() => void add('gallery').catch(showError)}
+            />
+          </View>
+        </View>
+      )}
+    </>
+  );
+}
+
+function Thumbnail({uri, onPress}: {uri: string; onPress: () => void}) {
+  const palette = usePalette();
+  const address = useDisplayUri(uri);
+  return (
+    <Pressable
+      role="button"
+      aria-label="Открыть фото"
+      onPress={onPress}
+      style={({pressed}) => [
+        styles.photo,
+        {borderColor: palette.line, backgroundColor: palette.surface2},
+        pressed && styles.pressed,
+      ]}
+    >
+      {address && (
+        <Image source={{uri: address}} resizeMethod="resize" style={StyleSheet.absoluteFill} />
+      )}
+    </Pressable>
+  );
+}
+
+const SIZE = 84;
+
+const styles = StyleSheet.create({
+  strip: {gap: spacing.sm},
+  photo: {
+    width: SIZE,
+    height: SIZE,
+    borderWidth: StyleSheet.hairlineWidth,
+    borderRadius: radius.md,
+    overflow: 'hidden',
+  },
+  buttons: {flexDirection: 'row', gap: spacing.sm},
+  button: {flex: 1},
+  pressed: {opacity: 0.6},
+});

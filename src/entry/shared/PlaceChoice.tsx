@@ -1,0 +1,41 @@
+import {useMemo} from 'react';
+import type {ChosenPlace, NamedObject} from '#/entry/shared/place-options';
+import {placeKey, placeOfKey, placeOptions} from '#/entry/shared/place-options';
+import {getObject} from '#/ledger/objects';
+import {markDot, useMemberMarks} from '#/team/marks/member-marks';
+import {Choice} from '#/ui/kit/Choice';
+import {Muted} from '#/ui/kit/Text';
+import {useWorkspaceDb} from '#/ui/workspace';
+
+type PlaceChoiceProps = {
+  label: string;
+  /** The objects to choose from; the chosen one is offered in any case. */
+  objects: readonly NamedObject[];
+  value: ChosenPlace;
+  /** Hears of another place only, never of the chosen one tapped again. */
+  onChange: (place: string | null) => void;
+  /** The name of the place without an object («На склад»), where it can be chosen. */
+  none?: string;
+  except?: ChosenPlace;
+};
+
+/** The choice of an object, or of the warehouse. */
+export function PlaceChoice({label, objects, value, onChange, none, except}: PlaceChoiceProps) {
+  const db = useWorkspaceDb();
+  const marks = useMemberMarks();
+  const current = useMemo(() => (value ? getObject(db, value) : null), [db, value]);
+  const dotOf = (id: string) => markDot(marks, id);
+  const options = placeOptions({objects, current, none, except, dotOf});
+  if (options.length === 0) return <Muted>{`${label}: объектов пока нет`}</Muted>;
+  return (
+    <Choice
+      label={label}
+      options={options}
+      value={placeKey(value)}
+      onChange={key => {
+        const place = placeOfKey(key);
+        if (place !== value) onChange(place);
+      }}
+    />
+  );
+}

@@ -1,0 +1,26 @@
+import {expect, it} from 'vitest';
+import {placeKey, placeOfKey, placeOptions} from './place-options';
+
+const house = {id: 'house', name: 'Дом'};
+const garage = {id: 'garage', name: 'Гараж'};
+const labels = (options: Partial<Parameters<typeof placeOptions>[0]>) =>
+  placeOptions({objects: [house], current: null, dotOf: () => undefined, ...options}).map(
+    option => option.label,
+  );
+
+it('offers the warehouse where it can be chosen, the objects, and the chosen finished one', () => {
+  expect(labels({})).toEqual(['Дом']);
+  expect(labels({none: 'На склад', current: house})).toEqual(['На склад', 'Дом']);
+  expect(labels({current: garage})).toEqual(['Дом', 'Гараж']);
+});
+
+it('leaves out the place that can not be chosen, were it the warehouse', () => {
+  expect(labels({none: 'Склад', except: 'house'})).toEqual(['Склад']);
+  expect(labels({none: 'Склад', except: null})).toEqual(['Дом']);
+  expect(labels({none: 'Склад', except: undefined})).toEqual(['Склад', 'Дом']);
+});
+
+it('tells the warehouse from no choice', () => {
+  expect(placeKey(undefined)).toBeUndefined();
+  expect([null, 'house'].map(place => placeOfKey(placeKey(place)!))).toEqual([null, 'house']);
+});

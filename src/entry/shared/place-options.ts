@@ -1,0 +1,43 @@
+import type {ChoiceOption} from '#/ui/kit/Choice';
+
+/** An object's id; null is the place without an object, undefined no choice yet. */
+export type ChosenPlace = string | null | undefined;
+
+export interface NamedObject {
+  id: string;
+  name: string;
+}
+
+/** Stands among the options for the place without an object. */
+const NO_OBJECT = '__none__';
+
+export const placeKey = (place: ChosenPlace) => (place === null ? NO_OBJECT : place);
+export const placeOfKey = (key: string) => (key === NO_OBJECT ? null : key);
+
+interface PlaceOptions {
+  objects: readonly NamedObject[];
+  /** The chosen object: a finished one is no longer among `objects`, and must still show. */
+  current: NamedObject | null;
+  /** The name of the place without an object, where there is one to choose. */
+  none?: string;
+  /** A place that can't be chosen here, such as the one a material comes from. */
+  except?: ChosenPlace;
+  dotOf: (objectId: string) => string | undefined;
+}
+
+export function placeOptions({
+  objects,
+  current,
+  none,
+  except,
+  dotOf,
+}: PlaceOptions): ChoiceOption<string>[] {
+  const isMissing = current && objects.every(object => object.id !== current.id);
+  const offered = (isMissing ? [...objects, current] : objects).map(({id, name}) => ({
+    value: id,
+    label: name,
+    dot: dotOf(id),
+  }));
+  const options = none === undefined ? offered : [{value: NO_OBJECT, label: none}, ...offered];
+  return options.filter(option => option.value !== placeKey(except));
+}

@@ -1,0 +1,38 @@
+import {useState} from 'react';
+import {FeedDays} from '#/entry/feed/FeedDays';
+import type {StockKind} from '#/ledger/stock-feed';
+import {getStockFeed, STOCK_KINDS} from '#/ledger/stock-feed';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
+import {Card} from '#/ui/kit/Card';
+import {Choice} from '#/ui/kit/Choice';
+import {Muted} from '#/ui/kit/Text';
+import {useWorkspaceDb} from '#/ui/workspace';
+
+export function StockHistoryScreen() {
+  const db = useWorkspaceDb();
+  const [kind, setKind] = useState<StockKind>('all');
+  const [shown, reload] = useDbQuery(
+    () => ({kind, days: getStockFeed(db, null, kind)}),
+    [db, kind],
+  );
+  const refresh = useScreenRefresh(reload);
+  return (
+    <FeedDays days={shown.days} objectId={null} onChanged={reload} onRefresh={refresh} showPlace>
+      <Choice options={STOCK_KINDS} value={kind} onChange={setKind} />
+      <Muted>
+        Все движения материала: приходы, списания (и по выработке), перемещения, передачи бригаде -
+        по складу и всем объектам. Тап - править; списание по выработке правится в выработке.
+      </Muted>
+      {shown.days.length === 0 && (
+        <Card>
+          <Muted>
+            {shown.kind === 'all'
+              ? 'Движений по складу пока нет.'
+              : 'Движений такого вида пока нет.'}
+          </Muted>
+        </Card>
+      )}
+    </FeedDays>
+  );
+}

@@ -1,0 +1,92 @@
+import {useRef} from 'react';
+import {Pressable, StyleSheet, Text, View} from 'react-native';
+import {seedDeps} from '#/db/app-db';
+import {formatRub} from '#/domain';
+import {trashSubtitle} from '#/entry/trash/trash-texts';
+import {restoreFromTrash} from '#/ledger/restore';
+import type {TrashRow} from '#/ledger/trash';
+import {listTrash, TRASH_DAYS} from '#/ledger/trash';
+import {attempt} from '#/ui/errors';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
+import {Card, CardSlice} from '#/ui/kit/Card';
+import {Icon} from '#/ui/kit/Icon';
+import {ListItem} from '#/ui/kit/ListItem';
+import {LongScreen} from '#/ui/kit/LongScreen';
+import {Muted} from '#/ui/kit/Text';
+import {radius, spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
+import {useWorkspaceDb} from '#/ui/workspace';
+
+/** A restored line stays for as long, or the second tap of a hasty double tap brings back the next. */
+const DOUBLE_TAP_MS = 350;
+
+export function TrashScreen() {
+  const db = useWorkspaceDb();
+  const [rows, reload] = useDbQuery(() => listTrash(db, seedDeps), [db]);
+  const refresh = useScreenRefresh(reload);
+  const restored = useRef(new Set<string>());
+
+  const restore = (id: string) => {
+    if (restored.current.has(id)) return;
+    if (!attempt(() => void restoreFromTrash(db, id, seedDeps))) return;
+    restored.current.add(id);
+    setTimeout(reload, DOUBLE_TAP_MS);
+  };
+  return (
+    <LongScreen
+      onRefresh={refresh}
+      rows={rows.map((row, index) => (
+        <CardSlice key={row.id} first={index === 0} last={index === rows.length - 1}>
+          <DeletedRecord row={row} onRestore={() => restore(row.id)} />
+        </CardSlice>
+      ))}
+    >
+      <Muted>
+        {`Удалённое хранится ${TRASH_DAYS} дней. «Вернуть» проводит запись заново: материал снова спишется или придёт, деньги - в учёт.`}
+      </Muted>
+      {rows.length === 0 && (
+        <Card>
+          <Muted>Корзина пуста.</Muted>
+        </Card>
+      )}
+    </LongScreen>
+  );
+}
+
+function DeletedRecord({row, onRestore}: {row: TrashRow; onRestore: () => void}) {
+  const {ink} = usePalette();
+  return (
+    <View style={styles.row}>
+      <View style={styles.record}>
+        <ListItem
+          title={row.label}
+          subtitle={trashSubtitle(row)}
+          right={row.amount === null ? null : formatRub(row.amount)}
+        />
+      </View>
+      <Pressable
+        role="button"
+        aria-label={`Вернуть «${row.label}»`}
+        onPress={onRestore}
+        style={({pressed}) => [styles.restore, pressed && styles.pressed]}
+      >
+        <Icon name="undo-2" size={20} color={ink} />
+        <Text style={[type.chip, {color: ink}]}>Вернуть</Text>
+      </Pressable>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  row: {flexDirection: 'row', alignItems: 'center', gap: spacing.sm},
+  record: {flex: 1, minWidth: 0},
+  restore: {
+    minWidth: TAP_MIN,
+    minHeight: TAP_MIN,
+    alignItems: 'center',
+    justifyContent: 'center',
+    gap: spacing.xs,
+    borderRadius: radius.md,
+  },
+  pressed: {opacity: 0.7},
+});

@@ -1,0 +1,110 @@
+import {useMemo, useState} from 'react';
+import type {WriteoffHandoff} from '#/assistant/handoffs';
+import {finishHandoff, peekHandoff} from '#/assistant/handoffs';
+import {seedDeps} from '#/db/app-db';
+import {toIsoDate} from '#/domain';
+import {MaterialLine} from '#/entry/shared/MaterialLine';
+import {PlaceChoice} from '#/entry/shared/PlaceChoice';
+import {useSave} from '#/entry/shared/useSave';
+import {WarnCard} from '#/entry/shared/WarnCard';
+import type {ProposedLine} from '#/entry/writeoff/writeoff-form';
+import {doubtAbout, proposedLines, readWriteoff, withOwnLine} from '#/entry/writeoff/writeoff-form';
+import {listMaterials} from '#/ledger/materials';
+import {listObjects} from '#/ledger/objects';
+import {createManualWriteoffs} from '#/ledger/writeoff-booking';
+import {DateField} from '#/ui/dates/DateField';
+import {useRuDate} from '#/ui/dates/useRuDate';
+import {EmptyScreen} from '#/ui/EmptyScreen';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {Screen} from '#/ui/kit/Screen';
+import {Body, IconText} from '#/ui/kit/Text';
+import {useWorkspaceDb} from '#/ui/workspace';
+
+/** The write-offs that the assistant proposes, to be checked and booked together. */
+export function DraftWriteoff({draft}: {draft: string}) {
+  const [handoff] = useState(() => peekHandoff(draft, 'writeoff'));
+  return handoff ? (
+    <ProposedWriteoffs handoff={handoff} />
+  ) : (
+    <EmptyScreen
+      title="Предложение устарело"
+      hint="Списание уже сделано или приложение перезапускалось - попросите ассистента ещё раз."
+    />
+  );
+}
+
+function ProposedWriteoffs({handoff}: {handoff: WriteoffHandoff}) {
+  const db = useWorkspaceDb();
+  const [place, setPlace] = useState(handoff.objectId);
+  const [lines, setLines] = useState(() => proposedLines(handoff.lines));
+  const date = useRuDate(toIsoDate(new Date()));
+  const [objects] = useDbQuery(() => listObjects(db), [db]);
+  const [all] = useDbQuery(() => listMaterials(db), [db]);
+  const materials = useMemo(() => all.filter(material => !material.is_reusable), [all]);
+
+  const writeoffs = lines.flatMap(line => readWriteoff({...line, place}, date.iso) ?? []);
+  const isReady = lines.length > 0 && writeoffs.length === lines.length;
+  const save = useSave(() => {
+    createManualWriteoffs(db, writeoffs, seedDeps);
+    finishHandoff(handoff.id, `позиций ${writeoffs.length}`);
+  });
+  const changeLine = (key: number, changed: Partial<ProposedLine>) =>
+    setLines(old => old.map(line => (line.key === key ? {...line, ...changed} : line)));
+  return (
+    <Screen>
+      <Card>
+        <DateField label="Дата" state={date} />
+        <PlaceChoice
+          label="Куда"
+          none="Корректировка склада"
+          objects={objects}
+          value={place}
+          onChange={setPlace}
+        />
+      </Card>
+      {lines.map(line => {
+        const doubt = doubtAbout(line);
+        return (
+          <WarnCard key={line.key} when={doubt !== null}>
+            <MaterialLine
+              head={
+                <>
+                  <Body bold>{line.wording || 'Новая позиция'}</Body>
+                  {doubt && <IconText icon="triangle-alert">{doubt}</IconText>}
+                </>
+              }
+              line={line}
+              materials={materials}
+              objectId={place}
+              showStock
+              onChange={changed =>
+                changeLine(line.key, changed.material_id ? {...changed, confidence: 1} : changed)
+              }
+              remove={
+                lines.length > 1
+                  ? {
+                      label: 'Убрать позицию',
+                      onPress: () => setLines(old => old.filter(({key}) => key !== line.key)),
+                    }
+                  : undefined
+              }
+            />
+          </WarnCard>
+        );
+      })}
+      <Button
+        title="Ещё позиция"
+        icon="plus"
+        kind="secondary"
+        onPress={() => setLines(withOwnLine)}
+      />
+      <Button
+        title={lines.length > 1 ? `Списать (${lines.length})` : 'Списать'}
+        disabled={!isReady}
+        onPress={save}
+      />
+    </Screen>
+  );
+}

@@ -1,0 +1,128 @@
+import {useMemo, useState} from 'react';
+import {seedDeps} from '#/db/app-db';
+import {DeleteRecordButton} from '#/entry/DeleteRecordButton';
+import {MaterialPicker} from '#/entry/MaterialPicker';
+import {qtyLabel, StockLine} from '#/entry/shared/MaterialLine';
+import {PlaceChoice} from '#/entry/shared/PlaceChoice';
+import {RecordHead} from '#/entry/shared/RecordHead';
+import {useSave} from '#/entry/shared/useSave';
+import type {OpenedWriteoff} from '#/entry/writeoff/open-writeoff';
+import type {ReusableMode, WriteoffEntry} from '#/entry/writeoff/writeoff-form';
+import {markedText, readUse, readWriteoff, reusableText} from '#/entry/writeoff/writeoff-form';
+import {listMaterials} from '#/ledger/materials';
+import {listObjects} from '#/ledger/objects';
+import type {UseResult} from '#/ledger/reusable';
+import {createUse, reusableState, updateUse} from '#/ledger/reusable';
+import {createManualWriteoff} from '#/ledger/writeoff-booking';
+import {updateWriteoff} from '#/ledger/writeoff-edits';
+import {DateField} from '#/ui/dates/DateField';
+import {useRuDate} from '#/ui/dates/useRuDate';
+import {appAlert} from '#/ui/dialogs';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {Choice} from '#/ui/kit/Choice';
+import {Field} from '#/ui/kit/Field';
+import {Screen} from '#/ui/kit/Screen';
+import {Muted, Title} from '#/ui/kit/Text';
+import {leave} from '#/ui/navigation';
+import {useWorkspaceDb} from '#/ui/workspace';
+
+const REUSABLE_MODES: {value: ReusableMode; label: string}[] = [
+  {value: 'use', label: 'Использовал на объекте'},
+  {value: 'wear', label: 'Списать по износу'},
+];
+
+const goBack = () => leave('/');
+
+function tellMarked(marked: UseResult): void {
+  appAlert('Отмечено', markedText(marked), [{text: 'Готово', onPress: goBack}]);
+}
+
+export function SingleWriteoff({opened}: {opened: OpenedWriteoff}) {
+  const db = useWorkspaceDb();
+  const {edited, start} = opened;
+  const [entry, setEntry] = useState(start);
+  const date = useRuDate(opened.date);
+  const [objects] = useDbQuery(() => listObjects(db), [db]);
+  const [materials] = useDbQuery(() => listMaterials(db), [db]);
+  const {material_id, place, qty, reusableMode} = entry;
+  const change = (changed: Partial<WriteoffEntry>) => setEntry(old => ({...old, ...changed}));
+
+  const material = materials.find(({id}) => id === material_id);
+  const choosesMode = !edited && material?.is_reusable === true;
+  const wear = useMemo(
+    () => (choosesMode && material ? reusableState(db, material.id) : null),
+    [db, choosesMode, material],
+  );
+  const isUse = edited ? edited.kind === 'use' : choosesMode && reusableMode === 'use';
+  const use = isUse ? readUse(entry, date.iso) : null;
+  const writeoff = isUse ? null : readWriteoff(entry, date.iso);
+
+  const save = useSave(
+    (): UseResult | null => {
+      if (use && !edited) return createUse(db, use, seedDeps);
+      if (use && edited) updateUse(db, edited.id, use, seedDeps);
+      if (writeoff && edited) updateWriteoff(db, edited.id, writeoff, seedDeps);
+      if (writeoff && !edited) createManualWriteoff(db, writeoff, seedDeps);
+      return null;
+    },
+    marked => (marked ? tellMarked(marked) : goBack()),
+  );
+  const title = isUse ? 'Отметить использование' : 'Списать';
+  return (
+    <Screen>
+      {edited && <RecordHead objectId={edited.objectId} date={edited.date} />}
+      {(material || edited?.kind !== 'use') && (
+        <Card>
+          {edited?.kind === 'use' ? (
+            <Title>{material?.name}</Title>
+          ) : (
+            <MaterialPicker
+              materials={materials}
+              value={material_id}
+              onChange={id => change({material_id: id})}
+              objectId={place}
+            />
+          )}
+          {material && <StockLine material={material} />}
+          {wear && (
+            <>
+              <Choice
+                options={REUSABLE_MODES}
+                value={reusableMode}
+                onChange={mode => change({reusableMode: mode})}
+              />
+              <Muted>{reusableText(wear)}</Muted>
+            </>
+          )}
+        </Card>
+      )}
+      <Card>
+        {!isUse && (
+          <Field
+            label={qtyLabel(material)}
+            value={qty}
+            onChangeText={typed => change({qty: typed})}
+            keyboardType="decimal-pad"
+            calc
+          />
+        )}
+        <DateField label="Дата" state={date} />
+        <PlaceChoice
+          label="Куда"
+          none={isUse ? undefined : 'Корректировка склада'}
+          objects={objects}
+          value={place}
+          onChange={chosen => change({place: chosen})}
+        />
+      </Card>
+      <Button
+        title={edited ? 'Сохранить изменения' : title}
+        disabled={!use && !writeoff}
+        onPress={save}
+      />
+      {edited && <DeleteRecordButton {...edited} />}
+    </Screen>
+  );
+}

@@ -1,0 +1,38 @@
+import {expect, it} from 'vitest';
+import {createUse, deleteUse} from '#/ledger/reusable';
+import {createManualWriteoff, writeoffMaterial} from '#/ledger/writeoff-booking';
+import {deleteWriteoff} from '#/ledger/writeoff-edits';
+import {openWorkBooks} from '../../../tests/work-books';
+import {openUse, openWriteoff} from './open-writeoff';
+
+it('opens a write-off for editing, on its own day or on the local day of its recording', () => {
+  const {db, deps, object, material, priced, work} = openWorkBooks('2026-03-09T22:30:00.000Z');
+  const [house, cable] = [object(), material()];
+  const input = {material_id: cable, qty: 1.5, object_id: house};
+  const dated = createManualWriteoff(db, {...input, for_date: '2026-03-01'}, deps);
+  expect(openWriteoff(db, dated)).toMatchObject({
+    date: '2026-03-01',
+    start: {material_id: cable, place: house, qty: '1,5'},
+  });
+  const undated = createManualWriteoff(db, input, deps);
+  expect(openWriteoff(db, undated)?.date).toBe('2026-03-10');
+
+  deleteWriteoff(db, dated, deps);
+  expect(openWriteoff(db, dated)).toBeNull();
+  const output_id = work(house, priced(house));
+  expect(openWriteoff(db, writeoffMaterial(db, {...input, output_id}, deps))).toBeNull();
+});
+
+it('opens the use of a tool while it is there', () => {
+  const {db, deps, object, material} = openWorkBooks();
+  const [house, drill] = [object(), material({is_reusable: true})];
+  const use = {material_id: drill, object_id: house, use_date: '2026-03-05'};
+  const {id} = createUse(db, use, deps);
+  expect(openUse(db, id)).toMatchObject({
+    edited: {kind: 'use', objectId: house},
+    date: '2026-03-05',
+    start: {material_id: drill, place: house},
+  });
+  deleteUse(db, id, deps);
+  expect(openUse(db, id)).toBeNull();
+});

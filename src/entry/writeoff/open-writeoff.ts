@@ -1,0 +1,62 @@
+import type {Database} from '#/db/database';
+import {DomainError} from '#/db/domain-error';
+import {writeoffDay} from '#/domain';
+import type {WriteoffEntry} from '#/entry/writeoff/writeoff-form';
+import {getUse} from '#/ledger/reusable';
+import type {Writeoff} from '#/ledger/writeoff-booking';
+import {getWriteoff} from '#/ledger/writeoff-edits';
+import {qtyToInput} from '#/ui/typed-numbers';
+
+/** The stored record that the form changes. */
+export interface EditedWriteoff {
+  kind: 'writeoff' | 'use';
+  id: string;
+  objectId: string | null;
+  date: string;
+}
+
+/** What the form starts from, read once. */
+export interface OpenedWriteoff {
+  edited: EditedWriteoff | null;
+  date: string;
+  start: WriteoffEntry;
+}
+
+export function newWriteoff(today: string): OpenedWriteoff {
+  const start = {material_id: null, place: null, qty: '', reusableMode: 'use' as const};
+  return {edited: null, date: today, start};
+}
+
+function openedForEdit(
+  edited: EditedWriteoff,
+  entry: Pick<WriteoffEntry, 'material_id' | 'qty'>,
+): OpenedWriteoff {
+  const {date, objectId: place} = edited;
+  return {edited, date, start: {...entry, place, reusableMode: 'use'}};
+}
+
+/** Null when it is gone, or belongs to an output and changes with that only. */
+export function openWriteoff(db: Database, id: string): OpenedWriteoff | null {
+  const writeoff = findWriteoff(db, id);
+  if (!writeoff || writeoff.output_id) return null;
+  const {object_id: objectId, material_id, qty} = writeoff;
+  const edited = {kind: 'writeoff' as const, id, objectId, date: writeoffDay(writeoff)};
+  return openedForEdit(edited, {material_id, qty: qtyToInput(qty)});
+}
+
+function findWriteoff(db: Database, id: string): Writeoff | null {
+  try {
+    return getWriteoff(db, id);
+  } catch (error) {
+    if (error instanceof DomainError) return null;
+    throw error;
+  }
+}
+
+/** Null when it is gone. */
+export function openUse(db: Database, id: string): OpenedWriteoff | null {
+  const use = getUse(db, id);
+  if (!use) return null;
+  const edited = {kind: 'use' as const, id, objectId: use.object_id, date: use.use_date};
+  return openedForEdit(edited, {material_id: use.material_id, qty: ''});
+}

@@ -1,0 +1,77 @@
+import {describe, expect, it, test} from 'vitest';
+import type {MatchedLine} from '#/assistant/handoffs';
+import {
+  doubtAbout,
+  markedText,
+  proposedLines,
+  readUse,
+  readWriteoff,
+  reusableText,
+  withOwnLine,
+} from './writeoff-form';
+
+const DAY = '2026-03-10';
+const entry = {material_id: 'cable', place: null, qty: '12+8'};
+
+describe('what is handed to the ledger', () => {
+  it('is a write-off once it has a material, a quantity above zero and a day', () => {
+    const ready = {material_id: 'cable', qty: 20, object_id: null, for_date: DAY};
+    expect(readWriteoff(entry, DAY)).toEqual(ready);
+    expect(readWriteoff(entry, null)).toBeNull();
+    expect(readWriteoff({...entry, material_id: null}, DAY)).toBeNull();
+    for (const qty of ['', '0', '-1', '0,0004', '1,2,3']) {
+      expect(readWriteoff({...entry, qty}, DAY)).toBeNull();
+    }
+  });
+
+  it('is a use only on an object', () => {
+    const ready = {material_id: 'cable', object_id: 'house', use_date: DAY};
+    expect(readUse({...entry, place: 'house'}, DAY)).toEqual(ready);
+    expect(readUse(entry, DAY)).toBeNull();
+  });
+});
+
+test('the texts of a reusable material', () => {
+  expect(reusableText({used: 3, capacity: 4, worn: false})).toBe(
+    'Многоразовое: использовано на 3 из 4 объектов.',
+  );
+  expect(reusableText({used: 4, capacity: 4, worn: true})).toBe(
+    'Многоразовое: использовано на 4 из 4 объектов - ресурс выбран.',
+  );
+  const marked = {id: 'use', created: true, cost: 25000};
+  expect(markedText(marked)).toBe('В себестоимость объекта - 250\u00a0₽.');
+  expect(markedText({...marked, cost: 0})).toMatch(/^Ресурс выбран/);
+  expect(markedText({...marked, created: false})).toMatch(/^На этом объекте уже отмечено/);
+});
+
+describe('a line of the assistant', () => {
+  const matched = (materialId: string | null, confidence: number): MatchedLine => ({
+    name: 'кабель',
+    qty: 12.5,
+    unit: 'м',
+    materialId,
+    materialName: null,
+    materialUnit: null,
+    confidence,
+    price: null,
+    priceSaid: false,
+  });
+
+  it('shows the assistant’s words over what they were taken for', () => {
+    expect(proposedLines([matched('cable', 0.5)])).toEqual([
+      {key: 0, wording: 'кабель: 12,5 м', material_id: 'cable', qty: '12,5', confidence: 0.5},
+    ]);
+  });
+
+  it('asks for a look until the user has chosen the material', () => {
+    const lines = withOwnLine(
+      proposedLines([matched('cable', 1), matched('cable', 0.5), matched(null, 0)]),
+    );
+    expect(lines.map(doubtAbout)).toEqual([
+      null,
+      'Похоже - проверьте материал и количество в единицах склада',
+      'Не нашёл на складе - выберите материал',
+      null,
+    ]);
+  });
+});

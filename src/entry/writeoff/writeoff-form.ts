@@ -1,0 +1,83 @@
+import type {MatchedLine} from '#/assistant/handoffs';
+import {formatQty, formatRub, LOW_CONFIDENCE, roundQty} from '#/domain';
+import {newLineKey} from '#/entry/shared/line-key';
+import type {ReusableState, UseInput, UseResult} from '#/ledger/reusable';
+import type {ManualWriteoffInput} from '#/ledger/writeoff-booking';
+import {qtyToInput, readQty} from '#/ui/typed-numbers';
+
+/** A tool serves many objects before it is worn out. */
+export type ReusableMode = 'use' | 'wear';
+
+export interface WriteoffEntry {
+  material_id: string | null;
+  /** The object, null to correct the warehouse. */
+  place: string | null;
+  /** As typed. */
+  qty: string;
+  reusableMode: ReusableMode;
+}
+
+/** Null while something is missing. */
+export function readWriteoff(
+  {material_id, place, qty: typed}: Omit<WriteoffEntry, 'reusableMode'>,
+  for_date: string | null,
+): ManualWriteoffInput | null {
+  const qty = roundQty(readQty(typed).value ?? 0);
+  return material_id && qty > 0 && for_date ? {material_id, qty, object_id: place, for_date} : null;
+}
+
+/** Null while something is missing. */
+export function readUse(
+  {material_id, place}: Pick<WriteoffEntry, 'material_id' | 'place'>,
+  use_date: string | null,
+): UseInput | null {
+  return material_id && place && use_date ? {material_id, object_id: place, use_date} : null;
+}
+
+export function reusableText({used, capacity, worn}: ReusableState): string {
+  const state = worn ? ' - ресурс выбран' : '';
+  return `Многоразовое: использовано на ${used} из ${capacity} объектов${state}.`;
+}
+
+export function markedText({created, cost}: UseResult): string {
+  if (!created) {
+    return 'На этом объекте уже отмечено - ресурс считается по объектам, второй раз не списывается.';
+  }
+  return cost > 0
+    ? `В себестоимость объекта - ${formatRub(cost)}.`
+    : 'Ресурс выбран - себестоимость 0. Пора списать по износу или купить новую.';
+}
+
+/** A line that the assistant proposed, or that the user added to its lines. */
+export interface ProposedLine {
+  key: number;
+  /** The assistant's words; empty for a line of the user's. */
+  wording: string;
+  material_id: string | null;
+  qty: string;
+  confidence: number;
+}
+
+export function proposedLines(lines: readonly MatchedLine[]): ProposedLine[] {
+  return lines.map(({name, qty, unit, materialId, confidence}, key) => ({
+    key,
+    wording: `${name}: ${formatQty(qty)} ${unit}`,
+    material_id: materialId,
+    qty: qtyToInput(qty),
+    confidence,
+  }));
+}
+
+export function withOwnLine(lines: readonly ProposedLine[]): ProposedLine[] {
+  const key = newLineKey(lines);
+  return [...lines, {key, wording: '', material_id: null, qty: '', confidence: 1}];
+}
+
+/** What the user should look at in a line of the assistant; null when it is sure of it. */
+export function doubtAbout({wording, material_id, confidence}: ProposedLine): string | null {
+  if (!wording) return null;
+  if (!material_id) return 'Не нашёл на складе - выберите материал';
+  return confidence < LOW_CONFIDENCE
+    ? 'Похоже - проверьте материал и количество в единицах склада'
+    : null;
+}
