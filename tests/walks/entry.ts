@@ -1,6 +1,15 @@
 import {router} from 'expo-router';
+import {putHandoff} from '#/assistant/handoffs';
 import {appDb, expoDb, seedDeps} from '#/db/app-db';
 import {onTableChange, openConnection} from '#/db/connection';
+import {addBuyItem} from '#/ledger/buy-list';
+import {createCashOp} from '#/ledger/cash';
+import {createMaterial} from '#/ledger/materials';
+import {upsertNorm} from '#/ledger/norms';
+import {createObject} from '#/ledger/objects';
+import {createOutput} from '#/ledger/outputs';
+import {createManualPurchase} from '#/ledger/purchases';
+import {createWorkType} from '#/ledger/work-types';
 import * as files from '#/platform/files.web';
 import {tapNotification} from '#/platform/notification-taps.web';
 import {shareIn} from '#/platform/share-in.web';
@@ -19,9 +28,20 @@ const app = {
   appDb,
   expoDb,
   files,
+  ledger: {
+    addBuyItem,
+    createCashOp,
+    createManualPurchase,
+    createMaterial,
+    createObject,
+    createOutput,
+    createWorkType,
+    upsertNorm,
+  },
   onTableChange,
   openConnection,
   openLink,
+  putHandoff,
   seedDeps,
   shareIn,
   sharePdf,

@@ -1,0 +1,1 @@
+export {ObjectsScreen as default} from '#/shell/objects/ObjectsScreen';

@@ -1,0 +1,1 @@
+export {OutputScreen as default} from '#/shell/output/OutputScreen';

@@ -1,0 +1,1 @@
+export {MissingSection as default} from '#/shell/routes/MissingSection';

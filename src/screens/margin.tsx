@@ -1,0 +1,1 @@
+export {MarginSheet as default} from '#/shell/home/MarginSheet';

@@ -1,0 +1,1 @@
+export {RefsScreen as default} from '#/shell/menu/RefsScreen';

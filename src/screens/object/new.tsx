@@ -1,0 +1,6 @@
+import {useLocalSearchParams} from 'expo-router';
+import {NewObjectScreen} from '#/entry/object/NewObjectScreen';
+
+export default function NewObjectRoute() {
+  return <NewObjectScreen {...useLocalSearchParams<{back?: string}>()} />;
+}

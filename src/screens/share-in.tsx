@@ -1,0 +1,1 @@
+export {ShareInScreen as default} from '#/shell/share/ShareInScreen';

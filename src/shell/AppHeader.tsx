@@ -1,0 +1,65 @@
+import {router} from 'expo-router';
+import {StyleSheet, Text, View} from 'react-native';
+import {useSafeAreaInsets} from 'react-native-safe-area-context';
+import type {Attention} from '#/shell/QueueChip';
+import {QueueChip} from '#/shell/QueueChip';
+import {WorkspaceChip} from '#/team/marks/WorkspaceChip';
+import {features} from '#/ui/features';
+import {LogoMark} from '#/ui/LogoMark';
+import {HeaderButton} from '#/ui/tabs/HeaderButton';
+import {ThemeToggle} from '#/ui/tabs/ThemeToggle';
+import {spacing, type, usePalette} from '#/ui/theme';
+
+export const HEADER_HEIGHT = 52;
+
+type AppHeaderProps = {title: string; attention: Attention | null};
+
+/** The header of a tab screen. */
+export function AppHeader({title, attention}: AppHeaderProps) {
+  const palette = usePalette();
+  const {top} = useSafeAreaInsets();
+  return (
+    <View style={{backgroundColor: palette.bg, paddingTop: top}}>
+      <View style={styles.row}>
+        <LogoMark />
+        <Text
+          role="heading"
+          aria-level={1}
+          numberOfLines={1}
+          style={[type.screenTitle, styles.title, {color: palette.ink}]}
+        >
+          {title}
+        </Text>
+        <View style={styles.buttons}>
+          <WorkspaceChip />
+          {features.assistant && (
+            <HeaderButton
+              icon="sparkles"
+              label="Ассистент"
+              onPress={() => router.push('/assistant')}
+            />
+          )}
+          <ThemeToggle />
+        </View>
+      </View>
+      {attention && (
+        <View style={styles.attention}>
+          <QueueChip attention={attention} />
+        </View>
+      )}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  row: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: 10,
+    height: HEADER_HEIGHT,
+    paddingHorizontal: spacing.md,
+  },
+  title: {flex: 1},
+  buttons: {flexDirection: 'row', gap: 10, flexShrink: 0, maxWidth: '55%'},
+  attention: {flexDirection: 'row', paddingHorizontal: spacing.md, marginTop: -8, marginBottom: 6},
+});

@@ -1,0 +1,69 @@
+import {router, useFocusEffect} from 'expo-router';
+import {Tabs} from 'expo-router/js-tabs';
+import {useCallback, useReducer} from 'react';
+import {isOnboarded} from '#/content/onboarding';
+import {appDb} from '#/db/app-db';
+import {AppHeader} from '#/shell/AppHeader';
+import {TabsPrepared} from '#/shell/TabsPrepared';
+import type {IconName} from '#/ui/kit/Icon';
+import {Icon} from '#/ui/kit/Icon';
+import {ScreenBoundary} from '#/ui/ScreenBoundary';
+import {TabBar} from '#/ui/tabs/TabBar';
+import {TabSwipe} from '#/ui/tabs/TabSwipe';
+import {usePalette} from '#/ui/theme';
+
+const TABS: readonly {name: string; title: string; icon: IconName}[] = [
+  {name: 'index', title: 'Главная', icon: 'house'},
+  {name: 'objects', title: 'Объекты', icon: 'building-2'},
+  {name: 'output', title: 'Работы', icon: 'hammer'},
+  {name: 'warehouse', title: 'Склад', icon: 'warehouse'},
+  {name: 'more', title: 'Ещё', icon: 'menu'},
+];
+
+export function TabsLayout() {
+  const {bg} = usePalette();
+  const [, drawAgain] = useReducer((count: number) => count + 1, 0);
+  if (!isOnboarded(appDb)) return <ToOnboarding onReturn={drawAgain} />;
+  return (
+    <>
+      <Tabs
+        tabBar={props => <TabBar {...props} />}
+        screenLayout={({navigation, children}) => (
+          <TabSwipe navigation={navigation}>
+            <ScreenBoundary>{children}</ScreenBoundary>
+          </TabSwipe>
+        )}
+        screenOptions={{
+          animation: 'shift',
+          sceneStyle: {backgroundColor: bg},
+          header: ({options, route}) => (
+            <AppHeader title={options.title ?? route.name} attention={null} />
+          ),
+        }}
+      >
+        {TABS.map(({name, title, icon}) => (
+          <Tabs.Screen
+            key={name}
+            name={name}
+            options={{
+              title,
+              tabBarIcon: ({color, size}) => <Icon name={icon} color={String(color)} size={size} />,
+            }}
+          />
+        ))}
+      </Tabs>
+      <TabsPrepared />
+    </>
+  );
+}
+
+/** A wizard that was opened by its address lies over the tabs, and they come back to life here. */
+function ToOnboarding({onReturn}: {onReturn: () => void}) {
+  useFocusEffect(
+    useCallback(() => {
+      if (isOnboarded(appDb)) onReturn();
+      else router.replace('/onboarding');
+    }, [onReturn]),
+  );
+  return null;
+}

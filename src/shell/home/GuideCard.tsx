@@ -1,0 +1,45 @@
+import type {Href} from 'expo-router';
+import {router} from 'expo-router';
+import {appDb, seedDeps} from '#/db/app-db';
+import type {GuideStep} from '#/shell/home/first-steps';
+import {dismissGuideStep, nextGuideStep} from '#/shell/home/first-steps';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {Button} from '#/ui/kit/Button';
+import {ButtonRow} from '#/ui/kit/ButtonRow';
+import {Card} from '#/ui/kit/Card';
+import {Muted, Title} from '#/ui/kit/Text';
+
+const ACTIONS: Record<GuideStep['key'], {title: string; pathname: string}> = {
+  object: {title: 'Новый объект', pathname: '/object/new'},
+  output: {title: 'Надиктовать', pathname: '/voice'},
+  purchase: {title: 'Сфотографировать чек', pathname: '/receipt'},
+  report: {title: 'Открыть отчёт', pathname: '/report/[objectId]'},
+  payment: {title: 'Записать оплату', pathname: '/cash/new'},
+};
+
+/** One at a time, the first steps of a new user. */
+export function GuideCard() {
+  const [step, reload] = useDbQuery(() => nextGuideStep(appDb));
+  if (!step) return null;
+  const {key, title, hint, objectId} = step;
+  const action = ACTIONS[key];
+  const params = objectId === null ? {} : {objectId};
+  const putAside = () => {
+    dismissGuideStep(appDb, key, seedDeps);
+    reload();
+  };
+  return (
+    <Card>
+      <Muted>Следующий шаг</Muted>
+      <Title>{title}</Title>
+      <Muted>{hint}</Muted>
+      <ButtonRow>
+        <Button
+          title={action.title}
+          onPress={() => router.push({pathname: action.pathname, params} as Href)}
+        />
+        <Button title="Не сейчас" kind="secondary" onPress={putAside} />
+      </ButtonRow>
+    </Card>
+  );
+}

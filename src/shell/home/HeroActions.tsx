@@ -1,0 +1,83 @@
+import type {Href} from 'expo-router';
+import {router} from 'expo-router';
+import {Pressable, StyleSheet, Text, View} from 'react-native';
+import type {IconName} from '#/ui/kit/Icon';
+import {Icon} from '#/ui/kit/Icon';
+import {Muted} from '#/ui/kit/Text';
+import {radius, spacing, tapLight, type, usePalette} from '#/ui/theme';
+
+function open(route: Href): void {
+  tapLight();
+  router.push(route);
+}
+
+const SPEAK = 'Надиктовать выработку';
+
+/** What the user came for, within reach of the thumb. */
+export function HeroActions() {
+  const {bronze, onBronze} = usePalette();
+  return (
+    <View style={styles.actions}>
+      <Pressable
+        role="button"
+        aria-label={SPEAK}
+        onPress={() => open('/voice')}
+        style={({pressed}) => [styles.hero, {backgroundColor: bronze}, pressed && styles.pressed]}
+      >
+        <Icon name="mic" size={32} color={onBronze} />
+        <View style={styles.texts}>
+          <Text style={[type.heading, {color: onBronze}]}>{SPEAK}</Text>
+          <Text style={[type.small, {color: onBronze}]}>Без сети - запишите вручную внутри</Text>
+        </View>
+      </Pressable>
+      <View style={styles.tiles}>
+        <Tile icon="camera" title="Чек на склад" hint="фото или на потом" route="/receipt" />
+        <Tile icon="wallet" title="Деньги ДДС" hint="приход и расход" route="/cash" />
+      </View>
+    </View>
+  );
+}
+
+type TileProps = {icon: IconName; title: string; hint: string; route: Href};
+
+function Tile({icon, title, hint, route}: TileProps) {
+  const {ink, surface, line} = usePalette();
+  return (
+    <Pressable
+      role="button"
+      aria-label={title}
+      onPress={() => open(route)}
+      style={({pressed}) => [
+        styles.tile,
+        {backgroundColor: surface, borderColor: line},
+        pressed && styles.pressed,
+      ]}
+    >
+      <Icon name={icon} size={24} color={ink} />
+      <Text style={[type.bodyStrong, {color: ink}]}>{title}</Text>
+      <Muted>{hint}</Muted>
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  actions: {gap: spacing.sm},
+  hero: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: spacing.md,
+    minHeight: 84,
+    padding: spacing.md,
+    borderRadius: radius.lg,
+  },
+  texts: {flex: 1, gap: 2},
+  tiles: {flexDirection: 'row', gap: spacing.sm},
+  tile: {
+    flex: 1,
+    gap: 2,
+    padding: spacing.md,
+    borderWidth: 1,
+    borderRadius: radius.lg,
+  },
+  pressed: {opacity: 0.7},
+});

@@ -1,0 +1,102 @@
+import {router, useFocusEffect} from 'expo-router';
+import {useCallback, useState} from 'react';
+import {keptReading} from '#/db/kept-reading';
+import {formatRub} from '#/domain';
+import {pendingImportCount} from '#/server/price-imports';
+import {GuideCard} from '#/shell/home/GuideCard';
+import {HeroActions} from '#/shell/home/HeroActions';
+import type {HomeFigures} from '#/shell/home/home-figures';
+import {readHomeFigures} from '#/shell/home/home-figures';
+import {InsightCards} from '#/shell/home/InsightCards';
+import {MarginCard} from '#/shell/home/MarginCard';
+import {ZeroCostCard} from '#/shell/home/ZeroCostCard';
+import type {MemberMarks} from '#/team/marks/member-marks';
+import {MemberBrigadeChip, useMemberMarks} from '#/team/marks/member-marks';
+import {ObjectAvatar} from '#/team/marks/ObjectAvatar';
+import {useTeamAvailable} from '#/team/marks/useTeamAvailable';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
+import {useTableVersion} from '#/ui/hooks/useTableVersion';
+import {Button} from '#/ui/kit/Button';
+import {Card, CardSlice} from '#/ui/kit/Card';
+import {ListItem} from '#/ui/kit/ListItem';
+import {LongScreen} from '#/ui/kit/LongScreen';
+import {Body, Muted, Title} from '#/ui/kit/Text';
+import {debtView} from '#/ui/money-text';
+import {useWorkspace} from '#/ui/workspace';
+
+/** What changes the figures while the user looks at them, such as a deletion that waited. */
+const BOOKS = ['objects', 'outputs', 'purchases', 'writeoffs', 'cash_ops', 'reports'];
+
+export function HomeScreen() {
+  const {db, space} = useWorkspace();
+  const [read] = useState(() => keptReading(db, now => readHomeFigures(db, now)));
+  const [figures, reload] = useDbQuery(read, [useTableVersion(BOOKS)]);
+  const refresh = useScreenRefresh(reload);
+  const teamAvailable = useTeamAvailable();
+  const marks = useMemberMarks();
+  return (
+    <LongScreen
+      bottom="tabs"
+      onRefresh={refresh}
+      rows={objectRows(figures.objects, teamAvailable, marks)}
+    >
+      {space === null && <GuideCard />}
+      <InsightCards debts={figures.balances} />
+      <ImportCard />
+      {figures.zeroCost.length > 0 && <ZeroCostCard groups={figures.zeroCost} onRecost={reload} />}
+      <MarginCard figures={figures} />
+      <HeroActions />
+    </LongScreen>
+  );
+}
+
+/** Announces a price list that was sent from a computer. */
+function ImportCard() {
+  const [waiting, setWaiting] = useState(0);
+  useFocusEffect(useCallback(() => void pendingImportCount().then(setWaiting), []));
+  if (waiting === 0) return null;
+  return (
+    <Card>
+      <Body bold>Прайс с компьютера готов</Body>
+      <Muted>Разобран на сервере - проверьте и сохраните в прайс.</Muted>
+      <Button
+        title="Проверить"
+        onPress={() => router.push({pathname: '/price-import', params: {pending: '1'}})}
+      />
+    </Card>
+  );
+}
+
+function objectRows(objects: HomeFigures['objects'], teamAvailable: boolean, marks: MemberMarks) {
+  const title = <Title>Объекты в работе</Title>;
+  if (objects.length === 0) {
+    return [
+      <Card key="none">
+        {title}
+        <Muted>Пока нет объектов - создайте первый на вкладке «Объекты».</Muted>
+      </Card>,
+    ];
+  }
+  return [
+    <CardSlice key="title" first>
+      {title}
+    </CardSlice>,
+    ...objects.map(({id, name, margin, debt}, index) => {
+      const mark = marks.get(id);
+      return (
+        <CardSlice key={id} last={index === objects.length - 1}>
+          <ListItem
+            leading={
+              <ObjectAvatar name={name} objectId={id} size={40} team={teamAvailable} mark={mark} />
+            }
+            title={name}
+            extra={mark && <MemberBrigadeChip mark={mark} />}
+            subtitle={`Маржа ${formatRub(margin)} · долг ${debtView(debt, formatRub).text}`}
+            onPress={() => router.push({pathname: '/object/[id]', params: {id}})}
+          />
+        </CardSlice>
+      );
+    }),
+  ];
+}

@@ -1,0 +1,68 @@
+import type {Href} from 'expo-router';
+import {router} from 'expo-router';
+import {useMemo} from 'react';
+import {seedDeps} from '#/db/app-db';
+import {keptReading} from '#/db/kept-reading';
+import type {ObjectBalance} from '#/ledger/home-money';
+import type {InsightCard} from '#/notify/insights';
+import {hideInsight, homeInsights} from '#/notify/insights';
+import {appAlert} from '#/ui/dialogs';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {Button} from '#/ui/kit/Button';
+import {ButtonRow} from '#/ui/kit/ButtonRow';
+import {Card} from '#/ui/kit/Card';
+import {Body, Muted} from '#/ui/kit/Text';
+import {useWorkspaceDb} from '#/ui/workspace';
+
+function routeOf({action}: InsightCard): Href {
+  switch (action.route) {
+    case 'jobs':
+      return '/jobs';
+    case 'receipt':
+      return '/receipt';
+    case 'receipt_later':
+      return {pathname: '/receipt', params: {later: '1'}};
+    case 'object':
+      return {pathname: '/object/[id]', params: {id: action.objectId}};
+  }
+}
+
+/** The tasks of the day. */
+export function InsightCards({debts}: {debts: ReadonlyMap<string, ObjectBalance>}) {
+  const db = useWorkspaceDb();
+  const read = useMemo(() => keptReading(db, now => homeInsights(db, now, debts)), [db, debts]);
+  const [{cards, more}, reload] = useDbQuery(read, [read]);
+  if (cards.length === 0) return null;
+
+  const askToHide = (card: InsightCard) => {
+    const hide = (mode: 'today' | 'never') => () => {
+      hideInsight(db, card, mode, seedDeps);
+      reload();
+    };
+    appAlert(
+      'Скрыть подсказку?',
+      '',
+      [
+        {text: 'До завтра', onPress: hide('today')},
+        {text: 'Не показывать такие', style: 'destructive', onPress: hide('never')},
+      ],
+      {cancelable: true},
+    );
+  };
+  return (
+    <>
+      <Muted>{`Задачи на сегодня: ${cards.length + more}`}</Muted>
+      {cards.map(card => (
+        <Card key={card.key}>
+          <Body bold>{card.title}</Body>
+          <Muted>{card.hint}</Muted>
+          <ButtonRow>
+            <Button title={card.action.label} onPress={() => router.push(routeOf(card))} />
+            <Button title="Скрыть" kind="secondary" onPress={() => askToHide(card)} />
+          </ButtonRow>
+        </Card>
+      ))}
+      {more > 0 && <Muted>{`ещё ${more} - появятся, когда закроете эти`}</Muted>}
+    </>
+  );
+}

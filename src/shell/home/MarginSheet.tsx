@@ -1,0 +1,88 @@
+import {useState} from 'react';
+import {formatRub} from '#/domain';
+import {explainMargin} from '#/entry/margin/explain-margin';
+import {periodMoney} from '#/ledger/home-money';
+import type {ObjectMargin, PeriodKey} from '#/ledger/margin';
+import {marginByObject, PERIOD_LABEL, periodOf} from '#/ledger/margin';
+import {
+  MARGIN_QUESTION,
+  marginCells,
+  marginNotes,
+  NO_MARGIN_ROWS,
+  objectMarginNote,
+} from '#/ledger/margin-texts';
+import {fromSheet} from '#/ui/from-sheet';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {Card, CardSlice} from '#/ui/kit/Card';
+import {FolderTabs} from '#/ui/kit/FolderTabs';
+import {ListItem} from '#/ui/kit/ListItem';
+import {LongScreen} from '#/ui/kit/LongScreen';
+import {Money} from '#/ui/kit/Money';
+import {SheetHeader} from '#/ui/kit/SheetHeader';
+import {StatGrid} from '#/ui/kit/StatGrid';
+import {Muted, Title} from '#/ui/kit/Text';
+import {TextLink} from '#/ui/kit/TextLink';
+import {LetterAvatar} from '#/ui/LetterAvatar';
+import {useWorkspaceDb} from '#/ui/workspace';
+
+const PERIODS = Object.entries(PERIOD_LABEL).map(([value, label]) => ({
+  value: value as PeriodKey,
+  label,
+}));
+
+/** The margin of a period, and what each object brought to it. */
+export function MarginSheet() {
+  const db = useWorkspaceDb();
+  const [key, setKey] = useState<PeriodKey>('month');
+  const [{money, objects}] = useDbQuery(() => {
+    const period = periodOf(key, new Date());
+    return {money: periodMoney(db, period), objects: marginByObject(db, period)};
+  }, [db, key]);
+  const notes = marginNotes(money).map(note => <Muted key={note}>{note}</Muted>);
+  return (
+    <LongScreen
+      rows={objects.map((object, index) => {
+        const isLast = index === objects.length - 1;
+        return (
+          <CardSlice key={object.id} first={index === 0} last={isLast}>
+            <ObjectRow object={object} />
+            {isLast && notes}
+          </CardSlice>
+        );
+      })}
+      foot={
+        <>
+          {objects.length === 0 && (
+            <Card>
+              <Muted>{NO_MARGIN_ROWS}</Muted>
+              {notes}
+            </Card>
+          )}
+          <TextLink title={MARGIN_QUESTION} onPress={() => explainMargin('month')} />
+        </>
+      }
+    >
+      <SheetHeader title="Маржа" />
+      <FolderTabs options={PERIODS} value={key} onChange={setKey} />
+      <Card>
+        <Money value={formatRub(money.margin)} />
+        <StatGrid labelBelow cells={marginCells(money)} />
+      </Card>
+      <Title>По объектам</Title>
+    </LongScreen>
+  );
+}
+
+function ObjectRow({object}: {object: ObjectMargin}) {
+  const {id, name, margin} = object;
+  return (
+    <ListItem
+      leading={<LetterAvatar name={name} size={40} />}
+      title={name}
+      subtitle={objectMarginNote(object)}
+      right={formatRub(margin)}
+      rightTone={margin < 0 ? 'minus' : 'neutral'}
+      onPress={() => fromSheet({pathname: '/object/[id]', params: {id}})}
+    />
+  );
+}

@@ -1,0 +1,39 @@
+import {expect, it} from 'vitest';
+import {setObjectStatus} from '#/ledger/objects';
+import {openBilledBooks} from '../../../tests/billed-books';
+import {dismissGuideStep, nextGuideStep} from './first-steps';
+
+const MARCH: [string, string] = ['2026-03-01', '2026-03-31'];
+
+it('leads from the first object to the first payment', () => {
+  const {db, deps, object, work, buy, material, report, payment} = openBilledBooks();
+  const step = () => {
+    const next = nextGuideStep(db);
+    return next && [next.key, next.objectId];
+  };
+  expect(step()).toEqual(['object', null]);
+  const older = object();
+  deps.at('2026-03-11T09:00:00.000Z');
+  const newer = object();
+  expect(step()).toEqual(['output', newer]);
+  work(older, '2026-03-10', 100);
+  expect(step()).toEqual(['purchase', older]);
+  dismissGuideStep(db, 'purchase', deps);
+  expect(step()).toEqual(['report', older]);
+  report(older, MARCH);
+  expect(step()).toEqual(['report', older]);
+  report(older, MARCH, {sent_at: deps.now()});
+  expect(step()).toEqual(['payment', older]);
+  payment(older, 100);
+  expect(step()).toBeNull();
+  buy(material(), 1, 100);
+  expect(step()).toBeNull();
+});
+
+it('has nothing to say without an object to say it about', () => {
+  const {db, deps, object} = openBilledBooks();
+  dismissGuideStep(db, 'object', deps);
+  expect(nextGuideStep(db)).toBeNull();
+  setObjectStatus(db, object(), 'done', deps);
+  expect(nextGuideStep(db)).toBeNull();
+});

@@ -1,0 +1,82 @@
+import {and, desc, eq, isNotNull, isNull} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {hasLive} from '#/db/has-rows';
+import {jsonList} from '#/db/json-list';
+import {cashOps, objects, outputs, purchases} from '#/db/schema/ledger';
+import {reports} from '#/db/schema/records';
+import {getSetting, setSetting} from '#/db/settings';
+import {listObjects} from '#/ledger/objects';
+
+/** What a new user does first, in this order. */
+const STEPS = [
+  {
+    key: 'object',
+    title: 'Заведите первый объект',
+    hint: 'Объект получит ваш прайс - на нём копятся выработка, материал и деньги.',
+    isDone: (db: Database) => hasLive(db, objects),
+  },
+  {
+    key: 'output',
+    title: 'Надиктуйте первую выработку',
+    hint: '«Проложил сто метров кабеля, поставил десять розеток» - разберу и посчитаю по прайсу объекта.',
+    isDone: (db: Database) => hasLive(db, outputs),
+  },
+  {
+    key: 'purchase',
+    title: 'Сфотографируйте чек с закупки',
+    hint: 'Материал встанет на склад со средней ценой - маржа будет честной.',
+    isDone: (db: Database) => hasLive(db, purchases),
+  },
+  {
+    key: 'report',
+    title: 'Отправьте первый отчёт заказчику',
+    hint: 'PDF или ссылка за период - заказчик видит работы и материал, вы - кто сколько должен.',
+    isDone: (db: Database) => hasLive(db, reports, isNotNull(reports.sent_at)),
+  },
+  {
+    key: 'payment',
+    title: 'Запишите оплату от заказчика',
+    hint: 'Пришли деньги - отметьте: долг и аванс на объекте посчитаются сами.',
+    isDone: (db: Database) => hasLive(db, cashOps, eq(cashOps.category, 'customer_payment')),
+  },
+] as const;
+
+type StepKey = (typeof STEPS)[number]['key'];
+
+export interface GuideStep {
+  key: StepKey;
+  title: string;
+  hint: string;
+  /** The object on which to take the step; null for the step that makes one. */
+  objectId: string | null;
+}
+
+const DISMISSED = 'guide_dismissed';
+
+export function nextGuideStep(db: Database): GuideStep | null {
+  const dismissed = jsonList(getSetting(db, DISMISSED));
+  const next = STEPS.find(step => !dismissed.includes(step.key) && !step.isDone(db));
+  if (!next) return null;
+  const objectId = next.key === 'object' ? null : guidedObject(db);
+  if (next.key !== 'object' && objectId === null) return null;
+  const {key, title, hint} = next;
+  return {key, title, hint, objectId};
+}
+
+/** Where the user last worked, else the newest object that is open. */
+function guidedObject(db: Database): string | null {
+  const worked = db
+    .select({objectId: outputs.object_id})
+    .from(outputs)
+    .where(isNull(outputs.deleted_at))
+    .orderBy(desc(outputs.work_date))
+    .limit(1)
+    .get();
+  return worked?.objectId ?? listObjects(db)[0]?.id ?? null;
+}
+
+export function dismissGuideStep(db: Database, key: StepKey, deps: ServiceDeps): void {
+  const dismissed = jsonList(getSetting(db, DISMISSED)).filter(step => typeof step === 'string');
+  setSetting(db, DISMISSED, JSON.stringify([...dismissed, key]), deps);
+}

@@ -1,0 +1,103 @@
+import type {Database} from '#/db/database';
+import type {Money} from '#/domain';
+import {formatMonth, formatRub, monthPeriod} from '#/domain';
+import type {HomeMoney, ObjectBalance, ZeroCostGroup} from '#/ledger/home-money';
+import {
+  objectBalances,
+  openBalances,
+  periodMoney,
+  readReportsInForce,
+  zeroCostWriteoffs,
+} from '#/ledger/home-money';
+import {getObjectsFinance} from '#/ledger/object-finance';
+import {listObjects} from '#/ledger/objects';
+import {overdueDebt} from '#/reports/overdue-debt';
+import type {StatCell} from '#/ui/kit/StatGrid';
+import {compareCaption, share} from '#/ui/money-text';
+
+export interface HomeFigures {
+  month: string;
+  money: HomeMoney;
+  /** How the margin compares with that of the month before. */
+  comparison: string | null;
+  /** Of every live object, also those that are done. */
+  balances: ReadonlyMap<string, ObjectBalance>;
+  overdue: boolean;
+  /** Those in work. */
+  objects: {id: string; name: string; margin: Money; debt: Money}[];
+  zeroCost: ZeroCostGroup[];
+}
+
+export function readHomeFigures(db: Database, now: Date): HomeFigures {
+  const reports = readReportsInForce(db);
+  const balances = objectBalances(db, reports);
+  const money = {...periodMoney(db, monthPeriod(now), reports), ...openBalances(db, balances)};
+  const before = new Date(now.getFullYear(), now.getMonth() - 1, 1);
+  const marginBefore = periodMoney(db, monthPeriod(before), reports).margin;
+  const active = listObjects(db);
+  const finances = getObjectsFinance(
+    db,
+    active.map(object => object.id),
+  );
+  return {
+    month: formatMonth(now),
+    money,
+    comparison: compareCaption(money.margin, marginBefore, before.getMonth()),
+    balances,
+    overdue: overdueDebt(db, now, null, balances),
+    objects: active.map(({id, name}) => {
+      const {margin, debt} = finances.get(id)!;
+      return {id, name, margin, debt};
+    }),
+    zeroCost: zeroCostWriteoffs(db),
+  };
+}
+
+/** The grid under the month's margin; `openDebts` leads to the objects. */
+export function homeCells(
+  {revenue, material, consumables, owed, advances}: HomeMoney,
+  overdue: boolean,
+  openDebts: () => void,
+): StatCell[] {
+  const spent = material + consumables;
+  const percent = Math.round(share(spent, revenue) * 100);
+  const cells: StatCell[] = [
+    {label: 'выручка', value: formatRub(revenue), tone: revenue > 0 ? 'plus' : 'neutral'},
+    {label: `материал списан · ${percent}\u00a0%`, ...outgoing(spent)},
+    {
+      label: overdue ? 'заказчики должны · есть просрочка' : 'заказчики должны',
+      value: formatRub(owed),
+      tone: owed === 0 ? 'neutral' : overdue ? 'minus' : 'plus',
+      onPress: openDebts,
+    },
+  ];
+  if (advances > 0) {
+    cells.push({label: 'мы должны (аванс)', ...outgoing(advances), onPress: openDebts});
+  }
+  return cells;
+}
+
+function outgoing(amount: Money): Pick<StatCell, 'value' | 'tone'> {
+  return amount > 0
+    ? {value: `−${formatRub(amount)}`, tone: 'minus'}
+    : {value: formatRub(amount), tone: 'neutral'};
+}
+
+/** What the month's margin is made of. */
+export function marginParts(money: HomeMoney): {label: string; value: string}[] {
+  const {billedExtra, billedMaterial, unbilled, brigadePending, consumables, labor} = money;
+  const parts: [label: string, amount: Money, isShown: boolean][] = [
+    ['работы за месяц (по факту)', money.earned, true],
+    ['+ наценка и правки по отчётам', billedExtra, billedExtra > 0],
+    ['− скидки и правки по отчётам', -billedExtra, billedExtra < 0],
+    ['+ материал, проданный заказчику', billedMaterial, billedMaterial > 0],
+    ['сделано без отчёта (все объекты) - ещё не долг', unbilled, unbilled > 0],
+    ['бригады: ожидает приёмки владельцем - ещё не долг', brigadePending, brigadePending > 0],
+    ['− материал (закупочная цена списанного)', money.material, true],
+    ['− расходка (суммой)', consumables, consumables > 0],
+    ['− бригадам (труд, по принятым отчётам)', labor, labor > 0],
+  ];
+  return parts
+    .filter(([, , isShown]) => isShown)
+    .map(([label, amount]) => ({label, value: formatRub(amount)}));
+}

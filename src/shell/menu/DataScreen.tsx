@@ -1,0 +1,34 @@
+import {router} from 'expo-router';
+import {availableRows} from '#/shell/menu/available';
+import {features} from '#/ui/features';
+import {MenuGroup} from '#/ui/kit/MenuGroup';
+import {Screen} from '#/ui/kit/Screen';
+
+export function DataScreen() {
+  return (
+    <Screen>
+      <MenuGroup
+        rows={availableRows([
+          features.jobs && {
+            icon: 'mic',
+            title: 'Требует внимания',
+            hint: 'очередь разбора и черновики',
+            onPress: () => router.push('/jobs'),
+          },
+          features.audit && {
+            icon: 'check',
+            title: 'Проверить данные',
+            hint: 'задвоения, минус на складе, чек не сходится',
+            onPress: () => router.push('/audit'),
+          },
+          {
+            icon: 'trash-2',
+            title: 'Корзина',
+            hint: 'удалённое можно вернуть',
+            onPress: () => router.push('/trash'),
+          },
+        ])}
+      />
+    </Screen>
+  );
+}

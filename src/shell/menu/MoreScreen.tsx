@@ -1,0 +1,127 @@
+import {router} from 'expo-router';
+import {StyleSheet, Text, View} from 'react-native';
+import {appDb} from '#/db/app-db';
+import {getSetting} from '#/db/settings';
+import {availableParts, availableRows} from '#/shell/menu/available';
+import {Plaque} from '#/shell/menu/Plaque';
+import {features} from '#/ui/features';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
+import {Icon} from '#/ui/kit/Icon';
+import {MenuGroup} from '#/ui/kit/MenuGroup';
+import {PressRow} from '#/ui/kit/PressRow';
+import {Screen} from '#/ui/kit/Screen';
+import {LetterAvatar} from '#/ui/LetterAvatar';
+import {spacing, type, usePalette} from '#/ui/theme';
+
+export function MoreScreen() {
+  const [name, reload] = useDbQuery(() => getSetting(appDb, 'profile_name') || 'Профиль');
+  const refresh = useScreenRefresh(reload);
+  const writeToUs = () => router.push({pathname: '/feedback', params: {screen: 'menu'}});
+  const rest = availableRows([
+    features.assistant && {
+      icon: 'sparkles',
+      title: 'Ассистент',
+      hint: 'спросите своими словами про деньги и данные',
+      onPress: () => router.push('/assistant'),
+    },
+    features.feedback && {
+      icon: 'message-circle',
+      title: 'Написать нам',
+      hint: 'ошибка, идея или вопрос, можно со скриншотом',
+      onPress: writeToUs,
+    },
+  ]);
+  return (
+    <Screen bottom="tabs" onRefresh={refresh}>
+      <ProfileRow name={name} />
+      {features.feedback && (
+        <Plaque
+          caption="Нужна помощь?"
+          title="Напишите нам"
+          hint="ошибка, идея, вопрос"
+          onPress={writeToUs}
+        />
+      )}
+      {features.crews && (
+        <Plaque
+          icon="users"
+          caption="Совместный доступ"
+          title="Бригада"
+          hint="объекты, участники и синхронизация"
+          onPress={() => router.push('/brigade')}
+        />
+      )}
+      <MenuGroup
+        rows={availableRows([
+          {
+            icon: 'library',
+            title: 'Справочники',
+            hint: availableParts([
+              features.prices && 'прайс',
+              features.norms && 'нормы расхода',
+              features.reportTemplates && 'бланки',
+              'расходка',
+            ]),
+            onPress: () => router.push('/menu/refs'),
+          },
+          {
+            icon: 'wallet',
+            title: 'Деньги ДДС',
+            hint: 'приход и расход по месяцам',
+            onPress: () => router.push('/cash'),
+          },
+          {
+            icon: 'database',
+            title: 'Данные и копии',
+            hint: availableParts([
+              features.backup && 'резервная копия',
+              'корзина',
+              features.audit && 'проверка',
+            ]),
+            onPress: () => router.push('/menu/data'),
+          },
+          features.notifications && {
+            icon: 'bell',
+            title: 'Уведомления',
+            hint: 'бригада, вход с компьютера, напоминания',
+            onPress: () => router.push('/menu/notifications'),
+          },
+          {
+            icon: 'settings',
+            title: 'Настройки',
+            hint: 'тема, размер текста, вибро',
+            onPress: () => router.push('/menu/settings'),
+          },
+        ])}
+      />
+      {rest.length > 0 && <MenuGroup rows={rest} />}
+    </Screen>
+  );
+}
+
+function ProfileRow({name}: {name: string}) {
+  const palette = usePalette();
+  const hint = features.account ? 'профиль и вход в аккаунт' : 'имя и телефон в отчётах';
+  return (
+    <PressRow
+      label={`${name}. ${hint}`}
+      onPress={() => router.push('/menu/profile')}
+      style={styles.profile}
+    >
+      <LetterAvatar name={name} size={52} />
+      <View style={styles.texts}>
+        <Text numberOfLines={1} style={[type.heading, {color: palette.ink}]}>
+          {name}
+        </Text>
+        <Text style={[type.small, {color: palette.bronzeLink}]}>{hint}</Text>
+      </View>
+      <Icon name="chevron-right" size={20} color={palette.inkMuted} />
+    </PressRow>
+  );
+}
+
+const styles = StyleSheet.create({
+  profile: {flexDirection: 'row', alignItems: 'center', gap: 14, minHeight: 60},
+  texts: {flex: 1, gap: spacing.xs / 2},
+});

@@ -1,0 +1,54 @@
+import {Pressable, StyleSheet, Text, View} from 'react-native';
+import type {IconName} from '#/ui/kit/Icon';
+import {Icon} from '#/ui/kit/Icon';
+import {spacing, type, usePalette} from '#/ui/theme';
+
+type PlaqueProps = {
+  caption: string;
+  title: string;
+  hint: string;
+  icon?: IconName;
+  onPress: () => void;
+};
+
+/** A tile as wide as the screen, for what the menu wants seen first. */
+export function Plaque({caption, title, hint, icon, onPress}: PlaqueProps) {
+  const palette = usePalette();
+  const muted = [type.small, {color: palette.inkMuted}];
+  return (
+    <Pressable
+      role="button"
+      aria-label={`${caption}: ${title}`}
+      onPress={onPress}
+      style={({pressed}) => [
+        styles.plaque,
+        {backgroundColor: palette.surface, borderColor: palette.line},
+        pressed && styles.pressed,
+      ]}
+    >
+      {icon && <Icon name={icon} size={27} color={palette.bronzeLink} />}
+      <View style={styles.texts}>
+        <Text style={muted}>{caption}</Text>
+        <Text numberOfLines={1} style={[type.heading, {color: palette.ink}]}>
+          {title}
+        </Text>
+        <Text numberOfLines={2} style={muted}>
+          {hint}
+        </Text>
+      </View>
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  plaque: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: spacing.md,
+    padding: spacing.md,
+    borderWidth: StyleSheet.hairlineWidth,
+    borderRadius: 20,
+  },
+  texts: {flex: 1},
+  pressed: {opacity: 0.75},
+});

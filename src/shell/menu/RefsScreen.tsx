@@ -1,0 +1,35 @@
+import {router} from 'expo-router';
+import {availableRows} from '#/shell/menu/available';
+import {ConsumablesCard} from '#/shell/menu/ConsumablesCard';
+import {features} from '#/ui/features';
+import {MenuGroup} from '#/ui/kit/MenuGroup';
+import {Screen} from '#/ui/kit/Screen';
+
+export function RefsScreen() {
+  const rows = availableRows([
+    features.prices && {
+      icon: 'calculator',
+      title: 'Прайс по умолчанию',
+      hint: 'цены работ для новых объектов',
+      onPress: () => router.push('/settings/prices'),
+    },
+    features.norms && {
+      icon: 'book-open',
+      title: 'Нормы расхода',
+      hint: 'сколько материала на единицу работы',
+      onPress: () => router.push('/settings/norms'),
+    },
+    features.reportTemplates && {
+      icon: 'file-spreadsheet',
+      title: 'Мои бланки отчётов',
+      hint: 'свои формы заказчика',
+      onPress: () => router.push('/settings/templates'),
+    },
+  ]);
+  return (
+    <Screen>
+      {rows.length > 0 && <MenuGroup rows={rows} />}
+      <ConsumablesCard />
+    </Screen>
+  );
+}

@@ -1,0 +1,104 @@
+import {router} from 'expo-router';
+import {memo} from 'react';
+import {Pressable, StyleSheet, Text, View} from 'react-native';
+import type {BilledObjectFinance} from '#/domain';
+import {formatRub} from '#/domain';
+import {OBJECT_STATUS_LABEL} from '#/ledger/labels';
+import type {BuildingObject} from '#/ledger/objects';
+import {MemberBrigadeChip} from '#/team/marks/member-marks';
+import {ObjectAvatar} from '#/team/marks/ObjectAvatar';
+import {TeamBadge} from '#/team/marks/owner-badges';
+import type {MemberBrigadeMark} from '#/team/member/objects';
+import {Card} from '#/ui/kit/Card';
+import {MoneyText} from '#/ui/kit/Money';
+import {ShareBar} from '#/ui/kit/ShareBar';
+import {Muted, StatusBadge} from '#/ui/kit/Text';
+import {debtView, share} from '#/ui/money-text';
+import {fontOf, fs, spacing, type, usePalette} from '#/ui/theme';
+
+type ObjectRowProps = {
+  object: BuildingObject & {finance: BilledObjectFinance};
+  showStatus: boolean;
+  teamAvailable: boolean;
+  /** Whether crews work on it. */
+  hasCrews: boolean;
+  mark?: MemberBrigadeMark;
+};
+
+/** An object and where its customer stands with his payments. */
+export const ObjectRow = memo(function ObjectRow({
+  object: {id, name, status, customer_name, address, finance},
+  showStatus,
+  teamAvailable,
+  hasCrews,
+  mark,
+}: ObjectRowProps) {
+  const palette = usePalette();
+  const debt = debtView(finance.debt, formatRub);
+  const customer = customer_name || address;
+  return (
+    <Pressable
+      role="button"
+      onPress={() => router.push({pathname: '/object/[id]', params: {id}})}
+      style={({pressed}) => [styles.row, pressed && styles.pressed]}
+    >
+      <Card>
+        <View style={styles.head}>
+          <View style={[styles.object, {flexBasis: fs(160)}]}>
+            <ObjectAvatar name={name} objectId={id} square team={teamAvailable} mark={mark} />
+            <View style={styles.names}>
+              <Text
+                numberOfLines={1}
+                style={[fontOf(type.heading), {fontSize: fs(16), color: palette.ink}]}
+              >
+                {name}
+              </Text>
+              {customer ? (
+                <Text numberOfLines={1} style={[type.small, {color: palette.inkMuted}]}>
+                  {customer}
+                </Text>
+              ) : null}
+              {showStatus && <StatusBadge status={status} label={OBJECT_STATUS_LABEL[status]} />}
+              {teamAvailable && hasCrews && <TeamBadge />}
+              {mark && <MemberBrigadeChip mark={mark} />}
+            </View>
+          </View>
+          <View style={styles.debt}>
+            <MoneyText
+              text={debt.text}
+              style={type.bodyStrong}
+              color={debt.tone === 'neutral' ? palette.ink : palette[debt.tone]}
+            />
+            <Muted>{debtCaption(finance.debt)}</Muted>
+          </View>
+        </View>
+        <ShareBar share={share(finance.received, finance.billed)} color={palette.plus} />
+        <View style={styles.foot}>
+          <Muted>{`получено ${formatRub(finance.received)} из ${formatRub(finance.billed)}`}</Muted>
+          <Muted>{`маржа ${formatRub(finance.margin)}`}</Muted>
+        </View>
+      </Card>
+    </Pressable>
+  );
+});
+
+function debtCaption(debt: number): string {
+  if (debt === 0) return 'рассчитались';
+  return debt > 0 ? 'долг нам' : 'мы должны';
+}
+
+const styles = StyleSheet.create({
+  row: {marginBottom: spacing.md},
+  pressed: {opacity: 0.7},
+  // Large figures move below the name instead of squeezing it.
+  head: {flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', columnGap: 12},
+  object: {flexDirection: 'row', flexGrow: 1, flexShrink: 1, alignItems: 'center', gap: 12},
+  names: {flex: 1},
+  debt: {alignItems: 'flex-end', marginLeft: 'auto'},
+  foot: {
+    flexDirection: 'row',
+    flexWrap: 'wrap',
+    justifyContent: 'space-between',
+    columnGap: spacing.sm,
+  },
+});

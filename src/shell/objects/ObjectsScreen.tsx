@@ -1,0 +1,93 @@
+import {router} from 'expo-router';
+import {useState} from 'react';
+import type {Database} from '#/db/database';
+import {OBJECT_STATUSES} from '#/domain';
+import {getObjectsFinance} from '#/ledger/object-finance';
+import {OBJECT_STATUS_LABEL} from '#/ledger/labels';
+import type {BuildingObject} from '#/ledger/objects';
+import {listObjects} from '#/ledger/objects';
+import {ObjectRow} from '#/shell/objects/ObjectRow';
+import type {ObjectFilter} from '#/shell/objects/object-totals';
+import {ofStatus, totalCells} from '#/shell/objects/object-totals';
+import {readBrigadeMap} from '#/team/marks/brigade-map';
+import {useMemberMarks} from '#/team/marks/member-marks';
+import {useTeamAvailable} from '#/team/marks/useTeamAvailable';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
+import {Card} from '#/ui/kit/Card';
+import {Fab} from '#/ui/kit/Fab';
+import {FolderTabs} from '#/ui/kit/FolderTabs';
+import {LongScreen} from '#/ui/kit/LongScreen';
+import {StatGrid} from '#/ui/kit/StatGrid';
+import {Muted} from '#/ui/kit/Text';
+import {useWorkspaceDb} from '#/ui/workspace';
+
+const FILTERS: readonly {value: ObjectFilter; label: string}[] = [
+  {value: 'active', label: OBJECT_STATUS_LABEL.active},
+  {value: 'all', label: 'Все'},
+  {value: 'done', label: OBJECT_STATUS_LABEL.done},
+  {value: 'archived', label: OBJECT_STATUS_LABEL.archived},
+];
+
+/** The money of all objects there ever were is only added up when they are shown. */
+function withFinance(db: Database, objects: readonly BuildingObject[]) {
+  const finances = getObjectsFinance(
+    db,
+    objects.map(object => object.id),
+  );
+  return objects.map(object => ({...object, finance: finances.get(object.id)!}));
+}
+
+export function ObjectsScreen() {
+  const db = useWorkspaceDb();
+  const [filter, setFilter] = useState<ObjectFilter>('active');
+  const [{objects, shown}, reload] = useDbQuery(() => {
+    const listed = listObjects(db, OBJECT_STATUSES);
+    return {objects: listed, shown: {filter, rows: withFinance(db, ofStatus(listed, filter))}};
+  }, [db, filter]);
+  const refresh = useScreenRefresh(reload);
+  const teamAvailable = useTeamAvailable();
+  const memberMarks = useMemberMarks();
+  const crews = readBrigadeMap(db);
+
+  return (
+    <>
+      <LongScreen
+        bottom="fab"
+        onRefresh={refresh}
+        rows={shown.rows.map(object => (
+          <ObjectRow
+            key={object.id}
+            object={object}
+            showStatus={shown.filter === 'all'}
+            teamAvailable={teamAvailable}
+            hasCrews={(crews.get(object.id)?.length ?? 0) > 0}
+            mark={memberMarks.get(object.id)}
+          />
+        ))}
+      >
+        <FolderTabs
+          options={FILTERS.map(option => ({
+            ...option,
+            count: ofStatus(objects, option.value).length,
+          }))}
+          value={filter}
+          onChange={setFilter}
+        />
+        <Card>
+          {shown.rows.length > 0 ? (
+            <StatGrid cells={totalCells(shown.rows.map(object => object.finance))} />
+          ) : (
+            <Muted>
+              Здесь пусто. Новый объект - кнопка «+» внизу; он получит копию вашего прайса, цены на
+              нём правятся отдельно.
+            </Muted>
+          )}
+        </Card>
+      </LongScreen>
+      <Fab
+        main={{icon: 'plus', label: 'Новый объект', onPress: () => router.push('/object/new')}}
+      />
+    </>
+  );
+}

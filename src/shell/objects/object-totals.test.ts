@@ -1,0 +1,20 @@
+import {expect, test} from 'vitest';
+import {totalCells} from './object-totals';
+
+const finance = {billed: 500_000, received: 100_000, margin: 200_000, debt: 400_000};
+const advance = {billed: 0, received: 900_000, margin: -50_000, debt: -900_000};
+
+test.each([
+  [[finance], ['5 000 ₽ plus', '1 000 ₽', '2 000 ₽', 'Заказчики должны 4 000 ₽ plus']],
+  [
+    [finance, advance],
+    ['5 000 ₽ plus', '10 000 ₽', '1 500 ₽', 'Мы должны (аванс) 5 000 ₽ minus'],
+  ],
+  [[], ['0 ₽ neutral', '0 ₽', '0 ₽', 'Заказчики должны 0 ₽ neutral']],
+])('adds the shown objects up %#', (finances, [billed, received, margin, debt]) => {
+  const cells = totalCells(finances).map(({label, value, tone}) => {
+    const figure = [value.replaceAll('\u00a0', ' '), tone].filter(Boolean).join(' ');
+    return label.includes('олжны') ? `${label} ${figure}` : figure;
+  });
+  expect(cells).toEqual([billed, received, margin, debt]);
+});

@@ -1,0 +1,134 @@
+import {router} from 'expo-router';
+import {useState} from 'react';
+import {Pressable, StyleSheet, View} from 'react-native';
+import {applyPresetFromCache} from '#/content/onboarding';
+import {listCachedPresets} from '#/content/pack-store';
+import type {Preset} from '#/content/preset-format';
+import {appDb, seedDeps} from '#/db/app-db';
+import {availableRows} from '#/shell/menu/available';
+import {PinnedFooter} from '#/shell/onboarding/PinnedFooter';
+import {attempt} from '#/ui/errors';
+import {features} from '#/ui/features';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {Button} from '#/ui/kit/Button';
+import {Icon} from '#/ui/kit/Icon';
+import {MenuGroup} from '#/ui/kit/MenuGroup';
+import {Screen} from '#/ui/kit/Screen';
+import {Body, Muted, Title} from '#/ui/kit/Text';
+import {radius, spacing, tapSelect, usePalette} from '#/ui/theme';
+
+type TradesPageProps = {onPicked: () => void; onSkipped: () => void};
+
+export function TradesPage({onPicked, onSkipped}: TradesPageProps) {
+  const [trades] = useDbQuery(() => listCachedPresets(appDb));
+  const [picked, setPicked] = useState<readonly string[]>([]);
+
+  const toggle = (key: string) =>
+    setPicked(old => (old.includes(key) ? old.filter(other => other !== key) : [...old, key]));
+  const start = (keys: readonly string[], next: () => void) => {
+    if (attempt(() => applyPresetFromCache(appDb, keys, seedDeps))) next();
+  };
+  const importPrices = () => {
+    onPicked();
+    router.push('/price-import');
+  };
+  return (
+    <>
+      <Screen>
+        <View style={styles.intro}>
+          <Title>Чем занимаетесь?</Title>
+          <Muted>
+            Отметьте одну или несколько - подставлю типовой прайс, материалы и нормы расхода, без
+            дублей. Всё можно поправить.
+          </Muted>
+        </View>
+        <View style={styles.trades}>
+          {trades.map(trade => (
+            <TradeCard
+              key={trade.key}
+              trade={trade}
+              picked={picked.includes(trade.key)}
+              onPress={() => toggle(trade.key)}
+            />
+          ))}
+        </View>
+        <MenuGroup
+          rows={availableRows([
+            {
+              icon: 'settings',
+              title: 'Настрою сам',
+              hint: 'Пустая база',
+              onPress: () => start([], onSkipped),
+            },
+            features.backup && {
+              icon: 'database',
+              title: 'Восстановить данные из копии',
+              onPress: () => router.push('/backup-restore'),
+            },
+            features.priceImport && {
+              icon: 'paperclip',
+              title: 'Загрузить свой прайс',
+              hint: 'Файл или фото',
+              onPress: () => start([], importPrices),
+            },
+          ])}
+        />
+      </Screen>
+      <PinnedFooter>
+        <Button
+          title={picked.length > 1 ? `Дальше - ${picked.length} специальности` : 'Дальше'}
+          disabled={picked.length === 0}
+          onPress={() => start(picked, onPicked)}
+        />
+      </PinnedFooter>
+    </>
+  );
+}
+
+type TradeCardProps = {trade: Preset; picked: boolean; onPress: () => void};
+
+function TradeCard({trade, picked, onPress}: TradeCardProps) {
+  const palette = usePalette();
+  return (
+    <Pressable
+      role="checkbox"
+      aria-checked={picked}
+      aria-label={`${trade.title}. ${trade.description}`}
+      onPress={() => {
+        tapSelect();
+        onPress();
+      }}
+      style={({pressed}) => [
+        styles.trade,
+        {backgroundColor: palette.surface, borderColor: picked ? palette.accent : palette.line},
+        pressed && styles.pressed,
+      ]}
+    >
+      <Icon
+        name={picked ? 'square-check' : 'square'}
+        size={24}
+        color={picked ? palette.accent : palette.inkMuted}
+      />
+      <View style={styles.texts}>
+        <Body bold>{trade.title}</Body>
+        <Muted>{trade.description}</Muted>
+      </View>
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  intro: {gap: spacing.xs},
+  trades: {gap: spacing.sm},
+  trade: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: spacing.md,
+    padding: 12,
+    // As wide when not picked, so that nothing moves.
+    borderWidth: 2,
+    borderRadius: radius.lg,
+  },
+  texts: {flex: 1},
+  pressed: {opacity: 0.7},
+});

@@ -1,0 +1,125 @@
+import {router} from 'expo-router';
+import {useState} from 'react';
+import {formatDate, formatRub} from '#/domain';
+import {DraftPoolList} from '#/entry/drafts/DraftPoolList';
+import {FeedDays} from '#/entry/feed/FeedDays';
+import type {JournalQuery} from '#/ledger/journal';
+import {getJournal, journalDays, journalObjects, journalTotals, workedDays} from '#/ledger/journal';
+import {outputDraftPool} from '#/ledger/output-drafts';
+import {useWorkspaceQueueCounts} from '#/server/workspace-queue';
+import {WorkCalendar} from '#/shell/output/WorkCalendar';
+import {monthRange} from '#/ui/dates/calendar-month';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
+import {Card} from '#/ui/kit/Card';
+import {Fab} from '#/ui/kit/Fab';
+import {FolderTabs} from '#/ui/kit/FolderTabs';
+import {Row} from '#/ui/kit/Row';
+import {Muted} from '#/ui/kit/Text';
+import {useWorkspaceDb} from '#/ui/workspace';
+
+type Kind = JournalQuery['kind'];
+
+const KINDS: readonly {value: Kind; label: string}[] = [
+  {value: 'all', label: 'Всё'},
+  {value: 'output', label: 'Работы'},
+  {value: 'material', label: 'Материалы'},
+];
+
+const ALL_OBJECTS = '__all__';
+
+function currentMonth() {
+  const today = new Date();
+  return {year: today.getFullYear(), month: today.getMonth()};
+}
+
+export function OutputScreen() {
+  const db = useWorkspaceDb();
+  const [view, setView] = useState(currentMonth);
+  const [day, setDay] = useState<string | null>(null);
+  const [place, setPlace] = useState(ALL_OBJECTS);
+  const [kind, setKind] = useState<Kind>('all');
+  const objectId = place === ALL_OBJECTS ? null : place;
+
+  const [{objects, month, worked}, reloadJournal] = useDbQuery(
+    () => ({
+      objects: journalObjects(db),
+      month: getJournal(db, {objectId, kind, ...monthRange(view)}),
+      worked: [...workedDays(db)].sort(),
+    }),
+    [db, view.year, view.month, objectId, kind],
+  );
+  const {ready} = useWorkspaceQueueCounts();
+  const [drafts, reloadDrafts] = useDbQuery(
+    () => outputDraftPool(db, objectId),
+    [db, objectId, ready],
+  );
+  const refresh = useScreenRefresh(() => {
+    reloadJournal();
+    reloadDrafts();
+  });
+
+  const shown = day === null ? month : month.filter(({date}) => date === day);
+  return (
+    <>
+      <FeedDays
+        days={shown}
+        objectId={objectId}
+        onChanged={reloadJournal}
+        showPlace={objectId === null}
+        bottom="fab"
+        onRefresh={refresh}
+      >
+        <FolderTabs options={KINDS} value={kind} onChange={setKind} />
+        {objects.length > 1 && (
+          <FolderTabs
+            options={[
+              {value: ALL_OBJECTS, label: 'Все объекты'},
+              ...objects.map(({id, name}) => ({value: id, label: name})),
+            ]}
+            value={place}
+            onChange={setPlace}
+          />
+        )}
+        <DraftPoolList drafts={drafts} onChanged={reloadDrafts} />
+        <WorkCalendar
+          view={view}
+          onView={setView}
+          selected={day}
+          onSelect={setDay}
+          marked={journalDays(month)}
+          workedDates={new Set(worked)}
+          firstEver={worked[0] ?? null}
+        />
+        <Card>
+          <Summary kind={kind} day={day} {...journalTotals(shown)} />
+        </Card>
+      </FeedDays>
+      <Fab
+        main={{icon: 'mic', label: 'Надиктовать выработку', onPress: () => router.push('/voice')}}
+      />
+    </>
+  );
+}
+
+type SummaryProps = {kind: Kind; day: string | null; work: number; count: number};
+
+function Summary({kind, day, work, count}: SummaryProps) {
+  const scope = day === null ? 'за месяц' : formatDate(day);
+  return (
+    <>
+      {kind === 'material' ? (
+        <Row strong label={`Записей ${scope}`} value={String(count)} />
+      ) : (
+        <Row strong label={`Выработка ${scope}`} value={formatRub(work)} />
+      )}
+      {count === 0 && <Muted>{nothingShown(kind, day)}</Muted>}
+    </>
+  );
+}
+
+function nothingShown(kind: Kind, day: string | null): string {
+  if (day !== null) return 'В этот день записей нет. Ещё тап по дню - весь месяц.';
+  if (kind === 'material') return 'Движений материала в этом месяце нет.';
+  return 'Записей в этом месяце нет. Запишите, что сделали за день, - материал спишется по нормам.';
+}

@@ -1,0 +1,22 @@
+import {toIsoDate} from '#/domain';
+
+/** Past weekdays of a month without any output, from the first output ever made on. */
+export function missedWorkdays(
+  workedDates: ReadonlySet<string>,
+  year: number,
+  month: number,
+  today: Date,
+  firstEver: string | null,
+): string[] {
+  if (firstEver === null) return [];
+  const missed: string[] = [];
+  const midnight = new Date(today.getFullYear(), today.getMonth(), today.getDate());
+  for (let date = 1; date <= new Date(year, month + 1, 0).getDate(); date++) {
+    const day = new Date(year, month, date);
+    if (day >= midnight) break;
+    const iso = toIsoDate(day);
+    const isWeekend = day.getDay() === 0 || day.getDay() === 6;
+    if (!isWeekend && iso >= firstEver && !workedDates.has(iso)) missed.push(iso);
+  }
+  return missed;
+}

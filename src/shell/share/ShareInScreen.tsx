@@ -1,0 +1,115 @@
+import {router, useIsFocused} from 'expo-router';
+import {useEffect, useRef, useState, useSyncExternalStore} from 'react';
+import {appDb, seedDeps} from '#/db/app-db';
+import {cache, documents} from '#/platform/files';
+import {deleteFile, liesIn} from '#/platform/kept-files';
+import {guessKind, priceAccepts, receiptAccepts, sizeText} from '#/shell/share/file-kinds';
+import type {SharedFile} from '#/shell/share/incoming';
+import {
+  markShareScreenOpened,
+  peekIncoming,
+  subscribeIncoming,
+  takeIncoming,
+} from '#/shell/share/incoming';
+import {logShare} from '#/shell/share/share-log';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {Screen} from '#/ui/kit/Screen';
+import {Body, Muted, Title} from '#/ui/kit/Text';
+import {leave} from '#/ui/navigation';
+import {useWorkspace} from '#/ui/workspace';
+
+const GUESSES = {
+  price:
+    'Похоже на прайс - расценки добавятся в прайс по умолчанию, перед сохранением покажу, что меняется.',
+  receipt:
+    'Похоже на закупку - разберу позиции, на следующем экране выберите, куда пришёл материал: склад или объект.',
+  unknown: 'Выберите, куда отправить файл.',
+};
+
+export function ShareInScreen() {
+  const {key} = useWorkspace();
+  const files = useFilesToDirect(key);
+  if (files.length === 0) {
+    return (
+      <Screen>
+        <Card>
+          <Title>Файл не пришёл</Title>
+          <Muted>Попробуйте поделиться ещё раз.</Muted>
+        </Card>
+        <Button title="Закрыть" kind="secondary" onPress={() => leave('/')} />
+      </Screen>
+    );
+  }
+
+  const kind = guessKind(files);
+  const forReceipt = receiptAccepts(files);
+  const forPrice = priceAccepts(files);
+  const receipt = (
+    <Button
+      key="receipt"
+      title="УПД, накладная или чек → в закупку"
+      kind={kind === 'receipt' ? 'primary' : 'secondary'}
+      disabled={!forReceipt}
+      onPress={() => handOver('/receipt')}
+    />
+  );
+  const price = (
+    <Button
+      key="price"
+      title="Прайс работ → в мой прайс"
+      kind={kind === 'price' ? 'primary' : 'secondary'}
+      disabled={!forPrice}
+      onPress={() => handOver('/price-import')}
+    />
+  );
+  const refuse = () => {
+    takeIncoming(key).forEach(deleteOwnCopy);
+    leave('/');
+  };
+  return (
+    <Screen>
+      <Card>
+        <Title>Что это за файл?</Title>
+        {files.map(({uri, name, size}) => (
+          <Body key={uri}>{name + sizeText(size)}</Body>
+        ))}
+        <Muted>{GUESSES[kind]}</Muted>
+      </Card>
+      {kind === 'price' ? [price, receipt] : [receipt, price]}
+      {!forReceipt && (
+        <Muted>В закупку - один PDF или фото чека (несколько фото - один длинный чек).</Muted>
+      )}
+      {!forReceipt && !forPrice && (
+        <Muted>Такой файл приложение не разбирает: нужен PDF, фото, Excel или CSV.</Muted>
+      )}
+      <Button title="Отмена" kind="secondary" onPress={refuse} />
+    </Screen>
+  );
+}
+
+/** The files last shared; they stay on the screen while it hands them over and closes. */
+function useFilesToDirect(key: string): readonly SharedFile[] {
+  const waiting = useSyncExternalStore(subscribeIncoming, () => peekIncoming(key));
+  const [files, setFiles] = useState(waiting);
+  if (waiting.length > 0 && waiting !== files) setFiles(waiting);
+
+  const focused = useIsFocused();
+  const shown = useRef<readonly SharedFile[]>(null);
+  useEffect(() => {
+    if (!focused || shown.current === files) return;
+    shown.current = files;
+    markShareScreenOpened(key);
+    logShare(appDb, `экран открыт, файлов ${files.length}`, seedDeps);
+  }, [focused, files, key]);
+  return files;
+}
+
+function handOver(pathname: '/receipt' | '/price-import'): void {
+  router.replace({pathname, params: {shared: '1'}});
+}
+
+/** Some phones hand over the user's own document instead of a copy. */
+function deleteOwnCopy({uri}: SharedFile): void {
+  if (liesIn(cache, uri) || liesIn(documents, uri)) deleteFile(uri);
+}

@@ -1,0 +1,33 @@
+import {Stack} from 'expo-router';
+import {isSheet, sectionTitle} from '#/shell/routes/sections';
+import {backButton} from '#/shell/start/back-button';
+import {sheetOptions} from '#/shell/start/sheet-options';
+import {ScreenBoundary} from '#/ui/ScreenBoundary';
+import {fontOf, type, usePalette} from '#/ui/theme';
+
+/** The tabs with every other screen over them. */
+export function AppStack() {
+  const {bg, text} = usePalette();
+  return (
+    <Stack
+      screenLayout={({children}) => <ScreenBoundary>{children}</ScreenBoundary>}
+      screenOptions={({route: {name}}) => ({
+        title: sectionTitle(name) ?? '',
+        headerStyle: {backgroundColor: bg},
+        headerShadowVisible: false,
+        headerTitleStyle: {...fontOf(type.heading), fontSize: type.heading.fontSize},
+        headerTintColor: text,
+        headerBackButtonDisplayMode: 'minimal',
+        headerLeft: backButton,
+        contentStyle: {backgroundColor: bg},
+        ...(name === '(tabs)' && {headerShown: false}),
+        ...(name === 'onboarding' && {
+          headerLeft: () => null,
+          headerBackVisible: false,
+          gestureEnabled: false,
+        }),
+        ...(isSheet(name) && sheetOptions),
+      })}
+    />
+  );
+}

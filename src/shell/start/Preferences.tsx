@@ -1,0 +1,47 @@
+import type {ReactNode} from 'react';
+import {useMemo, useState} from 'react';
+import {appDb, seedDeps} from '#/db/app-db';
+import {setSetting} from '#/db/settings';
+import {storedTextPrefs, storedThemeMode, storeTextPrefs} from '#/shell/start/stored-preferences';
+import {attempt} from '#/ui/errors';
+import type {TextPrefs, ThemeMode} from '#/ui/theme';
+import {applyTextPrefs, setHapticsEnabled, ThemeModeContext, UiPrefsContext} from '#/ui/theme';
+
+function applied(prefs: TextPrefs): TextPrefs {
+  applyTextPrefs(prefs.scale, prefs.weight);
+  setHapticsEnabled(prefs.haptics);
+  return prefs;
+}
+
+/** The user's theme, text size and haptics, in force from the first screen on. */
+export function Preferences({children}: {children: ReactNode}) {
+  const [mode, changeMode] = useState(() => storedThemeMode(appDb));
+  const [prefs, changePrefs] = useState(() => applied(storedTextPrefs(appDb)));
+
+  const theme = useMemo(
+    () => ({
+      mode,
+      setMode: (next: ThemeMode) => {
+        changeMode(next);
+        attempt(() => setSetting(appDb, 'theme_mode', next, seedDeps));
+      },
+    }),
+    [mode],
+  );
+  const text = useMemo(
+    () => ({
+      ...prefs,
+      set: (changes: Partial<TextPrefs>) => {
+        const next = applied({...prefs, ...changes});
+        changePrefs(next);
+        attempt(() => storeTextPrefs(appDb, next, seedDeps));
+      },
+    }),
+    [prefs],
+  );
+  return (
+    <ThemeModeContext value={theme}>
+      <UiPrefsContext value={text}>{children}</UiPrefsContext>
+    </ThemeModeContext>
+  );
+}

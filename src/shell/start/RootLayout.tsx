@@ -1,0 +1,85 @@
+import {ThemeProvider} from 'expo-router';
+import {useEffect} from 'react';
+import {ActivityIndicator, StatusBar, StyleSheet, Text, View} from 'react-native';
+import {GestureHandlerRootView} from 'react-native-gesture-handler';
+import {appDb} from '#/db/app-db';
+import {hideSplash} from '#/platform/splash';
+import {AppStack} from '#/shell/start/AppStack';
+import {useBackgroundWork} from '#/shell/start/background-work';
+import {hosts} from '#/shell/start/hosts';
+import {Preferences} from '#/shell/start/Preferences';
+import type {DatabaseReadiness} from '#/shell/start/start-database';
+import {useDatabaseReady} from '#/shell/start/useDatabaseReady';
+import {useFontsReady} from '#/shell/start/useFontsReady';
+import {useNavigationTheme} from '#/shell/start/useNavigationTheme';
+import {useWindowTheme} from '#/ui/hooks/useWindowTheme';
+import {spacing, type, useIsLight, usePalette} from '#/ui/theme';
+import {PersonalWorkspaceProvider} from '#/ui/workspace';
+
+export function RootLayout() {
+  const database = useDatabaseReady();
+  const fontsReady = useFontsReady();
+  return (
+    <GestureHandlerRootView style={styles.fill}>
+      <Root database={database} fontsReady={fontsReady} />
+    </GestureHandlerRootView>
+  );
+}
+
+type RootProps = {database: DatabaseReadiness; fontsReady: boolean};
+
+function Root({database, fontsReady}: RootProps) {
+  if (database.status === 'error') return <StartError message={database.message} />;
+  if (database.status === 'loading' || !fontsReady) return <Waiting />;
+  return (
+    <Preferences>
+      <App />
+    </Preferences>
+  );
+}
+
+function App() {
+  useBackgroundWork();
+  useWindowTheme();
+  const isLight = useIsLight();
+  return (
+    <ThemeProvider value={useNavigationTheme()}>
+      <StatusBar barStyle={isLight ? 'dark-content' : 'light-content'} />
+      <PersonalWorkspaceProvider db={appDb}>
+        <AppStack />
+        {hosts.map((Host, index) => (
+          <Host key={index} />
+        ))}
+      </PersonalWorkspaceProvider>
+    </ThemeProvider>
+  );
+}
+
+// These two follow the phone's own theme: the user's choice lies in the database.
+
+function Waiting() {
+  const {bg, accent} = usePalette();
+  return (
+    <View style={[styles.waiting, {backgroundColor: bg}]}>
+      <ActivityIndicator color={accent} />
+    </View>
+  );
+}
+
+function StartError({message}: {message: string}) {
+  const {bg, danger} = usePalette();
+  useEffect(hideSplash, []);
+  return (
+    <View style={[styles.waiting, {backgroundColor: bg}]}>
+      <Text style={[type.body, styles.centred, {color: danger}]}>
+        {`Не удалось открыть базу.\n${message}`}
+      </Text>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  fill: {flex: 1},
+  waiting: {flex: 1, alignItems: 'center', justifyContent: 'center', padding: spacing.lg},
+  centred: {textAlign: 'center'},
+});

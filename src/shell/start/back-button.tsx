@@ -1,0 +1,2 @@
+/** The system's own. */
+export const backButton = undefined;

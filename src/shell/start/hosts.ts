@@ -1,0 +1,13 @@
+import type {ComponentType} from 'react';
+import {NotificationTaps} from '#/shell/routes/NotificationTaps';
+import {ShareIntentWatcher} from '#/shell/share/ShareIntentWatcher';
+import {DialogHost} from '#/ui/DialogHost';
+import {UndoBar} from '#/ui/undo/UndoBar';
+
+/** What lives beside the screens as long as the app; a later one lies over those before it. */
+export const hosts: readonly ComponentType[] = [
+  UndoBar,
+  ShareIntentWatcher,
+  NotificationTaps,
+  DialogHost,
+];

@@ -1,0 +1,133 @@
+import {router} from 'expo-router';
+import {Pressable, StyleSheet, View} from 'react-native';
+import {seedDeps} from '#/db/app-db';
+import type {BuyRow as BuyItem} from '#/ledger/buy-list';
+import {
+  customerObjects,
+  customerRequestText,
+  listDoneBuy,
+  listOpenBuy,
+  lowNotInList,
+  selfListText,
+  setBuyDone,
+} from '#/ledger/buy-list';
+import {updateBuyReminder} from '#/notify/buy-reminder';
+import {shareText} from '#/platform/share';
+import {BuyRow} from '#/shell/warehouse/BuyRow';
+import {LowMaterials} from '#/shell/warehouse/LowMaterials';
+import {buySubtitle} from '#/shell/warehouse/stock-texts';
+import {attempt, showError} from '#/ui/errors';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {Icon} from '#/ui/kit/Icon';
+import {Muted, Title} from '#/ui/kit/Text';
+import {TAP_MIN, tapLight, usePalette} from '#/ui/theme';
+import {useWorkspaceDb} from '#/ui/workspace';
+
+function share(text: string | null): void {
+  if (text !== null) shareText(text).catch(showError);
+}
+
+type BuyListProps = {
+  /** Rises with each pull-to-refresh. */
+  pulled: number;
+  onChanged: () => void;
+};
+
+export function BuyList({pulled, onChanged}: BuyListProps) {
+  const palette = usePalette();
+  const db = useWorkspaceDb();
+  const [{open, done, low}, reload] = useDbQuery(
+    () => ({open: listOpenBuy(db), done: listDoneBuy(db), low: lowNotInList(db)}),
+    [db, pulled],
+  );
+  const changed = () => {
+    reload();
+    onChanged();
+    updateBuyReminder();
+  };
+  const toggle = (item: BuyItem) => {
+    tapLight();
+    if (attempt(() => setBuyDone(db, item.id, item.done_at === null, seedDeps))) changed();
+  };
+  const own = open.filter(item => item.who === 'self');
+  const ofCustomers = open.filter(item => item.who === 'customer');
+  return (
+    <>
+      <Button title="Добавить в список" icon="plus" onPress={() => router.push('/buy/edit')} />
+      {low.length > 0 && <LowMaterials low={low} onAdded={changed} />}
+      {open.length === 0 && (
+        <Card>
+          <Muted>
+            Список пуст. Добавьте, что купить завтра, или что должен привезти заказчик - вечером
+            напомню, а позиция закроется сама, когда проведёте чек.
+          </Muted>
+        </Card>
+      )}
+      {own.length > 0 && (
+        <Card>
+          <View style={styles.head}>
+            <View style={styles.title}>
+              <Title>Куплю сам</Title>
+            </View>
+            <Pressable
+              role="button"
+              aria-label="Поделиться списком"
+              onPress={() => share(selfListText(db))}
+              style={({pressed}) => [styles.share, pressed && styles.pressed]}
+            >
+              <Icon name="share-2" size={22} color={palette.ink} />
+            </Pressable>
+          </View>
+          {own.map(item => (
+            <BuyRow key={item.id} b={item} sub={buySubtitle(item)} onToggle={toggle} />
+          ))}
+        </Card>
+      )}
+      {customerObjects(ofCustomers).map(({object_id, object_name}) => (
+        <Card key={object_id}>
+          <Title>{`Привезёт заказчик · ${object_name}`}</Title>
+          {ofCustomers
+            .filter(item => item.object_id === object_id)
+            .map(item => (
+              <BuyRow
+                key={item.id}
+                b={item}
+                sub={buySubtitle(item, {underObject: true})}
+                onToggle={toggle}
+              />
+            ))}
+          <Button
+            title="Попросить заказчика"
+            kind="secondary"
+            icon="send"
+            onPress={() => share(customerRequestText(db, object_id))}
+          />
+        </Card>
+      ))}
+      {done.length > 0 && (
+        <Card>
+          <Muted>Куплено и привезено - последние</Muted>
+          {done.map(item => (
+            <BuyRow key={item.id} b={item} sub={buySubtitle(item)} onToggle={toggle} />
+          ))}
+        </Card>
+      )}
+    </>
+  );
+}
+
+const styles = StyleSheet.create({
+  head: {flexDirection: 'row', alignItems: 'center'},
+  title: {flex: 1},
+  share: {
+    width: TAP_MIN,
+    height: TAP_MIN,
+    marginVertical: -12,
+    marginRight: -15,
+    alignItems: 'center',
+    justifyContent: 'center',
+  },
+  pressed: {opacity: 0.6},
+});

@@ -1,0 +1,56 @@
+import {router} from 'expo-router';
+import type {ReactElement} from 'react';
+import type {listWarehouseByObject, StockLine} from '#/ledger/warehouse';
+import {lineQty} from '#/shell/warehouse/stock-texts';
+import {CardSlice} from '#/ui/kit/Card';
+import {ListItem} from '#/ui/kit/ListItem';
+import {Muted, Title} from '#/ui/kit/Text';
+
+/** The rows of a long screen: a card a place, with what lies there. */
+export function placeRows({
+  general,
+  objects,
+}: ReturnType<typeof listWarehouseByObject>): ReactElement[] {
+  return [
+    ...placeCard({id: '', name: 'Общий склад', lines: general, empty: 'Пусто.'}),
+    ...objects.flatMap(({object_id, name, lines}) =>
+      placeCard({id: object_id, name, lines, empty: 'На объекте ничего нет.'}),
+    ),
+  ];
+}
+
+interface Place {
+  /** Empty for the warehouse. */
+  id: string;
+  name: string;
+  lines: readonly StockLine[];
+  empty: string;
+}
+
+function placeCard({id, name, lines, empty}: Place): ReactElement[] {
+  return [
+    <CardSlice key={`place-${id}`} first last={lines.length === 0}>
+      <Title>{name}</Title>
+      {lines.length === 0 && <Muted>{empty}</Muted>}
+    </CardSlice>,
+    ...lines.map((line, index) => (
+      <CardSlice key={`${id}-${line.material_id}`} last={index === lines.length - 1}>
+        <PlaceLine line={line} from={id} />
+      </CardSlice>
+    )),
+  ];
+}
+
+function PlaceLine({line, from}: {line: StockLine; from: string}) {
+  const {material_id: materialId, name, own} = line;
+  const isShort = from === '' && own < 0;
+  return (
+    <ListItem
+      title={name}
+      subtitle={isShort ? 'в минусе - списали больше, чем было' : null}
+      right={lineQty(line)}
+      danger={isShort}
+      onPress={() => router.push({pathname: '/move/new', params: {materialId, from}})}
+    />
+  );
+}

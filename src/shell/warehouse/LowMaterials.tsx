@@ -1,0 +1,89 @@
+import {useState} from 'react';
+import {Pressable, StyleSheet, Text, View} from 'react-native';
+import {seedDeps} from '#/db/app-db';
+import type {lowNotInList} from '#/ledger/buy-list';
+import {addBuyItem} from '#/ledger/buy-list';
+import {CheckCircle} from '#/shell/warehouse/BuyRow';
+import {attempt} from '#/ui/errors';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {Body, Muted} from '#/ui/kit/Text';
+import {spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
+import {useWorkspaceDb} from '#/ui/workspace';
+
+const NAMED = 4;
+
+type LowMaterialsProps = {low: ReturnType<typeof lowNotInList>; onAdded: () => void};
+
+/** Offers what runs low for the buy list. */
+export function LowMaterials({low, onAdded}: LowMaterialsProps) {
+  const palette = usePalette();
+  const db = useWorkspaceDb();
+  const [picked, setPicked] = useState<ReadonlySet<string> | null>(null);
+
+  const toggle = (id: string) => {
+    const next = new Set(picked);
+    if (!next.delete(id)) next.add(id);
+    setPicked(next);
+  };
+  const chosen = low.filter(material => picked?.has(material.id));
+  const add = () => {
+    const isAdded = attempt(() =>
+      db.transaction(tx => {
+        for (const {id} of chosen) {
+          addBuyItem(tx, {name: '', material_id: id, who: 'self'}, seedDeps);
+        }
+      }),
+    );
+    if (!isAdded) return;
+    setPicked(null);
+    onAdded();
+  };
+
+  const head = <Body bold>{`Заканчивается: ${low.length}`}</Body>;
+  if (!picked) {
+    const names = low.slice(0, NAMED).map(material => material.name);
+    return (
+      <Card>
+        {head}
+        <Muted>{names.join(', ') + (low.length > NAMED ? '…' : '')}</Muted>
+        <Button
+          title="Выбрать, что добавить в «Купить»"
+          kind="secondary"
+          onPress={() => setPicked(new Set())}
+        />
+      </Card>
+    );
+  }
+  return (
+    <Card>
+      {head}
+      {low.map(({id, name}) => (
+        <Pressable
+          key={id}
+          role="checkbox"
+          aria-checked={picked.has(id)}
+          onPress={() => toggle(id)}
+          style={({pressed}) => [styles.material, pressed && styles.pressed]}
+        >
+          <CheckCircle on={picked.has(id)} color={palette.bronze} mark={palette.onBronze} />
+          <View style={styles.name}>
+            <Text style={[type.body, {color: palette.ink}]}>{name}</Text>
+          </View>
+        </Pressable>
+      ))}
+      <Button
+        title={chosen.length > 0 ? `Добавить выбранные: ${chosen.length}` : 'Отметьте, что купить'}
+        disabled={chosen.length === 0}
+        onPress={add}
+      />
+      <Button title="Отмена" kind="secondary" onPress={() => setPicked(null)} />
+    </Card>
+  );
+}
+
+const styles = StyleSheet.create({
+  material: {flexDirection: 'row', alignItems: 'center', gap: spacing.sm, minHeight: TAP_MIN},
+  name: {flex: 1},
+  pressed: {opacity: 0.6},
+});

@@ -1,0 +1,52 @@
+import {formatDate, formatQty, formatRub} from '#/domain';
+import type {BuyRow} from '#/ledger/buy-list';
+import type {ListedMaterial} from '#/ledger/materials';
+import {WAREHOUSE} from '#/ledger/place-names';
+import type {MaterialPlace, StockLine} from '#/ledger/warehouse';
+
+type Named = Pick<ListedMaterial, 'name' | 'is_consumable' | 'is_reusable'>;
+
+export function materialTitle({name, is_consumable, is_reusable}: Named): string {
+  if (is_consumable) return `${name} · расходка`;
+  return is_reusable ? `${name} · многоразовое` : name;
+}
+
+type Stocked = Pick<ListedMaterial, 'avg_price' | 'unit' | 'customer_qty' | 'is_low'>;
+
+/** Where the material lies, unless it is all at the warehouse, and what it cost. */
+export function materialSubtitle(
+  {avg_price, unit, customer_qty, is_low}: Stocked,
+  places: readonly MaterialPlace[] = [],
+): string {
+  const isSpread = places.length > 1 || places.some(({place}) => place !== WAREHOUSE);
+  return [
+    ...(isSpread ? places.map(placeQty) : []),
+    `ср. цена ${formatRub(avg_price)} за ${unit}`,
+    ...(customer_qty === 0 ? [] : [`заказчика ${formatQty(customer_qty)} ${unit}`]),
+    ...(is_low ? ['мало'] : []),
+  ].join(' · ');
+}
+
+function placeQty({place, qty}: MaterialPlace): string {
+  return `${place}${place === WAREHOUSE ? ' ' : ' - '}${formatQty(qty)}`;
+}
+
+export function lineQty({own, customer, unit}: StockLine): string {
+  const ofCustomer = customer > 0 ? ` (заказчика ${formatQty(customer)})` : '';
+  return `${formatQty(own + customer)} ${unit}${ofCustomer}`;
+}
+
+/** A list that stands under its object's name leaves the name out. */
+export function buySubtitle(
+  {qty, unit, object_name, due_date, note}: BuyRow,
+  {underObject = false} = {},
+): string {
+  return [
+    qty ? [formatQty(qty), unit].filter(Boolean).join(' ') : null,
+    underObject ? null : object_name,
+    due_date && `к ${formatDate(due_date)}`,
+    note,
+  ]
+    .filter(Boolean)
+    .join(' · ');
+}

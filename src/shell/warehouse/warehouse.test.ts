@@ -1,0 +1,80 @@
+import {expect, it, test} from 'vitest';
+import {fixedDeps, memoryDb} from '../../../tests/support';
+import {setSetting} from '#/db/settings';
+import {groupSubtitle, isOpened, readOpened, saveOpened} from './material-groups';
+import {buySubtitle, lineQty, materialSubtitle} from './stock-texts';
+
+const plain = (text: string) => text.replaceAll('\u00a0', ' ');
+
+test.each([
+  ['a short list', 12, 5, true],
+  ['a long list', 13, 5, false],
+  ['a long list in one group', 40, 1, true],
+])('%s starts with its groups open: %#', (_, materials, groups, open) => {
+  expect(isOpened({}, 'cable', {materials, groups})).toBe(open);
+  expect(isOpened({cable: !open}, 'cable', {materials, groups})).toBe(!open);
+});
+
+it('keeps which groups the user opened, and reads a damaged choice as none', () => {
+  const db = memoryDb();
+  const deps = fixedDeps();
+  expect(readOpened(db)).toEqual({});
+  saveOpened(db, {cable: true, other: false}, deps);
+  expect(readOpened(db)).toEqual({cable: true, other: false});
+  for (const [stored, read] of [
+    ['{"cable":', {}],
+    ['["cable"]', {}],
+    ['{"cable":"yes","other":true}', {other: true}],
+  ] as const) {
+    setSetting(db, 'warehouse_groups', stored, deps);
+    expect(readOpened(db)).toEqual(read);
+  }
+});
+
+it('counts a shortage as nothing in the value of a group', () => {
+  const cable = {own_qty: 10.5, avg_price: 10_001, is_low: false};
+  const shortage = {own_qty: -40, avg_price: 5000, is_low: true};
+  expect(plain(groupSubtitle([cable, shortage]))).toBe('2 поз. · 1 050,11 ₽ · мало 1');
+  expect(plain(groupSubtitle([cable]))).toBe('1 поз. · 1 050,11 ₽');
+});
+
+test.each([
+  ['only at the warehouse', [{place: 'склад', qty: 5}], ''],
+  ['on one object', [{place: 'Дача', qty: 5}], 'Дача - 5 · '],
+  [
+    'at both',
+    [
+      {place: 'склад', qty: 1.5},
+      {place: 'Дача', qty: 5},
+    ],
+    'склад 1,5 · Дача - 5 · ',
+  ],
+])('names the places of a material that lies %s', (_, places, text) => {
+  const material = {avg_price: 5050, unit: 'м', customer_qty: 0, is_low: false};
+  expect(plain(materialSubtitle(material, places))).toBe(`${text}ср. цена 50,50 ₽ за м`);
+});
+
+test('what the customer owns and what runs low stand at the end', () => {
+  const material = {avg_price: 0, unit: 'м', customer_qty: 3, is_low: true};
+  expect(plain(materialSubtitle(material))).toBe('ср. цена 0 ₽ за м · заказчика 3 м · мало');
+  const line = {material_id: 'm', name: 'Кабель', unit: 'м', own: 0.1, customer: 0.2};
+  expect(lineQty(line)).toBe('0,3 м (заказчика 0,2)');
+});
+
+test('a buy item says how much, where to, by when and what to mind', () => {
+  const item = {
+    id: 'b',
+    name: 'Кабель',
+    material_id: null,
+    qty: 100,
+    unit: 'м',
+    object_id: 'o',
+    object_name: 'Дача',
+    who: 'customer',
+    due_date: '2026-03-12',
+    note: 'чёрный',
+    done_at: null,
+  } as const;
+  expect(buySubtitle(item)).toBe('100 м · Дача · к 12.03.2026 · чёрный');
+  expect(buySubtitle({...item, qty: null, due_date: null}, {underObject: true})).toBe('чёрный');
+});

@@ -1,0 +1,201 @@
+import type {Locator, Page} from '@playwright/test';
+import {expect, test} from '@playwright/test';
+import {openTabs} from './opening';
+
+const button = (page: Page, name: string) => page.getByRole('button', {name, exact: true});
+const radio = (page: Page, name: string) => page.getByRole('radio', {name, exact: true});
+const quantities = (page: Page) => page.getByLabel('Количество, м');
+
+/** Twice before the screen has closed. */
+async function pressTwice(page: Page, name: string): Promise<void> {
+  await expect(button(page, name)).toBeEnabled();
+  await button(page, name).evaluate((pressed: HTMLElement) => {
+    pressed.click();
+    pressed.click();
+  });
+}
+
+/** A house, pipe, cable of which the customer will bring 7 m, and a drill for 1 000 ₽. */
+async function openBooks(page: Page): Promise<{cable: string; wanted: string}> {
+  await openTabs(page);
+  return page.evaluate(() => {
+    const {appDb: db, seedDeps: deps, ledger} = app;
+    const plain = {unit: 'м', is_consumable: false};
+    const cable = ledger.createMaterial(db, {name: 'Кабель', ...plain}, deps);
+    ledger.createMaterial(db, {name: 'Гофра', ...plain}, deps);
+    const tool = {name: 'Коронка', is_reusable: true, resource_objects: 4};
+    const drill = ledger.createMaterial(db, {...plain, ...tool}, deps);
+    const items = [{material_id: drill, qty: 1, price: 100000}];
+    ledger.createManualPurchase(db, {doc_date: '2026-03-01', items}, deps);
+    const object_id = ledger.createObject(db, {name: 'Дом'}, deps);
+    const item = {name: '', material_id: cable, qty: 7, object_id, who: 'customer' as const};
+    return {cable, wanted: ledger.addBuyItem(db, item, deps)};
+  });
+}
+
+/** What lies where, the customer's after the plus, and what was paid. */
+function books(page: Page): Promise<string[]> {
+  return page.evaluate(() => {
+    const stock = app.expoDb.getAllSync<{name: string; place: string; own: number; his: number}>(
+      `SELECT m.name, coalesce(o.name, 'склад') AS place, own_qty AS own, s.customer_qty AS his
+       FROM material_stock s JOIN materials m ON m.id = material_id
+       LEFT JOIN objects o ON o.id = object_id
+       WHERE own_qty OR s.customer_qty ORDER BY m.name, place`,
+    );
+    const [cash] = app.expoDb.getAllSync<{paid: number}>(
+      'SELECT sum(amount) AS paid FROM cash_ops WHERE deleted_at IS NULL',
+    );
+    return [
+      ...stock.map(({name, place, own, his}) => `${name} ${place} ${own}${his ? `+${his}` : ''}`),
+      `${cash!.paid / 100} ₽`,
+    ];
+  });
+}
+
+/** The button of a line lies under what the line shows; a photo there has a button of its own. */
+const openLine = (line: Locator) => line.click({force: true, position: {x: 80, y: 16}});
+
+async function openHistory(page: Page): Promise<void> {
+  await page.getByRole('tab', {name: 'Склад'}).click();
+  await button(page, 'История').click();
+}
+
+test('material is bought, brought by the customer, corrected and split', async ({page}) => {
+  const {wanted} = await openBooks(page);
+  await page.getByRole('tab', {name: 'Склад'}).click();
+  await button(page, 'Приход вручную').click();
+  await page.getByLabel('Поставщик').fill('База');
+  await radio(page, 'Кабель').click();
+  await quantities(page).fill('60+40');
+  await page.getByLabel('Цена за единицу').fill('50');
+  await button(page, 'Ещё позиция').click();
+  await expect(button(page, 'Провести приход')).toBeDisabled();
+  await radio(page, 'Гофра').last().click();
+  await quantities(page).last().fill('10');
+  await page.getByLabel('Цена за единицу').last().fill('12,5');
+  await expect(page.getByText('5 125 ₽')).toBeVisible();
+  await pressTwice(page, 'Провести приход');
+  await expect(page.getByRole('tab', {name: 'Склад'})).toBeVisible();
+  expect(await books(page)).toEqual([
+    'Гофра склад 10',
+    'Кабель склад 100',
+    'Коронка склад 1',
+    '6125 ₽',
+  ]);
+
+  await page.goto(`/purchase/new?buyId=${wanted}`);
+  await expect(quantities(page)).toHaveValue('7');
+  await expect(page.getByText(/^Материал заказчика: в ДДС ничего не уйдёт/)).toBeVisible();
+  await expect(page.getByLabel('Цена за единицу')).toBeHidden();
+  await button(page, 'Провести приход').click();
+  await openHistory(page);
+  const purchase = page.getByRole('button', {name: /^Закупка · База/});
+  await openLine(purchase);
+  await quantities(page).last().fill('20');
+  await pressTwice(page, 'Сохранить изменения');
+  await expect(purchase).toHaveAccessibleName(/5\s250/);
+
+  await openLine(purchase);
+  await page.getByRole('button', {name: /^Разделить на два места/}).click();
+  await page.getByRole('switch', {name: /^Кабель/}).click();
+  await radio(page, 'Дом').last().click();
+  await pressTwice(page, 'Разделить');
+  await expect(purchase).toHaveCount(2);
+  expect(await books(page)).toEqual([
+    'Гофра склад 20',
+    'Кабель Дом 100+7',
+    'Коронка склад 1',
+    '6250 ₽',
+  ]);
+});
+
+test('material is used up, a tool is marked, both are deleted and one is brought back', async ({
+  page,
+}) => {
+  const {cable} = await openBooks(page);
+  await page.evaluate(material_id => {
+    const items = [{material_id, qty: 100, price: 5000}];
+    const input = {doc_date: '2026-03-02', supplier: 'База', items};
+    app.ledger.createManualPurchase(app.appDb, input, app.seedDeps);
+  }, cable);
+  await page.getByRole('tab', {name: 'Склад'}).click();
+  await button(page, 'Списать').click();
+  await radio(page, 'Коронка').click();
+  await expect(button(page, 'Отметить использование')).toBeDisabled();
+  await radio(page, 'Дом').click();
+  await pressTwice(page, 'Отметить использование');
+  await expect(page.getByText('В себестоимость объекта - 250 ₽.')).toBeVisible();
+  await button(page, 'Готово').click();
+
+  await button(page, 'Списать').click();
+  await radio(page, 'Кабель').click();
+  await expect(page.getByText('На складе 100 м, средняя 50 ₽')).toBeVisible();
+  await quantities(page).fill('30');
+  await pressTwice(page, 'Списать');
+  const written = ['Кабель склад 70', 'Коронка склад 1', '6000 ₽'];
+  await expect(async () => expect(await books(page)).toEqual(written)).toPass();
+
+  await button(page, 'История').click();
+  const use = page.getByRole('button', {name: /^Использовано · Коронка/});
+  const writeoff = page.getByRole('button', {name: /^Списание · Кабель/});
+  const remove = async (line: Locator) => {
+    await openLine(line);
+    await button(page, 'Удалить').click();
+    await page.getByRole('dialog').getByRole('button', {name: 'Удалить'}).click();
+    await expect(line).toBeHidden();
+  };
+  await remove(writeoff);
+  await button(page, 'Вернуть удалённое').click();
+  await expect(writeoff).toBeVisible();
+  await remove(use);
+  await remove(writeoff);
+  await button(page, 'Назад').click();
+  const returned = ['Кабель склад 100', ...written.slice(1)];
+  await expect(async () => expect(await books(page)).toEqual(returned)).toPass();
+
+  await page.getByRole('tab', {name: 'Ещё'}).click();
+  await page.getByRole('button', {name: /^Данные и копии/}).click();
+  await page.getByRole('button', {name: /^Корзина/}).click();
+  const restore = button(page, 'Вернуть «Списание · Кабель, 30 м»');
+  await restore.dblclick({delay: 100});
+  await expect(restore).toBeHidden();
+  await expect(button(page, 'Вернуть «Использование · Коронка»')).toBeVisible();
+  expect(await books(page)).toEqual(written);
+});
+
+test('the photo of a receipt survives an abandoned edit and goes with a saved one', async ({
+  page,
+}) => {
+  await openBooks(page);
+  const photos = () => page.evaluate(() => app.files.listFiles(`${app.files.documents}photos/`));
+  const removePhoto = async () => {
+    await openLine(page.getByRole('button', {name: /^Закупка · База/}));
+    await button(page, 'Открыть фото').click();
+    await page.getByLabel('Просмотр фото').getByRole('button', {name: 'Удалить'}).click();
+    const question = page.getByRole('dialog', {name: 'Удалить фото?'});
+    await question.getByText('Удалить', {exact: true}).click();
+    await expect(button(page, 'Из галереи')).toBeVisible();
+  };
+  await page.getByRole('tab', {name: 'Склад'}).click();
+  await button(page, 'Приход вручную').click();
+  await page.getByLabel('Поставщик').fill('База');
+  await radio(page, 'Гофра').click();
+  await quantities(page).fill('1');
+  await page.getByLabel('Цена за единицу').fill('1');
+  const chosen = page.waitForEvent('filechooser');
+  await button(page, 'Из галереи').click();
+  const photo = {name: 'чек.png', mimeType: 'image/png', buffer: await page.screenshot()};
+  await (await chosen).setFiles(photo);
+  await expect(button(page, 'Открыть фото')).toBeVisible();
+  await expect(button(page, 'Из галереи')).toBeHidden();
+  await button(page, 'Провести приход').click();
+
+  await button(page, 'История').click();
+  await removePhoto();
+  await button(page, 'Назад').click();
+  expect(await photos()).toHaveLength(1);
+  await removePhoto();
+  await button(page, 'Сохранить изменения').click();
+  await expect(button(page, 'Сохранить изменения')).toBeHidden();
+  expect(await photos()).toEqual([]);
+});

@@ -1,0 +1,87 @@
+import type {Page} from '@playwright/test';
+import {expect, test} from '@playwright/test';
+import {expectReady, openTabs} from './opening';
+
+const tab = (page: Page, name: string) => page.getByRole('tab', {name, exact: true});
+const button = (page: Page, name: string) => page.getByRole('button', {name, exact: true});
+
+/** Work on each weekday of March so far, and cable bought on the 10th. */
+async function openBooks(page: Page): Promise<void> {
+  await page.clock.setFixedTime('2026-03-18T12:00:00+03:00');
+  await openTabs(page);
+  await page.evaluate(() => {
+    const {appDb: db, seedDeps: deps, ledger} = app;
+    ledger.createWorkType(db, {name: 'Прокладка кабеля', unit: 'м', default_price: 10_000}, deps);
+    const material = {name: 'Кабель', unit: 'м', is_consumable: false, low_stock_threshold: 50};
+    const cable = ledger.createMaterial(db, material, deps);
+    const [house] = ['Дом', 'Гараж'].map(name => ledger.createObject(db, {name}, deps));
+    const [line] = app.expoDb.getAllSync<{id: string}>(
+      'SELECT id FROM object_works WHERE object_id = ?',
+      [house!],
+    );
+    for (const day of [2, 3, 4, 5, 6, 9, 10, 11, 12, 16, 17]) {
+      const work_date = `2026-03-${String(day).padStart(2, '0')}`;
+      const items = [{object_work_id: line!.id, qty: day}];
+      ledger.createOutput(db, {object_id: house!, work_date, items, writeoffs: []}, deps);
+    }
+    const items = [{material_id: cable, qty: 40, price: 5000}];
+    ledger.createManualPurchase(db, {doc_date: '2026-03-10', items}, deps);
+  });
+}
+
+test('the journal shows a day or a month, and keeps its place while a record is open', async ({
+  page,
+}) => {
+  await openBooks(page);
+  await tab(page, 'Работы').first().click();
+  await expect(page.getByText('9 500 ₽').first()).toBeVisible();
+  await expect(page.getByText('Пропущенные будни · 1 - не забыли записать?')).toBeVisible();
+  await expect(button(page, '13, пропущен')).toBeVisible();
+
+  await button(page, '10, есть записи').click();
+  await expect(page.getByText('Выработка 10.03.2026')).toBeVisible();
+  await expect(page.getByText('Закупка')).toBeVisible();
+  await expect(page.getByText('17.03.2026')).toBeHidden();
+  await tab(page, 'Материалы').click();
+  await expect(page.getByText('Записей 10.03.2026')).toBeVisible();
+  await tab(page, 'Всё').click();
+  await button(page, '10, есть записи').click();
+
+  const record = page.getByText('Прокладка кабеля: 3 м');
+  await expect(async () => {
+    await page.mouse.move(200, 400);
+    await page.mouse.wheel(0, 600);
+    await expect(record).toBeVisible({timeout: 200});
+  }).toPass();
+  await record.scrollIntoViewIfNeeded();
+  const place = await record.boundingBox();
+  await record.click();
+  await expect(button(page, 'Сохранить изменения')).toBeVisible();
+  await page.goBack();
+  await expect(button(page, 'Сохранить изменения')).toBeHidden();
+  expect((await record.boundingBox())!.y).toBeCloseTo(place!.y, -1);
+});
+
+test('what runs low goes onto the buy list and is ticked off there', async ({page}) => {
+  await openBooks(page);
+  await tab(page, 'Склад').click();
+  await expect(page.getByText('1 поз.', {exact: true})).toBeVisible();
+  const group = page.getByRole('button', {name: /^Кабель и провод, 1 поз\./});
+  await expect(group).toHaveAttribute('aria-expanded', 'true');
+  await group.click();
+  await expect(page.getByText('ср. цена 50 ₽ за м · мало')).toBeHidden();
+
+  await page.getByRole('tab', {name: /^Купить/}).click();
+  await button(page, 'Выбрать, что добавить в «Купить»').click();
+  await expect(button(page, 'Отметьте, что купить')).toBeDisabled();
+  await page.getByRole('checkbox', {name: 'Кабель'}).click();
+  await button(page, 'Добавить выбранные: 1').click();
+  await expect(page.getByRole('tab', {name: 'Купить 1'})).toBeVisible();
+  await page.getByRole('checkbox', {name: 'Куплено'}).click();
+  await expect(page.getByText('Куплено и привезено - последние')).toBeVisible();
+  await expect(page.getByText('Заканчивается: 1')).toBeVisible();
+
+  await page.reload();
+  await expectReady(page);
+  await expect(group).toHaveAttribute('aria-expanded', 'false');
+});

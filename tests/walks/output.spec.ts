@@ -1,0 +1,112 @@
+import type {Page} from '@playwright/test';
+import {expect, test} from '@playwright/test';
+import {expectReady, openTabs} from './opening';
+
+/** Two houses, a work with its cable norm, and 200 m of cable for 50 ₽ on the warehouse. */
+async function openBooks(page: Page): Promise<void> {
+  await openTabs(page);
+  await page.evaluate(() => {
+    const {appDb: db, seedDeps: deps, ledger} = app;
+    const work = ledger.createWorkType(
+      db,
+      {name: 'Прокладка кабеля', unit: 'м', default_price: 9000},
+      deps,
+    );
+    const cable = ledger.createMaterial(
+      db,
+      {name: 'Кабель', unit: 'м', is_consumable: false},
+      deps,
+    );
+    ledger.upsertNorm(db, {work_type_id: work, material_id: cable, qty_per_unit: 1.05}, deps);
+    for (const name of ['Дом', 'Гараж']) ledger.createObject(db, {name}, deps);
+    const items = [{material_id: cable, qty: 200, price: 5000}];
+    ledger.createManualPurchase(db, {doc_date: '2026-03-01', items}, deps);
+  });
+}
+
+/** Live outputs with the cable they wrote off, and what is left of it. */
+function books(page: Page): Promise<string[]> {
+  return page.evaluate(() => {
+    const outputs = app.expoDb.getAllSync<{name: string; total: number; cable: number}>(
+      `SELECT name, total, coalesce(sum(qty), 0) AS cable
+       FROM outputs JOIN objects ON objects.id = outputs.object_id
+       LEFT JOIN writeoffs ON output_id = outputs.id AND writeoffs.deleted_at IS NULL
+       WHERE outputs.deleted_at IS NULL GROUP BY outputs.id ORDER BY outputs.created_at`,
+    );
+    const [stock] = app.expoDb.getAllSync<{qty: number}>('SELECT stock_qty AS qty FROM materials');
+    return [
+      ...outputs.map(({name, total, cable}) => `${name}: ${total / 100} ₽, кабель ${cable}`),
+      `осталось ${stock!.qty}`,
+    ];
+  });
+}
+
+const volume = (page: Page) => page.getByRole('textbox', {name: /^Объём, м/});
+const button = (page: Page, name: string) => page.getByRole('button', {name, exact: true});
+
+test('a day’s work survives the app’s death, is posted once, edited, copied, moved and deleted', async ({
+  page: first,
+  context,
+}) => {
+  await openBooks(first);
+  await first.goto('/output/new');
+  await first.getByRole('radio', {name: 'Гараж'}).click();
+  await first.getByLabel('Зона / место').fill('яма');
+  await first.getByRole('radio', {name: 'Дом'}).click();
+  await expect(first.getByLabel('Зона / место')).toHaveValue('');
+  await volume(first).fill('60+40');
+  await first.close();
+
+  const page = await context.newPage();
+  await page.goto('/');
+  await expectReady(page);
+  await page.goto('/output/new');
+  await expect(page.getByText(/^Черновик от \d\d\.\d\d \d\d:\d\d - продолжаете/)).toBeVisible();
+  await expect(page.getByRole('radio', {name: 'Дом', checked: true})).toBeVisible();
+  await expect(volume(page)).toHaveValue('60+40');
+  await expect(page.getByText('со склада 105 м')).toBeVisible();
+  await page.getByRole('radio', {name: 'Гараж'}).click();
+  await expect(page.getByLabel('Зона / место')).toHaveValue('яма');
+  await page.getByRole('radio', {name: 'Дом'}).click();
+  await button(page, 'Провести выработку').dblclick();
+  await expect(page.getByRole('tab', {name: 'Главная'})).toBeVisible();
+  expect(await books(page)).toEqual(['Дом: 9000 ₽, кабель 105', 'осталось 95']);
+
+  await page.getByRole('tab', {name: 'Работы'}).click();
+  const record = (volume: string) => page.getByText(`Прокладка кабеля: ${volume} м`);
+  await record('100').click();
+  await volume(page).fill('120');
+  await button(page, 'Сохранить изменения').click();
+  await expect(record('120')).toBeVisible();
+  expect(await books(page)).toEqual(['Дом: 10800 ₽, кабель 105', 'осталось 95']);
+
+  await record('120').click();
+  await button(page, 'Повторить сегодня').click();
+  await expect(button(page, 'Провести выработку')).toBeVisible();
+  await volume(page).fill('100');
+  await expect(page.getByText(/на объекте и складе 95 м, списываете 105/)).toBeVisible();
+  await button(page, 'Провести выработку').dblclick();
+  await button(page, 'Вернуться').click();
+  await volume(page).fill('10');
+  await button(page, 'Провести выработку').click();
+  await expect(record('10')).toBeVisible();
+  const copied = ['Дом: 10800 ₽, кабель 105', 'Дом: 900 ₽, кабель 10.5'];
+  expect(await books(page)).toEqual([...copied, 'осталось 84.5']);
+
+  await record('10').click();
+  await page.getByRole('radio', {name: 'Гараж'}).click();
+  await button(page, 'Перенести').click();
+  await expect(page.getByText(/^Перенесено на «Гараж», цены те же/)).toBeVisible();
+  await button(page, 'Сохранить изменения').click();
+  await expect(button(page, 'Сохранить изменения')).toBeHidden();
+  expect(await books(page)).toEqual([copied[0], 'Гараж: 900 ₽, кабель 10.5', 'осталось 84.5']);
+
+  await record('10').click();
+  await button(page, 'Удалить').click();
+  await page.getByRole('dialog').getByRole('button', {name: 'Удалить'}).click();
+  await expect(record('120')).toBeVisible();
+  await expect(record('10')).toBeHidden();
+  await button(page, 'Вернуть удалённое').click();
+  await expect(record('10')).toBeVisible();
+  expect(await books(page)).toHaveLength(3);
+});

@@ -1,0 +1,102 @@
+import type {Page} from '@playwright/test';
+import {expect, test} from '@playwright/test';
+import {openTabs} from './opening';
+
+/** A house, 100 m of cable for 90 ₽ and 20 m of the same cable for 60 ₽ under another name. */
+async function openBooks(page: Page): Promise<void> {
+  await openTabs(page);
+  await page.evaluate(() => {
+    const {appDb: db, seedDeps: deps, ledger} = app;
+    ledger.createObject(db, {name: 'Дом'}, deps);
+    const today = new Date().toLocaleDateString('sv');
+    const buy = (name: string, qty: number, price: number) => {
+      const cable = ledger.createMaterial(db, {name, unit: 'м', is_consumable: false}, deps);
+      const items = [{material_id: cable, qty, price}];
+      ledger.createManualPurchase(db, {doc_date: today, items}, deps);
+    };
+    buy('Кабель ВВГ', 100, 9000);
+    buy('Провод ВВГ', 20, 6000);
+  });
+}
+
+const button = (page: Page, name: string | RegExp) => page.getByRole('button', {name});
+const exactly = (page: Page, name: string) => page.getByRole('button', {name, exact: true});
+const radio = (page: Page, name: string) => page.getByRole('radio', {name, exact: true});
+const tab = (page: Page, name: string) => page.getByRole('tab', {name: new RegExp(`^${name}`)});
+/** A row that holds buttons of its own is pressed by its text. */
+const shown = (page: Page, text: string | RegExp) => page.getByText(text).filter({visible: true});
+
+/** The rows of the card, each as «label value». */
+async function expectRows(page: Page, ...rows: string[]): Promise<void> {
+  for (const row of rows) {
+    const pattern = row.replaceAll(' ', '\\s*');
+    await expect(page.locator('#root')).toContainText(new RegExp(pattern));
+  }
+}
+
+test('material is entered, moved, merged and bought, and the money follows', async ({page}) => {
+  await openBooks(page);
+  await tab(page, 'Склад').click();
+  await exactly(page, 'Новый материал').click();
+  await page.getByLabel('Название *').fill('Подрозетник');
+  await exactly(page, 'Добавить').dblclick();
+  await tab(page, 'Склад').click();
+  await expect(button(page, /^Подрозетник/)).toHaveCount(1);
+
+  await exactly(page, 'Переместить').click();
+  await radio(page, 'Кабель ВВГ').click();
+  await expect(page.getByText('Там своего: 100 м.')).toBeVisible();
+  await radio(page, 'Дом').last().click();
+  await page.getByLabel('Количество, м').fill('12+18');
+  await exactly(page, 'Переместить').dblclick();
+
+  await tab(page, 'Склад').click();
+  await button(page, /^Кабель ВВГ/).click();
+  await shown(page, 'Перемещение · склад → Дом').click();
+  await expect(page.getByText('Там своего: 100 м.')).toBeVisible();
+  await page.getByLabel('Количество, м').fill('40');
+  await exactly(page, 'Сохранить').click();
+  await expect(button(page, /^Перемещение · склад → Дом, 40 м/)).toHaveCount(1);
+
+  await button(page, /^Объединить с другим материалом/).click();
+  await radio(page, 'Провод ВВГ · 20 м').click();
+  await exactly(page, 'Объединить').click();
+  await expect(button(page, /^Кабель ВВГ/)).toBeHidden();
+  await button(page, /^Провод ВВГ/).click();
+  await expectRows(page, 'Остаток 120 м', 'Средняя цена 85 ₽');
+  await page.goBack();
+
+  await tab(page, 'Купить').click();
+  await exactly(page, 'Добавить в список').click();
+  await radio(page, 'Провод ВВГ').click();
+  await page.getByLabel('Сколько, м').fill('12+8');
+  await exactly(page, 'Добавить в список').last().dblclick();
+  await tab(page, 'Склад').click();
+  await shown(page, /^20 м · к /).click();
+  await exactly(page, 'Купил - оформить приход').click();
+  await expect(page.getByLabel('Количество, м')).toHaveValue('20');
+  await page.getByLabel('Цена за единицу, ₽').fill('100');
+  await exactly(page, 'Провести приход').click();
+  await expect(page.getByText('Куплено и привезено - последние')).toBeVisible();
+  await tab(page, 'Всего').click();
+  await expect(shown(page, '140 м')).toBeVisible();
+
+  await page.goto('/cash');
+  await expectRows(page, 'Пришло 0 ₽', 'Ушло 12 200 ₽', 'Сальдо −12 200 ₽');
+  await exactly(page, 'Новая операция').click();
+  await radio(page, 'Приход').click();
+  await radio(page, 'Дом').click();
+  await page.getByLabel('Сумма, ₽').fill('10000+5000,50');
+  await exactly(page, 'Сохранить').dblclick();
+  await expectRows(page, 'Пришло 15 000,50 ₽', 'Сальдо 2 800,50 ₽');
+
+  const payment = button(page, /^Оплата заказчика/);
+  await payment.click();
+  await exactly(page, 'Удалить').click();
+  await page.getByRole('dialog').getByRole('button', {name: 'Удалить'}).click();
+  await expect(payment).toBeHidden();
+  await exactly(page, 'Вернуть удалённое').click();
+  await expect(payment).toHaveCount(1);
+  await exactly(page, 'Прошлый месяц').click();
+  await expect(page.getByText('В этом месяце операций нет.')).toBeVisible();
+});
