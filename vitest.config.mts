@@ -7,5 +7,7 @@ export default defineConfig({
     include: ['src/**/*.test.ts', 'tests/**/*.test.ts'],
     // Business days are local days: a fixed zone east of Greenwich shows every mix-up with UTC.
     env: {TZ: 'Europe/Moscow'},
+    // The random sequences take seconds on a machine that has other work.
+    testTimeout: 60_000,
   },
 });

@@ -1,5 +1,5 @@
 import type {SQL} from 'drizzle-orm';
-import {and, asc, desc, eq, gt, gte, inArray, isNull} from 'drizzle-orm';
+import {and, asc, desc, eq, gt, gte, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment} from '#/db/deps';
@@ -132,25 +132,18 @@ function takeFromCard(
   saveStockBalance(tx, material.id, rest, deps);
 }
 
-/** Bookings are stored as they are made: looking through all of a common material takes too long. */
-const NEWEST_BOOKINGS = 100;
-
 function isBookedSince(
   tx: Database,
   table: typeof writeoffs | typeof stockMoves,
   materialId: string,
   since: SQL,
 ): boolean {
-  const newest = tx
-    .select({id: table.id})
-    .from(table)
-    .where(and(eq(table.material_id, materialId), isNull(table.deleted_at)))
-    .orderBy(desc(storageOrder(table)))
-    .limit(NEWEST_BOOKINGS);
   const booked = tx
     .select({id: table.id})
     .from(table)
-    .where(and(inArray(table.id, newest), since))
+    .where(and(eq(table.material_id, materialId), isNull(table.deleted_at), since))
+    // The newest rows are looked at first: as a rule the answer is among them.
+    .orderBy(desc(storageOrder(table)))
     .limit(1)
     .all();
   return booked.length > 0;

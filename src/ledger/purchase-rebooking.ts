@@ -91,18 +91,6 @@ interface Used {
 }
 
 /**
- * Write-offs are stored as they are made: this spares looking through ten years of a common material.
- * A month's worth of older ones more allows for a clock that ran ahead and was set back.
- */
-function isStoredSince(moment: string): SQL {
-  const order = storageOrder(writeoffs);
-  return sql`${order} > coalesce((
-    select ${order} from ${writeoffs} where ${writeoffs.created_at} < ${moment}
-    order by ${order} desc limit 1 offset 1000
-  ), 0)`;
-}
-
-/**
  * What was written off since the purchase, and before it as long as the stock falls short of what the
  * purchase brought. Of thousands of write-offs only the sums are read.
  */
@@ -113,7 +101,7 @@ function usedSince(tx: Database, bought: BoughtMaterial): Used {
   const own = sql`${writeoffs.qty} - ${writeoffs.customer_qty}`;
   const atPlace = sql`case when ${writeoffs.object_id} = ${place} then ${taken} else 0 end`;
   const live = and(eq(writeoffs.material_id, material.id), isNull(writeoffs.deleted_at));
-  const later = and(gte(writeoffs.created_at, boughtAt), isStoredSince(boughtAt));
+  const later = gte(writeoffs.created_at, boughtAt);
   const sums = tx
     .select({
       own: sql`coalesce(sum(${own}), 0)`.mapWith(roundQty),

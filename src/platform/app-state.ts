@@ -1,9 +1,19 @@
+import type {AppStateStatus} from 'react-native';
 import {AppState} from 'react-native';
+
+function onState(wanted: AppStateStatus, listener: () => void): () => void {
+  const subscription = AppState.addEventListener('change', state => {
+    if (state === wanted) listener();
+  });
+  return () => subscription.remove();
+}
 
 /** Calls back each time the app returns to the foreground. */
 export function onForeground(listener: () => void): () => void {
-  const subscription = AppState.addEventListener('change', state => {
-    if (state === 'active') listener();
-  });
-  return () => subscription.remove();
+  return onState('active', listener);
+}
+
+/** Calls back each time the app goes out of sight, where its timers rest and the phone may end it. */
+export function onBackground(listener: () => void): () => void {
+  return onState('background', listener);
 }
