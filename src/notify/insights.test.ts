@@ -23,13 +23,13 @@ function openHome() {
   const {db, deps} = books;
   return {
     ...books,
-    photograph() {
+    photograph: () => {
       const job = {...stamp(deps), kind: 'receipt' as const};
       db.insert(llmJobs).values(job).run();
       return job.id;
     },
     /** More than ever came in. */
-    overdraw(name: string, values: Partial<typeof writeoffs.$inferInsert> = {}) {
+    overdraw: (name: string, values: Partial<typeof writeoffs.$inferInsert> = {}) => {
       const material_id = books.material({name});
       db.update(materials).set({stock_qty: -1.5}).where(eq(materials.id, material_id)).run();
       const row = {...stamp(deps), material_id, qty: 1.5, cost: 0, ...values};

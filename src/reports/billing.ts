@@ -1,4 +1,4 @@
-import {and, count, desc, eq, gte, isNotNull, isNull, lte, min, not, or, sql} from 'drizzle-orm';
+import {and, count, desc, eq, gte, isNotNull, isNull, lte, not, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {cashOps, outputs} from '#/db/schema/ledger';
@@ -341,12 +341,20 @@ export function reportDrift(db: Database, objectId: string): ReportDrift[] {
     .map(({drift}) => drift);
 }
 
-/** The day of the oldest work that no counted report covers. */
-export function oldestUnbilledWork(db: Database, objectId: string): string | null {
-  const unbilled = db
-    .select({date: min(outputs.work_date)})
+/** The day of the oldest work that no counted report covers, by object. */
+export function oldestUnbilledDays(
+  db: Database,
+  objectIds: readonly string[],
+): Map<string, string> {
+  const days = db
+    .select({object: outputs.object_id, date: sql<string>`min(${outputs.work_date})`})
     .from(outputs)
-    .where(and(eq(outputs.object_id, objectId), isNull(outputs.deleted_at), not(isReported)))
-    .get();
-  return unbilled?.date ?? null;
+    .where(and(isOneOf(outputs.object_id, objectIds), isNull(outputs.deleted_at), not(isReported)))
+    .groupBy(outputs.object_id)
+    .all();
+  return new Map(days.map(({object, date}) => [object, date]));
+}
+
+export function oldestUnbilledWork(db: Database, objectId: string): string | null {
+  return oldestUnbilledDays(db, [objectId]).get(objectId) ?? null;
 }

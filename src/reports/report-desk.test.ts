@@ -110,7 +110,6 @@ describe('a draft', () => {
     const {desk, db, id, stored, screen, openDesk} = open();
     change(desk, 5);
     desk.tell({type: 'leaving'});
-    desk.close();
     expect(screen.leave).toHaveBeenCalledOnce();
     expect(stored()).toEqual(['Розетка 5', 'Щит 1']);
 
@@ -123,6 +122,15 @@ describe('a draft', () => {
     expect(screen.leave).toHaveBeenCalledTimes(2);
     expect(getReportHead(db, id)).toBeNull();
     expect(openDesk().session()).toMatchObject({head: null, model: null, lines: []});
+  });
+
+  it('is saved when it goes out of sight', () => {
+    const {desk, stored, errors} = open();
+    change(desk, 5);
+    desk.saveNow();
+    expect(stored()).toEqual(['Розетка 5', 'Щит 1']);
+    vi.advanceTimersByTime(800);
+    expect(errors).toEqual([]);
   });
 
   it('loses no change when it can not be saved', () => {

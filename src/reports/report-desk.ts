@@ -6,6 +6,7 @@ import type {ReportPayment} from './billing';
 import {reportPayments} from './billing';
 import {pendingLinkRevocations} from './link-revocations';
 import {setObjectMarkup} from './markup';
+import type {Report} from './records';
 import {
   deleteDraft,
   getReportHead,
@@ -17,7 +18,7 @@ import {
 import {reportDraft} from './report-draft';
 import {getReportModel, periodZoneCount} from './report-model';
 import type {ReportSession, SessionEvent, SessionStep, SessionTask} from './report-session';
-import {follow, openSession, reportPeriod} from './report-session';
+import {follow, openSession} from './report-session';
 
 const SAVE_AFTER_MS = 800;
 
@@ -36,8 +37,8 @@ export interface ReportDesk {
   /** Reads the report again after others have changed it. */
   reload: () => void;
   subscribe: (listener: () => void) => () => void;
-  /** The screen is gone. */
-  close: () => void;
+  /** Saves a draft without waiting for the timer: its screen or the whole app goes out of sight. */
+  saveNow: () => void;
 }
 
 /** Keeps the session of one report and does in the books what it asks for. */
@@ -122,7 +123,10 @@ export function openReportDesk(
       listeners.add(listener);
       return () => listeners.delete(listener);
     },
-    close: () => clearTimeout(timer),
+    saveNow() {
+      clearTimeout(timer);
+      tell({type: 'timerFired'});
+    },
   };
 }
 
@@ -138,13 +142,11 @@ export interface ReportSurroundings {
 
 export function reportSurroundings(
   db: Database,
-  session: ReportSession,
-  today: string,
+  head: Report | null,
+  period: Period | null,
 ): ReportSurroundings {
-  const {head} = session;
   if (!head) return {payment: null, overlap: null, zones: 0, openLinks: 0};
   const {id, object_id} = head;
-  const period = reportPeriod(session, today);
   return {
     payment: reportPayments(db, object_id).get(id) ?? null,
     overlap: period && overlappingReport(db, object_id, period, id),

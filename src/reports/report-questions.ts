@@ -1,5 +1,5 @@
-import type {Period} from '#/domain';
-import {formatPeriod} from '#/domain';
+import type {Period, ReportLine} from '#/domain';
+import {formatPeriod, formatQty} from '#/domain';
 import type {appAlert} from '#/ui/dialogs';
 
 /** Shows a dialog; a screen's own shows nothing once the screen is gone. */
@@ -57,6 +57,50 @@ export function askToKeepAcceptance(ask: Ask, decide: (keepAccepted: boolean) =>
     [
       {text: 'Пусть примет заново', onPress: () => decide(false)},
       {text: 'Оставить принятым', onPress: () => decide(true)},
+    ],
+  );
+}
+
+export function askToWithdraw(
+  ask: Ask,
+  {period, isLink}: {period: Period; isLink: boolean},
+  withdraw: () => void,
+): void {
+  const link = isLink
+    ? ', ссылка будет отозвана после подключения к серверу; без сети она пока доступна'
+    : '';
+  ask(
+    'Отозвать отчёт?',
+    `${formatPeriod(period)}. Отчёт вернётся в черновик со всеми правками${link}. Файл, который уже ушёл заказчику, у него останется - предупредите.`,
+    [
+      {text: 'Не отзывать', style: 'cancel'},
+      {text: 'Отозвать', style: 'destructive', onPress: withdraw},
+    ],
+  );
+}
+
+export function askToRemoveWork(ask: Ask, {name}: ReportLine, remove: () => void): void {
+  ask(
+    'Убрать работу?',
+    `Добавленная здесь работа «${name}» уйдёт из отчёта и из учёта (выработка - в корзину).`,
+    [
+      {text: 'Отмена', style: 'cancel'},
+      {text: 'Убрать', style: 'destructive', onPress: remove},
+    ],
+  );
+}
+
+export function askToReturnMaterial(
+  ask: Ask,
+  {name, unit, qty_fact}: ReportLine,
+  remove: () => void,
+): void {
+  ask(
+    'Убрать материал из отчёта?',
+    `${formatQty(qty_fact)} ${unit} «${name}» вернётся на склад, списание на объект отменится.`,
+    [
+      {text: 'Отмена', style: 'cancel'},
+      {text: 'Убрать и вернуть', style: 'destructive', onPress: remove},
     ],
   );
 }

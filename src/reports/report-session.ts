@@ -111,8 +111,8 @@ function isBuiltFor(session: ReportSession, wanted: Basis | null): boolean {
 
 /** The days that the report bills as it stands on the screen; null while the dates give none. */
 export function reportPeriod(session: ReportSession, today: string): Period | null {
-  const wanted = wantedBasis(session, today);
-  return wanted && isBuiltFor(session, wanted) ? wanted.period : null;
+  const {basis} = session;
+  return basis && isBuiltFor(session, wantedBasis(session, today)) ? basis.period : null;
 }
 
 /** The report as the customer gets it. */

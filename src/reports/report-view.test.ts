@@ -8,7 +8,7 @@ import type {ReportSurroundings} from './report-desk';
 import {reportSurroundings} from './report-desk';
 import {getReportModel} from './report-model';
 import type {ReportSession, SessionEvent} from './report-session';
-import {follow, openSession} from './report-session';
+import {follow, openSession, reportPeriod} from './report-session';
 import type {ReportView} from './report-view';
 import {reportView} from './report-view';
 import {VERBAL_ACCEPT} from './sent-reports';
@@ -44,7 +44,8 @@ function viewOf({head = {}, around = {}, events = [], worked = true, checks = []
   const built: SessionEvent = {type: 'built', basis: {period, zones: false}, model, draft};
   for (const event of [built, ...events]) session = follow(session, event, TODAY).session;
   session = {...session, ...changes};
-  const surroundings = {...reportSurroundings(db, session, TODAY), ...around};
+  const shownPeriod = reportPeriod(session, TODAY);
+  const surroundings = {...reportSurroundings(db, session.head, shownPeriod), ...around};
   return plain(reportView(session, surroundings, checks, TODAY)) as ReportView;
 }
 

@@ -3,8 +3,11 @@ import {Tabs} from 'expo-router/js-tabs';
 import {useCallback, useReducer} from 'react';
 import {isOnboarded} from '#/content/onboarding';
 import {appDb} from '#/db/app-db';
+import {attentionChip} from '#/server/attention';
+import {useAttentionCounts} from '#/server/attention-counts';
 import {AppHeader} from '#/shell/AppHeader';
 import {TabsPrepared} from '#/shell/TabsPrepared';
+import {features} from '#/ui/features';
 import type {IconName} from '#/ui/kit/Icon';
 import {Icon} from '#/ui/kit/Icon';
 import {ScreenBoundary} from '#/ui/ScreenBoundary';
@@ -36,9 +39,7 @@ export function TabsLayout() {
         screenOptions={{
           animation: 'shift',
           sceneStyle: {backgroundColor: bg},
-          header: ({options, route}) => (
-            <AppHeader title={options.title ?? route.name} attention={null} />
-          ),
+          header: ({options, route}) => <TabHeader title={options.title ?? route.name} />,
         }}
       >
         {TABS.map(({name, title, icon}) => (
@@ -55,6 +56,16 @@ export function TabsLayout() {
       <TabsPrepared />
     </>
   );
+}
+
+/** What waits for the user is counted only where there is a list of it to open. */
+function TabHeader({title}: {title: string}) {
+  if (!features.jobs) return <AppHeader title={title} attention={null} />;
+  return <CountingHeader title={title} />;
+}
+
+function CountingHeader({title}: {title: string}) {
+  return <AppHeader title={title} attention={attentionChip(useAttentionCounts())} />;
 }
 
 /** A wizard that was opened by its address lies over the tabs, and they come back to life here. */

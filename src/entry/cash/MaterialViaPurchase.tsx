@@ -1,4 +1,5 @@
 import {router} from 'expo-router';
+import {features} from '#/ui/features';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Muted, Title} from '#/ui/kit/Text';
@@ -14,14 +15,20 @@ export function MaterialViaPurchase({objectId}: {objectId: string | null}) {
         Так материал попадёт на склад (или на объект), а расход в «Деньгах» появится сам. Просто
         сумма здесь материал не оприходует.
       </Muted>
-      <Button title="Чек" icon="camera" onPress={open('/receipt')} />
+      {features.receipts && <Button title="Чек" icon="camera" onPress={open('/receipt')} />}
+      {features.voice && (
+        <Button
+          title="Надиктовать приход"
+          icon="mic"
+          kind="secondary"
+          onPress={open('/voice', {mode: 'receipt'})}
+        />
+      )}
       <Button
-        title="Надиктовать приход"
-        icon="mic"
-        kind="secondary"
-        onPress={open('/voice', {mode: 'receipt'})}
+        title="Приход вручную"
+        kind={features.receipts || features.voice ? 'secondary' : 'primary'}
+        onPress={open('/purchase/new')}
       />
-      <Button title="Приход вручную" kind="secondary" onPress={open('/purchase/new')} />
     </Card>
   );
 }

@@ -1,5 +1,4 @@
 import {router} from 'expo-router';
-import {useCallback} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {draftTitle} from '#/entry/drafts/draft-texts';
 import type {OutputDraftEntry} from '#/ledger/output-drafts';
@@ -39,24 +38,21 @@ const QUESTIONS = {
 export function useDiscardOutputDraft(onDone: () => void): (draft: OutputDraftEntry) => void {
   const db = useWorkspaceDb();
   const {refreshQueueCounts} = useWorkspaceQueue();
-  return useCallback(
-    draft => {
-      const discard = () => {
-        let files: string[] = [];
-        const isGone = attempt(() => {
-          files = discardOutputDraft(db, draft, seedDeps);
-        });
-        if (!isGone) return;
-        files.forEach(deleteFile);
-        if (draft.kind === 'voice') refreshQueueCounts();
-        onDone();
-      };
-      const {title, loss, answer} = QUESTIONS[draft.kind];
-      appAlert(title, `${draftTitle(draft)}\n\n${loss}`, [
-        {text: 'Отмена', style: 'cancel'},
-        {text: answer, style: 'destructive', onPress: discard},
-      ]);
-    },
-    [db, refreshQueueCounts, onDone],
-  );
+  return draft => {
+    const discard = () => {
+      let files: string[] = [];
+      const isGone = attempt(() => {
+        files = discardOutputDraft(db, draft, seedDeps);
+      });
+      if (!isGone) return;
+      files.forEach(deleteFile);
+      if (draft.kind === 'voice') refreshQueueCounts();
+      onDone();
+    };
+    const {title, loss, answer} = QUESTIONS[draft.kind];
+    appAlert(title, `${draftTitle(draft)}\n\n${loss}`, [
+      {text: 'Отмена', style: 'cancel'},
+      {text: answer, style: 'destructive', onPress: discard},
+    ]);
+  };
 }

@@ -1,9 +1,9 @@
 import {seedDeps} from '#/db/app-db';
 import {MaterialForm} from '#/entry/MaterialForm';
-import {useSave} from '#/entry/shared/useSave';
 import type {MaterialCard} from '#/ledger/materials';
 import {createMaterial, listMaterials} from '#/ledger/materials';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useSave} from '#/ui/hooks/useSave';
 import {Screen} from '#/ui/kit/Screen';
 import {useWorkspaceDb} from '#/ui/workspace';
 

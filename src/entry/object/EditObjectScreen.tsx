@@ -1,10 +1,10 @@
 import {seedDeps} from '#/db/app-db';
 import {ObjectForm} from '#/entry/object/ObjectForm';
-import {useSave} from '#/entry/shared/useSave';
 import type {ObjectInput} from '#/ledger/objects';
 import {getObject, updateObject} from '#/ledger/objects';
 import {isBrigadeObject} from '#/team/member/objects';
 import {EmptyScreen} from '#/ui/EmptyScreen';
+import {useSave} from '#/ui/hooks/useSave';
 import {Screen} from '#/ui/kit/Screen';
 import {leave} from '#/ui/navigation';
 import {useWorkspaceDb} from '#/ui/workspace';

@@ -7,7 +7,9 @@ import type {ObjectCardData} from '#/entry/object/object-card-data';
 import {readObjectCard} from '#/entry/object/object-card-data';
 import {UnfinishedCards} from '#/entry/object/UnfinishedCards';
 import {useObjectMenu} from '#/entry/object/useObjectMenu';
+import {workWay} from '#/recognition/record-ways';
 import {EmptyScreen} from '#/ui/EmptyScreen';
+import {features} from '#/ui/features';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
 import type {ActionTile} from '#/ui/kit/ActionTiles';
@@ -59,9 +61,8 @@ function ObjectCard({data, reload}: ObjectCardProps) {
       <Fab
         inStack
         main={{
-          icon: 'mic',
-          label: 'Надиктовать выработку',
-          onPress: () => router.push({pathname: '/voice', params: {objectId: object.id}}),
+          ...workWay,
+          onPress: () => router.push({pathname: workWay.pathname, params: {objectId: object.id}}),
         }}
       />
     </>
@@ -77,7 +78,9 @@ function objectTiles(id: string): ActionTile[] {
   return [
     {icon: 'pencil', label: 'Выработка вручную', onPress: open('/output/new')},
     {icon: 'wallet', label: 'Платёж / расход', onPress: open('/cash/new')},
-    {icon: 'camera', label: 'Чек на объект', onPress: open('/receipt')},
+    ...(features.receipts
+      ? [{icon: 'camera', label: 'Чек на объект', onPress: open('/receipt')} as const]
+      : []),
     {icon: 'boxes', label: 'Закупка вручную', onPress: open('/purchase/new')},
     {icon: 'calculator', label: 'Прайс объекта', onPress: open('/object/[id]/price', {id})},
     {icon: 'arrow-left-right', label: 'Переместить', onPress: open('/move/new', {from: id})},

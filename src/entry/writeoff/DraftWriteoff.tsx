@@ -5,8 +5,6 @@ import {seedDeps} from '#/db/app-db';
 import {toIsoDate} from '#/domain';
 import {MaterialLine} from '#/entry/shared/MaterialLine';
 import {PlaceChoice} from '#/entry/shared/PlaceChoice';
-import {useSave} from '#/entry/shared/useSave';
-import {WarnCard} from '#/entry/shared/WarnCard';
 import type {ProposedLine} from '#/entry/writeoff/writeoff-form';
 import {doubtAbout, proposedLines, readWriteoff, withOwnLine} from '#/entry/writeoff/writeoff-form';
 import {listMaterials} from '#/ledger/materials';
@@ -16,10 +14,12 @@ import {DateField} from '#/ui/dates/DateField';
 import {useRuDate} from '#/ui/dates/useRuDate';
 import {EmptyScreen} from '#/ui/EmptyScreen';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useSave} from '#/ui/hooks/useSave';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Screen} from '#/ui/kit/Screen';
 import {Body, IconText} from '#/ui/kit/Text';
+import {WarnCard} from '#/ui/kit/WarnCard';
 import {useWorkspaceDb} from '#/ui/workspace';
 
 /** The write-offs that the assistant proposes, to be checked and booked together. */

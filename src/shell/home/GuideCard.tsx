@@ -1,8 +1,9 @@
-import type {Href} from 'expo-router';
 import {router} from 'expo-router';
 import {appDb, seedDeps} from '#/db/app-db';
+import {purchaseWay, workWay} from '#/recognition/record-ways';
 import type {GuideStep} from '#/shell/home/first-steps';
 import {dismissGuideStep, nextGuideStep} from '#/shell/home/first-steps';
+import {features} from '#/ui/features';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
 import {ButtonRow} from '#/ui/kit/ButtonRow';
@@ -11,8 +12,11 @@ import {Muted, Title} from '#/ui/kit/Text';
 
 const ACTIONS: Record<GuideStep['key'], {title: string; pathname: string}> = {
   object: {title: 'Новый объект', pathname: '/object/new'},
-  output: {title: 'Надиктовать', pathname: '/voice'},
-  purchase: {title: 'Сфотографировать чек', pathname: '/receipt'},
+  output: {title: features.voice ? 'Надиктовать' : 'Записать', pathname: workWay.pathname},
+  purchase: {
+    title: features.receipts ? 'Сфотографировать чек' : 'Внести приход',
+    pathname: purchaseWay.pathname,
+  },
   report: {title: 'Открыть отчёт', pathname: '/report/[objectId]'},
   payment: {title: 'Записать оплату', pathname: '/cash/new'},
 };
@@ -36,7 +40,7 @@ export function GuideCard() {
       <ButtonRow>
         <Button
           title={action.title}
-          onPress={() => router.push({pathname: action.pathname, params} as Href)}
+          onPress={() => router.push({pathname: action.pathname, params})}
         />
         <Button title="Не сейчас" kind="secondary" onPress={putAside} />
       </ButtonRow>

@@ -1,6 +1,8 @@
 import type {Href} from 'expo-router';
 import {router} from 'expo-router';
 import {Pressable, StyleSheet, Text, View} from 'react-native';
+import {purchaseWay, workWay} from '#/recognition/record-ways';
+import {features} from '#/ui/features';
 import type {IconName} from '#/ui/kit/Icon';
 import {Icon} from '#/ui/kit/Icon';
 import {Muted} from '#/ui/kit/Text';
@@ -11,8 +13,6 @@ function open(route: Href): void {
   router.push(route);
 }
 
-const SPEAK = 'Надиктовать выработку';
-
 /** What the user came for, within reach of the thumb. */
 export function HeroActions() {
   const {bronze, onBronze} = usePalette();
@@ -20,18 +20,25 @@ export function HeroActions() {
     <View style={styles.actions}>
       <Pressable
         role="button"
-        aria-label={SPEAK}
-        onPress={() => open('/voice')}
+        aria-label={workWay.label}
+        onPress={() => open(workWay.pathname)}
         style={({pressed}) => [styles.hero, {backgroundColor: bronze}, pressed && styles.pressed]}
       >
-        <Icon name="mic" size={32} color={onBronze} />
+        <Icon name={workWay.icon} size={32} color={onBronze} />
         <View style={styles.texts}>
-          <Text style={[type.heading, {color: onBronze}]}>{SPEAK}</Text>
-          <Text style={[type.small, {color: onBronze}]}>Без сети - запишите вручную внутри</Text>
+          <Text style={[type.heading, {color: onBronze}]}>{workWay.label}</Text>
+          {features.voice && (
+            <Text style={[type.small, {color: onBronze}]}>Без сети - запишите вручную внутри</Text>
+          )}
         </View>
       </Pressable>
       <View style={styles.tiles}>
-        <Tile icon="camera" title="Чек на склад" hint="фото или на потом" route="/receipt" />
+        <Tile
+          icon={purchaseWay.icon}
+          title={purchaseWay.label}
+          hint={features.receipts ? 'фото или на потом' : 'материал на склад'}
+          route={purchaseWay.pathname}
+        />
         <Tile icon="wallet" title="Деньги ДДС" hint="приход и расход" route="/cash" />
       </View>
     </View>

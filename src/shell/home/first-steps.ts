@@ -1,4 +1,4 @@
-import {and, desc, eq, isNotNull, isNull} from 'drizzle-orm';
+import {desc, eq, isNotNull, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {hasLive} from '#/db/has-rows';
@@ -7,6 +7,7 @@ import {cashOps, objects, outputs, purchases} from '#/db/schema/ledger';
 import {reports} from '#/db/schema/records';
 import {getSetting, setSetting} from '#/db/settings';
 import {listObjects} from '#/ledger/objects';
+import {features} from '#/ui/features';
 
 /** What a new user does first, in this order. */
 const STEPS = [
@@ -18,20 +19,29 @@ const STEPS = [
   },
   {
     key: 'output',
-    title: 'Надиктуйте первую выработку',
-    hint: '«Проложил сто метров кабеля, поставил десять розеток» - разберу и посчитаю по прайсу объекта.',
+    ...(features.voice
+      ? {
+          title: 'Надиктуйте первую выработку',
+          hint: '«Проложил сто метров кабеля, поставил десять розеток» - разберу и посчитаю по прайсу объекта.',
+        }
+      : {
+          title: 'Запишите первую выработку',
+          hint: 'Впишите объёмы - посчитаю по прайсу объекта.',
+        }),
     isDone: (db: Database) => hasLive(db, outputs),
   },
   {
     key: 'purchase',
-    title: 'Сфотографируйте чек с закупки',
+    title: features.receipts ? 'Сфотографируйте чек с закупки' : 'Внесите первую закупку',
     hint: 'Материал встанет на склад со средней ценой - маржа будет честной.',
     isDone: (db: Database) => hasLive(db, purchases),
   },
   {
     key: 'report',
     title: 'Отправьте первый отчёт заказчику',
-    hint: 'PDF или ссылка за период - заказчик видит работы и материал, вы - кто сколько должен.',
+    hint: features.reportLinks
+      ? 'PDF или ссылка за период - заказчик видит работы и материал, вы - кто сколько должен.'
+      : 'PDF за период - заказчик видит работы и материал, вы - кто сколько должен.',
     isDone: (db: Database) => hasLive(db, reports, isNotNull(reports.sent_at)),
   },
   {

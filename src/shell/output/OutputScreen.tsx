@@ -6,6 +6,7 @@ import {FeedDays} from '#/entry/feed/FeedDays';
 import type {JournalQuery} from '#/ledger/journal';
 import {getJournal, journalDays, journalObjects, journalTotals, workedDays} from '#/ledger/journal';
 import {outputDraftPool} from '#/ledger/output-drafts';
+import {workWay} from '#/recognition/record-ways';
 import {useWorkspaceQueueCounts} from '#/server/workspace-queue';
 import {WorkCalendar} from '#/shell/output/WorkCalendar';
 import {monthRange} from '#/ui/dates/calendar-month';
@@ -95,9 +96,7 @@ export function OutputScreen() {
           <Summary kind={kind} day={day} {...journalTotals(shown)} />
         </Card>
       </FeedDays>
-      <Fab
-        main={{icon: 'mic', label: 'Надиктовать выработку', onPress: () => router.push('/voice')}}
-      />
+      <Fab main={{...workWay, onPress: () => router.push(workWay.pathname)}} />
     </>
   );
 }

@@ -8,11 +8,13 @@ import {listMaterials} from '#/ledger/materials';
 import type {MaterialPlace} from '#/ledger/warehouse';
 import {listWarehouseByObject, materialPlaces} from '#/ledger/warehouse';
 import {updateBuyReminder} from '#/notify/buy-reminder';
+import {purchaseWay} from '#/recognition/record-ways';
 import {BuyList} from '#/shell/warehouse/BuyList';
 import {placeRows} from '#/shell/warehouse/ByPlaces';
 import {lowCount, stockValue} from '#/shell/warehouse/material-groups';
 import {useMaterialGroups} from '#/shell/warehouse/MaterialGroups';
 import {materialSubtitle, materialTitle} from '#/shell/warehouse/stock-texts';
+import {features} from '#/ui/features';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
 import type {ActionTile} from '#/ui/kit/ActionTiles';
@@ -27,12 +29,14 @@ import {Muted} from '#/ui/kit/Text';
 import {spacing, type, usePalette} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace';
 
+const BY_VOICE: ActionTile = {
+  icon: 'mic',
+  label: 'Приход голосом',
+  onPress: () => router.push({pathname: '/voice', params: {mode: 'receipt'}}),
+};
+
 const TILES: readonly ActionTile[] = [
-  {
-    icon: 'mic',
-    label: 'Приход голосом',
-    onPress: () => router.push({pathname: '/voice', params: {mode: 'receipt'}}),
-  },
+  ...(features.voice ? [BY_VOICE] : []),
   {icon: 'pencil', label: 'Приход вручную', onPress: () => router.push('/purchase/new')},
   {icon: 'arrow-left-right', label: 'Переместить', onPress: () => router.push('/move/new')},
   {icon: 'trash-2', label: 'Списать', onPress: () => router.push('/writeoff/new')},
@@ -97,8 +101,8 @@ export function WarehouseScreen({view: wanted, at}: WarehouseScreenProps) {
         {view === 'buy' && <BuyList pulled={pulled} onChanged={recount} />}
       </LongScreen>
       <Fab
-        title="Чек"
-        main={{icon: 'camera', label: 'Чек на склад', onPress: () => router.push('/receipt')}}
+        title={features.receipts ? 'Чек' : 'Приход'}
+        main={{...purchaseWay, onPress: () => router.push(purchaseWay.pathname)}}
       />
     </>
   );

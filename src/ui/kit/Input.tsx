@@ -70,5 +70,10 @@ const styles = StyleSheet.create({
     borderRadius: 14,
     outlineWidth: 0,
   },
-  multiline: {minHeight: 2 * TAP_MIN, paddingVertical: 14, textAlignVertical: 'top'},
+  multiline: {
+    minHeight: 2 * TAP_MIN,
+    paddingVertical: 14,
+    textAlignVertical: 'top',
+    ...{fieldSizing: 'content'}, // so that it grows with its text in a browser too
+  },
 });

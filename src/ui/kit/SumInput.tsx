@@ -13,6 +13,7 @@ type SumInputProps = {
   'aria-label': string;
   value: string;
   onChangeText: (text: string) => void;
+  onBlur?: () => void;
   placeholder?: string;
   keyboardType?: KeyboardTypeOptions;
   autoFocus?: boolean;
@@ -20,7 +21,7 @@ type SumInputProps = {
 };
 
 /** An input with the keys for a sum, worked out on «=» and whenever the field is left. */
-export function SumInput({value, onChangeText, ...input}: SumInputProps) {
+export function SumInput({value, onChangeText, onBlur, ...input}: SumInputProps) {
   const palette = usePalette();
   const field = useRef<TextInput>(null);
   const [opened, setOpened] = useState(false);
@@ -53,6 +54,7 @@ export function SumInput({value, onChangeText, ...input}: SumInputProps) {
         onBlur={() => {
           stopWatching.current?.();
           workOut();
+          onBlur?.();
         }}
         style={styles.sum}
       />

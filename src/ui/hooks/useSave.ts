@@ -1,3 +1,4 @@
+import {useFocusEffect} from 'expo-router';
 import {useCallback, useEffect, useRef} from 'react';
 import {attempt} from '#/ui/errors';
 import {leave} from '#/ui/navigation';
@@ -8,8 +9,8 @@ const goBack = () => leave('/');
 const DOUBLE_TAP_MS = 200;
 
 /**
- * The action of a form's main button: `run` writes, then the screen closes. One success a screen:
- * the button stays alive until the screen is gone, and a second press must not book twice.
+ * The action of a screen's main button: `run` writes, then the screen closes or opens the next one.
+ * One success a visit: the button stays alive until then, and a second press must not book twice.
  */
 export function useSave<T = void, Given extends unknown[] = []>(
   run: (...given: Given) => T,
@@ -22,6 +23,11 @@ export function useSave<T = void, Given extends unknown[] = []>(
     latest.current = {run, close};
   });
   useEffect(() => () => clearTimeout(closing.current), []);
+  useFocusEffect(
+    useCallback(() => {
+      saved.current = false;
+    }, []),
+  );
   return useCallback((...given) => {
     if (saved.current) return;
     attempt(() => {

@@ -1,0 +1,86 @@
+import {seedDeps} from '#/db/app-db';
+import type {Money} from '#/domain';
+import {formatRub} from '#/domain';
+import {attempt} from '#/ui/errors';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {Field} from '#/ui/kit/Field';
+import {ListItem} from '#/ui/kit/ListItem';
+import {Muted} from '#/ui/kit/Text';
+import {useWorkspaceDb} from '#/ui/workspace';
+import {useLineChange, usePanel} from './editor-context';
+import type {ExtraForm} from './extra-form';
+import {choiceNote, extraForm, readExtra} from './extra-form';
+import type {ExtraChoice} from './extras';
+import {listExtraChoices, rememberExtra} from './extras';
+import {addLine} from './line-changes';
+import {PanelHead} from './PanelHead';
+
+interface ExtraPanel {
+  /** Null while the panel is closed. */
+  choices: readonly ExtraChoice[] | null;
+  form: ExtraForm | null;
+}
+
+const CLOSED: ExtraPanel = {choices: null, form: null};
+
+/** A charge that the books know nothing of. */
+export function AddExtra({materialsBilled}: {materialsBilled: Money}) {
+  const db = useWorkspaceDb();
+  const changeLines = useLineChange();
+  const [{choices, form}, change] = usePanel('extra', CLOSED);
+  const choose = (choice: ExtraChoice | null) => change({form: extraForm(choice, materialsBilled)});
+  if (!choices) {
+    return (
+      <Button
+        title="Добавить строку сверх учёта"
+        icon="plus"
+        kind="secondary"
+        onPress={() => change({choices: listExtraChoices(db)})}
+      />
+    );
+  }
+  if (!form) {
+    return (
+      <Card>
+        <PanelHead title="Что добавить?" onPress={() => change(CLOSED)} />
+        {choices.map(choice => (
+          <ListItem
+            key={`${choice.name} ${choice.unit}`}
+            title={choice.name}
+            subtitle={choiceNote(choice)}
+            right={choice.price ? formatRub(choice.price) : null}
+            onPress={() => choose(choice)}
+          />
+        ))}
+        <ListItem title="Своя строка" onPress={() => choose(null)} />
+      </Card>
+    );
+  }
+  const typing = (name: 'name' | 'unit' | 'qty' | 'price') => ({
+    value: form[name],
+    onChangeText: (typed: string) => change({form: {...form, [name]: typed}}),
+  });
+  const line = readExtra(form);
+  const add = () => {
+    if (!line) return;
+    const {name, unit, price_billed: price} = line;
+    // Remembered first: a failure must not leave the line to be added a second time.
+    attempt(() => {
+      rememberExtra(db, {name, unit, price}, seedDeps);
+      changeLines(lines => addLine(lines, line));
+      change(CLOSED);
+    });
+  };
+  return (
+    <Card>
+      <PanelHead back title="Строка сверх учёта" onPress={() => change({form: null})} />
+      {form.note && <Muted>{form.note}</Muted>}
+      <Field label="Наименование" {...typing('name')} />
+      <Field label="Ед." {...typing('unit')} />
+      <Field label="Кол-во" keyboardType="decimal-pad" {...typing('qty')} />
+      <Field label="Цена, ₽" keyboardType="decimal-pad" {...typing('price')} />
+      <Button title="Добавить в отчёт" disabled={!line} onPress={add} />
+    </Card>
+  );
+}

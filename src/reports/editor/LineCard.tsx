@@ -1,0 +1,141 @@
+import {memo, useState} from 'react';
+import {StyleSheet, View} from 'react-native';
+import {seedDeps} from '#/db/app-db';
+import {markAdjusted, resetLinePrice} from '#/domain';
+import {attempt} from '#/ui/errors';
+import {Button} from '#/ui/kit/Button';
+import {Field} from '#/ui/kit/Field';
+import {Row} from '#/ui/kit/Row';
+import {Body, Muted} from '#/ui/kit/Text';
+import {Toggle} from '#/ui/kit/Toggle';
+import {WarnCard} from '#/ui/kit/WarnCard';
+import {spacing} from '#/ui/theme';
+import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace';
+import type {EditedLine} from '../edited-lines';
+import {removePeriodWork, removeStockMaterial} from '../report-additions';
+import {askToRemoveWork, askToReturnMaterial} from '../report-questions';
+import {useEditor, useLineChange} from './editor-context';
+import type {LineTexts} from './line-card';
+import {
+  followLine,
+  lineCaption,
+  lineControls,
+  openLine,
+  removalOf,
+  setPriceText,
+  setQtyText,
+  settleTexts,
+} from './line-card';
+import {leaveOut, replaceLine, takeOutWork, withoutLine} from './line-changes';
+
+type LineCardProps = {
+  line: EditedLine;
+  /** The markup of its section; extras have none. */
+  percent: number;
+};
+
+export const LineCard = memo(function LineCard({line, percent}: LineCardProps) {
+  const changeLines = useLineChange();
+  const remove = useRemoval(line);
+  const [texts, setTexts] = useState(() => openLine(line));
+  if (texts.line !== line) setTexts(followLine(texts, line));
+
+  const change = (changed: EditedLine | null) => {
+    if (changed) changeLines(lines => replaceLine(lines, changed));
+  };
+  const type = (typed: Partial<LineTexts>, changed: EditedLine | null) => {
+    setTexts({...texts, ...typed});
+    change(changed);
+  };
+  const settle = () => setTexts(settleTexts);
+  const switchIn = (on: boolean) => {
+    setTexts({...texts, out: !on});
+    change(markAdjusted({...line, qty_billed: on ? line.qty_fact : 0}));
+  };
+  const {out, qty, price} = texts;
+  const {ownPrice, removal, inReport, amount} = lineControls(line, percent, out);
+  return (
+    <WarnCard when={line.is_adjusted}>
+      <View>
+        <Body bold>{line.name}</Body>
+        <Muted>{lineCaption(line)}</Muted>
+      </View>
+      {!out && (
+        <View style={styles.fields}>
+          <View style={styles.field}>
+            <Field
+              label={`В отчёте, ${line.unit}`}
+              value={qty}
+              onChangeText={typed => type({qty: typed}, setQtyText(line, typed))}
+              onBlur={settle}
+              keyboardType="decimal-pad"
+            />
+          </View>
+          <View style={styles.field}>
+            <Field
+              label="Цена, ₽"
+              value={price}
+              onChangeText={typed => type({price: typed}, setPriceText(line, typed))}
+              onBlur={settle}
+              keyboardType="decimal-pad"
+            />
+          </View>
+        </View>
+      )}
+      {ownPrice && 'note' in ownPrice && <Muted>{ownPrice.note}</Muted>}
+      {ownPrice && 'button' in ownPrice && (
+        <Button
+          title={ownPrice.button}
+          kind="secondary"
+          onPress={() => change(resetLinePrice(line, percent))}
+        />
+      )}
+      {inReport && <Toggle label={inReport.label} value={inReport.on} onChange={switchIn} />}
+      {removal && <Button title={removal} kind="danger" onPress={remove} />}
+      {amount && <Row label="Сумма в отчёте" value={amount} />}
+    </WarnCard>
+  );
+});
+
+/** Takes back what the line has put into the books, once the user agrees. */
+function useRemoval({uid}: EditedLine): () => void {
+  const db = useWorkspaceDb();
+  const {appAlert} = useWorkspaceActions();
+  const {now} = useEditor();
+  const changeLines = useLineChange();
+  const current = () => now().lines.find(line => line.uid === uid);
+
+  const removeWork = () => {
+    const line = current();
+    if (!line) return;
+    attempt(() => {
+      const removed = removePeriodWork(db, line, seedDeps);
+      changeLines(lines => takeOutWork(lines, line, removed));
+    });
+  };
+  const returnMaterial = () => {
+    const line = current();
+    if (!line) return;
+    attempt(() => {
+      removeStockMaterial(db, line, seedDeps);
+      changeLines(lines => withoutLine(lines, uid));
+    });
+  };
+  return () => {
+    const line = current();
+    if (!line) return;
+    switch (removalOf(line)) {
+      case 'work':
+        return askToRemoveWork(appAlert, line, removeWork);
+      case 'material':
+        return askToReturnMaterial(appAlert, line, returnMaterial);
+      case 'line':
+        return changeLines(lines => leaveOut(lines, line));
+    }
+  };
+}
+
+const styles = StyleSheet.create({
+  fields: {flexDirection: 'row', alignItems: 'flex-end', gap: spacing.sm},
+  field: {flex: 1},
+});

@@ -1,0 +1,125 @@
+import type {ReactElement, ReactNode} from 'react';
+import {useLayoutEffect, useMemo, useRef} from 'react';
+import {StyleSheet, View} from 'react-native';
+import {Card} from '#/ui/kit/Card';
+import {Row} from '#/ui/kit/Row';
+import {Muted, Title} from '#/ui/kit/Text';
+import {Toggle} from '#/ui/kit/Toggle';
+import {spacing} from '#/ui/theme';
+import type {EditedLine, ReportEditState} from '../edited-lines';
+import {AddExtra} from './AddExtra';
+import {AddStock} from './AddStock';
+import {AddWork} from './AddWork';
+import type {Editing} from './editor-context';
+import {EditorContext, useEditor} from './editor-context';
+import {editorView} from './editor-view';
+import {LineCard} from './LineCard';
+import {MarkupChips} from './MarkupChips';
+
+interface ReportEditorProps extends Editing {
+  /** Another number makes the editor start afresh. */
+  resetKey: number;
+  /** Holds the editor's rows. */
+  children: ReactNode;
+}
+
+/**
+ * Shapes the lines of a report by hand. Its rows stand among those of the screen and are drawn only
+ * while they are near, for a busy month has hundreds; what they share stays here.
+ */
+export function ReportEditor({resetKey, children, ...editing}: ReportEditorProps) {
+  const latest = useRef(editing);
+  useLayoutEffect(() => {
+    latest.current = editing;
+  });
+  const editor = useMemo(
+    () => ({now: () => latest.current, panels: new Map<string, object>()}),
+    [resetKey],
+  );
+  return <EditorContext value={editor}>{children}</EditorContext>;
+}
+
+/** The rows of the editor, for the list of the screen inside a `ReportEditor`. */
+export function editorRows(state: ReportEditState, resetKey: number): ReactElement[] {
+  const {markup, includeMaterials} = state;
+  const view = editorView(state);
+  const cards = (lines: readonly EditedLine[], percent: number) =>
+    lines.map(line => (
+      <Spaced key={line.uid}>
+        <LineCard line={line} percent={percent} />
+      </Spaced>
+    ));
+  const part = (name: string, content: ReactElement) => (
+    <Spaced key={`${name} ${resetKey}`}>{content}</Spaced>
+  );
+  return [
+    part(
+      'works',
+      <Section title="Работы">
+        <MarkupChips section="work" percent={markup.work} />
+      </Section>,
+    ),
+    ...cards(view.works, markup.work),
+    part('add work', <AddWork />),
+    part(
+      'materials',
+      <Section title="Материалы">
+        <IncludeMaterials on={includeMaterials} hint={view.materialHint} />
+        <MarkupChips section="material" percent={markup.material} />
+      </Section>,
+    ),
+    ...cards(view.materials, markup.material),
+    part('add material', <AddStock />),
+    part(
+      'extras',
+      <Section title="Сверх учёта">
+        <Muted>Разгрузка, доставка, выезд - в факте их нет, в маржу идут как выручка.</Muted>
+      </Section>,
+    ),
+    ...cards(view.extras, 0),
+    part('add extra', <AddExtra materialsBilled={view.materialsBilled} />),
+    part('totals', <Totals rows={view.totals} />),
+  ];
+}
+
+function Spaced({children}: {children: ReactNode}) {
+  return <View style={styles.spaced}>{children}</View>;
+}
+
+/** What holds for a whole part of the report; its lines follow. */
+function Section({title, children}: {title: string; children: ReactNode}) {
+  return (
+    <Card>
+      <Title>{title}</Title>
+      {children}
+    </Card>
+  );
+}
+
+function IncludeMaterials({on, hint}: {on: boolean; hint: string}) {
+  const {now} = useEditor();
+  return (
+    <Toggle
+      label="Включить материалы по факту"
+      hint={hint}
+      value={on}
+      onChange={next => now().onIncludeMaterials(next)}
+    />
+  );
+}
+
+function Totals({rows}: {rows: ReturnType<typeof editorView>['totals']}) {
+  return (
+    <Card>
+      <Title>Итоги</Title>
+      <Muted>по факту · в отчёте · разница</Muted>
+      {rows.map(({label, value}, index) => (
+        <Row key={label} label={label} value={value} strong={index === rows.length - 1} />
+      ))}
+    </Card>
+  );
+}
+
+const styles = StyleSheet.create({
+  spaced: {marginBottom: spacing.md},
+});

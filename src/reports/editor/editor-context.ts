@@ -1,0 +1,53 @@
+import {createContext, useContext, useState} from 'react';
+import {DomainError} from '#/db/domain-error';
+import type {Period} from '#/domain';
+import type {EditedLine, ReportEditState} from '../edited-lines';
+import type {MarkupSection} from '../markup';
+
+type Lines = readonly EditedLine[];
+
+/** The report that is edited, and who takes the changes. */
+export interface Editing extends ReportEditState {
+  objectId: string;
+  /** None while the dates of the report give none; there is nothing to edit then. */
+  period: Period | null;
+  onLines: (lines: Lines) => void;
+  onMarkup: (section: MarkupSection, percent: number) => void;
+  onIncludeMaterials: (on: boolean) => void;
+}
+
+interface Editor {
+  /** As it is at the moment of a press or an answer, which may be long after the drawing. */
+  now: () => Editing;
+  /** What is typed into the panels, which aren't drawn while they are far away. */
+  panels: Map<string, object>;
+}
+
+export const EditorContext = createContext<Editor | null>(null);
+
+export function useEditor(): Editor {
+  const editor = useContext(EditorContext);
+  if (!editor) throw new DomainError('Строки отчёта правятся внутри ReportEditor');
+  return editor;
+}
+
+export function useLineChange(): (change: (lines: Lines) => Lines) => void {
+  const {now} = useEditor();
+  return change => now().onLines(change(now().lines));
+}
+
+/** The state of a panel, which lasts as long as the editor. */
+export function usePanel<State extends object>(
+  name: string,
+  start: State,
+): [State, (changed: Partial<State>) => void] {
+  const {panels} = useEditor();
+  const latest = () => (panels.get(name) as State | undefined) ?? start;
+  const [state, setState] = useState(latest);
+  const change = (changed: Partial<State>) => {
+    const next = {...latest(), ...changed};
+    panels.set(name, next);
+    setState(next);
+  };
+  return [state, change];
+}

@@ -1,0 +1,63 @@
+import type {LineTotals, Money, ReportLine} from '#/domain';
+import {formatRub, kopecks, reportTotals, sectionTotals} from '#/domain';
+import type {EditedLine, ReportEditState} from '../edited-lines';
+import {billedLines} from '../edited-lines';
+
+const isMaterialByFact = ({kind, stock, qty_fact}: ReportLine) =>
+  kind === 'material' && !stock && qty_fact > 0;
+
+export interface EditorView {
+  works: EditedLine[];
+  materials: EditedLine[];
+  extras: EditedLine[];
+  /** How much material the work used, whether it is billed or not. */
+  materialHint: string;
+  /** What a charge in percent is taken of. */
+  materialsBilled: Money;
+  totals: {label: string; value: string}[];
+}
+
+/** The cards and the totals of the editor, which show what the customer is billed for. */
+export function editorView(state: ReportEditState): EditorView {
+  const visible = billedLines(state);
+  const ofKind = (kind: ReportLine['kind']) => visible.filter(line => line.kind === kind);
+  const materials = ofKind('material');
+  const used = state.lines.filter(isMaterialByFact).length;
+  return {
+    works: ofKind('work'),
+    materials: [
+      ...materials.filter(isMaterialByFact),
+      ...materials.filter(line => !isMaterialByFact(line)),
+    ],
+    extras: ofKind('extra'),
+    materialHint:
+      used > 0
+        ? `списано на объект за период: ${used} поз.`
+        : 'за период материал на объект не списывали',
+    materialsBilled: reportTotals(materials).billed,
+    totals: totalRows(visible),
+  };
+}
+
+function totalRows(lines: readonly ReportLine[]): EditorView['totals'] {
+  const {work, material, extra, all} = sectionTotals(lines);
+  const hasExtras = lines.some(line => line.kind === 'extra');
+  return [
+    {label: 'Работы', value: comparison(work)},
+    {label: 'Материалы', value: comparison(material)},
+    ...(hasExtras
+      ? [{label: 'Сверх учёта', value: `нет в учёте · ${formatRub(extra.billed)}`}]
+      : []),
+    {label: 'Итого', value: comparison(all)},
+  ];
+}
+
+function comparison({fact, billed}: LineTotals): string {
+  const difference = kopecks(billed - fact);
+  const sign = difference > 0 ? '+' : '\u2212';
+  return [
+    formatRub(fact),
+    formatRub(billed),
+    ...(difference === 0 ? [] : [sign + formatRub(Math.abs(difference))]),
+  ].join(' · ');
+}

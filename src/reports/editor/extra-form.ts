@@ -1,0 +1,61 @@
+import type {Money, ReportLine} from '#/domain';
+import {
+  extraLine,
+  formatQty,
+  formatRub,
+  kopecksToInput,
+  lineAmount,
+  parseQty,
+  parseRubles,
+  roundMoney,
+  roundQty,
+} from '#/domain';
+import {totalOrNone} from '#/ui/typed-numbers';
+import type {ExtraChoice} from './extras';
+
+/** A charge beyond the books while it is typed. */
+export interface ExtraForm {
+  name: string;
+  unit: string;
+  qty: string;
+  price: string;
+  /** What the price was worked out from. */
+  note: string | null;
+}
+
+const PERCENT_OF = '% от материалов в отчёте';
+
+export function choiceNote({mode, percent, mine}: ExtraChoice): string | null {
+  if (mode === 'percent_materials' && percent !== null)
+    return `${formatQty(percent)} ${PERCENT_OF}`;
+  return mine ? 'ваша строка' : null;
+}
+
+/** The form for a line of the list, or for one that isn't there. */
+export function extraForm(choice: ExtraChoice | null, materialsBilled: Money): ExtraForm {
+  const {name = '', unit = '', mode, percent = null, price = null} = choice ?? {};
+  const isPercent = mode === 'percent_materials' && percent !== null;
+  const proposed = isPercent ? roundMoney((materialsBilled * percent) / 100) : price;
+  return {
+    name,
+    unit: unit || 'усл',
+    qty: '1',
+    price: proposed ? kopecksToInput(proposed) : '',
+    note: isPercent ? percentNote(percent, materialsBilled) : null,
+  };
+}
+
+function percentNote(percent: number, materialsBilled: Money): string {
+  return materialsBilled > 0
+    ? `${formatQty(percent)} ${PERCENT_OF} (${formatRub(materialsBilled)})`
+    : 'Материалов в отчёте нет - укажите сумму';
+}
+
+/** The line that the form describes; null until it does. */
+export function readExtra({name, unit, ...typed}: ExtraForm): ReportLine | null {
+  const qty = roundQty(parseQty(typed.qty) ?? 0);
+  const price = parseRubles(typed.price);
+  const isReadable = name.trim() !== '' && unit.trim() !== '' && qty > 0 && price !== null;
+  if (!isReadable || totalOrNone(() => lineAmount(qty, price)) === null) return null;
+  return extraLine(name.trim(), unit.trim(), qty, price);
+}

@@ -1,0 +1,61 @@
+import {beforeEach, expect, it} from 'vitest';
+import {storeContentBundle} from '#/content/pack-store';
+import type {Database} from '#/db/database';
+import {setSetting} from '#/db/settings';
+import {fixedDeps, memoryDb} from '../../../tests/support';
+import {listExtraChoices, rememberExtra} from './extras';
+
+const deps = fixedDeps('2026-03-31T09:00:00.000Z');
+let db: Database;
+
+beforeEach(() => {
+  db = memoryDb();
+  const trip = {key: 'trip', name: 'Выезд', unit: 'выезд', mode: 'fixed' as const};
+  const supply = {key: 'supply', name: 'Доставка', unit: 'усл', percent: 10};
+  const items = [trip, {...supply, mode: 'percent_materials' as const}];
+  const payload = {key: 'standard', version: 1, items};
+  const pack = {kind: 'report_extras' as const, key: 'standard', version: 1, payload};
+  storeContentBundle(db, {packs: [pack]}, deps);
+});
+
+const remember = (name: string, price: number, unit = 'усл') =>
+  rememberExtra(db, {name, unit, price}, deps);
+const offered = () =>
+  listExtraChoices(db).map(({name, unit, price, percent, mine}) =>
+    mine ? [name, unit, price] : [name, price, percent],
+  );
+
+const TRIP = ['Выезд', null, null];
+const SUPPLY = ['Доставка', null, 10];
+
+it('offers what was billed before in place of the proposal of that name', () => {
+  expect(offered()).toEqual([TRIP, SUPPLY]);
+  remember(' доставка ', 5_000_00);
+  remember('Подъём', 0, 'Усл');
+  remember('Подъём', 700_00);
+  remember('ПОДЪЁМ', 800_00, ' усл ');
+  expect(offered()).toEqual([
+    ['ПОДЪЁМ', 'усл', 800_00],
+    ['Подъём', 'Усл', 0],
+    ['доставка', 'усл', 5_000_00],
+    TRIP,
+  ]);
+});
+
+it('remembers the last twelve', () => {
+  remember('Доставка', 1);
+  for (let price = 1; price <= 12; price += 1) remember(`Строка ${price}`, price);
+  expect(offered()).toHaveLength(14);
+  expect(offered().slice(11)).toEqual([['Строка 1', 'усл', 1], TRIP, SUPPLY]);
+});
+
+it('passes over what is damaged', () => {
+  const unit = 'усл';
+  const entries = [null, 5, {name: 'a', price: 1}, {name: 'b', unit, price: 12.5}];
+  const sound = {name: 'c', unit, price: 3};
+  const stored = JSON.stringify([...entries, {...sound, price: -1}, sound]);
+  setSetting(db, 'report_extras_mine', stored, deps);
+  expect(offered()).toEqual([['c', unit, 3], TRIP, SUPPLY]);
+  setSetting(db, 'report_extras_mine', '{', deps);
+  expect(offered()).toEqual([TRIP, SUPPLY]);
+});

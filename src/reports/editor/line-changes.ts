@@ -1,0 +1,34 @@
+import type {Quantity, ReportLine} from '#/domain';
+import {markAdjusted, mergeAddedLine, roundQty} from '#/domain';
+import type {EditedLine} from '../edited-lines';
+import {withUid} from '../edited-lines';
+
+type Lines = readonly EditedLine[];
+
+export function replaceLine(lines: Lines, changed: EditedLine): EditedLine[] {
+  return lines.map(line => (line.uid === changed.uid ? changed : line));
+}
+
+export function addLine(lines: Lines, added: ReportLine): EditedLine[] {
+  return mergeAddedLine(lines, added, withUid);
+}
+
+export function withoutLine(lines: Lines, uid: number): EditedLine[] {
+  return lines.filter(line => line.uid !== uid);
+}
+
+/** What the books have comes back with them, so it stays as a line that bills nothing. */
+export function leaveOut(lines: Lines, line: EditedLine): EditedLine[] {
+  return line.qty_fact > 0
+    ? replaceLine(lines, markAdjusted({...line, qty_billed: 0}))
+    : withoutLine(lines, line.uid);
+}
+
+/** `removed` is how much of the line's work has left the books; other work may remain in it. */
+export function takeOutWork(lines: Lines, line: EditedLine, removed: Quantity): EditedLine[] {
+  const qty_fact = roundQty(line.qty_fact - removed);
+  if (!(qty_fact > 0)) return withoutLine(lines, line.uid);
+  const qty_billed = Math.max(0, roundQty(line.qty_billed - removed));
+  const {output_ids: _, ...remaining} = line;
+  return replaceLine(lines, markAdjusted({...remaining, qty_fact, qty_billed}));
+}

@@ -1,0 +1,90 @@
+import {Pressable, StyleSheet, Text, View} from 'react-native';
+import {formatPeriod, formatRub} from '#/domain';
+import {Card} from '#/ui/kit/Card';
+import {Icon} from '#/ui/kit/Icon';
+import {MoneyText} from '#/ui/kit/Money';
+import {fs, spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
+import type {ReportListItem} from '../billing';
+import {REPORT_STATUS, reportNote} from '../status-texts';
+import {StatusChip} from './StatusChip';
+
+type ReportListProps = {
+  reports: readonly ReportListItem[];
+  onOpen: (id: string) => void;
+};
+
+export function ReportList({reports, onOpen}: ReportListProps) {
+  if (reports.length === 0) return null;
+  return (
+    <Card style={styles.card}>
+      {reports.map((report, index) => (
+        <ReportRow
+          key={report.id}
+          report={report}
+          first={index === 0}
+          onPress={() => onOpen(report.id)}
+        />
+      ))}
+    </Card>
+  );
+}
+
+type ReportRowProps = {report: ReportListItem; first: boolean; onPress: () => void};
+
+function ReportRow({report, first, onPress}: ReportRowProps) {
+  const palette = usePalette();
+  const {status, billed} = report;
+  const period = formatPeriod(report.period);
+  return (
+    <Pressable
+      role="button"
+      aria-label={`Отчёт ${period}, ${REPORT_STATUS[status]}`}
+      onPress={onPress}
+      style={({pressed}) => [
+        styles.row,
+        !first && {borderTopWidth: StyleSheet.hairlineWidth, borderColor: palette.line},
+        pressed && styles.pressed,
+      ]}
+    >
+      <View style={styles.texts}>
+        <View style={styles.line}>
+          <Text style={[type.bodyStrong, styles.grows, {minWidth: fs(PERIOD), color: palette.ink}]}>
+            {period}
+          </Text>
+          <MoneyText
+            text={formatRub(billed)}
+            style={{...type.bodyStrong, ...styles.right}}
+            color={palette.ink}
+          />
+        </View>
+        <View style={styles.line}>
+          <StatusChip status={status} />
+          <Text style={[type.small, styles.grows, {minWidth: fs(NOTE), color: palette.textMuted}]}>
+            {reportNote(report)}
+          </Text>
+        </View>
+      </View>
+      <Icon name="chevron-right" size={20} color={palette.inkMuted} />
+    </Pressable>
+  );
+}
+
+/** Where less than this is left, the neighbour takes a line of its own. */
+const PERIOD = 175;
+const NOTE = 165;
+
+const styles = StyleSheet.create({
+  card: {paddingVertical: 0, gap: 0},
+  row: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: spacing.sm,
+    minHeight: TAP_MIN,
+    paddingVertical: 12,
+  },
+  texts: {flex: 1, gap: spacing.xs},
+  line: {flexDirection: 'row', flexWrap: 'wrap', columnGap: spacing.sm, rowGap: 2},
+  grows: {flex: 1},
+  right: {marginLeft: 'auto'},
+  pressed: {opacity: 0.6},
+});

@@ -1,0 +1,62 @@
+import {router, Stack} from 'expo-router';
+import {seedDeps} from '#/db/app-db';
+import {getObject} from '#/ledger/objects';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useSave} from '#/ui/hooks/useSave';
+import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
+import {Card} from '#/ui/kit/Card';
+import {Fab} from '#/ui/kit/Fab';
+import {Screen} from '#/ui/kit/Screen';
+import {Muted} from '#/ui/kit/Text';
+import {useWorkspaceDb} from '#/ui/workspace';
+import {listObjectReports} from '../billing';
+import {createReport} from '../records';
+import {startLines} from '../report-draft';
+import {ReportList} from './ReportList';
+
+/** The customer's bills of one object. */
+export function ReportsScreen({objectId}: {objectId: string}) {
+  const db = useWorkspaceDb();
+  const [{name, reports}, reload] = useDbQuery(
+    () => ({name: getObject(db, objectId)?.name, reports: listObjectReports(db, objectId)}),
+    [db, objectId],
+  );
+  const refresh = useScreenRefresh(reload);
+  const open = (id: string) =>
+    router.push({pathname: '/report/[objectId]/[id]', params: {objectId, id}});
+  const create = useSave(
+    () =>
+      createReport(
+        db,
+        objectId,
+        period => startLines(db, objectId, period, seedDeps.now()),
+        seedDeps,
+      ),
+    open,
+  );
+  return (
+    <>
+      <Stack.Screen options={{title: name ? `Отчёты · ${name}` : 'Отчёты'}} />
+      <Screen bottom="stackFab" onRefresh={refresh}>
+        {reports.length === 0 ? (
+          <Card>
+            <Muted>
+              Отчётов пока нет. «Новый отчёт» соберёт работы и материал с последнего отчёта по
+              сегодня - проверите, поправите и отправите заказчику.
+            </Muted>
+          </Card>
+        ) : (
+          <Muted>
+            Отправленный отчёт - долг заказчика. Принят и оплата - отметки в самом отчёте.
+          </Muted>
+        )}
+        <ReportList reports={reports} onOpen={open} />
+      </Screen>
+      <Fab
+        inStack
+        title="Новый отчёт"
+        main={{icon: 'plus', label: 'Новый отчёт', onPress: create}}
+      />
+    </>
+  );
+}

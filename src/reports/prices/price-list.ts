@@ -1,0 +1,24 @@
+import type {Money} from '#/domain';
+import {formatDate} from '#/domain';
+import {cleanedName} from '../file-names';
+
+/** A price list as a customer gets it. */
+export interface PriceListDoc {
+  title: string;
+  performer: {name: string; phone?: string | null};
+  /** A calendar date. */
+  date: string;
+  rows: readonly {name: string; unit: string; price: Money}[];
+}
+
+/** Whose prices they are, and since when. */
+export function priceListNote({performer, date}: PriceListDoc): string {
+  const parties = [performer.name, performer.phone].filter(Boolean).join(', ');
+  return [parties, `на ${formatDate(date)}`].filter(Boolean).join(' · ');
+}
+
+/** The name of the file without its ending. */
+export function priceFileBase({performer, date}: PriceListDoc): string {
+  const name = cleanedName(performer.name, 30);
+  return ['Прайс', name, formatDate(date)].filter(Boolean).join('_');
+}

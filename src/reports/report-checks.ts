@@ -1,0 +1,30 @@
+import {and, eq, inArray, isNull} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {writeoffs} from '#/db/schema/ledger';
+import {llmJobs} from '#/db/schema/records';
+import {storedJson} from '#/db/stored-json';
+import {overdrawnMaterials} from '#/ledger/overdrawn';
+import {RECEIPT_KINDS} from '#/server/jobs';
+
+/** What may be missing from the customer's report on the object. */
+export function reportChecks(db: Database, objectId: string): string[] {
+  const receipts = waitingReceipts(db, objectId);
+  const overdrawn = overdrawnMaterials(db, eq(writeoffs.object_id, objectId));
+  const names = overdrawn.map(material => material.name).join(', ');
+  return [
+    receipts > 0 &&
+      `Неразобранных чеков: ${receipts} - материал по ним не в отчёте. Разберите в «Требует внимания».`,
+    names !== '' && `Списано больше, чем пришло: ${names} - возможно, не внесён чек.`,
+  ].filter(line => line !== false);
+}
+
+/** Of this object, or not assigned to any yet. */
+function waitingReceipts(db: Database, objectId: string): number {
+  return db
+    .select({context: llmJobs.context_json})
+    .from(llmJobs)
+    .where(and(inArray(llmJobs.kind, RECEIPT_KINDS), isNull(llmJobs.deleted_at)))
+    .all()
+    .map(({context}) => storedJson(context || '{}') as {object_id?: string | null} | null)
+    .filter(context => context && (context.object_id ?? objectId) === objectId).length;
+}

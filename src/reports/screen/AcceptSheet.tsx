@@ -1,0 +1,42 @@
+import {useRef} from 'react';
+import {seedDeps} from '#/db/app-db';
+import {localDay} from '#/domain';
+import {DateField} from '#/ui/dates/DateField';
+import {useRuDate} from '#/ui/dates/useRuDate';
+import {BottomSheet} from '#/ui/kit/BottomSheet';
+import {Button} from '#/ui/kit/Button';
+import {Body, IconText, Muted} from '#/ui/kit/Text';
+import type {AcceptanceSheet} from '../acceptance';
+import {acceptanceDate} from '../acceptance';
+
+type AcceptSheetProps = AcceptanceSheet & {
+  onAccept: (date: string) => void;
+  onClose: () => void;
+};
+
+/** Asks for the day on which the customer accepted. Mount it only while it is open. */
+export function AcceptSheet({title, text, warning, onAccept, onClose}: AcceptSheetProps) {
+  const today = localDay(seedDeps.now());
+  const day = useRuDate(today);
+  const date = acceptanceDate(day.text, today);
+  const accepted = useRef(false);
+  const accept = () => {
+    if (!date || accepted.current) return;
+    accepted.current = true;
+    onAccept(date);
+  };
+  return (
+    <BottomSheet name={title} onClose={onClose}>
+      <Body bold>{title}</Body>
+      {warning && (
+        <IconText icon="triangle-alert" tone="warn">
+          {warning}
+        </IconText>
+      )}
+      <Muted>{text}</Muted>
+      <DateField label="Когда принял" state={day} max={today} />
+      <Button title="Принят" disabled={!date} onPress={accept} />
+      <Button title="Отмена" kind="secondary" onPress={onClose} />
+    </BottomSheet>
+  );
+}

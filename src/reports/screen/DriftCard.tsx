@@ -1,0 +1,19 @@
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {IconText, Muted} from '#/ui/kit/Text';
+import type {ReportView} from '../report-view';
+
+type DriftCardProps = {drift: NonNullable<ReportView['drift']>; onSave: () => void};
+
+/** The books have changed since the report went out. */
+export function DriftCard({drift: {warning, text, button}, onSave}: DriftCardProps) {
+  return (
+    <Card>
+      <IconText icon="triangle-alert" tone="warn">
+        {warning}
+      </IconText>
+      <Muted>{text}</Muted>
+      <Button title={button} icon="save" kind="secondary" onPress={onSave} />
+    </Card>
+  );
+}

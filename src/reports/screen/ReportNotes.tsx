@@ -1,0 +1,14 @@
+import {IconText, Muted} from '#/ui/kit/Text';
+import type {ViewNote} from '../report-view';
+
+export function ReportNotes({notes}: {notes: readonly ViewNote[]}) {
+  return notes.map(({text, warning}) =>
+    warning ? (
+      <IconText key={text} icon="triangle-alert" tone="warn">
+        {text}
+      </IconText>
+    ) : (
+      <Muted key={text}>{text}</Muted>
+    ),
+  );
+}

@@ -1,0 +1,166 @@
+import {Stack} from 'expo-router';
+import {useMemo} from 'react';
+import {StyleSheet, View} from 'react-native';
+import {customerText, toIsoDate} from '#/domain';
+import {isBrigadeObject} from '#/team/member/objects';
+import {EmptyScreen} from '#/ui/EmptyScreen';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {Fab} from '#/ui/kit/Fab';
+import {LongScreen} from '#/ui/kit/LongScreen';
+import {Toggle} from '#/ui/kit/Toggle';
+import {spacing} from '#/ui/theme';
+import {useWorkspaceDb} from '#/ui/workspace';
+import {editorRows, ReportEditor} from '../editor/ReportEditor';
+import {reportChecks} from '../report-checks';
+import type {ReportDesk} from '../report-desk';
+import {reportSurroundings} from '../report-desk';
+import type {ReportSession} from '../report-session';
+import {billedModel, reportPeriod} from '../report-session';
+import type {ReportView} from '../report-view';
+import {reportView} from '../report-view';
+import {AcceptSheet} from './AcceptSheet';
+import {contentsRows} from './contents-rows';
+import {CustomerTextCard} from './CustomerTextCard';
+import {DriftCard} from './DriftCard';
+import {HeadCard} from './HeadCard';
+import {PeriodCard} from './PeriodCard';
+import {SendSection} from './SendSection';
+import {useReportActions} from './useReportActions';
+import {useReportDesk} from './useReportDesk';
+
+type ReportScreenProps = {objectId: string; id: string};
+
+/** One customer's bill: checked, changed, sent, accepted and paid. */
+export function ReportScreen({objectId, id}: ReportScreenProps) {
+  return isBrigadeObject(useWorkspaceDb(), objectId) ? (
+    <EmptyScreen
+      title="Раздел ещё не готов"
+      hint="Отчёт по объекту бригады появится в одном из следующих обновлений."
+    />
+  ) : (
+    <OrdinaryReportScreen key={id} objectId={objectId} id={id} />
+  );
+}
+
+function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
+  const db = useWorkspaceDb();
+  const [desk, session] = useReportDesk(objectId, id);
+  const [checks] = useDbQuery(() => reportChecks(db, objectId), [db, objectId]);
+  const today = toIsoDate(new Date());
+  const {head, lines, markup, includeMaterials, resetKey} = session;
+  const period = reportPeriod(session, today);
+  const around = useMemo(() => reportSurroundings(db, head, period), [db, head, period]);
+  const {send, act, remove, sheet, closeSheet} = useReportActions(desk, around);
+
+  const view = reportView(session, around, checks, today);
+  if ('empty' in view) return <EmptyScreen {...view.empty} />;
+  const {floating} = view.send;
+  const saveEdits = () => desk.tell({type: 'editsKept'});
+  return (
+    <>
+      <Stack.Screen options={{title: view.title}} />
+      <ReportEditor
+        objectId={objectId}
+        period={period}
+        lines={lines}
+        markup={markup}
+        includeMaterials={includeMaterials}
+        onLines={edited => desk.tell({type: 'linesEdited', lines: edited})}
+        onMarkup={(section, percent) => desk.tell({type: 'markupPicked', section, percent})}
+        onIncludeMaterials={on => desk.tell({type: 'materialsSwitched', on})}
+        resetKey={resetKey}
+      >
+        <LongScreen
+          bottom={floating ? 'stackFab' : undefined}
+          rows={reportRows(view, session, desk)}
+          foot={
+            <>
+              <CustomerText view={view} session={session} desk={desk} />
+              <SendSection send={view.send} onSend={send} onSaveEdits={saveEdits} />
+              {view.canDelete && (
+                <Button title="Удалить черновик" icon="trash-2" kind="danger" onPress={remove} />
+              )}
+            </>
+          }
+        >
+          <HeadCard view={view.head} onAction={action => act(action, view)} />
+          {view.drift && <DriftCard drift={view.drift} onSave={saveEdits} />}
+          {view.period && (
+            <PeriodCard
+              session={session}
+              today={today}
+              notes={view.period.notes}
+              onType={dates => desk.tell({type: 'datesTyped', ...dates})}
+            />
+          )}
+        </LongScreen>
+      </ReportEditor>
+      {floating && (
+        <Fab
+          inStack
+          title={floating.title}
+          main={{
+            icon: floating.icon,
+            label: floating.label,
+            onPress: () => send(floating.format),
+          }}
+        />
+      )}
+      {sheet && (
+        <AcceptSheet
+          {...sheet}
+          onClose={closeSheet}
+          onAccept={date => {
+            closeSheet();
+            sheet.accept(date);
+          }}
+        />
+      )}
+    </>
+  );
+}
+
+/** What may grow with the work of the period. */
+function reportRows(
+  {contents, zones, canEdit}: ReportView,
+  session: ReportSession,
+  desk: ReportDesk,
+) {
+  return [
+    ...(contents ? contentsRows(contents) : []),
+    ...(zones
+      ? [
+          <View key="zones" style={styles.zones}>
+            <Card>
+              <Toggle
+                label="Разбить по зонам"
+                hint="подзаголовок и итог по каждой зоне (примечание к выработке: «1-й этаж», «2-й этаж»)"
+                value={zones.on}
+                onChange={on => desk.tell({type: 'zonesSwitched', on})}
+              />
+            </Card>
+          </View>,
+        ]
+      : []),
+    ...(canEdit ? editorRows(session, session.resetKey) : []),
+  ];
+}
+
+type CustomerTextProps = {view: ReportView; session: ReportSession; desk: ReportDesk};
+
+function CustomerText({view, session, desk}: CustomerTextProps) {
+  const type = (text: string) => desk.tell({type: 'introTyped', text});
+  const sumUp = () => {
+    const model = billedModel(desk.session());
+    if (model) type(customerText(model));
+  };
+  return (
+    <CustomerTextCard text={session.intro} onType={type} onSumUp={view.canSumUp ? sumUp : null} />
+  );
+}
+
+const styles = StyleSheet.create({
+  zones: {marginBottom: spacing.md},
+});

@@ -1,0 +1,95 @@
+import {router} from 'expo-router';
+import {useState} from 'react';
+import {seedDeps} from '#/db/app-db';
+import {toIsoDate} from '#/domain';
+import {attempt, showError} from '#/ui/errors';
+import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace';
+import type {AcceptanceSheet} from '../acceptance';
+import {customerAcceptance} from '../acceptance';
+import type {ReportDesk, ReportSurroundings} from '../report-desk';
+import {sharePdf} from '../report-files';
+import {askToDelete, askToUnaccept} from '../report-questions';
+import {reportSender} from '../report-sending';
+import {reportPeriod} from '../report-session';
+import type {HeadAction, ReportView} from '../report-view';
+import type {ReportFormat} from '../sent-reports';
+import {
+  acceptReport,
+  MANUAL_ACCEPT,
+  sendAndAccept,
+  sendReport,
+  unacceptReport,
+  VERBAL_ACCEPT,
+} from '../sent-reports';
+import {confirmWithdraw} from './confirm-withdraw';
+
+/** The question for the day of an acceptance, and what follows the answer. */
+export interface OpenSheet extends AcceptanceSheet {
+  accept: (date: string) => void;
+}
+
+/** What the buttons of a report do. */
+export function useReportActions(desk: ReportDesk, {overlap}: ReportSurroundings) {
+  const db = useWorkspaceDb();
+  const {appAlert, isCurrent} = useWorkspaceActions();
+  const [sheet, setSheet] = useState<OpenSheet | null>(null);
+  const write = (change: () => void) => {
+    if (attempt(change)) desk.reload();
+  };
+  const [sender] = useState(() =>
+    reportSender({
+      ask: appAlert,
+      showError,
+      isCurrent,
+      write(version, pressed) {
+        const {id} = pressed.head!;
+        if (attempt(() => sendReport(db, id, version, seedDeps))) {
+          desk.tell({type: 'saved', as: pressed});
+        }
+      },
+      openSheet(question, version, pressed) {
+        const {id} = pressed.head!;
+        const accept = (date: string) => {
+          if (attempt(() => sendAndAccept(db, id, version, seedDeps, VERBAL_ACCEPT, date))) {
+            desk.tell({type: 'saved', as: pressed});
+          }
+        };
+        setSheet({...question, accept});
+      },
+    }),
+  );
+
+  const send = (format: ReportFormat) => {
+    const pressed = {session: desk.session(), overlap, today: toIsoDate(new Date())};
+    if (format === 'verbal') sender.acceptVerbally(pressed);
+    else void sender.sendDocument(format, sharePdf, pressed);
+  };
+  const act = (action: HeadAction, {outstanding}: ReportView) => {
+    const {head} = desk.session();
+    if (!head) return;
+    const {id, object_id: objectId, period_from: from, period_to: to, format} = head;
+    switch (action) {
+      case 'accept':
+        return setSheet({
+          ...customerAcceptance(head),
+          accept: date => write(() => acceptReport(db, id, seedDeps, MANUAL_ACCEPT, date)),
+        });
+      case 'pay':
+        return router.push({
+          pathname: '/cash/new',
+          params: {objectId, amount: outstanding, reportId: id},
+        });
+      case 'unaccept':
+        return askToUnaccept(appAlert, () => write(() => unacceptReport(db, id, seedDeps)));
+      case 'withdraw': {
+        const report = {id, period: {from, to}, isLink: format === 'link'};
+        return confirmWithdraw(db, report, desk.reload);
+      }
+    }
+  };
+  const remove = () =>
+    askToDelete(appAlert, reportPeriod(desk.session(), toIsoDate(new Date())), () =>
+      desk.tell({type: 'deletionConfirmed'}),
+    );
+  return {send, act, remove, sheet, closeSheet: () => setSheet(null)};
+}

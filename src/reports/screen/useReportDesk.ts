@@ -1,0 +1,47 @@
+import {useFocusEffect} from 'expo-router';
+import {useCallback, useEffect, useRef, useState, useSyncExternalStore} from 'react';
+import {seedDeps} from '#/db/app-db';
+import {onBackground} from '#/platform/app-state';
+import {attempt} from '#/ui/errors';
+import {useLeaveGuard} from '#/ui/hooks/useLeaveGuard';
+import {leave} from '#/ui/navigation';
+import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace';
+import type {ReportDesk} from '../report-desk';
+import {openReportDesk} from '../report-desk';
+import {askToKeepEdits} from '../report-questions';
+import type {ReportSession} from '../report-session';
+import {isDraft} from '../report-session';
+
+/** The report on its screen; whatever is changed here gets into the books before the screen goes. */
+export function useReportDesk(objectId: string, id: string): [ReportDesk, ReportSession] {
+  const db = useWorkspaceDb();
+  const {appAlert} = useWorkspaceActions();
+  const goOn = useRef(() => {});
+  const [desk] = useState(() =>
+    openReportDesk(db, {objectId, id}, seedDeps, {
+      attempt,
+      askToKeepEdits: () =>
+        askToKeepEdits(appAlert, {
+          drop: () => desk.tell({type: 'editsDropped'}),
+          keep: () => desk.tell({type: 'editsKept', leaving: true}),
+        }),
+      leave: () => goOn.current(),
+      goBack: () => leave({pathname: '/report/[objectId]', params: {objectId}}),
+    }),
+  );
+  const session = useSyncExternalStore(desk.subscribe, desk.session);
+  const isHeld = session.dirty && !isDraft(session);
+  const letGo = useLeaveGuard(isHeld, () => desk.tell({type: 'leaving'}));
+  useEffect(() => {
+    goOn.current = letGo;
+  }, [letGo]);
+  useFocusEffect(useCallback(() => desk.reload(), [desk]));
+  useEffect(() => {
+    const stopListening = onBackground(desk.saveNow);
+    return () => {
+      stopListening();
+      desk.saveNow();
+    };
+  }, [desk]);
+  return [desk, session];
+}

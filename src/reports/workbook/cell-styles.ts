@@ -1,0 +1,60 @@
+/** The lists of a style sheet, in the order in which it holds them; a cell names its look by the place in `cellXfs`. */
+export interface StyleSheet {
+  numFmts?: readonly string[];
+  fonts: readonly string[];
+  fills: readonly string[];
+  borders: readonly string[];
+  cellStyleXfs: readonly string[];
+  cellXfs: readonly string[];
+  cellStyles?: readonly string[];
+}
+
+/** Spreadsheet programs expect these two to come first. */
+const FILLS = ['none', 'gray125'].map(
+  pattern => `<fill><patternFill patternType="${pattern}"/></fill>`,
+);
+
+const BLACK = '<color rgb="FF000000"/>';
+
+function calibri({bold = false, color = ''}): string {
+  return `<font>${bold ? '<b/>' : ''}<sz val="11"/>${color}<name val="Calibri"/></font>`;
+}
+
+const thinLine = (side: string) => `<${side} style="thin"><color rgb="FFD0D0D0"/></${side}>`;
+
+/** Thousands apart, and as many decimals as the quantity has. */
+const QTY_FORMAT = 164;
+/** Built in: thousands apart, two decimals. */
+const MONEY_FORMAT = 4;
+
+export const SUMMARY_STYLE = {text: 0, title: 1, money: 2, qty: 3, total: 4} as const;
+
+export const SUMMARY_STYLES: StyleSheet = {
+  numFmts: [`<numFmt numFmtId="${QTY_FORMAT}" formatCode="#,##0.########"/>`],
+  fonts: [calibri({color: BLACK}), calibri({bold: true, color: BLACK})],
+  fills: FILLS,
+  borders: [`<border>${['left', 'right', 'top', 'bottom'].map(thinLine).join('')}</border>`],
+  cellStyleXfs: ['<xf/>'],
+  cellXfs: [
+    '<xf numFmtId="0" fontId="0" borderId="0" applyAlignment="1"><alignment vertical="top" wrapText="1"/></xf>',
+    '<xf numFmtId="0" fontId="1" borderId="0" applyFont="1" applyAlignment="1"><alignment wrapText="1"/></xf>',
+    `<xf numFmtId="${MONEY_FORMAT}" fontId="0" borderId="0" applyNumberFormat="1"/>`,
+    `<xf numFmtId="${QTY_FORMAT}" fontId="0" borderId="0" applyNumberFormat="1"/>`,
+    `<xf numFmtId="${MONEY_FORMAT}" fontId="1" borderId="0" applyNumberFormat="1" applyFont="1"/>`,
+  ],
+  cellStyles: ['<cellStyle name="Normal" xfId="0" builtinId="0"/>'],
+};
+
+export const PRICE_STYLE = {title: 1, price: 2} as const;
+
+export const PRICE_STYLES: StyleSheet = {
+  fonts: [calibri({}), calibri({bold: true})],
+  fills: FILLS,
+  borders: ['<border/>'],
+  cellStyleXfs: ['<xf/>'],
+  cellXfs: [
+    '<xf/>',
+    '<xf fontId="1" applyFont="1"/>',
+    `<xf numFmtId="${MONEY_FORMAT}" applyNumberFormat="1"/>`,
+  ],
+};

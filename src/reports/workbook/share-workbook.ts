@@ -1,0 +1,17 @@
+import {cache, fileIn, writeBytes} from '#/platform/files';
+import {shareFile} from '#/platform/share';
+
+/** Hands the bytes of a workbook over as a file of that name; resolves once the sheet of apps has closed. */
+export async function shareXlsxBytes(
+  bytes: Uint8Array,
+  baseName: string,
+  title: string,
+): Promise<void> {
+  const file = fileIn(cache, `${baseName}.xlsx`);
+  await writeBytes(file, bytes);
+  await shareFile(file, {
+    type: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet',
+    uti: 'org.openxmlformats.spreadsheetml.sheet',
+    title,
+  });
+}

@@ -1,0 +1,70 @@
+import {markupText} from './markup-text';
+
+export interface Cell {
+  /** Null is a frame without content. */
+  value: string | number | null;
+  /** Its place in the style sheet. */
+  style?: number;
+}
+
+export interface Column {
+  /** In characters. */
+  width: number;
+  hidden?: boolean;
+}
+
+export interface Sheet {
+  name: string;
+  /** At most 26. */
+  columns: readonly Column[];
+  /** From the first on, each with its cells from column A; a row without cells stays empty. */
+  rows: readonly (readonly Cell[])[];
+}
+
+export const SPREADSHEET = 'http://schemas.openxmlformats.org/spreadsheetml/2006/main';
+
+/** The row with the column titles of a sheet made for printing; it and what stands above stay in view. */
+const TITLE_ROW = 4;
+
+/** Spreadsheet programs take no longer text in a cell. */
+const LONGEST_TEXT = 32_767;
+
+export function columnLetter(index: number): string {
+  return String.fromCharCode(65 + index);
+}
+
+/** The sheet's last cell, such as G12. */
+export function lastCell({columns, rows}: Sheet): {column: string; row: number} {
+  return {column: columnLetter(columns.length - 1), row: rows.length};
+}
+
+/** `printed`: with fixed titles and a filter, a page wide on landscape A4. */
+export function sheetXml(sheet: Sheet, {printed}: {printed: boolean}): string {
+  const {columns, rows} = sheet;
+  const {column, row} = lastCell(sheet);
+  const titles = `<pane ySplit="${TITLE_ROW}" topLeftCell="A${TITLE_ROW + 1}" activePane="bottomLeft" state="frozen"/>`;
+  const before = `<sheetPr><pageSetUpPr fitToPage="1"/></sheetPr><sheetViews><sheetView workbookViewId="0">${titles}</sheetView></sheetViews>`;
+  const after = `<autoFilter ref="A${TITLE_ROW}:${column}${row}"/><printOptions horizontalCentered="1"/><pageMargins left="0.3" right="0.3" top="0.5" bottom="0.5" header="0.2" footer="0.2"/><pageSetup paperSize="9" orientation="landscape" fitToWidth="1" fitToHeight="0"/>`;
+  const content = `<cols>${columns.map(colXml).join('')}</cols><sheetData>${rows.map(rowXml).join('')}</sheetData>`;
+  return `<worksheet xmlns="${SPREADSHEET}">${printed ? before + content + after : content}</worksheet>`;
+}
+
+function colXml({width, hidden}: Column, index: number): string {
+  const number = index + 1;
+  return `<col min="${number}" max="${number}" width="${width}"${hidden ? ' hidden="1"' : ''} customWidth="1"/>`;
+}
+
+function rowXml(cells: readonly Cell[], index: number): string {
+  if (cells.length === 0) return '';
+  const number = index + 1;
+  return `<row r="${number}">${cells.map((cell, column) => cellXml(cell, columnLetter(column) + number)).join('')}</row>`;
+}
+
+function cellXml({value, style}: Cell, reference: string): string {
+  const start = `<c r="${reference}"${style === undefined ? '' : ` s="${style}"`}`;
+  if (value === null) return `${start}/>`;
+  // What is no number would make the whole workbook unreadable.
+  if (Number.isFinite(value)) return `${start}><v>${value}</v></c>`;
+  const text = markupText(String(value).slice(0, LONGEST_TEXT));
+  return `${start} t="inlineStr"><is><t xml:space="preserve">${text}</t></is></c>`;
+}

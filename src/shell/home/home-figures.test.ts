@@ -1,0 +1,72 @@
+import {expect, it, test} from 'vitest';
+import type {HomeMoney} from '#/ledger/home-money';
+import {openBilledBooks} from '../../../tests/billed-books';
+import {homeCells, marginParts, readHomeFigures} from './home-figures';
+
+const plain = (text: string) => text.replaceAll('\u00a0', ' ');
+
+function money(values: Partial<HomeMoney>): HomeMoney {
+  const {db} = openBilledBooks();
+  return {...readHomeFigures(db, new Date(2026, 2, 10)).money, ...values};
+}
+
+it('reads the month, the one before and the objects in work', () => {
+  const {db, object, work, report, payment} = openBilledBooks();
+  const [done, house] = [object('Баня', {status: 'done'}), object('Дом')];
+  work(done, '2025-12-20', 100_000);
+  work(house, '2026-01-10', 150_000);
+  const sent = {total_billed: 100_000, sent_at: '2025-12-31T10:00:00.000Z'};
+  report(done, ['2025-12-01', '2025-12-31'], sent);
+  payment(house, 20_000);
+
+  const figures = readHomeFigures(db, new Date(2026, 0, 15));
+  expect(figures).toMatchObject({
+    month: 'январь 2026',
+    comparison: '+50\u00a0% к декабрю',
+    overdue: true,
+    objects: [{id: house, name: 'Дом', margin: 150_000, debt: -20_000}],
+    money: {revenue: 150_000, margin: 150_000, owed: 100_000, advances: 20_000, unbilled: 150_000},
+  });
+  expect(figures.balances.get(done)).toEqual({debt: 100_000, unbilled: 0});
+});
+
+test.each([
+  [{}, false, ['0 ₽', 'материал списан · 0 %: 0 ₽', 'заказчики должны: 0 ₽']],
+  [
+    {material: 5_000, consumables: 2_500, owed: 100, advances: 200},
+    true,
+    [
+      '0 ₽',
+      'материал списан · 0 %: −75 ₽ minus',
+      'заказчики должны · есть просрочка: 1 ₽ minus',
+      'мы должны (аванс): −2 ₽ minus',
+    ],
+  ],
+  [
+    {revenue: 20_000, material: 5_100, owed: 100},
+    false,
+    ['200 ₽ plus', 'материал списан · 26 %: −51 ₽ minus', 'заказчики должны: 1 ₽ plus'],
+  ],
+])('the grid of %o', (values, overdue, shown) => {
+  const cells = homeCells(money(values), overdue, () => {}).map(({label, value, tone}) =>
+    plain([`${label}: ${value}`, tone === 'neutral' ? [] : tone].flat().join(' ')),
+  );
+  expect(cells).toEqual([`выручка: ${shown[0]}`, ...shown.slice(1)]);
+});
+
+test.each([
+  [{}, ['работы за месяц (по факту): 0 ₽', '− материал (закупочная цена списанного): 0 ₽']],
+  [
+    {earned: 500, billedExtra: -100, brigadePending: 300, labor: 200},
+    [
+      'работы за месяц (по факту): 5 ₽',
+      '− скидки и правки по отчётам: 1 ₽',
+      'бригады: ожидает приёмки владельцем - ещё не долг: 3 ₽',
+      '− материал (закупочная цена списанного): 0 ₽',
+      '− бригадам (труд, по принятым отчётам): 2 ₽',
+    ],
+  ],
+])('the margin of %o is made of its parts', (values, shown) => {
+  const parts = marginParts(money(values)).map(({label, value}) => plain(`${label}: ${value}`));
+  expect(parts).toEqual(shown);
+});

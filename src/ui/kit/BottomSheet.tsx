@@ -1,0 +1,54 @@
+import type {ReactNode} from 'react';
+import {StyleSheet} from 'react-native';
+import Animated, {SlideInDown} from 'react-native-reanimated';
+import {useSafeAreaInsets} from 'react-native-safe-area-context';
+import {DialogHost} from '#/ui/DialogHost';
+import {useKeyboardPad} from '#/ui/hooks/useKeyboardPad';
+import {ModalLayer} from '#/ui/kit/ModalLayer';
+import {radius, spacing, usePalette} from '#/ui/theme';
+
+type BottomSheetProps = {
+  /** What a screen reader says when the sheet opens. */
+  name: string;
+  onClose: () => void;
+  children: ReactNode;
+};
+
+/** Mount it only while it is open. */
+export function BottomSheet({name, onClose, children}: BottomSheetProps) {
+  const palette = usePalette();
+  const {bottom} = useSafeAreaInsets();
+  const keyboard = useKeyboardPad();
+  return (
+    <ModalLayer name={name} atBottom onDismiss={onClose}>
+      <Animated.View
+        // The focus comes to the sheet and not to its first control.
+        tabIndex={-1}
+        entering={SlideInDown.duration(220)}
+        style={[
+          styles.panel,
+          {
+            backgroundColor: palette.surface,
+            paddingBottom: spacing.md + Math.max(keyboard, bottom),
+          },
+        ]}
+      >
+        {children}
+      </Animated.View>
+      <DialogHost />
+    </ModalLayer>
+  );
+}
+
+const styles = StyleSheet.create({
+  panel: {
+    width: '100%',
+    maxWidth: 600,
+    maxHeight: '92%',
+    paddingTop: spacing.lg,
+    paddingHorizontal: spacing.md,
+    gap: spacing.sm,
+    borderTopLeftRadius: radius.sheet,
+    borderTopRightRadius: radius.sheet,
+  },
+});

@@ -1,0 +1,44 @@
+import type {Page} from '@playwright/test';
+import {expect, test} from '@playwright/test';
+import {openTabs} from './opening';
+
+/** A house on which work was done twenty days ago and never billed. */
+async function bookOldWork(page: Page): Promise<void> {
+  await page.evaluate(() => {
+    const {appDb: db, expoDb, seedDeps: deps, ledger} = app;
+    ledger.createWorkType(db, {name: 'Штроба', unit: 'м', default_price: 30_000}, deps);
+    const object_id = ledger.createObject(db, {name: 'Дом'}, deps);
+    const [line] = expoDb.getAllSync<{id: string}>('SELECT id FROM object_works');
+    const items = [{object_work_id: line!.id, qty: 100}];
+    const work_date = new Date(Date.now() - 20 * 86_400_000).toLocaleDateString('sv');
+    ledger.createOutput(db, {object_id, work_date, items, writeoffs: []}, deps);
+  });
+}
+
+test('home leads a new user on, names what waits, and opens the margin of any period', async ({
+  page,
+}) => {
+  await openTabs(page);
+  const button = (name: string | RegExp) => page.getByRole('button', {name});
+  await expect(page.getByRole('heading', {name: 'Заведите первый объект'})).toBeVisible();
+  await expect(page.getByText('Пока нет объектов')).toBeVisible();
+
+  await bookOldWork(page);
+  await page.getByRole('tab', {name: 'Ещё'}).click();
+  await page.getByRole('tab', {name: 'Главная'}).click();
+  await expect(page.getByRole('heading', {name: 'Сфотографируйте чек с закупки'})).toBeVisible();
+  const task = page.getByText(/^«Дом»: сделано на 30\s000\s₽ без отчёта, 20 дн\.$/);
+  await expect(task).toBeVisible();
+  await button('Скрыть').click();
+  await button('До завтра').click();
+  await expect(task).toBeHidden();
+
+  await button('Подробнее').click();
+  await expect(page.getByText('сделано без отчёта (все объекты) - ещё не долг')).toBeVisible();
+  await page.getByText(/^Маржа · /).click();
+  await page.getByRole('tab', {name: 'Всё время'}).click();
+  await button(/^Дом\s*выручка 30\s000\s₽ · материал 0\s₽/).click();
+  await expect(page).toHaveURL(/\/object\//);
+  await page.goBack();
+  await expect(page.getByText(/^Маржа · /)).toBeVisible();
+});
