@@ -123,6 +123,6 @@ async function changeTab([name, text]) {
   return Math.round(performance.now() - start);
 }
 
-function median(times) {
+export function median(times) {
   return Math.round(times.toSorted((a, b) => a - b)[Math.floor(times.length / 2)]);
 }

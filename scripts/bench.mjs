@@ -10,7 +10,7 @@ import {tmpdir} from 'node:os';
 import path from 'node:path';
 import {chromium} from '@playwright/test';
 import {createViteServer} from 'vitest/node';
-import {measureScreens} from './bench-screens.mjs';
+import {measureScreens, median} from './bench-screens.mjs';
 import {buildWeb, ROOT} from './build-web.mjs';
 import {findChromium} from './chromium.mjs';
 import {serve} from './serve.mjs';
@@ -80,8 +80,4 @@ function noteFirstText() {
     observer.disconnect();
   });
   observer.observe(document, {childList: true, subtree: true});
-}
-
-function median(times) {
-  return Math.round(times.toSorted((a, b) => a - b)[Math.floor(times.length / 2)]);
 }

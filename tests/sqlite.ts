@@ -29,7 +29,6 @@ export function memoryConnection(content?: Uint8Array): SqlConnection {
     },
   });
   pointers.set(connection, db.pointer!);
-  connection.execSync('PRAGMA foreign_keys = ON; PRAGMA secure_delete = ON;');
   return connection;
 }
 

@@ -23,4 +23,3 @@ export const RuStoreVersionSchema = release.refine(minCodeIsOffered, minCodeProb
 export const AppVersionSchema = release
   .extend({rustore: RuStoreVersionSchema.optional()})
   .refine(minCodeIsOffered, minCodeProblem);
-export type AppVersion = z.infer<typeof AppVersionSchema>;

@@ -34,7 +34,6 @@ export const ReportExtrasSchema = z
       });
     }
   });
-export type ReportExtras = z.infer<typeof ReportExtrasSchema>;
 
 /** When the hints of the home screen show. */
 export const InsightsConfigSchema = z.object({

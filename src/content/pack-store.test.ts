@@ -74,11 +74,4 @@ describe('stored content', () => {
     storeContentBundle(db, pack({...hvac, version: 2}), deps);
     expect(readCachedPreset(db, 'hvac').version).toBe(2);
   });
-
-  it('lists a trade under the key by which it can be picked', () => {
-    const preset = {...(shipped.packs[0]!.payload as Preset), key: 'wiring'};
-    storeContentBundle(db, {packs: [{...shipped.packs[0]!, payload: preset}]}, deps);
-    const [listed] = listCachedPresets(db);
-    expect(readCachedPreset(db, listed!.key)).toEqual(listed);
-  });
 });

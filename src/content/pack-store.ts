@@ -1,8 +1,9 @@
-import {and, eq, isNull, sql} from 'drizzle-orm';
+import {and, eq, isNull, lt} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {stamp} from '#/db/deps';
 import {contentPacks} from '#/db/schema/records';
+import {storageOrder} from '#/db/storage-order';
 import type {ContentBundle} from './bundle-format';
 import type {Preset} from './preset-format';
 import {PresetSchema} from './preset-format';
@@ -15,24 +16,19 @@ export function storeContentBundle(
 ): number {
   let stored = 0;
   for (const {kind, key, version, payload} of packs) {
-    // Deleted rows count too: only a higher version brings a pack back.
-    const known = db
-      .select({version: contentPacks.version})
-      .from(contentPacks)
-      .where(and(eq(contentPacks.kind, kind), eq(contentPacks.key, key)))
-      .get();
-    if (known && known.version >= version) continue;
-
     const row = stamp(deps);
     const content = {version, payload_json: JSON.stringify(payload), fetched_at: row.updated_at};
-    db.insert(contentPacks)
+    const {changes} = db
+      .insert(contentPacks)
       .values({...row, kind, key, ...content})
       .onConflictDoUpdate({
         target: [contentPacks.kind, contentPacks.key],
         set: {...content, updated_at: row.updated_at, deleted_at: null},
+        // Deleted rows count too: only a higher version brings a pack back.
+        setWhere: lt(contentPacks.version, version),
       })
       .run();
-    stored += 1;
+    stored += changes;
   }
   return stored;
 }
@@ -49,29 +45,23 @@ export function ensureSeeded(
 
 export function readCachedPreset(db: Database, key: string): Preset {
   const stored = db
-    .select(presetColumns)
+    .select({payload: contentPacks.payload_json})
     .from(contentPacks)
     .where(and(isLivePreset, eq(contentPacks.key, key)))
     .get();
   if (!stored) throw new Error(`Пресет ${key} не найден в content_packs`);
-  return parsePreset(stored);
+  return PresetSchema.parse(JSON.parse(stored.payload));
 }
 
 /** The trades in the order in which they were first stored: as shipped, later ones last. */
 export function listCachedPresets(db: Database): Preset[] {
   return db
-    .select(presetColumns)
+    .select({payload: contentPacks.payload_json})
     .from(contentPacks)
     .where(isLivePreset)
-    .orderBy(sql`rowid`)
+    .orderBy(storageOrder(contentPacks))
     .all()
-    .map(parsePreset);
+    .map(({payload}) => PresetSchema.parse(JSON.parse(payload)));
 }
 
-const presetColumns = {key: contentPacks.key, payload: contentPacks.payload_json};
 const isLivePreset = and(eq(contentPacks.kind, 'preset'), isNull(contentPacks.deleted_at));
-
-function parsePreset({key, payload}: {key: string; payload: string}): Preset {
-  // The server may send a payload with another key; picked under that one, it would not be found.
-  return {...PresetSchema.parse(JSON.parse(payload)), key};
-}

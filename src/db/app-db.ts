@@ -9,7 +9,6 @@ import {setKeyStore} from './secrets';
 import type {SqlConnection} from './sql-connection';
 
 const FILE = 'varnek-kelo.db';
-const PRAGMAS = 'PRAGMA foreign_keys = ON; PRAGMA journal_mode = WAL; PRAGMA secure_delete = ON;';
 
 /** Why the database could not be opened; the start shows it instead of a screen. */
 export let openingError: unknown = null;
@@ -25,7 +24,7 @@ setKeyStore({readKey, writeKey}, randomBytes);
 function openAppDatabase(): SqlConnection {
   try {
     const connection = openConnection(FILE, {changeEvents: true});
-    connection.execSync(PRAGMAS);
+    connection.execSync('PRAGMA journal_mode = WAL');
     return connection;
   } catch (error) {
     openingError = error;

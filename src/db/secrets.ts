@@ -50,7 +50,7 @@ export function openSecret(setting: string, stored: string): string | null {
   keySource();
   try {
     const key = keptKey();
-    if (!key) return null;
+    if (!key) throw new Error('Its key is gone');
     const bytes = hexToBytes(stored.slice(SEALED.length));
     const cipher = gcm(key, bytes.subarray(0, NONCE_BYTES), utf8ToBytes(setting));
     return bytesToUtf8(cipher.decrypt(bytes.subarray(NONCE_BYTES)));

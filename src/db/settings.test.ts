@@ -2,9 +2,12 @@ import {eq, sql} from 'drizzle-orm';
 import {beforeEach, describe, expect, it, test, vi} from 'vitest';
 import type {SettingKey} from '#/domain';
 import {SETTING_KEYS, settingsThatAre} from '#/domain';
+import {memoryConnection, snapshotOf} from '../../tests/sqlite';
 import {fixedDeps, memoryDb} from '../../tests/support';
 import type {Database} from './database';
+import {queryHandle} from './database';
 import {DomainError} from './domain-error';
+import {migrateTo} from './migrate';
 import {settings} from './schema/records';
 import type {KeyStore} from './secrets';
 import {setKeyStore} from './secrets';
@@ -96,7 +99,22 @@ describe('a secret setting', () => {
     expect(getSetting(db, 'device_token')).toBe(token);
   });
 
+  it('leaves no trace of the clear text in the file', () => {
+    const connection = memoryConnection();
+    const file = queryHandle(connection);
+    migrateTo(file);
+    setSetting(file, 'device_token', 'x', deps);
+    file.update(settings).set({value: token}).run();
+    // Otherwise the encrypted text would happen to take the place of the clear one.
+    setSetting(file, 'haptics', '1', deps);
+    const isReadable = () => Buffer.from(snapshotOf(connection)).includes(token);
+    expect(isReadable()).toBe(true);
+    setSetting(file, 'device_token', token, deps);
+    expect(isReadable()).toBe(false);
+  });
+
   it('survives a restart with the same key store and counts as missing with another one', () => {
+    const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
     const store = keyStore();
     setKeyStore(store, randomBytes);
     setSetting(db, 'device_token', token, deps);
@@ -104,7 +122,8 @@ describe('a secret setting', () => {
     expect(getSetting(db, 'device_token')).toBe(token);
 
     setKeyStore(keyStore(), randomBytes);
-    expect(getSetting(db, 'device_token')).toBeNull();
+    expect([1, 2].map(() => getSetting(db, 'device_token'))).toEqual([null, null]);
+    expect(warn).toHaveBeenCalledOnce();
     setSetting(db, 'device_token', 'registered anew', deps);
     expect(getSetting(db, 'device_token')).toBe('registered anew');
   });

@@ -45,7 +45,21 @@ export interface SqlEngine {
   close(): void;
 }
 
+/** These hold for a connection, not for its file. Overwritten secrets must not stay in free space. */
+const SETTINGS = 'PRAGMA foreign_keys = ON; PRAGMA secure_delete = ON;';
+
 export function connectionOver(engine: SqlEngine): SqlConnection {
+  engine.exec(SETTINGS);
+
+  function run(sql: string, params: readonly SqlValue[]): SqlAnswer {
+    try {
+      return engine.run(sql, params);
+    } catch (error) {
+      // A full disk has undone the transaction already; a second error would hide the first.
+      if (!/^rollback\b/i.test(sql)) throw error;
+      return {columns: [], rows: [], changes: 0, lastInsertRowId: 0};
+    }
+  }
   const rowsOf = <T>(answer: SqlAnswer, rows: T[]): SqlRows<T> => ({
     changes: answer.changes,
     lastInsertRowId: answer.lastInsertRowId,
@@ -59,17 +73,17 @@ export function connectionOver(engine: SqlEngine): SqlConnection {
     databasePath: engine.databasePath,
     prepareSync: sql => ({
       executeSync(params) {
-        const answer = engine.run(sql, params);
+        const answer = run(sql, params);
         return rowsOf(answer, named(answer));
       },
       executeForRawResultSync(params) {
-        const answer = engine.run(sql, params);
+        const answer = run(sql, params);
         return rowsOf(answer, answer.rows);
       },
     }),
     execSync: sql => engine.exec(sql),
     getAllSync: <T = SqlRow>(sql: string, params: readonly SqlValue[] = []) =>
-      named(engine.run(sql, params)) as T[],
+      named(run(sql, params)) as T[],
     closeSync: () => engine.close(),
   };
 }

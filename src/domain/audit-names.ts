@@ -1,3 +1,5 @@
+import {groupBy} from './group-by';
+
 /** A material card or a work type, as far as its twins are concerned. */
 interface AuditedName {
   id: string;
@@ -21,17 +23,6 @@ export function pairKey(a: {id: string}, b: {id: string}): string {
   return a.id < b.id ? `${a.id}|${b.id}` : `${b.id}|${a.id}`;
 }
 
-function groupBy<Item>(items: readonly Item[], keyOf: (item: Item) => string): Item[][] {
-  const groups = new Map<string, Item[]>();
-  for (const item of items) {
-    const key = keyOf(item);
-    const group = groups.get(key);
-    if (group) group.push(item);
-    else groups.set(key, [item]);
-  }
-  return [...groups.values()];
-}
-
 function kindKey(record: AuditedName, ...names: string[]): string {
   return [record.unit, record.is_reusable ? 'r' : '', ...names].join('\0');
 }
@@ -40,9 +31,10 @@ function kindKey(record: AuditedName, ...names: string[]): string {
 export function duplicates<Item extends AuditedName & {refs: number}>(
   records: readonly Item[],
 ): [kept: Item, other: Item][] {
-  return groupBy(records, record => kindKey(record, normalizeName(record.name))).flatMap(group => {
+  const groups = groupBy(records, record => kindKey(record, normalizeName(record.name)));
+  return [...groups.values()].flatMap(group => {
     const [kept, ...others] = group.sort((a, b) => b.refs - a.refs || (a.id < b.id ? -1 : 1));
-    return kept ? others.map((other): [Item, Item] => [kept, other]) : [];
+    return others.map((other): [Item, Item] => [kept, other]);
   });
 }
 
@@ -69,7 +61,7 @@ export function similarMaterialPairs<Item extends AuditedName>(
   const groups = groupBy(named, material =>
     kindKey(material, stems(material.name), numbers(material.name)),
   );
-  return groups
+  return [...groups.values()]
     .flatMap(group => group.flatMap((a, i) => group.slice(i + 1).map((b): [Item, Item] => [a, b])))
     .filter(([a, b]) => !skip.has(pairKey(a, b)));
 }

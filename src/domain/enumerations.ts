@@ -47,13 +47,10 @@ export const CONTENT_PACK_KINDS = [
   'report_extras',
   'insights',
 ] as const;
-export type ContentPackKind = (typeof CONTENT_PACK_KINDS)[number];
 
 export const LLM_JOB_KINDS = ['voice_output', 'receipt', 'voice_receipt', 'report_text'] as const;
-export type LlmJobKind = (typeof LLM_JOB_KINDS)[number];
 
 export const LLM_JOB_STATUSES = ['pending', 'processing', 'done', 'failed'] as const;
 export type LlmJobStatus = (typeof LLM_JOB_STATUSES)[number];
 
 export const RENDER_MODES = ['device', 'server'] as const;
-export type RenderMode = (typeof RENDER_MODES)[number];

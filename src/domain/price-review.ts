@@ -43,7 +43,7 @@ export const LOW_CONFIDENCE = 0.7;
 /** The part of a known price by which a new one may differ without a question. */
 export const BIG_CHANGE = 0.5;
 
-export function isBigChange(price: Money, ref: WorkRef): boolean {
+function isBigChange(price: Money, ref: WorkRef): boolean {
   return Math.abs(price - ref.price) > BIG_CHANGE * Math.max(ref.price, 1);
 }
 

@@ -20,7 +20,14 @@ describe('mergeAddedLine', () => {
     const line = {...sockets(1.1, {output_ids: ['a'], price_billed: 40000}), uid: 1};
     const merged = mergeAddedLine([line], sockets(2.2, {output_ids: ['b']}), numbered);
     expect(merged).toEqual([
-      {...line, qty_fact: 3.3, qty_billed: 3.3, output_ids: ['a', 'b'], is_adjusted: true},
+      {
+        ...line,
+        qty_fact: 3.3,
+        qty_billed: 3.3,
+        output_ids: ['a', 'b'],
+        writeoff_ids: [],
+        is_adjusted: true,
+      },
     ]);
   });
 

@@ -13,11 +13,6 @@ function lineKey(line: ReportLine): string {
   return [positionKey(line), zoneKey(line.zone) ?? ''].join('\0');
 }
 
-function joinIds(own: readonly string[] = [], added: readonly string[] = []): string[] | undefined {
-  const ids = [...own, ...added];
-  return ids.length > 0 ? ids : undefined;
-}
-
 /** Adds a line made in the editor; more of what the ledger already has joins its line. */
 export function mergeAddedLine<Line extends ReportLine>(
   lines: readonly Line[],
@@ -32,8 +27,8 @@ export function mergeAddedLine<Line extends ReportLine>(
     ...target,
     qty_fact: roundQty(target.qty_fact + added.qty_fact),
     qty_billed: roundQty(target.qty_billed + added.qty_billed),
-    output_ids: joinIds(target.output_ids, added.output_ids),
-    writeoff_ids: joinIds(target.writeoff_ids, added.writeoff_ids),
+    output_ids: [...(target.output_ids ?? []), ...(added.output_ids ?? [])],
+    writeoff_ids: [...(target.writeoff_ids ?? []), ...(added.writeoff_ids ?? [])],
   });
   return lines.map(line => (line === target ? merged : line));
 }

@@ -1,24 +1,23 @@
-import {and, between, desc, eq, isNull, or, sql} from 'drizzle-orm';
+import {and, between, desc, eq, isNull, sql} from 'drizzle-orm';
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {cashOps, materialUses, outputs, writeoffs} from '#/db/schema/ledger';
+import {cashOps, outputs} from '#/db/schema/ledger';
 import {brigadePayouts, teamPayouts} from '#/db/schema/team';
 import {getConsumablesMode} from '#/db/settings';
 import type {CashCategory, CashKind, Money, MonthSummary, Period} from '#/domain';
-import {CASH_CATEGORIES, isIsoDate, kopecks, monthSummary, writeoffDay} from '#/domain';
+import {CASH_CATEGORIES, isIsoDate, kopecks, monthSummary} from '#/domain';
 import {laborOfPeriod} from '#/team/crew-terms';
 import {isBrigadeObject} from '#/team/member/objects';
 import {recordReplaced} from './crew-records';
+import {useCostByObject, writeoffCostByObject} from './material-cost';
 import {putInTrash} from './trash';
 
 export const BRIGADE_PAYMENT_BY_OWNER = 'Оплату отмечает заказчик';
 export const PAYOUT_LOCKED = 'Это выплата бригаде: отменить её можно в «Отчёты бригад и долг»';
 export const OWNER_PAYMENT_LOCKED = 'Это выплата заказчика: её меняет только заказчик';
-
-const DAY_MS = 86_400_000;
 
 export type CashOp = typeof cashOps.$inferSelect;
 
@@ -170,67 +169,9 @@ export function getMonthSummary(db: Database, period: Period): MonthSummary {
     .all();
   return monthSummary(
     [earned?.total ?? 0],
-    [outputMaterialCost(db, period), freeWriteoffCost(db, period), reusableCost(db, period)],
+    [...writeoffCostByObject(db, period).values(), ...useCostByObject(db, period).values()],
     cash,
     getConsumablesMode(db),
     laborOfPeriod(db, period),
   );
-}
-
-/** Material written off with an output counts on the day of the work. */
-function outputMaterialCost(db: Database, {from, to}: Period): Money {
-  const used = db
-    .select({cost: total(writeoffs.cost)})
-    .from(outputs)
-    .innerJoin(writeoffs, eq(writeoffs.output_id, outputs.id))
-    .where(
-      and(
-        isNull(outputs.deleted_at),
-        between(outputs.work_date, from, to),
-        isNull(writeoffs.deleted_at),
-      ),
-    )
-    .get();
-  return used?.cost ?? 0;
-}
-
-function freeWriteoffCost(db: Database, {from, to}: Period): Money {
-  const candidates = db
-    .select({
-      cost: writeoffs.cost,
-      for_date: writeoffs.for_date,
-      created_at: writeoffs.created_at,
-    })
-    .from(writeoffs)
-    .where(
-      and(
-        isNull(writeoffs.output_id),
-        isNull(writeoffs.deleted_at),
-        or(
-          between(writeoffs.for_date, from, to),
-          // Times are in UTC: the local day may be its neighbour.
-          between(writeoffs.created_at, shiftDay(from, -1), shiftDay(to, 2)),
-        ),
-      ),
-    )
-    .all();
-  return candidates
-    .filter(writeoff => {
-      const day = writeoffDay(writeoff);
-      return from <= day && day <= to;
-    })
-    .reduce((sum, writeoff) => sum + writeoff.cost, 0);
-}
-
-function shiftDay(date: string, days: number): string {
-  return new Date(Date.parse(date) + days * DAY_MS).toISOString();
-}
-
-function reusableCost(db: Database, {from, to}: Period): Money {
-  const used = db
-    .select({cost: total(materialUses.cost)})
-    .from(materialUses)
-    .where(and(isNull(materialUses.deleted_at), between(materialUses.use_date, from, to)))
-    .get();
-  return used?.cost ?? 0;
 }

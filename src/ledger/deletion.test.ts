@@ -203,6 +203,12 @@ describe('a work type', () => {
     const stored = db.select().from(workTypes).where(eq(workTypes.id, socket)).get();
     expect(stored).toMatchObject({deleted_at: LATER});
     expect(db.select().from(trash).all()).toMatchObject([{kind: 'work_type', record_id: socket}]);
+
+    // As a trade added later brings it back.
+    db.update(workTypes).set({deleted_at: null}).where(eq(workTypes.id, socket)).run();
+    deleteWorkType(db, socket, deps);
+    expect(listWorkTypes(db).map(({name}) => name)).toEqual(['Светильник']);
+    expect(db.select().from(trash).all()).toHaveLength(2);
   });
 
   it('with recorded work keeps its unit and stays, also when the object dropped it', () => {

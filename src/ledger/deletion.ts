@@ -1,5 +1,5 @@
 import type {SQL} from 'drizzle-orm';
-import {and, eq, isNotNull, isNull, ne, or} from 'drizzle-orm';
+import {and, eq, gte, isNotNull, isNull, ne, or} from 'drizzle-orm';
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
@@ -161,9 +161,22 @@ export function deleteWorkType(db: Database, workTypeId: string, deps: ServiceDe
   });
 }
 
+/** An earlier deletion says nothing: a trade added later brings its works back past the trash. */
 function isWorkTypeInTrash(db: Database, workTypeId: string): boolean {
-  const isItsLine = and(eq(trash.kind, 'work_type'), eq(trash.record_id, workTypeId));
-  return hasLive(db, trash, and(isItsLine, isNull(trash.restored_at)));
+  const itsDeletion = db
+    .select({id: trash.id})
+    .from(workTypes)
+    .innerJoin(trash, eq(trash.record_id, workTypes.id))
+    .where(
+      and(
+        eq(workTypes.id, workTypeId),
+        gte(trash.created_at, workTypes.deleted_at),
+        isNull(trash.restored_at),
+      ),
+    )
+    .limit(1)
+    .all();
+  return itsDeletion.length > 0;
 }
 
 /** Takes the work out of the default price list; objects that have it keep it. */

@@ -2,6 +2,7 @@ import {and, between, desc, eq, gt, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {cashOps, materials, objects, outputs, writeoffs} from '#/db/schema/ledger';
+import {storageOrder} from '#/db/storage-order';
 import {unindexed} from '#/db/unindexed';
 import type {BilledReport, Money, MonthSummary, Period, Quantity} from '#/domain';
 import {kopecks, reportsInForce, roundQty, sumKopecks} from '#/domain';
@@ -97,7 +98,7 @@ function readZeroCost(db: Database): ZeroCostWriteoff[] {
         gt(materials.avg_price, 0),
       ),
     )
-    .orderBy(sql`${writeoffs}.rowid`)
+    .orderBy(storageOrder(writeoffs))
     .all()
     .map(({id, qty, customer_qty, material}) => {
       const own = roundQty(qty - customer_qty);

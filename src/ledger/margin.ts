@@ -10,7 +10,7 @@ import {
   sumByObject,
   useCostByObject,
   writeoffCostByObject,
-} from './margin-material';
+} from './material-cost';
 import {listObjects} from './objects';
 
 /** In the order in which they are offered. */

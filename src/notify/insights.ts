@@ -198,8 +198,15 @@ function forgottenReceipts(db: Database, now: Date, {evening_hour}: InsightsConf
       kind: 'today_no_receipts',
       key: 'today_no_receipts',
       title: 'Сегодня была работа, а чеков нет',
-      hint: 'Что-то докупал? Сфотографируйте чек - разберу потом, в отчёт попадёт.',
-      action: {label: 'Чек на потом', route: 'receipt_later'},
+      ...(features.receipts
+        ? {
+            hint: 'Что-то докупал? Сфотографируйте чек - разберу потом, в отчёт попадёт.',
+            action: {label: 'Чек на потом', route: 'receipt_later'},
+          }
+        : {
+            hint: 'Что-то докупал? Внесите приход - в отчёт попадёт.',
+            action: {label: 'Внести приход', route: 'receipt'},
+          }),
     },
   ];
 }

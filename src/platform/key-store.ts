@@ -1,4 +1,4 @@
-import {deleteItemAsync, getItem, setItem} from 'expo-secure-store';
+import {getItem, setItem} from 'expo-secure-store';
 
 export function readKey(name: string): string | null {
   return getItem(name);
@@ -6,8 +6,4 @@ export function readKey(name: string): string | null {
 
 export function writeKey(name: string, value: string): void {
   setItem(name, value);
-}
-
-export function deleteKey(name: string): Promise<void> {
-  return deleteItemAsync(name);
 }

@@ -8,8 +8,3 @@ export function readKey(name: string): string | null {
 export function writeKey(name: string, value: string): void {
   localStorage.setItem(PREFIX + name, value);
 }
-
-export function deleteKey(name: string): Promise<void> {
-  localStorage.removeItem(PREFIX + name);
-  return Promise.resolve();
-}

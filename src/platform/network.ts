@@ -1,8 +1,4 @@
-import {addNetworkStateListener, getNetworkStateAsync} from 'expo-network';
-
-export async function isOnline(): Promise<boolean> {
-  return (await getNetworkStateAsync()).isConnected === true;
-}
+import {addNetworkStateListener} from 'expo-network';
 
 /** Calls back with every change, also between two networks. */
 export function onNetworkChange(listener: (online: boolean) => void): () => void {

@@ -1,31 +1,41 @@
-/**
- * Until it is let go, the browser asks before it closes the tab, and its own Back leads nowhere:
- * the page comes forward again, and `onBack` gets the way to go back after all.
- */
-export function holdPage(onBack: (goOn: () => void) => void): () => void {
-  // Browsers without it tell no one where in their history the page stands.
+type OnBack = (goOn: () => void) => void;
+
+/** Who holds the page, the latest last: he alone hears of the browser's Back. */
+let holders: readonly OnBack[] = [];
+
+/** Until it is let go, the browser's own Back only calls `onBack`, with the way to go back after all. */
+export function holdBack(onBack: OnBack): () => void {
+  // Missing in older browsers, whose Back can't be held.
   const {navigation} = window as {navigation?: Navigation};
-  const place = () => navigation?.currentEntry?.index ?? 0;
-  const held = place();
+  const held = navigation?.currentEntry?.index ?? 0;
 
   const letGo = () => {
-    window.removeEventListener('beforeunload', refuse);
-    window.removeEventListener('popstate', comeBack, true);
+    holders = holders.filter(holder => holder !== onBack);
+    navigation?.removeEventListener('navigate', stay);
   };
-  const comeBack = (event: PopStateEvent) => {
-    const steps = place() - held;
-    if (steps >= 0) return;
-    // Or the router would follow.
-    event.stopImmediatePropagation();
-    window.history.go(-steps);
+  const stay = (event: NavigateEvent) => {
+    const {index, key} = event.destination;
+    if (event.navigationType !== 'traverse' || index >= held) return;
+    if (!event.cancelable || holders.at(-1) !== onBack) return;
+    event.preventDefault();
     onBack(() => {
       letGo();
-      window.history.go(steps);
+      navigation?.traverseTo(key);
     });
   };
-  window.addEventListener('beforeunload', refuse);
-  window.addEventListener('popstate', comeBack, true);
+  holders = [...holders, onBack];
+  navigation?.addEventListener('navigate', stay);
   return letGo;
 }
 
-const refuse = (event: BeforeUnloadEvent) => event.preventDefault();
+/** As `holdBack`, and the browser asks before it closes the tab. */
+export function holdPage(onBack: OnBack): () => void {
+  const letGo = holdBack(onBack);
+  window.addEventListener('beforeunload', refuse);
+  return () => {
+    letGo();
+    window.removeEventListener('beforeunload', refuse);
+  };
+}
+
+const refuse = (event: Event) => event.preventDefault();

@@ -21,6 +21,8 @@ export async function shareFile(uri: string, {type, title, uti}: SharedFileInfo)
   });
 }
 
-export async function shareText(text: string): Promise<void> {
+/** Offers the apps that can take the text, or copies it where none can be offered. */
+export async function shareText(text: string): Promise<'offered' | 'copied'> {
   await Share.share({message: text});
+  return 'offered';
 }

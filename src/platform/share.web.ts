@@ -10,6 +10,7 @@ export async function shareFile(uri: string): Promise<void> {
 }
 
 /** The text waits on the clipboard. */
-export async function shareText(text: string): Promise<void> {
+export async function shareText(text: string): Promise<'copied'> {
   await setStringAsync(text);
+  return 'copied';
 }

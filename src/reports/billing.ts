@@ -4,6 +4,7 @@ import {isOneOf} from '#/db/one-of';
 import {cashOps, outputs} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
 import {brigadeLinks} from '#/db/schema/team';
+import {storageOrder} from '#/db/storage-order';
 import {unindexed} from '#/db/unindexed';
 import type {BilledReport, Money, Period, ReportLineKind} from '#/domain';
 import {kopecks, sumKopecks} from '#/domain';
@@ -70,8 +71,6 @@ const isCovered = and(isWorkOfPeriod, sql`${outputs.created_at} <= ${coveredMome
 const isLiveLineOf = (kind: ReportLineKind) =>
   and(eq(reportLines.kind, kind), isNull(reportLines.deleted_at));
 
-const storageOrder = sql`${reports}.rowid`;
-
 /** For queries over outputs: whether any counted report covers the output. */
 export const isReported = sql`exists (select 1 from ${reports} where ${and(isCounted, isCovered)})`;
 
@@ -92,7 +91,7 @@ export function countedReportsByObject(
     })
     .from(reports)
     .where(and(isCounted, objectIds && isOneOf(reports.object_id, objectIds)))
-    .orderBy(storageOrder)
+    .orderBy(storageOrder(reports))
     .all();
 
   const byObject = new Map<string, BilledReport[]>();
@@ -320,8 +319,8 @@ export function reportDrift(db: Database, objectId: string): ReportDrift[] {
     .from(reports)
     .leftJoin(reportLines, and(eq(reportLines.report_id, reports.id), isLiveLineOf('work')))
     .where(isSentHere)
-    .groupBy(storageOrder)
-    .orderBy(reports.period_from, storageOrder)
+    .groupBy(storageOrder(reports))
+    .orderBy(reports.period_from, storageOrder(reports))
     .all();
   const recorded = db
     .select({id: reports.id, work: sql<number>`sum(${outputs.total})`})

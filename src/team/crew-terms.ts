@@ -3,9 +3,11 @@ import {and, eq, gte, isNull, lte, sql, sum} from 'drizzle-orm';
 import type {Money, Period} from '#/domain';
 import {kopecks, sumKopecks} from '#/domain';
 import type {Database} from '#/db/database';
+import {jsonList} from '#/db/json-list';
 import {isOneOf} from '#/db/one-of';
 import {outputs, writeoffs} from '#/db/schema/ledger';
 import {brigadeLabor, brigadeLinks, brigadeReports, teamDrafts} from '#/db/schema/team';
+import {storedJson} from '#/db/stored-json';
 import {latestDraft} from '#/team/member/guards';
 import {brigadeLink} from '#/team/member/objects';
 
@@ -28,14 +30,9 @@ export function recordTerms(
 }
 
 function fixedTerms(body: string | undefined): string | null {
-  if (!body) return null;
-  try {
-    const draft = JSON.parse(body) as {srv?: {material_terms?: unknown} | null} | null;
-    const terms = draft?.srv?.material_terms;
-    return typeof terms === 'string' && terms !== '' ? terms : null;
-  } catch {
-    return null;
-  }
+  const draft = storedJson(body) as {srv?: {material_terms?: unknown} | null} | null;
+  const terms = draft?.srv?.material_terms;
+  return typeof terms === 'string' && terms !== '' ? terms : null;
 }
 
 /** What a write-off on an owner's object costs the crew member himself. */
@@ -110,24 +107,21 @@ export function reportTransit(db: Database, reportId: string): Money {
   return reportTransits(db, [reportId]).get(reportId) ?? 0;
 }
 
-function transitOf(lines: string | null): Money {
-  return sumKopecks(
-    countedLines(lines)
-      .filter(line => line.kind === 'purchase' && line.counted === true)
-      .filter(line => materialTerms(line.material_terms) === 'compensate')
-      .map(line => (typeof line.total === 'number' ? line.total : 0)),
-  );
+interface ReportLine {
+  kind?: unknown;
+  counted?: unknown;
+  total?: unknown;
+  material_terms?: unknown;
 }
 
-function countedLines(json: string | null | undefined): Record<string, unknown>[] {
-  if (!json) return [];
-  try {
-    const lines: unknown = JSON.parse(json);
-    if (!Array.isArray(lines)) return [];
-    return (lines as Record<string, unknown>[]).filter(line => typeof line === 'object' && line);
-  } catch {
-    return [];
-  }
+function transitOf(lines: string | null): Money {
+  const repaid = (jsonList(lines) as (ReportLine | null)[]).filter(
+    line =>
+      line?.kind === 'purchase' &&
+      line.counted === true &&
+      materialTerms(line.material_terms) === 'compensate',
+  );
+  return sumKopecks(repaid.map(line => (typeof line?.total === 'number' ? line.total : 0)));
 }
 
 /** Labour owed to crews for accepted work on the object. */

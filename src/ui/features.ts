@@ -7,14 +7,11 @@ type Feature =
   | 'crews'
   | 'feedback'
   | 'jobs'
-  | 'norms'
   | 'notifications'
   | 'priceImport'
-  | 'prices'
   | 'receipts'
   | 'reportLinks'
   | 'reportTemplates'
-  | 'updates'
   | 'voice';
 
 /** What this build offers; a control that leads only to something missing isn't drawn. */
@@ -26,13 +23,10 @@ export const features: Readonly<Record<Feature, boolean>> = {
   crews: false,
   feedback: false,
   jobs: false,
-  norms: false,
   notifications: false,
   priceImport: false,
-  prices: false,
   receipts: false,
   reportLinks: false,
   reportTemplates: false,
-  updates: false,
   voice: false,
 };

@@ -198,12 +198,14 @@ function TextPrefs() {
         {prefs => (
           <>
             <StepSlider
+              name="Размер текста"
               steps={TEXT_SIZES.length}
               index={TEXT_SIZES.findIndex(size => size === prefs.scale)}
               onChange={index => prefs.set({scale: TEXT_SIZES[index]})}
               label={String(prefs.scale)}
             />
             <StepSlider
+              name="Толщина"
               steps={WEIGHTS.length}
               index={WEIGHTS.indexOf(prefs.weight)}
               onChange={index => prefs.set({weight: WEIGHTS[index]})}

@@ -1,8 +1,9 @@
 import {memo} from 'react';
-import {Keyboard, Pressable, StyleSheet, Text, View} from 'react-native';
+import {Keyboard, StyleSheet, Text, View} from 'react-native';
 import {formatRub} from '#/domain';
 import {Card, CardSlice} from '#/ui/kit/Card';
 import {Icon} from '#/ui/kit/Icon';
+import {IconButton} from '#/ui/kit/IconButton';
 import {Input} from '#/ui/kit/Input';
 import {LongScreen} from '#/ui/kit/LongScreen';
 import {Muted} from '#/ui/kit/Text';
@@ -68,14 +69,12 @@ function SearchBox({query, onQuery}: Pick<BulkListProps, 'query' | 'onQuery'>) {
         <Icon name="search" size={20} color={palette.inkMuted} />
       </View>
       {query !== '' && (
-        <Pressable
-          role="button"
-          aria-label="Очистить поиск"
+        <IconButton
+          icon="x"
+          label="Очистить поиск"
           onPress={() => onQuery('')}
-          style={({pressed}) => [styles.clear, pressed && styles.pressed]}
-        >
-          <Icon name="x" size={20} color={palette.ink} />
-        </Pressable>
+          style={styles.clear}
+        />
       )}
     </View>
   );
@@ -115,15 +114,6 @@ const styles = StyleSheet.create({
     justifyContent: 'center',
     pointerEvents: 'none',
   },
-  clear: {
-    position: 'absolute',
-    right: 0,
-    top: 0,
-    bottom: 0,
-    width: TAP_MIN,
-    alignItems: 'center',
-    justifyContent: 'center',
-  },
+  clear: {position: 'absolute', right: 0, top: 0},
   texts: {flex: 1, gap: spacing.xs / 2},
-  pressed: {opacity: 0.6},
 });

@@ -1,5 +1,6 @@
 import {useState} from 'react';
 import {ScrollView, StyleSheet} from 'react-native';
+import {BottomSheet} from '#/ui/kit/BottomSheet';
 import {Button} from '#/ui/kit/Button';
 import {Choice} from '#/ui/kit/Choice';
 import {Field} from '#/ui/kit/Field';
@@ -7,7 +8,6 @@ import {Body, Muted, Title} from '#/ui/kit/Text';
 import {spacing} from '#/ui/theme';
 import type {AskedFigures, BulkAction} from './asked-op';
 import {askedOp, roundingExample} from './asked-op';
-import {BottomSheet} from './BottomSheet';
 import type {PriceOp} from './price-ops';
 import {PCT_CHIPS, ROUND_STEPS} from './price-ops';
 

@@ -1,5 +1,6 @@
 import type {ReactNode} from 'react';
 import {Pressable, StyleSheet, View} from 'react-native';
+import {onKeys} from '#/platform/keyboard';
 import {Icon} from '#/ui/kit/Icon';
 import {Body, Muted} from '#/ui/kit/Text';
 import {spacing, TAP_MIN, tapSelect, usePalette} from '#/ui/theme';
@@ -16,16 +17,18 @@ type TickRowProps = {
 
 export function TickRow({on, label, onPress, disabled = false, children}: TickRowProps) {
   const palette = usePalette();
+  const toggle = () => {
+    tapSelect();
+    onPress();
+  };
   return (
     <Pressable
       role="checkbox"
       aria-checked={on}
       aria-label={label}
       disabled={disabled}
-      onPress={() => {
-        tapSelect();
-        onPress();
-      }}
+      onPress={toggle}
+      {...(!disabled && onKeys({' ': toggle}))}
       style={({pressed}) => [styles.row, pressed && styles.pressed, disabled && styles.disabled]}
     >
       <Icon

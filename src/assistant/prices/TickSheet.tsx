@@ -1,8 +1,8 @@
 import type {ReactElement} from 'react';
 import {FlatList, StyleSheet, useWindowDimensions} from 'react-native';
+import {BottomSheet} from '#/ui/kit/BottomSheet';
 import {Button} from '#/ui/kit/Button';
 import {Muted, Title} from '#/ui/kit/Text';
-import {BottomSheet} from './BottomSheet';
 import type {TickedLine} from './selection';
 import {toggleLines} from './selection';
 import {TickAll} from './TickRow';

@@ -4,6 +4,7 @@ import {DomainError} from '#/db/domain-error';
 import type {Money} from '#/domain';
 import type {PriceLine} from '#/ledger/object-price-list';
 import {listObjectPrice, setObjectWorkPrice} from '#/ledger/object-price-list';
+import type {WorkType} from '#/ledger/work-types';
 import {listWorkTypes, setWorkTypePrice} from '#/ledger/work-types';
 import {assertNotBrigadePrice} from '#/team/member/objects';
 import type {BulkLine, BulkRow} from './price-ops';
@@ -32,10 +33,8 @@ export function objectBulkRows(price: readonly PriceLine[]): BulkRow[] {
   }));
 }
 
-/** The price list of the object; without one, the default price list. */
-export function bulkRows(db: Database, objectId: string | null): BulkRow[] {
-  if (objectId !== null) return objectBulkRows(listObjectPrice(db, objectId));
-  return listWorkTypes(db).map(({id, name, unit, default_price}) => ({
+export function defaultBulkRows(works: readonly WorkType[]): BulkRow[] {
+  return works.map(({id, name, unit, default_price}) => ({
     key: id,
     workTypeId: id,
     objectWorkId: null,
@@ -44,6 +43,13 @@ export function bulkRows(db: Database, objectId: string | null): BulkRow[] {
     price: default_price,
     base: null,
   }));
+}
+
+/** The price list of the object; without one, the default price list. */
+export function bulkRows(db: Database, objectId: string | null): BulkRow[] {
+  return objectId === null
+    ? defaultBulkRows(listWorkTypes(db))
+    : objectBulkRows(listObjectPrice(db, objectId));
 }
 
 /** Writes the ticked lines, or none when a price has changed since the user looked at them. */

@@ -1,9 +1,9 @@
-import {Pressable, StyleSheet, Text, View} from 'react-native';
+import {StyleSheet, Text, View} from 'react-native';
 import {draftContent, draftTitle, DRAFT_KIND_LABEL} from '#/entry/drafts/draft-texts';
 import {useDiscardOutputDraft, useOpenOutputDraft} from '#/entry/drafts/output-draft-actions';
 import type {OutputDraftEntry} from '#/ledger/output-drafts';
 import {Card} from '#/ui/kit/Card';
-import {Icon} from '#/ui/kit/Icon';
+import {IconButton} from '#/ui/kit/IconButton';
 import {PressRow} from '#/ui/kit/PressRow';
 import {Muted, Title} from '#/ui/kit/Text';
 import {spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
@@ -39,14 +39,12 @@ export function DraftPoolList({drafts, onChanged}: DraftPoolListProps) {
                 <Text style={[type.bodyStrong, {color: palette.ink}]}>{draftTitle(draft)}</Text>
                 <Muted>{draftContent(draft)}</Muted>
               </View>
-              <Pressable
-                role="button"
-                aria-label={`Удалить черновик: ${objectName}`}
+              <IconButton
+                icon="trash-2"
+                label={`Удалить черновик: ${objectName}`}
                 onPress={() => discard(draft)}
-                style={({pressed}) => [styles.bin, pressed && styles.pressed]}
-              >
-                <Icon name="trash-2" size={20} color={palette.ink} />
-              </Pressable>
+                style={styles.bin}
+              />
             </PressRow>
           );
         })}
@@ -59,12 +57,5 @@ const styles = StyleSheet.create({
   draft: {flexDirection: 'row', alignItems: 'center', minHeight: TAP_MIN, gap: spacing.sm},
   next: {borderTopWidth: StyleSheet.hairlineWidth},
   texts: {flex: 1, paddingVertical: spacing.sm},
-  bin: {
-    width: TAP_MIN,
-    height: TAP_MIN,
-    marginRight: -spacing.md,
-    alignItems: 'center',
-    justifyContent: 'center',
-  },
-  pressed: {opacity: 0.6},
+  bin: {marginRight: -spacing.md},
 });

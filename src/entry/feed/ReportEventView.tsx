@@ -4,14 +4,14 @@ import {appDb, seedDeps} from '#/db/app-db';
 import {eventLine} from '#/entry/feed/event-texts';
 import {reportStatusText} from '#/entry/feed/report-status';
 import type {ReportEvent} from '#/ledger/feed-events';
-import {shareText} from '#/platform/share';
 import type {LinkComment} from '#/reports/links';
 import {complaintText, hideComment} from '#/reports/links';
 import {appAlert} from '#/ui/dialogs';
-import {attempt, showError} from '#/ui/errors';
+import {attempt} from '#/ui/errors';
 import {Button} from '#/ui/kit/Button';
 import {Row} from '#/ui/kit/Row';
 import {IconText, Muted} from '#/ui/kit/Text';
+import {sendText} from '#/ui/send-text';
 import {TAP_MIN} from '#/ui/theme';
 
 type ReportEventViewProps = {event: ReportEvent; onChanged: () => void};
@@ -33,11 +33,7 @@ export function ReportEventView({event, onChanged}: ReportEventViewProps) {
         <Muted>Нажмите на комментарий, чтобы скрыть его или пожаловаться.</Muted>
       )}
       {link_url && link_status === 'active' && (
-        <Button
-          title="Переслать ссылку"
-          kind="secondary"
-          onPress={() => void shareText(link_url).catch(showError)}
-        />
+        <Button title="Переслать ссылку" kind="secondary" onPress={() => sendText(link_url)} />
       )}
     </>
   );

@@ -3,14 +3,11 @@ import {formatQty} from '#/domain';
 import type {StockLine} from '#/ledger/warehouse';
 import type {MenuRow} from '#/ui/kit/MenuGroup';
 
-type MenuAction = 'edit' | 'status' | 'archive' | 'delete';
+type MenuEntry = Omit<MenuRow, 'onPress'> & {action: 'edit' | 'status' | 'archive' | 'delete'};
 
 /** What changes the object itself, as far as its state allows. */
-export function objectMenu(
-  status: ObjectStatus,
-  empty: boolean,
-): (Omit<MenuRow, 'onPress'> & {action: MenuAction})[] {
-  const rows: ReturnType<typeof objectMenu> = [
+export function objectMenu(status: ObjectStatus, empty: boolean): MenuEntry[] {
+  const rows: MenuEntry[] = [
     {
       action: 'edit',
       icon: 'pencil',

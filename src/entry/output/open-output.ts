@@ -1,10 +1,13 @@
 import type {Database} from '#/db/database';
 import type {OutputState} from '#/entry/output/output-state';
 import {copiedOutput, editedOutput, newOutput} from '#/entry/output/output-state';
+import {recognizeSwaps} from '#/entry/output/output-writeoffs';
+import {listMaterials} from '#/ledger/materials';
 import {getObject, listObjects} from '#/ledger/objects';
 import {latestManualDraft, readManualDraft} from '#/ledger/output-drafts';
 import type {OutputForEdit} from '#/ledger/output-edits';
 import {getOutputForEdit} from '#/ledger/output-edits';
+import {draftWriteoffs} from '#/ledger/outputs';
 
 /** The parameters of the route. */
 export interface OutputParams {
@@ -34,9 +37,15 @@ export function openOutput(
   if (savedId) {
     const saved = getOutputForEdit(db, savedId);
     if (!saved) return null;
-    return editId
-      ? {mode: 'edit', saved, start: editedOutput(saved), objectIsGiven: false}
-      : {mode: 'copy', saved, start: copiedOutput(saved, today), objectIsGiven: given !== null};
+    const {entry, ...state} = editId ? editedOutput(saved) : copiedOutput(saved, today);
+    const materials = new Map(listMaterials(db).map(material => [material.id, material]));
+    const swaps = recognizeSwaps(entry, draftWriteoffs(db, saved.items), materials);
+    return {
+      mode: editId ? 'edit' : 'copy',
+      saved,
+      start: {...state, entry: {...entry, ...swaps}},
+      objectIsGiven: !editId && given !== null,
+    };
   }
   const latest = given ? null : latestManualDraft(db, new Set(listObjects(db).map(({id}) => id)));
   const draft = given ? readManualDraft(db, given) : (latest?.draft ?? null);

@@ -6,6 +6,7 @@ import {
   linesToCheck,
   normLines,
   normOffByDefault,
+  recognizeSwaps,
   returnedMaterial,
   writeoffLines,
 } from './output-writeoffs';
@@ -77,6 +78,32 @@ describe('what the output writes off', () => {
       clip,
       {material_id: 'foam', qty: 3},
     ]);
+  });
+});
+
+describe('a material written off in a saved output', () => {
+  const known = new Map(
+    [
+      {id: 'cable', name: 'Кабель ВВГ 3×1,5', unit: 'м'},
+      {id: 'thicker', name: 'Кабель ВВГ 3×2,5', unit: 'м'},
+      {id: 'wire', name: 'Провод', unit: 'м'},
+      {id: 'kit', name: 'Кабель в бухте', unit: 'шт'},
+      {id: 'foam', name: 'Пена', unit: 'шт'},
+    ].map(material => [material.id, {...material, is_reusable: false}]),
+  );
+  const proposal = {material_id: 'cable', name: 'Кабель ВВГ 3×1,5', unit: 'м', qty: 105};
+
+  test.each<[string, Record<string, string>, instead: string | undefined]>([
+    ['with a name like it', {foam: '105', wire: '3', thicker: '90,5'}, 'thicker'],
+    ['in the same quantity', {thicker: '3', wire: '105'}, 'wire'],
+    ['beside the proposed one', {cable: '100', thicker: '5'}, undefined],
+    ['in another unit', {kit: '105'}, undefined],
+    ['that is nothing like it', {wire: '3'}, undefined],
+  ])('%s tells whether it was taken instead', (_, wo, instead) => {
+    const swapped = recognizeSwaps({wo, woSwap: {}}, [proposal], known);
+    expect(swapped.woSwap).toEqual(instead ? {cable: instead} : {});
+    expect(Object.values(swapped.wo).sort()).toEqual(Object.values(wo).sort());
+    expect(swapped.wo.cable).toBe(wo[instead ?? 'cable']);
   });
 });
 

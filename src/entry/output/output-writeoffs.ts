@@ -6,6 +6,7 @@ import type {DraftWriteoff} from '#/ledger/outputs';
 import type {PlaceQty} from '#/ledger/places';
 import type {Writeoff} from '#/ledger/writeoff-booking';
 import type {WriteoffLine} from '#/ledger/writeoff-warnings';
+import {similarMaterials} from '#/recognition/similar-materials';
 import {qtyToInput, readQty} from '#/ui/typed-numbers';
 
 /** What the user made of the proposed write-offs, and what they added. */
@@ -28,9 +29,37 @@ export interface NormLine {
 type Proposal = Pick<DraftWriteoff, 'material_id' | 'name' | 'qty'>;
 type Quantities = Readonly<Record<string, Quantity>>;
 type Materials = ReadonlyMap<string, Pick<Material, 'name'>>;
+type Typed = Pick<WriteoffChoices, 'wo' | 'woSwap'>;
 
 /** Stands for a quantity that can't be read; saving stops at it. */
 export const UNREADABLE = -1;
+
+/**
+ * A record holds what was taken, not in place of what. Where a proposed material is missing, another
+ * one written off in the same quantity or with a name like it was taken instead.
+ */
+export function recognizeSwaps(
+  {wo, woSwap}: Typed,
+  proposals: readonly Pick<DraftWriteoff, 'material_id' | 'name' | 'qty' | 'unit'>[],
+  materials: ReadonlyMap<string, Pick<Material, 'id' | 'name' | 'unit' | 'is_reusable'>>,
+): Typed {
+  const swapped = {wo: {...wo}, woSwap: {...woSwap}};
+  const proposed = new Set(proposals.map(line => line.material_id));
+  for (const {material_id, name, qty, unit} of proposals) {
+    if (material_id in wo || materials.get(material_id)?.is_reusable) continue;
+    const others = Object.keys(swapped.wo).flatMap(id => {
+      const material = materials.get(id);
+      return material && !proposed.has(id) && material.unit === unit ? material : [];
+    });
+    const text = qtyToInput(qty);
+    const taken = others.find(({id}) => wo[id] === text) ?? similarMaterials(name, others)[0];
+    if (!taken) continue;
+    delete swapped.wo[taken.id];
+    swapped.wo[material_id] = wo[taken.id] ?? text;
+    swapped.woSwap[material_id] = taken.id;
+  }
+  return swapped;
+}
 
 /** The proposals that a saved output had left out, as long as its volumes stay: they start off. */
 export function normOffByDefault(

@@ -1,13 +1,8 @@
-import {useMemo, useState} from 'react';
+import {useMemo} from 'react';
 import type {OpenedOutput} from '#/entry/output/open-output';
 import type {OutputState} from '#/entry/output/output-state';
-import {
-  normLines,
-  normOffByDefault,
-  returnedMaterial,
-  writeoffLines,
-} from '#/entry/output/output-writeoffs';
-import {sourceLine, writeoffWarnings} from '#/entry/output/writeoff-stock';
+import {normLines, returnedMaterial, writeoffLines} from '#/entry/output/output-writeoffs';
+import {leftOut, sourceLine, writeoffWarnings} from '#/entry/output/writeoff-stock';
 import {listMaterials} from '#/ledger/materials';
 import type {OutputLine} from '#/ledger/outputs';
 import {draftWriteoffs} from '#/ledger/outputs';
@@ -19,10 +14,11 @@ const STOCK_TABLES = ['materials', 'material_stock', 'consumption_norms'];
 
 /** What the output takes off the stock, as far as the form has come. */
 export function useOutputWriteoffs(
-  {objectId, entry}: OutputState,
+  {objectId, entry, move}: OutputState,
   items: readonly OutputLine[],
-  {mode, saved}: OpenedOutput,
+  opened: OpenedOutput,
 ) {
+  const {mode, saved} = opened;
   const db = useWorkspaceDb();
   // The user may buy or move material on another screen and come back.
   const version = useTableVersion(STOCK_TABLES);
@@ -31,12 +27,10 @@ export function useOutputWriteoffs(
     return new Map(listed.map(material => [material.id, material]));
     // eslint-disable-next-line react-hooks/exhaustive-deps -- says when to read again
   }, [db, version]);
-  const [offByDefault] = useState(() => {
-    if (!saved) return {};
-    const writtenOff = new Set(saved.writeoffs.map(line => line.material_id));
-    const isReusable = (id: string) => materials.get(id)?.is_reusable ?? false;
-    return normOffByDefault(draftWriteoffs(db, saved.items), writtenOff, isReusable);
-  });
+  const offByDefault = useMemo(
+    () => leftOut(db, opened, move, items, materials),
+    [db, opened, move, items, materials],
+  );
   return useMemo(() => {
     const norms = normLines(
       draftWriteoffs(db, items),

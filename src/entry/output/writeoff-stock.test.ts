@@ -1,11 +1,13 @@
 import {expect, it} from 'vitest';
 import {listMaterials} from '#/ledger/materials';
 import {getOutputForEdit} from '#/ledger/output-edits';
-import {addObjectWork} from '#/ledger/object-price-list';
+import {addObjectWork, objectWorksByIds} from '#/ledger/object-price-list';
+import {upsertNorm} from '#/ledger/norms';
 import {createOutput} from '#/ledger/outputs';
 import {openBooks} from '../../../tests/books';
 import {returnedMaterial} from './output-writeoffs';
-import {sourceLine, writeoffWarnings} from './writeoff-stock';
+import {openOutput} from './open-output';
+import {leftOut, sourceLine, writeoffWarnings} from './writeoff-stock';
 
 /** All 10 m of cable that lay on the house have gone into a saved output. */
 function editedBooks() {
@@ -55,4 +57,44 @@ it('tells where the material comes from once the edit is booked', () => {
   expect(source(12)).toBe('с объекта 10 м · со склада 2 м - не хватает');
   expect(source(null)).toBe('всего 10 м');
   expect(source(0, new Map())).toBe('всего 0 м');
+});
+
+it('opens a record as it was entered, with the material taken instead and without what was left out', () => {
+  const {db, deps, object, material} = openBooks();
+  const house = object();
+  const [cable, thicker, clip] = [material(), material(), material({name: 'Клипса', unit: 'шт'})];
+  const work = (name: string) => {
+    const line = addObjectWork(db, house, {name, unit: 'м', price: 9000}, deps);
+    const {work_type_id} = objectWorksByIds(db, [line])[0]!;
+    const norm = (material_id: string, qty_per_unit: number) =>
+      upsertNorm(db, {work_type_id, material_id, qty_per_unit}, deps);
+    return {line, norm};
+  };
+  const [laying, fixing] = [work('Прокладка'), work('Крепление')];
+  laying.norm(cable, 1.05);
+  laying.norm(clip, 2);
+  fixing.norm(clip, 1);
+  const output = createOutput(
+    db,
+    {
+      object_id: house,
+      work_date: '2026-03-10',
+      items: [{object_work_id: laying.line, qty: 100}],
+      writeoffs: [{material_id: thicker, qty: 105}],
+    },
+    deps,
+  );
+  const materials = new Map(listMaterials(db).map(listed => [listed.id, listed]));
+  const edit = openOutput(db, {editId: output}, '2026-03-12')!;
+  const copy = openOutput(db, {copyId: output}, '2026-03-12')!;
+  for (const {start} of [edit, copy]) {
+    expect(start.entry).toMatchObject({wo: {[cable]: '105'}, woSwap: {[cable]: thicker}});
+  }
+
+  const volumes = (laid: number, fixed = 0) => [
+    {object_work_id: laying.line, qty: laid},
+    {object_work_id: fixing.line, qty: fixed},
+  ];
+  expect(leftOut(db, edit, null, volumes(90, 10), materials)).toEqual({[clip]: 180});
+  expect(leftOut(db, copy, null, volumes(90), materials)).toEqual({[clip]: 200});
 });

@@ -1,10 +1,13 @@
 import type {Database} from '#/db/database';
 import type {Quantity} from '#/domain';
 import {formatQty, roundQty} from '#/domain';
+import type {OpenedOutput} from '#/entry/output/open-output';
+import type {OutputMove} from '#/entry/output/output-state';
 import type {Volumes} from '#/entry/output/output-works';
 import type {Returned} from '#/entry/output/output-writeoffs';
-import {linesToCheck, NOTHING_RETURNED} from '#/entry/output/output-writeoffs';
+import {linesToCheck, normOffByDefault, NOTHING_RETURNED} from '#/entry/output/output-writeoffs';
 import type {Material} from '#/ledger/materials';
+import type {OutputLine} from '#/ledger/outputs';
 import {draftWriteoffs} from '#/ledger/outputs';
 import {availableForObject, placeQty} from '#/ledger/places';
 import {previewWriteoff} from '#/ledger/writeoff-booking';
@@ -20,6 +23,28 @@ export function proposedMaterials(db: Database, qty: Volumes): string[] {
     qty: readQty(text).value ?? 0,
   }));
   return draftWriteoffs(db, items).map(line => line.material_id);
+}
+
+/**
+ * The proposals that the opened record had left out. In an edit they stay out whatever becomes of
+ * its volumes, as its other write-offs stay; only another work brings them back.
+ */
+export function leftOut(
+  db: Database,
+  {mode, saved, start}: OpenedOutput,
+  move: OutputMove | null,
+  items: readonly OutputLine[],
+  materials: ReadonlyMap<string, Pick<Material, 'is_reusable'>>,
+): Readonly<Record<string, Quantity>> {
+  if (!saved) return {};
+  const works = new Set(move?.works ?? saved.items.map(line => line.object_work_id));
+  const recorded =
+    mode === 'edit' ? items.filter(line => works.has(line.object_work_id)) : saved.items;
+  return normOffByDefault(
+    draftWriteoffs(db, recorded),
+    new Set(Object.keys(start.entry.wo)),
+    id => materials.get(id)?.is_reusable ?? false,
+  );
 }
 
 type ReturnedMaterial = ReadonlyMap<string, Returned>;

@@ -16,10 +16,12 @@ import {
   restoreObjectWork,
   setObjectWorkPrice,
 } from '#/ledger/object-price-list';
+import {getObject} from '#/ledger/objects';
 import {renameWorkType} from '#/ledger/work-types';
 import {isBrigadeObject, OWNER_PRICES} from '#/team/member/objects';
 import {appAlert} from '#/ui/dialogs';
 import {attempt, showError} from '#/ui/errors';
+import {EmptyScreen} from '#/ui/EmptyScreen';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
 import {Button} from '#/ui/kit/Button';
@@ -39,7 +41,11 @@ type ObjectPriceScreenProps = {
 };
 
 export function ObjectPriceScreen({id, pull}: ObjectPriceScreenProps) {
-  return isBrigadeObject(useWorkspaceDb(), id) ? (
+  const db = useWorkspaceDb();
+  if (!getObject(db, id)) {
+    return <EmptyScreen title="Объект не найден" hint="Возможно, он удалён." />;
+  }
+  return isBrigadeObject(db, id) ? (
     <OwnersPrices id={id} />
   ) : (
     <EditablePrices id={id} pull={pull} />

@@ -8,7 +8,7 @@ import type {EditorLine} from '#/entry/price/price-lines';
 import {keepsFocus} from '#/platform/keyboard';
 import {appAlert, currentDialog} from '#/ui/dialogs';
 import {CardSlice} from '#/ui/kit/Card';
-import {Icon} from '#/ui/kit/Icon';
+import {IconButton} from '#/ui/kit/IconButton';
 import {Input} from '#/ui/kit/Input';
 import {LongScreen} from '#/ui/kit/LongScreen';
 import {LONG_PRESS_MS} from '#/ui/kit/PressRow';
@@ -105,7 +105,15 @@ export function PriceEditor({
           ) : (
             <View style={styles.price}>
               <Price name={name} price={price} onPress={edit('price')} />
-              {remove && <Bin name={name} onPress={remove} />}
+              {remove && (
+                <IconButton
+                  quiet
+                  icon="trash-2"
+                  label={`Убрать «${name}»`}
+                  onPress={remove}
+                  style={styles.bin}
+                />
+              )}
             </View>
           )}
         </Pressable>
@@ -127,21 +135,26 @@ type InlineInputProps = Pick<TextInputProps, 'keyboardType' | 'style'> & {
 function InlineInput({name, initial, onDone, finishTyping, ...input}: InlineInputProps) {
   const [text, setText] = useState(initial);
   const isDone = useRef(false);
+  const judged = useRef(initial);
   const finish = () => {
     // Enter leaves the field as well, and so does the dialog that refuses its text.
-    if (!isDone.current && !currentDialog()) isDone.current = onDone(text);
+    if (!isDone.current && !currentDialog()) {
+      judged.current = text;
+      isDone.current = onDone(text);
+    }
     return isDone.current;
   };
-  const latest = useRef({finish, isTyped: false});
+  const latest = useRef({text, finish});
   useEffect(() => {
-    latest.current = {finish, isTyped: text !== initial && text.trim() !== ''};
+    latest.current = {text, finish};
     finishTyping.current = finish;
   });
   useEffect(
     () => () => {
       finishTyping.current = () => true;
       // A phone goes back without telling the field that it is being left.
-      if (latest.current.isTyped) latest.current.finish();
+      const left = latest.current;
+      if (left.text.trim() && left.text !== judged.current) left.finish();
     },
     [finishTyping],
   );
@@ -195,20 +208,6 @@ function Price({name, price, onPress}: {name: string; price: Money; onPress: () 
   );
 }
 
-function Bin({name, onPress}: {name: string; onPress: () => void}) {
-  const palette = usePalette();
-  return (
-    <Pressable
-      role="button"
-      aria-label={`Убрать «${name}»`}
-      onPress={onPress}
-      style={({pressed}) => [styles.bin, pressed && styles.pressed]}
-    >
-      <Icon name="trash-2" size={20} color={palette.inkMuted} />
-    </Pressable>
-  );
-}
-
 const styles = StyleSheet.create({
   line: {
     flexDirection: 'row',
@@ -223,12 +222,6 @@ const styles = StyleSheet.create({
   name: {minHeight: 32, justifyContent: 'center'},
   amount: {minHeight: TAP_MIN, justifyContent: 'center', paddingLeft: spacing.sm},
   priceInput: {width: 132, marginLeft: spacing.sm, textAlign: 'right'},
-  bin: {
-    width: TAP_MIN,
-    height: TAP_MIN,
-    marginRight: -spacing.md,
-    alignItems: 'center',
-    justifyContent: 'center',
-  },
+  bin: {marginRight: -spacing.md},
   pressed: {opacity: 0.6},
 });

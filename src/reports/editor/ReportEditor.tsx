@@ -1,11 +1,10 @@
 import type {ReactElement, ReactNode} from 'react';
 import {useLayoutEffect, useMemo, useRef} from 'react';
-import {StyleSheet, View} from 'react-native';
 import {Card} from '#/ui/kit/Card';
 import {Row} from '#/ui/kit/Row';
+import {SpacedRow} from '#/ui/kit/SpacedRow';
 import {Muted, Title} from '#/ui/kit/Text';
 import {Toggle} from '#/ui/kit/Toggle';
-import {spacing} from '#/ui/theme';
 import type {EditedLine, ReportEditState} from '../edited-lines';
 import {AddExtra} from './AddExtra';
 import {AddStock} from './AddStock';
@@ -45,12 +44,12 @@ export function editorRows(state: ReportEditState, resetKey: number): ReactEleme
   const view = editorView(state);
   const cards = (lines: readonly EditedLine[], percent: number) =>
     lines.map(line => (
-      <Spaced key={line.uid}>
+      <SpacedRow key={line.uid}>
         <LineCard line={line} percent={percent} />
-      </Spaced>
+      </SpacedRow>
     ));
   const part = (name: string, content: ReactElement) => (
-    <Spaced key={`${name} ${resetKey}`}>{content}</Spaced>
+    <SpacedRow key={`${name} ${resetKey}`}>{content}</SpacedRow>
   );
   return [
     part(
@@ -80,10 +79,6 @@ export function editorRows(state: ReportEditState, resetKey: number): ReactEleme
     part('add extra', <AddExtra materialsBilled={view.materialsBilled} />),
     part('totals', <Totals rows={view.totals} />),
   ];
-}
-
-function Spaced({children}: {children: ReactNode}) {
-  return <View style={styles.spaced}>{children}</View>;
 }
 
 /** What holds for a whole part of the report; its lines follow. */
@@ -119,7 +114,3 @@ function Totals({rows}: {rows: ReturnType<typeof editorView>['totals']}) {
     </Card>
   );
 }
-
-const styles = StyleSheet.create({
-  spaced: {marginBottom: spacing.md},
-});

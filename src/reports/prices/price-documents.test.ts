@@ -1,7 +1,7 @@
 import {strToU8, unzipSync, zipSync} from 'fflate';
 import {describe, expect, it, test} from 'vitest';
 import type {WorkRef} from '#/domain';
-import {readXlsxCells} from '#/domain';
+import {buildReview, readXlsxCells, reviewChanges} from '#/domain';
 import {openStrictly} from '../../../tests/strict-workbook';
 import type {PriceListDoc} from './price-list';
 import {priceFileBase} from './price-list';
@@ -67,6 +67,31 @@ describe('the price list for editing', () => {
     ]);
     openStrictly(buildPriceTemplateXlsx([]));
     expect(readPriceTemplate(buildPriceTemplateXlsx([]))).toEqual([]);
+  });
+
+  it('keeps each price on its work when ids slip or rows are copied', () => {
+    const work = (id: string, name: string, price: number): WorkRef => ({
+      id,
+      name,
+      unit: 'шт',
+      price,
+    });
+    const known = [work('a', 'Розетка', 500), work('b', 'Люстра', 900), work('c', 'Щит', 7_000)];
+    const edited = [
+      // The cells of the first row were deleted, so that the others moved up; their ids did not.
+      work('a', 'Люстра', 950),
+      work('b', 'Щит', 7_500),
+      // A copy of the last row, turned into a new work.
+      work('c', 'Щит', 7_500),
+      work('c', 'Теплый пол', 8_000),
+    ];
+    const rows = readPriceTemplate(buildPriceTemplateXlsx(edited))!;
+    const {updates, creates} = reviewChanges(buildReview(rows, known, 'excel'));
+    expect(updates).toEqual([
+      {work_type_id: 'b', old_price: 900, price: 950},
+      {work_type_id: 'c', old_price: 7_000, price: 7_500},
+    ]);
+    expect(creates).toMatchObject([{name: 'Теплый пол', price: 8_000}]);
   });
 
   it('is not taken for one once its hidden column is gone', () => {

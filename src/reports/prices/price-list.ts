@@ -1,5 +1,8 @@
+import type {Database} from '#/db/database';
+import {getSetting} from '#/db/settings';
 import type {Money} from '#/domain';
 import {formatDate} from '#/domain';
+import {workTypeRefs} from '#/ledger/work-types';
 import {cleanedName} from '../file-names';
 
 /** A price list as a customer gets it. */
@@ -9,6 +12,19 @@ export interface PriceListDoc {
   /** A calendar date. */
   date: string;
   rows: readonly {name: string; unit: string; price: Money}[];
+}
+
+/** The user's own prices for customers. */
+export function defaultPriceList(db: Database, date: string): PriceListDoc {
+  return {
+    title: 'Прайс на работы',
+    performer: {
+      name: getSetting(db, 'profile_name') ?? '',
+      phone: getSetting(db, 'profile_phone'),
+    },
+    date,
+    rows: workTypeRefs(db),
+  };
 }
 
 /** Whose prices they are, and since when. */

@@ -6,7 +6,7 @@ import {readTemplate, readXlsxCells} from '#/domain';
 /** A small file can hold a workbook that fills the memory. */
 const MAX_UNPACKED_BYTES = 60_000_000;
 
-/** The prices as edited in a spreadsheet program; null when the file is not the app's own price list. */
+/** The app's own price list, edited in a spreadsheet program; null for any other file. */
 export function readPriceTemplate(file: Uint8Array): TemplateRow[] | null {
   const isArchive = file[0] === 0x50 && file[1] === 0x4b;
   if (!isArchive) return null;

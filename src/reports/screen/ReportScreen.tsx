@@ -1,6 +1,5 @@
 import {Stack} from 'expo-router';
 import {useMemo} from 'react';
-import {StyleSheet, View} from 'react-native';
 import {customerText, toIsoDate} from '#/domain';
 import {isBrigadeObject} from '#/team/member/objects';
 import {EmptyScreen} from '#/ui/EmptyScreen';
@@ -9,8 +8,8 @@ import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Fab} from '#/ui/kit/Fab';
 import {LongScreen} from '#/ui/kit/LongScreen';
+import {SpacedRow} from '#/ui/kit/SpacedRow';
 import {Toggle} from '#/ui/kit/Toggle';
-import {spacing} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace';
 import {editorRows, ReportEditor} from '../editor/ReportEditor';
 import {reportChecks} from '../report-checks';
@@ -74,16 +73,17 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
       >
         <LongScreen
           bottom={floating ? 'stackFab' : undefined}
-          rows={reportRows(view, session, desk)}
-          foot={
-            <>
+          rows={[
+            ...reportRows(view, session, desk),
+            // Not the list's foot, which would stand under the first lines until all are drawn.
+            <SpacedRow key="send">
               <CustomerText view={view} session={session} desk={desk} />
               <SendSection send={view.send} onSend={send} onSaveEdits={saveEdits} />
               {view.canDelete && (
                 <Button title="Удалить черновик" icon="trash-2" kind="danger" onPress={remove} />
               )}
-            </>
-          }
+            </SpacedRow>,
+          ]}
         >
           <HeadCard view={view.head} onAction={action => act(action, view)} />
           {view.drift && <DriftCard drift={view.drift} onSave={saveEdits} />}
@@ -132,7 +132,7 @@ function reportRows(
     ...(contents ? contentsRows(contents) : []),
     ...(zones
       ? [
-          <View key="zones" style={styles.zones}>
+          <SpacedRow key="zones">
             <Card>
               <Toggle
                 label="Разбить по зонам"
@@ -141,7 +141,7 @@ function reportRows(
                 onChange={on => desk.tell({type: 'zonesSwitched', on})}
               />
             </Card>
-          </View>,
+          </SpacedRow>,
         ]
       : []),
     ...(canEdit ? editorRows(session, session.resetKey) : []),
@@ -160,7 +160,3 @@ function CustomerText({view, session, desk}: CustomerTextProps) {
     <CustomerTextCard text={session.intro} onType={type} onSumUp={view.canSumUp ? sumUp : null} />
   );
 }
-
-const styles = StyleSheet.create({
-  zones: {marginBottom: spacing.md},
-});

@@ -65,7 +65,7 @@ export function purchaseTable(db: Database, objectId: string): SummaryTable {
   );
 }
 
-/** What was written off for work counts on the day of the work, and not at all once that is deleted. */
+/** Material written off for work counts on the day of the work, and goes with it once deleted. */
 export function writeoffTable(db: Database, objectId: string): SummaryTable {
   const rows = db
     .select({

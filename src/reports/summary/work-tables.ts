@@ -46,7 +46,7 @@ export function workTables(db: Database, objectId: string): SummaryTable[] {
 
 type RecordedWork = ReturnType<typeof recordedWork>[number];
 
-/** Work that was taken off the object or hidden from the price list since then still has its name. */
+/** Work that has left the price lists since then still has its name. */
 function recordedWork(db: Database, objectId: string) {
   return db
     .select({

@@ -1,4 +1,4 @@
-/** The lists of a style sheet, in the order in which it holds them; a cell names its look by the place in `cellXfs`. */
+/** The lists of a style sheet in their order; a cell names its look by the place in `cellXfs`. */
 export interface StyleSheet {
   numFmts?: readonly string[];
   fonts: readonly string[];

@@ -1,4 +1,4 @@
-/** What XML can't hold. Text copied from a PDF brings such characters, and one makes a workbook unreadable. */
+/** Text copied from a PDF can bring such characters; one makes a workbook unreadable. */
 const NOT_XML = /[^\t\n\r\u0020-\ud7ff\ue000-\ufffd\u{10000}-\u{10ffff}]/gu;
 
 const ENTITIES: Record<string, string> = {'&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;'};

@@ -1,7 +1,7 @@
 import {cache, fileIn, writeBytes} from '#/platform/files';
 import {shareFile} from '#/platform/share';
 
-/** Hands the bytes of a workbook over as a file of that name; resolves once the sheet of apps has closed. */
+/** Hands a workbook over as a file of that name; resolves once the sheet of apps has closed. */
 export async function shareXlsxBytes(
   bytes: Uint8Array,
   baseName: string,

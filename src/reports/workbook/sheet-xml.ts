@@ -23,13 +23,13 @@ export interface Sheet {
 
 export const SPREADSHEET = 'http://schemas.openxmlformats.org/spreadsheetml/2006/main';
 
-/** The row with the column titles of a sheet made for printing; it and what stands above stay in view. */
+/** The row with the column titles of a printed sheet; all down to it stays in view. */
 const TITLE_ROW = 4;
 
 /** Spreadsheet programs take no longer text in a cell. */
 const LONGEST_TEXT = 32_767;
 
-export function columnLetter(index: number): string {
+function columnLetter(index: number): string {
   return String.fromCharCode(65 + index);
 }
 

@@ -5,7 +5,7 @@ import {markupText} from './markup-text';
 import type {Sheet} from './sheet-xml';
 import {lastCell, sheetXml, SPREADSHEET} from './sheet-xml';
 
-export interface Workbook {
+interface Workbook {
   /** The cells of a summary are framed, and its sheets are ready to filter and to print. */
   kind: 'summary' | 'price';
   sheets: readonly Sheet[];

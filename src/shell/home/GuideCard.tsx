@@ -3,6 +3,7 @@ import {appDb, seedDeps} from '#/db/app-db';
 import {purchaseWay, workWay} from '#/recognition/record-ways';
 import type {GuideStep} from '#/shell/home/first-steps';
 import {dismissGuideStep, nextGuideStep} from '#/shell/home/first-steps';
+import {attempt} from '#/ui/errors';
 import {features} from '#/ui/features';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
@@ -29,8 +30,7 @@ export function GuideCard() {
   const action = ACTIONS[key];
   const params = objectId === null ? {} : {objectId};
   const putAside = () => {
-    dismissGuideStep(appDb, key, seedDeps);
-    reload();
+    if (attempt(() => dismissGuideStep(appDb, key, seedDeps))) reload();
   };
   return (
     <Card>

@@ -6,7 +6,9 @@ import {keptReading} from '#/db/kept-reading';
 import type {ObjectBalance} from '#/ledger/home-money';
 import type {InsightCard} from '#/notify/insights';
 import {hideInsight, homeInsights} from '#/notify/insights';
+import {purchaseWay} from '#/recognition/record-ways';
 import {appAlert} from '#/ui/dialogs';
+import {attempt} from '#/ui/errors';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
 import {ButtonRow} from '#/ui/kit/ButtonRow';
@@ -19,7 +21,7 @@ function routeOf({action}: InsightCard): Href {
     case 'jobs':
       return '/jobs';
     case 'receipt':
-      return '/receipt';
+      return purchaseWay.pathname;
     case 'receipt_later':
       return {pathname: '/receipt', params: {later: '1'}};
     case 'object':
@@ -36,8 +38,7 @@ export function InsightCards({debts}: {debts: ReadonlyMap<string, ObjectBalance>
 
   const askToHide = (card: InsightCard) => {
     const hide = (mode: 'today' | 'never') => () => {
-      hideInsight(db, card, mode, seedDeps);
-      reload();
+      if (attempt(() => hideInsight(db, card, mode, seedDeps))) reload();
     };
     appAlert(
       'Скрыть подсказку?',

@@ -58,8 +58,8 @@ export function MoreScreen() {
             icon: 'library',
             title: 'Справочники',
             hint: availableParts([
-              features.prices && 'прайс',
-              features.norms && 'нормы расхода',
+              'прайс',
+              'нормы расхода',
               features.reportTemplates && 'бланки',
               'расходка',
             ]),

@@ -7,13 +7,13 @@ import {Screen} from '#/ui/kit/Screen';
 
 export function RefsScreen() {
   const rows = availableRows([
-    features.prices && {
+    {
       icon: 'calculator',
       title: 'Прайс по умолчанию',
       hint: 'цены работ для новых объектов',
       onPress: () => router.push('/settings/prices'),
     },
-    features.norms && {
+    {
       icon: 'book-open',
       title: 'Нормы расхода',
       hint: 'сколько материала на единицу работы',
@@ -28,7 +28,7 @@ export function RefsScreen() {
   ]);
   return (
     <Screen>
-      {rows.length > 0 && <MenuGroup rows={rows} />}
+      <MenuGroup rows={rows} />
       <ConsumablesCard />
     </Screen>
   );

@@ -40,6 +40,7 @@ export function TextPrefsCard() {
     <Card>
       <Title>Размер текста</Title>
       <StepSlider
+        name="Размер текста"
         steps={TEXT_SIZES.length}
         index={Math.max(size, 0)}
         onChange={step => setChosen(old => ({...old, scale: TEXT_SIZES[step]!}))}
@@ -47,6 +48,7 @@ export function TextPrefsCard() {
       />
       <Title>Толщина</Title>
       <StepSlider
+        name="Толщина"
         steps={WEIGHTS.length}
         index={weight}
         onChange={step => setChosen(old => ({...old, weight: WEIGHTS[step]!.value}))}

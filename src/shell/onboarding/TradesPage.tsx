@@ -5,6 +5,7 @@ import {applyPresetFromCache} from '#/content/onboarding';
 import {listCachedPresets} from '#/content/pack-store';
 import type {Preset} from '#/content/preset-format';
 import {appDb, seedDeps} from '#/db/app-db';
+import {onKeys} from '#/platform/keyboard';
 import {availableRows} from '#/shell/menu/available';
 import {PinnedFooter} from '#/shell/onboarding/PinnedFooter';
 import {attempt} from '#/ui/errors';
@@ -17,10 +18,20 @@ import {Screen} from '#/ui/kit/Screen';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {radius, spacing, tapSelect, usePalette} from '#/ui/theme';
 
+/** A damaged trade must not lock the user out at the first start: the app works without one. */
+function readTrades(): Preset[] {
+  try {
+    return listCachedPresets(appDb);
+  } catch (error) {
+    console.warn('trades', error);
+    return [];
+  }
+}
+
 type TradesPageProps = {onPicked: () => void; onSkipped: () => void};
 
 export function TradesPage({onPicked, onSkipped}: TradesPageProps) {
-  const [trades] = useDbQuery(() => listCachedPresets(appDb));
+  const [trades] = useDbQuery(readTrades);
   const [picked, setPicked] = useState<readonly string[]>([]);
 
   const toggle = (key: string) =>
@@ -89,15 +100,17 @@ type TradeCardProps = {trade: Preset; picked: boolean; onPress: () => void};
 
 function TradeCard({trade, picked, onPress}: TradeCardProps) {
   const palette = usePalette();
+  const toggle = () => {
+    tapSelect();
+    onPress();
+  };
   return (
     <Pressable
       role="checkbox"
       aria-checked={picked}
       aria-label={`${trade.title}. ${trade.description}`}
-      onPress={() => {
-        tapSelect();
-        onPress();
-      }}
+      onPress={toggle}
+      {...onKeys({' ': toggle})}
       style={({pressed}) => [
         styles.trade,
         {backgroundColor: palette.surface, borderColor: picked ? palette.accent : palette.line},

@@ -50,6 +50,9 @@ export function OutputScreen() {
     }),
     [db, view.year, view.month, objectId, kind],
   );
+  // The chosen object may be gone since, and with it the tabs to choose another one.
+  const offered = objects.length > 1 ? objects : [];
+  if (place !== ALL_OBJECTS && !offered.some(({id}) => id === place)) setPlace(ALL_OBJECTS);
   const {ready} = useWorkspaceQueueCounts();
   const [drafts, reloadDrafts] = useDbQuery(
     () => outputDraftPool(db, objectId),
@@ -72,11 +75,11 @@ export function OutputScreen() {
         onRefresh={refresh}
       >
         <FolderTabs options={KINDS} value={kind} onChange={setKind} />
-        {objects.length > 1 && (
+        {offered.length > 0 && (
           <FolderTabs
             options={[
               {value: ALL_OBJECTS, label: 'Все объекты'},
-              ...objects.map(({id, name}) => ({value: id, label: name})),
+              ...offered.map(({id, name}) => ({value: id, label: name})),
             ]}
             value={place}
             onChange={setPlace}

@@ -1,5 +1,5 @@
 import {router} from 'expo-router';
-import {Pressable, StyleSheet, View} from 'react-native';
+import {StyleSheet, View} from 'react-native';
 import {seedDeps} from '#/db/app-db';
 import type {BuyRow as BuyItem} from '#/ledger/buy-list';
 import {
@@ -12,21 +12,21 @@ import {
   setBuyDone,
 } from '#/ledger/buy-list';
 import {updateBuyReminder} from '#/notify/buy-reminder';
-import {shareText} from '#/platform/share';
 import {BuyRow} from '#/shell/warehouse/BuyRow';
 import {LowMaterials} from '#/shell/warehouse/LowMaterials';
 import {buySubtitle} from '#/shell/warehouse/stock-texts';
-import {attempt, showError} from '#/ui/errors';
+import {attempt} from '#/ui/errors';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
-import {Icon} from '#/ui/kit/Icon';
+import {IconButton} from '#/ui/kit/IconButton';
 import {Muted, Title} from '#/ui/kit/Text';
-import {TAP_MIN, tapLight, usePalette} from '#/ui/theme';
+import {sendText} from '#/ui/send-text';
+import {tapLight} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace';
 
 function share(text: string | null): void {
-  if (text !== null) shareText(text).catch(showError);
+  if (text !== null) sendText(text);
 }
 
 type BuyListProps = {
@@ -36,7 +36,6 @@ type BuyListProps = {
 };
 
 export function BuyList({pulled, onChanged}: BuyListProps) {
-  const palette = usePalette();
   const db = useWorkspaceDb();
   const [{open, done, low}, reload] = useDbQuery(
     () => ({open: listOpenBuy(db), done: listDoneBuy(db), low: lowNotInList(db)}),
@@ -71,14 +70,12 @@ export function BuyList({pulled, onChanged}: BuyListProps) {
             <View style={styles.title}>
               <Title>Куплю сам</Title>
             </View>
-            <Pressable
-              role="button"
-              aria-label="Поделиться списком"
+            <IconButton
+              icon="share-2"
+              label="Поделиться списком"
               onPress={() => share(selfListText(db))}
-              style={({pressed}) => [styles.share, pressed && styles.pressed]}
-            >
-              <Icon name="share-2" size={22} color={palette.ink} />
-            </Pressable>
+              style={styles.share}
+            />
           </View>
           {own.map(item => (
             <BuyRow key={item.id} b={item} sub={buySubtitle(item)} onToggle={toggle} />
@@ -121,13 +118,5 @@ export function BuyList({pulled, onChanged}: BuyListProps) {
 const styles = StyleSheet.create({
   head: {flexDirection: 'row', alignItems: 'center'},
   title: {flex: 1},
-  share: {
-    width: TAP_MIN,
-    height: TAP_MIN,
-    marginVertical: -12,
-    marginRight: -15,
-    alignItems: 'center',
-    justifyContent: 'center',
-  },
-  pressed: {opacity: 0.6},
+  share: {marginVertical: -12, marginRight: -15},
 });

@@ -1,6 +1,7 @@
 import {router} from 'expo-router';
 import {Pressable, StyleSheet, Text, View} from 'react-native';
 import type {BuyRow as BuyItem} from '#/ledger/buy-list';
+import {onKeys} from '#/platform/keyboard';
 import {Icon} from '#/ui/kit/Icon';
 import {PressRow} from '#/ui/kit/PressRow';
 import {Muted} from '#/ui/kit/Text';
@@ -29,6 +30,7 @@ export function BuyRow({b, sub, onToggle}: BuyRowProps) {
         aria-checked={isDone}
         aria-label={isDone ? 'Снять отметку' : done}
         onPress={() => onToggle(b)}
+        {...onKeys({' ': () => onToggle(b)})}
         style={({pressed}) => [styles.check, pressed && styles.pressed]}
       >
         <CheckCircle on={isDone} color={palette.plus} mark={palette.surface} />

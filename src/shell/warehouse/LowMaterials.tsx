@@ -3,6 +3,7 @@ import {Pressable, StyleSheet, Text, View} from 'react-native';
 import {seedDeps} from '#/db/app-db';
 import type {lowNotInList} from '#/ledger/buy-list';
 import {addBuyItem} from '#/ledger/buy-list';
+import {onKeys} from '#/platform/keyboard';
 import {CheckCircle} from '#/shell/warehouse/BuyRow';
 import {attempt} from '#/ui/errors';
 import {Button} from '#/ui/kit/Button';
@@ -64,6 +65,7 @@ export function LowMaterials({low, onAdded}: LowMaterialsProps) {
           role="checkbox"
           aria-checked={picked.has(id)}
           onPress={() => toggle(id)}
+          {...onKeys({' ': () => toggle(id)})}
           style={({pressed}) => [styles.material, pressed && styles.pressed]}
         >
           <CheckCircle on={picked.has(id)} color={palette.bronze} mark={palette.onBronze} />

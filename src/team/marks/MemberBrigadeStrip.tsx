@@ -1,12 +1,12 @@
-import {Pressable, StyleSheet, Text, View} from 'react-native';
+import {StyleSheet, Text, View} from 'react-native';
 import {brigadeColor} from '#/domain';
 import {materialTerms} from '#/team/crew-terms';
 import {TERMS_MEMBER} from '#/team/marks/terms';
 import {brigadeLink} from '#/team/member/objects';
 import {ownerDisplayName} from '#/team/owner-name';
 import {appAlert} from '#/ui/dialogs';
-import {Icon} from '#/ui/kit/Icon';
-import {spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
+import {IconButton} from '#/ui/kit/IconButton';
+import {spacing, type, usePalette} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace';
 
 const CLOSED_TEXT =
@@ -53,14 +53,7 @@ export function MemberBrigadeStrip({objectId}: {objectId: string}) {
         {owner && <Text style={[type.body, {color: palette.ink}]}>· {owner}</Text>}
         <Text style={[type.small, {color: palette.inkMuted}]}>{status}</Text>
       </View>
-      <Pressable
-        role="button"
-        aria-label="Что это значит"
-        onPress={explain}
-        style={({pressed}) => [styles.question, pressed && styles.pressed]}
-      >
-        <Icon name="circle-help" size={20} color={palette.inkMuted} />
-      </Pressable>
+      <IconButton quiet icon="circle-help" label="Что это значит" onPress={explain} />
     </View>
   );
 }
@@ -77,6 +70,4 @@ const styles = StyleSheet.create({
   title: {maxWidth: '100%'},
   // Like the stroke of a marker under the words.
   marker: {position: 'absolute', left: 0, right: 0, bottom: 0, height: '38%'},
-  question: {width: TAP_MIN, height: TAP_MIN, alignItems: 'center', justifyContent: 'center'},
-  pressed: {opacity: 0.6},
 });

@@ -1,6 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {getSetting, setSetting} from '#/db/settings';
+import {storedJson} from '#/db/stored-json';
 
 const SETTING = 'razu_brigade_map';
 
@@ -37,7 +38,7 @@ export function buildBrigadeMap(crews: readonly CrewOnObjects[]): BrigadeMap {
 /** Takes what is sound out of the stored text: a damaged map never stops a screen. */
 export function parseBrigadeMap(text: string | null): BrigadeMap {
   const map = new Map<string, BrigadeMark[]>();
-  const stored = parsed(text);
+  const stored = storedJson(text);
   if (!isRecord(stored)) return map;
   for (const [objectId, marks] of Object.entries(stored)) {
     if (Array.isArray(marks)) map.set(objectId, marks.flatMap(soundMark));
@@ -57,14 +58,6 @@ export function readBrigadeMap(db: Database): BrigadeMap {
 export function saveBrigadeMap(db: Database, map: BrigadeMap, deps: ServiceDeps): void {
   const text = JSON.stringify(Object.fromEntries(map));
   if (text !== (getSetting(db, SETTING) ?? '')) setSetting(db, SETTING, text, deps);
-}
-
-function parsed(text: string | null): unknown {
-  try {
-    return JSON.parse(text ?? '');
-  } catch {
-    return null;
-  }
 }
 
 function isRecord(value: unknown): value is Record<string, unknown> {

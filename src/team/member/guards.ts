@@ -1,10 +1,11 @@
 import {and, desc, eq, inArray} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
+import {jsonList} from '#/db/json-list';
 import {objectWorks, outputs, purchases, writeoffs} from '#/db/schema/ledger';
 import {brigadeReports, teamDrafts, teamState} from '#/db/schema/team';
 import type {BrigadeLink, CrewEntity} from './objects';
-import {brigadeLink, isAcceptedRecord, isBrigadeObject, OWNER_PRICES} from './objects';
+import {brigadeLink, isBrigadeObject, OWNER_PRICES} from './objects';
 
 const ACCEPTED = 'Заказчик уже принял эту запись. Чтобы изменить её - «Попросить отменить приёмку»';
 const IN_REPORT = 'Запись в отчёте заказчику: чтобы изменить её, сначала отзовите отчёт';
@@ -68,6 +69,21 @@ export function latestDraft(
   return newest ?? null;
 }
 
+/** Whether the owner has accepted any revision of the record. */
+export function isAcceptedRecord(db: Database, entity: CrewEntity, recordId: string): boolean {
+  const chain = latestDraft(db, entity, recordId)?.record_id;
+  if (!chain) return false;
+  const accepted = db
+    .select({id: teamDrafts.id})
+    .from(teamDrafts)
+    .where(
+      and(eq(teamDrafts.record_id, chain), inArray(teamDrafts.status, ['approved', 'applied'])),
+    )
+    .limit(1)
+    .all();
+  return accepted.length > 0;
+}
+
 const HOLDING = ['queued', 'submitted', 'withdrawing', 'accepted'];
 
 /** The member's report to the owner that holds the record; an accepted one goes first. */
@@ -83,7 +99,7 @@ export function recordReport(
     .from(teamDrafts)
     .where(eq(teamDrafts.record_id, chain))
     .all();
-  const requests = new Set(revisions.map(revision => revision.request));
+  const requests = new Set<unknown>(revisions.map(revision => revision.request));
   const holding = db
     .select({
       id: brigadeReports.id,
@@ -93,18 +109,9 @@ export function recordReport(
     .from(brigadeReports)
     .where(inArray(brigadeReports.status, HOLDING))
     .all()
-    .filter(report => requestIds(report.requests).some(id => requests.has(id)));
+    .filter(report => jsonList(report.requests).some(id => requests.has(id)));
   const report = holding.find(({status}) => status === 'accepted') ?? holding[0];
   return report ? {id: report.id, status: report.status} : null;
-}
-
-function requestIds(json: string): string[] {
-  try {
-    const ids: unknown = JSON.parse(json);
-    return Array.isArray(ids) ? ids.filter(id => typeof id === 'string') : [];
-  } catch {
-    return [];
-  }
 }
 
 export function assertNotInReport(db: Database, entity: CrewEntity, recordId: string): void {

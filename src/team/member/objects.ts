@@ -1,8 +1,8 @@
-import {and, desc, eq, inArray, isNotNull, ne} from 'drizzle-orm';
+import {eq, ne} from 'drizzle-orm';
 import {isColorIndex} from '#/domain';
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
-import {brigadeLinks, brigadeMaterials, teamDrafts, teamState} from '#/db/schema/team';
+import {brigadeLinks, brigadeMaterials, teamState} from '#/db/schema/team';
 import {ownerDisplayName} from '#/team/owner-name';
 
 export const OWNER_PRICES = 'На объекте бригады цены заказчика: их меняет заказчик';
@@ -91,33 +91,4 @@ export function hiddenBrigadeMaterials(
 
 export function assertNotBrigadePrice(db: Database, objectId: string | null | undefined): void {
   if (isBrigadeObject(db, objectId)) throw new DomainError(OWNER_PRICES);
-}
-
-/** Whether the owner has accepted any revision of the record. */
-export function isAcceptedRecord(db: Database, entity: CrewEntity, recordId: string): boolean {
-  const latest = db
-    .select({record: teamDrafts.record_id})
-    .from(teamDrafts)
-    .where(
-      and(
-        eq(teamDrafts.record_entity, entity),
-        eq(teamDrafts.local_id, recordId),
-        isNotNull(teamDrafts.rev),
-      ),
-    )
-    .orderBy(desc(teamDrafts.rev))
-    .get();
-  if (!latest?.record) return false;
-  const accepted = db
-    .select({id: teamDrafts.id})
-    .from(teamDrafts)
-    .where(
-      and(
-        eq(teamDrafts.record_id, latest.record),
-        inArray(teamDrafts.status, ['approved', 'applied']),
-      ),
-    )
-    .limit(1)
-    .all();
-  return accepted.length > 0;
 }

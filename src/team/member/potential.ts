@@ -2,6 +2,7 @@ import {and, asc, eq, inArray, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {outputs, purchases} from '#/db/schema/ledger';
 import {brigadeReports, teamDrafts} from '#/db/schema/team';
+import {storedJson} from '#/db/stored-json';
 import type {Money} from '#/domain';
 import {sumKopecks} from '#/domain';
 import type {MaterialTerms} from '#/team/crew-terms';
@@ -25,14 +26,6 @@ interface PurchaseRequest {
   paid_by?: unknown;
   /** What the server fixed for this purchase, before the terms of the object. */
   srv?: {material_terms?: unknown; consent?: unknown} | null;
-}
-
-function readRequest(body: string | null): PurchaseRequest {
-  try {
-    return (JSON.parse(body ?? '{}') as PurchaseRequest | null) ?? {};
-  } catch {
-    return {};
-  }
 }
 
 /** What the member has coming on the object for records the owner has neither accepted nor refused. */
@@ -105,7 +98,7 @@ function repaidPurchases(db: Database, objectId: string) {
     .orderBy(asc(teamDrafts.rev))
     .all();
   return withNewestDraft(rows).filter(({is_customer_supplied, body}) => {
-    const {paid_by, srv} = readRequest(body);
+    const {paid_by, srv} = (storedJson(body) ?? {}) as PurchaseRequest;
     const terms = materialTerms(srv?.material_terms || objectTerms);
     const consent = Boolean(srv?.material_terms) && srv?.consent === true;
     return compensablePurchase({paid_by, is_customer_supplied}, terms, consent);

@@ -1,5 +1,6 @@
 import {eq, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {jsonList} from '#/db/json-list';
 import {teamApplied} from '#/db/schema/team';
 
 /** The crew request or web command that a ledger record came from. */
@@ -15,16 +16,9 @@ interface AppliedRecord {
 }
 
 function appliedRecords(json: string): AppliedRecord[] {
-  try {
-    const records: unknown = JSON.parse(json);
-    return Array.isArray(records)
-      ? (records as (Partial<AppliedRecord> | null)[]).filter(
-          (record): record is AppliedRecord => typeof record?.id === 'string',
-        )
-      : [];
-  } catch {
-    return [];
-  }
+  return (jsonList(json) as (Partial<AppliedRecord> | null)[]).filter(
+    (record): record is AppliedRecord => typeof record?.id === 'string',
+  );
 }
 
 /** Origins by the id of the ledger record. */

@@ -1,12 +1,12 @@
 import {useEffect, useState} from 'react';
-import {Keyboard, Pressable, StyleSheet, Text, View} from 'react-native';
+import {Keyboard, StyleSheet, Text, View} from 'react-native';
 import {formatDate} from '#/domain';
 import {CalendarModal} from '#/ui/dates/CalendarModal';
 import {cursorAfterEdit} from '#/ui/dates/date-mask';
 import type {DateState} from '#/ui/dates/useRuDate';
-import {Icon} from '#/ui/kit/Icon';
 import {Input} from '#/ui/kit/Input';
-import {spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
+import {SquareButton} from '#/ui/kit/SquareButton';
+import {spacing, type, usePalette} from '#/ui/theme';
 
 type DateFieldProps = {
   label: string;
@@ -43,22 +43,15 @@ export function DateField({label, state, max}: DateFieldProps) {
           keyboardType="number-pad"
           style={styles.input}
         />
-        <Pressable
-          role="button"
-          aria-label={`${label}: выбрать в календаре`}
+        <SquareButton
+          icon="calendar-days"
+          label={`${label}: выбрать в календаре`}
           onPress={() => {
             // The phone's keyboard would stay over the calendar.
             Keyboard.dismiss();
             setPicking(true);
           }}
-          style={({pressed}) => [
-            styles.open,
-            {backgroundColor: palette.field, borderColor: palette.control},
-            pressed && styles.pressed,
-          ]}
-        >
-          <Icon name="calendar-days" size={22} color={palette.ink} />
-        </Pressable>
+        />
       </View>
       {picking && (
         <CalendarModal
@@ -79,13 +72,4 @@ const styles = StyleSheet.create({
   field: {gap: spacing.xs},
   line: {flexDirection: 'row', gap: spacing.sm},
   input: {flex: 1, minWidth: 0},
-  open: {
-    width: TAP_MIN,
-    minHeight: TAP_MIN,
-    alignItems: 'center',
-    justifyContent: 'center',
-    borderWidth: 1,
-    borderRadius: 14,
-  },
-  pressed: {opacity: 0.7},
 });

@@ -1,10 +1,9 @@
-import {Pressable, StyleSheet, Text, View} from 'react-native';
+import {StyleSheet, Text, View} from 'react-native';
 import {formatMonth} from '#/domain';
 import type {MonthView} from '#/ui/dates/calendar-month';
 import {shiftMonth} from '#/ui/dates/calendar-month';
-import type {IconName} from '#/ui/kit/Icon';
-import {Icon} from '#/ui/kit/Icon';
-import {TAP_MIN, type, usePalette} from '#/ui/theme';
+import {IconButton} from '#/ui/kit/IconButton';
+import {type, usePalette} from '#/ui/theme';
 
 type MonthHeadProps = {
   view: MonthView;
@@ -18,9 +17,9 @@ export function MonthHead({view, onView, isLast = false}: MonthHeadProps) {
   const palette = usePalette();
   return (
     <View style={styles.head}>
-      <Step
+      <IconButton
         icon="chevron-left"
-        name="Предыдущий месяц"
+        label="Предыдущий месяц"
         onPress={() => onView(shiftMonth(view, -1))}
       />
       <Text
@@ -30,9 +29,9 @@ export function MonthHead({view, onView, isLast = false}: MonthHeadProps) {
       >
         {monthTitle(view)}
       </Text>
-      <Step
+      <IconButton
         icon="chevron-right"
-        name="Следующий месяц"
+        label="Следующий месяц"
         disabled={isLast}
         onPress={() => onView(shiftMonth(view, 1))}
       />
@@ -45,27 +44,7 @@ function monthTitle({year, month}: MonthView): string {
   return title.charAt(0).toUpperCase() + title.slice(1);
 }
 
-type StepProps = {icon: IconName; name: string; disabled?: boolean; onPress: () => void};
-
-function Step({icon, name, disabled, onPress}: StepProps) {
-  const palette = usePalette();
-  return (
-    <Pressable
-      role="button"
-      aria-label={name}
-      disabled={disabled}
-      onPress={onPress}
-      style={({pressed}) => [styles.step, pressed && styles.pressed, disabled && styles.disabled]}
-    >
-      <Icon name={icon} size={24} color={palette.ink} />
-    </Pressable>
-  );
-}
-
 const styles = StyleSheet.create({
   head: {flexDirection: 'row', alignItems: 'center'},
   title: {flex: 1, textAlign: 'center'},
-  step: {width: TAP_MIN, height: TAP_MIN, alignItems: 'center', justifyContent: 'center'},
-  pressed: {opacity: 0.6},
-  disabled: {opacity: 0.3},
 });

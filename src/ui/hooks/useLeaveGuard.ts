@@ -2,7 +2,6 @@ import {useNavigation} from 'expo-router';
 import {usePreventRemove} from 'expo-router/react-navigation';
 import {useCallback, useEffect, useRef} from 'react';
 import {holdPage} from '#/platform/page-history';
-import {currentDialog} from '#/ui/dialogs';
 
 /**
  * Calls `onLeave` when the screen is about to go. A `held` screen stays, whichever way the user takes,
@@ -17,8 +16,7 @@ export function useLeaveGuard(held: boolean, onLeave: () => void): () => void {
   });
   const stop = useCallback((way: () => void) => {
     goOn.current = way;
-    // A browser's Back works under a dialog too: the question that is open comes first.
-    if (!currentDialog()) latest.current();
+    latest.current();
   }, []);
 
   usePreventRemove(held, ({data}) => stop(() => navigation.dispatch(data.action)));

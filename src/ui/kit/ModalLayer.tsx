@@ -1,13 +1,14 @@
 import type {ReactNode} from 'react';
 import {Modal, Pressable, StyleSheet, View} from 'react-native';
 import {useDoubleTapShield} from '#/platform/double-tap';
+import {useBackCloses} from '#/ui/hooks/useBackCloses';
 import {touchAround} from '#/ui/kit/open-sum';
 import {spacing, usePalette} from '#/ui/theme';
 
 type ModalLayerProps = {
   /** What a screen reader says when the focus enters the layer. */
   name?: string;
-  /** A tap beside the content, Escape or the phone's back button. */
+  /** A tap beside the content, Escape or the way back. */
   onDismiss: () => void;
   /** The content rises from the lower edge, within reach of the thumb. */
   atBottom?: boolean;
@@ -18,6 +19,7 @@ type ModalLayerProps = {
 export function ModalLayer({name, onDismiss, atBottom, children}: ModalLayerProps) {
   const palette = usePalette();
   const shield = useDoubleTapShield();
+  useBackCloses(onDismiss);
   return (
     <Modal
       aria-label={name}

@@ -5,6 +5,8 @@ import {SliderDrag} from '#/ui/slider-drag';
 import {spacing, tapSelect, type, usePalette} from '#/ui/theme';
 
 type StepSliderProps = {
+  /** What the slider sets, for screen readers. */
+  name: string;
   /** How many positions there are; stays the same, as does `onChange`. */
   steps: number;
   index: number;
@@ -13,7 +15,7 @@ type StepSliderProps = {
   label: string;
 };
 
-export function StepSlider({steps, index, onChange, label}: StepSliderProps) {
+export function StepSlider({name, steps, index, onChange, label}: StepSliderProps) {
   const palette = usePalette();
   const [width, setWidth] = useState(0);
   const [drag] = useState(
@@ -32,6 +34,7 @@ export function StepSlider({steps, index, onChange, label}: StepSliderProps) {
     <View style={styles.row}>
       <View
         role="slider"
+        aria-label={name}
         aria-valuetext={label}
         aria-valuemin={0}
         aria-valuemax={steps - 1}

@@ -15,6 +15,7 @@ import {shareFile} from '#/platform/share';
 import {DialogHost} from '#/ui/DialogHost';
 import {appAlert} from '#/ui/dialogs';
 import {showError} from '#/ui/errors';
+import {useBackCloses} from '#/ui/hooks/useBackCloses';
 import type {IconName} from '#/ui/kit/Icon';
 import {Icon} from '#/ui/kit/Icon';
 import {ZoomableImage} from '#/ui/photos/ZoomableImage';
@@ -45,6 +46,7 @@ function OpenViewer({uris, index, onClose, onDelete}: PhotoViewerProps & {index:
   const count = uris.length;
   const shown = Math.min(Math.max(page, 0), count - 1);
 
+  useBackCloses(onClose);
   useEffect(() => setZoomed(false), [shown, count]);
   // The pages get another width when the phone turns, and the last one may be deleted.
   useEffect(() => {

@@ -1,6 +1,7 @@
 import type {BottomTabBarProps} from 'expo-router/tabs';
 import {Pressable, StyleSheet, View} from 'react-native';
 import {useSafeAreaInsets} from 'react-native-safe-area-context';
+import {onKeys} from '#/platform/keyboard';
 import {FittedText} from '#/ui/kit/FittedText';
 import {tapSelect, type, useIsLight, usePalette} from '#/ui/theme';
 
@@ -44,6 +45,7 @@ export function TabBar({state, descriptors, navigation}: TabBarProps) {
             aria-label={label}
             aria-selected={selected}
             onPress={press}
+            {...onKeys({' ': press})}
             onLongPress={() => navigation.emit({type: 'tabLongPress', target: route.key})}
             style={[
               styles.tab,

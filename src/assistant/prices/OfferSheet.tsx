@@ -1,0 +1,95 @@
+import {FlatList, StyleSheet, Text, View} from 'react-native';
+import {formatRub} from '#/domain';
+import {BottomSheet} from '#/ui/kit/BottomSheet';
+import {Button} from '#/ui/kit/Button';
+import {Body, Muted, Title} from '#/ui/kit/Text';
+import {fs, spacing, tabular, type, usePalette} from '#/ui/theme';
+import type {OfferGroup, OfferRow} from './object-offer';
+import {setAllOffer, toggleOffer} from './object-offer';
+import {TickAll, TickRow} from './TickRow';
+
+type OfferSheetProps = {
+  groups: readonly OfferGroup[];
+  onChange: (groups: OfferGroup[]) => void;
+  onApply: () => void;
+  onClose: () => void;
+};
+
+const TITLE = 'Обновить на объектах, где была такая же цена:';
+
+export function OfferSheet({groups, onChange, onApply, onClose}: OfferSheetProps) {
+  const rows = groups.flatMap(group => group.rows);
+  const ticked = rows.filter(row => row.checked).length;
+  const isAll = ticked === rows.length;
+  return (
+    <BottomSheet name={TITLE} onClose={onClose}>
+      <Title>{TITLE}</Title>
+      {rows.length > 1 && (
+        <TickAll
+          on={isAll}
+          title={isAll ? 'Снять все' : 'Отметить все'}
+          count={`${ticked} из ${rows.length}`}
+          onPress={() => onChange(setAllOffer(groups, !isAll))}
+        />
+      )}
+      <FlatList
+        data={groups}
+        keyExtractor={group => group.update.work_type_id}
+        renderItem={({item}) => (
+          <OfferedPrice group={item} onToggle={id => onChange(toggleOffer(groups, id))} />
+        )}
+        style={styles.list}
+      />
+      <Muted>Доли бригад пересчитаются сами. Прошлые выработки и отчёты не меняются.</Muted>
+      <Button
+        title={ticked > 0 ? `Обновить (${ticked})` : 'Обновить'}
+        disabled={ticked === 0}
+        onPress={onApply}
+      />
+      <Button title="Не надо" kind="secondary" onPress={onClose} />
+    </BottomSheet>
+  );
+}
+
+/** Where less than this is left beside the price, the price takes a line of its own. */
+const NAME_WIDTH = 130;
+
+type OfferedPriceProps = {group: OfferGroup; onToggle: (lineId: string) => void};
+
+/** A changed price with the objects that could take it over. */
+function OfferedPrice({group: {update, rows}, onToggle}: OfferedPriceProps) {
+  const palette = usePalette();
+  const priceOf = ({price}: OfferRow) =>
+    price === update.old_price ? formatRub(price) : `своя ${formatRub(price)}`;
+  return (
+    <View style={styles.group}>
+      <Body bold>{update.name}</Body>
+      <Muted>{`${formatRub(update.old_price)} → ${formatRub(update.price)}`}</Muted>
+      {rows.map(row => (
+        <TickRow
+          key={row.object_work_id}
+          on={row.checked}
+          label={`${row.object_name}, ${priceOf(row)}`}
+          onPress={() => onToggle(row.object_work_id)}
+        >
+          <View style={styles.object}>
+            <View style={[styles.name, {minWidth: fs(NAME_WIDTH)}]}>
+              <Body>{row.object_name}</Body>
+            </View>
+            <Text style={[type.small, tabular, styles.price, {color: palette.inkMuted}]}>
+              {priceOf(row)}
+            </Text>
+          </View>
+        </TickRow>
+      ))}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  list: {flexGrow: 0, flexShrink: 1, maxHeight: 420},
+  group: {paddingBottom: spacing.md},
+  object: {flex: 1, flexDirection: 'row', flexWrap: 'wrap', columnGap: spacing.sm},
+  name: {flex: 1},
+  price: {marginLeft: 'auto'},
+});

@@ -1,0 +1,53 @@
+import type {ReactNode} from 'react';
+import {useRef, useState} from 'react';
+import {seedDeps} from '#/db/app-db';
+import type {Database} from '#/db/database';
+import {attempt} from '#/ui/errors';
+import type {PriceUpdate} from './bulk-prices';
+import type {OfferGroup} from './object-offer';
+import {applyObjectOffer, buildObjectOffer} from './object-offer';
+import {OfferSheet} from './OfferSheet';
+
+/** Gets the number of object prices that were updated. */
+type OfferDone = (count: number) => void;
+
+type ObjectPriceOffer = {
+  /** Asks nothing when no object could take over any of the new prices. */
+  offer: (updates: readonly PriceUpdate[], done?: OfferDone) => void;
+  sheet: ReactNode;
+};
+
+/** After default prices have changed: offers to carry them to objects. */
+export function useObjectPriceOffer(db: Database): ObjectPriceOffer {
+  const [groups, setGroups] = useState<readonly OfferGroup[]>([]);
+  const waiting = useRef<OfferDone>(undefined);
+
+  const finish = (count: number) => {
+    const done = waiting.current;
+    // A second press can come before the sheet is gone.
+    waiting.current = undefined;
+    setGroups([]);
+    done?.(count);
+  };
+  const apply = () => {
+    let count = 0;
+    const isApplied = attempt(() => {
+      count = applyObjectOffer(db, groups, seedDeps);
+    });
+    if (isApplied) finish(count);
+  };
+  return {
+    offer: (updates, done) => {
+      waiting.current = done;
+      let offered: OfferGroup[] = [];
+      attempt(() => {
+        offered = buildObjectOffer(db, updates);
+      });
+      if (offered.length > 0) setGroups(offered);
+      else finish(0);
+    },
+    sheet: groups.length > 0 && (
+      <OfferSheet groups={groups} onChange={setGroups} onApply={apply} onClose={() => finish(0)} />
+    ),
+  };
+}

@@ -1,0 +1,68 @@
+import {eq} from 'drizzle-orm';
+import {beforeEach, describe, expect, it} from 'vitest';
+import type {Database} from '#/db/database';
+import {stamp} from '#/db/deps';
+import {consumptionNorms, materials, workTypes} from '#/db/schema/ledger';
+import {getSetting} from '#/db/settings';
+import {fixedDeps, memoryDb} from '../../tests/support';
+import {addedPresetKeys, addPresetWorks} from './add-preset';
+import {applyPresetFromCache} from './onboarding';
+import {seedShippedContent} from './shipped';
+
+const deps = fixedDeps();
+const NOTHING = {works: 0, materials: 0, norms: 0};
+
+let db: Database;
+beforeEach(() => {
+  db = memoryDb();
+  seedShippedContent(db, deps);
+  applyPresetFromCache(db, [], deps);
+});
+
+const everything = () =>
+  [workTypes, materials, consumptionNorms].map(table => db.select().from(table).all());
+
+describe('a trade added later', () => {
+  it('brings all that is missing, once', () => {
+    expect([...addedPresetKeys(db)]).toEqual([]);
+    expect(addPresetWorks(db, 'electrical', deps)).toEqual({works: 13, materials: 8, norms: 3});
+    expect(addPresetWorks(db, 'plumbing', deps).works).toBeGreaterThan(0);
+    expect(addPresetWorks(db, 'electrical', deps)).toEqual(NOTHING);
+    expect(getSetting(db, 'active_preset')).toBe('electrical,plumbing');
+    expect(() => addPresetWorks(db, 'roofing', deps)).toThrow('Пресет roofing не найден');
+  });
+
+  it('leaves names, prices and norms as the user has them', () => {
+    addPresetWorks(db, 'electrical', deps);
+    db.update(workTypes).set({name: 'По-своему', default_price: 1}).run();
+    db.update(consumptionNorms).set({qty_per_unit: 99}).run();
+    const before = everything();
+    expect(addPresetWorks(db, 'electrical', deps)).toEqual(NOTHING);
+    expect(everything()).toEqual(before);
+  });
+
+  it('brings back a removed work, unless the user has made the same one himself', () => {
+    addPresetWorks(db, 'electrical', deps);
+    const isLaying = eq(workTypes.preset_key, 'cable_laying');
+    db.update(workTypes).set({deleted_at: deps.now(), default_price: 777}).where(isLaying).run();
+    expect(addPresetWorks(db, 'electrical', deps)).toEqual({...NOTHING, works: 1});
+    const laying = db.select().from(workTypes).where(isLaying).get();
+    expect(laying).toMatchObject({deleted_at: null, default_price: 777});
+
+    db.update(workTypes).set({deleted_at: deps.now()}).where(isLaying).run();
+    const own = {...stamp(deps), name: 'прокладка  кабеля', unit: 'м' as const, default_price: 5};
+    db.insert(workTypes).values(own).run();
+    expect(addPresetWorks(db, 'electrical', deps)).toMatchObject({works: 0});
+  });
+
+  it.each([
+    ['кабель  ВВГнг-LS 3*1,5', 'м', 7],
+    ['Кабель ВВГнг-LS 3х1,5', 'м', 7],
+    ['Кабель ВВГнг-LS 3×1,5', 'бухта', 8],
+  ])('finds the material «%s», %s, among the user’s', (name, unit, added) => {
+    db.insert(materials)
+      .values({...stamp(deps), name, unit})
+      .run();
+    expect(addPresetWorks(db, 'electrical', deps).materials).toBe(added);
+  });
+});

@@ -1,0 +1,80 @@
+import {useState} from 'react';
+import {StyleSheet, View} from 'react-native';
+import {Button} from '#/ui/kit/Button';
+import {Choice} from '#/ui/kit/Choice';
+import {Field} from '#/ui/kit/Field';
+import {Muted} from '#/ui/kit/Text';
+import type {NamedItem} from '#/ui/materials/item-search';
+import {isSearching, queryShort, SUGGESTED, visibleMaterials} from '#/ui/materials/item-search';
+import {spacing} from '#/ui/theme';
+
+type ItemPickerProps = {
+  /** The most used first. */
+  items: readonly NamedItem[];
+  value: string | null | undefined;
+  onChange: (id: string) => void;
+  label: string;
+  texts: {
+    /** Names to search by, for example. */
+    placeholder: string;
+    /** Stands over the whole list. */
+    all: string;
+    /** Follows the label when there is nothing to choose from. */
+    empty: string;
+    notFound: string;
+  };
+};
+
+/** One out of a long list: the frequent ones at once, the others by name. */
+export function ItemPicker({items, value, onChange, label, texts}: ItemPickerProps) {
+  const [query, setQuery] = useState('');
+  const [showAll, setShowAll] = useState(false);
+  const shown = visibleMaterials(items, query, value, showAll);
+  const searchable = items.length > SUGGESTED + 1;
+  const searching = isSearching(query);
+  const missing = queryShort(query);
+  const caption = searching ? 'Нашлось' : showAll ? texts.all : 'Частые';
+  if (items.length === 0) return <Muted>{`${label}: ${texts.empty}`}</Muted>;
+  return (
+    <View style={styles.picker}>
+      {searchable && (
+        <Field
+          label={`${label} - поиск, от 3 букв`}
+          placeholder={texts.placeholder}
+          value={query}
+          onChangeText={setQuery}
+        />
+      )}
+      {shown.items.length > 0 && (
+        <Choice
+          label={searchable ? caption : label}
+          options={shown.items.map(({id, name}) => ({value: id, label: name}))}
+          value={value}
+          onChange={id => {
+            setQuery('');
+            setShowAll(false);
+            onChange(id);
+          }}
+        />
+      )}
+      {missing > 0 && (
+        <Muted>{`Ещё ${missing} ${missing === 1 ? 'буква' : 'буквы'} - и покажу подходящие.`}</Muted>
+      )}
+      {searching && shown.items.length === 0 && <Muted>{texts.notFound}</Muted>}
+      {shown.hidden > 0 &&
+        (searching ? (
+          <Muted>{`И ещё ${shown.hidden} - уточните запрос.`}</Muted>
+        ) : (
+          <Button
+            title={`Показать все (${items.length})`}
+            kind="secondary"
+            onPress={() => setShowAll(true)}
+          />
+        ))}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  picker: {gap: spacing.sm},
+});

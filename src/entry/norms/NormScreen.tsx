@@ -1,0 +1,95 @@
+import {useMemo, useState} from 'react';
+import {seedDeps} from '#/db/app-db';
+import {ItemPicker} from '#/entry/ItemPicker';
+import {MaterialPicker} from '#/entry/MaterialPicker';
+import type {NormEntry, NormParams} from '#/entry/norms/norm-form';
+import {openNorm, qtyLabel, readNorm, saveNorm} from '#/entry/norms/norm-form';
+import {listMaterials} from '#/ledger/materials';
+import {deleteNorm} from '#/ledger/norms';
+import {byFrequency, workFrequency} from '#/ledger/usage-frequency';
+import {listWorkTypes} from '#/ledger/work-types';
+import {appAlert} from '#/ui/dialogs';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useSave} from '#/ui/hooks/useSave';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {Field} from '#/ui/kit/Field';
+import {Screen} from '#/ui/kit/Screen';
+import {Muted} from '#/ui/kit/Text';
+import {useWorkspaceDb} from '#/ui/workspace';
+
+const WORK_TEXTS = {
+  placeholder: 'прокладка, штроба, монтаж…',
+  all: 'Все работы',
+  empty: 'прайс пока пуст',
+  notFound: 'Не нашлось - проверьте название или добавьте работу в прайс.',
+};
+
+export function NormScreen(params: NormParams) {
+  const db = useWorkspaceDb();
+  const [{stored, start}] = useState(() => openNorm(db, params));
+  const [entry, setEntry] = useState(start);
+  const [materials] = useDbQuery(() => listMaterials(db), [db]);
+  const [works] = useDbQuery(() => listWorkTypes(db), [db]);
+  const frequentFirst = useMemo(
+    () => byFrequency(works, workFrequency(db), work => work.id),
+    [db, works],
+  );
+  const save = useSave((write: () => void) => write());
+
+  const change = (changed: Partial<NormEntry>) => setEntry(old => ({...old, ...changed}));
+  const norm = readNorm(entry);
+  const material = materials.find(({id}) => id === entry.materialId);
+  const work = works.find(({id}) => id === entry.workId);
+  return (
+    <Screen>
+      <Card>
+        <ItemPicker
+          items={frequentFirst}
+          value={entry.workId}
+          onChange={workId => change({workId})}
+          label="Работа"
+          texts={WORK_TEXTS}
+        />
+      </Card>
+      <Card>
+        <MaterialPicker
+          materials={materials}
+          value={entry.materialId}
+          onChange={materialId => change({materialId})}
+        />
+        <Field
+          label={qtyLabel(material?.unit, work?.unit)}
+          value={entry.qty}
+          onChangeText={qty => change({qty})}
+          placeholder="1,05"
+          keyboardType="decimal-pad"
+          autoFocus={stored !== null}
+        />
+        <Muted>При проведении выработки материал спишется сам: объём работы × расход.</Muted>
+      </Card>
+      <Button
+        title="Сохранить"
+        disabled={!norm}
+        onPress={() => norm && save(() => saveNorm(db, stored, norm, seedDeps))}
+      />
+      {stored && (
+        <Button
+          title="Удалить норму"
+          icon="trash-2"
+          kind="danger"
+          onPress={() =>
+            appAlert('Удалить норму?', `${stored.work_name} → ${stored.material_name}`, [
+              {text: 'Отмена', style: 'cancel'},
+              {
+                text: 'Удалить',
+                style: 'destructive',
+                onPress: () => save(() => deleteNorm(db, stored.id, seedDeps)),
+              },
+            ])
+          }
+        />
+      )}
+    </Screen>
+  );
+}

@@ -1,0 +1,60 @@
+import {router} from 'expo-router';
+import {StyleSheet} from 'react-native';
+import {formatQty, groupBy} from '#/domain';
+import type {NormParams} from '#/entry/norms/norm-form';
+import {listNorms} from '#/ledger/norms';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
+import {Card} from '#/ui/kit/Card';
+import {Fab} from '#/ui/kit/Fab';
+import {ListItem} from '#/ui/kit/ListItem';
+import {LongScreen} from '#/ui/kit/LongScreen';
+import {Muted, Title} from '#/ui/kit/Text';
+import {spacing} from '#/ui/theme';
+import {useWorkspaceDb} from '#/ui/workspace';
+
+const openNorm = (params: NormParams = {}) => router.push({pathname: '/settings/norm', params});
+
+export function NormsScreen() {
+  const db = useWorkspaceDb();
+  const [norms, reload] = useDbQuery(() => listNorms(db), [db]);
+  const refresh = useScreenRefresh(reload);
+  const byWork = [...groupBy(norms, norm => norm.work_type_id)];
+  return (
+    <>
+      <LongScreen
+        bottom="stackFab"
+        onRefresh={refresh}
+        rows={byWork.map(([workId, own]) => (
+          <Card key={workId} style={styles.work}>
+            <Title>{own[0].work_name}</Title>
+            {own.map(({id, material_name, qty_per_unit, material_unit, work_unit}) => (
+              <ListItem
+                key={id}
+                title={material_name}
+                right={`${formatQty(qty_per_unit)} ${material_unit}/${work_unit}`}
+                onPress={() => openNorm({id})}
+              />
+            ))}
+            <ListItem title="+ материал к этой работе" onPress={() => openNorm({workId})} />
+          </Card>
+        ))}
+      >
+        <Muted>
+          При проведении выработки материал списывается сам: объём работы × расход. Тап - открыть
+          норму.
+        </Muted>
+        {norms.length === 0 && (
+          <Card>
+            <Muted>Норм пока нет. Добавьте кнопкой «+».</Muted>
+          </Card>
+        )}
+      </LongScreen>
+      <Fab inStack main={{icon: 'plus', label: 'Новая норма', onPress: () => openNorm()}} />
+    </>
+  );
+}
+
+const styles = StyleSheet.create({
+  work: {marginBottom: spacing.md},
+});

@@ -1,0 +1,53 @@
+import {describe, expect, it, test} from 'vitest';
+import type {Norm} from '#/ledger/norms';
+import {listNorms, upsertNorm} from '#/ledger/norms';
+import {openWorkBooks} from '../../../tests/work-books';
+import {openNorm, readNorm, saveNorm} from './norm-form';
+
+test.each([
+  ['1,05', 1.05],
+  ['1.05', 1.05],
+  ['1 000,5', 1000.5],
+  ['0,0004', 0.0004],
+  ['0', null],
+  ['-1', null],
+  ['метр', null],
+  ['', null],
+])('a norm of «%s» is %s', (qty, read) => {
+  expect(readNorm({workId: 'w', materialId: 'm', qty})?.qty_per_unit ?? null).toBe(read);
+});
+
+describe('an edited norm', () => {
+  function openNorms() {
+    const books = openWorkBooks();
+    const {db, deps, workType, material} = books;
+    const work = workType();
+    const [cable, pipe] = [material(), material({name: 'Труба'})];
+    const norm = (material_id: string, qty_per_unit: number): Norm => ({
+      work_type_id: work,
+      material_id,
+      qty_per_unit,
+    });
+    upsertNorm(db, norm(cable, 0.0125), deps);
+    const {id} = listNorms(db)[0]!;
+    const quantities = () => listNorms(db).map(own => [own.material_name, own.qty_per_unit]);
+    return {...books, id, work, cable, pipe, norm, quantities};
+  }
+
+  it('opens with its own quantity, however fine', () => {
+    const {db, id, work, cable} = openNorms();
+    expect(openNorm(db, {id}).start).toEqual({workId: work, materialId: cable, qty: '0,0125'});
+    const fresh = {workId: work, materialId: null, qty: ''};
+    expect(openNorm(db, {id: 'gone', workId: work})).toEqual({stored: null, start: fresh});
+  });
+
+  it('keeps its row, and gives way to the norm of the pair that it is changed to', () => {
+    const {db, deps, id, cable, pipe, norm, quantities} = openNorms();
+    const save = (changed: Norm) => saveNorm(db, openNorm(db, {id}).stored, changed, deps);
+    save(norm(cable, 2));
+    expect(listNorms(db)).toMatchObject([{id, qty_per_unit: 2}]);
+    upsertNorm(db, norm(pipe, 5), deps);
+    save(norm(pipe, 3));
+    expect(quantities()).toEqual([['Труба', 3]]);
+  });
+});

@@ -1,0 +1,145 @@
+import {useMemo, useState} from 'react';
+import type {PriceUpdate} from '#/assistant/prices/bulk-prices';
+import {defaultBulkRows} from '#/assistant/prices/bulk-prices';
+import {useBulkPrices} from '#/assistant/prices/useBulkPrices';
+import {useObjectPriceOffer} from '#/assistant/prices/useObjectPriceOffer';
+import {seedDeps} from '#/db/app-db';
+import type {Money} from '#/domain';
+import {AddPresetCard} from '#/entry/price/AddPresetCard';
+import {PriceDocuments} from '#/entry/price/PriceDocuments';
+import {PriceEditor} from '#/entry/price/PriceEditor';
+import type {EditorLine} from '#/entry/price/price-lines';
+import {UnitSheet} from '#/entry/price/UnitSheet';
+import {deleteWorkType, hideWorkType, setWorkTypeUnit, workTypeUsed} from '#/ledger/deletion';
+import {askNewWork, checkNewWork} from '#/ledger/new-work';
+import {
+  createWorkType,
+  listWorkTypes,
+  renameWorkType,
+  setWorkTypePrice,
+  workTypeRefs,
+} from '#/ledger/work-types';
+import {appAlert} from '#/ui/dialogs';
+import {attempt} from '#/ui/errors';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
+import {Button} from '#/ui/kit/Button';
+import {Muted} from '#/ui/kit/Text';
+import type {NewWork} from '#/ui/NewWorkForm';
+import {NewWorkForm} from '#/ui/NewWorkForm';
+import {useWorkspaceDb} from '#/ui/workspace';
+
+/** The prices that new objects begin with. */
+export function DefaultPricesScreen() {
+  const db = useWorkspaceDb();
+  const [works, reload] = useDbQuery(() => listWorkTypes(db), [db]);
+  const refresh = useScreenRefresh(reload);
+  const {offer, sheet} = useObjectPriceOffer(db);
+  const toSelect = useMemo(() => defaultBulkRows(works), [works]);
+  const pricesChanged = (updates: readonly PriceUpdate[]) => {
+    reload();
+    if (updates.length > 0) offer(updates);
+  };
+  const bulk = useBulkPrices({db, objectId: null, rows: toSelect, onApplied: pricesChanged});
+  const [unitOf, setUnitOf] = useState<string | null>(null);
+  const changedWork = works.find(work => work.id === unitOf);
+
+  /** Runs a change of the price list; a refusal leaves everything as it was. */
+  const change = (write: () => void): boolean => {
+    const isDone = attempt(write);
+    if (isDone) reload();
+    return isDone;
+  };
+  const setPrice = (id: string, price: Money): boolean => {
+    const work = works.find(known => known.id === id);
+    const isSet = change(() => setWorkTypePrice(db, id, price, seedDeps));
+    if (isSet && work && work.default_price !== price) {
+      offer([{work_type_id: id, name: work.name, old_price: work.default_price, price}]);
+    }
+    return isSet;
+  };
+  const addWork = async ({name, unit, price}: NewWork): Promise<boolean> => {
+    const match = checkNewWork(workTypeRefs(db), name, unit);
+    const answer = await askNewWork(appAlert, match, {blockSame: true});
+    if (answer === 'cancel') return false;
+    return answer === 'take' && match.kind !== 'none'
+      ? setPrice(match.ref.id, price)
+      : change(() => createWorkType(db, {name, unit, default_price: price}, seedDeps));
+  };
+  const askToRemove = ({id, name}: EditorLine) => {
+    if (workTypeUsed(db, id)) {
+      appAlert(
+        `Скрыть «${name}»?`,
+        'По работе есть выработка - удалить нельзя. Скрытая работа не попадёт в новые объекты; в текущих объектах и прошлых выработках останется.',
+        [
+          {text: 'Отмена', style: 'cancel'},
+          {text: 'Скрыть', onPress: () => change(() => hideWorkType(db, id, seedDeps))},
+        ],
+      );
+    } else {
+      appAlert(
+        name,
+        'Выработки по работе нет - можно удалить (из прайса, объектов и норм) или сменить единицу.',
+        [
+          {text: 'Сменить единицу', onPress: () => setUnitOf(id)},
+          {
+            text: 'Удалить',
+            style: 'destructive',
+            onPress: () => change(() => deleteWorkType(db, id, seedDeps)),
+          },
+          {text: 'Отмена', style: 'cancel'},
+        ],
+      );
+    }
+  };
+
+  if (bulk.selecting) {
+    return (
+      <>
+        {bulk.list}
+        {bulk.bar}
+      </>
+    );
+  }
+  return (
+    <PriceEditor
+      lines={works.map(({id, name, unit, default_price: price}) => ({id, name, unit, price}))}
+      onSave={setPrice}
+      onRename={(id, name) => change(() => renameWorkType(db, id, name, seedDeps))}
+      renameHint="Название общее: поменяется во всех объектах и прошлых выработках. Отправленные отчёты останутся как были."
+      onRemove={askToRemove}
+      onRefresh={refresh}
+      foot={
+        <>
+          <NewWorkForm onAdd={addWork} />
+          <AddPresetCard onAdded={reload} />
+        </>
+      }
+    >
+      <PriceDocuments />
+      <Muted>
+        Тап по цене или названию - правка, корзина или долгое нажатие - удалить, скрыть или сменить
+        единицу. Новые работы попадут в объекты при создании или по кнопке «Подтянуть» в прайсе
+        объекта.
+      </Muted>
+      {works.length > 1 && (
+        <Button
+          title="Выбрать - поменять цены разом"
+          icon="square-check"
+          kind="secondary"
+          onPress={bulk.start}
+        />
+      )}
+      {sheet}
+      {changedWork && (
+        <UnitSheet
+          work={changedWork}
+          onChange={unit => {
+            if (change(() => setWorkTypeUnit(db, changedWork.id, unit, seedDeps))) setUnitOf(null);
+          }}
+          onClose={() => setUnitOf(null)}
+        />
+      )}
+    </PriceEditor>
+  );
+}

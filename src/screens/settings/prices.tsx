@@ -1,0 +1,1 @@
+export {DefaultPricesScreen as default} from '#/entry/price/DefaultPricesScreen';

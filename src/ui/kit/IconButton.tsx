@@ -1,0 +1,43 @@
+import type {StyleProp, ViewStyle} from 'react-native';
+import {Pressable, StyleSheet} from 'react-native';
+import type {IconName} from '#/ui/kit/Icon';
+import {Icon} from '#/ui/kit/Icon';
+import {TAP_MIN, usePalette} from '#/ui/theme';
+
+export type IconButtonProps = {
+  icon: IconName;
+  /** Says what the icon means. */
+  label: string;
+  onPress: () => void;
+  disabled?: boolean;
+  /** The icon is muted, as beside many others of its kind. */
+  quiet?: boolean;
+  style?: StyleProp<ViewStyle>;
+};
+
+/** A bare icon to press, with the room that any button has. */
+export function IconButton({icon, label, onPress, disabled, quiet, style}: IconButtonProps) {
+  const {ink, inkMuted} = usePalette();
+  return (
+    <Pressable
+      role="button"
+      aria-label={label}
+      disabled={disabled}
+      onPress={onPress}
+      style={({pressed}) => [
+        styles.button,
+        style,
+        pressed && styles.pressed,
+        disabled && styles.disabled,
+      ]}
+    >
+      <Icon name={icon} size={22} color={quiet ? inkMuted : ink} />
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  button: {width: TAP_MIN, height: TAP_MIN, alignItems: 'center', justifyContent: 'center'},
+  pressed: {opacity: 0.6},
+  disabled: {opacity: 0.3},
+});

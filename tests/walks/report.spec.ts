@@ -1,0 +1,149 @@
+import type {Page} from '@playwright/test';
+import {expect, test} from '@playwright/test';
+import {openTabs} from './opening';
+
+const button = (page: Page, name: string | RegExp) =>
+  page.getByRole('button', {name, exact: true}).filter({visible: true});
+const price = (page: Page) => page.getByLabel('Цена, ₽').filter({visible: true});
+
+const evening = (day: string) => new Date(`${day}T18:00:00+03:00`);
+
+/** A house, sockets at 350 ₽ and 100 m of cable that cost 50 ₽ each. */
+async function openBooks(page: Page): Promise<string> {
+  await page.clock.install({time: evening('2026-03-31')});
+  await openTabs(page);
+  return page.evaluate(() => {
+    const {appDb: db, seedDeps: deps, ledger} = app;
+    ledger.createWorkType(db, {name: 'Монтаж розетки', unit: 'шт', default_price: 350_00}, deps);
+    const cable = ledger.createMaterial(
+      db,
+      {name: 'Кабель', unit: 'м', is_consumable: false},
+      deps,
+    );
+    const items = [{material_id: cable, qty: 100, price: 50_00}];
+    ledger.createManualPurchase(db, {doc_date: '2026-03-01', items}, deps);
+    return ledger.createObject(db, {name: 'Дом'}, deps);
+  });
+}
+
+async function work(page: Page, sockets: number, cable: number, day: string): Promise<void> {
+  await page.evaluate(
+    ([qty, used, work_date]) => {
+      const {appDb: db, expoDb, seedDeps: deps, ledger} = app;
+      const idOf = (table: string) =>
+        expoDb.getAllSync<{id: string}>(`SELECT id FROM ${table}`)[0]!.id;
+      const items = [{object_work_id: idOf('object_works'), qty}];
+      const writeoffs = [{material_id: idOf('materials'), qty: used}];
+      ledger.createOutput(db, {object_id: idOf('objects'), work_date, items, writeoffs}, deps);
+    },
+    [sockets, cable, day] as const,
+  );
+}
+
+const exactly = (page: Page, text: string) => page.getByText(text, {exact: true});
+
+/** The card of the object and its list of reports, as «label value». */
+async function expectTexts(page: Page, address: string, ...texts: string[]): Promise<void> {
+  await page.goto(address);
+  for (const text of texts) {
+    const pattern = text.replace(/[.+]/g, '\\$&').replaceAll(' ', '\\s*');
+    await expect(page.locator('#root')).toContainText(new RegExp(pattern));
+  }
+}
+
+const saved = (page: Page) => expect(page.getByText('Черновик сохраняется сам.')).toBeVisible();
+
+test('two months of work are billed, accepted and paid, and every figure agrees', async ({
+  page,
+}) => {
+  const id = await openBooks(page);
+  const card = `/object/${id}`;
+  const list = `/report/${id}`;
+  await work(page, 10, 20, '2026-03-10');
+  await expectTexts(page, card, 'Выручка 3 500 ₽', 'Маржа 2 500 ₽', 'Заказчик должен 0 ₽');
+
+  await button(page, 'Отчёты').click();
+  await button(page, 'Новый отчёт').dblclick();
+  await expect(page.getByText('10.03.2026 - 31.03.2026')).toBeVisible();
+  await page.getByRole('radio', {name: '+10 %'}).first().click();
+  await price(page).nth(1).fill('60');
+  await button(page, 'Добавить строку сверх учёта').click();
+  await button(page, 'Своя строка').click();
+  await page.getByLabel('Наименование').fill('Выезд');
+  await price(page).last().fill('500');
+  await button(page, 'Добавить в отчёт').click();
+  await button(page, 'Собрать: работы, материал, итого').click();
+  await saved(page);
+
+  await button(page, 'Отправить PDF').dblclick();
+  await button(page, 'Да').click();
+  const sent = (await page.locator('iframe').getAttribute('srcdoc'))!.replaceAll('\u00a0', ' ');
+  for (const text of ['Монтаж розетки', '3 850 ₽', '1 200 ₽', 'Выезд', 'Итого: 5 550 ₽']) {
+    expect(sent).toContain(text);
+  }
+  await button(page, 'Заказчик принял').click();
+  await button(page, 'Принят').click();
+  await button(page, 'Провести оплату 5 550 ₽').click();
+  await page.getByLabel('Сумма, ₽').fill('2000');
+  await button(page, 'Сохранить').dblclick();
+  await expect(exactly(page, 'оплачено 2 000 ₽ из 5 550 ₽, осталось 3 550 ₽')).toBeVisible();
+  await expectTexts(page, card, 'Выручка 5 550 ₽', 'Маржа 4 550 ₽', 'Заказчик должен 3 550 ₽');
+
+  await page.clock.setSystemTime(evening('2026-04-30'));
+  await work(page, 4, 10, '2026-04-20');
+  await page.goto(list);
+  await button(page, 'Новый отчёт').click();
+  await expect(page.getByText('01.04.2026 - 30.04.2026')).toBeVisible();
+  await button(page, 'Принят на словах').click();
+  await button(page, 'Принят').dblclick();
+  await button(page, 'Провести оплату 2 040 ₽').click();
+  await button(page, 'Сохранить').click();
+  await expect(exactly(page, 'оплачен').first()).toBeVisible();
+  await expectTexts(page, card, 'Выручка 7 590 ₽', 'Маржа 6 090 ₽', 'Заказчик должен 3 550 ₽');
+
+  await page.goto(list);
+  await button(page, 'Отчёт 10.03.2026 - 31.03.2026, принят').click();
+  await button(page, 'Провести оплату 3 550 ₽').click();
+  await button(page, 'Сохранить').click();
+  await expect(button(page, /^Провести оплату/)).toBeHidden();
+  await expectTexts(page, card, 'Маржа 6 090 ₽', 'Заказчик должен 0 ₽', 'получено 7 590 ₽');
+  await expectTexts(page, list, '30.04.2026 2 040 ₽ оплачен', '31.03.2026 5 550 ₽ оплачен');
+});
+
+test('no change of a bill is lost, whichever way its screen is left', async ({page}) => {
+  const id = await openBooks(page);
+  await work(page, 10, 0, '2026-03-10');
+  await page.goto(`/report/${id}`);
+  await button(page, 'Новый отчёт').click();
+  await price(page).first().fill('400');
+  await page.goBack();
+  const report = button(page, /^Отчёт 10.03.2026/);
+  await expect(report).toContainText('4 000');
+
+  await report.click();
+  await button(page, 'Принят на словах').click();
+  await button(page, 'Принят').click();
+  await expect(button(page, 'Снять приёмку')).toBeVisible();
+  const question = page.getByRole('dialog', {name: 'Сохранить изменения?'});
+  await price(page).first().fill('500');
+  await button(page, 'Назад').click();
+  await question.getByRole('button', {name: 'Не сохранять'}).click();
+  await expect(report).toContainText('4 000');
+
+  await report.click();
+  await price(page).first().fill('600');
+  const closesTab = () =>
+    page.evaluate(() => dispatchEvent(new Event('beforeunload', {cancelable: true})));
+  expect(await closesTab()).toBe(false);
+  const goBack = () => page.evaluate(() => history.back());
+  await goBack();
+  await expect(question).toBeVisible();
+  await goBack();
+  await expect(question).toBeHidden();
+  await goBack();
+  await question.getByRole('button', {name: 'Сохранить'}).last().click();
+  await expect(question).toBeHidden();
+  await expect(report).toContainText('6 000');
+  await expect(page).toHaveURL(new RegExp(`/report/${id}$`));
+  expect(await closesTab()).toBe(true);
+});
