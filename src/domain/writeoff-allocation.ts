@@ -20,6 +20,8 @@ export interface ObjectAllocation extends WriteoffAllocation {
   short: Quantity;
 }
 
+export const NOTHING_TAKEN: WriteoffAllocation = {customer: 0, objectOwn: 0, warehouse: 0};
+
 interface ObjectParts {
   customer: Quantity;
   own: Quantity;
@@ -53,6 +55,28 @@ export function allocateWriteoff(
   const available = useObject ? freeOnObject(place) : {customer: 0, own: 0};
   const {customer, objectOwn, rest} = takeFrom(available, qty);
   return {customer, objectOwn, warehouse: rest};
+}
+
+/**
+ * A write-off booked anew by an edit: what stays of it comes from where it came `before`, whatever
+ * has been brought to the object or taken away since. `place` is without what the edit gave back.
+ */
+export function allocateAgain(
+  place: PlaceStock,
+  before: WriteoffAllocation,
+  qty: Quantity,
+  useObject = true,
+): WriteoffAllocation {
+  const customer = Math.min(qty, before.customer);
+  const objectOwn = Math.min(qty - customer, before.objectOwn);
+  const warehouse = Math.min(qty - customer - objectOwn, before.warehouse);
+  const more = roundQty(qty - customer - objectOwn - warehouse);
+  const added = more > 0 ? allocateWriteoff(place, more, useObject) : NOTHING_TAKEN;
+  return {
+    customer: roundQty(customer + added.customer),
+    objectOwn: roundQty(objectOwn + added.objectOwn),
+    warehouse: roundQty(warehouse + added.warehouse),
+  };
 }
 
 export function allocateObjectOnly(place: PlaceStock, qty: Quantity): ObjectAllocation {

@@ -9,10 +9,10 @@ import {checkMove, isIsoDate, roundQty} from '#/domain';
 import {isBrigadeObject, NO_MOVES} from '#/team/member/objects';
 import {isObjectShared} from '#/team/sharing';
 import {recordReplaced} from './crew-records';
-import {HANDOVER_MOVE, isHandoverMove, reserveOf} from './crew-reserve';
+import {HANDOVER_MOVE, isHandoverMove} from './crew-reserve';
 import {getMaterialOrThrow} from './materials';
 import type {PlaceId} from './places';
-import {addToPlace, placeQty, samePlace} from './places';
+import {addToPlace, freeOwn, samePlace} from './places';
 import {putInTrash} from './trash';
 import {objectStock} from './warehouse';
 
@@ -27,11 +27,6 @@ export interface MoveInput {
 }
 
 const FLOAT_ERROR = 1e-9;
-
-/** Own material at the place that no crew holds; below zero when the place owes some. */
-function freeOwn(db: Database, materialId: string, place: PlaceId): Quantity {
-  return placeQty(db, materialId, place).own - reserveOf(db, place, materialId).own;
-}
 
 function assertPlaces(db: Database, from: PlaceId, to: PlaceId): void {
   if (samePlace(from, to)) throw new DomainError('Откуда и куда - одно и то же место');
@@ -141,10 +136,7 @@ export function moveAllFromObject(
   if (samePlace(from, to)) throw new DomainError('Объект назначения совпадает с исходным');
   return db.transaction(tx => {
     const movable = objectStock(tx, from)
-      .map(({material_id, own}) => ({
-        material_id,
-        qty: roundQty(own - reserveOf(tx, from, material_id).own),
-      }))
+      .map(({material_id}) => ({material_id, qty: roundQty(freeOwn(tx, material_id, from))}))
       .filter(({qty}) => qty > 0);
     for (const line of movable) {
       const places = {from_object_id: from, to_object_id: to};

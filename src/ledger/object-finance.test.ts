@@ -5,8 +5,9 @@ import {stamp} from '#/db/deps';
 import {cashOps, materialUses, outputs, writeoffs} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
 import {brigadeLabor, brigadeReports, teamDrafts} from '#/db/schema/team';
-import {objectFinanceBilled} from '#/domain';
+import {objectFinanceBilled, sumKopecks} from '#/domain';
 import {billedReports} from '#/reports/billing';
+import {reportTransit, writeoffOwnCost} from '#/team/crew-terms';
 import {openBooks} from '../../tests/books';
 import {getObjectFinance, getObjectsFinance} from './object-finance';
 
@@ -106,8 +107,7 @@ test('an object earns what its reports bill and what none covers yet', () => {
   expect(getObjectFinance(db, object('Пустой'))).toMatchObject({billed: 0, margin: 0, debt: 0});
 });
 
-/** The same figures from every single row. */
-function financeByRows(db: Database, id: string) {
+function recordsOf(db: Database, id: string) {
   const outputRows = db
     .select()
     .from(outputs)
@@ -120,6 +120,12 @@ function financeByRows(db: Database, id: string) {
     .where(and(eq(writeoffs.object_id, id), isNull(writeoffs.deleted_at)))
     .all()
     .filter(({output_id}) => !output_id || live.has(output_id));
+  return {outputRows, writtenOff};
+}
+
+/** The same figures from every single row. */
+function financeByRows(db: Database, id: string) {
+  const {outputRows, writtenOff} = recordsOf(db, id);
   const cash = db.select().from(cashOps).where(eq(cashOps.object_id, id)).all();
   return objectFinanceBilled(
     outputRows.map(row => ({total: row.total, date: row.work_date, createdAt: row.created_at})),
@@ -224,4 +230,12 @@ test('on an owner’s object a crew member bears only what the terms leave him',
   expect(finance.get(compensated)).toMatchObject({material: 4, margin: 99_996});
   expect(finance.get(own)).toMatchObject({material: 61_034, billed: 160_000, margin: 98_966});
   expect(finance.get(fixed)).toMatchObject({material: 534, margin: 99_466});
+  const used = 4;
+  for (const site of [compensated, own, fixed]) {
+    const borne = [
+      ...recordsOf(db, site).writtenOff.map(writeoff => writeoffOwnCost(db, writeoff, site)),
+      ...billedReports(db, site).map(({id}) => reportTransit(db, id)),
+    ];
+    expect(finance.get(site)?.material).toBe(sumKopecks(borne) + used);
+  }
 });

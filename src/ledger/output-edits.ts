@@ -14,7 +14,7 @@ import {createOutput} from './outputs';
 import {revertOutputUses} from './reusable';
 import {putInTrash} from './trash';
 import type {Writeoff} from './writeoff-booking';
-import {withLegacyWarehouse} from './writeoff-booking';
+import {withLegacyWarehouse, withPlacesOf} from './writeoff-booking';
 import {revertWriteoffs} from './writeoff-edits';
 
 export interface OutputForEdit {
@@ -122,7 +122,9 @@ export function updateOutput(
     const written = liveWriteoffs(tx, outputId);
     revertOutput(tx, outputId, deps, sameObject);
     const newId = withLegacyWarehouse(tx, written, () =>
-      createOutput(tx, {...input, items, replaces: outputId}, deps),
+      withPlacesOf(sameObject ? written : [], () =>
+        createOutput(tx, {...input, items, replaces: outputId}, deps),
+      ),
     );
     // Sent reports cover the work by the time it was recorded.
     if (sameObject) {

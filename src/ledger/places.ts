@@ -39,6 +39,11 @@ export function placeQty(db: Database, materialId: string, place: PlaceId): Plac
   return row ?? {own: 0, customer: 0};
 }
 
+/** Own material at the place that no crew holds; below zero when the place owes some. */
+export function freeOwn(db: Database, materialId: string, place: PlaceId): Quantity {
+  return placeQty(db, materialId, place).own - reserveOf(db, place, materialId).own;
+}
+
 export function customerQtyFor(db: Database, materialId: string, place: PlaceId): Quantity {
   return place ? placeQty(db, materialId, place).customer : 0;
 }
@@ -154,8 +159,7 @@ export function takeOwn(
   }
   const takeFrom = (from: PlaceId) => {
     if (rest === 0) return;
-    const free = placeQty(db, materialId, from).own - reserveOf(db, from, materialId).own;
-    const taken = roundQty(Math.min(rest, Math.max(0, free)));
+    const taken = roundQty(Math.min(rest, Math.max(0, freeOwn(db, materialId, from))));
     addToPlace(db, materialId, from, {own: -taken}, deps);
     rest = roundQty(rest - taken);
   };

@@ -3,14 +3,21 @@ import type {ServiceDeps} from '#/db/deps';
 import {stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {writeoffs} from '#/db/schema/ledger';
-import type {Money, ObjectAllocation, PlaceStock, Quantity} from '#/domain';
-import {allocateObjectOnly, allocateWriteoff, formatQty, roundQty, writeoffSplit} from '#/domain';
+import type {Money, ObjectAllocation, Quantity, WriteoffAllocation} from '#/domain';
+import {
+  allocateAgain,
+  allocateObjectOnly,
+  formatQty,
+  NOTHING_TAKEN,
+  roundQty,
+  writeoffSplit,
+} from '#/domain';
 import {assertBrigadeWritable, isOwnerApplying} from '#/team/member/guards';
 import {brigadeLink, isBrigadeObject} from '#/team/member/objects';
 import {brigadeRecordSaved} from './crew-records';
 import type {Material} from './materials';
 import {getMaterialOrThrow, saveStockBalance, stockBalance} from './materials';
-import type {PlaceId, PlaceQty} from './places';
+import type {PlaceId} from './places';
 import {addToPlace, objectPlaceStock, placeQty} from './places';
 
 export type Writeoff = typeof writeoffs.$inferSelect;
@@ -58,9 +65,10 @@ export class BrigadeShortError extends DomainError {
   }
 }
 
-// Both are set around one synchronous action only, so no other booking ever meets them.
+// Each is set around one synchronous action only, so no other booking ever meets them.
 let activePlan: WriteoffPlanLine[] | null = null;
 let warehouseAllowance: Map<string, Quantity> | null = null;
+let takenBefore: Map<string, WriteoffAllocation> | null = null;
 
 /** Runs the action with its write-offs taken as planned; every line must be used up. */
 export function withWriteoffPlan<T>(lines: readonly WriteoffPlanLine[], action: () => T): T {
@@ -105,33 +113,78 @@ export function withLegacyWarehouse<T>(
   }
 }
 
+/** What write-offs on one object took where, by material. */
+export function takenBy(booked: readonly Writeoff[]): Map<string, WriteoffAllocation> {
+  const taken = new Map<string, WriteoffAllocation>();
+  for (const {material_id, qty, customer_qty, object_own_qty} of booked) {
+    const {customer, objectOwn, warehouse} = taken.get(material_id) ?? NOTHING_TAKEN;
+    taken.set(material_id, {
+      customer: roundQty(customer + customer_qty),
+      objectOwn: roundQty(objectOwn + object_own_qty),
+      warehouse: roundQty(warehouse + qty - customer_qty - object_own_qty),
+    });
+  }
+  return taken;
+}
+
+/** Runs an action in which an edit books these write-offs, now given back, on their object anew. */
+export function withPlacesOf<T>(booked: readonly Writeoff[], action: () => T): T {
+  const outer = takenBefore;
+  takenBefore = takenBy(booked);
+  try {
+    return action();
+  } finally {
+    takenBefore = outer;
+  }
+}
+
 /**
  * The customer's material goes first, then own material on the object, then the warehouse.
- * `returned` lies on the object again by the time of booking: what an edit takes back first.
+ * An edit will give back what was taken `before`, and takes it again first.
  */
 export function previewWriteoff(
   db: Database,
   materialId: string,
   objectId: PlaceId,
   qty: Quantity,
-  returned: PlaceQty = {own: 0, customer: 0},
+  before = NOTHING_TAKEN,
 ): ObjectAllocation {
-  const isCrews = isBrigadeObject(db, objectId);
-  const lying = isCrews
-    ? lyingAt(placeQty(db, materialId, objectId))
-    : objectPlaceStock(db, materialId, objectId);
-  const place = {
-    ...lying,
-    objectCustomer: lying.objectCustomer + returned.customer,
-    objectOwn: lying.objectOwn + returned.own,
-  };
-  return isCrews
-    ? allocateObjectOnly(place, qty)
-    : {...allocateWriteoff(place, qty, Boolean(objectId)), short: 0};
+  if (isBrigadeObject(db, objectId)) {
+    const {own, customer} = placeQty(db, materialId, objectId);
+    const lying = {
+      objectCustomer: customer + before.customer,
+      objectOwn: own + before.objectOwn,
+    };
+    return allocateObjectOnly(lying, qty);
+  }
+  const lying = objectPlaceStock(db, materialId, objectId);
+  return {...allocateAgain(lying, before, qty, Boolean(objectId)), short: 0};
 }
 
-function lyingAt({own, customer}: PlaceQty): PlaceStock {
-  return {objectCustomer: customer, objectOwn: own};
+function allocate(
+  db: Database,
+  materialId: string,
+  objectId: PlaceId,
+  qty: Quantity,
+): ObjectAllocation {
+  const before = takenBefore?.get(materialId);
+  if (!before || isBrigadeObject(db, objectId)) {
+    return previewWriteoff(db, materialId, objectId, qty);
+  }
+  const {objectCustomer, objectOwn, ...reserved} = objectPlaceStock(db, materialId, objectId);
+  const lying = {
+    ...reserved,
+    objectCustomer: objectCustomer - before.customer,
+    objectOwn: objectOwn - before.objectOwn,
+  };
+  const taken = allocateAgain(lying, before, qty, Boolean(objectId));
+  // Another line of the same material goes on from here.
+  takenBefore?.set(materialId, {
+    customer: Math.max(0, roundQty(before.customer - taken.customer)),
+    objectOwn: Math.max(0, roundQty(before.objectOwn - taken.objectOwn)),
+    warehouse: Math.max(0, roundQty(before.warehouse - taken.warehouse)),
+  });
+  return {...taken, short: 0};
 }
 
 const THOUSANDTH = 0.001;
@@ -185,7 +238,7 @@ export function bookWriteoff(
   const qty = roundQty(writtenOff);
   const {customer, objectOwn, warehouse} = activePlan
     ? takePlanned(activePlan, material, qty)
-    : coverShort(material, previewWriteoff(db, material.id, objectId, qty));
+    : coverShort(material, allocate(db, material.id, objectId, qty));
   const stock = stockBalance(material);
   const split = writeoffSplit({...stock, customerQty: customer}, qty);
   addToPlace(db, material.id, objectId, {customer: -customer, own: -objectOwn}, deps);

@@ -7,10 +7,10 @@ import {returnWriteoff, roundQty, writeoffDay} from '#/domain';
 import {assertBrigadeRecordChangeable, assertNoBrigadeMove} from '#/team/member/guards';
 import {brigadeRecordDeleting, brigadeRecordSaved, recordReplaced} from './crew-records';
 import {materialForRevert, saveStockBalance, stockBalance} from './materials';
-import {addToPlace} from './places';
+import {addToPlace, samePlace} from './places';
 import {putInTrash} from './trash';
 import type {Writeoff, WriteoffInput} from './writeoff-booking';
-import {withLegacyWarehouse, writeoffMaterial} from './writeoff-booking';
+import {withLegacyWarehouse, withPlacesOf, writeoffMaterial} from './writeoff-booking';
 
 function findLive(db: Database, writeoffId: string): Writeoff | null {
   const writeoff = db.select().from(writeoffs).where(eq(writeoffs.id, writeoffId)).get();
@@ -92,7 +92,10 @@ export function updateWriteoff(
       for_date: input.for_date === undefined ? writeoffDay(old) : input.for_date,
       from_report: input.from_report ?? old.from_report,
     };
-    const newId = withLegacyWarehouse(tx, [old], () => writeoffMaterial(tx, renewed, deps));
+    const former = samePlace(old.object_id, input.object_id) ? [old] : [];
+    const newId = withLegacyWarehouse(tx, [old], () =>
+      withPlacesOf(former, () => writeoffMaterial(tx, renewed, deps)),
+    );
     brigadeRecordSaved(tx, 'writeoffs', newId, deps, writeoffId);
     recordReplaced(tx, writeoffId, newId);
     return newId;

@@ -9,6 +9,7 @@ type Feature =
   | 'jobs'
   | 'notifications'
   | 'priceImport'
+  | 'priceRecognition'
   | 'receipts'
   | 'reportLinks'
   | 'reportTemplates'
@@ -24,7 +25,8 @@ export const features: Readonly<Record<Feature, boolean>> = {
   feedback: false,
   jobs: false,
   notifications: false,
-  priceImport: false,
+  priceImport: true,
+  priceRecognition: false,
   receipts: false,
   reportLinks: false,
   reportTemplates: false,

@@ -63,7 +63,7 @@ async function openHistory(page: Page): Promise<void> {
 test('material is bought, brought by the customer, corrected and split', async ({page}) => {
   const {wanted} = await openBooks(page);
   await page.getByRole('tab', {name: 'Склад'}).click();
-  await button(page, 'Приход вручную').click();
+  await button(page, 'Приход вручную').first().click();
   await page.getByLabel('Поставщик').fill('База');
   await radio(page, 'Кабель').click();
   await quantities(page).fill('60+40');
@@ -168,16 +168,17 @@ test('the photo of a receipt survives an abandoned edit and goes with a saved on
 }) => {
   await openBooks(page);
   const photos = () => page.evaluate(() => app.files.listFiles(`${app.files.documents}photos/`));
+  const viewer = page.getByLabel('Просмотр фото');
   const removePhoto = async () => {
     await openLine(page.getByRole('button', {name: /^Закупка · База/}));
     await button(page, 'Открыть фото').click();
-    await page.getByLabel('Просмотр фото').getByRole('button', {name: 'Удалить'}).click();
+    await viewer.getByRole('button', {name: 'Удалить'}).click();
     const question = page.getByRole('dialog', {name: 'Удалить фото?'});
     await question.getByText('Удалить', {exact: true}).click();
     await expect(button(page, 'Из галереи')).toBeVisible();
   };
   await page.getByRole('tab', {name: 'Склад'}).click();
-  await button(page, 'Приход вручную').click();
+  await button(page, 'Приход вручную').first().click();
   await page.getByLabel('Поставщик').fill('База');
   await radio(page, 'Гофра').click();
   await quantities(page).fill('1');
@@ -191,6 +192,9 @@ test('the photo of a receipt survives an abandoned edit and goes with a saved on
   await button(page, 'Провести приход').click();
 
   await button(page, 'История').click();
+  await button(page, 'Открыть фото чека').click();
+  await viewer.getByText('двойное касание или два пальца - увеличить').click();
+  await viewer.getByRole('button', {name: 'Закрыть'}).click();
   await removePhoto();
   await button(page, 'Назад').click();
   expect(await photos()).toHaveLength(1);

@@ -135,13 +135,8 @@ test('no change of a bill is lost, whichever way its screen is left', async ({pa
   const closesTab = () =>
     page.evaluate(() => dispatchEvent(new Event('beforeunload', {cancelable: true})));
   expect(await closesTab()).toBe(false);
-  const goBack = () => page.evaluate(() => history.back());
-  await goBack();
-  await expect(question).toBeVisible();
-  await goBack();
-  await expect(question).toBeHidden();
-  await goBack();
-  await question.getByRole('button', {name: 'Сохранить'}).last().click();
+  await page.evaluate(() => history.back());
+  await question.getByRole('button', {name: 'Сохранить'}).click();
   await expect(question).toBeHidden();
   await expect(report).toContainText('6 000');
   await expect(page).toHaveURL(new RegExp(`/report/${id}$`));

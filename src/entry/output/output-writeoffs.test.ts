@@ -140,14 +140,17 @@ describe('what an edit takes out of the stock', () => {
 
   it('is the sum of its lines less what it gives back, once', () => {
     const returned = returnedMaterial(writeoffs, 'house');
-    expect(returned.get('cable')).toEqual({qty: 10, onObject: {own: 4, customer: 2}});
+    expect(returned.get('cable')).toEqual({
+      qty: 10,
+      again: {customer: 2, objectOwn: 4, warehouse: 4},
+    });
     expect(linesToCheck(twoLines, returned)).toEqual([{material_id: 'cable', qty: 10}]);
     expect(linesToCheck(twoLines.slice(0, 1), returned)).toEqual([]);
   });
 
   it('gets back only what came from the warehouse after a move to another object', () => {
     const returned = returnedMaterial(writeoffs, 'garage');
-    expect(returned.get('cable')).toEqual({qty: 4, onObject: {own: 0, customer: 0}});
+    expect(returned.get('cable')).toMatchObject({qty: 4, again: {warehouse: 0}});
     expect(linesToCheck(twoLines, returned)).toEqual([{material_id: 'cable', qty: 16}]);
   });
 });

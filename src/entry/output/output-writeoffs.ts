@@ -1,10 +1,10 @@
-import type {Quantity} from '#/domain';
-import {roundQty} from '#/domain';
+import type {Quantity, WriteoffAllocation} from '#/domain';
+import {NOTHING_TAKEN, roundQty} from '#/domain';
 import type {Material} from '#/ledger/materials';
 import type {ManualOutputDraft} from '#/ledger/output-drafts';
 import type {DraftWriteoff} from '#/ledger/outputs';
-import type {PlaceQty} from '#/ledger/places';
 import type {Writeoff} from '#/ledger/writeoff-booking';
+import {takenBy} from '#/ledger/writeoff-booking';
 import type {WriteoffLine} from '#/ledger/writeoff-warnings';
 import {similarMaterials} from '#/recognition/similar-materials';
 import {qtyToInput, readQty} from '#/ui/typed-numbers';
@@ -135,31 +135,25 @@ export function writeoffLines(
 export interface Returned {
   /** Of this, what can be taken for the object of the form. */
   qty: Quantity;
-  /** Of this, what lies on that object again. */
-  onObject: PlaceQty;
+  /** Of this, what is taken again from where it came. */
+  again: WriteoffAllocation;
 }
 
-export const NOTHING_RETURNED: Returned = {qty: 0, onObject: {own: 0, customer: 0}};
+export const NOTHING_RETURNED: Returned = {qty: 0, again: NOTHING_TAKEN};
 
 export function returnedMaterial(
   writeoffs: readonly Writeoff[],
   objectId: string | null,
 ): Map<string, Returned> {
-  const returned = new Map<string, Returned>();
-  for (const {material_id, object_id, qty, customer_qty, object_own_qty} of writeoffs) {
-    const {qty: sum, onObject} = returned.get(material_id) ?? NOTHING_RETURNED;
-    // What lay on another object goes back there.
-    const [own, customer] = object_id === objectId ? [object_own_qty, customer_qty] : [0, 0];
-    const warehouse = qty - customer_qty - object_own_qty;
-    returned.set(material_id, {
-      qty: roundQty(sum + own + customer + warehouse),
-      onObject: {
-        own: roundQty(onObject.own + own),
-        customer: roundQty(onObject.customer + customer),
-      },
-    });
-  }
-  return returned;
+  // After a move, what lay on the other object goes back there.
+  const isHere = writeoffs.every(line => line.object_id === objectId);
+  return new Map(
+    Array.from(takenBy(writeoffs), ([id, taken]) => {
+      const {customer, objectOwn, warehouse} = taken;
+      const here = {qty: roundQty(customer + objectOwn + warehouse), again: taken};
+      return [id, isHere ? here : {...NOTHING_RETURNED, qty: warehouse}];
+    }),
+  );
 }
 
 /** What has to come out of the stock as it is now: a sum a material, less what the edit gives back. */

@@ -60,7 +60,7 @@ export function sourceLine(
   const back = returned.get(id) ?? NOTHING_RETURNED;
   const available = roundQty(availableForObject(db, id, objectId) + back.qty);
   if (qty === null || qty <= 0) return `всего ${formatQty(available)} ${unit}`;
-  const source = sourceText(previewWriteoff(db, id, objectId, qty, back.onObject), unit);
+  const source = sourceText(previewWriteoff(db, id, objectId, qty, back.again), unit);
   return qty > available ? `${source} - не хватает` : source;
 }
 

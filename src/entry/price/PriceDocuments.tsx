@@ -1,42 +1,27 @@
 import {router} from 'expo-router';
-import {toIsoDate} from '#/domain';
-import {workTypeRefs} from '#/ledger/work-types';
-import {sharePricePdf, sharePriceTemplateXlsx, sharePriceXlsx} from '#/reports/prices/price-files';
-import type {PriceListDoc} from '#/reports/prices/price-list';
-import {defaultPriceList} from '#/reports/prices/price-list';
-import {useSharing} from '#/reports/useSharing';
-import {appAlert} from '#/ui/dialogs';
+import {usePriceSharing} from '#/reports/prices/usePriceSharing';
 import {features} from '#/ui/features';
+import type {ActionTile} from '#/ui/kit/ActionTiles';
 import {ActionTiles} from '#/ui/kit/ActionTiles';
 import {Button} from '#/ui/kit/Button';
 import {Muted} from '#/ui/kit/Text';
-import {useWorkspaceDb} from '#/ui/workspace';
+
+const wayBack: ActionTile = {
+  icon: 'paperclip',
+  label: features.priceRecognition ? 'Фото или файл' : 'Загрузить Excel',
+  onPress: () => router.push('/price-import'),
+};
 
 /** The default price list as files: to send on, and to edit and bring back. */
 export function PriceDocuments() {
-  const db = useWorkspaceDb();
-  const {busy, share} = useSharing();
-  const shareBy = (way: (list: PriceListDoc) => Promise<void>) => () => {
-    const list = defaultPriceList(db, toIsoDate(new Date()));
-    if (list.rows.length > 0) void share(() => way(list));
-    else appAlert('Прайс пуст', 'Добавьте работы - тогда прайс можно отправить PDF или Excel.');
-  };
-  const shareForEditing = shareBy(({date}) => sharePriceTemplateXlsx(workTypeRefs(db), date));
+  const {busy, sharePdf, shareXlsx, shareForEditing} = usePriceSharing();
   return (
     <>
       <ActionTiles
         tiles={[
-          ...(features.priceImport
-            ? [
-                {
-                  icon: 'paperclip' as const,
-                  label: 'Фото или файл',
-                  onPress: () => router.push('/price-import'),
-                },
-              ]
-            : []),
-          {icon: 'share-2', label: 'PDF', onPress: shareBy(sharePricePdf)},
-          {icon: 'file-spreadsheet', label: 'Excel', onPress: shareBy(sharePriceXlsx)},
+          ...(features.priceImport ? [wayBack] : []),
+          {icon: 'share-2', label: 'PDF', onPress: sharePdf},
+          {icon: 'file-spreadsheet', label: 'Excel', onPress: shareXlsx},
         ]}
       />
       {features.priceImport && (
@@ -49,8 +34,7 @@ export function PriceDocuments() {
             onPress={shareForEditing}
           />
           <Muted>
-            Поправьте цены в Excel и загрузите файл обратно через «Фото или файл» - покажу, что
-            изменится.
+            {`Поправьте цены в Excel и загрузите файл обратно через «${wayBack.label}» - покажу, что изменится.`}
           </Muted>
         </>
       )}

@@ -1,6 +1,6 @@
-import {StyleSheet, Text} from 'react-native';
+import {Pill} from '#/ui/kit/Pill';
 import type {ThemePalette} from '#/ui/theme';
-import {fontOf, radius, type, usePalette} from '#/ui/theme';
+import {usePalette} from '#/ui/theme';
 import type {ReportPayment} from '../billing';
 import {REPORT_STATUS} from '../status-texts';
 
@@ -20,27 +20,5 @@ function colors(status: Status, palette: ThemePalette): {fill: string; ink: stri
 }
 
 export function StatusChip({status}: {status: Status}) {
-  const {fill, ink} = colors(status, usePalette());
-  return (
-    <Text
-      style={[
-        type.small,
-        fontOf(type.bodyStrong),
-        styles.chip,
-        {backgroundColor: fill, color: ink},
-      ]}
-    >
-      {REPORT_STATUS[status]}
-    </Text>
-  );
+  return <Pill label={REPORT_STATUS[status]} {...colors(status, usePalette())} />;
 }
-
-const styles = StyleSheet.create({
-  chip: {
-    alignSelf: 'flex-start',
-    paddingHorizontal: 10,
-    paddingVertical: 2,
-    borderRadius: radius.pill,
-    overflow: 'hidden',
-  },
-});

@@ -18,7 +18,7 @@ export function PricesPage({onDone}: {onDone: () => void}) {
       <Screen>
         <Title>По каким ценам работаете?</Title>
         <Muted>Пока это цены из набора. Свои поставите в прайсе объекта.</Muted>
-        {features.priceImport && (
+        {features.priceRecognition && (
           <Button
             title="Загрузить свой прайс (файл или фото)"
             kind="secondary"

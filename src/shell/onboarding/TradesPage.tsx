@@ -76,7 +76,7 @@ export function TradesPage({onPicked, onSkipped}: TradesPageProps) {
               title: 'Восстановить данные из копии',
               onPress: () => router.push('/backup-restore'),
             },
-            features.priceImport && {
+            features.priceRecognition && {
               icon: 'paperclip',
               title: 'Загрузить свой прайс',
               hint: 'Файл или фото',

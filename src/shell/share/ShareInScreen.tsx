@@ -4,13 +4,13 @@ import {appDb, seedDeps} from '#/db/app-db';
 import {cache, documents} from '#/platform/files';
 import {deleteFile, liesIn} from '#/platform/kept-files';
 import {guessKind, priceAccepts, receiptAccepts, sizeText} from '#/shell/share/file-kinds';
-import type {SharedFile} from '#/shell/share/incoming';
+import type {SharedFile} from '#/recognition/shared-files';
 import {
   markShareScreenOpened,
   peekIncoming,
   subscribeIncoming,
   takeIncoming,
-} from '#/shell/share/incoming';
+} from '#/recognition/shared-files';
 import {logShare} from '#/shell/share/share-log';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';

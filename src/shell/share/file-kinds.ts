@@ -1,4 +1,4 @@
-import type {SharedFile} from '#/shell/share/incoming';
+import type {SharedFile} from '#/recognition/shared-files';
 
 const IMAGES = ['jpg', 'jpeg', 'png', 'webp', 'heic'];
 const SHEETS = ['xlsx', 'xls', 'csv', 'ods'];

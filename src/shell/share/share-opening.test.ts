@@ -5,7 +5,7 @@ import {
   setIncoming,
   shareScreenOpened,
   takeIncoming,
-} from './incoming';
+} from '#/recognition/shared-files';
 import {openShareScreen} from './share-opening';
 
 const receipt = {uri: 'file:///cache/1.pdf', name: 'Чек.pdf', mime: '', size: null};

@@ -1,4 +1,4 @@
-import {peekIncoming, shareScreenOpened} from '#/shell/share/incoming';
+import {peekIncoming, shareScreenOpened} from '#/recognition/shared-files';
 
 const RETRY_MS = 800;
 const TRIES = 6;

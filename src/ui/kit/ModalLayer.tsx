@@ -1,6 +1,7 @@
 import type {ReactNode} from 'react';
 import {Modal, Pressable, StyleSheet, View} from 'react-native';
 import {useDoubleTapShield} from '#/platform/double-tap';
+import {keepsClicks} from '#/platform/layer-clicks';
 import {useBackCloses} from '#/ui/hooks/useBackCloses';
 import {touchAround} from '#/ui/kit/open-sum';
 import {spacing, usePalette} from '#/ui/theme';
@@ -32,6 +33,7 @@ export function ModalLayer({name, onDismiss, atBottom, children}: ModalLayerProp
       <View
         style={[styles.layer, atBottom && styles.atBottom]}
         onTouchStart={touchAround}
+        {...keepsClicks}
         {...shield}
       >
         {children}

@@ -11,6 +11,7 @@ import {
 import {GestureHandlerRootView} from 'react-native-gesture-handler';
 import {useSafeAreaInsets} from 'react-native-safe-area-context';
 import {onKeys} from '#/platform/keyboard';
+import {keepsClicks} from '#/platform/layer-clicks';
 import {shareFile} from '#/platform/share';
 import {DialogHost} from '#/ui/DialogHost';
 import {appAlert} from '#/ui/dialogs';
@@ -87,6 +88,7 @@ function OpenViewer({uris, index, onClose, onDelete}: PhotoViewerProps & {index:
       onRequestClose={onClose}
     >
       <GestureHandlerRootView
+        {...keepsClicks}
         {...onKeys({ArrowLeft: () => turn(-1), ArrowRight: () => turn(1)})}
         style={[
           styles.viewer,

@@ -1,0 +1,187 @@
+import {memo, useState} from 'react';
+import {Pressable, StyleSheet, View} from 'react-native';
+import type {Money, ReviewRow} from '#/domain';
+import {kopecksToInput, parseRubles, workUnits} from '#/domain';
+import {onKeys} from '#/platform/keyboard';
+import {Button} from '#/ui/kit/Button';
+import {ButtonRow} from '#/ui/kit/ButtonRow';
+import {Card} from '#/ui/kit/Card';
+import {Choice} from '#/ui/kit/Choice';
+import {Field} from '#/ui/kit/Field';
+import {Icon} from '#/ui/kit/Icon';
+import {Body, IconText, Muted} from '#/ui/kit/Text';
+import {TextLink} from '#/ui/kit/TextLink';
+import {spacing, TAP_MIN, tapSelect, usePalette} from '#/ui/theme';
+import {Chip} from './Chip';
+import {
+  answered,
+  answerSimilar,
+  awaitsUnit,
+  becomesNew,
+  canAccept,
+  setRowName,
+  setRowPrice,
+  setRowUnit,
+  toggleAccept,
+} from './review-row';
+import {
+  perUnit,
+  priceLine,
+  rowWarnings,
+  sourceName,
+  statusTitle,
+  unitWarning,
+} from './review-texts';
+import type {SourceNames} from './Variants';
+import {Variants} from './Variants';
+
+type RowProps = {row: ReviewRow; onChange: (row: ReviewRow) => void};
+
+/** One proposed price, with the user's decision on it. */
+export const ReviewRowCard = memo(function ReviewRowCard({
+  row,
+  files,
+  onChange,
+}: RowProps & {files?: SourceNames}) {
+  const palette = usePalette();
+  const [open, setOpen] = useState(false);
+  const [priceText, setPriceText] = useState(row.price > 0 ? kopecksToInput(row.price) : '');
+  const typePrice = (text: string) => {
+    setPriceText(text);
+    onChange(setRowPrice(row, parseRubles(text) ?? 0));
+  };
+  const pickPrice = (price: Money) => typePrice(kopecksToInput(price));
+  return (
+    <Card
+      style={[
+        row.flags.includes('low_confidence') && {backgroundColor: palette.warnBg},
+        row.accept && {borderColor: palette.ink},
+      ]}
+    >
+      <View style={styles.head}>
+        {answered(row) && <AcceptBox row={row} onChange={onChange} />}
+        <Pressable
+          role="button"
+          aria-label={`${row.name}, править`}
+          aria-expanded={open}
+          onPress={() => setOpen(!open)}
+          style={({pressed}) => [styles.opener, pressed && styles.pressed]}
+        >
+          <View style={styles.texts}>
+            <Body bold>{row.name}</Body>
+            <View style={styles.chips}>
+              <Chip label={statusTitle(row)} tone={row.status} />
+              {rowWarnings(row).map(warning => (
+                <Chip key={warning} label={warning} tone="warn" />
+              ))}
+            </View>
+            <Body>{priceLine(row)}</Body>
+          </View>
+          <Icon name={open ? 'chevron-up' : 'chevron-down'} size={20} color={palette.inkMuted} />
+        </Pressable>
+      </View>
+      <Variants row={row} files={files} onPick={pickPrice} />
+      {row.status === 'similar' && <SimilarAnswer row={row} onChange={onChange} />}
+      {open && (
+        <>
+          {becomesNew(row) && (
+            <Field
+              label="Название"
+              value={row.name}
+              onChangeText={name => onChange(setRowName(row, name))}
+            />
+          )}
+          {row.status === 'new' && <UnitChoice label="Единица" row={row} onChange={onChange} />}
+          <Field
+            label={`Цена за ${row.unit}, ₽`}
+            value={priceText}
+            onChangeText={typePrice}
+            keyboardType="decimal-pad"
+          />
+          {sourceName(row) && <Muted>{sourceName(row)}</Muted>}
+        </>
+      )}
+    </Card>
+  );
+});
+
+function AcceptBox({row, onChange}: RowProps) {
+  const {ink, inkMuted} = usePalette();
+  const disabled = !row.accept && !canAccept(row);
+  const toggle = () => {
+    tapSelect();
+    onChange(toggleAccept(row));
+  };
+  return (
+    <Pressable
+      role="checkbox"
+      aria-checked={row.accept}
+      aria-label={row.accept ? 'Принять: да' : 'Принять: нет'}
+      disabled={disabled}
+      onPress={toggle}
+      {...(!disabled && onKeys({' ': toggle}))}
+      style={({pressed}) => [styles.box, pressed && styles.pressed, disabled && styles.disabled]}
+    >
+      <Icon
+        name={row.accept ? 'square-check' : 'square'}
+        size={26}
+        color={row.accept ? ink : inkMuted}
+      />
+    </Pressable>
+  );
+}
+
+/** Asks whether the row is the known work that it resembles. */
+function SimilarAnswer({row, onChange}: RowProps) {
+  const {candidate} = row;
+  if (!candidate) return null;
+  const answer = (asNew: boolean | null) => () => onChange(answerSimilar(row, asNew));
+  if (row.accept) {
+    const outcome = row.asNew ? 'Будет новой работой' : `Обновится «${candidate.name}»`;
+    return <TextLink title={`${outcome} · изменить ответ`} onPress={answer(null)} />;
+  }
+  const warning = unitWarning(row);
+  return (
+    <>
+      <Body>{`Похоже, это «${candidate.name}» (${perUnit(candidate)}) - то же самое?`}</Body>
+      {warning && (
+        <IconText icon="triangle-alert" tone="warn">
+          {warning}
+        </IconText>
+      )}
+      <ButtonRow>
+        <Button title="Да, обновить её" kind="secondary" onPress={answer(false)} />
+        <Button title="Нет, новая работа" kind="secondary" onPress={answer(true)} />
+      </ButtonRow>
+      {awaitsUnit(row) && <UnitChoice label="Какая единица?" row={row} onChange={onChange} />}
+    </>
+  );
+}
+
+function UnitChoice({label, row, onChange}: RowProps & {label: string}) {
+  return (
+    <Choice
+      label={label}
+      options={workUnits().map(unit => ({value: unit as string, label: unit}))}
+      value={row.flags.includes('bad_unit') ? null : row.unit}
+      onChange={unit => onChange(setRowUnit(row, unit))}
+    />
+  );
+}
+
+const styles = StyleSheet.create({
+  head: {flexDirection: 'row', alignItems: 'flex-start', gap: spacing.xs},
+  box: {
+    width: TAP_MIN,
+    height: TAP_MIN,
+    marginLeft: -spacing.sm,
+    marginTop: -spacing.sm,
+    alignItems: 'center',
+    justifyContent: 'center',
+  },
+  opener: {flex: 1, flexDirection: 'row', alignItems: 'center', gap: spacing.sm},
+  texts: {flex: 1, gap: spacing.xs},
+  chips: {flexDirection: 'row', flexWrap: 'wrap', gap: spacing.xs},
+  pressed: {opacity: 0.6},
+  disabled: {opacity: 0.35},
+});

@@ -1,0 +1,71 @@
+import {Pressable, StyleSheet, View} from 'react-native';
+import type {Money, PriceVariant, ReviewRow} from '#/domain';
+import {formatRub} from '#/domain';
+import {onKeys} from '#/platform/keyboard';
+import {Body, Muted} from '#/ui/kit/Text';
+import {radius, spacing, TAP_MIN, tapSelect, usePalette} from '#/ui/theme';
+
+/** The names of the source files by their numbers. */
+export type SourceNames = ReadonlyMap<number, string>;
+
+type VariantsProps = {row: ReviewRow; files?: SourceNames; onPick: (price: Money) => void};
+
+/** The sources disagree: the user taps the price that is meant. */
+export function Variants({row, files, onPick}: VariantsProps) {
+  const variants = row.incoming.variants ?? [];
+  if (variants.length < 2) return null;
+  return (
+    <View role="radiogroup" style={styles.group}>
+      <Muted>В файлах разная цена - нажмите нужную:</Muted>
+      {variants.map(variant => (
+        <Variant
+          key={variant.price}
+          variant={variant}
+          selected={variant.price === row.price}
+          from={variant.src.flatMap(source => files?.get(source) ?? []).join(', ')}
+          onPress={() => onPick(variant.price)}
+        />
+      ))}
+    </View>
+  );
+}
+
+type VariantProps = {variant: PriceVariant; selected: boolean; from: string; onPress: () => void};
+
+function Variant({variant: {price, count}, selected, from, onPress}: VariantProps) {
+  const palette = usePalette();
+  const pick = () => {
+    tapSelect();
+    onPress();
+  };
+  return (
+    <Pressable
+      role="radio"
+      aria-checked={selected}
+      aria-label={[`${formatRub(price)}, встречается ${count}`, from].filter(Boolean).join(', ')}
+      onPress={pick}
+      {...onKeys({' ': pick})}
+      style={({pressed}) => [
+        styles.variant,
+        {borderColor: selected ? palette.ink : palette.control, backgroundColor: palette.field},
+        pressed && styles.pressed,
+      ]}
+    >
+      <Body bold={selected}>{`${formatRub(price)} (${count})`}</Body>
+      {from !== '' && <Muted>{from}</Muted>}
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  group: {gap: spacing.sm},
+  variant: {
+    minHeight: TAP_MIN,
+    justifyContent: 'center',
+    paddingHorizontal: 12,
+    paddingVertical: spacing.sm,
+    borderWidth: 1.5,
+    borderRadius: radius.md,
+  },
+  pressed: {opacity: 0.7},
+});

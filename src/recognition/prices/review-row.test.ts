@@ -1,0 +1,73 @@
+import {describe, expect, it, test} from 'vitest';
+import type {IncomingRow, ReviewRow} from '#/domain';
+import {buildReview} from '#/domain';
+import {
+  answered,
+  answerSimilar,
+  awaitsUnit,
+  pendingCount,
+  setRowName,
+  setRowPrice,
+  setRowUnit,
+  toggleAccept,
+} from './review-row';
+
+const SOCKET = {id: 'socket', name: 'Монтаж розетки', unit: 'шт', price: 1000};
+
+function review(incoming: Partial<IncomingRow>): ReviewRow {
+  const row = {key: 't1', id: null, name: 'Штроба', unit: 'м', price: 300, ...incoming};
+  return buildReview([row], [SOCKET], 'file')[0]!;
+}
+
+const similar = (incoming: Partial<IncomingRow> = {}) =>
+  review({name: 'Монтаж розетки', unit: 'м', ...incoming});
+
+describe('a typed price', () => {
+  test.each([
+    ['the first price of a new work', review({price: null}), 500, true],
+    ['one that reads badly', review({price: null, confidence: 0.5}), 500, false],
+    ['one without a unit', review({price: null, unit: 'пара'}), 500, false],
+    ['a row the user has refused', toggleAccept(review({})), 500, false],
+    ['an accepted row', review({}), 500, true],
+    ['none', review({}), 0, false],
+    ['a similar row', similar({price: null}), 500, false],
+  ])('%s', (_, row, price, accept) => {
+    expect(setRowPrice(row, price)).toMatchObject({price, accept});
+  });
+
+  it('is doubted from more than half the known price on', () => {
+    const row = review({name: SOCKET.name, unit: 'шт', price: 1100});
+    expect(setRowPrice(row, 1500).flags).toEqual([]);
+    const doubted = setRowPrice(row, 1501);
+    expect(doubted.flags).toEqual(['big_change']);
+    expect(setRowPrice(doubted, 1200).flags).toEqual([]);
+    expect(toggleAccept(setRowPrice(row, 0)).accept).toBe(false);
+  });
+});
+
+describe('a work like a known one', () => {
+  it('is saved only once the user has said which it is', () => {
+    const row = similar({price: 1200});
+    expect([answered(row), pendingCount([row])]).toEqual([false, 0]);
+
+    const known = answerSimilar(row, false);
+    expect(known).toMatchObject({accept: true, unit: 'шт'});
+    expect(setRowName(known, 'Другая').name).toBe(SOCKET.name);
+    expect(pendingCount([known])).toBe(1);
+
+    const fresh = answerSimilar(row, true);
+    expect(fresh).toMatchObject({accept: true, unit: 'м'});
+    expect(setRowName(fresh, 'Другая').name).toBe('Другая');
+    expect(answerSimilar(fresh, null)).toMatchObject({accept: false, asNew: false});
+  });
+
+  it('waits for a unit, and is new once it has one', () => {
+    const row = answerSimilar(similar({unit: 'пара'}), true);
+    expect([row.accept, awaitsUnit(row)]).toEqual([false, true]);
+    expect(setRowUnit(row, 'компл')).toMatchObject({accept: true, asNew: true, unit: 'компл'});
+  });
+
+  it('updates nothing without a price', () => {
+    expect(answerSimilar(similar({price: null}), false).accept).toBe(false);
+  });
+});

@@ -1,0 +1,113 @@
+import type {ReviewRow, ReviewStatus, WorkRef} from '#/domain';
+import {formatRub, normalizeUnit} from '#/domain';
+import type {ReviewOutcome} from './price-import';
+import {answered} from './review-row';
+
+const COUNTED: readonly (readonly [ReviewStatus, string])[] = [
+  ['new', 'новых'],
+  ['change', 'цена изменится'],
+  ['similar', 'похожих'],
+  ['same', 'без изменений'],
+];
+
+/** What the review holds, and what the user is to look at. */
+export function reviewSummary(rows: readonly ReviewRow[]) {
+  const parts = COUNTED.flatMap(([status, label]) => {
+    const count = rows.filter(row => row.status === status).length;
+    return count > 0 ? `${label} ${count}` : [];
+  });
+  const unclear = rows.filter(row => row.flags.includes('low_confidence')).length;
+  const open = rows.filter(row => !answered(row)).length;
+  return {
+    summary:
+      parts.length > 0
+        ? `${parts.join(' · ')}. Галка - сохранить строку, тап по строке - поправить.`
+        : 'Работ не нашлось.',
+    unclear: unclear > 0 && `Плохо читается: ${unclear}. Сверьте цену в подсвеченных строках.`,
+    unanswered:
+      open > 0 && `Ответьте на «это она?» у похожих: ${open}. Без ответа они не сохранятся.`,
+  };
+}
+
+export function perUnit({price, unit}: Pick<WorkRef, 'price' | 'unit'>): string {
+  return `${formatRub(price)} за ${unit}`;
+}
+
+export function statusTitle({status, candidate}: ReviewRow): string {
+  if (status === 'new') return 'Новая';
+  if (status === 'change') return 'Цена изменится';
+  return candidate ? `Похожа на «${candidate.name}»` : 'Без изменений';
+}
+
+export function rowWarnings({status, flags}: ReviewRow): string[] {
+  const warnings = [
+    flags.includes('low_confidence') && 'Проверьте - плохо читается',
+    flags.includes('big_change') && status !== 'new' && 'Цена сильно другая',
+    flags.includes('bad_unit') && status === 'new' && 'Какая единица?',
+  ];
+  return warnings.filter(warning => warning !== false);
+}
+
+export function priceLine(row: ReviewRow): string {
+  if (row.flags.includes('no_price')) return 'Цены нет - впишите';
+  const updated =
+    row.status === 'change' ? row.current : row.accept && !row.asNew ? row.candidate : null;
+  if (!updated) return perUnit(row);
+  return `${formatRub(updated.price)} → ${perUnit({price: row.price, unit: updated.unit})}`;
+}
+
+/** Says that the units differ, where they do: a price for a metre is none for a piece. */
+export function unitWarning({candidate, unit, flags, incoming}: ReviewRow): string | null {
+  if (!candidate || (candidate.unit === unit && !flags.includes('bad_unit'))) return null;
+  const written = incoming.unit.trim() || 'нет';
+  return `Единица другая: в источнике «${written}», в прайсе «${candidate.unit}».`;
+}
+
+/** What the source calls the work, when the row bears another name. */
+export function sourceName({name, incoming}: ReviewRow): string | null {
+  const written = incoming.name.trim();
+  if (written === name.trim()) return null;
+  return [`В источнике: «${written}»`, incoming.unit.trim()].filter(Boolean).join(', ');
+}
+
+const MOST_NAMED = 5;
+
+function named(rows: readonly ReviewRow[]): string {
+  const names = rows.slice(0, MOST_NAMED).map(({name}) => `«${name}»`);
+  const more = rows.length - names.length;
+  return names.join(', ') + (more > 0 ? ` и ещё ${more}` : '');
+}
+
+/** What the owner has edited in the spreadsheet and saving will not take over. */
+export function templateWarnings(rows: readonly ReviewRow[]): string[] {
+  const known = rows.filter(({current}) => current !== null);
+  const unpriced = known.filter(({flags}) => flags.includes('no_price'));
+  const renamed = known.filter(row => {
+    const unit = row.incoming.unit.trim();
+    return sourceName(row) !== null || (unit !== '' && normalizeUnit(unit) !== row.unit);
+  });
+  return [
+    ...(unpriced.length > 0
+      ? [`Цена пуста или не читается, останется прежняя: ${named(unpriced)}.`]
+      : []),
+    ...(renamed.length > 0
+      ? [
+          `Из файла беру только цены, названия и единицы меняются в самом прайсе: ${named(renamed)}.`,
+        ]
+      : []),
+  ];
+}
+
+/** What has been saved; `onObjects` prices of objects have followed. */
+export function importSummary({added, updates}: ReviewOutcome, onObjects: number): string {
+  const counts = [
+    ['новых работ', added],
+    ['цен изменено', updates.length],
+    ['обновлено на объектах', onObjects],
+  ] as const;
+  return [
+    ...counts.filter(([, count]) => count > 0).map(([label, count]) => `${label}: ${count}`),
+    '',
+    'Новые работы подтянутся в объекты кнопкой «Подтянуть» в прайсе объекта.',
+  ].join('\n');
+}

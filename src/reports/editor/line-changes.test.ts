@@ -1,0 +1,71 @@
+import {expect, it} from 'vitest';
+import type {ReportLine} from '#/domain';
+import {extraLine} from '#/domain';
+import {createUse} from '#/ledger/reusable';
+import {MARCH, openReportBooks} from '../../../tests/report-books';
+import type {EditedLine} from '../edited-lines';
+import {withUid} from '../edited-lines';
+import {reportForPeriod, saveDraft} from '../records';
+import {addPeriodWork, removePeriodWork} from '../report-additions';
+import {reportDraft} from '../report-draft';
+import {getReportModel} from '../report-model';
+import {addLine, leaveOut, replaceLine, takeOutWork} from './line-changes';
+
+const shown = (lines: readonly ReportLine[]) =>
+  lines.map(({name, qty_fact, qty_billed}) => `${name} ${qty_fact} ${qty_billed}`);
+
+/** A report of two sockets, opened anew by each `open`. */
+function openReport() {
+  const books = openReportBooks();
+  const {db, deps, site, priced, work} = books;
+  const socket = priced('Розетка', 100_00);
+  work(socket, 2);
+  const id = reportForPeriod(db, site, MARCH, deps);
+  const open = () => {
+    const {rows} = getReportModel(db, site, MARCH, deps.now());
+    return reportDraft(db, site, MARCH, rows, id).lines.map(withUid);
+  };
+  const save = (lines: EditedLine[]) => saveDraft(db, id, {period: MARCH, lines}, deps);
+  const newWork = (objectWorkId: string, qty: number) =>
+    addPeriodWork(db, {objectId: site, period: MARCH, objectWorkId, qty, markupPct: 0}, deps);
+  return {...books, socket, open, save, newWork};
+}
+
+it('work added here and taken back leaves the lines as they were', () => {
+  const {db, deps, socket, priced, open, newWork} = openReport();
+  const [line] = open();
+  let lines = replaceLine([line!], {...line!, qty_billed: 5});
+  lines = addLine(lines, newWork(socket, 3));
+  lines = addLine(lines, newWork(priced('Щит', 900_00), 1));
+  expect(shown(lines)).toEqual(['Розетка 5 8', 'Щит 1 1']);
+
+  for (const added of lines) {
+    lines = takeOutWork(lines, added, removePeriodWork(db, added, deps));
+  }
+  expect(shown(lines)).toEqual(['Розетка 2 5']);
+  expect(lines[0]).toMatchObject({uid: line!.uid, is_adjusted: true});
+  expect(lines[0]).not.toHaveProperty('output_ids');
+  expect(shown(open())).toEqual(['Розетка 2 2']);
+});
+
+it('a line never bills less than nothing', () => {
+  const {socket, open, newWork} = openReport();
+  const [line] = addLine(open(), newWork(socket, 3));
+  const hardlyBilled = {...line!, qty_billed: 1};
+  expect(shown(takeOutWork([hardlyBilled], hardlyBilled, 3))).toEqual(['Розетка 2 0']);
+});
+
+it('what the books have stays out of the report when it is opened again', () => {
+  const {db, deps, site, material, buy, open, save} = openReport();
+  const drill = material({name: 'Перфоратор', unit: 'шт', is_reusable: true, bill_price: 400_00});
+  buy(drill, 1, 9_000_00);
+  createUse(db, {material_id: drill, object_id: site, use_date: '2026-03-20'}, deps);
+  const charged = addLine(open(), extraLine('Выезд', 'усл', 1, 500_00));
+  expect(shown(charged)).toEqual(['Розетка 2 2', 'Перфоратор 1 1', 'Выезд 0 1']);
+
+  save(leaveOut(charged, charged[1]!));
+  const again = open();
+  expect(shown(again)).toEqual(['Розетка 2 2', 'Перфоратор 1 0', 'Выезд 0 1']);
+  save(leaveOut(again, again[2]!));
+  expect(shown(open())).toEqual(['Розетка 2 2', 'Перфоратор 1 0']);
+});

@@ -1,0 +1,87 @@
+import {readFile} from 'node:fs/promises';
+import type {Page} from '@playwright/test';
+import {expect, test} from '@playwright/test';
+import {strFromU8, strToU8, unzipSync, zipSync} from 'fflate';
+import {openTabs} from './opening';
+
+const SHEET = 'xl/worksheets/sheet1.xml';
+const button = (page: Page, name: string) => page.getByRole('button', {name, exact: true});
+
+/** The price list for editing, as the app hands it over. */
+async function download(page: Page): Promise<Record<string, Uint8Array>> {
+  const handedOver = page.waitForEvent('download');
+  await button(page, 'Скачать для правки в Excel').click();
+  return unzipSync(await readFile(await (await handedOver).path()));
+}
+
+/** What a spreadsheet program does to it. */
+function edited(workbook: Record<string, Uint8Array>, edit: (sheet: string) => string): Buffer {
+  const sheet = strToU8(edit(strFromU8(workbook[SHEET]!)));
+  return Buffer.from(zipSync({...workbook, [SHEET]: sheet}));
+}
+
+const text = (value: string) => `<is><t>${value}</t></is>`;
+const addedRow = `<row><c t="inlineStr">${text('Монтаж щита')}</c><c t="inlineStr">${text('шт')}</c><c><v>4500</v></c></row>`;
+
+async function chooseFile(page: Page, name: string, buffer: Buffer): Promise<void> {
+  const chooser = page.waitForEvent('filechooser');
+  await button(page, 'Файл').click();
+  await (await chooser).setFiles({name, mimeType: 'application/octet-stream', buffer});
+  await expect(page.getByText(name)).toBeVisible();
+}
+
+test('a price list edited in a spreadsheet comes back', async ({page}) => {
+  await openTabs(page);
+  await page.evaluate(() => {
+    const {appDb: db, seedDeps: deps, ledger} = app;
+    const works = [
+      ['Розетка', 50000],
+      ['Штроба', 30000],
+      ['Выключатель', 40000],
+    ] as const;
+    for (const [name, default_price] of works) {
+      ledger.createWorkType(db, {name, unit: 'шт', default_price}, deps);
+    }
+    ledger.createObject(db, {name: 'Дом'}, deps);
+  });
+  await page.goto('/settings/prices');
+  const workbook = await download(page);
+  const file = edited(workbook, sheet =>
+    sheet
+      .replace('<v>500</v>', '<v>650</v>')
+      .replace('Штроба', 'Штробление стен')
+      .replace('<v>300</v>', '<v>350</v>')
+      .replace('</sheetData>', `${addedRow}</sheetData>`),
+  );
+
+  await button(page, 'Загрузить Excel').click();
+  await chooseFile(page, 'Смета.pdf', Buffer.from('%PDF-1.7'));
+  await button(page, 'Проверить').click();
+  const dialog = page.getByRole('dialog');
+  await expect(dialog).toContainText('Такой файл пока не разобрать');
+  await dialog.getByRole('button', {name: 'Понятно'}).click();
+  await page.getByRole('button', {name: /Смета.pdf/}).click();
+
+  await chooseFile(page, 'Прайс.xlsx', file);
+  await button(page, 'Проверить').click();
+  await expect(page.getByText('500 ₽ → 650 ₽ за шт')).toBeVisible();
+  await expect(page.getByText(/^Из файла беру только цены.*«Штроба»/)).toBeVisible();
+  await button(page, 'Монтаж щита, править').click();
+  await page.getByLabel('Цена за шт, ₽').fill('4700');
+  await button(page, 'Сохранить в прайс (3)').click();
+  await button(page, 'Обновить (2)').click();
+  await expect(dialog).toContainText('новых работ: 1');
+  await expect(dialog).toContainText('обновлено на объектах: 2');
+  await dialog.getByRole('button', {name: 'Готово'}).click();
+
+  await expect(page).toHaveURL(/\/settings\/prices$/);
+  const prices = await page.evaluate(() =>
+    app.expoDb.getAllSync('SELECT name, default_price AS price FROM work_types ORDER BY name'),
+  );
+  expect(prices).toEqual([
+    {name: 'Выключатель', price: 40000},
+    {name: 'Монтаж щита', price: 470000},
+    {name: 'Розетка', price: 65000},
+    {name: 'Штроба', price: 35000},
+  ]);
+});
