@@ -57,6 +57,27 @@ export function allocateWriteoff(
   return {customer, objectOwn, warehouse: rest};
 }
 
+/** What write-offs on one object took where, by material. */
+export function takenBy(
+  writeoffs: readonly {
+    material_id: string;
+    qty: Quantity;
+    customer_qty: Quantity;
+    object_own_qty: Quantity;
+  }[],
+): Map<string, WriteoffAllocation> {
+  const taken = new Map<string, WriteoffAllocation>();
+  for (const {material_id, qty, customer_qty, object_own_qty} of writeoffs) {
+    const {customer, objectOwn, warehouse} = taken.get(material_id) ?? NOTHING_TAKEN;
+    taken.set(material_id, {
+      customer: roundQty(customer + customer_qty),
+      objectOwn: roundQty(objectOwn + object_own_qty),
+      warehouse: roundQty(warehouse + qty - customer_qty - object_own_qty),
+    });
+  }
+  return taken;
+}
+
 /**
  * A write-off booked anew by an edit: what stays of it comes from where it came `before`, whatever
  * has been brought to the object or taken away since. `place` is without what the edit gave back.

@@ -5,7 +5,7 @@ import {qtyToInput} from '#/ui/typed-numbers';
 
 export const MATERIAL_UNITS = ['м', 'шт', 'кг', 'л', 'уп', 'м²', 'компл'] as const;
 
-export type MaterialKind = 'material' | 'consumable' | 'reusable';
+type MaterialKind = 'material' | 'consumable' | 'reusable';
 
 export const MATERIAL_KINDS: readonly {value: MaterialKind; label: string}[] = [
   {value: 'material', label: 'Материал'},

@@ -93,6 +93,23 @@ describe('an edited output', () => {
     expectPlacesMatchCards(db);
   });
 
+  it('takes its material again from where it came, and only more from what came since', () => {
+    const {db, deps, cable, site, wiring, edit, at, buy} = workedBooks();
+    const places = () => [at(cable, site)[0], at(cable, null)[0]];
+    buy(cable, 4, 100, site);
+    const corrected = edit({note: 'подвал'});
+    expect(places()).toEqual([4, 7]);
+    const more = {
+      object_id: site,
+      work_date: '2026-03-10',
+      items: [{object_work_id: wiring, qty: 1}],
+      writeoffs: [2, 3].map(qty => ({material_id: cable, qty})),
+    };
+    updateOutput(db, corrected, more, deps);
+    expect(places()).toEqual([2, 7]);
+    expectPlacesMatchCards(db);
+  });
+
   it('moves to another object with its works, its material and its tools', () => {
     const {db, deps, id, edit, other, site, wiring, chasing, priced, uses} = workedBooks();
     const lines = getOutputForEdit(db, id)!.items;

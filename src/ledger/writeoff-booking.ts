@@ -10,6 +10,7 @@ import {
   formatQty,
   NOTHING_TAKEN,
   roundQty,
+  takenBy,
   writeoffSplit,
 } from '#/domain';
 import {assertBrigadeWritable, isOwnerApplying} from '#/team/member/guards';
@@ -111,20 +112,6 @@ export function withLegacyWarehouse<T>(
   } finally {
     warehouseAllowance = outer;
   }
-}
-
-/** What write-offs on one object took where, by material. */
-export function takenBy(booked: readonly Writeoff[]): Map<string, WriteoffAllocation> {
-  const taken = new Map<string, WriteoffAllocation>();
-  for (const {material_id, qty, customer_qty, object_own_qty} of booked) {
-    const {customer, objectOwn, warehouse} = taken.get(material_id) ?? NOTHING_TAKEN;
-    taken.set(material_id, {
-      customer: roundQty(customer + customer_qty),
-      objectOwn: roundQty(objectOwn + object_own_qty),
-      warehouse: roundQty(warehouse + qty - customer_qty - object_own_qty),
-    });
-  }
-  return taken;
 }
 
 /** Runs an action in which an edit books these write-offs, now given back, on their object anew. */

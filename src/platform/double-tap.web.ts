@@ -5,7 +5,8 @@ function dropSecondClick(event: MouseEvent): void {
   if (event.detail > 1) event.stopPropagation();
 }
 
-export function useDoubleTapShield(): object {
+/** Up while something has just been shown; `shown` names it where the same component shows the next. */
+export function useDoubleTapShield(shown?: string): object {
   useLayoutEffect(() => {
     const lower = () => document.removeEventListener('click', dropSecondClick, true);
     document.addEventListener('click', dropSecondClick, true);
@@ -14,6 +15,6 @@ export function useDoubleTapShield(): object {
       clearTimeout(timer);
       lower();
     };
-  }, []);
+  }, [shown]);
   return {};
 }

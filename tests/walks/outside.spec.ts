@@ -58,9 +58,10 @@ test('a shared receipt and a shared price list go where the user sends them', as
   await expect(page).toHaveURL(/\/price-import\?shared=1$/);
   expect(await exists(page, second)).toBe(true);
 
-  await shareFile(page, 'Чек.jpg');
+  const photo = await shareFile(page, 'Чек.jpg');
   await receipt.click();
-  await expect(page).toHaveURL(/\/receipt\?shared=1$/);
+  await expect(page.getByRole('button', {name: 'Открыть фото'})).toBeVisible();
+  expect(await exists(page, photo)).toBe(false);
 
   const refused = await shareFile(page, 'Чек 2.jpg');
   await page.getByRole('button', {name: 'Отмена'}).click();

@@ -85,3 +85,25 @@ test('a price list edited in a spreadsheet comes back', async ({page}) => {
     {name: 'Штроба', price: 35000},
   ]);
 });
+
+test('a price list shared by another app lands in the review', async ({page}) => {
+  await openTabs(page);
+  await page.evaluate(() => {
+    const work = {name: 'Розетка', unit: 'шт', default_price: 50000} as const;
+    app.ledger.createWorkType(app.appDb, work, app.seedDeps);
+  });
+  await page.goto('/settings/prices');
+  const file = edited(await download(page), sheet => sheet.replace('<v>500</v>', '<v>550</v>'));
+  await page.evaluate(
+    async bytes => {
+      const {files} = app;
+      const uri = files.fileIn(files.cache, 'shared', '1.xlsx');
+      await files.writeBytes(uri, new Uint8Array(bytes));
+      app.shareIn({files: [{uri, name: 'Прайс.xlsx', type: null, size: 2048}], type: null});
+    },
+    [...file],
+  );
+  await button(page, 'Прайс работ → в мой прайс').click();
+  await button(page, 'Проверить').click();
+  await expect(page.getByText('500 ₽ → 550 ₽ за шт')).toBeVisible();
+});

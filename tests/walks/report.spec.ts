@@ -105,7 +105,7 @@ test('two months of work are billed, accepted and paid, and every figure agrees'
   await button(page, 'Отчёт 10.03.2026 - 31.03.2026, принят').click();
   await button(page, 'Провести оплату 3 550 ₽').click();
   await button(page, 'Сохранить').click();
-  await expect(button(page, /^Провести оплату/)).toBeHidden();
+  await expect(exactly(page, 'оплачен').first()).toBeVisible();
   await expectTexts(page, card, 'Маржа 6 090 ₽', 'Заказчик должен 0 ₽', 'получено 7 590 ₽');
   await expectTexts(page, list, '30.04.2026 2 040 ₽ оплачен', '31.03.2026 5 550 ₽ оплачен');
 });

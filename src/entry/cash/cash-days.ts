@@ -3,7 +3,7 @@ import {formatRub, groupBy, sumKopecks} from '#/domain';
 import type {CashOp} from '#/ledger/cash';
 import {cashCategoryLabel} from '#/ledger/labels';
 
-export interface CashDay {
+interface CashDay {
   date: string;
   /** What came in less what went out, with its sign. */
   balance: string;

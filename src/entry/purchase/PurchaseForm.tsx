@@ -1,5 +1,5 @@
 import {router} from 'expo-router';
-import {useMemo, useState} from 'react';
+import {useEffect, useMemo, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {formatRub} from '#/domain';
 import {DeleteRecordButton} from '#/entry/DeleteRecordButton';
@@ -25,8 +25,10 @@ import {listObjects} from '#/ledger/objects';
 import {customerToggleAllowed} from '#/ledger/places';
 import {splitPurchase} from '#/ledger/purchase-edits';
 import {updateBuyReminder} from '#/notify/buy-reminder';
+import {keepSharedReceipt} from '#/recognition/shared-copies';
 import {DateField} from '#/ui/dates/DateField';
 import {useRuDate} from '#/ui/dates/useRuDate';
+import {showError} from '#/ui/errors';
 import {features} from '#/ui/features';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
@@ -38,9 +40,15 @@ import {Row} from '#/ui/kit/Row';
 import {Screen} from '#/ui/kit/Screen';
 import {Muted, Title} from '#/ui/kit/Text';
 import {Toggle} from '#/ui/kit/Toggle';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {useWorkspace, useWorkspaceDb} from '#/ui/workspace';
 
-export function PurchaseForm({opened}: {opened: OpenedPurchase}) {
+type PurchaseFormProps = {
+  opened: OpenedPurchase;
+  /** Another app has shared the document of the purchase. */
+  takesShared: boolean;
+};
+
+export function PurchaseForm({opened, takesShared}: PurchaseFormProps) {
   const db = useWorkspaceDb();
   const {edited, start} = opened;
   const [entry, setEntry] = useState(start);
@@ -62,6 +70,14 @@ export function PurchaseForm({opened}: {opened: OpenedPurchase}) {
   const items = purchaseLines(lines, fromCustomer);
   const total = purchaseTotal(lines, fromCustomer);
   const docDate = date.iso;
+
+  const {key: workspace} = useWorkspace();
+  useEffect(() => {
+    if (!takesShared) return;
+    keepSharedReceipt(workspace)
+      .then(kept => setEntry(old => ({...old, photos: [...old.photos, ...kept]})))
+      .catch(showError);
+  }, [takesShared, workspace]);
 
   const save = useSave((write: () => void) => write());
   const savable = items && docDate && total !== null ? {items, docDate, fromCustomer} : null;

@@ -16,6 +16,8 @@ export interface PurchaseParams {
   objectId?: string;
   buyId?: string;
   editId?: string;
+  /** "1" when another app has shared the document of the purchase. */
+  shared?: string;
 }
 
 /** What the form starts from, read once. */

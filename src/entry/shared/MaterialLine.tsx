@@ -9,7 +9,7 @@ import {Muted} from '#/ui/kit/Text';
 import {spacing} from '#/ui/theme';
 
 /** A material and how much of it, as typed. */
-export interface TypedMaterial {
+interface TypedMaterial {
   material_id: string | null;
   qty: string;
 }

@@ -8,7 +8,7 @@ import {getWriteoff} from '#/ledger/writeoff-edits';
 import {qtyToInput} from '#/ui/typed-numbers';
 
 /** The stored record that the form changes. */
-export interface EditedWriteoff {
+interface EditedWriteoff {
   kind: 'writeoff' | 'use';
   id: string;
   objectId: string | null;

@@ -120,5 +120,10 @@ function useUnchanged(rows: readonly ReviewRow[]) {
 }
 
 const styles = StyleSheet.create({
-  unchanged: {flexDirection: 'row', flexWrap: 'wrap', justifyContent: 'space-between'},
+  unchanged: {
+    flexDirection: 'row',
+    flexWrap: 'wrap',
+    alignItems: 'center',
+    justifyContent: 'space-between',
+  },
 });

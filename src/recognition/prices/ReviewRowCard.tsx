@@ -162,7 +162,7 @@ function UnitChoice({label, row, onChange}: RowProps & {label: string}) {
   return (
     <Choice
       label={label}
-      options={workUnits().map(unit => ({value: unit as string, label: unit}))}
+      options={workUnits().map(unit => ({value: unit, label: unit}))}
       value={row.flags.includes('bad_unit') ? null : row.unit}
       onChange={unit => onChange(setRowUnit(row, unit))}
     />

@@ -1,9 +1,9 @@
 import {router, useIsFocused} from 'expo-router';
 import {useEffect, useRef, useState, useSyncExternalStore} from 'react';
 import {appDb, seedDeps} from '#/db/app-db';
-import {cache, documents} from '#/platform/files';
-import {deleteFile, liesIn} from '#/platform/kept-files';
-import {guessKind, priceAccepts, receiptAccepts, sizeText} from '#/shell/share/file-kinds';
+import {guessKind, priceAccepts, receiptAccepts, sizeText} from '#/recognition/file-kinds';
+import {purchaseWay} from '#/recognition/record-ways';
+import {deleteOwnCopy} from '#/recognition/shared-copies';
 import type {SharedFile} from '#/recognition/shared-files';
 import {
   markShareScreenOpened,
@@ -12,6 +12,7 @@ import {
   takeIncoming,
 } from '#/recognition/shared-files';
 import {logShare} from '#/shell/share/share-log';
+import {features} from '#/ui/features';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Screen} from '#/ui/kit/Screen';
@@ -22,8 +23,9 @@ import {useWorkspace} from '#/ui/workspace';
 const GUESSES = {
   price:
     'Похоже на прайс - расценки добавятся в прайс по умолчанию, перед сохранением покажу, что меняется.',
-  receipt:
-    'Похоже на закупку - разберу позиции, на следующем экране выберите, куда пришёл материал: склад или объект.',
+  receipt: features.receipts
+    ? 'Похоже на закупку - разберу позиции, на следующем экране выберите, куда пришёл материал: склад или объект.'
+    : 'Похоже на закупку - приложу к приходу, позиции впишете сами.',
   unknown: 'Выберите, куда отправить файл.',
 };
 
@@ -51,7 +53,7 @@ export function ShareInScreen() {
       title="УПД, накладная или чек → в закупку"
       kind={kind === 'receipt' ? 'primary' : 'secondary'}
       disabled={!forReceipt}
-      onPress={() => handOver('/receipt')}
+      onPress={() => handOver(purchaseWay.pathname)}
     />
   );
   const price = (
@@ -105,11 +107,6 @@ function useFilesToDirect(key: string): readonly SharedFile[] {
   return files;
 }
 
-function handOver(pathname: '/receipt' | '/price-import'): void {
+function handOver(pathname: string): void {
   router.replace({pathname, params: {shared: '1'}});
-}
-
-/** Some phones hand over the user's own document instead of a copy. */
-function deleteOwnCopy({uri}: SharedFile): void {
-  if (liesIn(cache, uri) || liesIn(documents, uri)) deleteFile(uri);
 }

@@ -1,4 +1,5 @@
-import {Stack} from 'expo-router';
+import {Stack, usePathname} from 'expo-router';
+import {useDoubleTapShield} from '#/platform/double-tap';
 import {isSheet, sectionTitle} from '#/shell/routes/sections';
 import {backButton} from '#/shell/start/back-button';
 import {sheetOptions} from '#/shell/start/sheet-options';
@@ -8,6 +9,8 @@ import {fontOf, type, usePalette} from '#/ui/theme';
 /** The tabs with every other screen over them. */
 export function AppStack() {
   const {bg, text} = usePalette();
+  // A browser shows the next screen at once; a phone takes no touches while screens change.
+  useDoubleTapShield(usePathname());
   return (
     <Stack
       screenLayout={({children}) => <ScreenBoundary>{children}</ScreenBoundary>}

@@ -1,4 +1,4 @@
-import type {SharedFile} from '#/recognition/shared-files';
+import type {SharedFile} from './shared-files';
 
 const IMAGES = ['jpg', 'jpeg', 'png', 'webp', 'heic'];
 const SHEETS = ['xlsx', 'xls', 'csv', 'ods'];
