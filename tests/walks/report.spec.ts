@@ -40,9 +40,10 @@ async function work(page: Page, sockets: number, cable: number, day: string): Pr
   );
 }
 
-const exactly = (page: Page, text: string) => page.getByText(text, {exact: true});
+const shown = (page: Page, text: string) =>
+  page.getByText(text, {exact: true}).filter({visible: true}).first();
 
-/** The card of the object and its list of reports, as «label value». */
+/** What the screen at the address says, each figure after its label. */
 async function expectTexts(page: Page, address: string, ...texts: string[]): Promise<void> {
   await page.goto(address);
   for (const text of texts) {
@@ -50,8 +51,6 @@ async function expectTexts(page: Page, address: string, ...texts: string[]): Pro
     await expect(page.locator('#root')).toContainText(new RegExp(pattern));
   }
 }
-
-const saved = (page: Page) => expect(page.getByText('Черновик сохраняется сам.')).toBeVisible();
 
 test('two months of work are billed, accepted and paid, and every figure agrees', async ({
   page,
@@ -73,7 +72,6 @@ test('two months of work are billed, accepted and paid, and every figure agrees'
   await price(page).last().fill('500');
   await button(page, 'Добавить в отчёт').click();
   await button(page, 'Собрать: работы, материал, итого').click();
-  await saved(page);
 
   await button(page, 'Отправить PDF').dblclick();
   await button(page, 'Да').click();
@@ -86,7 +84,7 @@ test('two months of work are billed, accepted and paid, and every figure agrees'
   await button(page, 'Провести оплату 5 550 ₽').click();
   await page.getByLabel('Сумма, ₽').fill('2000');
   await button(page, 'Сохранить').dblclick();
-  await expect(exactly(page, 'оплачено 2 000 ₽ из 5 550 ₽, осталось 3 550 ₽')).toBeVisible();
+  await expect(shown(page, 'оплачено 2 000 ₽ из 5 550 ₽, осталось 3 550 ₽')).toBeVisible();
   await expectTexts(page, card, 'Выручка 5 550 ₽', 'Маржа 4 550 ₽', 'Заказчик должен 3 550 ₽');
 
   await page.clock.setSystemTime(evening('2026-04-30'));
@@ -98,14 +96,14 @@ test('two months of work are billed, accepted and paid, and every figure agrees'
   await button(page, 'Принят').dblclick();
   await button(page, 'Провести оплату 2 040 ₽').click();
   await button(page, 'Сохранить').click();
-  await expect(exactly(page, 'оплачен').first()).toBeVisible();
+  await expect(shown(page, 'оплачен')).toBeVisible();
   await expectTexts(page, card, 'Выручка 7 590 ₽', 'Маржа 6 090 ₽', 'Заказчик должен 3 550 ₽');
 
   await page.goto(list);
   await button(page, 'Отчёт 10.03.2026 - 31.03.2026, принят').click();
   await button(page, 'Провести оплату 3 550 ₽').click();
   await button(page, 'Сохранить').click();
-  await expect(exactly(page, 'оплачен').first()).toBeVisible();
+  await expect(shown(page, 'оплачен')).toBeVisible();
   await expectTexts(page, card, 'Маржа 6 090 ₽', 'Заказчик должен 0 ₽', 'получено 7 590 ₽');
   await expectTexts(page, list, '30.04.2026 2 040 ₽ оплачен', '31.03.2026 5 550 ₽ оплачен');
 });

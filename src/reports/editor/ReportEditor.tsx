@@ -1,5 +1,5 @@
 import type {ReactElement, ReactNode} from 'react';
-import {useLayoutEffect, useMemo, useRef} from 'react';
+import {useLayoutEffect, useRef, useState} from 'react';
 import {Card} from '#/ui/kit/Card';
 import {Row} from '#/ui/kit/Row';
 import {SpacedRow} from '#/ui/kit/SpacedRow';
@@ -31,10 +31,9 @@ export function ReportEditor({resetKey, children, ...editing}: ReportEditorProps
   useLayoutEffect(() => {
     latest.current = editing;
   });
-  const editor = useMemo(
-    () => ({now: () => latest.current, panels: new Map<string, object>()}),
-    [resetKey],
-  );
+  const open = () => ({resetKey, now: () => latest.current, panels: new Map<string, object>()});
+  const [editor, setEditor] = useState(open);
+  if (editor.resetKey !== resetKey) setEditor(open());
   return <EditorContext value={editor}>{children}</EditorContext>;
 }
 

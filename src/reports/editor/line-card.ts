@@ -14,7 +14,7 @@ import {
 import {qtyToInput} from '#/ui/typed-numbers';
 
 /** What the customer isn't billed for although the books have it. */
-export function isLeftOut({qty_billed, qty_fact}: ReportLine): boolean {
+function isLeftOut({qty_billed, qty_fact}: ReportLine): boolean {
   return qty_billed === 0 && qty_fact > 0;
 }
 

@@ -1,6 +1,5 @@
 import {useRef} from 'react';
-import {seedDeps} from '#/db/app-db';
-import {localDay} from '#/domain';
+import {toIsoDate} from '#/domain';
 import {DateField} from '#/ui/dates/DateField';
 import {useRuDate} from '#/ui/dates/useRuDate';
 import {BottomSheet} from '#/ui/kit/BottomSheet';
@@ -16,7 +15,7 @@ type AcceptSheetProps = AcceptanceSheet & {
 
 /** Asks for the day on which the customer accepted. Mount it only while it is open. */
 export function AcceptSheet({title, text, warning, onAccept, onClose}: AcceptSheetProps) {
-  const today = localDay(seedDeps.now());
+  const today = toIsoDate(new Date());
   const day = useRuDate(today);
   const date = acceptanceDate(day.text, today);
   const accepted = useRef(false);

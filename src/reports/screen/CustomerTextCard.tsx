@@ -1,31 +1,39 @@
+import {customerText} from '#/domain';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
 import {Title} from '#/ui/kit/Text';
+import type {ReportDesk} from '../report-desk';
+import {billedModel} from '../report-session';
 
 type CustomerTextCardProps = {
+  desk: ReportDesk;
   text: string;
-  onType: (text: string) => void;
-  /** Null while there is nothing to sum up. */
-  onSumUp: (() => void) | null;
+  /** Whether there is anything to put together. */
+  canSumUp: boolean;
 };
 
-export function CustomerTextCard({text, onType, onSumUp}: CustomerTextCardProps) {
+export function CustomerTextCard({desk, text, canSumUp}: CustomerTextCardProps) {
+  const type = (typed: string) => desk.tell({type: 'introTyped', text: typed});
+  const sumUp = () => {
+    const model = billedModel(desk.session());
+    if (model) type(customerText(model));
+  };
   return (
     <Card>
       <Title>Текст для заказчика</Title>
       <Field
         label="Над таблицей в PDF (необязательно)"
         value={text}
-        onChangeText={onType}
+        onChangeText={type}
         multiline
       />
       <Button
         title="Собрать: работы, материал, итого"
         icon="sparkles"
         kind="secondary"
-        disabled={!onSumUp}
-        onPress={() => onSumUp?.()}
+        disabled={!canSumUp}
+        onPress={sumUp}
       />
     </Card>
   );

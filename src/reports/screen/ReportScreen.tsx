@@ -1,6 +1,6 @@
 import {Stack} from 'expo-router';
 import {useMemo} from 'react';
-import {customerText, toIsoDate} from '#/domain';
+import {toIsoDate} from '#/domain';
 import {isBrigadeObject} from '#/team/member/objects';
 import {EmptyScreen} from '#/ui/EmptyScreen';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -16,7 +16,7 @@ import {reportChecks} from '../report-checks';
 import type {ReportDesk} from '../report-desk';
 import {reportSurroundings} from '../report-desk';
 import type {ReportSession} from '../report-session';
-import {billedModel, reportPeriod} from '../report-session';
+import {reportPeriod} from '../report-session';
 import type {ReportView} from '../report-view';
 import {reportView} from '../report-view';
 import {AcceptSheet} from './AcceptSheet';
@@ -51,7 +51,7 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
   const {head, lines, markup, includeMaterials, resetKey} = session;
   const period = reportPeriod(session, today);
   const around = useMemo(() => reportSurroundings(db, head, period), [db, head, period]);
-  const {send, act, remove, sheet, closeSheet} = useReportActions(desk, around);
+  const {send, act, remove, sheet, closeSheet} = useReportActions(desk, id, around);
 
   const view = reportView(session, around, checks, today);
   if ('empty' in view) return <EmptyScreen {...view.empty} />;
@@ -77,7 +77,7 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
             ...reportRows(view, session, desk),
             // Not the list's foot, which would stand under the first lines until all are drawn.
             <SpacedRow key="send">
-              <CustomerText view={view} session={session} desk={desk} />
+              <CustomerTextCard desk={desk} text={session.intro} canSumUp={view.canSumUp} />
               <SendSection send={view.send} onSend={send} onSaveEdits={saveEdits} />
               {view.canDelete && (
                 <Button title="Удалить черновик" icon="trash-2" kind="danger" onPress={remove} />
@@ -146,17 +146,4 @@ function reportRows(
       : []),
     ...(canEdit ? editorRows(session, session.resetKey) : []),
   ];
-}
-
-type CustomerTextProps = {view: ReportView; session: ReportSession; desk: ReportDesk};
-
-function CustomerText({view, session, desk}: CustomerTextProps) {
-  const type = (text: string) => desk.tell({type: 'introTyped', text});
-  const sumUp = () => {
-    const model = billedModel(desk.session());
-    if (model) type(customerText(model));
-  };
-  return (
-    <CustomerTextCard text={session.intro} onType={type} onSumUp={view.canSumUp ? sumUp : null} />
-  );
 }

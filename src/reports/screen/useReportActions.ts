@@ -24,12 +24,12 @@ import {
 import {confirmWithdraw} from './confirm-withdraw';
 
 /** The question for the day of an acceptance, and what follows the answer. */
-export interface OpenSheet extends AcceptanceSheet {
+interface OpenSheet extends AcceptanceSheet {
   accept: (date: string) => void;
 }
 
 /** What the buttons of a report do. */
-export function useReportActions(desk: ReportDesk, {overlap}: ReportSurroundings) {
+export function useReportActions(desk: ReportDesk, id: string, {overlap}: ReportSurroundings) {
   const db = useWorkspaceDb();
   const {appAlert, isCurrent} = useWorkspaceActions();
   const [sheet, setSheet] = useState<OpenSheet | null>(null);
@@ -42,13 +42,11 @@ export function useReportActions(desk: ReportDesk, {overlap}: ReportSurroundings
       showError,
       isCurrent,
       write(version, pressed) {
-        const {id} = pressed.head!;
         if (attempt(() => sendReport(db, id, version, seedDeps))) {
           desk.tell({type: 'saved', as: pressed});
         }
       },
       openSheet(question, version, pressed) {
-        const {id} = pressed.head!;
         const accept = (date: string) => {
           if (attempt(() => sendAndAccept(db, id, version, seedDeps, VERBAL_ACCEPT, date))) {
             desk.tell({type: 'saved', as: pressed});
@@ -67,7 +65,7 @@ export function useReportActions(desk: ReportDesk, {overlap}: ReportSurroundings
   const act = (action: HeadAction, {outstanding}: ReportView) => {
     const {head} = desk.session();
     if (!head) return;
-    const {id, object_id: objectId, period_from: from, period_to: to, format} = head;
+    const {object_id: objectId, period_from: from, period_to: to, format} = head;
     switch (action) {
       case 'accept':
         return setSheet({
