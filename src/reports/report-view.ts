@@ -262,8 +262,9 @@ function contentsCard(
       .map(section => ({
         title: section.title,
         subtotal: formatRub(section.subtotal),
-        rows: section.rows.map(({name, qty, unit, price, amount}) => ({
-          text: `${name}: ${formatQty(qty)} ${unit} × ${formatRub(price)}`,
+        rows: section.rows.map(({zone, name, qty, unit, price, amount}) => ({
+          // The same work in two zones would otherwise stand here twice, alike.
+          text: `${zone ? `${zone} · ` : ''}${name}: ${formatQty(qty)} ${unit} × ${formatRub(price)}`,
           amount: formatRub(amount),
         })),
       })),

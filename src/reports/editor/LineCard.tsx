@@ -58,6 +58,7 @@ export const LineCard = memo(function LineCard({line, percent}: LineCardProps) {
     <WarnCard when={line.is_adjusted}>
       <View>
         <Body bold>{line.name}</Body>
+        {line.zone ? <Muted>{line.zone}</Muted> : null}
         <Muted>{lineCaption(line)}</Muted>
       </View>
       {!out && (

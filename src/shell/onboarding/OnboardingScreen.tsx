@@ -1,30 +1,27 @@
 import {router} from 'expo-router';
-import {useRef, useState} from 'react';
+import {useState} from 'react';
 import {appDb, seedDeps} from '#/db/app-db';
 import type {ObjectInput} from '#/ledger/objects';
 import {createObject} from '#/ledger/objects';
 import {FirstObjectPage} from '#/shell/onboarding/FirstObjectPage';
 import {PricesPage} from '#/shell/onboarding/PricesPage';
 import {TradesPage} from '#/shell/onboarding/TradesPage';
-import {attempt} from '#/ui/errors';
+import {useSave} from '#/ui/hooks/useSave';
 
 /** Leads a new user to the first object in three pages. */
 export function OnboardingScreen() {
   const [page, setPage] = useState<'specialty' | 'prices' | 'object'>('specialty');
-  const finished = useRef(false);
-
-  const finish = (object: ObjectInput | null) => {
-    if (finished.current) return;
-    let id: string | null = null;
-    if (object && !attempt(() => (id = createObject(appDb, object, seedDeps)))) return;
-    finished.current = true;
-    // The tabs take the wizard's place, so that Back never returns to it.
-    router.dismissTo('/');
-    if (!id) return;
-    const card = {pathname: '/object/[id]', params: {id}} as const;
-    // Only after that step: a browser's history would take both for one, with the wizard behind it.
-    setTimeout(() => router.push(card), 0);
-  };
+  const finish = useSave(
+    (object: ObjectInput | null) => object && createObject(appDb, object, seedDeps),
+    id => {
+      // The tabs take the wizard's place, so that Back never returns to it.
+      router.dismissTo('/');
+      if (!id) return;
+      const card = {pathname: '/object/[id]', params: {id}} as const;
+      // Only after that step: a browser's history would take both for one, with the wizard behind it.
+      setTimeout(() => router.push(card), 0);
+    },
+  );
   switch (page) {
     case 'specialty':
       return <TradesPage onPicked={() => setPage('prices')} onSkipped={() => setPage('object')} />;
