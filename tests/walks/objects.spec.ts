@@ -103,10 +103,8 @@ test('prices of an object change one by one and all at once, and find back', asy
   await page.getByRole('checkbox', {name: /^Выбрать все/}).click();
   await button(page, '+ %').click();
   await button(page, 'Дальше').click();
-  await page
-    .getByRole('checkbox', {name: /^Розетка/})
-    .last()
-    .click();
+  const preview = page.getByRole('dialog', {name: /^Было/});
+  await preview.getByRole('checkbox', {name: /^Розетка/}).click();
   await button(page, 'Сохранить (1)').dblclick();
   await expect(price('Кабель')).toHaveText('99,55\u00a0₽');
   await expect(price('Розетка')).toHaveText('200\u00a0₽');

@@ -73,7 +73,8 @@ test('a day’s work survives the app’s death, is posted once, edited, copied,
   expect(await books(page)).toEqual(['Дом: 9000 ₽, кабель 105', 'осталось 95']);
 
   await page.getByRole('tab', {name: 'Работы'}).click();
-  const record = (volume: string) => page.getByText(`Прокладка кабеля: ${volume} м`);
+  const record = (volume: string) =>
+    page.getByText(`Прокладка кабеля: ${volume} м`).filter({visible: true});
   await record('100').click();
   await volume(page).fill('120');
   await button(page, 'Сохранить изменения').click();
