@@ -22,7 +22,7 @@ export interface ReportContent {
   lines: readonly ReportLine[];
 }
 
-export const REPORT_GONE = 'Отчёт не найден - возможно, удалён';
+const REPORT_GONE = 'Отчёт не найден - возможно, удалён';
 
 const DAY_MS = 86_400_000;
 /** One by one, the lines of a busy month take three times as long; SQLite has room for these. */

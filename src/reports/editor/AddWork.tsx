@@ -11,7 +11,7 @@ import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace';
 import {addPeriodWork} from '../report-additions';
 import {useEditor, useLineChange, usePanel} from './editor-context';
-import {addLine} from './line-changes';
+import {addWork} from './line-changes';
 import {PanelHead} from './PanelHead';
 import {foundByName} from './search';
 
@@ -80,7 +80,7 @@ export function AddWork() {
     const work = {objectId, period, objectWorkId, qty: volume, markupPct: markup.work, note: zone};
     attempt(() => {
       const line = addPeriodWork(db, work, seedDeps);
-      changeLines(lines => addLine(lines, line));
+      changeLines(lines => addWork(lines, line, zone));
       change(closed);
     });
   };

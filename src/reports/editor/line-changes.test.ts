@@ -1,6 +1,6 @@
 import {expect, it} from 'vitest';
 import type {ReportLine} from '#/domain';
-import {extraLine} from '#/domain';
+import {extraLine, overrideLinePrice} from '#/domain';
 import {createUse} from '#/ledger/reusable';
 import {MARCH, openReportBooks} from '../../../tests/report-books';
 import type {EditedLine} from '../edited-lines';
@@ -9,7 +9,7 @@ import {reportForPeriod, saveDraft} from '../records';
 import {addPeriodWork, removePeriodWork} from '../report-additions';
 import {reportDraft} from '../report-draft';
 import {getReportModel} from '../report-model';
-import {addLine, leaveOut, replaceLine, takeOutWork} from './line-changes';
+import {addLine, addWork, leaveOut, replaceLine, takeOutWork} from './line-changes';
 
 const shown = (lines: readonly ReportLine[]) =>
   lines.map(({name, qty_fact, qty_billed}) => `${name} ${qty_fact} ${qty_billed}`);
@@ -26,8 +26,8 @@ function openReport() {
     return reportDraft(db, site, MARCH, rows, id).lines.map(withUid);
   };
   const save = (lines: EditedLine[]) => saveDraft(db, id, {period: MARCH, lines}, deps);
-  const newWork = (objectWorkId: string, qty: number) =>
-    addPeriodWork(db, {objectId: site, period: MARCH, objectWorkId, qty, markupPct: 0}, deps);
+  const newWork = (objectWorkId: string, qty: number, note = '') =>
+    addPeriodWork(db, {objectId: site, period: MARCH, objectWorkId, qty, markupPct: 0, note}, deps);
   return {...books, socket, open, save, newWork};
 }
 
@@ -46,6 +46,27 @@ it('work added here and taken back leaves the lines as they were', () => {
   expect(lines[0]).toMatchObject({uid: line!.uid, is_adjusted: true});
   expect(lines[0]).not.toHaveProperty('output_ids');
   expect(shown(open())).toEqual(['Розетка 2 2']);
+});
+
+it('work added to a report split by zones keeps its zone and its price', () => {
+  const {work, socket, open, save, newWork} = openReport();
+  for (const note of ['Кухня', 'Зал']) work(socket, 1, '2026-03-10', {note});
+  const zones = (lines: readonly ReportLine[]) =>
+    lines.map(({zone, qty_billed, price_billed}) => [zone, qty_billed, price_billed]);
+
+  let lines = addWork(open(), newWork(socket, 3, ' кухня.'), ' кухня.');
+  lines = addWork(lines, newWork(socket, 4), '');
+  lines = addWork(lines, newWork(socket, 5, 'Двор'), 'Двор');
+  lines = lines.map(line => (line.zone === 'Двор' ? overrideLinePrice(line, 150_00) : line));
+  const billed = [
+    ['Кухня', 4, 100_00],
+    ['Зал', 1, 100_00],
+    ['Без зоны', 6, 100_00],
+    ['Двор', 5, 150_00],
+  ];
+  expect(zones(lines)).toEqual(billed);
+  save(lines);
+  expect(zones(open())).toEqual(expect.arrayContaining(billed));
 });
 
 it('a line never bills less than nothing', () => {
