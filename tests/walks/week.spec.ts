@@ -245,8 +245,22 @@ test('a foreman enters his week from an empty app, and every figure is right', a
 
     await openObject(page, 'Дача');
     await expectShown(page, 'Выручка 1 800 ₽', 'Материал › −1 990,25 ₽', 'Маржа −190,25 ₽');
+    await button(page, 'Отчёты').click();
+    await button(page, 'Новый отчёт').click();
+    await button(page, 'Принят на словах').click();
+    await button(page, 'Принят').click();
+    await expect(button(page, 'Снять приёмку')).toBeVisible();
+    await goBack(page);
+    await goBack(page);
+    // The customer pays for material too, and for the whole tool.
+    await expectShown(page, 'Выручка 6 040,25 ₽', 'Маржа 4 050 ₽', 'Заказчик должен 6 040,25 ₽');
+
+    const question = page.getByRole('dialog');
     await button(page, 'Завершить объект').click();
-    await expect(page.getByRole('dialog')).toContainText(`${CABLE} 40 м.`);
+    await page.evaluate(() => history.back());
+    await expect(question).toBeHidden();
+    await button(page, 'Завершить объект').click();
+    await expect(question).toContainText(`${CABLE} 40 м.`);
     await button(page, 'Завершить и переместить остатки').click();
     await button(page, 'На склад').click();
     await button(page, 'Понятно').click();
@@ -259,7 +273,8 @@ test('a foreman enters his week from an empty app, and every figure is right', a
     await expectShown(page, 'На складе 13 563,75 ₽', 'Общий склад Дюбель-хомут 260 шт');
     await expectShown(page, `${CABLE} 131 м`, `Красная 15 ${CABLE} 44 м`, '10 м (заказчика 10)');
     await openTab(page, 'Главная');
-    await expectShown(page, 'март 2026 14 387,50 ₽', '22 800 ₽ выручка', '−8 412,50 ₽ материал');
+    await expectShown(page, 'март 2026 18 627,75 ₽', '27 040,25 ₽ выручка', '−8 412,50 ₽ материал');
+    await expectShown(page, '6 040,25 ₽ заказчики должны', '−25 000 ₽ мы должны (аванс)');
     await expectShown(page, 'поступило 25 000 ₽', 'потрачено 21 925,50 ₽');
   });
 });

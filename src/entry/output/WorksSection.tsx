@@ -16,6 +16,7 @@ import {syncObjectPrice} from '#/ledger/object-price-list';
 import {isBrigadeObject} from '#/team/member/objects';
 import {appAlert} from '#/ui/dialogs';
 import {attempt, showError} from '#/ui/errors';
+import {DOUBLE_TAP_MS} from '#/ui/hooks/useSave';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
@@ -69,7 +70,8 @@ export function WorksSection({objectId, state, works, change, changeWorks}: Work
       list: {...others, added: added.includes(id) ? added : [...added, id]},
     }));
     changeWorks(old => openAddedWork(old, id, work.qty));
-    setAdding(false);
+    // A double tap would else open the form again: its button comes up in the same place.
+    setTimeout(() => setAdding(false), DOUBLE_TAP_MS);
     return true;
   };
   return (
@@ -94,7 +96,7 @@ export function WorksSection({objectId, state, works, change, changeWorks}: Work
             <LettersMissing query={list.filter} promise="отфильтрую список" />
           </>
         )}
-        {works.shown.length === 0 && (
+        {works.count > 0 && works.shown.length === 0 && (
           <Muted>
             {list.showAll
               ? 'Не нашлось - уточните запрос или добавьте работу кнопкой ниже.'
