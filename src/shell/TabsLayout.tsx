@@ -28,33 +28,35 @@ export function TabsLayout() {
   const [, drawAgain] = useReducer((count: number) => count + 1, 0);
   if (!isOnboarded(appDb)) return <ToOnboarding onReturn={drawAgain} />;
   return (
-    <>
-      <Tabs
-        tabBar={props => <TabBar {...props} />}
-        screenLayout={({navigation, children}) => (
-          <TabSwipe navigation={navigation}>
-            <ScreenBoundary>{children}</ScreenBoundary>
-          </TabSwipe>
-        )}
-        screenOptions={{
-          animation: 'shift',
-          sceneStyle: {backgroundColor: bg},
-          header: ({options, route}) => <TabHeader title={options.title ?? route.name} />,
-        }}
-      >
-        {TABS.map(({name, title, icon}) => (
-          <Tabs.Screen
-            key={name}
-            name={name}
-            options={{
-              title,
-              tabBarIcon: ({color, size}) => <Icon name={icon} color={String(color)} size={size} />,
-            }}
-          />
-        ))}
-      </Tabs>
-      <TabsPrepared />
-    </>
+    <Tabs
+      tabBar={props => (
+        <>
+          <TabBar {...props} />
+          <TabsPrepared navigation={props.navigation} />
+        </>
+      )}
+      screenLayout={({navigation, children}) => (
+        <TabSwipe navigation={navigation}>
+          <ScreenBoundary>{children}</ScreenBoundary>
+        </TabSwipe>
+      )}
+      screenOptions={{
+        animation: 'shift',
+        sceneStyle: {backgroundColor: bg},
+        header: ({options, route}) => <TabHeader title={options.title ?? route.name} />,
+      }}
+    >
+      {TABS.map(({name, title, icon}) => (
+        <Tabs.Screen
+          key={name}
+          name={name}
+          options={{
+            title,
+            tabBarIcon: ({color, size}) => <Icon name={icon} color={String(color)} size={size} />,
+          }}
+        />
+      ))}
+    </Tabs>
   );
 }
 

@@ -34,7 +34,7 @@ test('the journal shows a day or a month, and keeps its place while a record is 
 }) => {
   await openBooks(page);
   await tab(page, 'Работы').first().click();
-  await expect(page.getByText('9 500 ₽').first()).toBeVisible();
+  await expect(page.getByText('9 500 ₽').filter({visible: true}).first()).toBeVisible();
   await expect(page.getByText('Пропущенные будни · 1 - не забыли записать?')).toBeVisible();
   await expect(button(page, '13, пропущен')).toBeVisible();
 

@@ -29,6 +29,18 @@ test('a link from outside opens what it may and leads home otherwise', async ({p
   await expect(page.getByRole('tab', {name: 'Главная', selected: true})).toBeVisible();
 });
 
+test('the tabs get ready once beneath a screen opened by its link', async ({page}) => {
+  await openTabs(page);
+  const id = await page.evaluate(() =>
+    app.ledger.createObject(app.appDb, {name: 'Дом'}, app.seedDeps),
+  );
+  await page.goto(`/report/${id}`);
+  const last = page.getByRole('heading', {name: 'Склад', includeHidden: true});
+  await expect(last).toBeAttached();
+  const home = page.getByRole('tab', {name: 'Главная', includeHidden: true});
+  await expect(home).toHaveCount(1);
+});
+
 test('a tapped notification opens its screen once', async ({page}) => {
   await openTabs(page);
   await page.evaluate(() => {
