@@ -1,6 +1,6 @@
 import type {Locator, Page} from '@playwright/test';
 import {expect, test} from '@playwright/test';
-import {openTabs} from './opening';
+import {openTabs, shown} from './opening';
 
 const button = (page: Page, name: string) => page.getByRole('button', {name, exact: true});
 const radio = (page: Page, name: string) => page.getByRole('radio', {name, exact: true});
@@ -73,7 +73,7 @@ test('material is bought, brought by the customer, corrected and split', async (
   await radio(page, 'Гофра').last().click();
   await quantities(page).last().fill('10');
   await page.getByLabel('Цена за единицу').last().fill('12,5');
-  await expect(page.getByText('5 125 ₽')).toBeVisible();
+  await expect(shown(page, '5 125 ₽')).toBeVisible();
   await pressTwice(page, 'Провести приход');
   await expect(page.getByRole('tab', {name: 'Склад'})).toBeVisible();
   expect(await books(page)).toEqual([
@@ -85,7 +85,7 @@ test('material is bought, brought by the customer, corrected and split', async (
 
   await page.goto(`/purchase/new?buyId=${wanted}`);
   await expect(quantities(page)).toHaveValue('7');
-  await expect(page.getByText(/^Материал заказчика: в ДДС ничего не уйдёт/)).toBeVisible();
+  await expect(shown(page, /^Материал заказчика: в ДДС ничего не уйдёт/)).toBeVisible();
   await expect(page.getByLabel('Цена за единицу')).toBeHidden();
   await button(page, 'Провести приход').click();
   await openHistory(page);
@@ -124,12 +124,12 @@ test('material is used up, a tool is marked, both are deleted and one is brought
   await expect(button(page, 'Отметить использование')).toBeDisabled();
   await radio(page, 'Дом').click();
   await pressTwice(page, 'Отметить использование');
-  await expect(page.getByText('В себестоимость объекта - 250 ₽.')).toBeVisible();
+  await expect(shown(page, 'В себестоимость объекта - 250 ₽.')).toBeVisible();
   await button(page, 'Готово').click();
 
   await button(page, 'Списать').click();
   await radio(page, 'Кабель').click();
-  await expect(page.getByText('На складе 100 м, средняя 50 ₽')).toBeVisible();
+  await expect(shown(page, 'На складе 100 м, средняя 50 ₽')).toBeVisible();
   await quantities(page).fill('30');
   await pressTwice(page, 'Списать');
   const written = ['Кабель склад 70', 'Коронка склад 1', '6000 ₽'];

@@ -1,6 +1,6 @@
 import type {Page} from '@playwright/test';
 import {expect, test} from '@playwright/test';
-import {openApp} from './opening';
+import {openApp, shown} from './opening';
 
 type Part = Parameters<typeof app.showKit>[0]['part'];
 
@@ -29,7 +29,7 @@ test('a deleted record can be brought back until its list is left', async ({page
 
   await output.click();
   await expect(output).toBeHidden();
-  await expect(page.getByText('Удалено: выработка за 12.03.2026')).toBeVisible();
+  await expect(shown(page, 'Удалено: выработка за 12.03.2026')).toBeVisible();
   await button(page, 'Вернуть удалённое').click();
   await expect(output).toBeVisible();
 
@@ -80,16 +80,16 @@ test('a photo is kept, looked at and deleted', async ({page}) => {
   ).setFiles(['1.png', '2.png'].map(name => ({name, mimeType: 'image/png', buffer: photo})));
 
   await button(page, 'Фото 2').click();
-  await expect(page.getByText('2 из 2 · двойное касание')).toBeVisible();
+  await expect(shown(page, '2 из 2 · двойное касание')).toBeVisible();
   await page.mouse.dblclick(100, 200);
-  await expect(page.getByText('2 из 2 · тяните пальцем')).toBeVisible();
+  await expect(shown(page, '2 из 2 · тяните пальцем')).toBeVisible();
 
   await button(page, 'Удалить').click();
   await page
     .getByRole('dialog', {name: 'Удалить фото?'})
     .getByText('Удалить', {exact: true})
     .click();
-  await expect(page.getByText('двойное касание или два пальца - увеличить')).toBeVisible();
+  await expect(shown(page, 'двойное касание или два пальца - увеличить')).toBeVisible();
   await page.keyboard.press('Escape');
   await expect(button(page, 'Фото 1')).toBeVisible();
   await expect(button(page, 'Фото 2')).toBeHidden();

@@ -1,6 +1,6 @@
 import type {Page} from '@playwright/test';
 import {expect, test} from '@playwright/test';
-import {openTabs} from './opening';
+import {openTabs, shown} from './opening';
 
 /** A house on which work was done twenty days ago and never billed. */
 async function bookOldWork(page: Page): Promise<void> {
@@ -21,24 +21,24 @@ test('home leads a new user on, names what waits, and opens the margin of any pe
   await openTabs(page);
   const button = (name: string | RegExp) => page.getByRole('button', {name});
   await expect(page.getByRole('heading', {name: 'Заведите первый объект'})).toBeVisible();
-  await expect(page.getByText('Пока нет объектов')).toBeVisible();
+  await expect(shown(page, 'Пока нет объектов')).toBeVisible();
 
   await bookOldWork(page);
   await page.getByRole('tab', {name: 'Ещё'}).click();
   await page.getByRole('tab', {name: 'Главная'}).click();
   await expect(page.getByRole('heading', {name: 'Внесите первую закупку'})).toBeVisible();
-  const task = page.getByText(/^«Дом»: сделано на 30\s000\s₽ без отчёта, 20 дн\.$/);
+  const task = shown(page, /^«Дом»: сделано на 30\s000\s₽ без отчёта, 20 дн\.$/);
   await expect(task).toBeVisible();
   await button('Скрыть').click();
   await button('До завтра').click();
   await expect(task).toBeHidden();
 
   await button('Подробнее').click();
-  await expect(page.getByText('сделано без отчёта (все объекты) - ещё не долг')).toBeVisible();
-  await page.getByText(/^Маржа · /).click();
+  await expect(shown(page, 'сделано без отчёта (все объекты) - ещё не долг')).toBeVisible();
+  await shown(page, /^Маржа · /).click();
   await page.getByRole('tab', {name: 'Всё время'}).click();
   await button(/^Дом\s*выручка 30\s000\s₽ · материал 0\s₽/).click();
   await expect(page).toHaveURL(/\/object\//);
   await page.goBack();
-  await expect(page.getByText(/^Маржа · /)).toBeVisible();
+  await expect(shown(page, /^Маржа · /)).toBeVisible();
 });

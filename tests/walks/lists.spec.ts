@@ -1,6 +1,6 @@
 import type {Page} from '@playwright/test';
 import {expect, test} from '@playwright/test';
-import {expectReady, openTabs} from './opening';
+import {expectReady, openTabs, shown} from './opening';
 
 const tab = (page: Page, name: string) => page.getByRole('tab', {name, exact: true});
 const button = (page: Page, name: string) => page.getByRole('button', {name, exact: true});
@@ -34,20 +34,20 @@ test('the journal shows a day or a month, and keeps its place while a record is 
 }) => {
   await openBooks(page);
   await tab(page, 'Работы').first().click();
-  await expect(page.getByText('9 500 ₽').filter({visible: true}).first()).toBeVisible();
-  await expect(page.getByText('Пропущенные будни · 1 - не забыли записать?')).toBeVisible();
+  await expect(shown(page, '9 500 ₽').first()).toBeVisible();
+  await expect(shown(page, 'Пропущенные будни · 1 - не забыли записать?')).toBeVisible();
   await expect(button(page, '13, пропущен')).toBeVisible();
 
   await button(page, '10, есть записи').click();
-  await expect(page.getByText('Выработка 10.03.2026')).toBeVisible();
-  await expect(page.getByText('Закупка')).toBeVisible();
-  await expect(page.getByText('17.03.2026')).toBeHidden();
+  await expect(shown(page, 'Выработка 10.03.2026')).toBeVisible();
+  await expect(shown(page, 'Закупка')).toBeVisible();
+  await expect(shown(page, '17.03.2026')).toBeHidden();
   await tab(page, 'Материалы').click();
-  await expect(page.getByText('Записей 10.03.2026')).toBeVisible();
+  await expect(shown(page, 'Записей 10.03.2026')).toBeVisible();
   await tab(page, 'Всё').click();
   await button(page, '10, есть записи').click();
 
-  const record = page.getByText('Прокладка кабеля: 3 м');
+  const record = shown(page, 'Прокладка кабеля: 3 м');
   await expect(async () => {
     await page.mouse.move(200, 400);
     await page.mouse.wheel(0, 600);
@@ -65,11 +65,11 @@ test('the journal shows a day or a month, and keeps its place while a record is 
 test('what runs low goes onto the buy list and is ticked off there', async ({page}) => {
   await openBooks(page);
   await tab(page, 'Склад').click();
-  await expect(page.getByText('1 поз.', {exact: true})).toBeVisible();
+  await expect(shown(page, '1 поз.', {exact: true})).toBeVisible();
   const group = page.getByRole('button', {name: /^Кабель и провод, 1 поз\./});
   await expect(group).toHaveAttribute('aria-expanded', 'true');
   await group.click();
-  await expect(page.getByText('ср. цена 50 ₽ за м · мало')).toBeHidden();
+  await expect(shown(page, 'ср. цена 50 ₽ за м · мало')).toBeHidden();
 
   await page.getByRole('tab', {name: /^Купить/}).click();
   await button(page, 'Выбрать, что добавить в «Купить»').click();
@@ -78,8 +78,8 @@ test('what runs low goes onto the buy list and is ticked off there', async ({pag
   await button(page, 'Добавить выбранные: 1').click();
   await expect(page.getByRole('tab', {name: 'Купить 1'})).toBeVisible();
   await page.getByRole('checkbox', {name: 'Куплено'}).click();
-  await expect(page.getByText('Куплено и привезено - последние')).toBeVisible();
-  await expect(page.getByText('Заканчивается: 1')).toBeVisible();
+  await expect(shown(page, 'Куплено и привезено - последние')).toBeVisible();
+  await expect(shown(page, 'Заканчивается: 1')).toBeVisible();
 
   await page.reload();
   await expectReady(page);

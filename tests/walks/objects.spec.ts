@@ -1,6 +1,6 @@
 import type {Page} from '@playwright/test';
 import {expect, test} from '@playwright/test';
-import {expectReady, openTabs} from './opening';
+import {expectReady, openTabs, shown} from './opening';
 
 const button = (page: Page, name: string | RegExp) => page.getByRole('button', {name, exact: true});
 
@@ -55,8 +55,8 @@ test('an object is made once, finished without its material, archived, and an em
   await button(page, 'На склад').click();
   await expect(page.getByRole('dialog')).toContainText('На склад: позиций 1.');
   await button(page, 'Понятно').click();
-  await expect(page.getByText('Завершён')).toBeVisible();
-  await expect(page.getByText('Ничего не лежит.')).toBeVisible();
+  await expect(shown(page, 'Завершён')).toBeVisible();
+  await expect(shown(page, 'Ничего не лежит.')).toBeVisible();
 
   await button(page, /^Убрать в архив/).click();
   await button(page, 'В архив').click();

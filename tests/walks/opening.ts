@@ -1,4 +1,4 @@
-import type {Page} from '@playwright/test';
+import type {Locator, Page} from '@playwright/test';
 import {expect} from '@playwright/test';
 
 export async function openApp(page: Page): Promise<void> {
@@ -39,4 +39,9 @@ export async function openBesideApp(page: Page): Promise<void> {
       }
     });
   }).toPass();
+}
+
+/** A text in sight: tabs that are not open stand in the page, too. */
+export function shown(page: Page, text: string | RegExp, {exact = false} = {}): Locator {
+  return page.getByText(text, {exact}).filter({visible: true});
 }

@@ -1,6 +1,6 @@
 import type {Page} from '@playwright/test';
 import {expect, test} from '@playwright/test';
-import {expectReady, openTabs} from './opening';
+import {expectReady, openTabs, shown} from './opening';
 
 /** Two houses, a work with its cable norm, and 200 m of cable for 50 ₽ on the warehouse. */
 async function openBooks(page: Page): Promise<void> {
@@ -61,10 +61,10 @@ test('a day’s work survives the app’s death, is posted once, edited, copied,
   await page.goto('/');
   await expectReady(page);
   await page.goto('/output/new');
-  await expect(page.getByText(/^Черновик от \d\d\.\d\d \d\d:\d\d - продолжаете/)).toBeVisible();
+  await expect(shown(page, /^Черновик от \d\d\.\d\d \d\d:\d\d - продолжаете/)).toBeVisible();
   await expect(page.getByRole('radio', {name: 'Дом', checked: true})).toBeVisible();
   await expect(volume(page)).toHaveValue('60+40');
-  await expect(page.getByText('со склада 105 м')).toBeVisible();
+  await expect(shown(page, 'со склада 105 м')).toBeVisible();
   await page.getByRole('radio', {name: 'Гараж'}).click();
   await expect(page.getByLabel('Зона / место')).toHaveValue('яма');
   await page.getByRole('radio', {name: 'Дом'}).click();
@@ -73,8 +73,7 @@ test('a day’s work survives the app’s death, is posted once, edited, copied,
   expect(await books(page)).toEqual(['Дом: 9000 ₽, кабель 105', 'осталось 95']);
 
   await page.getByRole('tab', {name: 'Работы'}).click();
-  const record = (volume: string) =>
-    page.getByText(`Прокладка кабеля: ${volume} м`).filter({visible: true});
+  const record = (volume: string) => shown(page, `Прокладка кабеля: ${volume} м`);
   await record('100').click();
   await volume(page).fill('120');
   await button(page, 'Сохранить изменения').click();
@@ -85,7 +84,7 @@ test('a day’s work survives the app’s death, is posted once, edited, copied,
   await button(page, 'Повторить сегодня').click();
   await expect(button(page, 'Провести выработку')).toBeVisible();
   await volume(page).fill('100');
-  await expect(page.getByText(/на объекте и складе 95 м, списываете 105/)).toBeVisible();
+  await expect(shown(page, /на объекте и складе 95 м, списываете 105/)).toBeVisible();
   await button(page, 'Провести выработку').dblclick();
   await button(page, 'Вернуться').click();
   await volume(page).fill('10');
@@ -97,7 +96,7 @@ test('a day’s work survives the app’s death, is posted once, edited, copied,
   await record('10').click();
   await page.getByRole('radio', {name: 'Гараж'}).click();
   await button(page, 'Перенести').click();
-  await expect(page.getByText(/^Перенесено на «Гараж», цены те же/)).toBeVisible();
+  await expect(shown(page, /^Перенесено на «Гараж», цены те же/)).toBeVisible();
   await button(page, 'Сохранить изменения').click();
   await expect(button(page, 'Сохранить изменения')).toBeHidden();
   expect(await books(page)).toEqual([copied[0], 'Гараж: 900 ₽, кабель 10.5', 'осталось 84.5']);

@@ -1,6 +1,6 @@
 import type {Page} from '@playwright/test';
 import {expect, test} from '@playwright/test';
-import {openTabs} from './opening';
+import {openTabs, shown} from './opening';
 
 /** Keeps a file in the app's cache, as the phone does with one that another app shares. */
 function shareFile(page: Page, name: string): Promise<string> {
@@ -60,11 +60,11 @@ test('a shared receipt and a shared price list go where the user sends them', as
   const price = page.getByRole('button', {name: 'Прайс работ → в мой прайс'});
 
   const first = await shareFile(page, 'Накладная 12.pdf');
-  await expect(page.getByText('Накладная 12.pdf · 2 КБ')).toBeVisible();
+  await expect(shown(page, 'Накладная 12.pdf · 2 КБ')).toBeVisible();
   // A second share takes the place of the first on the open screen.
   const second = await shareFile(page, 'Прайс.xlsx');
-  await expect(page.getByText('Прайс.xlsx · 2 КБ')).toBeVisible();
-  await expect(page.getByText('Накладная 12.pdf')).toBeHidden();
+  await expect(shown(page, 'Прайс.xlsx · 2 КБ')).toBeVisible();
+  await expect(shown(page, 'Накладная 12.pdf')).toBeHidden();
   await expect(receipt).toBeDisabled();
   await price.click();
   await expect(page).toHaveURL(/\/price-import\?shared=1$/);

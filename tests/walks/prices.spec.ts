@@ -2,7 +2,7 @@ import {readFile} from 'node:fs/promises';
 import type {Page} from '@playwright/test';
 import {expect, test} from '@playwright/test';
 import {strFromU8, strToU8, unzipSync, zipSync} from 'fflate';
-import {openTabs} from './opening';
+import {openTabs, shown} from './opening';
 
 const SHEET = 'xl/worksheets/sheet1.xml';
 const button = (page: Page, name: string) => page.getByRole('button', {name, exact: true});
@@ -27,7 +27,7 @@ async function chooseFile(page: Page, name: string, buffer: Buffer): Promise<voi
   const chooser = page.waitForEvent('filechooser');
   await button(page, 'Файл').click();
   await (await chooser).setFiles({name, mimeType: 'application/octet-stream', buffer});
-  await expect(page.getByText(name)).toBeVisible();
+  await expect(shown(page, name)).toBeVisible();
 }
 
 test('a price list edited in a spreadsheet comes back', async ({page}) => {
@@ -64,8 +64,8 @@ test('a price list edited in a spreadsheet comes back', async ({page}) => {
 
   await chooseFile(page, 'Прайс.xlsx', file);
   await button(page, 'Проверить').click();
-  await expect(page.getByText('500 ₽ → 650 ₽ за шт')).toBeVisible();
-  await expect(page.getByText(/^Из файла беру только цены.*«Штроба»/)).toBeVisible();
+  await expect(shown(page, '500 ₽ → 650 ₽ за шт')).toBeVisible();
+  await expect(shown(page, /^Из файла беру только цены.*«Штроба»/)).toBeVisible();
   await button(page, 'Монтаж щита, править').click();
   await page.getByLabel('Цена за шт, ₽').fill('4700');
   await button(page, 'Сохранить в прайс (3)').click();
@@ -105,5 +105,5 @@ test('a price list shared by another app lands in the review', async ({page}) =>
   );
   await button(page, 'Прайс работ → в мой прайс').click();
   await button(page, 'Проверить').click();
-  await expect(page.getByText('500 ₽ → 550 ₽ за шт')).toBeVisible();
+  await expect(shown(page, '500 ₽ → 550 ₽ за шт')).toBeVisible();
 });

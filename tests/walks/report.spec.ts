@@ -1,6 +1,6 @@
 import type {Page} from '@playwright/test';
 import {expect, test} from '@playwright/test';
-import {openTabs} from './opening';
+import {openTabs, shown} from './opening';
 
 const button = (page: Page, name: string | RegExp) =>
   page.getByRole('button', {name, exact: true}).filter({visible: true});
@@ -40,9 +40,6 @@ async function work(page: Page, sockets: number, cable: number, day: string): Pr
   );
 }
 
-const shown = (page: Page, text: string) =>
-  page.getByText(text, {exact: true}).filter({visible: true}).first();
-
 /** What the screen at the address says, each figure after its label. */
 async function expectTexts(page: Page, address: string, ...texts: string[]): Promise<void> {
   await page.goto(address);
@@ -63,7 +60,7 @@ test('two months of work are billed, accepted and paid, and every figure agrees'
 
   await button(page, 'Отчёты').click();
   await button(page, 'Новый отчёт').dblclick();
-  await expect(page.getByText('10.03.2026 - 31.03.2026')).toBeVisible();
+  await expect(shown(page, '10.03.2026 - 31.03.2026')).toBeVisible();
   await page.getByRole('radio', {name: '+10 %'}).first().click();
   await price(page).nth(1).fill('60');
   await button(page, 'Добавить строку сверх учёта').click();
@@ -84,26 +81,26 @@ test('two months of work are billed, accepted and paid, and every figure agrees'
   await button(page, 'Провести оплату 5 550 ₽').click();
   await page.getByLabel('Сумма, ₽').fill('2000');
   await button(page, 'Сохранить').dblclick();
-  await expect(shown(page, 'оплачено 2 000 ₽ из 5 550 ₽, осталось 3 550 ₽')).toBeVisible();
+  await expect(shown(page, 'оплачено 2 000 ₽ из 5 550 ₽, осталось 3 550 ₽').first()).toBeVisible();
   await expectTexts(page, card, 'Выручка 5 550 ₽', 'Маржа 4 550 ₽', 'Заказчик должен 3 550 ₽');
 
   await page.clock.setSystemTime(evening('2026-04-30'));
   await work(page, 4, 10, '2026-04-20');
   await page.goto(list);
   await button(page, 'Новый отчёт').click();
-  await expect(page.getByText('01.04.2026 - 30.04.2026')).toBeVisible();
+  await expect(shown(page, '01.04.2026 - 30.04.2026')).toBeVisible();
   await button(page, 'Принят на словах').click();
   await button(page, 'Принят').dblclick();
   await button(page, 'Провести оплату 2 040 ₽').click();
   await button(page, 'Сохранить').click();
-  await expect(shown(page, 'оплачен')).toBeVisible();
+  await expect(shown(page, 'оплачен', {exact: true}).first()).toBeVisible();
   await expectTexts(page, card, 'Выручка 7 590 ₽', 'Маржа 6 090 ₽', 'Заказчик должен 3 550 ₽');
 
   await page.goto(list);
   await button(page, 'Отчёт 10.03.2026 - 31.03.2026, принят').click();
   await button(page, 'Провести оплату 3 550 ₽').click();
   await button(page, 'Сохранить').click();
-  await expect(shown(page, 'оплачен')).toBeVisible();
+  await expect(shown(page, 'оплачен', {exact: true}).first()).toBeVisible();
   await expectTexts(page, card, 'Маржа 6 090 ₽', 'Заказчик должен 0 ₽', 'получено 7 590 ₽');
   await expectTexts(page, list, '30.04.2026 2 040 ₽ оплачен', '31.03.2026 5 550 ₽ оплачен');
 });

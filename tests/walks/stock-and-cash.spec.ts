@@ -1,6 +1,6 @@
 import type {Page} from '@playwright/test';
 import {expect, test} from '@playwright/test';
-import {openTabs} from './opening';
+import {openTabs, shown} from './opening';
 
 /** A house, 100 m of cable for 90 ₽ and 20 m of the same cable for 60 ₽ under another name. */
 async function openBooks(page: Page): Promise<void> {
@@ -23,8 +23,6 @@ const button = (page: Page, name: string | RegExp) => page.getByRole('button', {
 const exactly = (page: Page, name: string) => page.getByRole('button', {name, exact: true});
 const radio = (page: Page, name: string) => page.getByRole('radio', {name, exact: true});
 const tab = (page: Page, name: string) => page.getByRole('tab', {name: new RegExp(`^${name}`)});
-/** A row that holds buttons of its own is pressed by its text. */
-const shown = (page: Page, text: string | RegExp) => page.getByText(text).filter({visible: true});
 
 /** The rows of the card, each as «label value». */
 async function expectRows(page: Page, ...rows: string[]): Promise<void> {
@@ -45,7 +43,7 @@ test('material is entered, moved, merged and bought, and the money follows', asy
 
   await exactly(page, 'Переместить').click();
   await radio(page, 'Кабель ВВГ').click();
-  await expect(page.getByText('Там своего: 100 м.')).toBeVisible();
+  await expect(shown(page, 'Там своего: 100 м.')).toBeVisible();
   await radio(page, 'Дом').last().click();
   await page.getByLabel('Количество, м').fill('12+18');
   await exactly(page, 'Переместить').dblclick();
@@ -53,7 +51,7 @@ test('material is entered, moved, merged and bought, and the money follows', asy
   await tab(page, 'Склад').click();
   await button(page, /^Кабель ВВГ/).click();
   await shown(page, 'Перемещение · склад → Дом').click();
-  await expect(page.getByText('Там своего: 100 м.')).toBeVisible();
+  await expect(shown(page, 'Там своего: 100 м.')).toBeVisible();
   await page.getByLabel('Количество, м').fill('40');
   await exactly(page, 'Сохранить').click();
   await expect(button(page, /^Перемещение · склад → Дом, 40 м/)).toHaveCount(1);
@@ -77,7 +75,7 @@ test('material is entered, moved, merged and bought, and the money follows', asy
   await expect(page.getByLabel('Количество, м')).toHaveValue('20');
   await page.getByLabel('Цена за единицу, ₽').fill('100');
   await exactly(page, 'Провести приход').click();
-  await expect(page.getByText('Куплено и привезено - последние')).toBeVisible();
+  await expect(shown(page, 'Куплено и привезено - последние')).toBeVisible();
   await tab(page, 'Всего').click();
   await expect(shown(page, '140 м')).toBeVisible();
 
@@ -98,5 +96,5 @@ test('material is entered, moved, merged and bought, and the money follows', asy
   await exactly(page, 'Вернуть удалённое').click();
   await expect(payment).toHaveCount(1);
   await exactly(page, 'Прошлый месяц').click();
-  await expect(page.getByText('В этом месяце операций нет.')).toBeVisible();
+  await expect(shown(page, 'В этом месяце операций нет.')).toBeVisible();
 });

@@ -1,6 +1,6 @@
 import type {Page} from '@playwright/test';
 import {expect, test} from '@playwright/test';
-import {openApp} from './opening';
+import {openApp, shown} from './opening';
 
 const CABLE = 'Кабель ВВГнг-LS 3×1,5';
 const CLAMP = 'Дюбель-хомут';
@@ -11,8 +11,7 @@ const button = (page: Page, name: string | RegExp) =>
   page.getByRole('button', {name, exact: typeof name === 'string'});
 const radio = (page: Page, name: string) => page.getByRole('radio', {name, exact: true}).last();
 /** A record's line holds buttons of its own and is pressed by its text. */
-const line = (page: Page, text: string | RegExp) =>
-  page.getByText(text).filter({visible: true}).first();
+const line = (page: Page, text: string | RegExp) => shown(page, text).first();
 
 /** The screen in view says this, whatever parts it draws it from. */
 async function expectShown(page: Page, ...texts: string[]): Promise<void> {
