@@ -20,7 +20,7 @@ type ListItemProps = {
 };
 
 /** Where less than this is left beside the amount, the amount takes a line of its own. */
-const TEXTS_WIDTH = 110;
+const TEXTS_WIDTH = 130;
 
 export function ListItem({
   title,
