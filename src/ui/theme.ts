@@ -254,8 +254,7 @@ export const radius = {sm: 8, md: 12, lg: 16, sheet: 22, pill: 999} as const;
 /** The least height of whatever is touched: the user wears gloves. */
 export const TAP_MIN = 52;
 export const MIC_SIZE = 92;
-/** A recognised line below this confidence is flagged for the user to check. */
-export const LOW_CONFIDENCE = 0.7;
+export {LOW_CONFIDENCE} from '#/domain';
 /** Kept free below a tab screen's content, or the floating tab bar covers its last row. */
 export const TAB_BAR_SPACE = 100;
 export const HEADER_CIRCLE = 34;

@@ -1,7 +1,7 @@
 import {router, useIsFocused} from 'expo-router';
 import {useEffect, useRef, useState, useSyncExternalStore} from 'react';
 import {appDb, seedDeps} from '#/db/app-db';
-import {guessKind, priceAccepts, receiptAccepts, sizeText} from '#/recognition/file-kinds';
+import {guessKind, isSheet, priceAccepts, receiptAccepts, sizeText} from '#/recognition/file-kinds';
 import {purchaseWay} from '#/recognition/record-ways';
 import {deleteOwnCopy} from '#/recognition/shared-copies';
 import type {SharedFile} from '#/recognition/shared-files';
@@ -28,6 +28,7 @@ const GUESSES = {
     : 'Похоже на закупку - приложу к приходу, позиции впишете сами.',
   unknown: 'Выберите, куда отправить файл.',
 };
+const PRICE_UNREADABLE = 'Похоже на прайс, но фото и PDF приложение пока не разбирает.';
 
 export function ShareInScreen() {
   const {key} = useWorkspace();
@@ -47,6 +48,7 @@ export function ShareInScreen() {
   const kind = guessKind(files);
   const forReceipt = receiptAccepts(files);
   const forPrice = priceAccepts(files);
+  const unreadable = kind === 'price' && !features.priceRecognition && !files.every(isSheet);
   const receipt = (
     <Button
       key="receipt"
@@ -76,7 +78,7 @@ export function ShareInScreen() {
         {files.map(({uri, name, size}) => (
           <Body key={uri}>{name + sizeText(size)}</Body>
         ))}
-        <Muted>{GUESSES[kind]}</Muted>
+        <Muted>{unreadable ? PRICE_UNREADABLE : GUESSES[kind]}</Muted>
       </Card>
       {kind === 'price' ? [price, receipt] : [receipt, price]}
       {!forReceipt && (
