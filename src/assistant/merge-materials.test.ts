@@ -5,6 +5,7 @@ import {addBuyItem, listOpenBuy} from '#/ledger/buy-list';
 import {addGiven, RESERVED_MATERIAL} from '#/ledger/crew-reserve';
 import type {MaterialCard} from '#/ledger/materials';
 import {listNorms, upsertNorm} from '#/ledger/norms';
+import {readManualDraft, saveManualDraft} from '#/ledger/output-drafts';
 import {useOnObject} from '#/ledger/reusable';
 import {createWorkType} from '#/ledger/work-types';
 import {createManualWriteoff} from '#/ledger/writeoff-booking';
@@ -66,6 +67,32 @@ describe('two materials become one', () => {
     expect(owners).toEqual([{id: keep}, {id: keep}]);
     expect(listOpenBuy(db)).toMatchObject([{name: 'Кабель ВВГ', material_id: keep}]);
     expect(db.select().from(materials).where(isNull(materials.deleted_at)).all()).toHaveLength(1);
+  });
+
+  it('with what unfinished work has typed for it', () => {
+    const {db, deps, object, keep, drop, merge} = openPair();
+    const [site, other] = [object(), object()];
+    const draft = {
+      date: null,
+      note: 'Кухня',
+      qty: {},
+      wo: {[drop]: '12'},
+      woOff: {[keep]: false, [drop]: true},
+      woSwap: {other: drop},
+      extraWo: [{material_id: drop, qty: '3'}],
+      photos: [],
+    };
+    saveManualDraft(db, site, draft, deps);
+    const untouched = {...draft, wo: {}, woOff: {}, woSwap: {}, extraWo: []};
+    saveManualDraft(db, other, untouched, deps);
+    merge();
+    expect(readManualDraft(db, site)).toMatchObject({
+      wo: {[keep]: '12'},
+      woOff: {[keep]: false},
+      woSwap: {other: keep},
+      extraWo: [{material_id: keep, qty: '3'}],
+    });
+    expect(readManualDraft(db, other)).toMatchObject(untouched);
   });
 
   it('with one norm for a work, the kept one', () => {

@@ -17,6 +17,7 @@ import {kopecks, roundMoney, roundQty} from '#/domain';
 import {hasReserve, RESERVED_MATERIAL} from '#/ledger/crew-reserve';
 import type {Material} from '#/ledger/materials';
 import {isBrigadeMaterial} from '#/ledger/materials';
+import {renameMaterialInDrafts} from '#/ledger/output-drafts';
 import {addToPlace} from '#/ledger/places';
 
 /** The history, stock and norms of one material go over to another. It can't be undone. */
@@ -46,6 +47,7 @@ export function mergeMaterials(
     }
     mergeNorms(tx, keepId, dropId, now);
     mergeUses(tx, keepId, dropId, now);
+    renameMaterialInDrafts(tx, dropId, keepId, deps);
   });
 }
 

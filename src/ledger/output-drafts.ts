@@ -152,6 +152,36 @@ export function clearManualDraft(db: Database, objectId: string, deps: ServiceDe
   if (drafts.delete(objectId)) storeDrafts(db, drafts, deps);
 }
 
+/** What was typed for a material that is now part of another one stays; where both have something, the other's holds. */
+export function renameMaterialInDrafts(
+  db: Database,
+  fromId: string,
+  toId: string,
+  deps: ServiceDeps,
+): void {
+  const renamed = (id: string) => (id === fromId ? toId : id);
+  const byMaterial = <Value>({[fromId]: moved, ...others}: Record<string, Value>) =>
+    moved === undefined ? others : {[toId]: moved, ...others};
+  const drafts = readDrafts(db);
+  let changed = false;
+  for (const [objectId, draft] of drafts) {
+    if (!JSON.stringify(draft).includes(fromId)) continue;
+    changed = true;
+    const swaps = Object.entries(byMaterial(draft.woSwap));
+    drafts.set(objectId, {
+      ...draft,
+      wo: byMaterial(draft.wo),
+      woOff: byMaterial(draft.woOff),
+      woSwap: Object.fromEntries(swaps.map(([id, taken]) => [id, renamed(taken)])),
+      extraWo: draft.extraWo.map(({material_id: id, qty}) => ({
+        material_id: id && renamed(id),
+        qty,
+      })),
+    });
+  }
+  if (changed) storeDrafts(db, drafts, deps);
+}
+
 /** Day, month and time on the phone's clock. */
 export function draftSavedLabel(at: string): string {
   const moment = new Date(at);
