@@ -28,7 +28,7 @@ const GUESSES = {
     : 'Похоже на закупку - приложу к приходу, позиции впишете сами.',
   unknown: 'Выберите, куда отправить файл.',
 };
-const PRICE_UNREADABLE = 'Похоже на прайс, но фото и PDF приложение пока не разбирает.';
+const PRICE_UNREADABLE = 'Похоже на прайс, но цены приложение пока читает только из Excel.';
 
 export function ShareInScreen() {
   const {key} = useWorkspace();
