@@ -39,6 +39,7 @@ export interface ReviewChanges {
   creates: {name: string; unit: string; price: Money; presetKey?: string}[];
 }
 
+/** A recognised line below this confidence is flagged for the user to check. */
 export const LOW_CONFIDENCE = 0.7;
 /** The part of a known price by which a new one may differ without a question. */
 export const BIG_CHANGE = 0.5;

@@ -152,21 +152,22 @@ export function clearManualDraft(db: Database, objectId: string, deps: ServiceDe
   if (drafts.delete(objectId)) storeDrafts(db, drafts, deps);
 }
 
-/** What was typed for a material that is now part of another one stays; where both have something, the other's holds. */
+/**
+ * Keeps what was typed for a material that is now part of another one. Where something was typed for
+ * both, the other's holds.
+ */
 export function renameMaterialInDrafts(
   db: Database,
   fromId: string,
   toId: string,
   deps: ServiceDeps,
 ): void {
+  const drafts = readDrafts(db);
+  if (drafts.size === 0) return;
   const renamed = (id: string) => (id === fromId ? toId : id);
   const byMaterial = <Value>({[fromId]: moved, ...others}: Record<string, Value>) =>
     moved === undefined ? others : {[toId]: moved, ...others};
-  const drafts = readDrafts(db);
-  let changed = false;
   for (const [objectId, draft] of drafts) {
-    if (!JSON.stringify(draft).includes(fromId)) continue;
-    changed = true;
     const swaps = Object.entries(byMaterial(draft.woSwap));
     drafts.set(objectId, {
       ...draft,
@@ -179,7 +180,7 @@ export function renameMaterialInDrafts(
       })),
     });
   }
-  if (changed) storeDrafts(db, drafts, deps);
+  storeDrafts(db, drafts, deps);
 }
 
 /** Day, month and time on the phone's clock. */

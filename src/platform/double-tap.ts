@@ -1,7 +1,5 @@
 import {useState} from 'react';
-
-/** The longest pause within a hasty double tap. */
-const DOUBLE_TAP_MS = 350;
+import {DOUBLE_TAP_MS} from './double-tap-ms';
 
 /**
  * Properties for a layer that has just come up under the finger: the second half of the double tap

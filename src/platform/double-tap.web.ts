@@ -1,4 +1,5 @@
 import {useLayoutEffect} from 'react';
+import {DOUBLE_TAP_MS} from './double-tap-ms';
 
 /** A browser counts the clicks itself, so a quick answer elsewhere in the layer still gets through. */
 function dropSecondClick(event: MouseEvent): void {
@@ -10,7 +11,7 @@ export function useDoubleTapShield(shown?: string): object {
   useLayoutEffect(() => {
     const lower = () => document.removeEventListener('click', dropSecondClick, true);
     document.addEventListener('click', dropSecondClick, true);
-    const timer = setTimeout(lower, 350);
+    const timer = setTimeout(lower, DOUBLE_TAP_MS);
     return () => {
       clearTimeout(timer);
       lower();

@@ -4,6 +4,8 @@ import {useSystemScheme} from '#/platform/appearance';
 import {faceStyle} from '#/platform/fonts';
 import {lightImpact, selectionTick} from '#/platform/haptics';
 
+export {LOW_CONFIDENCE} from '#/domain';
+
 /** Colour roles carry meaning: plus is money in, minus is money out or danger. */
 export type Palette = {
   bg: string;
@@ -254,7 +256,6 @@ export const radius = {sm: 8, md: 12, lg: 16, sheet: 22, pill: 999} as const;
 /** The least height of whatever is touched: the user wears gloves. */
 export const TAP_MIN = 52;
 export const MIC_SIZE = 92;
-export {LOW_CONFIDENCE} from '#/domain';
 /** Kept free below a tab screen's content, or the floating tab bar covers its last row. */
 export const TAB_BAR_SPACE = 100;
 export const HEADER_CIRCLE = 34;

@@ -6,6 +6,7 @@ import {trashSubtitle} from '#/entry/trash/trash-texts';
 import {restoreFromTrash} from '#/ledger/restore';
 import type {TrashRow} from '#/ledger/trash';
 import {listTrash, TRASH_DAYS} from '#/ledger/trash';
+import {DOUBLE_TAP_MS} from '#/platform/double-tap-ms';
 import {attempt} from '#/ui/errors';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
@@ -17,9 +18,6 @@ import {Muted} from '#/ui/kit/Text';
 import {radius, spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace';
 
-/** A restored line stays for as long, or the second tap of a hasty double tap brings back the next. */
-const DOUBLE_TAP_MS = 350;
-
 export function TrashScreen() {
   const db = useWorkspaceDb();
   const [rows, reload] = useDbQuery(() => listTrash(db, seedDeps), [db]);
@@ -30,6 +28,7 @@ export function TrashScreen() {
     if (restored.current.has(id)) return;
     if (!attempt(() => void restoreFromTrash(db, id, seedDeps))) return;
     restored.current.add(id);
+    // The line stays meanwhile, or the second half of a double tap brings back the next.
     setTimeout(reload, DOUBLE_TAP_MS);
   };
   return (

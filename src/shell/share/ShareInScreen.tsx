@@ -1,7 +1,7 @@
 import {router, useIsFocused} from 'expo-router';
 import {useEffect, useRef, useState, useSyncExternalStore} from 'react';
 import {appDb, seedDeps} from '#/db/app-db';
-import {guessKind, isSheet, priceAccepts, receiptAccepts, sizeText} from '#/recognition/file-kinds';
+import {guessKind, priceAccepts, receiptAccepts, sizeText} from '#/recognition/file-kinds';
 import {purchaseWay} from '#/recognition/record-ways';
 import {deleteOwnCopy} from '#/recognition/shared-copies';
 import type {SharedFile} from '#/recognition/shared-files';
@@ -21,14 +21,14 @@ import {leave} from '#/ui/navigation';
 import {useWorkspace} from '#/ui/workspace';
 
 const GUESSES = {
-  price:
-    'Похоже на прайс - расценки добавятся в прайс по умолчанию, перед сохранением покажу, что меняется.',
+  price: features.priceRecognition
+    ? 'Похоже на прайс - расценки добавятся в прайс по умолчанию, перед сохранением покажу, что меняется.'
+    : 'Похоже на прайс. Прочитаю тот, что скачан кнопкой «Скачать для правки», перед сохранением покажу, что меняется.',
   receipt: features.receipts
     ? 'Похоже на закупку - разберу позиции, на следующем экране выберите, куда пришёл материал: склад или объект.'
     : 'Похоже на закупку - приложу к приходу, позиции впишете сами.',
   unknown: 'Выберите, куда отправить файл.',
 };
-const PRICE_UNREADABLE = 'Похоже на прайс, но цены приложение пока читает только из Excel.';
 
 export function ShareInScreen() {
   const {key} = useWorkspace();
@@ -48,7 +48,6 @@ export function ShareInScreen() {
   const kind = guessKind(files);
   const forReceipt = receiptAccepts(files);
   const forPrice = priceAccepts(files);
-  const unreadable = kind === 'price' && !features.priceRecognition && !files.every(isSheet);
   const receipt = (
     <Button
       key="receipt"
@@ -78,7 +77,7 @@ export function ShareInScreen() {
         {files.map(({uri, name, size}) => (
           <Body key={uri}>{name + sizeText(size)}</Body>
         ))}
-        <Muted>{unreadable ? PRICE_UNREADABLE : GUESSES[kind]}</Muted>
+        <Muted>{GUESSES[kind]}</Muted>
       </Card>
       {kind === 'price' ? [price, receipt] : [receipt, price]}
       {!forReceipt && (

@@ -6,7 +6,7 @@ import {leave} from '#/ui/navigation';
 const goBack = () => leave('/');
 
 /** The screen takes the second half of a double tap with it, or it would hit what lies behind. */
-export const DOUBLE_TAP_MS = 200;
+const DOUBLE_TAP_MS = 200;
 
 /**
  * The action of a screen's main button: `run` writes, then the screen closes or opens the next one.
