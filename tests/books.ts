@@ -4,12 +4,12 @@ import type {Database} from '#/db/database';
 import {stamp} from '#/db/deps';
 import {objects} from '#/db/schema/ledger';
 import {brigadeLinks, teamState} from '#/db/schema/team';
-import type {MaterialCard} from '#/ledger/materials';
-import {createMaterial, getMaterialOrThrow} from '#/ledger/materials';
-import type {PlaceId} from '#/ledger/places';
-import {placeQty} from '#/ledger/places';
-import type {PurchaseInput} from '#/ledger/purchases';
-import {createManualPurchase} from '#/ledger/purchases';
+import type {PurchaseInput} from '#/ledger/buying/purchases';
+import {createManualPurchase} from '#/ledger/buying/purchases';
+import type {MaterialCard} from '#/ledger/stock/materials';
+import {createMaterial, getMaterialOrThrow} from '#/ledger/stock/materials';
+import type {PlaceId} from '#/ledger/stock/places';
+import {placeQty} from '#/ledger/stock/places';
 import {fixedDeps, memoryDb} from './support';
 
 const MEMBER_ACCOUNT = 7;

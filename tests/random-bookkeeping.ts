@@ -12,28 +12,33 @@ import {
 import {trash} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
 import {CASH_CATEGORIES, CASH_KINDS} from '#/domain';
-import {createCashOp, deleteCashOp, updateCashOp} from '#/ledger/cash';
-import {addGiven, reserveOf} from '#/ledger/crew-reserve';
-import {createMove, deleteMove, returnAllToWarehouse, updateMove} from '#/ledger/moves';
-import {upsertNorm} from '#/ledger/norms';
-import {listObjectPrice} from '#/ledger/object-price-list';
-import {createObject} from '#/ledger/objects';
-import {deleteOutput, getOutputForEdit, planOutputMove, updateOutput} from '#/ledger/output-edits';
-import {createOutput, draftWriteoffs} from '#/ledger/outputs';
-import type {PlaceId} from '#/ledger/places';
-import {placeQty} from '#/ledger/places';
 import {
   deletePurchase,
   getPurchaseForEdit,
   splitPurchase,
   updatePurchase,
-} from '#/ledger/purchase-edits';
-import {createManualPurchase} from '#/ledger/purchases';
-import {restoreFromTrash} from '#/ledger/restore';
-import {createUse, deleteUse, updateUse} from '#/ledger/reusable';
-import {createWorkType} from '#/ledger/work-types';
-import {createManualWriteoff} from '#/ledger/writeoff-booking';
-import {deleteWriteoff, updateWriteoff} from '#/ledger/writeoff-edits';
+} from '#/ledger/buying/purchase-edits';
+import {createManualPurchase} from '#/ledger/buying/purchases';
+import {addGiven, reserveOf} from '#/ledger/crews/reserve';
+import {createCashOp, deleteCashOp, updateCashOp} from '#/ledger/money/cash';
+import {createObject} from '#/ledger/objects/objects';
+import {upsertNorm} from '#/ledger/prices/norms';
+import {listObjectPrice} from '#/ledger/prices/object-price-list';
+import {createWorkType} from '#/ledger/prices/work-types';
+import {createMove, deleteMove, returnAllToWarehouse, updateMove} from '#/ledger/stock/moves';
+import type {PlaceId} from '#/ledger/stock/places';
+import {placeQty} from '#/ledger/stock/places';
+import {createUse, deleteUse, updateUse} from '#/ledger/stock/reusable';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {deleteWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
+import {restoreFromTrash} from '#/ledger/trash/restore';
+import {
+  deleteOutput,
+  getOutputForEdit,
+  planOutputMove,
+  updateOutput,
+} from '#/ledger/work/output-edits';
+import {createOutput, draftWriteoffs} from '#/ledger/work/outputs';
 import {openBooks} from './books';
 
 /** The same throws for the same seed (mulberry32). */

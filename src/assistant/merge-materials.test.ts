@@ -1,14 +1,14 @@
 import {isNull} from 'drizzle-orm';
 import {describe, expect, it} from 'vitest';
 import {materials, materialUses, purchaseItems} from '#/db/schema/ledger';
-import {addBuyItem, listOpenBuy} from '#/ledger/buy-list';
-import {addGiven, RESERVED_MATERIAL} from '#/ledger/crew-reserve';
-import type {MaterialCard} from '#/ledger/materials';
-import {listNorms, upsertNorm} from '#/ledger/norms';
-import {readManualDraft, saveManualDraft} from '#/ledger/output-drafts';
-import {useOnObject} from '#/ledger/reusable';
-import {createWorkType} from '#/ledger/work-types';
-import {createManualWriteoff} from '#/ledger/writeoff-booking';
+import {addBuyItem, listOpenBuy} from '#/ledger/buying/buy-list';
+import {addGiven, RESERVED_MATERIAL} from '#/ledger/crews/reserve';
+import {listNorms, upsertNorm} from '#/ledger/prices/norms';
+import {createWorkType} from '#/ledger/prices/work-types';
+import type {MaterialCard} from '#/ledger/stock/materials';
+import {useOnObject} from '#/ledger/stock/reusable';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {readManualDraft, saveManualDraft} from '#/ledger/work/output-drafts';
 import {expectPlacesMatchCards, expectRefused, openBooks} from '../../tests/books';
 import {mergeMaterials} from './merge-materials';
 

@@ -14,11 +14,11 @@ import {
 } from '#/db/schema/ledger';
 import type {Money} from '#/domain';
 import {kopecks, roundMoney, roundQty} from '#/domain';
-import {hasReserve, RESERVED_MATERIAL} from '#/ledger/crew-reserve';
-import type {Material} from '#/ledger/materials';
-import {isBrigadeMaterial} from '#/ledger/materials';
-import {renameMaterialInDrafts} from '#/ledger/output-drafts';
-import {addToPlace} from '#/ledger/places';
+import {hasReserve, RESERVED_MATERIAL} from '#/ledger/crews/reserve';
+import type {Material} from '#/ledger/stock/materials';
+import {isBrigadeMaterial} from '#/ledger/stock/materials';
+import {addToPlace} from '#/ledger/stock/places';
+import {renameMaterialInDrafts} from '#/ledger/work/output-drafts';
 
 /** The history, stock and norms of one material go over to another. It can't be undone. */
 export function mergeMaterials(

@@ -1,13 +1,5 @@
 import {useState} from 'react';
-import type {MaterialFields} from '#/entry/material-fields';
-import {
-  cardOf,
-  fieldsOf,
-  MATERIAL_KINDS,
-  MATERIAL_UNITS,
-  materialKind,
-} from '#/entry/material-fields';
-import type {Material, MaterialCard} from '#/ledger/materials';
+import type {Material, MaterialCard} from '#/ledger/stock/materials';
 import {SimilarHint} from '#/recognition/SimilarHint';
 import {attempt} from '#/ui/errors';
 import {Button} from '#/ui/kit/Button';
@@ -15,6 +7,8 @@ import {Card} from '#/ui/kit/Card';
 import {Choice} from '#/ui/kit/Choice';
 import {Field} from '#/ui/kit/Field';
 import {Muted} from '#/ui/kit/Text';
+import type {MaterialFields} from './material-fields';
+import {cardOf, fieldsOf, MATERIAL_KINDS, MATERIAL_UNITS, materialKind} from './material-fields';
 
 type MaterialFormProps = {
   /** The material to edit; none for a new one. */

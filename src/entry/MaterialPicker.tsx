@@ -1,9 +1,9 @@
 import {useMemo} from 'react';
-import {ItemPicker} from '#/entry/ItemPicker';
-import {byFrequency, materialFrequency} from '#/ledger/usage-frequency';
-import {hiddenBrigadeMaterials} from '#/team/member/objects';
+import {hiddenBrigadeMaterials} from '#/ledger/crews/links';
+import {byFrequency, materialFrequency} from '#/ledger/work/usage-frequency';
 import type {NamedItem} from '#/ui/materials/item-search';
 import {useWorkspaceDb} from '#/ui/workspace';
+import {ItemPicker} from './ItemPicker';
 
 type MaterialPickerProps = {
   materials: readonly NamedItem[];

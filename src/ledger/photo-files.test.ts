@@ -1,10 +1,10 @@
 import {expect, it} from 'vitest';
+import {deletePurchase} from '#/ledger/buying/purchase-edits';
+import {addObjectWork} from '#/ledger/prices/object-price-list';
+import {deleteOutput, updateOutput} from '#/ledger/work/output-edits';
+import {createOutput} from '#/ledger/work/outputs';
 import {openBooks} from '../../tests/books';
-import {addObjectWork} from './object-price-list';
-import {deleteOutput, updateOutput} from './output-edits';
-import {createOutput} from './outputs';
 import {isPhotoInUse} from './photo-files';
-import {deletePurchase} from './purchase-edits';
 
 const PHOTO = 'file:///photos/1.jpg';
 

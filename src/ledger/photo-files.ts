@@ -5,7 +5,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {outputPhotos, purchasePhotos, purchases} from '#/db/schema/ledger';
 import {trash} from '#/db/schema/records';
 import {teamDrafts} from '#/db/schema/team';
-import {trashCutoff} from './trash';
+import {trashCutoff} from '#/ledger/trash/trash';
 
 /** Whether a record names the file, or one that can still be brought back from the trash. */
 export function isPhotoInUse(db: Database, uri: string, {now}: Pick<ServiceDeps, 'now'>): boolean {

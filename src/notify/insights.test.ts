@@ -4,7 +4,7 @@ import {DEFAULT_INSIGHTS} from '#/content/insights-config';
 import {stamp} from '#/db/deps';
 import {materials, writeoffs} from '#/db/schema/ledger';
 import {contentPacks, llmJobs} from '#/db/schema/records';
-import {consumeJob} from '#/server/jobs';
+import {consumeJob} from '#/ledger/jobs/jobs';
 import {openBilledBooks} from '../../tests/billed-books';
 import {collectInsights, hideInsight, homeInsights} from './insights';
 

@@ -10,15 +10,15 @@ import {getSetting, setSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
 import type {Money} from '#/domain';
 import {daysSince, formatQty, formatRub, localNoon, OBJECT_STATUSES, toIsoDate} from '#/domain';
-import type {ObjectBalance} from '#/ledger/home-money';
-import {objectBalances} from '#/ledger/home-money';
-import type {BuildingObject} from '#/ledger/objects';
-import {listObjects} from '#/ledger/objects';
-import {overdrawnMaterials} from '#/ledger/overdrawn';
-import {oldestUnbilledDays} from '#/reports/billing';
+import {oldestUnbilledDays} from '#/ledger/bills/billing';
+import {RECEIPT_KINDS} from '#/ledger/jobs/jobs';
+import type {ObjectBalance} from '#/ledger/money/home-money';
+import {objectBalances} from '#/ledger/money/home-money';
+import type {BuildingObject} from '#/ledger/objects/objects';
+import {listObjects} from '#/ledger/objects/objects';
+import {overdrawnMaterials} from '#/ledger/stock/overdrawn';
 import type {OverdueDebt} from '#/reports/overdue-debt';
 import {overdueDebts} from '#/reports/overdue-debt';
-import {RECEIPT_KINDS} from '#/server/jobs';
 import {features} from '#/ui/features';
 
 type InsightAction =

@@ -10,7 +10,7 @@ function contentOf(uri: string): string {
 }
 
 // The phone's file system: addresses and their contents.
-vi.mock('#/platform/files', () => ({
+vi.mock('./files', () => ({
   documents: 'file:///documents/',
   fileIn: (folder: string, ...names: string[]) => folder + names.join('/'),
   copyFile(from: string, to: string) {
@@ -22,7 +22,7 @@ vi.mock('#/platform/files', () => ({
   },
   readBase64: (uri: string) => Promise.resolve(btoa(contentOf(uri))),
 }));
-vi.mock('#/platform/random', () => ({
+vi.mock('./random', () => ({
   randomBytes: (count: number) => crypto.getRandomValues(new Uint8Array(count)),
 }));
 

@@ -1,6 +1,6 @@
 import {uuidv7} from '#/domain';
-import {copyFile, documents, fileIn, readBase64, removeFile} from '#/platform/files';
-import {randomBytes} from '#/platform/random';
+import {copyFile, documents, fileIn, readBase64, removeFile} from './files';
+import {randomBytes} from './random';
 
 /** Copies a picked or recorded file to where it stays, under a name of its own; the source remains. */
 export async function keepFile(source: string, folder: string, extension: string): Promise<string> {

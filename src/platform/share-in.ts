@@ -1,8 +1,8 @@
 import {clearSharedPayloads, getResolvedSharedPayloadsAsync, getSharedPayloads} from 'expo-sharing';
 import {uuidv7} from '#/domain';
-import {onForeground} from '#/platform/app-state';
-import {cache, copyFile, fileIn} from '#/platform/files';
-import {randomBytes} from '#/platform/random';
+import {onForeground} from './app-state';
+import {cache, copyFile, fileIn} from './files';
+import {randomBytes} from './random';
 
 export interface IncomingFile {
   uri: string;

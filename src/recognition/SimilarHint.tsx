@@ -1,8 +1,8 @@
 import {View} from 'react-native';
 import {formatQty} from '#/domain';
-import {similarMaterials} from '#/recognition/similar-materials';
 import {ListItem} from '#/ui/kit/ListItem';
 import {Muted} from '#/ui/kit/Text';
+import {similarMaterials} from './similar-materials';
 
 type StockedMaterial = {id: string; name: string; unit: string; stock_qty: number};
 

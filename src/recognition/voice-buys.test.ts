@@ -1,6 +1,6 @@
 import {expect, it, test} from 'vitest';
-import {listOpenBuy} from '#/ledger/buy-list';
-import type {VoiceOutputBuy} from '#/server/recognition-formats';
+import {listOpenBuy} from '#/ledger/buying/buy-list';
+import type {VoiceOutputBuy} from '#/ledger/jobs/voice-output-result';
 import {expectRefused, openBooks} from '../../tests/books';
 import {dueOptions, saveVoiceBuys, voiceBuyDrafts, voiceToday} from './voice-buys';
 

@@ -2,9 +2,9 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {formatDate, parseQty, toIsoDate} from '#/domain';
-import type {BuySide} from '#/ledger/buy-list';
-import {addBuyItem} from '#/ledger/buy-list';
-import type {VoiceOutputBuy} from '#/server/recognition-formats';
+import type {BuySide} from '#/ledger/buying/buy-list';
+import {addBuyItem} from '#/ledger/buying/buy-list';
+import type {VoiceOutputBuy} from '#/ledger/jobs/voice-output-result';
 
 /** A dictated line for the buy list, while the user checks it. */
 export interface VoiceBuyDraft {

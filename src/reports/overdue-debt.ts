@@ -6,8 +6,8 @@ import {cashOps} from '#/db/schema/ledger';
 import {reports} from '#/db/schema/records';
 import type {Money} from '#/domain';
 import {daysSince} from '#/domain';
-import {objectBalances} from '#/ledger/home-money';
-import {getObjectsFinance} from '#/ledger/object-finance';
+import {objectBalances} from '#/ledger/money/home-money';
+import {getObjectsFinance} from '#/ledger/objects/object-finance';
 
 /** What customers owe, by object. */
 type Debts = ReadonlyMap<string, {debt: Money}>;

@@ -1,7 +1,7 @@
 import {sql} from 'drizzle-orm';
 import {describe, expect, it} from 'vitest';
-import {addGiven} from '#/ledger/crew-reserve';
-import {setCrewRecordHooks} from '#/ledger/crew-records';
+import {setCrewRecordHooks} from '#/ledger/crews/record-hooks';
+import {addGiven} from '#/ledger/crews/reserve';
 import {expectPlacesMatchCards, expectRefused} from '../../tests/books';
 import {MARCH, openReportBooks} from '../../tests/report-books';
 import {

@@ -3,13 +3,13 @@ import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import type {Money, Period, Quantity, ReportLine} from '#/domain';
 import {formatQty, kopecks, localDay, markupPrice, roundQty} from '#/domain';
-import {getMaterialOrThrow} from '#/ledger/materials';
-import {deleteOutput, getOutputForEdit} from '#/ledger/output-edits';
-import {createOutput, getOutputDetails} from '#/ledger/outputs';
-import {availableForObject, customerQtyFor} from '#/ledger/places';
-import {BrigadeShortError, writeoffMaterial} from '#/ledger/writeoff-booking';
-import {getWriteoff, revertWriteoffs} from '#/ledger/writeoff-edits';
-import {isBrigadeObject} from '#/team/member/objects';
+import {isBrigadeObject} from '#/ledger/crews/links';
+import {getMaterialOrThrow} from '#/ledger/stock/materials';
+import {availableForObject, customerQtyFor} from '#/ledger/stock/places';
+import {BrigadeShortError, writeoffMaterial} from '#/ledger/stock/writeoff-booking';
+import {getWriteoff, revertWriteoffs} from '#/ledger/stock/writeoff-edits';
+import {deleteOutput, getOutputForEdit} from '#/ledger/work/output-edits';
+import {createOutput, getOutputDetails} from '#/ledger/work/outputs';
 
 export interface StockMaterialInput {
   objectId: string;

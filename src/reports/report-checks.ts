@@ -3,8 +3,8 @@ import type {Database} from '#/db/database';
 import {writeoffs} from '#/db/schema/ledger';
 import {llmJobs} from '#/db/schema/records';
 import {storedJson} from '#/db/stored-json';
-import {overdrawnMaterials} from '#/ledger/overdrawn';
-import {RECEIPT_KINDS} from '#/server/jobs';
+import {RECEIPT_KINDS} from '#/ledger/jobs/jobs';
+import {overdrawnMaterials} from '#/ledger/stock/overdrawn';
 
 /** What may be missing from the customer's report on the object. */
 export function reportChecks(db: Database, objectId: string): string[] {

@@ -1,8 +1,8 @@
 import {describe, expect, it, test} from 'vitest';
 import type {ReportLine} from '#/domain';
 import {extraLine, overrideLinePrice} from '#/domain';
-import {createUse} from '#/ledger/reusable';
-import {createManualWriteoff} from '#/ledger/writeoff-booking';
+import {createUse} from '#/ledger/stock/reusable';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {expectRefused} from '../../tests/books';
 import {MARCH, openReportBooks} from '../../tests/report-books';
 import {setObjectMarkup} from './markup';

@@ -7,7 +7,7 @@ import {getSetting} from '#/db/settings';
 import {storageOrder} from '#/db/storage-order';
 import type {FactRow, Period, ReportModel} from '#/domain';
 import {buildReportModel, customerZone, zoneKey} from '#/domain';
-import {getObject} from '#/ledger/objects';
+import {getObject} from '#/ledger/objects/objects';
 import {periodWriteoffs} from './period-writeoffs';
 
 const isWorkOf = (objectId: string, {from, to}: Period): SQL | undefined =>

@@ -10,9 +10,9 @@ import {
   reportSections,
   reportTotals,
 } from '#/domain';
+import type {ReportPayment} from '#/ledger/bills/billing';
+import {paymentNote} from '#/ledger/bills/billing';
 import type {IconName} from '#/ui/kit/icon-drawings';
-import type {ReportPayment} from './billing';
-import {paymentNote} from './billing';
 import {billedLines} from './edited-lines';
 import type {Report} from './records';
 import {reportSplitZones} from './records';

@@ -3,7 +3,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import type {Period} from '#/domain';
 import {formatDate, isIsoDate, localDay, localNoon} from '#/domain';
-import {isBrigadeObject} from '#/team/member/objects';
+import {isBrigadeObject} from '#/ledger/crews/links';
 import {queueLinkRevocation} from './link-revocations';
 import type {Report, ReportContent} from './records';
 import {

@@ -1,7 +1,7 @@
 import type {Money} from '#/domain';
 import {formatDate, formatRub, localDay} from '#/domain';
-import type {ReportListItem, ReportPayment} from './billing';
-import {paymentNote} from './billing';
+import type {ReportListItem, ReportPayment} from '#/ledger/bills/billing';
+import {paymentNote} from '#/ledger/bills/billing';
 import type {ReportFormat} from './sent-reports';
 
 export const REPORT_STATUS: Record<ReportPayment['status'], string> = {

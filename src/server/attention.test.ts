@@ -2,9 +2,9 @@ import {expect, it, test} from 'vitest';
 import {stamp} from '#/db/deps';
 import {objects} from '#/db/schema/ledger';
 import {llmJobs} from '#/db/schema/records';
+import type {JobContext} from '#/ledger/jobs/jobs';
 import {openBilledBooks} from '../../tests/billed-books';
 import {attentionChip, attentionCounts, attentionItems, NO_ATTENTION} from './attention';
-import type {JobContext} from './jobs';
 
 it('counts what waits, each thing once', () => {
   const {db, deps, object, report} = openBilledBooks();

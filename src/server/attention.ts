@@ -4,10 +4,10 @@ import {objects} from '#/db/schema/ledger';
 import {reports} from '#/db/schema/records';
 import type {Money, Period} from '#/domain';
 import {plural} from '#/domain';
-import type {OutputDraftEntry} from '#/ledger/output-drafts';
-import {outputDraftPool} from '#/ledger/output-drafts';
-import type {Job} from './jobs';
-import {listJobs} from './jobs';
+import type {Job} from '#/ledger/jobs/jobs';
+import {listJobs} from '#/ledger/jobs/jobs';
+import type {OutputDraftEntry} from '#/ledger/work/output-drafts';
+import {outputDraftPool} from '#/ledger/work/output-drafts';
 
 export interface UnsentReport extends Period {
   id: string;

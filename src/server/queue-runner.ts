@@ -1,7 +1,7 @@
 import {appDb, seedDeps} from '#/db/app-db';
+import type {QueueCounts} from '#/ledger/jobs/jobs';
+import {queueCounts, recoverStuckJobs} from '#/ledger/jobs/jobs';
 import {onNetworkChange} from '#/platform/network';
-import type {QueueCounts} from './jobs';
-import {queueCounts, recoverStuckJobs} from './jobs';
 
 let published: QueueCounts = {waiting: 0, limited: 0, ready: 0, failed: 0};
 const listeners = new Set<() => void>();

@@ -1,5 +1,5 @@
 import {useSyncExternalStore} from 'react';
-import type {QueueCounts} from './jobs';
+import type {QueueCounts} from '#/ledger/jobs/jobs';
 import {queueSnapshot, refreshQueueCounts, runQueue, subscribeQueueCounts} from './queue-runner';
 
 /** The queue of recognition jobs as screens reach it. */

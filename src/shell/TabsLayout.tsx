@@ -5,8 +5,6 @@ import {isOnboarded} from '#/content/onboarding';
 import {appDb} from '#/db/app-db';
 import {attentionChip} from '#/server/attention';
 import {useAttentionCounts} from '#/server/attention-counts';
-import {AppHeader} from '#/shell/AppHeader';
-import {TabsPrepared} from '#/shell/TabsPrepared';
 import {features} from '#/ui/features';
 import type {IconName} from '#/ui/kit/Icon';
 import {Icon} from '#/ui/kit/Icon';
@@ -14,6 +12,8 @@ import {ScreenBoundary} from '#/ui/ScreenBoundary';
 import {TabBar} from '#/ui/tabs/TabBar';
 import {TabSwipe} from '#/ui/tabs/TabSwipe';
 import {usePalette} from '#/ui/theme';
+import {AppHeader} from './AppHeader';
+import {TabsPrepared} from './TabsPrepared';
 
 const TABS: readonly {name: string; title: string; icon: IconName}[] = [
   {name: 'index', title: 'Главная', icon: 'house'},

@@ -1,17 +1,11 @@
 import {useSyncExternalStore} from 'react';
 import {ScrollView, StyleSheet, Text, View} from 'react-native';
-import type {AppDialog} from '#/ui/dialogs';
-import {
-  closeDialog,
-  currentDialog,
-  dismissDialog,
-  shownButtons,
-  subscribeDialog,
-} from '#/ui/dialogs';
 import {Button} from '#/ui/kit/Button';
 import {ModalLayer} from '#/ui/kit/ModalLayer';
-import {spacing, type, usePalette} from '#/ui/theme';
-import {useIsTopmostHost} from '#/ui/topmost-host';
+import type {AppDialog} from './dialogs';
+import {closeDialog, currentDialog, dismissDialog, shownButtons, subscribeDialog} from './dialogs';
+import {spacing, type, usePalette} from './theme';
+import {useIsTopmostHost} from './topmost-host';
 
 /**
  * Draws the oldest waiting dialog over everything else.

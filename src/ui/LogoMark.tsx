@@ -1,6 +1,6 @@
 import {StyleSheet} from 'react-native';
 import {Path, Svg} from 'react-native-svg';
-import {usePalette} from '#/ui/theme';
+import {usePalette} from './theme';
 
 export function LogoMark({size = 22, color}: {size?: number; color?: string}) {
   const palette = usePalette();

@@ -1,9 +1,9 @@
 import type {ReactNode} from 'react';
 import {Component} from 'react';
-import {EmptyScreen} from '#/ui/EmptyScreen';
-import {describeError} from '#/ui/error-texts';
 import {Button} from '#/ui/kit/Button';
-import {leave} from '#/ui/navigation';
+import {EmptyScreen} from './EmptyScreen';
+import {describeError} from './error-texts';
+import {leave} from './navigation';
 
 type ScreenBoundaryState = {failure: {error: unknown} | null};
 

@@ -1,6 +1,6 @@
 import {router} from 'expo-router';
-import {appAlert} from '#/ui/dialogs';
-import {describeError} from '#/ui/error-texts';
+import {appAlert} from './dialogs';
+import {describeError} from './error-texts';
 
 export function showError(error: unknown): void {
   const {title, message, asksConsent, unexpected} = describeError(error);

@@ -1,6 +1,6 @@
 import {shareText} from '#/platform/share';
-import {appAlert} from '#/ui/dialogs';
-import {showError} from '#/ui/errors';
+import {appAlert} from './dialogs';
+import {showError} from './errors';
 
 export function sendText(text: string): void {
   shareText(text)

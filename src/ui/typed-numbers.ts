@@ -1,6 +1,6 @@
 import type {Money} from '#/domain';
 import {parseQty, parseRubles} from '#/domain';
-import {evalSum} from '#/ui/sum';
+import {evalSum} from './sum';
 
 /** What a number field holds: nothing, something unreadable, or a value. */
 export type TypedNumber =

@@ -3,7 +3,7 @@ import {appDb} from '#/db/app-db';
 import {toIsoDate} from '#/domain';
 import {MaterialForm} from '#/entry/MaterialForm';
 import {MaterialPicker} from '#/entry/MaterialPicker';
-import {listMaterials} from '#/ledger/materials';
+import {listMaterials} from '#/ledger/stock/materials';
 import {DateField} from '#/ui/dates/DateField';
 import {useOptionalRuDate, useRuDate} from '#/ui/dates/useRuDate';
 import {appAlert} from '#/ui/dialogs';

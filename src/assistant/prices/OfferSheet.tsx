@@ -1,11 +1,11 @@
 import {FlatList, StyleSheet, Text, View} from 'react-native';
 import {formatRub} from '#/domain';
+import type {OfferGroup, OfferRow} from '#/ledger/prices/object-offer';
+import {setAllOffer, toggleOffer} from '#/ledger/prices/object-offer';
 import {BottomSheet} from '#/ui/kit/BottomSheet';
 import {Button} from '#/ui/kit/Button';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {fs, spacing, tabular, type, usePalette} from '#/ui/theme';
-import type {OfferGroup, OfferRow} from './object-offer';
-import {setAllOffer, toggleOffer} from './object-offer';
 import {TickAll, TickRow} from './TickRow';
 
 type OfferSheetProps = {

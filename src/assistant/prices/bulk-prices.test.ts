@@ -1,7 +1,7 @@
 import {describe, expect, it} from 'vitest';
-import {setObjectWorkPrice} from '#/ledger/object-price-list';
-import {createObject} from '#/ledger/objects';
-import {createWorkType, setWorkTypePrice} from '#/ledger/work-types';
+import {createObject} from '#/ledger/objects/objects';
+import {setObjectWorkPrice} from '#/ledger/prices/object-price-list';
+import {createWorkType, setWorkTypePrice} from '#/ledger/prices/work-types';
 import {expectRefused, openBooks} from '../../../tests/books';
 import {applyBulk, bulkRows, STALE} from './bulk-prices';
 import {bulkLines} from './price-ops';

@@ -2,11 +2,11 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import type {Money} from '#/domain';
-import type {PriceLine} from '#/ledger/object-price-list';
-import {listObjectPrice, setObjectWorkPrice} from '#/ledger/object-price-list';
-import type {WorkType} from '#/ledger/work-types';
-import {listWorkTypes, setWorkTypePrice} from '#/ledger/work-types';
-import {assertNotBrigadePrice} from '#/team/member/objects';
+import {assertNotBrigadePrice} from '#/ledger/crews/links';
+import type {PriceLine} from '#/ledger/prices/object-price-list';
+import {listObjectPrice, setObjectWorkPrice} from '#/ledger/prices/object-price-list';
+import type {WorkType} from '#/ledger/prices/work-types';
+import {listWorkTypes, setWorkTypePrice} from '#/ledger/prices/work-types';
 import type {BulkLine, BulkRow} from './price-ops';
 import {MAX_BULK_PRICE} from './price-ops';
 

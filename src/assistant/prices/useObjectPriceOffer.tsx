@@ -2,10 +2,10 @@ import type {ReactNode} from 'react';
 import {useRef, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
+import type {OfferGroup} from '#/ledger/prices/object-offer';
+import {applyObjectOffer, buildObjectOffer} from '#/ledger/prices/object-offer';
 import {attempt} from '#/ui/errors';
 import type {PriceUpdate} from './bulk-prices';
-import type {OfferGroup} from './object-offer';
-import {applyObjectOffer, buildObjectOffer} from './object-offer';
 import {OfferSheet} from './OfferSheet';
 
 /** Gets the number of object prices that were updated. */

@@ -1,6 +1,6 @@
 import type {Database as WasmDatabase, SAHPoolUtil, Sqlite3Static} from '@sqlite.org/sqlite-wasm';
-import type {TableChange} from '../sql-connection';
-import {WasmStatements} from '../wasm-connection';
+import type {TableChange} from '#/db/sql-connection';
+import {WasmStatements} from '#/db/wasm-connection';
 import type {Answer, Request} from './messages';
 
 type DatabaseRequest = Exclude<Request, {action: 'leave'}>;

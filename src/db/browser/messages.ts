@@ -1,4 +1,4 @@
-import type {SqlAnswer, SqlValue, TableChange} from '../sql-connection';
+import type {SqlAnswer, SqlValue, TableChange} from '#/db/sql-connection';
 
 export type Request =
   | {action: 'open'; name: string; changeEvents: boolean}

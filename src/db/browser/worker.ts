@@ -1,7 +1,7 @@
 import './sqlite-settings';
 import type {Sqlite3Static} from '@sqlite.org/sqlite-wasm';
 import sqlite3InitModule from '@sqlite.org/sqlite-wasm';
-import {engineMessage} from '../engine-message';
+import {engineMessage} from '#/db/engine-message';
 import {Channel} from './channel';
 import {Databases} from './databases';
 import type {Start, StartProblem} from './messages';

@@ -1,15 +1,10 @@
 import {useState} from 'react';
 import {seedDeps} from '#/db/app-db';
-import type {BuyEntry} from '#/entry/buy/buy-form';
-import {BUY_SIDES, placeTexts, readBuy} from '#/entry/buy/buy-form';
-import {CloseBuy} from '#/entry/buy/CloseBuy';
-import type {BuyItemParams, OpenedBuy} from '#/entry/buy/open-buy';
-import {openBuy} from '#/entry/buy/open-buy';
 import {MaterialPicker} from '#/entry/MaterialPicker';
 import {PlaceChoice} from '#/entry/shared/PlaceChoice';
-import {addBuyItem, updateBuyItem} from '#/ledger/buy-list';
-import {listMaterials} from '#/ledger/materials';
-import {listObjects} from '#/ledger/objects';
+import {addBuyItem, updateBuyItem} from '#/ledger/buying/buy-list';
+import {listObjects} from '#/ledger/objects/objects';
+import {listMaterials} from '#/ledger/stock/materials';
 import {updateBuyReminder} from '#/notify/buy-reminder';
 import {DateField} from '#/ui/dates/DateField';
 import {useOptionalRuDate} from '#/ui/dates/useRuDate';
@@ -23,6 +18,11 @@ import {Field} from '#/ui/kit/Field';
 import {Screen} from '#/ui/kit/Screen';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace';
+import type {BuyEntry} from './buy-form';
+import {BUY_SIDES, placeTexts, readBuy} from './buy-form';
+import {CloseBuy} from './CloseBuy';
+import type {BuyItemParams, OpenedBuy} from './open-buy';
+import {openBuy} from './open-buy';
 
 /** One item of the buy list, new or old. */
 export function BuyEdit(params: BuyItemParams) {

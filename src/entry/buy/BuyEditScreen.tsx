@@ -1,6 +1,6 @@
-import {BuyEdit} from '#/entry/buy/BuyEdit';
-import {DraftBuy} from '#/entry/buy/DraftBuy';
-import type {BuyItemParams} from '#/entry/buy/open-buy';
+import {BuyEdit} from './BuyEdit';
+import {DraftBuy} from './DraftBuy';
+import type {BuyItemParams} from './open-buy';
 
 export interface BuyParams extends BuyItemParams {
   /** What the assistant proposes. */

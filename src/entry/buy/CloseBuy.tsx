@@ -1,13 +1,13 @@
 import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
-import {closingTexts} from '#/entry/buy/buy-form';
-import type {BuyRow} from '#/ledger/buy-list';
-import {deleteBuyItem, setBuyDone} from '#/ledger/buy-list';
+import type {BuyRow} from '#/ledger/buying/buy-list';
+import {deleteBuyItem, setBuyDone} from '#/ledger/buying/buy-list';
 import {appAlert} from '#/ui/dialogs';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Title} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace';
+import {closingTexts} from './buy-form';
 
 type CloseBuyProps = {
   /** As it is stored, whatever the form says by now. */

@@ -3,9 +3,8 @@ import {StyleSheet, View} from 'react-native';
 import {finishHandoff, peekHandoff} from '#/assistant/handoffs';
 import {seedDeps} from '#/db/app-db';
 import {toIsoDate} from '#/domain';
-import {BUY_SIDES} from '#/entry/buy/buy-form';
 import {PlaceChoice} from '#/entry/shared/PlaceChoice';
-import {listObjects} from '#/ledger/objects';
+import {listObjects} from '#/ledger/objects/objects';
 import {updateBuyReminder} from '#/notify/buy-reminder';
 import type {VoiceBuyDraft} from '#/recognition/voice-buys';
 import {dueOptions, saveVoiceBuys} from '#/recognition/voice-buys';
@@ -21,6 +20,7 @@ import {Body, Muted} from '#/ui/kit/Text';
 import {AppSwitch} from '#/ui/kit/Toggle';
 import {spacing, TAP_MIN} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace';
+import {BUY_SIDES} from './buy-form';
 
 type Handoff = NonNullable<ReturnType<typeof readHandoff>>;
 

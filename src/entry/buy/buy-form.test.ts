@@ -1,5 +1,5 @@
 import {expect, it} from 'vitest';
-import {addBuyItem, deleteBuyItem, getBuyItem, updateBuyItem} from '#/ledger/buy-list';
+import {addBuyItem, deleteBuyItem, getBuyItem, updateBuyItem} from '#/ledger/buying/buy-list';
 import {openBooks} from '../../../tests/books';
 import type {BuyEntry} from './buy-form';
 import {closingTexts, placeTexts, readBuy} from './buy-form';

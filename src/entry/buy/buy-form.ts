@@ -1,5 +1,5 @@
 import {roundQty} from '#/domain';
-import type {BuyItemInput, BuyRow, BuySide} from '#/ledger/buy-list';
+import type {BuyItemInput, BuyRow, BuySide} from '#/ledger/buying/buy-list';
 import type {DateState} from '#/ui/dates/useRuDate';
 import {readQty} from '#/ui/typed-numbers';
 

@@ -1,11 +1,11 @@
 import type {Database} from '#/db/database';
 import {toIsoDate} from '#/domain';
-import type {BuyEntry} from '#/entry/buy/buy-form';
 import {findMaterial} from '#/entry/material/material-card';
-import type {BuyRow} from '#/ledger/buy-list';
-import {getBuyItem} from '#/ledger/buy-list';
-import {getObject} from '#/ledger/objects';
+import type {BuyRow} from '#/ledger/buying/buy-list';
+import {getBuyItem} from '#/ledger/buying/buy-list';
+import {getObject} from '#/ledger/objects/objects';
 import {qtyToInput} from '#/ui/typed-numbers';
+import type {BuyEntry} from './buy-form';
 
 /** The parameters of the route for one item. */
 export interface BuyItemParams {

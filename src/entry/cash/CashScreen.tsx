@@ -4,12 +4,11 @@ import {useMemo, useState} from 'react';
 import {StyleSheet, View} from 'react-native';
 import type {Database} from '#/db/database';
 import {formatDate, formatMonth, formatRub, kopecks, monthPeriod, OBJECT_STATUSES} from '#/domain';
-import {cashDays, cashLine} from '#/entry/cash/cash-days';
 import {CategoryDot} from '#/entry/feed/CategoryDot';
 import {cashMark} from '#/entry/feed/feed-marks';
-import type {CashOp} from '#/ledger/cash';
-import {getMonthSummary, listCashOps} from '#/ledger/cash';
-import {listObjects} from '#/ledger/objects';
+import type {CashOp} from '#/ledger/money/cash';
+import {getMonthSummary, listCashOps} from '#/ledger/money/cash';
+import {listObjects} from '#/ledger/objects/objects';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
 import {Card, CardSlice} from '#/ui/kit/Card';
@@ -22,6 +21,7 @@ import {Body, Muted} from '#/ui/kit/Text';
 import {spacing, TAP_MIN} from '#/ui/theme';
 import {useFlushOnBlur, useReloadOnDeleteDone} from '#/ui/undo/usePendingDelete';
 import {useWorkspaceDb} from '#/ui/workspace';
+import {cashDays, cashLine} from './cash-days';
 
 type CashMonth = ReturnType<typeof readCashMonth>;
 

@@ -1,10 +1,10 @@
 import {useState} from 'react';
 import {toIsoDate} from '#/domain';
-import {CashForm} from '#/entry/cash/CashForm';
-import type {CashParams} from '#/entry/cash/open-cash';
-import {newCash, openCash} from '#/entry/cash/open-cash';
 import {EmptyScreen} from '#/ui/EmptyScreen';
 import {useWorkspaceDb} from '#/ui/workspace';
+import {CashForm} from './CashForm';
+import type {CashParams} from './open-cash';
+import {newCash, openCash} from './open-cash';
 
 export function NewCashOpScreen({editId, ...start}: CashParams) {
   const db = useWorkspaceDb();

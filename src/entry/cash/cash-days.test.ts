@@ -1,6 +1,6 @@
 import {expect, it} from 'vitest';
-import type {CashInput} from '#/ledger/cash';
-import {createCashOp, listCashOps} from '#/ledger/cash';
+import type {CashInput} from '#/ledger/money/cash';
+import {createCashOp, listCashOps} from '#/ledger/money/cash';
 import {openBooks} from '../../../tests/books';
 import {cashDays, cashLine} from './cash-days';
 

@@ -1,7 +1,7 @@
 import type {Money} from '#/domain';
 import {formatRub, groupBy, sumKopecks} from '#/domain';
-import type {CashOp} from '#/ledger/cash';
 import {cashCategoryLabel} from '#/ledger/labels';
+import type {CashOp} from '#/ledger/money/cash';
 
 interface CashDay {
   date: string;

@@ -1,5 +1,5 @@
 import {expect, it} from 'vitest';
-import {createCashOp, getCashOp, updateCashOp} from '#/ledger/cash';
+import {createCashOp, getCashOp, updateCashOp} from '#/ledger/money/cash';
 import {openBooks} from '../../../tests/books';
 import type {CashEntry} from './cash-form';
 import {categoriesOf, fittingCategory, readCash} from './cash-form';

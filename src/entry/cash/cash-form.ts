@@ -1,6 +1,6 @@
 import type {CashCategory, CashKind} from '#/domain';
-import type {CashInput} from '#/ledger/cash';
-import {isCategoryAllowed, MANUAL_CATEGORIES} from '#/ledger/cash';
+import type {CashInput} from '#/ledger/money/cash';
+import {isCategoryAllowed, MANUAL_CATEGORIES} from '#/ledger/money/cash';
 import {readAmount} from '#/ui/typed-numbers';
 
 export interface CashEntry {

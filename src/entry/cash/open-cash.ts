@@ -1,11 +1,11 @@
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import {kopecksToInput} from '#/domain';
-import type {CashEntry, PaidReport} from '#/entry/cash/cash-form';
-import type {CashOp} from '#/ledger/cash';
-import {getCashOp} from '#/ledger/cash';
-import {getObject} from '#/ledger/objects';
-import {isBrigadeObject} from '#/team/member/objects';
+import {isBrigadeObject} from '#/ledger/crews/links';
+import type {CashOp} from '#/ledger/money/cash';
+import {getCashOp} from '#/ledger/money/cash';
+import {getObject} from '#/ledger/objects/objects';
+import type {CashEntry, PaidReport} from './cash-form';
 
 /** The parameters of the route. */
 export interface CashParams {

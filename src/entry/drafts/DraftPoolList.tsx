@@ -1,12 +1,12 @@
 import {StyleSheet, Text, View} from 'react-native';
-import {draftContent, draftTitle, DRAFT_KIND_LABEL} from '#/entry/drafts/draft-texts';
-import {useDiscardOutputDraft, useOpenOutputDraft} from '#/entry/drafts/output-draft-actions';
-import type {OutputDraftEntry} from '#/ledger/output-drafts';
+import type {OutputDraftEntry} from '#/ledger/work/output-drafts';
 import {Card} from '#/ui/kit/Card';
 import {IconButton} from '#/ui/kit/IconButton';
 import {PressRow} from '#/ui/kit/PressRow';
 import {Muted, Title} from '#/ui/kit/Text';
 import {spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
+import {draftContent, draftTitle, DRAFT_KIND_LABEL} from './draft-texts';
+import {useDiscardOutputDraft, useOpenOutputDraft} from './output-draft-actions';
 
 type DraftPoolListProps = {
   drafts: readonly OutputDraftEntry[];

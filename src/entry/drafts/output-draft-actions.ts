@@ -1,13 +1,13 @@
 import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
-import {draftTitle} from '#/entry/drafts/draft-texts';
-import type {OutputDraftEntry} from '#/ledger/output-drafts';
-import {discardOutputDraft} from '#/ledger/output-drafts';
+import type {OutputDraftEntry} from '#/ledger/work/output-drafts';
+import {discardOutputDraft} from '#/ledger/work/output-drafts';
 import {deleteFile} from '#/platform/kept-files';
 import {useWorkspaceQueue} from '#/server/workspace-queue';
 import {appAlert} from '#/ui/dialogs';
 import {attempt} from '#/ui/errors';
 import {useWorkspaceDb} from '#/ui/workspace';
+import {draftTitle} from './draft-texts';
 
 export function useOpenOutputDraft(): (draft: OutputDraftEntry) => void {
   return openOutputDraft;

@@ -1,7 +1,7 @@
 import {StyleSheet, View} from 'react-native';
-import type {Mark} from '#/entry/feed/feed-marks';
 import {Icon} from '#/ui/kit/Icon';
 import {usePalette} from '#/ui/theme';
+import type {Mark} from './feed-marks';
 
 /** Stands beside the words that say the same, so a screen reader passes it over. */
 export function CategoryDot({mark, size = 32}: {mark: Mark; size?: number}) {

@@ -1,15 +1,15 @@
 import {router} from 'expo-router';
 import {StyleSheet, View} from 'react-native';
-import {CategoryDot} from '#/entry/feed/CategoryDot';
-import {eventOpening} from '#/entry/feed/event-opening';
-import {eventLine} from '#/entry/feed/event-texts';
-import {eventMark} from '#/entry/feed/feed-marks';
-import {FeedEventView} from '#/entry/feed/FeedEventView';
-import type {FeedEvent} from '#/ledger/feed-events';
+import type {FeedEvent} from '#/ledger/feeds/events';
 import {Icon} from '#/ui/kit/Icon';
 import {PressRow} from '#/ui/kit/PressRow';
 import {Muted} from '#/ui/kit/Text';
 import {spacing, TAP_MIN, usePalette} from '#/ui/theme';
+import {CategoryDot} from './CategoryDot';
+import {eventOpening} from './event-opening';
+import {eventLine} from './event-texts';
+import {eventMark} from './feed-marks';
+import {FeedEventView} from './FeedEventView';
 
 type EditableEventProps = {e: FeedEvent; objectId: string | null; onChanged: () => void};
 

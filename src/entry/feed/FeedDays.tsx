@@ -2,10 +2,8 @@ import type {ReactElement, ReactNode} from 'react';
 import {useMemo} from 'react';
 import {Text, View} from 'react-native';
 import {formatDate, formatRub} from '#/domain';
-import {EditableEvent} from '#/entry/feed/EditableEvent';
-import {eventKey, placeAbove, withoutEvent} from '#/entry/feed/feed-days';
-import type {FeedDay} from '#/ledger/feed-events';
-import {journalTotals} from '#/ledger/journal';
+import type {FeedDay} from '#/ledger/feeds/events';
+import {journalTotals} from '#/ledger/feeds/journal';
 import {CardSlice} from '#/ui/kit/Card';
 import {LongScreen} from '#/ui/kit/LongScreen';
 import {Row} from '#/ui/kit/Row';
@@ -13,6 +11,8 @@ import type {ScreenOptions} from '#/ui/kit/ScreenFrame';
 import {Body} from '#/ui/kit/Text';
 import {type, usePalette} from '#/ui/theme';
 import {useFlushOnBlur, useReloadOnDeleteDone} from '#/ui/undo/usePendingDelete';
+import {EditableEvent} from './EditableEvent';
+import {eventKey, placeAbove, withoutEvent} from './feed-days';
 
 type FeedDaysProps = ScreenOptions & {
   days: readonly FeedDay[];

@@ -1,13 +1,13 @@
-import {eventLine, requestAmount} from '#/entry/feed/event-texts';
-import {OutputEventView} from '#/entry/feed/OutputEventView';
-import {PurchaseEventView} from '#/entry/feed/PurchaseEventView';
-import {ReportEventView} from '#/entry/feed/ReportEventView';
 import {formatRub} from '#/domain';
-import type {BrigadeEvent, FeedEvent, FeedOrigin} from '#/ledger/feed-events';
+import type {BrigadeEvent, FeedEvent, FeedOrigin} from '#/ledger/feeds/events';
 import {BrigadeTag} from '#/team/marks/BrigadeTag';
 import {SoftChip} from '#/team/marks/SoftChip';
 import {Row} from '#/ui/kit/Row';
 import {Muted} from '#/ui/kit/Text';
+import {eventLine, requestAmount} from './event-texts';
+import {OutputEventView} from './OutputEventView';
+import {PurchaseEventView} from './PurchaseEventView';
+import {ReportEventView} from './ReportEventView';
 
 type FeedEventViewProps = {e: FeedEvent; onChanged: () => void};
 

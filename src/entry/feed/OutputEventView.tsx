@@ -1,10 +1,10 @@
 import {StyleSheet, Text, View} from 'react-native';
 import {formatRub, sumKopecks} from '#/domain';
-import {qtyText} from '#/entry/feed/event-texts';
-import type {OutputEvent} from '#/ledger/feed-events';
+import type {OutputEvent} from '#/ledger/feeds/events';
 import {MoneyText} from '#/ui/kit/Money';
 import {Body, Muted} from '#/ui/kit/Text';
 import {radius, spacing, tabular, type, usePalette} from '#/ui/theme';
+import {qtyText} from './event-texts';
 
 /** The work of a day, with the material that went into it. */
 export function OutputEventView({event}: {event: OutputEvent}) {

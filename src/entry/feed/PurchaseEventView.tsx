@@ -1,7 +1,6 @@
 import {useState} from 'react';
 import {Image, Pressable, StyleSheet, View} from 'react-native';
-import {eventLine, qtyText} from '#/entry/feed/event-texts';
-import type {PurchaseEvent} from '#/ledger/feed-events';
+import type {PurchaseEvent} from '#/ledger/feeds/events';
 import {useDisplayUri} from '#/platform/display-uri';
 import {isPdf} from '#/platform/kept-files';
 import {Row} from '#/ui/kit/Row';
@@ -9,6 +8,7 @@ import {Body, Muted} from '#/ui/kit/Text';
 import {PdfTile} from '#/ui/photos/PdfTile';
 import {PhotoViewer} from '#/ui/photos/PhotoViewer';
 import {radius, usePalette} from '#/ui/theme';
+import {eventLine, qtyText} from './event-texts';
 
 export function PurchaseEventView({event}: {event: PurchaseEvent}) {
   const {line, items} = event;

@@ -1,11 +1,9 @@
 import {router} from 'expo-router';
 import {Pressable, StyleSheet} from 'react-native';
 import {appDb, seedDeps} from '#/db/app-db';
-import {eventLine} from '#/entry/feed/event-texts';
-import {reportStatusText} from '#/entry/feed/report-status';
-import type {ReportEvent} from '#/ledger/feed-events';
-import type {LinkComment} from '#/reports/links';
-import {complaintText, hideComment} from '#/reports/links';
+import type {LinkComment} from '#/ledger/bills/link-comments';
+import {complaintText, hideComment} from '#/ledger/bills/link-comments';
+import type {ReportEvent} from '#/ledger/feeds/events';
 import {appAlert} from '#/ui/dialogs';
 import {attempt} from '#/ui/errors';
 import {Button} from '#/ui/kit/Button';
@@ -13,6 +11,8 @@ import {Row} from '#/ui/kit/Row';
 import {IconText, Muted} from '#/ui/kit/Text';
 import {sendText} from '#/ui/send-text';
 import {TAP_MIN} from '#/ui/theme';
+import {eventLine} from './event-texts';
+import {reportStatusText} from './report-status';
 
 type ReportEventViewProps = {event: ReportEvent; onChanged: () => void};
 

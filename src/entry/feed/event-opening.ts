@@ -1,4 +1,4 @@
-import type {FeedEvent} from '#/ledger/feed-events';
+import type {FeedEvent} from '#/ledger/feeds/events';
 
 /** What a tap on an event opens, and how its line says so. */
 export interface EventOpening {

@@ -5,7 +5,7 @@ import type {
   PurchaseEvent,
   ReportEvent,
   WriteoffEvent,
-} from '#/ledger/feed-events';
+} from '#/ledger/feeds/events';
 import {cashCategoryLabel} from '#/ledger/labels';
 import {brigadeTitle} from '#/team/marks/brigade-title';
 import type {Tone} from '#/ui/money-text';

@@ -1,4 +1,4 @@
-import type {FeedDay, FeedEvent} from '#/ledger/feed-events';
+import type {FeedDay, FeedEvent} from '#/ledger/feeds/events';
 
 /** Under this key a record's deletion waits, too. */
 export function eventKey({kind, id}: Pick<FeedEvent, 'kind' | 'id'>): string {

@@ -1,5 +1,5 @@
 import type {CashCategory} from '#/domain';
-import type {FeedEvent, FeedKind} from '#/ledger/feed-events';
+import type {FeedEvent, FeedKind} from '#/ledger/feeds/events';
 import type {IconName} from '#/ui/kit/Icon';
 
 /** A picture and its place among the category colours. */

@@ -5,7 +5,7 @@ import type {
   PurchaseEvent,
   ReportEvent,
   WriteoffEvent,
-} from '#/ledger/feed-events';
+} from '#/ledger/feeds/events';
 import {eventOpening} from './event-opening';
 import {eventLine} from './event-texts';
 import {withoutEvent} from './feed-days';

@@ -1,6 +1,6 @@
 import {formatMoment, formatRub} from '#/domain';
-import type {ReportEvent} from '#/ledger/feed-events';
-import {paymentNote} from '#/reports/billing';
+import {paymentNote} from '#/ledger/bills/billing';
+import type {ReportEvent} from '#/ledger/feeds/events';
 
 /** How far a sent report has come, on the phone's clock. */
 export function reportStatusText(report: ReportEvent): string {

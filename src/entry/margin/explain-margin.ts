@@ -1,4 +1,4 @@
-import {MARGIN_TITLE, marginExplanation} from '#/ledger/margin-texts';
+import {MARGIN_TITLE, marginExplanation} from '#/ledger/money/margin-texts';
 import {appAlert} from '#/ui/dialogs';
 
 export function explainMargin(scope: 'month' | 'object'): void {

@@ -1,12 +1,9 @@
 import {seedDeps} from '#/db/app-db';
 import {formatQty, formatRub} from '#/domain';
 import {FeedDays} from '#/entry/feed/FeedDays';
-import type {MaterialCardData} from '#/entry/material/material-card';
-import {readMaterialCard} from '#/entry/material/material-card';
-import {MergeMaterial} from '#/entry/material/MergeMaterial';
 import {MaterialForm} from '#/entry/MaterialForm';
-import {deleteMaterial} from '#/ledger/deletion';
-import {updateMaterial} from '#/ledger/materials';
+import {updateMaterial} from '#/ledger/stock/materials';
+import {deleteMaterial} from '#/ledger/trash/deletion';
 import {appAlert} from '#/ui/dialogs';
 import {EmptyScreen} from '#/ui/EmptyScreen';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -17,6 +14,9 @@ import {MenuGroup} from '#/ui/kit/MenuGroup';
 import {Row} from '#/ui/kit/Row';
 import {Muted, Title} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace';
+import type {MaterialCardData} from './material-card';
+import {readMaterialCard} from './material-card';
+import {MergeMaterial} from './MergeMaterial';
 
 export function MaterialScreen({id}: {id: string}) {
   const db = useWorkspaceDb();

@@ -2,9 +2,8 @@ import {useState} from 'react';
 import {mergeMaterials} from '#/assistant/merge-materials';
 import {seedDeps} from '#/db/app-db';
 import {formatQty} from '#/domain';
-import {mergeTargets} from '#/entry/material/material-card';
-import type {Material} from '#/ledger/materials';
-import {listMaterials} from '#/ledger/materials';
+import type {Material} from '#/ledger/stock/materials';
+import {listMaterials} from '#/ledger/stock/materials';
 import {appAlert} from '#/ui/dialogs';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Card} from '#/ui/kit/Card';
@@ -12,6 +11,7 @@ import {Choice} from '#/ui/kit/Choice';
 import {MenuGroup} from '#/ui/kit/MenuGroup';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace';
+import {mergeTargets} from './material-card';
 
 type MergeMaterialProps = {material: Material; save: (write: () => void) => void};
 

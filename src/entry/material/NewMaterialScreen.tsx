@@ -1,7 +1,7 @@
 import {seedDeps} from '#/db/app-db';
 import {MaterialForm} from '#/entry/MaterialForm';
-import type {MaterialCard} from '#/ledger/materials';
-import {createMaterial, listMaterials} from '#/ledger/materials';
+import type {MaterialCard} from '#/ledger/stock/materials';
+import {createMaterial, listMaterials} from '#/ledger/stock/materials';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {Screen} from '#/ui/kit/Screen';

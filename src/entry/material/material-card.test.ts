@@ -1,7 +1,7 @@
 import {expect, it} from 'vitest';
-import {deleteMaterial} from '#/ledger/deletion';
-import {listMaterials} from '#/ledger/materials';
-import {createUse} from '#/ledger/reusable';
+import {listMaterials} from '#/ledger/stock/materials';
+import {createUse} from '#/ledger/stock/reusable';
+import {deleteMaterial} from '#/ledger/trash/deletion';
 import {openBooks} from '../../../tests/books';
 import {mergeTargets, readMaterialCard} from './material-card';
 

@@ -1,12 +1,12 @@
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
-import {materialHasMovements} from '#/ledger/deletion';
-import type {FeedDay} from '#/ledger/feed-events';
-import type {Material} from '#/ledger/materials';
-import {getMaterialOrThrow} from '#/ledger/materials';
-import type {ReusableState} from '#/ledger/reusable';
-import {reusableState} from '#/ledger/reusable';
-import {getMaterialFeed} from '#/ledger/stock-feed';
+import type {FeedDay} from '#/ledger/feeds/events';
+import {getMaterialFeed} from '#/ledger/feeds/stock-feed';
+import type {Material} from '#/ledger/stock/materials';
+import {getMaterialOrThrow} from '#/ledger/stock/materials';
+import type {ReusableState} from '#/ledger/stock/reusable';
+import {reusableState} from '#/ledger/stock/reusable';
+import {materialHasMovements} from '#/ledger/trash/deletion';
 
 export interface MaterialCardData {
   material: Material;

@@ -1,6 +1,6 @@
 import {expect, it} from 'vitest';
-import {createMove, deleteMove} from '#/ledger/moves';
-import {placeQty} from '#/ledger/places';
+import {createMove, deleteMove} from '#/ledger/stock/moves';
+import {placeQty} from '#/ledger/stock/places';
 import {openBooks} from '../../../tests/books';
 import type {MoveEntry} from './move-form';
 import {ownAtSource, readMove} from './move-form';

@@ -1,7 +1,7 @@
 import type {Quantity} from '#/domain';
 import {roundQty} from '#/domain';
 import type {ChosenPlace} from '#/entry/shared/place-options';
-import type {MoveInput, StockMove} from '#/ledger/moves';
+import type {MoveInput, StockMove} from '#/ledger/stock/moves';
 import {readQty} from '#/ui/typed-numbers';
 
 export interface MoveEntry {

@@ -1,9 +1,9 @@
 import type {Database} from '#/db/database';
-import type {MoveEntry} from '#/entry/move/move-form';
-import type {StockMove} from '#/ledger/moves';
-import {getMove} from '#/ledger/moves';
-import {getObject} from '#/ledger/objects';
+import {getObject} from '#/ledger/objects/objects';
+import type {StockMove} from '#/ledger/stock/moves';
+import {getMove} from '#/ledger/stock/moves';
 import {qtyToInput} from '#/ui/typed-numbers';
+import type {MoveEntry} from './move-form';
 
 /** The parameters of the route; an empty place is the warehouse. */
 export interface MoveParams {

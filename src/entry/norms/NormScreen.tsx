@@ -2,12 +2,10 @@ import {useMemo, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {ItemPicker} from '#/entry/ItemPicker';
 import {MaterialPicker} from '#/entry/MaterialPicker';
-import type {NormEntry, NormParams} from '#/entry/norms/norm-form';
-import {openNorm, qtyLabel, readNorm, saveNorm} from '#/entry/norms/norm-form';
-import {listMaterials} from '#/ledger/materials';
-import {deleteNorm} from '#/ledger/norms';
-import {byFrequency, workFrequency} from '#/ledger/usage-frequency';
-import {listWorkTypes} from '#/ledger/work-types';
+import {deleteNorm} from '#/ledger/prices/norms';
+import {listWorkTypes} from '#/ledger/prices/work-types';
+import {listMaterials} from '#/ledger/stock/materials';
+import {byFrequency, workFrequency} from '#/ledger/work/usage-frequency';
 import {appAlert} from '#/ui/dialogs';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
@@ -17,6 +15,8 @@ import {Field} from '#/ui/kit/Field';
 import {Screen} from '#/ui/kit/Screen';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace';
+import type {NormEntry, NormParams} from './norm-form';
+import {openNorm, qtyLabel, readNorm, saveNorm} from './norm-form';
 
 const WORK_TEXTS = {
   placeholder: 'прокладка, штроба, монтаж…',

@@ -1,8 +1,7 @@
 import {router} from 'expo-router';
 import {StyleSheet} from 'react-native';
 import {formatQty, groupBy} from '#/domain';
-import type {NormParams} from '#/entry/norms/norm-form';
-import {listNorms} from '#/ledger/norms';
+import {listNorms} from '#/ledger/prices/norms';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
 import {Card} from '#/ui/kit/Card';
@@ -12,6 +11,7 @@ import {LongScreen} from '#/ui/kit/LongScreen';
 import {Muted, Title} from '#/ui/kit/Text';
 import {spacing} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace';
+import type {NormParams} from './norm-form';
 
 const openNorm = (params: NormParams = {}) => router.push({pathname: '/settings/norm', params});
 

@@ -1,6 +1,6 @@
 import {describe, expect, it, test} from 'vitest';
-import type {Norm} from '#/ledger/norms';
-import {listNorms, upsertNorm} from '#/ledger/norms';
+import type {Norm} from '#/ledger/prices/norms';
+import {listNorms, upsertNorm} from '#/ledger/prices/norms';
 import {openWorkBooks} from '../../../tests/work-books';
 import {openNorm, readNorm, saveNorm} from './norm-form';
 

@@ -1,8 +1,8 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {parseQty} from '#/domain';
-import type {ListedNorm, Norm} from '#/ledger/norms';
-import {deleteNorm, listNorms, upsertNorm} from '#/ledger/norms';
+import type {ListedNorm, Norm} from '#/ledger/prices/norms';
+import {deleteNorm, listNorms, upsertNorm} from '#/ledger/prices/norms';
 import {qtyToInput} from '#/ui/typed-numbers';
 
 export type NormParams = {

@@ -1,13 +1,13 @@
 import {seedDeps} from '#/db/app-db';
-import {ObjectForm} from '#/entry/object/ObjectForm';
-import type {ObjectInput} from '#/ledger/objects';
-import {getObject, updateObject} from '#/ledger/objects';
-import {isBrigadeObject} from '#/team/member/objects';
+import {isBrigadeObject} from '#/ledger/crews/links';
+import type {ObjectInput} from '#/ledger/objects/objects';
+import {getObject, updateObject} from '#/ledger/objects/objects';
 import {EmptyScreen} from '#/ui/EmptyScreen';
 import {useSave} from '#/ui/hooks/useSave';
 import {Screen} from '#/ui/kit/Screen';
 import {leave} from '#/ui/navigation';
 import {useWorkspaceDb} from '#/ui/workspace';
+import {ObjectForm} from './ObjectForm';
 
 export function EditObjectScreen({id}: {id: string}) {
   const db = useWorkspaceDb();

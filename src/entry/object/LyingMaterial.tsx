@@ -1,15 +1,15 @@
 import {useState} from 'react';
 import {Pressable, StyleSheet, View} from 'react-native';
-import {stockNotes, stockSummary} from '#/entry/object/object-card';
-import type {ObjectCardData} from '#/entry/object/object-card-data';
-import {ownLines} from '#/entry/object/object-menu';
-import {reserveOf} from '#/ledger/crew-reserve';
+import {reserveOf} from '#/ledger/crews/reserve';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Icon} from '#/ui/kit/Icon';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {spacing, TAP_MIN, usePalette} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace';
+import {stockNotes, stockSummary} from './object-card';
+import type {ObjectCardData} from './object-card-data';
+import {ownLines} from './object-menu';
 
 type LyingMaterialProps = {
   data: Pick<ObjectCardData, 'object' | 'stock' | 'incoming' | 'lying'>;

@@ -4,11 +4,8 @@ import {StyleSheet, Text, View} from 'react-native';
 import {toIsoDate} from '#/domain';
 import {MemberBlocks} from '#/entry/object/crews/MemberBlocks';
 import {CrewsAtWork, CrewsWaiting} from '#/entry/object/crews/OwnerBlocks';
-import {MATERIAL_CELL, objectMoney} from '#/entry/object/object-card';
-import type {ObjectCardData} from '#/entry/object/object-card-data';
-import {ObjectDetails} from '#/entry/object/ObjectDetails';
 import {OBJECT_STATUS_LABEL} from '#/ledger/labels';
-import type {BuildingObject} from '#/ledger/objects';
+import type {BuildingObject} from '#/ledger/objects/objects';
 import {memberMarkFor} from '#/team/marks/member-marks';
 import {MemberBrigadeStrip} from '#/team/marks/MemberBrigadeStrip';
 import {ObjectAvatar} from '#/team/marks/ObjectAvatar';
@@ -19,6 +16,9 @@ import {Body, Muted, StatusBadge} from '#/ui/kit/Text';
 import {TextLink} from '#/ui/kit/TextLink';
 import {fs, spacing, type, usePalette} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace';
+import {MATERIAL_CELL, objectMoney} from './object-card';
+import type {ObjectCardData} from './object-card-data';
+import {ObjectDetails} from './ObjectDetails';
 
 type MoneyCardProps = {data: ObjectCardData; reload: () => void};
 

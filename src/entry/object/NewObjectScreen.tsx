@@ -1,13 +1,13 @@
 import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
-import {ObjectForm} from '#/entry/object/ObjectForm';
 import {rememberCreatedObject} from '#/entry/shared/created-object';
-import type {ObjectInput} from '#/ledger/objects';
-import {createObject} from '#/ledger/objects';
+import type {ObjectInput} from '#/ledger/objects/objects';
+import {createObject} from '#/ledger/objects/objects';
 import {useSave} from '#/ui/hooks/useSave';
 import {Screen} from '#/ui/kit/Screen';
 import {leave} from '#/ui/navigation';
 import {useWorkspaceDb} from '#/ui/workspace';
+import {ObjectForm} from './ObjectForm';
 
 /** With `back`, the form that sent the user here takes the new object. */
 export function NewObjectScreen({back}: {back?: string}) {

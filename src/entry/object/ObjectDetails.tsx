@@ -1,12 +1,12 @@
 import {router} from 'expo-router';
 import {View} from 'react-native';
 import {explainMargin} from '#/entry/margin/explain-margin';
-import {objectDetails} from '#/entry/object/object-card';
-import type {ObjectCardData} from '#/entry/object/object-card-data';
-import {MARGIN_QUESTION} from '#/ledger/margin-texts';
+import {MARGIN_QUESTION} from '#/ledger/money/margin-texts';
 import {Row} from '#/ui/kit/Row';
 import {Muted} from '#/ui/kit/Text';
 import {TextLink} from '#/ui/kit/TextLink';
+import {objectDetails} from './object-card';
+import type {ObjectCardData} from './object-card-data';
 
 /** What the figures of the object are made up of. */
 export function ObjectDetails({data}: {data: ObjectCardData}) {

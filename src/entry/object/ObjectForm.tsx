@@ -1,5 +1,5 @@
 import {useState} from 'react';
-import type {BuildingObject, ObjectInput} from '#/ledger/objects';
+import type {BuildingObject, ObjectInput} from '#/ledger/objects/objects';
 import {DateField} from '#/ui/dates/DateField';
 import type {DateState} from '#/ui/dates/useRuDate';
 import {useOptionalRuDate} from '#/ui/dates/useRuDate';

@@ -1,7 +1,5 @@
 import {formatQty, formatRub} from '#/domain';
-import type {MaterialCostLine} from '#/entry/object/object-material';
-import {objectMaterialCost, objectStockValue} from '#/entry/object/object-material';
-import {getObjectFinance} from '#/ledger/object-finance';
+import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
 import {Card} from '#/ui/kit/Card';
@@ -9,6 +7,8 @@ import {Row} from '#/ui/kit/Row';
 import {Screen} from '#/ui/kit/Screen';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace';
+import type {MaterialCostLine} from './object-material';
+import {objectMaterialCost, objectStockValue} from './object-material';
 
 /** Explains what material takes out of the object's margin. */
 export function ObjectMaterialScreen({id}: {id: string}) {

@@ -1,12 +1,6 @@
 import {router} from 'expo-router';
-import {CrewCards} from '#/entry/object/crews/OwnerBlocks';
 import {FeedDays} from '#/entry/feed/FeedDays';
-import {LyingMaterial} from '#/entry/object/LyingMaterial';
-import {MoneyCard} from '#/entry/object/MoneyCard';
-import type {ObjectCardData} from '#/entry/object/object-card-data';
-import {readObjectCard} from '#/entry/object/object-card-data';
-import {UnfinishedCards} from '#/entry/object/UnfinishedCards';
-import {useObjectMenu} from '#/entry/object/useObjectMenu';
+import {CrewCards} from '#/entry/object/crews/OwnerBlocks';
 import {workWay} from '#/recognition/record-ways';
 import {EmptyScreen} from '#/ui/EmptyScreen';
 import {features} from '#/ui/features';
@@ -18,6 +12,12 @@ import {Fab} from '#/ui/kit/Fab';
 import {MenuGroup} from '#/ui/kit/MenuGroup';
 import {Muted, Title} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace';
+import {LyingMaterial} from './LyingMaterial';
+import {MoneyCard} from './MoneyCard';
+import type {ObjectCardData} from './object-card-data';
+import {readObjectCard} from './object-card-data';
+import {UnfinishedCards} from './UnfinishedCards';
+import {useObjectMenu} from './useObjectMenu';
 
 export function ObjectScreen({id}: {id: string}) {
   const db = useWorkspaceDb();

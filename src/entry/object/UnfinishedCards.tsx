@@ -3,13 +3,13 @@ import {Pressable, StyleSheet} from 'react-native';
 import {formatPeriod, formatRub} from '#/domain';
 import {DRAFT_KIND_LABEL} from '#/entry/drafts/draft-texts';
 import {useDiscardOutputDraft, useOpenOutputDraft} from '#/entry/drafts/output-draft-actions';
-import type {ObjectCardData} from '#/entry/object/object-card-data';
-import type {OutputDraftEntry} from '#/ledger/output-drafts';
+import type {OutputDraftEntry} from '#/ledger/work/output-drafts';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {LONG_PRESS_MS} from '#/ui/kit/PressRow';
 import {Body, Muted} from '#/ui/kit/Text';
 import {usePalette} from '#/ui/theme';
+import type {ObjectCardData} from './object-card-data';
 
 type UnfinishedCardsProps = {data: ObjectCardData; reload: () => void};
 

@@ -1,9 +1,9 @@
 import {expect, it} from 'vitest';
 import {teamState} from '#/db/schema/team';
-import {deleteObject} from '#/ledger/deletion';
-import {deleteOutput} from '#/ledger/output-edits';
-import {createUse} from '#/ledger/reusable';
-import {createManualWriteoff} from '#/ledger/writeoff-booking';
+import {createUse} from '#/ledger/stock/reusable';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {deleteObject} from '#/ledger/trash/deletion';
+import {deleteOutput} from '#/ledger/work/output-edits';
 import {openWorkBooks} from '../../../tests/work-books';
 import {readObjectCard} from './object-card-data';
 import {objectMaterialCost, objectStockValue} from './object-material';

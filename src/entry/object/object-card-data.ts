@@ -2,22 +2,22 @@ import type {Database} from '#/db/database';
 import type {BilledObjectFinance, Money, Quantity} from '#/domain';
 import type {CrewData} from '#/entry/object/crews/crew-data';
 import {readCrewData} from '#/entry/object/crews/crew-data';
-import {objectStockValue} from '#/entry/object/object-material';
-import {objectHasRecords} from '#/ledger/deletion';
-import type {FeedDay} from '#/ledger/feed-events';
-import {getObjectFeed} from '#/ledger/journal';
-import {getObjectFinance} from '#/ledger/object-finance';
-import type {BuildingObject} from '#/ledger/objects';
-import {getObject, objectPeriod} from '#/ledger/objects';
-import type {OutputDraftEntry} from '#/ledger/output-drafts';
-import {outputDraftPool} from '#/ledger/output-drafts';
-import type {StockLine} from '#/ledger/warehouse';
-import {objectIncoming, objectStock} from '#/ledger/warehouse';
-import type {ReportDrift} from '#/reports/billing';
-import {reportDrift} from '#/reports/billing';
+import type {ReportDrift} from '#/ledger/bills/billing';
+import {reportDrift} from '#/ledger/bills/billing';
+import type {FeedDay} from '#/ledger/feeds/events';
+import {getObjectFeed} from '#/ledger/feeds/journal';
+import {getObjectFinance} from '#/ledger/objects/object-finance';
+import type {BuildingObject} from '#/ledger/objects/objects';
+import {getObject, objectPeriod} from '#/ledger/objects/objects';
+import type {StockLine} from '#/ledger/stock/warehouse';
+import {objectIncoming, objectStock} from '#/ledger/stock/warehouse';
+import {objectHasRecords} from '#/ledger/trash/deletion';
+import type {OutputDraftEntry} from '#/ledger/work/output-drafts';
+import {outputDraftPool} from '#/ledger/work/output-drafts';
 import {overdueDebt} from '#/reports/overdue-debt';
 import type {ReportDraft} from '#/reports/records';
 import {reportDrafts} from '#/reports/records';
+import {objectStockValue} from './object-material';
 
 /** All that the object's card shows, read in one pass. */
 export interface ObjectCardData {

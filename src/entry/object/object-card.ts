@@ -1,9 +1,9 @@
 import type {Money, Quantity} from '#/domain';
 import {formatDate, formatQty, formatRub, kopecks, plural, roundQty} from '#/domain';
-import type {ObjectCardData} from '#/entry/object/object-card-data';
-import type {CrewReserve} from '#/ledger/crew-reserve';
-import type {StockLine} from '#/ledger/warehouse';
+import type {CrewReserve} from '#/ledger/crews/reserve';
+import type {StockLine} from '#/ledger/stock/warehouse';
 import type {StatCell} from '#/ui/kit/StatGrid';
+import type {ObjectCardData} from './object-card-data';
 
 export const MATERIAL_CELL = 'Материал ›';
 

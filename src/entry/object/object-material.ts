@@ -4,8 +4,8 @@ import {isOneOf} from '#/db/one-of';
 import {materials, materialUses, outputs, writeoffs} from '#/db/schema/ledger';
 import type {Money, Quantity} from '#/domain';
 import {kopecks, roundMoney, roundQty} from '#/domain';
-import type {StockLine} from '#/ledger/warehouse';
-import {objectStock} from '#/ledger/warehouse';
+import type {StockLine} from '#/ledger/stock/warehouse';
+import {objectStock} from '#/ledger/stock/warehouse';
 
 /** What one material has cost the object. */
 export interface MaterialCostLine {

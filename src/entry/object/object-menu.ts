@@ -1,6 +1,6 @@
 import type {ObjectStatus} from '#/domain';
 import {formatQty} from '#/domain';
-import type {StockLine} from '#/ledger/warehouse';
+import type {StockLine} from '#/ledger/stock/warehouse';
 import type {MenuRow} from '#/ui/kit/MenuGroup';
 
 type MenuEntry = Omit<MenuRow, 'onPress'> & {action: 'edit' | 'status' | 'archive' | 'delete'};

@@ -1,18 +1,18 @@
 import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
 import {toIsoDate} from '#/domain';
-import type {ObjectCardData} from '#/entry/object/object-card-data';
-import {finishDialog, leftoverDialog, objectMenu, ownLines} from '#/entry/object/object-menu';
-import {deleteObject} from '#/ledger/deletion';
-import {moveAllFromObject} from '#/ledger/moves';
-import {listObjects, setObjectStatus} from '#/ledger/objects';
-import type {StockLine} from '#/ledger/warehouse';
+import {listObjects, setObjectStatus} from '#/ledger/objects/objects';
+import {moveAllFromObject} from '#/ledger/stock/moves';
+import type {StockLine} from '#/ledger/stock/warehouse';
+import {deleteObject} from '#/ledger/trash/deletion';
 import type {DialogButton} from '#/ui/dialogs';
 import {appAlert} from '#/ui/dialogs';
 import {attempt} from '#/ui/errors';
 import type {MenuRow} from '#/ui/kit/MenuGroup';
 import {leave} from '#/ui/navigation';
 import {useWorkspaceDb} from '#/ui/workspace';
+import type {ObjectCardData} from './object-card-data';
+import {finishDialog, leftoverDialog, objectMenu, ownLines} from './object-menu';
 
 type ObjectMenu = {
   rows: MenuRow[];

@@ -1,10 +1,10 @@
 import {useState} from 'react';
 import {toIsoDate} from '#/domain';
-import type {OutputParams} from '#/entry/output/open-output';
-import {openOutput} from '#/entry/output/open-output';
-import {OutputForm} from '#/entry/output/OutputForm';
 import {EmptyScreen} from '#/ui/EmptyScreen';
 import {useWorkspaceDb} from '#/ui/workspace';
+import type {OutputParams} from './open-output';
+import {openOutput} from './open-output';
+import {OutputForm} from './OutputForm';
 
 export function NewOutputScreen(params: OutputParams) {
   const db = useWorkspaceDb();

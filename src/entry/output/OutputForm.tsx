@@ -4,34 +4,14 @@ import {seedDeps} from '#/db/app-db';
 import {DomainError} from '#/db/domain-error';
 import {formatRub, parseRuDate, toIsoDate} from '#/domain';
 import {DeleteRecordButton} from '#/entry/DeleteRecordButton';
-import type {OpenedOutput} from '#/entry/output/open-output';
-import {OutputHead} from '#/entry/output/OutputHead';
-import type {OutputEntry} from '#/entry/output/output-state';
-import {
-  changeWorks,
-  chooseObject,
-  draftOf,
-  movedOutput,
-  moveQuestion,
-  startOver,
-} from '#/entry/output/output-state';
-import type {Volumes} from '#/entry/output/output-works';
-import {postOutput} from '#/entry/output/post-output';
-import {useOutputState} from '#/entry/output/useOutputState';
-import {useOutputWorks} from '#/entry/output/useOutputWorks';
-import {useOutputWriteoffs} from '#/entry/output/useOutputWriteoffs';
-import {WorksSection} from '#/entry/output/WorksSection';
-import {proposedMaterials} from '#/entry/output/writeoff-stock';
-import type {ChangeWorks} from '#/entry/output/WorkVolume';
-import {ExtraWriteoffs, NormWriteoffs} from '#/entry/output/WriteoffSection';
 import {takeCreatedObject} from '#/entry/shared/created-object';
 import {PhotoStrip} from '#/entry/shared/PhotoStrip';
 import {RecordHead} from '#/entry/shared/RecordHead';
 import {deleteUnusedPhoto} from '#/entry/shared/unused-photo';
-import {listObjects} from '#/ledger/objects';
-import {draftHasContent, readManualDraft} from '#/ledger/output-drafts';
-import {planOutputMove} from '#/ledger/output-edits';
-import {sentReportWarning} from '#/ledger/sent-report-warning';
+import {sentReportWarning} from '#/ledger/bills/sent-report-warning';
+import {listObjects} from '#/ledger/objects/objects';
+import {draftHasContent, readManualDraft} from '#/ledger/work/output-drafts';
+import {planOutputMove} from '#/ledger/work/output-edits';
 import {appAlert} from '#/ui/dialogs';
 import {showError} from '#/ui/errors';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -44,6 +24,26 @@ import {Body, Muted, Title} from '#/ui/kit/Text';
 import {WarnCard} from '#/ui/kit/WarnCard';
 import {leave} from '#/ui/navigation';
 import {useWorkspaceDb} from '#/ui/workspace';
+import type {OpenedOutput} from './open-output';
+import type {OutputEntry} from './output-state';
+import {
+  changeWorks,
+  chooseObject,
+  draftOf,
+  movedOutput,
+  moveQuestion,
+  startOver,
+} from './output-state';
+import type {Volumes} from './output-works';
+import {OutputHead} from './OutputHead';
+import {postOutput} from './post-output';
+import {useOutputState} from './useOutputState';
+import {useOutputWorks} from './useOutputWorks';
+import {useOutputWriteoffs} from './useOutputWriteoffs';
+import {WorksSection} from './WorksSection';
+import type {ChangeWorks} from './WorkVolume';
+import {proposedMaterials} from './writeoff-stock';
+import {ExtraWriteoffs, NormWriteoffs} from './WriteoffSection';
 
 export function OutputForm({opened}: {opened: OpenedOutput}) {
   const db = useWorkspaceDb();

@@ -1,18 +1,18 @@
 import {router} from 'expo-router';
 import {StyleSheet, View} from 'react-native';
 import {maskRuDate, parseRuDate} from '#/domain';
-import type {OpenedOutput} from '#/entry/output/open-output';
-import type {OutputEntry, OutputState} from '#/entry/output/output-state';
-import {PlaceChoice} from '#/entry/shared/PlaceChoice';
 import type {NamedObject} from '#/entry/shared/place-options';
-import {draftSavedLabel} from '#/ledger/output-drafts';
-import {NOTE_MAX} from '#/ledger/outputs';
+import {PlaceChoice} from '#/entry/shared/PlaceChoice';
+import {draftSavedLabel} from '#/ledger/work/output-drafts';
+import {NOTE_MAX} from '#/ledger/work/outputs';
 import {DateField} from '#/ui/dates/DateField';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
 import {SquareButton} from '#/ui/kit/SquareButton';
 import {Muted} from '#/ui/kit/Text';
 import {spacing} from '#/ui/theme';
+import type {OpenedOutput} from './open-output';
+import type {OutputEntry, OutputState} from './output-state';
 
 type OutputHeadProps = {
   opened: OpenedOutput;

@@ -1,10 +1,10 @@
 import {useState} from 'react';
-import type {WorkRow} from '#/entry/output/output-works';
 import {Button} from '#/ui/kit/Button';
 import {Choice} from '#/ui/kit/Choice';
 import {Field} from '#/ui/kit/Field';
 import {Muted} from '#/ui/kit/Text';
 import {isSearching, queryShort, visibleMaterials} from '#/ui/materials/item-search';
+import type {WorkRow} from './output-works';
 
 type WorkSearchProps = {
   /** The works that are not shown yet. */

@@ -2,11 +2,11 @@ import {memo} from 'react';
 import {StyleSheet, View} from 'react-native';
 import type {Money} from '#/domain';
 import {formatRub} from '#/domain';
-import type {OpenWorks} from '#/entry/output/output-state';
-import type {WorkRow} from '#/entry/output/output-works';
 import {Field} from '#/ui/kit/Field';
 import {Body, Muted} from '#/ui/kit/Text';
 import {spacing} from '#/ui/theme';
+import type {OpenWorks} from './output-state';
+import type {WorkRow} from './output-works';
 
 export type ChangeWorks = (edit: (old: OpenWorks) => OpenWorks) => void;
 

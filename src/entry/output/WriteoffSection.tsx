@@ -1,8 +1,6 @@
 import {Pressable, StyleSheet, Text, View} from 'react-native';
 import {useState} from 'react';
 import {MaterialPicker} from '#/entry/MaterialPicker';
-import type {OutputEntry} from '#/entry/output/output-state';
-import type {OutputWriteoffs} from '#/entry/output/useOutputWriteoffs';
 import {newLineKey} from '#/entry/shared/line-key';
 import {MaterialLine} from '#/entry/shared/MaterialLine';
 import {Button} from '#/ui/kit/Button';
@@ -11,6 +9,8 @@ import {Input} from '#/ui/kit/Input';
 import {Muted, Title} from '#/ui/kit/Text';
 import {AppSwitch} from '#/ui/kit/Toggle';
 import {fontOf, fs, spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
+import type {OutputEntry} from './output-state';
+import type {OutputWriteoffs} from './useOutputWriteoffs';
 
 type WriteoffSectionProps = {
   objectId: string;

@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import {matchWork} from '#/domain';
-import type {NewWork} from '#/ledger/object-price-list';
-import {listObjectPrice} from '#/ledger/object-price-list';
+import type {NewWork} from '#/ledger/prices/object-price-list';
+import {listObjectPrice} from '#/ledger/prices/object-price-list';
 
 /** The line of the object's price list that has this very work already. */
 export function sameObjectWork(

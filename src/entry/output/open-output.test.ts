@@ -1,9 +1,9 @@
 import {expect, it} from 'vitest';
-import {addObjectWork} from '#/ledger/object-price-list';
-import {setObjectStatus} from '#/ledger/objects';
-import {saveManualDraft} from '#/ledger/output-drafts';
-import {deleteOutput} from '#/ledger/output-edits';
-import {createOutput} from '#/ledger/outputs';
+import {setObjectStatus} from '#/ledger/objects/objects';
+import {addObjectWork} from '#/ledger/prices/object-price-list';
+import {saveManualDraft} from '#/ledger/work/output-drafts';
+import {deleteOutput} from '#/ledger/work/output-edits';
+import {createOutput} from '#/ledger/work/outputs';
 import {openBooks} from '../../../tests/books';
 import {sameObjectWork} from './add-work';
 import {openOutput} from './open-output';

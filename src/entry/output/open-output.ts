@@ -1,13 +1,13 @@
 import type {Database} from '#/db/database';
-import type {OutputState} from '#/entry/output/output-state';
-import {copiedOutput, editedOutput, newOutput} from '#/entry/output/output-state';
-import {recognizeSwaps} from '#/entry/output/output-writeoffs';
-import {listMaterials} from '#/ledger/materials';
-import {getObject, listObjects} from '#/ledger/objects';
-import {latestManualDraft, readManualDraft} from '#/ledger/output-drafts';
-import type {OutputForEdit} from '#/ledger/output-edits';
-import {getOutputForEdit} from '#/ledger/output-edits';
-import {draftWriteoffs} from '#/ledger/outputs';
+import {getObject, listObjects} from '#/ledger/objects/objects';
+import {listMaterials} from '#/ledger/stock/materials';
+import {latestManualDraft, readManualDraft} from '#/ledger/work/output-drafts';
+import type {OutputForEdit} from '#/ledger/work/output-edits';
+import {getOutputForEdit} from '#/ledger/work/output-edits';
+import {draftWriteoffs} from '#/ledger/work/outputs';
+import type {OutputState} from './output-state';
+import {copiedOutput, editedOutput, newOutput} from './output-state';
+import {recognizeSwaps} from './output-writeoffs';
 
 /** The parameters of the route. */
 export interface OutputParams {

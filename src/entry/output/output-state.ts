@@ -1,10 +1,10 @@
 import type {Money} from '#/domain';
 import {formatDate, parseRuDate, roundQty} from '#/domain';
-import type {Volumes, WorkList} from '#/entry/output/output-works';
-import type {ManualOutputDraft} from '#/ledger/output-drafts';
-import type {OutputForEdit, OutputMoveLine} from '#/ledger/output-edits';
-import type {OutputInput, OutputLine, OutputMaterial} from '#/ledger/outputs';
+import type {ManualOutputDraft} from '#/ledger/work/output-drafts';
+import type {OutputForEdit, OutputMoveLine} from '#/ledger/work/output-edits';
+import type {OutputInput, OutputLine, OutputMaterial} from '#/ledger/work/outputs';
 import {qtyToInput} from '#/ui/typed-numbers';
+import type {Volumes, WorkList} from './output-works';
 
 /** What the user entered: all of it goes into the draft. */
 export interface OutputEntry extends Omit<ManualOutputDraft, 'date' | 'saved_at' | 'extraWo'> {

@@ -1,9 +1,9 @@
 import type {Money} from '#/domain';
 import {lineAmount, sumKopecks} from '#/domain';
-import type {PriceLineState} from '#/ledger/object-price-list';
-import type {OutputLine} from '#/ledger/outputs';
-import type {UsageCounts} from '#/ledger/usage-frequency';
-import {byFrequency} from '#/ledger/usage-frequency';
+import type {PriceLineState} from '#/ledger/prices/object-price-list';
+import type {OutputLine} from '#/ledger/work/outputs';
+import type {UsageCounts} from '#/ledger/work/usage-frequency';
+import {byFrequency} from '#/ledger/work/usage-frequency';
 import {matchesQuery, SUGGESTED} from '#/ui/materials/item-search';
 import {readQty, totalOrNone} from '#/ui/typed-numbers';
 

@@ -1,5 +1,5 @@
 import {describe, expect, it, test} from 'vitest';
-import type {Writeoff} from '#/ledger/writeoff-booking';
+import type {Writeoff} from '#/ledger/stock/writeoff-booking';
 import type {WriteoffChoices} from './output-writeoffs';
 import {
   isLineOff,

@@ -1,10 +1,10 @@
 import type {Quantity, WriteoffAllocation} from '#/domain';
 import {NOTHING_TAKEN, roundQty, takenBy} from '#/domain';
-import type {Material} from '#/ledger/materials';
-import type {ManualOutputDraft} from '#/ledger/output-drafts';
-import type {DraftWriteoff} from '#/ledger/outputs';
-import type {Writeoff} from '#/ledger/writeoff-booking';
-import type {WriteoffLine} from '#/ledger/writeoff-warnings';
+import type {Material} from '#/ledger/stock/materials';
+import type {Writeoff} from '#/ledger/stock/writeoff-booking';
+import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
+import type {ManualOutputDraft} from '#/ledger/work/output-drafts';
+import type {DraftWriteoff} from '#/ledger/work/outputs';
 import {similarMaterials} from '#/recognition/similar-materials';
 import {qtyToInput, readQty} from '#/ui/typed-numbers';
 

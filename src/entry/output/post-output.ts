@@ -1,14 +1,14 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import type {OpenedOutput} from '#/entry/output/open-output';
-import type {OutputState} from '#/entry/output/output-state';
-import {outputInput} from '#/entry/output/output-state';
-import {UNREADABLE} from '#/entry/output/output-writeoffs';
-import {clearManualDraft} from '#/ledger/output-drafts';
-import {updateOutput} from '#/ledger/output-edits';
-import type {OutputLine, OutputMaterial} from '#/ledger/outputs';
-import {createOutput} from '#/ledger/outputs';
+import {clearManualDraft} from '#/ledger/work/output-drafts';
+import {updateOutput} from '#/ledger/work/output-edits';
+import type {OutputLine, OutputMaterial} from '#/ledger/work/outputs';
+import {createOutput} from '#/ledger/work/outputs';
+import type {OpenedOutput} from './open-output';
+import type {OutputState} from './output-state';
+import {outputInput} from './output-state';
+import {UNREADABLE} from './output-writeoffs';
 
 interface FilledForm {
   state: OutputState;

@@ -1,11 +1,11 @@
 import {useCallback, useEffect, useRef, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
-import type {OpenedOutput} from '#/entry/output/open-output';
-import type {OutputState} from '#/entry/output/output-state';
-import {draftOf, emptyEntry} from '#/entry/output/output-state';
-import {readManualDraft, saveManualDraft} from '#/ledger/output-drafts';
+import {readManualDraft, saveManualDraft} from '#/ledger/work/output-drafts';
 import {attempt} from '#/ui/errors';
 import {useWorkspaceDb} from '#/ui/workspace';
+import type {OpenedOutput} from './open-output';
+import type {OutputState} from './output-state';
+import {draftOf, emptyEntry} from './output-state';
 
 export type ChangeOutput = (change: (old: OutputState) => OutputState) => void;
 

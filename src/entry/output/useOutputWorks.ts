@@ -1,11 +1,11 @@
 import {useMemo, useReducer} from 'react';
-import type {OpenedOutput} from '#/entry/output/open-output';
-import type {OutputState} from '#/entry/output/output-state';
-import {outputTotal, readVolumes, splitWorks, workRows} from '#/entry/output/output-works';
-import {listObjectPrice, objectWorksByIds} from '#/ledger/object-price-list';
-import {workFrequency} from '#/ledger/usage-frequency';
+import {listObjectPrice, objectWorksByIds} from '#/ledger/prices/object-price-list';
+import {workFrequency} from '#/ledger/work/usage-frequency';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {useWorkspaceDb} from '#/ui/workspace';
+import type {OpenedOutput} from './open-output';
+import type {OutputState} from './output-state';
+import {outputTotal, readVolumes, splitWorks, workRows} from './output-works';
 
 /**
  * The works of the chosen object with what the form holds of them. Read while drawing and not a

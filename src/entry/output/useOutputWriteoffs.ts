@@ -1,14 +1,14 @@
 import {useMemo} from 'react';
-import type {OpenedOutput} from '#/entry/output/open-output';
-import type {OutputState} from '#/entry/output/output-state';
-import {normLines, returnedMaterial, writeoffLines} from '#/entry/output/output-writeoffs';
-import {leftOut, sourceLine, writeoffWarnings} from '#/entry/output/writeoff-stock';
-import {listMaterials} from '#/ledger/materials';
-import type {OutputLine} from '#/ledger/outputs';
-import {draftWriteoffs} from '#/ledger/outputs';
-import {byFrequency, materialFrequency} from '#/ledger/usage-frequency';
+import {listMaterials} from '#/ledger/stock/materials';
+import type {OutputLine} from '#/ledger/work/outputs';
+import {draftWriteoffs} from '#/ledger/work/outputs';
+import {byFrequency, materialFrequency} from '#/ledger/work/usage-frequency';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {useWorkspaceDb} from '#/ui/workspace';
+import type {OpenedOutput} from './open-output';
+import type {OutputState} from './output-state';
+import {normLines, returnedMaterial, writeoffLines} from './output-writeoffs';
+import {leftOut, sourceLine, writeoffWarnings} from './writeoff-stock';
 
 const STOCK_TABLES = ['materials', 'material_stock', 'consumption_norms'];
 

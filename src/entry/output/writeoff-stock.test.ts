@@ -1,12 +1,12 @@
 import {expect, it} from 'vitest';
-import {listMaterials} from '#/ledger/materials';
-import {getOutputForEdit} from '#/ledger/output-edits';
-import {addObjectWork, objectWorksByIds} from '#/ledger/object-price-list';
-import {upsertNorm} from '#/ledger/norms';
-import {createOutput} from '#/ledger/outputs';
+import {upsertNorm} from '#/ledger/prices/norms';
+import {addObjectWork, objectWorksByIds} from '#/ledger/prices/object-price-list';
+import {listMaterials} from '#/ledger/stock/materials';
+import {getOutputForEdit} from '#/ledger/work/output-edits';
+import {createOutput} from '#/ledger/work/outputs';
 import {openBooks} from '../../../tests/books';
-import {returnedMaterial} from './output-writeoffs';
 import {openOutput} from './open-output';
+import {returnedMaterial} from './output-writeoffs';
 import {leftOut, sourceLine, writeoffWarnings} from './writeoff-stock';
 
 /** All 10 m of cable that lay on the house have gone into a saved output. */

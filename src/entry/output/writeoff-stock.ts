@@ -1,20 +1,20 @@
 import type {Database} from '#/db/database';
 import type {Quantity} from '#/domain';
 import {formatQty, roundQty} from '#/domain';
-import type {OpenedOutput} from '#/entry/output/open-output';
-import type {OutputMove} from '#/entry/output/output-state';
-import type {Volumes} from '#/entry/output/output-works';
-import type {Returned} from '#/entry/output/output-writeoffs';
-import {linesToCheck, normOffByDefault, NOTHING_RETURNED} from '#/entry/output/output-writeoffs';
-import type {Material} from '#/ledger/materials';
-import type {OutputLine} from '#/ledger/outputs';
-import {draftWriteoffs} from '#/ledger/outputs';
-import {availableForObject, placeQty} from '#/ledger/places';
-import {previewWriteoff} from '#/ledger/writeoff-booking';
-import type {WriteoffLine} from '#/ledger/writeoff-warnings';
-import {sourceText, writeoffIssues} from '#/ledger/writeoff-warnings';
-import {isBrigadeObject} from '#/team/member/objects';
+import {isBrigadeObject} from '#/ledger/crews/links';
+import type {Material} from '#/ledger/stock/materials';
+import {availableForObject, placeQty} from '#/ledger/stock/places';
+import {previewWriteoff} from '#/ledger/stock/writeoff-booking';
+import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
+import {sourceText, writeoffIssues} from '#/ledger/stock/writeoff-warnings';
+import type {OutputLine} from '#/ledger/work/outputs';
+import {draftWriteoffs} from '#/ledger/work/outputs';
 import {readQty} from '#/ui/typed-numbers';
+import type {OpenedOutput} from './open-output';
+import type {OutputMove} from './output-state';
+import type {Volumes} from './output-works';
+import type {Returned} from './output-writeoffs';
+import {linesToCheck, normOffByDefault, NOTHING_RETURNED} from './output-writeoffs';
 
 /** The materials that norms propose for volumes as typed. */
 export function proposedMaterials(db: Database, qty: Volumes): string[] {

@@ -5,20 +5,15 @@ import {useBulkPrices} from '#/assistant/prices/useBulkPrices';
 import {useObjectPriceOffer} from '#/assistant/prices/useObjectPriceOffer';
 import {seedDeps} from '#/db/app-db';
 import type {Money} from '#/domain';
-import {AddPresetCard} from '#/entry/price/AddPresetCard';
-import {PriceDocuments} from '#/entry/price/PriceDocuments';
-import {PriceEditor} from '#/entry/price/PriceEditor';
-import type {EditorLine} from '#/entry/price/price-lines';
-import {UnitSheet} from '#/entry/price/UnitSheet';
-import {deleteWorkType, hideWorkType, setWorkTypeUnit, workTypeUsed} from '#/ledger/deletion';
-import {askNewWork, checkNewWork} from '#/ledger/new-work';
+import {askNewWork, checkNewWork} from '#/ledger/prices/new-work';
 import {
   createWorkType,
   listWorkTypes,
   renameWorkType,
   setWorkTypePrice,
   workTypeRefs,
-} from '#/ledger/work-types';
+} from '#/ledger/prices/work-types';
+import {deleteWorkType, hideWorkType, setWorkTypeUnit, workTypeUsed} from '#/ledger/trash/deletion';
 import {appAlert} from '#/ui/dialogs';
 import {attempt} from '#/ui/errors';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -28,6 +23,11 @@ import {Muted} from '#/ui/kit/Text';
 import type {NewWork} from '#/ui/NewWorkForm';
 import {NewWorkForm} from '#/ui/NewWorkForm';
 import {useWorkspaceDb} from '#/ui/workspace';
+import {AddPresetCard} from './AddPresetCard';
+import type {EditorLine} from './price-lines';
+import {PriceDocuments} from './PriceDocuments';
+import {PriceEditor} from './PriceEditor';
+import {UnitSheet} from './UnitSheet';
 
 /** The prices that new objects begin with. */
 export function DefaultPricesScreen() {

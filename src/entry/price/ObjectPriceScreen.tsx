@@ -3,25 +3,21 @@ import {objectBulkRows} from '#/assistant/prices/bulk-prices';
 import {useBulkPrices} from '#/assistant/prices/useBulkPrices';
 import {seedDeps} from '#/db/app-db';
 import {formatRub} from '#/domain';
-import {PriceEditor} from '#/entry/price/PriceEditor';
-import type {EditorLine} from '#/entry/price/price-lines';
-import {priceLines} from '#/entry/price/price-lines';
-import {useWorkPull} from '#/entry/price/useWorkPull';
-import {addObjectWorkGuarded} from '#/ledger/new-work';
-import type {PriceLine} from '#/ledger/object-price-list';
+import {isBrigadeObject, OWNER_PRICES} from '#/ledger/crews/links';
+import {getObject} from '#/ledger/objects/objects';
+import {addObjectWorkGuarded} from '#/ledger/prices/new-work';
+import type {PriceLine} from '#/ledger/prices/object-price-list';
 import {
   listObjectPrice,
   listRemovedObjectWorks,
   removeObjectWork,
   restoreObjectWork,
   setObjectWorkPrice,
-} from '#/ledger/object-price-list';
-import {getObject} from '#/ledger/objects';
-import {renameWorkType} from '#/ledger/work-types';
-import {isBrigadeObject, OWNER_PRICES} from '#/team/member/objects';
+} from '#/ledger/prices/object-price-list';
+import {renameWorkType} from '#/ledger/prices/work-types';
 import {appAlert} from '#/ui/dialogs';
-import {attempt, showError} from '#/ui/errors';
 import {EmptyScreen} from '#/ui/EmptyScreen';
+import {attempt, showError} from '#/ui/errors';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
 import {Button} from '#/ui/kit/Button';
@@ -33,6 +29,10 @@ import {Muted, Title} from '#/ui/kit/Text';
 import type {NewWork} from '#/ui/NewWorkForm';
 import {NewWorkForm} from '#/ui/NewWorkForm';
 import {useWorkspaceDb} from '#/ui/workspace';
+import type {EditorLine} from './price-lines';
+import {priceLines} from './price-lines';
+import {PriceEditor} from './PriceEditor';
+import {useWorkPull} from './useWorkPull';
 
 type ObjectPriceScreenProps = {
   id: string;

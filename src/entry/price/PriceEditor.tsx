@@ -4,7 +4,6 @@ import type {TextInputProps} from 'react-native';
 import {Pressable, StyleSheet, Text, View} from 'react-native';
 import type {Money} from '#/domain';
 import {formatRub, kopecksToInput, parseRubles} from '#/domain';
-import type {EditorLine} from '#/entry/price/price-lines';
 import {keepsFocus} from '#/platform/keyboard';
 import {appAlert, currentDialog} from '#/ui/dialogs';
 import {CardSlice} from '#/ui/kit/Card';
@@ -16,6 +15,7 @@ import type {ScreenOptions} from '#/ui/kit/ScreenFrame';
 import {Muted} from '#/ui/kit/Text';
 import {TextLink} from '#/ui/kit/TextLink';
 import {fs, spacing, TAP_MIN, tabular, type, usePalette} from '#/ui/theme';
+import type {EditorLine} from './price-lines';
 
 type PriceEditorProps = ScreenOptions & {
   lines: readonly EditorLine[];

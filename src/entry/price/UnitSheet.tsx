@@ -1,6 +1,6 @@
 import type {WorkUnit} from '#/domain';
 import {workUnits} from '#/domain';
-import type {WorkType} from '#/ledger/work-types';
+import type {WorkType} from '#/ledger/prices/work-types';
 import {BottomSheet} from '#/ui/kit/BottomSheet';
 import {Choice} from '#/ui/kit/Choice';
 

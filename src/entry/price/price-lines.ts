@@ -1,6 +1,6 @@
 import type {Money} from '#/domain';
 import {formatRub} from '#/domain';
-import type {PriceLine} from '#/ledger/object-price-list';
+import type {PriceLine} from '#/ledger/prices/object-price-list';
 
 /** A work in a price list that is edited in place. */
 export interface EditorLine {

@@ -5,7 +5,7 @@ import type {CheckLine} from '#/assistant/prices/CheckListSheet';
 import {CheckListSheet} from '#/assistant/prices/CheckListSheet';
 import {seedDeps} from '#/db/app-db';
 import {formatRub} from '#/domain';
-import {missingObjectWorks, syncObjectPrice} from '#/ledger/object-price-list';
+import {missingObjectWorks, syncObjectPrice} from '#/ledger/prices/object-price-list';
 import {appAlert} from '#/ui/dialogs';
 import {attempt} from '#/ui/errors';
 import {useWorkspaceDb} from '#/ui/workspace';

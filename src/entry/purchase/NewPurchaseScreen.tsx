@@ -1,10 +1,10 @@
 import {useState} from 'react';
 import {toIsoDate} from '#/domain';
-import {PurchaseForm} from '#/entry/purchase/PurchaseForm';
-import type {PurchaseParams} from '#/entry/purchase/purchase-record';
-import {openPurchase} from '#/entry/purchase/purchase-record';
 import {EmptyScreen} from '#/ui/EmptyScreen';
 import {useWorkspaceDb} from '#/ui/workspace';
+import type {PurchaseParams} from './purchase-record';
+import {openPurchase} from './purchase-record';
+import {PurchaseForm} from './PurchaseForm';
 
 export function NewPurchaseScreen({shared, ...params}: PurchaseParams) {
   const db = useWorkspaceDb();

@@ -3,27 +3,15 @@ import {useEffect, useMemo, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {formatRub} from '#/domain';
 import {DeleteRecordButton} from '#/entry/DeleteRecordButton';
-import type {PurchaseEntry, PurchaseEntryLine} from '#/entry/purchase/purchase-form';
-import {
-  customerOff,
-  purchaseInput,
-  purchaseLines,
-  purchaseTotal,
-  withNewLine,
-} from '#/entry/purchase/purchase-form';
-import type {OpenedPurchase} from '#/entry/purchase/purchase-record';
-import {savePurchase} from '#/entry/purchase/purchase-record';
-import {PurchaseSummary} from '#/entry/purchase/PurchaseSummary';
-import {SplitPurchase} from '#/entry/purchase/SplitPurchase';
 import {MaterialLine} from '#/entry/shared/MaterialLine';
 import {PhotoStrip} from '#/entry/shared/PhotoStrip';
 import {PlaceChoice} from '#/entry/shared/PlaceChoice';
 import {RecordHead} from '#/entry/shared/RecordHead';
 import {deleteUnusedPhoto} from '#/entry/shared/unused-photo';
-import {listMaterials} from '#/ledger/materials';
-import {listObjects} from '#/ledger/objects';
-import {customerToggleAllowed} from '#/ledger/places';
-import {splitPurchase} from '#/ledger/purchase-edits';
+import {splitPurchase} from '#/ledger/buying/purchase-edits';
+import {listObjects} from '#/ledger/objects/objects';
+import {listMaterials} from '#/ledger/stock/materials';
+import {customerToggleAllowed} from '#/ledger/stock/places';
 import {updateBuyReminder} from '#/notify/buy-reminder';
 import {keepSharedReceipt} from '#/recognition/shared-copies';
 import {DateField} from '#/ui/dates/DateField';
@@ -41,6 +29,18 @@ import {Screen} from '#/ui/kit/Screen';
 import {Muted, Title} from '#/ui/kit/Text';
 import {Toggle} from '#/ui/kit/Toggle';
 import {useWorkspace, useWorkspaceDb} from '#/ui/workspace';
+import type {PurchaseEntry, PurchaseEntryLine} from './purchase-form';
+import {
+  customerOff,
+  purchaseInput,
+  purchaseLines,
+  purchaseTotal,
+  withNewLine,
+} from './purchase-form';
+import type {OpenedPurchase} from './purchase-record';
+import {savePurchase} from './purchase-record';
+import {PurchaseSummary} from './PurchaseSummary';
+import {SplitPurchase} from './SplitPurchase';
 
 type PurchaseFormProps = {
   opened: OpenedPurchase;

@@ -1,6 +1,6 @@
 import {formatDate, formatQty, formatRub, lineAmount, sumKopecks} from '#/domain';
-import type {Material} from '#/ledger/materials';
-import type {PurchaseForEdit} from '#/ledger/purchase-edits';
+import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
+import type {Material} from '#/ledger/stock/materials';
 import {Card} from '#/ui/kit/Card';
 import {Row} from '#/ui/kit/Row';
 import {Body, Muted, Title} from '#/ui/kit/Text';

@@ -1,16 +1,16 @@
 import {useState} from 'react';
 import {formatQty, formatRub} from '#/domain';
-import {canSplit} from '#/entry/purchase/purchase-form';
-import {PlaceChoice} from '#/entry/shared/PlaceChoice';
 import type {ChosenPlace, NamedObject} from '#/entry/shared/place-options';
-import type {Material} from '#/ledger/materials';
-import type {PlaceId} from '#/ledger/places';
-import type {PurchaseForEdit} from '#/ledger/purchase-edits';
+import {PlaceChoice} from '#/entry/shared/PlaceChoice';
+import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
+import type {Material} from '#/ledger/stock/materials';
+import type {PlaceId} from '#/ledger/stock/places';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {MenuGroup} from '#/ui/kit/MenuGroup';
 import {Muted, Title} from '#/ui/kit/Text';
 import {Toggle} from '#/ui/kit/Toggle';
+import {canSplit} from './purchase-form';
 
 type SplitPurchaseProps = {
   saved: PurchaseForEdit;

@@ -1,7 +1,7 @@
 import {sql} from 'drizzle-orm';
 import {describe, expect, it} from 'vitest';
-import {addBuyItem, getBuyItem, listOpenBuy} from '#/ledger/buy-list';
-import {listPurchases} from '#/ledger/purchases';
+import {addBuyItem, getBuyItem, listOpenBuy} from '#/ledger/buying/buy-list';
+import {listPurchases} from '#/ledger/buying/purchases';
 import {openBooks} from '../../../tests/books';
 import {purchaseInput, purchaseLines} from './purchase-form';
 import type {OpenedPurchase, PurchaseParams} from './purchase-record';

@@ -1,15 +1,15 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {kopecksToInput} from '#/domain';
-import type {PurchaseEntry} from '#/entry/purchase/purchase-form';
-import {withNewLine} from '#/entry/purchase/purchase-form';
-import {closeBuyByPurchase, getBuyItem, setBuyDone} from '#/ledger/buy-list';
-import {getObject} from '#/ledger/objects';
-import type {PurchaseForEdit} from '#/ledger/purchase-edits';
-import {getPurchaseForEdit, updatePurchase} from '#/ledger/purchase-edits';
-import type {PurchaseInput} from '#/ledger/purchases';
-import {createManualPurchase} from '#/ledger/purchases';
+import {closeBuyByPurchase, getBuyItem, setBuyDone} from '#/ledger/buying/buy-list';
+import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
+import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
+import type {PurchaseInput} from '#/ledger/buying/purchases';
+import {createManualPurchase} from '#/ledger/buying/purchases';
+import {getObject} from '#/ledger/objects/objects';
 import {qtyToInput} from '#/ui/typed-numbers';
+import type {PurchaseEntry} from './purchase-form';
+import {withNewLine} from './purchase-form';
 
 /** The parameters of the route. */
 export interface PurchaseParams {

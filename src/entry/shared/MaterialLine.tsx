@@ -1,8 +1,8 @@
 import type {ReactNode} from 'react';
 import {StyleSheet, View} from 'react-native';
-import {MaterialPicker} from '#/entry/MaterialPicker';
 import {formatQty, formatRub} from '#/domain';
-import type {Material} from '#/ledger/materials';
+import {MaterialPicker} from '#/entry/MaterialPicker';
+import type {Material} from '#/ledger/stock/materials';
 import {Field} from '#/ui/kit/Field';
 import {SquareButton} from '#/ui/kit/SquareButton';
 import {Muted} from '#/ui/kit/Text';

@@ -1,6 +1,5 @@
 import {useEffect, useRef, useState} from 'react';
 import {Image, Pressable, StyleSheet, View} from 'react-native';
-import {deleteUnusedPhoto} from '#/entry/shared/unused-photo';
 import {useDisplayUri} from '#/platform/display-uri';
 import type {PhotoSource} from '#/platform/image-picker';
 import {askForPhotos, pickPhotos} from '#/platform/image-picker';
@@ -14,6 +13,7 @@ import {PhotoViewer} from '#/ui/photos/PhotoViewer';
 import {SidewaysScroll} from '#/ui/tabs/SidewaysScroll';
 import {radius, spacing, usePalette} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace';
+import {deleteUnusedPhoto} from './unused-photo';
 
 type PhotoStripProps = {
   uris: readonly string[];

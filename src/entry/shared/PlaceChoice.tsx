@@ -1,11 +1,11 @@
 import {useMemo} from 'react';
-import type {ChosenPlace, NamedObject} from '#/entry/shared/place-options';
-import {placeKey, placeOfKey, placeOptions} from '#/entry/shared/place-options';
-import {getObject} from '#/ledger/objects';
+import {getObject} from '#/ledger/objects/objects';
 import {markDot, useMemberMarks} from '#/team/marks/member-marks';
 import {Choice} from '#/ui/kit/Choice';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace';
+import type {ChosenPlace, NamedObject} from './place-options';
+import {placeKey, placeOfKey, placeOptions} from './place-options';
 
 type PlaceChoiceProps = {
   label: string;

@@ -1,5 +1,5 @@
 import {useMemo} from 'react';
-import {sentReportWarning} from '#/ledger/sent-report-warning';
+import {sentReportWarning} from '#/ledger/bills/sent-report-warning';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace';
 

@@ -1,7 +1,7 @@
 import {useState} from 'react';
 import {FeedDays} from '#/entry/feed/FeedDays';
-import type {StockKind} from '#/ledger/stock-feed';
-import {getStockFeed, STOCK_KINDS} from '#/ledger/stock-feed';
+import type {StockKind} from '#/ledger/feeds/stock-feed';
+import {getStockFeed, STOCK_KINDS} from '#/ledger/feeds/stock-feed';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
 import {Card} from '#/ui/kit/Card';

@@ -2,10 +2,9 @@ import {useRef} from 'react';
 import {Pressable, StyleSheet, Text, View} from 'react-native';
 import {seedDeps} from '#/db/app-db';
 import {formatRub} from '#/domain';
-import {trashSubtitle} from '#/entry/trash/trash-texts';
-import {restoreFromTrash} from '#/ledger/restore';
-import type {TrashRow} from '#/ledger/trash';
-import {listTrash, TRASH_DAYS} from '#/ledger/trash';
+import {restoreFromTrash} from '#/ledger/trash/restore';
+import type {TrashRow} from '#/ledger/trash/trash';
+import {listTrash, TRASH_DAYS} from '#/ledger/trash/trash';
 import {DOUBLE_TAP_MS} from '#/platform/double-tap-ms';
 import {attempt} from '#/ui/errors';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -17,6 +16,7 @@ import {LongScreen} from '#/ui/kit/LongScreen';
 import {Muted} from '#/ui/kit/Text';
 import {radius, spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace';
+import {trashSubtitle} from './trash-texts';
 
 export function TrashScreen() {
   const db = useWorkspaceDb();

@@ -1,5 +1,5 @@
 import {formatDate, localDay, plural} from '#/domain';
-import type {TrashRow} from '#/ledger/trash';
+import type {TrashRow} from '#/ledger/trash/trash';
 
 export function trashSubtitle({record_date, object_name, deleted_at, days_left}: TrashRow): string {
   return [

@@ -5,11 +5,9 @@ import {seedDeps} from '#/db/app-db';
 import {toIsoDate} from '#/domain';
 import {MaterialLine} from '#/entry/shared/MaterialLine';
 import {PlaceChoice} from '#/entry/shared/PlaceChoice';
-import type {ProposedLine} from '#/entry/writeoff/writeoff-form';
-import {doubtAbout, proposedLines, readWriteoff, withOwnLine} from '#/entry/writeoff/writeoff-form';
-import {listMaterials} from '#/ledger/materials';
-import {listObjects} from '#/ledger/objects';
-import {createManualWriteoffs} from '#/ledger/writeoff-booking';
+import {listObjects} from '#/ledger/objects/objects';
+import {listMaterials} from '#/ledger/stock/materials';
+import {createManualWriteoffs} from '#/ledger/stock/writeoff-booking';
 import {DateField} from '#/ui/dates/DateField';
 import {useRuDate} from '#/ui/dates/useRuDate';
 import {EmptyScreen} from '#/ui/EmptyScreen';
@@ -21,6 +19,8 @@ import {Screen} from '#/ui/kit/Screen';
 import {Body, IconText} from '#/ui/kit/Text';
 import {WarnCard} from '#/ui/kit/WarnCard';
 import {useWorkspaceDb} from '#/ui/workspace';
+import type {ProposedLine} from './writeoff-form';
+import {doubtAbout, proposedLines, readWriteoff, withOwnLine} from './writeoff-form';
 
 /** The write-offs that the assistant proposes, to be checked and booked together. */
 export function DraftWriteoff({draft}: {draft: string}) {

@@ -1,10 +1,10 @@
 import {useState} from 'react';
 import {toIsoDate} from '#/domain';
-import {DraftWriteoff} from '#/entry/writeoff/DraftWriteoff';
-import {newWriteoff, openUse, openWriteoff} from '#/entry/writeoff/open-writeoff';
-import {SingleWriteoff} from '#/entry/writeoff/SingleWriteoff';
 import {EmptyScreen} from '#/ui/EmptyScreen';
 import {useWorkspaceDb} from '#/ui/workspace';
+import {DraftWriteoff} from './DraftWriteoff';
+import {newWriteoff, openUse, openWriteoff} from './open-writeoff';
+import {SingleWriteoff} from './SingleWriteoff';
 
 /** The parameters of the route. */
 export interface WriteoffParams {

@@ -5,15 +5,12 @@ import {MaterialPicker} from '#/entry/MaterialPicker';
 import {qtyLabel, StockLine} from '#/entry/shared/MaterialLine';
 import {PlaceChoice} from '#/entry/shared/PlaceChoice';
 import {RecordHead} from '#/entry/shared/RecordHead';
-import type {OpenedWriteoff} from '#/entry/writeoff/open-writeoff';
-import type {ReusableMode, WriteoffEntry} from '#/entry/writeoff/writeoff-form';
-import {markedText, readUse, readWriteoff, reusableText} from '#/entry/writeoff/writeoff-form';
-import {listMaterials} from '#/ledger/materials';
-import {listObjects} from '#/ledger/objects';
-import type {UseResult} from '#/ledger/reusable';
-import {createUse, reusableState, updateUse} from '#/ledger/reusable';
-import {createManualWriteoff} from '#/ledger/writeoff-booking';
-import {updateWriteoff} from '#/ledger/writeoff-edits';
+import {listObjects} from '#/ledger/objects/objects';
+import {listMaterials} from '#/ledger/stock/materials';
+import type {UseResult} from '#/ledger/stock/reusable';
+import {createUse, reusableState, updateUse} from '#/ledger/stock/reusable';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {DateField} from '#/ui/dates/DateField';
 import {useRuDate} from '#/ui/dates/useRuDate';
 import {appAlert} from '#/ui/dialogs';
@@ -27,6 +24,9 @@ import {Screen} from '#/ui/kit/Screen';
 import {Muted, Title} from '#/ui/kit/Text';
 import {leave} from '#/ui/navigation';
 import {useWorkspaceDb} from '#/ui/workspace';
+import type {OpenedWriteoff} from './open-writeoff';
+import type {ReusableMode, WriteoffEntry} from './writeoff-form';
+import {markedText, readUse, readWriteoff, reusableText} from './writeoff-form';
 
 const REUSABLE_MODES: {value: ReusableMode; label: string}[] = [
   {value: 'use', label: 'Использовал на объекте'},

@@ -1,7 +1,7 @@
 import {expect, it} from 'vitest';
-import {createUse, deleteUse} from '#/ledger/reusable';
-import {createManualWriteoff, writeoffMaterial} from '#/ledger/writeoff-booking';
-import {deleteWriteoff} from '#/ledger/writeoff-edits';
+import {createUse, deleteUse} from '#/ledger/stock/reusable';
+import {createManualWriteoff, writeoffMaterial} from '#/ledger/stock/writeoff-booking';
+import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
 import {openWorkBooks} from '../../../tests/work-books';
 import {openUse, openWriteoff} from './open-writeoff';
 

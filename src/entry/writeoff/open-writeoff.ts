@@ -1,11 +1,11 @@
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import {writeoffDay} from '#/domain';
-import type {WriteoffEntry} from '#/entry/writeoff/writeoff-form';
-import {getUse} from '#/ledger/reusable';
-import type {Writeoff} from '#/ledger/writeoff-booking';
-import {getWriteoff} from '#/ledger/writeoff-edits';
+import {getUse} from '#/ledger/stock/reusable';
+import type {Writeoff} from '#/ledger/stock/writeoff-booking';
+import {getWriteoff} from '#/ledger/stock/writeoff-edits';
 import {qtyToInput} from '#/ui/typed-numbers';
+import type {WriteoffEntry} from './writeoff-form';
 
 /** The stored record that the form changes. */
 interface EditedWriteoff {

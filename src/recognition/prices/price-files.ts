@@ -1,7 +1,7 @@
 import type {IncomingRow} from '#/domain';
 import {mergeSources} from '#/domain';
+import type {SharedFile} from '#/recognition/shared-files';
 import {readPriceTemplate} from '#/reports/prices/read-price-template';
-import type {SharedFile} from '../shared-files';
 
 /** A file that the user wants read as a price list. */
 export interface PriceFile {

@@ -1,7 +1,12 @@
 import {beforeEach, expect, it, test} from 'vitest';
 import type {Database} from '#/db/database';
 import type {IncomingRow} from '#/domain';
-import {createWorkType, listWorkTypes, setWorkTypePrice, workTypeRefs} from '#/ledger/work-types';
+import {
+  createWorkType,
+  listWorkTypes,
+  setWorkTypePrice,
+  workTypeRefs,
+} from '#/ledger/prices/work-types';
 import {buildPriceTemplateXlsx} from '#/reports/prices/price-workbooks';
 import {fixedDeps, memoryDb} from '../../../tests/support';
 import {readTemplates} from './price-files';

@@ -4,7 +4,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import type {IncomingRow, ReviewRow, ReviewSource, WorkUnit} from '#/domain';
 import {buildReview, reviewChanges, WorkIndex} from '#/domain';
-import {createWorkType, setWorkTypePrice, workTypeRefs} from '#/ledger/work-types';
+import {createWorkType, setWorkTypePrice, workTypeRefs} from '#/ledger/prices/work-types';
 
 export interface ReviewOutcome {
   /** New works. */

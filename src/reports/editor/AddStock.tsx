@@ -1,7 +1,8 @@
 import {seedDeps} from '#/db/app-db';
 import {formatQty, formatRub, lineAmount, parseQty} from '#/domain';
-import type {ListedMaterial} from '#/ledger/materials';
-import {listMaterials} from '#/ledger/materials';
+import type {ListedMaterial} from '#/ledger/stock/materials';
+import {listMaterials} from '#/ledger/stock/materials';
+import {addStockMaterial} from '#/reports/report-additions';
 import {attempt} from '#/ui/errors';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
@@ -11,7 +12,6 @@ import {Muted} from '#/ui/kit/Text';
 import {Toggle} from '#/ui/kit/Toggle';
 import {totalOrNone} from '#/ui/typed-numbers';
 import {useWorkspaceDb} from '#/ui/workspace';
-import {addStockMaterial} from '../report-additions';
 import {useEditor, useLineChange, usePanel} from './editor-context';
 import {addLine} from './line-changes';
 import {PanelHead} from './PanelHead';

@@ -1,7 +1,8 @@
 import {seedDeps} from '#/db/app-db';
 import {formatRub, parseQty} from '#/domain';
-import type {PriceLine} from '#/ledger/object-price-list';
-import {listObjectPrice} from '#/ledger/object-price-list';
+import type {PriceLine} from '#/ledger/prices/object-price-list';
+import {listObjectPrice} from '#/ledger/prices/object-price-list';
+import {addPeriodWork} from '#/reports/report-additions';
 import {attempt} from '#/ui/errors';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
@@ -9,7 +10,6 @@ import {Field} from '#/ui/kit/Field';
 import {ListItem} from '#/ui/kit/ListItem';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace';
-import {addPeriodWork} from '../report-additions';
 import {useEditor, useLineChange, usePanel} from './editor-context';
 import {addWork} from './line-changes';
 import {PanelHead} from './PanelHead';

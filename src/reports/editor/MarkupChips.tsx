@@ -1,10 +1,10 @@
 import {useState} from 'react';
 import {formatQty, MARKUP_PRESETS, MAX_MARKUP_PCT, parseQty} from '#/domain';
+import type {MarkupSection} from '#/reports/markup';
 import type {ChoiceOption} from '#/ui/kit/Choice';
 import {Choice} from '#/ui/kit/Choice';
 import {Field} from '#/ui/kit/Field';
 import {qtyToInput} from '#/ui/typed-numbers';
-import type {MarkupSection} from '../markup';
 import {useEditor} from './editor-context';
 
 const OWN = 'own';

@@ -1,11 +1,11 @@
 import type {ReactElement, ReactNode} from 'react';
 import {useLayoutEffect, useRef, useState} from 'react';
+import type {EditedLine, ReportEditState} from '#/reports/edited-lines';
 import {Card} from '#/ui/kit/Card';
 import {Row} from '#/ui/kit/Row';
 import {SpacedRow} from '#/ui/kit/SpacedRow';
 import {Muted, Title} from '#/ui/kit/Text';
 import {Toggle} from '#/ui/kit/Toggle';
-import type {EditedLine, ReportEditState} from '../edited-lines';
 import {AddExtra} from './AddExtra';
 import {AddStock} from './AddStock';
 import {AddWork} from './AddWork';

@@ -1,14 +1,14 @@
 import {expect, it} from 'vitest';
 import type {ReportLine} from '#/domain';
 import {extraLine, overrideLinePrice} from '#/domain';
-import {createUse} from '#/ledger/reusable';
+import {createUse} from '#/ledger/stock/reusable';
+import type {EditedLine} from '#/reports/edited-lines';
+import {withUid} from '#/reports/edited-lines';
+import {reportForPeriod, saveDraft} from '#/reports/records';
+import {addPeriodWork, removePeriodWork} from '#/reports/report-additions';
+import {reportDraft} from '#/reports/report-draft';
+import {getReportModel} from '#/reports/report-model';
 import {MARCH, openReportBooks} from '../../../tests/report-books';
-import type {EditedLine} from '../edited-lines';
-import {withUid} from '../edited-lines';
-import {reportForPeriod, saveDraft} from '../records';
-import {addPeriodWork, removePeriodWork} from '../report-additions';
-import {reportDraft} from '../report-draft';
-import {getReportModel} from '../report-model';
 import {addLine, addWork, leaveOut, replaceLine, takeOutWork} from './line-changes';
 
 const shown = (lines: readonly ReportLine[]) =>

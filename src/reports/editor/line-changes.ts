@@ -1,7 +1,7 @@
 import type {Quantity, ReportLine} from '#/domain';
 import {customerZone, markAdjusted, mergeAddedLine, NO_ZONE, roundQty, zoneKey} from '#/domain';
-import type {EditedLine} from '../edited-lines';
-import {withUid} from '../edited-lines';
+import type {EditedLine} from '#/reports/edited-lines';
+import {withUid} from '#/reports/edited-lines';
 
 type Lines = readonly EditedLine[];
 

@@ -1,11 +1,11 @@
 import {Pressable, StyleSheet, Text, View} from 'react-native';
 import {formatPeriod, formatRub} from '#/domain';
+import type {ReportListItem} from '#/ledger/bills/billing';
+import {REPORT_STATUS, reportNote} from '#/reports/status-texts';
 import {Card} from '#/ui/kit/Card';
 import {Icon} from '#/ui/kit/Icon';
 import {MoneyText} from '#/ui/kit/Money';
 import {fs, spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
-import type {ReportListItem} from '../billing';
-import {REPORT_STATUS, reportNote} from '../status-texts';
 import {StatusChip} from './StatusChip';
 
 type ReportListProps = {

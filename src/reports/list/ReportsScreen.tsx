@@ -1,6 +1,9 @@
 import {router, Stack} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
-import {getObject} from '#/ledger/objects';
+import {listObjectReports} from '#/ledger/bills/billing';
+import {getObject} from '#/ledger/objects/objects';
+import {createReport} from '#/reports/records';
+import {startLines} from '#/reports/report-draft';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
@@ -9,9 +12,6 @@ import {Fab} from '#/ui/kit/Fab';
 import {Screen} from '#/ui/kit/Screen';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace';
-import {listObjectReports} from '../billing';
-import {createReport} from '../records';
-import {startLines} from '../report-draft';
 import {ReportList} from './ReportList';
 
 /** The customer's bills of one object. */

@@ -1,8 +1,8 @@
+import type {ReportPayment} from '#/ledger/bills/billing';
+import {REPORT_STATUS} from '#/reports/status-texts';
 import {Pill} from '#/ui/kit/Pill';
 import type {ThemePalette} from '#/ui/theme';
 import {usePalette} from '#/ui/theme';
-import type {ReportPayment} from '../billing';
-import {REPORT_STATUS} from '../status-texts';
 
 type Status = ReportPayment['status'];
 

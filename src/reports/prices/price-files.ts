@@ -1,7 +1,7 @@
 import type {WorkRef} from '#/domain';
 import {formatDate} from '#/domain';
 import {printAndShare} from '#/platform/print';
-import {shareXlsxBytes} from '../workbook/share-workbook';
+import {shareXlsxBytes} from '#/reports/workbook/share-workbook';
 import type {PriceListDoc} from './price-list';
 import {priceFileBase} from './price-list';
 import {PRICE_SHEET, renderPriceHtml} from './price-page';

@@ -2,8 +2,8 @@ import type {Database} from '#/db/database';
 import {getSetting} from '#/db/settings';
 import type {Money} from '#/domain';
 import {formatDate} from '#/domain';
-import {workTypeRefs} from '#/ledger/work-types';
-import {cleanedName} from '../file-names';
+import {workTypeRefs} from '#/ledger/prices/work-types';
+import {cleanedName} from '#/reports/file-names';
 
 /** A price list as a customer gets it. */
 export interface PriceListDoc {

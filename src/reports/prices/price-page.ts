@@ -1,5 +1,5 @@
 import {formatRub} from '#/domain';
-import {markupText} from '../workbook/markup-text';
+import {markupText} from '#/reports/workbook/markup-text';
 import type {PriceListDoc} from './price-list';
 import {priceListNote} from './price-list';
 

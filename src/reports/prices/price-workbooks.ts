@@ -1,8 +1,8 @@
 import type {WorkRef} from '#/domain';
 import {templateRows} from '#/domain';
-import {PRICE_STYLE} from '../workbook/cell-styles';
-import type {Cell, Column} from '../workbook/sheet-xml';
-import {XlsxPackage} from '../workbook/xlsx-package';
+import {PRICE_STYLE} from '#/reports/workbook/cell-styles';
+import type {Cell, Column} from '#/reports/workbook/sheet-xml';
+import {XlsxPackage} from '#/reports/workbook/xlsx-package';
 import type {PriceListDoc} from './price-list';
 import {priceListNote} from './price-list';
 

@@ -1,8 +1,8 @@
 import {toIsoDate} from '#/domain';
-import {workTypeRefs} from '#/ledger/work-types';
+import {workTypeRefs} from '#/ledger/prices/work-types';
+import {useSharing} from '#/reports/useSharing';
 import {appAlert} from '#/ui/dialogs';
 import {useWorkspaceDb} from '#/ui/workspace';
-import {useSharing} from '../useSharing';
 import {sharePricePdf, sharePriceTemplateXlsx, sharePriceXlsx} from './price-files';
 import type {PriceListDoc} from './price-list';
 import {defaultPriceList} from './price-list';

@@ -1,12 +1,12 @@
 import {useRef} from 'react';
 import {toIsoDate} from '#/domain';
+import type {AcceptanceSheet} from '#/reports/acceptance';
+import {acceptanceDate} from '#/reports/acceptance';
 import {DateField} from '#/ui/dates/DateField';
 import {useRuDate} from '#/ui/dates/useRuDate';
 import {BottomSheet} from '#/ui/kit/BottomSheet';
 import {Button} from '#/ui/kit/Button';
 import {Body, IconText, Muted} from '#/ui/kit/Text';
-import type {AcceptanceSheet} from '../acceptance';
-import {acceptanceDate} from '../acceptance';
 
 type AcceptSheetProps = AcceptanceSheet & {
   onAccept: (date: string) => void;

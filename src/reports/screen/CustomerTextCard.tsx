@@ -1,10 +1,10 @@
 import {customerText} from '#/domain';
+import type {ReportDesk} from '#/reports/report-desk';
+import {billedModel} from '#/reports/report-session';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
 import {Title} from '#/ui/kit/Text';
-import type {ReportDesk} from '../report-desk';
-import {billedModel} from '../report-session';
 
 type CustomerTextCardProps = {
   desk: ReportDesk;

@@ -1,9 +1,9 @@
 import {parseRuDate} from '#/domain';
+import type {ReportSession} from '#/reports/report-session';
+import type {ViewNote} from '#/reports/report-view';
 import {DateField} from '#/ui/dates/DateField';
 import {Card} from '#/ui/kit/Card';
 import {Title} from '#/ui/kit/Text';
-import type {ReportSession} from '../report-session';
-import type {ViewNote} from '../report-view';
 import {ReportNotes} from './ReportNotes';
 
 type PeriodCardProps = {

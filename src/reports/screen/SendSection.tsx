@@ -1,7 +1,7 @@
+import type {ReportView} from '#/reports/report-view';
+import type {ReportFormat} from '#/reports/sent-reports';
 import {ActionTiles} from '#/ui/kit/ActionTiles';
 import {Title} from '#/ui/kit/Text';
-import type {ReportView} from '../report-view';
-import type {ReportFormat} from '../sent-reports';
 
 type SendSectionProps = {
   send: ReportView['send'];

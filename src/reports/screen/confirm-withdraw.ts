@@ -1,10 +1,10 @@
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import type {Period} from '#/domain';
+import {askToWithdraw} from '#/reports/report-questions';
+import {withdrawReport} from '#/reports/sent-reports';
 import {appAlert} from '#/ui/dialogs';
 import {attempt} from '#/ui/errors';
-import {askToWithdraw} from '../report-questions';
-import {withdrawReport} from '../sent-reports';
 
 interface WithdrawnReport {
   id: string;

@@ -1,8 +1,8 @@
 import type {ReactElement} from 'react';
+import type {ContentsCard} from '#/reports/report-view';
 import {CardSlice} from '#/ui/kit/Card';
 import {Row} from '#/ui/kit/Row';
 import {Muted, Title} from '#/ui/kit/Text';
-import type {ContentsCard} from '../report-view';
 import {ReportNotes} from './ReportNotes';
 
 /** What the customer will read, as one card that is drawn as it is scrolled. */

@@ -2,17 +2,15 @@ import {router} from 'expo-router';
 import {useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {toIsoDate} from '#/domain';
-import {attempt, showError} from '#/ui/errors';
-import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace';
-import type {AcceptanceSheet} from '../acceptance';
-import {customerAcceptance} from '../acceptance';
-import type {ReportDesk, ReportSurroundings} from '../report-desk';
-import {sharePdf} from '../report-files';
-import {askToDelete, askToUnaccept} from '../report-questions';
-import {reportSender} from '../report-sending';
-import {reportPeriod} from '../report-session';
-import type {HeadAction, ReportView} from '../report-view';
-import type {ReportFormat} from '../sent-reports';
+import type {AcceptanceSheet} from '#/reports/acceptance';
+import {customerAcceptance} from '#/reports/acceptance';
+import type {ReportDesk, ReportSurroundings} from '#/reports/report-desk';
+import {sharePdf} from '#/reports/report-files';
+import {askToDelete, askToUnaccept} from '#/reports/report-questions';
+import {reportSender} from '#/reports/report-sending';
+import {reportPeriod} from '#/reports/report-session';
+import type {HeadAction, ReportView} from '#/reports/report-view';
+import type {ReportFormat} from '#/reports/sent-reports';
 import {
   acceptReport,
   MANUAL_ACCEPT,
@@ -20,7 +18,9 @@ import {
   sendReport,
   unacceptReport,
   VERBAL_ACCEPT,
-} from '../sent-reports';
+} from '#/reports/sent-reports';
+import {attempt, showError} from '#/ui/errors';
+import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace';
 import {confirmWithdraw} from './confirm-withdraw';
 
 /** The question for the day of an acceptance, and what follows the answer. */

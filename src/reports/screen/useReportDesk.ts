@@ -2,15 +2,15 @@ import {useFocusEffect} from 'expo-router';
 import {useCallback, useEffect, useRef, useState, useSyncExternalStore} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {onBackground} from '#/platform/app-state';
+import type {ReportDesk} from '#/reports/report-desk';
+import {openReportDesk} from '#/reports/report-desk';
+import {askToKeepEdits} from '#/reports/report-questions';
+import type {ReportSession} from '#/reports/report-session';
+import {isDraft} from '#/reports/report-session';
 import {attempt} from '#/ui/errors';
 import {useLeaveGuard} from '#/ui/hooks/useLeaveGuard';
 import {leave} from '#/ui/navigation';
 import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace';
-import type {ReportDesk} from '../report-desk';
-import {openReportDesk} from '../report-desk';
-import {askToKeepEdits} from '../report-questions';
-import type {ReportSession} from '../report-session';
-import {isDraft} from '../report-session';
 
 /** The report on its screen; whatever is changed here gets into the books before the screen goes. */
 export function useReportDesk(objectId: string, id: string): [ReportDesk, ReportSession] {

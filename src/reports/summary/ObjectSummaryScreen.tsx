@@ -1,10 +1,10 @@
 import {nowIso} from '#/db/app-db';
+import {useSharing} from '#/reports/useSharing';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Screen} from '#/ui/kit/Screen';
 import {Muted, Title} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace';
-import {useSharing} from '../useSharing';
 import type {ObjectSummary} from './object-summary';
 import {buildObjectSummary} from './object-summary';
 import {shareObjectSummaryPdf, shareObjectSummaryXlsx} from './summary-files';

@@ -11,8 +11,8 @@ import {
 } from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import {lineAmount, writeoffDay} from '#/domain';
-import {objectNames} from '#/ledger/place-names';
-import {objectStock} from '#/ledger/warehouse';
+import {objectNames} from '#/ledger/stock/place-names';
+import {objectStock} from '#/ledger/stock/warehouse';
 import type {SummaryTable} from './summary-table';
 import {dayText, rubles, summaryTable} from './summary-table';
 

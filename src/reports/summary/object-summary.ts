@@ -4,13 +4,13 @@ import {DomainError} from '#/db/domain-error';
 import {cashOps} from '#/db/schema/ledger';
 import type {CashKind} from '#/domain';
 import {sumKopecks} from '#/domain';
+import {listObjectReports} from '#/ledger/bills/billing';
 import {CASH_KIND_LABEL, cashCategoryLabel, OBJECT_STATUS_LABEL} from '#/ledger/labels';
-import {getObjectFinance} from '#/ledger/object-finance';
-import type {BuildingObject} from '#/ledger/objects';
-import {getObject} from '#/ledger/objects';
-import {listObjectReports} from '../billing';
-import {cleanedName} from '../file-names';
-import {REPORT_STATUS} from '../status-texts';
+import {getObjectFinance} from '#/ledger/objects/object-finance';
+import type {BuildingObject} from '#/ledger/objects/objects';
+import {getObject} from '#/ledger/objects/objects';
+import {cleanedName} from '#/reports/file-names';
+import {REPORT_STATUS} from '#/reports/status-texts';
 import {
   moveTable,
   purchaseTable,

@@ -1,5 +1,5 @@
 import {printAndShare} from '#/platform/print';
-import {shareXlsxBytes} from '../workbook/share-workbook';
+import {shareXlsxBytes} from '#/reports/workbook/share-workbook';
 import type {ObjectSummary} from './object-summary';
 import {summaryFileBase} from './object-summary';
 import {renderObjectSummaryHtml, SUMMARY_SHEET} from './summary-page';

@@ -1,5 +1,5 @@
 import {formatQty, formatRub, rublesToKopecks} from '#/domain';
-import {markupText} from '../workbook/markup-text';
+import {markupText} from '#/reports/workbook/markup-text';
 import type {ObjectSummary} from './object-summary';
 import type {CellValue, ColumnKind, SummaryTable} from './summary-table';
 import {momentDayText} from './summary-table';

@@ -1,6 +1,6 @@
-import {SUMMARY_STYLE} from '../workbook/cell-styles';
-import type {Sheet} from '../workbook/sheet-xml';
-import {XlsxPackage} from '../workbook/xlsx-package';
+import {SUMMARY_STYLE} from '#/reports/workbook/cell-styles';
+import type {Sheet} from '#/reports/workbook/sheet-xml';
+import {XlsxPackage} from '#/reports/workbook/xlsx-package';
 import type {ObjectSummary} from './object-summary';
 import {momentDayText} from './summary-table';
 

@@ -1,8 +1,6 @@
 import {router} from 'expo-router';
 import {appDb, seedDeps} from '#/db/app-db';
 import {purchaseWay, workWay} from '#/recognition/record-ways';
-import type {GuideStep} from '#/shell/home/first-steps';
-import {dismissGuideStep, nextGuideStep} from '#/shell/home/first-steps';
 import {attempt} from '#/ui/errors';
 import {features} from '#/ui/features';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -10,6 +8,8 @@ import {Button} from '#/ui/kit/Button';
 import {ButtonRow} from '#/ui/kit/ButtonRow';
 import {Card} from '#/ui/kit/Card';
 import {Muted, Title} from '#/ui/kit/Text';
+import type {GuideStep} from './first-steps';
+import {dismissGuideStep, nextGuideStep} from './first-steps';
 
 const ACTIONS: Record<GuideStep['key'], {title: string; pathname: string}> = {
   object: {title: 'Новый объект', pathname: '/object/new'},

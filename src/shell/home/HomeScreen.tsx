@@ -3,13 +3,6 @@ import {useCallback, useState} from 'react';
 import {keptReading} from '#/db/kept-reading';
 import {formatRub} from '#/domain';
 import {pendingImportCount} from '#/server/price-imports';
-import {GuideCard} from '#/shell/home/GuideCard';
-import {HeroActions} from '#/shell/home/HeroActions';
-import type {HomeFigures} from '#/shell/home/home-figures';
-import {readHomeFigures} from '#/shell/home/home-figures';
-import {InsightCards} from '#/shell/home/InsightCards';
-import {MarginCard} from '#/shell/home/MarginCard';
-import {ZeroCostCard} from '#/shell/home/ZeroCostCard';
 import type {MemberMarks} from '#/team/marks/member-marks';
 import {MemberBrigadeChip, useMemberMarks} from '#/team/marks/member-marks';
 import {ObjectAvatar} from '#/team/marks/ObjectAvatar';
@@ -24,6 +17,13 @@ import {LongScreen} from '#/ui/kit/LongScreen';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {debtView} from '#/ui/money-text';
 import {useWorkspace} from '#/ui/workspace';
+import {GuideCard} from './GuideCard';
+import {HeroActions} from './HeroActions';
+import type {HomeFigures} from './home-figures';
+import {readHomeFigures} from './home-figures';
+import {InsightCards} from './InsightCards';
+import {MarginCard} from './MarginCard';
+import {ZeroCostCard} from './ZeroCostCard';
 
 /** What changes the figures while the user looks at them, such as a deletion that waited. */
 const BOOKS = ['objects', 'outputs', 'purchases', 'writeoffs', 'cash_ops', 'reports'];

@@ -3,7 +3,7 @@ import {router} from 'expo-router';
 import {useMemo} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {keptReading} from '#/db/kept-reading';
-import type {ObjectBalance} from '#/ledger/home-money';
+import type {ObjectBalance} from '#/ledger/money/home-money';
 import type {InsightCard} from '#/notify/insights';
 import {hideInsight, homeInsights} from '#/notify/insights';
 import {purchaseWay} from '#/recognition/record-ways';

@@ -3,9 +3,7 @@ import {useState} from 'react';
 import {StyleSheet, View} from 'react-native';
 import {formatRub} from '#/domain';
 import {explainMargin} from '#/entry/margin/explain-margin';
-import {MARGIN_QUESTION} from '#/ledger/margin-texts';
-import type {HomeFigures} from '#/shell/home/home-figures';
-import {homeCells, marginParts} from '#/shell/home/home-figures';
+import {MARGIN_QUESTION} from '#/ledger/money/margin-texts';
 import {Card} from '#/ui/kit/Card';
 import {Money} from '#/ui/kit/Money';
 import {PressRow} from '#/ui/kit/PressRow';
@@ -14,6 +12,8 @@ import {StatGrid} from '#/ui/kit/StatGrid';
 import {Muted} from '#/ui/kit/Text';
 import {TextLink} from '#/ui/kit/TextLink';
 import {spacing} from '#/ui/theme';
+import type {HomeFigures} from './home-figures';
+import {homeCells, marginParts} from './home-figures';
 
 type MarginCardProps = {
   figures: Pick<HomeFigures, 'month' | 'money' | 'comparison' | 'overdue'>;

@@ -1,16 +1,16 @@
 import {useState} from 'react';
 import {formatRub} from '#/domain';
 import {explainMargin} from '#/entry/margin/explain-margin';
-import {periodMoney} from '#/ledger/home-money';
-import type {ObjectMargin, PeriodKey} from '#/ledger/margin';
-import {marginByObject, PERIOD_LABEL, periodOf} from '#/ledger/margin';
+import {periodMoney} from '#/ledger/money/home-money';
+import type {ObjectMargin, PeriodKey} from '#/ledger/money/margin';
+import {marginByObject, PERIOD_LABEL, periodOf} from '#/ledger/money/margin';
 import {
   MARGIN_QUESTION,
   marginCells,
   marginNotes,
   NO_MARGIN_ROWS,
   objectMarginNote,
-} from '#/ledger/margin-texts';
+} from '#/ledger/money/margin-texts';
 import {fromSheet} from '#/ui/from-sheet';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Card, CardSlice} from '#/ui/kit/Card';

@@ -1,7 +1,7 @@
 import {seedDeps} from '#/db/app-db';
 import {formatQty, formatRub, sumKopecks} from '#/domain';
-import type {ZeroCostGroup} from '#/ledger/home-money';
-import {recostZeroWriteoffs} from '#/ledger/home-money';
+import type {ZeroCostGroup} from '#/ledger/money/home-money';
+import {recostZeroWriteoffs} from '#/ledger/money/home-money';
 import {appAlert} from '#/ui/dialogs';
 import {attempt} from '#/ui/errors';
 import {Button} from '#/ui/kit/Button';

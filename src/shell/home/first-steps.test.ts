@@ -1,5 +1,5 @@
 import {expect, it} from 'vitest';
-import {setObjectStatus} from '#/ledger/objects';
+import {setObjectStatus} from '#/ledger/objects/objects';
 import {openBilledBooks} from '../../../tests/billed-books';
 import {dismissGuideStep, nextGuideStep} from './first-steps';
 

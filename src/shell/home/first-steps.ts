@@ -6,7 +6,7 @@ import {jsonList} from '#/db/json-list';
 import {cashOps, objects, outputs, purchases} from '#/db/schema/ledger';
 import {reports} from '#/db/schema/records';
 import {getSetting, setSetting} from '#/db/settings';
-import {listObjects} from '#/ledger/objects';
+import {listObjects} from '#/ledger/objects/objects';
 import {features} from '#/ui/features';
 
 /** What a new user does first, in this order. */

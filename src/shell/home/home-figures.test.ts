@@ -1,5 +1,5 @@
 import {expect, it, test} from 'vitest';
-import type {HomeMoney} from '#/ledger/home-money';
+import type {HomeMoney} from '#/ledger/money/home-money';
 import {openBilledBooks} from '../../../tests/billed-books';
 import {homeCells, marginParts, readHomeFigures} from './home-figures';
 

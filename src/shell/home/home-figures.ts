@@ -1,16 +1,16 @@
 import type {Database} from '#/db/database';
 import type {Money} from '#/domain';
 import {formatMonth, formatRub, monthPeriod} from '#/domain';
-import type {HomeMoney, ObjectBalance, ZeroCostGroup} from '#/ledger/home-money';
+import type {HomeMoney, ObjectBalance, ZeroCostGroup} from '#/ledger/money/home-money';
 import {
   objectBalances,
   openBalances,
   periodMoney,
   readReportsInForce,
   zeroCostWriteoffs,
-} from '#/ledger/home-money';
-import {getObjectsFinance} from '#/ledger/object-finance';
-import {listObjects} from '#/ledger/objects';
+} from '#/ledger/money/home-money';
+import {getObjectsFinance} from '#/ledger/objects/object-finance';
+import {listObjects} from '#/ledger/objects/objects';
 import {overdueDebt} from '#/reports/overdue-debt';
 import type {StatCell} from '#/ui/kit/StatGrid';
 import {compareCaption, share} from '#/ui/money-text';

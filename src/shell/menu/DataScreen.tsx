@@ -1,8 +1,8 @@
 import {router} from 'expo-router';
-import {availableRows} from '#/shell/menu/available';
 import {features} from '#/ui/features';
 import {MenuGroup} from '#/ui/kit/MenuGroup';
 import {Screen} from '#/ui/kit/Screen';
+import {availableRows} from './available';
 
 export function DataScreen() {
   return (

@@ -2,8 +2,6 @@ import {router} from 'expo-router';
 import {StyleSheet, Text, View} from 'react-native';
 import {appDb} from '#/db/app-db';
 import {getSetting} from '#/db/settings';
-import {availableParts, availableRows} from '#/shell/menu/available';
-import {Plaque} from '#/shell/menu/Plaque';
 import {features} from '#/ui/features';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
@@ -13,6 +11,8 @@ import {PressRow} from '#/ui/kit/PressRow';
 import {Screen} from '#/ui/kit/Screen';
 import {LetterAvatar} from '#/ui/LetterAvatar';
 import {spacing, type, usePalette} from '#/ui/theme';
+import {availableParts, availableRows} from './available';
+import {Plaque} from './Plaque';
 
 export function MoreScreen() {
   const [name, reload] = useDbQuery(() => getSetting(appDb, 'profile_name') || 'Профиль');

@@ -1,5 +1,5 @@
-import {ProfileCard} from '#/shell/menu/ProfileCard';
 import {Screen} from '#/ui/kit/Screen';
+import {ProfileCard} from './ProfileCard';
 
 export function ProfileScreen() {
   return (

@@ -1,9 +1,9 @@
 import {router} from 'expo-router';
-import {availableRows} from '#/shell/menu/available';
-import {ConsumablesCard} from '#/shell/menu/ConsumablesCard';
 import {features} from '#/ui/features';
 import {MenuGroup} from '#/ui/kit/MenuGroup';
 import {Screen} from '#/ui/kit/Screen';
+import {availableRows} from './available';
+import {ConsumablesCard} from './ConsumablesCard';
 
 export function RefsScreen() {
   const rows = availableRows([

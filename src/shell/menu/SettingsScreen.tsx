@@ -1,6 +1,6 @@
-import {TextPrefsCard} from '#/shell/menu/TextPrefsCard';
-import {ThemeCard} from '#/shell/menu/ThemeCard';
 import {Screen} from '#/ui/kit/Screen';
+import {TextPrefsCard} from './TextPrefsCard';
+import {ThemeCard} from './ThemeCard';
 
 export function SettingsScreen() {
   return (

@@ -2,14 +2,11 @@ import {router} from 'expo-router';
 import {useState} from 'react';
 import type {Database} from '#/db/database';
 import {OBJECT_STATUSES} from '#/domain';
-import {getObjectsFinance} from '#/ledger/object-finance';
+import {readBrigadeMap} from '#/ledger/crews/brigade-map';
 import {OBJECT_STATUS_LABEL} from '#/ledger/labels';
-import type {BuildingObject} from '#/ledger/objects';
-import {listObjects} from '#/ledger/objects';
-import {ObjectRow} from '#/shell/objects/ObjectRow';
-import type {ObjectFilter} from '#/shell/objects/object-totals';
-import {ofStatus, totalCells} from '#/shell/objects/object-totals';
-import {readBrigadeMap} from '#/team/marks/brigade-map';
+import {getObjectsFinance} from '#/ledger/objects/object-finance';
+import type {BuildingObject} from '#/ledger/objects/objects';
+import {listObjects} from '#/ledger/objects/objects';
 import {useMemberMarks} from '#/team/marks/member-marks';
 import {useTeamAvailable} from '#/team/marks/useTeamAvailable';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -21,6 +18,9 @@ import {LongScreen} from '#/ui/kit/LongScreen';
 import {StatGrid} from '#/ui/kit/StatGrid';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace';
+import type {ObjectFilter} from './object-totals';
+import {ofStatus, totalCells} from './object-totals';
+import {ObjectRow} from './ObjectRow';
 
 const FILTERS: readonly {value: ObjectFilter; label: string}[] = [
   {value: 'active', label: OBJECT_STATUS_LABEL.active},

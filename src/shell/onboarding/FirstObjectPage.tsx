@@ -1,5 +1,5 @@
 import {useState} from 'react';
-import type {ObjectInput} from '#/ledger/objects';
+import type {ObjectInput} from '#/ledger/objects/objects';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';

@@ -1,12 +1,12 @@
 import {router} from 'expo-router';
 import {useState} from 'react';
 import {appDb, seedDeps} from '#/db/app-db';
-import type {ObjectInput} from '#/ledger/objects';
-import {createObject} from '#/ledger/objects';
-import {FirstObjectPage} from '#/shell/onboarding/FirstObjectPage';
-import {PricesPage} from '#/shell/onboarding/PricesPage';
-import {TradesPage} from '#/shell/onboarding/TradesPage';
+import type {ObjectInput} from '#/ledger/objects/objects';
+import {createObject} from '#/ledger/objects/objects';
 import {useSave} from '#/ui/hooks/useSave';
+import {FirstObjectPage} from './FirstObjectPage';
+import {PricesPage} from './PricesPage';
+import {TradesPage} from './TradesPage';
 
 /** Leads a new user to the first object in three pages. */
 export function OnboardingScreen() {

@@ -1,8 +1,7 @@
 import {router} from 'expo-router';
 import {appDb} from '#/db/app-db';
 import {formatRub} from '#/domain';
-import {listWorkTypes} from '#/ledger/work-types';
-import {PinnedFooter} from '#/shell/onboarding/PinnedFooter';
+import {listWorkTypes} from '#/ledger/prices/work-types';
 import {features} from '#/ui/features';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
@@ -10,6 +9,7 @@ import {Card} from '#/ui/kit/Card';
 import {Row} from '#/ui/kit/Row';
 import {Screen} from '#/ui/kit/Screen';
 import {Muted, Title} from '#/ui/kit/Text';
+import {PinnedFooter} from './PinnedFooter';
 
 export function PricesPage({onDone}: {onDone: () => void}) {
   const [works] = useDbQuery(() => listWorkTypes(appDb));

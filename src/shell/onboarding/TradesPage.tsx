@@ -7,7 +7,6 @@ import type {Preset} from '#/content/preset-format';
 import {appDb, seedDeps} from '#/db/app-db';
 import {onKeys} from '#/platform/keyboard';
 import {availableRows} from '#/shell/menu/available';
-import {PinnedFooter} from '#/shell/onboarding/PinnedFooter';
 import {attempt} from '#/ui/errors';
 import {features} from '#/ui/features';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -17,6 +16,7 @@ import {MenuGroup} from '#/ui/kit/MenuGroup';
 import {Screen} from '#/ui/kit/Screen';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {radius, spacing, tapSelect, usePalette} from '#/ui/theme';
+import {PinnedFooter} from './PinnedFooter';
 
 /** A damaged trade must not lock the user out at the first start: the app works without one. */
 function readTrades(): Preset[] {

@@ -3,12 +3,17 @@ import {useState} from 'react';
 import {formatDate, formatRub} from '#/domain';
 import {DraftPoolList} from '#/entry/drafts/DraftPoolList';
 import {FeedDays} from '#/entry/feed/FeedDays';
-import type {JournalQuery} from '#/ledger/journal';
-import {getJournal, journalDays, journalObjects, journalTotals, workedDays} from '#/ledger/journal';
-import {outputDraftPool} from '#/ledger/output-drafts';
+import type {JournalQuery} from '#/ledger/feeds/journal';
+import {
+  getJournal,
+  journalDays,
+  journalObjects,
+  journalTotals,
+  workedDays,
+} from '#/ledger/feeds/journal';
+import {outputDraftPool} from '#/ledger/work/output-drafts';
 import {workWay} from '#/recognition/record-ways';
 import {useWorkspaceQueueCounts} from '#/server/workspace-queue';
-import {WorkCalendar} from '#/shell/output/WorkCalendar';
 import {monthRange} from '#/ui/dates/calendar-month';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
@@ -18,6 +23,7 @@ import {FolderTabs} from '#/ui/kit/FolderTabs';
 import {Row} from '#/ui/kit/Row';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace';
+import {WorkCalendar} from './WorkCalendar';
 
 type Kind = JournalQuery['kind'];
 

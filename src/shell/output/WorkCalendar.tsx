@@ -1,13 +1,13 @@
 import {router} from 'expo-router';
 import {Pressable, StyleSheet, Text, View} from 'react-native';
 import {toIsoDate} from '#/domain';
-import {missedWorkdays} from '#/shell/output/missed-workdays';
 import type {MonthView} from '#/ui/dates/calendar-month';
 import {monthGrid, WEEKDAYS} from '#/ui/dates/calendar-month';
 import {MonthHead} from '#/ui/dates/MonthHead';
 import {Card} from '#/ui/kit/Card';
 import {Muted} from '#/ui/kit/Text';
 import {TAP_MIN, tabular, type, usePalette} from '#/ui/theme';
+import {missedWorkdays} from './missed-workdays';
 
 type WorkCalendarProps = {
   view: MonthView;

@@ -1,10 +1,10 @@
 import {router, Stack, useFocusEffect, useLocalSearchParams, usePathname} from 'expo-router';
 import {useCallback} from 'react';
-import {redirectSystemPath} from '#/shell/routes/outside-links';
-import {titleAtPath} from '#/shell/routes/sections';
 import {EmptyScreen} from '#/ui/EmptyScreen';
 import {Button} from '#/ui/kit/Button';
 import {leave} from '#/ui/navigation';
+import {redirectSystemPath} from './outside-links';
+import {titleAtPath} from './sections';
 
 /** Answers for every path without a screen: a section still to come says so, all else leads on. */
 export function MissingSection() {

@@ -2,7 +2,7 @@ import {router} from 'expo-router';
 import {useEffect} from 'react';
 import type {TappedNotification} from '#/platform/notification-taps';
 import {forgetStartingTap, onNotificationTap, startingTap} from '#/platform/notification-taps';
-import {createTapOpener} from '#/shell/routes/notification-taps';
+import {createTapOpener} from './notification-taps';
 
 const opener = createTapOpener({
   navigate: target => router.push(target),

@@ -1,7 +1,7 @@
-import {BUY_ID} from '#/ledger/buy-reminder';
+import {BUY_ID} from '#/ledger/buying/buy-reminder';
 import {EVENING_ID} from '#/notify/evening-reminder';
-import type {RouteTarget} from '#/shell/routes/targets';
-import {HOME, resolveRoute} from '#/shell/routes/targets';
+import type {RouteTarget} from './targets';
+import {HOME, resolveRoute} from './targets';
 
 /** What a tapped notification opens; null for one that leads nowhere. */
 export function targetForNotification(

@@ -1,4 +1,4 @@
-import {HOME, resolveRoute, targetToPath} from '#/shell/routes/targets';
+import {HOME, resolveRoute, targetToPath} from './targets';
 
 const SCHEME = 'zuradedoda:';
 const NOTIFY_LINK = /^(?:zuradedoda:\/{2,3}|\/)notify\/?(?:\?([^]*))?$/;

@@ -11,7 +11,6 @@ import {
   subscribeIncoming,
   takeIncoming,
 } from '#/recognition/shared-files';
-import {logShare} from '#/shell/share/share-log';
 import {features} from '#/ui/features';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
@@ -19,6 +18,7 @@ import {Screen} from '#/ui/kit/Screen';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {leave} from '#/ui/navigation';
 import {useWorkspace} from '#/ui/workspace';
+import {logShare} from './share-log';
 
 const GUESSES = {
   price: features.priceRecognition

@@ -5,10 +5,10 @@ import type {IncomingFile, IncomingShare} from '#/platform/share-in';
 import {watchShares} from '#/platform/share-in';
 import type {SharedFile} from '#/recognition/shared-files';
 import {setIncoming} from '#/recognition/shared-files';
-import {logShare} from '#/shell/share/share-log';
-import {openShareScreen} from '#/shell/share/share-opening';
 import {appAlert} from '#/ui/dialogs';
 import {useWorkspace} from '#/ui/workspace';
+import {logShare} from './share-log';
+import {openShareScreen} from './share-opening';
 
 const SETTLING_MS = 300;
 

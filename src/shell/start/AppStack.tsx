@@ -1,10 +1,10 @@
 import {Stack, usePathname} from 'expo-router';
 import {useDoubleTapShield} from '#/platform/double-tap';
 import {isSheet, sectionTitle} from '#/shell/routes/sections';
-import {backButton} from '#/shell/start/back-button';
-import {sheetOptions} from '#/shell/start/sheet-options';
 import {ScreenBoundary} from '#/ui/ScreenBoundary';
 import {fontOf, type, usePalette} from '#/ui/theme';
+import {backButton} from './back-button';
+import {sheetOptions} from './sheet-options';
 
 /** The tabs with every other screen over them. */
 export function AppStack() {

@@ -2,10 +2,10 @@ import type {ReactNode} from 'react';
 import {useMemo, useState} from 'react';
 import {appDb, seedDeps} from '#/db/app-db';
 import {setSetting} from '#/db/settings';
-import {storedTextPrefs, storedThemeMode, storeTextPrefs} from '#/shell/start/stored-preferences';
 import {attempt} from '#/ui/errors';
 import type {TextPrefs, ThemeMode} from '#/ui/theme';
 import {applyTextPrefs, setHapticsEnabled, ThemeModeContext, UiPrefsContext} from '#/ui/theme';
+import {storedTextPrefs, storedThemeMode, storeTextPrefs} from './stored-preferences';
 
 function applied(prefs: TextPrefs): TextPrefs {
   applyTextPrefs(prefs.scale, prefs.weight);

@@ -4,17 +4,17 @@ import {ActivityIndicator, StatusBar, StyleSheet, Text, View} from 'react-native
 import {GestureHandlerRootView} from 'react-native-gesture-handler';
 import {appDb} from '#/db/app-db';
 import {hideSplash} from '#/platform/splash';
-import {AppStack} from '#/shell/start/AppStack';
-import {useBackgroundWork} from '#/shell/start/background-work';
-import {hosts} from '#/shell/start/hosts';
-import {Preferences} from '#/shell/start/Preferences';
-import type {DatabaseReadiness} from '#/shell/start/start-database';
-import {useDatabaseReady} from '#/shell/start/useDatabaseReady';
-import {useFontsReady} from '#/shell/start/useFontsReady';
-import {useNavigationTheme} from '#/shell/start/useNavigationTheme';
 import {useWindowTheme} from '#/ui/hooks/useWindowTheme';
 import {spacing, type, useIsLight, usePalette} from '#/ui/theme';
 import {PersonalWorkspaceProvider} from '#/ui/workspace';
+import {AppStack} from './AppStack';
+import {useBackgroundWork} from './background-work';
+import {hosts} from './hosts';
+import {Preferences} from './Preferences';
+import type {DatabaseReadiness} from './start-database';
+import {useDatabaseReady} from './useDatabaseReady';
+import {useFontsReady} from './useFontsReady';
+import {useNavigationTheme} from './useNavigationTheme';
 
 export function RootLayout() {
   const database = useDatabaseReady();

@@ -1,7 +1,7 @@
 import {router} from 'expo-router';
 import {StyleSheet, View} from 'react-native';
 import {seedDeps} from '#/db/app-db';
-import type {BuyRow as BuyItem} from '#/ledger/buy-list';
+import type {BuyRow as BuyItem} from '#/ledger/buying/buy-list';
 import {
   customerObjects,
   customerRequestText,
@@ -10,11 +10,8 @@ import {
   lowNotInList,
   selfListText,
   setBuyDone,
-} from '#/ledger/buy-list';
+} from '#/ledger/buying/buy-list';
 import {updateBuyReminder} from '#/notify/buy-reminder';
-import {BuyRow} from '#/shell/warehouse/BuyRow';
-import {LowMaterials} from '#/shell/warehouse/LowMaterials';
-import {buySubtitle} from '#/shell/warehouse/stock-texts';
 import {attempt} from '#/ui/errors';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
@@ -24,6 +21,9 @@ import {Muted, Title} from '#/ui/kit/Text';
 import {sendText} from '#/ui/send-text';
 import {tapLight} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace';
+import {BuyRow} from './BuyRow';
+import {LowMaterials} from './LowMaterials';
+import {buySubtitle} from './stock-texts';
 
 function share(text: string | null): void {
   if (text !== null) sendText(text);

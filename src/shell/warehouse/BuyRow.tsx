@@ -1,6 +1,6 @@
 import {router} from 'expo-router';
 import {Pressable, StyleSheet, Text, View} from 'react-native';
-import type {BuyRow as BuyItem} from '#/ledger/buy-list';
+import type {BuyRow as BuyItem} from '#/ledger/buying/buy-list';
 import {onKeys} from '#/platform/keyboard';
 import {Icon} from '#/ui/kit/Icon';
 import {PressRow} from '#/ui/kit/PressRow';

@@ -1,10 +1,10 @@
 import {router} from 'expo-router';
 import type {ReactElement} from 'react';
-import type {listWarehouseByObject, StockLine} from '#/ledger/warehouse';
-import {lineQty} from '#/shell/warehouse/stock-texts';
+import type {listWarehouseByObject, StockLine} from '#/ledger/stock/warehouse';
 import {CardSlice} from '#/ui/kit/Card';
 import {ListItem} from '#/ui/kit/ListItem';
 import {Muted, Title} from '#/ui/kit/Text';
+import {lineQty} from './stock-texts';
 
 /** The rows of a long screen: a card a place, with what lies there. */
 export function placeRows({

@@ -1,16 +1,16 @@
 import {useState} from 'react';
 import {Pressable, StyleSheet, Text, View} from 'react-native';
 import {seedDeps} from '#/db/app-db';
-import type {lowNotInList} from '#/ledger/buy-list';
-import {addBuyItem} from '#/ledger/buy-list';
+import type {lowNotInList} from '#/ledger/buying/buy-list';
+import {addBuyItem} from '#/ledger/buying/buy-list';
 import {onKeys} from '#/platform/keyboard';
-import {CheckCircle} from '#/shell/warehouse/BuyRow';
 import {attempt} from '#/ui/errors';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Body, Muted} from '#/ui/kit/Text';
 import {spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace';
+import {CheckCircle} from './BuyRow';
 
 const NAMED = 4;
 

@@ -5,11 +5,11 @@ import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import type {MaterialGroupKey} from '#/domain';
 import {groupMaterials} from '#/domain';
-import type {ListedMaterial} from '#/ledger/materials';
-import {groupSubtitle, isOpened, readOpened, saveOpened} from '#/shell/warehouse/material-groups';
+import type {ListedMaterial} from '#/ledger/stock/materials';
 import {CardSlice} from '#/ui/kit/Card';
 import {Icon} from '#/ui/kit/Icon';
 import {spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
+import {groupSubtitle, isOpened, readOpened, saveOpened} from './material-groups';
 
 interface MaterialBlock {
   key: MaterialGroupKey;

@@ -2,18 +2,13 @@ import {router, useFocusEffect} from 'expo-router';
 import {useCallback, useEffect, useState} from 'react';
 import {StyleSheet, Text, View} from 'react-native';
 import {formatQty, formatRub} from '#/domain';
-import {openBuyCount} from '#/ledger/buy-list';
-import type {ListedMaterial} from '#/ledger/materials';
-import {listMaterials} from '#/ledger/materials';
-import type {MaterialPlace} from '#/ledger/warehouse';
-import {listWarehouseByObject, materialPlaces} from '#/ledger/warehouse';
+import {openBuyCount} from '#/ledger/buying/buy-list';
+import type {ListedMaterial} from '#/ledger/stock/materials';
+import {listMaterials} from '#/ledger/stock/materials';
+import type {MaterialPlace} from '#/ledger/stock/warehouse';
+import {listWarehouseByObject, materialPlaces} from '#/ledger/stock/warehouse';
 import {updateBuyReminder} from '#/notify/buy-reminder';
 import {purchaseWay} from '#/recognition/record-ways';
-import {BuyList} from '#/shell/warehouse/BuyList';
-import {placeRows} from '#/shell/warehouse/ByPlaces';
-import {lowCount, stockValue} from '#/shell/warehouse/material-groups';
-import {useMaterialGroups} from '#/shell/warehouse/MaterialGroups';
-import {materialSubtitle, materialTitle} from '#/shell/warehouse/stock-texts';
 import {features} from '#/ui/features';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
@@ -28,6 +23,11 @@ import {Money} from '#/ui/kit/Money';
 import {Muted} from '#/ui/kit/Text';
 import {spacing, type, usePalette} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace';
+import {BuyList} from './BuyList';
+import {placeRows} from './ByPlaces';
+import {lowCount, stockValue} from './material-groups';
+import {useMaterialGroups} from './MaterialGroups';
+import {materialSubtitle, materialTitle} from './stock-texts';
 
 const BY_VOICE: ActionTile = {
   icon: 'mic',

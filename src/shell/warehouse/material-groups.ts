@@ -4,7 +4,7 @@ import {getSetting, setSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
 import type {Money} from '#/domain';
 import {formatRub, kopecks} from '#/domain';
-import type {ListedMaterial} from '#/ledger/materials';
+import type {ListedMaterial} from '#/ledger/stock/materials';
 
 const SETTING = 'warehouse_groups';
 /** From this many materials on, the groups start closed. */

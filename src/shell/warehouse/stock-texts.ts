@@ -1,8 +1,8 @@
 import {formatDate, formatQty, formatRub} from '#/domain';
-import type {BuyRow} from '#/ledger/buy-list';
-import type {ListedMaterial} from '#/ledger/materials';
-import {WAREHOUSE} from '#/ledger/place-names';
-import type {MaterialPlace, StockLine} from '#/ledger/warehouse';
+import type {BuyRow} from '#/ledger/buying/buy-list';
+import type {ListedMaterial} from '#/ledger/stock/materials';
+import {WAREHOUSE} from '#/ledger/stock/place-names';
+import type {MaterialPlace, StockLine} from '#/ledger/stock/warehouse';
 
 type Named = Pick<ListedMaterial, 'name' | 'is_consumable' | 'is_reusable'>;
 

@@ -1,11 +1,11 @@
 import {StyleSheet, Text, View} from 'react-native';
 import type {Database} from '#/db/database';
 import {brigadeColor} from '#/domain';
-import {readBrigadeMap} from '#/team/marks/brigade-map';
-import {brigadeTitle} from '#/team/marks/brigade-title';
+import {readBrigadeMap} from '#/ledger/crews/brigade-map';
 import {MoneyText} from '#/ui/kit/Money';
 import {fontOf, spacing, type, usePalette} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace';
+import {brigadeTitle} from './brigade-title';
 
 /** The colour that the owner gave the crew; a crew unknown here keeps one of its own. */
 export function ownerBrigadeColor(

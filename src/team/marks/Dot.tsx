@@ -1,6 +1,6 @@
 import {StyleSheet, Text, View} from 'react-native';
 import {brigadeColor, brigadeLetter, letterOn} from '#/domain';
-import type {BrigadeMark} from '#/team/marks/brigade-map';
+import type {BrigadeMark} from '#/ledger/crews/brigade-map';
 import {fontOf, type} from '#/ui/theme';
 
 type DotProps = {

@@ -1,13 +1,13 @@
 import {StyleSheet, Text, View} from 'react-native';
 import {brigadeColor} from '#/domain';
-import {materialTerms} from '#/team/crew-terms';
-import {TERMS_MEMBER} from '#/team/marks/terms';
-import {brigadeLink} from '#/team/member/objects';
-import {ownerDisplayName} from '#/team/owner-name';
+import {brigadeLink} from '#/ledger/crews/links';
+import {ownerDisplayName} from '#/ledger/crews/owner-name';
+import {materialTerms} from '#/ledger/crews/terms';
 import {appAlert} from '#/ui/dialogs';
 import {IconButton} from '#/ui/kit/IconButton';
 import {spacing, type, usePalette} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace';
+import {TERMS_MEMBER} from './terms';
 
 const CLOSED_TEXT =
   'Заказчик закрыл доступ или бригады временно выключены: объект в архиве, история и отчёты сохранены.';

@@ -1,10 +1,10 @@
 import {StyleSheet, View} from 'react-native';
-import {Dot} from '#/team/marks/Dot';
-import {TeamCorner} from '#/team/marks/owner-badges';
-import type {MemberBrigadeMark} from '#/team/member/objects';
-import {memberMarkLabel} from '#/team/member/objects';
+import type {MemberBrigadeMark} from '#/ledger/crews/links';
+import {memberMarkLabel} from '#/ledger/crews/links';
 import {LetterAvatar} from '#/ui/LetterAvatar';
 import {usePalette} from '#/ui/theme';
+import {Dot} from './Dot';
+import {TeamCorner} from './owner-badges';
 
 type ObjectAvatarProps = {
   name: string;

@@ -1,5 +1,5 @@
 import {router} from 'expo-router';
-import {readBrigadeMap} from '#/team/marks/brigade-map';
+import {readBrigadeMap} from '#/ledger/crews/brigade-map';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {HeaderButton} from '#/ui/tabs/HeaderButton';
 import {useWorkspace} from '#/ui/workspace';

@@ -1,8 +1,8 @@
 import {StyleSheet, Text, View} from 'react-native';
 import type {Database} from '#/db/database';
 import {brigadeColor} from '#/domain';
-import type {MemberBrigadeMark} from '#/team/member/objects';
-import {memberBrigadeMarks, memberMarkLabel} from '#/team/member/objects';
+import type {MemberBrigadeMark} from '#/ledger/crews/links';
+import {memberBrigadeMarks, memberMarkLabel} from '#/ledger/crews/links';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {Icon} from '#/ui/kit/Icon';

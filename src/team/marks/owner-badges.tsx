@@ -1,10 +1,10 @@
 import {StyleSheet, Text, View} from 'react-native';
-import type {BrigadeMark} from '#/team/marks/brigade-map';
-import {readBrigadeMap} from '#/team/marks/brigade-map';
-import {Dot} from '#/team/marks/Dot';
+import type {BrigadeMark} from '#/ledger/crews/brigade-map';
+import {readBrigadeMap} from '#/ledger/crews/brigade-map';
 import {Icon} from '#/ui/kit/Icon';
 import {type, usePalette} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace';
+import {Dot} from './Dot';
 
 const MOST_CORNER_DOTS = 3;
 

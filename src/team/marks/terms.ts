@@ -1,4 +1,4 @@
-import type {MaterialTerms} from '#/team/crew-terms';
+import type {MaterialTerms} from '#/ledger/crews/terms';
 
 /** The owner's choice: who pays for material a crew buys. */
 export const TERMS_LABEL: Record<MaterialTerms, string> = {

@@ -1,13 +1,13 @@
 import {useState} from 'react';
 import {Pressable, StyleSheet, Text, View} from 'react-native';
 import {formatDate, toIsoDate} from '#/domain';
-import type {MonthView} from '#/ui/dates/calendar-month';
-import {monthGrid, WEEKDAYS} from '#/ui/dates/calendar-month';
-import {MonthHead} from '#/ui/dates/MonthHead';
 import {DialogHost} from '#/ui/DialogHost';
 import {Button} from '#/ui/kit/Button';
 import {ModalLayer} from '#/ui/kit/ModalLayer';
 import {TAP_MIN, tabular, type, usePalette} from '#/ui/theme';
+import type {MonthView} from './calendar-month';
+import {monthGrid, WEEKDAYS} from './calendar-month';
+import {MonthHead} from './MonthHead';
 
 type CalendarModalProps = {
   value: string | null;

@@ -1,12 +1,12 @@
 import {useEffect, useState} from 'react';
 import {Keyboard, StyleSheet, Text, View} from 'react-native';
 import {formatDate} from '#/domain';
-import {CalendarModal} from '#/ui/dates/CalendarModal';
-import {cursorAfterEdit} from '#/ui/dates/date-mask';
-import type {DateState} from '#/ui/dates/useRuDate';
 import {Input} from '#/ui/kit/Input';
 import {SquareButton} from '#/ui/kit/SquareButton';
 import {spacing, type, usePalette} from '#/ui/theme';
+import {CalendarModal} from './CalendarModal';
+import {cursorAfterEdit} from './date-mask';
+import type {DateState} from './useRuDate';
 
 type DateFieldProps = {
   label: string;

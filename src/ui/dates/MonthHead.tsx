@@ -1,9 +1,9 @@
 import {StyleSheet, Text, View} from 'react-native';
 import {formatMonth} from '#/domain';
-import type {MonthView} from '#/ui/dates/calendar-month';
-import {shiftMonth} from '#/ui/dates/calendar-month';
 import {IconButton} from '#/ui/kit/IconButton';
 import {type, usePalette} from '#/ui/theme';
+import type {MonthView} from './calendar-month';
+import {shiftMonth} from './calendar-month';
 
 type MonthHeadProps = {
   view: MonthView;

@@ -1,8 +1,8 @@
 import {useFocusEffect} from 'expo-router';
 import {useCallback, useEffect, useState} from 'react';
 import {whenIdle} from '#/platform/idle';
-import type {Dependencies} from '#/ui/hooks/query-runs';
-import {QueryRuns, sameData} from '#/ui/hooks/query-runs';
+import type {Dependencies} from './query-runs';
+import {QueryRuns, sameData} from './query-runs';
 
 const LONGEST_WAIT_MS = 400;
 

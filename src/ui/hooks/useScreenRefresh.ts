@@ -1,6 +1,6 @@
 import {createContext, useCallback, useContext, useEffect, useRef, useState} from 'react';
-import type {RefreshOperations, RefreshSteps} from '#/ui/hooks/screen-refresh';
-import {ScreenRefresh} from '#/ui/hooks/screen-refresh';
+import type {RefreshOperations, RefreshSteps} from './screen-refresh';
+import {ScreenRefresh} from './screen-refresh';
 
 /** Team sync lies above this room: its host fills this in around the screens. */
 export const TeamRefreshContext = createContext<RefreshOperations>({

@@ -1,6 +1,6 @@
 import {useSyncExternalStore} from 'react';
 import {onTableChange} from '#/db/connection';
-import {TableVersions} from '#/ui/hooks/table-versions';
+import {TableVersions} from './table-versions';
 
 const versions = new TableVersions(onTableChange);
 

@@ -1,8 +1,8 @@
 import {Pressable, StyleSheet, Text} from 'react-native';
-import type {IconName} from '#/ui/kit/Icon';
-import {Icon} from '#/ui/kit/Icon';
 import {SidewaysScroll} from '#/ui/tabs/SidewaysScroll';
 import {fs, spacing, type, usePalette} from '#/ui/theme';
+import type {IconName} from './Icon';
+import {Icon} from './Icon';
 
 export type ActionTile = {
   icon: IconName;

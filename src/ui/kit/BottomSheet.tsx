@@ -4,8 +4,8 @@ import Animated, {SlideInDown} from 'react-native-reanimated';
 import {useSafeAreaInsets} from 'react-native-safe-area-context';
 import {DialogHost} from '#/ui/DialogHost';
 import {useKeyboardPad} from '#/ui/hooks/useKeyboardPad';
-import {ModalLayer} from '#/ui/kit/ModalLayer';
 import {radius, spacing, usePalette} from '#/ui/theme';
+import {ModalLayer} from './ModalLayer';
 
 type BottomSheetProps = {
   /** What a screen reader says when the sheet opens. */

@@ -1,8 +1,8 @@
 import {Pressable, StyleSheet, Text} from 'react-native';
-import type {IconName} from '#/ui/kit/Icon';
-import {Icon} from '#/ui/kit/Icon';
 import type {ThemePalette} from '#/ui/theme';
 import {fontOf, fs, radius, spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
+import type {IconName} from './Icon';
+import {Icon} from './Icon';
 
 type ButtonKind = 'primary' | 'secondary' | 'danger';
 

@@ -1,8 +1,8 @@
 import {Pressable, StyleSheet, Text, View} from 'react-native';
 import {useSafeAreaInsets} from 'react-native-safe-area-context';
-import type {IconName} from '#/ui/kit/Icon';
-import {Icon} from '#/ui/kit/Icon';
 import {fontOf, fs, radius, spacing, TAB_BAR_SPACE, tapLight, type, usePalette} from '#/ui/theme';
+import type {IconName} from './Icon';
+import {Icon} from './Icon';
 
 export type FabAction = {
   icon: IconName;

@@ -1,8 +1,8 @@
 import type {KeyboardTypeOptions} from 'react-native';
 import {StyleSheet, Text, View} from 'react-native';
-import {Input} from '#/ui/kit/Input';
-import {SumInput} from '#/ui/kit/SumInput';
 import {spacing, type, usePalette} from '#/ui/theme';
+import {Input} from './Input';
+import {SumInput} from './SumInput';
 
 type FieldProps = {
   label: string;

@@ -1,9 +1,9 @@
 import {StyleSheet} from 'react-native';
 import {Path, Svg} from 'react-native-svg';
-import type {IconName} from '#/ui/kit/icon-drawings';
-import {iconDrawings} from '#/ui/kit/icon-drawings';
+import type {IconName} from './icon-drawings';
+import {iconDrawings} from './icon-drawings';
 
-export type {IconName} from '#/ui/kit/icon-drawings';
+export type {IconName} from './icon-drawings';
 
 /** A drawing only: whoever makes it pressable gives the name for screen readers. */
 export function Icon({name, size, color}: {name: IconName; size: number; color: string}) {

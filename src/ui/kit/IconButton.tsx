@@ -1,8 +1,8 @@
 import type {StyleProp, ViewStyle} from 'react-native';
 import {Pressable, StyleSheet} from 'react-native';
-import type {IconName} from '#/ui/kit/Icon';
-import {Icon} from '#/ui/kit/Icon';
 import {TAP_MIN, usePalette} from '#/ui/theme';
+import type {IconName} from './Icon';
+import {Icon} from './Icon';
 
 export type IconButtonProps = {
   icon: IconName;

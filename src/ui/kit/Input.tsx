@@ -2,8 +2,8 @@ import type {Ref} from 'react';
 import {useContext, useEffect, useImperativeHandle, useRef, useState} from 'react';
 import type {TextInputProps} from 'react-native';
 import {StyleSheet, TextInput} from 'react-native';
-import {ScreenFieldsContext} from '#/ui/kit/screen-fields';
 import {fontOf, fs, TAP_MIN, type, useIsLight, usePalette} from '#/ui/theme';
+import {ScreenFieldsContext} from './screen-fields';
 
 type InputProps = TextInputProps & {ref?: Ref<TextInput>};
 

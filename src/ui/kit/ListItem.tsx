@@ -1,9 +1,9 @@
 import type {ReactNode} from 'react';
 import {Pressable, StyleSheet, Text, View} from 'react-native';
-import {MoneyText} from '#/ui/kit/Money';
-import {LONG_PRESS_MS, PressRow} from '#/ui/kit/PressRow';
 import type {Tone} from '#/ui/money-text';
 import {fs, spacing, type, usePalette} from '#/ui/theme';
+import {MoneyText} from './Money';
+import {LONG_PRESS_MS, PressRow} from './PressRow';
 
 type ListItemProps = {
   title: string;

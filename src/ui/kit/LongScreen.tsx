@@ -1,9 +1,9 @@
 import type {ReactElement, ReactNode} from 'react';
 import {useCallback} from 'react';
 import {FlatList, StyleSheet, View} from 'react-native';
-import type {ScreenOptions} from '#/ui/kit/ScreenFrame';
-import {ScreenFrame, useScreenScroll} from '#/ui/kit/ScreenFrame';
 import {spacing} from '#/ui/theme';
+import type {ScreenOptions} from './ScreenFrame';
+import {ScreenFrame, useScreenScroll} from './ScreenFrame';
 
 type LongScreenProps = ScreenOptions & {
   /** Stands above the rows and is always there, so that it may hold what the user types. */

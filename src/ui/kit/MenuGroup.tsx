@@ -1,7 +1,7 @@
 import {Pressable, StyleSheet, Text, View} from 'react-native';
-import type {IconName} from '#/ui/kit/Icon';
-import {Icon} from '#/ui/kit/Icon';
 import {fontOf, type, usePalette} from '#/ui/theme';
+import type {IconName} from './Icon';
+import {Icon} from './Icon';
 
 export type MenuRow = {
   icon: IconName;

@@ -3,8 +3,8 @@ import {Modal, Pressable, StyleSheet, View} from 'react-native';
 import {useDoubleTapShield} from '#/platform/double-tap';
 import {keepsClicks} from '#/platform/layer-clicks';
 import {useBackCloses} from '#/ui/hooks/useBackCloses';
-import {touchAround} from '#/ui/kit/open-sum';
 import {spacing, usePalette} from '#/ui/theme';
+import {touchAround} from './open-sum';
 
 type ModalLayerProps = {
   /** What a screen reader says when the focus enters the layer. */

@@ -1,9 +1,9 @@
 import type {ColorValue, TextStyle} from 'react-native';
 import {Text, View} from 'react-native';
-import {FittedText} from '#/ui/kit/FittedText';
 import type {Tone} from '#/ui/money-text';
 import {splitMoney} from '#/ui/money-text';
 import {tabular, type, usePalette} from '#/ui/theme';
+import {FittedText} from './FittedText';
 
 type MoneyTextProps = {
   text: string;

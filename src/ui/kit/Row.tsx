@@ -1,7 +1,7 @@
 import {StyleSheet, Text, View} from 'react-native';
-import {MoneyText} from '#/ui/kit/Money';
 import type {Tone} from '#/ui/money-text';
 import {fs, spacing, type, usePalette} from '#/ui/theme';
+import {MoneyText} from './Money';
 
 type RowProps = {
   label: string;

@@ -1,8 +1,8 @@
 import type {ReactNode} from 'react';
 import {ScrollView, StyleSheet} from 'react-native';
-import type {ScreenOptions} from '#/ui/kit/ScreenFrame';
-import {ScreenFrame, useScreenScroll} from '#/ui/kit/ScreenFrame';
 import {spacing} from '#/ui/theme';
+import type {ScreenOptions} from './ScreenFrame';
+import {ScreenFrame, useScreenScroll} from './ScreenFrame';
 
 export function Screen({children, ...options}: ScreenOptions & {children: ReactNode}) {
   const {fields, paddingBottom, scroll} = useScreenScroll(options);

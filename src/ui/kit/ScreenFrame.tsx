@@ -3,10 +3,10 @@ import {useEffect, useState} from 'react';
 import {RefreshControl, StyleSheet, useWindowDimensions, View} from 'react-native';
 import {useSafeAreaInsets} from 'react-native-safe-area-context';
 import {useKeyboardPad} from '#/ui/hooks/useKeyboardPad';
-import {touchAround} from '#/ui/kit/open-sum';
-import {ScreenFields, ScreenFieldsContext} from '#/ui/kit/screen-fields';
 import {refreshOrTimeout} from '#/ui/refresh-race';
 import {spacing, TAB_BAR_SPACE, usePalette} from '#/ui/theme';
+import {touchAround} from './open-sum';
+import {ScreenFields, ScreenFieldsContext} from './screen-fields';
 
 /** What floats over the screen's end and must not cover its last row. */
 type ScreenBottom = 'tabs' | 'fab' | 'fab2' | 'stackFab';

@@ -1,7 +1,7 @@
 import {StyleSheet} from 'react-native';
-import type {IconButtonProps} from '#/ui/kit/IconButton';
-import {IconButton} from '#/ui/kit/IconButton';
 import {radius, usePalette} from '#/ui/theme';
+import type {IconButtonProps} from './IconButton';
+import {IconButton} from './IconButton';
 
 /** A small action beside what it acts on. */
 export function SquareButton(props: Pick<IconButtonProps, 'icon' | 'label' | 'onPress'>) {

@@ -1,7 +1,7 @@
 import {Pressable, StyleSheet, Text, useWindowDimensions, View} from 'react-native';
-import {FittedText} from '#/ui/kit/FittedText';
 import type {Tone} from '#/ui/money-text';
 import {fontOf, fs, spacing, tabular, type, usePalette} from '#/ui/theme';
+import {FittedText} from './FittedText';
 
 export type StatCell = {
   /** Unique within its grid. */

@@ -3,11 +3,11 @@ import {useEffect, useRef, useState} from 'react';
 import type {KeyboardTypeOptions, TextInput} from 'react-native';
 import {Pressable, StyleSheet, Text, View} from 'react-native';
 import {keepsFocus} from '#/platform/keyboard';
-import {Icon} from '#/ui/kit/Icon';
-import {Input} from '#/ui/kit/Input';
-import {touchField, watchSum} from '#/ui/kit/open-sum';
 import {evalSum, holdsOperator} from '#/ui/sum';
 import {fontOf, fs, spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
+import {Icon} from './Icon';
+import {Input} from './Input';
+import {touchField, watchSum} from './open-sum';
 
 type SumInputProps = {
   'aria-label': string;

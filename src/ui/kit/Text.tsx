@@ -1,8 +1,8 @@
 import type {ReactNode} from 'react';
 import {StyleSheet, Text, View} from 'react-native';
-import type {IconName} from '#/ui/kit/Icon';
-import {Icon} from '#/ui/kit/Icon';
 import {fontOf, spacing, type, usePalette} from '#/ui/theme';
+import type {IconName} from './Icon';
+import {Icon} from './Icon';
 
 export function Title({children}: {children: ReactNode}) {
   const palette = usePalette();

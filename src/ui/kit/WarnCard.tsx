@@ -1,6 +1,6 @@
 import type {ReactNode} from 'react';
-import {Card} from '#/ui/kit/Card';
 import {usePalette} from '#/ui/theme';
+import {Card} from './Card';
 
 type WarnCardProps = {
   /** False for a card that looks like any other, as once the doubt is settled. */

@@ -19,8 +19,8 @@ import {showError} from '#/ui/errors';
 import {useBackCloses} from '#/ui/hooks/useBackCloses';
 import type {IconName} from '#/ui/kit/Icon';
 import {Icon} from '#/ui/kit/Icon';
-import {ZoomableImage} from '#/ui/photos/ZoomableImage';
 import {spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
+import {ZoomableImage} from './ZoomableImage';
 
 type PhotoViewerProps = {
   uris: readonly string[];

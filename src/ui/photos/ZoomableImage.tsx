@@ -3,8 +3,8 @@ import {Image, StyleSheet, View} from 'react-native';
 import {Gesture, GestureDetector} from 'react-native-gesture-handler';
 import Animated, {useAnimatedStyle, useSharedValue} from 'react-native-reanimated';
 import {useDisplayUri} from '#/platform/display-uri';
-import type {Size, View as ImageView} from '#/ui/photos/zoom';
-import {DOUBLE_TAP_ZOOM, fitSize, IDENTITY, isZoomed, panBy, zoomAt} from '#/ui/photos/zoom';
+import type {Size, View as ImageView} from './zoom';
+import {DOUBLE_TAP_ZOOM, fitSize, IDENTITY, isZoomed, panBy, zoomAt} from './zoom';
 
 type ZoomableImageProps = {
   uri: string;

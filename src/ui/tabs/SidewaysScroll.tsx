@@ -2,7 +2,7 @@ import {useContext, useMemo} from 'react';
 import type {ScrollViewProps} from 'react-native';
 import {ScrollView} from 'react-native';
 import {Gesture, GestureDetector} from 'react-native-gesture-handler';
-import {TabSwipeContext} from '#/ui/tabs/TabSwipe';
+import {TabSwipeContext} from './TabSwipe';
 
 /** A strip that scrolls sideways without changing the tab it stands on. */
 export function SidewaysScroll(props: ScrollViewProps) {

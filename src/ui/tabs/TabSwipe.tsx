@@ -5,8 +5,8 @@ import {createContext, useMemo, useRef} from 'react';
 import {StyleSheet, View} from 'react-native';
 import type {PanGesture} from 'react-native-gesture-handler';
 import {Gesture, GestureDetector} from 'react-native-gesture-handler';
-import {swipeStep} from '#/ui/tabs/swipe';
 import {tapSelect} from '#/ui/theme';
+import {swipeStep} from './swipe';
 
 /** The swipe between tabs that lies over a screen, for strips that scroll sideways themselves. */
 export const TabSwipeContext = createContext<PanGesture | null>(null);

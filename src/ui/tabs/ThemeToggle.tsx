@@ -1,7 +1,7 @@
 import type {IconName} from '#/ui/kit/Icon';
-import {HeaderButton} from '#/ui/tabs/HeaderButton';
 import type {ThemeMode} from '#/ui/theme';
 import {useThemeMode} from '#/ui/theme';
+import {HeaderButton} from './HeaderButton';
 
 const MODES: Record<ThemeMode, {icon: IconName; name: string; next: ThemeMode}> = {
   system: {icon: 'sun-moon', name: 'как в телефоне', next: 'light'},

@@ -3,8 +3,8 @@ import {Pressable, StyleSheet, Text, View} from 'react-native';
 import {useSafeAreaInsets} from 'react-native-safe-area-context';
 import {announce} from '#/platform/announce';
 import {radius, spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
-import {undoPendingDelete} from '#/ui/undo/pending-delete';
-import {usePendingDelete} from '#/ui/undo/usePendingDelete';
+import {undoPendingDelete} from './pending-delete';
+import {usePendingDelete} from './usePendingDelete';
 
 /** Stands over every screen while a deletion can still be called off. */
 export function UndoBar() {

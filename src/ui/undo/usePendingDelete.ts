@@ -1,7 +1,7 @@
 import {useFocusEffect} from 'expo-router';
 import {useCallback, useEffect, useRef, useSyncExternalStore} from 'react';
-import type {PendingDelete} from '#/ui/undo/pending-delete';
-import {flushPendingDelete, pendingDelete, subscribePendingDelete} from '#/ui/undo/pending-delete';
+import type {PendingDelete} from './pending-delete';
+import {flushPendingDelete, pendingDelete, subscribePendingDelete} from './pending-delete';
 
 export function usePendingDelete(): PendingDelete | null {
   return useSyncExternalStore(subscribePendingDelete, pendingDelete);

@@ -1,35 +1,35 @@
-import {getMonthSummary, listCashOps} from '#/ledger/cash';
-import {listDoneBuy, listOpenBuy, lowNotInList, openBuyCount} from '#/ledger/buy-list';
-import {getHomeMoney, reportRevenueParts, zeroCostWriteoffs} from '#/ledger/home-money';
-import {getJournal, getObjectFeed, journalObjects, workedDays} from '#/ledger/journal';
-import {marginByObject} from '#/ledger/margin';
-import {listMaterials} from '#/ledger/materials';
-import {listNorms} from '#/ledger/norms';
-import {getObjectFinance, getObjectsFinance} from '#/ledger/object-finance';
-import {listObjectPrice, missingObjectWorks} from '#/ledger/object-price-list';
-import {listObjects, objectPeriod} from '#/ledger/objects';
-import {outputDraftPool} from '#/ledger/output-drafts';
-import {getOutputForEdit} from '#/ledger/output-edits';
-import {draftWriteoffs, listOutputs} from '#/ledger/outputs';
-import {getPurchaseForEdit} from '#/ledger/purchase-edits';
-import {listPurchases} from '#/ledger/purchases';
-import {reusableState} from '#/ledger/reusable';
-import {getMaterialFeed, getStockFeed, getWarehouseFeed} from '#/ledger/stock-feed';
-import {listTrash} from '#/ledger/trash';
-import {materialFrequency, workFrequency} from '#/ledger/usage-frequency';
-import {
-  listWarehouseByObject,
-  materialPlaces,
-  objectIncoming,
-  objectStock,
-} from '#/ledger/warehouse';
-import {listWorkTypes} from '#/ledger/work-types';
 import {
   listObjectReports,
   oldestUnbilledWork,
   reportDrift,
   reportPayments,
-} from '#/reports/billing';
+} from '#/ledger/bills/billing';
+import {listDoneBuy, listOpenBuy, lowNotInList, openBuyCount} from '#/ledger/buying/buy-list';
+import {getPurchaseForEdit} from '#/ledger/buying/purchase-edits';
+import {listPurchases} from '#/ledger/buying/purchases';
+import {getJournal, getObjectFeed, journalObjects, workedDays} from '#/ledger/feeds/journal';
+import {getMaterialFeed, getStockFeed, getWarehouseFeed} from '#/ledger/feeds/stock-feed';
+import {getMonthSummary, listCashOps} from '#/ledger/money/cash';
+import {getHomeMoney, reportRevenueParts, zeroCostWriteoffs} from '#/ledger/money/home-money';
+import {marginByObject} from '#/ledger/money/margin';
+import {getObjectFinance, getObjectsFinance} from '#/ledger/objects/object-finance';
+import {listObjects, objectPeriod} from '#/ledger/objects/objects';
+import {listNorms} from '#/ledger/prices/norms';
+import {listObjectPrice, missingObjectWorks} from '#/ledger/prices/object-price-list';
+import {listWorkTypes} from '#/ledger/prices/work-types';
+import {listMaterials} from '#/ledger/stock/materials';
+import {reusableState} from '#/ledger/stock/reusable';
+import {
+  listWarehouseByObject,
+  materialPlaces,
+  objectIncoming,
+  objectStock,
+} from '#/ledger/stock/warehouse';
+import {listTrash} from '#/ledger/trash/trash';
+import {outputDraftPool} from '#/ledger/work/output-drafts';
+import {getOutputForEdit} from '#/ledger/work/output-edits';
+import {draftWriteoffs, listOutputs} from '#/ledger/work/outputs';
+import {materialFrequency, workFrequency} from '#/ledger/work/usage-frequency';
 import {homeInsights} from '#/notify/insights';
 import {periodWriteoffs} from '#/reports/period-writeoffs';
 import {readHomeFigures} from '#/shell/home/home-figures';

@@ -1,26 +1,26 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {addBuyItem, setBuyDone} from '#/ledger/buy-list';
-import {createCashOp, deleteCashOp, updateCashOp} from '#/ledger/cash';
-import {createMaterial} from '#/ledger/materials';
-import {createMove, deleteMove} from '#/ledger/moves';
-import {listObjectPrice, setObjectWorkPrice} from '#/ledger/object-price-list';
-import {createObject, setObjectStatus} from '#/ledger/objects';
-import {deleteOutput, updateOutput} from '#/ledger/output-edits';
-import type {OutputInput} from '#/ledger/outputs';
-import {createOutput} from '#/ledger/outputs';
+import {addBuyItem, setBuyDone} from '#/ledger/buying/buy-list';
 import {
   deletePurchase,
   getPurchaseForEdit,
   splitPurchase,
   updatePurchase,
-} from '#/ledger/purchase-edits';
-import type {PurchaseInput} from '#/ledger/purchases';
-import {createManualPurchase} from '#/ledger/purchases';
-import {restoreFromTrash} from '#/ledger/restore';
-import {listTrash} from '#/ledger/trash';
-import {createManualWriteoff} from '#/ledger/writeoff-booking';
-import {deleteWriteoff, updateWriteoff} from '#/ledger/writeoff-edits';
+} from '#/ledger/buying/purchase-edits';
+import type {PurchaseInput} from '#/ledger/buying/purchases';
+import {createManualPurchase} from '#/ledger/buying/purchases';
+import {createCashOp, deleteCashOp, updateCashOp} from '#/ledger/money/cash';
+import {createObject, setObjectStatus} from '#/ledger/objects/objects';
+import {listObjectPrice, setObjectWorkPrice} from '#/ledger/prices/object-price-list';
+import {createMaterial} from '#/ledger/stock/materials';
+import {createMove, deleteMove} from '#/ledger/stock/moves';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {deleteWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
+import {restoreFromTrash} from '#/ledger/trash/restore';
+import {listTrash} from '#/ledger/trash/trash';
+import {deleteOutput, updateOutput} from '#/ledger/work/output-edits';
+import type {OutputInput} from '#/ledger/work/outputs';
+import {createOutput} from '#/ledger/work/outputs';
 import type {Books} from './ten-years';
 import {NOW, TODAY} from './ten-years';
 

@@ -2,13 +2,13 @@ import {router} from 'expo-router';
 import {StyleSheet, View} from 'react-native';
 import {seedDeps} from '#/db/app-db';
 import {formatRub} from '#/domain';
-import type {MemberSide} from '#/entry/object/crews/crew-data';
 import {dismissHandoverNotice, dismissPayoutNotice} from '#/team/member/notices';
 import {attempt} from '#/ui/errors';
 import {Button} from '#/ui/kit/Button';
 import {Body, Muted} from '#/ui/kit/Text';
 import {spacing} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace';
+import type {MemberSide} from './crew-data';
 
 type MemberBlocksProps = {objectId: string; member: MemberSide | null; reload: () => void};
 

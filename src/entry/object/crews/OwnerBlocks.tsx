@@ -1,14 +1,14 @@
 import {router} from 'expo-router';
 import {formatRub} from '#/domain';
-import type {CrewData, WaitingForOwner} from '#/entry/object/crews/crew-data';
-import {TeamSyncStatus} from '#/entry/object/crews/TeamSyncStatus';
-import type {BuildingObject} from '#/ledger/objects';
-import {readBrigadeMap} from '#/team/marks/brigade-map';
+import {readBrigadeMap} from '#/ledger/crews/brigade-map';
+import type {BuildingObject} from '#/ledger/objects/objects';
 import {TeamBadge, TeamCrewLine} from '#/team/marks/owner-badges';
 import {useTeamAvailable} from '#/team/marks/useTeamAvailable';
 import {Button} from '#/ui/kit/Button';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace';
+import type {CrewData, WaitingForOwner} from './crew-data';
+import {TeamSyncStatus} from './TeamSyncStatus';
 
 /** Under the object's name: that crews work on it, and which. */
 export function CrewsAtWork({objectId}: {objectId: string}) {

@@ -1,9 +1,9 @@
-import {syncView} from '#/entry/object/crews/sync-view';
 import {requestTeamRetry} from '#/team/owner/sync-pass';
 import type {TeamStatusView} from '#/team/sync-status';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Body, Muted} from '#/ui/kit/Text';
+import {syncView} from './sync-view';
 
 type TeamSyncStatusProps = {view: TeamStatusView; onRetry: () => void};
 

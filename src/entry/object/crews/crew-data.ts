@@ -1,14 +1,14 @@
 import type {Database} from '#/db/database';
 import type {Money} from '#/domain';
-import type {BuildingObject} from '#/ledger/objects';
+import {pendingInbox, pendingTotal} from '#/ledger/crews/inbox';
+import {isBrigadeObject} from '#/ledger/crews/links';
+import {brigadePotential} from '#/ledger/crews/potential';
+import type {BuildingObject} from '#/ledger/objects/objects';
 import type {HandoverNotice, PayoutNotice} from '#/team/member/notices';
 import {handoverNotices, payoutNotices} from '#/team/member/notices';
-import {isBrigadeObject} from '#/team/member/objects';
-import {brigadePotential} from '#/team/member/potential';
 import type {CabinetSummary} from '#/team/owner/cabinet';
 import {cabinetSummary} from '#/team/owner/cabinet';
 import {handoversNeedingOwner} from '#/team/owner/handovers';
-import {pendingInbox, pendingTotal} from '#/team/owner/inbox';
 import type {TeamStatusView} from '#/team/sync-status';
 import {teamStatusView} from '#/team/sync-status';
 

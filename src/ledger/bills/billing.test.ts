@@ -1,0 +1,223 @@
+import {sql} from 'drizzle-orm';
+import fc from 'fast-check';
+import {describe, expect, it, test} from 'vitest';
+import {lineAmount} from '#/domain';
+import type {ReportedLine} from '../../../tests/billed-books';
+import {openBilledBooks} from '../../../tests/billed-books';
+import {memoryDb} from '../../../tests/support';
+import {
+  billedReports,
+  billedReportsByObject,
+  coveredUntil,
+  listObjectReports,
+  oldestUnbilledWork,
+  paymentNote,
+  reportDrift,
+  reportPayments,
+  reportStatuses,
+  workInReports,
+} from './billing';
+import {sumOfLineAmounts} from './billing-amounts';
+
+const SENT = '2026-04-05T10:00:00.000Z';
+const MARCH: [string, string] = ['2026-03-01', '2026-03-31'];
+const APRIL: [string, string] = ['2026-04-01', '2026-04-30'];
+
+describe('payments', () => {
+  function twoReports(crew = false) {
+    const books = openBilledBooks();
+    const object = crew ? books.crewObject() : books.object();
+    const accepted = crew ? {accepted_at: SENT} : {};
+    const first = books.report(object, MARCH, {total_billed: 10_000, sent_at: SENT, ...accepted});
+    const second = books.report(object, APRIL, {total_billed: 5_000, sent_at: SENT, ...accepted});
+    return {...books, object, first, second};
+  }
+
+  it('cover the oldest report first', () => {
+    const {db, object, first, second, payment} = twoReports();
+    payment(object, 12_000);
+    expect([...reportPayments(db, object)]).toEqual([
+      [first, {status: 'paid', billed: 10_000, paid: 10_000}],
+      [second, {status: 'sent', billed: 5_000, paid: 2_000}],
+    ]);
+  });
+
+  it('cover the report they were made for, and with the rest the others', () => {
+    const {db, object, first, second, payment} = twoReports();
+    payment(object, 7_000, second);
+    expect(reportPayments(db, object).get(first)).toMatchObject({status: 'sent', paid: 2_000});
+    expect(reportPayments(db, object).get(second)).toMatchObject({status: 'paid', paid: 5_000});
+  });
+
+  it('beyond all bills belong to no report', () => {
+    const {db, object, payment} = twoReports();
+    payment(object, 100_000);
+    expect([...reportPayments(db, object).values()].map(({paid}) => paid)).toEqual([10_000, 5_000]);
+  });
+
+  it('for a draft or a deleted report join the others', () => {
+    const {db, object, first, report, payment} = twoReports();
+    const draft = report(object, APRIL, {total_billed: 900});
+    payment(object, 400, draft);
+    payment(object, 500, 'deleted');
+    expect(reportPayments(db, object).get(first)?.paid).toBe(900);
+    expect(reportPayments(db, object).get(draft)).toEqual({status: 'draft', billed: 900, paid: 0});
+  });
+
+  it('never pay a report that bills nothing, and leave other cash alone', () => {
+    const {db, object, report, payment} = twoReports();
+    const free = report(object, APRIL, {sent_at: SENT, accepted_at: SENT});
+    payment(object, 100_000);
+    db.run(sql`update cash_ops set category = 'other'`);
+    expect([...reportStatuses(db, object).values()]).toEqual(['sent', 'sent', 'accepted']);
+    db.run(sql`update cash_ops set category = 'customer_payment'`);
+    expect(reportStatuses(db, object).get(free)).toBe('accepted');
+  });
+
+  it("wait on an owner's object for his acceptance", () => {
+    const {db, object, first, report, payment} = twoReports(true);
+    const asked = report(object, MARCH, {total_billed: 700, sent_at: SENT, created_at: '2020'});
+    payment(object, 3_000, asked);
+    expect(reportPayments(db, object).get(asked)).toEqual({status: 'sent', billed: 700, paid: 0});
+    expect(reportPayments(db, object).get(first)?.paid).toBe(3_000);
+    expect(billedReports(db, object).map(({id}) => id)).not.toContain(asked);
+  });
+
+  test.each([
+    [{status: 'sent', billed: 5_000, paid: 2_000}, 'оплачено 2000 из 5000, осталось 3000'],
+    [{status: 'accepted', billed: 5_000, paid: 0}, 'ждём оплату 5000'],
+    [{status: 'paid', billed: 5_000, paid: 5_000}, 'оплачен'],
+  ] as const)('%o reads «%s»', (payment, note) => {
+    expect(paymentNote(payment, String)).toBe(note);
+  });
+});
+
+test('the list shows drafts, then the latest periods, then the last sent', () => {
+  const {db, object, report} = openBilledBooks();
+  const site = object();
+  const early = report(site, MARCH, {sent_at: '2026-04-01T10:00:00.000Z', edited_at: SENT});
+  const late = report(site, MARCH, {sent_at: '2026-04-02T10:00:00.000Z', format: 'pdf'});
+  const april = report(site, APRIL, {sent_at: SENT});
+  const draft = report(site, MARCH, {updated_at: '2026-04-03T10:00:00.000Z', edited_at: SENT});
+  report(site, APRIL, {deleted_at: SENT});
+  const listed = listObjectReports(db, site);
+  expect(listed.map(({id}) => id)).toEqual([draft, april, late, early]);
+  expect(listed.map(({edited}) => edited)).toEqual([false, false, false, true]);
+  expect(listed[0]).toMatchObject({status: 'draft', at: '2026-04-03T10:00:00.000Z'});
+  expect(listed[2]).toMatchObject({
+    status: 'sent',
+    format: 'pdf',
+    period: {from: '2026-03-01', to: '2026-03-31'},
+  });
+});
+
+test.each([
+  [null, null, ''],
+  ['2026-04-01', null, '2026-04-01'],
+  ['2026-04-01', '2026-04-02', '2026-04-02'],
+  ['2026-04-02', '2026-04-01', '2026-04-02'],
+  [null, '2026-04-01', '2026-04-01'],
+])('sent %s, edited %s: covers work up to %s', (sent_at, edited_at, moment) => {
+  expect(coveredUntil({sent_at, edited_at})).toBe(moment);
+});
+
+describe('billed reports', () => {
+  it('carry the billed amount of their material', () => {
+    const {db, object, report} = openBilledBooks();
+    const [site, other] = [object(), object()];
+    const lines: ReportedLine[] = [
+      {kind: 'material', qty: 1.5, price: 101},
+      {kind: 'material', qty: 9, price: 9, qty_billed: 1, price_billed: -100},
+      {kind: 'material', qty: 7, price: 1000, deleted_at: SENT},
+      {kind: 'work', qty: 7, price: 1000},
+    ];
+    const billed = {total_billed: 7_052, sent_at: SENT, edited_at: '2026-04-06T10:00:00.000Z'};
+    const id = report(site, MARCH, billed, lines);
+    report(site, APRIL, {total_billed: 100});
+    const bare = report(other, MARCH, {total_billed: 100, sent_at: SENT});
+    expect(billedReports(db, site)).toEqual([
+      {
+        id,
+        from: '2026-03-01',
+        to: '2026-03-31',
+        totalBilled: 7_052,
+        sentAt: '2026-04-06T10:00:00.000Z',
+        material: 52,
+      },
+    ]);
+    expect([...billedReportsByObject(db).keys()]).toEqual([site, other]);
+    expect(billedReports(db, other)).toMatchObject([{id: bare, material: 0}]);
+    expect(billedReports(db, 'none')).toEqual([]);
+  });
+
+  it('cover the work of their days recorded before they went out', () => {
+    const {db, object, work, report} = openBilledBooks();
+    const site = object();
+    const id = report(site, MARCH, {sent_at: SENT, edited_at: '2026-04-05T12:00:00.000Z'});
+    expect(oldestUnbilledWork(db, site)).toBeNull();
+    work(site, '2026-03-01', 1);
+    work(site, '2026-03-31', 10);
+    work(site, '2026-03-20', 100, {created_at: '2026-04-05T12:00:00.000Z'});
+    expect(oldestUnbilledWork(db, site)).toBeNull();
+    work(site, '2026-04-01', 1_000);
+    work(site, '2026-03-21', 10_000, {created_at: '2026-04-05T12:00:00.001Z'});
+    work(site, '2026-03-02', 100_000, {deleted_at: SENT});
+    work(object(), '2026-03-02', 1_000_000);
+    expect(oldestUnbilledWork(db, site)).toBe('2026-03-21');
+    expect([...workInReports(db, [id])]).toEqual([[id, 111]]);
+    expect([...workInReports(db, [])]).toEqual([]);
+  });
+});
+
+describe('drift', () => {
+  const lines = [1, 2, 3].map(qty => ({qty, price: 1_000}));
+
+  test.each([
+    [6_000, false],
+    [6_102, false],
+    [6_103, true],
+    [5_897, true],
+  ])('three lines of 6000 against %d recorded: %s', (recorded, drifted) => {
+    const {db, object, work, report} = openBilledBooks();
+    const site = object();
+    const extra: ReportedLine = {kind: 'extra', qty: 1, price: 9_999};
+    const id = report(site, MARCH, {sent_at: SENT}, [...lines, extra]);
+    work(site, '2026-03-10', recorded);
+    const drift = {
+      id,
+      period: {from: '2026-03-01', to: '2026-03-31'},
+      inReport: 6_000,
+      now: recorded,
+    };
+    expect(reportDrift(db, site)).toEqual(drifted ? [drift] : []);
+  });
+
+  it('is told by period, without drafts and owners’ objects', () => {
+    const {db, object, crewObject, report} = openBilledBooks();
+    const site = object();
+    const april = report(site, APRIL, {sent_at: SENT}, lines);
+    const march = report(site, MARCH, {sent_at: SENT}, lines);
+    report(site, MARCH, {}, lines);
+    expect(reportDrift(db, site).map(({id}) => id)).toEqual([march, april]);
+    const owners = crewObject();
+    report(owners, MARCH, {sent_at: SENT, accepted_at: SENT}, lines);
+    expect(reportDrift(db, owners)).toEqual([]);
+  });
+});
+
+test('the database rounds line amounts as the calculations do', () => {
+  const db = memoryDb();
+  const qty = fc.oneof(
+    fc.integer({min: -5_000_000, max: 5_000_000}).map(thousandths => thousandths / 1000),
+    fc.double({min: -1000, max: 1000, noNaN: true}),
+  );
+  const price = fc.integer({min: -10_000_000, max: 10_000_000});
+  fc.assert(
+    fc.property(fc.array(fc.tuple(qty, price), {minLength: 1, maxLength: 50}), lines => {
+      const amounts = db.all<{amount: number}>(sql`
+        select ${sumOfLineAmounts(sql`value->>0`, sql`value->>1`)} as amount
+        from json_each(${JSON.stringify(lines)}) group by key`);
+      expect(amounts.map(({amount}) => amount)).toEqual(lines.map(line => lineAmount(...line)));
+    }),
+  );
+});

@@ -1,0 +1,359 @@
+import {and, count, desc, eq, gte, isNotNull, isNull, lte, not, or, sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {isOneOf} from '#/db/one-of';
+import {cashOps, outputs} from '#/db/schema/ledger';
+import {reportLines, reports} from '#/db/schema/records';
+import {brigadeLinks} from '#/db/schema/team';
+import {storageOrder} from '#/db/storage-order';
+import {unindexed} from '#/db/unindexed';
+import type {BilledReport, Money, Period, ReportLineKind} from '#/domain';
+import {kopecks, sumKopecks} from '#/domain';
+import {isBrigadeObject} from '#/ledger/crews/links';
+import {sumOfLineAmounts} from './billing-amounts';
+
+export interface ReportPayment {
+  status: 'draft' | 'sent' | 'accepted' | 'paid';
+  billed: Money;
+  paid: Money;
+}
+
+export interface ReportListItem {
+  id: string;
+  period: Period;
+  billed: Money;
+  format: string | null;
+  status: ReportPayment['status'];
+  paid: Money;
+  /** When it was sent; for a draft, last changed. */
+  at: string;
+  accepted_by: string | null;
+  accepted_at: string | null;
+  edited: boolean;
+}
+
+/** A sent report whose work no longer matches the records of its period. */
+export interface ReportDrift {
+  id: string;
+  period: Period;
+  inReport: Money;
+  now: Money;
+}
+
+/** The moment up to which a report covers recorded work: what came in later is not billed yet. */
+export function coveredUntil(report: {sent_at: string | null; edited_at: string | null}): string {
+  const sent = report.sent_at ?? '';
+  const edited = report.edited_at ?? '';
+  return edited > sent ? edited : sent;
+}
+
+/** Sent, and on an owner's object accepted by him: only then the customer owes what it bills. */
+const isCounted = and(
+  isNull(reports.deleted_at),
+  isNotNull(reports.sent_at),
+  or(
+    isNotNull(reports.accepted_at),
+    sql`not exists (select 1 from ${brigadeLinks} where ${brigadeLinks.object_id} = ${reports.object_id})`,
+  ),
+);
+
+const isWorkOfPeriod = and(
+  isNull(outputs.deleted_at),
+  eq(outputs.object_id, reports.object_id),
+  gte(outputs.work_date, reports.period_from),
+  lte(outputs.work_date, reports.period_to),
+);
+
+const coveredMoment = sql`max(coalesce(${reports.sent_at}, ''), coalesce(${reports.edited_at}, ''))`;
+
+/** `reportCovers`, with `coveredUntil` as the moment of sending. */
+const isCovered = and(isWorkOfPeriod, sql`${outputs.created_at} <= ${coveredMoment}`);
+
+const isLiveLineOf = (kind: ReportLineKind) =>
+  and(eq(reportLines.kind, kind), isNull(reportLines.deleted_at));
+
+/** For queries over outputs: whether any counted report covers the output. */
+export const isReported = sql`exists (select 1 from ${reports} where ${and(isCounted, isCovered)})`;
+
+/** The reports that count as billed, by object and in storage order; without their material. */
+export function countedReportsByObject(
+  db: Database,
+  objectIds?: readonly string[],
+): Map<string, BilledReport[]> {
+  const rows = db
+    .select({
+      id: reports.id,
+      objectId: reports.object_id,
+      from: reports.period_from,
+      to: reports.period_to,
+      totalBilled: reports.total_billed,
+      sent_at: reports.sent_at,
+      edited_at: reports.edited_at,
+    })
+    .from(reports)
+    .where(and(isCounted, objectIds && isOneOf(reports.object_id, objectIds)))
+    .orderBy(storageOrder(reports))
+    .all();
+
+  const byObject = new Map<string, BilledReport[]>();
+  for (const {objectId, sent_at, edited_at, ...report} of rows) {
+    const ofObject = byObject.get(objectId) ?? [];
+    byObject.set(objectId, ofObject);
+    ofObject.push({...report, sentAt: coveredUntil({sent_at, edited_at})});
+  }
+  return byObject;
+}
+
+export function billedReportsByObject(
+  db: Database,
+  objectIds?: readonly string[],
+): Map<string, BilledReport[]> {
+  const counted = countedReportsByObject(db, objectIds);
+  const material = materialInReports(
+    db,
+    [...counted.values()].flat().map(report => report.id),
+  );
+  return new Map(
+    [...counted].map(([objectId, ofObject]) => [
+      objectId,
+      ofObject.map(report => ({...report, material: material.get(report.id) ?? 0})),
+    ]),
+  );
+}
+
+export function billedReports(db: Database, objectId: string): BilledReport[] {
+  return billedReportsByObject(db, [objectId]).get(objectId) ?? [];
+}
+
+/** What each of the given reports bills for material, by report id. */
+export function materialInReports(db: Database, reportIds: readonly string[]): Map<string, Money> {
+  const rows = db
+    .select({
+      id: reportLines.report_id,
+      billed: sumOfLineAmounts(reportLines.qty_billed, reportLines.price_billed),
+    })
+    .from(reportLines)
+    .where(and(isOneOf(reportLines.report_id, reportIds), isLiveLineOf('material')))
+    .groupBy(reportLines.report_id)
+    .all();
+  return new Map(rows.map(({id, billed}) => [id, kopecks(billed)]));
+}
+
+/** The recorded work that each of the given reports covers, by report id. */
+export function workInReports(db: Database, reportIds: readonly string[]): Map<string, Money> {
+  const rows = db
+    .select({id: reports.id, work: sql<number>`sum(${outputs.total})`})
+    .from(reports)
+    .innerJoin(outputs, isCovered)
+    .where(isOneOf(reports.id, reportIds))
+    .groupBy(reports.id)
+    .all();
+  return new Map(rows.map(({id, work}) => [id, kopecks(work)]));
+}
+
+/**
+ * The recorded work that none of the given reports covers, by object: of these objects, or of all.
+ * Written out as a table, the reports get an index that spares most of the time.
+ */
+export function workOutsideReports(
+  db: Database,
+  reportIds: readonly string[],
+  objectIds?: readonly string[],
+): Map<string, Money> {
+  const given = db
+    .select({
+      object: sql`${reports.object_id}`.as('object'),
+      since: sql`${reports.period_from}`.as('since'),
+      till: sql`${reports.period_to}`.as('till'),
+      moment: coveredMoment.as('moment'),
+    })
+    .from(reports)
+    .where(isOneOf(reports.id, reportIds));
+  const rows = db.all<{object: string; work: number}>(sql`
+    with given as materialized ${given}
+    select ${outputs.object_id} as object, sum(${outputs.total}) as work
+    from ${outputs}
+    where ${and(isNull(outputs.deleted_at), objectIds && isOneOf(outputs.object_id, objectIds))}
+      and not exists (
+        select 1 from given
+        where given.object = ${outputs.object_id}
+          and ${outputs.work_date} between given.since and given.till
+          and ${outputs.created_at} <= given.moment
+      )
+    group by ${unindexed(outputs.object_id)}`);
+  return new Map(rows.map(({object, work}) => [object, kopecks(work)]));
+}
+
+/** How the customer's payments cover each live report of the object. */
+export function reportPayments(db: Database, objectId: string): Map<string, ReportPayment> {
+  const rows = db
+    .select({
+      id: reports.id,
+      sent_at: reports.sent_at,
+      accepted_at: reports.accepted_at,
+      billed: reports.total_billed,
+    })
+    .from(reports)
+    .where(and(eq(reports.object_id, objectId), isNull(reports.deleted_at)))
+    .orderBy(reports.created_at, reports.id)
+    .all();
+  const acceptedOnly = isBrigadeObject(db, objectId);
+  const counted = rows.filter(row => row.sent_at && (row.accepted_at || !acceptedOnly));
+  const paid = allocatePayments(counted, customerPayments(db, objectId));
+
+  return new Map(
+    rows.map(({id, sent_at, accepted_at, billed}): [string, ReportPayment] => {
+      const covered = paid.get(id);
+      if (covered === undefined) return [id, {status: sent_at ? 'sent' : 'draft', billed, paid: 0}];
+      const isPaid = billed > 0 && covered >= billed;
+      const status = isPaid ? 'paid' : accepted_at ? 'accepted' : 'sent';
+      return [id, {status, billed, paid: covered}];
+    }),
+  );
+}
+
+interface CustomerPayment {
+  amount: Money;
+  report_id: string | null;
+}
+
+function customerPayments(db: Database, objectId: string): CustomerPayment[] {
+  return db
+    .select({amount: cashOps.amount, report_id: cashOps.report_id})
+    .from(cashOps)
+    .where(
+      and(
+        eq(cashOps.object_id, objectId),
+        eq(cashOps.kind, 'in'),
+        eq(cashOps.category, 'customer_payment'),
+        isNull(cashOps.deleted_at),
+      ),
+    )
+    .all();
+}
+
+/** A payment made for a report pays it first; everything else pays the oldest reports. */
+function allocatePayments(
+  oldestFirst: readonly {id: string; billed: Money}[],
+  payments: readonly CustomerPayment[],
+): Map<string, Money> {
+  const amounts = (of: readonly CustomerPayment[]) => sumKopecks(of.map(({amount}) => amount));
+  const paid = new Map(
+    oldestFirst.map(({id, billed}) => {
+      const tied = amounts(payments.filter(payment => payment.report_id === id));
+      return [id, Math.min(tied, billed)];
+    }),
+  );
+  let pool = amounts(payments) - sumKopecks([...paid.values()]);
+  for (const {id, billed} of oldestFirst) {
+    const tied = paid.get(id) ?? 0;
+    const share = Math.min(pool, Math.max(0, billed - tied));
+    pool -= share;
+    paid.set(id, tied + share);
+  }
+  return paid;
+}
+
+export function reportStatuses(
+  db: Database,
+  objectId: string,
+): Map<string, ReportPayment['status']> {
+  const payments = reportPayments(db, objectId);
+  return new Map([...payments].map(([id, {status}]) => [id, status]));
+}
+
+export function paymentNote(
+  {status, billed, paid}: ReportPayment,
+  format: (amount: Money) => string,
+): string {
+  if (status === 'paid') return 'оплачен';
+  if (paid <= 0) return `ждём оплату ${format(billed)}`;
+  return `оплачено ${format(paid)} из ${format(billed)}, осталось ${format(kopecks(billed - paid))}`;
+}
+
+/** Drafts first, then the latest period. */
+export function listObjectReports(db: Database, objectId: string): ReportListItem[] {
+  const payments = reportPayments(db, objectId);
+  return db
+    .select()
+    .from(reports)
+    .where(and(eq(reports.object_id, objectId), isNull(reports.deleted_at)))
+    .orderBy(
+      sql`${reports.sent_at} is not null`,
+      desc(reports.period_to),
+      desc(reports.period_from),
+      desc(sql`coalesce(${reports.sent_at}, ${reports.updated_at})`),
+    )
+    .all()
+    .map(report => ({
+      id: report.id,
+      period: {from: report.period_from, to: report.period_to},
+      billed: report.total_billed,
+      format: report.format,
+      status: payments.get(report.id)?.status ?? 'draft',
+      paid: payments.get(report.id)?.paid ?? 0,
+      at: report.sent_at ?? report.updated_at,
+      accepted_by: report.accepted_by,
+      accepted_at: report.accepted_at,
+      edited: report.sent_at !== null && report.edited_at !== null,
+    }));
+}
+
+const DRIFT_TOLERANCE = 100;
+
+/** A difference of a kopeck a line is only rounding. */
+export function reportDrift(db: Database, objectId: string): ReportDrift[] {
+  if (isBrigadeObject(db, objectId)) return [];
+  const isSentHere = and(
+    eq(reports.object_id, objectId),
+    isNull(reports.deleted_at),
+    isNotNull(reports.sent_at),
+  );
+  const inReports = db
+    .select({
+      id: reports.id,
+      from: reports.period_from,
+      to: reports.period_to,
+      lines: count(reportLines.id),
+      work: sumOfLineAmounts(reportLines.qty_fact, reportLines.price_fact),
+    })
+    .from(reports)
+    .leftJoin(reportLines, and(eq(reportLines.report_id, reports.id), isLiveLineOf('work')))
+    .where(isSentHere)
+    .groupBy(storageOrder(reports))
+    .orderBy(reports.period_from, storageOrder(reports))
+    .all();
+  const recorded = db
+    .select({id: reports.id, work: sql<number>`sum(${outputs.total})`})
+    .from(reports)
+    .innerJoin(outputs, isWorkOfPeriod)
+    .where(isSentHere)
+    .groupBy(reports.id)
+    .all();
+  const now = new Map(recorded.map(({id, work}) => [id, work]));
+
+  return inReports
+    .map(({id, from, to, lines, work}) => ({
+      lines,
+      drift: {id, period: {from, to}, inReport: kopecks(work), now: kopecks(now.get(id) ?? 0)},
+    }))
+    .filter(({lines, drift}) => Math.abs(drift.inReport - drift.now) >= DRIFT_TOLERANCE + lines)
+    .map(({drift}) => drift);
+}
+
+/** The day of the oldest work that no counted report covers, by object. */
+export function oldestUnbilledDays(
+  db: Database,
+  objectIds: readonly string[],
+): Map<string, string> {
+  const days = db
+    .select({object: outputs.object_id, date: sql<string>`min(${outputs.work_date})`})
+    .from(outputs)
+    .where(and(isOneOf(outputs.object_id, objectIds), isNull(outputs.deleted_at), not(isReported)))
+    .groupBy(outputs.object_id)
+    .all();
+  return new Map(days.map(({object, date}) => [object, date]));
+}
+
+export function oldestUnbilledWork(db: Database, objectId: string): string | null {
+  return oldestUnbilledDays(db, [objectId]).get(objectId) ?? null;
+}

@@ -1,0 +1,370 @@
+import {isNull} from 'drizzle-orm';
+import {describe, expect, it, test} from 'vitest';
+import {cashOps, purchaseItems, purchasePhotos, purchases, writeoffs} from '#/db/schema/ledger';
+import {trash} from '#/db/schema/records';
+import {teamApplied} from '#/db/schema/team';
+import {recordOrigins} from '#/ledger/crews/origins';
+import {addGiven, RESERVED_MATERIAL} from '#/ledger/crews/reserve';
+import {createMove, deleteMove} from '#/ledger/stock/moves';
+import type {PlaceId} from '#/ledger/stock/places';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {expectPlacesMatchCards, expectRefused, openBooks} from '../../../tests/books';
+import {deletePurchase, getPurchaseForEdit, splitPurchase, updatePurchase} from './purchase-edits';
+import type {PurchaseInput} from './purchases';
+import {createManualPurchase} from './purchases';
+
+/** Books in which an hour passes between one record and the next. */
+function editBooks() {
+  const books = openBooks();
+  const {db, deps, material} = books;
+  const cable = material();
+  let hour = Date.parse(deps.now());
+  const later = () => deps.at(new Date((hour += 3_600_000)).toISOString());
+
+  const buy = (
+    qty: number,
+    price: number,
+    place: PlaceId = null,
+    input: Partial<PurchaseInput> = {},
+  ) => {
+    later();
+    return books.buy(cable, qty, price, place, input);
+  };
+  const writeOff = (qty: number, object_id: PlaceId = null) => {
+    later();
+    return createManualWriteoff(db, {material_id: cable, qty, object_id}, deps);
+  };
+  const move = (qty: number, from_object_id: PlaceId, to_object_id: PlaceId) => {
+    later();
+    const places = {from_object_id, to_object_id, move_date: '2026-03-10'};
+    return createMove(db, {material_id: cable, qty, ...places}, deps);
+  };
+  /** The same purchase with some of it changed; `line` changes its first line. */
+  const edit = (
+    id: string,
+    change: Partial<PurchaseInput> = {},
+    line: {qty?: number; price?: number} = {},
+  ) => {
+    later();
+    const {purchase, items, photos} = getPurchaseForEdit(db, id)!;
+    const [first, ...others] = items;
+    const lines = [{...first!, ...line}, ...others];
+    const same = {...purchase, photo_uris: photos, items: lines};
+    return updatePurchase(db, id, {...same, ...change}, deps);
+  };
+  const payments = () => db.select().from(cashOps).where(isNull(cashOps.deleted_at)).all();
+  const booked = () => db.select().from(writeoffs).all();
+  return {...books, cable, later, buy, writeOff, move, edit, payments, booked};
+}
+
+describe('a deleted purchase', () => {
+  it('takes its material, its price and its payment with it', () => {
+    const {db, cable, buy, deps, card, at, payments} = editBooks();
+    buy(6, 100);
+    const id = buy(4, 130, null, {photo_uris: ['file:1']});
+    expect(card(cable)).toEqual([10, 0, 112]);
+    deletePurchase(db, id, deps);
+    expect(card(cable)).toEqual([6, 0, 100]);
+    expect(at(cable, null)).toEqual([6, 0]);
+    expect(payments()).toHaveLength(1);
+    const deleted = [purchases, purchaseItems, purchasePhotos, cashOps].flatMap(table =>
+      db.select({at: table.deleted_at}).from(table).all(),
+    );
+    expect(deleted.filter(row => row.at === deps.now())).toHaveLength(4);
+    expect(db.select().from(trash).all()).toMatchObject([
+      {kind: 'purchase', record_id: id, label: 'Закупка', amount: 520, record_date: '2026-03-10'},
+    ]);
+    expectRefused(db, () => deletePurchase(db, id, deps), 'Закупка уже удалена');
+  });
+
+  it('leaves at the average once some of the stock was used', () => {
+    const {db, cable, deps, buy, writeOff, card} = editBooks();
+    buy(10, 100);
+    const id = buy(10, 200);
+    writeOff(5);
+    deletePurchase(db, id, deps);
+    expect(card(cable)).toEqual([5, 0, 150]);
+  });
+
+  it('is fetched back from where its material has gone', () => {
+    const {db, cable, deps, object, buy, move, at} = editBooks();
+    const site = object();
+    const id = buy(10, 100);
+    buy(5, 100, site);
+    move(8, null, site);
+    deletePurchase(db, id, deps);
+    expect([at(cable, null), at(cable, site)]).toEqual([
+      [0, 0],
+      [5, 0],
+    ]);
+  });
+
+  it('leaves a warehouse that owed material owing', () => {
+    const {db, cable, deps, object, buy, writeOff, at} = editBooks();
+    const site = object();
+    writeOff(3);
+    buy(20, 100, site);
+    deletePurchase(db, buy(10, 100), deps);
+    expect([at(cable, null), at(cable, site)]).toEqual([
+      [-3, 0],
+      [20, 0],
+    ]);
+  });
+
+  it('stays while its material is used up, or with a crew', () => {
+    const {db, cable, deps, object, crewObject, buy, writeOff} = editBooks();
+    const used = buy(10, 100);
+    writeOff(7);
+    expectRefused(
+      db,
+      () => deletePurchase(db, used, deps),
+      '«Кабель» из этой закупки уже израсходован: на складе 3 м, в закупке 10. Сначала уменьшите списания.',
+    );
+    const crew = crewObject();
+    const onCrew = buy(2, 100, crew);
+    writeOff(1.5, crew);
+    expectRefused(
+      db,
+      () => deletePurchase(db, onCrew, deps),
+      '«Кабель» из этой закупки уже израсходован: на объекте бригады 0,5 м, в закупке 2. Сначала уменьшите списания.',
+    );
+    const site = object();
+    const handed = buy(5, 100, site);
+    const given = {material_id: cable, object_id: site, part: 'own', qty: 2} as const;
+    const event = {id: 'g', member_id: 'ivan', ref_id: 'h', source: 'handover'} as const;
+    addGiven(db, {...given, ...event}, deps.now());
+    const message = `${RESERVED_MATERIAL}. «Кабель»: на объекте свободно 3 м, у бригады 2, в закупке 5 - отмените передачу или дождитесь возврата.`;
+    expectRefused(db, () => deletePurchase(db, handed, deps), message);
+  });
+});
+
+describe('an edited purchase', () => {
+  it('is a new record as old as the first, paid as the first was', () => {
+    const {db, deps, object, buy, edit, payments} = editBooks();
+    const first = buy(50, 100, null, {cash_out: false});
+    const {created_at} = getPurchaseForEdit(db, first)!.purchase;
+    const byOther = edit(first, {object_id: object()}, {price: 120});
+    expect(getPurchaseForEdit(db, byOther)!.purchase).toMatchObject({created_at, total: 6000});
+    expect(payments()).toEqual([]);
+    expect(db.select().from(trash).all()).toEqual([]);
+    expectRefused(
+      db,
+      () => updatePurchase(db, first, {items: [], doc_date: ''}, deps),
+      'Закупка уже удалена',
+    );
+
+    edit(byOther, {cash_out: true});
+    expect(payments()).toMatchObject([{amount: 6000}]);
+  });
+
+  it('that cost nothing is paid once it costs something', () => {
+    const {object, buy, edit, payments} = editBooks();
+    const site = object();
+    const fromCustomer = buy(60, 0, site, {is_customer_supplied: true});
+    edit(fromCustomer, {is_customer_supplied: false}, {price: 100});
+    expect(payments()).toMatchObject([{amount: 6000}]);
+  });
+
+  it('leaves alone what it does not change', () => {
+    const {db, deps, cable, object, buy, writeOff, move, edit, at, card, booked} = editBooks();
+    const site = object();
+    const old = buy(10, 130);
+    writeOff(1, site);
+    const moved = move(8, null, site);
+    buy(5, 100, site, {is_customer_supplied: true});
+    const before = [at(cable, null), at(cable, site), card(cable), booked()];
+    edit(old, {supplier: 'Петрович', doc_date: '2026-03-01'});
+    expect([at(cable, null), at(cable, site), card(cable), booked()]).toEqual(before);
+    deleteMove(db, moved, deps);
+  });
+
+  it('keeps the average when all it brought was used long ago', () => {
+    const {cable, buy, writeOff, edit, card} = editBooks();
+    const old = buy(500, 13_000);
+    writeOff(500);
+    buy(10, 10_000);
+    const named = edit(old, {supplier: 'Петрович'});
+    expect(card(cable)).toEqual([10, 0, 10_000]);
+    edit(named, {}, {qty: 501});
+    expect(card(cable)).toEqual([11, 0, 10_006]);
+  });
+
+  it('moves the average with its price, and no cost of what was used', () => {
+    const {cable, buy, writeOff, edit, card, booked} = editBooks();
+    const id = buy(10, 100);
+    buy(10, 200);
+    writeOff(5);
+    edit(id, {}, {price: 120});
+    expect(card(cable)).toEqual([15, 0, 160]);
+    expect(booked()).toMatchObject([{qty: 5, cost: 750}]);
+  });
+
+  it('of another quantity changes its own place, the fullest others only when that one lacks', () => {
+    const {cable, object, buy, writeOff, move, edit, at} = editBooks();
+    const site = object();
+    const id = buy(10, 100);
+    writeOff(1, site);
+    move(7, null, site);
+    const more = edit(id, {}, {qty: 12});
+    expect([at(cable, null), at(cable, site)]).toEqual([
+      [4, 0],
+      [7, 0],
+    ]);
+    edit(more, {}, {qty: 5});
+    expect([at(cable, null), at(cable, site)]).toEqual([
+      [0, 0],
+      [4, 0],
+    ]);
+  });
+
+  it('brought to an object covers what was written off there', () => {
+    const {db, cable, object, buy, writeOff, edit, at, card, booked} = editBooks();
+    const site = object();
+    const id = buy(10, 100);
+    writeOff(4, site);
+    writeOff(3, site);
+    const there = edit(id, {object_id: site});
+    expect(booked()).toMatchObject([
+      {object_own_qty: 4, cost: 400},
+      {object_own_qty: 3, cost: 300},
+    ]);
+    expect([at(cable, null), at(cable, site)]).toEqual([
+      [0, 0],
+      [3, 0],
+    ]);
+    const fewer = edit(there, {}, {qty: 5});
+    expect(booked()).toMatchObject([{object_own_qty: 4}, {object_own_qty: 1, cost: 300}]);
+    expect([at(cable, null), at(cable, site)]).toEqual([
+      [-2, 0],
+      [0, 0],
+    ]);
+    edit(fewer, {is_customer_supplied: true});
+    expect(booked()).toMatchObject([
+      {customer_qty: 4, object_own_qty: 0, cost: 0},
+      {customer_qty: 1, object_own_qty: 0, cost: 200},
+    ]);
+    expect(card(cable)).toEqual([-2, 0, 100]);
+    expectPlacesMatchCards(db);
+  });
+
+  it('covers an older write-off that was short of it', () => {
+    const {cable, object, buy, writeOff, edit, at, booked} = editBooks();
+    const site = object();
+    writeOff(7, site);
+    edit(buy(10, 100, site), {}, {qty: 12});
+    expect(booked()).toMatchObject([{object_own_qty: 7}]);
+    expect([at(cable, null), at(cable, site)]).toEqual([
+      [0, 0],
+      [5, 0],
+    ]);
+  });
+
+  it('on a crew object must still cover what was written off there', () => {
+    const {db, crewObject, object, buy, writeOff, edit} = editBooks();
+    const [crew, site] = [crewObject(), object()];
+    buy(100, 100);
+    const id = buy(10, 100, crew);
+    writeOff(4, crew);
+    writeOff(3, crew);
+    const message =
+      'Сначала уменьшите списания: уже списано 7 м «Кабель», после правки закупки на объекте бригады не хватит 2 м';
+    expectRefused(db, () => edit(id, {}, {qty: 5}), message);
+    expectRefused(
+      db,
+      () => edit(id, {object_id: site}),
+      'Запись объекта бригады не переносится на другой объект',
+    );
+    edit(id, {}, {qty: 7});
+  });
+});
+
+describe('a split purchase', () => {
+  function twoLines(input: Partial<PurchaseInput> = {}) {
+    const books = editBooks();
+    const {db, deps, cable, material, later} = books;
+    const pipe = material({name: 'Труба'});
+    later();
+    const items = [
+      {material_id: cable, qty: 10, price: 60},
+      {material_id: pipe, qty: 4, price: 100},
+    ];
+    const id = createManualPurchase(
+      db,
+      {doc_date: '2026-03-10', items, photo_uris: ['file:1'], ...input},
+      deps,
+    );
+    const lines = getPurchaseForEdit(db, id)!.items.map(item => item.id);
+    return {...books, pipe, id, lines};
+  }
+
+  it('becomes two, each with its payment and the same photos', () => {
+    const {db, deps, cable, pipe, id, lines, object, at, payments} = twoLines();
+    const site = object();
+    const applied = [{entity: 'purchases', id}];
+    db.insert(teamApplied)
+      .values({request_id: 'request', records: JSON.stringify(applied), created_at: deps.now()})
+      .run();
+    const [kept, carried] = splitPurchase(db, id, [lines[1]!], site, deps);
+    expect(payments()).toMatchObject([
+      {purchase_id: kept, amount: 600, object_id: null},
+      {purchase_id: carried, amount: 400, object_id: site},
+    ]);
+    expect([kept, carried].map(part => getPurchaseForEdit(db, part)?.photos)).toEqual([
+      ['file:1'],
+      ['file:1'],
+    ]);
+    expect([at(cable, null), at(pipe, null), at(pipe, site)]).toEqual([
+      [10, 0],
+      [0, 0],
+      [4, 0],
+    ]);
+    expect(getPurchaseForEdit(db, id)).toBeNull();
+    expect(db.select().from(trash).all()).toEqual([]);
+    expect([...recordOrigins(db).keys()]).toEqual([kept, carried]);
+  });
+
+  it('changes no average, and pays for nobody else', () => {
+    const {db, deps, cable, id, lines, object, buy, writeOff, card, payments} = twoLines({
+      cash_out: false,
+    });
+    buy(10, 200, null, {cash_out: false});
+    writeOff(5);
+    expect(card(cable)).toEqual([15, 0, 130]);
+    splitPurchase(db, id, [lines[1]!], object(), deps);
+    expect(card(cable)).toEqual([15, 0, 130]);
+    expect(payments()).toEqual([]);
+  });
+
+  it('is refused when it makes no sense', () => {
+    const {db, deps, object, crewObject, id, lines, writeOff} = twoLines();
+    const site = object();
+    const split = (marked: string[], target: string | null) => () =>
+      splitPurchase(db, id, marked, target, deps);
+    const [first, second] = lines as [string, string];
+    const some = 'Отметьте часть позиций - не все и не ни одной';
+    expectRefused(db, split([], site), some);
+    expectRefused(db, split([first, second], site), some);
+    expectRefused(db, split([first], null), 'Выберите другое место для выделенных позиций');
+    expectRefused(
+      db,
+      split([first], crewObject()),
+      'Запись объекта бригады не переносится на другой объект',
+    );
+    writeOff(1);
+    expectRefused(
+      db,
+      split([second], site),
+      '«Кабель» из этой закупки уже израсходован: на складе 9 м, в закупке 10. Сначала уменьшите списания.',
+    );
+  });
+});
+
+test("customer material can't be split off to the warehouse", () => {
+  const {db, deps, cable, object} = editBooks();
+  const items = [1, 2].map(qty => ({material_id: cable, qty, price: 0}));
+  const input = {doc_date: '2026-03-10', items, object_id: object(), is_customer_supplied: true};
+  const id = createManualPurchase(db, input, deps);
+  const [line] = getPurchaseForEdit(db, id)!.items;
+  const message = 'Материал заказчика - только на объект';
+  expectRefused(db, () => splitPurchase(db, id, [line!.id], null, deps), message);
+});

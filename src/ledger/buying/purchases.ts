@@ -1,0 +1,203 @@
+import {and, desc, eq, isNull} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {stamp} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
+import {cashOps, purchaseItems, purchasePhotos, purchases} from '#/db/schema/ledger';
+import type {Money, PurchaseSource, Quantity} from '#/domain';
+import {
+  incomingCustomer,
+  incomingOwn,
+  isIsoDate,
+  kopecks,
+  lineAmount,
+  roundQty,
+  sumKopecks,
+} from '#/domain';
+import {assertBrigadeWritable, isOwnerApplying} from '#/ledger/crews/guards';
+import {brigadeLink, NO_CUSTOMER_MATERIAL} from '#/ledger/crews/links';
+import {brigadeRecordSaved} from '#/ledger/crews/record-hooks';
+import type {MaterialCard} from '#/ledger/stock/materials';
+import {
+  createMaterial,
+  getMaterialOrThrow,
+  isBrigadeMaterial,
+  NO_BRIGADE_MATERIAL_PURCHASE,
+  saveStockBalance,
+  stockBalance,
+} from '#/ledger/stock/materials';
+import type {PlaceId} from '#/ledger/stock/places';
+import {addCustomerQty, addToPlace, customerToggleAllowed} from '#/ledger/stock/places';
+
+/** A line names a material, or describes a new one. */
+export interface PurchaseLine {
+  material_id?: string | null;
+  new_material?: MaterialCard | null;
+  qty: Quantity;
+  price: Money;
+}
+
+export interface PurchaseInput {
+  doc_date: string;
+  items: readonly PurchaseLine[];
+  object_id?: string | null;
+  supplier?: string | null;
+  is_customer_supplied?: boolean | null;
+  photo_uris?: readonly string[] | null;
+  photo_uri?: string | null;
+  no_document?: boolean | null;
+  source?: PurchaseSource | null;
+  llm_raw?: string | null;
+  /** False when somebody else paid: the purchase then takes nothing out of the user's cash. */
+  cash_out?: boolean | null;
+  /** The purchase that an edit takes out for this one. */
+  replaces?: string | null;
+  /** The deleted purchase that this one brings back. */
+  restores?: string | null;
+}
+
+export type Purchase = typeof purchases.$inferSelect;
+export type PurchaseItem = typeof purchaseItems.$inferSelect;
+
+export type ListedPurchase = Pick<
+  Purchase,
+  | 'id'
+  | 'doc_date'
+  | 'supplier'
+  | 'total'
+  | 'object_id'
+  | 'photo_uri'
+  | 'no_document'
+  | 'is_customer_supplied'
+>;
+
+function assertLine(db: Database, line: PurchaseLine): void {
+  if (!(line.qty > 0)) throw new DomainError('Количество должно быть больше нуля');
+  if (line.price < 0) throw new DomainError('Цена не может быть отрицательной');
+  if (!line.material_id && !line.new_material) {
+    throw new DomainError('Выберите материал для каждой позиции');
+  }
+  if (!isOwnerApplying() && isBrigadeMaterial(db, line.material_id)) {
+    throw new DomainError(NO_BRIGADE_MATERIAL_PURCHASE);
+  }
+}
+
+function assertCustomerPurchase(db: Database, input: PurchaseInput): void {
+  if (!input.object_id) {
+    throw new DomainError('Материал заказчика - выберите объект, для которого он привезён');
+  }
+  const earlier = input.replaces || input.restores;
+  if (!isOwnerApplying() && !customerToggleAllowed(db, input.object_id, earlier)) {
+    throw new DomainError(NO_CUSTOMER_MATERIAL);
+  }
+}
+
+/** The one way a purchase is written: by hand, recognised, edited, split or brought back. */
+export function createManualPurchase(
+  db: Database,
+  input: PurchaseInput,
+  deps: ServiceDeps,
+): string {
+  if (!isIsoDate(input.doc_date)) throw new DomainError('Некорректная дата документа');
+  if (input.items.length === 0) throw new DomainError('Добавьте хотя бы одну позицию');
+  const link = brigadeLink(db, input.object_id);
+  if (link) assertBrigadeWritable(db, link);
+  const typed = input.items.map(line => ({...line, qty: roundQty(line.qty)}));
+  for (const line of typed) assertLine(db, line);
+  const fromCustomer = input.is_customer_supplied === true;
+  if (fromCustomer) assertCustomerPurchase(db, input);
+  const lines = typed.map(line => ({...line, price: fromCustomer ? 0 : kopecks(line.price)}));
+
+  return db.transaction(tx => {
+    const purchase = insertPurchase(tx, input, lines, deps);
+    const items = lines.map(line => receiveLine(tx, purchase, line, deps));
+    tx.insert(purchaseItems).values(items).run();
+    if (purchase.total > 0 && input.cash_out !== false) payPurchase(tx, purchase, deps);
+    if (link) brigadeRecordSaved(tx, 'purchases', purchase.id, deps, input.replaces);
+    return purchase.id;
+  });
+}
+
+function insertPurchase(
+  tx: Database,
+  input: PurchaseInput,
+  lines: readonly PurchaseLine[],
+  deps: ServiceDeps,
+) {
+  const photos = input.photo_uris ?? [];
+  const purchase = {
+    ...stamp(deps),
+    object_id: input.object_id || null,
+    supplier: input.supplier?.trim() || null,
+    doc_date: input.doc_date,
+    no_document: input.no_document === true,
+    total: sumKopecks(lines.map(line => lineAmount(line.qty, line.price))),
+    source: input.source ?? ('manual' as const),
+    photo_uri: photos[0] ?? input.photo_uri ?? null,
+    llm_raw: input.llm_raw ?? null,
+    is_customer_supplied: input.is_customer_supplied === true,
+  };
+  tx.insert(purchases).values(purchase).run();
+  photos.forEach((uri, position) => {
+    const photo = {...stamp(deps), purchase_id: purchase.id, uri, position};
+    tx.insert(purchasePhotos).values(photo).run();
+  });
+  return purchase;
+}
+
+type NewPurchase = ReturnType<typeof insertPurchase>;
+
+/** Puts the material into stock and returns the line to be stored. */
+function receiveLine(
+  tx: Database,
+  purchase: NewPurchase,
+  {material_id, new_material, qty, price}: PurchaseLine,
+  deps: ServiceDeps,
+) {
+  const materialId = material_id || (new_material ? createMaterial(tx, new_material, deps) : '');
+  // Read afresh for each line: two lines of one material add up.
+  const stock = stockBalance(getMaterialOrThrow(tx, materialId));
+  if (purchase.is_customer_supplied) {
+    addCustomerQty(tx, materialId, purchase.object_id, qty, deps);
+    saveStockBalance(tx, materialId, incomingCustomer(stock, qty), deps);
+  } else {
+    addToPlace(tx, materialId, purchase.object_id, {own: qty}, deps);
+    saveStockBalance(tx, materialId, incomingOwn(stock, qty, price), deps);
+  }
+  return {...stamp(deps), purchase_id: purchase.id, material_id: materialId, qty, price};
+}
+
+function payPurchase(tx: Database, purchase: NewPurchase, deps: ServiceDeps): void {
+  tx.insert(cashOps)
+    .values({
+      ...stamp(deps),
+      kind: 'out',
+      amount: purchase.total,
+      op_date: purchase.doc_date,
+      category: 'material',
+      object_id: purchase.object_id,
+      purchase_id: purchase.id,
+      note: purchase.supplier,
+    })
+    .run();
+}
+
+/** Newest documents first; without a place, those of every place. */
+export function listPurchases(db: Database, place?: PlaceId, limit = 50): ListedPurchase[] {
+  return db
+    .select({
+      id: purchases.id,
+      doc_date: purchases.doc_date,
+      supplier: purchases.supplier,
+      total: purchases.total,
+      object_id: purchases.object_id,
+      photo_uri: purchases.photo_uri,
+      no_document: purchases.no_document,
+      is_customer_supplied: purchases.is_customer_supplied,
+    })
+    .from(purchases)
+    .where(and(isNull(purchases.deleted_at), place ? eq(purchases.object_id, place) : undefined))
+    .orderBy(desc(purchases.doc_date), desc(purchases.created_at))
+    .limit(limit)
+    .all();
+}

@@ -1,0 +1,94 @@
+import {eq, ne} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {DomainError} from '#/db/domain-error';
+import {brigadeLinks, brigadeMaterials, teamState} from '#/db/schema/team';
+import {isColorIndex} from '#/domain';
+import {ownerDisplayName} from './owner-name';
+
+export const OWNER_PRICES = 'На объекте бригады цены заказчика: их меняет заказчик';
+export const NO_MOVES =
+  'С объектом бригады материал не перемещается: купите его на объект или спишите здесь';
+export const NO_CUSTOMER_MATERIAL =
+  'На объекте бригады нет «Материала заказчика»: материал от заказчика придёт передачей. Внесите как свою закупку';
+
+/** Ties a local object to the owner's object that it mirrors on a crew member's phone. */
+export type BrigadeLink = typeof brigadeLinks.$inferSelect;
+
+/** The records a crew member's phone reports to the owner. */
+export type CrewEntity = 'outputs' | 'purchases' | 'writeoffs';
+
+export function brigadeLink(db: Database, objectId: string | null | undefined): BrigadeLink | null {
+  if (!objectId) return null;
+  return db.select().from(brigadeLinks).where(eq(brigadeLinks.object_id, objectId)).get() ?? null;
+}
+
+export function isBrigadeObject(db: Database, objectId: string | null | undefined): boolean {
+  return brigadeLink(db, objectId) !== null;
+}
+
+const isActive = (link: BrigadeLink) => !link.revoked_at && !link.disabled_at;
+
+export function isActiveBrigadeObject(db: Database, objectId: string | null | undefined): boolean {
+  const link = brigadeLink(db, objectId);
+  return link !== null && isActive(link);
+}
+
+export function brigadeObjectIds(db: Database): Set<string> {
+  const links = db.select({id: brigadeLinks.object_id}).from(brigadeLinks).all();
+  return new Set(links.map(link => link.id));
+}
+
+/** Whether owners' objects stand among the member's own ones. */
+export function memberLocalObjects(db: Database): boolean {
+  const state = db.select({on: teamState.member_local}).from(teamState).get();
+  return state?.on === 1;
+}
+
+export interface MemberBrigadeMark {
+  id: string;
+  name: string;
+  color: number | null;
+  owner: string | null;
+  brigade: string | null;
+  active: boolean;
+}
+
+/** The crew behind each object that mirrors an owner's, by object id. */
+export function memberBrigadeMarks(db: Database): Map<string, MemberBrigadeMark> {
+  const marks = new Map<string, MemberBrigadeMark>();
+  for (const link of db.select().from(brigadeLinks).all()) {
+    const owner = ownerDisplayName(link.space_name);
+    const brigade = link.brigade?.trim() || null;
+    marks.set(link.object_id, {
+      id: link.member_id ?? link.space,
+      name: brigade ?? owner ?? 'Бригада',
+      color: isColorIndex(link.color) ? link.color : null,
+      owner,
+      brigade,
+      active: isActive(link),
+    });
+  }
+  return marks;
+}
+
+export function memberMarkLabel(mark: MemberBrigadeMark): string {
+  return mark.owner ? `Бригада · ${mark.owner}` : 'Бригада';
+}
+
+/** Material that came from another owner than the object's: not to be chosen there. */
+export function hiddenBrigadeMaterials(
+  db: Database,
+  objectId: string | null | undefined,
+): Set<string> {
+  const space = brigadeLink(db, objectId)?.space;
+  const foreign = db
+    .select({id: brigadeMaterials.material_id})
+    .from(brigadeMaterials)
+    .where(space ? ne(brigadeMaterials.space, space) : undefined)
+    .all();
+  return new Set(foreign.map(material => material.id));
+}
+
+export function assertNotBrigadePrice(db: Database, objectId: string | null | undefined): void {
+  if (isBrigadeObject(db, objectId)) throw new DomainError(OWNER_PRICES);
+}

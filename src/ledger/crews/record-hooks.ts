@@ -1,0 +1,48 @@
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import type {CrewEntity} from './links';
+import {replaceAppliedRecord} from './origins';
+
+/** What the crew engine does inside the ledger's transactions; a refusal undoes them. */
+export interface CrewRecordHooks {
+  saved(
+    tx: Database,
+    entity: CrewEntity,
+    recordId: string,
+    deps: ServiceDeps,
+    replaces: string | null,
+  ): void;
+  deleting(tx: Database, entity: CrewEntity, recordId: string, deps: ServiceDeps): void;
+}
+
+let hooks: CrewRecordHooks | null = null;
+
+export function setCrewRecordHooks(engine: CrewRecordHooks | null): void {
+  hooks = engine;
+}
+
+/** The last step of saving a record; `replaces` names the version an edit took out. */
+export function brigadeRecordSaved(
+  tx: Database,
+  entity: CrewEntity,
+  recordId: string,
+  deps: ServiceDeps,
+  replaces: string | null = null,
+): void {
+  hooks?.saved(tx, entity, recordId, deps, replaces);
+}
+
+/** Before a record is deleted. */
+export function brigadeRecordDeleting(
+  tx: Database,
+  entity: CrewEntity,
+  recordId: string,
+  deps: ServiceDeps,
+): void {
+  hooks?.deleting(tx, entity, recordId, deps);
+}
+
+/** Whenever new records take a record's place: one after an edit or a restore, two after a split. */
+export function recordReplaced(tx: Database, oldId: string, ...newIds: string[]): void {
+  replaceAppliedRecord(tx, oldId, newIds);
+}

@@ -1,0 +1,155 @@
+import type {SQL} from 'drizzle-orm';
+import {and, eq, gte, isNull, lte, sql, sum} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {jsonList} from '#/db/json-list';
+import {isOneOf} from '#/db/one-of';
+import {outputs, writeoffs} from '#/db/schema/ledger';
+import {brigadeLabor, brigadeLinks, brigadeReports, teamDrafts} from '#/db/schema/team';
+import {storedJson} from '#/db/stored-json';
+import type {Money, Period} from '#/domain';
+import {kopecks, sumKopecks} from '#/domain';
+import {latestDraft} from './guards';
+import {brigadeLink} from './links';
+
+/** Who bears the cost of material a crew buys. */
+export type MaterialTerms = 'compensate' | 'member' | 'given_only';
+
+export function materialTerms(value: unknown): MaterialTerms {
+  return value === 'member' || value === 'given_only' ? value : 'compensate';
+}
+
+/** The terms the server fixed for the record's request, else those of the object. */
+export function recordTerms(
+  db: Database,
+  entity: 'outputs' | 'writeoffs',
+  recordId: string,
+  objectId: string,
+): MaterialTerms {
+  const fixed = fixedTerms(latestDraft(db, entity, recordId)?.body);
+  return materialTerms(fixed ?? brigadeLink(db, objectId)?.material_terms);
+}
+
+function fixedTerms(body: string | undefined): string | null {
+  const draft = storedJson(body) as {srv?: {material_terms?: unknown} | null} | null;
+  const terms = draft?.srv?.material_terms;
+  return typeof terms === 'string' && terms !== '' ? terms : null;
+}
+
+/** What a write-off on an owner's object costs the crew member himself. */
+export function writeoffOwnCost(
+  db: Database,
+  writeoff: {id: string; output_id: string | null; cost: number},
+  objectId: string,
+): number {
+  const terms = writeoff.output_id
+    ? recordTerms(db, 'outputs', writeoff.output_id, objectId)
+    : recordTerms(db, 'writeoffs', writeoff.id, objectId);
+  return terms === 'compensate' ? 0 : writeoff.cost;
+}
+
+/** `fixedTerms` of the request behind a write-off or its output, read by the database. */
+const fixedTermsOfWriteoff = sql<string | null>`(
+  select case when json_valid(${teamDrafts.body})
+    then json_extract(${teamDrafts.body}, '$.srv.material_terms') end
+  from ${teamDrafts}
+  where ${teamDrafts.record_entity} = iif(${writeoffs.output_id} is null, 'writeoffs', 'outputs')
+    and ${teamDrafts.local_id} = coalesce(${writeoffs.output_id}, ${writeoffs.id})
+  order by ${teamDrafts.rev} desc limit 1)`;
+
+/** The sum of `writeoffOwnCost` on each of these objects that is an owner's. */
+export function writeoffOwnCosts(
+  db: Database,
+  objectIds: readonly string[],
+  which?: SQL,
+): Map<string, Money> {
+  const costs = db
+    .select({
+      object: brigadeLinks.object_id,
+      terms: brigadeLinks.material_terms,
+      fixed: fixedTermsOfWriteoff,
+      cost: sum(writeoffs.cost).mapWith(Number),
+    })
+    .from(writeoffs)
+    .innerJoin(brigadeLinks, eq(brigadeLinks.object_id, writeoffs.object_id))
+    .leftJoin(outputs, eq(outputs.id, writeoffs.output_id))
+    .where(
+      and(
+        isOneOf(writeoffs.object_id, objectIds),
+        isNull(writeoffs.deleted_at),
+        isNull(outputs.deleted_at),
+        which,
+      ),
+    )
+    .groupBy(brigadeLinks.object_id, fixedTermsOfWriteoff)
+    .all();
+  const own = new Map<string, Money>();
+  for (const {object, terms, fixed, cost} of costs) {
+    if (materialTerms(fixed || terms) === 'compensate') continue;
+    own.set(object, kopecks((own.get(object) ?? 0) + cost));
+  }
+  return own;
+}
+
+/**
+ * Purchases that the owner pays back with the accepted crew reports behind these customer reports,
+ * by customer report.
+ */
+export function reportTransits(db: Database, reportIds: readonly string[]): Map<string, Money> {
+  const accepted = db
+    .select({id: brigadeReports.report_id, lines: brigadeReports.lines})
+    .from(brigadeReports)
+    .where(and(isOneOf(brigadeReports.report_id, reportIds), eq(brigadeReports.status, 'accepted')))
+    .all();
+  return new Map(accepted.map(({id, lines}) => [id, transitOf(lines)]));
+}
+
+export function reportTransit(db: Database, reportId: string): Money {
+  return reportTransits(db, [reportId]).get(reportId) ?? 0;
+}
+
+interface ReportLine {
+  kind?: unknown;
+  counted?: unknown;
+  total?: unknown;
+  material_terms?: unknown;
+}
+
+function transitOf(lines: string | null): Money {
+  const repaid = (jsonList(lines) as (ReportLine | null)[]).filter(
+    line =>
+      line?.kind === 'purchase' &&
+      line.counted === true &&
+      materialTerms(line.material_terms) === 'compensate',
+  );
+  return sumKopecks(repaid.map(line => (typeof line?.total === 'number' ? line.total : 0)));
+}
+
+/** Labour owed to crews for accepted work on the object. */
+export function laborOfObject(db: Database, objectId: string): Money {
+  return laborOfObjects(db, [objectId]).get(objectId) ?? 0;
+}
+
+/** `laborOfObject` of many objects; those without any are absent. */
+export function laborOfObjects(db: Database, objectIds: readonly string[]): Map<string, Money> {
+  const owed = db
+    .select({object: brigadeLabor.object_id, labor: sum(brigadeLabor.labor).mapWith(Number)})
+    .from(brigadeLabor)
+    .where(isOneOf(brigadeLabor.object_id, objectIds))
+    .groupBy(brigadeLabor.object_id)
+    .all();
+  return new Map(owed.map(({object, labor}) => [object, kopecks(labor)]));
+}
+
+export function laborByObject(db: Database, {from, to}: Period): Map<string, number> {
+  const owed = db
+    .select({object: brigadeLabor.object_id, labor: sum(brigadeLabor.labor).mapWith(Number)})
+    .from(brigadeLabor)
+    .where(and(gte(brigadeLabor.labor_date, from), lte(brigadeLabor.labor_date, to)))
+    .groupBy(brigadeLabor.object_id)
+    .all();
+  return new Map(owed.map(({object, labor}) => [object, kopecks(labor)]));
+}
+
+export function laborOfPeriod(db: Database, period: Period): number {
+  return sumKopecks([...laborByObject(db, period).values()]);
+}

@@ -1,0 +1,59 @@
+import {and, eq, getTableColumns, isNotNull, isNull, sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {reports} from '#/db/schema/records';
+import {storageOrder} from '#/db/storage-order';
+import type {ReportPayment} from '#/ledger/bills/billing';
+import {reportPayments} from '#/ledger/bills/billing';
+import {hiddenCommentKeys, parseComments, visibleComments} from '#/ledger/bills/link-comments';
+import type {FeedScope, Placed} from './record-events';
+import {isDayWithin} from './record-events';
+
+/** What was sent to customers. */
+export function reportEvents(db: Database, scope: FeedScope): Placed[] {
+  const date = sql<string>`substr(${reports.sent_at}, 1, 10)`;
+  const sent = db
+    .select({...getTableColumns(reports), date})
+    .from(reports)
+    .where(
+      and(
+        isNull(reports.deleted_at),
+        isNotNull(reports.sent_at),
+        scope.place ? eq(reports.object_id, scope.place) : undefined,
+        isDayWithin(date, scope),
+      ),
+    )
+    .orderBy(storageOrder(reports))
+    .all();
+  if (sent.length === 0) return [];
+
+  const hidden = hiddenCommentKeys(db);
+  const payments = new Map<string, Map<string, ReportPayment>>();
+  const paymentOf = (objectId: string, reportId: string) => {
+    const ofObject = payments.get(objectId) ?? reportPayments(db, objectId);
+    payments.set(objectId, ofObject);
+    return ofObject.get(reportId);
+  };
+  return sent.map(report => {
+    const {id, date, format, link_url, link_status, accepted_by, accepted_at} = report;
+    const payment = paymentOf(report.object_id, id);
+    const status = payment && payment.status !== 'draft' ? payment.status : 'sent';
+    return {
+      place: report.object_id,
+      event: {
+        kind: 'report',
+        id,
+        date,
+        status,
+        period: {from: report.period_from, to: report.period_to},
+        total: report.total_billed,
+        paid: payment?.paid ?? 0,
+        format,
+        link_url,
+        link_status,
+        accepted_by,
+        accepted_at,
+        comments: visibleComments(hidden, id, parseComments(report.comments_json)),
+      },
+    };
+  });
+}

@@ -1,0 +1,232 @@
+import {and, asc, eq, inArray, isNull} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {stamp} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
+import {llmJobs} from '#/db/schema/records';
+import {teamState} from '#/db/schema/team';
+import {storedJson} from '#/db/stored-json';
+import type {LlmJobStatus} from '#/domain';
+import {brigadeLink} from '#/ledger/crews/links';
+
+/** A recording, a document or a receipt code that the server recognises. */
+export type Job = typeof llmJobs.$inferSelect;
+
+interface JobTarget {
+  /** Where the result goes. */
+  object_id: string | null;
+  /** What the server is told about the books, as they were at the moment of capture. */
+  ctx: unknown;
+}
+
+export interface VoiceOutputContext extends JobTarget {
+  kind: 'voice_output';
+  /** The owner's object, when a crew member dictated on it. */
+  team?: {space: string; object_id: string};
+}
+
+export interface ReceiptContext extends JobTarget {
+  kind: 'receipt';
+  /** Further photos of the document, after the job's own file. */
+  extra_uris?: string[];
+  file?: 'pdf';
+  /** The text of a fiscal code; such a job has no file. */
+  qr?: string;
+}
+
+export interface VoiceReceiptContext extends JobTarget {
+  kind: 'voice_receipt';
+}
+
+export type JobContext = VoiceOutputContext | ReceiptContext | VoiceReceiptContext;
+
+export interface QueueCounts {
+  waiting: number;
+  /** Those of the waiting that a usage limit holds back. */
+  limited: number;
+  ready: number;
+  failed: number;
+}
+
+/** Counted failures after which a job is given up. */
+export const MAX_ATTEMPTS = 3;
+/** The wait after the first counted failure; each further one doubles it. */
+export const BACKOFF_BASE_MS = 30_000;
+export const MAX_RECEIPT_PHOTOS = 8;
+/** The wait after a usage limit that names no day on which it ends. */
+export const QUOTA_RECHECK_MS = 1_800_000;
+
+export function enqueueJob(
+  db: Database,
+  {payload_uri, context}: {payload_uri: string | null; context: JobContext},
+  deps: ServiceDeps,
+): string {
+  const job = {
+    ...stamp(deps),
+    kind: context.kind,
+    payload_uri,
+    context_json: JSON.stringify(context),
+  };
+  db.insert(llmJobs).values(job).run();
+  return job.id;
+}
+
+/** Consumed jobs too. */
+export function getJob(db: Database, jobId: string): Job | null {
+  return db.select().from(llmJobs).where(eq(llmJobs.id, jobId)).get() ?? null;
+}
+
+/** The oldest first. */
+export function listJobs(db: Database, statuses?: readonly LlmJobStatus[]): Job[] {
+  return db
+    .select()
+    .from(llmJobs)
+    .where(and(isNull(llmJobs.deleted_at), statuses && inArray(llmJobs.status, [...statuses])))
+    .orderBy(asc(llmJobs.created_at))
+    .all();
+}
+
+/** Jobs that bring material in, photographed or dictated. */
+export const RECEIPT_KINDS = ['receipt', 'voice_receipt'] as const;
+
+const CONTEXT_KINDS: readonly unknown[] = ['voice_output', 'receipt', 'voice_receipt'];
+
+/** Null for a damaged context. */
+export function jobContext(job: Pick<Job, 'context_json'>): JobContext | null {
+  const context = storedJson(job.context_json) as JobContext | null;
+  return CONTEXT_KINDS.includes(context?.kind) ? context : null;
+}
+
+export function jobFiles(job: Pick<Job, 'context_json' | 'payload_uri'>): string[] {
+  const context = jobContext(job);
+  const further = context?.kind === 'receipt' ? (context.extra_uris ?? []) : [];
+  return [job.payload_uri, ...further].flatMap(uri => uri || []);
+}
+
+export function jobResult(job: Pick<Job, 'status' | 'result_json'>): unknown {
+  return job.status === 'done' ? storedJson(job.result_json) : null;
+}
+
+/** Keeps the half-edited form in which the result is being confirmed. */
+export function saveJobDraft(db: Database, jobId: string, form: unknown, deps: ServiceDeps): void {
+  updateJob(db, jobId, {draft_json: JSON.stringify(form)}, deps);
+}
+
+export function jobDraft<Form>(
+  job: Pick<Job, 'draft_json'>,
+  check: (form: unknown) => form is Form,
+): Form | null {
+  const form = storedJson(job.draft_json);
+  return form !== null && check(form) ? form : null;
+}
+
+function updateJob(db: Database, jobId: string, values: Partial<Job>, deps: ServiceDeps): void {
+  db.update(llmJobs)
+    .set({...values, updated_at: deps.now()})
+    .where(eq(llmJobs.id, jobId))
+    .run();
+}
+
+const FRESH = {status: 'pending', attempts: 0, error: null, draft_json: null} as const;
+
+/** Adds a page to a document, which is then recognised anew. */
+export function addReceiptPhoto(db: Database, jobId: string, uri: string, deps: ServiceDeps): void {
+  const job = getJob(db, jobId);
+  const context = job && !job.deleted_at ? jobContext(job) : null;
+  if (!job || context?.kind !== 'receipt') {
+    throw new DomainError('Чек уже проведён или отброшен');
+  }
+  if (jobFiles(job).length >= MAX_RECEIPT_PHOTOS) {
+    throw new DomainError(`Не больше ${MAX_RECEIPT_PHOTOS} фото на один документ`);
+  }
+  const extra_uris = [...(context.extra_uris ?? []), uri];
+  const context_json = JSON.stringify({...context, extra_uris});
+  updateJob(db, jobId, {...FRESH, context_json, result_json: null}, deps);
+}
+
+/** Books what the job holds, once: a second screen that has it open is refused. */
+export function confirmJob<Result>(
+  db: Database,
+  jobId: string,
+  write: (tx: Database) => Result,
+  deps: ServiceDeps,
+): Result {
+  return db.transaction(tx => {
+    const job = getJob(tx, jobId);
+    if (!job || job.deleted_at || job.status !== 'done') {
+      throw new DomainError('Эта запись уже проведена или отброшена');
+    }
+    const result = write(tx);
+    consumeJob(tx, jobId, deps);
+    return result;
+  });
+}
+
+/** The caller removes the job's files. */
+export function consumeJob(db: Database, jobId: string, deps: ServiceDeps): void {
+  const now = deps.now();
+  db.update(llmJobs).set({deleted_at: now, updated_at: now}).where(eq(llmJobs.id, jobId)).run();
+}
+
+export function retryJob(db: Database, jobId: string, deps: ServiceDeps): void {
+  updateJob(db, jobId, {...FRESH, wait_until: null}, deps);
+}
+
+/** Jobs whose request was cut off by the end of the process wait again. */
+export function recoverStuckJobs(db: Database, deps: ServiceDeps): number {
+  return db
+    .update(llmJobs)
+    .set({status: 'pending', updated_at: deps.now()})
+    .where(and(eq(llmJobs.status, 'processing'), isNull(llmJobs.deleted_at)))
+    .run().changes;
+}
+
+export function queueCounts(db: Database): QueueCounts {
+  const jobs = db
+    .select({status: llmJobs.status, wait_until: llmJobs.wait_until})
+    .from(llmJobs)
+    .where(isNull(llmJobs.deleted_at))
+    .all();
+  const count = (is: (job: (typeof jobs)[number]) => boolean) => jobs.filter(is).length;
+  return {
+    waiting: count(job => job.status === 'pending' || job.status === 'processing'),
+    limited: count(job => job.status === 'pending' && job.wait_until !== null),
+    ready: count(job => job.status === 'done'),
+    failed: count(job => job.status === 'failed'),
+  };
+}
+
+/** A bare date is the start of that day in Moscow, where the server counts its days. */
+export function waitUntilMs(text: string): number {
+  return Date.parse(text.length === 10 ? `${text}T00:00:00+03:00` : text);
+}
+
+type Waiting = Pick<Job, 'wait_until' | 'attempts' | 'updated_at'>;
+
+/** When a pending job becomes due; null for one that is due at once. */
+function dueAt({wait_until, attempts, updated_at}: Waiting): number | null {
+  if (wait_until) return waitUntilMs(wait_until);
+  return attempts === 0 ? null : Date.parse(updated_at) + BACKOFF_BASE_MS * 2 ** (attempts - 1);
+}
+
+export function isDue(job: Waiting, nowMs: number): boolean {
+  const due = dueAt(job);
+  return due === null || due <= nowMs;
+}
+
+/** The earliest moment at which a job that has to wait becomes due; it may have passed. */
+export function nextRetryAt(db: Database): number | null {
+  const moments = listJobs(db, ['pending'])
+    .map(dueAt)
+    .filter(moment => moment !== null);
+  return moments.length === 0 ? null : Math.min(...moments);
+}
+
+/** A job on an owner's object is recognised on the owner's account. */
+export function jobOptions(db: Database, job: Job): {razuObject: string} | undefined {
+  const link = brigadeLink(db, jobContext(job)?.object_id);
+  if (!link || link.revoked_at || link.disabled_at) return undefined;
+  const member = db.select({account: teamState.member_account}).from(teamState).get();
+  if (member?.account !== link.account) return undefined;
+  return {razuObject: `${link.space}:${link.owner_object_id}`};
+}

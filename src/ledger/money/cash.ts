@@ -1,0 +1,177 @@
+import {and, between, desc, eq, isNull, sql} from 'drizzle-orm';
+import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {stamp} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
+import {cashOps, outputs} from '#/db/schema/ledger';
+import {brigadePayouts, teamPayouts} from '#/db/schema/team';
+import {getConsumablesMode} from '#/db/settings';
+import type {CashCategory, CashKind, Money, MonthSummary, Period} from '#/domain';
+import {CASH_CATEGORIES, isIsoDate, kopecks, monthSummary} from '#/domain';
+import {isBrigadeObject} from '#/ledger/crews/links';
+import {recordReplaced} from '#/ledger/crews/record-hooks';
+import {laborOfPeriod} from '#/ledger/crews/terms';
+import {putInTrash} from '#/ledger/trash/trash';
+import {useCostByObject, writeoffCostByObject} from './material-cost';
+
+export const BRIGADE_PAYMENT_BY_OWNER = 'Оплату отмечает заказчик';
+export const PAYOUT_LOCKED = 'Это выплата бригаде: отменить её можно в «Отчёты бригад и долг»';
+export const OWNER_PAYMENT_LOCKED = 'Это выплата заказчика: её меняет только заказчик';
+
+export type CashOp = typeof cashOps.$inferSelect;
+
+export interface CashInput {
+  kind: CashKind;
+  category: CashCategory;
+  amount: Money;
+  op_date: string;
+  object_id?: string | null;
+  /** The customer report that a customer payment pays. */
+  report_id?: string | null;
+  note?: string | null;
+}
+
+/** What a user may choose; payouts to crews are made with their reports. */
+export const MANUAL_CATEGORIES = CASH_CATEGORIES.filter(category => category !== 'brigade_payout');
+
+/** A newer version of the app may have written others. */
+export function isKnownCategory(category: string): category is CashCategory {
+  return (CASH_CATEGORIES as readonly string[]).includes(category);
+}
+
+export function isCategoryAllowed(kind: CashKind, category: string): boolean {
+  if (!isKnownCategory(category)) return false;
+  if (category === 'other') return true;
+  return kind === (category === 'customer_payment' ? 'in' : 'out');
+}
+
+function assertCashInput(db: Database, input: CashInput): void {
+  const {kind, category, amount, op_date, object_id} = input;
+  if (category === 'brigade_payout') {
+    throw new DomainError('Выплату бригаде вносят в «Отчёты бригад и долг»');
+  }
+  if (category === 'customer_payment' && isBrigadeObject(db, object_id)) {
+    throw new DomainError(BRIGADE_PAYMENT_BY_OWNER);
+  }
+  if (!(amount > 0)) throw new DomainError('Сумма должна быть больше нуля');
+  if (!isIsoDate(op_date)) throw new DomainError('Некорректная дата');
+  if (!isCategoryAllowed(kind, category)) {
+    throw new DomainError('Категория не подходит к направлению операции');
+  }
+}
+
+export function createCashOp(db: Database, input: CashInput, deps: ServiceDeps): string {
+  assertCashInput(db, input);
+  const {kind, category, amount, op_date} = input;
+  const object_id = input.object_id || null;
+  const paysReport = category === 'customer_payment' && object_id !== null;
+  const op = {
+    ...stamp(deps),
+    kind,
+    category,
+    amount: kopecks(amount),
+    op_date,
+    object_id,
+    report_id: (paysReport && input.report_id) || null,
+    note: input.note?.trim() || null,
+  };
+  db.insert(cashOps).values(op).run();
+  return op.id;
+}
+
+/** Payments between an owner and a crew change only where they are made. */
+export function assertCashOpOwnChangeable(db: Database, op: Pick<CashOp, 'id' | 'category'>): void {
+  const names = (payouts: typeof teamPayouts | typeof brigadePayouts) =>
+    db.select({id: payouts.id}).from(payouts).where(eq(payouts.cash_op_id, op.id)).limit(1).all()
+      .length > 0;
+  if (op.category === 'brigade_payout' || names(teamPayouts)) throw new DomainError(PAYOUT_LOCKED);
+  if (names(brigadePayouts)) throw new DomainError(OWNER_PAYMENT_LOCKED);
+}
+
+/** The operation, when it may be changed by hand. */
+export function getCashOp(db: Database, opId: string): CashOp {
+  const op = db.select().from(cashOps).where(eq(cashOps.id, opId)).get();
+  if (!op || op.deleted_at) throw new DomainError('Операция уже удалена');
+  if (op.purchase_id) throw new DomainError('Это расход по закупке - правьте закупку');
+  if (!isKnownCategory(op.category)) {
+    throw new DomainError(
+      'Эту операцию внесла более новая версия приложения - обновите приложение',
+    );
+  }
+  assertCashOpOwnChangeable(db, op);
+  return op;
+}
+
+function retireCashOp(tx: Database, opId: string, deps: ServiceDeps): void {
+  getCashOp(tx, opId);
+  const now = deps.now();
+  tx.update(cashOps).set({deleted_at: now, updated_at: now}).where(eq(cashOps.id, opId)).run();
+}
+
+/** The new version is a record of its own; when it is refused, the old one stands. */
+export function updateCashOp(
+  db: Database,
+  opId: string,
+  input: CashInput,
+  deps: ServiceDeps,
+): string {
+  return db.transaction(tx => {
+    retireCashOp(tx, opId, deps);
+    const newId = createCashOp(tx, input, deps);
+    recordReplaced(tx, opId, newId);
+    return newId;
+  });
+}
+
+export function deleteCashOp(db: Database, opId: string, deps: ServiceDeps): void {
+  db.transaction(tx => {
+    retireCashOp(tx, opId, deps);
+    putInTrash(tx, 'cash', opId, deps);
+  });
+}
+
+/** Newest days first. */
+export function listCashOps(
+  db: Database,
+  {objectId, period}: {objectId?: string | null; period?: Period | null} = {},
+  limit = 100,
+): CashOp[] {
+  return db
+    .select()
+    .from(cashOps)
+    .where(
+      and(
+        isNull(cashOps.deleted_at),
+        objectId ? eq(cashOps.object_id, objectId) : undefined,
+        period ? between(cashOps.op_date, period.from, period.to) : undefined,
+      ),
+    )
+    .orderBy(desc(cashOps.op_date), desc(cashOps.created_at))
+    .limit(limit)
+    .all();
+}
+
+const total = (amount: SQLiteColumn) => sql<Money>`coalesce(sum(${amount}), 0)`;
+
+export function getMonthSummary(db: Database, period: Period): MonthSummary {
+  const {from, to} = period;
+  const earned = db
+    .select({total: total(outputs.total)})
+    .from(outputs)
+    .where(and(isNull(outputs.deleted_at), between(outputs.work_date, from, to)))
+    .get();
+  const cash = db
+    .select({kind: cashOps.kind, category: cashOps.category, amount: total(cashOps.amount)})
+    .from(cashOps)
+    .where(and(isNull(cashOps.deleted_at), between(cashOps.op_date, from, to)))
+    .groupBy(cashOps.kind, cashOps.category)
+    .all();
+  return monthSummary(
+    [earned?.total ?? 0],
+    [...writeoffCostByObject(db, period).values(), ...useCostByObject(db, period).values()],
+    cash,
+    getConsumablesMode(db),
+    laborOfPeriod(db, period),
+  );
+}

@@ -1,0 +1,290 @@
+import {and, between, desc, eq, gt, isNull, sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {cashOps, materials, objects, outputs, writeoffs} from '#/db/schema/ledger';
+import {storageOrder} from '#/db/storage-order';
+import {unindexed} from '#/db/unindexed';
+import type {BilledReport, Money, MonthSummary, Period, Quantity} from '#/domain';
+import {kopecks, reportsInForce, roundQty, sumKopecks} from '#/domain';
+import {
+  countedReportsByObject,
+  isReported,
+  materialInReports,
+  workInReports,
+  workOutsideReports,
+} from '#/ledger/bills/billing';
+import {brigadeObjectIds} from '#/ledger/crews/links';
+import {brigadePotential} from '#/ledger/crews/potential';
+import {getMonthSummary} from './cash';
+
+/** Write-offs of one material booked before its price was known. */
+export interface ZeroCostGroup {
+  material_id: string;
+  name: string;
+  unit: string;
+  ids: string[];
+  ownQty: Quantity;
+  avg: Money;
+  /** What they should have cost. */
+  total: Money;
+}
+
+/** What a report brings beyond the recorded work that it covers. */
+export interface RevenuePart {
+  reportId: string;
+  objectId: string;
+  /** The last day of the report's period: the part counts there, whenever the report was sent. */
+  to: string;
+  /** Markup, extras and corrections; below zero for a discount. */
+  extra: Money;
+  material: Money;
+}
+
+export interface ObjectBalance {
+  /** Below zero for an advance. */
+  debt: Money;
+  /** Recorded work that no report bills yet. */
+  unbilled: Money;
+}
+
+/** What a period brought. */
+export interface PeriodMoney extends MonthSummary {
+  reported: Money;
+  notReported: Money;
+  billedExtra: Money;
+  billedMaterial: Money;
+  revenue: Money;
+}
+
+/** Who owes whom today over all objects, and work that no report bills yet. */
+interface OpenBalances {
+  owed: Money;
+  advances: Money;
+  unbilled: Money;
+  brigadePending: Money;
+}
+
+export interface HomeMoney extends PeriodMoney, OpenBalances {}
+
+interface ZeroCostWriteoff {
+  id: string;
+  own: Quantity;
+  cost: Money;
+  material: {id: string; name: string; unit: string; avg_price: Money};
+}
+
+function readZeroCost(db: Database): ZeroCostWriteoff[] {
+  return db
+    .select({
+      id: writeoffs.id,
+      qty: writeoffs.qty,
+      customer_qty: writeoffs.customer_qty,
+      material: {
+        id: materials.id,
+        name: materials.name,
+        unit: materials.unit,
+        avg_price: materials.avg_price,
+      },
+    })
+    .from(writeoffs)
+    .innerJoin(materials, eq(materials.id, writeoffs.material_id))
+    .leftJoin(outputs, eq(outputs.id, writeoffs.output_id))
+    .where(
+      and(
+        isNull(writeoffs.deleted_at),
+        eq(writeoffs.cost, 0),
+        isNull(outputs.deleted_at),
+        eq(materials.is_reusable, false),
+        gt(materials.avg_price, 0),
+      ),
+    )
+    .orderBy(storageOrder(writeoffs))
+    .all()
+    .map(({id, qty, customer_qty, material}) => {
+      const own = roundQty(qty - customer_qty);
+      return {id, own, cost: kopecks(Math.round(own * material.avg_price)), material};
+    })
+    .filter(writeoff => writeoff.cost > 0); // a crumb that is worth nothing has its right cost
+}
+
+/** The dearest material first. */
+export function zeroCostWriteoffs(db: Database): ZeroCostGroup[] {
+  const groups = new Map<string, ZeroCostGroup>();
+  for (const {id, own, cost, material} of readZeroCost(db)) {
+    const {id: material_id, name, unit, avg_price: avg} = material;
+    const group = groups.get(material_id) ?? {
+      material_id,
+      name,
+      unit,
+      ids: [],
+      ownQty: 0,
+      avg,
+      total: 0,
+    };
+    groups.set(material_id, group);
+    group.ids.push(id);
+    group.ownQty = roundQty(group.ownQty + own);
+    group.total = kopecks(group.total + cost);
+  }
+  return [...groups.values()].sort((a, b) => b.total - a.total);
+}
+
+/** Gives the write-offs of these materials the cost they have at today's average price. */
+export function recostZeroWriteoffs(
+  db: Database,
+  materialIds: readonly string[],
+  deps: ServiceDeps,
+): number {
+  return db.transaction(tx => {
+    const found = readZeroCost(tx).filter(({material}) => materialIds.includes(material.id));
+    const updated_at = deps.now();
+    for (const {id, cost} of found) {
+      tx.update(writeoffs).set({cost, updated_at}).where(eq(writeoffs.id, id)).run();
+    }
+    return found.length;
+  });
+}
+
+export interface ReportInForce extends BilledReport {
+  objectId: string;
+}
+
+function newestObjects(db: Database): string[] {
+  return db
+    .select({id: objects.id})
+    .from(objects)
+    .where(isNull(objects.deleted_at))
+    .orderBy(desc(objects.created_at))
+    .all()
+    .map(({id}) => id);
+}
+
+/** The reports that count towards revenue: newest object first, its latest report first. */
+export function readReportsInForce(db: Database): ReportInForce[] {
+  const counted = countedReportsByObject(db);
+  return newestObjects(db).flatMap(objectId =>
+    reportsInForce(counted.get(objectId) ?? []).map(report => ({...report, objectId})),
+  );
+}
+
+function isWithin(day: string, {from, to}: Period): boolean {
+  return from <= day && day <= to;
+}
+
+/** With a period, only the parts that count in it. */
+export function reportRevenueParts(
+  db: Database,
+  endingIn?: Period,
+  reports: readonly ReportInForce[] = readReportsInForce(db),
+): RevenuePart[] {
+  const counted = reports.filter(report => !endingIn || isWithin(report.to, endingIn));
+  const ids = counted.map(report => report.id);
+  const covered = workInReports(db, ids);
+  const sold = materialInReports(db, ids);
+  return counted.map(({id: reportId, objectId, to, totalBilled}) => {
+    const work = covered.get(reportId) ?? 0;
+    const material = sold.get(reportId) ?? 0;
+    return {reportId, objectId, to, extra: kopecks(totalBilled - material - work), material};
+  });
+}
+
+export function getHomeMoney(db: Database, period: Period): HomeMoney {
+  const reports = readReportsInForce(db);
+  const balances = objectBalances(db, reports);
+  return {...periodMoney(db, period, reports), ...openBalances(db, balances)};
+}
+
+export function periodMoney(
+  db: Database,
+  period: Period,
+  reports?: readonly ReportInForce[],
+): PeriodMoney {
+  const summary = getMonthSummary(db, period);
+  const parts = reportRevenueParts(db, period, reports);
+  const billedExtra = sumKopecks(parts.map(part => part.extra));
+  const billedMaterial = sumKopecks(parts.map(part => part.material));
+  const revenue = sumKopecks([summary.earned, billedExtra, billedMaterial]);
+  const reported = reportedWork(db, period);
+  return {
+    ...summary,
+    reported,
+    notReported: kopecks(summary.earned - reported),
+    billedExtra,
+    billedMaterial,
+    revenue,
+    margin: kopecks(revenue - summary.material - summary.consumables - summary.labor),
+  };
+}
+
+/** The period's work that any counted report covers. */
+function reportedWork(db: Database, {from, to}: Period): Money {
+  const work = db
+    .select({total: sql<number>`coalesce(sum(${outputs.total}), 0)`})
+    .from(outputs)
+    .where(and(isNull(outputs.deleted_at), between(outputs.work_date, from, to), isReported))
+    .get();
+  return kopecks(work?.total ?? 0);
+}
+
+/** The debt and the unbilled work of `getObjectFinance` for every live object, the newest first. */
+export function objectBalances(
+  db: Database,
+  reports: readonly ReportInForce[] = readReportsInForce(db),
+): Map<string, ObjectBalance> {
+  const debts = new Map(receivedByObject(db).map(({objectId, total}) => [objectId, -total]));
+  for (const {objectId, totalBilled} of reports) {
+    debts.set(objectId, (debts.get(objectId) ?? 0) + totalBilled);
+  }
+  const unbilled = workOutsideReports(
+    db,
+    reports.map(report => report.id),
+  );
+  return new Map(
+    newestObjects(db).map(id => [
+      id,
+      {debt: kopecks(debts.get(id) ?? 0), unbilled: unbilled.get(id) ?? 0},
+    ]),
+  );
+}
+
+export function openBalances(
+  db: Database,
+  balances: ReadonlyMap<string, ObjectBalance>,
+): OpenBalances {
+  const debts = [...balances.values()].map(balance => balance.debt);
+  const crewObjects = brigadeObjectIds(db);
+  const own = [...balances].filter(([id]) => !crewObjects.has(id));
+  const ofCrews = [...balances.keys()].filter(id => crewObjects.has(id));
+  return {
+    owed: sumKopecks(debts.filter(debt => debt > 0)),
+    advances: sumKopecks(debts.filter(debt => debt < 0).map(debt => -debt)),
+    unbilled: sumKopecks(own.map(([, balance]) => balance.unbilled)),
+    brigadePending: sumKopecks(ofCrews.map(id => brigadePotential(db, id))),
+  };
+}
+
+/** The recorded work of the period by object. */
+export function workByObject(db: Database, {from, to}: Period): Map<string, Money> {
+  const work = db
+    .select({object: outputs.object_id, total: sql<Money>`sum(${outputs.total})`})
+    .from(outputs)
+    .where(and(isNull(outputs.deleted_at), between(outputs.work_date, from, to)))
+    .groupBy(outputs.object_id)
+    .all();
+  return new Map(work.map(({object, total}) => [object, total]));
+}
+
+function receivedByObject(db: Database): {objectId: string | null; total: Money}[] {
+  return db
+    .select({objectId: cashOps.object_id, total: sql<number>`sum(${cashOps.amount})`})
+    .from(cashOps)
+    .where(
+      and(
+        isNull(cashOps.deleted_at),
+        eq(cashOps.kind, 'in'),
+        eq(cashOps.category, 'customer_payment'),
+      ),
+    )
+    .groupBy(unindexed(cashOps.object_id))
+    .all();
+}

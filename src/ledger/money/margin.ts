@@ -1,0 +1,95 @@
+import type {Database} from '#/db/database';
+import type {Money, Period} from '#/domain';
+import {kopecks, monthPeriod, OBJECT_STATUSES, toIsoDate} from '#/domain';
+import {brigadeObjectIds} from '#/ledger/crews/links';
+import {laborByObject, reportTransits} from '#/ledger/crews/terms';
+import {listObjects} from '#/ledger/objects/objects';
+import type {RevenuePart} from './home-money';
+import {reportRevenueParts, workByObject} from './home-money';
+import {
+  crewWriteoffCosts,
+  sumByObject,
+  useCostByObject,
+  writeoffCostByObject,
+} from './material-cost';
+
+/** In the order in which they are offered. */
+export const PERIOD_LABEL = {
+  month: 'Месяц',
+  prev: 'Прошлый',
+  quarter: '3 месяца',
+  year: 'Год',
+  all: 'Всё время',
+};
+
+export type PeriodKey = keyof typeof PERIOD_LABEL;
+
+/** All but the previous month run to the end of the current one. */
+export function periodOf(key: string, now: Date): Period {
+  const [year, month] = [now.getFullYear(), now.getMonth()];
+  const current = monthPeriod(now);
+  switch (key) {
+    case 'prev':
+      return monthPeriod(new Date(year, month - 1, 1));
+    case 'quarter':
+      return {...current, from: toIsoDate(new Date(year, month - 2, 1))};
+    case 'year':
+      return {...current, from: toIsoDate(new Date(year, 0, 1))};
+    case 'all':
+      return {...current, from: '2000-01-01'};
+    default:
+      return current;
+  }
+}
+
+export interface ObjectMargin {
+  id: string;
+  name: string;
+  revenue: Money;
+  material: Money;
+  labor: Money;
+  margin: Money;
+}
+
+/** Objects with work, material or labor in the period, the largest revenue first. */
+export function marginByObject(db: Database, period: Period): ObjectMargin[] {
+  const parts = reportRevenueParts(db, period);
+  const revenue = sumByObject([
+    ...workByObject(db, period),
+    ...parts.map(part => [part.objectId, part.extra + part.material] as const),
+  ]);
+  const material = materialByObject(db, period, parts);
+  const labor = laborByObject(db, period);
+  return listObjects(db, OBJECT_STATUSES)
+    .map(({id, name}) => {
+      const figures = {
+        revenue: revenue.get(id) ?? 0,
+        material: material.get(id) ?? 0,
+        labor: labor.get(id) ?? 0,
+      };
+      const margin = kopecks(figures.revenue - figures.material - figures.labor);
+      return {id, name, ...figures, margin};
+    })
+    .filter(row => row.revenue !== 0 || row.material !== 0 || row.labor !== 0)
+    .sort((a, b) => b.revenue - a.revenue);
+}
+
+/** On an owner's object: what the crew member bears himself, and purchases that the owner repays. */
+function materialByObject(
+  db: Database,
+  period: Period,
+  parts: readonly RevenuePart[],
+): Map<string | null, Money> {
+  const crewObjects = brigadeObjectIds(db);
+  const ofCrew = parts.filter(part => crewObjects.has(part.objectId));
+  const transits = reportTransits(
+    db,
+    ofCrew.map(part => part.reportId),
+  );
+  return sumByObject([
+    ...[...writeoffCostByObject(db, period)].filter(([id]) => id === null || !crewObjects.has(id)),
+    ...crewWriteoffCosts(db, [...crewObjects], period),
+    ...useCostByObject(db, period),
+    ...ofCrew.map(part => [part.objectId, transits.get(part.reportId) ?? 0] as const),
+  ]);
+}

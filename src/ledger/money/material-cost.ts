@@ -1,0 +1,86 @@
+import type {SQL} from 'drizzle-orm';
+import {and, between, eq, gte, isNull, lt, or, sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {materialUses, outputs, writeoffs} from '#/db/schema/ledger';
+import type {Money, Period} from '#/domain';
+import {kopecks} from '#/domain';
+import {writeoffOwnCosts} from '#/ledger/crews/terms';
+
+/** Null holds what belongs to no object. */
+export type SumByObject = Map<string | null, Money>;
+
+export function sumByObject(
+  amounts: Iterable<readonly [objectId: string | null, amount: Money]>,
+): SumByObject {
+  const sums: SumByObject = new Map();
+  for (const [objectId, amount] of amounts) {
+    sums.set(objectId, kopecks((sums.get(objectId) ?? 0) + amount));
+  }
+  return sums;
+}
+
+/** The moment at which the local day begins, as timestamps are stored. */
+function startOfDay(date: string, daysLater = 0): string {
+  const [year = 0, month = 1, day = 1] = date.split('-').map(Number);
+  return new Date(year, month - 1, day + daysLater).toISOString();
+}
+
+/** `writeoffDay` within the period, for write-offs without an output. */
+function isFreeWithin({from, to}: Period): SQL | undefined {
+  return and(
+    isNull(writeoffs.output_id),
+    or(
+      between(writeoffs.for_date, from, to),
+      and(
+        sql`coalesce(${writeoffs.for_date}, '') = ''`,
+        gte(writeoffs.created_at, startOfDay(from)),
+        lt(writeoffs.created_at, startOfDay(to, 1)),
+      ),
+    ),
+  );
+}
+
+/** Material written off with an output counts on the day of the work. */
+export function writeoffCostByObject(db: Database, period: Period): SumByObject {
+  const cost = sql<Money>`sum(${writeoffs.cost})`;
+  const withOutputs = db
+    .select({object: writeoffs.object_id, cost})
+    .from(outputs)
+    .innerJoin(writeoffs, eq(writeoffs.output_id, outputs.id))
+    .where(
+      and(
+        isNull(outputs.deleted_at),
+        between(outputs.work_date, period.from, period.to),
+        isNull(writeoffs.deleted_at),
+      ),
+    )
+    .groupBy(writeoffs.object_id)
+    .all();
+  const free = db
+    .select({object: writeoffs.object_id, cost})
+    .from(writeoffs)
+    .where(and(isNull(writeoffs.deleted_at), isFreeWithin(period)))
+    .groupBy(writeoffs.object_id)
+    .all();
+  return sumByObject([...withOutputs, ...free].map(row => [row.object, row.cost]));
+}
+
+/** The part of it that a crew member bears himself on these objects, which are their owners'. */
+export function crewWriteoffCosts(
+  db: Database,
+  crewObjects: readonly string[],
+  period: Period,
+): Map<string, Money> {
+  const isWithin = or(between(outputs.work_date, period.from, period.to), isFreeWithin(period));
+  return writeoffOwnCosts(db, crewObjects, isWithin);
+}
+
+export function useCostByObject(db: Database, {from, to}: Period): SumByObject {
+  const used = db
+    .select({object: materialUses.object_id, cost: sql<Money>`sum(${materialUses.cost})`})
+    .from(materialUses)
+    .where(and(isNull(materialUses.deleted_at), between(materialUses.use_date, from, to)))
+    .groupBy(materialUses.object_id)
+    .all();
+  return sumByObject(used.map(row => [row.object, row.cost]));
+}

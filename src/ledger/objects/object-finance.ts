@@ -1,0 +1,138 @@
+import type {SQL} from 'drizzle-orm';
+import {and, eq, isNotNull, isNull, sql} from 'drizzle-orm';
+import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
+import type {Database} from '#/db/database';
+import {isOneOf} from '#/db/one-of';
+import {cashOps, materialUses, objects, outputs, writeoffs} from '#/db/schema/ledger';
+import {unindexed} from '#/db/unindexed';
+import type {BilledObjectFinance, BilledReport, Money} from '#/domain';
+import {
+  billedBreakdown,
+  brigadeObjectFinance,
+  financeByReports,
+  objectFinance,
+  reportsInForce,
+  sumKopecks,
+} from '#/domain';
+import {billedReportsByObject, workOutsideReports} from '#/ledger/bills/billing';
+import {brigadeObjectIds} from '#/ledger/crews/links';
+import {laborOfObjects, reportTransits, writeoffOwnCosts} from '#/ledger/crews/terms';
+
+type ReportsByObject = ReadonlyMap<string, readonly BilledReport[]>;
+
+export function getObjectFinance(db: Database, objectId: string): BilledObjectFinance {
+  return getObjectsFinance(db, [objectId]).get(objectId)!;
+}
+
+/** From so many objects on, it is quicker to add up all there are than to look up each. */
+const MANY_OBJECTS = 100;
+
+/** `getObjectFinance` of these objects, or of all live ones, in a few queries altogether. */
+export function getObjectsFinance(
+  db: Database,
+  objectIds: readonly string[] = liveObjectIds(db),
+): Map<string, BilledObjectFinance> {
+  const only = objectIds.length < MANY_OBJECTS ? objectIds : undefined;
+  const reports = billedReportsByObject(db, only);
+  const earned = sumByObject(db, only, outputs, outputs.total);
+  const inForce = [...reports.values()].flatMap(reportsInForce);
+  const notReported = workOutsideReports(
+    db,
+    inForce.map(report => report.id),
+    only,
+  );
+  const writtenOff = sumByObject(db, only, writeoffs, writeoffs.cost);
+  const cancelled = writeoffsOfDeletedOutputs(db, only);
+  const used = sumByObject(db, only, materialUses, materialUses.cost);
+  const isCustomerPayment = and(eq(cashOps.kind, 'in'), eq(cashOps.category, 'customer_payment'));
+  const received = sumByObject(db, only, cashOps, cashOps.amount, isCustomerPayment);
+  const labor = laborOfObjects(db, objectIds);
+  const crewMaterial = ownMaterialOnCrewObjects(db, objectIds, reports);
+
+  const financeOf = (id: string): BilledObjectFinance => {
+    const useCost = used.get(id) ?? 0;
+    const laborCost = labor.get(id) ?? 0;
+    const finance = financeByReports(
+      objectFinance(
+        [earned.get(id) ?? 0],
+        [(writtenOff.get(id) ?? 0) - (cancelled.get(id) ?? 0), useCost],
+        [{kind: 'in', category: 'customer_payment', amount: received.get(id) ?? 0}],
+        laborCost,
+      ),
+      {...billedBreakdown([], reports.get(id) ?? []), notReported: notReported.get(id) ?? 0},
+    );
+    const ownMaterial = crewMaterial.get(id);
+    if (ownMaterial === undefined) return finance;
+    return brigadeObjectFinance(finance, sumKopecks([ownMaterial, useCost]), laborCost);
+  };
+  return new Map(objectIds.map(id => [id, financeOf(id)]));
+}
+
+function liveObjectIds(db: Database): string[] {
+  return db
+    .select({id: objects.id})
+    .from(objects)
+    .where(isNull(objects.deleted_at))
+    .all()
+    .map(object => object.id);
+}
+
+const total = (amount: SQLiteColumn) => sql<Money>`sum(${amount})`;
+
+function sumByObject(
+  db: Database,
+  only: readonly string[] | undefined,
+  table: typeof outputs | typeof writeoffs | typeof materialUses | typeof cashOps,
+  amount: SQLiteColumn,
+  condition?: SQL,
+): Map<string | null, Money> {
+  const sums = db
+    .select({object: table.object_id, total: total(amount)})
+    .from(table)
+    .where(and(only && isOneOf(table.object_id, only), isNull(table.deleted_at), condition))
+    .groupBy(table.object_id)
+    .all();
+  return new Map(sums.map(sum => [sum.object, sum.total]));
+}
+
+/**
+ * Live write-offs whose output is deleted cost the object nothing. Few outputs are, so it is
+ * cheaper to start from them than to look up the output of every write-off.
+ */
+function writeoffsOfDeletedOutputs(db: Database, only?: readonly string[]): Map<string, Money> {
+  const sums = db
+    .select({object: outputs.object_id, total: total(writeoffs.cost)})
+    .from(outputs)
+    .crossJoin(writeoffs)
+    .where(
+      and(
+        only && isOneOf(outputs.object_id, only),
+        isNotNull(outputs.deleted_at),
+        eq(writeoffs.output_id, outputs.id),
+        isNull(writeoffs.deleted_at),
+      ),
+    )
+    .groupBy(unindexed(outputs.object_id))
+    .all();
+  return new Map(sums.map(sum => [sum.object, sum.total]));
+}
+
+/** What a crew member bears himself on owners' objects, uses of reusable material aside. */
+function ownMaterialOnCrewObjects(
+  db: Database,
+  objectIds: readonly string[],
+  reports: ReportsByObject,
+): Map<string, Money> {
+  const links = brigadeObjectIds(db);
+  const crewObjects = objectIds.filter(id => links.has(id));
+  if (crewObjects.length === 0) return new Map();
+  const reportsOf = (id: string) => (reports.get(id) ?? []).map(report => report.id);
+  const writtenOff = writeoffOwnCosts(db, crewObjects);
+  const transits = reportTransits(db, crewObjects.flatMap(reportsOf));
+  const ownMaterial = (id: string) =>
+    sumKopecks([
+      writtenOff.get(id) ?? 0,
+      ...reportsOf(id).map(report => transits.get(report) ?? 0),
+    ]);
+  return new Map(crewObjects.map(id => [id, ownMaterial(id)]));
+}

@@ -1,0 +1,202 @@
+import {and, desc, eq, inArray, isNull, max, min} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {stamp} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
+import {objects, outputs} from '#/db/schema/ledger';
+import type {ObjectStatus} from '#/domain';
+import {isIsoDate} from '#/domain';
+import {brigadeLink, isBrigadeObject} from '#/ledger/crews/links';
+import {autoOpenObjectTx} from '#/ledger/crews/sharing';
+import {syncObjectPrice} from '#/ledger/prices/object-price-list';
+
+/** A building site. */
+export type BuildingObject = typeof objects.$inferSelect;
+
+export const OBJECT_EDIT_FIELDS = [
+  'name',
+  'address',
+  'customer_name',
+  'customer_phone',
+  'foreman_name',
+  'foreman_phone',
+  'note',
+  'start_date',
+  'end_date',
+] as const;
+export type ObjectEditField = (typeof OBJECT_EDIT_FIELDS)[number];
+
+/** A value that is left out is an empty one. */
+export type ObjectFields = {[Field in ObjectEditField]?: string | null};
+
+export type ObjectInput = ObjectFields & {name: string};
+
+export const OBJECT_CHANGED =
+  'Объект изменился на телефоне - обновите страницу кабинета и повторите';
+const OBJECT_GONE = 'Объект не найден: удалён или ещё не на этом телефоне';
+const NAME_MISSING = 'Укажите название объекта';
+
+/** On an object of a crew its owner decides these. */
+const OWNERS_FIELDS: readonly ObjectEditField[] = [
+  'name',
+  'address',
+  'customer_name',
+  'customer_phone',
+];
+
+function objectColumns(fields: ObjectFields) {
+  const text = (value: string | null | undefined) => value?.trim() || null;
+  const name = text(fields.name);
+  if (!name) throw new DomainError(NAME_MISSING);
+  const {start_date = null, end_date = null} = fields;
+  // An empty text is a date typed wrong, not a missing one.
+  if (start_date !== null && !isIsoDate(start_date)) {
+    throw new DomainError('Проверьте дату начала: ДД.ММ.ГГГГ');
+  }
+  if (end_date !== null && !isIsoDate(end_date)) {
+    throw new DomainError('Проверьте дату окончания: ДД.ММ.ГГГГ');
+  }
+  if (start_date && end_date && end_date < start_date) {
+    throw new DomainError('Окончание раньше начала - проверьте сроки');
+  }
+  return {
+    name,
+    address: text(fields.address),
+    customer_name: text(fields.customer_name),
+    customer_phone: text(fields.customer_phone),
+    foreman_name: text(fields.foreman_name),
+    foreman_phone: text(fields.foreman_phone),
+    note: text(fields.note),
+    start_date,
+    end_date,
+  };
+}
+
+/** The object comes with the default price list. */
+export function createObject(db: Database, input: ObjectInput, deps: ServiceDeps): string {
+  const columns = objectColumns(input);
+  return db.transaction(tx => {
+    const object = {...stamp(deps), ...columns};
+    tx.insert(objects).values(object).run();
+    syncObjectPrice(tx, object.id, deps);
+    autoOpenObjectTx(tx, object.id, deps);
+    return object.id;
+  });
+}
+
+function saveFields(
+  db: Database,
+  objectId: string,
+  values: Partial<BuildingObject>,
+  deps: ServiceDeps,
+): void {
+  db.update(objects)
+    .set({...values, updated_at: deps.now()})
+    .where(eq(objects.id, objectId))
+    .run();
+}
+
+/** Takes all fields; an object of a crew keeps what its owner decides. */
+export function updateObject(
+  db: Database,
+  objectId: string,
+  input: ObjectInput,
+  deps: ServiceDeps,
+): void {
+  const columns: Partial<BuildingObject> = objectColumns(input);
+  if (isBrigadeObject(db, objectId)) for (const field of OWNERS_FIELDS) delete columns[field];
+  saveFields(db, objectId, columns, deps);
+}
+
+export function renameObject(
+  db: Database,
+  objectId: string,
+  newName: string,
+  deps: ServiceDeps,
+): void {
+  const name = newName.trim();
+  if (!name) throw new DomainError(NAME_MISSING);
+  if (isBrigadeObject(db, objectId)) {
+    throw new DomainError('Название объекта бригады задаёт заказчик');
+  }
+  const object = getObject(db, objectId);
+  if (!object) throw new DomainError(OBJECT_GONE);
+  if (name !== object.name) saveFields(db, objectId, {name}, deps);
+}
+
+/**
+ * An edit from the web cabinet. `seen` is what its page showed: a field that the phone has changed
+ * since then refuses the whole edit.
+ */
+export function editObjectFields(
+  db: Database,
+  objectId: string,
+  changes: ObjectFields,
+  seen: ObjectFields,
+  deps: ServiceDeps,
+): void {
+  const object = getObject(db, objectId);
+  if (!object) throw new DomainError(OBJECT_GONE);
+  const given = OBJECT_EDIT_FIELDS.filter(field => field in changes);
+  if (isBrigadeObject(db, objectId) && given.some(field => OWNERS_FIELDS.includes(field))) {
+    throw new DomainError('Название, адрес и заказчика объекта бригады задаёт заказчик');
+  }
+  const next = objectColumns({...object, ...changes});
+  const stored = (field: ObjectEditField) => object[field] || null;
+  const changed = given.filter(field => next[field] !== stored(field));
+  if (changed.some(field => (seen[field] || null) !== stored(field))) {
+    throw new DomainError(OBJECT_CHANGED);
+  }
+  if (changed.length === 0) return;
+  saveFields(db, objectId, Object.fromEntries(changed.map(field => [field, next[field]])), deps);
+}
+
+export function setObjectStatus(
+  db: Database,
+  objectId: string,
+  status: ObjectStatus,
+  deps: ServiceDeps,
+): void {
+  const link = brigadeLink(db, objectId);
+  if (status === 'active' && (link?.revoked_at || link?.disabled_at)) {
+    throw new DomainError(
+      'Объект бригады сейчас недоступен - он вернётся сам, когда заказчик откроет доступ',
+    );
+  }
+  saveFields(db, objectId, {status}, deps);
+}
+
+export function getObject(db: Database, objectId: string): BuildingObject | null {
+  const object = db
+    .select()
+    .from(objects)
+    .where(and(eq(objects.id, objectId), isNull(objects.deleted_at)))
+    .get();
+  return object ?? null;
+}
+
+/** The newest first. */
+export function listObjects(
+  db: Database,
+  statuses: readonly ObjectStatus[] = ['active'],
+): BuildingObject[] {
+  return db
+    .select()
+    .from(objects)
+    .where(and(inArray(objects.status, [...statuses]), isNull(objects.deleted_at)))
+    .orderBy(desc(objects.created_at))
+    .all();
+}
+
+/** The first and the last day of recorded work. */
+export function objectPeriod(
+  db: Database,
+  objectId: string,
+): {factFrom: string | null; factTo: string | null} {
+  const [fact] = db
+    .select({factFrom: min(outputs.work_date), factTo: max(outputs.work_date)})
+    .from(outputs)
+    .where(and(eq(outputs.object_id, objectId), isNull(outputs.deleted_at)))
+    .all();
+  return fact ?? {factFrom: null, factTo: null};
+}

@@ -1,0 +1,50 @@
+import {describe, expect, it} from 'vitest';
+import {openWorkBooks} from '../../../tests/work-books';
+import {applyObjectOffer, buildObjectOffer, setAllOffer} from './object-offer';
+import {listObjectPrice, removeObjectWork} from './object-price-list';
+import {setWorkTypePrice} from './work-types';
+
+/** A work at 100 on two objects, at its own price on a third; the default price becomes 150. */
+function openChangedPrice() {
+  const books = openWorkBooks();
+  const {db, deps, object, crewObject, workType, priced} = books;
+  const work = workType();
+  const [house, sauna, shed] = ['Дом', 'Баня', 'Сарай'].map(name => object(name));
+  const lines = {
+    house: priced(house!, 100, work),
+    sauna: priced(sauna!, 100, work),
+    shed: priced(shed!, 120, work),
+  };
+  priced(object('Гараж'), 150, work);
+  priced(object('Сдан', {status: 'done'}), 100, work);
+  priced(crewObject(), 100, work);
+  setWorkTypePrice(db, work, 150, deps);
+  const update = {work_type_id: work, name: 'Штроба', old_price: 100, price: 150};
+  const priceAt = (objectId: string) => listObjectPrice(db, objectId).map(line => line.price);
+  return {...books, house: house!, shed: shed!, lines, update, priceAt};
+}
+
+describe('a new default price', () => {
+  it('is offered to objects under way, and ticked where the old one still holds', () => {
+    const {db, update} = openChangedPrice();
+    const [group, ...others] = buildObjectOffer(db, [update]);
+    expect(others).toEqual([]);
+    expect(group?.rows.map(row => [row.object_name, row.price, row.checked])).toEqual([
+      ['Баня', 100, true],
+      ['Дом', 100, true],
+      ['Сарай', 120, false],
+    ]);
+  });
+
+  it('is set on the ticked lines that are still there', () => {
+    const {db, deps, update, lines, house, shed, priceAt} = openChangedPrice();
+    const offered = buildObjectOffer(db, [update]);
+    removeObjectWork(db, lines.sauna, deps);
+    expect(applyObjectOffer(db, offered, deps)).toBe(1);
+    expect([priceAt(house), priceAt(shed)]).toEqual([[150], [120]]);
+    expect(applyObjectOffer(db, setAllOffer(offered, false), deps)).toBe(0);
+    expect(applyObjectOffer(db, setAllOffer(offered, true), deps)).toBe(2);
+    expect(priceAt(shed)).toEqual([150]);
+    expect(buildObjectOffer(db, [update])).toEqual([]);
+  });
+});

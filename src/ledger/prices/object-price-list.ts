@@ -1,0 +1,364 @@
+import type {SQL} from 'drizzle-orm';
+import {and, asc, desc, eq, isNotNull, isNull, notInArray} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {stamp} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
+import {isOneOf} from '#/db/one-of';
+import {objects, objectWorks, workTypes} from '#/db/schema/ledger';
+import {brigadeLinks} from '#/db/schema/team';
+import type {Money, WorkUnit} from '#/domain';
+import {WorkIndex} from '#/domain';
+import {assertNotBrigadeObjectWork} from '#/ledger/crews/guards';
+import {assertNotBrigadePrice, brigadeObjectIds, OWNER_PRICES} from '#/ledger/crews/links';
+import type {PriceChange, PriceChangeCounts} from './work-types';
+import {createWorkType, priceToStore, sameWorkId, typedNameKey} from './work-types';
+
+/** A work that can be recorded on the object, at the price its customer pays. */
+export interface PriceLine {
+  object_work_id: string;
+  work_type_id: string;
+  name: string;
+  unit: WorkUnit;
+  price: Money;
+  default_price: Money;
+}
+
+export interface PriceLineState extends PriceLine {
+  removed: boolean;
+}
+
+/** A work of the default price list that the object has never had. */
+export interface MissingWork {
+  work_type_id: string;
+  name: string;
+  unit: WorkUnit;
+  price: Money;
+}
+
+export interface NewWork {
+  name: string;
+  unit: WorkUnit;
+  price: Money;
+  /** Only `false` keeps the work out of the default price list. */
+  alsoDefault?: boolean;
+}
+
+export interface ObjectWithWork {
+  object_work_id: string;
+  object_id: string;
+  object_name: string;
+  price: Money;
+}
+
+// A work type hidden from the default price list still serves the objects that have it.
+const lineColumns = {
+  object_work_id: objectWorks.id,
+  work_type_id: objectWorks.work_type_id,
+  name: workTypes.name,
+  unit: workTypes.unit,
+  price: objectWorks.price,
+  default_price: workTypes.default_price,
+};
+
+export function listObjectPrice(db: Database, objectId: string): PriceLine[] {
+  return db
+    .select(lineColumns)
+    .from(objectWorks)
+    .innerJoin(workTypes, eq(workTypes.id, objectWorks.work_type_id))
+    .where(and(eq(objectWorks.object_id, objectId), isNull(objectWorks.deleted_at)))
+    .orderBy(asc(workTypes.name))
+    .all();
+}
+
+function lineStates(db: Database, condition: SQL | undefined): PriceLineState[] {
+  return db
+    .select({...lineColumns, removed: isNotNull(objectWorks.deleted_at).mapWith(Boolean)})
+    .from(objectWorks)
+    .innerJoin(workTypes, eq(workTypes.id, objectWorks.work_type_id))
+    .where(condition)
+    .all();
+}
+
+/** Removed lines are found too: records go on naming them. */
+export function objectWorksByIds(db: Database, lineIds: readonly string[]): PriceLineState[] {
+  return lineIds.length === 0 ? [] : lineStates(db, isOneOf(objectWorks.id, lineIds));
+}
+
+export function listRemovedObjectWorks(db: Database, objectId: string): PriceLineState[] {
+  const removedHere = and(eq(objectWorks.object_id, objectId), isNotNull(objectWorks.deleted_at));
+  return lineStates(db, removedHere);
+}
+
+/** A work that was taken off the object is not missing there. */
+export function missingObjectWorks(db: Database, objectId: string): MissingWork[] {
+  const everOnObject = db
+    .select({id: objectWorks.work_type_id})
+    .from(objectWorks)
+    .where(eq(objectWorks.object_id, objectId));
+  return db
+    .select({
+      work_type_id: workTypes.id,
+      name: workTypes.name,
+      unit: workTypes.unit,
+      price: workTypes.default_price,
+    })
+    .from(workTypes)
+    .where(and(isNull(workTypes.deleted_at), notInArray(workTypes.id, everOnObject)))
+    .all();
+}
+
+/** Brings in what the object lacks, or only the given works, at their default prices. */
+export function syncObjectPrice(
+  db: Database,
+  objectId: string,
+  deps: ServiceDeps,
+  only?: ReadonlySet<string>,
+): number {
+  assertNotBrigadePrice(db, objectId);
+  const missing = missingObjectWorks(db, objectId);
+  const wanted = only ? missing.filter(work => only.has(work.work_type_id)) : missing;
+  db.transaction(tx => {
+    for (const work of wanted) addLine(tx, objectId, work.work_type_id, work.price, deps);
+  });
+  return wanted.length;
+}
+
+function addLine(
+  db: Database,
+  objectId: string,
+  workTypeId: string,
+  price: Money,
+  deps: ServiceDeps,
+): string {
+  const line = {
+    ...stamp(deps),
+    object_id: objectId,
+    work_type_id: workTypeId,
+    price: priceToStore(price),
+  };
+  db.insert(objectWorks).values(line).run();
+  return line.id;
+}
+
+/** Makes no check for a work that is there already: callers match first. */
+export function addObjectWork(
+  db: Database,
+  objectId: string,
+  work: NewWork,
+  deps: ServiceDeps,
+): string {
+  assertNotBrigadePrice(db, objectId);
+  return db.transaction(tx => addNewWork(tx, objectId, work, deps).lineId);
+}
+
+function addNewWork(
+  tx: Database,
+  objectId: string,
+  {name, unit, price, alsoDefault}: NewWork,
+  deps: ServiceDeps,
+): {workTypeId: string; lineId: string} {
+  const workTypeId = createWorkType(tx, {name, unit, default_price: price}, deps);
+  if (alsoDefault === false) {
+    tx.update(workTypes).set({deleted_at: deps.now()}).where(eq(workTypes.id, workTypeId)).run();
+  }
+  return {workTypeId, lineId: addLine(tx, objectId, workTypeId, price, deps)};
+}
+
+/** Puts a known work on the object at the price, whatever it cost there before. */
+export function addKnownWorkToObject(
+  db: Database,
+  objectId: string,
+  workTypeId: string,
+  price: Money,
+  deps: ServiceDeps,
+): string {
+  return db.transaction(tx => {
+    const lineId = ensureObjectWork(tx, objectId, workTypeId, price, deps);
+    setObjectWorkPrice(tx, lineId, price, deps);
+    return lineId;
+  });
+}
+
+/** The object's line of the work; only a new or revived one takes the price. */
+export function ensureObjectWork(
+  db: Database,
+  objectId: string,
+  workTypeId: string,
+  price: Money,
+  deps: ServiceDeps,
+): string {
+  assertNotBrigadePrice(db, objectId);
+  const lines = db
+    .select({id: objectWorks.id, deleted_at: objectWorks.deleted_at})
+    .from(objectWorks)
+    .where(and(eq(objectWorks.object_id, objectId), eq(objectWorks.work_type_id, workTypeId)))
+    .orderBy(desc(objectWorks.created_at))
+    .all();
+  const live = lines.find(line => !line.deleted_at);
+  if (live) return live.id;
+  const [removed] = lines;
+  if (!removed) return addLine(db, objectId, workTypeId, price, deps);
+  reviveLine(db, removed.id, price, deps);
+  return removed.id;
+}
+
+function reviveLine(db: Database, lineId: string, price: Money, deps: ServiceDeps): void {
+  db.update(objectWorks)
+    .set({price: priceToStore(price), deleted_at: null, updated_at: deps.now()})
+    .where(eq(objectWorks.id, lineId))
+    .run();
+}
+
+export function setObjectWorkPrice(
+  db: Database,
+  lineId: string,
+  price: Money,
+  deps: ServiceDeps,
+): void {
+  assertNotBrigadeObjectWork(db, lineId);
+  db.update(objectWorks)
+    .set({price: priceToStore(price), updated_at: deps.now()})
+    .where(eq(objectWorks.id, lineId))
+    .run();
+}
+
+/** One price for the given lines, on whatever objects; removed lines keep theirs. */
+export function applyObjectPrices(
+  db: Database,
+  lineIds: readonly string[],
+  price: Money,
+  deps: ServiceDeps,
+): number {
+  const lines = db
+    .select({id: objectWorks.id, object: objectWorks.object_id})
+    .from(objectWorks)
+    .where(and(isOneOf(objectWorks.id, lineIds), isNull(objectWorks.deleted_at)))
+    .all();
+  if (lines.length === 0) return 0;
+  const crewObjects = brigadeObjectIds(db);
+  if (lines.some(line => crewObjects.has(line.object))) throw new DomainError(OWNER_PRICES);
+  const ids = lines.map(line => line.id);
+  db.update(objectWorks)
+    .set({price: priceToStore(price), updated_at: deps.now()})
+    .where(isOneOf(objectWorks.id, ids))
+    .run();
+  return ids.length;
+}
+
+export function removeObjectWork(db: Database, lineId: string, deps: ServiceDeps): void {
+  assertNotBrigadeObjectWork(db, lineId);
+  const now = deps.now();
+  db.update(objectWorks)
+    .set({deleted_at: now, updated_at: now})
+    .where(and(eq(objectWorks.id, lineId), isNull(objectWorks.deleted_at)))
+    .run();
+}
+
+export function restoreObjectWork(db: Database, lineId: string, deps: ServiceDeps): void {
+  assertNotBrigadeObjectWork(db, lineId);
+  db.update(objectWorks)
+    .set({deleted_at: null, updated_at: deps.now()})
+    .where(eq(objectWorks.id, lineId))
+    .run();
+}
+
+/** Applies a whole table of prices to the object, or none of it. */
+export function applyObjectPriceChanges(
+  db: Database,
+  objectId: string,
+  rows: readonly PriceChange[],
+  {alsoDefault}: Pick<NewWork, 'alsoDefault'>,
+  deps: ServiceDeps,
+): PriceChangeCounts {
+  assertNotBrigadePrice(db, objectId);
+  return db.transaction(tx => {
+    const works = worksById(tx);
+    const lines = linesByWork(tx, objectId);
+    const onObject = new WorkIndex([...lines.keys()].flatMap(id => works.get(id) ?? []));
+    const inDefault = new WorkIndex([...works.values()].filter(work => !work.hidden));
+    const newWorks = new Map<string, string>();
+    const counts = {updated: 0, added: 0};
+
+    for (const row of rows) {
+      const {name, unit, price} = row;
+      if (price < 0) throw new DomainError(`Цена не может быть отрицательной: «${name}»`);
+      const typed = [typedNameKey(name), unit].join('\0');
+      const workTypeId =
+        row.work_type_id ||
+        newWorks.get(typed) ||
+        sameWorkId(onObject, row) ||
+        sameWorkId(inDefault, row);
+      const lineId = workTypeId && lines.get(workTypeId);
+      if (lineId) {
+        reviveLine(tx, lineId, price, deps);
+        counts.updated++;
+        continue;
+      }
+      if (workTypeId) {
+        lines.set(workTypeId, addLine(tx, objectId, workTypeId, price, deps));
+        onObject.add(works.get(workTypeId)!);
+      } else {
+        const added = addNewWork(tx, objectId, {name, unit, price, alsoDefault}, deps);
+        lines.set(added.workTypeId, added.lineId);
+        onObject.add({id: added.workTypeId, name, unit, hidden: false});
+        newWorks.set(typed, added.workTypeId);
+      }
+      counts.added++;
+    }
+    return counts;
+  });
+}
+
+/** In the order of names, hidden works among them. */
+function worksById(db: Database) {
+  const works = db
+    .select({
+      id: workTypes.id,
+      name: workTypes.name,
+      unit: workTypes.unit,
+      hidden: isNotNull(workTypes.deleted_at).mapWith(Boolean),
+    })
+    .from(workTypes)
+    .orderBy(asc(workTypes.name))
+    .all();
+  return new Map(works.map(work => [work.id, work]));
+}
+
+/** The object's line of each work: the live one, else the one changed last. Live lines go first. */
+function linesByWork(db: Database, objectId: string): Map<string, string> {
+  const lines = db
+    .select({id: objectWorks.id, work: objectWorks.work_type_id})
+    .from(objectWorks)
+    .where(eq(objectWorks.object_id, objectId))
+    .orderBy(isNotNull(objectWorks.deleted_at), desc(objectWorks.updated_at))
+    .all();
+  const byWork = new Map<string, string>();
+  for (const {id, work} of lines) if (!byWork.has(work)) byWork.set(work, id);
+  return byWork;
+}
+
+/** Where a new price of the work can be carried to: the user's own objects under way. */
+export function listObjectsWithWork(db: Database, workTypeId: string): ObjectWithWork[] {
+  return db
+    .select({
+      object_work_id: objectWorks.id,
+      object_id: objects.id,
+      object_name: objects.name,
+      price: objectWorks.price,
+    })
+    .from(objectWorks)
+    .innerJoin(objects, eq(objects.id, objectWorks.object_id))
+    .leftJoin(brigadeLinks, eq(brigadeLinks.object_id, objects.id))
+    .where(
+      and(
+        eq(objectWorks.work_type_id, workTypeId),
+        isNull(objectWorks.deleted_at),
+        eq(objects.status, 'active'),
+        isNull(objects.deleted_at),
+        isNull(brigadeLinks.object_id),
+      ),
+    )
+    .orderBy(asc(objects.name))
+    .all();
+}

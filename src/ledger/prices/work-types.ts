@@ -1,0 +1,156 @@
+import {asc, eq, isNull} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {stamp} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
+import {objectWorks, workTypes} from '#/db/schema/ledger';
+import {brigadeWorks} from '#/db/schema/team';
+import type {KnownWork, Money, WorkRef, WorkUnit} from '#/domain';
+import {kopecks, matchWork, WorkIndex} from '#/domain';
+import {OWNER_PRICES} from '#/ledger/crews/links';
+
+/** A live one stands in the default price list; a hidden one still serves the objects that have it. */
+export type WorkType = typeof workTypes.$inferSelect;
+
+/** A row of a typed or imported price table; without an id its work is found by name and unit. */
+export interface PriceChange {
+  work_type_id?: string | null;
+  name: string;
+  unit: WorkUnit;
+  price: Money;
+}
+
+export interface PriceChangeCounts {
+  updated: number;
+  added: number;
+}
+
+export function listWorkTypes(db: Database): WorkType[] {
+  return db
+    .select()
+    .from(workTypes)
+    .where(isNull(workTypes.deleted_at))
+    .orderBy(asc(workTypes.name))
+    .all();
+}
+
+/** The default price list as names are matched against it. */
+export function workTypeRefs(db: Database): WorkRef[] {
+  return db
+    .select({
+      id: workTypes.id,
+      name: workTypes.name,
+      unit: workTypes.unit,
+      price: workTypes.default_price,
+    })
+    .from(workTypes)
+    .where(isNull(workTypes.deleted_at))
+    .orderBy(asc(workTypes.name))
+    .all();
+}
+
+export function priceToStore(price: Money): Money {
+  if (price < 0) throw new DomainError('Цена не может быть отрицательной');
+  return kopecks(price);
+}
+
+/** Makes no check for a work that is there already: callers match first. */
+export function createWorkType(
+  db: Database,
+  work: {name: string; unit: WorkUnit; default_price: Money},
+  deps: ServiceDeps,
+): string {
+  const name = work.name.trim();
+  if (!name) throw new DomainError('Укажите название работы');
+  const default_price = priceToStore(work.default_price);
+  const row = {...stamp(deps), name, unit: work.unit, default_price};
+  db.insert(workTypes).values(row).run();
+  return row.id;
+}
+
+/** Prices on objects stay as they are. */
+export function setWorkTypePrice(
+  db: Database,
+  workTypeId: string,
+  price: Money,
+  deps: ServiceDeps,
+): void {
+  db.update(workTypes)
+    .set({default_price: priceToStore(price), updated_at: deps.now()})
+    .where(eq(workTypes.id, workTypeId))
+    .run();
+}
+
+/** A name without the differences that typing makes: letter case and blanks. */
+export function typedNameKey(name: string): string {
+  return name.trim().replace(/\s+/g, ' ').toLowerCase();
+}
+
+export function renameWorkType(
+  db: Database,
+  workTypeId: string,
+  newName: string,
+  deps: ServiceDeps,
+): void {
+  const name = newName.trim().replace(/\s+/g, ' ');
+  if (!name) throw new DomainError('Укажите название работы');
+  if (mirrorsOwnersWork(db, workTypeId)) throw new DomainError(OWNER_PRICES);
+  const namesake = listWorkTypes(db).find(
+    other => other.id !== workTypeId && typedNameKey(other.name) === typedNameKey(name),
+  );
+  if (namesake) throw new DomainError(`Работа «${namesake.name}» уже есть в прайсе`);
+  db.update(workTypes)
+    .set({name, updated_at: deps.now()})
+    .where(eq(workTypes.id, workTypeId))
+    .run();
+}
+
+function mirrorsOwnersWork(db: Database, workTypeId: string): boolean {
+  const mirrored = db
+    .select({line: objectWorks.id})
+    .from(objectWorks)
+    .innerJoin(brigadeWorks, eq(brigadeWorks.object_work_id, objectWorks.id))
+    .where(eq(objectWorks.work_type_id, workTypeId))
+    .limit(1)
+    .all();
+  return mirrored.length > 0;
+}
+
+/** The work of the default price list that the name and unit mean; a similar one is not enough. */
+export function findSameWorkType(db: Database, name: string, unit: string): WorkType | null {
+  const match = matchWork({name, unit}, listWorkTypes(db));
+  return match.kind === 'same' ? match.ref : null;
+}
+
+/** `findSameWorkType` for many names. */
+export function sameWorkId(
+  known: WorkIndex<KnownWork>,
+  {name, unit}: {name: string; unit: string},
+): string | null {
+  const match = known.match({name, unit});
+  return match.kind === 'same' ? match.ref.id : null;
+}
+
+/** Applies a whole table of default prices, or none of it. */
+export function applyPriceChanges(
+  db: Database,
+  rows: readonly PriceChange[],
+  deps: ServiceDeps,
+): PriceChangeCounts {
+  return db.transaction(tx => {
+    const known = new WorkIndex<KnownWork>(workTypeRefs(tx));
+    const counts = {updated: 0, added: 0};
+    for (const row of rows) {
+      const workTypeId = row.work_type_id || sameWorkId(known, row);
+      if (workTypeId) {
+        setWorkTypePrice(tx, workTypeId, row.price, deps);
+        counts.updated++;
+      } else {
+        const id = createWorkType(tx, {...row, default_price: row.price}, deps);
+        known.add({id, name: row.name, unit: row.unit});
+        counts.added++;
+      }
+    }
+    return counts;
+  });
+}

@@ -1,0 +1,156 @@
+import {and, eq, isNull} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {stamp} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
+import {stockMoves} from '#/db/schema/ledger';
+import type {Quantity} from '#/domain';
+import {checkMove, isIsoDate, roundQty} from '#/domain';
+import {isBrigadeObject, NO_MOVES} from '#/ledger/crews/links';
+import {recordReplaced} from '#/ledger/crews/record-hooks';
+import {HANDOVER_MOVE, isHandoverMove} from '#/ledger/crews/reserve';
+import {isObjectShared} from '#/ledger/crews/sharing';
+import {putInTrash} from '#/ledger/trash/trash';
+import {getMaterialOrThrow} from './materials';
+import type {PlaceId} from './places';
+import {addToPlace, freeOwn, samePlace} from './places';
+import {objectStock} from './warehouse';
+
+export type StockMove = typeof stockMoves.$inferSelect;
+
+export interface MoveInput {
+  material_id: string;
+  from_object_id?: string | null;
+  to_object_id?: string | null;
+  qty: Quantity;
+  move_date: string;
+}
+
+const FLOAT_ERROR = 1e-9;
+
+function assertPlaces(db: Database, from: PlaceId, to: PlaceId): void {
+  if (samePlace(from, to)) throw new DomainError('Откуда и куда - одно и то же место');
+  if (from && to && isObjectShared(db, from) !== isObjectShared(db, to)) {
+    throw new DomainError(
+      'Между объектом бригады и личным объектом перемещать нельзя. Переместите через склад.',
+    );
+  }
+  if (isBrigadeObject(db, from) || isBrigadeObject(db, to)) throw new DomainError(NO_MOVES);
+}
+
+function assertMovable(available: Quantity, qty: Quantity): void {
+  try {
+    checkMove(available, qty);
+  } catch (error) {
+    throw error instanceof RangeError ? new DomainError(error.message) : error;
+  }
+}
+
+/** Carries own material to another place; card and costs stay. Part of the caller's transaction. */
+export function insertMove(db: Database, input: MoveInput, deps: ServiceDeps): string {
+  const {material_id, from_object_id: from, to_object_id: to, move_date} = input;
+  if (!isIsoDate(move_date)) throw new DomainError('Некорректная дата перемещения');
+  assertPlaces(db, from, to);
+  const material = getMaterialOrThrow(db, material_id);
+  const qty = roundQty(input.qty);
+  assertMovable(freeOwn(db, material_id, from), qty);
+  if (material.is_reusable) {
+    throw new DomainError('Многоразовое не перемещается - оно «используется» на объектах');
+  }
+  addToPlace(db, material_id, from, {own: -qty}, deps);
+  addToPlace(db, material_id, to, {own: qty}, deps);
+  const move = {
+    ...stamp(deps),
+    material_id,
+    from_object_id: from || null,
+    to_object_id: to || null,
+    qty,
+    move_date,
+  };
+  db.insert(stockMoves).values(move).run();
+  return move.id;
+}
+
+export function createMove(db: Database, input: MoveInput, deps: ServiceDeps): string {
+  return db.transaction(tx => insertMove(tx, input, deps));
+}
+
+export function getMove(db: Database, moveId: string): StockMove | null {
+  const move = db
+    .select()
+    .from(stockMoves)
+    .where(and(eq(stockMoves.id, moveId), isNull(stockMoves.deleted_at)))
+    .get();
+  return move ?? null;
+}
+
+function revertMove(db: Database, moveId: string, deps: ServiceDeps): void {
+  const move = getMove(db, moveId);
+  if (!move) throw new DomainError('Перемещение уже удалено');
+  if (isHandoverMove(db, moveId)) throw new DomainError(HANDOVER_MOVE);
+  const {material_id, from_object_id, to_object_id, qty} = move;
+  if (freeOwn(db, material_id, to_object_id) + FLOAT_ERROR < qty) {
+    throw new DomainError(
+      'Перемещённое уже израсходовано или перемещено дальше - сначала поправьте те записи',
+    );
+  }
+  addToPlace(db, material_id, to_object_id, {own: -qty}, deps);
+  addToPlace(db, material_id, from_object_id, {own: qty}, deps);
+  const now = deps.now();
+  db.update(stockMoves)
+    .set({deleted_at: now, updated_at: now})
+    .where(eq(stockMoves.id, moveId))
+    .run();
+}
+
+export function deleteMove(db: Database, moveId: string, deps: ServiceDeps): void {
+  db.transaction(tx => {
+    revertMove(tx, moveId, deps);
+    putInTrash(tx, 'move', moveId, deps);
+  });
+}
+
+/** The new version is a record of its own; when it is refused, the old move stands. */
+export function updateMove(
+  db: Database,
+  moveId: string,
+  input: MoveInput,
+  deps: ServiceDeps,
+): string {
+  return db.transaction(tx => {
+    revertMove(tx, moveId, deps);
+    const newId = insertMove(tx, input, deps);
+    recordReplaced(tx, moveId, newId);
+    return newId;
+  });
+}
+
+/** Takes everything own and free off an object; returns the number of moves made. */
+export function moveAllFromObject(
+  db: Database,
+  from: string,
+  to: PlaceId,
+  moveDate: string,
+  deps: ServiceDeps,
+): number {
+  if (samePlace(from, to)) throw new DomainError('Объект назначения совпадает с исходным');
+  return db.transaction(tx => {
+    const movable = objectStock(tx, from)
+      .map(({material_id}) => ({material_id, qty: roundQty(freeOwn(tx, material_id, from))}))
+      .filter(({qty}) => qty > 0);
+    for (const line of movable) {
+      const places = {from_object_id: from, to_object_id: to};
+      insertMove(tx, {...line, ...places, move_date: moveDate}, deps);
+    }
+    return movable.length;
+  });
+}
+
+export function returnAllToWarehouse(
+  db: Database,
+  from: string,
+  moveDate: string,
+  deps: ServiceDeps,
+): number {
+  return moveAllFromObject(db, from, null, moveDate, deps);
+}

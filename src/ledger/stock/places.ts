@@ -1,0 +1,210 @@
+import {and, desc, eq, gt, isNotNull, isNull, sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {stamp} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
+import {materialStock, purchases} from '#/db/schema/ledger';
+import {brigadeLinks} from '#/db/schema/team';
+import type {PlaceStock, Quantity} from '#/domain';
+import {freeOnObject, roundQty} from '#/domain';
+import {brigadeObjectIds, isBrigadeObject} from '#/ledger/crews/links';
+import {reserveOf} from '#/ledger/crews/reserve';
+import {getMaterialOrThrow, saveStockBalance, stockBalance} from './materials';
+
+/** An object; none is the warehouse. */
+export type PlaceId = string | null | undefined;
+
+/** One material at one place: the user's own, and what the customer brought for the object. */
+export interface PlaceQty {
+  own: Quantity;
+  customer: Quantity;
+}
+
+export function samePlace(a: PlaceId, b: PlaceId): boolean {
+  return (a || null) === (b || null);
+}
+
+const rowAt = (materialId: string, place: PlaceId) =>
+  and(
+    eq(materialStock.material_id, materialId),
+    place ? eq(materialStock.object_id, place) : isNull(materialStock.object_id),
+  );
+
+export function placeQty(db: Database, materialId: string, place: PlaceId): PlaceQty {
+  const row = db
+    .select({own: materialStock.own_qty, customer: materialStock.customer_qty})
+    .from(materialStock)
+    .where(and(rowAt(materialId, place), isNull(materialStock.deleted_at)))
+    .get();
+  return row ?? {own: 0, customer: 0};
+}
+
+/** Own material at the place that no crew holds; below zero when the place owes some. */
+export function freeOwn(db: Database, materialId: string, place: PlaceId): Quantity {
+  return placeQty(db, materialId, place).own - reserveOf(db, place, materialId).own;
+}
+
+export function customerQtyFor(db: Database, materialId: string, place: PlaceId): Quantity {
+  return place ? placeQty(db, materialId, place).customer : 0;
+}
+
+/** Own material that lies on crew objects and serves nothing else. */
+export function brigadeOwnQty(db: Database, materialId: string): Quantity {
+  const lying = db
+    .select({own: sql<number>`coalesce(sum(max(${materialStock.own_qty}, 0)), 0)`})
+    .from(materialStock)
+    .innerJoin(brigadeLinks, eq(brigadeLinks.object_id, materialStock.object_id))
+    .where(and(eq(materialStock.material_id, materialId), isNull(materialStock.deleted_at)))
+    .get();
+  return roundQty(lying?.own ?? 0);
+}
+
+/** What lies on the object, and how much of it crews hold; nothing lies on no object. */
+export function objectPlaceStock(db: Database, materialId: string, objectId: PlaceId): PlaceStock {
+  if (!objectId) return {objectCustomer: 0, objectOwn: 0};
+  const lying = placeQty(db, materialId, objectId);
+  const reserved = reserveOf(db, objectId, materialId);
+  return {
+    objectCustomer: lying.customer,
+    objectOwn: lying.own,
+    reservedCustomer: reserved.customer,
+    reservedOwn: reserved.own,
+  };
+}
+
+/** How much a write-off there may take without anything going below zero. */
+export function availableForObject(db: Database, materialId: string, objectId: PlaceId): Quantity {
+  if (isBrigadeObject(db, objectId)) {
+    const {own, customer} = placeQty(db, materialId, objectId);
+    return roundQty(Math.max(0, own) + Math.max(0, customer));
+  }
+  const free = freeOnObject(objectPlaceStock(db, materialId, objectId));
+  const warehouse = placeQty(db, materialId, null).own;
+  return roundQty(free.customer + free.own + Math.max(0, warehouse));
+}
+
+/** On a crew object only a purchase that is the customer's already may stay so. */
+export function customerToggleAllowed(
+  db: Database,
+  place: PlaceId,
+  purchaseId?: string | null,
+): boolean {
+  if (!isBrigadeObject(db, place)) return true;
+  if (!purchaseId) return false;
+  const purchase = db
+    .select({customer: purchases.is_customer_supplied})
+    .from(purchases)
+    .where(eq(purchases.id, purchaseId))
+    .get();
+  return purchase?.customer ?? false;
+}
+
+/**
+ * The place's half of every stock step: the caller changes the card by the same amounts. One row
+ * serves a material and a place for ever, so a deleted one comes back with what it held.
+ */
+export function addToPlace(
+  db: Database,
+  materialId: string,
+  place: PlaceId,
+  {own = 0, customer = 0}: Partial<PlaceQty>,
+  deps: ServiceDeps,
+): void {
+  if (own === 0 && customer === 0) return;
+  if (customer !== 0 && !place) {
+    throw new DomainError('Материал заказчика живёт только на объекте');
+  }
+  const row = db.select().from(materialStock).where(rowAt(materialId, place)).get();
+  const next = {
+    own_qty: roundQty((row?.own_qty ?? 0) + own),
+    customer_qty: roundQty((row?.customer_qty ?? 0) + customer),
+  };
+  if (row) {
+    db.update(materialStock)
+      .set({...next, deleted_at: null, updated_at: deps.now()})
+      .where(eq(materialStock.id, row.id))
+      .run();
+  } else {
+    db.insert(materialStock)
+      .values({...stamp(deps), material_id: materialId, object_id: place || null, ...next})
+      .run();
+  }
+}
+
+export function addCustomerQty(
+  db: Database,
+  materialId: string,
+  objectId: PlaceId,
+  qty: Quantity,
+  deps: ServiceDeps,
+): void {
+  addToPlace(db, materialId, objectId, {customer: qty}, deps);
+}
+
+/**
+ * Takes back own material that a reverted purchase brought to the place. What has gone on from
+ * there is taken from the warehouse, then from the objects that hold most; crews keep theirs.
+ */
+export function takeOwn(
+  db: Database,
+  materialId: string,
+  place: PlaceId,
+  qty: Quantity,
+  deps: ServiceDeps,
+): void {
+  let rest = roundQty(qty);
+  if (isBrigadeObject(db, place)) {
+    addToPlace(db, materialId, place, {own: -rest}, deps);
+    return;
+  }
+  const takeFrom = (from: PlaceId) => {
+    if (rest === 0) return;
+    const taken = roundQty(Math.min(rest, Math.max(0, freeOwn(db, materialId, from))));
+    addToPlace(db, materialId, from, {own: -taken}, deps);
+    rest = roundQty(rest - taken);
+  };
+  takeFrom(place);
+  if (place) takeFrom(null);
+  if (rest > 0) objectsHolding(db, materialId, place).forEach(takeFrom);
+  addToPlace(db, materialId, null, {own: -rest}, deps);
+}
+
+/** The objects, crew objects and one more aside, from which own material can be taken. */
+function objectsHolding(db: Database, materialId: string, except: PlaceId): PlaceId[] {
+  const crewObjects = brigadeObjectIds(db);
+  return db
+    .select({object: materialStock.object_id})
+    .from(materialStock)
+    .where(
+      and(
+        eq(materialStock.material_id, materialId),
+        isNotNull(materialStock.object_id),
+        gt(materialStock.own_qty, 0),
+        isNull(materialStock.deleted_at),
+      ),
+    )
+    .orderBy(desc(materialStock.own_qty))
+    .all()
+    .map(({object}) => object)
+    .filter(object => object && !samePlace(object, except) && !crewObjects.has(object));
+}
+
+/** Customer material that an owner's handover brings to a crew object, or a return takes away. */
+export function moveCustomerStock(
+  db: Database,
+  materialId: string,
+  objectId: string,
+  qty: Quantity,
+  deps: ServiceDeps,
+): void {
+  const moved = roundQty(qty);
+  if (moved === 0) return;
+  const stock = stockBalance(getMaterialOrThrow(db, materialId));
+  addCustomerQty(db, materialId, objectId, moved, deps);
+  const next = {
+    ...stock,
+    qty: roundQty(stock.qty + moved),
+    customerQty: roundQty(stock.customerQty + moved),
+  };
+  saveStockBalance(db, materialId, next, deps);
+}

@@ -1,0 +1,141 @@
+import {describe, expect, it, test} from 'vitest';
+import {stamp} from '#/db/deps';
+import {materialUses, outputs} from '#/db/schema/ledger';
+import {trash} from '#/db/schema/records';
+import {expectRefused, openBooks} from '../../../tests/books';
+import type {MaterialCard} from './materials';
+import {
+  createUse,
+  deleteUse,
+  getUse,
+  reusableState,
+  revertOutputUses,
+  updateUse,
+  usedObjects,
+  useOnObject,
+} from './reusable';
+
+const USE_DATE = '2026-03-10';
+const GONE = 'Использование уже удалено';
+
+function drillBooks(card: Partial<MaterialCard> = {}) {
+  const books = openBooks();
+  const {db, deps, object, material} = books;
+  const drill = material({name: 'Бур', unit: 'шт', is_reusable: true, ...card});
+  const use = (object_id = object()) =>
+    createUse(db, {material_id: drill, object_id, use_date: USE_DATE}, deps);
+  const output = (object_id: string): string => {
+    const row = {
+      ...stamp(deps),
+      object_id,
+      work_date: USE_DATE,
+      source: 'manual',
+      total: 0,
+    } as const;
+    db.insert(outputs).values(row).run();
+    return row.id;
+  };
+  return {...books, drill, use, output};
+}
+
+describe('the price of reusable material', () => {
+  it('is spread over the objects it serves, and then is paid off', () => {
+    const {db, drill, buy, use} = drillBooks();
+    buy(drill, 1, 100_000);
+    expect([1, 2, 3, 4].map(() => use().cost)).toEqual([25_000, 25_000, 25_000, 25_000]);
+    expect(reusableState(db, drill)).toEqual({used: 4, capacity: 4, worn: true});
+    expect(use().cost).toBe(0);
+    buy(drill, 1, 100_000);
+    expect(reusableState(db, drill)).toEqual({used: 5, capacity: 8, worn: false});
+  });
+
+  it('is shared to the kopeck, also when nothing was ever bought', () => {
+    const {db, drill, buy, use} = drillBooks({resource_objects: 3});
+    expect(reusableState(db, drill).capacity).toBe(3);
+    buy(drill, 0.5, 10_000);
+    expect(use().cost).toBe(3_333);
+    expect(reusableState(db, drill).capacity).toBe(3);
+  });
+});
+
+test('an object uses a material once', () => {
+  const {db, drill, buy, object, use} = drillBooks();
+  buy(drill, 1, 100_000);
+  const site = object();
+  const first = use(site);
+  buy(drill, 1, 300_000);
+  expect(first.created).toBe(true);
+  expect(use(site)).toEqual({...first, created: false});
+  expect(usedObjects(db, drill)).toBe(1);
+});
+
+test('other material is written off instead', () => {
+  const {db, deps, material, object} = drillBooks();
+  const input = {material_id: material(), object_id: object(), use_date: USE_DATE};
+  const message = '«Кабель» не многоразовый - спишите его как материал';
+  expectRefused(db, () => createUse(db, input, deps), message);
+});
+
+describe('a changed use', () => {
+  it('keeps its cost with another date and gets a new one with another object', () => {
+    const {db, deps, drill, buy, object, use} = drillBooks({resource_objects: 1});
+    buy(drill, 1, 100_000);
+    const {id} = use();
+    buy(drill, 1, 300_000);
+    const target = object();
+    const site = getUse(db, id)?.object_id ?? '';
+    expect(updateUse(db, id, {object_id: site, use_date: '2026-03-01'}, deps)).toBe(id);
+    expect(getUse(db, id)).toMatchObject({use_date: '2026-03-01', cost: 100_000});
+
+    const moved = updateUse(db, id, {object_id: target, use_date: USE_DATE}, deps);
+    expect(getUse(db, moved)).toMatchObject({object_id: target, cost: 200_000});
+    expect(getUse(db, id)).toBeNull();
+    expect(db.select().from(trash).all()).toEqual([]);
+  });
+
+  it('does not join another use of the same object', () => {
+    const {db, deps, object, use} = drillBooks();
+    const site = object();
+    use(site);
+    const {id} = use();
+    const message = 'На этом объекте использование уже отмечено - второй раз не считается';
+    const change = {object_id: site, use_date: USE_DATE};
+    expectRefused(db, () => updateUse(db, id, change, deps), message);
+  });
+});
+
+test('a deleted use goes to the trash, once', () => {
+  const {db, deps, use} = drillBooks();
+  const {id} = use();
+  deleteUse(db, id, deps);
+  expect(db.select().from(trash).all()).toMatchObject([{kind: 'use', record_id: id}]);
+  expectRefused(db, () => deleteUse(db, id, deps), GONE);
+  const change = {object_id: 'any', use_date: USE_DATE};
+  expectRefused(db, () => updateUse(db, id, change, deps), GONE);
+});
+
+describe('when an output goes, its use', () => {
+  const usesOf = ({db}: ReturnType<typeof drillBooks>) =>
+    db
+      .select({output: materialUses.output_id, deleted: materialUses.deleted_at})
+      .from(materialUses)
+      .all();
+
+  test.each([
+    ['goes with the only output', {keep: false, other: false}, true],
+    ['stays while other work remains there', {keep: false, other: true}, false],
+    ['stays when the output is only edited', {keep: true, other: false}, false],
+  ])('%s', (_case, {keep, other}, deleted) => {
+    const books = drillBooks();
+    const {db, deps, drill, object, output} = books;
+    const site = object();
+    const gone = output(site);
+    output(object());
+    if (other) output(site);
+    const use = {material_id: drill, object_id: site, use_date: USE_DATE, output_id: gone};
+    useOnObject(db, use, deps);
+    revertOutputUses(db, gone, deps, keep);
+    const expected = deleted ? {output: gone, deleted: deps.now()} : {output: null, deleted: null};
+    expect(usesOf(books)).toEqual([expected]);
+  });
+});

@@ -1,0 +1,222 @@
+import {and, count, eq, isNull, ne, sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {stamp} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
+import {materialUses, outputs, purchaseItems, purchases} from '#/db/schema/ledger';
+import type {Money, Quantity} from '#/domain';
+import {reusableCapacity, reusableShare} from '#/domain';
+import {recordReplaced} from '#/ledger/crews/record-hooks';
+import {putInTrash} from '#/ledger/trash/trash';
+import type {Material} from './materials';
+import {getMaterialOrThrow} from './materials';
+
+export type MaterialUse = typeof materialUses.$inferSelect;
+
+export interface UseInput {
+  material_id: string;
+  object_id: string;
+  use_date: string;
+}
+
+export interface UseResult {
+  id: string;
+  /** False when the object already had its use of the material. */
+  created: boolean;
+  cost: Money;
+}
+
+export interface ReusableState {
+  used: number;
+  capacity: number;
+  worn: boolean;
+}
+
+const USE_GONE = 'Использование уже удалено';
+
+export function usedObjects(db: Database, materialId: string): number {
+  const uses = db
+    .select({count: count()})
+    .from(materialUses)
+    .where(and(eq(materialUses.material_id, materialId), isNull(materialUses.deleted_at)))
+    .get();
+  return uses?.count ?? 0;
+}
+
+/** How many pieces serve: all that was ever bought, for a worn-out piece has still served its share. */
+function piecesOf(db: Database, material: Material): Quantity {
+  const bought = db
+    .select({qty: sql<number>`coalesce(sum(${purchaseItems.qty}), 0)`})
+    .from(purchaseItems)
+    .innerJoin(purchases, eq(purchases.id, purchaseItems.purchase_id))
+    .where(
+      and(
+        eq(purchaseItems.material_id, material.id),
+        isNull(purchaseItems.deleted_at),
+        isNull(purchases.deleted_at),
+      ),
+    )
+    .get();
+  return Math.max(bought?.qty ?? 0, material.stock_qty, 1);
+}
+
+export function reusableState(db: Database, materialId: string): ReusableState {
+  const material = getMaterialOrThrow(db, materialId);
+  const used = usedObjects(db, materialId);
+  const capacity = reusableCapacity(material.resource_objects, piecesOf(db, material));
+  return {used, capacity, worn: used >= capacity};
+}
+
+/**
+ * Marks the material as used on the object, once, with its share of the price. Part of the caller's
+ * transaction.
+ */
+export function useOnObject(
+  db: Database,
+  input: UseInput & {output_id?: string | null},
+  deps: ServiceDeps,
+): UseResult {
+  const {material_id, object_id, use_date} = input;
+  const material = getMaterialOrThrow(db, material_id);
+  if (!material.is_reusable) {
+    throw new DomainError(`«${material.name}» не многоразовый - спишите его как материал`);
+  }
+  const earlier = db
+    .select({id: materialUses.id, cost: materialUses.cost})
+    .from(materialUses)
+    .where(
+      and(
+        eq(materialUses.material_id, material_id),
+        eq(materialUses.object_id, object_id),
+        isNull(materialUses.deleted_at),
+      ),
+    )
+    .get();
+  if (earlier) return {...earlier, created: false};
+  const cost = reusableShare(
+    material.avg_price,
+    material.resource_objects,
+    usedObjects(db, material_id),
+    piecesOf(db, material),
+  );
+  const output_id = input.output_id || null;
+  const use = {...stamp(deps), material_id, object_id, output_id, use_date, cost};
+  db.insert(materialUses).values(use).run();
+  return {id: use.id, created: true, cost};
+}
+
+export function createUse(db: Database, input: UseInput, deps: ServiceDeps): UseResult {
+  const {material_id, object_id, use_date} = input;
+  return db.transaction(tx => useOnObject(tx, {material_id, object_id, use_date}, deps));
+}
+
+export function getUse(db: Database, useId: string): MaterialUse | null {
+  const use = db
+    .select()
+    .from(materialUses)
+    .where(and(eq(materialUses.id, useId), isNull(materialUses.deleted_at)))
+    .get();
+  return use ?? null;
+}
+
+function liveUse(db: Database, useId: string): MaterialUse {
+  const use = getUse(db, useId);
+  if (!use) throw new DomainError(USE_GONE);
+  return use;
+}
+
+function retireUse(db: Database, useId: string, deps: ServiceDeps): void {
+  const now = deps.now();
+  db.update(materialUses)
+    .set({deleted_at: now, updated_at: now})
+    .where(eq(materialUses.id, useId))
+    .run();
+}
+
+/** Another date keeps the use and its cost; another object makes a new use with a new share. */
+export function updateUse(
+  db: Database,
+  useId: string,
+  {object_id, use_date}: Omit<UseInput, 'material_id'>,
+  deps: ServiceDeps,
+): string {
+  return db.transaction(tx => {
+    const use = liveUse(tx, useId);
+    if (use.object_id === object_id) {
+      tx.update(materialUses)
+        .set({use_date, updated_at: deps.now()})
+        .where(eq(materialUses.id, useId))
+        .run();
+      return useId;
+    }
+    retireUse(tx, useId, deps);
+    const moved = useOnObject(tx, {material_id: use.material_id, object_id, use_date}, deps);
+    if (!moved.created) {
+      throw new DomainError('На этом объекте использование уже отмечено - второй раз не считается');
+    }
+    recordReplaced(tx, useId, moved.id);
+    return moved.id;
+  });
+}
+
+export function deleteUse(db: Database, useId: string, deps: ServiceDeps): void {
+  db.transaction(tx => {
+    liveUse(tx, useId);
+    retireUse(tx, useId, deps);
+    putInTrash(tx, 'use', useId, deps);
+  });
+}
+
+/**
+ * When an output goes: its uses stay with the object, without the output, while other work remains
+ * there or `keep` says so. Part of the caller's transaction.
+ */
+export function revertOutputUses(
+  db: Database,
+  outputId: string,
+  deps: ServiceDeps,
+  keep = false,
+): void {
+  const output = db
+    .select({object: outputs.object_id})
+    .from(outputs)
+    .where(eq(outputs.id, outputId))
+    .get();
+  if (!output) return;
+  const uses = db
+    .select({id: materialUses.id})
+    .from(materialUses)
+    .where(
+      and(
+        // Uses are found by their object: the output has no index.
+        eq(materialUses.object_id, output.object),
+        eq(materialUses.output_id, outputId),
+        isNull(materialUses.deleted_at),
+      ),
+    )
+    .all();
+  if (uses.length === 0) return;
+  const stays = keep || hasOtherOutput(db, output.object, outputId);
+  for (const {id} of uses) {
+    if (stays) {
+      db.update(materialUses)
+        .set({output_id: null, updated_at: deps.now()})
+        .where(eq(materialUses.id, id))
+        .run();
+    } else {
+      retireUse(db, id, deps);
+    }
+  }
+}
+
+function hasOtherOutput(db: Database, objectId: string, outputId: string): boolean {
+  const others = db
+    .select({id: outputs.id})
+    .from(outputs)
+    .where(
+      and(eq(outputs.object_id, objectId), ne(outputs.id, outputId), isNull(outputs.deleted_at)),
+    )
+    .limit(1)
+    .all();
+  return others.length > 0;
+}

@@ -1,0 +1,290 @@
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {stamp} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
+import {writeoffs} from '#/db/schema/ledger';
+import type {Money, ObjectAllocation, Quantity, WriteoffAllocation} from '#/domain';
+import {
+  allocateAgain,
+  allocateObjectOnly,
+  formatQty,
+  NOTHING_TAKEN,
+  roundQty,
+  takenBy,
+  writeoffSplit,
+} from '#/domain';
+import {assertBrigadeWritable, isOwnerApplying} from '#/ledger/crews/guards';
+import {brigadeLink, isBrigadeObject} from '#/ledger/crews/links';
+import {brigadeRecordSaved} from '#/ledger/crews/record-hooks';
+import type {Material} from './materials';
+import {getMaterialOrThrow, saveStockBalance, stockBalance} from './materials';
+import type {PlaceId} from './places';
+import {addToPlace, objectPlaceStock, placeQty} from './places';
+
+export type Writeoff = typeof writeoffs.$inferSelect;
+
+export interface WriteoffInput {
+  material_id: string;
+  qty: Quantity;
+  object_id?: string | null;
+  output_id?: string | null;
+  /** The day it counts for; without one, the day on which it was recorded. */
+  for_date?: string | null;
+  from_report?: boolean;
+}
+
+export interface ManualWriteoffInput extends Omit<WriteoffInput, 'output_id'> {
+  /** The write-off whose place this one takes. */
+  replaces?: string | null;
+}
+
+export interface WriteoffBooking {
+  cost: Money;
+  customer_qty: Quantity;
+  object_own_qty: Quantity;
+}
+
+/** Where one write-off comes from, decided before it is booked. */
+export interface WriteoffPlanLine {
+  material_id: string;
+  qty: Quantity;
+  customer: Quantity;
+  objectOwn: Quantity;
+}
+
+export function brigadeShortText(materialName: string, unit: string, short: Quantity): string {
+  return `Не хватает на объекте бригады: ${formatQty(short)} ${unit} «${materialName}». Внесите закупку на этот объект - со своего склада сюда не списывается`;
+}
+
+export class BrigadeShortError extends DomainError {
+  constructor(
+    readonly materialName: string,
+    readonly unit: string,
+    readonly short: Quantity,
+  ) {
+    super(brigadeShortText(materialName, unit, short));
+  }
+}
+
+// Each is set around one synchronous action only, so no other booking ever meets them.
+let activePlan: WriteoffPlanLine[] | null = null;
+let warehouseAllowance: Map<string, Quantity> | null = null;
+let takenBefore: Map<string, WriteoffAllocation> | null = null;
+
+/** Runs the action with its write-offs taken as planned; every line must be used up. */
+export function withWriteoffPlan<T>(lines: readonly WriteoffPlanLine[], action: () => T): T {
+  const outer = activePlan;
+  const plan = [...lines];
+  activePlan = plan;
+  try {
+    const result = action();
+    if (plan.length > 0) {
+      throw new DomainError('Проводка бригады: не все строки списания проведены');
+    }
+    return result;
+  } finally {
+    activePlan = outer;
+  }
+}
+
+/**
+ * Runs an action that books these write-offs again. On a crew object, what they once took from the
+ * warehouse may come from there again, and no more.
+ */
+export function withLegacyWarehouse<T>(
+  db: Database,
+  booked: readonly Writeoff[],
+  action: () => T,
+): T {
+  const allowance = new Map<string, Quantity>();
+  for (const writeoff of booked) {
+    if (!isBrigadeObject(db, writeoff.object_id)) continue;
+    const warehouse = roundQty(writeoff.qty - writeoff.customer_qty - writeoff.object_own_qty);
+    if (warehouse <= 0) continue;
+    const {material_id} = writeoff;
+    allowance.set(material_id, roundQty((allowance.get(material_id) ?? 0) + warehouse));
+  }
+  if (allowance.size === 0) return action();
+  const outer = warehouseAllowance;
+  warehouseAllowance = allowance;
+  try {
+    return action();
+  } finally {
+    warehouseAllowance = outer;
+  }
+}
+
+/** Runs an action in which an edit books these write-offs, now given back, on their object anew. */
+export function withPlacesOf<T>(booked: readonly Writeoff[], action: () => T): T {
+  const outer = takenBefore;
+  takenBefore = takenBy(booked);
+  try {
+    return action();
+  } finally {
+    takenBefore = outer;
+  }
+}
+
+/**
+ * The customer's material goes first, then own material on the object, then the warehouse.
+ * An edit will give back what was taken `before`, and takes it again first.
+ */
+export function previewWriteoff(
+  db: Database,
+  materialId: string,
+  objectId: PlaceId,
+  qty: Quantity,
+  before = NOTHING_TAKEN,
+): ObjectAllocation {
+  if (isBrigadeObject(db, objectId)) {
+    const {own, customer} = placeQty(db, materialId, objectId);
+    const lying = {
+      objectCustomer: customer + before.customer,
+      objectOwn: own + before.objectOwn,
+    };
+    return allocateObjectOnly(lying, qty);
+  }
+  const lying = objectPlaceStock(db, materialId, objectId);
+  return {...allocateAgain(lying, before, qty, Boolean(objectId)), short: 0};
+}
+
+function allocate(
+  db: Database,
+  materialId: string,
+  objectId: PlaceId,
+  qty: Quantity,
+): ObjectAllocation {
+  const before = takenBefore?.get(materialId);
+  if (!before || isBrigadeObject(db, objectId)) {
+    return previewWriteoff(db, materialId, objectId, qty);
+  }
+  const {objectCustomer, objectOwn, ...reserved} = objectPlaceStock(db, materialId, objectId);
+  const lying = {
+    ...reserved,
+    objectCustomer: objectCustomer - before.customer,
+    objectOwn: objectOwn - before.objectOwn,
+  };
+  const taken = allocateAgain(lying, before, qty, Boolean(objectId));
+  // Another line of the same material goes on from here.
+  takenBefore?.set(materialId, {
+    customer: Math.max(0, roundQty(before.customer - taken.customer)),
+    objectOwn: Math.max(0, roundQty(before.objectOwn - taken.objectOwn)),
+    warehouse: Math.max(0, roundQty(before.warehouse - taken.warehouse)),
+  });
+  return {...taken, short: 0};
+}
+
+const THOUSANDTH = 0.001;
+const FLOAT_ERROR = 1e-9;
+
+function takePlanned(
+  plan: WriteoffPlanLine[],
+  material: Material,
+  qty: Quantity,
+): ObjectAllocation {
+  const line = plan.shift();
+  if (
+    line?.material_id !== material.id ||
+    Math.abs(roundQty(line.qty) - qty) > FLOAT_ERROR ||
+    Math.abs(line.customer + line.objectOwn - qty) > THOUSANDTH + FLOAT_ERROR
+  ) {
+    throw new DomainError('Проводка бригады: план списания не совпал');
+  }
+  // The parts were rounded one by one; the card and the places must lose the same.
+  const customer = roundQty(line.customer);
+  return {customer, objectOwn: roundQty(qty - customer), warehouse: 0, short: 0};
+}
+
+/** Settles what a crew object lacks: from the allowance, else on the owner's word, else not at all. */
+function coverShort(material: Material, allocation: ObjectAllocation): ObjectAllocation {
+  if (allocation.short === 0) return allocation;
+  const allowed = warehouseAllowance?.get(material.id) ?? 0;
+  const taken = Math.min(allocation.short, allowed);
+  const short = roundQty(allocation.short - taken);
+  if (short > 0 && !isOwnerApplying()) {
+    throw new BrigadeShortError(material.name, material.unit, short);
+  }
+  warehouseAllowance?.set(material.id, roundQty(allowed - taken));
+  return {
+    customer: allocation.customer,
+    objectOwn: roundQty(allocation.objectOwn + short),
+    warehouse: roundQty(allocation.warehouse + taken),
+    short: 0,
+  };
+}
+
+/** Takes the material out of the card and the places; `material` must be freshly read. */
+export function bookWriteoff(
+  db: Database,
+  material: Material,
+  objectId: PlaceId,
+  writtenOff: Quantity,
+  deps: ServiceDeps,
+): WriteoffBooking {
+  // Rounded once: parts rounded against a finer total would leave card and places apart for good.
+  const qty = roundQty(writtenOff);
+  const {customer, objectOwn, warehouse} = activePlan
+    ? takePlanned(activePlan, material, qty)
+    : coverShort(material, allocate(db, material.id, objectId, qty));
+  const stock = stockBalance(material);
+  const split = writeoffSplit({...stock, customerQty: customer}, qty);
+  addToPlace(db, material.id, objectId, {customer: -customer, own: -objectOwn}, deps);
+  addToPlace(db, material.id, null, {own: -warehouse}, deps);
+  const customerQty = roundQty(stock.customerQty - customer);
+  saveStockBalance(db, material.id, {...split.next, customerQty}, deps);
+  return {
+    cost: material.is_reusable ? 0 : split.cost,
+    customer_qty: customer,
+    object_own_qty: objectOwn,
+  };
+}
+
+/** Part of the caller's transaction. */
+export function writeoffMaterial(db: Database, input: WriteoffInput, deps: ServiceDeps): string {
+  const qty = roundQty(input.qty);
+  if (!(qty > 0)) throw new DomainError('Количество списания должно быть больше нуля');
+  const material = getMaterialOrThrow(db, input.material_id);
+  const booking = bookWriteoff(db, material, input.object_id, qty, deps);
+  const row = {
+    ...stamp(deps),
+    output_id: input.output_id || null,
+    object_id: input.object_id || null,
+    material_id: material.id,
+    qty,
+    ...booking,
+    for_date: input.for_date || null,
+    from_report: input.from_report ?? false,
+  };
+  db.insert(writeoffs).values(row).run();
+  return row.id;
+}
+
+function recordManualWriteoff(
+  tx: Database,
+  {replaces, ...input}: ManualWriteoffInput,
+  deps: ServiceDeps,
+): string {
+  const link = brigadeLink(tx, input.object_id);
+  if (link) assertBrigadeWritable(tx, link);
+  const id = writeoffMaterial(tx, {...input, output_id: null}, deps);
+  if (link) brigadeRecordSaved(tx, 'writeoffs', id, deps, replaces);
+  return id;
+}
+
+export function createManualWriteoff(
+  db: Database,
+  input: ManualWriteoffInput,
+  deps: ServiceDeps,
+): string {
+  return db.transaction(tx => recordManualWriteoff(tx, input, deps));
+}
+
+/** All of them or none. */
+export function createManualWriteoffs(
+  db: Database,
+  inputs: readonly ManualWriteoffInput[],
+  deps: ServiceDeps,
+): string[] {
+  if (inputs.length === 0) throw new DomainError('Нечего списывать');
+  return db.transaction(tx => inputs.map(input => recordManualWriteoff(tx, input, deps)));
+}

@@ -1,0 +1,202 @@
+import type {SQL} from 'drizzle-orm';
+import {and, eq, gte, isNotNull, isNull, ne, or} from 'drizzle-orm';
+import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
+import type {RecordTable} from '#/db/has-rows';
+import {hasAny, hasLive} from '#/db/has-rows';
+import {
+  buyItems,
+  cashOps,
+  consumptionNorms,
+  materials,
+  materialStock,
+  materialUses,
+  objects,
+  objectWorks,
+  outputItems,
+  outputs,
+  purchaseItems,
+  purchases,
+  stockMoves,
+  workTypes,
+  writeoffs,
+} from '#/db/schema/ledger';
+import {reports, trash} from '#/db/schema/records';
+import type {WorkUnit} from '#/domain';
+import {isBrigadeObject} from '#/ledger/crews/links';
+import {hasReserve, RESERVED_MATERIAL} from '#/ledger/crews/reserve';
+import {putInTrash} from './trash';
+
+/** Whether anything but a price list and unsent reports depends on the object. */
+export function objectHasRecords(db: Database, objectId: string): boolean {
+  const hasHere = (table: RecordTable & {object_id: SQLiteColumn}) =>
+    hasLive(db, table, eq(table.object_id, objectId));
+  const {from_object_id: from, to_object_id: to} = stockMoves;
+  const isSentHere = and(eq(reports.object_id, objectId), isNotNull(reports.sent_at));
+  const {own_qty: own, customer_qty: customer} = materialStock;
+  const liesHere = and(eq(materialStock.object_id, objectId), or(ne(own, 0), ne(customer, 0)));
+  return (
+    hasHere(outputs) ||
+    hasHere(purchases) ||
+    hasHere(cashOps) ||
+    hasHere(writeoffs) ||
+    hasLive(db, stockMoves, or(eq(from, objectId), eq(to, objectId))) ||
+    hasHere(materialUses) ||
+    hasLive(db, reports, isSentHere) ||
+    // A deleted row counts too: the next movement brings it back with what it holds.
+    hasAny(db, materialStock, liesHere)
+  );
+}
+
+type Deletable =
+  | typeof objects
+  | typeof objectWorks
+  | typeof reports
+  | typeof materials
+  | typeof consumptionNorms
+  | typeof workTypes;
+
+/** All rows of a deletion carry the very same time: the restore brings back exactly those. */
+function deleteLive(tx: Database, table: Deletable, condition: SQL, now: string): void {
+  tx.update(table)
+    .set({deleted_at: now, updated_at: now})
+    .where(and(condition, isNull(table.deleted_at)))
+    .run();
+}
+
+export function deleteObject(db: Database, objectId: string, deps: ServiceDeps): void {
+  db.transaction(tx => {
+    if (!hasLive(tx, objects, eq(objects.id, objectId))) {
+      throw new DomainError('Объект уже удалён');
+    }
+    if (isBrigadeObject(tx, objectId)) {
+      throw new DomainError('Объект бригады удаляет заказчик: его можно убрать в архив');
+    }
+    if (objectHasRecords(tx, objectId)) {
+      throw new DomainError(
+        'На объекте есть записи - его можно убрать в архив: деньги, история и долг останутся',
+      );
+    }
+    const now = deps.now();
+    deleteLive(tx, objectWorks, eq(objectWorks.object_id, objectId), now);
+    deleteLive(tx, reports, eq(reports.object_id, objectId), now);
+    deleteLive(tx, objects, eq(objects.id, objectId), now);
+    putInTrash(tx, 'object', objectId, deps);
+  });
+}
+
+export function materialHasMovements(db: Database, materialId: string): boolean {
+  const material = db
+    .select({stock: materials.stock_qty})
+    .from(materials)
+    .where(eq(materials.id, materialId))
+    .get();
+  if (!material) return false;
+  const isMoved = (table: RecordTable & {material_id: SQLiteColumn}) =>
+    hasLive(db, table, eq(table.material_id, materialId));
+  return (
+    material.stock !== 0 ||
+    isMoved(purchaseItems) ||
+    isMoved(writeoffs) ||
+    isMoved(stockMoves) ||
+    isMoved(materialUses)
+  );
+}
+
+export function deleteMaterial(db: Database, materialId: string, deps: ServiceDeps): void {
+  db.transaction(tx => {
+    if (!hasLive(tx, materials, eq(materials.id, materialId))) {
+      throw new DomainError('Материал уже удалён');
+    }
+    if (hasReserve(tx, materialId)) throw new DomainError(RESERVED_MATERIAL);
+    if (materialHasMovements(tx, materialId)) {
+      throw new DomainError(
+        'У материала есть движения - его можно объединить с другим, история перейдёт к нему',
+      );
+    }
+    const now = deps.now();
+    deleteLive(tx, consumptionNorms, eq(consumptionNorms.material_id, materialId), now);
+    // The items keep the name they were written with.
+    tx.update(buyItems)
+      .set({material_id: null, updated_at: now})
+      .where(eq(buyItems.material_id, materialId))
+      .run();
+    deleteLive(tx, materials, eq(materials.id, materialId), now);
+    putInTrash(tx, 'material', materialId, deps);
+  });
+}
+
+/** Whether any recorded work is of this type, on removed price lines too. */
+export function workTypeUsed(db: Database, workTypeId: string): boolean {
+  const used = db
+    .select({id: outputItems.id})
+    .from(objectWorks)
+    .innerJoin(outputItems, eq(outputItems.object_work_id, objectWorks.id))
+    .where(and(eq(objectWorks.work_type_id, workTypeId), isNull(outputItems.deleted_at)))
+    .limit(1)
+    .all();
+  return used.length > 0;
+}
+
+/** A hidden work type can be deleted; one that lies in the trash stays as it lies there. */
+export function deleteWorkType(db: Database, workTypeId: string, deps: ServiceDeps): void {
+  db.transaction(tx => {
+    if (workTypeUsed(tx, workTypeId)) {
+      throw new DomainError(
+        'По этой работе есть выработка - её можно скрыть из прайса по умолчанию',
+      );
+    }
+    if (isWorkTypeInTrash(tx, workTypeId)) return;
+    const now = deps.now();
+    deleteLive(tx, objectWorks, eq(objectWorks.work_type_id, workTypeId), now);
+    deleteLive(tx, consumptionNorms, eq(consumptionNorms.work_type_id, workTypeId), now);
+    // A hidden one takes the new time as well.
+    tx.update(workTypes)
+      .set({deleted_at: now, updated_at: now})
+      .where(eq(workTypes.id, workTypeId))
+      .run();
+    putInTrash(tx, 'work_type', workTypeId, deps);
+  });
+}
+
+/** An earlier deletion says nothing: a trade added later brings its works back past the trash. */
+function isWorkTypeInTrash(db: Database, workTypeId: string): boolean {
+  const itsDeletion = db
+    .select({id: trash.id})
+    .from(workTypes)
+    .innerJoin(trash, eq(trash.record_id, workTypes.id))
+    .where(
+      and(
+        eq(workTypes.id, workTypeId),
+        gte(trash.created_at, workTypes.deleted_at),
+        isNull(trash.restored_at),
+      ),
+    )
+    .limit(1)
+    .all();
+  return itsDeletion.length > 0;
+}
+
+/** Takes the work out of the default price list; objects that have it keep it. */
+export function hideWorkType(db: Database, workTypeId: string, deps: ServiceDeps): void {
+  deleteLive(db, workTypes, eq(workTypes.id, workTypeId), deps.now());
+}
+
+export function setWorkTypeUnit(
+  db: Database,
+  workTypeId: string,
+  unit: WorkUnit,
+  deps: ServiceDeps,
+): void {
+  if (workTypeUsed(db, workTypeId)) {
+    throw new DomainError(
+      'По этой работе уже есть выработка - единицу не сменить. Заведите новую работу с нужной единицей',
+    );
+  }
+  db.update(workTypes)
+    .set({unit, updated_at: deps.now()})
+    .where(eq(workTypes.id, workTypeId))
+    .run();
+}

@@ -1,0 +1,225 @@
+import {and, desc, eq, gte, isNull} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {stamp} from '#/db/deps';
+import {
+  cashOps,
+  materials,
+  materialUses,
+  objects,
+  outputs,
+  purchaseItems,
+  purchases,
+  stockMoves,
+  workTypes,
+  writeoffs,
+} from '#/db/schema/ledger';
+import {trash} from '#/db/schema/records';
+import type {Money} from '#/domain';
+import {formatQty, kopecks, sumKopecks, writeoffDay} from '#/domain';
+import {CASH_KIND_LABEL, cashCategoryLabel} from '#/ledger/labels';
+
+export const TRASH_KINDS = [
+  'output',
+  'purchase',
+  'cash',
+  'writeoff',
+  'move',
+  'use',
+  'object',
+  'material',
+  'work_type',
+] as const;
+export type TrashKind = (typeof TRASH_KINDS)[number];
+
+/** How long a deleted record can be brought back. */
+export const TRASH_DAYS = 30;
+const DAY_MS = 86_400_000;
+
+export interface TrashRow {
+  id: string;
+  kind: TrashKind;
+  label: string;
+  record_date: string | null;
+  amount: Money | null;
+  object_name: string | null;
+  deleted_at: string;
+  days_left: number;
+}
+
+/** What the trash shows of a deleted record. */
+interface Remains {
+  label: string;
+  record_date?: string | null;
+  amount?: Money | null;
+  object_id?: string | null;
+}
+
+const MATERIAL_GONE = 'материал удалён';
+
+const joined = (...parts: (string | null)[]) => parts.filter(Boolean).join(' · ');
+
+function remainsOfPurchase(db: Database, id: string): Remains | null {
+  const purchase = db.select().from(purchases).where(eq(purchases.id, id)).get();
+  if (!purchase) return null;
+  const {is_customer_supplied: fromCustomer, supplier, doc_date, object_id, deleted_at} = purchase;
+  return {
+    label: joined(fromCustomer ? 'Материал заказчика' : 'Закупка', supplier),
+    record_date: doc_date,
+    amount: fromCustomer || !deleted_at ? null : worthOfItems(db, id, deleted_at),
+    object_id,
+  };
+}
+
+function worthOfItems(db: Database, purchaseId: string, deletedAt: string): Money {
+  const items = db
+    .select({qty: purchaseItems.qty, price: purchaseItems.price})
+    .from(purchaseItems)
+    .where(and(eq(purchaseItems.purchase_id, purchaseId), eq(purchaseItems.deleted_at, deletedAt)))
+    .all();
+  return sumKopecks(items.map(({qty, price}) => kopecks(Math.round(qty * price))));
+}
+
+function remainsOfWriteoff(db: Database, id: string): Remains | null {
+  const found = db
+    .select({writeoff: writeoffs, name: materials.name, unit: materials.unit})
+    .from(writeoffs)
+    .leftJoin(materials, eq(materials.id, writeoffs.material_id))
+    .where(eq(writeoffs.id, id))
+    .get();
+  if (!found) return null;
+  const {writeoff, name, unit} = found;
+  return {
+    label: joined('Списание', materialQty(name, writeoff.qty, unit)),
+    record_date: writeoffDay(writeoff),
+    amount: writeoff.cost,
+    object_id: writeoff.object_id,
+  };
+}
+
+function materialQty(name: string | null, qty: number, unit: string | null): string {
+  return `${name ?? MATERIAL_GONE}, ${formatQty(qty)} ${unit ?? ''}`;
+}
+
+function remainsOfMove(db: Database, id: string): Remains | null {
+  const found = db
+    .select({move: stockMoves, name: materials.name, unit: materials.unit})
+    .from(stockMoves)
+    .leftJoin(materials, eq(materials.id, stockMoves.material_id))
+    .where(eq(stockMoves.id, id))
+    .get();
+  if (!found) return null;
+  const {move, name, unit} = found;
+  return {
+    label: joined('Перемещение', materialQty(name, move.qty, unit)),
+    record_date: move.move_date,
+    object_id: move.to_object_id ?? move.from_object_id,
+  };
+}
+
+function remainsOfUse(db: Database, id: string): Remains | null {
+  const found = db
+    .select({use: materialUses, name: materials.name})
+    .from(materialUses)
+    .leftJoin(materials, eq(materials.id, materialUses.material_id))
+    .where(eq(materialUses.id, id))
+    .get();
+  if (!found) return null;
+  const {use, name} = found;
+  return {
+    label: joined('Использование', name ?? MATERIAL_GONE),
+    record_date: use.use_date,
+    amount: use.cost,
+    object_id: use.object_id,
+  };
+}
+
+const REMAINS: Record<TrashKind, (db: Database, id: string) => Remains | null> = {
+  output(db, id) {
+    const output = db.select().from(outputs).where(eq(outputs.id, id)).get();
+    if (!output) return null;
+    const {work_date, total, object_id} = output;
+    return {label: 'Выработка', record_date: work_date, amount: total, object_id};
+  },
+  purchase: remainsOfPurchase,
+  cash(db, id) {
+    const op = db.select().from(cashOps).where(eq(cashOps.id, id)).get();
+    if (!op) return null;
+    const direction = op.kind === 'in' ? CASH_KIND_LABEL.in : CASH_KIND_LABEL.out;
+    return {
+      label: joined(direction, cashCategoryLabel(op.category), op.note),
+      record_date: op.op_date,
+      amount: op.amount,
+      object_id: op.object_id,
+    };
+  },
+  writeoff: remainsOfWriteoff,
+  move: remainsOfMove,
+  use: remainsOfUse,
+  object(db, id) {
+    const object = db.select().from(objects).where(eq(objects.id, id)).get();
+    return object ? {label: joined('Объект', object.name)} : null;
+  },
+  material(db, id) {
+    const material = db.select().from(materials).where(eq(materials.id, id)).get();
+    return {label: joined('Материал', material?.name ?? MATERIAL_GONE)};
+  },
+  work_type(db, id) {
+    const work = db.select().from(workTypes).where(eq(workTypes.id, id)).get();
+    return work ? {label: joined('Работа', work.name)} : null;
+  },
+};
+
+/**
+ * The last step of a deletion, in its transaction. What was deleted between the record's own
+ * `deleted_at` and the time of this line comes back together with the record.
+ */
+export function putInTrash(
+  db: Database,
+  kind: TrashKind,
+  recordId: string,
+  deps: ServiceDeps,
+): void {
+  const remains = REMAINS[kind](db, recordId);
+  if (!remains) return;
+  db.insert(trash)
+    .values({...stamp(deps), kind, record_id: recordId, ...remains})
+    .run();
+}
+
+/** Lines older than this have run out of their days. */
+export function trashCutoff(now: string): string {
+  return new Date(Date.parse(now) - TRASH_DAYS * DAY_MS).toISOString();
+}
+
+export function listTrash(db: Database, deps: ServiceDeps): TrashRow[] {
+  const now = deps.now();
+  return db
+    .select({line: trash, object: objects.name})
+    .from(trash)
+    .leftJoin(objects, eq(objects.id, trash.object_id))
+    .where(
+      and(
+        isNull(trash.restored_at),
+        isNull(trash.deleted_at),
+        gte(trash.created_at, trashCutoff(now)),
+      ),
+    )
+    .orderBy(desc(trash.created_at), desc(trash.id))
+    .all()
+    .map(({line, object}) => ({
+      id: line.id,
+      kind: line.kind as TrashKind,
+      label: line.label,
+      record_date: line.record_date,
+      amount: line.amount,
+      object_name: object,
+      deleted_at: line.created_at,
+      days_left: daysLeft(line.created_at, now),
+    }));
+}
+
+function daysLeft(deletedAt: string, now: string): number {
+  const gone = Math.floor((Date.parse(now) - Date.parse(deletedAt)) / DAY_MS);
+  return Math.max(1, TRASH_DAYS - gone);
+}

@@ -1,0 +1,236 @@
+import {eq} from 'drizzle-orm';
+import {describe, expect, it, test} from 'vitest';
+import {llmJobs} from '#/db/schema/records';
+import {getSetting, setSetting} from '#/db/settings';
+import {formatRub} from '#/domain';
+import type {JobContext} from '#/ledger/jobs/jobs';
+import {enqueueJob, getJob, saveJobDraft} from '#/ledger/jobs/jobs';
+import {addObjectWork} from '#/ledger/prices/object-price-list';
+import {openBooks} from '../../../tests/books';
+import type {ManualOutputDraft} from './output-drafts';
+import {
+  clearManualDraft,
+  discardOutputDraft,
+  draftSavedLabel,
+  draftWorksLine,
+  latestManualDraft,
+  manualDraftObjects,
+  manualDraftSummary,
+  outputDraftPool,
+  readManualDraft,
+  saveManualDraft,
+} from './output-drafts';
+
+const EMPTY = {
+  date: null,
+  note: '',
+  qty: {},
+  wo: {},
+  woOff: {},
+  woSwap: {},
+  extraWo: [],
+  photos: [],
+};
+
+const onObject = (object_id: string) => ({kind: 'voice_output', object_id, ctx: {}}) as const;
+
+function openDrafts() {
+  const books = openBooks();
+  const {db, deps, object} = books;
+  const site = object();
+  return {
+    ...books,
+    site,
+    line: (price: number, name = `Работа за ${price}`) =>
+      addObjectWork(db, site, {name, unit: 'шт', price}, deps),
+    save: (objectId: string, draft: Partial<ManualOutputDraft>) =>
+      saveManualDraft(db, objectId, {...EMPTY, ...draft}, deps),
+    store: (value: unknown) => setSetting(db, 'output_drafts', JSON.stringify(value), deps),
+    /** Dictated work that the server has recognised. */
+    dictated: (items: {qty: number; price: number}[], context: JobContext = onObject(site)) => {
+      const id = enqueueJob(db, {payload_uri: 'file:///voice.m4a', context}, deps);
+      const recognised = items.map(item => ({
+        ...item,
+        work_name: 'Розетка',
+        work_match: null,
+        unit: 'шт',
+        amount: 0,
+        confidence: 1,
+        spoken_price: null,
+      }));
+      const result = {transcript: '', items: recognised, writeoffs: [], warnings: []};
+      db.update(llmJobs)
+        .set({status: 'done', result_json: JSON.stringify(result)})
+        .where(eq(llmJobs.id, id))
+        .run();
+      return id;
+    },
+  };
+}
+
+describe('work begun by hand', () => {
+  it('is kept for each object until it has no content', () => {
+    const {db, deps, site, object, save} = openDrafts();
+    const other = object('Дача');
+    save(site, {qty: {line: ' 2,5'}, date: '2026-03-09'});
+    deps.at('2026-03-10T10:00:00.000Z');
+    save(other, {photos: ['file:///1.jpg'], qty: {line: ' '}});
+    expect(readManualDraft(db, site)).toEqual({
+      ...EMPTY,
+      qty: {line: ' 2,5'},
+      date: '2026-03-09',
+      saved_at: '2026-03-10T09:00:00.000Z',
+    });
+    expect(manualDraftObjects(db)).toEqual(new Set([site, other]));
+    expect(latestManualDraft(db, new Set([site, other]))?.objectId).toBe(other);
+    expect(latestManualDraft(db, new Set([site]))?.objectId).toBe(site);
+    expect(latestManualDraft(db, new Set())).toBeNull();
+
+    save(other, {date: '2026-03-10', wo: {m: '3'}, woOff: {m: true}, woSwap: {m: 'n'}});
+    expect(manualDraftObjects(db)).toEqual(new Set([site]));
+    clearManualDraft(db, site, deps);
+    expect(getSetting(db, 'output_drafts')).toBe('');
+  });
+
+  it.each<[string, Partial<ManualOutputDraft>, boolean]>([
+    ['a note', {note: 'Кухня'}, true],
+    ['blanks', {note: ' ', qty: {line: ' '}, extraWo: [{material_id: null, qty: ' '}]}, false],
+    ['a material', {extraWo: [{material_id: 'm', qty: ''}]}, true],
+    ['a quantity of material', {extraWo: [{material_id: null, qty: '1'}]}, true],
+  ])('of nothing but %s: %j', (_, draft, kept) => {
+    const {db, site, save} = openDrafts();
+    save(site, draft);
+    expect(readManualDraft(db, site) !== null).toBe(kept);
+  });
+
+  it('is read as far as it is readable', () => {
+    const {db, deps, site, store} = openDrafts();
+    for (const value of ['', '{', '[]', 'null', '3']) {
+      setSetting(db, 'output_drafts', value, deps);
+      expect(manualDraftObjects(db)).toEqual(new Set());
+    }
+    store({
+      [site]: {
+        date: 3,
+        note: 'Кухня',
+        qty: {a: 2, b: '3'},
+        wo: [],
+        woOff: {a: true, b: 'да'},
+        extraWo: [{qty: 1}, {qty: '1', material_id: 5, more: 1}, null],
+        photos: ['file:///1.jpg', 2],
+        more: 1,
+      },
+      text: 'текст',
+      list: [],
+    });
+    expect(manualDraftObjects(db)).toEqual(new Set([site]));
+    expect(readManualDraft(db, site)).toEqual({
+      ...EMPTY,
+      note: 'Кухня',
+      qty: {b: '3'},
+      woOff: {a: true},
+      extraWo: [{material_id: null, qty: '1'}],
+      photos: ['file:///1.jpg'],
+      saved_at: '',
+    });
+  });
+
+  it('comes to the sum of its works, when every one has a quantity and a price', () => {
+    const {db, site, line} = openDrafts();
+    const [cheap, dear] = [line(1000), line(2000)];
+    const summary = (qty: Record<string, string>) => manualDraftSummary(db, site, {qty});
+    expect(summary({[cheap]: '2', [dear]: '1,5'})).toEqual({works: 2, total: 5000});
+    expect(summary({[cheap]: '', [dear]: 'много'})).toEqual({works: 1, total: null});
+    expect(summary({[cheap]: '1', gone: '1'})).toEqual({works: 2, total: null});
+    expect(summary({[cheap]: '0'})).toEqual({works: 1, total: null});
+    expect(summary({[cheap]: '9'.repeat(20)})).toEqual({works: 1, total: null});
+    expect(summary({})).toEqual({works: 0, total: null});
+  });
+});
+
+describe('unfinished work', () => {
+  it('stands in one pool, the newest first', () => {
+    const {db, deps, site, object, line, save, dictated} = openDrafts();
+    const done = object('Готов', {status: 'done'});
+    const gone = object('Удалён', {deleted_at: deps.now()});
+    for (const id of [site, done, gone]) save(id, {qty: {[line(1000, id)]: '2'}});
+    deps.at('2026-03-10T10:07:00.000Z');
+    const voice = dictated([{qty: 2, price: 500}], onObject(done));
+    dictated([], onObject(gone));
+    dictated([], {...onObject(site), team: {space: 'space', object_id: 'owner'}});
+    dictated([], {...onObject(site), kind: 'voice_receipt'});
+    const pool = outputDraftPool(db);
+    expect(pool).toEqual([
+      {
+        kind: 'voice',
+        key: `voice:${voice}`,
+        objectId: done,
+        objectName: 'Готов',
+        at: '2026-03-10T10:07:00.000Z',
+        label: '10.03 13:07',
+        works: 1,
+        total: 1000,
+        jobId: voice,
+        started: false,
+      },
+      {
+        kind: 'manual',
+        key: `manual:${site}`,
+        objectId: site,
+        objectName: 'Дом',
+        at: '2026-03-10T09:00:00.000Z',
+        label: '10.03 12:00',
+        works: 1,
+        total: 2000,
+      },
+    ]);
+    expect(outputDraftPool(db, site)).toEqual([pool[1]]);
+    expect(outputDraftPool(db, done)).toEqual([pool[0]]);
+  });
+
+  it('dictated, is summed as the user has corrected it', () => {
+    const {db, deps, dictated} = openDrafts();
+    const job = dictated([{qty: 1, price: 100}]);
+    const corrected = (form: unknown) => {
+      saveJobDraft(db, job, form, deps);
+      const [entry] = outputDraftPool(db);
+      return [entry?.works, entry?.total, entry?.kind === 'voice' && entry.started];
+    };
+    const item = {include: true, qty: '2,5', price: '10,50'};
+    expect(corrected({items: [item, {...item, include: false}, null]})).toEqual([1, 2625, true]);
+    expect(corrected({items: [{...item, price: 10}]})).toEqual([1, null, true]);
+    expect(corrected({items: [{...item, qty: '9'.repeat(20)}]})).toEqual([1, null, true]);
+    expect(corrected({items: [{...item, price: '9'.repeat(20)}]})).toEqual([1, null, true]);
+    expect(corrected({})).toEqual([0, null, true]);
+  });
+
+  it('is discarded with its files', () => {
+    const {db, deps, site, save, dictated} = openDrafts();
+    save(site, {photos: ['file:///1.jpg']});
+    deps.at('2026-03-10T10:00:00.000Z');
+    const job = dictated([]);
+    saveJobDraft(db, job, {photos: ['file:///2.jpg', '', 3]}, deps);
+    const [voice, manual] = outputDraftPool(db);
+    expect(discardOutputDraft(db, manual!, deps)).toEqual([]);
+    expect(discardOutputDraft(db, voice!, deps)).toEqual(['file:///voice.m4a', 'file:///2.jpg']);
+    expect(outputDraftPool(db)).toEqual([]);
+    const consumed = getJob(db, job);
+    deps.at('2026-03-10T11:00:00.000Z');
+    expect(discardOutputDraft(db, voice!, deps)).toEqual([]);
+    expect(getJob(db, job)).toEqual(consumed);
+  });
+});
+
+test.each([
+  [0, null, ''],
+  [1, null, '1 работа'],
+  [22, 500_000, '22 работы · 5\u00a0000\u00a0₽'],
+  [112, null, '112 работ'],
+])('%i works and %j kopecks read «%s»', (works, total, line) => {
+  expect(draftWorksLine({works, total}, formatRub)).toBe(line);
+});
+
+test('a draft without a readable time has no label', () => {
+  expect([draftSavedLabel(''), draftSavedLabel('вчера')]).toEqual(['', '']);
+  expect(draftSavedLabel('2026-03-05T06:07:00.000Z')).toBe('05.03 09:07');
+});

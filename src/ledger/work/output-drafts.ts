@@ -1,0 +1,317 @@
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {getSetting, setSetting} from '#/db/settings';
+import {storedJson} from '#/db/stored-json';
+import type {Money, Quantity} from '#/domain';
+import {lineAmount, parseQty, parseRubles, plural, sumKopecks} from '#/domain';
+import type {Job} from '#/ledger/jobs/jobs';
+import {consumeJob, getJob, jobContext, jobResult, listJobs} from '#/ledger/jobs/jobs';
+import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
+import {getObject} from '#/ledger/objects/objects';
+import {listObjectPrice} from '#/ledger/prices/object-price-list';
+
+/** Unfinished output of one object, as the entry screen holds it: numbers are kept as typed. */
+export interface ManualOutputDraft {
+  date: string | null;
+  note: string;
+  /** By price line. */
+  qty: Record<string, string>;
+  /** Quantities typed over the write-offs that norms propose, by material. */
+  wo: Record<string, string>;
+  /** Proposed write-offs switched off, or back on, by material. */
+  woOff: Record<string, boolean>;
+  /** The material taken in place of the proposed one. */
+  woSwap: Record<string, string>;
+  extraWo: {material_id: string | null; qty: string}[];
+  photos: string[];
+  saved_at: string;
+}
+
+export interface DraftSummary {
+  works: number;
+  /** Null when it can't be worked out. */
+  total: Money | null;
+}
+
+interface DraftOfObject extends DraftSummary {
+  key: string;
+  objectId: string;
+  objectName: string;
+  at: string;
+  label: string;
+}
+
+export type OutputDraftEntry =
+  | (DraftOfObject & {kind: 'manual'})
+  | (DraftOfObject & {
+      kind: 'voice';
+      jobId: string;
+      /** Whether the user has begun to confirm it. */
+      started: boolean;
+    });
+
+const SETTING = 'output_drafts';
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+const isText = (value: unknown): value is string => typeof value === 'string';
+const isFlag = (value: unknown): value is boolean => typeof value === 'boolean';
+const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+
+function membersOf<Member>(
+  value: unknown,
+  is: (member: unknown) => member is Member,
+): Record<string, Member> {
+  if (!isRecord(value)) return {};
+  const members = Object.entries(value).flatMap(([key, member]) =>
+    is(member) ? [[key, member] as const] : [],
+  );
+  return Object.fromEntries(members);
+}
+
+/** Keeps what is readable of a stored draft, field by field. */
+function readDraft(stored: Record<string, unknown>): ManualOutputDraft {
+  return {
+    date: isText(stored.date) ? stored.date : null,
+    note: isText(stored.note) ? stored.note : '',
+    qty: membersOf(stored.qty, isText),
+    wo: membersOf(stored.wo, isText),
+    woOff: membersOf(stored.woOff, isFlag),
+    woSwap: membersOf(stored.woSwap, isText),
+    extraWo: listOf(stored.extraWo).flatMap(line => {
+      if (!isRecord(line) || !isText(line.qty)) return [];
+      return [{material_id: isText(line.material_id) ? line.material_id : null, qty: line.qty}];
+    }),
+    photos: listOf(stored.photos).filter(isText),
+    saved_at: isText(stored.saved_at) ? stored.saved_at : '',
+  };
+}
+
+/** By object. */
+function readDrafts(db: Database): Map<string, ManualOutputDraft> {
+  const stored = membersOf(storedJson(getSetting(db, SETTING)), isRecord);
+  return new Map(Object.entries(stored).map(([objectId, draft]) => [objectId, readDraft(draft)]));
+}
+
+function storeDrafts(
+  db: Database,
+  drafts: ReadonlyMap<string, ManualOutputDraft>,
+  deps: ServiceDeps,
+): void {
+  const value = drafts.size > 0 ? JSON.stringify(Object.fromEntries(drafts)) : '';
+  setSetting(db, SETTING, value, deps);
+}
+
+export function readManualDraft(db: Database, objectId: string): ManualOutputDraft | null {
+  return readDrafts(db).get(objectId) ?? null;
+}
+
+export function manualDraftObjects(db: Database): Set<string> {
+  return new Set(readDrafts(db).keys());
+}
+
+/** The draft saved last among those of the given objects. */
+export function latestManualDraft(
+  db: Database,
+  objectIds: ReadonlySet<string>,
+): {objectId: string; draft: ManualOutputDraft} | null {
+  const [latest] = [...readDrafts(db)]
+    .filter(([objectId]) => objectIds.has(objectId))
+    .sort(([, a], [, b]) => (a.saved_at < b.saved_at ? 1 : a.saved_at > b.saved_at ? -1 : 0));
+  return latest ? {objectId: latest[0], draft: latest[1]} : null;
+}
+
+/** A date and switches alone are nothing that could be lost. */
+export function draftHasContent(draft: Omit<ManualOutputDraft, 'saved_at'>): boolean {
+  const isTyped = (text: string) => text.trim() !== '';
+  return (
+    Object.values(draft.qty).some(isTyped) ||
+    draft.extraWo.some(line => line.material_id !== null || isTyped(line.qty)) ||
+    isTyped(draft.note) ||
+    draft.photos.length > 0
+  );
+}
+
+/** A draft without content takes the stored one away. */
+export function saveManualDraft(
+  db: Database,
+  objectId: string,
+  draft: Omit<ManualOutputDraft, 'saved_at'>,
+  deps: ServiceDeps,
+): void {
+  if (!draftHasContent(draft)) {
+    clearManualDraft(db, objectId, deps);
+    return;
+  }
+  const saved = {...draft, saved_at: deps.now()};
+  storeDrafts(db, readDrafts(db).set(objectId, saved), deps);
+}
+
+export function clearManualDraft(db: Database, objectId: string, deps: ServiceDeps): void {
+  const drafts = readDrafts(db);
+  if (drafts.delete(objectId)) storeDrafts(db, drafts, deps);
+}
+
+/**
+ * Keeps what was typed for a material that is now part of another one. Where something was typed for
+ * both, the other's holds.
+ */
+export function renameMaterialInDrafts(
+  db: Database,
+  fromId: string,
+  toId: string,
+  deps: ServiceDeps,
+): void {
+  const drafts = readDrafts(db);
+  if (drafts.size === 0) return;
+  const renamed = (id: string) => (id === fromId ? toId : id);
+  const byMaterial = <Value>({[fromId]: moved, ...others}: Record<string, Value>) =>
+    moved === undefined ? others : {[toId]: moved, ...others};
+  for (const [objectId, draft] of drafts) {
+    const swaps = Object.entries(byMaterial(draft.woSwap));
+    drafts.set(objectId, {
+      ...draft,
+      wo: byMaterial(draft.wo),
+      woOff: byMaterial(draft.woOff),
+      woSwap: Object.fromEntries(swaps.map(([id, taken]) => [id, renamed(taken)])),
+      extraWo: draft.extraWo.map(({material_id: id, qty}) => ({
+        material_id: id && renamed(id),
+        qty,
+      })),
+    });
+  }
+  storeDrafts(db, drafts, deps);
+}
+
+/** Day, month and time on the phone's clock. */
+export function draftSavedLabel(at: string): string {
+  const moment = new Date(at);
+  if (Number.isNaN(moment.getTime())) return '';
+  const twoDigits = (value: number) => String(value).padStart(2, '0');
+  const date = [moment.getDate(), moment.getMonth() + 1].map(twoDigits).join('.');
+  return `${date} ${[moment.getHours(), moment.getMinutes()].map(twoDigits).join(':')}`;
+}
+
+interface DraftLine {
+  qty: Quantity | null;
+  price: Money | null;
+}
+
+function summaryOf(lines: readonly DraftLine[]): DraftSummary {
+  const priced = lines.flatMap(({qty, price}) =>
+    qty !== null && qty > 0 && price !== null ? [{qty, price}] : [],
+  );
+  const isComplete = lines.length > 0 && priced.length === lines.length;
+  return {works: lines.length, total: isComplete ? totalOf(priced) : null};
+}
+
+function totalOf(lines: readonly {qty: Quantity; price: Money}[]): Money | null {
+  try {
+    return sumKopecks(lines.map(({qty, price}) => lineAmount(qty, price)));
+  } catch {
+    // A mistyped quantity can come to more than money can hold.
+    return null;
+  }
+}
+
+export function manualDraftSummary(
+  db: Database,
+  objectId: string,
+  draft: Pick<ManualOutputDraft, 'qty'>,
+): DraftSummary {
+  const typed = Object.entries(draft.qty).filter(([, qty]) => qty.trim() !== '');
+  const prices = new Map(
+    listObjectPrice(db, objectId).map(line => [line.object_work_id, line.price]),
+  );
+  return summaryOf(
+    typed.map(([lineId, qty]) => ({qty: parseQty(qty), price: prices.get(lineId) ?? null})),
+  );
+}
+
+/** Null when the job's data can't be read. */
+export function voiceDraftSummary(
+  job: Pick<Job, 'status' | 'result_json' | 'draft_json'>,
+): DraftSummary | null {
+  if (!job.draft_json) {
+    const result = VoiceOutputResultSchema.safeParse(jobResult(job));
+    return result.success ? summaryOf(result.data.items) : null;
+  }
+  const form = storedJson(job.draft_json);
+  if (!isRecord(form) || !Array.isArray(form.items)) return null;
+  const included = listOf(form.items)
+    .filter(isRecord)
+    .filter(item => item.include === true);
+  return summaryOf(
+    included.map(({qty, price}) => ({
+      qty: isText(qty) ? parseQty(qty) : null,
+      price: isText(price) ? parseRubles(price) : null,
+    })),
+  );
+}
+
+/** Begun by hand and dictated, of one object or of all, the newest first. */
+export function outputDraftPool(db: Database, objectId: string | null = null): OutputDraftEntry[] {
+  const isWanted = (id: string) => objectId === null || id === objectId;
+  const manual = [...readDrafts(db)].flatMap(([id, draft]) => {
+    const object = isWanted(id) ? getObject(db, id) : null;
+    if (object?.status !== 'active') return [];
+    return {
+      kind: 'manual' as const,
+      key: `manual:${id}`,
+      ...placed(object, draft.saved_at),
+      ...manualDraftSummary(db, id, draft),
+    };
+  });
+  const voice = listJobs(db, ['done']).flatMap(job => {
+    const context = jobContext(job);
+    if (context?.kind !== 'voice_output' || context.team || !context.object_id) return [];
+    const object = isWanted(context.object_id) ? getObject(db, context.object_id) : null;
+    if (!object) return [];
+    return {
+      kind: 'voice' as const,
+      key: `voice:${job.id}`,
+      ...placed(object, job.created_at),
+      ...(voiceDraftSummary(job) ?? {works: 0, total: null}),
+      jobId: job.id,
+      started: job.draft_json !== null,
+    };
+  });
+  return [...manual, ...voice].sort(newestFirst);
+}
+
+function placed(object: {id: string; name: string}, at: string) {
+  return {objectId: object.id, objectName: object.name, at, label: draftSavedLabel(at)};
+}
+
+function newestFirst(a: OutputDraftEntry, b: OutputDraftEntry): number {
+  // A time that can't be read counts as the oldest.
+  const byTime = (Date.parse(b.at) || 0) - (Date.parse(a.at) || 0);
+  return byTime || (a.key < b.key ? 1 : -1);
+}
+
+/** Gives the files that nothing needs any more: the caller deletes them. */
+export function discardOutputDraft(
+  db: Database,
+  entry: OutputDraftEntry,
+  deps: ServiceDeps,
+): string[] {
+  if (entry.kind === 'manual') {
+    clearManualDraft(db, entry.objectId, deps);
+    return [];
+  }
+  const job = getJob(db, entry.jobId);
+  if (!job || job.deleted_at || job.status !== 'done') return [];
+  consumeJob(db, job.id, deps);
+  const form = storedJson(job.draft_json);
+  const photos = isRecord(form) ? listOf(form.photos).filter(isText) : [];
+  return [job.payload_uri, ...photos].flatMap(uri => uri || []);
+}
+
+export function draftWorksLine(
+  {works, total}: DraftSummary,
+  formatMoney: (amount: Money) => string,
+): string {
+  if (works === 0) return '';
+  const count = `${works} ${plural(works, 'работа', 'работы', 'работ')}`;
+  return total === null ? count : `${count} · ${formatMoney(total)}`;
+}

@@ -1,0 +1,185 @@
+import {and, eq, isNull} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {atOneMoment} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
+import {outputItems, outputPhotos, outputs, writeoffs} from '#/db/schema/ledger';
+import {storageOrder} from '#/db/storage-order';
+import type {Money} from '#/domain';
+import {assertBrigadeRecordChangeable, assertNoBrigadeMove} from '#/ledger/crews/guards';
+import {brigadeRecordDeleting, recordReplaced} from '#/ledger/crews/record-hooks';
+import {
+  ensureObjectWork,
+  listObjectPrice,
+  objectWorksByIds,
+} from '#/ledger/prices/object-price-list';
+import {revertOutputUses} from '#/ledger/stock/reusable';
+import type {Writeoff} from '#/ledger/stock/writeoff-booking';
+import {withLegacyWarehouse, withPlacesOf} from '#/ledger/stock/writeoff-booking';
+import {revertWriteoffs} from '#/ledger/stock/writeoff-edits';
+import {putInTrash} from '#/ledger/trash/trash';
+import type {Output, OutputInput} from './outputs';
+import {createOutput} from './outputs';
+
+export interface OutputForEdit {
+  output: Output;
+  items: (typeof outputItems.$inferSelect)[];
+  writeoffs: Writeoff[];
+  photos: string[];
+}
+
+/** What becomes of one work when its output moves to another object. */
+export interface OutputMoveLine {
+  from_object_work_id: string;
+  work_type_id: string;
+  name: string;
+  unit: string;
+  old_price: Money;
+  /** Empty, like the line below, when the other object's price list lacks the work. */
+  new_price: Money | null;
+  to_object_work_id: string | null;
+}
+
+const OUTPUT_GONE = 'Выработка уже удалена';
+
+function liveWriteoffs(db: Database, outputId: string): Writeoff[] {
+  return db
+    .select()
+    .from(writeoffs)
+    .where(and(eq(writeoffs.output_id, outputId), isNull(writeoffs.deleted_at)))
+    .orderBy(storageOrder(writeoffs))
+    .all();
+}
+
+export function getOutputForEdit(db: Database, outputId: string): OutputForEdit | null {
+  const output = db.select().from(outputs).where(eq(outputs.id, outputId)).get();
+  if (!output || output.deleted_at) return null;
+  return {
+    output,
+    items: db
+      .select()
+      .from(outputItems)
+      .where(and(eq(outputItems.output_id, outputId), isNull(outputItems.deleted_at)))
+      .orderBy(storageOrder(outputItems))
+      .all(),
+    writeoffs: liveWriteoffs(db, outputId),
+    photos: db
+      .select({uri: outputPhotos.uri})
+      .from(outputPhotos)
+      .where(and(eq(outputPhotos.output_id, outputId), isNull(outputPhotos.deleted_at)))
+      .orderBy(storageOrder(outputPhotos))
+      .all()
+      .map(({uri}) => uri),
+  };
+}
+
+/** Takes back what the output did; `keepUses` leaves its reusable material in use on the object. */
+function revertOutput(tx: Database, outputId: string, deps: ServiceDeps, keepUses = false): void {
+  const output = tx.select().from(outputs).where(eq(outputs.id, outputId)).get();
+  if (!output || output.deleted_at) throw new DomainError(OUTPUT_GONE);
+  const now = deps.now();
+  const written = liveWriteoffs(tx, outputId).map(writeoff => writeoff.id);
+  revertWriteoffs(tx, written, deps);
+  revertOutputUses(tx, outputId, deps, keepUses);
+  const deleted = {deleted_at: now, updated_at: now};
+  for (const part of [outputItems, outputPhotos]) {
+    tx.update(part)
+      .set(deleted)
+      .where(and(eq(part.output_id, outputId), isNull(part.deleted_at)))
+      .run();
+  }
+  tx.update(outputs).set(deleted).where(eq(outputs.id, outputId)).run();
+}
+
+/** Part of the caller's transaction. */
+export function deleteOutputTx(tx: Database, outputId: string, clock: ServiceDeps): void {
+  const deps = atOneMoment(clock);
+  assertBrigadeRecordChangeable(tx, 'outputs', outputId);
+  brigadeRecordDeleting(tx, 'outputs', outputId, deps);
+  revertOutput(tx, outputId, deps);
+  putInTrash(tx, 'output', outputId, deps);
+}
+
+export function deleteOutput(db: Database, outputId: string, deps: ServiceDeps): void {
+  db.transaction(tx => deleteOutputTx(tx, outputId, deps));
+}
+
+/** The new version is a record of its own; `moves` carries its works to another object's price list. */
+export function updateOutput(
+  db: Database,
+  outputId: string,
+  input: OutputInput,
+  deps: ServiceDeps,
+  moves: readonly OutputMoveLine[] = [],
+): string {
+  return db.transaction(tx => {
+    const moved = attachOutputMove(tx, input.object_id, moves, deps);
+    const items = input.items.map(line => ({
+      ...line,
+      object_work_id: moved.get(line.object_work_id) ?? line.object_work_id,
+    }));
+    const old = tx.select().from(outputs).where(eq(outputs.id, outputId)).get();
+    if (!old) throw new DomainError(OUTPUT_GONE);
+    const sameObject = old.object_id === input.object_id;
+    assertNoBrigadeMove(tx, old.object_id, input.object_id);
+    assertBrigadeRecordChangeable(tx, 'outputs', outputId);
+    const written = liveWriteoffs(tx, outputId);
+    revertOutput(tx, outputId, deps, sameObject);
+    const newId = withLegacyWarehouse(tx, written, () =>
+      withPlacesOf(sameObject ? written : [], () =>
+        createOutput(tx, {...input, items, replaces: outputId}, deps),
+      ),
+    );
+    // Sent reports cover the work by the time it was recorded.
+    if (sameObject) {
+      tx.update(outputs).set({created_at: old.created_at}).where(eq(outputs.id, newId)).run();
+    }
+    recordReplaced(tx, outputId, newId);
+    return newId;
+  });
+}
+
+/** What a move to the object does to prices, to be shown before it is done. */
+export function planOutputMove(
+  db: Database,
+  lines: readonly {object_work_id: string; price: Money}[],
+  objectId: string,
+): OutputMoveLine[] {
+  const there = new Map(listObjectPrice(db, objectId).map(line => [line.work_type_id, line]));
+  const ids = lines.map(line => line.object_work_id);
+  const here = new Map(objectWorksByIds(db, ids).map(line => [line.object_work_id, line]));
+  return lines.flatMap(({object_work_id, price}) => {
+    const work = here.get(object_work_id);
+    if (!work) return [];
+    const {work_type_id, name, unit} = work;
+    const target = there.get(work_type_id);
+    return {
+      from_object_work_id: object_work_id,
+      work_type_id,
+      name,
+      unit,
+      old_price: price,
+      new_price: target?.price ?? null,
+      to_object_work_id: target?.object_work_id ?? null,
+    };
+  });
+}
+
+/** The price line on the other object for each line that moves; missing ones are added there. */
+export function attachOutputMove(
+  db: Database,
+  objectId: string,
+  moves: readonly OutputMoveLine[],
+  deps: ServiceDeps,
+): Map<string, string> {
+  return db.transaction(
+    tx =>
+      new Map(
+        moves.map(line => [
+          line.from_object_work_id,
+          line.to_object_work_id ??
+            ensureObjectWork(tx, objectId, line.work_type_id, line.old_price, deps),
+        ]),
+      ),
+  );
+}

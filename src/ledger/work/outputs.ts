@@ -1,0 +1,298 @@
+import {and, desc, eq, inArray, isNull} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {stamp} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
+import {isOneOf} from '#/db/one-of';
+import {
+  consumptionNorms,
+  materials,
+  objects,
+  objectWorks,
+  outputItems,
+  outputPhotos,
+  outputs,
+  workTypes,
+  writeoffs,
+} from '#/db/schema/ledger';
+import {getConsumablesMode} from '#/db/settings';
+import {storageOrder} from '#/db/storage-order';
+import type {Money, OutputSource, Quantity} from '#/domain';
+import {groupBy, isIsoDate, lineAmount, proposeWriteoffs, sumKopecks} from '#/domain';
+import {assertBrigadeWritable} from '#/ledger/crews/guards';
+import {brigadeLink} from '#/ledger/crews/links';
+import {brigadeRecordSaved} from '#/ledger/crews/record-hooks';
+import {getObject} from '#/ledger/objects/objects';
+import {useOnObject} from '#/ledger/stock/reusable';
+import {writeoffMaterial} from '#/ledger/stock/writeoff-booking';
+
+/** The longest note an output keeps. */
+export const NOTE_MAX = 300;
+
+export type Output = typeof outputs.$inferSelect;
+
+export interface OutputLine {
+  /** The work's line in the object's price list. */
+  object_work_id: string;
+  qty: Quantity;
+  /** Without one, the price of the object's price list. */
+  price?: Money;
+}
+
+export interface OutputMaterial {
+  material_id: string;
+  qty: Quantity;
+}
+
+export interface OutputInput {
+  object_id: string;
+  work_date: string;
+  items: readonly OutputLine[];
+  writeoffs: readonly OutputMaterial[];
+  photo_uris?: readonly string[] | null;
+  source?: OutputSource | null;
+  transcript?: string | null;
+  llm_raw?: string | null;
+  note?: string | null;
+  /** Works that an earlier version of the record holds, though they have left the price list since. */
+  allow_removed_work_ids?: readonly string[] | null;
+  /** The output that an edit takes out for this one. */
+  replaces?: string | null;
+}
+
+export interface DraftWriteoff {
+  material_id: string;
+  name: string;
+  unit: string;
+  qty: Quantity;
+  stock_qty: Quantity;
+}
+
+export type ListedOutput = Pick<
+  Output,
+  'id' | 'object_id' | 'work_date' | 'total' | 'source' | 'note'
+> & {object_name: string};
+
+export interface OutputDetails {
+  items: {name: string; unit: string; qty: Quantity; price: Money; amount: Money}[];
+  writeoffs: {name: string; unit: string; qty: Quantity; cost: Money; is_consumable: boolean}[];
+}
+
+function isPrice(price: unknown): boolean {
+  return Number.isSafeInteger(price) && (price as number) >= 0;
+}
+
+function workedLines({work_date, items}: OutputInput): OutputLine[] {
+  if (!isIsoDate(work_date)) throw new DomainError('Некорректная дата работ');
+  const lines = items.filter(line => line.qty !== 0);
+  if (lines.length === 0) throw new DomainError('Укажите объём хотя бы по одной работе');
+  if (lines.some(line => !(line.qty > 0))) {
+    throw new DomainError('Объём работ должен быть больше нуля');
+  }
+  if (lines.some(line => line.price !== undefined && !isPrice(line.price))) {
+    throw new DomainError('Цена должна быть в рублях и не меньше нуля');
+  }
+  return lines;
+}
+
+/** On a crew object the owner's prices hold, whatever was typed. */
+function priceLines(
+  db: Database,
+  {object_id, allow_removed_work_ids}: OutputInput,
+  lines: readonly OutputLine[],
+  ownerPrices: boolean,
+) {
+  const ids = lines.map(line => line.object_work_id);
+  const works = new Map(
+    db
+      .select()
+      .from(objectWorks)
+      .where(inArray(objectWorks.id, ids))
+      .all()
+      .map(work => [work.id, work]),
+  );
+  return lines.map(({object_work_id, qty, price: typed}) => {
+    const work = works.get(object_work_id);
+    if (work?.object_id !== object_id) {
+      throw new DomainError('Работа не из прайса этого объекта');
+    }
+    if (work.deleted_at && !allow_removed_work_ids?.includes(work.id)) {
+      throw new DomainError('Работа убрана из прайса объекта - верните её в прайсе объекта');
+    }
+    const price = ownerPrices ? work.price : (typed ?? work.price);
+    return {object_work_id, qty, price, amount: lineAmount(qty, price)};
+  });
+}
+
+/** The one way an output is written: by hand, dictated, edited or brought back. */
+export function createOutput(db: Database, input: OutputInput, deps: ServiceDeps): string {
+  const worked = workedLines(input);
+  return db.transaction(tx => {
+    const {object_id, work_date} = input;
+    if (!getObject(tx, object_id)) throw new DomainError('Объект не найден или удалён');
+    const link = brigadeLink(tx, object_id);
+    if (link) assertBrigadeWritable(tx, link);
+    const lines = priceLines(tx, input, worked, link !== null);
+
+    const output = {
+      ...stamp(deps),
+      object_id,
+      work_date,
+      source: input.source ?? ('manual' as const),
+      transcript: input.transcript ?? null,
+      llm_raw: input.llm_raw ?? null,
+      note: input.note?.trim().slice(0, NOTE_MAX) || null,
+      total: sumKopecks(lines.map(line => line.amount)),
+    };
+    tx.insert(outputs).values(output).run();
+    for (const line of lines) {
+      tx.insert(outputItems)
+        .values({...stamp(deps), output_id: output.id, ...line})
+        .run();
+    }
+    for (const uri of input.photo_uris ?? []) {
+      tx.insert(outputPhotos)
+        .values({...stamp(deps), output_id: output.id, uri})
+        .run();
+    }
+    for (const used of input.writeoffs) takeMaterial(tx, output, used, deps);
+    if (link) brigadeRecordSaved(tx, 'outputs', output.id, deps, input.replaces);
+    return output.id;
+  });
+}
+
+function takeMaterial(
+  tx: Database,
+  output: Pick<Output, 'id' | 'object_id' | 'work_date'>,
+  {material_id, qty}: OutputMaterial,
+  deps: ServiceDeps,
+): void {
+  if (qty <= 0) return;
+  const place = {material_id, object_id: output.object_id, output_id: output.id};
+  const material = tx
+    .select({reusable: materials.is_reusable})
+    .from(materials)
+    .where(eq(materials.id, material_id))
+    .get();
+  if (material?.reusable) {
+    useOnObject(tx, {...place, use_date: output.work_date}, deps);
+  } else {
+    writeoffMaterial(tx, {...place, qty}, deps);
+  }
+}
+
+/** The material that the consumption norms imply for the work, in the order of its names. */
+export function draftWriteoffs(
+  db: Database,
+  items: readonly Pick<OutputLine, 'object_work_id' | 'qty'>[],
+): DraftWriteoff[] {
+  const worked = items.filter(line => line.qty > 0);
+  if (worked.length === 0) return [];
+  const ids = worked.map(line => line.object_work_id);
+  const workTypeOf = new Map(
+    db
+      .select({id: objectWorks.id, workType: objectWorks.work_type_id})
+      .from(objectWorks)
+      .where(inArray(objectWorks.id, ids))
+      .all()
+      .map(work => [work.id, work.workType]),
+  );
+  const works = worked.flatMap(({object_work_id, qty}) => {
+    const work_type_id = workTypeOf.get(object_work_id);
+    return work_type_id ? [{work_type_id, qty}] : [];
+  });
+  const norms = db
+    .select({norm: consumptionNorms, material: materials})
+    .from(consumptionNorms)
+    .innerJoin(materials, eq(materials.id, consumptionNorms.material_id))
+    .where(
+      and(
+        inArray(consumptionNorms.work_type_id, [...workTypeOf.values()]),
+        isNull(consumptionNorms.deleted_at),
+        isNull(materials.deleted_at),
+      ),
+    )
+    .orderBy(storageOrder(consumptionNorms))
+    .all();
+  const needed = new Map(norms.map(({material}) => [material.id, material]));
+  return proposeWriteoffs(
+    works,
+    norms.map(({norm}) => norm),
+    [...needed.values()],
+    getConsumablesMode(db),
+  )
+    .flatMap(({material_id, qty}) => {
+      const material = needed.get(material_id);
+      if (!material) return [];
+      const {name, unit, stock_qty} = material;
+      return [{material_id, name, unit, qty, stock_qty}];
+    })
+    .sort((a, b) => a.name.localeCompare(b.name, 'ru'));
+}
+
+/** Newest days first; without an object, those of all objects. */
+export function listOutputs(db: Database, objectId?: string | null, limit = 50): ListedOutput[] {
+  return db
+    .select({
+      id: outputs.id,
+      object_id: outputs.object_id,
+      object_name: objects.name,
+      work_date: outputs.work_date,
+      total: outputs.total,
+      source: outputs.source,
+      note: outputs.note,
+    })
+    .from(outputs)
+    .innerJoin(objects, eq(objects.id, outputs.object_id))
+    .where(and(isNull(outputs.deleted_at), objectId ? eq(outputs.object_id, objectId) : undefined))
+    .orderBy(desc(outputs.work_date), desc(outputs.created_at))
+    .limit(limit)
+    .all();
+}
+
+/** The works and the material written off; uses of reusable material are no part of it. */
+export function outputDetails(
+  db: Database,
+  outputIds: readonly string[],
+): (outputId: string) => OutputDetails {
+  const items = db
+    .select({
+      output_id: outputItems.output_id,
+      name: workTypes.name,
+      unit: workTypes.unit,
+      qty: outputItems.qty,
+      price: outputItems.price,
+      amount: outputItems.amount,
+    })
+    .from(outputItems)
+    .innerJoin(objectWorks, eq(objectWorks.id, outputItems.object_work_id))
+    .innerJoin(workTypes, eq(workTypes.id, objectWorks.work_type_id))
+    .where(and(isOneOf(outputItems.output_id, outputIds), isNull(outputItems.deleted_at)))
+    .orderBy(storageOrder(outputItems))
+    .all();
+  const used = db
+    .select({
+      output_id: writeoffs.output_id,
+      name: materials.name,
+      unit: materials.unit,
+      qty: writeoffs.qty,
+      cost: writeoffs.cost,
+      is_consumable: materials.is_consumable,
+    })
+    .from(writeoffs)
+    .innerJoin(materials, eq(materials.id, writeoffs.material_id))
+    .where(and(isOneOf(writeoffs.output_id, outputIds), isNull(writeoffs.deleted_at)))
+    .orderBy(storageOrder(writeoffs))
+    .all();
+  const itemsOf = groupBy(items, item => item.output_id);
+  const usedFor = groupBy(used, writeoff => writeoff.output_id);
+  const bare = <Row extends {output_id: unknown}>({output_id: _, ...row}: Row) => row;
+  return outputId => ({
+    items: itemsOf.get(outputId)?.map(bare) ?? [],
+    writeoffs: usedFor.get(outputId)?.map(bare) ?? [],
+  });
+}
+
+export function getOutputDetails(db: Database, outputId: string): OutputDetails {
+  return outputDetails(db, [outputId])(outputId);
+}
