@@ -1,12 +1,12 @@
 import {router} from 'expo-router';
 import {StyleSheet, Text, View} from 'react-native';
 import {useSafeAreaInsets} from 'react-native-safe-area-context';
-import {WorkspaceChip} from '#/team/marks/WorkspaceChip';
 import {features} from '#/ui/features';
 import {LogoMark} from '#/ui/LogoMark';
 import {HeaderButton} from '#/ui/tabs/HeaderButton';
 import {ThemeToggle} from '#/ui/tabs/ThemeToggle';
 import {spacing, type, usePalette} from '#/ui/theme';
+import {WorkspaceChip} from '#/widgets/crews/WorkspaceChip';
 import type {Attention} from './QueueChip';
 import {QueueChip} from './QueueChip';
 

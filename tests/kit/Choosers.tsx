@@ -1,14 +1,14 @@
 import {useState} from 'react';
 import {appDb} from '#/db/app-db';
 import {toIsoDate} from '#/domain';
-import {MaterialForm} from '#/entry/MaterialForm';
-import {MaterialPicker} from '#/entry/MaterialPicker';
 import {listMaterials} from '#/ledger/stock/materials';
 import {DateField} from '#/ui/dates/DateField';
 import {useOptionalRuDate, useRuDate} from '#/ui/dates/useRuDate';
 import {appAlert} from '#/ui/dialogs';
 import {Screen} from '#/ui/kit/Screen';
-import {NewWorkForm} from '#/ui/NewWorkForm';
+import {MaterialForm} from '#/widgets/materials/MaterialForm';
+import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
+import {NewWorkForm} from '#/widgets/prices/NewWorkForm';
 
 export function Choosers() {
   const [materials] = useState(() => listMaterials(appDb));

@@ -2,14 +2,14 @@ import {Fragment} from 'react';
 import {View} from 'react-native';
 import type {CrewData} from '#/entry/object/crews/crew-data';
 import {CrewCards, CrewsWaiting} from '#/entry/object/crews/OwnerBlocks';
-import {MemberBrigadeStrip} from '#/team/marks/MemberBrigadeStrip';
-import {MemberBrigadeChip} from '#/team/marks/member-marks';
-import {ObjectAvatar} from '#/team/marks/ObjectAvatar';
-import {TeamBadge, TeamCrewLine} from '#/team/marks/owner-badges';
 import {Card} from '#/ui/kit/Card';
 import {ListItem} from '#/ui/kit/ListItem';
 import {Screen} from '#/ui/kit/Screen';
 import {Body} from '#/ui/kit/Text';
+import {MemberBrigadeChip} from '#/widgets/crews/member-marks';
+import {MemberBrigadeStrip} from '#/widgets/crews/MemberBrigadeStrip';
+import {ObjectAvatar} from '#/widgets/crews/ObjectAvatar';
+import {TeamBadge, TeamCrewLine} from '#/widgets/crews/owner-badges';
 
 const MARK = {
   id: 'm1',

@@ -1,9 +1,9 @@
 import {StyleSheet, Text, View} from 'react-native';
 import {formatRub} from '#/domain';
+import {TickRow} from '#/ui/kit/TickRow';
 import {fontOf, tabular, type, usePalette} from '#/ui/theme';
 import type {BulkLine} from './price-ops';
 import {toggleLine} from './selection';
-import {TickRow} from './TickRow';
 import {TickSheet} from './TickSheet';
 
 type BulkConfirmSheetProps = {

@@ -7,10 +7,10 @@ import {IconButton} from '#/ui/kit/IconButton';
 import {Input} from '#/ui/kit/Input';
 import {LongScreen} from '#/ui/kit/LongScreen';
 import {Muted} from '#/ui/kit/Text';
+import {TickAll, TickRow} from '#/ui/kit/TickRow';
 import {spacing, TAP_MIN, tabular, type, usePalette} from '#/ui/theme';
 import type {BulkRow} from './price-ops';
 import {allSelected} from './selection';
-import {TickAll, TickRow} from './TickRow';
 
 type BulkListProps = {
   /** The works that the search leaves. */

@@ -1,9 +1,9 @@
 import {StyleSheet, Text, View} from 'react-native';
 import {Muted} from '#/ui/kit/Text';
+import {TickRow} from '#/ui/kit/TickRow';
 import {type, usePalette} from '#/ui/theme';
 import type {TickedLine} from './selection';
 import {toggleLine} from './selection';
-import {TickRow} from './TickRow';
 import {TickSheet} from './TickSheet';
 
 export interface CheckLine extends TickedLine {

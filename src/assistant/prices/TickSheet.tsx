@@ -3,9 +3,9 @@ import {FlatList, StyleSheet, useWindowDimensions} from 'react-native';
 import {BottomSheet} from '#/ui/kit/BottomSheet';
 import {Button} from '#/ui/kit/Button';
 import {Muted, Title} from '#/ui/kit/Text';
+import {TickAll} from '#/ui/kit/TickRow';
 import type {TickedLine} from './selection';
 import {toggleLines} from './selection';
-import {TickAll} from './TickRow';
 
 type TickSheetProps<Line> = {
   title: string;

@@ -1,7 +1,5 @@
 import {useState} from 'react';
 import {seedDeps} from '#/db/app-db';
-import {MaterialPicker} from '#/entry/MaterialPicker';
-import {PlaceChoice} from '#/entry/shared/PlaceChoice';
 import {addBuyItem, updateBuyItem} from '#/ledger/buying/buy-list';
 import {listObjects} from '#/ledger/objects/objects';
 import {listMaterials} from '#/ledger/stock/materials';
@@ -18,6 +16,8 @@ import {Field} from '#/ui/kit/Field';
 import {Screen} from '#/ui/kit/Screen';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace';
+import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
+import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import type {BuyEntry} from './buy-form';
 import {BUY_SIDES, placeTexts, readBuy} from './buy-form';
 import {CloseBuy} from './CloseBuy';

@@ -3,7 +3,6 @@ import {StyleSheet, View} from 'react-native';
 import {finishHandoff, peekHandoff} from '#/assistant/handoffs';
 import {seedDeps} from '#/db/app-db';
 import {toIsoDate} from '#/domain';
-import {PlaceChoice} from '#/entry/shared/PlaceChoice';
 import {listObjects} from '#/ledger/objects/objects';
 import {updateBuyReminder} from '#/notify/buy-reminder';
 import type {VoiceBuyDraft} from '#/recognition/voice-buys';
@@ -20,6 +19,7 @@ import {Body, Muted} from '#/ui/kit/Text';
 import {AppSwitch} from '#/ui/kit/Toggle';
 import {spacing, TAP_MIN} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace';
+import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import {BUY_SIDES} from './buy-form';
 
 type Handoff = NonNullable<ReturnType<typeof readHandoff>>;

@@ -1,9 +1,9 @@
 import {formatRub} from '#/domain';
 import type {BrigadeEvent, FeedEvent, FeedOrigin} from '#/ledger/feeds/events';
-import {BrigadeTag} from '#/team/marks/BrigadeTag';
-import {SoftChip} from '#/team/marks/SoftChip';
 import {Row} from '#/ui/kit/Row';
 import {Muted} from '#/ui/kit/Text';
+import {BrigadeTag} from '#/widgets/crews/BrigadeTag';
+import {SoftChip} from '#/widgets/crews/SoftChip';
 import {eventLine, requestAmount} from './event-texts';
 import {OutputEventView} from './OutputEventView';
 import {PurchaseEventView} from './PurchaseEventView';

@@ -7,8 +7,8 @@ import type {
   WriteoffEvent,
 } from '#/ledger/feeds/events';
 import {cashCategoryLabel} from '#/ledger/labels';
-import {brigadeTitle} from '#/team/marks/brigade-title';
 import type {Tone} from '#/ui/money-text';
+import {brigadeTitle} from '#/widgets/crews/brigade-title';
 
 /** The line that says what an event is and how much it comes to. */
 export interface EventLine {

@@ -1,7 +1,6 @@
 import {seedDeps} from '#/db/app-db';
 import {formatQty, formatRub} from '#/domain';
 import {FeedDays} from '#/entry/feed/FeedDays';
-import {MaterialForm} from '#/entry/MaterialForm';
 import {updateMaterial} from '#/ledger/stock/materials';
 import {deleteMaterial} from '#/ledger/trash/deletion';
 import {appAlert} from '#/ui/dialogs';
@@ -14,6 +13,7 @@ import {MenuGroup} from '#/ui/kit/MenuGroup';
 import {Row} from '#/ui/kit/Row';
 import {Muted, Title} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace';
+import {MaterialForm} from '#/widgets/materials/MaterialForm';
 import type {MaterialCardData} from './material-card';
 import {readMaterialCard} from './material-card';
 import {MergeMaterial} from './MergeMaterial';

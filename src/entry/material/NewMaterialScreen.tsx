@@ -1,11 +1,11 @@
 import {seedDeps} from '#/db/app-db';
-import {MaterialForm} from '#/entry/MaterialForm';
 import type {MaterialCard} from '#/ledger/stock/materials';
 import {createMaterial, listMaterials} from '#/ledger/stock/materials';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {Screen} from '#/ui/kit/Screen';
 import {useWorkspaceDb} from '#/ui/workspace';
+import {MaterialForm} from '#/widgets/materials/MaterialForm';
 
 export function NewMaterialScreen() {
   const db = useWorkspaceDb();

@@ -1,8 +1,8 @@
 import type {Quantity} from '#/domain';
 import {roundQty} from '#/domain';
-import type {ChosenPlace} from '#/entry/shared/place-options';
 import type {MoveInput, StockMove} from '#/ledger/stock/moves';
 import {readQty} from '#/ui/typed-numbers';
+import type {ChosenPlace} from '#/widgets/places/place-options';
 
 export interface MoveEntry {
   material_id: string | null;

@@ -1,7 +1,5 @@
 import {useMemo, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
-import {ItemPicker} from '#/entry/ItemPicker';
-import {MaterialPicker} from '#/entry/MaterialPicker';
 import {deleteNorm} from '#/ledger/prices/norms';
 import {listWorkTypes} from '#/ledger/prices/work-types';
 import {listMaterials} from '#/ledger/stock/materials';
@@ -15,6 +13,8 @@ import {Field} from '#/ui/kit/Field';
 import {Screen} from '#/ui/kit/Screen';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace';
+import {ItemPicker} from '#/widgets/materials/ItemPicker';
+import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
 import type {NormEntry, NormParams} from './norm-form';
 import {openNorm, qtyLabel, readNorm, saveNorm} from './norm-form';
 

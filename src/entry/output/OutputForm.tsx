@@ -5,9 +5,7 @@ import {DomainError} from '#/db/domain-error';
 import {formatRub, parseRuDate, toIsoDate} from '#/domain';
 import {DeleteRecordButton} from '#/entry/DeleteRecordButton';
 import {takeCreatedObject} from '#/entry/shared/created-object';
-import {PhotoStrip} from '#/entry/shared/PhotoStrip';
 import {RecordHead} from '#/entry/shared/RecordHead';
-import {deleteUnusedPhoto} from '#/entry/shared/unused-photo';
 import {sentReportWarning} from '#/ledger/bills/sent-report-warning';
 import {listObjects} from '#/ledger/objects/objects';
 import {draftHasContent, readManualDraft} from '#/ledger/work/output-drafts';
@@ -24,6 +22,8 @@ import {Body, Muted, Title} from '#/ui/kit/Text';
 import {WarnCard} from '#/ui/kit/WarnCard';
 import {leave} from '#/ui/navigation';
 import {useWorkspaceDb} from '#/ui/workspace';
+import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
+import {deleteUnusedPhoto} from '#/widgets/photos/unused-photo';
 import type {OpenedOutput} from './open-output';
 import type {OutputEntry} from './output-state';
 import {

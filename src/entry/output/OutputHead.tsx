@@ -1,8 +1,6 @@
 import {router} from 'expo-router';
 import {StyleSheet, View} from 'react-native';
 import {maskRuDate, parseRuDate} from '#/domain';
-import type {NamedObject} from '#/entry/shared/place-options';
-import {PlaceChoice} from '#/entry/shared/PlaceChoice';
 import {draftSavedLabel} from '#/ledger/work/output-drafts';
 import {NOTE_MAX} from '#/ledger/work/outputs';
 import {DateField} from '#/ui/dates/DateField';
@@ -11,6 +9,8 @@ import {Field} from '#/ui/kit/Field';
 import {SquareButton} from '#/ui/kit/SquareButton';
 import {Muted} from '#/ui/kit/Text';
 import {spacing} from '#/ui/theme';
+import type {NamedObject} from '#/widgets/places/place-options';
+import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import type {OpenedOutput} from './open-output';
 import type {OutputEntry, OutputState} from './output-state';
 

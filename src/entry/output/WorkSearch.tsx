@@ -3,7 +3,7 @@ import {Button} from '#/ui/kit/Button';
 import {Choice} from '#/ui/kit/Choice';
 import {Field} from '#/ui/kit/Field';
 import {Muted} from '#/ui/kit/Text';
-import {isSearching, queryShort, visibleMaterials} from '#/ui/materials/item-search';
+import {isSearching, queryShort, visibleMaterials} from '#/widgets/materials/item-search';
 import type {WorkRow} from './output-works';
 
 type WorkSearchProps = {

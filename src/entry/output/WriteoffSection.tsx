@@ -1,14 +1,14 @@
 import {Pressable, StyleSheet, Text, View} from 'react-native';
 import {useState} from 'react';
-import {MaterialPicker} from '#/entry/MaterialPicker';
 import {newLineKey} from '#/entry/shared/line-key';
-import {MaterialLine} from '#/entry/shared/MaterialLine';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Input} from '#/ui/kit/Input';
 import {Muted, Title} from '#/ui/kit/Text';
 import {AppSwitch} from '#/ui/kit/Toggle';
 import {fontOf, fs, spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
+import {MaterialLine} from '#/widgets/materials/MaterialLine';
+import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
 import type {OutputEntry} from './output-state';
 import type {OutputWriteoffs} from './useOutputWriteoffs';
 

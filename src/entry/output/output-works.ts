@@ -4,8 +4,8 @@ import type {PriceLineState} from '#/ledger/prices/object-price-list';
 import type {OutputLine} from '#/ledger/work/outputs';
 import type {UsageCounts} from '#/ledger/work/usage-frequency';
 import {byFrequency} from '#/ledger/work/usage-frequency';
-import {matchesQuery, SUGGESTED} from '#/ui/materials/item-search';
 import {readQty, totalOrNone} from '#/ui/typed-numbers';
+import {matchesQuery, SUGGESTED} from '#/widgets/materials/item-search';
 
 /** As typed, by price line. */
 export type Volumes = Readonly<Record<string, string>>;

@@ -5,8 +5,8 @@ import type {Writeoff} from '#/ledger/stock/writeoff-booking';
 import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import type {ManualOutputDraft} from '#/ledger/work/output-drafts';
 import type {DraftWriteoff} from '#/ledger/work/outputs';
-import {similarMaterials} from '#/recognition/similar-materials';
 import {qtyToInput, readQty} from '#/ui/typed-numbers';
+import {similarMaterials} from '#/widgets/materials/similar-materials';
 
 /** What the user made of the proposed write-offs, and what they added. */
 export type WriteoffChoices = Pick<ManualOutputDraft, 'wo' | 'woOff' | 'woSwap' | 'extraWo'>;

@@ -3,11 +3,7 @@ import {useEffect, useMemo, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {formatRub} from '#/domain';
 import {DeleteRecordButton} from '#/entry/DeleteRecordButton';
-import {MaterialLine} from '#/entry/shared/MaterialLine';
-import {PhotoStrip} from '#/entry/shared/PhotoStrip';
-import {PlaceChoice} from '#/entry/shared/PlaceChoice';
 import {RecordHead} from '#/entry/shared/RecordHead';
-import {deleteUnusedPhoto} from '#/entry/shared/unused-photo';
 import {splitPurchase} from '#/ledger/buying/purchase-edits';
 import {listObjects} from '#/ledger/objects/objects';
 import {listMaterials} from '#/ledger/stock/materials';
@@ -29,6 +25,10 @@ import {Screen} from '#/ui/kit/Screen';
 import {Muted, Title} from '#/ui/kit/Text';
 import {Toggle} from '#/ui/kit/Toggle';
 import {useWorkspace, useWorkspaceDb} from '#/ui/workspace';
+import {MaterialLine} from '#/widgets/materials/MaterialLine';
+import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
+import {deleteUnusedPhoto} from '#/widgets/photos/unused-photo';
+import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import type {PurchaseEntry, PurchaseEntryLine} from './purchase-form';
 import {
   customerOff,

@@ -1,7 +1,5 @@
 import {useState} from 'react';
 import {formatQty, formatRub} from '#/domain';
-import type {ChosenPlace, NamedObject} from '#/entry/shared/place-options';
-import {PlaceChoice} from '#/entry/shared/PlaceChoice';
 import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import type {Material} from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
@@ -10,6 +8,8 @@ import {Card} from '#/ui/kit/Card';
 import {MenuGroup} from '#/ui/kit/MenuGroup';
 import {Muted, Title} from '#/ui/kit/Text';
 import {Toggle} from '#/ui/kit/Toggle';
+import type {ChosenPlace, NamedObject} from '#/widgets/places/place-options';
+import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import {canSplit} from './purchase-form';
 
 type SplitPurchaseProps = {

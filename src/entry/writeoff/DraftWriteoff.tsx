@@ -3,8 +3,6 @@ import type {WriteoffHandoff} from '#/assistant/handoffs';
 import {finishHandoff, peekHandoff} from '#/assistant/handoffs';
 import {seedDeps} from '#/db/app-db';
 import {toIsoDate} from '#/domain';
-import {MaterialLine} from '#/entry/shared/MaterialLine';
-import {PlaceChoice} from '#/entry/shared/PlaceChoice';
 import {listObjects} from '#/ledger/objects/objects';
 import {listMaterials} from '#/ledger/stock/materials';
 import {createManualWriteoffs} from '#/ledger/stock/writeoff-booking';
@@ -19,6 +17,8 @@ import {Screen} from '#/ui/kit/Screen';
 import {Body, IconText} from '#/ui/kit/Text';
 import {WarnCard} from '#/ui/kit/WarnCard';
 import {useWorkspaceDb} from '#/ui/workspace';
+import {MaterialLine} from '#/widgets/materials/MaterialLine';
+import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import type {ProposedLine} from './writeoff-form';
 import {doubtAbout, proposedLines, readWriteoff, withOwnLine} from './writeoff-form';
 

@@ -1,5 +1,4 @@
 import {useState} from 'react';
-import {useObjectPriceOffer} from '#/assistant/prices/useObjectPriceOffer';
 import {seedDeps} from '#/db/app-db';
 import type {ReviewRow} from '#/domain';
 import {appAlert} from '#/ui/dialogs';
@@ -8,6 +7,7 @@ import {Card} from '#/ui/kit/Card';
 import {Muted, Title} from '#/ui/kit/Text';
 import {leave} from '#/ui/navigation';
 import {useWorkspaceDb} from '#/ui/workspace';
+import {useObjectPriceOffer} from '#/widgets/prices/useObjectPriceOffer';
 import {applyReviewTx} from './price-import';
 import {PriceReview} from './PriceReview';
 import {importSummary, templateWarnings} from './review-texts';

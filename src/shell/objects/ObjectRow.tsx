@@ -6,15 +6,15 @@ import {formatRub} from '#/domain';
 import type {MemberBrigadeMark} from '#/ledger/crews/links';
 import {OBJECT_STATUS_LABEL} from '#/ledger/labels';
 import type {BuildingObject} from '#/ledger/objects/objects';
-import {MemberBrigadeChip} from '#/team/marks/member-marks';
-import {ObjectAvatar} from '#/team/marks/ObjectAvatar';
-import {TeamBadge} from '#/team/marks/owner-badges';
 import {Card} from '#/ui/kit/Card';
 import {MoneyText} from '#/ui/kit/Money';
 import {ShareBar} from '#/ui/kit/ShareBar';
 import {Muted, StatusBadge} from '#/ui/kit/Text';
 import {debtView, share} from '#/ui/money-text';
 import {fontOf, fs, spacing, type, usePalette} from '#/ui/theme';
+import {MemberBrigadeChip} from '#/widgets/crews/member-marks';
+import {ObjectAvatar} from '#/widgets/crews/ObjectAvatar';
+import {TeamBadge} from '#/widgets/crews/owner-badges';
 
 type ObjectRowProps = {
   object: BuildingObject & {finance: BilledObjectFinance};

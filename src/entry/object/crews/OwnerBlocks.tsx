@@ -2,11 +2,11 @@ import {router} from 'expo-router';
 import {formatRub} from '#/domain';
 import {readBrigadeMap} from '#/ledger/crews/brigade-map';
 import type {BuildingObject} from '#/ledger/objects/objects';
-import {TeamBadge, TeamCrewLine} from '#/team/marks/owner-badges';
-import {useTeamAvailable} from '#/team/marks/useTeamAvailable';
 import {Button} from '#/ui/kit/Button';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace';
+import {TeamBadge, TeamCrewLine} from '#/widgets/crews/owner-badges';
+import {useTeamAvailable} from '#/widgets/crews/useTeamAvailable';
 import type {CrewData, WaitingForOwner} from './crew-data';
 import {TeamSyncStatus} from './TeamSyncStatus';
 

@@ -1,8 +1,8 @@
 import {useMemo} from 'react';
 import {hiddenBrigadeMaterials} from '#/ledger/crews/links';
 import {byFrequency, materialFrequency} from '#/ledger/work/usage-frequency';
-import type {NamedItem} from '#/ui/materials/item-search';
 import {useWorkspaceDb} from '#/ui/workspace';
+import type {NamedItem} from './item-search';
 import {ItemPicker} from './ItemPicker';
 
 type MaterialPickerProps = {

@@ -5,8 +5,8 @@ import {setAllOffer, toggleOffer} from '#/ledger/prices/object-offer';
 import {BottomSheet} from '#/ui/kit/BottomSheet';
 import {Button} from '#/ui/kit/Button';
 import {Body, Muted, Title} from '#/ui/kit/Text';
+import {TickAll, TickRow} from '#/ui/kit/TickRow';
 import {fs, spacing, tabular, type, usePalette} from '#/ui/theme';
-import {TickAll, TickRow} from './TickRow';
 
 type OfferSheetProps = {
   groups: readonly OfferGroup[];

@@ -1,12 +1,12 @@
 import type {ReactNode} from 'react';
 import {StyleSheet, View} from 'react-native';
 import {formatQty, formatRub} from '#/domain';
-import {MaterialPicker} from '#/entry/MaterialPicker';
 import type {Material} from '#/ledger/stock/materials';
 import {Field} from '#/ui/kit/Field';
 import {SquareButton} from '#/ui/kit/SquareButton';
 import {Muted} from '#/ui/kit/Text';
 import {spacing} from '#/ui/theme';
+import {MaterialPicker} from './MaterialPicker';
 
 /** A material and how much of it, as typed. */
 interface TypedMaterial {

@@ -1,6 +1,5 @@
 import {useState} from 'react';
 import type {Material, MaterialCard} from '#/ledger/stock/materials';
-import {SimilarHint} from '#/recognition/SimilarHint';
 import {attempt} from '#/ui/errors';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
@@ -9,6 +8,7 @@ import {Field} from '#/ui/kit/Field';
 import {Muted} from '#/ui/kit/Text';
 import type {MaterialFields} from './material-fields';
 import {cardOf, fieldsOf, MATERIAL_KINDS, MATERIAL_UNITS, materialKind} from './material-fields';
+import {SimilarHint} from './SimilarHint';
 
 type MaterialFormProps = {
   /** The material to edit; none for a new one. */

@@ -1,9 +1,9 @@
 import {useMemo} from 'react';
 import {getObject} from '#/ledger/objects/objects';
-import {markDot, useMemberMarks} from '#/team/marks/member-marks';
 import {Choice} from '#/ui/kit/Choice';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace';
+import {markDot, useMemberMarks} from '#/widgets/crews/member-marks';
 import type {ChosenPlace, NamedObject} from './place-options';
 import {placeKey, placeOfKey, placeOptions} from './place-options';
 

@@ -1,9 +1,9 @@
 import type {ReactNode} from 'react';
 import {Pressable, StyleSheet, View} from 'react-native';
 import {onKeys} from '#/platform/keyboard';
-import {Icon} from '#/ui/kit/Icon';
-import {Body, Muted} from '#/ui/kit/Text';
 import {spacing, TAP_MIN, tapSelect, usePalette} from '#/ui/theme';
+import {Icon} from './Icon';
+import {Body, Muted} from './Text';
 
 type TickRowProps = {
   on: boolean;

@@ -1,6 +1,6 @@
 import {describe, expect, it, test} from 'vitest';
 import {createMaterial, getMaterialOrThrow} from '#/ledger/stock/materials';
-import {fixedDeps, memoryDb} from '../../tests/support';
+import {fixedDeps, memoryDb} from '../../../tests/support';
 import {cardOf, fieldsOf} from './material-fields';
 
 const typed = {...fieldsOf(), name: 'Коронка алмазная 68 мм'};

@@ -1,11 +1,11 @@
 import type {ReactNode} from 'react';
 import {useRef, useState} from 'react';
+import type {PriceUpdate} from '#/assistant/prices/bulk-prices';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import type {OfferGroup} from '#/ledger/prices/object-offer';
 import {applyObjectOffer, buildObjectOffer} from '#/ledger/prices/object-offer';
 import {attempt} from '#/ui/errors';
-import type {PriceUpdate} from './bulk-prices';
 import {OfferSheet} from './OfferSheet';
 
 /** Gets the number of object prices that were updated. */

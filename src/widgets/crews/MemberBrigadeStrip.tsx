@@ -7,7 +7,7 @@ import {appAlert} from '#/ui/dialogs';
 import {IconButton} from '#/ui/kit/IconButton';
 import {spacing, type, usePalette} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace';
-import {TERMS_MEMBER} from './terms';
+import {TERMS_MEMBER} from './terms-texts';
 
 const CLOSED_TEXT =
   'Заказчик закрыл доступ или бригады временно выключены: объект в архиве, история и отчёты сохранены.';

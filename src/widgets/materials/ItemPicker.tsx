@@ -4,9 +4,9 @@ import {Button} from '#/ui/kit/Button';
 import {Choice} from '#/ui/kit/Choice';
 import {Field} from '#/ui/kit/Field';
 import {Muted} from '#/ui/kit/Text';
-import type {NamedItem} from '#/ui/materials/item-search';
-import {isSearching, queryShort, SUGGESTED, visibleMaterials} from '#/ui/materials/item-search';
 import {spacing} from '#/ui/theme';
+import type {NamedItem} from './item-search';
+import {isSearching, queryShort, SUGGESTED, visibleMaterials} from './item-search';
 
 type ItemPickerProps = {
   /** The most used first. */
