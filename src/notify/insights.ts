@@ -17,8 +17,8 @@ import {objectBalances} from '#/ledger/money/home-money';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {listObjects} from '#/ledger/objects/objects';
 import {overdrawnMaterials} from '#/ledger/stock/overdrawn';
-import type {OverdueDebt} from '#/reports/overdue-debt';
-import {overdueDebts} from '#/reports/overdue-debt';
+import type {OverdueDebt} from '#/reports/records/overdue-debt';
+import {overdueDebts} from '#/reports/records/overdue-debt';
 import {features} from '#/ui/features';
 
 type InsightAction =

@@ -13,7 +13,7 @@ import {createOutput} from '#/ledger/work/outputs';
 import * as files from '#/platform/files.web';
 import {tapNotification} from '#/platform/notification-taps.web';
 import {shareIn} from '#/platform/share-in.web';
-import {sharePdf} from '#/reports/report-files';
+import {sharePdf} from '#/reports/documents/report-pdf';
 import {redirectSystemPath} from '#/shell/routes/outside-links';
 import {showKit} from '../kit/show';
 

@@ -14,9 +14,9 @@ import {objectIncoming, objectStock} from '#/ledger/stock/warehouse';
 import {objectHasRecords} from '#/ledger/trash/deletion';
 import type {OutputDraftEntry} from '#/ledger/work/output-drafts';
 import {outputDraftPool} from '#/ledger/work/output-drafts';
-import {overdueDebt} from '#/reports/overdue-debt';
-import type {ReportDraft} from '#/reports/records';
-import {reportDrafts} from '#/reports/records';
+import {overdueDebt} from '#/reports/records/overdue-debt';
+import type {ReportDraft} from '#/reports/records/records';
+import {reportDrafts} from '#/reports/records/records';
 import {objectStockValue} from './object-material';
 
 /** All that the object's card shows, read in one pass. */

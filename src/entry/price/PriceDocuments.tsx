@@ -1,5 +1,5 @@
 import {router} from 'expo-router';
-import {usePriceSharing} from '#/reports/prices/usePriceSharing';
+import {usePriceSharing} from '#/reports/documents/prices/usePriceSharing';
 import {features} from '#/ui/features';
 import type {ActionTile} from '#/ui/kit/ActionTiles';
 import {ActionTiles} from '#/ui/kit/ActionTiles';

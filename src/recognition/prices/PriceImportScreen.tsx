@@ -3,7 +3,7 @@ import {ActivityIndicator} from 'react-native';
 import type {ReviewRow} from '#/domain';
 import {pickDocuments} from '#/platform/document-picker';
 import {readBytes} from '#/platform/files';
-import {usePriceSharing} from '#/reports/prices/usePriceSharing';
+import {usePriceSharing} from '#/reports/documents/prices/usePriceSharing';
 import {appAlert} from '#/ui/dialogs';
 import {showError} from '#/ui/errors';
 import {ActionTiles} from '#/ui/kit/ActionTiles';
@@ -18,8 +18,8 @@ import {ImportReview} from './ImportReview';
 import type {PriceFile} from './price-files';
 import {FILE_LIMIT_BYTES, PRICE_FILE_TYPES, readTemplates} from './price-files';
 import {planRows} from './price-import';
-import type {SourceNames} from './Variants';
 import {useChosenFiles} from './useChosenFiles';
+import type {SourceNames} from './Variants';
 
 interface ImportPlan {
   rows: readonly ReviewRow[];

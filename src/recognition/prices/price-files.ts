@@ -1,7 +1,7 @@
 import type {IncomingRow} from '#/domain';
 import {mergeSources} from '#/domain';
 import type {SharedFile} from '#/recognition/shared-files';
-import {readPriceTemplate} from '#/reports/prices/read-price-template';
+import {readPriceTemplate} from '#/reports/documents/prices/read-price-template';
 
 /** A file that the user wants read as a price list. */
 export interface PriceFile {

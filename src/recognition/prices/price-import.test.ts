@@ -7,7 +7,7 @@ import {
   setWorkTypePrice,
   workTypeRefs,
 } from '#/ledger/prices/work-types';
-import {buildPriceTemplateXlsx} from '#/reports/prices/price-workbooks';
+import {buildPriceTemplateXlsx} from '#/reports/documents/prices/price-workbooks';
 import {fixedDeps, memoryDb} from '../../../tests/support';
 import {readTemplates} from './price-files';
 import {applyReviewTx, planRows} from './price-import';

@@ -2,7 +2,7 @@ import {seedDeps} from '#/db/app-db';
 import {formatQty, formatRub, lineAmount, parseQty} from '#/domain';
 import type {ListedMaterial} from '#/ledger/stock/materials';
 import {listMaterials} from '#/ledger/stock/materials';
-import {addStockMaterial} from '#/reports/report-additions';
+import {addStockMaterial} from '#/reports/lines/additions';
 import {attempt} from '#/ui/errors';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';

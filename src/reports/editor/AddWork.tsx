@@ -2,7 +2,7 @@ import {seedDeps} from '#/db/app-db';
 import {formatRub, parseQty} from '#/domain';
 import type {PriceLine} from '#/ledger/prices/object-price-list';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
-import {addPeriodWork} from '#/reports/report-additions';
+import {addPeriodWork} from '#/reports/lines/additions';
 import {attempt} from '#/ui/errors';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';

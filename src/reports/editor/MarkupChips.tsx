@@ -1,6 +1,6 @@
 import {useState} from 'react';
 import {formatQty, MARKUP_PRESETS, MAX_MARKUP_PCT, parseQty} from '#/domain';
-import type {MarkupSection} from '#/reports/markup';
+import type {MarkupSection} from '#/reports/records/markup';
 import type {ChoiceOption} from '#/ui/kit/Choice';
 import {Choice} from '#/ui/kit/Choice';
 import {Field} from '#/ui/kit/Field';

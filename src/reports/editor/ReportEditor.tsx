@@ -1,6 +1,6 @@
 import type {ReactElement, ReactNode} from 'react';
 import {useLayoutEffect, useRef, useState} from 'react';
-import type {EditedLine, ReportEditState} from '#/reports/edited-lines';
+import type {EditedLine, ReportEditState} from '#/reports/lines/edited-lines';
 import {Card} from '#/ui/kit/Card';
 import {Row} from '#/ui/kit/Row';
 import {SpacedRow} from '#/ui/kit/SpacedRow';

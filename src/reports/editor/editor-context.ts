@@ -1,8 +1,8 @@
 import {createContext, useContext, useState} from 'react';
 import {DomainError} from '#/db/domain-error';
 import type {Period} from '#/domain';
-import type {EditedLine, ReportEditState} from '#/reports/edited-lines';
-import type {MarkupSection} from '#/reports/markup';
+import type {EditedLine, ReportEditState} from '#/reports/lines/edited-lines';
+import type {MarkupSection} from '#/reports/records/markup';
 
 type Lines = readonly EditedLine[];
 

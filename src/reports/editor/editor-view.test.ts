@@ -1,8 +1,8 @@
 import {expect, it} from 'vitest';
 import type {ReportLine} from '#/domain';
 import {extraLine, factLines, overrideLinePrice} from '#/domain';
-import type {ReportEditState} from '#/reports/edited-lines';
-import {withUid} from '#/reports/edited-lines';
+import type {ReportEditState} from '#/reports/lines/edited-lines';
+import {withUid} from '#/reports/lines/edited-lines';
 import {editorView} from './editor-view';
 
 const [socket] = factLines([{name: 'Розетка', unit: 'шт', qty: 2, price: 100_00}]) as [ReportLine];

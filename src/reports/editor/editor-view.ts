@@ -1,7 +1,7 @@
 import type {LineTotals, Money, ReportLine} from '#/domain';
 import {formatRub, kopecks, reportTotals, sectionTotals} from '#/domain';
-import type {EditedLine, ReportEditState} from '#/reports/edited-lines';
-import {billedLines} from '#/reports/edited-lines';
+import type {EditedLine, ReportEditState} from '#/reports/lines/edited-lines';
+import {billedLines} from '#/reports/lines/edited-lines';
 
 const isMaterialByFact = ({kind, stock, qty_fact}: ReportLine) =>
   kind === 'material' && !stock && qty_fact > 0;

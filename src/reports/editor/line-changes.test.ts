@@ -2,12 +2,12 @@ import {expect, it} from 'vitest';
 import type {ReportLine} from '#/domain';
 import {extraLine, overrideLinePrice} from '#/domain';
 import {createUse} from '#/ledger/stock/reusable';
-import type {EditedLine} from '#/reports/edited-lines';
-import {withUid} from '#/reports/edited-lines';
-import {reportForPeriod, saveDraft} from '#/reports/records';
-import {addPeriodWork, removePeriodWork} from '#/reports/report-additions';
-import {reportDraft} from '#/reports/report-draft';
-import {getReportModel} from '#/reports/report-model';
+import {addPeriodWork, removePeriodWork} from '#/reports/lines/additions';
+import {reportDraft} from '#/reports/lines/draft-lines';
+import type {EditedLine} from '#/reports/lines/edited-lines';
+import {withUid} from '#/reports/lines/edited-lines';
+import {getReportModel} from '#/reports/lines/period-model';
+import {reportForPeriod, saveDraft} from '#/reports/records/records';
 import {MARCH, openReportBooks} from '../../../tests/report-books';
 import {addLine, addWork, leaveOut, replaceLine, takeOutWork} from './line-changes';
 

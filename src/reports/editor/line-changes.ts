@@ -1,7 +1,7 @@
 import type {Quantity, ReportLine} from '#/domain';
 import {customerZone, markAdjusted, mergeAddedLine, NO_ZONE, roundQty, zoneKey} from '#/domain';
-import type {EditedLine} from '#/reports/edited-lines';
-import {withUid} from '#/reports/edited-lines';
+import type {EditedLine} from '#/reports/lines/edited-lines';
+import {withUid} from '#/reports/lines/edited-lines';
 
 type Lines = readonly EditedLine[];
 

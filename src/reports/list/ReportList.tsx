@@ -1,7 +1,7 @@
 import {Pressable, StyleSheet, Text, View} from 'react-native';
 import {formatPeriod, formatRub} from '#/domain';
 import type {ReportListItem} from '#/ledger/bills/billing';
-import {REPORT_STATUS, reportNote} from '#/reports/status-texts';
+import {REPORT_STATUS, reportNote} from '#/reports/records/status-texts';
 import {Card} from '#/ui/kit/Card';
 import {Icon} from '#/ui/kit/Icon';
 import {MoneyText} from '#/ui/kit/Money';

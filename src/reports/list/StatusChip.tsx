@@ -1,5 +1,5 @@
 import type {ReportPayment} from '#/ledger/bills/billing';
-import {REPORT_STATUS} from '#/reports/status-texts';
+import {REPORT_STATUS} from '#/reports/records/status-texts';
 import {Pill} from '#/ui/kit/Pill';
 import type {ThemePalette} from '#/ui/theme';
 import {usePalette} from '#/ui/theme';

@@ -1,7 +1,7 @@
 import {useRef} from 'react';
 import {toIsoDate} from '#/domain';
-import type {AcceptanceSheet} from '#/reports/acceptance';
-import {acceptanceDate} from '#/reports/acceptance';
+import type {AcceptanceSheet} from '#/reports/sending/acceptance';
+import {acceptanceDate} from '#/reports/sending/acceptance';
 import {DateField} from '#/ui/dates/DateField';
 import {useRuDate} from '#/ui/dates/useRuDate';
 import {BottomSheet} from '#/ui/kit/BottomSheet';

@@ -1,6 +1,6 @@
 import {customerText} from '#/domain';
-import type {ReportDesk} from '#/reports/report-desk';
-import {billedModel} from '#/reports/report-session';
+import type {ReportDesk} from '#/reports/session/task-runner';
+import {billedModel} from '#/reports/session/transitions';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';

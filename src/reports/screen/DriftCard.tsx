@@ -1,7 +1,7 @@
-import type {ReportView} from '#/reports/report-view';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {IconText, Muted} from '#/ui/kit/Text';
+import type {ReportView} from './shown-blocks';
 
 type DriftCardProps = {drift: NonNullable<ReportView['drift']>; onSave: () => void};
 

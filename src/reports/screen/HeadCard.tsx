@@ -1,12 +1,12 @@
 import {StyleSheet, Text, View} from 'react-native';
 import {StatusChip} from '#/reports/list/StatusChip';
-import type {HeadAction, HeadCard as HeadView} from '#/reports/report-view';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Row} from '#/ui/kit/Row';
 import {Muted} from '#/ui/kit/Text';
 import {fs, spacing, type, usePalette} from '#/ui/theme';
 import {ReportNotes} from './ReportNotes';
+import type {HeadAction, HeadCard as HeadView} from './shown-blocks';
 
 type HeadCardProps = {view: HeadView; onAction: (action: HeadAction) => void};
 

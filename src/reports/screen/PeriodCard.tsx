@@ -1,10 +1,10 @@
 import {parseRuDate} from '#/domain';
-import type {ReportSession} from '#/reports/report-session';
-import type {ViewNote} from '#/reports/report-view';
+import type {ReportSession} from '#/reports/session/transitions';
 import {DateField} from '#/ui/dates/DateField';
 import {Card} from '#/ui/kit/Card';
 import {Title} from '#/ui/kit/Text';
 import {ReportNotes} from './ReportNotes';
+import type {ViewNote} from './shown-blocks';
 
 type PeriodCardProps = {
   session: ReportSession;

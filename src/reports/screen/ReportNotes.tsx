@@ -1,5 +1,5 @@
-import type {ViewNote} from '#/reports/report-view';
 import {IconText, Muted} from '#/ui/kit/Text';
+import type {ViewNote} from './shown-blocks';
 
 export function ReportNotes({notes}: {notes: readonly ViewNote[]}) {
   return notes.map(({text, warning}) =>

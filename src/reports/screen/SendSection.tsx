@@ -1,7 +1,7 @@
-import type {ReportView} from '#/reports/report-view';
-import type {ReportFormat} from '#/reports/sent-reports';
+import type {ReportFormat} from '#/reports/sending/sent-reports';
 import {ActionTiles} from '#/ui/kit/ActionTiles';
 import {Title} from '#/ui/kit/Text';
+import type {ReportView} from './shown-blocks';
 
 type SendSectionProps = {
   send: ReportView['send'];

@@ -1,8 +1,8 @@
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import type {Period} from '#/domain';
-import {askToWithdraw} from '#/reports/report-questions';
-import {withdrawReport} from '#/reports/sent-reports';
+import {withdrawReport} from '#/reports/sending/sent-reports';
+import {askToWithdraw} from '#/reports/session/questions';
 import {appAlert} from '#/ui/dialogs';
 import {attempt} from '#/ui/errors';
 

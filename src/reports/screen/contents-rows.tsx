@@ -1,9 +1,9 @@
 import type {ReactElement} from 'react';
-import type {ContentsCard} from '#/reports/report-view';
 import {CardSlice} from '#/ui/kit/Card';
 import {Row} from '#/ui/kit/Row';
 import {Muted, Title} from '#/ui/kit/Text';
 import {ReportNotes} from './ReportNotes';
+import type {ContentsCard} from './shown-blocks';
 
 /** What the customer will read, as one card that is drawn as it is scrolled. */
 export function contentsRows({empty, sections, total, notes}: ContentsCard): ReactElement[] {

@@ -2,15 +2,11 @@ import {router} from 'expo-router';
 import {useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {toIsoDate} from '#/domain';
-import type {AcceptanceSheet} from '#/reports/acceptance';
-import {customerAcceptance} from '#/reports/acceptance';
-import type {ReportDesk, ReportSurroundings} from '#/reports/report-desk';
-import {sharePdf} from '#/reports/report-files';
-import {askToDelete, askToUnaccept} from '#/reports/report-questions';
-import {reportSender} from '#/reports/report-sending';
-import {reportPeriod} from '#/reports/report-session';
-import type {HeadAction, ReportView} from '#/reports/report-view';
-import type {ReportFormat} from '#/reports/sent-reports';
+import {sharePdf} from '#/reports/documents/report-pdf';
+import type {AcceptanceSheet} from '#/reports/sending/acceptance';
+import {customerAcceptance} from '#/reports/sending/acceptance';
+import {reportSender} from '#/reports/sending/sender';
+import type {ReportFormat} from '#/reports/sending/sent-reports';
 import {
   acceptReport,
   MANUAL_ACCEPT,
@@ -18,10 +14,14 @@ import {
   sendReport,
   unacceptReport,
   VERBAL_ACCEPT,
-} from '#/reports/sent-reports';
+} from '#/reports/sending/sent-reports';
+import {askToDelete, askToUnaccept} from '#/reports/session/questions';
+import type {ReportDesk, ReportSurroundings} from '#/reports/session/task-runner';
+import {reportPeriod} from '#/reports/session/transitions';
 import {attempt, showError} from '#/ui/errors';
 import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace';
 import {confirmWithdraw} from './confirm-withdraw';
+import type {HeadAction, ReportView} from './shown-blocks';
 
 /** The question for the day of an acceptance, and what follows the answer. */
 interface OpenSheet extends AcceptanceSheet {

@@ -11,7 +11,7 @@ import {
 } from '#/ledger/money/home-money';
 import {getObjectsFinance} from '#/ledger/objects/object-finance';
 import {listObjects} from '#/ledger/objects/objects';
-import {overdueDebt} from '#/reports/overdue-debt';
+import {overdueDebt} from '#/reports/records/overdue-debt';
 import type {StatCell} from '#/ui/kit/StatGrid';
 import {compareCaption, share} from '#/ui/money-text';
 

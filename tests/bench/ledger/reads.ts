@@ -31,7 +31,7 @@ import {getOutputForEdit} from '#/ledger/work/output-edits';
 import {draftWriteoffs, listOutputs} from '#/ledger/work/outputs';
 import {materialFrequency, workFrequency} from '#/ledger/work/usage-frequency';
 import {homeInsights} from '#/notify/insights';
-import {periodWriteoffs} from '#/reports/period-writeoffs';
+import {periodWriteoffs} from '#/reports/lines/period-writeoffs';
 import {readHomeFigures} from '#/shell/home/home-figures';
 import type {Books} from './ten-years';
 import {MONTH, NOW} from './ten-years';

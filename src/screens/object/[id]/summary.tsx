@@ -1,5 +1,5 @@
 import {useLocalSearchParams} from 'expo-router';
-import {ObjectSummaryScreen} from '#/reports/summary/ObjectSummaryScreen';
+import {ObjectSummaryScreen} from '#/reports/documents/summary/ObjectSummaryScreen';
 
 export default function ObjectSummaryRoute() {
   return <ObjectSummaryScreen {...useLocalSearchParams<{id: string}>()} />;

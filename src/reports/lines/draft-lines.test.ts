@@ -1,0 +1,179 @@
+import {describe, expect, it, test} from 'vitest';
+import type {ReportLine} from '#/domain';
+import {extraLine, overrideLinePrice} from '#/domain';
+import {createUse} from '#/ledger/stock/reusable';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {setObjectMarkup} from '#/reports/records/markup';
+import {createReport, saveDraft, setReportSplitZones} from '#/reports/records/records';
+import {expectRefused} from '../../../tests/books';
+import {MARCH, openReportBooks} from '../../../tests/report-books';
+import {reportDraft, startLines} from './draft-lines';
+import {getReportModel} from './period-model';
+
+function open() {
+  const books = openReportBooks();
+  const {db, deps, site} = books;
+  return {
+    ...books,
+    /** As the screen of the report, or of a new one, gets its lines. */
+    draft: (reportId?: string, period = MARCH) => {
+      const {rows} = getReportModel(db, site, period, deps.now());
+      return reportDraft(db, site, period, rows, reportId);
+    },
+    newReport: () =>
+      createReport(db, site, period => startLines(db, site, period, deps.now()), deps),
+    use: (material_id: string, qty: number, for_date: string | null = '2026-03-10') =>
+      createManualWriteoff(db, {material_id, qty, object_id: site, for_date}, deps),
+  };
+}
+
+const short = ({name, qty_fact, price_fact, qty_billed, price_billed}: ReportLine) =>
+  [name, qty_fact, price_fact, qty_billed, price_billed] as const;
+
+describe('material', () => {
+  it('is billed without what the customer supplied, by unit price', () => {
+    const {site, material, buy, use, draft} = open();
+    const cable = material({name: 'Кабель'});
+    buy(cable, 2, 0, site, {is_customer_supplied: true});
+    buy(cable, 10, 100);
+    use(cable, 1);
+    use(cable, 5);
+    use(cable, 2);
+    buy(cable, 5, 340);
+    use(cable, 1);
+    const {lines, includeMaterials} = draft();
+    expect(lines.map(short)).toEqual([
+      ['Кабель', 6, 100, 6, 100],
+      ['Кабель', 1, 233, 1, 233],
+    ]);
+    expect(includeMaterials).toBe(true);
+  });
+
+  it('belongs to the day of its work, else to its own, else to that of its record', () => {
+    const {deps, material, buy, priced, work, use, draft} = open();
+    const cable = material();
+    buy(cable, 100, 100);
+    const laying = priced('Прокладка', 50);
+    work(laying, 1, '2026-04-01', {writeoffs: [{material_id: cable, qty: 1}]});
+    use(cable, 2, '2026-04-01');
+    deps.at('2026-03-31T21:30:00.000Z');
+    use(cable, 4, null);
+    work(laying, 1, '2026-03-31', {writeoffs: [{material_id: cable, qty: 8}]});
+    deps.at('2026-03-31T20:30:00.000Z');
+    use(cable, 16, null);
+    const material24 = draft().lines.filter(line => line.kind === 'material');
+    expect(material24.map(line => line.qty_fact)).toEqual([24]);
+  });
+
+  it('written off at no cost is billed at its average price', () => {
+    const {db, deps, site, material, buy, use, draft} = open();
+    const cable = material();
+    use(cable, 3);
+    buy(cable, 10, 500);
+    setObjectMarkup(db, site, 'material', 10, deps);
+    expect(draft().lines.map(short)).toEqual([['Кабель', 3, 0, 3, 550]]);
+  });
+
+  it('that can be used again is billed at its own price, whatever the markup', () => {
+    const {db, deps, site, material, buy, draft} = open();
+    const drill = material({name: 'Бур', is_reusable: true, bill_price: 400_00});
+    const ladder = material({name: 'Лестница', is_reusable: true});
+    for (const id of [drill, ladder]) {
+      buy(id, 1, 2_000_00);
+      createUse(db, {material_id: id, object_id: site, use_date: '2026-03-10'}, deps);
+    }
+    setObjectMarkup(db, site, 'material', 10, deps);
+    expect(draft().lines.map(short)).toEqual([
+      ['Бур', 1, 500_00, 1, 400_00],
+      ['Лестница', 1, 500_00, 1, 2_000_00],
+    ]);
+  });
+});
+
+describe('changes made by hand', () => {
+  it('stay when more work is recorded; what nobody changed follows the books', () => {
+    const {db, deps, site, priced, work, newReport, draft} = open();
+    setObjectMarkup(db, site, 'work', 10, deps);
+    const [socket, lamp, switch_] = ['Розетка', 'Светильник', 'Выключатель'].map(name =>
+      priced(name, 1_000),
+    );
+    for (const id of [socket!, lamp!, switch_!]) work(id, 2);
+    const id = newReport();
+    const [changedQty, changedPrice, untouched] = draft(id).lines;
+    const delivery = extraLine('Доставка', 'усл', 1, 500);
+    const lines = [
+      {...changedQty!, qty_billed: 1, is_adjusted: true},
+      overrideLinePrice(changedPrice!, 1_500),
+      untouched!,
+      delivery,
+    ];
+    saveDraft(db, id, {period: MARCH, lines}, deps);
+    for (const more of [socket!, lamp!, switch_!]) work(more, 3);
+    expect(draft(id).lines.map(short)).toEqual([
+      ['Розетка', 5, 1_000, 1, 1_100],
+      ['Светильник', 5, 1_000, 5, 1_500],
+      ['Выключатель', 5, 1_000, 5, 1_100],
+      ['Доставка', 0, 0, 1, 500],
+    ]);
+    expect(draft(id, {from: '2026-03-10', to: '2026-03-11'}).lines.map(short)).toContainEqual([
+      'Светильник',
+      5,
+      1_000,
+      5,
+      1_500,
+    ]);
+  });
+
+  it('hold for a zone however it is spelled later', () => {
+    const {db, deps, priced, work, newReport, draft} = open();
+    const socket = priced('Розетка', 350_00);
+    work(socket, 1, '2026-03-10', {note: 'Кухня'});
+    work(socket, 1, '2026-03-10', {note: 'Зал'});
+    const id = newReport();
+    setReportSplitZones(db, id, true, deps);
+    const lines = draft(id).lines.map(line =>
+      line.zone === 'Кухня' ? overrideLinePrice(line, 500_00) : line,
+    );
+    saveDraft(db, id, {period: MARCH, lines}, deps);
+    work(socket, 1, '2026-03-11', {note: 'КУХНЯ'});
+    work(socket, 1, '2026-03-11', {note: 'КУХНЯ'});
+    const prices = draft(id).lines.map(({zone, price_billed}) => [zone, price_billed]);
+    expect(prices).toEqual([
+      ['КУХНЯ', 500_00],
+      ['Зал', 350_00],
+    ]);
+  });
+
+  it('of an older draft do not come into a new one', () => {
+    const {db, deps, priced, work, newReport, draft} = open();
+    work(priced('Розетка', 350_00), 1);
+    const old = newReport();
+    const lines = draft(old).lines.map(line => overrideLinePrice(line, 500_00));
+    saveDraft(db, old, {period: {from: '2026-03-10', to: '2026-04-05'}, lines}, deps);
+    const fresh = newReport();
+    expect(draft(fresh).lines.map(short)).toEqual([['Розетка', 1, 350_00, 1, 350_00]]);
+    expect(draft(old).lines.map(short)).toEqual([['Розетка', 1, 350_00, 1, 500_00]]);
+  });
+
+  it('that leave all material out keep it out', () => {
+    const {db, deps, material, buy, use, newReport, draft} = open();
+    const cable = material();
+    buy(cable, 10, 100);
+    use(cable, 1);
+    const id = newReport();
+    expect(draft(id)).toMatchObject({includeMaterials: true});
+    const lines = draft(id).lines.map(line => ({...line, qty_billed: 0, is_adjusted: true}));
+    saveDraft(db, id, {period: MARCH, lines}, deps);
+    expect(draft(id)).toMatchObject({includeMaterials: false, lines: [{qty_billed: 0}]});
+  });
+});
+
+test.each([500, 0, 12.5, 501, -1, NaN])('a markup of %d %%', percent => {
+  const {db, deps, site, draft} = open();
+  const set = () => setObjectMarkup(db, site, 'work', percent, deps);
+  if (!(percent >= 0 && percent <= 500)) {
+    return expectRefused(db, set, 'Наценка - от 0 до 500 %');
+  }
+  set();
+  expect(draft().markup).toEqual({work: percent, material: 0});
+});

@@ -1,0 +1,41 @@
+import type {ReportLine} from '#/domain';
+import {formatRub, lineAmount, sumKopecks, visibleLines} from '#/domain';
+import type {ObjectMarkup} from '#/reports/records/markup';
+
+/** A line while it is edited; the number is its own for as long as the app runs and is never stored. */
+export type EditedLine = ReportLine & {uid: number};
+
+/** What the editor and the voice commands work on. */
+export interface ReportEditState {
+  lines: readonly EditedLine[];
+  markup: ObjectMarkup;
+  /** Whether the customer pays for the material that the work used. */
+  includeMaterials: boolean;
+}
+
+let lastUid = 0;
+
+export function newLineUid(): number {
+  lastUid += 1;
+  return lastUid;
+}
+
+export function withUid(line: ReportLine): EditedLine {
+  return {...line, uid: newLineUid()};
+}
+
+/** What is stored and sent. */
+export function billedLines({lines, includeMaterials}: ReportEditState): EditedLine[] {
+  return visibleLines(lines, includeMaterials);
+}
+
+/** Material that costs the object and that the customer doesn't pay for. */
+export function materialWarning({lines, includeMaterials}: ReportEditState): string | null {
+  if (includeMaterials) return null;
+  const unbilled = lines.filter(
+    line => line.kind === 'material' && !line.stock && line.qty_fact > 0,
+  );
+  if (unbilled.length === 0) return null;
+  const cost = sumKopecks(unbilled.map(line => lineAmount(line.qty_fact, line.price_fact)));
+  return `Материал по факту (${unbilled.length} поз., ${formatRub(cost)} по закупке) в отчёт не включён - заказчику он не продаётся, в марже останется только расходом.`;
+}

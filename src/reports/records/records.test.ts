@@ -1,0 +1,180 @@
+import {sql} from 'drizzle-orm';
+import {describe, expect, it, test} from 'vitest';
+import {extraLine, factLines} from '#/domain';
+import {openBilledBooks} from '../../../tests/billed-books';
+import {expectRefused} from '../../../tests/books';
+import {
+  createReport,
+  deleteDraft,
+  getReportHead,
+  nextReportPeriod,
+  overlappingReport,
+  replaceReportLines,
+  reportDrafts,
+  reportForPeriod,
+  saveDraft,
+  saveSentEdits,
+} from './records';
+
+const TODAY = '2026-04-05';
+const SENT = {sent_at: '2026-04-01T09:00:00.000Z'};
+const MARCH = {from: '2026-03-01', to: '2026-03-31'};
+const GONE = 'Отчёт не найден - возможно, удалён';
+
+const [socket] = factLines([{name: 'Розетка', unit: 'шт', qty: 3, price: 350_50}]);
+const delivery = extraLine('Доставка', 'усл', 1, 1_000_00);
+
+function open() {
+  const books = openBilledBooks(`${TODAY}T09:00:00.000Z`);
+  const lines = () =>
+    books.db.all(sql`
+      select report_id, name, zone, is_stock, deleted_at from report_lines order by rowid`);
+  return {...books, site: books.object(), lines};
+}
+
+describe('the next report', () => {
+  it.each([
+    ['nothing', [], [], {from: TODAY, to: TODAY}],
+    ['work', ['2026-03-07', '2026-03-02'], [], {from: '2026-03-02', to: TODAY}],
+    ['work of tomorrow', ['2026-04-06'], [], {from: TODAY, to: TODAY}],
+    ['a report till April', ['2026-03-02'], ['2026-03-31'], {from: '2026-04-01', to: TODAY}],
+    ['a report till yesterday', [], ['2026-04-04', '2026-03-31'], {from: TODAY, to: TODAY}],
+    ['a report till today', [], [TODAY], null],
+  ])('after %s', (_, worked, reportedTill, period) => {
+    const {db, site, work, report} = open();
+    for (const day of worked) work(site, day, 100);
+    for (const to of reportedTill) report(site, ['2026-03-01', to], SENT);
+    report(site, ['2026-03-01', TODAY]);
+    expect(nextReportPeriod(db, site, TODAY)).toEqual(period);
+  });
+
+  it('is stored with its lines, or not at all', () => {
+    const {db, deps, site, work, lines} = open();
+    work(site, '2026-03-02', 100);
+    const id = createReport(db, site, () => [socket!, delivery], deps);
+    expect(getReportHead(db, id)).toMatchObject({
+      period_from: '2026-03-02',
+      period_to: TODAY,
+      total_fact: 1_051_50,
+      total_billed: 2_051_50,
+      sent_at: null,
+      split_zones: 1,
+    });
+    expect(lines()).toMatchObject([{name: 'Розетка'}, {name: 'Доставка'}]);
+
+    const fail = () => {
+      throw new Error('unreadable');
+    };
+    expect(() => createReport(db, site, fail, deps)).toThrow('unreadable');
+    expect(reportDrafts(db, site).map(draft => draft.id)).toEqual([id]);
+  });
+
+  it('is refused while the last one covers today', () => {
+    const {db, deps, site, report} = open();
+    report(site, [TODAY, TODAY], SENT);
+    expectRefused(
+      db,
+      () => createReport(db, site, () => [], deps),
+      'Последний отчёт уже закрывает период по сегодня - новый можно с завтрашнего дня. Поправить отправленный - откройте его в списке.',
+    );
+  });
+});
+
+test.each([
+  ['2026-03-10', '2026-03-15', true],
+  ['2026-02-01', '2026-03-01', true],
+  ['2026-03-02', '2026-03-03', true],
+  ['2026-03-11', '2026-03-15', false],
+])('%s to %s meets the report of 1 to 10 March: %s', (from, to, meets) => {
+  const {db, site, object, report} = open();
+  const sent = report(site, ['2026-03-01', '2026-03-10'], SENT);
+  report(site, ['2026-03-11', '2026-03-20']);
+  report(object(), ['2026-03-11', '2026-03-20'], SENT);
+  const expected = meets ? {from: '2026-03-01', to: '2026-03-10'} : null;
+  expect(overlappingReport(db, site, {from, to})).toEqual(expected);
+  expect(overlappingReport(db, site, {from, to}, sent)).toBeNull();
+});
+
+test('the report of exact days is a sent one, else the last changed, else a new one', () => {
+  const {db, deps, site, report} = open();
+  const days: [string, string] = [MARCH.from, MARCH.to];
+  report(site, [MARCH.from, '2026-03-30'], SENT);
+  const fresh = reportForPeriod(db, site, MARCH, deps);
+  expect(getReportHead(db, fresh)).toMatchObject({sent_at: null, split_zones: null});
+  const changed = report(site, days, {updated_at: '2026-04-06T09:00:00.000Z'});
+  expect(reportForPeriod(db, site, MARCH, deps)).toBe(changed);
+  const sent = report(site, days, {...SENT, updated_at: '2026-04-01T09:00:00.000Z'});
+  expect(reportForPeriod(db, site, MARCH, deps)).toBe(sent);
+});
+
+describe('a draft', () => {
+  it('is saved with other days and lines in place of its old ones', () => {
+    const {db, deps, site, report, lines} = open();
+    const id = report(site, ['2026-03-05', '2026-03-06'], {}, [{name: 'Старое', qty: 1, price: 1}]);
+    const kitchen = {...socket!, zone: 'Кухня'};
+    const drill = {...delivery, kind: 'material' as const, stock: true};
+    saveDraft(db, id, {period: MARCH, lines: [kitchen, drill]}, deps);
+    expect(lines()).toEqual([
+      {report_id: id, name: 'Старое', zone: null, is_stock: 0, deleted_at: deps.now()},
+      {report_id: id, name: 'Розетка', zone: 'Кухня', is_stock: 0, deleted_at: null},
+      {report_id: id, name: 'Доставка', zone: null, is_stock: 1, deleted_at: null},
+    ]);
+    expect(reportDrafts(db, site)).toEqual([
+      {id, period: MARCH, billed: 2_051_50, updated_at: deps.now()},
+    ]);
+  });
+
+  it.each([
+    ['2026-03-31', '2026-03-01', 'Проверьте даты периода'],
+    ['2026-02-29', '2026-03-01', 'Проверьте даты периода'],
+    ['', '2026-03-01', 'Проверьте даты периода'],
+    ['2026-03-01', '2026-04-06', 'Отчёт за будущее нельзя: период - не позже сегодняшнего дня.'],
+  ])('is not saved for %s to %s', (from, to, message) => {
+    const {db, deps, site, report} = open();
+    const id = report(site, [TODAY, TODAY]);
+    expectRefused(db, () => saveDraft(db, id, {period: {from, to}, lines: []}, deps), message);
+  });
+
+  it('goes without the payments made for it, also those in the trash', () => {
+    const {db, deps, site, report, payment} = open();
+    const id = report(site, [TODAY, TODAY], {}, [{qty: 1, price: 1}]);
+    payment(site, 500, id);
+    payment(site, 700, id);
+    db.run(sql`update cash_ops set deleted_at = created_at where amount = 700`);
+    deleteDraft(db, id, deps);
+    expect(db.all(sql`select amount, report_id from cash_ops`)).toEqual([
+      {amount: 500, report_id: null},
+      {amount: 700, report_id: null},
+    ]);
+    expect(getReportHead(db, id)).toBeNull();
+    expect(db.all(sql`select id from report_lines where deleted_at is null`)).toEqual([]);
+    expectRefused(db, () => deleteDraft(db, id, deps), GONE);
+    expectRefused(db, () => saveDraft(db, id, {period: MARCH, lines: []}, deps), GONE);
+  });
+});
+
+test('a sent report is saved by its own button only, and its debt follows', () => {
+  const {db, deps, site, report} = open();
+  const draft = report(site, [TODAY, TODAY]);
+  const sent = report(site, ['2026-03-01', '2026-03-31'], {...SENT, accepted_at: SENT.sent_at});
+  expectRefused(
+    db,
+    () => saveDraft(db, sent, {period: MARCH, lines: []}, deps),
+    'Отчёт уже отправлен - правки сохраняются кнопкой «Сохранить изменения»',
+  );
+  expectRefused(
+    db,
+    () => deleteDraft(db, sent, deps),
+    'Отчёт отправлен - сначала отмените отправку',
+  );
+  expectRefused(db, () => saveSentEdits(db, draft, [], deps), 'Это черновик - он сохраняется сам');
+  saveSentEdits(db, sent, [socket!], deps);
+  expect(getReportHead(db, sent)).toMatchObject({
+    ...SENT,
+    accepted_at: SENT.sent_at,
+    edited_at: deps.now(),
+    total_billed: 1_051_50,
+  });
+  replaceReportLines(db, sent, [socket!], deps, 900_00);
+  expect(getReportHead(db, sent)).toMatchObject({total_fact: 1_051_50, total_billed: 900_00});
+});

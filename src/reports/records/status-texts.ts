@@ -1,0 +1,58 @@
+import type {Money} from '#/domain';
+import {formatDate, formatRub, localDay} from '#/domain';
+import type {ReportListItem, ReportPayment} from '#/ledger/bills/billing';
+import {paymentNote} from '#/ledger/bills/billing';
+import type {ReportFormat} from '#/reports/sending/sent-reports';
+
+export const REPORT_STATUS: Record<ReportPayment['status'], string> = {
+  draft: 'черновик',
+  sent: 'отправлен',
+  accepted: 'принят',
+  paid: 'оплачен',
+};
+
+/** How it went out, as it follows the word "отправлен". */
+export const REPORT_HOW: Record<ReportFormat, string> = {
+  pdf: 'PDF',
+  excel: 'Excel',
+  template: 'бланком',
+  link: 'ссылкой',
+  verbal: 'на словах',
+  brigade: 'заказчику',
+};
+
+const momentDate = (timestamp: string) => formatDate(localDay(timestamp));
+
+/** A newer version of the app may have sent it in a way that this one doesn't know. */
+function formatLabel(format: string): string {
+  return Object.hasOwn(REPORT_HOW, format) ? REPORT_HOW[format as ReportFormat] : format;
+}
+
+export function sentNote(sentAt: string, format: string | null): string {
+  const date = `отправлен ${momentDate(sentAt)}`;
+  return format ? `${date} ${formatLabel(format)}` : date;
+}
+
+export function acceptedNote(acceptedBy: string | null): string | null {
+  return acceptedBy ? `принят: ${acceptedBy}` : null;
+}
+
+/** A report in one line, for lists. */
+export function reportNote(report: ReportListItem): string {
+  const {status, format, billed, at} = report;
+  if (status === 'draft') return `сохранён ${momentDate(at)}`;
+  return [
+    sentNote(at, format),
+    acceptedNote(report.accepted_by),
+    format === 'brigade' && status === 'sent'
+      ? 'ждёт приёмки владельцем - ещё не долг'
+      : owedNote(report, billed),
+    report.edited && 'изменён после отправки - отправьте новую версию',
+  ]
+    .filter(Boolean)
+    .join(' · ');
+}
+
+function owedNote(payment: ReportPayment, billed: Money): string | null {
+  return payment.status !== 'paid' && billed > 0 ? paymentNote(payment, formatRub) : null;
+}

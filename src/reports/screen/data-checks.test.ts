@@ -1,0 +1,35 @@
+import {eq} from 'drizzle-orm';
+import {expect, it} from 'vitest';
+import {stamp} from '#/db/deps';
+import {materials, writeoffs} from '#/db/schema/ledger';
+import {llmJobs} from '#/db/schema/records';
+import {openBooks} from '../../../tests/books';
+import {reportChecks} from './data-checks';
+
+it('asks for receipts and income that the report may lack', () => {
+  const {db, deps, object, material} = openBooks();
+  const [here, elsewhere] = [object(), object()];
+  expect(reportChecks(db, here)).toEqual([]);
+
+  const contexts = [here, null, elsewhere].map(object_id => JSON.stringify({object_id}));
+  for (const context_json of [...contexts, null, 'обрыв']) {
+    db.insert(llmJobs)
+      .values({...stamp(deps), kind: 'receipt', context_json})
+      .run();
+  }
+  for (const [name, object_id] of [
+    ['Анкер', here],
+    ['Болт', here],
+    ['Винт', elsewhere],
+  ]) {
+    const material_id = material({name});
+    db.update(materials).set({stock_qty: -1}).where(eq(materials.id, material_id)).run();
+    db.insert(writeoffs)
+      .values({...stamp(deps), material_id, object_id, qty: 1, cost: 0})
+      .run();
+  }
+  expect(reportChecks(db, here)).toEqual([
+    'Неразобранных чеков: 3 - материал по ним не в отчёте. Разберите в «Требует внимания».',
+    'Списано больше, чем пришло: Анкер, Болт - возможно, не внесён чек.',
+  ]);
+});

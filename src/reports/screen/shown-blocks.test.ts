@@ -1,0 +1,221 @@
+import {describe, expect, it, test} from 'vitest';
+import {extraLine, factLines, overrideLinePrice} from '#/domain';
+import {reportDraft} from '#/reports/lines/draft-lines';
+import {getReportModel} from '#/reports/lines/period-model';
+import type {Report} from '#/reports/records/records';
+import {getReportHead, replaceReportLines, reportForPeriod} from '#/reports/records/records';
+import {VERBAL_ACCEPT} from '#/reports/sending/sent-reports';
+import type {ReportSurroundings} from '#/reports/session/task-runner';
+import {reportSurroundings} from '#/reports/session/task-runner';
+import type {ReportSession, SessionEvent} from '#/reports/session/transitions';
+import {follow, openSession, reportPeriod} from '#/reports/session/transitions';
+import {openReportBooks} from '../../../tests/report-books';
+import type {ReportView} from './shown-blocks';
+import {reportView} from './shown-blocks';
+
+const TODAY = '2026-04-05';
+const SENT = {sent_at: '2026-03-31T22:30:00.000Z', format: 'pdf'};
+const ACCEPTED = {...SENT, accepted_at: '2026-04-02T09:00:00.000Z'};
+
+interface State {
+  head?: Partial<Report>;
+  around?: Partial<ReportSurroundings>;
+  events?: SessionEvent[];
+  worked?: boolean;
+  checks?: string[];
+  changes?: Partial<ReportSession>;
+}
+
+const plain = (view: unknown) =>
+  JSON.parse(JSON.stringify(view).replaceAll('\u00a0', ' ')) as unknown;
+
+/** A report of two sockets at 100 ₽, on its screen. */
+function viewOf({head = {}, around = {}, events = [], worked = true, checks = [], changes}: State) {
+  const {db, deps, site, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
+  const socket = priced('Розетка', 100_00);
+  if (worked) work(socket, 2, '2026-03-10');
+  const period = {from: '2026-03-01', to: '2026-03-31'};
+  const id = reportForPeriod(db, site, period, deps);
+  const model = getReportModel(db, site, period, deps.now());
+  const draft = reportDraft(db, site, period, model.rows, id);
+  replaceReportLines(db, id, draft.lines, deps);
+
+  let {session} = openSession({...getReportHead(db, id)!, ...head}, TODAY);
+  const built: SessionEvent = {type: 'built', basis: {period, zones: false}, model, draft};
+  for (const event of [built, ...events]) session = follow(session, event, TODAY).session;
+  session = {...session, ...changes};
+  const shownPeriod = reportPeriod(session, TODAY);
+  const surroundings = {...reportSurroundings(db, session.head, shownPeriod), ...around};
+  return plain(reportView(session, surroundings, checks, TODAY)) as ReportView;
+}
+
+const paid = (status: 'sent' | 'accepted' | 'paid', amount: number) => ({
+  payment: {status, billed: 200_00, paid: amount},
+});
+const dearer = (price: number): SessionEvent => {
+  const [line] = factLines([{name: 'Розетка', unit: 'шт', qty: 2, price: 100_00}]);
+  return {type: 'linesEdited', lines: [{...overrideLinePrice(line!, price), uid: 1}]};
+};
+
+/** The blocks of the screen, by what is in them. */
+function blocks({title, head, period, contents, canEdit, drift, zones, send, ...view}: ReportView) {
+  return {
+    title,
+    chip: head.status,
+    sum: head.sum,
+    buttons: head.buttons.map(button => button.action).join(),
+    drift: drift !== null,
+    period: period?.notes.map(note => note.text).join() ?? null,
+    contents: contents !== null && canEdit,
+    zones: zones !== null,
+    send: [send.floating, ...send.tiles].map(way => way?.title).join(),
+    save: send.canSaveEdits,
+    remove: view.canDelete,
+  };
+}
+
+const DRAFT = {
+  title: 'Черновик отчёта',
+  chip: 'draft',
+  sum: '200 ₽',
+  buttons: '',
+  drift: false,
+  period: '',
+  contents: true,
+  zones: false,
+  send: 'PDF,Принят на словах',
+  save: false,
+  remove: true,
+};
+const VERSION = {
+  ...DRAFT,
+  title: 'Отчёт',
+  chip: 'sent',
+  buttons: 'accept,pay,withdraw',
+  period: null,
+  send: 'PDF · новая версия',
+  remove: false,
+};
+const NOTHING = {sum: '0 ₽', contents: false, send: ''};
+
+describe('the screen of', () => {
+  it.each<[string, State, object]>([
+    ['a draft', {}, DRAFT],
+    ['a draft with zones', {around: {zones: 2}}, {...DRAFT, zones: true}],
+    [
+      'a draft without a period',
+      {events: [{type: 'datesTyped', to: '01.02.2026'}]},
+      {...DRAFT, ...NOTHING, period: 'Проверьте даты периода.'},
+    ],
+    [
+      'a draft for tomorrow',
+      {events: [{type: 'datesTyped', to: '06.04.2026'}]},
+      {
+        ...DRAFT,
+        ...NOTHING,
+        period: 'Отчёт за будущее нельзя: «По» - не позже сегодня (05.04.2026).',
+      },
+    ],
+    [
+      'a draft for days already reported',
+      {around: {overlap: {from: '2026-03-01', to: '2026-03-02'}}},
+      {
+        ...DRAFT,
+        period:
+          'Пересекается с отправленным отчётом за 01.03.2026 - 02.03.2026: отчёты идут подряд.',
+      },
+    ],
+    ['a draft without work', {worked: false}, {...DRAFT, sum: '0 ₽', send: ''}],
+    ['a sent report', {head: SENT, around: paid('sent', 0)}, VERSION],
+    [
+      'a sent report that the books have left behind',
+      {head: {...SENT, total_billed: 150_00}, around: paid('sent', 0)},
+      {...VERSION, drift: true},
+    ],
+    [
+      'a sent report with changes',
+      {head: SENT, around: paid('sent', 0), events: [dearer(200_00)]},
+      {...VERSION, sum: '400 ₽', save: true},
+    ],
+    [
+      'an accepted report',
+      {head: {...ACCEPTED, accepted_by: VERBAL_ACCEPT}, around: paid('accepted', 0)},
+      {...VERSION, chip: 'accepted', buttons: 'pay,unaccept'},
+    ],
+    [
+      'a report accepted by its link',
+      {head: {...ACCEPTED, accepted_by: 'Анна'}, around: paid('accepted', 0)},
+      {...VERSION, chip: 'accepted', buttons: 'pay'},
+    ],
+    [
+      'a paid report that nobody accepted',
+      {head: SENT, around: paid('paid', 200_00)},
+      {...VERSION, chip: 'paid', buttons: 'accept,withdraw'},
+    ],
+  ])('%s', (_, state, expected) => {
+    expect(blocks(viewOf(state))).toEqual(expected);
+  });
+});
+
+describe('the head', () => {
+  it.each<[State, string[]]>([
+    [{}, ['Черновик сохраняется сам. В долг заказчика войдёт, когда отправите.']],
+    [{events: [dearer(1)]}, ['Сохраняю…']],
+    [
+      {
+        head: {...ACCEPTED, format: 'link', accepted_by: 'Анна', edited_at: ACCEPTED.accepted_at},
+        around: paid('accepted', 50_00),
+      },
+      [
+        'отправлен 01.04.2026 ссылкой · принят: Анна',
+        'оплачено 50 ₽ из 200 ₽, осталось 150 ₽',
+        'Изменён после отправки - заказчику ушла прежняя версия. Отправьте новую.',
+      ],
+    ],
+  ])('of %o', (state, notes) => {
+    expect(viewOf(state).head.notes.map(note => note.text)).toEqual(notes);
+  });
+
+  it('offers to pay what is left of the stored bill', () => {
+    const view = viewOf({head: SENT, around: paid('sent', 50_50), events: [dearer(900_00)]});
+    expect(view.head.buttons[1]).toMatchObject({title: 'Провести оплату 149,50 ₽'});
+    expect(view.outstanding).toBe('149,5');
+  });
+});
+
+test('the contents say what differs from the books and what to look at', () => {
+  const delivery = {...extraLine('Доставка', 'усл', 1, 50_00), uid: 2};
+  const [socket] = (dearer(90_00) as Extract<SessionEvent, {type: 'linesEdited'}>).lines;
+  const events: SessionEvent[] = [{type: 'linesEdited', lines: [socket!, delivery]}];
+  expect(viewOf({events, checks: ['Мало кабеля']}).contents).toEqual({
+    empty: null,
+    sections: [
+      {
+        title: 'Работы',
+        subtotal: '230 ₽',
+        rows: [
+          {text: 'Розетка: 2 шт × 90 ₽', amount: '180 ₽'},
+          {text: 'Доставка: 1 усл × 50 ₽', amount: '50 ₽'},
+        ],
+      },
+    ],
+    total: '230 ₽',
+    notes: [
+      {text: 'по факту 200 ₽ · в отчёте 230 ₽ · +30 ₽'},
+      {text: 'Укажите своё имя в «Ещё → Профиль» - оно попадёт в шапку отчёта.'},
+      {text: 'Мало кабеля', warning: true},
+    ],
+  });
+});
+
+test.each<[string, string, Partial<ReportSession>]>([
+  ['Отчёт не найден', 'Возможно, черновик удалён.', {head: null}],
+  ['Отчёт недоступен', 'Объект не найден', {failure: 'Объект не найден'}],
+  [
+    'Отчёт недоступен',
+    'Деньги должны быть целыми копейками, получено: 1e+21',
+    {lines: [{...extraLine('Доставка', 'усл', 1e11, 1e10), uid: 1}]},
+  ],
+])('«%s» stands in place of the screen: %s', (title, hint, changes) => {
+  expect(viewOf({changes})).toEqual({empty: {title, hint}});
+});

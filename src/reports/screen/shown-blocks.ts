@@ -1,0 +1,289 @@
+import type {LineTotals, ReportModel} from '#/domain';
+import {
+  formatDate,
+  formatPeriod,
+  formatQty,
+  formatRub,
+  kopecks,
+  kopecksToInput,
+  parseRuDate,
+  reportSections,
+  reportTotals,
+} from '#/domain';
+import type {ReportPayment} from '#/ledger/bills/billing';
+import {paymentNote} from '#/ledger/bills/billing';
+import {billedLines} from '#/reports/lines/edited-lines';
+import type {Report} from '#/reports/records/records';
+import {reportSplitZones} from '#/reports/records/records';
+import {acceptedNote, sentNote} from '#/reports/records/status-texts';
+import {SEND_WAYS} from '#/reports/sending/send-ways';
+import type {ReportFormat} from '#/reports/sending/sent-reports';
+import {acceptedByHand} from '#/reports/sending/sent-reports';
+import type {ReportSurroundings} from '#/reports/session/task-runner';
+import type {ReportSession} from '#/reports/session/transitions';
+import {billedModel, isDraft, reportPeriod} from '#/reports/session/transitions';
+import type {IconName} from '#/ui/kit/icon-drawings';
+
+/** A line of text; a warning stands out. */
+export interface ViewNote {
+  text: string;
+  warning?: boolean;
+}
+
+export type HeadAction = 'accept' | 'pay' | 'unaccept' | 'withdraw';
+
+export interface HeadCard {
+  period: string;
+  status: ReportPayment['status'];
+  /** Stands above the sum. */
+  openLink: string | null;
+  sum: string;
+  notes: ViewNote[];
+  buttons: {action: HeadAction; icon: IconName; title: string}[];
+}
+
+export interface ContentsCard {
+  /** In place of the sections. */
+  empty: string | null;
+  sections: {title: string; subtotal: string; rows: {text: string; amount: string}[]}[];
+  total: string;
+  notes: ViewNote[];
+}
+
+export interface SendButton {
+  format: ReportFormat;
+  icon: IconName;
+  title: string;
+  /** How it is read out. */
+  label: string;
+}
+
+/** What the screen of a report shows; a block that it doesn't show is null or false. */
+export interface ReportView {
+  title: string;
+  head: HeadCard;
+  drift: {warning: string; text: string; button: string} | null;
+  /** The card with the date fields. */
+  period: {notes: ViewNote[]} | null;
+  contents: ContentsCard | null;
+  canEdit: boolean;
+  zones: {on: boolean} | null;
+  /** Whether the text for the customer can be put together from the report. */
+  canSumUp: boolean;
+  send: {
+    title: string | null;
+    /** The screen leaves room for it. */
+    floating: SendButton | null;
+    tiles: SendButton[];
+    canSaveEdits: boolean;
+  };
+  canDelete: boolean;
+  /** What is unpaid, as the payment form takes it. */
+  outstanding: string;
+}
+
+/** In place of the whole screen. */
+export interface EmptyReportView {
+  empty: {title: string; hint: string};
+}
+
+/** The state of the report worked out once for all blocks. */
+interface Standing {
+  session: ReportSession;
+  head: Report;
+  today: string;
+  draft: boolean;
+  model: ReportModel | null;
+  totals: LineTotals;
+  /** The books have changed since the report went out. */
+  drifted: boolean;
+  around: ReportSurroundings;
+}
+
+/** `checks` are the remarks of the data check on the object's records. */
+export function reportView(
+  session: ReportSession,
+  around: ReportSurroundings,
+  checks: readonly string[],
+  today: string,
+): ReportView | EmptyReportView {
+  const {head, failure} = session;
+  if (!head) return emptyView('Отчёт не найден', 'Возможно, черновик удалён.');
+  if (failure !== null) return emptyView('Отчёт недоступен', failure);
+  try {
+    return fullView(standingOf(session, head, around, today), checks);
+  } catch (error) {
+    return emptyView('Отчёт недоступен', error instanceof Error ? error.message : String(error));
+  }
+}
+
+const emptyView = (title: string, hint: string): EmptyReportView => ({empty: {title, hint}});
+
+function standingOf(
+  session: ReportSession,
+  head: Report,
+  around: ReportSurroundings,
+  today: string,
+): Standing {
+  const draft = isDraft(session);
+  const model = reportPeriod(session, today) && billedModel(session);
+  const totals = reportTotals(model ? billedLines(session) : []);
+  const drifted = !draft && !session.dirty && model !== null && totals.billed !== head.total_billed;
+  return {session, head, today, draft, model, totals, drifted, around};
+}
+
+function fullView(standing: Standing, checks: readonly string[]): ReportView {
+  const {session, head, draft, model, totals, drifted, around} = standing;
+  const hasRows = model !== null && model.rows.length > 0;
+  const {payment} = around;
+  return {
+    title: draft ? 'Черновик отчёта' : 'Отчёт',
+    head: headCard(standing),
+    drift: drifted
+      ? {
+          warning: `Учёт за период изменился после отправки: в отчёте ${formatRub(head.total_billed)}, по учёту сейчас ${formatRub(totals.billed)}.`,
+          text: 'Долг считается по отправленной версии. Отправьте новую или сохраните изменения.',
+          button: 'Сохранить по учёту',
+        }
+      : null,
+    period: draft ? {notes: periodNotes(standing)} : null,
+    contents: model && contentsCard(model, totals, checks),
+    canEdit: model !== null,
+    zones: draft && around.zones >= 2 ? {on: reportSplitZones(head)} : null,
+    canSumUp: hasRows,
+    send: sendBlock(draft, hasRows || (model !== null && totals.billed !== 0), session.dirty),
+    canDelete: draft,
+    outstanding: kopecksToInput(unpaid(payment)),
+  };
+}
+
+const unpaid = (payment: ReportPayment | null) =>
+  payment ? Math.max(0, payment.billed - payment.paid) : 0;
+
+function headCard({session, head, today, draft, totals, drifted, around}: Standing): HeadCard {
+  const {payment, openLinks} = around;
+  const stored = {from: head.period_from, to: head.period_to};
+  const current = draft || session.dirty || drifted;
+  return {
+    period: formatPeriod(reportPeriod(session, today) ?? stored),
+    status: payment?.status ?? 'draft',
+    openLink:
+      openLinks > 0
+        ? 'Отзыв прежней ссылки ещё не подтверждён сервером. Она может оставаться доступной.'
+        : null,
+    sum: formatRub(current ? totals.billed : head.total_billed),
+    notes: head.sent_at ? sentNotes(head, head.sent_at, payment) : [savingNote(session.dirty)],
+    buttons: draft ? [] : headButtons(head, payment),
+  };
+}
+
+function savingNote(dirty: boolean): ViewNote {
+  return {
+    text: dirty
+      ? 'Сохраняю…'
+      : 'Черновик сохраняется сам. В долг заказчика войдёт, когда отправите.',
+  };
+}
+
+function sentNotes(head: Report, sentAt: string, payment: ReportPayment | null): ViewNote[] {
+  const sent = [sentNote(sentAt, head.format), acceptedNote(head.accepted_by)];
+  const notes: ViewNote[] = [{text: sent.filter(Boolean).join(' · ')}];
+  if (payment && payment.billed > 0) notes.push({text: paymentNote(payment, formatRub)});
+  if (head.edited_at) {
+    notes.push({
+      text: 'Изменён после отправки - заказчику ушла прежняя версия. Отправьте новую.',
+      warning: true,
+    });
+  }
+  return notes;
+}
+
+function headButtons(head: Report, payment: ReportPayment | null): HeadCard['buttons'] {
+  const owed = unpaid(payment);
+  const buttons: (HeadCard['buttons'][number] & {shown: boolean})[] = [
+    {action: 'accept', icon: 'check', title: 'Заказчик принял', shown: !head.accepted_at},
+    {
+      action: 'pay',
+      icon: 'credit-card',
+      title: `Провести оплату ${formatRub(owed)}`,
+      shown: owed > 0,
+    },
+    {
+      action: 'unaccept',
+      icon: 'undo-2',
+      title: 'Снять приёмку',
+      shown: head.accepted_at !== null && acceptedByHand(head.accepted_by),
+    },
+    {action: 'withdraw', icon: 'undo-2', title: 'Отменить отправку', shown: !head.accepted_at},
+  ];
+  return buttons.filter(({shown}) => shown).map(({action, icon, title}) => ({action, icon, title}));
+}
+
+function periodNotes({session, today, around}: Standing): ViewNote[] {
+  const notes: ViewNote[] = [];
+  const to = parseRuDate(session.to);
+  if (to && to > today) {
+    notes.push({
+      text: `Отчёт за будущее нельзя: «По» - не позже сегодня (${formatDate(today)}).`,
+    });
+  } else if (!reportPeriod(session, today)) {
+    notes.push({text: 'Проверьте даты периода.'});
+  }
+  if (around.overlap) {
+    notes.push({
+      text: `Пересекается с отправленным отчётом за ${formatPeriod(around.overlap)}: отчёты идут подряд.`,
+      warning: true,
+    });
+  }
+  return notes;
+}
+
+function contentsCard(
+  {rows, total, performer}: ReportModel,
+  totals: LineTotals,
+  checks: readonly string[],
+): ContentsCard {
+  const sections = reportSections(rows) ?? [{title: 'Работы', rows, subtotal: total}];
+  const difference = kopecks(totals.billed - totals.fact);
+  const notes: ViewNote[] = [];
+  if (difference !== 0) {
+    const sign = difference > 0 ? '+' : '\u2212';
+    notes.push({
+      text: `по факту ${formatRub(totals.fact)} · в отчёте ${formatRub(totals.billed)} · ${sign}${formatRub(Math.abs(difference))}`,
+    });
+  }
+  if (!performer.name) {
+    notes.push({text: 'Укажите своё имя в «Ещё → Профиль» - оно попадёт в шапку отчёта.'});
+  }
+  return {
+    empty: rows.length === 0 ? 'За период работ нет.' : null,
+    sections: sections
+      .filter(section => section.rows.length > 0)
+      .map(section => ({
+        title: section.title,
+        subtotal: formatRub(section.subtotal),
+        rows: section.rows.map(({zone, name, qty, unit, price, amount}) => ({
+          // The same work in two zones would otherwise stand here twice, alike.
+          text: `${zone ? `${zone} · ` : ''}${name}: ${formatQty(qty)} ${unit} × ${formatRub(price)}`,
+          amount: formatRub(amount),
+        })),
+      })),
+    total: formatRub(total),
+    notes: [...notes, ...checks.map(text => ({text, warning: true}))],
+  };
+}
+
+function sendBlock(draft: boolean, canSend: boolean, dirty: boolean): ReportView['send'] {
+  const offered = (floating: boolean) =>
+    SEND_WAYS.filter(way => canSend && Boolean(way.floating) === floating).flatMap(way => {
+      const title = draft ? way.title : way.newVersion;
+      if (!title) return [];
+      return [{format: way.format, icon: way.icon, title, label: way.floating ?? title}];
+    });
+  return {
+    title: canSend ? (draft ? 'Отправить заказчику' : 'Отправить новую версию') : null,
+    floating: offered(true)[0] ?? null,
+    tiles: offered(false),
+    canSaveEdits: !draft && dirty,
+  };
+}

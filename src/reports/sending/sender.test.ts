@@ -1,0 +1,158 @@
+import {beforeEach, describe, expect, it, test, vi} from 'vitest';
+import {buildReportModel, factLines} from '#/domain';
+import type {Report} from '#/reports/records/records';
+import type {Ask} from '#/reports/session/questions';
+import type {ReportSession} from '#/reports/session/transitions';
+import {openSession} from '#/reports/session/transitions';
+import type {AcceptanceSheet} from './acceptance';
+import {acceptanceDate} from './acceptance';
+import type {PressedReport} from './sender';
+import {reportSender} from './sender';
+import type {SentVersion} from './sent-reports';
+
+const TODAY = '2026-04-05';
+const MARCH = {from: '2026-03-01', to: '2026-03-31'};
+
+const happened: string[] = [];
+const write = vi.fn();
+const openSheet = vi.fn();
+let here = true;
+
+/** Notes every dialog and gives these answers, one after the other. */
+function answering(...answers: string[]): Ask {
+  return (title, _, buttons) => {
+    happened.push(title);
+    const answer = answers.shift();
+    buttons?.find(button => button.text === answer)?.onPress?.();
+  };
+}
+
+function senderOf(...answers: string[]) {
+  return reportSender({
+    ask: answering(...answers),
+    openSheet,
+    showError: error => happened.push((error as Error).message),
+    isCurrent: () => here,
+    write,
+  });
+}
+
+function pressed(accepted_at: string | null = null, overlap = false): PressedReport {
+  const nobody = {name: '', phone: null};
+  const work = {name: 'Розетка', unit: 'шт', qty: 2, price: 100_00};
+  const model = buildReportModel({
+    performer: nobody,
+    customer: nobody,
+    foreman: nobody,
+    object: {name: 'Дом', address: null},
+    period: MARCH,
+    lines: [work],
+    photos: [],
+    generatedAt: '',
+  });
+  const head = {period_from: MARCH.from, period_to: MARCH.to, sent_at: null, accepted_at};
+  const lines = [...factLines([work]), ...factLines([{...work, name: 'Кабель'}], 'material')];
+  const session: ReportSession = {
+    ...openSession(head as Report, TODAY).session,
+    basis: {period: MARCH, zones: false},
+    model,
+    lines: lines.map((line, uid) => ({...line, uid})),
+  };
+  return {session, overlap: overlap ? MARCH : null, today: TODAY};
+}
+
+const make = (): Promise<void> => {
+  happened.push('document');
+  return Promise.resolve();
+};
+
+beforeEach(() => {
+  happened.length = 0;
+  write.mockReset();
+  openSheet.mockReset();
+  here = true;
+});
+
+describe('a document', () => {
+  it.each([
+    ['Да', null, undefined, {keepAccepted: false}],
+    ['Нет', null, undefined, null],
+    ['Да', TODAY, 'Оставить принятым', {keepAccepted: true}],
+    ['Да', TODAY, 'Пусть примет заново', {keepAccepted: false}],
+  ])('got there: %s; accepted before: %s; then %s', async (answer, accepted, then, sent) => {
+    const report = pressed(accepted);
+    await senderOf(answer, then ?? '').sendDocument('pdf', make, report);
+    const questions = accepted && ['Заказчик принял прошлую версию'];
+    expect(happened).toEqual(['document', 'Отправили заказчику?', ...(questions ?? [])]);
+    if (!sent) return expect(write).not.toHaveBeenCalled();
+    const lines = [expect.objectContaining({name: 'Розетка'})];
+    const version = {format: 'pdf', period: MARCH, lines, ...sent};
+    expect(write.mock.calls).toEqual([[version, report.session]]);
+  });
+
+  it('is not made for days already reported', async () => {
+    await senderOf().sendDocument('pdf', make, pressed(null, true));
+    expect(happened).toEqual(['Период пересекается']);
+  });
+
+  it('that fails is told, and the next press works again', async () => {
+    const {sendDocument} = senderOf();
+    await sendDocument('pdf', () => Promise.reject(new Error('no space left')), pressed());
+    expect(happened).toEqual(['no space left']);
+    await sendDocument('pdf', make, pressed());
+    expect(happened.slice(1)).toEqual(['document', 'Отправили заказчику?']);
+  });
+
+  it('is made once for two quick presses', async () => {
+    const {sendDocument} = senderOf();
+    await Promise.all([sendDocument('pdf', make, pressed()), sendDocument('pdf', make, pressed())]);
+    expect(happened).toEqual(['document', 'Отправили заказчику?']);
+  });
+
+  it('that is ready after its screen has gone asks nothing', async () => {
+    const sending = senderOf('Да').sendDocument('pdf', make, pressed());
+    here = false;
+    await sending;
+    expect(happened).toEqual(['document']);
+    expect(write).not.toHaveBeenCalled();
+  });
+});
+
+describe('an acceptance in words', () => {
+  it('names the sum and what is left out of it', () => {
+    const report = pressed();
+    senderOf().acceptVerbally(report);
+    const [sheet, version, session] = openSheet.mock.lastCall as [
+      AcceptanceSheet,
+      SentVersion,
+      unknown,
+    ];
+    expect(sheet.text.replaceAll('\u00a0', ' ')).toBe(
+      '01.03.2026 - 31.03.2026: 200 ₽.\n\nОтчёт проведётся без файла - сразу в долг заказчика и отмечен принятым.',
+    );
+    expect(sheet.warning?.replaceAll('\u00a0', ' ')).toBe(
+      'Материал по факту (1 поз., 200 ₽ по закупке) в отчёт не включён - заказчику он не продаётся, в марже останется только расходом.',
+    );
+    expect(version).toMatchObject({format: 'verbal', period: MARCH, lines: [{name: 'Розетка'}]});
+    expect(session).toBe(report.session);
+  });
+
+  it('waits for a document that is being made, and for free days', async () => {
+    const {sendDocument, acceptVerbally} = senderOf();
+    const sending = sendDocument('pdf', make, pressed());
+    acceptVerbally(pressed());
+    await sending;
+    acceptVerbally(pressed(null, true));
+    expect(openSheet).not.toHaveBeenCalled();
+    expect(happened.at(-1)).toBe('Период пересекается');
+  });
+});
+
+test.each([
+  ['05.04.2026', TODAY],
+  ['06.04.2026', null],
+  ['31.02.2026', null],
+  ['05.04.20', null],
+])('accepted on %s: %s', (text, date) => {
+  expect(acceptanceDate(text, TODAY)).toBe(date);
+});

@@ -1,0 +1,86 @@
+import type {Period, ReportModel} from '#/domain';
+import {billedLines, materialWarning} from '#/reports/lines/edited-lines';
+import type {Ask} from '#/reports/session/questions';
+import {askToKeepAcceptance, askWhetherSent, tellOverlap} from '#/reports/session/questions';
+import type {ReportSession} from '#/reports/session/transitions';
+import {billedModel, reportPeriod} from '#/reports/session/transitions';
+import type {AcceptanceSheet} from './acceptance';
+import {verbalAcceptance} from './acceptance';
+import type {ReportFormat, SentVersion} from './sent-reports';
+
+/** The report at the moment of the press, which is what goes out. */
+export interface PressedReport {
+  session: ReportSession;
+  overlap: Period | null;
+  today: string;
+}
+
+export interface SendingSteps {
+  ask: Ask;
+  /** Asks for the day on which the customer accepted the version. */
+  openSheet(sheet: AcceptanceSheet, version: SentVersion, pressed: ReportSession): void;
+  showError(error: unknown): void;
+  /** Whether the report's screen is still there to ask and to write. */
+  isCurrent(): boolean;
+  /** Marks the report sent. */
+  write(version: SentVersion, pressed: ReportSession): void;
+}
+
+export interface ReportSender {
+  /** Makes a document and hands it over; only the user's word that it arrived makes the report sent. */
+  sendDocument: (
+    format: ReportFormat,
+    make: (model: ReportModel) => Promise<void>,
+    pressed: PressedReport,
+  ) => Promise<void>;
+  /** The customer accepts without a document. */
+  acceptVerbally: (pressed: PressedReport) => void;
+}
+
+/** Sends one thing at a time: presses that come meanwhile do nothing. */
+export function reportSender(steps: SendingSteps): ReportSender {
+  let busy = false;
+
+  function ready({session, overlap, today}: PressedReport): {
+    period: Period;
+    model: ReportModel;
+  } | null {
+    const period = reportPeriod(session, today);
+    const model = billedModel(session);
+    if (busy || !period || !model) return null;
+    if (!overlap) return {period, model};
+    tellOverlap(steps.ask, overlap);
+    return null;
+  }
+
+  return {
+    async sendDocument(format, make, pressed) {
+      const report = ready(pressed);
+      if (!report) return;
+      busy = true;
+      try {
+        await make(report.model);
+      } catch (error) {
+        return steps.showError(error);
+      } finally {
+        busy = false;
+      }
+      if (!steps.isCurrent()) return;
+      const {session} = pressed;
+      const version = {period: report.period, lines: billedLines(session), format};
+      askWhetherSent(steps.ask, materialWarning(session), () => {
+        const write = (keepAccepted: boolean) => steps.write({...version, keepAccepted}, session);
+        if (session.head?.accepted_at) askToKeepAcceptance(steps.ask, write);
+        else write(false);
+      });
+    },
+    acceptVerbally(pressed) {
+      const report = ready(pressed);
+      if (!report) return;
+      const {period} = report;
+      const {session} = pressed;
+      const version = {period, lines: billedLines(session), format: 'verbal' as const};
+      steps.openSheet(verbalAcceptance(session, period), version, session);
+    },
+  };
+}

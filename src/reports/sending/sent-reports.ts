@@ -1,0 +1,206 @@
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
+import type {Period} from '#/domain';
+import {formatDate, isIsoDate, localDay, localNoon} from '#/domain';
+import {isBrigadeObject} from '#/ledger/crews/links';
+import type {Report, ReportContent} from '#/reports/records/records';
+import {
+  assertNoOverlap,
+  assertReportPeriod,
+  getReportHead,
+  liveReport,
+  replaceReportLines,
+  reportForPeriod,
+  saveReport,
+  writeLines,
+} from '#/reports/records/records';
+import {queueLinkRevocation} from './link-revocations';
+
+/** How a version of a report went out; "brigade" to the owner of a crew object. */
+export type ReportFormat = 'pdf' | 'excel' | 'template' | 'link' | 'verbal' | 'brigade';
+
+export interface SentVersion extends ReportContent {
+  format: ReportFormat;
+  /** Whether an accepted report stays accepted with the new version. */
+  keepAccepted?: boolean;
+}
+
+interface PeriodVersion extends SentVersion {
+  objectId: string;
+}
+
+/** How an acceptance is signed that the user recorded himself. */
+export const MANUAL_ACCEPT = 'отмечено вручную';
+export const VERBAL_ACCEPT = 'на словах';
+
+export function acceptedByHand(acceptedBy: string | null): boolean {
+  return acceptedBy === MANUAL_ACCEPT || acceptedBy === VERBAL_ACCEPT;
+}
+
+const NO_LINK = {link_id: null, link_url: null, link_status: null, comments_json: null};
+
+function retireLink(tx: Database, report: Report, deps: ServiceDeps): number | null {
+  if (report.link_status !== 'active') return null;
+  queueLinkRevocation(tx, report.link_id, report.id, deps);
+  return report.link_id;
+}
+
+/**
+ * From here on the customer owes what the lines bill. A new version keeps the days of the first.
+ * Part of the caller's transaction.
+ */
+export function sendInTx(
+  tx: Database,
+  id: string,
+  {period: chosen, lines, format, keepAccepted = false}: SentVersion,
+  deps: ServiceDeps,
+): void {
+  const report = liveReport(tx, id);
+  const toOwner = format === 'brigade';
+  if (toOwner !== isBrigadeObject(tx, report.object_id)) {
+    throw new DomainError(
+      toOwner
+        ? 'Это не объект бригады'
+        : 'На объекте бригады отчёт отправляется заказчику: «Отправить заказчику»',
+    );
+  }
+  const period: Period = report.sent_at ? {from: report.period_from, to: report.period_to} : chosen;
+  assertReportPeriod(period, deps);
+  assertNoOverlap(tx, report.object_id, period, id);
+
+  retireLink(tx, report, deps);
+  const totals = writeLines(tx, id, lines, deps);
+  const staysAccepted = keepAccepted && report.accepted_at !== null;
+  const version = {
+    period_from: period.from,
+    period_to: period.to,
+    ...totals,
+    sent_at: deps.now(),
+    edited_at: null,
+    format,
+    ...(!staysAccepted && {accepted_at: null, accepted_by: null}),
+    ...(format !== 'link' && NO_LINK),
+  };
+  saveReport(tx, id, version, deps);
+}
+
+export function sendReport(
+  db: Database,
+  id: string,
+  version: SentVersion,
+  deps: ServiceDeps,
+): void {
+  db.transaction(tx => sendInTx(tx, id, version, deps));
+}
+
+/** Neither happens without the other. */
+export function sendAndAccept(
+  db: Database,
+  id: string,
+  {period, lines, format}: SentVersion,
+  deps: ServiceDeps,
+  acceptedBy: string = MANUAL_ACCEPT,
+  date?: string,
+): void {
+  db.transaction(tx => {
+    sendInTx(tx, id, {period, lines, format}, deps);
+    acceptReport(tx, id, deps, acceptedBy, date);
+  });
+}
+
+export function saveSentReport(
+  db: Database,
+  {objectId, ...version}: PeriodVersion,
+  deps: ServiceDeps,
+): string {
+  return db.transaction(tx => {
+    const id = reportForPeriod(tx, objectId, version.period, deps);
+    sendInTx(tx, id, version, deps);
+    return id;
+  });
+}
+
+export function sendAccepted(
+  db: Database,
+  {objectId, ...version}: PeriodVersion,
+  deps: ServiceDeps,
+  acceptedBy: string = MANUAL_ACCEPT,
+  date?: string,
+): string {
+  return db.transaction(tx => {
+    const id = reportForPeriod(tx, objectId, version.period, deps);
+    sendAndAccept(tx, id, version, deps, acceptedBy, date);
+    return id;
+  });
+}
+
+export function acceptVerbally(
+  db: Database,
+  input: Omit<PeriodVersion, 'format' | 'keepAccepted'>,
+  deps: ServiceDeps,
+  date?: string,
+): string {
+  return sendAccepted(db, {...input, format: 'verbal'}, deps, VERBAL_ACCEPT, date);
+}
+
+function acceptanceMoment(report: Report, date: string | undefined, deps: ServiceDeps): string {
+  const now = deps.now();
+  const today = localDay(now);
+  if (date === undefined || date === today) return now;
+  if (!isIsoDate(date)) throw new DomainError('Проверьте дату приёмки: ДД.ММ.ГГГГ');
+  if (date > today) throw new DomainError('Дата приёмки - не позже сегодня');
+  if (date < report.period_to) {
+    throw new DomainError(
+      `Дата приёмки - не раньше конца периода (${formatDate(report.period_to)})`,
+    );
+  }
+  return localNoon(date).toISOString();
+}
+
+/** Without a date the customer accepts now; an accepted report stays as it is. */
+export function acceptReport(
+  db: Database,
+  id: string,
+  deps: ServiceDeps,
+  acceptedBy: string = MANUAL_ACCEPT,
+  date?: string,
+): void {
+  const report = getReportHead(db, id);
+  if (!report?.sent_at) throw new DomainError('Принять можно только отправленный отчёт');
+  if (report.accepted_at) return;
+  if (report.format === 'brigade') throw new DomainError('Отчёт принимает заказчик');
+  const accepted_at = acceptanceMoment(report, date, deps);
+  saveReport(db, id, {accepted_at, accepted_by: report.accepted_by ?? acceptedBy}, deps);
+}
+
+export function unacceptReport(db: Database, id: string, deps: ServiceDeps): void {
+  const report = getReportHead(db, id);
+  if (!report) return;
+  if (report.format === 'brigade') {
+    throw new DomainError('Приёмку отчёта бригады снимает только заказчик');
+  }
+  if (report.link_id !== null && !acceptedByHand(report.accepted_by)) {
+    throw new DomainError('Заказчик принял по ссылке - снять можно, только отменив отправку');
+  }
+  saveReport(db, id, {accepted_at: null, accepted_by: null}, deps);
+}
+
+/** Makes it a draft again, lines and all; returns its link when the customer could still open it. */
+export function withdrawReport(db: Database, id: string, deps: ServiceDeps): number | null {
+  return db.transaction(tx => {
+    const report = liveReport(tx, id);
+    if (!report.sent_at) throw new DomainError('Отчёт ещё не отправлен');
+    if (report.format === 'brigade') {
+      throw new DomainError('Отчёт у заказчика - отзовите его кнопкой «Отозвать отчёт»');
+    }
+    if (report.accepted_at) throw new DomainError('Отчёт принят - сначала снимите приёмку.');
+    const link = retireLink(tx, report, deps);
+    const unsent = {sent_at: null, edited_at: null, format: null, accepted_by: null, ...NO_LINK};
+    saveReport(tx, id, unsent, deps);
+    return link;
+  });
+}
+
+/** For reports to the owner of a crew object, which the crew's engine sends and he answers. */
+export const brigadeReportWriter = {send: sendInTx, replaceLines: replaceReportLines};

@@ -1,0 +1,236 @@
+import {afterEach, beforeEach, describe, expect, it, vi} from 'vitest';
+import type {ReportLine} from '#/domain';
+import {reportDraft, startLines} from '#/reports/lines/draft-lines';
+import type {EditedLine} from '#/reports/lines/edited-lines';
+import {billedLines} from '#/reports/lines/edited-lines';
+import {getReportModel} from '#/reports/lines/period-model';
+import {objectMarkup} from '#/reports/records/markup';
+import {createReport, getReportHead} from '#/reports/records/records';
+import {sendReport, withdrawReport} from '#/reports/sending/sent-reports';
+import {MARCH, openReportBooks} from '../../../tests/report-books';
+import type {ReportDesk} from './task-runner';
+import {openReportDesk} from './task-runner';
+
+beforeEach(() => {
+  vi.useFakeTimers({toFake: ['setTimeout', 'clearTimeout']});
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+const PERIOD = {from: '2026-03-10', to: '2026-04-05'};
+
+/** A draft of two works on its screen. */
+function open() {
+  const books = openReportBooks();
+  const {db, deps, site, priced, work} = books;
+  work(priced('Розетка', 100_00), 2, '2026-03-10');
+  work(priced('Щит', 900_00), 1, '2026-04-02');
+  const id = createReport(db, site, period => startLines(db, site, period, deps.now()), deps);
+
+  const errors: string[] = [];
+  const screen = {
+    attempt(write: () => void) {
+      try {
+        write();
+        return true;
+      } catch (error) {
+        errors.push((error as Error).message);
+        return false;
+      }
+    },
+    askToKeepEdits: vi.fn(),
+    leave: vi.fn(),
+    goBack: vi.fn(),
+  };
+  const openDesk = () => openReportDesk(db, {objectId: site, id}, deps, screen);
+  const stored = () => {
+    const period = {from: getReportHead(db, id)!.period_from, to: getReportHead(db, id)!.period_to};
+    const {rows} = getReportModel(db, site, period, deps.now());
+    return reportDraft(db, site, period, rows, id).lines.map(bill);
+  };
+  const send = () => {
+    const lines = billedLines(desk.session());
+    sendReport(db, id, {period: PERIOD, lines, format: 'pdf'}, deps);
+    desk.tell({type: 'saved', as: desk.session()});
+  };
+  const desk = openDesk();
+  return {...books, id, errors, screen, desk, openDesk, stored, send};
+}
+
+const bill = ({name, qty_billed}: ReportLine) => `${name} ${qty_billed}`;
+const shown = (desk: ReportDesk) => desk.session().lines.map(bill);
+
+/** Bills another quantity of the first line. */
+function change(desk: ReportDesk, qty_billed: number): void {
+  const [first, ...others] = desk.session().lines as [EditedLine, ...EditedLine[]];
+  desk.tell({type: 'linesEdited', lines: [{...first, qty_billed, is_adjusted: true}, ...others]});
+}
+
+describe('a draft', () => {
+  it('saves itself a moment after the last change', () => {
+    const {desk, db, id, stored, deps} = open();
+    expect(shown(desk)).toEqual(['Розетка 2', 'Щит 1']);
+    vi.advanceTimersByTime(5_000);
+    const opened = getReportHead(db, id);
+    deps.at('2026-04-05T10:00:00.000Z');
+    change(desk, 7);
+    vi.advanceTimersByTime(700);
+    change(desk, 5);
+    vi.advanceTimersByTime(700);
+    expect(getReportHead(db, id)).toEqual(opened);
+    vi.advanceTimersByTime(100);
+    expect(stored()).toEqual(['Розетка 5', 'Щит 1']);
+    expect(desk.session()).toMatchObject({dirty: false, head: {total_billed: 1_400_00}});
+  });
+
+  it('keeps a change while another day is typed', () => {
+    const {desk, db, id, stored} = open();
+    change(desk, 5);
+    const {resetKey} = desk.session();
+    desk.tell({type: 'datesTyped', to: '31.0'});
+    expect(stored()).toEqual(['Розетка 5', 'Щит 1']);
+    expect(desk.session()).toMatchObject({lines: [], model: null, dirty: false});
+    expect(desk.session().resetKey).toBeGreaterThan(resetKey);
+
+    desk.tell({type: 'datesTyped', to: '31032026'});
+    expect(desk.session()).toMatchObject({to: '31.03.2026', dirty: true});
+    expect(shown(desk)).toEqual(['Розетка 5']);
+    vi.advanceTimersByTime(800);
+    expect(getReportHead(db, id)).toMatchObject({period_to: MARCH.to, total_billed: 500_00});
+
+    desk.tell({type: 'datesTyped', from: '01.04.2026', to: '31.03.2026'});
+    desk.tell({type: 'datesTyped', to: '06.04.2026'});
+    expect(shown(desk)).toEqual([]);
+    vi.advanceTimersByTime(800);
+    expect(getReportHead(db, id)).toMatchObject({period_to: MARCH.to, total_billed: 500_00});
+  });
+
+  it('is saved on leaving, and not at all once it is deleted', () => {
+    const {desk, db, id, stored, screen, openDesk} = open();
+    change(desk, 5);
+    desk.tell({type: 'leaving'});
+    expect(screen.leave).toHaveBeenCalledOnce();
+    expect(stored()).toEqual(['Розетка 5', 'Щит 1']);
+
+    const again = openDesk();
+    change(again, 6);
+    again.tell({type: 'deletionConfirmed'});
+    expect(screen.goBack).toHaveBeenCalledOnce();
+    again.tell({type: 'leaving'});
+    vi.advanceTimersByTime(800);
+    expect(screen.leave).toHaveBeenCalledTimes(2);
+    expect(getReportHead(db, id)).toBeNull();
+    expect(openDesk().session()).toMatchObject({head: null, model: null, lines: []});
+  });
+
+  it('is saved when it goes out of sight', () => {
+    const {desk, stored, errors} = open();
+    change(desk, 5);
+    desk.saveNow();
+    expect(stored()).toEqual(['Розетка 5', 'Щит 1']);
+    vi.advanceTimersByTime(800);
+    expect(errors).toEqual([]);
+  });
+
+  it('loses no change when it can not be saved', () => {
+    const {desk, db, id, deps, errors, stored} = open();
+    change(desk, 5);
+    const sendBehind = () => sendReport(db, id, {period: PERIOD, lines: [], format: 'pdf'}, deps);
+    sendBehind();
+    desk.tell({type: 'datesTyped', to: '01.04.2026'});
+    expect(errors).toHaveLength(1);
+    expect(shown(desk)).toEqual(['Розетка 5', 'Щит 1']);
+    withdrawReport(db, id, deps);
+    desk.reload();
+    expect(stored()).toEqual(['Розетка 5', 'Щит 1']);
+    expect(shown(desk)).toEqual(['Розетка 5']);
+  });
+
+  it('splits into zones with its changes', () => {
+    const {desk, priced, work, db, id} = open();
+    const lamp = priced('Лампа', 100_00);
+    for (const note of ['Кухня', 'Зал']) work(lamp, 1, '2026-03-10', {note});
+    const split = (on: boolean) => desk.tell({type: 'zonesSwitched', on});
+    split(false);
+    expect(shown(desk)).toEqual(['Розетка 2', 'Лампа 2', 'Щит 1']);
+    change(desk, 5);
+    split(true);
+    expect(getReportHead(db, id)).toMatchObject({split_zones: 1, total_billed: 1_600_00});
+    expect(shown(desk)).toEqual(['Лампа 1', 'Лампа 1', 'Розетка 5', 'Щит 1']);
+  });
+});
+
+describe('a sent report', () => {
+  it('is saved only on request, and asks before it is left', () => {
+    const {desk, db, id, screen, send} = open();
+    send();
+    change(desk, 5);
+    vi.advanceTimersByTime(5_000);
+    desk.tell({type: 'leaving'});
+    expect(screen.askToKeepEdits).toHaveBeenCalledOnce();
+    expect(screen.leave).not.toHaveBeenCalled();
+    expect(getReportHead(db, id)).toMatchObject({total_billed: 1_100_00, edited_at: null});
+
+    desk.tell({type: 'editsKept', leaving: true});
+    expect(screen.leave).toHaveBeenCalledOnce();
+    expect(getReportHead(db, id)).toMatchObject({total_billed: 1_400_00});
+
+    change(desk, 6);
+    desk.tell({type: 'editsDropped'});
+    expect(screen.leave).toHaveBeenCalledTimes(2);
+    expect(getReportHead(db, id)).toMatchObject({total_billed: 1_400_00});
+  });
+
+  it('stays when its changes can not be saved', () => {
+    const {desk, db, id, deps, screen, errors, send} = open();
+    send();
+    change(desk, 5);
+    withdrawReport(db, id, deps);
+    desk.tell({type: 'editsKept', leaving: true});
+    expect(errors).toEqual(['Это черновик - он сохраняется сам']);
+    expect(screen.leave).not.toHaveBeenCalled();
+    expect(desk.session().dirty).toBe(true);
+  });
+
+  it('taken back is a draft that saves the changes it had', () => {
+    const {desk, db, id, deps, send, stored} = open();
+    send();
+    change(desk, 5);
+    withdrawReport(db, id, deps);
+    desk.reload();
+    vi.advanceTimersByTime(800);
+    expect(stored()).toEqual(['Розетка 5', 'Щит 1']);
+    expect(desk.session().dirty).toBe(false);
+  });
+
+  it('still has to save what was changed while the document was made', () => {
+    const {desk, db, id, deps} = open();
+    const pressed = desk.session();
+    change(desk, 5);
+    const lines = billedLines(pressed);
+    sendReport(db, id, {period: PERIOD, lines, format: 'pdf'}, deps);
+    desk.tell({type: 'saved', as: pressed});
+    expect(desk.session()).toMatchObject({dirty: true, head: {total_billed: 1_100_00}});
+    expect(shown(desk)).toEqual(['Розетка 5', 'Щит 1']);
+  });
+});
+
+describe('markups', () => {
+  it('are kept with the object and price the lines', () => {
+    const {desk, db, site} = open();
+    desk.tell({type: 'markupPicked', section: 'work', percent: 10});
+    expect(desk.session().lines.map(line => line.price_billed)).toEqual([110_00, 990_00]);
+    expect(desk.session()).toMatchObject({markup: {work: 10, material: 0}, dirty: true});
+    expect(objectMarkup(db, site)).toEqual({work: 10, material: 0});
+  });
+
+  it('and changes that no sum can hold are not taken', () => {
+    const {desk, db, site} = open();
+    const before = desk.session();
+    change(desk, 1e20);
+    desk.tell({type: 'markupPicked', section: 'work', percent: 501});
+    expect(desk.session()).toBe(before);
+    expect(objectMarkup(db, site)).toEqual({work: 0, material: 0});
+  });
+});

@@ -1,0 +1,156 @@
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import type {Period} from '#/domain';
+import {localDay} from '#/domain';
+import type {ReportPayment} from '#/ledger/bills/billing';
+import {reportPayments} from '#/ledger/bills/billing';
+import {reportDraft} from '#/reports/lines/draft-lines';
+import {getReportModel, periodZoneCount} from '#/reports/lines/period-model';
+import {setObjectMarkup} from '#/reports/records/markup';
+import type {Report} from '#/reports/records/records';
+import {
+  deleteDraft,
+  getReportHead,
+  overlappingReport,
+  saveDraft,
+  saveSentEdits,
+  setReportSplitZones,
+} from '#/reports/records/records';
+import {pendingLinkRevocations} from '#/reports/sending/link-revocations';
+import type {ReportSession, SessionEvent, SessionStep, SessionTask} from './transitions';
+import {follow, openSession} from './transitions';
+
+const SAVE_AFTER_MS = 800;
+
+/** What only the screen can do for the report that it shows. */
+export interface DeskScreen {
+  /** Runs a write; a refusal is shown and gives false. */
+  attempt(write: () => void): boolean;
+  askToKeepEdits(): void;
+  leave(): void;
+  goBack(): void;
+}
+
+export interface ReportDesk {
+  session: () => ReportSession;
+  tell: (event: SessionEvent) => void;
+  /** Reads the report again after others have changed it. */
+  reload: () => void;
+  subscribe: (listener: () => void) => () => void;
+  /** Saves a draft without waiting for the timer: its screen or the whole app goes out of sight. */
+  saveNow: () => void;
+}
+
+/** Keeps the session of one report and does in the books what it asks for. */
+export function openReportDesk(
+  db: Database,
+  {objectId, id}: {objectId: string; id: string},
+  deps: ServiceDeps,
+  screen: DeskScreen,
+): ReportDesk {
+  const listeners = new Set<() => void>();
+  const today = () => localDay(deps.now());
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let session: ReportSession;
+
+  function take(step: SessionStep): void {
+    session = step.session;
+    for (const listener of [...listeners]) listener();
+    for (const task of step.todo) carryOut(task);
+  }
+
+  const tell = (event: SessionEvent) => take(follow(session, event, today()));
+  const reload = () => tell({type: 'headRead', head: getReportHead(db, id)});
+  const save = (write: () => void) => tell({type: screen.attempt(write) ? 'saved' : 'saveFailed'});
+
+  function build(basis: Extract<SessionTask, {do: 'build'}>['basis']): SessionEvent {
+    const {period, zones} = basis;
+    try {
+      const model = getReportModel(db, objectId, period, deps.now(), null, {zones});
+      return {
+        type: 'built',
+        basis,
+        model,
+        draft: reportDraft(db, objectId, period, model.rows, id),
+      };
+    } catch (error) {
+      const message = error instanceof Error ? error.message : String(error);
+      return {type: 'buildFailed', basis, message};
+    }
+  }
+
+  function carryOut(task: SessionTask): void {
+    switch (task.do) {
+      case 'build':
+        return tell(build(task.basis));
+      case 'saveDraft':
+        return save(() => saveDraft(db, id, task, deps));
+      case 'saveEdits':
+        return save(() => saveSentEdits(db, id, task.lines, deps));
+      case 'storeMarkup': {
+        const {section, percent} = task;
+        const store = () => setObjectMarkup(db, objectId, section, percent, deps);
+        if (screen.attempt(store)) tell({type: 'markupStored', section, percent});
+        return;
+      }
+      case 'splitZones':
+        if (screen.attempt(() => setReportSplitZones(db, id, task.on, deps))) reload();
+        return;
+      case 'delete':
+        if (screen.attempt(() => deleteDraft(db, id, deps))) tell({type: 'deleted'});
+        return;
+      case 'readHead':
+        return reload();
+      case 'saveLater':
+        clearTimeout(timer);
+        timer = setTimeout(() => tell({type: 'timerFired'}), SAVE_AFTER_MS);
+        return;
+      case 'ask':
+        return screen.askToKeepEdits();
+      case 'leave':
+        return screen.leave();
+      case 'goBack':
+        return screen.goBack();
+    }
+  }
+
+  take(openSession(getReportHead(db, id), today()));
+  return {
+    session: () => session,
+    tell,
+    reload,
+    subscribe(listener) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    saveNow() {
+      clearTimeout(timer);
+      tell({type: 'timerFired'});
+    },
+  };
+}
+
+/** What stands around a report in the books and shows on its screen. */
+export interface ReportSurroundings {
+  payment: ReportPayment | null;
+  /** The days of a sent report that this one would bill again. */
+  overlap: Period | null;
+  zones: number;
+  /** Links that the customer may still open. */
+  openLinks: number;
+}
+
+export function reportSurroundings(
+  db: Database,
+  head: Report | null,
+  period: Period | null,
+): ReportSurroundings {
+  if (!head) return {payment: null, overlap: null, zones: 0, openLinks: 0};
+  const {id, object_id} = head;
+  return {
+    payment: reportPayments(db, object_id).get(id) ?? null,
+    overlap: period && overlappingReport(db, object_id, period, id),
+    zones: period ? periodZoneCount(db, object_id, period) : 0,
+    openLinks: pendingLinkRevocations(db, id),
+  };
+}

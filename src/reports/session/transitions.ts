@@ -1,0 +1,283 @@
+import type {Period, ReportLine, ReportModel} from '#/domain';
+import {
+  applyReportLines,
+  applySectionMarkup,
+  formatDate,
+  maskRuDate,
+  parseRuDate,
+  reportTotals,
+  usedMaterials,
+} from '#/domain';
+import type {DraftLines} from '#/reports/lines/draft-lines';
+import type {EditedLine, ReportEditState} from '#/reports/lines/edited-lines';
+import {billedLines, withUid} from '#/reports/lines/edited-lines';
+import type {MarkupSection} from '#/reports/records/markup';
+import type {Report} from '#/reports/records/records';
+import {reportSplitZones} from '#/reports/records/records';
+
+/** What the lines on the screen were built for. */
+interface Basis {
+  period: Period;
+  zones: boolean;
+}
+
+/** One report while its screen is open. */
+export interface ReportSession extends ReportEditState {
+  head: Report | null;
+  /** What the date fields show. */
+  from: string;
+  to: string;
+  basis: Basis | null;
+  model: ReportModel | null;
+  /** Why there is no model, when building it failed. */
+  failure: string | null;
+  /** The text for the customer; it goes out with the document and is not kept. */
+  intro: string;
+  /** Whether the lines or the days differ from what is stored. */
+  dirty: boolean;
+  /** The leave waits for the edits to be saved. */
+  leaving: boolean;
+  /** Another number makes the editor start afresh. */
+  resetKey: number;
+}
+
+export type SessionEvent =
+  | {type: 'datesTyped'; from?: string; to?: string}
+  | {type: 'built'; basis: Basis; model: ReportModel; draft: DraftLines}
+  | {type: 'buildFailed'; basis: Basis; message: string}
+  | {type: 'linesEdited'; lines: readonly EditedLine[]}
+  | {type: 'materialsSwitched'; on: boolean}
+  | {type: 'markupPicked'; section: MarkupSection; percent: number}
+  | {type: 'markupStored'; section: MarkupSection; percent: number}
+  | {type: 'zonesSwitched'; on: boolean}
+  | {type: 'introTyped'; text: string}
+  | {type: 'headRead'; head: Report | null}
+  | {type: 'timerFired'}
+  /** The books hold the lines of the screen; after a sending, those it had when that began. */
+  | {type: 'saved'; as?: ReportSession}
+  | {type: 'saveFailed'}
+  /** The user saves the edits of a sent report, from its screen or on leaving it. */
+  | {type: 'editsKept'; leaving?: boolean}
+  | {type: 'editsDropped'}
+  | {type: 'leaving'}
+  | {type: 'deletionConfirmed'}
+  | {type: 'deleted'};
+
+export type SessionTask =
+  | {do: 'build'; basis: Basis}
+  | {do: 'saveDraft'; period: Period; lines: ReportLine[]}
+  | {do: 'saveEdits'; lines: ReportLine[]}
+  | {do: 'storeMarkup'; section: MarkupSection; percent: number}
+  | {do: 'splitZones'; on: boolean}
+  | {do: 'delete'}
+  | {do: 'readHead'}
+  /** Starts the timer, anew when it runs already. */
+  | {do: 'saveLater'}
+  /** Whether the edits of a sent report are kept; the answer is `editsKept` or `editsDropped`. */
+  | {do: 'ask'}
+  /** Lets the navigation go on that was about to take the screen away. */
+  | {do: 'leave'}
+  | {do: 'goBack'};
+
+export interface SessionStep {
+  session: ReportSession;
+  todo: SessionTask[];
+}
+
+export function isDraft({head}: ReportSession): boolean {
+  return head !== null && !head.sent_at;
+}
+
+const storedPeriod = (head: Report): Period => ({from: head.period_from, to: head.period_to});
+
+const samePeriod = (a: Period, b: Period) => a.from === b.from && a.to === b.to;
+
+/** A sent report keeps its days, whatever the fields once said. */
+function wantedBasis(session: ReportSession, today: string): Basis | null {
+  const {head} = session;
+  if (!head) return null;
+  const zones = reportSplitZones(head);
+  if (head.sent_at) return {period: storedPeriod(head), zones};
+  const from = parseRuDate(session.from);
+  const to = parseRuDate(session.to);
+  return from && to && from <= to && to <= today ? {period: {from, to}, zones} : null;
+}
+
+function isBuiltFor(session: ReportSession, wanted: Basis | null): boolean {
+  const {basis} = session;
+  if (!wanted || !basis) return wanted === basis;
+  return wanted.zones === basis.zones && samePeriod(wanted.period, basis.period);
+}
+
+/** The days that the report bills as it stands on the screen; null while the dates give none. */
+export function reportPeriod(session: ReportSession, today: string): Period | null {
+  const {basis} = session;
+  return basis && isBuiltFor(session, wantedBasis(session, today)) ? basis.period : null;
+}
+
+/** The report as the customer gets it. */
+export function billedModel(session: ReportSession): ReportModel | null {
+  const {model, lines, includeMaterials, intro} = session;
+  if (!model) return null;
+  return {
+    ...applyReportLines(model, billedLines(session)),
+    intro: intro.trim() || null,
+    used_materials: usedMaterials(lines, includeMaterials),
+  };
+}
+
+/** Sums beyond all money can be typed, but neither shown nor stored. */
+function canBeCounted(lines: readonly ReportLine[]): boolean {
+  try {
+    reportTotals(lines);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+export function openSession(head: Report | null, today: string): SessionStep {
+  const period = head ? storedPeriod(head) : {from: today, to: today};
+  const session: ReportSession = {
+    head,
+    from: formatDate(period.from),
+    to: formatDate(period.to),
+    basis: null,
+    model: null,
+    failure: null,
+    lines: [],
+    markup: {work: 0, material: 0},
+    includeMaterials: false,
+    intro: '',
+    dirty: false,
+    leaving: false,
+    resetKey: 0,
+  };
+  return settled(session, today);
+}
+
+/** What each change comes down to: lines for other days, or a draft that saves itself. */
+function settled(session: ReportSession, today: string): SessionStep {
+  const wanted = wantedBasis(session, today);
+  if (isBuiltFor(session, wanted)) {
+    return {session, todo: session.dirty && isDraft(session) ? [{do: 'saveLater'}] : []};
+  }
+  // Edits go into the books before other lines take their place; until then they stay.
+  if (session.dirty) return {session, todo: isDraft(session) ? saveDraftNow(session) : []};
+  if (wanted) return {session, todo: [{do: 'build', basis: wanted}]};
+  return {session: withoutLines(session, null), todo: []};
+}
+
+function withoutLines(session: ReportSession, basis: Basis | null): ReportSession {
+  const resetKey = session.resetKey + 1;
+  return {...session, basis, model: null, failure: null, lines: [], dirty: false, resetKey};
+}
+
+function saveDraftNow(session: ReportSession): SessionTask[] {
+  const {basis} = session;
+  return basis ? [{do: 'saveDraft', period: basis.period, lines: billedLines(session)}] : [];
+}
+
+function edited(
+  session: ReportSession,
+  change: Partial<ReportEditState>,
+  today: string,
+): SessionStep {
+  const next = {...session, ...change};
+  if (!canBeCounted(next.lines)) return {session, todo: []};
+  return settled({...next, dirty: true}, today);
+}
+
+/** What becomes of the report when something happens, and what there is to do about it, in order. */
+export function follow(session: ReportSession, event: SessionEvent, today: string): SessionStep {
+  const only = (...todo: SessionTask[]): SessionStep => ({session, todo});
+  switch (event.type) {
+    case 'datesTyped': {
+      const {from = session.from, to = session.to} = event;
+      return settled({...session, from: maskRuDate(from), to: maskRuDate(to)}, today);
+    }
+    case 'built': {
+      const {basis, model, draft} = event;
+      const {head} = session;
+      const next = {
+        ...withoutLines(session, basis),
+        ...draft,
+        model,
+        lines: draft.lines.map(withUid),
+        dirty: head !== null && !samePeriod(basis.period, storedPeriod(head)),
+      };
+      return settled(next, today);
+    }
+    case 'buildFailed':
+      return {
+        session: {...withoutLines(session, event.basis), failure: event.message},
+        todo: [],
+      };
+    case 'linesEdited':
+      return edited(session, {lines: event.lines}, today);
+    case 'materialsSwitched':
+      return edited(session, {includeMaterials: event.on}, today);
+    case 'markupPicked': {
+      const {section, percent} = event;
+      return withMarkup(session, section, percent)
+        ? only({do: 'storeMarkup', section, percent})
+        : only();
+    }
+    case 'markupStored': {
+      const change = withMarkup(session, event.section, event.percent);
+      return change ? edited(session, change, today) : only();
+    }
+    case 'zonesSwitched':
+      return only({do: 'splitZones', on: event.on});
+    case 'introTyped':
+      return {session: {...session, intro: event.text}, todo: []};
+    case 'headRead': {
+      const {head} = event;
+      return settled({...session, head, dirty: head !== null && session.dirty}, today);
+    }
+    case 'timerFired':
+      return only(...(session.dirty && isDraft(session) ? saveDraftNow(session) : []));
+    case 'saved':
+      return {
+        session: {...session, dirty: isEditedSince(session, event.as), leaving: false},
+        todo: [{do: 'readHead'}, ...(session.leaving ? [{do: 'leave'} as const] : [])],
+      };
+    case 'saveFailed':
+      return {session: {...session, leaving: false}, todo: []};
+    case 'editsKept':
+      return {
+        session: {...session, leaving: event.leaving ?? false},
+        todo: [{do: 'saveEdits', lines: billedLines(session)}],
+      };
+    case 'editsDropped':
+      return {session: {...session, dirty: false}, todo: [{do: 'leave'}]};
+    case 'leaving':
+      if (!session.dirty) return only({do: 'leave'});
+      return isDraft(session) ? only(...saveDraftNow(session), {do: 'leave'}) : only({do: 'ask'});
+    case 'deletionConfirmed':
+      return only({do: 'delete'});
+    case 'deleted':
+      return {session: {...session, dirty: false}, todo: [{do: 'goBack'}]};
+  }
+}
+
+function isEditedSince(session: ReportSession, earlier = session): boolean {
+  return (
+    session.basis === earlier.basis &&
+    (session.lines !== earlier.lines || session.includeMaterials !== earlier.includeMaterials)
+  );
+}
+
+function withMarkup(
+  session: ReportSession,
+  section: MarkupSection,
+  percent: number,
+): Pick<ReportEditState, 'lines' | 'markup'> | null {
+  try {
+    const lines = applySectionMarkup(session.lines, section, percent);
+    const markup = {...session.markup, [section]: percent};
+    return canBeCounted(lines) ? {lines, markup} : null;
+  } catch {
+    return null;
+  }
+}
