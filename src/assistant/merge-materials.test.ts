@@ -9,7 +9,7 @@ import type {MaterialCard} from '#/ledger/stock/materials';
 import {useOnObject} from '#/ledger/stock/reusable';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {readManualDraft, saveManualDraft} from '#/ledger/work/output-drafts';
-import {expectPlacesMatchCards, expectRefused, openBooks} from '../../tests/books';
+import {expectPlacesMatchCards, expectRefused, openBooks} from '../../tests/books/books';
 import {mergeMaterials} from './merge-materials';
 
 function openPair(card: Partial<MaterialCard> = {}) {

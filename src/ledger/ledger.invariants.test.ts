@@ -8,8 +8,8 @@ import {getMonthSummary} from '#/ledger/money/cash';
 import {getObjectsFinance} from '#/ledger/objects/object-finance';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import {listTrash} from '#/ledger/trash/trash';
-import {expectPlacesMatchCards} from '../../tests/books';
-import {MOST_LINES, startBookkeeping} from '../../tests/random-bookkeeping';
+import {expectPlacesMatchCards} from '../../tests/books/books';
+import {MOST_LINES, startBookkeeping} from '../../tests/books/random-bookkeeping';
 
 const SEEDS = [1, 2, 3];
 const OPERATIONS = 250;

@@ -3,7 +3,7 @@ import {deletePurchase} from '#/ledger/buying/purchase-edits';
 import {addObjectWork} from '#/ledger/prices/object-price-list';
 import {deleteOutput, updateOutput} from '#/ledger/work/output-edits';
 import {createOutput} from '#/ledger/work/outputs';
-import {openBooks} from '../../tests/books';
+import {openBooks} from '../../tests/books/books';
 import {isPhotoInUse} from './photo-files';
 
 const PHOTO = 'file:///photos/1.jpg';

@@ -5,7 +5,7 @@ import {stamp} from '#/db/deps';
 import {materials, writeoffs} from '#/db/schema/ledger';
 import {contentPacks, llmJobs} from '#/db/schema/records';
 import {consumeJob} from '#/ledger/jobs/jobs';
-import {openBilledBooks} from '../../tests/billed-books';
+import {openBilledBooks} from '../../tests/books/billed-books';
 import {collectInsights, hideInsight, homeInsights} from './insights';
 
 const NOW = new Date(2026, 2, 10, 12);

@@ -1,6 +1,6 @@
-import {EmptyScreen} from '#/ui/EmptyScreen';
-import {fromSheet} from '#/ui/from-sheet';
 import {Button} from '#/ui/kit/Button';
+import {EmptyScreen} from '#/ui/kit/EmptyScreen';
+import {fromSheet} from '#/ui/navigation/from-sheet';
 
 type CaptureProps = {objectId?: string};
 

@@ -1,7 +1,7 @@
 import {expect, it, test} from 'vitest';
 import {listOpenBuy} from '#/ledger/buying/buy-list';
 import type {VoiceOutputBuy} from '#/ledger/jobs/voice-output-result';
-import {expectRefused, openBooks} from '../../tests/books';
+import {expectRefused, openBooks} from '../../tests/books/books';
 import {dueOptions, saveVoiceBuys, voiceBuyDrafts, voiceToday} from './voice-buys';
 
 const TODAY = '2026-03-10';

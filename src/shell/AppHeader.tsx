@@ -2,7 +2,7 @@ import {router} from 'expo-router';
 import {StyleSheet, Text, View} from 'react-native';
 import {useSafeAreaInsets} from 'react-native-safe-area-context';
 import {features} from '#/ui/features';
-import {LogoMark} from '#/ui/LogoMark';
+import {LogoMark} from '#/ui/kit/LogoMark';
 import {HeaderButton} from '#/ui/tabs/HeaderButton';
 import {ThemeToggle} from '#/ui/tabs/ThemeToggle';
 import {spacing, type, usePalette} from '#/ui/theme';

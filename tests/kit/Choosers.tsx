@@ -4,7 +4,7 @@ import {toIsoDate} from '#/domain';
 import {listMaterials} from '#/ledger/stock/materials';
 import {DateField} from '#/ui/dates/DateField';
 import {useOptionalRuDate, useRuDate} from '#/ui/dates/useRuDate';
-import {appAlert} from '#/ui/dialogs';
+import {appAlert} from '#/ui/dialogs/app-alert';
 import {Screen} from '#/ui/kit/Screen';
 import {MaterialForm} from '#/widgets/materials/MaterialForm';
 import {MaterialPicker} from '#/widgets/materials/MaterialPicker';

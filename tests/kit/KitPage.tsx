@@ -2,8 +2,8 @@ import {useState} from 'react';
 import {SafeAreaProvider} from 'react-native-safe-area-context';
 import {appDb} from '#/db/app-db';
 import {formatRub} from '#/domain';
-import {DialogHost} from '#/ui/DialogHost';
-import {appAlert} from '#/ui/dialogs';
+import {appAlert} from '#/ui/dialogs/app-alert';
+import {DialogHost} from '#/ui/dialogs/DialogHost';
 import {ActionTiles} from '#/ui/kit/ActionTiles';
 import {Button} from '#/ui/kit/Button';
 import {Card, Gap} from '#/ui/kit/Card';
@@ -30,7 +30,7 @@ import {
   UiPrefsContext,
   usePalette,
 } from '#/ui/theme';
-import {PersonalWorkspaceProvider} from '#/ui/workspace';
+import {PersonalWorkspaceProvider} from '#/ui/workspace/context';
 import {Choosers, Forms} from './Choosers';
 import {CrewMarks} from './CrewMarks';
 import {Photos} from './Photos';

@@ -2,7 +2,7 @@ import {describe, expect, it} from 'vitest';
 import {createObject} from '#/ledger/objects/objects';
 import {setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {createWorkType, setWorkTypePrice} from '#/ledger/prices/work-types';
-import {expectRefused, openBooks} from '../../../tests/books';
+import {expectRefused, openBooks} from '../../../tests/books/books';
 import {applyBulk, bulkRows, STALE} from './bulk-prices';
 import {bulkLines} from './price-ops';
 

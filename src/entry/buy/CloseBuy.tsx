@@ -2,11 +2,11 @@ import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
 import type {BuyRow} from '#/ledger/buying/buy-list';
 import {deleteBuyItem, setBuyDone} from '#/ledger/buying/buy-list';
-import {appAlert} from '#/ui/dialogs';
+import {appAlert} from '#/ui/dialogs/app-alert';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Title} from '#/ui/kit/Text';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import {closingTexts} from './buy-form';
 
 type CloseBuyProps = {

@@ -1,6 +1,6 @@
 import {expect, it} from 'vitest';
 import {addBuyItem, deleteBuyItem, getBuyItem, updateBuyItem} from '#/ledger/buying/buy-list';
-import {openBooks} from '../../../tests/books';
+import {openBooks} from '../../../tests/books/books';
 import type {BuyEntry} from './buy-form';
 import {closingTexts, placeTexts, readBuy} from './buy-form';
 import {openBuy} from './open-buy';

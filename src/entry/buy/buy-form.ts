@@ -1,7 +1,7 @@
 import {roundQty} from '#/domain';
 import type {BuyItemInput, BuyRow, BuySide} from '#/ledger/buying/buy-list';
 import type {DateState} from '#/ui/dates/useRuDate';
-import {readQty} from '#/ui/typed-numbers';
+import {readQty} from '#/ui/numbers/typed-numbers';
 
 export interface BuyEntry {
   who: BuySide;

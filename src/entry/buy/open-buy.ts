@@ -4,7 +4,7 @@ import {findMaterial} from '#/entry/material/material-card';
 import type {BuyRow} from '#/ledger/buying/buy-list';
 import {getBuyItem} from '#/ledger/buying/buy-list';
 import {getObject} from '#/ledger/objects/objects';
-import {qtyToInput} from '#/ui/typed-numbers';
+import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import type {BuyEntry} from './buy-form';
 
 /** The parameters of the route for one item. */

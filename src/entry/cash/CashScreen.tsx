@@ -20,7 +20,7 @@ import {SquareButton} from '#/ui/kit/SquareButton';
 import {Body, Muted} from '#/ui/kit/Text';
 import {spacing, TAP_MIN} from '#/ui/theme';
 import {useFlushOnBlur, useReloadOnDeleteDone} from '#/ui/undo/usePendingDelete';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import {cashDays, cashLine} from './cash-days';
 
 type CashMonth = ReturnType<typeof readCashMonth>;

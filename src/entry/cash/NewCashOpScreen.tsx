@@ -1,7 +1,7 @@
 import {useState} from 'react';
 import {toIsoDate} from '#/domain';
-import {EmptyScreen} from '#/ui/EmptyScreen';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {EmptyScreen} from '#/ui/kit/EmptyScreen';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import {CashForm} from './CashForm';
 import type {CashParams} from './open-cash';
 import {newCash, openCash} from './open-cash';

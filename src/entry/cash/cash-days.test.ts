@@ -1,7 +1,7 @@
 import {expect, it} from 'vitest';
 import type {CashInput} from '#/ledger/money/cash';
 import {createCashOp, listCashOps} from '#/ledger/money/cash';
-import {openBooks} from '../../../tests/books';
+import {openBooks} from '../../../tests/books/books';
 import {cashDays, cashLine} from './cash-days';
 
 it('balances each day, without what is about to be deleted', () => {

@@ -1,6 +1,6 @@
 import {expect, it} from 'vitest';
 import {createCashOp, getCashOp, updateCashOp} from '#/ledger/money/cash';
-import {openBooks} from '../../../tests/books';
+import {openBooks} from '../../../tests/books/books';
 import type {CashEntry} from './cash-form';
 import {categoriesOf, fittingCategory, readCash} from './cash-form';
 import {newCash, openCash} from './open-cash';

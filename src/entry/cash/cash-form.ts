@@ -1,7 +1,7 @@
 import type {CashCategory, CashKind} from '#/domain';
 import type {CashInput} from '#/ledger/money/cash';
 import {isCategoryAllowed, MANUAL_CATEGORIES} from '#/ledger/money/cash';
-import {readAmount} from '#/ui/typed-numbers';
+import {readAmount} from '#/ui/numbers/typed-numbers';
 
 export interface CashEntry {
   kind: CashKind;

@@ -4,9 +4,9 @@ import type {OutputDraftEntry} from '#/ledger/work/output-drafts';
 import {discardOutputDraft} from '#/ledger/work/output-drafts';
 import {deleteFile} from '#/platform/kept-files';
 import {useWorkspaceQueue} from '#/server/workspace-queue';
-import {appAlert} from '#/ui/dialogs';
-import {attempt} from '#/ui/errors';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {appAlert} from '#/ui/dialogs/app-alert';
+import {attempt} from '#/ui/errors/show-error';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import {draftTitle} from './draft-texts';
 
 export function useOpenOutputDraft(): (draft: OutputDraftEntry) => void {

@@ -7,7 +7,7 @@ import type {
   WriteoffEvent,
 } from '#/ledger/feeds/events';
 import {cashCategoryLabel} from '#/ledger/labels';
-import type {Tone} from '#/ui/money-text';
+import type {Tone} from '#/ui/numbers/money-text';
 import {brigadeTitle} from '#/widgets/crews/brigade-title';
 
 /** The line that says what an event is and how much it comes to. */

@@ -4,13 +4,13 @@ import {seedDeps} from '#/db/app-db';
 import {formatQty} from '#/domain';
 import type {Material} from '#/ledger/stock/materials';
 import {listMaterials} from '#/ledger/stock/materials';
-import {appAlert} from '#/ui/dialogs';
+import {appAlert} from '#/ui/dialogs/app-alert';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Card} from '#/ui/kit/Card';
 import {Choice} from '#/ui/kit/Choice';
 import {MenuGroup} from '#/ui/kit/MenuGroup';
 import {Muted} from '#/ui/kit/Text';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import {mergeTargets} from './material-card';
 
 type MergeMaterialProps = {material: Material; save: (write: () => void) => void};

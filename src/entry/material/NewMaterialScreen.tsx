@@ -4,7 +4,7 @@ import {createMaterial, listMaterials} from '#/ledger/stock/materials';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {Screen} from '#/ui/kit/Screen';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import {MaterialForm} from '#/widgets/materials/MaterialForm';
 
 export function NewMaterialScreen() {

@@ -2,7 +2,7 @@ import {expect, it} from 'vitest';
 import {listMaterials} from '#/ledger/stock/materials';
 import {createUse} from '#/ledger/stock/reusable';
 import {deleteMaterial} from '#/ledger/trash/deletion';
-import {openBooks} from '../../../tests/books';
+import {openBooks} from '../../../tests/books/books';
 import {mergeTargets, readMaterialCard} from './material-card';
 
 it('offers to merge into live materials of the same unit and kind', () => {

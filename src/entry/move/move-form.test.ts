@@ -1,7 +1,7 @@
 import {expect, it} from 'vitest';
 import {createMove, deleteMove} from '#/ledger/stock/moves';
 import {placeQty} from '#/ledger/stock/places';
-import {openBooks} from '../../../tests/books';
+import {openBooks} from '../../../tests/books/books';
 import type {MoveEntry} from './move-form';
 import {ownAtSource, readMove} from './move-form';
 import {openMove} from './open-move';

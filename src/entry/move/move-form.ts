@@ -1,7 +1,7 @@
 import type {Quantity} from '#/domain';
 import {roundQty} from '#/domain';
 import type {MoveInput, StockMove} from '#/ledger/stock/moves';
-import {readQty} from '#/ui/typed-numbers';
+import {readQty} from '#/ui/numbers/typed-numbers';
 import type {ChosenPlace} from '#/widgets/places/place-options';
 
 export interface MoveEntry {

@@ -2,7 +2,7 @@ import type {Database} from '#/db/database';
 import {getObject} from '#/ledger/objects/objects';
 import type {StockMove} from '#/ledger/stock/moves';
 import {getMove} from '#/ledger/stock/moves';
-import {qtyToInput} from '#/ui/typed-numbers';
+import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import type {MoveEntry} from './move-form';
 
 /** The parameters of the route; an empty place is the warehouse. */

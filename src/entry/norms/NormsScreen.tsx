@@ -10,7 +10,7 @@ import {ListItem} from '#/ui/kit/ListItem';
 import {LongScreen} from '#/ui/kit/LongScreen';
 import {Muted, Title} from '#/ui/kit/Text';
 import {spacing} from '#/ui/theme';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {NormParams} from './norm-form';
 
 const openNorm = (params: NormParams = {}) => router.push({pathname: '/settings/norm', params});

@@ -1,7 +1,7 @@
 import {describe, expect, it, test} from 'vitest';
 import type {Norm} from '#/ledger/prices/norms';
 import {listNorms, upsertNorm} from '#/ledger/prices/norms';
-import {openWorkBooks} from '../../../tests/work-books';
+import {openWorkBooks} from '../../../tests/books/work-books';
 import {openNorm, readNorm, saveNorm} from './norm-form';
 
 test.each([

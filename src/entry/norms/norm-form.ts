@@ -3,7 +3,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {parseQty} from '#/domain';
 import type {ListedNorm, Norm} from '#/ledger/prices/norms';
 import {deleteNorm, listNorms, upsertNorm} from '#/ledger/prices/norms';
-import {qtyToInput} from '#/ui/typed-numbers';
+import {qtyToInput} from '#/ui/numbers/typed-numbers';
 
 export type NormParams = {
   /** The norm to edit. */

@@ -2,11 +2,11 @@ import {seedDeps} from '#/db/app-db';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {ObjectInput} from '#/ledger/objects/objects';
 import {getObject, updateObject} from '#/ledger/objects/objects';
-import {EmptyScreen} from '#/ui/EmptyScreen';
 import {useSave} from '#/ui/hooks/useSave';
+import {EmptyScreen} from '#/ui/kit/EmptyScreen';
 import {Screen} from '#/ui/kit/Screen';
-import {leave} from '#/ui/navigation';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {leave} from '#/ui/navigation/leave';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import {ObjectForm} from './ObjectForm';
 
 export function EditObjectScreen({id}: {id: string}) {

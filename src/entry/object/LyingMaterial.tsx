@@ -6,7 +6,7 @@ import {Card} from '#/ui/kit/Card';
 import {Icon} from '#/ui/kit/Icon';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {spacing, TAP_MIN, usePalette} from '#/ui/theme';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import {stockNotes, stockSummary} from './object-card';
 import type {ObjectCardData} from './object-card-data';
 import {ownLines} from './object-menu';

@@ -12,7 +12,7 @@ import {StatGrid} from '#/ui/kit/StatGrid';
 import {Body, Muted, StatusBadge} from '#/ui/kit/Text';
 import {TextLink} from '#/ui/kit/TextLink';
 import {fs, spacing, type, usePalette} from '#/ui/theme';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import {memberMarkFor} from '#/widgets/crews/member-marks';
 import {MemberBrigadeStrip} from '#/widgets/crews/MemberBrigadeStrip';
 import {ObjectAvatar} from '#/widgets/crews/ObjectAvatar';

@@ -1,12 +1,12 @@
 import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
-import {rememberCreatedObject} from '#/entry/shared/created-object';
 import type {ObjectInput} from '#/ledger/objects/objects';
 import {createObject} from '#/ledger/objects/objects';
 import {useSave} from '#/ui/hooks/useSave';
 import {Screen} from '#/ui/kit/Screen';
-import {leave} from '#/ui/navigation';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {leave} from '#/ui/navigation/leave';
+import {useWorkspaceDb} from '#/ui/workspace/context';
+import {rememberCreatedObject} from './created-object';
 import {ObjectForm} from './ObjectForm';
 
 /** With `back`, the form that sent the user here takes the new object. */

@@ -6,7 +6,7 @@ import {Card} from '#/ui/kit/Card';
 import {Row} from '#/ui/kit/Row';
 import {Screen} from '#/ui/kit/Screen';
 import {Muted} from '#/ui/kit/Text';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {MaterialCostLine} from './object-material';
 import {objectMaterialCost, objectStockValue} from './object-material';
 

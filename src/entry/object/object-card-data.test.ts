@@ -4,7 +4,7 @@ import {createUse} from '#/ledger/stock/reusable';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteObject} from '#/ledger/trash/deletion';
 import {deleteOutput} from '#/ledger/work/output-edits';
-import {openWorkBooks} from '../../../tests/work-books';
+import {openWorkBooks} from '../../../tests/books/work-books';
 import {readObjectCard} from './object-card-data';
 import {objectMaterialCost, objectStockValue} from './object-material';
 

@@ -5,12 +5,12 @@ import {listObjects, setObjectStatus} from '#/ledger/objects/objects';
 import {moveAllFromObject} from '#/ledger/stock/moves';
 import type {StockLine} from '#/ledger/stock/warehouse';
 import {deleteObject} from '#/ledger/trash/deletion';
-import type {DialogButton} from '#/ui/dialogs';
-import {appAlert} from '#/ui/dialogs';
-import {attempt} from '#/ui/errors';
+import type {DialogButton} from '#/ui/dialogs/app-alert';
+import {appAlert} from '#/ui/dialogs/app-alert';
+import {attempt} from '#/ui/errors/show-error';
 import type {MenuRow} from '#/ui/kit/MenuGroup';
-import {leave} from '#/ui/navigation';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {leave} from '#/ui/navigation/leave';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {ObjectCardData} from './object-card-data';
 import {finishDialog, leftoverDialog, objectMenu, ownLines} from './object-menu';
 

@@ -1,7 +1,7 @@
 import {useState} from 'react';
 import {toIsoDate} from '#/domain';
-import {EmptyScreen} from '#/ui/EmptyScreen';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {EmptyScreen} from '#/ui/kit/EmptyScreen';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {OutputParams} from './open-output';
 import {openOutput} from './open-output';
 import {OutputForm} from './OutputForm';

@@ -1,6 +1,6 @@
 import {Pressable, StyleSheet, Text, View} from 'react-native';
 import {useState} from 'react';
-import {newLineKey} from '#/entry/shared/line-key';
+import {newLineKey} from '#/entry/record/line-key';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Input} from '#/ui/kit/Input';

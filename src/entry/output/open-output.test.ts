@@ -4,7 +4,7 @@ import {addObjectWork} from '#/ledger/prices/object-price-list';
 import {saveManualDraft} from '#/ledger/work/output-drafts';
 import {deleteOutput} from '#/ledger/work/output-edits';
 import {createOutput} from '#/ledger/work/outputs';
-import {openBooks} from '../../../tests/books';
+import {openBooks} from '../../../tests/books/books';
 import {sameObjectWork} from './add-work';
 import {openOutput} from './open-output';
 import {draftOf, emptyEntry} from './output-state';

@@ -3,7 +3,7 @@ import {formatDate, parseRuDate, roundQty} from '#/domain';
 import type {ManualOutputDraft} from '#/ledger/work/output-drafts';
 import type {OutputForEdit, OutputMoveLine} from '#/ledger/work/output-edits';
 import type {OutputInput, OutputLine, OutputMaterial} from '#/ledger/work/outputs';
-import {qtyToInput} from '#/ui/typed-numbers';
+import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import type {Volumes, WorkList} from './output-works';
 
 /** What the user entered: all of it goes into the draft. */

@@ -4,7 +4,7 @@ import type {PriceLineState} from '#/ledger/prices/object-price-list';
 import type {OutputLine} from '#/ledger/work/outputs';
 import type {UsageCounts} from '#/ledger/work/usage-frequency';
 import {byFrequency} from '#/ledger/work/usage-frequency';
-import {readQty, totalOrNone} from '#/ui/typed-numbers';
+import {readQty, totalOrNone} from '#/ui/numbers/typed-numbers';
 import {matchesQuery, SUGGESTED} from '#/widgets/materials/item-search';
 
 /** As typed, by price line. */

@@ -5,7 +5,7 @@ import type {Writeoff} from '#/ledger/stock/writeoff-booking';
 import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import type {ManualOutputDraft} from '#/ledger/work/output-drafts';
 import type {DraftWriteoff} from '#/ledger/work/outputs';
-import {qtyToInput, readQty} from '#/ui/typed-numbers';
+import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
 import {similarMaterials} from '#/widgets/materials/similar-materials';
 
 /** What the user made of the proposed write-offs, and what they added. */

@@ -2,7 +2,7 @@ import {expect, it} from 'vitest';
 import {addObjectWork} from '#/ledger/prices/object-price-list';
 import {readManualDraft, saveManualDraft} from '#/ledger/work/output-drafts';
 import {listOutputs} from '#/ledger/work/outputs';
-import {expectRefused, openBooks} from '../../../tests/books';
+import {expectRefused, openBooks} from '../../../tests/books/books';
 import type {OutputParams} from './open-output';
 import {openOutput} from './open-output';
 import {draftOf, emptyEntry} from './output-state';

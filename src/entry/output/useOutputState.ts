@@ -1,8 +1,8 @@
 import {useCallback, useEffect, useRef, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {readManualDraft, saveManualDraft} from '#/ledger/work/output-drafts';
-import {attempt} from '#/ui/errors';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {attempt} from '#/ui/errors/show-error';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {OpenedOutput} from './open-output';
 import type {OutputState} from './output-state';
 import {draftOf, emptyEntry} from './output-state';

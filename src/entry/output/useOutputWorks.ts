@@ -2,7 +2,7 @@ import {useMemo, useReducer} from 'react';
 import {listObjectPrice, objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {workFrequency} from '#/ledger/work/usage-frequency';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {OpenedOutput} from './open-output';
 import type {OutputState} from './output-state';
 import {outputTotal, readVolumes, splitWorks, workRows} from './output-works';

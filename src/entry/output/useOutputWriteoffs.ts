@@ -4,7 +4,7 @@ import type {OutputLine} from '#/ledger/work/outputs';
 import {draftWriteoffs} from '#/ledger/work/outputs';
 import {byFrequency, materialFrequency} from '#/ledger/work/usage-frequency';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {OpenedOutput} from './open-output';
 import type {OutputState} from './output-state';
 import {normLines, returnedMaterial, writeoffLines} from './output-writeoffs';

@@ -4,7 +4,7 @@ import {addObjectWork, objectWorksByIds} from '#/ledger/prices/object-price-list
 import {listMaterials} from '#/ledger/stock/materials';
 import {getOutputForEdit} from '#/ledger/work/output-edits';
 import {createOutput} from '#/ledger/work/outputs';
-import {openBooks} from '../../../tests/books';
+import {openBooks} from '../../../tests/books/books';
 import {openOutput} from './open-output';
 import {returnedMaterial} from './output-writeoffs';
 import {leftOut, sourceLine, writeoffWarnings} from './writeoff-stock';

@@ -9,7 +9,7 @@ import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import {sourceText, writeoffIssues} from '#/ledger/stock/writeoff-warnings';
 import type {OutputLine} from '#/ledger/work/outputs';
 import {draftWriteoffs} from '#/ledger/work/outputs';
-import {readQty} from '#/ui/typed-numbers';
+import {readQty} from '#/ui/numbers/typed-numbers';
 import type {OpenedOutput} from './open-output';
 import type {OutputMove} from './output-state';
 import type {Volumes} from './output-works';

@@ -3,14 +3,14 @@ import type {AddedCounts} from '#/content/add-preset';
 import {addedPresetKeys, addPresetWorks} from '#/content/add-preset';
 import {listCachedPresets} from '#/content/pack-store';
 import {seedDeps} from '#/db/app-db';
-import {appAlert} from '#/ui/dialogs';
-import {attempt} from '#/ui/errors';
+import {appAlert} from '#/ui/dialogs/app-alert';
+import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Choice} from '#/ui/kit/Choice';
 import {Muted, Title} from '#/ui/kit/Text';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 
 /** Brings the works of another trade into the default price list. */
 export function AddPresetCard({onAdded}: {onAdded: () => void}) {

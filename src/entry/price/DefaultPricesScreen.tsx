@@ -13,13 +13,13 @@ import {
   workTypeRefs,
 } from '#/ledger/prices/work-types';
 import {deleteWorkType, hideWorkType, setWorkTypeUnit, workTypeUsed} from '#/ledger/trash/deletion';
-import {appAlert} from '#/ui/dialogs';
-import {attempt} from '#/ui/errors';
+import {appAlert} from '#/ui/dialogs/app-alert';
+import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
 import {Button} from '#/ui/kit/Button';
 import {Muted} from '#/ui/kit/Text';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {NewWork} from '#/widgets/prices/NewWorkForm';
 import {NewWorkForm} from '#/widgets/prices/NewWorkForm';
 import {useObjectPriceOffer} from '#/widgets/prices/useObjectPriceOffer';

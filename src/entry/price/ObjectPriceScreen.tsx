@@ -15,18 +15,18 @@ import {
   setObjectWorkPrice,
 } from '#/ledger/prices/object-price-list';
 import {renameWorkType} from '#/ledger/prices/work-types';
-import {appAlert} from '#/ui/dialogs';
-import {EmptyScreen} from '#/ui/EmptyScreen';
-import {attempt, showError} from '#/ui/errors';
+import {appAlert} from '#/ui/dialogs/app-alert';
+import {attempt, showError} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
+import {EmptyScreen} from '#/ui/kit/EmptyScreen';
 import {ListItem} from '#/ui/kit/ListItem';
 import {MenuGroup} from '#/ui/kit/MenuGroup';
 import {Screen} from '#/ui/kit/Screen';
 import {Muted, Title} from '#/ui/kit/Text';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {NewWork} from '#/widgets/prices/NewWorkForm';
 import {NewWorkForm} from '#/widgets/prices/NewWorkForm';
 import type {EditorLine} from './price-lines';

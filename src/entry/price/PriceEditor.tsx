@@ -5,7 +5,7 @@ import {Pressable, StyleSheet, Text, View} from 'react-native';
 import type {Money} from '#/domain';
 import {formatRub, kopecksToInput, parseRubles} from '#/domain';
 import {keepsFocus} from '#/platform/keyboard';
-import {appAlert, currentDialog} from '#/ui/dialogs';
+import {appAlert, currentDialog} from '#/ui/dialogs/app-alert';
 import {CardSlice} from '#/ui/kit/Card';
 import {IconButton} from '#/ui/kit/IconButton';
 import {Input} from '#/ui/kit/Input';

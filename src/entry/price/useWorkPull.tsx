@@ -6,9 +6,9 @@ import {CheckListSheet} from '#/assistant/prices/CheckListSheet';
 import {seedDeps} from '#/db/app-db';
 import {formatRub} from '#/domain';
 import {missingObjectWorks, syncObjectPrice} from '#/ledger/prices/object-price-list';
-import {appAlert} from '#/ui/dialogs';
-import {attempt} from '#/ui/errors';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {appAlert} from '#/ui/dialogs/app-alert';
+import {attempt} from '#/ui/errors/show-error';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 
 type WorkPullProps = {
   objectId: string;

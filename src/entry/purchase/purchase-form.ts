@@ -1,10 +1,10 @@
 import type {Money} from '#/domain';
 import {kopecksToInput, lineAmount, roundQty, sumKopecks} from '#/domain';
-import {newLineKey} from '#/entry/shared/line-key';
+import {newLineKey} from '#/entry/record/line-key';
 import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import type {PurchaseInput, PurchaseLine} from '#/ledger/buying/purchases';
 import type {Material} from '#/ledger/stock/materials';
-import {readAmount, readQty, totalOrNone} from '#/ui/typed-numbers';
+import {readAmount, readQty, totalOrNone} from '#/ui/numbers/typed-numbers';
 import type {ChosenPlace} from '#/widgets/places/place-options';
 
 export interface PurchaseEntryLine {

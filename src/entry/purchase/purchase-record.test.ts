@@ -2,7 +2,7 @@ import {sql} from 'drizzle-orm';
 import {describe, expect, it} from 'vitest';
 import {addBuyItem, getBuyItem, listOpenBuy} from '#/ledger/buying/buy-list';
 import {listPurchases} from '#/ledger/buying/purchases';
-import {openBooks} from '../../../tests/books';
+import {openBooks} from '../../../tests/books/books';
 import {purchaseInput, purchaseLines} from './purchase-form';
 import type {OpenedPurchase, PurchaseParams} from './purchase-record';
 import {openPurchase, savePurchase} from './purchase-record';

@@ -7,7 +7,7 @@ import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits
 import type {PurchaseInput} from '#/ledger/buying/purchases';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {getObject} from '#/ledger/objects/objects';
-import {qtyToInput} from '#/ui/typed-numbers';
+import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import type {PurchaseEntry} from './purchase-form';
 import {withNewLine} from './purchase-form';
 

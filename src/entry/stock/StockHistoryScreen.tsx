@@ -7,7 +7,7 @@ import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
 import {Card} from '#/ui/kit/Card';
 import {Choice} from '#/ui/kit/Choice';
 import {Muted} from '#/ui/kit/Text';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 
 export function StockHistoryScreen() {
   const db = useWorkspaceDb();

@@ -1,7 +1,7 @@
 import {useState} from 'react';
 import {toIsoDate} from '#/domain';
-import {EmptyScreen} from '#/ui/EmptyScreen';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {EmptyScreen} from '#/ui/kit/EmptyScreen';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import {DraftWriteoff} from './DraftWriteoff';
 import {newWriteoff, openUse, openWriteoff} from './open-writeoff';
 import {SingleWriteoff} from './SingleWriteoff';

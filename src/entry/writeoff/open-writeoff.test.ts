@@ -2,7 +2,7 @@ import {expect, it} from 'vitest';
 import {createUse, deleteUse} from '#/ledger/stock/reusable';
 import {createManualWriteoff, writeoffMaterial} from '#/ledger/stock/writeoff-booking';
 import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
-import {openWorkBooks} from '../../../tests/work-books';
+import {openWorkBooks} from '../../../tests/books/work-books';
 import {openUse, openWriteoff} from './open-writeoff';
 
 it('opens a write-off for editing, on its own day or on the local day of its recording', () => {

@@ -4,7 +4,7 @@ import {writeoffDay} from '#/domain';
 import {getUse} from '#/ledger/stock/reusable';
 import type {Writeoff} from '#/ledger/stock/writeoff-booking';
 import {getWriteoff} from '#/ledger/stock/writeoff-edits';
-import {qtyToInput} from '#/ui/typed-numbers';
+import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import type {WriteoffEntry} from './writeoff-form';
 
 /** The stored record that the form changes. */

@@ -1,9 +1,9 @@
 import type {MatchedLine} from '#/assistant/handoffs';
 import {formatQty, formatRub, LOW_CONFIDENCE, roundQty} from '#/domain';
-import {newLineKey} from '#/entry/shared/line-key';
+import {newLineKey} from '#/entry/record/line-key';
 import type {ReusableState, UseInput, UseResult} from '#/ledger/stock/reusable';
 import type {ManualWriteoffInput} from '#/ledger/stock/writeoff-booking';
-import {qtyToInput, readQty} from '#/ui/typed-numbers';
+import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
 
 /** A tool serves many objects before it is worn out. */
 export type ReusableMode = 'use' | 'wear';

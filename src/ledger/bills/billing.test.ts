@@ -2,8 +2,8 @@ import {sql} from 'drizzle-orm';
 import fc from 'fast-check';
 import {describe, expect, it, test} from 'vitest';
 import {lineAmount} from '#/domain';
-import type {ReportedLine} from '../../../tests/billed-books';
-import {openBilledBooks} from '../../../tests/billed-books';
+import type {ReportedLine} from '../../../tests/books/billed-books';
+import {openBilledBooks} from '../../../tests/books/billed-books';
 import {memoryDb} from '../../../tests/support';
 import {
   billedReports,

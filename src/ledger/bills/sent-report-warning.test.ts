@@ -1,5 +1,5 @@
 import {expect, test} from 'vitest';
-import {openBilledBooks} from '../../../tests/billed-books';
+import {openBilledBooks} from '../../../tests/books/billed-books';
 import {sentReportWarning} from './sent-report-warning';
 
 test('a record is in the sent report of its day', () => {

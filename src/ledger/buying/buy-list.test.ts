@@ -1,6 +1,6 @@
 import {describe, expect, it, test} from 'vitest';
 import {buyItems} from '#/db/schema/ledger';
-import {expectRefused, openBooks} from '../../../tests/books';
+import {expectRefused, openBooks} from '../../../tests/books/books';
 import type {BuyItemInput} from './buy-list';
 import {
   addBuyItem,

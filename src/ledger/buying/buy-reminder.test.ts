@@ -1,6 +1,6 @@
 import {afterEach, beforeEach, expect, it, test, vi} from 'vitest';
 import {setSetting} from '#/db/settings';
-import {openBooks} from '../../../tests/books';
+import {openBooks} from '../../../tests/books/books';
 import {addBuyItem, setBuyDone} from './buy-list';
 import type {ReminderNotifications} from './buy-reminder';
 import {BUY_ID, buyReminderOn, buyTrigger, syncBuyReminder} from './buy-reminder';

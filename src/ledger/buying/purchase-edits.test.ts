@@ -8,7 +8,7 @@ import {addGiven, RESERVED_MATERIAL} from '#/ledger/crews/reserve';
 import {createMove, deleteMove} from '#/ledger/stock/moves';
 import type {PlaceId} from '#/ledger/stock/places';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
-import {expectPlacesMatchCards, expectRefused, openBooks} from '../../../tests/books';
+import {expectPlacesMatchCards, expectRefused, openBooks} from '../../../tests/books/books';
 import {deletePurchase, getPurchaseForEdit, splitPurchase, updatePurchase} from './purchase-edits';
 import type {PurchaseInput} from './purchases';
 import {createManualPurchase} from './purchases';

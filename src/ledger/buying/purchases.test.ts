@@ -11,7 +11,7 @@ import {brigadeMaterials} from '#/db/schema/team';
 import {asOwnerVersion} from '#/ledger/crews/guards';
 import {NO_CUSTOMER_MATERIAL} from '#/ledger/crews/links';
 import {NO_BRIGADE_MATERIAL_PURCHASE} from '#/ledger/stock/materials';
-import {expectPlacesMatchCards, expectRefused, openBooks} from '../../../tests/books';
+import {expectPlacesMatchCards, expectRefused, openBooks} from '../../../tests/books/books';
 import type {PurchaseInput, PurchaseLine} from './purchases';
 import {createManualPurchase, listPurchases} from './purchases';
 

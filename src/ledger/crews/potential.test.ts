@@ -2,7 +2,7 @@ import {sql} from 'drizzle-orm';
 import {describe, expect, it, test} from 'vitest';
 import {stamp} from '#/db/deps';
 import {brigadeReports, teamDrafts} from '#/db/schema/team';
-import {openBilledBooks} from '../../../tests/billed-books';
+import {openBilledBooks} from '../../../tests/books/billed-books';
 import {brigadePotential, compensablePurchase} from './potential';
 
 const DAY = '2026-03-10';

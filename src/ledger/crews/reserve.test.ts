@@ -1,5 +1,5 @@
 import {expect, test} from 'vitest';
-import {openBooks} from '../../../tests/books';
+import {openBooks} from '../../../tests/books/books';
 import type {GivenEntry} from './reserve';
 import {
   addGiven,

@@ -7,7 +7,7 @@ import {addObjectWork} from '#/ledger/prices/object-price-list';
 import {createMove} from '#/ledger/stock/moves';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {createOutput} from '#/ledger/work/outputs';
-import {openBilledBooks} from '../../../tests/billed-books';
+import {openBilledBooks} from '../../../tests/books/billed-books';
 import type {FeedDay, FeedEvent} from './events';
 import {groupByDay, purchasePreview} from './events';
 import {

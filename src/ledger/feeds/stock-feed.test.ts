@@ -5,7 +5,7 @@ import {addGiven} from '#/ledger/crews/reserve';
 import {createMove} from '#/ledger/stock/moves';
 import {createUse} from '#/ledger/stock/reusable';
 import {createManualWriteoff, writeoffMaterial} from '#/ledger/stock/writeoff-booking';
-import {openBilledBooks} from '../../../tests/billed-books';
+import {openBilledBooks} from '../../../tests/books/billed-books';
 import type {FeedDay} from './events';
 import type {StockKind} from './stock-feed';
 import {getMaterialFeed, getStockFeed, getWarehouseFeed} from './stock-feed';

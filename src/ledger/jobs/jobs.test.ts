@@ -2,7 +2,7 @@ import {eq} from 'drizzle-orm';
 import {describe, expect, it, test} from 'vitest';
 import {llmJobs} from '#/db/schema/records';
 import {addBuyItem, openBuyCount} from '#/ledger/buying/buy-list';
-import {expectRefused, openBooks} from '../../../tests/books';
+import {expectRefused, openBooks} from '../../../tests/books/books';
 import type {Job, JobContext} from './jobs';
 import {
   addReceiptPhoto,

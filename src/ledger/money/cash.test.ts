@@ -10,8 +10,8 @@ import {cashCategoryLabel} from '#/ledger/labels';
 import {createUse} from '#/ledger/stock/reusable';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteOutput} from '#/ledger/work/output-edits';
-import {expectRefused, openBooks} from '../../../tests/books';
-import {openWorkBooks} from '../../../tests/work-books';
+import {expectRefused, openBooks} from '../../../tests/books/books';
+import {openWorkBooks} from '../../../tests/books/work-books';
 import type {CashInput} from './cash';
 import {
   BRIGADE_PAYMENT_BY_OWNER,

@@ -6,7 +6,7 @@ import {materials, writeoffs} from '#/db/schema/ledger';
 import type {BilledObjectFinance} from '#/domain';
 import {sumKopecks} from '#/domain';
 import {getObjectsFinance} from '#/ledger/objects/object-finance';
-import {openBilledBooks} from '../../../tests/billed-books';
+import {openBilledBooks} from '../../../tests/books/billed-books';
 import {
   getHomeMoney,
   recostZeroWriteoffs,

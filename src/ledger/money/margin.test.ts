@@ -3,7 +3,7 @@ import {describe, expect, it, test} from 'vitest';
 import {stamp} from '#/db/deps';
 import {materialUses, writeoffs} from '#/db/schema/ledger';
 import {brigadeLabor, brigadeReports} from '#/db/schema/team';
-import {openBilledBooks} from '../../../tests/billed-books';
+import {openBilledBooks} from '../../../tests/books/billed-books';
 import {getHomeMoney} from './home-money';
 import {marginByObject, periodOf} from './margin';
 

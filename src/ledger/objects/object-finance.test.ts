@@ -8,7 +8,7 @@ import {brigadeLabor, brigadeReports, teamDrafts} from '#/db/schema/team';
 import {objectFinanceBilled, sumKopecks} from '#/domain';
 import {billedReports} from '#/ledger/bills/billing';
 import {reportTransit, writeoffOwnCost} from '#/ledger/crews/terms';
-import {openBooks} from '../../../tests/books';
+import {openBooks} from '../../../tests/books/books';
 import {getObjectFinance, getObjectsFinance} from './object-finance';
 
 type Row<Table extends {$inferInsert: object}> = Partial<Table['$inferInsert']>;

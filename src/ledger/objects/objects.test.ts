@@ -6,7 +6,7 @@ import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {createWorkType} from '#/ledger/prices/work-types';
 import {hideWorkType} from '#/ledger/trash/deletion';
 import {createOutput} from '#/ledger/work/outputs';
-import {expectRefused, openBooks} from '../../../tests/books';
+import {expectRefused, openBooks} from '../../../tests/books/books';
 import type {ObjectInput} from './objects';
 import {
   createObject,

@@ -1,6 +1,6 @@
 import {describe, expect, it, test} from 'vitest';
 import type {WorkUnit} from '#/domain';
-import {openBooks} from '../../../tests/books';
+import {openBooks} from '../../../tests/books/books';
 import type {Ask, DialogAnswer} from './new-work';
 import {addObjectWorkGuarded} from './new-work';
 import type {NewWork} from './object-price-list';

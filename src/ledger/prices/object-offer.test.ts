@@ -1,5 +1,5 @@
 import {describe, expect, it} from 'vitest';
-import {openWorkBooks} from '../../../tests/work-books';
+import {openWorkBooks} from '../../../tests/books/work-books';
 import {applyObjectOffer, buildObjectOffer, setAllOffer} from './object-offer';
 import {listObjectPrice, removeObjectWork} from './object-price-list';
 import {setWorkTypePrice} from './work-types';

@@ -1,6 +1,6 @@
 import {describe, expect, it, test} from 'vitest';
 import {OWNER_PRICES} from '#/ledger/crews/links';
-import {expectRefused, openBooks} from '../../../tests/books';
+import {expectRefused, openBooks} from '../../../tests/books/books';
 import type {NewWork} from './object-price-list';
 import {
   addKnownWorkToObject,

@@ -2,7 +2,7 @@ import {describe, expect, it, test} from 'vitest';
 import {brigadeWorks} from '#/db/schema/team';
 import {OWNER_PRICES} from '#/ledger/crews/links';
 import {hideWorkType} from '#/ledger/trash/deletion';
-import {expectRefused, openBooks} from '../../../tests/books';
+import {expectRefused, openBooks} from '../../../tests/books/books';
 import {deleteNorm, listNorms, upsertNorm} from './norms';
 import {addKnownWorkToObject} from './object-price-list';
 import {

@@ -1,5 +1,5 @@
 import {describe, expect, it, test} from 'vitest';
-import {expectRefused, openBooks} from '../../../tests/books';
+import {expectRefused, openBooks} from '../../../tests/books/books';
 import type {MaterialCard} from './materials';
 import {createMaterial, getMaterialOrThrow, listMaterials, updateMaterial} from './materials';
 

@@ -6,7 +6,7 @@ import {NO_MOVES} from '#/ledger/crews/links';
 import {recordOrigins} from '#/ledger/crews/origins';
 import type {GivenEntry} from '#/ledger/crews/reserve';
 import {addGiven, HANDOVER_MOVE} from '#/ledger/crews/reserve';
-import {expectPlacesMatchCards, expectRefused, openBooks} from '../../../tests/books';
+import {expectPlacesMatchCards, expectRefused, openBooks} from '../../../tests/books/books';
 import type {MoveInput} from './moves';
 import {
   createMove,

@@ -2,7 +2,7 @@ import {eq} from 'drizzle-orm';
 import {describe, expect, it, test} from 'vitest';
 import {materialStock} from '#/db/schema/ledger';
 import {addGiven} from '#/ledger/crews/reserve';
-import {expectPlacesMatchCards, expectRefused, openBooks} from '../../../tests/books';
+import {expectPlacesMatchCards, expectRefused, openBooks} from '../../../tests/books/books';
 import {
   addToPlace,
   availableForObject,

@@ -2,7 +2,7 @@ import {describe, expect, it, test} from 'vitest';
 import {stamp} from '#/db/deps';
 import {materialUses, outputs} from '#/db/schema/ledger';
 import {trash} from '#/db/schema/records';
-import {expectRefused, openBooks} from '../../../tests/books';
+import {expectRefused, openBooks} from '../../../tests/books/books';
 import type {MaterialCard} from './materials';
 import {
   createUse,

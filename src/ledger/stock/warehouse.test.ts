@@ -2,7 +2,7 @@ import {eq} from 'drizzle-orm';
 import {expect, test} from 'vitest';
 import {stamp} from '#/db/deps';
 import {materialStock, objects as objectTable} from '#/db/schema/ledger';
-import {openBooks} from '../../../tests/books';
+import {openBooks} from '../../../tests/books/books';
 import {createMove} from './moves';
 import {listWarehouseByObject, materialPlaces, objectIncoming, objectStock} from './warehouse';
 import {createManualWriteoff} from './writeoff-booking';

@@ -4,7 +4,7 @@ import {writeoffs} from '#/db/schema/ledger';
 import {asOwnerVersion} from '#/ledger/crews/guards';
 import {setCrewRecordHooks} from '#/ledger/crews/record-hooks';
 import {addGiven} from '#/ledger/crews/reserve';
-import {expectPlacesMatchCards, expectRefused, openBooks} from '../../../tests/books';
+import {expectPlacesMatchCards, expectRefused, openBooks} from '../../../tests/books/books';
 import {updateMaterial} from './materials';
 import type {ManualWriteoffInput, Writeoff, WriteoffPlanLine} from './writeoff-booking';
 import {

@@ -22,7 +22,7 @@ import {addToPlace} from '#/ledger/stock/places';
 import {useOnObject} from '#/ledger/stock/reusable';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {createOutput} from '#/ledger/work/outputs';
-import {expectRefused, openBooks} from '../../../tests/books';
+import {expectRefused, openBooks} from '../../../tests/books/books';
 import {
   deleteMaterial,
   deleteObject,

@@ -7,7 +7,7 @@ import {createUse, deleteUse} from '#/ledger/stock/reusable';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
 import {deleteOutput} from '#/ledger/work/output-edits';
-import {openWorkBooks} from '../../../tests/work-books';
+import {openWorkBooks} from '../../../tests/books/work-books';
 import {listTrash, putInTrash} from './trash';
 
 test('the trash tells what was deleted, the latest first', () => {

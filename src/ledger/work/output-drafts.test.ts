@@ -6,7 +6,7 @@ import {formatRub} from '#/domain';
 import type {JobContext} from '#/ledger/jobs/jobs';
 import {enqueueJob, getJob, saveJobDraft} from '#/ledger/jobs/jobs';
 import {addObjectWork} from '#/ledger/prices/object-price-list';
-import {openBooks} from '../../../tests/books';
+import {openBooks} from '../../../tests/books/books';
 import type {ManualOutputDraft} from './output-drafts';
 import {
   clearManualDraft,

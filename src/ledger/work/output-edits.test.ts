@@ -4,8 +4,8 @@ import type {ServiceDeps} from '#/db/deps';
 import {materialUses, outputItems, outputPhotos, outputs, writeoffs} from '#/db/schema/ledger';
 import {trash} from '#/db/schema/records';
 import {removeObjectWork} from '#/ledger/prices/object-price-list';
-import {expectPlacesMatchCards, expectRefused} from '../../../tests/books';
-import {openWorkBooks} from '../../../tests/work-books';
+import {expectPlacesMatchCards, expectRefused} from '../../../tests/books/books';
+import {openWorkBooks} from '../../../tests/books/work-books';
 import {deleteOutput, getOutputForEdit, planOutputMove, updateOutput} from './output-edits';
 import type {OutputInput} from './outputs';
 

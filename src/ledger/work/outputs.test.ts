@@ -4,8 +4,8 @@ import {setSetting} from '#/db/settings';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {removeObjectWork} from '#/ledger/prices/object-price-list';
 import {updateMaterial} from '#/ledger/stock/materials';
-import {expectPlacesMatchCards, expectRefused} from '../../../tests/books';
-import {openWorkBooks} from '../../../tests/work-books';
+import {expectPlacesMatchCards, expectRefused} from '../../../tests/books/books';
+import {openWorkBooks} from '../../../tests/books/work-books';
 import type {OutputInput} from './outputs';
 import {draftWriteoffs, getOutputDetails, listOutputs} from './outputs';
 

@@ -1,12 +1,12 @@
 import {useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {ReviewRow} from '#/domain';
-import {appAlert} from '#/ui/dialogs';
+import {appAlert} from '#/ui/dialogs/app-alert';
 import {useSave} from '#/ui/hooks/useSave';
 import {Card} from '#/ui/kit/Card';
 import {Muted, Title} from '#/ui/kit/Text';
-import {leave} from '#/ui/navigation';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {leave} from '#/ui/navigation/leave';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useObjectPriceOffer} from '#/widgets/prices/useObjectPriceOffer';
 import {applyReviewTx} from './price-import';
 import {PriceReview} from './PriceReview';

@@ -1,7 +1,7 @@
 import {useEffect, useState} from 'react';
 import {peekIncoming, takeIncoming} from '#/recognition/shared-files';
-import {appAlert} from '#/ui/dialogs';
-import {useWorkspace} from '#/ui/workspace';
+import {appAlert} from '#/ui/dialogs/app-alert';
+import {useWorkspace} from '#/ui/workspace/context';
 import type {PriceFile} from './price-files';
 import {PRICE_FILES_LIMIT, sharedPriceFile} from './price-files';
 

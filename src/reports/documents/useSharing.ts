@@ -1,6 +1,6 @@
 import {useRef, useState} from 'react';
 import {whenIdle} from '#/platform/idle';
-import {showError} from '#/ui/errors';
+import {showError} from '#/ui/errors/show-error';
 
 const LONGEST_WAIT_MS = 100;
 

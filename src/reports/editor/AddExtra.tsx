@@ -1,13 +1,13 @@
 import {seedDeps} from '#/db/app-db';
 import type {Money} from '#/domain';
 import {formatRub} from '#/domain';
-import {attempt} from '#/ui/errors';
+import {attempt} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
 import {ListItem} from '#/ui/kit/ListItem';
 import {Muted} from '#/ui/kit/Text';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useLineChange, usePanel} from './editor-context';
 import type {ExtraForm} from './extra-form';
 import {choiceNote, extraForm, readExtra} from './extra-form';

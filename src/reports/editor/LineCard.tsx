@@ -5,7 +5,7 @@ import {markAdjusted, resetLinePrice} from '#/domain';
 import {removePeriodWork, removeStockMaterial} from '#/reports/lines/additions';
 import type {EditedLine} from '#/reports/lines/edited-lines';
 import {askToRemoveWork, askToReturnMaterial} from '#/reports/session/questions';
-import {attempt} from '#/ui/errors';
+import {attempt} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
 import {Field} from '#/ui/kit/Field';
 import {Row} from '#/ui/kit/Row';
@@ -13,7 +13,7 @@ import {Body, Muted} from '#/ui/kit/Text';
 import {Toggle} from '#/ui/kit/Toggle';
 import {WarnCard} from '#/ui/kit/WarnCard';
 import {spacing} from '#/ui/theme';
-import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace';
+import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace/context';
 import {useEditor, useLineChange} from './editor-context';
 import type {LineTexts} from './line-card';
 import {

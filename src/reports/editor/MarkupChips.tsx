@@ -4,7 +4,7 @@ import type {MarkupSection} from '#/reports/records/markup';
 import type {ChoiceOption} from '#/ui/kit/Choice';
 import {Choice} from '#/ui/kit/Choice';
 import {Field} from '#/ui/kit/Field';
-import {qtyToInput} from '#/ui/typed-numbers';
+import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import {useEditor} from './editor-context';
 
 const OWN = 'own';

@@ -10,7 +10,7 @@ import {
   roundMoney,
   roundQty,
 } from '#/domain';
-import {totalOrNone} from '#/ui/typed-numbers';
+import {totalOrNone} from '#/ui/numbers/typed-numbers';
 import type {ExtraChoice} from './extras';
 
 /** A charge beyond the books while it is typed. */

@@ -11,7 +11,7 @@ import {
   parseRubles,
   roundQty,
 } from '#/domain';
-import {qtyToInput} from '#/ui/typed-numbers';
+import {qtyToInput} from '#/ui/numbers/typed-numbers';
 
 /** What the customer isn't billed for although the books have it. */
 function isLeftOut({qty_billed, qty_fact}: ReportLine): boolean {

@@ -8,7 +8,7 @@ import type {EditedLine} from '#/reports/lines/edited-lines';
 import {withUid} from '#/reports/lines/edited-lines';
 import {getReportModel} from '#/reports/lines/period-model';
 import {reportForPeriod, saveDraft} from '#/reports/records/records';
-import {MARCH, openReportBooks} from '../../../tests/report-books';
+import {MARCH, openReportBooks} from '../../../tests/books/report-books';
 import {addLine, addWork, leaveOut, replaceLine, takeOutWork} from './line-changes';
 
 const shown = (lines: readonly ReportLine[]) =>

@@ -5,8 +5,8 @@ import {createUse} from '#/ledger/stock/reusable';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {setObjectMarkup} from '#/reports/records/markup';
 import {createReport, saveDraft, setReportSplitZones} from '#/reports/records/records';
-import {expectRefused} from '../../../tests/books';
-import {MARCH, openReportBooks} from '../../../tests/report-books';
+import {expectRefused} from '../../../tests/books/books';
+import {MARCH, openReportBooks} from '../../../tests/books/report-books';
 import {reportDraft, startLines} from './draft-lines';
 import {getReportModel} from './period-model';
 

@@ -3,8 +3,8 @@ import {describe, expect, it, test} from 'vitest';
 import {setSetting} from '#/db/settings';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteOutput} from '#/ledger/work/output-edits';
-import {expectRefused} from '../../../tests/books';
-import {MARCH, openReportBooks} from '../../../tests/report-books';
+import {expectRefused} from '../../../tests/books/books';
+import {MARCH, openReportBooks} from '../../../tests/books/report-books';
 import {getReportModel, periodZoneCount} from './period-model';
 
 const AT = '2026-04-05T09:00:00.000Z';

@@ -11,7 +11,7 @@ import {Card} from '#/ui/kit/Card';
 import {Fab} from '#/ui/kit/Fab';
 import {Screen} from '#/ui/kit/Screen';
 import {Muted} from '#/ui/kit/Text';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import {ReportList} from './ReportList';
 
 /** The customer's bills of one object. */

@@ -1,5 +1,5 @@
 import {expect, test} from 'vitest';
-import {openBilledBooks} from '../../../tests/billed-books';
+import {openBilledBooks} from '../../../tests/books/billed-books';
 import {overdueDebt} from './overdue-debt';
 
 const FIRST_REPORT = '2026-03-01T09:00:00.000Z';

@@ -1,8 +1,8 @@
 import {sql} from 'drizzle-orm';
 import {describe, expect, it, test} from 'vitest';
 import {extraLine, factLines} from '#/domain';
-import {openBilledBooks} from '../../../tests/billed-books';
-import {expectRefused} from '../../../tests/books';
+import {openBilledBooks} from '../../../tests/books/billed-books';
+import {expectRefused} from '../../../tests/books/books';
 import {
   createReport,
   deleteDraft,

@@ -3,8 +3,8 @@ import type {Database} from '#/db/database';
 import type {Period} from '#/domain';
 import {withdrawReport} from '#/reports/sending/sent-reports';
 import {askToWithdraw} from '#/reports/session/questions';
-import {appAlert} from '#/ui/dialogs';
-import {attempt} from '#/ui/errors';
+import {appAlert} from '#/ui/dialogs/app-alert';
+import {attempt} from '#/ui/errors/show-error';
 
 interface WithdrawnReport {
   id: string;

@@ -3,7 +3,7 @@ import {expect, it} from 'vitest';
 import {stamp} from '#/db/deps';
 import {materials, writeoffs} from '#/db/schema/ledger';
 import {llmJobs} from '#/db/schema/records';
-import {openBooks} from '../../../tests/books';
+import {openBooks} from '../../../tests/books/books';
 import {reportChecks} from './data-checks';
 
 it('asks for receipts and income that the report may lack', () => {

@@ -9,7 +9,7 @@ import type {ReportSurroundings} from '#/reports/session/task-runner';
 import {reportSurroundings} from '#/reports/session/task-runner';
 import type {ReportSession, SessionEvent} from '#/reports/session/transitions';
 import {follow, openSession, reportPeriod} from '#/reports/session/transitions';
-import {openReportBooks} from '../../../tests/report-books';
+import {openReportBooks} from '../../../tests/books/report-books';
 import type {ReportView} from './shown-blocks';
 import {reportView} from './shown-blocks';
 

@@ -18,8 +18,8 @@ import {
 import {askToDelete, askToUnaccept} from '#/reports/session/questions';
 import type {ReportDesk, ReportSurroundings} from '#/reports/session/task-runner';
 import {reportPeriod} from '#/reports/session/transitions';
-import {attempt, showError} from '#/ui/errors';
-import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace';
+import {attempt, showError} from '#/ui/errors/show-error';
+import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace/context';
 import {confirmWithdraw} from './confirm-withdraw';
 import type {HeadAction, ReportView} from './shown-blocks';
 

@@ -7,10 +7,10 @@ import type {ReportDesk} from '#/reports/session/task-runner';
 import {openReportDesk} from '#/reports/session/task-runner';
 import type {ReportSession} from '#/reports/session/transitions';
 import {isDraft} from '#/reports/session/transitions';
-import {attempt} from '#/ui/errors';
+import {attempt} from '#/ui/errors/show-error';
 import {useLeaveGuard} from '#/ui/hooks/useLeaveGuard';
-import {leave} from '#/ui/navigation';
-import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace';
+import {leave} from '#/ui/navigation/leave';
+import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace/context';
 
 /** The report on its screen; whatever is changed here gets into the books before the screen goes. */
 export function useReportDesk(objectId: string, id: string): [ReportDesk, ReportSession] {

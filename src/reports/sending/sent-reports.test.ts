@@ -2,8 +2,8 @@ import {describe, expect, it, test} from 'vitest';
 import {extraLine} from '#/domain';
 import type {Report} from '#/reports/records/records';
 import {getReportHead} from '#/reports/records/records';
-import {openBilledBooks} from '../../../tests/billed-books';
-import {expectRefused} from '../../../tests/books';
+import {openBilledBooks} from '../../../tests/books/billed-books';
+import {expectRefused} from '../../../tests/books/books';
 import {pendingLinkRevocations} from './link-revocations';
 import type {ReportFormat} from './sent-reports';
 import {

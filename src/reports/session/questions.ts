@@ -1,6 +1,6 @@
 import type {Period, ReportLine} from '#/domain';
 import {formatPeriod, formatQty} from '#/domain';
-import type {appAlert} from '#/ui/dialogs';
+import type {appAlert} from '#/ui/dialogs/app-alert';
 
 /** Shows a dialog; a screen's own shows nothing once the screen is gone. */
 export type Ask = typeof appAlert;

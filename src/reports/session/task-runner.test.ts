@@ -7,7 +7,7 @@ import {getReportModel} from '#/reports/lines/period-model';
 import {objectMarkup} from '#/reports/records/markup';
 import {createReport, getReportHead} from '#/reports/records/records';
 import {sendReport, withdrawReport} from '#/reports/sending/sent-reports';
-import {MARCH, openReportBooks} from '../../../tests/report-books';
+import {MARCH, openReportBooks} from '../../../tests/books/report-books';
 import type {ReportDesk} from './task-runner';
 import {openReportDesk} from './task-runner';
 

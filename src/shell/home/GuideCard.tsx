@@ -1,7 +1,7 @@
 import {router} from 'expo-router';
 import {appDb, seedDeps} from '#/db/app-db';
 import {purchaseWay, workWay} from '#/recognition/record-ways';
-import {attempt} from '#/ui/errors';
+import {attempt} from '#/ui/errors/show-error';
 import {features} from '#/ui/features';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';

@@ -7,14 +7,14 @@ import type {ObjectBalance} from '#/ledger/money/home-money';
 import type {InsightCard} from '#/notify/insights';
 import {hideInsight, homeInsights} from '#/notify/insights';
 import {purchaseWay} from '#/recognition/record-ways';
-import {appAlert} from '#/ui/dialogs';
-import {attempt} from '#/ui/errors';
+import {appAlert} from '#/ui/dialogs/app-alert';
+import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
 import {ButtonRow} from '#/ui/kit/ButtonRow';
 import {Card} from '#/ui/kit/Card';
 import {Body, Muted} from '#/ui/kit/Text';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 
 function routeOf({action}: InsightCard): Href {
   switch (action.route) {

@@ -11,10 +11,10 @@ import {
   NO_MARGIN_ROWS,
   objectMarginNote,
 } from '#/ledger/money/margin-texts';
-import {fromSheet} from '#/ui/from-sheet';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Card, CardSlice} from '#/ui/kit/Card';
 import {FolderTabs} from '#/ui/kit/FolderTabs';
+import {LetterAvatar} from '#/ui/kit/LetterAvatar';
 import {ListItem} from '#/ui/kit/ListItem';
 import {LongScreen} from '#/ui/kit/LongScreen';
 import {Money} from '#/ui/kit/Money';
@@ -22,8 +22,8 @@ import {SheetHeader} from '#/ui/kit/SheetHeader';
 import {StatGrid} from '#/ui/kit/StatGrid';
 import {Muted, Title} from '#/ui/kit/Text';
 import {TextLink} from '#/ui/kit/TextLink';
-import {LetterAvatar} from '#/ui/LetterAvatar';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {fromSheet} from '#/ui/navigation/from-sheet';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 
 const PERIODS = Object.entries(PERIOD_LABEL).map(([value, label]) => ({
   value: value as PeriodKey,

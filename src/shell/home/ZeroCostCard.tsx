@@ -2,12 +2,12 @@ import {seedDeps} from '#/db/app-db';
 import {formatQty, formatRub, sumKopecks} from '#/domain';
 import type {ZeroCostGroup} from '#/ledger/money/home-money';
 import {recostZeroWriteoffs} from '#/ledger/money/home-money';
-import {appAlert} from '#/ui/dialogs';
-import {attempt} from '#/ui/errors';
+import {appAlert} from '#/ui/dialogs/app-alert';
+import {attempt} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Body, Muted} from '#/ui/kit/Text';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 
 type ZeroCostCardProps = {groups: readonly ZeroCostGroup[]; onRecost: () => void};
 

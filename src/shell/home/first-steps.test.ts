@@ -1,6 +1,6 @@
 import {expect, it} from 'vitest';
 import {setObjectStatus} from '#/ledger/objects/objects';
-import {openBilledBooks} from '../../../tests/billed-books';
+import {openBilledBooks} from '../../../tests/books/billed-books';
 import {dismissGuideStep, nextGuideStep} from './first-steps';
 
 const MARCH: [string, string] = ['2026-03-01', '2026-03-31'];

@@ -1,6 +1,6 @@
 import {expect, it, test} from 'vitest';
 import type {HomeMoney} from '#/ledger/money/home-money';
-import {openBilledBooks} from '../../../tests/billed-books';
+import {openBilledBooks} from '../../../tests/books/billed-books';
 import {homeCells, marginParts, readHomeFigures} from './home-figures';
 
 const plain = (text: string) => text.replaceAll('\u00a0', ' ');

@@ -13,7 +13,7 @@ import {getObjectsFinance} from '#/ledger/objects/object-finance';
 import {listObjects} from '#/ledger/objects/objects';
 import {overdueDebt} from '#/reports/records/overdue-debt';
 import type {StatCell} from '#/ui/kit/StatGrid';
-import {compareCaption, share} from '#/ui/money-text';
+import {compareCaption, share} from '#/ui/numbers/money-text';
 
 export interface HomeFigures {
   month: string;

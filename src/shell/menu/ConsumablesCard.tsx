@@ -1,12 +1,12 @@
 import {seedDeps} from '#/db/app-db';
 import {getConsumablesMode, setSetting} from '#/db/settings';
 import type {ConsumablesMode} from '#/domain';
-import {attempt} from '#/ui/errors';
+import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Card} from '#/ui/kit/Card';
 import {Choice} from '#/ui/kit/Choice';
 import {Muted, Title} from '#/ui/kit/Text';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 
 const MODES: readonly {value: ConsumablesMode; label: string}[] = [
   {value: 'items', label: 'Позициями'},

@@ -10,7 +10,7 @@ import {Card} from '#/ui/kit/Card';
 import {MoneyText} from '#/ui/kit/Money';
 import {ShareBar} from '#/ui/kit/ShareBar';
 import {Muted, StatusBadge} from '#/ui/kit/Text';
-import {debtView, share} from '#/ui/money-text';
+import {debtView, share} from '#/ui/numbers/money-text';
 import {fontOf, fs, spacing, type, usePalette} from '#/ui/theme';
 import {MemberBrigadeChip} from '#/widgets/crews/member-marks';
 import {ObjectAvatar} from '#/widgets/crews/ObjectAvatar';

@@ -15,7 +15,7 @@ import {FolderTabs} from '#/ui/kit/FolderTabs';
 import {LongScreen} from '#/ui/kit/LongScreen';
 import {StatGrid} from '#/ui/kit/StatGrid';
 import {Muted} from '#/ui/kit/Text';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useMemberMarks} from '#/widgets/crews/member-marks';
 import {useTeamAvailable} from '#/widgets/crews/useTeamAvailable';
 import type {ObjectFilter} from './object-totals';

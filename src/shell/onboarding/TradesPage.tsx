@@ -7,7 +7,7 @@ import type {Preset} from '#/content/preset-format';
 import {appDb, seedDeps} from '#/db/app-db';
 import {onKeys} from '#/platform/keyboard';
 import {availableRows} from '#/shell/menu/available';
-import {attempt} from '#/ui/errors';
+import {attempt} from '#/ui/errors/show-error';
 import {features} from '#/ui/features';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';

@@ -22,7 +22,7 @@ import {Fab} from '#/ui/kit/Fab';
 import {FolderTabs} from '#/ui/kit/FolderTabs';
 import {Row} from '#/ui/kit/Row';
 import {Muted} from '#/ui/kit/Text';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import {WorkCalendar} from './WorkCalendar';
 
 type Kind = JournalQuery['kind'];

@@ -1,8 +1,8 @@
 import {router, Stack, useFocusEffect, useLocalSearchParams, usePathname} from 'expo-router';
 import {useCallback} from 'react';
-import {EmptyScreen} from '#/ui/EmptyScreen';
 import {Button} from '#/ui/kit/Button';
-import {leave} from '#/ui/navigation';
+import {EmptyScreen} from '#/ui/kit/EmptyScreen';
+import {leave} from '#/ui/navigation/leave';
 import {redirectSystemPath} from './outside-links';
 import {titleAtPath} from './sections';
 

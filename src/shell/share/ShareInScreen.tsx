@@ -16,8 +16,8 @@ import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Screen} from '#/ui/kit/Screen';
 import {Body, Muted, Title} from '#/ui/kit/Text';
-import {leave} from '#/ui/navigation';
-import {useWorkspace} from '#/ui/workspace';
+import {leave} from '#/ui/navigation/leave';
+import {useWorkspace} from '#/ui/workspace/context';
 import {logShare} from './share-log';
 
 const GUESSES = {

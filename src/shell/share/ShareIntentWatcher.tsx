@@ -5,8 +5,8 @@ import type {IncomingFile, IncomingShare} from '#/platform/share-in';
 import {watchShares} from '#/platform/share-in';
 import type {SharedFile} from '#/recognition/shared-files';
 import {setIncoming} from '#/recognition/shared-files';
-import {appAlert} from '#/ui/dialogs';
-import {useWorkspace} from '#/ui/workspace';
+import {appAlert} from '#/ui/dialogs/app-alert';
+import {useWorkspace} from '#/ui/workspace/context';
 import {logShare} from './share-log';
 import {openShareScreen} from './share-opening';
 

@@ -1,7 +1,7 @@
 import {Stack, usePathname} from 'expo-router';
 import {useDoubleTapShield} from '#/platform/double-tap';
 import {isSheet, sectionTitle} from '#/shell/routes/sections';
-import {ScreenBoundary} from '#/ui/ScreenBoundary';
+import {ScreenBoundary} from '#/ui/errors/ScreenBoundary';
 import {fontOf, type, usePalette} from '#/ui/theme';
 import {backButton} from './back-button';
 import {sheetOptions} from './sheet-options';

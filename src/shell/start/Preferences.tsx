@@ -2,7 +2,7 @@ import type {ReactNode} from 'react';
 import {useMemo, useState} from 'react';
 import {appDb, seedDeps} from '#/db/app-db';
 import {setSetting} from '#/db/settings';
-import {attempt} from '#/ui/errors';
+import {attempt} from '#/ui/errors/show-error';
 import type {TextPrefs, ThemeMode} from '#/ui/theme';
 import {applyTextPrefs, setHapticsEnabled, ThemeModeContext, UiPrefsContext} from '#/ui/theme';
 import {storedTextPrefs, storedThemeMode, storeTextPrefs} from './stored-preferences';

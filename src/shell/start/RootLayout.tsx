@@ -6,7 +6,7 @@ import {appDb} from '#/db/app-db';
 import {hideSplash} from '#/platform/splash';
 import {useWindowTheme} from '#/ui/hooks/useWindowTheme';
 import {spacing, type, useIsLight, usePalette} from '#/ui/theme';
-import {PersonalWorkspaceProvider} from '#/ui/workspace';
+import {PersonalWorkspaceProvider} from '#/ui/workspace/context';
 import {AppStack} from './AppStack';
 import {useBackgroundWork} from './background-work';
 import {hosts} from './hosts';

@@ -1,7 +1,7 @@
 import type {ComponentType} from 'react';
 import {NotificationTaps} from '#/shell/routes/NotificationTaps';
 import {ShareIntentWatcher} from '#/shell/share/ShareIntentWatcher';
-import {DialogHost} from '#/ui/DialogHost';
+import {DialogHost} from '#/ui/dialogs/DialogHost';
 import {UndoBar} from '#/ui/undo/UndoBar';
 
 /** What lives beside the screens as long as the app; a later one lies over those before it. */

@@ -12,15 +12,15 @@ import {
   setBuyDone,
 } from '#/ledger/buying/buy-list';
 import {updateBuyReminder} from '#/notify/buy-reminder';
-import {attempt} from '#/ui/errors';
+import {sendText} from '#/ui/dialogs/send-text';
+import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {IconButton} from '#/ui/kit/IconButton';
 import {Muted, Title} from '#/ui/kit/Text';
-import {sendText} from '#/ui/send-text';
 import {tapLight} from '#/ui/theme';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import {BuyRow} from './BuyRow';
 import {LowMaterials} from './LowMaterials';
 import {buySubtitle} from './stock-texts';

@@ -4,12 +4,12 @@ import {seedDeps} from '#/db/app-db';
 import type {lowNotInList} from '#/ledger/buying/buy-list';
 import {addBuyItem} from '#/ledger/buying/buy-list';
 import {onKeys} from '#/platform/keyboard';
-import {attempt} from '#/ui/errors';
+import {attempt} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Body, Muted} from '#/ui/kit/Text';
 import {spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import {CheckCircle} from './BuyRow';
 
 const NAMED = 4;

@@ -22,7 +22,7 @@ import {LongScreen} from '#/ui/kit/LongScreen';
 import {Money} from '#/ui/kit/Money';
 import {Muted} from '#/ui/kit/Text';
 import {spacing, type, usePalette} from '#/ui/theme';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import {BuyList} from './BuyList';
 import {placeRows} from './ByPlaces';
 import {lowCount, stockValue} from './material-groups';

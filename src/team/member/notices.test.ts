@@ -1,7 +1,7 @@
 import {expect, it} from 'vitest';
 import {stamp} from '#/db/deps';
 import {brigadeHandovers, brigadePayouts, brigadeReturns} from '#/db/schema/team';
-import {openBooks} from '../../../tests/books';
+import {openBooks} from '../../../tests/books/books';
 import {
   dismissHandoverNotice,
   dismissPayoutNotice,

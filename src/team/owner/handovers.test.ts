@@ -1,6 +1,6 @@
 import {expect, it} from 'vitest';
 import {teamHandovers} from '#/db/schema/team';
-import {openBooks} from '../../../tests/books';
+import {openBooks} from '../../../tests/books/books';
 import {handoversNeedingOwner} from './handovers';
 
 it('asks for the owner where a crew returns material or never got it', () => {

@@ -1,7 +1,7 @@
 import {useState} from 'react';
 import {Pressable, StyleSheet, Text, View} from 'react-native';
 import {formatDate, toIsoDate} from '#/domain';
-import {DialogHost} from '#/ui/DialogHost';
+import {DialogHost} from '#/ui/dialogs/DialogHost';
 import {Button} from '#/ui/kit/Button';
 import {ModalLayer} from '#/ui/kit/ModalLayer';
 import {TAP_MIN, tabular, type, usePalette} from '#/ui/theme';

@@ -2,7 +2,7 @@ import {useEffect, useRef, useState} from 'react';
 import {useWindowDimensions} from 'react-native';
 import {useSafeAreaInsets} from 'react-native-safe-area-context';
 import {watchKeyboard} from '#/platform/keyboard';
-import {keyboardOverlap} from '#/ui/keyboard-overlap';
+import {keyboardOverlap} from './keyboard-overlap';
 
 /** The height at the bottom of the window that the keyboard covers; 0 while there is none. */
 export function useKeyboardPad(): number {

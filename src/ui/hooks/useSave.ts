@@ -1,7 +1,7 @@
 import {useFocusEffect} from 'expo-router';
 import {useCallback, useEffect, useRef} from 'react';
-import {attempt} from '#/ui/errors';
-import {leave} from '#/ui/navigation';
+import {attempt} from '#/ui/errors/show-error';
+import {leave} from '#/ui/navigation/leave';
 
 const goBack = () => leave('/');
 

@@ -2,7 +2,7 @@ import type {ReactNode} from 'react';
 import {StyleSheet} from 'react-native';
 import Animated, {SlideInDown} from 'react-native-reanimated';
 import {useSafeAreaInsets} from 'react-native-safe-area-context';
-import {DialogHost} from '#/ui/DialogHost';
+import {DialogHost} from '#/ui/dialogs/DialogHost';
 import {useKeyboardPad} from '#/ui/hooks/useKeyboardPad';
 import {radius, spacing, usePalette} from '#/ui/theme';
 import {ModalLayer} from './ModalLayer';

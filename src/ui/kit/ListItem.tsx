@@ -1,6 +1,6 @@
 import type {ReactNode} from 'react';
 import {Pressable, StyleSheet, Text, View} from 'react-native';
-import type {Tone} from '#/ui/money-text';
+import type {Tone} from '#/ui/numbers/money-text';
 import {fs, spacing, type, usePalette} from '#/ui/theme';
 import {MoneyText} from './Money';
 import {LONG_PRESS_MS, PressRow} from './PressRow';

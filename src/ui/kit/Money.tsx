@@ -1,7 +1,7 @@
 import type {ColorValue, TextStyle} from 'react-native';
 import {Text, View} from 'react-native';
-import type {Tone} from '#/ui/money-text';
-import {splitMoney} from '#/ui/money-text';
+import type {Tone} from '#/ui/numbers/money-text';
+import {splitMoney} from '#/ui/numbers/money-text';
 import {tabular, type, usePalette} from '#/ui/theme';
 import {FittedText} from './FittedText';
 

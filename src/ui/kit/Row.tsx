@@ -1,5 +1,5 @@
 import {StyleSheet, Text, View} from 'react-native';
-import type {Tone} from '#/ui/money-text';
+import type {Tone} from '#/ui/numbers/money-text';
 import {fs, spacing, type, usePalette} from '#/ui/theme';
 import {MoneyText} from './Money';
 

@@ -1,5 +1,5 @@
 import {Pressable, StyleSheet, Text, useWindowDimensions, View} from 'react-native';
-import type {Tone} from '#/ui/money-text';
+import type {Tone} from '#/ui/numbers/money-text';
 import {fontOf, fs, spacing, tabular, type, usePalette} from '#/ui/theme';
 import {FittedText} from './FittedText';
 

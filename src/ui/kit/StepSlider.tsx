@@ -1,8 +1,8 @@
 import {useEffect, useState} from 'react';
 import {StyleSheet, Text, View} from 'react-native';
 import {onKeys} from '#/platform/keyboard';
-import {SliderDrag} from '#/ui/slider-drag';
 import {spacing, tapSelect, type, usePalette} from '#/ui/theme';
+import {SliderDrag} from './slider-drag';
 
 type StepSliderProps = {
   /** What the slider sets, for screen readers. */

@@ -3,7 +3,7 @@ import {useEffect, useRef, useState} from 'react';
 import type {KeyboardTypeOptions, TextInput} from 'react-native';
 import {Pressable, StyleSheet, Text, View} from 'react-native';
 import {keepsFocus} from '#/platform/keyboard';
-import {evalSum, holdsOperator} from '#/ui/sum';
+import {evalSum, holdsOperator} from '#/ui/numbers/sum';
 import {fontOf, fs, spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
 import {Icon} from './Icon';
 import {Input} from './Input';

@@ -1,7 +1,7 @@
 import {Pressable, StyleSheet, Text, View} from 'react-native';
 import {shareFile} from '#/platform/share';
-import {appAlert} from '#/ui/dialogs';
-import {showError} from '#/ui/errors';
+import {appAlert} from '#/ui/dialogs/app-alert';
+import {showError} from '#/ui/errors/show-error';
 import {Icon} from '#/ui/kit/Icon';
 import {radius, spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
 

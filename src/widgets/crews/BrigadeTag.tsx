@@ -4,7 +4,7 @@ import {brigadeColor} from '#/domain';
 import {readBrigadeMap} from '#/ledger/crews/brigade-map';
 import {MoneyText} from '#/ui/kit/Money';
 import {fontOf, spacing, type, usePalette} from '#/ui/theme';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import {brigadeTitle} from './brigade-title';
 
 /** The colour that the owner gave the crew; a crew unknown here keeps one of its own. */

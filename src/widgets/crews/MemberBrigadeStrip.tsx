@@ -3,10 +3,10 @@ import {brigadeColor} from '#/domain';
 import {brigadeLink} from '#/ledger/crews/links';
 import {ownerDisplayName} from '#/ledger/crews/owner-name';
 import {materialTerms} from '#/ledger/crews/terms';
-import {appAlert} from '#/ui/dialogs';
+import {appAlert} from '#/ui/dialogs/app-alert';
 import {IconButton} from '#/ui/kit/IconButton';
 import {spacing, type, usePalette} from '#/ui/theme';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import {TERMS_MEMBER} from './terms-texts';
 
 const CLOSED_TEXT =

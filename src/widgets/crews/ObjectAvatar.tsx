@@ -1,7 +1,7 @@
 import {StyleSheet, View} from 'react-native';
 import type {MemberBrigadeMark} from '#/ledger/crews/links';
 import {memberMarkLabel} from '#/ledger/crews/links';
-import {LetterAvatar} from '#/ui/LetterAvatar';
+import {LetterAvatar} from '#/ui/kit/LetterAvatar';
 import {usePalette} from '#/ui/theme';
 import {Dot} from './Dot';
 import {TeamCorner} from './owner-badges';

@@ -2,7 +2,7 @@ import {router} from 'expo-router';
 import {readBrigadeMap} from '#/ledger/crews/brigade-map';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {HeaderButton} from '#/ui/tabs/HeaderButton';
-import {useWorkspace} from '#/ui/workspace';
+import {useWorkspace} from '#/ui/workspace/context';
 
 /** Leads to the crews, and tells whether any work on the owner's objects; only when signed in. */
 export function WorkspaceChip() {

@@ -7,7 +7,7 @@ import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {Icon} from '#/ui/kit/Icon';
 import {type, usePalette} from '#/ui/theme';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 
 export type MemberMarks = ReadonlyMap<string, MemberBrigadeMark>;
 

@@ -3,7 +3,7 @@ import type {BrigadeMark} from '#/ledger/crews/brigade-map';
 import {readBrigadeMap} from '#/ledger/crews/brigade-map';
 import {Icon} from '#/ui/kit/Icon';
 import {type, usePalette} from '#/ui/theme';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import {Dot} from './Dot';
 
 const MOST_CORNER_DOTS = 3;

@@ -1,4 +1,4 @@
-import {useWorkspace} from '#/ui/workspace';
+import {useWorkspace} from '#/ui/workspace/context';
 
 /** Whether crews can be offered at all: signed in, and in the books of one's own. */
 export function useTeamAvailable(): boolean {

@@ -1,6 +1,6 @@
 import {useState} from 'react';
 import type {Material, MaterialCard} from '#/ledger/stock/materials';
-import {attempt} from '#/ui/errors';
+import {attempt} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Choice} from '#/ui/kit/Choice';

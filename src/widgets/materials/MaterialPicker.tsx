@@ -1,7 +1,7 @@
 import {useMemo} from 'react';
 import {hiddenBrigadeMaterials} from '#/ledger/crews/links';
 import {byFrequency, materialFrequency} from '#/ledger/work/usage-frequency';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {NamedItem} from './item-search';
 import {ItemPicker} from './ItemPicker';
 

@@ -1,7 +1,7 @@
 import {DomainError} from '#/db/domain-error';
 import {DEFAULT_REUSABLE_RESOURCE, kopecksToInput, parseQty, parseRubles} from '#/domain';
 import type {Material, MaterialCard} from '#/ledger/stock/materials';
-import {qtyToInput} from '#/ui/typed-numbers';
+import {qtyToInput} from '#/ui/numbers/typed-numbers';
 
 export const MATERIAL_UNITS = ['м', 'шт', 'кг', 'л', 'уп', 'м²', 'компл'] as const;
 

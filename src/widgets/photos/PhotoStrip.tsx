@@ -4,15 +4,15 @@ import {useDisplayUri} from '#/platform/display-uri';
 import type {PhotoSource} from '#/platform/image-picker';
 import {askForPhotos, pickPhotos} from '#/platform/image-picker';
 import {isPdf, keepFile} from '#/platform/kept-files';
-import {appAlert} from '#/ui/dialogs';
-import {showError} from '#/ui/errors';
+import {appAlert} from '#/ui/dialogs/app-alert';
+import {showError} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
 import {Muted} from '#/ui/kit/Text';
 import {PdfTile} from '#/ui/photos/PdfTile';
 import {PhotoViewer} from '#/ui/photos/PhotoViewer';
 import {SidewaysScroll} from '#/ui/tabs/SidewaysScroll';
 import {radius, spacing, usePalette} from '#/ui/theme';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import {deleteUnusedPhoto} from './unused-photo';
 
 type PhotoStripProps = {

@@ -2,7 +2,7 @@ import {useMemo} from 'react';
 import {getObject} from '#/ledger/objects/objects';
 import {Choice} from '#/ui/kit/Choice';
 import {Muted} from '#/ui/kit/Text';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import {markDot, useMemberMarks} from '#/widgets/crews/member-marks';
 import type {ChosenPlace, NamedObject} from './place-options';
 import {placeKey, placeOfKey, placeOptions} from './place-options';

@@ -5,7 +5,7 @@ import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import type {OfferGroup} from '#/ledger/prices/object-offer';
 import {applyObjectOffer, buildObjectOffer} from '#/ledger/prices/object-offer';
-import {attempt} from '#/ui/errors';
+import {attempt} from '#/ui/errors/show-error';
 import {OfferSheet} from './OfferSheet';
 
 /** Gets the number of object prices that were updated. */

@@ -3,11 +3,11 @@ import {StyleSheet, View} from 'react-native';
 import {seedDeps} from '#/db/app-db';
 import {formatRub} from '#/domain';
 import {dismissHandoverNotice, dismissPayoutNotice} from '#/team/member/notices';
-import {attempt} from '#/ui/errors';
+import {attempt} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
 import {Body, Muted} from '#/ui/kit/Text';
 import {spacing} from '#/ui/theme';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {MemberSide} from './crew-data';
 
 type MemberBlocksProps = {objectId: string; member: MemberSide | null; reload: () => void};

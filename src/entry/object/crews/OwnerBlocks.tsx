@@ -4,7 +4,7 @@ import {readBrigadeMap} from '#/ledger/crews/brigade-map';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {Button} from '#/ui/kit/Button';
 import {Muted} from '#/ui/kit/Text';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import {TeamBadge, TeamCrewLine} from '#/widgets/crews/owner-badges';
 import {useTeamAvailable} from '#/widgets/crews/useTeamAvailable';
 import type {CrewData, WaitingForOwner} from './crew-data';

@@ -2,7 +2,7 @@ import {strToU8, unzipSync, zipSync} from 'fflate';
 import {describe, expect, it, test} from 'vitest';
 import type {WorkRef} from '#/domain';
 import {buildReview, readXlsxCells, reviewChanges} from '#/domain';
-import {openStrictly} from '../../../../tests/strict-workbook';
+import {openStrictly} from '../../../../tests/workbooks/strict-workbook';
 import type {PriceListDoc} from './price-list';
 import {priceFileBase} from './price-list';
 import {renderPriceHtml} from './price-page';

@@ -1,8 +1,8 @@
 import {toIsoDate} from '#/domain';
 import {workTypeRefs} from '#/ledger/prices/work-types';
 import {useSharing} from '#/reports/documents/useSharing';
-import {appAlert} from '#/ui/dialogs';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {appAlert} from '#/ui/dialogs/app-alert';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import {sharePricePdf, sharePriceTemplateXlsx, sharePriceXlsx} from './price-files';
 import type {PriceListDoc} from './price-list';
 import {defaultPriceList} from './price-list';

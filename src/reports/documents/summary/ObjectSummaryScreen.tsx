@@ -4,7 +4,7 @@ import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Screen} from '#/ui/kit/Screen';
 import {Muted, Title} from '#/ui/kit/Text';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {ObjectSummary} from './object-summary';
 import {buildObjectSummary} from './object-summary';
 import {shareObjectSummaryPdf, shareObjectSummaryXlsx} from './summary-files';

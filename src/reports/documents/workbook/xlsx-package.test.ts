@@ -1,6 +1,6 @@
 import {strFromU8, unzipSync} from 'fflate';
 import {describe, expect, it, test} from 'vitest';
-import {listOf, openStrictly} from '../../../../tests/strict-workbook';
+import {listOf, openStrictly} from '../../../../tests/workbooks/strict-workbook';
 import {markupText} from './markup-text';
 import type {Cell} from './sheet-xml';
 import {XlsxPackage} from './xlsx-package';

@@ -6,7 +6,7 @@ import {
   dismissDialog,
   shownButtons,
   subscribeDialog,
-} from './dialogs';
+} from './app-alert';
 
 function current() {
   const dialog = currentDialog();

@@ -10,11 +10,11 @@ import {deleteMove} from '#/ledger/stock/moves';
 import {deleteUse} from '#/ledger/stock/reusable';
 import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
 import {deleteOutput} from '#/ledger/work/output-edits';
-import {attempt} from '#/ui/errors';
+import {attempt} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
-import {leave} from '#/ui/navigation';
+import {leave} from '#/ui/navigation/leave';
 import {deleteWithUndo} from '#/ui/undo/pending-delete';
-import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace';
+import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace/context';
 
 type Deletion = (db: Database, id: string, deps: ServiceDeps) => void;
 

@@ -10,7 +10,7 @@ import type {MaterialCard} from '#/ledger/stock/materials';
 import {createMaterial, getMaterialOrThrow} from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
 import {placeQty} from '#/ledger/stock/places';
-import {fixedDeps, memoryDb} from './support';
+import {fixedDeps, memoryDb} from '../support';
 
 const MEMBER_ACCOUNT = 7;
 

@@ -1,9 +1,9 @@
 import type {ReactNode} from 'react';
 import {Component} from 'react';
 import {Button} from '#/ui/kit/Button';
-import {EmptyScreen} from './EmptyScreen';
+import {EmptyScreen} from '#/ui/kit/EmptyScreen';
+import {leave} from '#/ui/navigation/leave';
 import {describeError} from './error-texts';
-import {leave} from './navigation';
 
 type ScreenBoundaryState = {failure: {error: unknown} | null};
 

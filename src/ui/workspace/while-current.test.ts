@@ -1,5 +1,5 @@
 import {expect, it, vi} from 'vitest';
-import {whileCurrent} from './workspace-actions';
+import {whileCurrent} from './while-current';
 
 it('does nothing for a screen the user has left', () => {
   let open = true;

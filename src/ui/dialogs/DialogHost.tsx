@@ -2,9 +2,15 @@ import {useSyncExternalStore} from 'react';
 import {ScrollView, StyleSheet, Text, View} from 'react-native';
 import {Button} from '#/ui/kit/Button';
 import {ModalLayer} from '#/ui/kit/ModalLayer';
-import type {AppDialog} from './dialogs';
-import {closeDialog, currentDialog, dismissDialog, shownButtons, subscribeDialog} from './dialogs';
-import {spacing, type, usePalette} from './theme';
+import {spacing, type, usePalette} from '#/ui/theme';
+import type {AppDialog} from './app-alert';
+import {
+  closeDialog,
+  currentDialog,
+  dismissDialog,
+  shownButtons,
+  subscribeDialog,
+} from './app-alert';
 import {useIsTopmostHost} from './topmost-host';
 
 /**

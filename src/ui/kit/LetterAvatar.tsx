@@ -1,6 +1,6 @@
 import {StyleSheet, Text, View} from 'react-native';
+import {fontOf, type, usePalette} from '#/ui/theme';
 import {categoryOf, letterOf} from './avatar-letter';
-import {fontOf, type, usePalette} from './theme';
 
 type LetterAvatarProps = {name: string; size?: number; square?: boolean};
 

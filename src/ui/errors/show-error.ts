@@ -1,5 +1,5 @@
 import {router} from 'expo-router';
-import {appAlert} from './dialogs';
+import {appAlert} from '#/ui/dialogs/app-alert';
 import {describeError} from './error-texts';
 
 export function showError(error: unknown): void {

@@ -1,6 +1,6 @@
 import type {ReactNode} from 'react';
 import {StyleSheet, Text, View} from 'react-native';
-import {spacing, type, usePalette} from './theme';
+import {spacing, type, usePalette} from '#/ui/theme';
 
 type EmptyScreenProps = {title: string; hint: string; children?: ReactNode};
 

@@ -1,6 +1,6 @@
 import {shareText} from '#/platform/share';
-import {appAlert} from './dialogs';
-import {showError} from './errors';
+import {showError} from '#/ui/errors/show-error';
+import {appAlert} from './app-alert';
 
 export function sendText(text: string): void {
   shareText(text)

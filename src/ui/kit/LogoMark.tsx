@@ -1,6 +1,6 @@
 import {StyleSheet} from 'react-native';
 import {Path, Svg} from 'react-native-svg';
-import {usePalette} from './theme';
+import {usePalette} from '#/ui/theme';
 
 export function LogoMark({size = 22, color}: {size?: number; color?: string}) {
   const palette = usePalette();

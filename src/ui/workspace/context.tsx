@@ -3,8 +3,8 @@ import type {ReactNode} from 'react';
 import {createContext, useContext, useEffect, useMemo, useState} from 'react';
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
-import {appAlert} from './dialogs';
-import {whileCurrent} from './workspace-actions';
+import {appAlert} from '#/ui/dialogs/app-alert';
+import {whileCurrent} from './while-current';
 
 export type Workspace = {
   /** Keys the stores that each workspace has of its own. */

@@ -1,7 +1,7 @@
 import {useMemo} from 'react';
 import {sentReportWarning} from '#/ledger/bills/sent-report-warning';
 import {Muted} from '#/ui/kit/Text';
-import {useWorkspaceDb} from '#/ui/workspace';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 
 type RecordHeadProps = {
   objectId: string | null;
