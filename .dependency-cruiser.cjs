@@ -1,51 +1,47 @@
-/** Calls go down this list: a room may import the rooms before it, never those after it. */
-const features = [
+/** A room imports only the rooms before it, types included. */
+const ROOMS = [
+  'domain',
+  'platform',
+  'db',
+  'content',
+  'ledger',
+  'ui',
+  'widgets',
   'server',
+  'account',
   'reports',
   'recognition',
   'assistant',
   'team',
   'backup',
-  'account',
   'notify',
   'update',
+  'entry',
+  'shell',
+  'screens',
 ];
 
-const rooms = {
-  domain: [],
-  platform: ['domain'],
-  db: ['domain', 'platform'],
-  content: ['db', 'domain'],
-  ledger: ['db', 'domain', 'team', 'reports', 'server'],
-  ui: ['domain', 'db', 'platform'],
-  entry: ['domain', 'platform', 'db', 'content', 'ledger', 'ui', ...features],
-  shell: ['domain', 'platform', 'db', 'content', 'ledger', 'ui', 'entry', ...features],
-};
-for (const room of features) {
-  rooms[room] = [
-    'domain',
-    'platform',
-    'db',
-    'content',
-    'ledger',
-    'ui',
-    ...features.filter(f => f !== room),
-  ];
-}
+const inRooms = rooms => `^src/(${rooms.join('|')})/`;
 
 module.exports = {
   forbidden: [
-    ...Object.entries(rooms).map(([room, allowed]) => ({
-      name: `${room}-imports-down`,
+    ...ROOMS.map((room, index) => ({
+      name: `${room}-imports-only-earlier-rooms`,
       severity: 'error',
-      from: {path: `^src/${room}/`, pathNot: '\\.test\\.tsx?$'},
-      to: {path: '^src/', pathNot: `^src/(${[room, ...allowed].join('|')})/`},
+      from: {path: inRooms([room])},
+      to: {path: '^src/', pathNot: inRooms(ROOMS.slice(0, index + 1))},
     })),
+    {
+      name: 'every-room-is-listed',
+      severity: 'error',
+      from: {path: '^src/', pathNot: inRooms(ROOMS)},
+      to: {},
+    },
     {
       name: 'rules-without-screens',
       comment: 'The ledger and what it calls must run without React.',
       severity: 'error',
-      from: {path: '^src/(domain|db|content|ledger)/', pathNot: '\\.test\\.tsx?$'},
+      from: {path: '^src/(domain|db|content|ledger)/'},
       to: {path: 'node_modules/(react|react-native|expo-router)/'},
     },
     {

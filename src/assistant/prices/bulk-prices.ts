@@ -5,18 +5,10 @@ import type {Money} from '#/domain';
 import {assertNotBrigadePrice} from '#/ledger/crews/links';
 import type {PriceLine} from '#/ledger/prices/object-price-list';
 import {listObjectPrice, setObjectWorkPrice} from '#/ledger/prices/object-price-list';
-import type {WorkType} from '#/ledger/prices/work-types';
+import type {PriceUpdate, WorkType} from '#/ledger/prices/work-types';
 import {listWorkTypes, setWorkTypePrice} from '#/ledger/prices/work-types';
 import type {BulkLine, BulkRow} from './price-ops';
 import {MAX_BULK_PRICE} from './price-ops';
-
-/** A default price that was changed. */
-export interface PriceUpdate {
-  work_type_id: string;
-  name: string;
-  old_price: Money;
-  price: Money;
-}
 
 export const STALE = (name: string) =>
   `Цена «${name}» изменилась, пока вы смотрели. Посчитайте заново.`;

@@ -1,10 +1,10 @@
 import {useMemo, useState} from 'react';
-import type {PriceUpdate} from '#/assistant/prices/bulk-prices';
 import {defaultBulkRows} from '#/assistant/prices/bulk-prices';
 import {useBulkPrices} from '#/assistant/prices/useBulkPrices';
 import {seedDeps} from '#/db/app-db';
 import type {Money} from '#/domain';
 import {askNewWork, checkNewWork} from '#/ledger/prices/new-work';
+import type {PriceUpdate} from '#/ledger/prices/work-types';
 import {
   createWorkType,
   listWorkTypes,

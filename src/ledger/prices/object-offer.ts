@@ -1,9 +1,9 @@
-import type {PriceUpdate} from '#/assistant/prices/bulk-prices';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import type {ObjectPriceRow} from '#/domain';
 import {objectOffer} from '#/domain';
 import {applyObjectPrices, listObjectsWithWork} from './object-price-list';
+import type {PriceUpdate} from './work-types';
 
 /** A price line of an object that could take over a new default price. */
 export interface OfferRow extends ObjectPriceRow {

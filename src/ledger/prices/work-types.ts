@@ -25,6 +25,14 @@ export interface PriceChangeCounts {
   added: number;
 }
 
+/** A default price that was changed. */
+export interface PriceUpdate {
+  work_type_id: string;
+  name: string;
+  old_price: Money;
+  price: Money;
+}
+
 export function listWorkTypes(db: Database): WorkType[] {
   return db
     .select()

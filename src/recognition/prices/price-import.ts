@@ -1,9 +1,9 @@
-import type {PriceUpdate} from '#/assistant/prices/bulk-prices';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import type {IncomingRow, ReviewRow, ReviewSource, WorkUnit} from '#/domain';
 import {buildReview, reviewChanges, WorkIndex} from '#/domain';
+import type {PriceUpdate} from '#/ledger/prices/work-types';
 import {createWorkType, setWorkTypePrice, workTypeRefs} from '#/ledger/prices/work-types';
 
 export interface ReviewOutcome {

@@ -1,10 +1,10 @@
 import type {ReactNode} from 'react';
 import {useRef, useState} from 'react';
-import type {PriceUpdate} from '#/assistant/prices/bulk-prices';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import type {OfferGroup} from '#/ledger/prices/object-offer';
 import {applyObjectOffer, buildObjectOffer} from '#/ledger/prices/object-offer';
+import type {PriceUpdate} from '#/ledger/prices/work-types';
 import {attempt} from '#/ui/errors/show-error';
 import {OfferSheet} from './OfferSheet';
 
