@@ -13,6 +13,7 @@ export function keptReading<T>(db: Database, read: (now: Date) => T): () => T {
   };
 }
 
-function writtenRows(db: Database): number {
+/** Grows with every write: while it stands still, whatever was read still holds. */
+export function writtenRows(db: Database): number {
   return db.all<{rows: number}>(sql`select total_changes() as rows`)[0]!.rows;
 }

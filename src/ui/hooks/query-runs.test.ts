@@ -4,20 +4,21 @@ import {QueryRuns, sameData} from './query-runs';
 describe('QueryRuns', () => {
   let stored: string[];
   let pending: (() => void)[];
+  let written: number;
 
   /** A screen that has just opened and read `name`. */
   function screen(name: string, dependencies: unknown[] = []) {
-    return new QueryRuns(
-      () => name,
-      dependencies,
-      value => stored.push(value),
-      run => {
+    return new QueryRuns(() => name, dependencies, {
+      store: value => stored.push(value),
+      fail: error => stored.push(String(error)),
+      whenSettled: run => {
         pending.push(run);
         return () => {
           pending = pending.filter(waiting => waiting !== run);
         };
       },
-    );
+      writtenRows: () => written,
+    });
   }
   function settle() {
     for (const run of pending.splice(0)) run();
@@ -26,6 +27,7 @@ describe('QueryRuns', () => {
   beforeEach(() => {
     stored = [];
     pending = [];
+    written = 7;
   });
 
   it('reads again on each return to the screen, not on its opening', () => {
@@ -40,6 +42,37 @@ describe('QueryRuns', () => {
     expect(stored).toEqual([]);
     settle();
     expect(stored).toEqual(['склад']);
+  });
+
+  it.each([
+    ['out of sight', ['blur', 'write']],
+    ['before it was left', ['write', 'blur']],
+  ])('reads at once on the return after a write made %s, and only on that one', (_, steps) => {
+    const runs = screen('склад');
+    runs.focus();
+    for (const step of steps) {
+      if (step === 'write') written++;
+      else runs.blur();
+    }
+    runs.focus();
+    expect(stored).toEqual(['склад']);
+    expect(pending).toEqual([]);
+
+    runs.blur();
+    runs.focus();
+    expect(stored).toEqual(['склад']);
+    expect(pending).toHaveLength(1);
+  });
+
+  it.each([0, 1])('hands the screen the failure of a return after %i writes', writes => {
+    const runs = screen('май', [5]);
+    runs.update(() => {
+      throw new Error('disk');
+    }, [6]);
+    written += writes;
+    runs.focus();
+    settle();
+    expect(stored).toEqual(['Error: disk']);
   });
 
   it('reads once for inputs that change in quick succession, with the last of them', () => {

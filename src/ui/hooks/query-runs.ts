@@ -22,26 +22,38 @@ export function sameData(a: unknown, b: unknown): boolean {
   );
 }
 
+export type QueryHost<T> = {
+  store: (value: T) => void;
+  /** Takes the failure of a run that nobody called for. */
+  fail: (error: unknown) => void;
+  /** Calls back once the screen has settled; gives the way to call it off. */
+  whenSettled: (run: () => void) => () => void;
+  writtenRows: () => number;
+};
+
 /**
  * When a screen's query runs: at once while the screen opens, later only after the screen has
- * settled, so that it slides in with the data it had.
+ * settled, so that it slides in with the data it had. A return after a write can't wait: the old
+ * rows could be pressed, and they may name records that are gone.
  */
 export class QueryRuns<T> {
   private focused = false;
   /** The opening run has just read what the first focus would read again. */
   private fresh = true;
+  private writtenAtLastRun: number;
   private cancel: (() => void) | null = null;
 
   constructor(
     private query: () => T,
     private dependencies: Dependencies,
-    private readonly store: (value: T) => void,
-    /** Calls back once the screen has settled; gives the way to call it off. */
-    private readonly whenSettled: (run: () => void) => () => void,
-  ) {}
+    private readonly host: QueryHost<T>,
+  ) {
+    this.writtenAtLastRun = host.writtenRows();
+  }
 
   readonly reload = (): void => {
-    this.store(this.query());
+    this.host.store(this.query());
+    this.writtenAtLastRun = this.host.writtenRows();
   };
 
   /** A screen prepared out of sight shows later, when what it read may be out of date. */
@@ -51,7 +63,7 @@ export class QueryRuns<T> {
 
   focus(): void {
     this.focused = true;
-    if (!this.fresh) this.schedule();
+    if (!this.fresh) this.catchUp();
     this.fresh = false;
   }
 
@@ -69,12 +81,25 @@ export class QueryRuns<T> {
     if (this.focused) this.schedule();
   }
 
+  private catchUp(): void {
+    if (this.host.writtenRows() === this.writtenAtLastRun) this.schedule();
+    else this.run();
+  }
+
   private schedule(): void {
     this.callOff();
-    this.cancel = this.whenSettled(() => {
+    this.cancel = this.host.whenSettled(() => {
       this.cancel = null;
-      this.reload();
+      this.run();
     });
+  }
+
+  private run(): void {
+    try {
+      this.reload();
+    } catch (error) {
+      this.host.fail(error);
+    }
   }
 
   private callOff(): void {

@@ -1,6 +1,8 @@
 import {useFocusEffect} from 'expo-router';
 import {useCallback, useEffect, useState} from 'react';
+import {writtenRows} from '#/db/kept-reading';
 import {whenIdle} from '#/platform/idle';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {Dependencies} from './query-runs';
 import {QueryRuns, sameData} from './query-runs';
 
@@ -8,32 +10,27 @@ const LONGEST_WAIT_MS = 400;
 
 /**
  * What `query` reads from the workspace database, and a way to read it again.
- * It is not told about writes: call `reload` after one that stays on the screen, or put
+ * While its screen shows it is not told about writes: call `reload` after one, or put
  * `useTableVersion` among the dependencies to follow writes made elsewhere.
  */
 export function useDbQuery<T>(
   query: () => T,
   dependencies: Dependencies = [],
 ): [value: T, reload: () => void] {
+  const db = useWorkspaceDb();
   const [value, setValue] = useState(query);
   const [runs] = useState(
     () =>
-      new QueryRuns<T>(
-        query,
-        dependencies,
-        next => setValue(old => (sameData(old, next) ? old : next)),
-        run =>
-          whenIdle(() => {
-            try {
-              run();
-            } catch (error) {
-              // Raised while drawing, it ends this screen and not the app.
-              setValue(() => {
-                throw error;
-              });
-            }
-          }, LONGEST_WAIT_MS),
-      ),
+      new QueryRuns<T>(query, dependencies, {
+        store: next => setValue(old => (sameData(old, next) ? old : next)),
+        // Raised while drawing, it ends this screen and not the app.
+        fail: error =>
+          setValue(() => {
+            throw error;
+          }),
+        whenSettled: run => whenIdle(run, LONGEST_WAIT_MS),
+        writtenRows: () => writtenRows(db),
+      }),
   );
   useEffect(() => runs.update(query, dependencies));
   useFocusEffect(
