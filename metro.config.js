@@ -8,10 +8,17 @@ const UNUSED_WORKERS = /sqlite3-(worker1\.mjs|opfs-async-proxy\.js)$/;
 /** The entry through which walks reach into the running app; every other build has an empty module there. */
 const WALKS_ENTRY = /\/tests\/walks\/entry$/;
 
+/** The router's record of the browser's history, which the app wraps to make it patient. */
+const ROUTERS_HISTORY = './createMemoryHistory';
+const PAGE_HISTORY = require.resolve('./src/platform/page-history.web.ts');
+
 config.resolver.assetExts.push('wasm');
 config.resolver.resolveRequest = (context, name, platform) => {
   if (UNUSED_WORKERS.test(name)) return {type: 'empty'};
   if (WALKS_ENTRY.test(name) && !process.env.WALKS) return {type: 'empty'};
+  if (platform === 'web' && name === ROUTERS_HISTORY) {
+    return {type: 'sourceFile', filePath: PAGE_HISTORY};
+  }
   return context.resolveRequest(context, name, platform);
 };
 

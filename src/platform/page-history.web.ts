@@ -1,4 +1,12 @@
+import {createMemoryHistory as routersHistory} from 'expo-router/build/fork/createMemoryHistory';
+
 type OnBack = (goOn: () => void) => void;
+
+/** A step beyond the entries that the browser has kept is never answered. */
+const LONGEST_STEP_MS = 5000;
+
+/** The browser is following a screen that has closed already: that step is not the user's Back. */
+let following = false;
 
 /** Who holds the page, the latest last: he alone hears of the browser's Back. */
 let holders: readonly OnBack[] = [];
@@ -15,7 +23,7 @@ export function holdBack(onBack: OnBack): () => void {
   };
   const stay = (event: NavigateEvent) => {
     const {index, key} = event.destination;
-    if (event.navigationType !== 'traverse' || index >= held) return;
+    if (following || event.navigationType !== 'traverse' || index >= held) return;
     if (!event.cancelable || holders.at(-1) !== onBack) return;
     event.preventDefault();
     onBack(() => {
@@ -39,3 +47,33 @@ export function holdPage(onBack: OnBack): () => void {
 }
 
 const refuse = (event: Event) => event.preventDefault();
+
+/**
+ * The router gets this in place of its own (metro.config.js), which waits only 100 ms for the browser
+ * to follow it back. It takes a later answer for the user's Back and closes what he has opened since.
+ */
+export function createMemoryHistory(): ReturnType<typeof routersHistory> {
+  const history = routersHistory();
+  const listen = history.listen.bind(history);
+  const go = history.go.bind(history);
+  history.listen = onBack => listen(() => following || onBack());
+  history.go = steps => {
+    const going = go(steps);
+    return going && Promise.all([going, browserFollowed()]).then(() => {});
+  };
+  return history;
+}
+
+function browserFollowed(): Promise<void> {
+  following = true;
+  return new Promise(resolve => {
+    const done = () => {
+      following = false;
+      clearTimeout(timer);
+      window.removeEventListener('popstate', done);
+      resolve();
+    };
+    const timer = setTimeout(done, LONGEST_STEP_MS);
+    window.addEventListener('popstate', done);
+  });
+}
