@@ -1,18 +1,24 @@
+import {availableParallelism} from 'node:os';
 import {defineConfig} from '@playwright/test';
+
+const ELEMENT_WAIT_MS = 15_000;
 
 /** Run by scripts/walks.mjs, which builds and serves the app and finds the browser. */
 export default defineConfig({
   testDir: 'tests/walks',
   outputDir: 'test-results',
   fullyParallel: true,
-  workers: 3,
+  // A walk keeps about two cores busy: the page's and the database's.
+  workers: Math.max(2, Math.floor(availableParallelism() / 2)),
   // A busy machine takes its time to start a browser.
   timeout: 120_000,
-  expect: {timeout: 30_000},
+  expect: {timeout: ELEMENT_WAIT_MS, toPass: {timeout: ELEMENT_WAIT_MS}},
   forbidOnly: !!process.env.CI,
   reporter: 'list',
   use: {
     baseURL: process.env.APP_URL as string,
+    actionTimeout: ELEMENT_WAIT_MS,
+    navigationTimeout: 2 * ELEMENT_WAIT_MS,
     viewport: {width: 390, height: 844},
     hasTouch: true,
     locale: 'ru-RU',
