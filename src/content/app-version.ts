@@ -23,3 +23,4 @@ export const RuStoreVersionSchema = release.refine(minCodeIsOffered, minCodeProb
 export const AppVersionSchema = release
   .extend({rustore: RuStoreVersionSchema.optional()})
   .refine(minCodeIsOffered, minCodeProblem);
+export type AppVersion = z.infer<typeof AppVersionSchema>;

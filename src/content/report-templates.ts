@@ -40,6 +40,7 @@ export const ReportMappingSchema = z.object({
   total: z.object({cell: CellSchema}).nullable(),
   notes: z.array(z.string()),
 });
+export type ReportMapping = z.infer<typeof ReportMappingSchema>;
 
 /** What is wrong with the spreadsheet blanks that a manifest names. */
 export function checkReportTemplates(

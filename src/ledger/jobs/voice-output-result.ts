@@ -1,11 +1,12 @@
 import {z} from 'zod';
-
-const Kopecks = z.int().min(0);
-const Quantity = z.number().min(0);
-const Confidence = z.number().min(0).max(1);
-const CalendarDate = z.string().regex(/^\d{4}-\d{2}-\d{2}$/);
-/** The id of one of the works or materials that went out with the request. */
-const Match = z.string().nullable();
+import {
+  CalendarDate,
+  Confidence,
+  Kopecks,
+  Match,
+  Quantity,
+  Warnings,
+} from '#/content/value-formats';
 
 export const VoiceOutputItemSchema = z.object({
   work_name: z.string(),
@@ -44,5 +45,6 @@ export const VoiceOutputResultSchema = z.object({
   items: z.array(VoiceOutputItemSchema),
   writeoffs: z.array(VoiceOutputWriteoffSchema),
   buys: z.array(VoiceOutputBuySchema).default([]),
-  warnings: z.array(z.string()),
+  warnings: Warnings,
 });
+export type VoiceOutputResult = z.infer<typeof VoiceOutputResultSchema>;
