@@ -12,6 +12,7 @@ const WALKS_DIR = process.env.WALKS_DIR || 'dist/walks';
 
 /** Scripts of package.json with their arguments, the longest first. */
 const CHECKS = [
+  ['phone'],
   ['lint'],
   ['unit'],
   ['types'],

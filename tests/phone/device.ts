@@ -1,0 +1,37 @@
+// The phone under the app. `jest-expo` stands in for the native side of most Expo packages, with
+// calls that answer nothing. A package that it lacks, or whose answer the app needs, gets a
+// `jest.mock` here; the files of `src/platform` are never replaced, since they are what is tested.
+import {jest} from '@jest/globals';
+import {randomFillSync as mockRandomFill} from 'node:crypto';
+import {nativeSqlite as mockSqlite} from './native-sqlite';
+
+jest.mock('../../node_modules/expo-sqlite/build/ExpoSQLite', () => mockSqlite);
+
+jest.mock('expo-crypto/build/ExpoCrypto', () => ({getRandomValues: mockRandomFill}));
+
+jest.mock('expo-secure-store', () => {
+  const keys = new Map<string, string>();
+  return {
+    getItem: (name: string) => keys.get(name) ?? null,
+    setItem: (name: string, value: string) => keys.set(name, value),
+  };
+});
+
+jest.mock('expo-network', () => ({addNetworkStateListener: () => ({remove() {}})}));
+
+jest.mock('expo-sharing', () => ({getSharedPayloads: () => []}));
+
+jest.mock('expo-notifications', () => ({
+  addNotificationResponseReceivedListener: () => ({remove() {}}),
+  getLastNotificationResponse: () => null,
+  clearLastNotificationResponse() {},
+  getPermissionsAsync: () => Promise.resolve({granted: false, canAskAgain: false}),
+  cancelScheduledNotificationAsync: () => Promise.resolve(),
+}));
+
+Object.assign(globalThis, {
+  // The phone is out of reach of any network.
+  fetch: () => Promise.reject(new TypeError('Network request failed')),
+  requestIdleCallback: (callback: () => void) => setTimeout(callback, 1),
+  cancelIdleCallback: (id: number) => clearTimeout(id),
+});

@@ -1,0 +1,13 @@
+import {afterEach, expect} from '@jest/globals';
+import {format} from 'node:util';
+
+const complaints: string[] = [];
+
+for (const level of ['error', 'warn'] as const) {
+  console[level] = (...parts: unknown[]) => complaints.push(`${level}: ${format(...parts)}`);
+}
+
+// Not thrown where it is written: the app would catch it.
+afterEach(() => {
+  expect(complaints.splice(0)).toEqual([]);
+});

@@ -1,0 +1,57 @@
+import {applyPresetFromCache} from '#/content/onboarding';
+import {appDb as db, seedDeps as deps} from '#/db/app-db';
+import {localDay} from '#/domain';
+import {addBuyItem} from '#/ledger/buying/buy-list';
+import {createCashOp, deleteCashOp} from '#/ledger/money/cash';
+import {createMaterial} from '#/ledger/stock/materials';
+import {addObjectWork} from '#/ledger/prices/object-price-list';
+import {createObject} from '#/ledger/objects/objects';
+import {createOutput} from '#/ledger/work/outputs';
+import {createManualPurchase} from '#/ledger/buying/purchases';
+import {writeoffMaterial} from '#/ledger/stock/writeoff-booking';
+import {createReport} from '#/reports/records/records';
+import {startLines} from '#/reports/lines/draft-lines';
+
+export type FilledBooks = ReturnType<typeof fillBooks>;
+
+/** Enters a record of each kind, dated today, into the app's own database. Gives their ids. */
+export function fillBooks() {
+  applyPresetFromCache(db, null, deps);
+  const today = localDay(deps.now());
+  const object_id = createObject(db, {name: 'Дом на Лесной'}, deps);
+  const material_id = createMaterial(db, {name: 'Гофра', unit: 'м', is_consumable: false}, deps);
+  const object_work_id = addObjectWork(
+    db,
+    object_id,
+    {name: 'Штроба', unit: 'м', price: 30000},
+    deps,
+  );
+
+  const bought = [{material_id, qty: 100, price: 1250}];
+  const purchase = createManualPurchase(db, {doc_date: today, items: bought}, deps);
+  const worked = {items: [{object_work_id, qty: 12}], writeoffs: [{material_id, qty: 12}]};
+  const output = createOutput(db, {object_id, work_date: today, ...worked}, deps);
+  const writeoff = writeoffMaterial(db, {object_id, material_id, qty: 3}, deps);
+  const wanted = addBuyItem(db, {name: '', material_id, qty: 7, object_id, who: 'customer'}, deps);
+
+  const paid = {kind: 'in', category: 'customer_payment', op_date: today, object_id} as const;
+  const payment = createCashOp(db, {...paid, amount: 200000}, deps);
+  deleteCashOp(db, createCashOp(db, {...paid, amount: 5000}, deps), deps);
+  const report = createReport(
+    db,
+    object_id,
+    period => startLines(db, object_id, period, deps.now()),
+    deps,
+  );
+
+  return {
+    object: object_id,
+    material: material_id,
+    purchase,
+    output,
+    writeoff,
+    wanted,
+    payment,
+    report,
+  };
+}
