@@ -28,3 +28,4 @@ export * from './price-review-rows';
 export * from './price-table';
 export * from './price-table-template';
 export * from './xlsx-cells';
+export * from './maker';

@@ -1,0 +1,16 @@
+// Placeholders, to be filled in before a release. Nobody can register a host under ".example".
+
+/** The publisher's legal details. */
+export const DEVELOPER = {
+  name: 'ИП Фамилия Имя Отчество',
+  ogrnip: '000000000000000',
+  inn: '000000000000',
+  address: '000000, город, улица, дом',
+  email: 'support@varnek.example',
+  phone: '+7 000 000-00-00',
+  site: 'varnek.example',
+} as const;
+
+const SITE = `https://${DEVELOPER.site}`;
+
+export const AI_CONSENT_URL = `${SITE}/legal/consent-ai`;

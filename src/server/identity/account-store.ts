@@ -1,0 +1,93 @@
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {getSetting, setSetting} from '#/db/settings';
+import {storedJson} from '#/db/stored-json';
+import type {AccountView, DeviceMe} from '#/server/formats/account';
+import {AccountViewSchema} from '#/server/formats/account';
+
+const DATA_ID = /^[0-9a-f]{32}$/;
+const TIME_DIGITS = 12;
+
+/** Who is signed in on this phone; a damaged record reads as nobody. */
+export function currentAccount(db: Database): AccountView | null {
+  return AccountViewSchema.safeParse(storedJson(getSetting(db, 'account'))).data ?? null;
+}
+
+/** The phone has an account and the token to speak for it. */
+export function isSignedIn(db: Database): boolean {
+  return currentAccount(db) !== null && Boolean(getSetting(db, 'device_token'));
+}
+
+/** Renewed whenever the signed-in identity changes. */
+export function authEpoch(db: Database): string | null {
+  return getSetting(db, 'razu_auth_epoch');
+}
+
+/** Differs as soon as the device, the signed-in identity or the server is another one. */
+export function authStampOf(db: Database): string {
+  return JSON.stringify([
+    getSetting(db, 'device_token'),
+    authEpoch(db),
+    getSetting(db, 'llm_endpoint'),
+  ]);
+}
+
+/** Stores the account, or signs out. Unless forced, the epoch lasts while phone and e-mail do. */
+export function rememberAccount(
+  db: Database,
+  account: AccountView | null,
+  deps: ServiceDeps,
+  force = true,
+): void {
+  if (force || waysIn(currentAccount(db)) !== waysIn(account)) {
+    setSetting(db, 'razu_auth_epoch', deps.newId(), deps);
+  }
+  setIfChanged(db, 'account', account ? JSON.stringify(account) : '', deps);
+}
+
+export function rememberAccountFromMe(db: Database, me: DeviceMe, deps: ServiceDeps): void {
+  if (me.account !== undefined) rememberAccount(db, me.account, deps, false);
+  setIfChanged(db, 'auth_available', me.auth_available ? '1' : '0', deps);
+}
+
+/** Names this phone's books on the server. */
+export function ensureDataId(db: Database, deps: ServiceDeps): string {
+  const stored = getSetting(db, 'data_id');
+  if (stored !== null && DATA_ID.test(stored)) return stored;
+  const randomDigits = () => deps.newId().replaceAll('-', '').toLowerCase().slice(TIME_DIGITS);
+  const made = (randomDigits() + randomDigits()).slice(0, 32);
+  setSetting(db, 'data_id', made, deps);
+  return made;
+}
+
+/** The data id, while the server has yet to tie it to the signed-in account. */
+export function dataIdToClaim(db: Database): string | null {
+  const dataId = getSetting(db, 'data_id');
+  if (!dataId || !currentAccount(db)) return null;
+  return dataId === getSetting(db, 'data_id_claimed') ? null : dataId;
+}
+
+export function markDataIdClaimed(db: Database, dataId: string, deps: ServiceDeps): void {
+  setSetting(db, 'data_id_claimed', dataId, deps);
+}
+
+/** Stores the answer to a request by which the server has tied the data id to the account. */
+export function rememberSignIn(
+  db: Database,
+  account: AccountView | null,
+  dataId: string,
+  deps: ServiceDeps,
+): void {
+  db.transaction(tx => {
+    rememberAccount(tx, account, deps);
+    markDataIdClaimed(tx, dataId, deps);
+  });
+}
+
+function waysIn(account: AccountView | null): string {
+  return JSON.stringify([account?.phone ?? null, account?.email ?? null]);
+}
+
+function setIfChanged(db: Database, key: string, value: string, deps: ServiceDeps): void {
+  if ((getSetting(db, key) ?? '') !== value) setSetting(db, key, value, deps);
+}
