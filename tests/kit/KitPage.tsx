@@ -1,7 +1,7 @@
 import {useState} from 'react';
 import {SafeAreaProvider} from 'react-native-safe-area-context';
 import {appDb} from '#/db/app-db';
-import {formatRub} from '#/domain';
+import {formatRub, parseQty} from '#/domain';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {DialogHost} from '#/ui/dialogs/DialogHost';
 import {ActionTiles} from '#/ui/kit/ActionTiles';
@@ -140,7 +140,7 @@ function Controls() {
         value={qty}
         onChangeText={setQty}
         placeholder="0"
-        keyboardType="decimal-pad"
+        parse={parseQty}
         calc
       />
       <Field label="Цена за единицу, ₽" value={price} onChangeText={setPrice} calc />

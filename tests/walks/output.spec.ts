@@ -110,3 +110,18 @@ test('a day’s work survives the app’s death, is posted once, edited, copied,
   await expect(record('10')).toBeVisible();
   expect(await books(page)).toHaveLength(3);
 });
+
+test('a number that can’t be read is marked once it is left', async ({page}) => {
+  await openBooks(page);
+  await page.goto('/output/new');
+  await page.getByRole('radio', {name: 'Дом'}).click();
+  const mark = shown(page, /введите только число$/);
+  await volume(page).fill('35 м');
+  await expect(mark).toBeHidden();
+  await volume(page).blur();
+  await expect(mark).toBeVisible();
+  await volume(page).fill('30+5');
+  await volume(page).blur();
+  await expect(volume(page)).toHaveValue('35');
+  await expect(mark).toBeHidden();
+});

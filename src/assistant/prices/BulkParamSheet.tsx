@@ -1,5 +1,6 @@
 import {useState} from 'react';
 import {ScrollView, StyleSheet} from 'react-native';
+import {parseQty, parseRubles} from '#/domain';
 import {BottomSheet} from '#/ui/kit/BottomSheet';
 import {Button} from '#/ui/kit/Button';
 import {Choice} from '#/ui/kit/Choice';
@@ -51,7 +52,7 @@ export function BulkParamSheet({action, count, units, onNext, onClose}: BulkPara
             <Field
               label="Или свой процент"
               placeholder="например, 7,5"
-              keyboardType="decimal-pad"
+              parse={text => parseQty(text.replaceAll('%', ''))}
               value={figures.pct}
               onChangeText={pct => change({pct})}
             />
@@ -73,7 +74,7 @@ export function BulkParamSheet({action, count, units, onNext, onClose}: BulkPara
             <Field
               label="Цена за единицу, ₽"
               placeholder="например, 450"
-              keyboardType="decimal-pad"
+              parse={parseRubles}
               value={figures.price}
               onChangeText={price => change({price})}
             />

@@ -1,5 +1,6 @@
 import {useState} from 'react';
 import {seedDeps} from '#/db/app-db';
+import {parseQty} from '#/domain';
 import {addBuyItem, updateBuyItem} from '#/ledger/buying/buy-list';
 import {listObjects} from '#/ledger/objects/objects';
 import {listMaterials} from '#/ledger/stock/materials';
@@ -101,7 +102,7 @@ function BuyForm({opened: {item, due, start}}: {opened: OpenedBuy}) {
           label={material ? `Сколько, ${material.unit}` : 'Сколько'}
           value={qty}
           onChangeText={typed => change({qty: typed})}
-          keyboardType="decimal-pad"
+          parse={parseQty}
           calc
         />
         <DateField label="Когда нужно (пусто - без срока)" state={date} />

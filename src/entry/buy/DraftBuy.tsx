@@ -2,7 +2,7 @@ import {useState} from 'react';
 import {StyleSheet, View} from 'react-native';
 import {finishHandoff, peekHandoff} from '#/assistant/handoffs';
 import {seedDeps} from '#/db/app-db';
-import {toIsoDate} from '#/domain';
+import {parseQty, toIsoDate} from '#/domain';
 import {listObjects} from '#/ledger/objects/objects';
 import {updateBuyReminder} from '#/notify/buy-reminder';
 import type {VoiceBuyDraft} from '#/recognition/voice-buys';
@@ -113,7 +113,7 @@ function ProposedItem({line, due, onChange}: ProposedItemProps) {
             label={unit ? `Количество, ${unit}` : 'Количество'}
             value={qty}
             onChangeText={typed => onChange({qty: typed})}
-            keyboardType="decimal-pad"
+            parse={parseQty}
           />
           <Choice
             label="Срок"

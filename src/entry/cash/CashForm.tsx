@@ -1,7 +1,7 @@
 import {router} from 'expo-router';
 import {useMemo, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
-import {CASH_KINDS} from '#/domain';
+import {CASH_KINDS, parseRubles} from '#/domain';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {RecordHead} from '#/entry/record/RecordHead';
 import {isBrigadeObject} from '#/ledger/crews/links';
@@ -73,7 +73,7 @@ export function CashForm({opened: {edited, date: day, start, report}}: {opened: 
               label="Сумма, ₽"
               value={amount}
               onChangeText={typed => change({amount: typed})}
-              keyboardType="decimal-pad"
+              parse={parseRubles}
               calc
             />
             <DateField label="Дата" state={date} />

@@ -1,6 +1,6 @@
 import {useMemo, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
-import {formatQty, OBJECT_STATUSES, toIsoDate} from '#/domain';
+import {formatQty, OBJECT_STATUSES, parseQty, toIsoDate} from '#/domain';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {listObjects} from '#/ledger/objects/objects';
 import {listMaterials} from '#/ledger/stock/materials';
@@ -100,7 +100,7 @@ function MoveForm({opened: {edited, date: day, start}}: {opened: OpenedMove}) {
           label={qtyLabel(material)}
           value={qty}
           onChangeText={typed => change({qty: typed})}
-          keyboardType="decimal-pad"
+          parse={parseQty}
           calc
         />
         {availableText && available > 0 && (

@@ -1,5 +1,6 @@
 import {useMemo, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
+import {parseQty} from '#/domain';
 import {deleteNorm} from '#/ledger/prices/norms';
 import {listWorkTypes} from '#/ledger/prices/work-types';
 import {listMaterials} from '#/ledger/stock/materials';
@@ -63,7 +64,7 @@ export function NormScreen(params: NormParams) {
           value={entry.qty}
           onChangeText={qty => change({qty})}
           placeholder="1,05"
-          keyboardType="decimal-pad"
+          parse={parseQty}
           autoFocus={stored !== null}
         />
         <Muted>При проведении выработки материал спишется сам: объём работы × расход.</Muted>

@@ -1,7 +1,6 @@
 import {router, useFocusEffect} from 'expo-router';
 import {useCallback} from 'react';
 import {seedDeps} from '#/db/app-db';
-import {DomainError} from '#/db/domain-error';
 import {formatRub, parseRuDate, toIsoDate} from '#/domain';
 import {takeCreatedObject} from '#/entry/object/created-object';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
@@ -11,7 +10,7 @@ import {listObjects} from '#/ledger/objects/objects';
 import {draftHasContent, readManualDraft} from '#/ledger/work/output-drafts';
 import {planOutputMove} from '#/ledger/work/output-edits';
 import {appAlert} from '#/ui/dialogs/app-alert';
-import {showError} from '#/ui/errors/show-error';
+import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {ActionTiles} from '#/ui/kit/ActionTiles';
@@ -35,6 +34,7 @@ import {
   startOver,
 } from './output-state';
 import type {Volumes} from './output-works';
+import {requireVolumes} from './output-works';
 import {OutputHead} from './OutputHead';
 import {postOutput} from './post-output';
 import {useOutputState} from './useOutputState';
@@ -80,11 +80,7 @@ export function OutputForm({opened}: {opened: OpenedOutput}) {
   );
 
   const askToMove = (id: string) => {
-    if (!edited) return;
-    if (works.refused.length > 0) {
-      showError(new DomainError('Объём работ должен быть больше нуля'));
-      return;
-    }
+    if (!edited || !attempt(() => requireVolumes(works.refused))) return;
     const name = objects.find(object => object.id === id)?.name ?? 'другой объект';
     const plan = planOutputMove(db, works.items, id);
     const {object_id, work_date} = edited.output;
@@ -96,8 +92,8 @@ export function OutputForm({opened}: {opened: OpenedOutput}) {
   };
 
   const post = useSave(() => {
-    const items = [...works.items, ...works.refused];
-    postOutput(db, opened, {state, items, writeoffs: writeoffs.lines}, seedDeps);
+    const {items, refused} = works;
+    postOutput(db, opened, {state, items, refused, writeoffs: writeoffs.lines}, seedDeps);
     setPosted();
     const removed = edited?.photos.filter(uri => !entry.photos.includes(uri)) ?? [];
     removed.forEach(uri => deleteUnusedPhoto(db, uri));

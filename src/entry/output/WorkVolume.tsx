@@ -1,7 +1,7 @@
 import {memo} from 'react';
 import {StyleSheet, View} from 'react-native';
 import type {Money} from '#/domain';
-import {formatRub} from '#/domain';
+import {formatRub, parseQty} from '#/domain';
 import {Field} from '#/ui/kit/Field';
 import {Body, Muted} from '#/ui/kit/Text';
 import {spacing} from '#/ui/theme';
@@ -38,7 +38,7 @@ export const WorkVolume = memo(function WorkVolume({
         value={volume}
         onChangeText={text => changeWorks(old => ({...old, qty: {...old.qty, [id]: text}}))}
         placeholder="0"
-        keyboardType="decimal-pad"
+        parse={parseQty}
         autoFocus={isPicked}
         calc
       />

@@ -3,9 +3,10 @@ import {useState} from 'react';
 import {newLineKey} from '#/entry/record/line-key';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
-import {Input} from '#/ui/kit/Input';
+import {Field} from '#/ui/kit/Field';
 import {Muted, Title} from '#/ui/kit/Text';
 import {AppSwitch} from '#/ui/kit/Toggle';
+import {readQty} from '#/ui/numbers/typed-numbers';
 import {fontOf, fs, spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
 import {MaterialLine} from '#/widgets/materials/MaterialLine';
 import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
@@ -111,13 +112,13 @@ function NormRow({line, isSwapping, onSwitch, onQty, onSwap}: NormRowProps) {
             <Muted>{isSwapping ? 'скрыть' : 'другой материал…'}</Muted>
           </Pressable>
         </View>
-        <View style={[styles.qty, {width: fs(100)}]}>
-          <Muted>{material?.unit}</Muted>
-          <Input
-            aria-label={`Количество: ${title}`}
+        <View style={{width: fs(100)}}>
+          <Field
+            label={material?.unit ?? ''}
+            name={`Количество: ${title}`}
             value={text}
             onChangeText={onQty}
-            keyboardType="decimal-pad"
+            parse={typed => readQty(typed).value}
           />
         </View>
       </View>
@@ -172,6 +173,5 @@ const styles = StyleSheet.create({
   line: {flexDirection: 'row', gap: spacing.sm},
   grows: {flex: 1},
   swap: {minHeight: TAP_MIN, justifyContent: 'center'},
-  qty: {gap: spacing.xs},
   pressed: {opacity: 0.6},
 });

@@ -75,19 +75,19 @@ describe('the list of works', () => {
 });
 
 describe('typed volumes', () => {
-  test.each<[string, number[], number[]]>([
+  test.each<[string, number[], string[]]>([
     ['12,5', [12.5], []],
     ['12+8+15', [35], []],
     ['', [], []],
     ['0', [], []],
     ['8-8', [], []],
-    ['12,5,0', [], [-1]],
-    ['12+', [], [-1]],
-    ['-5', [], [-5]],
+    ['12,5,0', [], ['a']],
+    ['12+', [], ['a']],
+    ['-5', [], ['a']],
   ])('«%s» is recorded or refused, and never lost', (typed, items, refused) => {
     const volumes = readVolumes([row('a')], {a: typed, gone: '7'}, {});
     expect(volumes.items.map(item => item.qty)).toEqual(items);
-    expect(volumes.refused.map(item => item.qty)).toEqual(refused);
+    expect(volumes.refused).toEqual(refused);
   });
 
   it('cost what the record was saved at, or what the price list says', () => {

@@ -1,3 +1,4 @@
+import {DomainError} from '#/db/domain-error';
 import type {Money} from '#/domain';
 import {lineAmount, sumKopecks} from '#/domain';
 import type {PriceLineState} from '#/ledger/prices/object-price-list';
@@ -90,12 +91,12 @@ export function splitWorks(
   return {shown: rows.filter(isShown), hidden: rows.filter(row => !isShown(row))};
 }
 
-/** `refused` are volumes that stand there and can't be recorded: the ledger says what is wrong. */
+/** `refused` names the works whose volumes stand there and can't be recorded. */
 export function readVolumes(
   rows: readonly WorkRow[],
   qty: Volumes,
   prices: Readonly<Record<string, Money>>,
-): {items: Required<OutputLine>[]; refused: Required<OutputLine>[]} {
+): {items: Required<OutputLine>[]; refused: string[]} {
   const lines = rows.map(({object_work_id, price}) => {
     const volume = readQty(qty[object_work_id] ?? '');
     return {
@@ -104,7 +105,16 @@ export function readVolumes(
       price: prices[object_work_id] ?? price,
     };
   });
-  return {items: lines.filter(line => line.qty > 0), refused: lines.filter(line => line.qty < 0)};
+  return {
+    items: lines.filter(line => line.qty > 0),
+    refused: rows.filter((_, index) => lines[index]!.qty < 0).map(row => row.name),
+  };
+}
+
+export function requireVolumes(refused: readonly string[]): void {
+  if (refused.length === 0) return;
+  const works = refused.map(name => `«${name}»`).join(', ');
+  throw new DomainError(`Объём работ должен быть больше нуля. Проверьте число: ${works}`);
 }
 
 /** None when a mistyped volume comes to more than money can hold. */

@@ -15,11 +15,11 @@ function openWork() {
   const cable = material();
   const begin = (note: string) =>
     saveManualDraft(db, house, draftOf({...emptyEntry(''), note}), deps);
-  const post = (params: OutputParams, qty: number, cableQty = 0) => {
+  const post = (params: OutputParams, qty: number, cableQty = 0, refused: string[] = []) => {
     const opened = openOutput(db, params, '2026-03-10')!;
     const items = [{object_work_id: work, qty}];
     const writeoffs = [{material_id: cable, qty: cableQty}];
-    postOutput(db, opened, {state: opened.start, items, writeoffs}, deps);
+    postOutput(db, opened, {state: opened.start, items, refused, writeoffs}, deps);
   };
   return {db, house, begin, post};
 }
@@ -42,6 +42,10 @@ it('turns the draft into an output, and leaves drafts alone in edits and copies'
 it('posts nothing while a volume or a write-off can not be read', () => {
   const {db, begin, post} = openWork();
   begin('первая');
-  expectRefused(db, () => post({}, -1), 'Объём работ должен быть больше нуля');
+  expectRefused(
+    db,
+    () => post({}, 5, 0, ['Розетка']),
+    'Объём работ должен быть больше нуля. Проверьте число: «Розетка»',
+  );
   expectRefused(db, () => post({}, 5, -1), 'Проверьте количество списания');
 });

@@ -8,24 +8,27 @@ import {createOutput} from '#/ledger/work/outputs';
 import type {OpenedOutput} from './open-output';
 import type {OutputState} from './output-state';
 import {outputInput} from './output-state';
+import {requireVolumes} from './output-works';
 import {UNREADABLE} from './output-writeoffs';
 
 interface FilledForm {
   state: OutputState;
-  /** Every volume that stands in the form, those that will be refused among them. */
   items: readonly OutputLine[];
+  /** The works whose volumes can't be recorded. */
+  refused: readonly string[];
   writeoffs: readonly OutputMaterial[];
 }
 
 export function postOutput(
   db: Database,
   {mode, saved}: OpenedOutput,
-  {state, items, writeoffs}: FilledForm,
+  {state, items, refused, writeoffs}: FilledForm,
   deps: ServiceDeps,
 ): void {
   if (writeoffs.some(line => line.qty === UNREADABLE)) {
     throw new DomainError('Проверьте количество списания');
   }
+  requireVolumes(refused);
   if (mode === 'edit' && saved) {
     const input = outputInput(state, items, writeoffs, saved);
     updateOutput(db, saved.output.id, input, deps, state.move?.plan);

@@ -24,6 +24,7 @@ import {Row} from '#/ui/kit/Row';
 import {Screen} from '#/ui/kit/Screen';
 import {Muted, Title} from '#/ui/kit/Text';
 import {Toggle} from '#/ui/kit/Toggle';
+import {readAmount} from '#/ui/numbers/typed-numbers';
 import {useWorkspace, useWorkspaceDb} from '#/ui/workspace/context';
 import {MaterialLine} from '#/widgets/materials/MaterialLine';
 import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
@@ -162,7 +163,7 @@ export function PurchaseForm({opened, takesShared}: PurchaseFormProps) {
                 label="Цена за единицу, ₽"
                 value={line.price}
                 onChangeText={price => changeLine(line.key, {price})}
-                keyboardType="decimal-pad"
+                parse={text => readAmount(text).value}
               />
             )}
           </MaterialLine>

@@ -1,5 +1,6 @@
 import {useMemo, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
+import {parseQty} from '#/domain';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {RecordHead} from '#/entry/record/RecordHead';
 import {listObjects} from '#/ledger/objects/objects';
@@ -104,7 +105,7 @@ export function SingleWriteoff({opened}: {opened: OpenedWriteoff}) {
             label={qtyLabel(material)}
             value={qty}
             onChangeText={typed => change({qty: typed})}
-            keyboardType="decimal-pad"
+            parse={parseQty}
             calc
           />
         )}

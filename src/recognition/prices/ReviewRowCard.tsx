@@ -96,7 +96,7 @@ export const ReviewRowCard = memo(function ReviewRowCard({
             label={`Цена за ${row.unit}, ₽`}
             value={priceText}
             onChangeText={typePrice}
-            keyboardType="decimal-pad"
+            parse={parseRubles}
           />
           {sourceName(row) && <Muted>{sourceName(row)}</Muted>}
         </>

@@ -1,6 +1,6 @@
 import {seedDeps} from '#/db/app-db';
 import type {Money} from '#/domain';
-import {formatRub} from '#/domain';
+import {formatRub, parseQty, parseRubles} from '#/domain';
 import {attempt} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
@@ -78,8 +78,8 @@ export function AddExtra({materialsBilled}: {materialsBilled: Money}) {
       {form.note && <Muted>{form.note}</Muted>}
       <Field label="Наименование" {...typing('name')} />
       <Field label="Ед." {...typing('unit')} />
-      <Field label="Кол-во" keyboardType="decimal-pad" {...typing('qty')} />
-      <Field label="Цена, ₽" keyboardType="decimal-pad" {...typing('price')} />
+      <Field label="Кол-во" parse={parseQty} {...typing('qty')} />
+      <Field label="Цена, ₽" parse={parseRubles} {...typing('price')} />
       <Button title="Добавить в отчёт" disabled={!line} onPress={add} />
     </Card>
   );

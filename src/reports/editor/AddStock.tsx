@@ -83,7 +83,7 @@ export function AddStock() {
         label={`Количество, ${chosen.unit}`}
         value={qty}
         onChangeText={typed => change({qty: typed})}
-        keyboardType="decimal-pad"
+        parse={parseQty}
       />
       <Toggle
         label="Списать со склада на объект"

@@ -92,7 +92,7 @@ export function AddWork() {
         label={`Объём, ${chosen.unit}`}
         value={qty}
         onChangeText={typed => change({qty: typed})}
-        keyboardType="decimal-pad"
+        parse={parseQty}
       />
       <Field
         label="Зона / место - попадёт в отчёт"

@@ -1,7 +1,7 @@
 import {memo, useState} from 'react';
 import {StyleSheet, View} from 'react-native';
 import {seedDeps} from '#/db/app-db';
-import {markAdjusted, resetLinePrice} from '#/domain';
+import {markAdjusted, parseQty, parseRubles, resetLinePrice} from '#/domain';
 import {removePeriodWork, removeStockMaterial} from '#/reports/lines/additions';
 import type {EditedLine} from '#/reports/lines/edited-lines';
 import {askToRemoveWork, askToReturnMaterial} from '#/reports/session/questions';
@@ -69,7 +69,7 @@ export const LineCard = memo(function LineCard({line, percent}: LineCardProps) {
               value={qty}
               onChangeText={typed => type({qty: typed}, setQtyText(line, typed))}
               onBlur={settle}
-              keyboardType="decimal-pad"
+              parse={parseQty}
             />
           </View>
           <View style={styles.field}>
@@ -78,7 +78,7 @@ export const LineCard = memo(function LineCard({line, percent}: LineCardProps) {
               value={price}
               onChangeText={typed => type({price: typed}, setPriceText(line, typed))}
               onBlur={settle}
-              keyboardType="decimal-pad"
+              parse={parseRubles}
             />
           </View>
         </View>

@@ -43,7 +43,7 @@ export function MarkupChips({section, percent}: MarkupChipsProps) {
           value={text}
           onChangeText={type}
           onBlur={() => parseQty(text) !== percent && setText(qtyToInput(percent))}
-          keyboardType="decimal-pad"
+          parse={parseQty}
         />
       )}
     </>

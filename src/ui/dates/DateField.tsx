@@ -1,9 +1,10 @@
 import {useEffect, useState} from 'react';
-import {Keyboard, StyleSheet, Text, View} from 'react-native';
+import {Keyboard, StyleSheet, View} from 'react-native';
 import {formatDate} from '#/domain';
+import {FieldLabel, withFault} from '#/ui/kit/FieldLabel';
 import {Input} from '#/ui/kit/Input';
 import {SquareButton} from '#/ui/kit/SquareButton';
-import {spacing, type, usePalette} from '#/ui/theme';
+import {spacing} from '#/ui/theme';
 import {CalendarModal} from './CalendarModal';
 import {cursorAfterEdit} from './date-mask';
 import type {DateState} from './useRuDate';
@@ -16,22 +17,18 @@ type DateFieldProps = {
 };
 
 export function DateField({label, state, max}: DateFieldProps) {
-  const palette = usePalette();
   const [picking, setPicking] = useState(false);
   const [selection, setSelection] = useState<{start: number; end: number}>();
   // The cursor is put in its place once; from then on it is the user's again.
   useEffect(() => setSelection(now => (now === selection ? undefined : now)), [selection]);
 
-  const isWrong = !state.iso && state.text.length === 10;
-  const name = isWrong ? `${label} - такой даты нет` : label;
+  const fault = !state.iso && state.text.length === 10 ? 'такой даты нет' : null;
   return (
     <View style={styles.field}>
-      <Text style={[type.small, {color: isWrong ? palette.danger : palette.textMuted}]}>
-        {name}
-      </Text>
+      <FieldLabel label={label} fault={fault} />
       <View style={styles.line}>
         <Input
-          aria-label={name}
+          aria-label={withFault(label, fault)}
           value={state.text}
           onChangeText={typed => {
             const cursor = cursorAfterEdit(state.text, typed);

@@ -1,6 +1,6 @@
 import {expect, it} from 'vitest';
-import {lineAmount} from '#/domain';
-import {qtyToInput, readAmount, readQty, totalOrNone} from './typed-numbers';
+import {lineAmount, parseQty, parseRubles} from '#/domain';
+import {numberFault, qtyToInput, readAmount, readQty, totalOrNone} from './typed-numbers';
 
 const blank = {kind: 'blank', value: null};
 const bad = {kind: 'bad', value: null};
@@ -45,4 +45,14 @@ it('gives no total beyond what money can hold, and hides no other fault', () => 
       throw new TypeError('no list');
     }),
   ).toThrow('no list');
+});
+
+it.each([
+  [' ', parseQty, null],
+  ['2,555', parseQty, null],
+  ['35 м', parseQty, 'введите только число'],
+  ['2,555', parseRubles, 'лишние цифры после запятой'],
+  ['9'.repeat(20), parseRubles, 'слишком большое число'],
+])('says what is wrong with «%s»', (text, parse, fault) => {
+  expect(numberFault(text, parse)).toBe(fault);
 });

@@ -22,6 +22,13 @@ export function readQty(text: string): TypedNumber {
   return read(text, parseQty);
 }
 
+/** What is wrong with a text that `parse` can't read, in words for the label of its field. */
+export function numberFault(text: string, parse: (text: string) => number | null): string | null {
+  if (!text.trim() || parse(text) !== null) return null;
+  if (parseQty(text) === null) return 'введите только число';
+  return /[.,]\d{3}/.test(text) ? 'лишние цифры после запятой' : 'слишком большое число';
+}
+
 /** A stored quantity as the text of its field. */
 export function qtyToInput(qty: number): string {
   return String(qty).replace('.', ',');

@@ -1,4 +1,5 @@
 import {useState} from 'react';
+import {parseQty, parseRubles} from '#/domain';
 import type {Material, MaterialCard} from '#/ledger/stock/materials';
 import {attempt} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
@@ -65,12 +66,13 @@ export function MaterialForm({initial, submitTitle, onSubmit, existing = []}: Ma
               value={fields.resource}
               onChangeText={resource => change({resource})}
               keyboardType="number-pad"
+              parse={parseQty}
             />
             <Field
               label="Цена для заказчика, ₽ (пусто - по цене покупки)"
               value={fields.billPrice}
               onChangeText={billPrice => change({billPrice})}
-              keyboardType="decimal-pad"
+              parse={parseRubles}
             />
           </>
         )}
@@ -78,7 +80,7 @@ export function MaterialForm({initial, submitTitle, onSubmit, existing = []}: Ma
           label="Подсветить, когда остаток ≤"
           value={fields.threshold}
           onChangeText={threshold => change({threshold})}
-          keyboardType="decimal-pad"
+          parse={parseQty}
         />
       </Card>
       <Button

@@ -1,6 +1,6 @@
 import type {ReactNode} from 'react';
 import {StyleSheet, View} from 'react-native';
-import {formatQty, formatRub} from '#/domain';
+import {formatQty, formatRub, parseQty} from '#/domain';
 import type {Material} from '#/ledger/stock/materials';
 import {Field} from '#/ui/kit/Field';
 import {SquareButton} from '#/ui/kit/SquareButton';
@@ -62,7 +62,7 @@ export function MaterialLine({
             label={qtyLabel(material)}
             value={line.qty}
             onChangeText={qty => onChange({qty})}
-            keyboardType="decimal-pad"
+            parse={parseQty}
             calc
           />
         </View>

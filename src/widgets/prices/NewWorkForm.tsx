@@ -1,6 +1,6 @@
 import {useRef, useState} from 'react';
 import type {Money, WorkUnit} from '#/domain';
-import {kopecksToInput, parseRubles, workUnits} from '#/domain';
+import {kopecksToInput, parseQty, parseRubles, workUnits} from '#/domain';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Choice} from '#/ui/kit/Choice';
@@ -86,19 +86,14 @@ export function NewWorkForm({
         value={unit}
         onChange={setUnit}
       />
-      <Field
-        label={priceLabel}
-        value={priceText}
-        onChangeText={setPriceText}
-        keyboardType="decimal-pad"
-      />
+      <Field label={priceLabel} value={priceText} onChangeText={setPriceText} parse={parseRubles} />
       {qtyField && (
         <Field
           label={`Объём, ${unit} - если уже знаете`}
           value={qty}
           onChangeText={setQty}
           placeholder="0"
-          keyboardType="decimal-pad"
+          parse={parseQty}
           calc
         />
       )}
