@@ -10,8 +10,8 @@ export default defineConfig({
   fullyParallel: true,
   // A walk keeps about two cores busy: the page's and the database's.
   workers: Math.max(2, Math.floor(availableParallelism() / 2)),
-  // A busy machine takes its time to start a browser.
-  timeout: 120_000,
+  // For the longest walk on a busy machine; one that fails gives up at its element.
+  timeout: 240_000,
   expect: {timeout: ELEMENT_WAIT_MS, toPass: {timeout: ELEMENT_WAIT_MS}},
   forbidOnly: !!process.env.CI,
   reporter: 'list',

@@ -1,9 +1,9 @@
 import type {Page} from '@playwright/test';
 import {expect, test} from '@playwright/test';
+import {openApp} from './opening';
 
 async function openKit(page: Page, part: 'controls' | 'lists'): Promise<void> {
-  await page.goto('/');
-  await page.waitForFunction(() => document.querySelector('#root')?.textContent);
+  await openApp(page);
   await page.evaluate(
     shown => app.showKit({part: shown, theme: 'light', size: 15, weight: 'regular'}),
     part,

@@ -1,6 +1,9 @@
 import type {Locator, Page} from '@playwright/test';
 import {expect} from '@playwright/test';
 
+/** A first start makes and fills the database: on a starved machine far more than an element's wait. */
+const START = {timeout: 60_000};
+
 export async function openApp(page: Page): Promise<void> {
   await page.goto('/');
   await expectReady(page);
@@ -16,13 +19,13 @@ export async function openTabs(page: Page): Promise<void> {
 
 /** Until the database is ready there is no text on the page, only the sign that it is loading. */
 export async function expectReady(page: Page): Promise<void> {
-  await expect(page.locator('#root')).toContainText(/\S/);
+  await expect(page.locator('#root')).toContainText(/\S/, START);
   await expect(page.getByText('Не удалось открыть базу.')).toBeHidden();
 }
 
 export async function expectNotOpened(page: Page, reason: string): Promise<void> {
   const message = page.getByText('Не удалось открыть базу.');
-  await expect(message).toBeVisible();
+  await expect(message).toBeVisible(START);
   await expect(message).toContainText(reason);
 }
 
