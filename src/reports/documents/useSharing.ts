@@ -1,35 +1,23 @@
-import {useRef, useState} from 'react';
 import {whenIdle} from '#/platform/idle';
-import {showError} from '#/ui/errors/show-error';
+import type {RunBusy} from '#/ui/hooks/useBusy';
+import {useBusy} from '#/ui/hooks/useBusy';
 
 const LONGEST_WAIT_MS = 100;
 
 type Sharing = {
   /** A document is being made or handed over. */
   busy: boolean;
-  /** Does nothing while busy. */
-  share: (document: () => Promise<void>) => Promise<void>;
+  share: RunBusy;
 };
 
 /** Hands documents over one at a time. */
 export function useSharing(): Sharing {
-  const [busy, setBusy] = useState(false);
-  // A second press can come before the button is drawn disabled.
-  const running = useRef(false);
-  const share = async (document: () => Promise<void>) => {
-    if (running.current) return;
-    running.current = true;
-    setBusy(true);
-    try {
+  const [busy, run] = useBusy();
+  const share: RunBusy = document =>
+    run(async () => {
       // A long document holds everything up: the screen says so first.
       await new Promise<void>(resolve => whenIdle(resolve, LONGEST_WAIT_MS));
       await document();
-    } catch (error) {
-      showError(error);
-    } finally {
-      running.current = false;
-      setBusy(false);
-    }
-  };
+    });
   return {busy, share};
 }

@@ -13,7 +13,7 @@ export function usePriceSharing() {
   const {busy, share} = useSharing();
   const shareBy = (way: (list: PriceListDoc) => Promise<void>) => () => {
     const list = defaultPriceList(db, toIsoDate(new Date()));
-    if (list.rows.length > 0) void share(() => way(list));
+    if (list.rows.length > 0) share(() => way(list));
     else appAlert('Прайс пуст', 'Добавьте работы - тогда прайс можно отправить PDF или Excel.');
   };
   return {

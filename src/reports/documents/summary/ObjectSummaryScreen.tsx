@@ -13,7 +13,7 @@ export function ObjectSummaryScreen({id}: {id: string}) {
   const db = useWorkspaceDb();
   const {busy, share} = useSharing();
   const shareBy = (way: (summary: ObjectSummary) => Promise<void>) => () =>
-    void share(() => way(buildObjectSummary(db, id, nowIso())));
+    share(() => way(buildObjectSummary(db, id, nowIso())));
   return (
     <Screen>
       <Card>
