@@ -3,7 +3,7 @@ import {seedDeps} from '#/db/app-db';
 import type {OutputDraftEntry} from '#/ledger/work/output-drafts';
 import {discardOutputDraft} from '#/ledger/work/output-drafts';
 import {deleteFile} from '#/platform/kept-files';
-import {useWorkspaceQueue} from '#/server/workspace-queue';
+import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
 import {useWorkspaceDb} from '#/ui/workspace/context';

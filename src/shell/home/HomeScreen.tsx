@@ -2,7 +2,7 @@ import {router, useFocusEffect} from 'expo-router';
 import {useCallback, useState} from 'react';
 import {keptReading} from '#/db/kept-reading';
 import {formatRub} from '#/domain';
-import {pendingImportCount} from '#/server/price-imports';
+import {pendingImportCount} from '#/server/attention/price-imports';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';

@@ -13,7 +13,7 @@ import {
 } from '#/ledger/feeds/journal';
 import {outputDraftPool} from '#/ledger/work/output-drafts';
 import {workWay} from '#/recognition/record-ways';
-import {useWorkspaceQueueCounts} from '#/server/workspace-queue';
+import {useWorkspaceQueueCounts} from '#/server/queue/workspace-queue';
 import {monthRange} from '#/ui/dates/calendar-month';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';

@@ -1,6 +1,6 @@
 import {useEffect} from 'react';
 import {onForeground} from '#/platform/app-state';
-import {runQueue, startQueueRunner} from '#/server/queue-runner';
+import {runQueue, startQueueRunner} from '#/server/queue/queue-runner';
 
 type Stop = () => void;
 

@@ -3,7 +3,7 @@ import {stamp} from '#/db/deps';
 import {objects} from '#/db/schema/ledger';
 import {llmJobs} from '#/db/schema/records';
 import type {JobContext} from '#/ledger/jobs/jobs';
-import {openBilledBooks} from '../../tests/books/billed-books';
+import {openBilledBooks} from '../../../tests/books/billed-books';
 import {attentionChip, attentionCounts, attentionItems, NO_ATTENTION} from './attention';
 
 it('counts what waits, each thing once', () => {

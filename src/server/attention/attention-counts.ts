@@ -1,11 +1,11 @@
 import {useSyncExternalStore} from 'react';
 import {appDb, expoDb} from '#/db/app-db';
 import {onTableChange} from '#/db/connection';
+import {subscribeQueueCounts} from '#/server/queue/queue-runner';
 import type {AttentionCounts} from './attention';
 import {attentionCounts, attentionItems} from './attention';
 import {AttentionStore, concernsAttention} from './attention-store';
 import {lastPendingImportCount, subscribePendingImports} from './price-imports';
-import {subscribeQueueCounts} from './queue-runner';
 
 const store = new AttentionStore(
   () => attentionCounts(attentionItems(appDb), lastPendingImportCount()),

@@ -1,6 +1,6 @@
 import {beforeEach, expect, it, vi} from 'vitest';
 import {getSetting} from '#/db/settings';
-import {fixedDeps, memoryDb} from '../../tests/support';
+import {fixedDeps, memoryDb} from '../../../tests/support';
 import type {ImportClient} from './pending-imports';
 import {PendingImports} from './pending-imports';
 
