@@ -1,5 +1,5 @@
 import {eq} from 'drizzle-orm';
-import {afterEach, describe, expect, it, test, vi} from 'vitest';
+import {describe, expect, it, test} from 'vitest';
 import {DEFAULT_INSIGHTS} from '#/content/insights-config';
 import {stamp} from '#/db/deps';
 import {materials, writeoffs} from '#/db/schema/ledger';
@@ -11,12 +11,6 @@ import {collectInsights, hideInsight, homeInsights} from './insights';
 const NOW = new Date(2026, 2, 10, 12);
 const evening = (minute: number) => new Date(2026, 2, 10, 18, minute);
 const FEBRUARY: [string, string] = ['2026-02-01', '2026-02-28'];
-
-const features = vi.hoisted(() => ({jobs: true}));
-vi.mock('#/ui/features', () => ({features}));
-afterEach(() => {
-  features.jobs = true;
-});
 
 function openHome() {
   const books = openBilledBooks('2026-03-10T06:00:00.000Z');
@@ -43,11 +37,11 @@ function openHome() {
 
 test('receipts that were photographed wait until they are dealt with', () => {
   const {db, deps, photograph, titles} = openHome();
-  const [first] = [photograph(), photograph()];
+  const [first, second] = [photograph(), photograph()];
   expect(titles()).toEqual(['Неразобранных чеков: 2']);
   consumeJob(db, first, deps);
   expect(titles()).toEqual(['Неразобранный чек']);
-  features.jobs = false;
+  consumeJob(db, second, deps);
   expect(titles()).toEqual([]);
 });
 

@@ -65,7 +65,7 @@ export function collectInsights(
   const hidden = readHidden(db);
   const today = toIsoDate(now);
   return [
-    ...(features.jobs ? waitingReceipts(db) : []),
+    ...waitingReceipts(db),
     ...missingIncome(db, now, config),
     ...waitingMoney(db, now, config, balances),
     ...forgottenReceipts(db, now, config),

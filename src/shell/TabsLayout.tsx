@@ -6,7 +6,6 @@ import {appDb} from '#/db/app-db';
 import {attentionChip} from '#/server/attention/attention';
 import {useAttentionCounts} from '#/server/attention/attention-counts';
 import {ScreenBoundary} from '#/ui/errors/ScreenBoundary';
-import {features} from '#/ui/features';
 import type {IconName} from '#/ui/kit/Icon';
 import {Icon} from '#/ui/kit/Icon';
 import {TabBar} from '#/ui/tabs/TabBar';
@@ -60,13 +59,7 @@ export function TabsLayout() {
   );
 }
 
-/** What waits for the user is counted only where there is a list of it to open. */
 function TabHeader({title}: {title: string}) {
-  if (!features.jobs) return <AppHeader title={title} attention={null} />;
-  return <CountingHeader title={title} />;
-}
-
-function CountingHeader({title}: {title: string}) {
   return <AppHeader title={title} attention={attentionChip(useAttentionCounts())} />;
 }
 

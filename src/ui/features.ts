@@ -6,7 +6,6 @@ type Feature =
   | 'backup'
   | 'crews'
   | 'feedback'
-  | 'jobs'
   | 'notifications'
   | 'priceImport'
   | 'priceRecognition'
@@ -23,7 +22,6 @@ export const features: Readonly<Record<Feature, boolean>> = {
   backup: false,
   crews: false,
   feedback: false,
-  jobs: false,
   notifications: false,
   priceImport: true,
   priceRecognition: false,

@@ -48,7 +48,8 @@ export function ledger(): void {
       small: quickest(() => timed(() => run(small))),
       sql: quickest(() => timed(readByHand)),
     };
-    printTimes(name, times, READ_AIM_MS, sizeOf(run(full)) < 1.5 * sizeOf(run(small)));
+    const sameAnswer = sizeOf(run(full)) < 1.5 * sizeOf(run(small));
+    printTimes(name, times, read.aimMs ?? READ_AIM_MS, sameAnswer);
   }
   for (const [name, save] of Object.entries(SAVES)) {
     const times = {

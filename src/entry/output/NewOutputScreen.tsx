@@ -6,11 +6,11 @@ import type {OutputParams} from './open-output';
 import {openOutput} from './open-output';
 import {OutputForm} from './OutputForm';
 
-export function NewOutputScreen(params: OutputParams) {
+export function NewOutputScreen({jobId, ...params}: OutputParams) {
   const db = useWorkspaceDb();
   const [opened] = useState(() => openOutput(db, params, toIsoDate(new Date())));
   return opened ? (
-    <OutputForm opened={opened} />
+    <OutputForm opened={opened} jobId={jobId} />
   ) : (
     <EmptyScreen title="Выработка недоступна" hint="Запись уже удалена." />
   );

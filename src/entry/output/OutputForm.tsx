@@ -2,6 +2,7 @@ import {router, useFocusEffect} from 'expo-router';
 import {useCallback} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {formatRub, parseRuDate, toIsoDate} from '#/domain';
+import {useBookingInPlaceOf} from '#/entry/jobs/failed-job';
 import {takeCreatedObject} from '#/entry/object/created-object';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {RecordHead} from '#/entry/record/RecordHead';
@@ -45,7 +46,13 @@ import type {ChangeWorks} from './WorkVolume';
 import {proposedMaterials} from './writeoff-stock';
 import {ExtraWriteoffs, NormWriteoffs} from './WriteoffSection';
 
-export function OutputForm({opened}: {opened: OpenedOutput}) {
+type OutputFormProps = {
+  opened: OpenedOutput;
+  /** The failed job that goes once the output is posted. */
+  jobId?: string;
+};
+
+export function OutputForm({opened, jobId}: OutputFormProps) {
   const db = useWorkspaceDb();
   const {mode, saved} = opened;
   const edited = mode === 'edit' ? saved : null;
@@ -91,9 +98,11 @@ export function OutputForm({opened}: {opened: OpenedOutput}) {
     ]);
   };
 
+  const book = useBookingInPlaceOf(jobId);
   const post = useSave(() => {
     const {items, refused} = works;
-    postOutput(db, opened, {state, items, refused, writeoffs: writeoffs.lines}, seedDeps);
+    const filled = {state, items, refused, writeoffs: writeoffs.lines};
+    book(tx => postOutput(tx, opened, filled, seedDeps));
     setPosted();
     const removed = edited?.photos.filter(uri => !entry.photos.includes(uri)) ?? [];
     removed.forEach(uri => deleteUnusedPhoto(db, uri));

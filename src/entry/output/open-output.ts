@@ -14,6 +14,8 @@ export interface OutputParams {
   objectId?: string;
   editId?: string;
   copyId?: string;
+  /** The failed recognition job that is entered by hand here. */
+  jobId?: string;
 }
 
 /** What the form starts from, read once. */

@@ -2,6 +2,7 @@ import {router} from 'expo-router';
 import {useEffect, useMemo, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {formatRub} from '#/domain';
+import {useBookingInPlaceOf} from '#/entry/jobs/failed-job';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {RecordHead} from '#/entry/record/RecordHead';
 import {splitPurchase} from '#/ledger/buying/purchase-edits';
@@ -47,9 +48,11 @@ type PurchaseFormProps = {
   opened: OpenedPurchase;
   /** Another app has shared the document of the purchase. */
   takesShared: boolean;
+  /** The failed job that goes once the purchase is saved. */
+  jobId?: string;
 };
 
-export function PurchaseForm({opened, takesShared}: PurchaseFormProps) {
+export function PurchaseForm({opened, takesShared, jobId}: PurchaseFormProps) {
   const db = useWorkspaceDb();
   const {edited, start} = opened;
   const [entry, setEntry] = useState(start);
@@ -80,12 +83,14 @@ export function PurchaseForm({opened, takesShared}: PurchaseFormProps) {
       .catch(showError);
   }, [takesShared, workspace]);
 
+  const book = useBookingInPlaceOf(jobId);
   const save = useSave((write: () => void) => write());
   const savable = items && docDate && total !== null ? {items, docDate, fromCustomer} : null;
   const saveEntry = () => {
     if (!savable) return;
     save(() => {
-      savePurchase(db, opened, purchaseInput(entry, savable, edited), seedDeps);
+      const input = purchaseInput(entry, savable, edited);
+      book(tx => savePurchase(tx, opened, input, seedDeps));
       start.photos.filter(uri => !photos.includes(uri)).forEach(uri => deleteUnusedPhoto(db, uri));
       updateBuyReminder();
     });

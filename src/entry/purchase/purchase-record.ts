@@ -18,6 +18,8 @@ export interface PurchaseParams {
   editId?: string;
   /** "1" when another app has shared the document of the purchase. */
   shared?: string;
+  /** The failed recognition job that is entered by hand here. */
+  jobId?: string;
 }
 
 /** What the form starts from, read once. */

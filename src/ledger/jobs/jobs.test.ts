@@ -8,6 +8,7 @@ import {
   addReceiptPhoto,
   confirmJob,
   consumeJob,
+  dropFailedJob,
   enqueueJob,
   getJob,
   isDue,
@@ -42,6 +43,16 @@ function openQueue() {
     read: (id: string) => getJob(db, id)!,
   };
 }
+
+test('a failed job is dropped with all its files, but not one that was tried again', () => {
+  const {db, deps, job} = openQueue();
+  const context = {...receipt, extra_uris: ['file:///2.jpg']};
+  const [failed, retried] = [job({status: 'failed'}, context), job({status: 'failed'})];
+  retryJob(db, retried, deps);
+  expect(dropFailedJob(db, failed, deps)).toEqual(['file:///1.jpg', 'file:///2.jpg']);
+  expect(dropFailedJob(db, retried, deps)).toEqual([]);
+  expect(listJobs(db).map(({id}) => id)).toEqual([retried]);
+});
 
 describe('a job', () => {
   it('waits with its context until it is consumed', () => {

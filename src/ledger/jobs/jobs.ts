@@ -76,6 +76,11 @@ export function getJob(db: Database, jobId: string): Job | null {
   return db.select().from(llmJobs).where(eq(llmJobs.id, jobId)).get() ?? null;
 }
 
+export function liveJob(db: Database, jobId: string): Job | null {
+  const job = getJob(db, jobId);
+  return job?.deleted_at ? null : job;
+}
+
 /** The oldest first. */
 export function listJobs(db: Database, statuses?: readonly LlmJobStatus[]): Job[] {
   return db
@@ -131,8 +136,8 @@ const FRESH = {status: 'pending', attempts: 0, error: null, draft_json: null} as
 
 /** Adds a page to a document, which is then recognised anew. */
 export function addReceiptPhoto(db: Database, jobId: string, uri: string, deps: ServiceDeps): void {
-  const job = getJob(db, jobId);
-  const context = job && !job.deleted_at ? jobContext(job) : null;
+  const job = liveJob(db, jobId);
+  const context = job && jobContext(job);
   if (!job || context?.kind !== 'receipt') {
     throw new DomainError('Чек уже проведён или отброшен');
   }
@@ -152,8 +157,7 @@ export function confirmJob<Result>(
   deps: ServiceDeps,
 ): Result {
   return db.transaction(tx => {
-    const job = getJob(tx, jobId);
-    if (!job || job.deleted_at || job.status !== 'done') {
+    if (liveJob(tx, jobId)?.status !== 'done') {
       throw new DomainError('Эта запись уже проведена или отброшена');
     }
     const result = write(tx);
@@ -166,6 +170,14 @@ export function confirmJob<Result>(
 export function consumeJob(db: Database, jobId: string, deps: ServiceDeps): void {
   const now = deps.now();
   db.update(llmJobs).set({deleted_at: now, updated_at: now}).where(eq(llmJobs.id, jobId)).run();
+}
+
+/** Leaves a job alone that was tried again meanwhile. Gives the files, which the caller deletes. */
+export function dropFailedJob(db: Database, jobId: string, deps: ServiceDeps): string[] {
+  const job = liveJob(db, jobId);
+  if (job?.status !== 'failed') return [];
+  consumeJob(db, jobId, deps);
+  return jobFiles(job);
 }
 
 export function retryJob(db: Database, jobId: string, deps: ServiceDeps): void {
@@ -196,9 +208,13 @@ export function queueCounts(db: Database): QueueCounts {
   };
 }
 
+export function isBareDate(waitUntil: string): boolean {
+  return waitUntil.length === 10;
+}
+
 /** A bare date is the start of that day in Moscow, where the server counts its days. */
 export function waitUntilMs(text: string): number {
-  return Date.parse(text.length === 10 ? `${text}T00:00:00+03:00` : text);
+  return Date.parse(isBareDate(text) ? `${text}T00:00:00+03:00` : text);
 }
 
 type Waiting = Pick<Job, 'wait_until' | 'attempts' | 'updated_at'>;

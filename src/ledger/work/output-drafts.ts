@@ -5,7 +5,7 @@ import {storedJson} from '#/db/stored-json';
 import type {Money, Quantity} from '#/domain';
 import {lineAmount, parseQty, parseRubles, plural, sumKopecks} from '#/domain';
 import type {Job} from '#/ledger/jobs/jobs';
-import {consumeJob, getJob, jobContext, jobResult, listJobs} from '#/ledger/jobs/jobs';
+import {consumeJob, jobContext, jobResult, listJobs, liveJob} from '#/ledger/jobs/jobs';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {getObject} from '#/ledger/objects/objects';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
@@ -299,8 +299,8 @@ export function discardOutputDraft(
     clearManualDraft(db, entry.objectId, deps);
     return [];
   }
-  const job = getJob(db, entry.jobId);
-  if (!job || job.deleted_at || job.status !== 'done') return [];
+  const job = liveJob(db, entry.jobId);
+  if (job?.status !== 'done') return [];
   consumeJob(db, job.id, deps);
   const form = storedJson(job.draft_json);
   const photos = isRecord(form) ? listOf(form.photos).filter(isText) : [];

@@ -78,6 +78,10 @@ export function attentionCounts(items: AttentionItems, imports = 0): AttentionCo
   };
 }
 
+export function attentionTotal(counts: AttentionCounts): number {
+  return Object.values(counts).reduce((sum, count) => sum + count, 0);
+}
+
 /** All counts in one line, accented when the user has to act; null when nothing waits. */
 export function attentionChip({
   confirm,

@@ -1,16 +1,15 @@
-import {router, useFocusEffect} from 'expo-router';
-import {useCallback, useState} from 'react';
+import {router} from 'expo-router';
+import {useState} from 'react';
 import {keptReading} from '#/db/kept-reading';
 import {formatRub} from '#/domain';
-import {pendingImportCount} from '#/server/attention/price-imports';
+import {PendingImportCard} from '#/entry/price/PendingImportCard';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
-import {Button} from '#/ui/kit/Button';
 import {Card, CardSlice} from '#/ui/kit/Card';
 import {ListItem} from '#/ui/kit/ListItem';
 import {LongScreen} from '#/ui/kit/LongScreen';
-import {Body, Muted, Title} from '#/ui/kit/Text';
+import {Muted, Title} from '#/ui/kit/Text';
 import {debtView} from '#/ui/numbers/money-text';
 import {useWorkspace} from '#/ui/workspace/context';
 import type {MemberMarks} from '#/widgets/crews/member-marks';
@@ -43,28 +42,11 @@ export function HomeScreen() {
     >
       {space === null && <GuideCard />}
       <InsightCards debts={figures.balances} />
-      <ImportCard />
+      <PendingImportCard />
       {figures.zeroCost.length > 0 && <ZeroCostCard groups={figures.zeroCost} onRecost={reload} />}
       <MarginCard figures={figures} />
       <HeroActions />
     </LongScreen>
-  );
-}
-
-/** Announces a price list that was sent from a computer. */
-function ImportCard() {
-  const [waiting, setWaiting] = useState(0);
-  useFocusEffect(useCallback(() => void pendingImportCount().then(setWaiting), []));
-  if (waiting === 0) return null;
-  return (
-    <Card>
-      <Body bold>Прайс с компьютера готов</Body>
-      <Muted>Разобран на сервере - проверьте и сохраните в прайс.</Muted>
-      <Button
-        title="Проверить"
-        onPress={() => router.push({pathname: '/price-import', params: {pending: '1'}})}
-      />
-    </Card>
   );
 }
 

@@ -9,7 +9,7 @@ export function DataScreen() {
     <Screen>
       <MenuGroup
         rows={availableRows([
-          features.jobs && {
+          {
             icon: 'mic',
             title: 'Требует внимания',
             hint: 'очередь разбора и черновики',

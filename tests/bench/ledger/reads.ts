@@ -32,6 +32,7 @@ import {draftWriteoffs, listOutputs} from '#/ledger/work/outputs';
 import {materialFrequency, workFrequency} from '#/ledger/work/usage-frequency';
 import {homeInsights} from '#/notify/insights';
 import {periodWriteoffs} from '#/reports/lines/period-writeoffs';
+import {attentionCounts, attentionItems} from '#/server/attention/attention';
 import {readHomeFigures} from '#/shell/home/home-figures';
 import type {Books} from './ten-years';
 import {MONTH, NOW} from './ten-years';
@@ -40,6 +41,8 @@ export interface Read {
   run(books: Books): unknown;
   /** The same rows, written by hand. */
   sql(books: Books): string[];
+  /** Where it must be quicker than the reads of a screen. */
+  aimMs?: number;
 }
 
 const {from, to} = MONTH;
@@ -103,6 +106,14 @@ export const READS: Record<string, Read> = {
   'home: write-offs without a cost': {
     run: ({db}) => zeroCostWriteoffs(db),
     sql: () => [`select id from writeoffs where cost = 0 and ${live}`],
+  },
+  'header: attention counts': {
+    run: ({db}) => attentionCounts(attentionItems(db)),
+    sql: () => [
+      `select * from llm_jobs where ${live}`,
+      `select r.*, o.name from reports r join objects o on o.id = r.object_id where r.sent_at is null and r.${live} and o.${live}`,
+    ],
+    aimMs: 20,
   },
   'home: drafts': {
     run: ({db}) => outputDraftPool(db),

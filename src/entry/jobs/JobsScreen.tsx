@@ -1,0 +1,117 @@
+import {router} from 'expo-router';
+import {DraftPoolList} from '#/entry/drafts/DraftPoolList';
+import {PendingImportCard} from '#/entry/price/PendingImportCard';
+import type {Job} from '#/ledger/jobs/jobs';
+import type {UnsentReport} from '#/server/attention/attention';
+import {attentionCounts, attentionItems, attentionTotal} from '#/server/attention/attention';
+import {recountAttention, useAttentionCounts} from '#/server/attention/attention-counts';
+import {pendingImportCount} from '#/server/attention/price-imports';
+import {useWorkspaceQueue, useWorkspaceQueueCounts} from '#/server/queue/workspace-queue';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
+import {useTableVersion} from '#/ui/hooks/useTableVersion';
+import {Card} from '#/ui/kit/Card';
+import {Fab} from '#/ui/kit/Fab';
+import {ListItem} from '#/ui/kit/ListItem';
+import {Screen} from '#/ui/kit/Screen';
+import {Muted, Title} from '#/ui/kit/Text';
+import {useWorkspaceDb} from '#/ui/workspace/context';
+import {jobSubtitle, jobTitle, reportDraftTexts} from './job-texts';
+import {useJobActions} from './useJobActions';
+
+const RUN_NOW = 'Разобрать сейчас';
+
+/** Everything that waits for the user, or that the app still owes the server. */
+export function JobsScreen() {
+  const db = useWorkspaceDb();
+  const queue = useWorkspaceQueue();
+  const queueCounts = useWorkspaceQueueCounts();
+  const attention = useAttentionCounts();
+  // No count changes when a job's turn comes.
+  const jobsVersion = useTableVersion(['llm_jobs']);
+  const [items, readAgain] = useDbQuery(
+    () => attentionItems(db),
+    [db, queueCounts, attention, jobsVersion],
+  );
+  const reload = () => {
+    readAgain();
+    recountAttention();
+  };
+  const actionOf = useJobActions(reload);
+  const refresh = useScreenRefresh(async () => {
+    if (queue.getSnapshot().waiting > 0) await queue.runQueue();
+    await pendingImportCount(true);
+    queue.refreshQueueCounts();
+    reload();
+  });
+
+  const isWaiting = queueCounts.waiting > 0;
+  return (
+    <>
+      <Screen onRefresh={refresh} bottom={isWaiting ? 'stackFab' : undefined}>
+        {attentionTotal(attentionCounts(items, attention.imports)) === 0 && (
+          <Card>
+            <Muted>Всё сделано, ничего не ждёт.</Muted>
+          </Card>
+        )}
+        <JobsCard title="Готово - подтвердите" jobs={items.confirm} actionOf={actionOf} />
+        <DraftPoolList drafts={items.outputDrafts} onChanged={reload} />
+        <ReportDraftsCard drafts={items.reportDrafts} />
+        <PendingImportCard />
+        <JobsCard title="Не разобрано" jobs={items.failed} actionOf={actionOf} />
+        <JobsCard title="Ждёт лимита плана" jobs={items.limited} actionOf={actionOf} />
+        <JobsCard title="Разбирается" jobs={items.processing} actionOf={actionOf} />
+        <JobsCard title="В очереди" jobs={items.queued} actionOf={actionOf} />
+      </Screen>
+      {isWaiting && (
+        <Fab
+          inStack
+          title={RUN_NOW}
+          main={{
+            icon: 'sparkles',
+            label: RUN_NOW,
+            onPress: () => void queue.runQueue().then(reload),
+          }}
+        />
+      )}
+    </>
+  );
+}
+
+type JobsCardProps = {
+  title: string;
+  jobs: readonly Job[];
+  actionOf: ReturnType<typeof useJobActions>;
+};
+
+function JobsCard({title, jobs, actionOf}: JobsCardProps) {
+  if (jobs.length === 0) return null;
+  return (
+    <Card>
+      <Title>{title}</Title>
+      {jobs.map(job => (
+        <ListItem
+          key={job.id}
+          title={jobTitle(job)}
+          subtitle={jobSubtitle(job)}
+          danger={job.status === 'failed'}
+          onPress={actionOf(job)}
+        />
+      ))}
+    </Card>
+  );
+}
+
+function ReportDraftsCard({drafts}: {drafts: readonly UnsentReport[]}) {
+  if (drafts.length === 0) return null;
+  const open = ({objectId, id}: UnsentReport) =>
+    router.push({pathname: '/report/[objectId]/[id]', params: {objectId, id}});
+  return (
+    <Card>
+      <Title>{`Черновики отчётов (${drafts.length})`}</Title>
+      {drafts.map(draft => (
+        <ListItem key={draft.id} {...reportDraftTexts(draft)} onPress={() => open(draft)} />
+      ))}
+    </Card>
+  );
+}

@@ -1,0 +1,29 @@
+import {seedDeps} from '#/db/app-db';
+import type {Database} from '#/db/database';
+import {dropFailedJob} from '#/ledger/jobs/jobs';
+import {deleteFile} from '#/platform/kept-files';
+import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
+import {useWorkspaceDb} from '#/ui/workspace/context';
+
+type Booking = (tx: Database) => unknown;
+
+/** Takes a failed job away with its files; they all stay when `bookInstead` is refused. */
+export function useDropFailedJob(): (jobId: string, bookInstead?: Booking) => void {
+  const db = useWorkspaceDb();
+  const {refreshQueueCounts} = useWorkspaceQueue();
+  return (jobId, bookInstead) => {
+    const files = db.transaction(tx => {
+      bookInstead?.(tx);
+      return dropFailedJob(tx, jobId, seedDeps);
+    });
+    files.forEach(deleteFile);
+    refreshQueueCounts();
+  };
+}
+
+/** How a form books its record. One opened for a failed job leaves the job until then. */
+export function useBookingInPlaceOf(jobId: string | undefined): (booking: Booking) => void {
+  const db = useWorkspaceDb();
+  const drop = useDropFailedJob();
+  return booking => (jobId ? drop(jobId, booking) : void booking(db));
+}

@@ -1,0 +1,73 @@
+import {expect, test} from 'vitest';
+import type {Job} from '#/ledger/jobs/jobs';
+import {confirmationOf, manualEntryOf} from './job-targets';
+import {jobSubtitle, jobTitle, reportDraftTexts} from './job-texts';
+
+const AFTER_MIDNIGHT = new Date(2026, 2, 10, 0, 30).toISOString();
+
+function job(values: Partial<Job>, ctx: unknown = {}): Job {
+  const kind = values.kind ?? 'receipt';
+  return {
+    id: 'job',
+    created_at: AFTER_MIDNIGHT,
+    updated_at: AFTER_MIDNIGHT,
+    deleted_at: null,
+    kind,
+    payload_uri: null,
+    context_json: JSON.stringify({kind, object_id: 'house', ctx}),
+    status: 'pending',
+    attempts: 0,
+    result_json: null,
+    error: null,
+    wait_until: null,
+    draft_json: null,
+    ...values,
+  };
+}
+
+test.each([
+  [job({}), 'Чек / накладная'],
+  [job({}, {mode: 'package'}), 'Упаковка'],
+  [job({kind: 'voice_receipt'}, {mode: 'package'}), 'Приход голосом'],
+  [job({context_json: '{'}), 'Чек / накладная'],
+])('a job is titled by its kind and its day on the phone: %#', (row, label) => {
+  expect(jobTitle(row)).toBe(`${label} · 10.03.2026`);
+});
+
+test.each<[Partial<Job>, string]>([
+  [{}, 'сохранено на телефоне · отправлю на разбор, как только будет связь'],
+  [{error: 'нет связи'}, 'не отправилось (нет связи) · повторю сам, когда будет связь'],
+  [{wait_until: '2026-04-01'}, 'разберу после 01.04.2026 · ручной ввод работает всегда'],
+  [{wait_until: AFTER_MIDNIGHT}, 'разберу через ~30 мин · ручной ввод работает всегда'],
+  [
+    {status: 'processing', kind: 'voice_output', wait_until: '2026-03-01'},
+    'запись принята, расшифровываю · обычно до минуты',
+  ],
+  [{status: 'failed'}, 'модель не справилась'],
+])('a job with %o says what it waits for', (values, subtitle) => {
+  expect(jobSubtitle(job(values))).toBe(subtitle);
+});
+
+test.each<[Partial<Job>, string, string, object]>([
+  [{kind: 'voice_output'}, 'voice', '/output/new', {objectId: 'house'}],
+  [{kind: 'voice_output', context_json: null}, 'voice', '/output/new', {}],
+  [{kind: 'receipt'}, 'receipt', '/purchase/new', {objectId: 'house'}],
+  [{kind: 'voice_receipt'}, 'receipt', '/purchase/new', {}],
+])('a job with %o leads to its forms', (values, confirmation, pathname, params) => {
+  expect(confirmationOf(job(values)).pathname).toBe(`/confirm/${confirmation}/[id]`);
+  expect(manualEntryOf(job(values))).toEqual({pathname, params: {jobId: 'job', ...params}});
+});
+
+test('an unsent report shows its object, its days and its total', () => {
+  const {title, subtitle} = reportDraftTexts({
+    id: 'report',
+    objectId: 'house',
+    objectName: 'Дом',
+    from: '2026-03-01',
+    to: '2026-03-31',
+    billed: 150_000,
+    updated_at: AFTER_MIDNIGHT,
+  });
+  expect(title).toBe('Дом · 01.03 - 31.03');
+  expect(subtitle).toMatch(/^1\s500\s₽ · не отправлен/);
+});
