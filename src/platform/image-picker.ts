@@ -11,6 +11,8 @@ export type PhotoSource = 'camera' | 'gallery';
 export interface PickedPhoto {
   uri: string;
   type: string;
+  /** Bytes, where the picker reports them. */
+  size?: number;
 }
 
 interface PhotoOptions {
@@ -43,5 +45,9 @@ export async function pickPhotos(
           allowsMultipleSelection: limit > 1,
           selectionLimit: limit,
         });
-  return (assets ?? []).map(({uri, mimeType}) => ({uri, type: mimeType || 'image/jpeg'}));
+  return (assets ?? []).map(({uri, mimeType, fileSize}) => ({
+    uri,
+    type: mimeType || 'image/jpeg',
+    size: fileSize,
+  }));
 }

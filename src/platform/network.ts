@@ -1,7 +1,23 @@
-import {addNetworkStateListener} from 'expo-network';
+import type {NetworkState} from 'expo-network';
+import {addNetworkStateListener, getNetworkStateAsync, useNetworkState} from 'expo-network';
+
+/** A network of which it isn't known yet whether it leads anywhere is worth a try. */
+function reachesOut({isConnected, isInternetReachable}: NetworkState): boolean {
+  return isConnected === true && isInternetReachable !== false;
+}
+
+export async function isOnline(): Promise<boolean> {
+  return reachesOut(await getNetworkStateAsync());
+}
 
 /** Calls back with every change, also between two networks. */
 export function onNetworkChange(listener: (online: boolean) => void): () => void {
-  const subscription = addNetworkStateListener(state => listener(state.isConnected === true));
+  const subscription = addNetworkStateListener(state => listener(reachesOut(state)));
   return () => subscription.remove();
+}
+
+/** True until the phone has answered, so that no screen opens with a flash of "no connection". */
+export function useOnline(): boolean {
+  const state = useNetworkState();
+  return state.isConnected === undefined || reachesOut(state);
 }

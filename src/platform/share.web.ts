@@ -1,4 +1,4 @@
-import {setStringAsync} from 'expo-clipboard';
+import {setClipboardString} from './clipboard.web';
 import {displayUri} from './files.web';
 
 /** A desktop browser hands no files to other apps: the file is downloaded. */
@@ -11,6 +11,6 @@ export async function shareFile(uri: string): Promise<void> {
 
 /** The text waits on the clipboard. */
 export async function shareText(text: string): Promise<'copied'> {
-  await setStringAsync(text);
+  await setClipboardString(text);
   return 'copied';
 }

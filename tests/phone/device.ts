@@ -17,7 +17,11 @@ jest.mock('expo-secure-store', () => {
   };
 });
 
-jest.mock('expo-network', () => ({addNetworkStateListener: () => ({remove() {}})}));
+jest.mock('expo-network', () => ({
+  addNetworkStateListener: () => ({remove() {}}),
+  getNetworkStateAsync: () => Promise.resolve({isConnected: false}),
+  useNetworkState: () => ({isConnected: false}),
+}));
 
 jest.mock('expo-sharing', () => ({getSharedPayloads: () => []}));
 

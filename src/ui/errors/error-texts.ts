@@ -1,4 +1,5 @@
 import {DomainError} from '#/db/domain-error';
+import {LinkError} from '#/platform/link-address';
 
 export const SHARE_BUSY_TITLE = 'Окно «Поделиться» ещё занято';
 export const SHARE_BUSY_TEXT =
@@ -58,6 +59,7 @@ export function describeError(error: unknown): ErrorDialog {
   }
   const {message} = error;
   if (error instanceof DomainError) return {title: 'Проверьте данные', message};
+  if (error instanceof LinkError) return {title: 'Ошибка', message};
   switch (serverFailureKind(error)) {
     case null:
       return {title: 'Ошибка', message: withCause(error), unexpected: true};

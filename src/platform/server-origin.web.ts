@@ -1,0 +1,1 @@
+export const serverOrigin = location.origin;
