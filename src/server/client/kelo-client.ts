@@ -1,0 +1,25 @@
+import {accountCalls} from './account-calls';
+import {backupCalls} from './backup-calls';
+import {deviceCalls} from './device-calls';
+import {feedbackCalls} from './feedback-calls';
+import {importCalls} from './import-calls';
+import {modelCalls} from './model-calls';
+import type {KeloClientDeps} from './pipeline';
+import {Pipeline} from './pipeline';
+import {reportCalls} from './report-calls';
+
+/** One method for each operation of the server. Token and address are read anew for every request. */
+export function createKeloClient(deps: KeloClientDeps) {
+  const pipeline = new Pipeline(deps);
+  return {
+    ...deviceCalls(pipeline),
+    ...accountCalls(pipeline),
+    ...feedbackCalls(pipeline, deps),
+    ...modelCalls(pipeline),
+    ...importCalls(pipeline),
+    ...reportCalls(pipeline),
+    ...backupCalls(pipeline),
+  };
+}
+
+export type KeloClient = ReturnType<typeof createKeloClient>;

@@ -1,0 +1,76 @@
+import {z} from 'zod';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {getSetting, setSetting} from '#/db/settings';
+import {storedJson} from '#/db/stored-json';
+import {sha256Hex} from '#/domain/sha256';
+import {KeloError} from '#/server/errors';
+import {authStampOf} from '#/server/identity/account-store';
+import {hasAiConsent} from '#/server/identity/ai-consent';
+import {ownedClient} from '#/server/identity/owned-client';
+import type {KeloClient} from './kelo-client';
+import {createKeloClient} from './kelo-client';
+import type {KeloClientDeps} from './pipeline';
+
+/** What a client takes from the device that it runs on. */
+export interface ClientDevice extends Pick<
+  KeloClientDeps,
+  'fetch' | 'formFile' | 'appVersion' | 'versionLabel' | 'deviceModel'
+> {
+  /** Unless the settings name another. */
+  endpoint: string;
+}
+
+/** Whether the identity for which a client was made is still the phone's. */
+export type SessionCheck = () => boolean;
+
+/** The team account, and the digest of the auth stamp under which the server confirmed it. */
+const IdentitySchema = z.object({account: z.number(), stamp: z.string()});
+
+/** A network error, so that queued work stays on the phone. */
+function sessionChanged(): KeloError {
+  return new KeloError('network', 'Сеанс изменился. Задача сохранена на телефоне.');
+}
+
+/** The clients of one phone, over its personal database. */
+export function createClients(db: Database, device: ClientDevice, deps: ServiceDeps) {
+  const {endpoint, fetch, ...described} = device;
+
+  function makeClient(allowed: SessionCheck = () => true, autoRegister = true): KeloClient {
+    return createKeloClient({
+      ...described,
+      platform: 'android',
+      autoRegister,
+      fetch: (address, request) =>
+        allowed() ? fetch(address, request) : Promise.reject(sessionChanged()),
+      getEndpoint: () => getSetting(db, 'llm_endpoint') || endpoint,
+      getToken: () => getSetting(db, 'device_token'),
+      setToken(token) {
+        if (!allowed()) throw new KeloError('network', 'Сеанс изменился.');
+        setSetting(db, 'device_token', token, deps);
+      },
+      hasAiConsent: () => hasAiConsent(db),
+    });
+  }
+
+  function stillStamped(stamp: string): SessionCheck {
+    return () => authStampOf(db) === stamp;
+  }
+
+  function requireWorkspaceSession(accountId: number): Promise<SessionCheck> {
+    const stamp = authStampOf(db);
+    const identity = IdentitySchema.safeParse(storedJson(getSetting(db, 'razu_identity'))).data;
+    return identity?.account === accountId && identity.stamp === sha256Hex(stamp)
+      ? Promise.resolve(stillStamped(stamp))
+      : Promise.reject(sessionChanged());
+  }
+
+  const client = makeClient();
+  return {
+    client,
+    requireWorkspaceSession,
+    scopedClient: (accountId: number) =>
+      ownedClient(client, () => requireWorkspaceSession(accountId), makeClient),
+    sessionClient: () => makeClient(stillStamped(authStampOf(db)), false),
+  };
+}

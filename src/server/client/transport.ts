@@ -1,0 +1,93 @@
+import {KeloError} from '#/server/errors';
+
+export interface ServerRequest {
+  method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
+  headers?: Record<string, string>;
+  /** Of a kind that can be sent twice. */
+  body?: string | FormData | Uint8Array;
+}
+
+/** Status and headers have arrived; the body is read, once, by whoever needs it. */
+export interface Reply {
+  ok: boolean;
+  status: number;
+  headers: Headers;
+  bytes(): Promise<Uint8Array>;
+  json(): Promise<unknown>;
+}
+
+export interface Transport {
+  /** May refuse with a `KeloError`, which reaches the caller as it is. */
+  fetch: (address: string, request: RequestInit) => Promise<Response>;
+  getEndpoint: () => string;
+}
+
+/** Waits for one step of a request; its failure and its silence are network errors. */
+type Watch = <T>(step: () => Promise<T>) => Promise<T>;
+
+/** One request without a token. The time-out holds for the headers, then for each piece of the body. */
+export async function send(
+  {fetch, getEndpoint}: Transport,
+  path: string,
+  request: ServerRequest,
+  timeoutMs: number,
+): Promise<Reply> {
+  const address = getEndpoint().replace(/\/$/, '') + path;
+  const connection = new AbortController();
+  const watch = watcher(path, timeoutMs, connection);
+  const response = await watch(() =>
+    fetch(address, {...(request as RequestInit), signal: connection.signal}),
+  );
+  const bytes = () => readBody(response, watch);
+  return {
+    ok: response.ok,
+    status: response.status,
+    headers: response.headers,
+    bytes,
+    json: async () => JSON.parse(new TextDecoder().decode(await bytes())) as unknown,
+  };
+}
+
+function watcher(path: string, timeoutMs: number, connection: AbortController): Watch {
+  return async step => {
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    // Not left to the signal: the phone's fetch reports an abort like any other failure.
+    const silence = new Promise<never>((_, reject) => {
+      timer = setTimeout(() => {
+        reject(new KeloError('network', 'сервер не ответил вовремя'));
+        connection.abort();
+      }, timeoutMs);
+    });
+    try {
+      return await Promise.race([silence, step()]);
+    } catch (error) {
+      const cause = error instanceof Error ? `${error.name}: ${error.message}` : String(error);
+      console.warn('kelo fetch', path, cause);
+      if (error instanceof KeloError) throw error;
+      throw new KeloError('network', `нет связи с сервером (${cause})`);
+    } finally {
+      clearTimeout(timer);
+    }
+  };
+}
+
+async function readBody(response: Response, watch: Watch): Promise<Uint8Array> {
+  const reader = response.body?.getReader();
+  if (!reader) return new Uint8Array(await watch(() => response.arrayBuffer()));
+  const pieces: Uint8Array[] = [];
+  for (;;) {
+    const {done, value} = await watch(() => reader.read());
+    if (done) return joined(pieces);
+    pieces.push(value);
+  }
+}
+
+function joined(pieces: readonly Uint8Array[]): Uint8Array {
+  const whole = new Uint8Array(pieces.reduce((length, piece) => length + piece.length, 0));
+  let offset = 0;
+  for (const piece of pieces) {
+    whole.set(piece, offset);
+    offset += piece.length;
+  }
+  return whole;
+}
