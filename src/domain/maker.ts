@@ -14,3 +14,6 @@ export const DEVELOPER = {
 const SITE = `https://${DEVELOPER.site}`;
 
 export const AI_CONSENT_URL = `${SITE}/legal/consent-ai`;
+
+export const AGE_MARK = '18+';
+export const AGE_NOTE = `${AGE_MARK} · для совершеннолетних: оферта принимается с 18 лет.`;

@@ -1,0 +1,85 @@
+import {router, useFocusEffect} from 'expo-router';
+import {useCallback, useState} from 'react';
+import {appDb} from '#/db/app-db';
+import {keloClient} from '#/server/clients';
+import type {DeviceMe} from '#/server/formats/account';
+import {currentAccount} from '#/server/identity/account-store';
+import {accountLabel, supportIdOf} from '#/server/identity/account-texts';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {Row} from '#/ui/kit/Row';
+import {Muted, Title} from '#/ui/kit/Text';
+import {SupportIdRow} from './SupportIdRow';
+
+/** An answer of the server, with the time in milliseconds at which it was asked for. */
+export type FreshDeviceView = {me: DeviceMe; startedAt: number};
+
+/** The request that left last decides, in whatever order the answers come. */
+function newer(shown?: FreshDeviceView, arrived?: FreshDeviceView) {
+  return shown && (!arrived || arrived.startedAt < shown.startedAt) ? shown : arrived;
+}
+
+export function DeviceCard({fresh}: {fresh?: FreshDeviceView}) {
+  const [asked, setAsked] = useState<FreshDeviceView>();
+  const [failed, setFailed] = useState(false);
+  useFocusEffect(
+    useCallback(() => {
+      const startedAt = Date.now();
+      keloClient()
+        .me()
+        .then(me => setAsked(shown => newer(shown, {me, startedAt})))
+        .catch(() => setFailed(true));
+    }, []),
+  );
+  const view = newer(asked, fresh);
+  return (
+    <Card>
+      <Title>Устройство и аккаунт</Title>
+      {view ? (
+        <DeviceRows me={view.me} />
+      ) : (
+        <>
+          <Muted>
+            {failed ? 'Нет связи с сервером. Данные появятся, когда будет сеть.' : 'Загружаю…'}
+          </Muted>
+          <SupportIdRow id={supportIdOf(currentAccount(appDb))} />
+        </>
+      )}
+    </Card>
+  );
+}
+
+const openAccount = () => router.push('/account');
+
+function DeviceRows({me}: {me: DeviceMe}) {
+  return (
+    <>
+      <Row label="Устройство" value={`№ ${me.device_id}`} />
+      <Row label="Аккаунт" value={accountLabel(me.account)} />
+      <SupportIdRow id={supportIdOf(me.account)} />
+      {me.account ? (
+        <Button title="Аккаунт" kind="secondary" onPress={openAccount} />
+      ) : (
+        <SignInButtons me={me} />
+      )}
+    </>
+  );
+}
+
+function SignInButtons({me}: {me: DeviceMe}) {
+  return (
+    <>
+      {me.max_login_available && (
+        <Button
+          title="Войти через MAX"
+          onPress={() => router.push({pathname: '/account', params: {via: 'max'}})}
+        />
+      )}
+      <Button title="Войти - код звонком" kind="secondary" onPress={openAccount} />
+      <Button title="Войти по SMS" kind="secondary" onPress={openAccount} />
+      {me.email_login_available && (
+        <Button title="Войти по почте" kind="secondary" onPress={openAccount} />
+      )}
+    </>
+  );
+}
