@@ -1,5 +1,5 @@
 import {uuidv7} from '#/domain';
-import {copyFile, documents, fileIn, readBase64, removeFile} from './files';
+import {copyFile, documents, exists, fileIn, readBase64, removeFile} from './files';
 import {randomBytes} from './random';
 
 /** Copies a picked or recorded file to where it stays, under a name of its own; the source remains. */
@@ -7,6 +7,15 @@ export async function keepFile(source: string, folder: string, extension: string
   const kept = fileIn(documents, folder, `${uuidv7(randomBytes)}.${extension}`);
   await copyFile(source, kept);
   return kept;
+}
+
+/** A file that can't be looked for is not there. */
+export function fileExists(uri: string): boolean {
+  try {
+    return exists(uri);
+  } catch {
+    return false;
+  }
 }
 
 /** A file that is gone already, or can't be deleted now, is no failure. */

@@ -184,12 +184,14 @@ export function retryJob(db: Database, jobId: string, deps: ServiceDeps): void {
   updateJob(db, jobId, {...FRESH, wait_until: null}, deps);
 }
 
+const isBeingSent = and(eq(llmJobs.status, 'processing'), isNull(llmJobs.deleted_at));
+
 /** Jobs whose request was cut off by the end of the process wait again. */
 export function recoverStuckJobs(db: Database, deps: ServiceDeps): number {
   return db
     .update(llmJobs)
     .set({status: 'pending', updated_at: deps.now()})
-    .where(and(eq(llmJobs.status, 'processing'), isNull(llmJobs.deleted_at)))
+    .where(isBeingSent)
     .run().changes;
 }
 
@@ -228,6 +230,32 @@ function dueAt({wait_until, attempts, updated_at}: Waiting): number | null {
 export function isDue(job: Waiting, nowMs: number): boolean {
   const due = dueAt(job);
   return due === null || due <= nowMs;
+}
+
+/** Marks a job as being sent and gives it as it is now; null unless it waits and is due. */
+export function takeJob(db: Database, jobId: string, nowMs: number): Job | null {
+  const job = liveJob(db, jobId);
+  if (job?.status !== 'pending' || !isDue(job, nowMs)) return null;
+  // Not stamped: the back-off counts from the last failure.
+  db.update(llmJobs).set({status: 'processing'}).where(eq(llmJobs.id, jobId)).run();
+  return {...job, status: 'processing'};
+}
+
+export interface JobOutcome extends Partial<
+  Pick<Job, 'attempts' | 'error' | 'result_json' | 'updated_at' | 'wait_until'>
+> {
+  status: Exclude<LlmJobStatus, 'processing'>;
+}
+
+/** False, and nothing written, when the job was discarded or changed while its request was out. */
+export function settleJob(db: Database, jobId: string, outcome: JobOutcome): boolean {
+  return (
+    db
+      .update(llmJobs)
+      .set(outcome)
+      .where(and(eq(llmJobs.id, jobId), isBeingSent))
+      .run().changes > 0
+  );
 }
 
 /** The earliest moment at which a job that has to wait becomes due; it may have passed. */

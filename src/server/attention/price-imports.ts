@@ -1,14 +1,8 @@
 import {appDb, seedDeps} from '#/db/app-db';
-import type {ImportClient} from './pending-imports';
+import {keloClient} from '#/server/clients';
 import {PendingImports} from './pending-imports';
 
-/** This build doesn't reach the server that reads price lists: nothing waits there. */
-const client: ImportClient = {
-  importPending: () => Promise.resolve([]),
-  importConsume: () => Promise.resolve(),
-};
-
-const imports = new PendingImports(appDb, client, seedDeps);
+const imports = new PendingImports(appDb, keloClient(), seedDeps);
 
 export const pendingImportCount = imports.count;
 export const fetchPendingImports = imports.fetch;

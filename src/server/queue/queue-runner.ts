@@ -1,44 +1,35 @@
 import {appDb, seedDeps} from '#/db/app-db';
-import type {QueueCounts} from '#/ledger/jobs/jobs';
-import {queueCounts, recoverStuckJobs} from '#/ledger/jobs/jobs';
+import {onForeground} from '#/platform/app-state';
+import {fileExists} from '#/platform/kept-files';
 import {onNetworkChange} from '#/platform/network';
+import {keloClient} from '#/server/clients';
+import type {PassSteps} from './server-pass';
+import {ServerPass} from './server-pass';
 
-let published: QueueCounts = {waiting: 0, limited: 0, ready: 0, failed: 0};
-const listeners = new Set<() => void>();
+const pass = new ServerPass({
+  db: appDb,
+  client: keloClient(),
+  deps: seedDeps,
+  fileExists,
+  setTimer(fire, delayMs) {
+    const timer = setTimeout(fire, delayMs);
+    return () => clearTimeout(timer);
+  },
+});
 
-/** The counts as they were last published. */
-export function queueSnapshot(): QueueCounts {
-  return published;
-}
+export const runQueue = pass.run;
+export const refreshQueueCounts = pass.refreshCounts;
+export const subscribeQueueCounts = pass.subscribe;
+export const queueSnapshot = pass.snapshot;
 
-/** Gives the function that ends the subscription. */
-export function subscribeQueueCounts(listener: () => void): () => void {
-  listeners.add(listener);
-  return () => listeners.delete(listener);
-}
-
-export function refreshQueueCounts(): void {
-  published = queueCounts(appDb);
-  for (const listener of [...listeners]) listener();
-}
-
-/** What the app does for the server in the background, in this order. */
-const passSteps: readonly (() => unknown)[] = [refreshQueueCounts];
-
-/** One pass; its failure concerns nobody who waits for it. */
-export async function runQueue(): Promise<void> {
-  try {
-    for (const step of passSteps) await step();
-  } catch (error) {
-    console.warn('очередь LLM:', error);
-  }
-}
-
-/** Begins with a pass and adds one each time the network is back; gives the way to end it. */
-export function startQueueRunner(): () => void {
-  recoverStuckJobs(appDb, seedDeps);
-  void runQueue();
-  return onNetworkChange(online => {
-    if (online) void runQueue();
-  });
+/** Runs now, when the network is back and when the app is; gives the way to stop listening. */
+export function startQueueRunner(steps: PassSteps): () => void {
+  void pass.start(steps);
+  const stops = [
+    onNetworkChange(online => {
+      if (online) void runQueue();
+    }),
+    onForeground(() => void runQueue()),
+  ];
+  return () => stops.forEach(stop => stop());
 }

@@ -4,6 +4,8 @@ import {ActivityIndicator, StatusBar, StyleSheet, Text, View} from 'react-native
 import {GestureHandlerRootView} from 'react-native-gesture-handler';
 import {appDb} from '#/db/app-db';
 import {hideSplash} from '#/platform/splash';
+import {isSignedIn} from '#/server/identity/account-store';
+import {TeamRefreshContext} from '#/ui/hooks/useScreenRefresh';
 import {useWindowTheme} from '#/ui/hooks/useWindowTheme';
 import {spacing, type, useIsLight, usePalette} from '#/ui/theme';
 import {PersonalWorkspaceProvider} from '#/ui/workspace/context';
@@ -38,6 +40,9 @@ function Root({database, fontsReady}: RootProps) {
   );
 }
 
+/** A pull asks the server only for somebody who is signed in. This build has no team to sync. */
+const TEAM_REFRESH = {signedIn: () => isSignedIn(appDb), sync: () => Promise.resolve()};
+
 function App() {
   useBackgroundWork();
   useWindowTheme();
@@ -46,7 +51,9 @@ function App() {
     <ThemeProvider value={useNavigationTheme()}>
       <StatusBar barStyle={isLight ? 'dark-content' : 'light-content'} />
       <PersonalWorkspaceProvider db={appDb}>
-        <AppStack />
+        <TeamRefreshContext value={TEAM_REFRESH}>
+          <AppStack />
+        </TeamRefreshContext>
         {hosts.map((Host, index) => (
           <Host key={index} />
         ))}

@@ -1,20 +1,13 @@
 import {useEffect} from 'react';
-import {onForeground} from '#/platform/app-state';
-import {runQueue, startQueueRunner} from '#/server/queue/queue-runner';
+import {flushLinkRevocations, pendingLinkRevocations} from '#/reports/sending/link-revocations';
+import {startQueueRunner} from '#/server/queue/queue-runner';
 
 type Stop = () => void;
 
 /** Begins once the database is ready, in this order; each gives the way to end it. */
-const readyEffects: readonly (() => Stop)[] = [startQueueRunner, watchForeground];
-
-/** Done each time the app returns to the foreground, in this order. */
-const foregroundSteps: readonly (() => unknown)[] = [runQueue];
-
-function watchForeground(): Stop {
-  return onForeground(() => {
-    for (const step of foregroundSteps) step();
-  });
-}
+const readyEffects: readonly (() => Stop)[] = [
+  () => startQueueRunner({flushLinkRevocations, pendingLinkRevocations}),
+];
 
 /** The screens work without what fails here. */
 function begin(effect: () => Stop): Stop {

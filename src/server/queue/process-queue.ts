@@ -1,0 +1,127 @@
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import type {Job, JobOutcome} from '#/ledger/jobs/jobs';
+import {
+  jobContext,
+  jobFiles,
+  jobOptions,
+  listJobs,
+  MAX_ATTEMPTS,
+  QUOTA_RECHECK_MS,
+  settleJob,
+  takeJob,
+  waitUntilMs,
+} from '#/ledger/jobs/jobs';
+import type {KeloClient} from '#/server/client/kelo-client';
+import type {JobOptions} from '#/server/client/model-calls';
+import type {FileRef} from '#/server/client/requests';
+import {KeloError} from '#/server/errors';
+import type {ReceiptContext} from '#/server/formats/receipts';
+import type {VoiceOutputContext} from '#/server/formats/voice';
+
+export type RecognitionClient = Pick<
+  KeloClient,
+  'receipt' | 'receiptFile' | 'receiptQr' | 'voiceOutput' | 'voiceReceipt'
+>;
+
+export interface QueueEnvironment extends ServiceDeps {
+  nowMs(): number;
+  fileRef(uri: string, kind: Job['kind']): FileRef;
+  fileExists(uri: string): boolean;
+}
+
+/** How many jobs ended which way, and what stopped the run before its end. */
+export interface QueueRun {
+  done: number;
+  failed: number;
+  limited: number;
+  offline: boolean;
+  consent: boolean;
+}
+
+/** Sends the due jobs one after another. Raises only when the database does. */
+export async function processQueue(
+  db: Database,
+  client: RecognitionClient,
+  env: QueueEnvironment,
+): Promise<QueueRun> {
+  const run = {done: 0, failed: 0, limited: 0, offline: false, consent: false};
+  for (const {id} of listJobs(db, ['pending'])) {
+    const job = takeJob(db, id, env.nowMs());
+    if (!job) continue;
+    const {outcome, error} = await runOne(job, jobOptions(db, job), client, env).then(
+      result => ({outcome: recognised(result, env), error: null}),
+      (thrown: unknown) => {
+        const error = asKeloError(thrown);
+        return {outcome: refused(job, error, env), error};
+      },
+    );
+    if (settleJob(db, id, outcome)) {
+      if (outcome.status !== 'pending') run[outcome.status] += 1;
+      else if (error?.kind === 'quota') run.limited += 1;
+    }
+    // The jobs behind would only meet the same.
+    if (error?.kind === 'network') return {...run, offline: true};
+    if (error?.kind === 'consent') return {...run, consent: true};
+  }
+  return run;
+}
+
+async function runOne(
+  job: Job,
+  options: JobOptions | undefined,
+  client: RecognitionClient,
+  env: QueueEnvironment,
+): Promise<unknown> {
+  const context = jobContext(job);
+  if (!context) throw new KeloError('rejected', 'повреждённая задача');
+  // It travels as it was stored; the server is the judge of it.
+  const ctx = context.ctx as ReceiptContext & VoiceOutputContext;
+  if (context.kind === 'receipt' && context.qr) return client.receiptQr(context.qr, ctx, options);
+
+  const files = jobFiles(job).map(uri => env.fileRef(uri, job.kind));
+  const [first] = files;
+  if (!first || !files.every(({uri}) => env.fileExists(uri))) {
+    throw new KeloError('rejected', 'файл записи не найден');
+  }
+  if (context.kind === 'voice_output') return client.voiceOutput(first, ctx, options);
+  if (context.kind === 'voice_receipt') return client.voiceReceipt(first, ctx, options);
+  if (context.file !== 'pdf') return client.receipt(files, ctx, options);
+  const pdf = {uri: first.uri, name: 'receipt.pdf', type: 'application/pdf'};
+  return client.receiptFile(pdf, ctx, options);
+}
+
+function asKeloError(thrown: unknown): KeloError {
+  if (thrown instanceof KeloError) return thrown;
+  return new KeloError('rejected', thrown instanceof Error ? thrown.message : String(thrown));
+}
+
+function recognised(result: unknown, env: QueueEnvironment): JobOutcome {
+  const result_json = JSON.stringify(result);
+  return {status: 'done', result_json, error: null, wait_until: null, updated_at: env.now()};
+}
+
+function refused(job: Job, failure: KeloError, env: QueueEnvironment): JobOutcome {
+  const {kind, message: error} = failure;
+  if (kind === 'network' || kind === 'consent') return {status: 'pending', error};
+  const updated_at = env.now();
+  if (kind === 'quota') {
+    return {status: 'pending', error, wait_until: limitEnd(failure, env.nowMs()), updated_at};
+  }
+  const attempts = job.attempts + 1;
+  return {
+    status: failure.retryable && attempts < MAX_ATTEMPTS ? 'pending' : 'failed',
+    attempts,
+    error,
+    result_json: failure.raw ?? null,
+    // A wait that has passed would make the job due at once, in place of its back-off.
+    wait_until: null,
+    updated_at,
+  };
+}
+
+function limitEnd({resetsAt}: KeloError, nowMs: number): string {
+  return resetsAt && waitUntilMs(resetsAt) > nowMs
+    ? resetsAt
+    : new Date(nowMs + QUOTA_RECHECK_MS).toISOString();
+}
