@@ -43,6 +43,10 @@ export default tseslint.config(
       'no-restricted-syntax': [
         'error',
         {
+          selector: "CallExpression[callee.property.name='localeCompare']",
+          message: 'Sort with inRussian: the phone builds a collator for each localeCompare.',
+        },
+        {
           // The phone's driver leaves the cursor of a raw single-row read open; VACUUM then fails as busy.
           selector:
             "CallExpression[callee.property.name='get'] > TaggedTemplateExpression[tag.name='sql']",

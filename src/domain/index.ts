@@ -3,6 +3,7 @@ export * from './quantity';
 export * from './dates';
 export * from './ids';
 export * from './plural';
+export * from './alphabet';
 export * from './group-by';
 export * from './enumerations';
 export * from './setting-keys';

@@ -3,7 +3,7 @@ import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {materials, materialUses, outputs, writeoffs} from '#/db/schema/ledger';
 import type {Money, Quantity} from '#/domain';
-import {kopecks, roundMoney, roundQty} from '#/domain';
+import {inRussian, kopecks, roundMoney, roundQty} from '#/domain';
 import type {StockLine} from '#/ledger/stock/warehouse';
 import {objectStock} from '#/ledger/stock/warehouse';
 
@@ -71,7 +71,7 @@ export function objectMaterialCost(db: Database, objectId: string): MaterialCost
   };
   for (const writeoff of writtenOff) add(writeoff, writeoff);
   for (const use of used) add(use, null);
-  return [...lines.values()].sort((a, b) => b.cost - a.cost || a.name.localeCompare(b.name, 'ru'));
+  return [...lines.values()].sort((a, b) => b.cost - a.cost || inRussian(a.name, b.name));
 }
 
 /** What the user's own material on the object cost, by average prices. */

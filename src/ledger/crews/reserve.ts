@@ -3,7 +3,7 @@ import type {Database} from '#/db/database';
 import {materials} from '#/db/schema/ledger';
 import {brigadeGiven} from '#/db/schema/team';
 import type {Quantity} from '#/domain';
-import {roundQty} from '#/domain';
+import {inRussian, roundQty} from '#/domain';
 
 export const RESERVED_MATERIAL =
   'Этот материал выдан бригаде и ещё у неё - сначала дождитесь списаний или возврата';
@@ -174,5 +174,5 @@ export function givenSummary(
       cancelled: roundQty(-line.cancelled),
       balance: roundQty(line.own + line.customer),
     }))
-    .sort((a, b) => a.name.localeCompare(b.name, 'ru'));
+    .sort((a, b) => inRussian(a.name, b.name));
 }

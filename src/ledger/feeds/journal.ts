@@ -2,7 +2,7 @@ import {and, inArray, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {objects, outputs} from '#/db/schema/ledger';
 import type {Money} from '#/domain';
-import {groupBy, OBJECT_STATUSES, sumKopecks} from '#/domain';
+import {groupBy, inRussian, OBJECT_STATUSES, sumKopecks} from '#/domain';
 import type {ObjectNames} from '#/ledger/stock/place-names';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import {handoverEvents, waitingRequests, withOrigins} from './crew-events';
@@ -152,6 +152,6 @@ export function journalObjects(db: Database): {id: string; name: string}[] {
     .from(objects)
     .where(and(isNull(objects.deleted_at), inArray(objects.status, OBJECT_STATUSES)))
     .all()
-    .sort((a, b) => rank(a.status) - rank(b.status) || a.name.localeCompare(b.name, 'ru'))
+    .sort((a, b) => rank(a.status) - rank(b.status) || inRussian(a.name, b.name))
     .map(({id, name}) => ({id, name}));
 }

@@ -10,7 +10,7 @@ import {
   stockMoves,
 } from '#/db/schema/ledger';
 import type {ObjectStatus, Quantity} from '#/domain';
-import {roundQty} from '#/domain';
+import {inRussian, roundQty} from '#/domain';
 import {objectNames, placeName, WAREHOUSE} from './place-names';
 import type {PlaceQty} from './places';
 
@@ -38,8 +38,6 @@ const isUsed = and(
   isNull(materialStock.deleted_at),
   or(ne(materialStock.own_qty, 0), ne(materialStock.customer_qty, 0)),
 );
-
-const inRussian = (a: string, b: string): number => a.localeCompare(b, 'ru');
 
 /** In the order of the materials' names. */
 function stockLines(db: Database, at?: SQL): (StockLine & {object_id: string | null})[] {

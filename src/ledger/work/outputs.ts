@@ -18,7 +18,7 @@ import {
 import {getConsumablesMode} from '#/db/settings';
 import {storageOrder} from '#/db/storage-order';
 import type {Money, OutputSource, Quantity} from '#/domain';
-import {groupBy, isIsoDate, lineAmount, proposeWriteoffs, sumKopecks} from '#/domain';
+import {groupBy, inRussian, isIsoDate, lineAmount, proposeWriteoffs, sumKopecks} from '#/domain';
 import {assertBrigadeWritable} from '#/ledger/crews/guards';
 import {brigadeLink} from '#/ledger/crews/links';
 import {brigadeRecordSaved} from '#/ledger/crews/record-hooks';
@@ -227,7 +227,7 @@ export function draftWriteoffs(
       const {name, unit, stock_qty} = material;
       return [{material_id, name, unit, qty, stock_qty}];
     })
-    .sort((a, b) => a.name.localeCompare(b.name, 'ru'));
+    .sort((a, b) => inRussian(a.name, b.name));
 }
 
 /** Newest days first; without an object, those of all objects. */

@@ -1,3 +1,5 @@
+import {inRussian} from '#/domain';
+
 interface Named {
   name: string;
 }
@@ -36,7 +38,7 @@ export function similarMaterials<T extends Named>(
       return {material, shared: shared.length};
     })
     .filter(({shared}) => shared > 0)
-    .sort((a, b) => b.shared - a.shared || a.material.name.localeCompare(b.material.name, 'ru'))
+    .sort((a, b) => b.shared - a.shared || inRussian(a.material.name, b.material.name))
     .slice(0, limit)
     .map(({material}) => material);
 }

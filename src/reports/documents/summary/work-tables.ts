@@ -2,6 +2,7 @@ import {and, asc, eq, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {objectWorks, outputItems, outputs, workTypes} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
+import {inRussian} from '#/domain';
 import type {SummaryTable} from './summary-table';
 import {dayText, rubles, summaryTable} from './summary-table';
 
@@ -86,6 +87,5 @@ function inTotal(works: readonly RecordedWork[]): RecordedWork[] {
       totals.set(key, {...work});
     }
   }
-  const {compare} = new Intl.Collator('ru');
-  return [...totals.values()].sort((a, b) => compare(a.name, b.name));
+  return [...totals.values()].sort((a, b) => inRussian(a.name, b.name));
 }
