@@ -1,5 +1,6 @@
-/** What each driver puts before the engine's own words. */
-const PREFIX = /^(?:[^]*→ Caused by: )?(?:SQLITE_\w+: sqlite3 result code|Error code) \d+: /;
+/** What each driver puts before the engine's own words. Android writes the code as one character. */
+const PREFIX =
+  /^(?:[^]*→ Caused by: )?(?:SQLITE_\w+: sqlite3 result code|Error code) (?:\d+|[^]): /;
 
 /** What the database engine said: the query builder hides it in the causes of an error of its own. */
 export function engineMessage(error: unknown): string {
