@@ -1,6 +1,7 @@
-import {getRandomBytes} from 'expo-crypto';
+import {getRandomValues} from 'expo-crypto';
 
 /** Bytes of the system's cryptographic random source. */
 export function randomBytes(length: number): Uint8Array {
-  return getRandomBytes(length);
+  // Not `getRandomBytes`: in a debug build it falls back to `Math.random`.
+  return getRandomValues(new Uint8Array(length));
 }
