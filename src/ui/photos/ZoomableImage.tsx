@@ -4,7 +4,7 @@ import {Gesture, GestureDetector} from 'react-native-gesture-handler';
 import Animated, {useAnimatedStyle, useSharedValue} from 'react-native-reanimated';
 import {useDisplayUri} from '#/platform/display-uri';
 import type {Size, View as ImageView} from './zoom';
-import {DOUBLE_TAP_ZOOM, fitSize, IDENTITY, isZoomed, panBy, zoomAt} from './zoom';
+import {decoding, DOUBLE_TAP_ZOOM, fitSize, IDENTITY, isZoomed, panBy, zoomAt} from './zoom';
 
 type ZoomableImageProps = {
   uri: string;
@@ -99,6 +99,7 @@ export function ZoomableImage({uri, box, onZoomChange}: ZoomableImageProps) {
         <Animated.Image
           source={{uri: address}}
           resizeMode="contain"
+          {...decoding(natural)}
           aria-label="Фото"
           style={[fit, placed]}
         />

@@ -1,5 +1,6 @@
 import {describe, expect, it, test} from 'vitest';
 import {
+  decoding,
   DOUBLE_TAP_ZOOM,
   IDENTITY,
   MAX_ZOOM,
@@ -39,6 +40,14 @@ describe('zooming', () => {
     const view = zoomAt(IDENTITY, DOUBLE_TAP_ZOOM, 0, 300, box, box);
     expect(view.x).toBe((400 * DOUBLE_TAP_ZOOM - 400) / 2);
   });
+});
+
+it.each([
+  ['a usual photo with all its pixels', {width: 3456, height: 4608}, 'none'],
+  ['a photo too large to be drawn smaller', {width: 6120, height: 8160}, 'resize'],
+  ['a photo of unknown size smaller', null, 'resize'],
+])('decodes %s', (_, natural, method) => {
+  expect(decoding(natural).resizeMethod).toBe(method);
 });
 
 it('moves an image only where it is larger than its box', () => {

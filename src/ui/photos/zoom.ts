@@ -14,6 +14,16 @@ export const IDENTITY: View = {scale: 1, x: 0, y: 0};
 export const MAX_ZOOM = 5;
 export const DOUBLE_TAP_ZOOM = 2.5;
 
+/** Android refuses to draw a bitmap of over 100 MB, at four bytes a pixel, and the viewer holds three. */
+const MOST_PIXELS = 17_000_000;
+
+/** How Android decodes the file. Left alone, it keeps no more pixels than the unzoomed image shows. */
+export function decoding(natural: Size | null) {
+  return natural && natural.width * natural.height <= MOST_PIXELS
+    ? ({resizeMethod: 'none'} as const)
+    : ({resizeMethod: 'resize', resizeMultiplier: 2} as const);
+}
+
 function within(value: number, least: number, most: number): number {
   return Math.min(Math.max(value, least), most);
 }
