@@ -11,11 +11,13 @@ import {createManualPurchase} from '#/ledger/buying/purchases';
 import {writeoffMaterial} from '#/ledger/stock/writeoff-booking';
 import {createReport} from '#/reports/records/records';
 import {startLines} from '#/reports/lines/draft-lines';
+import {startDatabase} from '#/shell/start/start-database';
 
 export type FilledBooks = ReturnType<typeof fillBooks>;
 
 /** Enters a record of each kind, dated today, into the app's own database. Gives their ids. */
 export function fillBooks() {
+  startDatabase(db, deps, null);
   applyPresetFromCache(db, null, deps);
   const today = localDay(deps.now());
   const object_id = createObject(db, {name: 'Дом на Лесной'}, deps);

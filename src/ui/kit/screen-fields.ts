@@ -49,7 +49,10 @@ export class ScreenFields {
   private readonly showFocused = (): void => {
     const {visibleBottom} = this;
     if (visibleBottom === null) return;
-    TextInput.State.currentlyFocusedInput()?.measureInWindow((_x, y, _width, height) => {
+    // The screens underneath hear of the keyboard too, and must keep their place.
+    const focused: unknown = TextInput.State.currentlyFocusedInput();
+    const own = [...this.inputs].find(input => input === focused);
+    own?.measureInWindow((_x, y, _width, height) => {
       const overlap = y + height - visibleBottom;
       if (overlap > 0) this.scrollView?.scrollTo({y: this.offset + overlap, animated: true});
     });
