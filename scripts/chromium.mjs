@@ -2,7 +2,9 @@ import {execFileSync, spawnSync} from 'node:child_process';
 import {existsSync} from 'node:fs';
 import path from 'node:path';
 
-const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
+/** Chromium without a window of its own: the whole browser draws its toolbar anew for every walk. */
+const HEADLESS = 'chromium-headless-shell';
+const NAMES = [HEADLESS, 'chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
 
 /** The machine's Chromium, installed first where there is none; the setting CHROMIUM names another one. */
 export async function findChromium() {
@@ -31,7 +33,7 @@ function install() {
   if (isDebian && process.getuid?.() === 0) {
     const env = {...process.env, DEBIAN_FRONTEND: 'noninteractive'};
     const run = args => spawnSync('apt-get', args, {stdio: 'inherit', env}).status === 0;
-    if (run(['update']) && run(['install', '--yes', '--no-install-recommends', 'chromium'])) return;
+    if (run(['update']) && run(['install', '--yes', '--no-install-recommends', HEADLESS])) return;
   }
   execFileSync('npx', ['playwright', 'install', 'chromium'], {
     stdio: 'inherit',
