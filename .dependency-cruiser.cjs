@@ -54,6 +54,19 @@ module.exports = {
       },
     },
     {
+      name: 'app-without-stand-in',
+      severity: 'error',
+      from: {path: '^src/'},
+      to: {path: '^stand-in/'},
+    },
+    {
+      name: 'stand-in-without-phone',
+      comment: 'It shares schemas and pure modules with the app, and nothing that needs a phone.',
+      severity: 'error',
+      from: {path: '^stand-in/'},
+      to: {path: '^(src/platform|tests)/|node_modules/(react|expo)[^/]*/', reachable: true},
+    },
+    {
       name: 'no-cycles',
       severity: 'error',
       from: {},

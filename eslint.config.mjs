@@ -82,6 +82,19 @@ export default tseslint.config(
     rules: {'@typescript-eslint/no-require-imports': 'off'},
   },
   {
+    files: ['tests/walks/*.spec.ts'],
+    rules: {
+      'no-restricted-imports': [
+        'error',
+        {
+          name: '@playwright/test',
+          importNames: ['test'],
+          message: 'Take it from ./fixtures, which serves the app and its stand-in.',
+        },
+      ],
+    },
+  },
+  {
     files: ['scripts/**', 'tests/**'],
     rules: {'no-console': 'off'},
   },

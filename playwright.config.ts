@@ -3,7 +3,7 @@ import {defineConfig} from '@playwright/test';
 
 const ELEMENT_WAIT_MS = 15_000;
 
-/** Run by scripts/walks.mjs, which builds and serves the app and finds the browser. */
+/** Run by scripts/walks.mjs, which builds the app and finds the browser; each walk serves it for itself. */
 export default defineConfig({
   testDir: 'tests/walks',
   outputDir: 'test-results',
@@ -16,7 +16,6 @@ export default defineConfig({
   forbidOnly: !!process.env.CI,
   reporter: 'list',
   use: {
-    baseURL: process.env.APP_URL as string,
     actionTimeout: ELEMENT_WAIT_MS,
     navigationTimeout: 2 * ELEMENT_WAIT_MS,
     viewport: {width: 390, height: 844},

@@ -1,22 +1,36 @@
 /**
  * Opens the app on this machine:  npm start  builds it and serves it;  npm run dev  serves it through
  * Expo's development server, so that changes show at once. PORT chooses another port than 8080.
+ * The stand-in server answers beside it and keeps its state in .stand-in, or in STAND_IN_DIR.
  */
 import {spawn} from 'node:child_process';
 import {createServer, request as httpRequest} from 'node:http';
 import {connect} from 'node:net';
-import {buildWeb, expoCommand} from './build-web.mjs';
-import {ISOLATION, listen, serve} from './serve.mjs';
+import path from 'node:path';
+import {buildWeb, expoCommand, ROOT} from './build-web.mjs';
+import {createOrigin, ISOLATION, listen, serve, terminalStandIn} from './serve.mjs';
 
 const port = Number(process.env.PORT || 8080);
+const standIn = openStandIn();
 
 if (process.argv.includes('--dev')) {
   const {url} = await serveDevelopment();
   console.log(`\nThe app, following your changes: ${url}\n`);
 } else {
   await buildWeb('dist/web');
-  const {url} = await serve('dist/web', port);
-  console.log(`\nThe app is open at ${url}\nCtrl+C ends it. Its data stays in the browser.\n`);
+  const {url} = await serve('dist/web', port, standIn);
+  console.log(
+    `\nThe app is open at ${url}\nCtrl+C ends it. Its data stays in the browser; sign-in codes are printed here.\n`,
+  );
+}
+
+function openStandIn() {
+  try {
+    return terminalStandIn(path.resolve(ROOT, process.env.STAND_IN_DIR || '.stand-in'));
+  } catch (error) {
+    console.error(error.message);
+    process.exit(1);
+  }
 }
 
 /** Expo's server doesn't send the headers that the database needs, so ours stands in front of it. */
@@ -28,7 +42,7 @@ async function serveDevelopment() {
   for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => expo.kill(signal));
 
   const target = {host: 'localhost', port: expoPort};
-  const server = createServer((request, response) => {
+  const forward = (request, response) => {
     const {method, url: path, headers} = request;
     const forwarded = httpRequest({...target, method, path, headers}, answer => {
       response.writeHead(answer.statusCode, {...answer.headers, ...ISOLATION});
@@ -36,7 +50,8 @@ async function serveDevelopment() {
     });
     forwarded.once('error', () => response.writeHead(502).end('Expo is still starting. Reload.'));
     request.pipe(forwarded);
-  });
+  };
+  const server = createOrigin(forward, standIn);
   server.on('upgrade', (request, socket, head) => {
     const forwarded = connect(target, () => {
       const headers = request.rawHeaders.map((text, i) => (i % 2 ? `${text}\r\n` : `${text}: `));

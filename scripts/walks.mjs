@@ -8,20 +8,17 @@ import {spawn} from 'node:child_process';
 import path from 'node:path';
 import {buildWeb, ROOT} from './build-web.mjs';
 import {findChromium} from './chromium.mjs';
-import {serve} from './serve.mjs';
 
 const folder = path.resolve(ROOT, process.env.WALKS_DIR || 'dist/walks');
 const chromium = await findChromium();
 if (!process.env.WALKS_BUILT) await buildWeb(folder, {walks: true});
 
-const {url, stop} = await serve(folder, 0);
 const playwright = path.join(ROOT, 'node_modules/@playwright/test/cli.js');
 const child = spawn(process.execPath, [playwright, 'test', ...process.argv.slice(2)], {
   cwd: ROOT,
   stdio: 'inherit',
-  env: {...process.env, APP_URL: url, CHROMIUM: chromium},
+  env: {...process.env, WALKS_DIR: folder, CHROMIUM: chromium},
 });
-child.once('exit', async code => {
-  await stop();
+child.once('exit', code => {
   process.exitCode = code ?? 1;
 });

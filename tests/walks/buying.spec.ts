@@ -1,5 +1,5 @@
 import type {Locator, Page} from '@playwright/test';
-import {expect, test} from '@playwright/test';
+import {expect, test} from './fixtures';
 import {openTabs, shown} from './opening';
 
 const button = (page: Page, name: string) => page.getByRole('button', {name, exact: true});

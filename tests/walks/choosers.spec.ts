@@ -1,5 +1,5 @@
 import type {Page} from '@playwright/test';
-import {expect, test} from '@playwright/test';
+import {expect, test} from './fixtures';
 import {openApp, shown} from './opening';
 
 type Part = Parameters<typeof app.showKit>[0]['part'];

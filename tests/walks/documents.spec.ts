@@ -1,7 +1,7 @@
 import {readFile} from 'node:fs/promises';
 import type {Page} from '@playwright/test';
-import {expect, test} from '@playwright/test';
 import {strFromU8, unzipSync} from 'fflate';
+import {expect, test} from './fixtures';
 import {openTabs} from './opening';
 
 const button = (page: Page, name: string | RegExp) => page.getByRole('button', {name, exact: true});

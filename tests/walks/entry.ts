@@ -14,6 +14,8 @@ import * as files from '#/platform/files.web';
 import {tapNotification} from '#/platform/notification-taps.web';
 import {shareIn} from '#/platform/share-in.web';
 import {sharePdf} from '#/reports/documents/report-pdf';
+import {keloClient} from '#/server/clients';
+import {ensureDataId, rememberSignIn} from '#/server/identity/account-store';
 import {redirectSystemPath} from '#/shell/routes/outside-links';
 import {showKit} from '../kit/show';
 
@@ -28,6 +30,8 @@ const app = {
   appDb,
   expoDb,
   files,
+  identity: {ensureDataId, rememberSignIn},
+  keloClient,
   ledger: {
     addBuyItem,
     createCashOp,

@@ -1,4 +1,4 @@
-import {expect, test} from '@playwright/test';
+import {expect, test} from './fixtures';
 import {expectReady, openApp} from './opening';
 
 test('a new user gets to the first object without a network, and never back into the wizard', async ({

@@ -1,5 +1,5 @@
 import type {Page} from '@playwright/test';
-import {expect, test} from '@playwright/test';
+import {expect, test} from './fixtures';
 import {openTabs, shown} from './opening';
 
 /** A house on which work was done twenty days ago and never billed. */

@@ -1,5 +1,5 @@
 import type {Page} from '@playwright/test';
-import {expect, test} from '@playwright/test';
+import {expect, test} from './fixtures';
 import {openApp} from './opening';
 
 async function openKit(page: Page, part: 'controls' | 'lists'): Promise<void> {

@@ -1,4 +1,4 @@
-import {expect, test} from '@playwright/test';
+import {expect, test} from './fixtures';
 import {expectReady, openTabs} from './opening';
 
 test('tabs change by tap and by swipe', async ({page}) => {

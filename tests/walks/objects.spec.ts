@@ -1,5 +1,5 @@
 import type {Page} from '@playwright/test';
-import {expect, test} from '@playwright/test';
+import {expect, test} from './fixtures';
 import {expectReady, openTabs, shown} from './opening';
 
 const button = (page: Page, name: string | RegExp) => page.getByRole('button', {name, exact: true});

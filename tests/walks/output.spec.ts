@@ -1,5 +1,5 @@
 import type {Page} from '@playwright/test';
-import {expect, test} from '@playwright/test';
+import {expect, test} from './fixtures';
 import {expectReady, openTabs, shown} from './opening';
 
 /** Two houses, a work with its cable norm, and 200 m of cable for 50 ₽ on the warehouse. */

@@ -1,5 +1,5 @@
 import type {Page} from '@playwright/test';
-import {expect, test} from '@playwright/test';
+import {expect, test} from './fixtures';
 import {openTabs, shown} from './opening';
 
 /** Keeps a file in the app's cache, as the phone does with one that another app shares. */

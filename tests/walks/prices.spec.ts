@@ -1,7 +1,7 @@
 import {readFile} from 'node:fs/promises';
 import type {Page} from '@playwright/test';
-import {expect, test} from '@playwright/test';
 import {strFromU8, strToU8, unzipSync, zipSync} from 'fflate';
+import {expect, test} from './fixtures';
 import {openTabs, shown} from './opening';
 
 const SHEET = 'xl/worksheets/sheet1.xml';

@@ -2,7 +2,8 @@ import {mkdtempSync, readlinkSync} from 'node:fs';
 import {tmpdir} from 'node:os';
 import path from 'node:path';
 import type {Page} from '@playwright/test';
-import {chromium, expect, test} from '@playwright/test';
+import {chromium} from '@playwright/test';
+import {expect, test} from './fixtures';
 import {expectNotOpened, expectReady, openApp, openBesideApp} from './opening';
 
 const OPEN_ELSEWHERE = 'Приложение уже открыто в другой вкладке.';

@@ -1,5 +1,5 @@
 import type {Page} from '@playwright/test';
-import {expect, test} from '@playwright/test';
+import {expect, test} from './fixtures';
 import {openTabs, shown} from './opening';
 
 /** A house, 100 m of cable for 90 ₽ and 20 m of the same cable for 60 ₽ under another name. */

@@ -1,4 +1,4 @@
-import {expect, test} from '@playwright/test';
+import {expect, test} from './fixtures';
 import {expectReady, openApp} from './opening';
 
 test('every kind of value and a long answer come back from the database as they went in', async ({

@@ -1,5 +1,5 @@
 import type {Page} from '@playwright/test';
-import {expect, test} from '@playwright/test';
+import {expect, test} from './fixtures';
 import {openApp, shown} from './opening';
 
 const CABLE = 'Кабель ВВГнг-LS 3×1,5';

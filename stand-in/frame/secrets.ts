@@ -1,0 +1,14 @@
+import {createHash, randomBytes, randomInt} from 'node:crypto';
+
+export function randomHex(digits: number): string {
+  return randomBytes(digits / 2).toString('hex');
+}
+
+export function randomDigits(length: number): string {
+  return String(randomInt(10 ** length)).padStart(length, '0');
+}
+
+/** SHA-256, in hexadecimal digits. */
+export function digestOf(content: string | Uint8Array): string {
+  return createHash('sha256').update(content).digest('hex');
+}

@@ -1,0 +1,42 @@
+import type {RequestListener, Server, ServerResponse} from 'node:http';
+import {createServer} from 'node:http';
+import type {AddressInfo} from 'node:net';
+import {getRequestListener} from '@hono/node-server';
+import {API_PATH} from '../stand-in';
+
+export interface Listening {
+  url: string;
+  stop: () => Promise<void>;
+}
+
+type Api = (request: Request, response: ServerResponse) => Promise<Response>;
+
+/** The app and its server under one origin, so that no other origin needs to be let in. */
+export function createOrigin(app: RequestListener, api: Api): Server {
+  const answer = getRequestListener(
+    (request, {outgoing}) => api(request, outgoing as ServerResponse),
+    {
+      overrideGlobalObjects: false,
+    },
+  );
+  return createServer((request, response) => {
+    const [pathname] = (request.url ?? '').split('?');
+    if (`${pathname}/`.startsWith(`${API_PATH}/`)) void answer(request, response);
+    else app(request, response);
+  });
+}
+
+/** On loopback only; port 0 takes a free one. */
+export async function listen(server: Server, port: number): Promise<Listening> {
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject);
+    server.listen(port, 'localhost', resolve);
+  });
+  return {
+    url: `http://localhost:${(server.address() as AddressInfo).port}`,
+    stop() {
+      server.closeAllConnections();
+      return new Promise(resolve => server.close(() => resolve()));
+    },
+  };
+}

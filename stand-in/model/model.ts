@@ -1,0 +1,42 @@
+import type {Bytes} from '../frame/files';
+
+export type Part =
+  | {kind: 'text'; text: string}
+  | {kind: 'picture' | 'audio' | 'file'; name: string; type: string; bytes: Bytes};
+
+export interface ToolCall {
+  id: string;
+  name: string;
+  /** JSON text, as the model wrote it. */
+  arguments: string;
+}
+
+export type Message =
+  | {role: 'system'; text: string}
+  | {role: 'user'; parts: Part[]}
+  | {role: 'assistant'; text: string; toolCalls?: ToolCall[]}
+  | {role: 'tool'; callId: string; text: string};
+
+export interface Tool {
+  name: string;
+  description: string;
+  /** A JSON schema. */
+  parameters: object;
+}
+
+export interface Question {
+  task: string;
+  messages: Message[];
+  tools?: Tool[];
+}
+
+export interface Answer {
+  text: string;
+  toolCalls: ToolCall[];
+}
+
+/** A language model. The stand-in recognises nothing itself. */
+export interface Model {
+  /** Raises a `Refusal` when the model fails or stays silent. */
+  ask(question: Question): Promise<Answer>;
+}

@@ -1,0 +1,51 @@
+import {Hono} from 'hono';
+import {accounts} from './account/accounts';
+import {codeSignIn} from './account/code-sign-in';
+import {consents} from './account/consents';
+import {accountDeletion} from './account/deletion';
+import {devices} from './account/devices';
+import {maxSignIn} from './account/max-sign-in';
+import {sourceSurvey} from './account/source-survey';
+import {content} from './content';
+import {feedback} from './feedback';
+import type {Family} from './frame/family';
+import {Refusal} from './frame/refusal';
+import type {Services} from './frame/services';
+import {imports} from './recognition/imports';
+import {recognition} from './recognition/routes';
+
+export const API_PATH = '/api/kelo';
+
+/** A new family of routes is one more line here. */
+const FAMILIES: Family[] = [
+  accounts,
+  devices,
+  codeSignIn,
+  maxSignIn,
+  consents,
+  sourceSurvey,
+  content,
+  feedback,
+  imports,
+  recognition,
+];
+
+export type Fetch = (request: Request) => Promise<Response>;
+
+/** A small server that stands in for the maker's: it does what the phones rely on and no more. */
+export function createStandIn(services: Services): Fetch {
+  const families = [...FAMILIES, accountDeletion(FAMILIES)];
+  services.store.ensureTables(families.map(family => family.tables ?? '').join('\n'));
+
+  const app = new Hono().basePath(API_PATH);
+  for (const route of families.flatMap(family => family.routes)) {
+    app.on(route.method, route.path, ({req}) => route.serve(req.raw, req.param(), services));
+  }
+  app.notFound(() => new Refusal(404, 'На сервере нет такого адреса.').toResponse());
+  app.onError(error => {
+    if (error instanceof Refusal) return error.toResponse();
+    console.error(error);
+    return new Refusal(500, 'Ошибка на сервере. Попробуйте позже.').toResponse();
+  });
+  return async request => app.fetch(request);
+}

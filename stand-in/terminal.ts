@@ -1,0 +1,22 @@
+import {Store} from './frame/store';
+import {modelOfEnvironment} from './model/chat-completions';
+import type {Fetch} from './stand-in';
+import {createStandIn} from './stand-in';
+
+/** The stand-in that a person runs: codes and letters go to the terminal. No folder, no memory of a run. */
+export function terminalStandIn(folder?: string): Fetch {
+  return createStandIn({
+    store: new Store(folder),
+    clock: {now: () => new Date().toISOString()},
+    model: modelOfEnvironment(process.env),
+    deliverCode: ({address, code}) => print(`Sign-in code for ${address}: ${code}`),
+    tell: print,
+    messenger: null,
+    asksSource: true,
+  });
+}
+
+/** The text comes from outside, and a control character in it would command the terminal. */
+function print(text: string): void {
+  process.stdout.write(`${text.replace(/(?!\n)\p{Cc}/gu, ' ')}\n`);
+}

@@ -1,0 +1,125 @@
+import {phoneNumber} from '../../stand-in/account/addresses';
+import {listConsentEvents} from '../../stand-in/account/consents';
+import {confirmMaxLogin} from '../../stand-in/account/max-sign-in';
+import {listSourceAnswers} from '../../stand-in/account/source-survey';
+import type {Pack} from '../../stand-in/content';
+import {publishPack} from '../../stand-in/content';
+import {listLetters} from '../../stand-in/feedback';
+import {digestOf} from '../../stand-in/frame/secrets';
+import type {Clock, Services} from '../../stand-in/frame/services';
+import {secondsFromNow} from '../../stand-in/frame/services';
+import {Store} from '../../stand-in/frame/store';
+import type {Fetch} from '../../stand-in/stand-in';
+import {API_PATH, createStandIn} from '../../stand-in/stand-in';
+import type {Target} from './faults';
+import {Faults, isTarget} from './faults';
+import {ScriptedModel} from './scripted-model';
+
+export const MESSENGER_ORIGIN = 'https://max.example';
+
+export interface SeenRequest {
+  method: string;
+  /** Under the base address. */
+  path: string;
+  /** With its "?", or empty. */
+  query: string;
+  headers: Headers;
+}
+
+/** A stand-in with all that a test can do to it and learn from it. None of this is a route. */
+export class ControlledStandIn {
+  readonly faults = new Faults();
+  readonly model = new ScriptedModel();
+  readonly services: Services;
+  private readonly serve: Fetch;
+  private readonly seen: SeenRequest[] = [];
+  private readonly codes = new Map<string, string>();
+  private maxToken = '';
+  private secondsAhead = 0;
+
+  constructor(clock: Clock, store = new Store()) {
+    this.services = {
+      store,
+      clock: {now: () => secondsFromNow(clock, this.secondsAhead)},
+      model: this.model,
+      deliverCode: ({address, code}) => this.codes.set(address, code),
+      tell() {},
+      messenger: {linkTo: token => `${MESSENGER_ORIGIN}/login?start=${(this.maxToken = token)}`},
+      asksSource: false,
+    };
+    this.serve = createStandIn(this.services);
+  }
+
+  /** Like the network's: it raises when the connection is lost or the caller gives up. */
+  readonly fetch = (url: string, init?: RequestInit): Promise<Response> =>
+    new Promise((resolve, reject) => {
+      init?.signal?.throwIfAborted();
+      const request = new Request(url, init);
+      request.signal.addEventListener('abort', () => reject(request.signal.reason as Error));
+      this.receive(request).then(resolve, reject);
+    });
+
+  receive(request: Request): Promise<Response> {
+    const {method, headers} = request;
+    const {pathname, search} = new URL(request.url);
+    const path = pathname.slice(API_PATH.length);
+    this.seen.push({method, path, query: search, headers});
+    const fault = this.faults.take(method, path);
+    return fault ? fault(request, this.serve) : this.serve(request);
+  }
+
+  /** Oldest first, those that met a fault too. */
+  requests(target: Target = /^/): SeenRequest[] {
+    return this.seen.filter(({method, path}) => isTarget(target, method, path));
+  }
+
+  /** For a number or an e-mail address, however it is typed. */
+  lastCode(address: string): string {
+    const code = this.codes.get(phoneNumber(address) ?? address.trim().toLowerCase());
+    if (!code) throw new Error(`No code was sent to ${address}.`);
+    return code;
+  }
+
+  /** Answers the messenger's bot for the login started last; false when the bot refuses. */
+  confirmMax(code: string, phone: string): boolean {
+    return confirmMaxLogin(this.services, {token: this.maxToken, code, phone});
+  }
+
+  publishPack(pack: Pack): void {
+    publishPack(this.services.store, pack);
+  }
+
+  letters() {
+    return listLetters(this.services.store);
+  }
+
+  consentEvents() {
+    return listConsentEvents(this.services.store);
+  }
+
+  askSource(): void {
+    this.services.asksSource = true;
+  }
+
+  sourceAnswers() {
+    return listSourceAnswers(this.services.store);
+  }
+
+  /** Its next request gets 401. Without a token, every device's does. */
+  forgetToken(token?: string): void {
+    this.services.store.run(
+      'UPDATE devices SET token_digest = NULL WHERE token_digest = coalesce(?, token_digest)',
+      token === undefined ? null : digestOf(token),
+    );
+  }
+
+  moveClock(seconds: number): void {
+    this.secondsAhead += seconds;
+  }
+
+  /** Ends the test, and fails it if the model was asked without a script. */
+  finish(): void {
+    const {unscripted} = this.model;
+    if (unscripted.length > 0) throw new Error(`The model had no script for: ${unscripted.join()}`);
+  }
+}
