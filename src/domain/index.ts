@@ -12,6 +12,7 @@ export * from './stock-use';
 export * from './object-finance';
 export * from './object-offer';
 export * from './writeoff-allocation';
+export * from './writeoff-costs';
 export * from './crew-payouts';
 export * from './fiscal-qr';
 export * from './work-names';

@@ -3,11 +3,21 @@ import type {ServiceDeps} from '#/db/deps';
 import {stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {writeoffs} from '#/db/schema/ledger';
-import type {Money, ObjectAllocation, Quantity, WriteoffAllocation} from '#/domain';
+import type {
+  KeptCost,
+  MaterialQty,
+  Money,
+  ObjectAllocation,
+  Quantity,
+  WriteoffAllocation,
+  WriteoffSplit,
+} from '#/domain';
 import {
   allocateAgain,
   allocateObjectOnly,
+  costAgain,
   formatQty,
+  keptCosts,
   NOTHING_TAKEN,
   roundQty,
   takenBy,
@@ -70,6 +80,7 @@ export class BrigadeShortError extends DomainError {
 let activePlan: WriteoffPlanLine[] | null = null;
 let warehouseAllowance: Map<string, Quantity> | null = null;
 let takenBefore: Map<string, WriteoffAllocation> | null = null;
+let costsBefore: Map<string, KeptCost[]> | null = null;
 
 /** Runs the action with its write-offs taken as planned; every line must be used up. */
 export function withWriteoffPlan<T>(lines: readonly WriteoffPlanLine[], action: () => T): T {
@@ -114,14 +125,23 @@ export function withLegacyWarehouse<T>(
   }
 }
 
-/** Runs an action in which an edit books these write-offs, now given back, on their object anew. */
-export function withPlacesOf<T>(booked: readonly Writeoff[], action: () => T): T {
-  const outer = takenBefore;
+/**
+ * Runs an action in which an edit books these write-offs, now given back, on their object anew as
+ * `renewed`. They keep their places, and with an unchanged quantity their cost: margins stand on
+ * it, and a bill knows its lines by it.
+ */
+export function withFormerBooking<T>(
+  booked: readonly Writeoff[],
+  renewed: readonly MaterialQty[],
+  action: () => T,
+): T {
+  const outer = {takenBefore, costsBefore};
   takenBefore = takenBy(booked);
+  costsBefore = keptCosts(booked, renewed);
   try {
     return action();
   } finally {
-    takenBefore = outer;
+    ({takenBefore, costsBefore} = outer);
   }
 }
 
@@ -213,6 +233,15 @@ function coverShort(material: Material, allocation: ObjectAllocation): ObjectAll
   };
 }
 
+function costOf(material: Material, split: WriteoffSplit): Money {
+  if (material.is_reusable) return 0;
+  const kept = costsBefore?.get(material.id);
+  if (!kept) return split.cost;
+  const {cost, left} = costAgain(kept, split.ownQty, material.avg_price);
+  costsBefore?.set(material.id, left);
+  return cost;
+}
+
 /** Takes the material out of the card and the places; `material` must be freshly read. */
 export function bookWriteoff(
   db: Database,
@@ -233,7 +262,7 @@ export function bookWriteoff(
   const customerQty = roundQty(stock.customerQty - customer);
   saveStockBalance(db, material.id, {...split.next, customerQty}, deps);
   return {
-    cost: material.is_reusable ? 0 : split.cost,
+    cost: costOf(material, split),
     customer_qty: customer,
     object_own_qty: objectOwn,
   };

@@ -14,7 +14,7 @@ import {putInTrash} from '#/ledger/trash/trash';
 import {materialForRevert, saveStockBalance, stockBalance} from './materials';
 import {addToPlace, samePlace} from './places';
 import type {Writeoff, WriteoffInput} from './writeoff-booking';
-import {withLegacyWarehouse, withPlacesOf, writeoffMaterial} from './writeoff-booking';
+import {withFormerBooking, withLegacyWarehouse, writeoffMaterial} from './writeoff-booking';
 
 function findLive(db: Database, writeoffId: string): Writeoff | null {
   const writeoff = db.select().from(writeoffs).where(eq(writeoffs.id, writeoffId)).get();
@@ -98,7 +98,7 @@ export function updateWriteoff(
     };
     const former = samePlace(old.object_id, input.object_id) ? [old] : [];
     const newId = withLegacyWarehouse(tx, [old], () =>
-      withPlacesOf(former, () => writeoffMaterial(tx, renewed, deps)),
+      withFormerBooking(former, [renewed], () => writeoffMaterial(tx, renewed, deps)),
     );
     brigadeRecordSaved(tx, 'writeoffs', newId, deps, writeoffId);
     recordReplaced(tx, writeoffId, newId);

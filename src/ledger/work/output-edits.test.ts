@@ -110,6 +110,18 @@ describe('an edited output', () => {
     expectPlacesMatchCards(db);
   });
 
+  it.each([
+    ['as it was', [3], [300]],
+    ['as it was, in two lines', [1, 2, 0], [100, 200]],
+    ['changed', [4], [800]],
+    ['changed by a second line', [3, 1], [600, 200]],
+  ])('prices its material by whether the quantity is %s', (_, quantities, costs) => {
+    const {db, cable, edit, buy} = workedBooks();
+    buy(cable, 7, 300);
+    const edited = edit({writeoffs: quantities.map(qty => ({material_id: cable, qty}))});
+    expect(getOutputForEdit(db, edited)?.writeoffs.map(({cost}) => cost)).toEqual(costs);
+  });
+
   it('moves to another object with its works, its material and its tools', () => {
     const {db, deps, id, edit, other, site, wiring, chasing, priced, uses} = workedBooks();
     const lines = getOutputForEdit(db, id)!.items;

@@ -15,7 +15,7 @@ import {
 } from '#/ledger/prices/object-price-list';
 import {revertOutputUses} from '#/ledger/stock/reusable';
 import type {Writeoff} from '#/ledger/stock/writeoff-booking';
-import {withLegacyWarehouse, withPlacesOf} from '#/ledger/stock/writeoff-booking';
+import {withFormerBooking, withLegacyWarehouse} from '#/ledger/stock/writeoff-booking';
 import {revertWriteoffs} from '#/ledger/stock/writeoff-edits';
 import {putInTrash} from '#/ledger/trash/trash';
 import type {Output, OutputInput} from './outputs';
@@ -126,7 +126,7 @@ export function updateOutput(
     const written = liveWriteoffs(tx, outputId);
     revertOutput(tx, outputId, deps, sameObject);
     const newId = withLegacyWarehouse(tx, written, () =>
-      withPlacesOf(sameObject ? written : [], () =>
+      withFormerBooking(sameObject ? written : [], input.writeoffs, () =>
         createOutput(tx, {...input, items, replaces: outputId}, deps),
       ),
     );

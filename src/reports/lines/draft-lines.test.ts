@@ -3,6 +3,7 @@ import type {ReportLine} from '#/domain';
 import {extraLine, overrideLinePrice} from '#/domain';
 import {createUse} from '#/ledger/stock/reusable';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {updateOutput} from '#/ledger/work/output-edits';
 import {setObjectMarkup} from '#/reports/records/markup';
 import {createReport, saveDraft, setReportSplitZones} from '#/reports/records/records';
 import {expectRefused} from '../../../tests/books/books';
@@ -63,6 +64,25 @@ describe('material', () => {
     use(cable, 16, null);
     const material24 = draft().lines.filter(line => line.kind === 'material');
     expect(material24.map(line => line.qty_fact)).toEqual([24]);
+  });
+
+  it('keeps its changes by hand when the zone of its work is corrected', () => {
+    const {db, deps, site, material, buy, priced, work, draft, newReport} = open();
+    const used = ['Гофра', 'Кабель'].map(name => ({material_id: material({name}), qty: 2.5}));
+    for (const {material_id} of used) buy(material_id, 10, 33_33);
+    const laying = priced('Прокладка', 50_00);
+    const output = work(laying, 1, '2026-03-10', {writeoffs: used, note: 'Кухня'});
+    const id = newReport();
+    const [labour, pipe, cable] = draft(id).lines as [ReportLine, ReportLine, ReportLine];
+    const takenOut = {...cable, qty_billed: 0, is_adjusted: true};
+    const lines = [labour, overrideLinePrice(pipe, 40_00), takenOut];
+    saveDraft(db, id, {period: MARCH, lines}, deps);
+
+    for (const {material_id} of used) buy(material_id, 10, 70_00);
+    const items = [{object_work_id: laying, qty: 1}];
+    const corrected = {object_id: site, work_date: '2026-03-10', items, writeoffs: used};
+    updateOutput(db, output, {...corrected, note: 'Зал'}, deps);
+    expect(draft(id).lines.map(short)).toEqual(lines.map(short));
   });
 
   it('written off at no cost is billed at its average price', () => {
