@@ -68,12 +68,13 @@ export function carryAdjustments<Line extends ReportLine>(
       const twins: readonly Line[] = freshByLine.get(lineKey(line)) ?? [];
       return changes.slice(-twins.length)[twins.indexOf(line)];
     }
-    // The zone may have come or gone since, as long as it is clear which line is meant.
+    // The zone may have come, gone or been renamed since, as long as it is clear which line is meant.
     const position = positionKey(line);
     if (freshByPosition.get(position)?.length !== 1) return undefined;
     const candidates: readonly Line[] = storedByPosition.get(position) ?? [];
-    if (zoneKey(line.zone)) return candidates.findLast(own => !zoneKey(own.zone) && isChanged(own));
-    return candidates.length === 1 ? candidates.find(isChanged) : undefined;
+    if (candidates.length === 1) return candidates.find(isChanged);
+    if (!zoneKey(line.zone)) return undefined;
+    return candidates.findLast(own => !zoneKey(own.zone) && isChanged(own));
   }
 
   return [
