@@ -62,13 +62,13 @@ test('two months of work are billed, accepted and paid, and every figure agrees'
   await button(page, 'Новый отчёт').dblclick();
   await expect(shown(page, '10.03.2026 - 31.03.2026')).toBeVisible();
   await page.getByRole('radio', {name: '+10 %'}).first().click();
+  await button(page, 'Собрать: работы, материал, итого').click();
   await price(page).nth(1).fill('60');
   await button(page, 'Добавить строку сверх учёта').click();
   await button(page, 'Своя строка').click();
   await page.getByLabel('Наименование').fill('Выезд');
   await price(page).last().fill('500');
   await button(page, 'Добавить в отчёт').click();
-  await button(page, 'Собрать: работы, материал, итого').click();
 
   await button(page, 'Отправить PDF').dblclick();
   await button(page, 'Да').click();

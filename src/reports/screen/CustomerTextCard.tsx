@@ -1,6 +1,4 @@
-import {customerText} from '#/domain';
 import type {ReportDesk} from '#/reports/session/task-runner';
-import {billedModel} from '#/reports/session/transitions';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
@@ -15,10 +13,7 @@ type CustomerTextCardProps = {
 
 export function CustomerTextCard({desk, text, canSumUp}: CustomerTextCardProps) {
   const type = (typed: string) => desk.tell({type: 'introTyped', text: typed});
-  const sumUp = () => {
-    const model = billedModel(desk.session());
-    if (model) type(customerText(model));
-  };
+  const sumUp = () => desk.tell({type: 'introComposed'});
   return (
     <Card>
       <Title>Текст для заказчика</Title>

@@ -6,7 +6,7 @@ import {editorRows, ReportEditor} from '#/reports/editor/ReportEditor';
 import type {ReportDesk} from '#/reports/session/task-runner';
 import {reportSurroundings} from '#/reports/session/task-runner';
 import type {ReportSession} from '#/reports/session/transitions';
-import {reportPeriod} from '#/reports/session/transitions';
+import {introText, reportPeriod} from '#/reports/session/transitions';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
@@ -77,7 +77,7 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
             ...reportRows(view, session, desk),
             // Not the list's foot, which would stand under the first lines until all are drawn.
             <SpacedRow key="send">
-              <CustomerTextCard desk={desk} text={session.intro} canSumUp={view.canSumUp} />
+              <CustomerTextCard desk={desk} text={introText(session)} canSumUp={view.canSumUp} />
               <SendSection send={view.send} onSend={send} onSaveEdits={saveEdits} />
               {view.canDelete && (
                 <Button title="Удалить черновик" icon="trash-2" kind="danger" onPress={remove} />

@@ -10,6 +10,7 @@ import {sendReport, withdrawReport} from '#/reports/sending/sent-reports';
 import {MARCH, openReportBooks} from '../../../tests/books/report-books';
 import type {ReportDesk} from './task-runner';
 import {openReportDesk} from './task-runner';
+import {billedModel, introText} from './transitions';
 
 beforeEach(() => {
   vi.useFakeTimers({toFake: ['setTimeout', 'clearTimeout']});
@@ -213,6 +214,32 @@ describe('a sent report', () => {
     desk.tell({type: 'saved', as: pressed});
     expect(desk.session()).toMatchObject({dirty: true, head: {total_billed: 1_100_00}});
     expect(shown(desk)).toEqual(['Розетка 5', 'Щит 1']);
+  });
+});
+
+describe('the text for the customer', () => {
+  const texts = (desk: ReportDesk) =>
+    [introText(desk.session()), billedModel(desk.session())?.intro].map(text =>
+      text?.replaceAll('\u00a0', ' '),
+    );
+  const both = (text: string): unknown[] => Array(2).fill(expect.stringContaining(text));
+
+  it('once composed follows the lines and the days', () => {
+    const {desk} = open();
+    desk.tell({type: 'introComposed'});
+    expect(texts(desk)).toEqual(both('Итого: 1 100 ₽'));
+    change(desk, 5);
+    expect(texts(desk)).toEqual(both('Итого: 1 400 ₽'));
+    desk.tell({type: 'datesTyped', to: '31.03.2026'});
+    expect(texts(desk)).toEqual(both('31.03.2026\nРаботы: 500 ₽\nИтого: 500 ₽'));
+  });
+
+  it('stays as it is once the user has typed in it', () => {
+    const {desk} = open();
+    desk.tell({type: 'introComposed'});
+    desk.tell({type: 'introTyped', text: 'Как договорились'});
+    change(desk, 5);
+    expect(texts(desk)).toEqual(['Как договорились', 'Как договорились']);
   });
 });
 

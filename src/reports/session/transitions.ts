@@ -2,6 +2,7 @@ import type {Period, ReportLine, ReportModel} from '#/domain';
 import {
   applyReportLines,
   applySectionMarkup,
+  customerText,
   formatDate,
   maskRuDate,
   parseRuDate,
@@ -31,8 +32,11 @@ export interface ReportSession extends ReportEditState {
   model: ReportModel | null;
   /** Why there is no model, when building it failed. */
   failure: string | null;
-  /** The text for the customer; it goes out with the document and is not kept. */
-  intro: string;
+  /**
+   * The text for the customer; it goes out with the document and is not kept. A composed one is
+   * made from the lines each time, so that it can't name another total than the table.
+   */
+  intro: {typed: string} | 'composed';
   /** Whether the lines or the days differ from what is stored. */
   dirty: boolean;
   /** The leave waits for the edits to be saved. */
@@ -51,6 +55,7 @@ export type SessionEvent =
   | {type: 'markupStored'; section: MarkupSection; percent: number}
   | {type: 'zonesSwitched'; on: boolean}
   | {type: 'introTyped'; text: string}
+  | {type: 'introComposed'}
   | {type: 'headRead'; head: Report | null}
   | {type: 'timerFired'}
   /** The books hold the lines of the screen; after a sending, those it had when that began. */
@@ -119,11 +124,18 @@ export function reportPeriod(session: ReportSession, today: string): Period | nu
 export function billedModel(session: ReportSession): ReportModel | null {
   const {model, lines, includeMaterials, intro} = session;
   if (!model) return null;
+  const billed = applyReportLines(model, billedLines(session));
   return {
-    ...applyReportLines(model, billedLines(session)),
-    intro: intro.trim() || null,
+    ...billed,
+    intro: intro === 'composed' ? customerText(billed) : intro.typed.trim() || null,
     used_materials: usedMaterials(lines, includeMaterials),
   };
+}
+
+/** What the field of the customer's text shows. */
+export function introText(session: ReportSession): string {
+  const {intro} = session;
+  return intro === 'composed' ? (billedModel(session)?.intro ?? '') : intro.typed;
 }
 
 /** Sums beyond all money can be typed, but neither shown nor stored. */
@@ -148,7 +160,7 @@ export function openSession(head: Report | null, today: string): SessionStep {
     lines: [],
     markup: {work: 0, material: 0},
     includeMaterials: false,
-    intro: '',
+    intro: {typed: ''},
     dirty: false,
     leaving: false,
     resetKey: 0,
@@ -230,7 +242,9 @@ export function follow(session: ReportSession, event: SessionEvent, today: strin
     case 'zonesSwitched':
       return only({do: 'splitZones', on: event.on});
     case 'introTyped':
-      return {session: {...session, intro: event.text}, todo: []};
+      return {session: {...session, intro: {typed: event.text}}, todo: []};
+    case 'introComposed':
+      return {session: {...session, intro: 'composed'}, todo: []};
     case 'headRead': {
       const {head} = event;
       return settled({...session, head, dirty: head !== null && session.dirty}, today);
