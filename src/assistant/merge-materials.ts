@@ -13,8 +13,9 @@ import {
   writeoffs,
 } from '#/db/schema/ledger';
 import type {Money} from '#/domain';
-import {kopecks, roundMoney, roundQty} from '#/domain';
+import {roundMoney, roundQty} from '#/domain';
 import {hasReserve, RESERVED_MATERIAL} from '#/ledger/crews/reserve';
+import {amountToStore} from '#/ledger/limits';
 import type {Material} from '#/ledger/stock/materials';
 import {isBrigadeMaterial} from '#/ledger/stock/materials';
 import {addToPlace} from '#/ledger/stock/places';
@@ -147,7 +148,7 @@ function mergeUses(tx: Database, keepId: string, dropId: string, now: string): v
   for (const {id, object_id, cost} of usesOf(dropId)) {
     const same = kept.get(object_id);
     if (same) {
-      change(same.id, {cost: kopecks(same.cost + cost)});
+      change(same.id, {cost: amountToStore(same.cost + cost)});
       change(id, {deleted_at: now});
     } else {
       change(id, {material_id: keepId});

@@ -11,7 +11,7 @@ export function kopecks(value: number): Money {
 }
 
 /** Halves go up. Fifteen digits first: 1.005 × 100 is 100.49999999999999 and means 100.5. */
-function nearestKopeck(value: number): number {
+export function nearestKopeck(value: number): number {
   return Math.round(Number(value.toPrecision(15)));
 }
 

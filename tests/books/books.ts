@@ -14,6 +14,8 @@ import {fixedDeps, memoryDb} from '../support';
 
 const MEMBER_ACCOUNT = 7;
 
+export const TOO_MUCH = 'Слишком большая сумма или количество - проверьте цифры';
+
 /** A small contractor's books: enter this, expect that balance. */
 export function openBooks(iso?: string) {
   const db = memoryDb();

@@ -3,7 +3,7 @@ import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {materials, materialUses, outputs, writeoffs} from '#/db/schema/ledger';
 import type {Money, Quantity} from '#/domain';
-import {inRussian, kopecks, roundMoney, roundQty} from '#/domain';
+import {inRussian, kopecks, nearestKopeck, roundQty} from '#/domain';
 import type {StockLine} from '#/ledger/stock/warehouse';
 import {objectStock} from '#/ledger/stock/warehouse';
 
@@ -74,7 +74,7 @@ export function objectMaterialCost(db: Database, objectId: string): MaterialCost
   return [...lines.values()].sort((a, b) => b.cost - a.cost || inRussian(a.name, b.name));
 }
 
-/** What the user's own material on the object cost, by average prices. */
+/** What the user's own material on the object cost, by average prices; however much that is. */
 export function objectStockValue(
   db: Database,
   objectId: string,
@@ -86,5 +86,5 @@ export function objectStockValue(
     .from(materials)
     .where(isOneOf(materials.id, [...own.keys()]))
     .all();
-  return roundMoney(prices.reduce((sum, {id, avg_price}) => sum + own.get(id)! * avg_price, 0));
+  return nearestKopeck(prices.reduce((sum, {id, avg_price}) => sum + own.get(id)! * avg_price, 0));
 }

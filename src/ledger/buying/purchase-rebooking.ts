@@ -6,10 +6,11 @@ import {DomainError} from '#/db/domain-error';
 import {writeoffs} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import type {Money, Quantity} from '#/domain';
-import {formatQty, kopecks, roundMoney, roundQty} from '#/domain';
+import {formatQty, roundMoney, roundQty} from '#/domain';
 import {isOwnerApplying} from '#/ledger/crews/guards';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {reserveOf} from '#/ledger/crews/reserve';
+import {amountToStore} from '#/ledger/limits';
 import type {Material} from '#/ledger/stock/materials';
 import {
   materialForRevert,
@@ -327,7 +328,7 @@ function rebookedCost(
   if (material.is_reusable) return 0;
   const ownBefore = roundQty(qty - customer_qty);
   const price = ownBefore > 0 ? cost / ownBefore : average;
-  return kopecks(Math.round(roundQty(qty - customer) * price));
+  return amountToStore(Math.round(roundQty(qty - customer) * price));
 }
 
 /** What the purchase's place now owes has gone on to others: the warehouse, then the fullest objects. */

@@ -5,18 +5,11 @@ import {stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {cashOps, purchaseItems, purchasePhotos, purchases} from '#/db/schema/ledger';
 import type {Money, PurchaseSource, Quantity} from '#/domain';
-import {
-  incomingCustomer,
-  incomingOwn,
-  isIsoDate,
-  kopecks,
-  lineAmount,
-  roundQty,
-  sumKopecks,
-} from '#/domain';
+import {incomingCustomer, incomingOwn, isIsoDate, roundQty} from '#/domain';
 import {assertBrigadeWritable, isOwnerApplying} from '#/ledger/crews/guards';
 import {brigadeLink, NO_CUSTOMER_MATERIAL} from '#/ledger/crews/links';
 import {brigadeRecordSaved} from '#/ledger/crews/record-hooks';
+import {amountToStore, totalToStore} from '#/ledger/limits';
 import type {MaterialCard} from '#/ledger/stock/materials';
 import {
   createMaterial,
@@ -106,7 +99,7 @@ export function createManualPurchase(
   for (const line of typed) assertLine(db, line);
   const fromCustomer = input.is_customer_supplied === true;
   if (fromCustomer) assertCustomerPurchase(db, input);
-  const lines = typed.map(line => ({...line, price: fromCustomer ? 0 : kopecks(line.price)}));
+  const lines = typed.map(line => ({...line, price: fromCustomer ? 0 : amountToStore(line.price)}));
 
   return db.transaction(tx => {
     const purchase = insertPurchase(tx, input, lines, deps);
@@ -131,7 +124,7 @@ function insertPurchase(
     supplier: input.supplier?.trim() || null,
     doc_date: input.doc_date,
     no_document: input.no_document === true,
-    total: sumKopecks(lines.map(line => lineAmount(line.qty, line.price))),
+    total: totalToStore(lines),
     source: input.source ?? ('manual' as const),
     photo_uri: photos[0] ?? input.photo_uri ?? null,
     llm_raw: input.llm_raw ?? null,

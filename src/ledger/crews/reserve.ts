@@ -4,6 +4,7 @@ import {materials} from '#/db/schema/ledger';
 import {brigadeGiven} from '#/db/schema/team';
 import type {Quantity} from '#/domain';
 import {inRussian, roundQty} from '#/domain';
+import {qtyToStore} from '#/ledger/limits';
 
 export const RESERVED_MATERIAL =
   'Этот материал выдан бригаде и ещё у неё - сначала дождитесь списаний или возврата';
@@ -110,7 +111,7 @@ export function isHandoverMove(db: Database, moveId: string): boolean {
 
 /** An id that is there already adds nothing: the same event may arrive twice. */
 export function addGiven(db: Database, entry: GivenEntry, createdAt: string): void {
-  const qty = roundQty(entry.qty);
+  const qty = qtyToStore(roundQty(entry.qty));
   if (qty === 0) return;
   db.insert(brigadeGiven)
     .values({...entry, qty, move_id: entry.move_id ?? null, created_at: createdAt})

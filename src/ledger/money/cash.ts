@@ -8,10 +8,11 @@ import {cashOps, outputs} from '#/db/schema/ledger';
 import {brigadePayouts, teamPayouts} from '#/db/schema/team';
 import {getConsumablesMode} from '#/db/settings';
 import type {CashCategory, CashKind, Money, MonthSummary, Period} from '#/domain';
-import {CASH_CATEGORIES, isIsoDate, kopecks, monthSummary} from '#/domain';
+import {CASH_CATEGORIES, isIsoDate, monthSummary} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {recordReplaced} from '#/ledger/crews/record-hooks';
 import {laborOfPeriod} from '#/ledger/crews/terms';
+import {amountToStore} from '#/ledger/limits';
 import {putInTrash} from '#/ledger/trash/trash';
 import {useCostByObject, writeoffCostByObject} from './material-cost';
 
@@ -70,7 +71,7 @@ export function createCashOp(db: Database, input: CashInput, deps: ServiceDeps):
     ...stamp(deps),
     kind,
     category,
-    amount: kopecks(amount),
+    amount: amountToStore(amount),
     op_date,
     object_id,
     report_id: (paysReport && input.report_id) || null,

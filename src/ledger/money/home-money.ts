@@ -15,6 +15,7 @@ import {
 } from '#/ledger/bills/billing';
 import {brigadeObjectIds} from '#/ledger/crews/links';
 import {brigadePotential} from '#/ledger/crews/potential';
+import {isWithinLimit} from '#/ledger/limits';
 import {getMonthSummary} from './cash';
 
 /** Write-offs of one material booked before its price was known. */
@@ -102,9 +103,10 @@ function readZeroCost(db: Database): ZeroCostWriteoff[] {
     .all()
     .map(({id, qty, customer_qty, material}) => {
       const own = roundQty(qty - customer_qty);
-      return {id, own, cost: kopecks(Math.round(own * material.avg_price)), material};
+      return {id, own, cost: Math.round(own * material.avg_price), material};
     })
-    .filter(writeoff => writeoff.cost > 0); // a crumb that is worth nothing has its right cost
+    .filter(({cost}) => cost > 0) // a crumb that is worth nothing has its right cost
+    .filter(({cost}) => isWithinLimit(cost));
 }
 
 /** The dearest material first. */

@@ -6,8 +6,9 @@ import {DomainError} from '#/db/domain-error';
 import {objectWorks, workTypes} from '#/db/schema/ledger';
 import {brigadeWorks} from '#/db/schema/team';
 import type {KnownWork, Money, WorkRef, WorkUnit} from '#/domain';
-import {kopecks, matchWork, WorkIndex} from '#/domain';
+import {matchWork, WorkIndex} from '#/domain';
 import {OWNER_PRICES} from '#/ledger/crews/links';
+import {amountToStore} from '#/ledger/limits';
 
 /** A live one stands in the default price list; a hidden one still serves the objects that have it. */
 export type WorkType = typeof workTypes.$inferSelect;
@@ -59,7 +60,7 @@ export function workTypeRefs(db: Database): WorkRef[] {
 
 export function priceToStore(price: Money): Money {
   if (price < 0) throw new DomainError('Цена не может быть отрицательной');
-  return kopecks(price);
+  return amountToStore(price);
 }
 
 /** Makes no check for a work that is there already: callers match first. */

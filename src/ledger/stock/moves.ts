@@ -10,6 +10,7 @@ import {isBrigadeObject, NO_MOVES} from '#/ledger/crews/links';
 import {recordReplaced} from '#/ledger/crews/record-hooks';
 import {HANDOVER_MOVE, isHandoverMove} from '#/ledger/crews/reserve';
 import {isObjectShared} from '#/ledger/crews/sharing';
+import {qtyToStore} from '#/ledger/limits';
 import {putInTrash} from '#/ledger/trash/trash';
 import {getMaterialOrThrow} from './materials';
 import type {PlaceId} from './places';
@@ -52,8 +53,8 @@ export function insertMove(db: Database, input: MoveInput, deps: ServiceDeps): s
   if (!isIsoDate(move_date)) throw new DomainError('Некорректная дата перемещения');
   assertPlaces(db, from, to);
   const material = getMaterialOrThrow(db, material_id);
-  const qty = roundQty(input.qty);
-  assertMovable(freeOwn(db, material_id, from), qty);
+  assertMovable(freeOwn(db, material_id, from), roundQty(input.qty));
+  const qty = qtyToStore(roundQty(input.qty));
   if (material.is_reusable) {
     throw new DomainError('Многоразовое не перемещается - оно «используется» на объектах');
   }

@@ -9,6 +9,7 @@ import type {PlaceStock, Quantity} from '#/domain';
 import {freeOnObject, roundQty} from '#/domain';
 import {brigadeObjectIds, isBrigadeObject} from '#/ledger/crews/links';
 import {reserveOf} from '#/ledger/crews/reserve';
+import {qtyToStore} from '#/ledger/limits';
 import {getMaterialOrThrow, saveStockBalance, stockBalance} from './materials';
 
 /** An object; none is the warehouse. */
@@ -197,7 +198,7 @@ export function moveCustomerStock(
   qty: Quantity,
   deps: ServiceDeps,
 ): void {
-  const moved = roundQty(qty);
+  const moved = qtyToStore(roundQty(qty));
   if (moved === 0) return;
   const stock = stockBalance(getMaterialOrThrow(db, materialId));
   addCustomerQty(db, materialId, objectId, moved, deps);

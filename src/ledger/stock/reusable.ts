@@ -7,6 +7,7 @@ import {materialUses, outputs, purchaseItems, purchases} from '#/db/schema/ledge
 import type {Money, Quantity} from '#/domain';
 import {reusableCapacity, reusableShare} from '#/domain';
 import {recordReplaced} from '#/ledger/crews/record-hooks';
+import {amountToStore} from '#/ledger/limits';
 import {putInTrash} from '#/ledger/trash/trash';
 import type {Material} from './materials';
 import {getMaterialOrThrow} from './materials';
@@ -93,12 +94,13 @@ export function useOnObject(
     )
     .get();
   if (earlier) return {...earlier, created: false};
-  const cost = reusableShare(
+  const share = reusableShare(
     material.avg_price,
     material.resource_objects,
     usedObjects(db, material_id),
     piecesOf(db, material),
   );
+  const cost = amountToStore(share);
   const output_id = input.output_id || null;
   const use = {...stamp(deps), material_id, object_id, output_id, use_date, cost};
   db.insert(materialUses).values(use).run();

@@ -18,6 +18,7 @@ import {
   costAgain,
   formatQty,
   keptCosts,
+  nearestKopeck,
   NOTHING_TAKEN,
   roundQty,
   takenBy,
@@ -26,6 +27,7 @@ import {
 import {assertBrigadeWritable, isOwnerApplying} from '#/ledger/crews/guards';
 import {brigadeLink, isBrigadeObject} from '#/ledger/crews/links';
 import {brigadeRecordSaved} from '#/ledger/crews/record-hooks';
+import {amountToStore, qtyToStore} from '#/ledger/limits';
 import type {Material} from './materials';
 import {getMaterialOrThrow, saveStockBalance, stockBalance} from './materials';
 import type {PlaceId} from './places';
@@ -251,11 +253,13 @@ export function bookWriteoff(
   deps: ServiceDeps,
 ): WriteoffBooking {
   // Rounded once: parts rounded against a finer total would leave card and places apart for good.
-  const qty = roundQty(writtenOff);
+  const qty = qtyToStore(roundQty(writtenOff));
   const {customer, objectOwn, warehouse} = activePlan
     ? takePlanned(activePlan, material, qty)
     : coverShort(material, allocate(db, material.id, objectId, qty));
   const stock = stockBalance(material);
+  // Before the split, which could not even work out a cost far beyond the limit.
+  amountToStore(nearestKopeck(roundQty(qty - customer) * stock.avgPrice));
   const split = writeoffSplit({...stock, customerQty: customer}, qty);
   addToPlace(db, material.id, objectId, {customer: -customer, own: -objectOwn}, deps);
   addToPlace(db, material.id, null, {own: -warehouse}, deps);

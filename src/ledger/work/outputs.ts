@@ -18,10 +18,11 @@ import {
 import {getConsumablesMode} from '#/db/settings';
 import {storageOrder} from '#/db/storage-order';
 import type {Money, OutputSource, Quantity} from '#/domain';
-import {groupBy, inRussian, isIsoDate, lineAmount, proposeWriteoffs, sumKopecks} from '#/domain';
+import {groupBy, inRussian, isIsoDate, proposeWriteoffs} from '#/domain';
 import {assertBrigadeWritable} from '#/ledger/crews/guards';
 import {brigadeLink} from '#/ledger/crews/links';
 import {brigadeRecordSaved} from '#/ledger/crews/record-hooks';
+import {lineAmountToStore, totalToStore} from '#/ledger/limits';
 import {getObject} from '#/ledger/objects/objects';
 import {useOnObject} from '#/ledger/stock/reusable';
 import {writeoffMaterial} from '#/ledger/stock/writeoff-booking';
@@ -79,7 +80,7 @@ export interface OutputDetails {
 }
 
 function isPrice(price: unknown): boolean {
-  return Number.isSafeInteger(price) && (price as number) >= 0;
+  return Number.isInteger(price) && (price as number) >= 0;
 }
 
 function workedLines({work_date, items}: OutputInput): OutputLine[] {
@@ -120,7 +121,7 @@ function priceLines(
       throw new DomainError('Работа убрана из прайса объекта - верните её в прайсе объекта');
     }
     const price = ownerPrices ? work.price : (typed ?? work.price);
-    return {object_work_id, qty, price, amount: lineAmount(qty, price)};
+    return {object_work_id, qty, price, amount: lineAmountToStore(qty, price)};
   });
 }
 
@@ -142,7 +143,7 @@ export function createOutput(db: Database, input: OutputInput, deps: ServiceDeps
       transcript: input.transcript ?? null,
       llm_raw: input.llm_raw ?? null,
       note: input.note?.trim().slice(0, NOTE_MAX) || null,
-      total: sumKopecks(lines.map(line => line.amount)),
+      total: totalToStore(lines),
     };
     tx.insert(outputs).values(output).run();
     for (const line of lines) {

@@ -7,6 +7,7 @@ import {contentPacks} from '#/db/schema/records';
 import {getSetting, setSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
 import type {Money} from '#/domain';
+import {amountToStore} from '#/ledger/limits';
 
 /** A charge beyond the books, such as delivery, as the user last billed it. */
 interface RememberedExtra {
@@ -84,7 +85,11 @@ export function listExtraChoices(db: Database): ExtraChoice[] {
 }
 
 export function rememberExtra(db: Database, extra: RememberedExtra, deps: ServiceDeps): void {
-  const latest = {name: extra.name.trim(), unit: extra.unit.trim(), price: extra.price};
+  const latest = {
+    name: extra.name.trim(),
+    unit: extra.unit.trim(),
+    price: amountToStore(extra.price),
+  };
   const others = readMine(db).filter(own => lineKey(own) !== lineKey(latest));
   const kept = [latest, ...others].slice(0, MOST_REMEMBERED);
   setSetting(db, REMEMBERED, JSON.stringify(kept), deps);

@@ -1,12 +1,13 @@
 import {describe, expect, it, test} from 'vitest';
 import type {ReportLine} from '#/domain';
 import {extraLine, overrideLinePrice} from '#/domain';
+import {MAX_AMOUNT, MAX_QTY} from '#/ledger/limits';
 import {createUse} from '#/ledger/stock/reusable';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {updateOutput} from '#/ledger/work/output-edits';
 import {setObjectMarkup} from '#/reports/records/markup';
 import {createReport, saveDraft, setReportSplitZones} from '#/reports/records/records';
-import {expectRefused} from '../../../tests/books/books';
+import {expectRefused, TOO_MUCH} from '../../../tests/books/books';
 import {MARCH, openReportBooks} from '../../../tests/books/report-books';
 import {reportDraft, startLines} from './draft-lines';
 import {getReportModel} from './period-model';
@@ -92,6 +93,14 @@ describe('material', () => {
     buy(cable, 10, 500);
     setObjectMarkup(db, site, 'material', 10, deps);
     expect(draft().lines.map(short)).toEqual([['Кабель', 3, 0, 3, 550]]);
+  });
+
+  it('written off at no cost stays at none where its average is more than a bill can hold', () => {
+    const {material, buy, use, draft, newReport} = open();
+    const cable = material();
+    use(cable, MAX_QTY);
+    buy(cable, 1, MAX_AMOUNT);
+    expect(draft(newReport()).lines.map(short)).toEqual([['Кабель', MAX_QTY, 0, MAX_QTY, 0]]);
   });
 
   it('that can be used again is billed at its own price, whatever the markup', () => {
@@ -196,4 +205,29 @@ test.each([500, 0, 12.5, 501, -1, NaN])('a markup of %d %%', percent => {
   }
   set();
   expect(draft().markup).toEqual({work: percent, material: 0});
+});
+
+test.each<[string, [qty: number, price: number][]]>([
+  ['a price', [[0.001, MAX_AMOUNT + 1]]],
+  ['a discount', [[1, -MAX_AMOUNT - 1]]],
+  ['a quantity', [[MAX_QTY + 1, 0]]],
+  [
+    'a line that a discount makes up for',
+    [
+      [2, MAX_AMOUNT],
+      [1, -MAX_AMOUNT],
+    ],
+  ],
+  [
+    'a total',
+    [
+      [1, MAX_AMOUNT],
+      [1, 1],
+    ],
+  ],
+])('a report does not take %s beyond the limit', (_, charges) => {
+  const {db, deps, newReport} = open();
+  const id = newReport();
+  const lines = charges.map(([qty, price]) => extraLine('Доставка', 'усл', qty, price));
+  expectRefused(db, () => saveDraft(db, id, {period: MARCH, lines}, deps), TOO_MUCH);
 });

@@ -15,6 +15,7 @@ import {
   roundQty,
   visibleLines,
 } from '#/domain';
+import {isWithinLimit} from '#/ledger/limits';
 import type {ObjectMarkup} from '#/reports/records/markup';
 import {objectMarkup} from '#/reports/records/markup';
 import {getReportModel} from './period-model';
@@ -131,7 +132,8 @@ function materialLines(
   return aggregateReportRows(own).flatMap(row => {
     const merged = byPosition.get(positionKey(row)) ?? [];
     // Written off at no cost, it can still be billed at what it costs on average.
-    const priceBase = row.price === 0 && merged.find(({avg_price}) => avg_price > 0)?.avg_price;
+    const average = merged.find(({avg_price}) => avg_price > 0)?.avg_price ?? 0;
+    const priceBase = row.price === 0 && isWithinLimit(row.qty * average) && average;
     return factLines([row], 'material').map(line => ({
       line: {...line, ...(priceBase && {price_base: priceBase})},
       writeoff_ids: merged.map(({id}) => id),

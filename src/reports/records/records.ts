@@ -6,7 +6,8 @@ import {DomainError} from '#/db/domain-error';
 import {cashOps, outputs} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
 import type {Money, Period, ReportLine} from '#/domain';
-import {formatPeriod, isIsoDate, localDay, localNoon, reportTotals, toIsoDate} from '#/domain';
+import {formatPeriod, isIsoDate, localDay, localNoon, toIsoDate} from '#/domain';
+import {amountToStore, totalToStore} from '#/ledger/limits';
 
 export type Report = typeof reports.$inferSelect;
 
@@ -132,6 +133,18 @@ export function assertNoOverlap(
   );
 }
 
+/** Refuses lines beyond the limit of the books. */
+export function totalsToStore(
+  lines: readonly ReportLine[],
+): Pick<Report, 'total_fact' | 'total_billed'> {
+  return {
+    total_fact: totalToStore(lines.map(line => ({qty: line.qty_fact, price: line.price_fact}))),
+    total_billed: totalToStore(
+      lines.map(line => ({qty: line.qty_billed, price: line.price_billed})),
+    ),
+  };
+}
+
 /** The lines are always replaced as a whole. Part of the caller's transaction. */
 export function writeLines(
   tx: Database,
@@ -139,7 +152,7 @@ export function writeLines(
   lines: readonly ReportLine[],
   deps: ServiceDeps,
 ): {total_fact: Money; total_billed: Money} {
-  const totals = reportTotals(lines);
+  const totals = totalsToStore(lines);
   tx.update(reportLines)
     .set({deleted_at: deps.now()})
     .where(and(eq(reportLines.report_id, reportId), isNull(reportLines.deleted_at)))
@@ -164,7 +177,7 @@ export function writeLines(
       .values(rows.slice(next, next + ROWS_AT_ONCE))
       .run();
   }
-  return {total_fact: totals.fact, total_billed: totals.billed};
+  return totals;
 }
 
 export function saveReport(
@@ -312,5 +325,6 @@ export function replaceReportLines(
   billedTotal?: Money,
 ): void {
   const totals = writeLines(tx, id, lines, deps);
-  saveReport(tx, id, {...totals, total_billed: billedTotal ?? totals.total_billed}, deps);
+  const total_billed = amountToStore(billedTotal ?? totals.total_billed);
+  saveReport(tx, id, {...totals, total_billed}, deps);
 }

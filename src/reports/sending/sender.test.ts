@@ -4,6 +4,7 @@ import type {Report} from '#/reports/records/records';
 import type {Ask} from '#/reports/session/questions';
 import type {ReportSession} from '#/reports/session/transitions';
 import {openSession} from '#/reports/session/transitions';
+import {TOO_MUCH} from '../../../tests/books/books';
 import type {AcceptanceSheet} from './acceptance';
 import {acceptanceDate} from './acceptance';
 import type {PressedReport} from './sender';
@@ -74,6 +75,16 @@ beforeEach(() => {
 });
 
 describe('a document', () => {
+  it('is not made of lines that the books would refuse', async () => {
+    const report = pressed();
+    const lines = report.session.lines.map(line => ({...line, qty_billed: 460123456789}));
+    await senderOf('Да').sendDocument('pdf', make, {
+      ...report,
+      session: {...report.session, lines},
+    });
+    expect(happened).toEqual([TOO_MUCH]);
+  });
+
   it.each([
     ['Да', null, undefined, {keepAccepted: false}],
     ['Нет', null, undefined, null],

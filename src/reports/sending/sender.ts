@@ -1,5 +1,6 @@
 import type {Period, ReportModel} from '#/domain';
 import {billedLines, materialWarning} from '#/reports/lines/edited-lines';
+import {totalsToStore} from '#/reports/records/records';
 import type {Ask} from '#/reports/session/questions';
 import {askToKeepAcceptance, askWhetherSent, tellOverlap} from '#/reports/session/questions';
 import type {ReportSession} from '#/reports/session/transitions';
@@ -59,6 +60,8 @@ export function reportSender(steps: SendingSteps): ReportSender {
       if (!report) return;
       busy = true;
       try {
+        // The customer must not get what the books would then refuse to mark as sent.
+        totalsToStore(billedLines(pressed.session));
         await make(report.model);
       } catch (error) {
         return steps.showError(error);

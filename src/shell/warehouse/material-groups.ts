@@ -3,7 +3,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {getSetting, setSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
 import type {Money} from '#/domain';
-import {formatRub, kopecks} from '#/domain';
+import {formatRub, nearestKopeck} from '#/domain';
 import type {ListedMaterial} from '#/ledger/stock/materials';
 
 const SETTING = 'warehouse_groups';
@@ -44,8 +44,9 @@ export function groupValue(materials: readonly Valued[]): number {
   );
 }
 
+/** Only shown, and so not held to what money can be: no record limits quantity times average. */
 export function stockValue(materials: readonly Valued[]): Money {
-  return kopecks(Math.round(groupValue(materials)));
+  return nearestKopeck(groupValue(materials));
 }
 
 export function lowCount(materials: readonly Pick<ListedMaterial, 'is_low'>[]): number {

@@ -1,0 +1,25 @@
+import {expect, test} from 'vitest';
+import {readObjectCard} from '#/entry/object/object-card-data';
+import {MAX_AMOUNT, MAX_QTY} from '#/ledger/limits';
+import {listMaterials} from '#/ledger/stock/materials';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
+import {buildObjectSummary} from '#/reports/documents/summary/object-summary';
+import {reportChecks} from '#/reports/screen/data-checks';
+import {openBooks} from '../../../tests/books/books';
+import {stockValue} from './material-groups';
+
+test('stock that records within the limit make worth more than all money is still read', () => {
+  const {db, deps, object, material, buy} = openBooks();
+  const [site, cable] = [object(), material()];
+  buy(cable, MAX_QTY, 0, site);
+  const used = createManualWriteoff(db, {material_id: cable, object_id: site, qty: MAX_QTY}, deps);
+  buy(cable, 1, MAX_AMOUNT);
+  deleteWriteoff(db, used, deps);
+  expect(stockValue(listMaterials(db))).toBeGreaterThan(Number.MAX_SAFE_INTEGER);
+  expect(() => [
+    readObjectCard(db, site, new Date(deps.now())),
+    buildObjectSummary(db, site, deps.now()),
+    reportChecks(db, site),
+  ]).not.toThrow();
+});
