@@ -1,6 +1,6 @@
 import {DomainError} from '#/db/domain-error';
 import type {Money, Quantity} from '#/domain';
-import {kopecks, nearestKopeck} from '#/domain';
+import {isIsoDate, kopecks, nearestKopeck} from '#/domain';
 
 // Every figure passes here on its way into the books. The readers add records up without a check,
 // and a sum beyond 2^53 kopecks would break them for good: that takes nine thousand at the limit.
@@ -34,4 +34,9 @@ export function lineAmountToStore(qty: Quantity, price: Money): Money {
 /** What a record comes to; each of its lines has to pass as well. */
 export function totalToStore(lines: readonly {qty: Quantity; price: Money}[]): Money {
   return amountToStore(lines.reduce((sum, {qty, price}) => sum + lineAmountToStore(qty, price), 0));
+}
+
+export function dayToStore(date: string): string {
+  if (!isIsoDate(date)) throw new DomainError('Некорректная дата');
+  return date;
 }

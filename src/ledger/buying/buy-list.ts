@@ -8,6 +8,7 @@ import {isOneOf} from '#/db/one-of';
 import {buyItems, materials, objects, purchaseItems, purchases} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
 import {formatDate, formatQty} from '#/domain';
+import {dayToStore, qtyToStore} from '#/ledger/limits';
 
 /** The user buys it, or the customer brings it to the object. */
 export type BuySide = 'self' | 'customer';
@@ -51,11 +52,11 @@ function buyColumns(db: Database, item: BuyItemInput) {
   return {
     name: name || (material?.name ?? ''),
     material_id: material_id || null,
-    qty,
+    qty: qty === null ? null : qtyToStore(qty),
     unit: material ? material.unit : item.unit?.trim() || null,
     object_id: object_id || null,
     who,
-    due_date: item.due_date || null,
+    due_date: item.due_date ? dayToStore(item.due_date) : null,
     note: item.note?.trim() || null,
   };
 }

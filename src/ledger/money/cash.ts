@@ -8,11 +8,11 @@ import {cashOps, outputs} from '#/db/schema/ledger';
 import {brigadePayouts, teamPayouts} from '#/db/schema/team';
 import {getConsumablesMode} from '#/db/settings';
 import type {CashCategory, CashKind, Money, MonthSummary, Period} from '#/domain';
-import {CASH_CATEGORIES, isIsoDate, monthSummary} from '#/domain';
+import {CASH_CATEGORIES, monthSummary} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {recordReplaced} from '#/ledger/crews/record-hooks';
 import {laborOfPeriod} from '#/ledger/crews/terms';
-import {amountToStore} from '#/ledger/limits';
+import {amountToStore, dayToStore} from '#/ledger/limits';
 import {putInTrash} from '#/ledger/trash/trash';
 import {useCostByObject, writeoffCostByObject} from './material-cost';
 
@@ -56,7 +56,7 @@ function assertCashInput(db: Database, input: CashInput): void {
     throw new DomainError(BRIGADE_PAYMENT_BY_OWNER);
   }
   if (!(amount > 0)) throw new DomainError('Сумма должна быть больше нуля');
-  if (!isIsoDate(op_date)) throw new DomainError('Некорректная дата');
+  dayToStore(op_date);
   if (!isCategoryAllowed(kind, category)) {
     throw new DomainError('Категория не подходит к направлению операции');
   }

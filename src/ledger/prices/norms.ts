@@ -5,6 +5,7 @@ import {stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {consumptionNorms, materials, workTypes} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
+import {qtyToStore} from '#/ledger/limits';
 
 /** How much of a material one unit of a work takes. */
 export interface Norm {
@@ -43,10 +44,11 @@ export function listNorms(db: Database): ListedNorm[] {
 
 export function upsertNorm(
   db: Database,
-  {work_type_id, material_id, qty_per_unit}: Norm,
+  {work_type_id, material_id, ...input}: Norm,
   deps: ServiceDeps,
 ): void {
-  if (!(qty_per_unit > 0)) throw new DomainError('Норма должна быть больше нуля');
+  if (!(input.qty_per_unit > 0)) throw new DomainError('Норма должна быть больше нуля');
+  const qty_per_unit = qtyToStore(input.qty_per_unit);
   const norm = db
     .select({id: consumptionNorms.id})
     .from(consumptionNorms)

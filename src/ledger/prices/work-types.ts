@@ -6,7 +6,7 @@ import {DomainError} from '#/db/domain-error';
 import {objectWorks, workTypes} from '#/db/schema/ledger';
 import {brigadeWorks} from '#/db/schema/team';
 import type {KnownWork, Money, WorkRef, WorkUnit} from '#/domain';
-import {matchWork, WorkIndex} from '#/domain';
+import {ALL_WORK_UNITS, matchWork, WorkIndex} from '#/domain';
 import {OWNER_PRICES} from '#/ledger/crews/links';
 import {amountToStore} from '#/ledger/limits';
 
@@ -63,6 +63,13 @@ export function priceToStore(price: Money): Money {
   return amountToStore(price);
 }
 
+/** A work in any other unit could never reach the team. */
+export function unitToStore(written: string): WorkUnit {
+  const unit = ALL_WORK_UNITS.find(known => known === written);
+  if (!unit) throw new DomainError('Выберите единицу работы из списка');
+  return unit;
+}
+
 /** Makes no check for a work that is there already: callers match first. */
 export function createWorkType(
   db: Database,
@@ -72,7 +79,7 @@ export function createWorkType(
   const name = work.name.trim();
   if (!name) throw new DomainError('Укажите название работы');
   const default_price = priceToStore(work.default_price);
-  const row = {...stamp(deps), name, unit: work.unit, default_price};
+  const row = {...stamp(deps), name, unit: unitToStore(work.unit), default_price};
   db.insert(workTypes).values(row).run();
   return row.id;
 }

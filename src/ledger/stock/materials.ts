@@ -7,6 +7,7 @@ import {materials} from '#/db/schema/ledger';
 import {brigadeMaterials} from '#/db/schema/team';
 import type {Money, Quantity, StockBalance} from '#/domain';
 import {DEFAULT_REUSABLE_RESOURCE, roundQty} from '#/domain';
+import {amountToStore, qtyToStore} from '#/ledger/limits';
 
 export type Material = typeof materials.$inferSelect;
 
@@ -29,6 +30,8 @@ export interface MaterialCard {
 
 export const NO_BRIGADE_MATERIAL_PURCHASE =
   'Этот материал выдаёт заказчик - его не закупают. Купите свой материал под своим названием';
+
+export const WRONG_BILL_PRICE = 'Проверьте цену для заказчика';
 
 const MATERIAL_GONE = 'Материал не найден';
 const MOST_RESOURCE_OBJECTS = 1000;
@@ -81,14 +84,16 @@ function cardColumns(card: MaterialCard) {
   ) {
     throw new DomainError('Ресурс - целое число объектов, от 1 до 1000');
   }
+  const {low_stock_threshold: threshold = null, bill_price = null} = card;
+  if (bill_price !== null && !Number.isInteger(bill_price)) throw new DomainError(WRONG_BILL_PRICE);
   return {
     name,
     unit,
     is_consumable: card.is_consumable,
     is_reusable,
     resource_objects,
-    low_stock_threshold: card.low_stock_threshold ?? null,
-    bill_price: card.bill_price ?? null,
+    low_stock_threshold: threshold === null ? null : qtyToStore(threshold),
+    bill_price: bill_price === null ? null : amountToStore(bill_price),
   };
 }
 

@@ -7,7 +7,7 @@ import {materialUses, outputs, purchaseItems, purchases} from '#/db/schema/ledge
 import type {Money, Quantity} from '#/domain';
 import {reusableCapacity, reusableShare} from '#/domain';
 import {recordReplaced} from '#/ledger/crews/record-hooks';
-import {amountToStore} from '#/ledger/limits';
+import {amountToStore, dayToStore} from '#/ledger/limits';
 import {putInTrash} from '#/ledger/trash/trash';
 import type {Material} from './materials';
 import {getMaterialOrThrow} from './materials';
@@ -77,7 +77,8 @@ export function useOnObject(
   input: UseInput & {output_id?: string | null},
   deps: ServiceDeps,
 ): UseResult {
-  const {material_id, object_id, use_date} = input;
+  const {material_id, object_id} = input;
+  const use_date = dayToStore(input.use_date);
   const material = getMaterialOrThrow(db, material_id);
   if (!material.is_reusable) {
     throw new DomainError(`«${material.name}» не многоразовый - спишите его как материал`);
@@ -146,7 +147,7 @@ export function updateUse(
     const use = liveUse(tx, useId);
     if (use.object_id === object_id) {
       tx.update(materialUses)
-        .set({use_date, updated_at: deps.now()})
+        .set({use_date: dayToStore(use_date), updated_at: deps.now()})
         .where(eq(materialUses.id, useId))
         .run();
       return useId;

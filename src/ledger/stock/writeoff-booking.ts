@@ -27,7 +27,7 @@ import {
 import {assertBrigadeWritable, isOwnerApplying} from '#/ledger/crews/guards';
 import {brigadeLink, isBrigadeObject} from '#/ledger/crews/links';
 import {brigadeRecordSaved} from '#/ledger/crews/record-hooks';
-import {amountToStore, qtyToStore} from '#/ledger/limits';
+import {amountToStore, dayToStore, qtyToStore} from '#/ledger/limits';
 import type {Material} from './materials';
 import {getMaterialOrThrow, saveStockBalance, stockBalance} from './materials';
 import type {PlaceId} from './places';
@@ -276,6 +276,7 @@ export function bookWriteoff(
 export function writeoffMaterial(db: Database, input: WriteoffInput, deps: ServiceDeps): string {
   const qty = roundQty(input.qty);
   if (!(qty > 0)) throw new DomainError('Количество списания должно быть больше нуля');
+  const for_date = input.for_date ? dayToStore(input.for_date) : null;
   const material = getMaterialOrThrow(db, input.material_id);
   const booking = bookWriteoff(db, material, input.object_id, qty, deps);
   const row = {
@@ -285,7 +286,7 @@ export function writeoffMaterial(db: Database, input: WriteoffInput, deps: Servi
     material_id: material.id,
     qty,
     ...booking,
-    for_date: input.for_date || null,
+    for_date,
     from_report: input.from_report ?? false,
   };
   db.insert(writeoffs).values(row).run();

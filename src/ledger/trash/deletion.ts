@@ -27,6 +27,7 @@ import {reports, trash} from '#/db/schema/records';
 import type {WorkUnit} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {hasReserve, RESERVED_MATERIAL} from '#/ledger/crews/reserve';
+import {unitToStore} from '#/ledger/prices/work-types';
 import {putInTrash} from './trash';
 
 /** Whether anything but a price list and unsent reports depends on the object. */
@@ -196,7 +197,7 @@ export function setWorkTypeUnit(
     );
   }
   db.update(workTypes)
-    .set({unit, updated_at: deps.now()})
+    .set({unit: unitToStore(unit), updated_at: deps.now()})
     .where(eq(workTypes.id, workTypeId))
     .run();
 }

@@ -1,10 +1,15 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import type {IncomingRow, ReviewRow, ReviewSource, WorkUnit} from '#/domain';
+import type {IncomingRow, ReviewRow, ReviewSource} from '#/domain';
 import {buildReview, reviewChanges, WorkIndex} from '#/domain';
 import type {PriceUpdate} from '#/ledger/prices/work-types';
-import {createWorkType, setWorkTypePrice, workTypeRefs} from '#/ledger/prices/work-types';
+import {
+  createWorkType,
+  setWorkTypePrice,
+  unitToStore,
+  workTypeRefs,
+} from '#/ledger/prices/work-types';
 
 export interface ReviewOutcome {
   /** New works. */
@@ -50,8 +55,7 @@ export function applyReviewTx(
     if (match.kind === 'same') {
       throw new DomainError(`«${match.ref.name}» уже есть в прайсе - откройте проверку заново`);
     }
-    // A row that can be accepted as new has a unit of the app's own.
-    createWorkType(tx, {name, unit: unit as WorkUnit, default_price: price}, deps);
+    createWorkType(tx, {name, unit: unitToStore(unit ?? ''), default_price: price}, deps);
   }
   return {added: creates.length, updates: changed};
 }

@@ -18,6 +18,8 @@ it.each([
   ['1,5,5+1', null],
   ['2*3+1', null],
   [`${'9'.repeat(30)}+1`, null],
+  [`${'9'.repeat(308)}+1`, null],
+  [`-${'9'.repeat(308)}-1`, null],
 ])('works out «%s» as %s', (typed, sum) => {
   expect(evalSum(typed)).toBe(sum);
 });

@@ -14,8 +14,8 @@ export function evalSum(text: string): string | null {
     total += value;
   }
   const result = String(roundQty(total)).replace('.', ',');
-  // Past 21 digits a number is written with an exponent, which no field reads back.
-  return result.includes('e') ? null : result;
+  // Past 21 digits a number is written with an exponent or as a word, which no field reads back.
+  return parseQty(result) === null ? null : result;
 }
 
 /** Whether a field shows its «+», «−» and «=» keys for this value; a minus in front is no sum yet. */

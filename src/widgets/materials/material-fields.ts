@@ -1,6 +1,7 @@
 import {DomainError} from '#/db/domain-error';
 import {DEFAULT_REUSABLE_RESOURCE, kopecksToInput, parseQty, parseRubles} from '#/domain';
 import type {Material, MaterialCard} from '#/ledger/stock/materials';
+import {WRONG_BILL_PRICE} from '#/ledger/stock/materials';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 
 export const MATERIAL_UNITS = ['м', 'шт', 'кг', 'л', 'уп', 'м²', 'компл'] as const;
@@ -57,7 +58,7 @@ export function cardOf(fields: MaterialFields, stored?: Material): Required<Mate
   const reusable = fields.kind === 'reusable';
   const billPrice = parseRubles(fields.billPrice);
   if (reusable && fields.billPrice.trim() && billPrice === null) {
-    throw new DomainError('Проверьте цену для заказчика');
+    throw new DomainError(WRONG_BILL_PRICE);
   }
   return {
     name: fields.name,
