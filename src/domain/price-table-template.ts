@@ -1,5 +1,6 @@
 import type {Money} from './money';
 import {parsePriceCell} from './price-table';
+import {cutCell} from './table-cell';
 import type {WorkRef} from './work-names';
 
 /** A row of the app's own price list, edited in a spreadsheet and brought back. */
@@ -23,7 +24,7 @@ export function templateRows(works: readonly WorkRef[]): string[][] {
 
 /** Null when the sheet is not the app's own template. */
 export function readTemplate(grid: readonly (readonly string[])[]): TemplateRow[] | null {
-  const cell = (row: readonly string[], column: number) => (row[column] ?? '').trim();
+  const cell = (row: readonly string[], column: number) => cutCell(row[column] ?? '').trim();
   const header = grid.findIndex(row => cell(row, 3).toLowerCase() === TEMPLATE_ID_HEADER);
   if (header < 0) return null;
   return grid.flatMap((row, index) => {

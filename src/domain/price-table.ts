@@ -1,5 +1,6 @@
 import {rublesToKopecks} from './money';
 import type {Money} from './money';
+import {cutCell} from './table-cell';
 import {normalizeUnit} from './work-units';
 
 export interface PriceRow {
@@ -37,7 +38,7 @@ export function parsePastedTable(text: string): PriceRow[] {
   let header: Header | null = null;
 
   lines.forEach((line, index) => {
-    const cells = line.split(separator).map(cell => cell.trim());
+    const cells = line.split(separator).map(cell => cutCell(cell.trim()));
     if (cells.filter(cell => cell !== '').length < 2) return;
     const found = readHeader(cells);
     if (found) {

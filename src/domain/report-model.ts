@@ -5,6 +5,7 @@ import {formatRub, lineAmount, sumKopecks} from './money';
 import type {Money} from './money';
 import {roundQty} from './quantity';
 import type {Quantity} from './quantity';
+import {trimEnd} from './trim-end';
 
 /** Work done or material used in the period, as the ledger holds it. */
 export interface FactRow {
@@ -94,14 +95,8 @@ export function customerZone(note: string | null | undefined): string | null {
 
 /** Two texts with one key name the same zone. */
 export function zoneKey(zone: string | null | undefined): string | null {
-  const key = (zone ?? '')
-    .toLowerCase()
-    .replaceAll('ё', 'е')
-    .replace(/\s+/g, ' ')
-    .replace(/[.,;:!]+$/, '')
-    .trim()
-    .replace(ORDINAL, '$1-й');
-  return key || null;
+  const folded = (zone ?? '').toLowerCase().replaceAll('ё', 'е').replace(/\s+/g, ' ');
+  return trimEnd(folded, '.,;:!').trim().replace(ORDINAL, '$1-й') || null;
 }
 
 /** The most frequent spelling of each zone, by zone key in order of first appearance. */

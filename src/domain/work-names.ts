@@ -1,3 +1,5 @@
+import {trimEnd} from './trim-end';
+
 /** A known work that a typed, dictated or imported name is matched against. */
 export interface KnownWork {
   id: string;
@@ -60,7 +62,7 @@ export function normalizeWorkName(name: string): string {
 }
 
 function fullWords(written: string): string[] {
-  const word = written.replace(/\.+$/, '');
+  const word = trimEnd(written, '.');
   const full = ABBREVIATIONS.get(word);
   if (full) return [full];
   const diameter = DIAMETER.exec(word)?.[1];

@@ -1,5 +1,6 @@
 import type {WorkUnit} from './enumerations';
 import {EXTRA_UNITS_ON, EXTRA_WORK_UNITS, WORK_UNITS} from './enumerations';
+import {trimEnd} from './trim-end';
 
 const ALIASES: Record<WorkUnit, string[]> = {
   м: ['п.м', 'пм', 'м.п', 'мп', 'пог.м', 'метр', 'метра', 'метров'],
@@ -30,6 +31,6 @@ export function normalizeUnit(
   written: string,
   {extra = EXTRA_UNITS_ON}: {extra?: boolean} = {},
 ): WorkUnit | null {
-  const text = written.toLowerCase().replaceAll('ё', 'е').replace(/\s+/g, '').replace(/\.+$/, '');
+  const text = trimEnd(written.toLowerCase().replaceAll('ё', 'е').replace(/\s+/g, ''), '.');
   return STANDARD.get(text) ?? (extra ? EXTRA.get(text) : undefined) ?? null;
 }

@@ -96,6 +96,16 @@ describe('a file from outside', () => {
     expect(grid.filter(row => row.length > 0)).toEqual([['1'], ['2']]);
   });
 
+  it('has its cells cut, however many of them share one long text', () => {
+    const long = 'я'.repeat(500_000);
+    const cells = [`<c t="s"><v>0</v></c>`, `<c t="inlineStr"><is><t>${long}</t></is></c>`];
+    const entries = {
+      ...sheet(`<row>${cells.join('')}<c><v>${long}</v></c></row>`),
+      ...workbook({'xl/sharedStrings.xml': `<sst><si><t>${long}</t></si></sst>`}),
+    };
+    expect(readXlsxCells(entries)[0]?.map(cell => cell.length)).toEqual([500, 500, 500]);
+  });
+
   it('keeps escapes that name no character', () => {
     const text = '&#x110000; &#xD800; &#0; &#38;lt; &nbsp; &amp;amp; &';
     const entries = sheet(`<row><c t="str"><v>${text}</v></c></row>`);

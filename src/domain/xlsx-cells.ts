@@ -1,3 +1,4 @@
+import {cutCell} from './table-cell';
 import {attribute, elements, unescapeXml} from './xlsx-cells-xml';
 import type {XmlElement} from './xlsx-cells-xml';
 
@@ -54,7 +55,7 @@ function rowCells(row: XmlElement, shared: readonly string[]): string[] {
     column = columnOf(attribute(cell, 'r')) ?? column + 1;
     if (column >= MAX_COLUMNS) continue;
     while (cells.length < column) cells.push('');
-    cells[column] = cellText(cell, shared);
+    cells[column] = cutCell(cellText(cell, shared));
   }
   return cells;
 }
