@@ -13,6 +13,7 @@ test.each<[string, number, string, unknown]>([
   ['a missing field', 422, 'POST /auth/request', {phone: '9001234567'}],
   ['the channel "test"', 422, 'POST /auth/request', {phone: '9001234567', channel: 'test'}],
   ['a short number', 422, 'POST /auth/request', {phone: '900', channel: 'sms'}],
+  ['a NUL in an address', 422, 'POST /auth/email/request', {email: 'ivan@mail.example\0'}],
   ['a huge body', 413, 'POST /auth/request', 'x'.repeat(70_000)],
   ['a bad query', 422, 'GET /content?since=x', undefined],
   ['no account', 403, 'GET /account/source', undefined],

@@ -17,6 +17,7 @@ export const EmailSchema = z
   .string()
   .transform(typed => typed.trim().toLowerCase())
   .refine(
-    email => email.length <= 254 && /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(email),
+    email =>
+      email.length <= 254 && /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(email) && !/\p{Cc}/u.test(email),
     'Проверьте адрес почты.',
   );

@@ -3,7 +3,7 @@ import Sqlite from 'libsql';
 import type {Files} from './files';
 import {filesInFolder, filesInMemory} from './files';
 
-/** No booleans: the binding ends the process on one. */
+/** The binding takes no boolean and ends a text at a NUL: keep free text from outside as JSON. */
 type Value = string | number | null;
 
 interface Definition {
@@ -63,8 +63,10 @@ export class Store {
   }
 
   get<Row>(sql: string, ...values: Value[]): Row | undefined {
-    // The binding's own `get` adds a member to the row.
-    return this.all<Row>(sql, ...values)[0];
+    const row = this.prepared(sql).get(values) as (Row & {_metadata?: unknown}) | undefined;
+    // Added by the binding.
+    delete row?._metadata;
+    return row;
   }
 
   /** Gives the number of rows changed. */

@@ -53,10 +53,10 @@ export class ControlledStandIn {
   /** Like the network's: it raises when the connection is lost or the caller gives up. */
   readonly fetch = (url: string, init?: RequestInit): Promise<Response> =>
     new Promise((resolve, reject) => {
-      init?.signal?.throwIfAborted();
-      const request = new Request(url, init);
-      request.signal.addEventListener('abort', () => reject(request.signal.reason as Error));
-      this.receive(request).then(resolve, reject);
+      const signal = init?.signal;
+      signal?.throwIfAborted();
+      signal?.addEventListener('abort', () => reject(signal.reason as Error));
+      this.receive(new Request(url, init)).then(resolve, reject);
     });
 
   receive(request: Request): Promise<Response> {
