@@ -11,7 +11,10 @@ export async function loadFonts(): Promise<void> {
   await Promise.all(
     Object.entries(faces).map(([name, module]) => {
       // Each face answers for every weight, or the browser thickens the bold one once more.
-      const face = new FontFace(name, `url(${Asset.fromModule(module).uri})`, {weight: '100 900'});
+      const face = new FontFace(name, `url(${Asset.fromModule(module).uri})`, {
+        weight: '100 900',
+        display: 'swap',
+      });
       document.fonts.add(face);
       return face.load();
     }),

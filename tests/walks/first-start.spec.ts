@@ -40,3 +40,22 @@ test('a new user gets to the first object without a network, and never back into
   await page.goBack();
   expect(new URL(page.url()).pathname).not.toBe('/onboarding');
 });
+
+test('a reload after the trade was chosen leads to the tabs', async ({page}) => {
+  await openApp(page);
+  await page.getByRole('checkbox', {name: /Сантехника/}).click();
+  await page.getByRole('button', {name: 'Дальше'}).click();
+  await expect(page.getByText('По каким ценам работаете?')).toBeVisible();
+  await page.reload();
+  await expect(page.getByRole('tab', {name: 'Главная', selected: true})).toBeVisible();
+});
+
+test('fonts that never answer don’t hold up the start', async ({page}) => {
+  await page.route('**/*.ttf', () => {});
+  // They are asked for only once the database is open.
+  await Promise.all([
+    page.waitForRequest('**/*.ttf', {timeout: 0}),
+    page.goto('/', {waitUntil: 'commit'}),
+  ]);
+  await expect(page.getByText('Чем занимаетесь?')).toBeVisible();
+});

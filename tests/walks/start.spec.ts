@@ -130,7 +130,7 @@ test('a damaged database shows the error and stays as it is', async ({page}) => 
   expect(damaged).toBe(1);
 
   await page.goto('/');
-  await expectNotOpened(page, 'file is not a database');
+  await expectNotOpened(page, 'повреждён, прочитать его не удаётся. file is not a database');
   await page.reload();
   await expectNotOpened(page, 'file is not a database');
 });

@@ -28,16 +28,16 @@ function readTrades(): Preset[] {
   }
 }
 
-type TradesPageProps = {onPicked: () => void; onSkipped: () => void};
+type TradesPageProps = {onPicked: () => void; onSkipped: () => void; onChosenBefore: () => void};
 
-export function TradesPage({onPicked, onSkipped}: TradesPageProps) {
+export function TradesPage({onPicked, onSkipped, onChosenBefore}: TradesPageProps) {
   const [trades] = useDbQuery(readTrades);
   const [picked, setPicked] = useState<readonly string[]>([]);
 
   const toggle = (key: string) =>
     setPicked(old => (old.includes(key) ? old.filter(other => other !== key) : [...old, key]));
   const start = (keys: readonly string[], next: () => void) => {
-    if (attempt(() => applyPresetFromCache(appDb, keys, seedDeps))) next();
+    attempt(() => (applyPresetFromCache(appDb, keys, seedDeps) ? next() : onChosenBefore()));
   };
   const importPrices = () => {
     onPicked();

@@ -21,19 +21,28 @@ const startSteps: StartStep[] = [
   {name: 'Начальные данные', run: seedShippedContent},
 ];
 
+const DAMAGED = /file is not a database|database disk image is malformed|malformed database schema/;
+
+function failure(message: string): DatabaseReadiness {
+  const reason = DAMAGED.test(message)
+    ? 'Файл с данными повреждён, прочитать его не удаётся.\n'
+    : '';
+  return {status: 'error', message: reason + message};
+}
+
 export function startDatabase(
   db: Database,
   deps: ServiceDeps,
   openingError: unknown,
   steps = startSteps,
 ): DatabaseReadiness {
-  if (openingError !== null) return {status: 'error', message: engineMessage(openingError)};
+  if (openingError !== null) return failure(engineMessage(openingError));
   for (const {name, optional, run} of steps) {
     try {
       run(db, deps);
     } catch (error) {
       const message = `${name}: ${engineMessage(error)}`;
-      if (!optional) return {status: 'error', message};
+      if (!optional) return failure(message);
       console.warn(message);
     }
   }
