@@ -42,6 +42,12 @@ test.each([
   ]);
 });
 
+test('the workbook prints its prices on one page with their works', () => {
+  const sheet = openStrictly(buildPriceXlsx(docOf({name: ''}))).get('xl/worksheets/sheet1.xml')!;
+  expect(sheet.children[0]!.children[0]!.attributes).toEqual({fitToPage: '1'});
+  expect(sheet.children.at(-1)!.attributes).toMatchObject({fitToWidth: '1', fitToHeight: '0'});
+});
+
 test('the page shows every work with its price, whatever it is called', () => {
   const page = renderPriceHtml(docOf({name: HOSTILE}));
   expect(page).toContain('<td class="price">500,50\u00a0₽</td>');

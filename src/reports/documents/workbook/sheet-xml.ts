@@ -38,15 +38,16 @@ export function lastCell({columns, rows}: Sheet): {column: string; row: number} 
   return {column: columnLetter(columns.length - 1), row: rows.length};
 }
 
-/** `printed`: with fixed titles and a filter, a page wide on landscape A4. */
+/** Every sheet prints a page wide on A4. `printed`: in landscape, with fixed titles and a filter. */
 export function sheetXml(sheet: Sheet, {printed}: {printed: boolean}): string {
   const {columns, rows} = sheet;
   const {column, row} = lastCell(sheet);
   const titles = `<pane ySplit="${TITLE_ROW}" topLeftCell="A${TITLE_ROW + 1}" activePane="bottomLeft" state="frozen"/>`;
-  const before = `<sheetPr><pageSetUpPr fitToPage="1"/></sheetPr><sheetViews><sheetView workbookViewId="0">${titles}</sheetView></sheetViews>`;
-  const after = `<autoFilter ref="A${TITLE_ROW}:${column}${row}"/><printOptions horizontalCentered="1"/><pageMargins left="0.3" right="0.3" top="0.5" bottom="0.5" header="0.2" footer="0.2"/><pageSetup paperSize="9" orientation="landscape" fitToWidth="1" fitToHeight="0"/>`;
+  const before = `<sheetViews><sheetView workbookViewId="0">${titles}</sheetView></sheetViews>`;
+  const after = `<autoFilter ref="A${TITLE_ROW}:${column}${row}"/><printOptions horizontalCentered="1"/><pageMargins left="0.3" right="0.3" top="0.5" bottom="0.5" header="0.2" footer="0.2"/>`;
+  const page = `<pageSetup paperSize="9" orientation="${printed ? 'landscape' : 'portrait'}" fitToWidth="1" fitToHeight="0"/>`;
   const content = `<cols>${columns.map(colXml).join('')}</cols><sheetData>${rows.map(rowXml).join('')}</sheetData>`;
-  return `<worksheet xmlns="${SPREADSHEET}">${printed ? before + content + after : content}</worksheet>`;
+  return `<worksheet xmlns="${SPREADSHEET}"><sheetPr><pageSetUpPr fitToPage="1"/></sheetPr>${printed ? before + content + after : content}${page}</worksheet>`;
 }
 
 function colXml({width, hidden}: Column, index: number): string {
