@@ -7,6 +7,7 @@ import {hideSplash} from '#/platform/splash';
 import {isSignedIn} from '#/server/identity/account-store';
 import {TeamRefreshContext} from '#/ui/hooks/useScreenRefresh';
 import {useWindowTheme} from '#/ui/hooks/useWindowTheme';
+import {Column} from '#/ui/kit/Column';
 import {spacing, type, useIsLight, usePalette} from '#/ui/theme';
 import {PersonalWorkspaceProvider} from '#/ui/workspace/context';
 import {AppStack} from './AppStack';
@@ -35,7 +36,9 @@ function Root({database, fontsReady}: RootProps) {
   if (database.status === 'loading' || !fontsReady) return <Waiting />;
   return (
     <Preferences>
-      <App />
+      <Column>
+        <App />
+      </Column>
     </Preferences>
   );
 }
@@ -78,7 +81,7 @@ function StartError({message}: {message: string}) {
   useEffect(hideSplash, []);
   return (
     <View style={[styles.waiting, {backgroundColor: bg}]}>
-      <Text style={[type.body, styles.centred, {color: danger}]}>
+      <Text style={[type.body, styles.message, {color: danger}]}>
         {`Не удалось открыть базу.\n${message}`}
       </Text>
     </View>
@@ -88,5 +91,5 @@ function StartError({message}: {message: string}) {
 const styles = StyleSheet.create({
   fill: {flex: 1},
   waiting: {flex: 1, alignItems: 'center', justifyContent: 'center', padding: spacing.lg},
-  centred: {textAlign: 'center'},
+  message: {maxWidth: 420, textAlign: 'center'},
 });

@@ -2,6 +2,7 @@ import type {ReactNode} from 'react';
 import {StyleSheet} from 'react-native';
 import Animated, {SlideInDown} from 'react-native-reanimated';
 import {useSafeAreaInsets} from 'react-native-safe-area-context';
+import {WIDEST_COLUMN} from '#/platform/column';
 import {DialogHost} from '#/ui/dialogs/DialogHost';
 import {useKeyboardPad} from '#/ui/hooks/useKeyboardPad';
 import {radius, spacing, usePalette} from '#/ui/theme';
@@ -43,7 +44,7 @@ export function BottomSheet({name, onClose, children}: BottomSheetProps) {
 const styles = StyleSheet.create({
   panel: {
     width: '100%',
-    maxWidth: 600,
+    maxWidth: Math.min(600, WIDEST_COLUMN),
     maxHeight: '92%',
     paddingTop: spacing.lg,
     paddingHorizontal: spacing.md,

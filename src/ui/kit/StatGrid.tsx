@@ -1,6 +1,7 @@
-import {Pressable, StyleSheet, Text, useWindowDimensions, View} from 'react-native';
+import {Pressable, StyleSheet, Text, View} from 'react-native';
 import type {Tone} from '#/ui/numbers/money-text';
 import {fontOf, fs, spacing, tabular, type, usePalette} from '#/ui/theme';
+import {useColumnWidth} from './Column';
 import {FittedText} from './FittedText';
 
 export type StatCell = {
@@ -23,7 +24,7 @@ export function StatGrid({cells, labelBelow}: {cells: readonly StatCell[]; label
 
 function Cell({cell, labelBelow}: {cell: StatCell; labelBelow?: boolean}) {
   const palette = usePalette();
-  const {width} = useWindowDimensions();
+  const width = useColumnWidth();
   const tone = cell.tone ?? 'neutral';
   const label = (
     <Text
@@ -69,8 +70,8 @@ function Cell({cell, labelBelow}: {cell: StatCell; labelBelow?: boolean}) {
 const CHARACTER = 0.55;
 
 /** Whether half a row would cut the amount, drawn as small as it may be, or the two lines of the label. */
-function needsWholeRow({label, value}: StatCell, windowWidth: number): boolean {
-  const room = windowWidth / 2 - 60;
+function needsWholeRow({label, value}: StatCell, appWidth: number): boolean {
+  const room = appWidth / 2 - 60;
   return (
     value.length * CHARACTER * fs(16) * 0.75 > room ||
     label.length * CHARACTER * fs(12) > 1.8 * room

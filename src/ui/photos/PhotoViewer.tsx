@@ -1,22 +1,16 @@
 import {useEffect, useRef, useState} from 'react';
-import {
-  FlatList,
-  Modal,
-  Pressable,
-  StyleSheet,
-  Text,
-  useWindowDimensions,
-  View,
-} from 'react-native';
+import {FlatList, Modal, Pressable, StyleSheet, Text, View} from 'react-native';
 import {GestureHandlerRootView} from 'react-native-gesture-handler';
 import {useSafeAreaInsets} from 'react-native-safe-area-context';
 import {onKeys} from '#/platform/keyboard';
 import {keepsClicks} from '#/platform/layer-clicks';
+import {scrollsSideways} from '#/platform/mouse';
 import {shareFile} from '#/platform/share';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {DialogHost} from '#/ui/dialogs/DialogHost';
 import {showError} from '#/ui/errors/show-error';
 import {useBackCloses} from '#/ui/hooks/useBackCloses';
+import {Column, useColumnWidth} from '#/ui/kit/Column';
 import type {IconName} from '#/ui/kit/Icon';
 import {Icon} from '#/ui/kit/Icon';
 import {spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
@@ -39,7 +33,7 @@ export function PhotoViewer({uris, index, ...actions}: PhotoViewerProps) {
 function OpenViewer({uris, index, onClose, onDelete}: PhotoViewerProps & {index: number}) {
   const palette = usePalette();
   const insets = useSafeAreaInsets();
-  const {width} = useWindowDimensions();
+  const width = useColumnWidth();
   const [height, setHeight] = useState(0);
   const [page, setPage] = useState(index);
   const [zoomed, setZoomed] = useState(false);
@@ -87,61 +81,66 @@ function OpenViewer({uris, index, onClose, onDelete}: PhotoViewerProps & {index:
       navigationBarTranslucent
       onRequestClose={onClose}
     >
-      <GestureHandlerRootView
-        {...keepsClicks}
-        {...onKeys({ArrowLeft: () => turn(-1), ArrowRight: () => turn(1)})}
-        style={[
-          styles.viewer,
-          {
-            backgroundColor: palette.bg,
-            paddingTop: insets.top,
-            paddingBottom: Math.max(insets.bottom, spacing.sm),
-          },
-        ]}
-      >
-        <View
-          style={styles.photos}
-          onLayout={event => setHeight(Math.floor(event.nativeEvent.layout.height))}
-        >
-          {height > 0 && (
-            <FlatList
-              ref={pages}
-              data={uris}
-              keyExtractor={uri => uri}
-              renderItem={({item}) => (
-                <ZoomableImage uri={item} box={{width, height}} onZoomChange={setZoomed} />
+      <View style={styles.viewer} {...keepsClicks}>
+        <Column>
+          <GestureHandlerRootView
+            {...onKeys({ArrowLeft: () => turn(-1), ArrowRight: () => turn(1)})}
+            style={[
+              styles.viewer,
+              {
+                backgroundColor: palette.bg,
+                paddingTop: insets.top,
+                paddingBottom: Math.max(insets.bottom, spacing.sm),
+              },
+            ]}
+          >
+            <View
+              style={styles.photos}
+              onLayout={event => setHeight(Math.floor(event.nativeEvent.layout.height))}
+            >
+              {height > 0 && (
+                <FlatList
+                  ref={pages}
+                  data={uris}
+                  keyExtractor={uri => uri}
+                  renderItem={({item}) => (
+                    <ZoomableImage uri={item} box={{width, height}} onZoomChange={setZoomed} />
+                  )}
+                  horizontal
+                  pagingEnabled
+                  scrollEnabled={!zoomed}
+                  {...(!zoomed && scrollsSideways)}
+                  // The count below says which page this is.
+                  showsHorizontalScrollIndicator={false}
+                  initialScrollIndex={shown}
+                  getItemLayout={(_, item) => ({length: width, offset: width * item, index: item})}
+                  windowSize={3}
+                  scrollEventThrottle={32}
+                  onScroll={event => setPage(Math.round(event.nativeEvent.contentOffset.x / width))}
+                />
               )}
-              horizontal
-              pagingEnabled
-              scrollEnabled={!zoomed}
-              showsHorizontalScrollIndicator={false}
-              initialScrollIndex={shown}
-              getItemLayout={(_, item) => ({length: width, offset: width * item, index: item})}
-              windowSize={3}
-              scrollEventThrottle={32}
-              onScroll={event => setPage(Math.round(event.nativeEvent.contentOffset.x / width))}
-            />
-          )}
-        </View>
-        {/* The longer hint takes two lines, and the photo must not jump for it. */}
-        <Text
-          style={[
-            type.small,
-            styles.caption,
-            {color: palette.inkMuted, minHeight: 2 * type.small.lineHeight},
-          ]}
-        >
-          {count > 1 && `${shown + 1} из ${count} · `}
-          {hint}
-        </Text>
-        <View style={styles.actions}>
-          <Action icon="share-2" label="Поделиться" onPress={share} />
-          {onDelete && <Action icon="trash-2" label="Удалить" danger onPress={remove} />}
-          <Action icon="x" label="Закрыть" onPress={onClose} />
-        </View>
-        {/* iOS would not show a dialog of the app under this layer. */}
-        <DialogHost />
-      </GestureHandlerRootView>
+            </View>
+            {/* The longer hint takes two lines, and the photo must not jump for it. */}
+            <Text
+              style={[
+                type.small,
+                styles.caption,
+                {color: palette.inkMuted, minHeight: 2 * type.small.lineHeight},
+              ]}
+            >
+              {count > 1 && `${shown + 1} из ${count} · `}
+              {hint}
+            </Text>
+            <View style={styles.actions}>
+              <Action icon="share-2" label="Поделиться" onPress={share} />
+              {onDelete && <Action icon="trash-2" label="Удалить" danger onPress={remove} />}
+              <Action icon="x" label="Закрыть" onPress={onClose} />
+            </View>
+            {/* iOS would not show a dialog of the app under this layer. */}
+            <DialogHost />
+          </GestureHandlerRootView>
+        </Column>
+      </View>
     </Modal>
   );
 }

@@ -2,6 +2,7 @@ import {useContext, useMemo} from 'react';
 import type {ScrollViewProps} from 'react-native';
 import {ScrollView} from 'react-native';
 import {Gesture, GestureDetector} from 'react-native-gesture-handler';
+import {scrollsSideways} from '#/platform/mouse';
 import {TabSwipeContext} from './TabSwipe';
 
 /** A strip that scrolls sideways without changing the tab it stands on. */
@@ -9,12 +10,7 @@ export function SidewaysScroll(props: ScrollViewProps) {
   const swipe = useContext(TabSwipeContext);
   const scroll = useMemo(() => swipe && Gesture.Native().blocksExternalGesture(swipe), [swipe]);
   const strip = (
-    <ScrollView
-      horizontal
-      showsHorizontalScrollIndicator={false}
-      keyboardShouldPersistTaps="handled"
-      {...props}
-    />
+    <ScrollView horizontal {...scrollsSideways} keyboardShouldPersistTaps="handled" {...props} />
   );
   if (!scroll) return strip;
   return (

@@ -5,6 +5,7 @@ import {createContext, useMemo, useRef} from 'react';
 import {StyleSheet, View} from 'react-native';
 import type {PanGesture} from 'react-native-gesture-handler';
 import {Gesture, GestureDetector} from 'react-native-gesture-handler';
+import {swipesWithoutPress} from '#/platform/mouse';
 import {tapSelect} from '#/ui/theme';
 import {swipeStep} from './swipe';
 
@@ -43,7 +44,9 @@ export function TabSwipe({navigation, children}: TabSwipeProps) {
     <TabSwipeContext value={swipe}>
       {/* Without "pan-y" a browser would not scroll the screen by touch. */}
       <GestureDetector gesture={swipe} touchAction="pan-y">
-        <View style={styles.scene}>{children}</View>
+        <View style={styles.scene} {...swipesWithoutPress}>
+          {children}
+        </View>
       </GestureDetector>
     </TabSwipeContext>
   );
