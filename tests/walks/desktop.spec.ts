@@ -1,5 +1,5 @@
 import type {Locator, Page} from '@playwright/test';
-import {expect, test} from '@playwright/test';
+import {expect, test} from './fixtures';
 import {openApp, openTabs} from './opening';
 
 test.use({viewport: {width: 1400, height: 900}, hasTouch: false});

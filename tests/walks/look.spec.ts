@@ -1,5 +1,5 @@
 import {expect, test} from './fixtures';
-import {expectReady, openTabs} from './opening';
+import {expectReady, openApp, openTabs} from './opening';
 
 test('tabs change by tap and by swipe', async ({page}) => {
   await openTabs(page);
@@ -49,4 +49,14 @@ test('theme and text size apply at once and are there from the first moment of t
   await expect(title).toHaveCSS('font-size', '22.5px');
   await expect(title).toHaveCSS('color', 'rgb(230, 228, 223)');
   await expect(page.locator('html')).toHaveCSS('background-color', 'rgb(18, 18, 18)');
+});
+
+test('the largest text keeps the labels of the tabs apart on a narrow phone', async ({page}) => {
+  await page.setViewportSize({width: 360, height: 780});
+  await openApp(page);
+  await page.evaluate(() => app.showKit({part: 'tabs', theme: 'light', size: 20, weight: 'bold'}));
+  const label = async (name: string) =>
+    (await page.getByRole('tab', {name}).getByText(name).boundingBox())!;
+  const [home, objects] = [await label('Главная'), await label('Объекты')];
+  expect(objects.x - home.x - home.width).toBeGreaterThan(7);
 });

@@ -5,6 +5,7 @@ import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
 import {Muted, Title} from '#/ui/kit/Text';
+import {TextLink} from '#/ui/kit/TextLink';
 import {AppSwitch} from '#/ui/kit/Toggle';
 import {readQty} from '#/ui/numbers/typed-numbers';
 import {fontOf, fs, spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
@@ -100,17 +101,14 @@ function NormRow({line, isSwapping, onSwitch, onQty, onSwap}: NormRowProps) {
           {isConsumable ? `расходка · ${title}` : title}
         </Text>
       </View>
+      <Muted>{source}</Muted>
       <View style={styles.line}>
         <View style={styles.grows}>
-          <Muted>{source}</Muted>
-          <Pressable
-            role="button"
-            aria-expanded={isSwapping}
+          <TextLink
+            title={isSwapping ? 'скрыть' : 'другой материал…'}
+            expanded={isSwapping}
             onPress={onSwap}
-            style={({pressed}) => [styles.swap, pressed && styles.pressed]}
-          >
-            <Muted>{isSwapping ? 'скрыть' : 'другой материал…'}</Muted>
-          </Pressable>
+          />
         </View>
         <View style={{width: fs(100)}}>
           <Field
@@ -170,8 +168,6 @@ const styles = StyleSheet.create({
   norm: {gap: spacing.xs},
   head: {flexDirection: 'row', alignItems: 'center', gap: spacing.sm, minHeight: TAP_MIN},
   title: {flex: 1, pointerEvents: 'none'},
-  line: {flexDirection: 'row', gap: spacing.sm},
-  grows: {flex: 1},
-  swap: {minHeight: TAP_MIN, justifyContent: 'center'},
-  pressed: {opacity: 0.6},
+  line: {flexDirection: 'row', alignItems: 'flex-end', gap: spacing.sm},
+  grows: {flex: 1, paddingBottom: spacing.sm},
 });

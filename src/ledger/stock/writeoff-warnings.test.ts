@@ -11,7 +11,7 @@ const CABLE: WriteoffMaterial = {
   stock_qty: 2,
 };
 const NO_PRICE =
-  '«Кабель»: нет цены - не было прихода. Себестоимость будет 0 ₽: сначала оприходуйте (чек или приход), потом проводите.';
+  '«Кабель»: нет цены - не было прихода. Себестоимость будет 0\u00a0₽: сначала оприходуйте (чек или приход), потом проводите.';
 
 test.each<[string, Partial<WriteoffMaterial>, number[], string[]]>([
   ['enough', {}, [1.5, 0.5], []],
@@ -44,7 +44,7 @@ test.each<[string, Partial<WriteoffMaterial>, number[], string[]]>([
 test('the source names every part that gives something', () => {
   const all = {customer: 1, objectOwn: 2, warehouse: 0.5, short: 3};
   expect(sourceText(all, 'м')).toBe(
-    'заказчика 1 м (0 ₽) · с объекта 2 м · со склада 0,5 м · не хватает на объекте бригады 3 м',
+    'заказчика 1 м (0\u00a0₽) · с объекта 2 м · со склада 0,5 м · не хватает на объекте бригады 3 м',
   );
   expect(sourceText({customer: 0, objectOwn: 0, warehouse: 0}, 'м')).toBe('');
 });

@@ -47,7 +47,7 @@ function issueText(material: WriteoffMaterial, qty: Quantity): string | null {
   const {name, unit, stock_qty, customer_on_object = 0} = material;
   const own = roundQty(qty - Math.min(qty, customer_on_object));
   if (own > 0 && material.avg_price <= 0) {
-    return `«${name}»: нет цены - не было прихода. Себестоимость будет 0 ₽: сначала оприходуйте (чек или приход), потом проводите.`;
+    return `«${name}»: нет цены - не было прихода. Себестоимость будет 0\u00a0₽: сначала оприходуйте (чек или приход), потом проводите.`;
   }
   if (qty <= stock_qty) return null;
   const available = `${formatQty(Math.max(0, stock_qty))} ${unit}, списываете ${formatQty(qty)}`;
@@ -62,7 +62,7 @@ export function sourceText(
   unit: string,
 ): string {
   const parts: [string, Quantity, string][] = [
-    ['заказчика', customer, ' (0 ₽)'],
+    ['заказчика', customer, ' (0\u00a0₽)'],
     ['с объекта', objectOwn, ''],
     ['со склада', warehouse, ''],
     ['не хватает на объекте бригады', short, ''],

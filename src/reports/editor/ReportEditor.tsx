@@ -2,7 +2,6 @@ import type {ReactElement, ReactNode} from 'react';
 import {useLayoutEffect, useRef, useState} from 'react';
 import type {EditedLine, ReportEditState} from '#/reports/lines/edited-lines';
 import {Card} from '#/ui/kit/Card';
-import {Row} from '#/ui/kit/Row';
 import {SpacedRow} from '#/ui/kit/SpacedRow';
 import {Muted, Title} from '#/ui/kit/Text';
 import {Toggle} from '#/ui/kit/Toggle';
@@ -14,6 +13,7 @@ import {EditorContext, useEditor} from './editor-context';
 import {editorView} from './editor-view';
 import {LineCard} from './LineCard';
 import {MarkupChips} from './MarkupChips';
+import {Totals} from './Totals';
 
 interface ReportEditorProps extends Editing {
   /** Another number makes the editor start afresh. */
@@ -99,17 +99,5 @@ function IncludeMaterials({on, hint}: {on: boolean; hint: string}) {
       value={on}
       onChange={next => now().onIncludeMaterials(next)}
     />
-  );
-}
-
-function Totals({rows}: {rows: ReturnType<typeof editorView>['totals']}) {
-  return (
-    <Card>
-      <Title>Итоги</Title>
-      <Muted>по факту · в отчёте · разница</Muted>
-      {rows.map(({label, value}, index) => (
-        <Row key={label} label={label} value={value} strong={index === rows.length - 1} />
-      ))}
-    </Card>
   );
 }

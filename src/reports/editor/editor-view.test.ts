@@ -16,7 +16,9 @@ function viewOf(lines: ReportLine[], includeMaterials = false) {
   return {
     ...view,
     cards: [works, materials, extras].map(part => part.map(line => line.name).join()),
-    totals: totals.map(({label, value}) => `${label}: ${value}`.replaceAll('\u00a0', ' ')),
+    totals: totals.map(({label, sums}) =>
+      `${label}: ${sums.join(' · ')}`.replaceAll('\u00a0', ' '),
+    ),
   };
 }
 

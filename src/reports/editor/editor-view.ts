@@ -6,6 +6,12 @@ import {billedLines} from '#/reports/lines/edited-lines';
 const isMaterialByFact = ({kind, stock, qty_fact}: ReportLine) =>
   kind === 'material' && !stock && qty_fact > 0;
 
+export interface TotalRow {
+  label: string;
+  /** By fact, in the report and, where they differ, the difference. */
+  sums: string[];
+}
+
 export interface EditorView {
   works: EditedLine[];
   materials: EditedLine[];
@@ -14,7 +20,7 @@ export interface EditorView {
   materialHint: string;
   /** What a charge in percent is taken of. */
   materialsBilled: Money;
-  totals: {label: string; value: string}[];
+  totals: TotalRow[];
 }
 
 /** The cards and the totals of the editor, which show what the customer is billed for. */
@@ -39,25 +45,23 @@ export function editorView(state: ReportEditState): EditorView {
   };
 }
 
-function totalRows(lines: readonly ReportLine[]): EditorView['totals'] {
+function totalRows(lines: readonly ReportLine[]): TotalRow[] {
   const {work, material, extra, all} = sectionTotals(lines);
   const hasExtras = lines.some(line => line.kind === 'extra');
   return [
-    {label: 'Работы', value: comparison(work)},
-    {label: 'Материалы', value: comparison(material)},
-    ...(hasExtras
-      ? [{label: 'Сверх учёта', value: `нет в учёте · ${formatRub(extra.billed)}`}]
-      : []),
-    {label: 'Итого', value: comparison(all)},
+    {label: 'Работы', sums: comparison(work)},
+    {label: 'Материалы', sums: comparison(material)},
+    ...(hasExtras ? [{label: 'Сверх учёта', sums: ['нет в учёте', formatRub(extra.billed)]}] : []),
+    {label: 'Итого', sums: comparison(all)},
   ];
 }
 
-function comparison({fact, billed}: LineTotals): string {
+function comparison({fact, billed}: LineTotals): string[] {
   const difference = kopecks(billed - fact);
   const sign = difference > 0 ? '+' : '\u2212';
   return [
     formatRub(fact),
     formatRub(billed),
     ...(difference === 0 ? [] : [sign + formatRub(Math.abs(difference))]),
-  ].join(' · ');
+  ];
 }

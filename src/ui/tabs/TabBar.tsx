@@ -2,16 +2,21 @@ import type {BottomTabBarProps} from 'expo-router/tabs';
 import {Pressable, StyleSheet, View} from 'react-native';
 import {useSafeAreaInsets} from 'react-native-safe-area-context';
 import {onKeys} from '#/platform/keyboard';
+import {useColumnWidth} from '#/ui/kit/Column';
 import {FittedText} from '#/ui/kit/FittedText';
 import {tapSelect, type, useIsLight, usePalette} from '#/ui/theme';
 
 type TabBarProps = Pick<BottomTabBarProps, 'state' | 'descriptors' | 'navigation'>;
+
+/** The largest font, beside the app's width, in which five labels keep apart. */
+const LABEL_SHARE = 1 / 29;
 
 /** Floats over the tab scenes; touches beside it reach the screen below. */
 export function TabBar({state, descriptors, navigation}: TabBarProps) {
   const palette = usePalette();
   const isLight = useIsLight();
   const {bottom} = useSafeAreaInsets();
+  const fontSize = Math.min(type.chip.fontSize, useColumnWidth() * LABEL_SHARE);
   return (
     <View
       role="tablist"
@@ -53,7 +58,7 @@ export function TabBar({state, descriptors, navigation}: TabBarProps) {
             ]}
           >
             {tabBarIcon?.({focused: selected, color, size: 24})}
-            <FittedText style={[type.chip, styles.label, {color}]}>{label}</FittedText>
+            <FittedText style={[type.chip, styles.label, {color, fontSize}]}>{label}</FittedText>
           </Pressable>
         );
       })}
@@ -74,6 +79,12 @@ const styles = StyleSheet.create({
     borderRadius: 30,
     boxShadow: '0 4px 16px rgba(0,0,0,0.18)',
   },
-  tab: {flex: 1, alignItems: 'center', justifyContent: 'center', borderRadius: 24},
+  tab: {
+    flex: 1,
+    alignItems: 'center',
+    justifyContent: 'center',
+    paddingHorizontal: 3,
+    borderRadius: 24,
+  },
   label: {width: '100%', textAlign: 'center'},
 });
