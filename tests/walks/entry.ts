@@ -4,6 +4,7 @@ import {appDb, expoDb, seedDeps} from '#/db/app-db';
 import {onTableChange, openConnection} from '#/db/connection';
 import {addBuyItem} from '#/ledger/buying/buy-list';
 import {createManualPurchase} from '#/ledger/buying/purchases';
+import {enqueueJob} from '#/ledger/jobs/jobs';
 import {createCashOp} from '#/ledger/money/cash';
 import {createObject} from '#/ledger/objects/objects';
 import {upsertNorm} from '#/ledger/prices/norms';
@@ -16,6 +17,8 @@ import {shareIn} from '#/platform/share-in.web';
 import {sharePdf} from '#/reports/documents/report-pdf';
 import {keloClient} from '#/server/clients';
 import {ensureDataId, rememberSignIn} from '#/server/identity/account-store';
+import {giveAiConsent} from '#/server/identity/ai-consent';
+import {runQueue} from '#/server/queue/queue-runner';
 import {redirectSystemPath} from '#/shell/routes/outside-links';
 import {showKit} from '../kit/show';
 
@@ -30,7 +33,7 @@ const app = {
   appDb,
   expoDb,
   files,
-  identity: {ensureDataId, rememberSignIn},
+  identity: {ensureDataId, giveAiConsent, rememberSignIn},
   keloClient,
   ledger: {
     addBuyItem,
@@ -40,12 +43,14 @@ const app = {
     createObject,
     createOutput,
     createWorkType,
+    enqueueJob,
     upsertNorm,
   },
   onTableChange,
   openConnection,
   openLink,
   putHandoff,
+  runQueue,
   seedDeps,
   shareIn,
   sharePdf,

@@ -1,0 +1,13 @@
+export const RECEIPT_ROUTE = '/llm/receipt';
+
+/** The context of a job for a photographed receipt. */
+export const RECEIPT_JOB = {kind: 'receipt', object_id: null, ctx: {materials: []}} as const;
+
+/** What the model reads on it. */
+export const RECEIPT = {supplier: 'База', doc_date: null, total: null, items: [], warnings: []};
+
+/** The body of a 402. */
+export function limitUntil(resets_at: string) {
+  const message = 'Лимит чеков исчерпан.';
+  return {detail: {code: 'quota_exceeded', category: 'receipt', remaining: 0, resets_at, message}};
+}
