@@ -5,7 +5,6 @@ type Feature =
   | 'audit'
   | 'backup'
   | 'crews'
-  | 'feedback'
   | 'notifications'
   | 'priceImport'
   | 'priceRecognition'
@@ -21,7 +20,6 @@ export const features: Readonly<Record<Feature, boolean>> = {
   audit: false,
   backup: false,
   crews: false,
-  feedback: false,
   notifications: false,
   priceImport: true,
   priceRecognition: false,

@@ -25,7 +25,7 @@ export function MoreScreen() {
       hint: 'спросите своими словами про деньги и данные',
       onPress: () => router.push('/assistant'),
     },
-    features.feedback && {
+    {
       icon: 'message-circle',
       title: 'Написать нам',
       hint: 'ошибка, идея или вопрос, можно со скриншотом',
@@ -35,14 +35,12 @@ export function MoreScreen() {
   return (
     <Screen bottom="tabs" onRefresh={refresh}>
       <ProfileRow name={name} />
-      {features.feedback && (
-        <Plaque
-          caption="Нужна помощь?"
-          title="Напишите нам"
-          hint="ошибка, идея, вопрос"
-          onPress={writeToUs}
-        />
-      )}
+      <Plaque
+        caption="Нужна помощь?"
+        title="Напишите нам"
+        hint="ошибка, идея, вопрос"
+        onPress={writeToUs}
+      />
       {features.crews && (
         <Plaque
           icon="users"
@@ -95,7 +93,7 @@ export function MoreScreen() {
           },
         ])}
       />
-      {rest.length > 0 && <MenuGroup rows={rest} />}
+      <MenuGroup rows={rest} />
     </Screen>
   );
 }

@@ -1,4 +1,5 @@
 import {useEffect} from 'react';
+import {flushFeedbackDraft} from '#/account/feedback/sending';
 import {flushLinkRevocations, pendingLinkRevocations} from '#/reports/sending/link-revocations';
 import {startQueueRunner} from '#/server/queue/queue-runner';
 
@@ -6,7 +7,7 @@ type Stop = () => void;
 
 /** Begins once the database is ready, in this order; each gives the way to end it. */
 const readyEffects: readonly (() => Stop)[] = [
-  () => startQueueRunner({flushLinkRevocations, pendingLinkRevocations}),
+  () => startQueueRunner({flushLinkRevocations, pendingLinkRevocations, flushFeedbackDraft}),
 ];
 
 /** The screens work without what fails here. */

@@ -6,14 +6,16 @@ type TextLinkProps = {
   onPress: () => void;
   /** For a link that opens and folds what stands beside it. */
   expanded?: boolean;
+  /** "link" for one that leads out of the app. */
+  role?: 'button' | 'link';
 };
 
 /** A quiet action that reads as part of the text; its room to tap is that of any button. */
-export function TextLink({title, onPress, expanded}: TextLinkProps) {
+export function TextLink({title, onPress, expanded, role = 'button'}: TextLinkProps) {
   const {bronzeLink} = usePalette();
   return (
     <Pressable
-      role="button"
+      role={role}
       aria-expanded={expanded}
       onPress={onPress}
       style={({pressed}) => [styles.link, pressed && styles.pressed]}

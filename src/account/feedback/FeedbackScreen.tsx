@@ -1,0 +1,149 @@
+import {useState} from 'react';
+import {StyleSheet, Text, View} from 'react-native';
+import {appDb, seedDeps} from '#/db/app-db';
+import {DEVELOPER} from '#/domain/maker';
+import {fileExists} from '#/platform/kept-files';
+import {openLink} from '#/platform/links';
+import {keloClient} from '#/server/clients';
+import type {AccountView} from '#/server/formats/account';
+import {currentAccount} from '#/server/identity/account-store';
+import {supportIdOf, supportLine} from '#/server/identity/account-texts';
+import {showError} from '#/ui/errors/show-error';
+import {useBusy} from '#/ui/hooks/useBusy';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {Input} from '#/ui/kit/Input';
+import {Screen} from '#/ui/kit/Screen';
+import {Body, IconText, Muted, Title} from '#/ui/kit/Text';
+import {TextLink} from '#/ui/kit/TextLink';
+import {TickRow} from '#/ui/kit/TickRow';
+import {leave} from '#/ui/navigation/leave';
+import {type, usePalette} from '#/ui/theme';
+import type {LetterForm, LetterOpening} from './letter-form';
+import {openLetter, sendLetter} from './letter-form';
+import {ScreenshotField} from './ScreenshotField';
+import {FEEDBACK_MAX_TEXT} from './sending';
+
+const WE_READ = 'Читаем каждый отзыв, частое чиним первым.';
+const MAY_REPLY = 'Можно ответить мне';
+const NEW_MAIL = `mailto:${DEVELOPER.email}?subject=${encodeURIComponent('Zurade Doda')}`;
+
+export function FeedbackScreen(opening: LetterOpening) {
+  const [form, setForm] = useState(() => openLetter(appDb, opening, fileExists));
+  const [account] = useState(() => currentAccount(appDb));
+  const [sending, run] = useBusy();
+  const change = (changed: Partial<LetterForm>) => setForm(old => ({...old, ...changed}));
+  const send = () =>
+    run(async () => setForm(await sendLetter(appDb, keloClient(), form, seedDeps, fileExists)));
+
+  if (form.sent) {
+    return (
+      <Screen key="sent">
+        <SentCard
+          {...form.sent}
+          willReply={form.canReply && account !== null}
+          onAnother={() => change({sent: null})}
+        />
+      </Screen>
+    );
+  }
+  return (
+    <Screen>
+      <Card>
+        <Title>Написать нам</Title>
+        <Muted>Ошибка, идея или вопрос: пишите как есть. {WE_READ}</Muted>
+        <Input
+          multiline
+          aria-label="Текст отзыва"
+          placeholder="Что случилось или чего не хватает?"
+          maxLength={FEEDBACK_MAX_TEXT}
+          // What is typed after the letter has left would vanish with its success.
+          readOnly={sending}
+          value={form.text}
+          onChangeText={text => change({text})}
+        />
+        <Counter length={form.text.length} />
+        <ScreenshotField
+          uri={form.imageUri}
+          disabled={sending}
+          onChange={imageUri => change({imageUri})}
+        />
+        <TickRow
+          on={form.canReply}
+          label={MAY_REPLY}
+          disabled={sending}
+          onPress={() => change({canReply: !form.canReply})}
+        >
+          <View style={styles.tickTitle}>
+            <Body>{MAY_REPLY}</Body>
+          </View>
+        </TickRow>
+        <ReplyLines account={account} />
+        {form.failure && <Warning text={form.failure} />}
+        <Button
+          title={sending ? 'Отправляем…' : form.failure ? 'Повторить' : 'Отправить'}
+          disabled={sending || !form.text.trim()}
+          onPress={send}
+        />
+      </Card>
+      <TextLink
+        role="link"
+        title={`Или на почту ${DEVELOPER.email}`}
+        onPress={() => void openLink(NEW_MAIL).catch(showError)}
+      />
+    </Screen>
+  );
+}
+
+function Counter({length}: {length: number}) {
+  const palette = usePalette();
+  const color = length >= FEEDBACK_MAX_TEXT ? palette.minus : palette.inkMuted;
+  return (
+    <Text style={[type.small, styles.counter, {color}]}>{`${length} / ${FEEDBACK_MAX_TEXT}`}</Text>
+  );
+}
+
+function ReplyLines({account}: {account: AccountView | null}) {
+  const supportId = supportIdOf(account);
+  return (
+    <>
+      <Muted>
+        {account
+          ? 'Ответим по номеру или почте вашего аккаунта.'
+          : 'Ответим по номеру или почте аккаунта. Сейчас вход не выполнен: «Ещё → Профиль и план».'}
+      </Muted>
+      {supportId && <Muted>{supportLine(supportId)} - добавим к отзыву сами.</Muted>}
+    </>
+  );
+}
+
+function Warning({text}: {text: string}) {
+  return (
+    <IconText icon="triangle-alert" tone="warn">
+      {text}
+    </IconText>
+  );
+}
+
+type SentCardProps = {id?: number; note?: string; willReply: boolean; onAnother: () => void};
+
+function SentCard({id, note, willReply, onAnother}: SentCardProps) {
+  return (
+    <Card>
+      <IconText icon="check" tone="ok" bold>
+        {id === undefined ? 'Отзыв отправлен' : `Спасибо! Отзыв №${id} получен`}
+      </IconText>
+      {note && <Warning text={note} />}
+      <Muted>
+        {willReply ? 'Если понадобится уточнить, ответим по номеру или почте аккаунта.' : WE_READ}
+      </Muted>
+      <Button title="Готово" onPress={() => leave('/')} />
+      <Button title="Написать ещё" kind="secondary" onPress={onAnother} />
+    </Card>
+  );
+}
+
+const styles = StyleSheet.create({
+  counter: {textAlign: 'right'},
+  tickTitle: {flex: 1},
+});
