@@ -1,4 +1,4 @@
-import {mkdtempSync, readlinkSync} from 'node:fs';
+import {mkdtempSync} from 'node:fs';
 import {tmpdir} from 'node:os';
 import path from 'node:path';
 import type {Page} from '@playwright/test';
@@ -38,7 +38,9 @@ test('a killed browser loses nothing that was reported as saved', async ({baseUR
     return {context, page};
   };
 
-  const {page} = await launch();
+  const {context, page} = await launch();
+  const session = await context.browser()!.newBrowserCDPSession();
+  const {processInfo} = await session.send('SystemInfo.getProcessInfo');
   let saved = 0;
   const enough = new Promise<void>(resolve => {
     page.on('console', message => {
@@ -56,8 +58,7 @@ test('a killed browser loses nothing that was reported as saved', async ({baseUR
     });
   });
   await enough;
-  const processId = Number(readlinkSync(path.join(profile, 'SingletonLock')).split('-').at(-1));
-  process.kill(processId, 'SIGKILL');
+  process.kill(processInfo.find(({type}) => type === 'browser')!.id, 'SIGKILL');
 
   const again = await launch();
   const notes = await readNotes(again.page);
