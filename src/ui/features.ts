@@ -1,6 +1,5 @@
 /** The parts of the app that a control may lead to only once they are there. */
 type Feature =
-  | 'account'
   | 'assistant'
   | 'audit'
   | 'backup'
@@ -15,7 +14,6 @@ type Feature =
 
 /** What this build offers; a control that leads only to something missing isn't drawn. */
 export const features: Readonly<Record<Feature, boolean>> = {
-  account: false,
   assistant: false,
   audit: false,
   backup: false,

@@ -1,8 +1,7 @@
 import {router} from 'expo-router';
 import {features} from '#/ui/features';
-import {MenuGroup} from '#/ui/kit/MenuGroup';
+import {availableRows, MenuGroup} from '#/ui/kit/MenuGroup';
 import {Screen} from '#/ui/kit/Screen';
-import {availableRows} from './available';
 
 export function DataScreen() {
   return (

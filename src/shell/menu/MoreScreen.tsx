@@ -7,11 +7,11 @@ import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
 import {Icon} from '#/ui/kit/Icon';
 import {LetterAvatar} from '#/ui/kit/LetterAvatar';
-import {MenuGroup} from '#/ui/kit/MenuGroup';
+import {availableRows, MenuGroup} from '#/ui/kit/MenuGroup';
 import {PressRow} from '#/ui/kit/PressRow';
 import {Screen} from '#/ui/kit/Screen';
 import {spacing, type, usePalette} from '#/ui/theme';
-import {availableParts, availableRows} from './available';
+import {availableParts} from './available';
 import {Plaque} from './Plaque';
 
 export function MoreScreen() {
@@ -100,7 +100,7 @@ export function MoreScreen() {
 
 function ProfileRow({name}: {name: string}) {
   const palette = usePalette();
-  const hint = features.account ? 'профиль и вход в аккаунт' : 'имя и телефон в отчётах';
+  const hint = 'профиль и вход в аккаунт';
   return (
     <PressRow
       label={`${name}. ${hint}`}

@@ -1,10 +1,32 @@
+import {useState} from 'react';
+import {AiConsentRow, CONSENT_CARD_TITLE} from '#/account/consent/AiConsentRow';
+import type {FreshDeviceView} from '#/account/DeviceCard';
+import {DeviceCard} from '#/account/DeviceCard';
+import {appDb, seedDeps} from '#/db/app-db';
+import {keloClient} from '#/server/clients';
+import {refreshAccount} from '#/server/identity/account-refresh';
+import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
+import {Card} from '#/ui/kit/Card';
 import {Screen} from '#/ui/kit/Screen';
+import {Title} from '#/ui/kit/Text';
 import {ProfileCard} from './ProfileCard';
 
 export function ProfileScreen() {
+  const [fresh, setFresh] = useState<FreshDeviceView>();
+  const askServer = async () => {
+    const startedAt = Date.now();
+    const me = await refreshAccount(appDb, keloClient(), seedDeps);
+    if (me) setFresh({me, startedAt});
+  };
+  const refresh = useScreenRefresh(() => {}, {server: askServer});
   return (
-    <Screen>
+    <Screen onRefresh={refresh}>
       <ProfileCard />
+      <DeviceCard fresh={fresh} />
+      <Card>
+        <Title>{CONSENT_CARD_TITLE}</Title>
+        <AiConsentRow />
+      </Card>
     </Screen>
   );
 }

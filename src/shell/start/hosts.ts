@@ -1,4 +1,5 @@
 import type {ComponentType} from 'react';
+import {SourceAskWatcher} from '#/account/source/SourceAskWatcher';
 import {NotificationTaps} from '#/shell/routes/NotificationTaps';
 import {ShareIntentWatcher} from '#/shell/share/ShareIntentWatcher';
 import {DialogHost} from '#/ui/dialogs/DialogHost';
@@ -9,5 +10,6 @@ export const hosts: readonly ComponentType[] = [
   UndoBar,
   ShareIntentWatcher,
   NotificationTaps,
+  SourceAskWatcher,
   DialogHost,
 ];

@@ -11,6 +11,11 @@ export type MenuRow = {
   onPress: () => void;
 };
 
+/** Leaves out the rows that a condition has turned to false. */
+export function availableRows(rows: readonly (MenuRow | false)[]): MenuRow[] {
+  return rows.filter(row => row !== false);
+}
+
 export function MenuGroup({rows}: {rows: readonly MenuRow[]}) {
   const palette = usePalette();
   return (

@@ -1,0 +1,58 @@
+import {useState} from 'react';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {Screen} from '#/ui/kit/Screen';
+import {Muted, Title} from '#/ui/kit/Text';
+import {AgeFooter} from './AgeFooter';
+import {EmailCode} from './sign-in/EmailCode';
+import {MaxLogin} from './sign-in/MaxLogin';
+import {PhoneCode, PhoneResend} from './sign-in/PhoneCode';
+import {useSignInWays} from './sign-in/useSignInWays';
+import {SignedIn} from './SignedIn';
+import {useAccount} from './useAccount';
+
+/** With `via` "max" the login through the messenger starts by itself. */
+export function AccountScreen({via}: {via?: string}) {
+  const actions = useAccount();
+  const {account, busy, phoneCode} = actions;
+  const emailLoginAvailable = useSignInWays().email;
+  const [emailOpen, setEmailOpen] = useState(false);
+  // Not again after a logout.
+  const [autoStart, setAutoStart] = useState(via === 'max');
+  if (account && autoStart) setAutoStart(false);
+
+  if (account) {
+    return (
+      <Screen key="signed-in" onRefresh={actions.refresh}>
+        <SignedIn account={account} actions={actions} emailLoginAvailable={emailLoginAvailable} />
+      </Screen>
+    );
+  }
+  return (
+    <Screen>
+      <Card>
+        <Title>Вход по номеру</Title>
+        <Muted>Данные остаются на телефоне.</Muted>
+        <MaxLogin autoStart={autoStart} onDone={actions.loggedIn} />
+        <PhoneCode {...phoneCode} confirmTitle="Подтвердить" confirm={actions.verify} />
+      </Card>
+      <PhoneResend {...phoneCode} />
+      {emailLoginAvailable && (
+        <Card>
+          <Title>Войти по почте</Title>
+          {emailOpen ? (
+            <EmailCode busy={busy} confirmTitle="Войти" onConfirm={actions.verifyEmail} />
+          ) : (
+            <>
+              <Muted>
+                Если почта уже привязана к аккаунту - войдёте в него. Номер тогда не нужен.
+              </Muted>
+              <Button title="Войти по почте" kind="secondary" onPress={() => setEmailOpen(true)} />
+            </>
+          )}
+        </Card>
+      )}
+      <AgeFooter />
+    </Screen>
+  );
+}

@@ -1,0 +1,157 @@
+import {useState} from 'react';
+import type {AccountView} from '#/server/formats/account';
+import {supportIdOf} from '#/server/identity/account-texts';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {Field} from '#/ui/kit/Field';
+import {availableRows, MenuGroup} from '#/ui/kit/MenuGroup';
+import {Row} from '#/ui/kit/Row';
+import {Body, Muted, Title} from '#/ui/kit/Text';
+import {EmailCode} from './sign-in/EmailCode';
+import {PhoneCode, PhoneResend} from './sign-in/PhoneCode';
+import {SupportIdRow} from './SupportIdRow';
+import type {AccountActions} from './useAccount';
+
+const DELETION_WORD = 'УДАЛИТЬ';
+
+type SignedInProps = {account: AccountView; actions: AccountActions; emailLoginAvailable: boolean};
+
+export function SignedIn({account, actions, emailLoginAvailable}: SignedInProps) {
+  const [changingPhone, setChangingPhone] = useState(false);
+  const [bindingEmail, setBindingEmail] = useState(false);
+  const [deleting, setDeleting] = useState(false);
+  const changes = availableRows([
+    !changingPhone && {
+      icon: 'phone',
+      title: phoneChange(account),
+      onPress: () => setChangingPhone(true),
+    },
+    emailLoginAvailable &&
+      !bindingEmail && {
+        icon: 'mail',
+        title: account.email ? 'Сменить почту' : 'Привязать почту',
+        onPress: () => setBindingEmail(true),
+      },
+  ]);
+  const waysOut = availableRows([
+    {
+      icon: 'log-out',
+      title: 'Выйти',
+      hint: 'Данные на телефоне останутся',
+      onPress: actions.logout,
+    },
+    !deleting && {
+      icon: 'user-x',
+      title: 'Удалить аккаунт',
+      hint: 'Номер, почта, копии на сервере',
+      onPress: () => setDeleting(true),
+    },
+  ]);
+  return (
+    <>
+      <Card>
+        <Title>Аккаунт</Title>
+        <Muted>Данные хранятся на телефоне.</Muted>
+        <SupportIdRow id={supportIdOf(account)} />
+      </Card>
+      <WaysIn account={account} emailLoginAvailable={emailLoginAvailable} />
+      {changes.length > 0 && <MenuGroup rows={changes} />}
+      {bindingEmail && (
+        <EmailCard account={account} actions={actions} close={() => setBindingEmail(false)} />
+      )}
+      {changingPhone && (
+        <PhoneCard account={account} actions={actions} close={() => setChangingPhone(false)} />
+      )}
+      <MenuGroup rows={waysOut} />
+      {deleting && <DeletionCard actions={actions} close={() => setDeleting(false)} />}
+    </>
+  );
+}
+
+function phoneChange(account: AccountView): string {
+  return account.phone ? 'Сменить номер' : 'Привязать номер';
+}
+
+function WaysIn({account: {phone, email}, emailLoginAvailable}: Omit<SignedInProps, 'actions'>) {
+  const lacksOne = !phone || (emailLoginAvailable && !email);
+  return (
+    <Card>
+      <Title>Способы входа</Title>
+      <Row label="Номер" value={phone || 'не привязан'} strong={!!phone} />
+      {(emailLoginAvailable || !!email) && (
+        <Row label="Почта" value={email || 'не привязана'} strong={!!email} />
+      )}
+      {lacksOne && <Muted>Привяжите и номер, и почту - если потеряете один, войдёте другим.</Muted>}
+    </Card>
+  );
+}
+
+type CardProps = {account: AccountView; actions: AccountActions; close: () => void};
+
+function EmailCard({account, actions: {busy, bindEmail}, close}: CardProps) {
+  return (
+    <Card>
+      <Title>{account.email ? 'Новая почта' : 'Привязать почту'}</Title>
+      <Muted>Код придёт на почту.</Muted>
+      <EmailCode
+        busy={busy}
+        confirmTitle="Привязать почту"
+        onConfirm={(email, code) => bindEmail(email, code, close)}
+      />
+      <Button title="Отмена" kind="secondary" disabled={busy} onPress={close} />
+    </Card>
+  );
+}
+
+function PhoneCard({account, actions: {busy, phoneCode, changePhone}, close}: CardProps) {
+  const cancel = () => {
+    phoneCode.resetSent();
+    close();
+  };
+  return (
+    <>
+      <Card>
+        <Title>{account.phone ? 'Новый номер' : 'Привязать номер'}</Title>
+        <Muted>
+          {account.phone
+            ? 'Код придёт на новый номер. Другие телефоны аккаунта будут отвязаны.'
+            : 'Код придёт на номер.'}
+        </Muted>
+        <PhoneCode
+          {...phoneCode}
+          confirmTitle={phoneChange(account)}
+          confirm={() => changePhone(close)}
+        />
+        <Button title="Отмена" kind="secondary" disabled={busy} onPress={cancel} />
+      </Card>
+      <PhoneResend {...phoneCode} />
+    </>
+  );
+}
+
+function DeletionCard({actions: {busy, deleteAccount}, close}: Omit<CardProps, 'account'>) {
+  const [confirmText, setConfirmText] = useState('');
+  return (
+    <Card>
+      <Title>Удалить аккаунт?</Title>
+      <Body>
+        С сервера навсегда удалятся номер и почта, привязка всех телефонов, копии данных и ссылки на
+        отчёты.
+      </Body>
+      <Muted>Данные на этом телефоне останутся: удалить их - «Ещё» → «Начать сначала».</Muted>
+      <Field
+        label={`Чтобы подтвердить, введите ${DELETION_WORD}`}
+        value={confirmText}
+        onChangeText={setConfirmText}
+        placeholder={DELETION_WORD}
+      />
+      <Button
+        title={busy ? 'Удаляю…' : 'Удалить навсегда'}
+        kind="danger"
+        disabled={busy || confirmText.trim().toUpperCase() !== DELETION_WORD}
+        onPress={() => deleteAccount(confirmText)}
+      />
+      <Button title="Отмена" kind="secondary" disabled={busy} onPress={close} />
+    </Card>
+  );
+}

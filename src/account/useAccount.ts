@@ -1,0 +1,114 @@
+import {useCallback, useEffect} from 'react';
+import {appDb, seedDeps} from '#/db/app-db';
+import {keloClient} from '#/server/clients';
+import type {AccountView} from '#/server/formats/account';
+import {refreshAccount} from '#/server/identity/account-refresh';
+import {
+  currentAccount,
+  ensureDataId,
+  rememberAccount,
+  rememberSignIn,
+} from '#/server/identity/account-store';
+import {showError} from '#/ui/errors/show-error';
+import {useBusy} from '#/ui/hooks/useBusy';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
+import {useWorkspaceActions} from '#/ui/workspace/context';
+import {usePhoneCode} from './sign-in/usePhoneCode';
+
+const BOTH_WAYS = 'Теперь войти можно и по номеру, и по почте.';
+
+const askServer = () => refreshAccount(appDb, keloClient(), seedDeps);
+
+export type AccountActions = ReturnType<typeof useAccount>;
+
+/** The signed-in account and all that changes it; one request at a time. */
+export function useAccount() {
+  const {appAlert} = useWorkspaceActions();
+  const [account, reload] = useDbQuery(() => currentAccount(appDb));
+  const [busy, run] = useBusy();
+  const phoneCode = usePhoneCode(busy, run);
+  const {phone, code, resetSent} = phoneCode;
+  const refresh = useScreenRefresh(reload, {server: askServer});
+
+  // Whoever was signed out from another phone comes here to sign in, and must not find the old account.
+  useEffect(() => {
+    if (currentAccount(appDb)) askServer().then(reload, showError);
+  }, [reload]);
+
+  const loggedIn = useCallback(
+    (signedIn: AccountView | null, dataId: string) => {
+      rememberSignIn(appDb, signedIn, dataId, seedDeps);
+      resetSent();
+      reload();
+    },
+    [resetSent, reload],
+  );
+  const signIn = (request: (dataId: string) => Promise<AccountView | null>) =>
+    run(async () => {
+      const dataId = ensureDataId(appDb, seedDeps);
+      loggedIn(await request(dataId), dataId);
+    });
+  const remember = (changed: AccountView | null) => {
+    rememberAccount(appDb, changed, seedDeps);
+    reload();
+  };
+
+  const changePhone = (closeCard: () => void) =>
+    run(async () => {
+      remember(await keloClient().authChangePhone(phone, code));
+      resetSent();
+      phoneCode.setPhone('');
+      closeCard();
+      if (account?.phone) {
+        appAlert(
+          'Номер изменён',
+          'Другие телефоны этого аккаунта отвязаны - на них войдите новым номером.',
+        );
+      } else {
+        appAlert('Номер привязан', BOTH_WAYS);
+      }
+    });
+
+  const bindEmail = (email: string, emailCode: string, closeCard: () => void) =>
+    run(async () => {
+      remember(await keloClient().emailBind(email, emailCode));
+      closeCard();
+      appAlert('Почта привязана', BOTH_WAYS);
+    });
+
+  const leaveAccount = async () => {
+    await keloClient().authLogout();
+    remember(null);
+  };
+  const logout = () =>
+    appAlert('Выйти из аккаунта?', 'Данные на телефоне останутся.', [
+      {text: 'Отмена', style: 'cancel'},
+      {text: 'Выйти', style: 'destructive', onPress: () => void leaveAccount().catch(showError)},
+    ]);
+
+  const deleteAccount = (confirmText: string) =>
+    run(async () => {
+      await keloClient().authDeleteAccount(confirmText);
+      remember(null);
+      appAlert(
+        'Аккаунт удалён',
+        'Номер, почта, серверные копии и ссылки на отчёты удалены. Данные на этом телефоне остались - удалить их: «Ещё» → «Начать сначала».',
+      );
+    });
+
+  return {
+    account,
+    refresh,
+    busy,
+    phoneCode,
+    loggedIn,
+    verify: () => signIn(dataId => keloClient().authVerify(phone, code, dataId)),
+    verifyEmail: (email: string, emailCode: string) =>
+      signIn(dataId => keloClient().emailVerify(email, emailCode, dataId)),
+    changePhone,
+    bindEmail,
+    logout,
+    deleteAccount,
+  };
+}

@@ -1,0 +1,1 @@
+export {AiConsentScreen as default} from '#/account/consent/AiConsentScreen';

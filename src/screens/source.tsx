@@ -1,0 +1,1 @@
+export {SourceSheet as default} from '#/account/source/SourceSheet';

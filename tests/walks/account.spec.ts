@@ -1,0 +1,224 @@
+import type {Page} from '@playwright/test';
+import type {ControlledStandIn} from '../server/controls';
+import {MESSENGER_ORIGIN} from '../server/controls';
+import {expect, test} from './fixtures';
+import {openTabs, shown} from './opening';
+import {signIn} from './signing-in';
+
+const PHONE = '+79001234567';
+const NEW_PHONE = '+79007654321';
+const EMAIL = 'ivan@example.com';
+
+const button = (page: Page, name: string | RegExp) =>
+  page.getByRole('button', {name, exact: true}).filter({visible: true});
+const field = (page: Page, name: string) => page.getByRole('textbox', {name, exact: true});
+
+async function openProfile(page: Page): Promise<void> {
+  await openTabs(page);
+  await page.getByRole('tab', {name: 'Ещё'}).click();
+  await shown(page, 'профиль и вход в аккаунт').click();
+}
+
+async function openSignIn(page: Page): Promise<void> {
+  await openProfile(page);
+  await button(page, 'Войти по SMS').click();
+}
+
+async function provePhone(page: Page, standIn: ControlledStandIn, phone: string, confirm: string) {
+  await field(page, 'Номер телефона').fill(phone);
+  await button(page, 'Прислать SMS').click();
+  await expect(shown(page, 'Отправили SMS с кодом из 4 цифр.')).toBeVisible();
+  await field(page, 'Код').fill(standIn.lastCode(phone));
+  await button(page, confirm).click();
+}
+
+async function proveEmail(page: Page, standIn: ControlledStandIn, confirm: string) {
+  await field(page, 'Почта').fill(' Ivan@Example.com');
+  await button(page, 'Получить код на почту').click();
+  await expect(shown(page, 'Отправили письмо с кодом из 6 цифр.')).toBeVisible();
+  await field(page, 'Код из письма').fill(standIn.lastCode(EMAIL));
+  await button(page, confirm).click();
+}
+
+async function openSignedIn(page: Page, standIn: ControlledStandIn): Promise<void> {
+  await openTabs(page);
+  await signIn(page, standIn, PHONE);
+  await page.goto('/account');
+}
+
+async function expectSignedIn(page: Page, address: string): Promise<void> {
+  await expect(shown(page, 'Способы входа')).toBeVisible();
+  await expect(shown(page, address, {exact: true})).toBeVisible();
+}
+
+async function expectDialog(page: Page, text: string): Promise<void> {
+  await expect(shown(page, text)).toBeVisible();
+  await button(page, 'Понятно').click();
+}
+
+test('signs in by phone after a wrong code, and logs out only through the server', async ({
+  page,
+  standIn,
+}) => {
+  await openSignIn(page);
+  await field(page, 'Номер телефона').fill('(900) 123-45-6');
+  await expect(button(page, 'Получить код звонком')).toBeDisabled();
+  await field(page, 'Номер телефона').fill('(900) 123-45-67');
+  await button(page, 'Получить код звонком').dblclick();
+  await expect(shown(page, 'введите 4 последние цифры номера')).toBeVisible();
+  expect(standIn.requests('/auth/request')).toHaveLength(1);
+  await button(page, 'Продиктовать код').click();
+  await expect(shown(page, 'продиктуем код из 4 цифр')).toBeVisible();
+  await expect(button(page, 'Продиктовать код')).toBeHidden();
+
+  const code = standIn.lastCode(PHONE);
+  const wrong = code === '0000' ? '1111' : '0000';
+  await field(page, 'Код').fill(' 123');
+  await expect(button(page, 'Подтвердить')).toBeDisabled();
+  await field(page, 'Код').fill(wrong);
+  await button(page, 'Подтвердить').click();
+  await expectDialog(page, 'Неверный код.');
+  await expect(field(page, 'Код')).toHaveValue(wrong);
+  await field(page, 'Код').fill(code);
+  await button(page, 'Подтвердить').click();
+  await expectSignedIn(page, PHONE);
+  await expect(shown(page, /^[A-Z]{2} \d{3}-\d{3}$/)).toBeVisible();
+
+  const logOut = async () => {
+    await button(page, /^Выйти\. /).click();
+    await button(page, 'Выйти').click();
+  };
+  standIn.faults.answer('/auth/logout', 503);
+  await logOut();
+  await expectDialog(page, 'сервер ответил 503');
+  await page.reload();
+  await expectSignedIn(page, PHONE);
+  await logOut();
+  await expect(shown(page, 'Вход по номеру')).toBeVisible();
+});
+
+test('signs in by e-mail, binds a number and deletes the account', async ({page, standIn}) => {
+  await openSignIn(page);
+  await button(page, 'Войти по почте').click();
+  await proveEmail(page, standIn, 'Войти');
+  await expectSignedIn(page, EMAIL);
+
+  await button(page, 'Привязать номер').click();
+  await provePhone(page, standIn, PHONE, 'Привязать номер');
+  await expectDialog(page, 'Номер привязан');
+  await expectSignedIn(page, PHONE);
+  await expect(shown(page, 'Привяжите и номер, и почту')).toBeHidden();
+
+  await button(page, /^Удалить аккаунт/).click();
+  await expect(button(page, 'Удалить навсегда')).toBeDisabled();
+  await field(page, 'Чтобы подтвердить, введите УДАЛИТЬ').fill(' удалить ');
+  await button(page, 'Удалить навсегда').click();
+  await expectDialog(page, 'Аккаунт удалён');
+  await expect(shown(page, 'Вход по номеру')).toBeVisible();
+  await page.goBack();
+  await expect(shown(page, 'не подключён')).toBeVisible();
+});
+
+test('signs in through MAX, which a logout does not start again', async ({page, standIn}) => {
+  await page.context().route(`${MESSENGER_ORIGIN}/**`, route => route.fulfill({body: 'MAX'}));
+  await openProfile(page);
+  const opening = page.waitForEvent('popup');
+  await button(page, 'Войти через MAX').click();
+  const messenger = await opening;
+  await expect(messenger).toHaveURL(new RegExp(`^${MESSENGER_ORIGIN}`));
+  await messenger.close();
+
+  const code = await page.getByRole('heading', {name: /^\d{3}$/}).innerText();
+  expect(standIn.confirmMax(code, PHONE)).toBe(true);
+  await expectSignedIn(page, PHONE);
+
+  await button(page, /^Выйти\. /).click();
+  await button(page, 'Выйти').click();
+  await expect(button(page, 'Войти через MAX')).toBeVisible();
+  expect(standIn.requests('/auth/max/start')).toHaveLength(1);
+
+  const script = {token: 'a'.repeat(32), link: 'javascript:alert(1)', confirm_code: '123'};
+  standIn.faults.answer('/auth/max/start', 200, {...script, expires_in: 300});
+  standIn.faults.answer('/auth/max/status', 200, {state: 'pending'}, Infinity);
+  await button(page, 'Войти через MAX').click();
+  await expectDialog(page, 'Не открылся MAX');
+  expect(page.context().pages()).toHaveLength(1);
+  await button(page, 'Отмена').click();
+  await expect(button(page, 'Войти через MAX')).toBeVisible();
+});
+
+test('binds an e-mail and changes the number, which signs the other phone out', async ({
+  page,
+  standIn,
+  anotherPhone,
+}) => {
+  await openSignedIn(page, standIn);
+  await button(page, 'Привязать почту').click();
+  await proveEmail(page, standIn, 'Привязать почту');
+  await expectDialog(page, 'Почта привязана');
+  await expectSignedIn(page, EMAIL);
+
+  const other = await anotherPhone();
+  await openSignedIn(other, standIn);
+  await expectSignedIn(other, EMAIL);
+
+  await button(page, 'Сменить номер').click();
+  await provePhone(page, standIn, NEW_PHONE, 'Сменить номер');
+  await expectDialog(page, 'Номер изменён');
+  await expectSignedIn(page, NEW_PHONE);
+
+  await other.goto('/menu/profile');
+  await expect(shown(other, 'не подключён')).toBeVisible();
+  await button(other, 'Войти по SMS').click();
+  await expect(shown(other, 'Вход по номеру')).toBeVisible();
+});
+
+test('gives the consent without a server, and takes it back', async ({page, standIn}) => {
+  // An event whose answer a reload cuts off is sent again.
+  const events = () => [...new Set(standIn.consentEvents().map(({event}) => event))];
+  await openProfile(page);
+  await button(page, 'Согласие на распознавание').click();
+  await expect(button(page, 'Продолжить')).toBeDisabled();
+  await page.getByRole('checkbox').click();
+  await button(page, 'Не сейчас - ввожу вручную').click();
+  await expect(shown(page, 'нет согласия')).toBeVisible();
+
+  standIn.faults.dropRequest(/^/, Infinity);
+  await button(page, 'Согласие на распознавание').click();
+  await page.getByRole('checkbox').click();
+  await button(page, 'Продолжить').click();
+  await expect(shown(page, 'согласие дано')).toBeVisible();
+  expect(events()).toEqual([]);
+
+  standIn.faults.clear();
+  await page.goto('/ai-consent');
+  await expect(shown(page, 'Согласие уже дано.')).toBeVisible();
+  await expect(page.getByRole('checkbox')).toBeHidden();
+  await expect.poll(events).toEqual(['given']);
+
+  await page.goto('/menu/profile');
+  await button(page, 'Отозвать').click();
+  await button(page, 'Отозвать').last().click();
+  await expect(shown(page, 'нет согласия')).toBeVisible();
+  await expect.poll(events).toEqual(['given', 'revoked']);
+});
+
+test('asks on a tab where the user heard of the app, and keeps his note through a failure', async ({
+  page,
+  standIn,
+}) => {
+  standIn.askSource();
+  await openTabs(page);
+  await signIn(page, standIn);
+  await page.getByRole('tab', {name: 'Ещё'}).click();
+  await expect(shown(page, 'Откуда узнали о Varnek?')).toBeVisible();
+  await button(page, 'Другое').click();
+  await field(page, 'Где именно? (необязательно)').fill('  на   выставке ');
+
+  standIn.faults.answer('POST /account/source', 500);
+  await button(page, 'Отправить').click();
+  await expect(shown(page, 'Не получилось отправить - нет связи.')).toBeVisible();
+  await button(page, 'Отправить').click();
+  await expect(page.getByRole('tab', {name: 'Ещё', selected: true})).toBeVisible();
+  expect(standIn.sourceAnswers()).toEqual([{heard: 'other', note: 'на выставке'}]);
+});
