@@ -1,0 +1,65 @@
+import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
+import {DomainError} from '#/db/domain-error';
+import {RecordId, WireRecord} from '#/server/formats/team-records';
+import {FILE_FIELDS, FILE_REFERENCE, syncColumn, TEAM_FIELDS, TEAM_REFERENCES} from './fields';
+
+const DATA_BYTES = 65_536;
+
+/** Only what still waits in the outbox may name a file of this phone. */
+export function validateTeamRecord(value: unknown, allowLocalFiles = false): WireRecord {
+  const record = WireRecord.parse(value);
+  const {entity, data} = record;
+  if (jsonBytes(data) > DATA_BYTES) throw new DomainError('Запись синхронизации превышает лимит');
+  const fields = TEAM_FIELDS[entity];
+  if (Object.keys(data).length !== fields.length || !fields.every(field => field in data)) {
+    throw new DomainError('Неполный или неизвестный состав записи синхронизации');
+  }
+  for (const field of fields) checkValue(data[field], syncColumn(entity, field));
+  for (const {field} of TEAM_REFERENCES[entity]) {
+    if (data[field] !== null) RecordId.parse(data[field]);
+  }
+  for (const field of FILE_FIELDS) {
+    if (data[field]) checkFile(data[field] as string, allowLocalFiles);
+  }
+  if ('llm_raw' in data && data.llm_raw !== null) {
+    throw new DomainError('Сырой ответ распознавания не передаётся в бригаду');
+  }
+  return record;
+}
+
+/** The length of a value's JSON text in UTF-8. */
+export function jsonBytes(value: unknown): number {
+  const text = JSON.stringify(value);
+  let bytes = text.length;
+  for (let i = 0; i < text.length; i++) {
+    const code = text.charCodeAt(i);
+    // JSON escapes lone surrogates, so each is half of a character of four bytes.
+    if (code > 0x7f) bytes += code < 0x800 || (code >= 0xd800 && code <= 0xdfff) ? 1 : 2;
+  }
+  return bytes;
+}
+
+function checkValue(value: unknown, column: SQLiteColumn): void {
+  if (value === null) {
+    if (column.notNull) throw new DomainError('Не заполнено обязательное поле синхронизации');
+    return;
+  }
+  if (!hasTypeOf(value, column)) throw new DomainError('Неверный тип поля синхронизации');
+  if (column.enumValues?.length && !column.enumValues.includes(value as string)) {
+    throw new DomainError('Неизвестное значение поля синхронизации');
+  }
+}
+
+function hasTypeOf(value: unknown, {columnType}: SQLiteColumn): boolean {
+  if (columnType === 'SQLiteBoolean') return typeof value === 'boolean';
+  if (columnType === 'SQLiteInteger') return Number.isSafeInteger(value);
+  if (columnType === 'SQLiteReal') return Number.isFinite(value);
+  return typeof value === 'string';
+}
+
+function checkFile(address: string, allowLocalFiles: boolean): void {
+  if (address.startsWith(FILE_REFERENCE)) RecordId.parse(address.slice(FILE_REFERENCE.length));
+  else if (!allowLocalFiles || !address.startsWith('file://')) {
+    throw new DomainError('В записи синхронизации неизвестный путь файла');
+  }
+}

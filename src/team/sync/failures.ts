@@ -1,0 +1,47 @@
+import {ZodError} from 'zod';
+import {DomainError} from '#/db/domain-error';
+import {engineMessage} from '#/db/engine-message';
+
+/** How much of a failure's text the team's tables keep. */
+export const ERROR_TEXT_MAX = 300;
+
+/** Refusals that pass by themselves: not signed in, timed out, too early, too often. */
+const PASSING_STATUSES = [401, 408, 425, 429];
+
+const FIRST_DELAY_MS = 30_000;
+const LONGEST_DELAY_MS = 1_800_000;
+
+/** Whether trying again is useless until the user or a new event changes something. */
+export function isPermanentTeamError(error: unknown): boolean {
+  if (error instanceof DomainError) return true;
+  const status = errorStatus(error);
+  if (status === null || (error as {retryable?: unknown}).retryable === true) return false;
+  return status >= 400 && status <= 499 && !PASSING_STATUSES.includes(status);
+}
+
+/** The status of the reply that a failure stands for, if any. */
+export function errorStatus(error: unknown): number | null {
+  const status = typeof error === 'object' && error !== null && 'status' in error && error.status;
+  return typeof status === 'number' ? status : null;
+}
+
+/** The wait after so many failures in a row. */
+export function teamBackoffMs(failures: number): number {
+  return Math.min(LONGEST_DELAY_MS, FIRST_DELAY_MS * 2 ** Math.max(0, failures - 1));
+}
+
+export function errorText(error: unknown): string {
+  return (error instanceof Error ? error.message : String(error)).slice(0, ERROR_TEXT_MAX);
+}
+
+/** A failure of the schema library or of JSON. */
+export function isMalformed(error: unknown): boolean {
+  return error instanceof ZodError || error instanceof SyntaxError;
+}
+
+/** `errorText` for the user's eyes: without SQL, and with `malformed` in place of a library's report. */
+export function failureReason(error: unknown, malformed = 'ответ сервера не по контракту'): string {
+  if (!isMalformed(error)) return errorText(engineMessage(error));
+  console.warn('team sync', errorText(error));
+  return malformed;
+}
