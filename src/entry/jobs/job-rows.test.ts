@@ -1,6 +1,7 @@
 import {expect, test} from 'vitest';
 import type {Job} from '#/ledger/jobs/jobs';
-import {confirmationOf, manualEntryOf} from './job-targets';
+import {confirmationOf} from '#/recognition/jobs/confirmation-route';
+import {manualEntryOf} from './job-targets';
 import {jobSubtitle, jobTitle, reportDraftTexts} from './job-texts';
 
 const AFTER_MIDNIGHT = new Date(2026, 2, 10, 0, 30).toISOString();

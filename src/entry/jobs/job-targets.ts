@@ -1,12 +1,6 @@
 import type {Job} from '#/ledger/jobs/jobs';
 import {jobContext} from '#/ledger/jobs/jobs';
 
-/** Where what was recognised is checked and recorded. */
-export function confirmationOf({id, kind}: Job) {
-  const pathname = kind === 'voice_output' ? '/confirm/voice/[id]' : '/confirm/receipt/[id]';
-  return {pathname, params: {id}};
-}
-
 /** The form in which the user types what the job could not bring. */
 export function manualEntryOf(job: Job) {
   const objectId = job.kind === 'voice_receipt' ? null : jobContext(job)?.object_id;

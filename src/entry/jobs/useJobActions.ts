@@ -2,12 +2,13 @@ import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
 import type {Job} from '#/ledger/jobs/jobs';
 import {liveJob, retryJob} from '#/ledger/jobs/jobs';
+import {confirmationOf} from '#/recognition/jobs/confirmation-route';
 import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useDropFailedJob} from './failed-job';
-import {confirmationOf, manualEntryOf} from './job-targets';
+import {manualEntryOf} from './job-targets';
 import {limitEnd} from './job-texts';
 
 /** Gives what a tap on a job does; nothing for one that only waits for its turn or its answer. */

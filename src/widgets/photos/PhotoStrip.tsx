@@ -2,9 +2,7 @@ import {useEffect, useRef, useState} from 'react';
 import {Image, Pressable, StyleSheet, View} from 'react-native';
 import {useDisplayUri} from '#/platform/display-uri';
 import type {PhotoSource} from '#/platform/image-picker';
-import {askForPhotos, pickPhotos} from '#/platform/image-picker';
-import {isPdf, keepFile} from '#/platform/kept-files';
-import {appAlert} from '#/ui/dialogs/app-alert';
+import {isPdf} from '#/platform/kept-files';
 import {showError} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
 import {Muted} from '#/ui/kit/Text';
@@ -13,9 +11,11 @@ import {PhotoViewer} from '#/ui/photos/PhotoViewer';
 import {SidewaysScroll} from '#/ui/tabs/SidewaysScroll';
 import {radius, spacing, usePalette} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import type {PhotoKeeping} from './take-photo';
+import {takePhoto} from './take-photo';
 import {deleteUnusedPhoto} from './unused-photo';
 
-type PhotoStripProps = {
+type PhotoStripProps = Partial<PhotoKeeping> & {
   uris: readonly string[];
   /**
    * Takes the whole new list. A photo may be ready only after the form has gone on to another
@@ -25,15 +25,6 @@ type PhotoStripProps = {
   /** The most files the record takes. */
   max?: number;
   hint?: string;
-  /** Where in the app's documents new photos are kept. */
-  folder?: string;
-  /** JPEG quality, 0 to 1. */
-  quality?: number;
-};
-
-const NO_ACCESS: Record<PhotoSource, string> = {
-  camera: 'Разрешите камеру в настройках телефона',
-  gallery: 'Разрешите доступ к фото',
 };
 
 /** The photos and documents of a record. Give it a `key` where one form serves several records. */
@@ -61,14 +52,8 @@ export function PhotoStrip({
   };
 
   const add = async (source: PhotoSource) => {
-    if (!(await askForPhotos(source))) {
-      appAlert('Нет доступа', NO_ACCESS[source]);
-      return;
-    }
-    const [photo] = await pickPhotos(source, {quality});
-    if (!photo) return;
-    const kept = await keepFile(photo.uri, folder, 'jpg');
-    change(old => [...old, kept]);
+    const kept = await takePhoto(source, {folder, quality});
+    if (kept) change(old => [...old, kept]);
   };
   const remove = (uri: string) => {
     change(old => old.filter(other => other !== uri));
