@@ -1,7 +1,6 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import type {Money} from '#/domain';
 import {assertNotBrigadePrice} from '#/ledger/crews/links';
 import type {PriceLine} from '#/ledger/prices/object-price-list';
 import {listObjectPrice, setObjectWorkPrice} from '#/ledger/prices/object-price-list';

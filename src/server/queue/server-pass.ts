@@ -14,7 +14,7 @@ import {processQueue} from './process-queue';
 export interface PassSteps {
   flushLinkRevocations(db: Database, client: KeloClient): Promise<unknown>;
   pendingLinkRevocations(db: Database): number;
-  flushFeedbackDraft?(
+  flushFeedbackDraft(
     db: Database,
     client: KeloClient,
     deps: ServiceDeps,
@@ -113,7 +113,7 @@ export class ServerPass {
     await this.syncContentOnce();
     await this.refreshAccountWhenDue();
     await claimDataId(db, client, deps);
-    await this.steps?.flushFeedbackDraft?.(db, client, deps, fileExists);
+    await this.steps?.flushFeedbackDraft(db, client, deps, fileExists);
     return true;
   }
 
