@@ -1,3 +1,4 @@
+import {useSyncExternalStore} from 'react';
 import type {AppStateStatus} from 'react-native';
 import {AppState} from 'react-native';
 
@@ -16,4 +17,13 @@ export function onForeground(listener: () => void): () => void {
 /** Calls back each time the app goes out of sight, where its timers rest and the phone may end it. */
 export function onBackground(listener: () => void): () => void {
   return onState('background', listener);
+}
+
+function onAnyState(listener: () => void): () => void {
+  const subscription = AppState.addEventListener('change', listener);
+  return () => subscription.remove();
+}
+
+export function useInForeground(): boolean {
+  return useSyncExternalStore(onAnyState, () => AppState.currentState !== 'background');
 }

@@ -24,6 +24,7 @@ test.each<[string, Partial<VoiceOutputBuy>, object]>([
   ['an unknown match', {material_match: 'x', unit: 'шт'}, {material_id: null, unit: 'шт'}],
   ['a fraction', {qty: 0.25}, {qty: '0,25'}],
   ['a day past', {due_date: '2026-03-09'}, {due_date: null}],
+  ['a day that there is not', {due_date: '2026-13-45'}, {due_date: null}],
   ['today', {due_date: TODAY, note: ' '}, {due_date: TODAY, note: null}],
   ['no name', {name: ' '}, {include: false}],
 ])('a dictated line with %s', (_, spoken, draft) => {

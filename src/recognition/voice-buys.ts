@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {formatDate, parseQty, toIsoDate} from '#/domain';
+import {formatDate, isIsoDate, parseQty, toIsoDate} from '#/domain';
 import type {BuySide} from '#/ledger/buying/buy-list';
 import {addBuyItem} from '#/ledger/buying/buy-list';
 import type {VoiceOutputBuy} from '#/ledger/jobs/voice-output-result';
@@ -36,7 +36,8 @@ export function voiceToday(now: Date): {today: string; weekday: string} {
   return {today: toIsoDate(now), weekday: WEEKDAYS[now.getDay()]!};
 }
 
-function unitsAgree(spoken: string | null, unit: string): boolean {
+/** «шт.» is «шт»; a unit that wasn't said agrees with any. */
+export function unitsAgree(spoken: string | null, unit: string): boolean {
   const bare = (text: string) => text.trim().toLowerCase().replace(/\.$/, '');
   return !spoken || bare(spoken) === bare(unit);
 }
@@ -50,6 +51,7 @@ export function voiceBuyDrafts(
   const units = new Map(materials.map(material => [material.id, material.unit]));
   return lines.map((line, key) => {
     const name = line.name.trim();
+    const due = line.due_date;
     const unit = units.get(line.material_match ?? '');
     const isKnown = unit !== undefined && unitsAgree(line.unit, unit);
     return {
@@ -60,7 +62,7 @@ export function voiceBuyDrafts(
       qty: line.qty === null ? '' : String(line.qty).replace('.', ','),
       unit: isKnown ? unit : line.unit,
       who: line.who,
-      due_date: line.due_date && line.due_date >= today ? line.due_date : null,
+      due_date: due && isIsoDate(due) && due >= today ? due : null,
       note: line.note?.trim() || null,
     };
   });

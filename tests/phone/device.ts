@@ -23,6 +23,11 @@ jest.mock('expo-network', () => ({
   useNetworkState: () => ({isConnected: false}),
 }));
 
+jest.mock('expo-audio', () => ({
+  RecordingPresets: {HIGH_QUALITY: {}},
+  requestRecordingPermissionsAsync: () => Promise.resolve({granted: false}),
+}));
+
 jest.mock('expo-sharing', () => ({getSharedPayloads: () => []}));
 
 jest.mock('expo-notifications', () => ({

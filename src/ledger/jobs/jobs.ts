@@ -172,12 +172,17 @@ export function consumeJob(db: Database, jobId: string, deps: ServiceDeps): void
   db.update(llmJobs).set({deleted_at: now, updated_at: now}).where(eq(llmJobs.id, jobId)).run();
 }
 
-/** Leaves a job alone that was tried again meanwhile. Gives the files, which the caller deletes. */
-export function dropFailedJob(db: Database, jobId: string, deps: ServiceDeps): string[] {
+/** Gives the files, which the caller deletes; none of a job that was booked, whose record has them. */
+export function discardJob(db: Database, jobId: string, deps: ServiceDeps): string[] {
   const job = liveJob(db, jobId);
-  if (job?.status !== 'failed') return [];
+  if (!job) return [];
   consumeJob(db, jobId, deps);
   return jobFiles(job);
+}
+
+/** Leaves a job alone that was tried again meanwhile. Gives the files, which the caller deletes. */
+export function dropFailedJob(db: Database, jobId: string, deps: ServiceDeps): string[] {
+  return liveJob(db, jobId)?.status === 'failed' ? discardJob(db, jobId, deps) : [];
 }
 
 export function retryJob(db: Database, jobId: string, deps: ServiceDeps): void {

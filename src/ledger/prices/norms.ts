@@ -4,6 +4,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {consumptionNorms, materials, workTypes} from '#/db/schema/ledger';
+import {storageOrder} from '#/db/storage-order';
 import type {Quantity} from '#/domain';
 import {qtyToStore} from '#/ledger/limits';
 
@@ -39,6 +40,17 @@ export function listNorms(db: Database): ListedNorm[] {
     .innerJoin(materials, eq(materials.id, consumptionNorms.material_id))
     .where(isNull(consumptionNorms.deleted_at))
     .orderBy(asc(workTypes.name), asc(materials.name))
+    .all();
+}
+
+/** Without the names, in the order in which they were entered. */
+export function liveNorms(db: Database): Norm[] {
+  const {work_type_id, material_id, qty_per_unit} = consumptionNorms;
+  return db
+    .select({work_type_id, material_id, qty_per_unit})
+    .from(consumptionNorms)
+    .where(isNull(consumptionNorms.deleted_at))
+    .orderBy(storageOrder(consumptionNorms))
     .all();
 }
 

@@ -1,0 +1,55 @@
+import {expect, it} from 'vitest';
+import {deleteNorm, listNorms, upsertNorm} from '#/ledger/prices/norms';
+import {removeObjectWork} from '#/ledger/prices/object-price-list';
+import {openWorkBooks} from '../../tests/books/work-books';
+import {
+  buildObjectPricesContext,
+  buildPriceImportContext,
+  buildReceiptContext,
+  buildVoiceContext,
+} from './contexts';
+
+function books() {
+  const {db, deps, object, workType, priced, material, buy} = openWorkBooks();
+  const site = object();
+  const [chase, drill, lay] = [workType('Штроба'), workType('Бурение'), workType('Прокладка')];
+  const line = priced(site, 450_00, chase);
+  removeObjectWork(db, priced(site, 70_00, lay), deps);
+  const cable = material();
+  buy(cable, 50, 62_00);
+  const norm = (work_type_id: string, qty_per_unit: number) =>
+    upsertNorm(db, {work_type_id, material_id: cable, qty_per_unit}, deps);
+  norm(chase, 9);
+  deleteNorm(db, listNorms(db)[0]!.id, deps);
+  for (const work of [chase, drill, lay]) norm(work, 1.1);
+  return {db, site, chase, drill, lay, line, cable: {id: cable, name: 'Кабель', unit: 'м'}};
+}
+
+it("tells a dictation the object's price lines, their norms, the stock and the day", () => {
+  const {db, site, line, cable} = books();
+  expect(buildVoiceContext(db, site, new Date(2026, 2, 15))).toStrictEqual({
+    works: [{id: line, name: 'Штроба', unit: 'м', price: 450_00}],
+    materials: [{...cable, stock: 50}],
+    norms: [{work_id: line, material_id: cable.id, qty_per_unit: 1.1}],
+    today: '2026-03-15',
+    weekday: 'воскресенье',
+  });
+});
+
+it("lists an object's works by their types: its own, the removed, then the others", () => {
+  const {db, site, chase, drill, lay} = books();
+  expect(buildObjectPricesContext(db, site).works.map(({id, price}) => [id, price])).toEqual([
+    [chase, 450_00],
+    [lay, 70_00],
+    [drill, 100],
+  ]);
+});
+
+it('leaves out the keys that do not apply', () => {
+  const {db, cable, chase, drill, lay} = books();
+  expect(buildReceiptContext(db)).toStrictEqual({materials: [cable]});
+  expect(buildReceiptContext(db, 'package')).toStrictEqual({materials: [cable], mode: 'package'});
+  const {works, ...rest} = buildPriceImportContext(db);
+  expect(works.map(work => work.id)).toEqual([drill, lay, chase]);
+  expect(rest).toStrictEqual({materials: [cable]});
+});

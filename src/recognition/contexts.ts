@@ -1,0 +1,68 @@
+import type {Database} from '#/db/database';
+import {EXTRA_UNITS_ON, workUnits} from '#/domain';
+import {liveNorms} from '#/ledger/prices/norms';
+import {listObjectPrice, listRemovedObjectWorks} from '#/ledger/prices/object-price-list';
+import {listWorkTypes} from '#/ledger/prices/work-types';
+import {listMaterials} from '#/ledger/stock/materials';
+import type {PriceImportContext} from '#/server/formats/price-import';
+import type {ReceiptContext} from '#/server/formats/receipts';
+import type {VoiceOutputContext, VoicePricesContext} from '#/server/formats/voice';
+import {voiceToday} from './voice-buys';
+
+// What the server is told about the books, so that its answer can name their rows by id.
+
+/** Names works by the lines of the object's price list, which is what an output is booked on. */
+export function buildVoiceContext(
+  db: Database,
+  objectId: string,
+  now = new Date(),
+): VoiceOutputContext {
+  const lines = listObjectPrice(db, objectId);
+  const lineOfWork = new Map(lines.map(line => [line.work_type_id, line.object_work_id]));
+  return {
+    works: lines.map(({object_work_id: id, name, unit, price}) => ({id, name, unit, price})),
+    materials: listMaterials(db).map(({id, name, unit, stock_qty: stock}) => ({
+      id,
+      name,
+      unit,
+      stock,
+    })),
+    norms: liveNorms(db).flatMap(({work_type_id, ...norm}) => {
+      const work_id = lineOfWork.get(work_type_id);
+      return work_id ? [{work_id, ...norm}] : [];
+    }),
+    ...voiceToday(now),
+  };
+}
+
+export function buildReceiptContext(db: Database, mode?: 'package'): ReceiptContext {
+  const materials = listMaterials(db).map(({id, name, unit}) => ({id, name, unit}));
+  return {materials, ...(mode && {mode})};
+}
+
+export function buildPricesContext(db: Database): VoicePricesContext {
+  return {
+    works: listWorkTypes(db).map(({id, name, unit, default_price: price}) => ({
+      id,
+      name,
+      unit,
+      price,
+    })),
+  };
+}
+
+/** The object's works at its prices, then those taken off it, then those it has never had. */
+export function buildObjectPricesContext(db: Database, objectId: string): VoicePricesContext {
+  const lines = [...listObjectPrice(db, objectId), ...listRemovedObjectWorks(db, objectId)];
+  const own = lines.map(({work_type_id: id, name, unit, price}) => ({id, name, unit, price}));
+  const listed = new Set(own.map(work => work.id));
+  return {works: [...own, ...buildPricesContext(db).works.filter(work => !listed.has(work.id))]};
+}
+
+export function buildPriceImportContext(db: Database): PriceImportContext {
+  return {
+    ...buildPricesContext(db),
+    ...buildReceiptContext(db),
+    ...(EXTRA_UNITS_ON ? {units: [...workUnits()]} : {}),
+  };
+}

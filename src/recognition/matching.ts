@@ -1,0 +1,96 @@
+import {similarMaterials} from '#/widgets/materials/similar-materials';
+
+interface Named {
+  name: string;
+}
+
+export interface MaterialMatch<Material> {
+  material: Material | null;
+  /** 1 for the same name, less for the only one like it, 0 for none. */
+  confidence: number;
+}
+
+const NO_MATCH = {material: null, confidence: 0};
+/** Below `LOW_CONFIDENCE`: the user is always asked to look at it. */
+const SIMILAR_CONFIDENCE = 0.6;
+
+/** The numbers of a name, whatever their order and spelling: «3х1,50» and «1.5 на 3» agree. */
+function numberSignature(name: string): string {
+  const numbers = name.replaceAll(',', '.').match(/\d+(\.\d+)?/g) ?? [];
+  return numbers
+    .map(number => String(Number(number)))
+    .sort()
+    .join(' ');
+}
+
+/** The one material that a recognised name can mean; of several, none is guessed. */
+export function matchMaterial<Material extends Named>(
+  name: string,
+  materials: readonly Material[],
+  keyOf: (name: string) => string,
+): MaterialMatch<Material> {
+  const key = keyOf(name);
+  if (!key) return NO_MATCH;
+  const same = materials.filter(material => keyOf(material.name) === key);
+  if (same.length > 0) return theOnly(same, 1);
+
+  const signature = numberSignature(name);
+  const alike = similarMaterials(name, materials, Infinity).filter(
+    material => !signature || numberSignature(material.name) === signature,
+  );
+  return theOnly(alike, SIMILAR_CONFIDENCE);
+}
+
+function theOnly<Material>(found: Material[], confidence: number): MaterialMatch<Material> {
+  return found.length === 1 ? {material: found[0]!, confidence} : NO_MATCH;
+}
+
+export const VOICE_CANDIDATES = 5;
+
+const SHORTEST_WORD = 3;
+const COMPARED_LETTERS = 4;
+
+/** Units, numbers and the filler of a spoken report. */
+const STOP_WORDS = new Set(
+  `метр метра метров метры штук штуки штука штучек рублей рубля рубль тысяч тысячи погонных
+  квадрат квадратов кубов плюс минус итого всего ещё еще сегодня вчера сделал сделали положил
+  положили`.split(/\s+/),
+);
+
+/** The words that tell one work from another. */
+export function words(text: string): string[] {
+  return text
+    .toLowerCase()
+    .replaceAll('ё', 'е')
+    .split(/[^a-zа-я0-9]+/)
+    .filter(word => word.length >= SHORTEST_WORD && /\D/.test(word) && !STOP_WORDS.has(word));
+}
+
+/** «штробил» and «штроба» are one word. */
+export function similar(a: string, b: string): boolean {
+  const letters = Math.min(COMPARED_LETTERS, a.length, b.length);
+  return letters >= SHORTEST_WORD && a.slice(0, letters) === b.slice(0, letters);
+}
+
+export function matchScore(said: string, workName: string): number {
+  const named = words(workName);
+  return words(said).filter(word => named.some(other => similar(word, other))).length;
+}
+
+/** The chosen work, then those that share the most words with what was said. */
+export function workCandidates<Work extends Named & {id: string}>(
+  said: string,
+  works: readonly Work[],
+  currentId: string | null | undefined,
+  limit = VOICE_CANDIDATES,
+): Work[] {
+  const best = works
+    .filter(work => work.id !== currentId)
+    .map(work => ({work, score: matchScore(said, work.name)}))
+    .filter(({score}) => score > 0)
+    .sort((a, b) => b.score - a.score)
+    .slice(0, limit)
+    .map(({work}) => work);
+  const current = works.find(work => work.id === currentId);
+  return current ? [current, ...best] : best;
+}

@@ -1,0 +1,42 @@
+import {useFocusEffect} from 'expo-router';
+import {useCallback, useState} from 'react';
+import {deleteFile, keepFile} from '#/platform/kept-files';
+import {askForMicrophone, startRecording} from '#/platform/recorder';
+import {appAlert} from '#/ui/dialogs/app-alert';
+import {showError} from '#/ui/errors/show-error';
+import type {ClipHandler, Recorder, VoiceDevice, VoiceOptions, VoicePhase} from './voice-input';
+import {VoiceInput} from './voice-input';
+
+const device: VoiceDevice = {
+  askForMicrophone,
+  startRecording,
+  keepFile,
+  deleteFile,
+  nowMs: () => Date.now(),
+  tell: appAlert,
+  showError,
+};
+
+/** What the views of a recording are given. */
+export interface VoiceState {
+  recorder: Recorder;
+  recording: boolean;
+  /** From the stop until the clip's handler has ended. */
+  busy: boolean;
+}
+
+/** The microphone of a screen. The clip goes to `onClip` as it was at the tap that stopped it. */
+export function useVoiceInput(
+  onClip: ClipHandler,
+  options?: VoiceOptions,
+): VoiceState & {toggle: () => void} {
+  const [phase, setPhase] = useState<VoicePhase>('idle');
+  const [input] = useState(() => new VoiceInput(device, setPhase));
+  useFocusEffect(useCallback(() => () => input.leave(), [input]));
+  return {
+    recorder: input,
+    recording: phase === 'recording',
+    busy: phase === 'busy',
+    toggle: () => void input.toggle(onClip, options),
+  };
+}

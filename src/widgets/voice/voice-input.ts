@@ -1,0 +1,113 @@
+import type {RecorderReading, Recording} from '#/platform/recording';
+
+export interface VoiceClip {
+  uri: string;
+  name: string;
+  type: string;
+}
+
+/** The clip is deleted when the handler ends, unless it has called `keep`. */
+export type ClipHandler = (clip: VoiceClip, keep: () => void) => Promise<unknown>;
+
+export interface VoiceOptions {
+  /** What the user is told to do when the microphone is refused. */
+  refusal?: string;
+  /** The least time from the start to the tap that ends it, and the advice when it was less. */
+  least?: {ms: number; hint: string};
+}
+
+export interface VoiceDevice {
+  askForMicrophone(): Promise<boolean>;
+  startRecording(): Promise<Recording>;
+  keepFile(source: string, folder: string, extension: string): Promise<string>;
+  deleteFile(uri: string | null): void;
+  nowMs(): number;
+  tell(title: string, message: string): void;
+  showError(error: unknown): void;
+}
+
+export type VoicePhase = 'idle' | 'recording' | 'busy';
+
+/** What a meter reads. */
+export type Recorder = Pick<Recording, 'read'>;
+
+const REFUSAL = 'Разрешите микрофон в настройках телефона или напишите текстом.';
+
+/** Records one clip at a time for a screen. */
+export class VoiceInput implements Recorder {
+  private running: {recording: Recording; since: number} | null = null;
+  private isToggling = false;
+  /** Counts the times the screen was left: a start from before is no longer wanted. */
+  private visit = 0;
+
+  constructor(
+    private readonly device: VoiceDevice,
+    private readonly onPhase: (phase: VoicePhase) => void,
+  ) {}
+
+  read(): RecorderReading {
+    return this.running?.recording.read() ?? {ms: 0};
+  }
+
+  /** Starts, or stops and hands the clip over; does nothing while an earlier call is at work. */
+  async toggle(onClip: ClipHandler, {refusal = REFUSAL, least}: VoiceOptions = {}): Promise<void> {
+    if (this.isToggling) return;
+    this.isToggling = true;
+    try {
+      await (this.running ? this.finish(onClip, least) : this.start(refusal));
+    } catch (error) {
+      this.device.showError(error);
+    } finally {
+      this.isToggling = false;
+      this.onPhase(this.running ? 'recording' : 'idle');
+    }
+  }
+
+  /** The screen is no longer in front. A clip that the user has finished still goes its way. */
+  leave(): void {
+    this.visit += 1;
+    if (!this.running) return;
+    void this.drop(this.running.recording);
+    this.running = null;
+    this.onPhase('idle');
+  }
+
+  private async start(refusal: string): Promise<void> {
+    const {device, visit} = this;
+    const granted = await device.askForMicrophone();
+    if (visit !== this.visit) return;
+    if (!granted) return device.tell('Нет доступа к микрофону', refusal);
+    const recording = await device.startRecording();
+    if (visit !== this.visit) return this.drop(recording);
+    this.running = {recording, since: device.nowMs()};
+  }
+
+  private async finish(onClip: ClipHandler, least: VoiceOptions['least']): Promise<void> {
+    const {device, visit} = this;
+    const {recording, since} = this.running!;
+    const isLongEnough = !least || device.nowMs() - since >= least.ms;
+    this.running = null;
+    this.onPhase('busy');
+
+    const own = await recording.stop();
+    if (own && isLongEnough) {
+      const uri = await device.keepFile(own, 'voice', 'm4a').finally(() => device.deleteFile(own));
+      return this.handOver(uri, onClip);
+    }
+    device.deleteFile(own);
+    if (least && visit === this.visit) device.tell('Слишком коротко', least.hint);
+  }
+
+  private async handOver(uri: string, onClip: ClipHandler): Promise<void> {
+    let isKept = false;
+    try {
+      await onClip({uri, name: 'command.m4a', type: 'audio/mp4'}, () => (isKept = true));
+    } finally {
+      if (!isKept) this.device.deleteFile(uri);
+    }
+  }
+
+  private async drop(recording: Recording): Promise<void> {
+    this.device.deleteFile(await recording.stop().catch(() => null));
+  }
+}
