@@ -11,6 +11,7 @@ import {feedback} from './feedback';
 import type {Family} from './frame/family';
 import {Refusal} from './frame/refusal';
 import type {Services} from './frame/services';
+import {fiscalReceipts} from './recognition/fiscal-receipts';
 import {imports} from './recognition/imports';
 import {recognition} from './recognition/routes';
 
@@ -28,6 +29,7 @@ const FAMILIES: Family[] = [
   feedback,
   imports,
   recognition,
+  fiscalReceipts,
 ];
 
 export type Fetch = (request: Request) => Promise<Response>;

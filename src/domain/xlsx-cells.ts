@@ -11,9 +11,20 @@ const MAX_COLUMNS = 256;
 
 /** The cell texts of the first sheet, rows and columns at their places. */
 export function readXlsxCells(entries: WorkbookEntries): string[][] {
+  return sheetCells(entryText(entries, firstSheetPath(entries)), sharedStrings(entries));
+}
+
+/** The same of every sheet. */
+export function readXlsxSheets(entries: WorkbookEntries): string[][][] {
   const shared = sharedStrings(entries);
+  return Object.keys(entries)
+    .filter(path => /^xl\/worksheets\/[^/]+\.xml$/.test(path))
+    .map(path => sheetCells(entryText(entries, path), shared));
+}
+
+function sheetCells(xml: string, shared: readonly string[]): string[][] {
   const grid: string[][] = [];
-  for (const row of elements(entryText(entries, firstSheetPath(entries)), 'row')) {
+  for (const row of elements(xml, 'row')) {
     const number = attribute(row, 'r');
     const index = number === null ? grid.length : Number(number) - 1;
     if (index >= MAX_ROWS) break;

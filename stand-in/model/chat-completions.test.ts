@@ -38,6 +38,7 @@ test('a question goes out as a chat completion, its speech as words', async () =
   const answer = await model?.ask({
     task: 'assistant',
     tools: [tool],
+    tuning: {temperature: 0, maxTokens: 500, speechName: 'listener'},
     messages: [
       ...HELLO.messages,
       {
@@ -54,10 +55,12 @@ test('a question goes out as a chat completion, its speech as words', async () =
   });
 
   expect(answer).toEqual({text: '', toolCalls});
-  expect(got[0]?.body).toContain('filename="voice.m4a"');
+  expect(got[0]?.body).toMatch(/listener[^]*filename="voice.m4a"/);
   expect(got[1]).toMatchObject({path: '/v1/chat/completions', authorization: `Bearer ${KEY}`});
   expect(JSON.parse(got[1]!.body)).toEqual({
     model: 'reader',
+    temperature: 0,
+    max_tokens: 500,
     tools: [{type: 'function', function: tool}],
     messages: [
       {role: 'system', content: 'Читай'},

@@ -10,7 +10,7 @@ export interface ModelSettings {
   url: string;
   name: string;
   key?: string;
-  /** The model that turns speech into words, where it is another one. */
+  /** Holds over the one that a task names. */
   speechName?: string;
   timeoutMs?: number;
 }
@@ -34,7 +34,11 @@ export function modelOfEnvironment(env: Record<string, string | undefined>): Mod
 }
 
 export function chatCompletionsModel(settings: ModelSettings): Model {
-  return {ask: question => new Exchange(settings).complete(question)};
+  return {ask: question => new Exchange(settingsFor(question, settings)).complete(question)};
+}
+
+function settingsFor({tuning}: Question, settings: ModelSettings): ModelSettings {
+  return {...settings, speechName: settings.speechName || tuning?.speechName};
 }
 
 /** The calls that one question takes, under one deadline. */
@@ -45,9 +49,11 @@ class Exchange {
     this.deadline = AbortSignal.timeout(settings.timeoutMs ?? TIMEOUT_MS);
   }
 
-  async complete({messages, tools}: Question): Promise<Answer> {
+  async complete({messages, tools, tuning}: Question): Promise<Answer> {
     const request = {
       model: this.settings.name,
+      temperature: tuning?.temperature,
+      max_tokens: tuning?.maxTokens,
       messages: await Promise.all(messages.map(message => this.wireMessage(message))),
       tools: tools?.length ? tools.map(tool => ({type: 'function', function: tool})) : undefined,
     };

@@ -24,8 +24,17 @@ export interface Tool {
   parameters: object;
 }
 
+/** How a task wants to be run; what it leaves out is up to the model. */
+export interface Tuning {
+  temperature?: number;
+  maxTokens?: number;
+  /** The model that turns speech into words. */
+  speechName?: string;
+}
+
 export interface Question {
   task: string;
+  tuning?: Tuning;
   messages: Message[];
   tools?: Tool[];
 }

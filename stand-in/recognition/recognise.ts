@@ -1,72 +1,91 @@
 import {z} from 'zod';
+import {isIsoDate} from '#/domain';
+import type {LlmTask} from '#/server/formats/model-tasks';
+import {LLM_OUTPUT_SCHEMAS} from '#/server/formats/model-tasks';
 import type {Route} from '../frame/family';
 import {route} from '../frame/family';
 import type {Incoming} from '../frame/incoming';
 import {Refusal} from '../frame/refusal';
+import type {Services} from '../frame/services';
 import type {Model, Part} from '../model/model';
-import type {TaskName} from './instructions';
-import {INSTRUCTIONS} from './instructions';
+import {taskNamed} from './tasks';
 
-/** What the phone already knows. Only the records listed here can be matched. */
-interface Context {
-  works?: {id: string}[];
-  materials?: {id: string}[];
-}
-
-interface Asked<C> {
-  context: C;
+export interface Asked {
+  /** What the phone already knows. */
+  context?: object;
   parts: Part[];
 }
 
-interface Recognition<C, Result> {
-  task: TaskName;
-  schema: z.ZodType<Result>;
-  maxBytes: number;
-  read: (incoming: Incoming) => Promise<Asked<C>>;
+export type Reading<T extends LlmTask> = z.infer<(typeof LLM_OUTPUT_SCHEMAS)[T]>;
+
+/** Asks the model, and gives what goes to the phone. Nothing that was uploaded is kept. */
+export type Recogniser<A extends Asked> = (model: Model, asked: A) => Promise<object>;
+
+interface Recognition<T extends LlmTask, A extends Asked> {
+  task: T;
   /** Puts in what the server knows better than the model. */
-  tidy?: (result: Result, context: C) => object;
+  tidy?: (reading: Reading<T>, asked: A) => object;
 }
 
-/** The road of every recognition route. Nothing that was uploaded is kept. */
-export function recognitionRoute<C extends Context, Result extends object>(
+interface Row<T extends LlmTask, A extends Asked> extends Recognition<T, A> {
+  maxBytes: number;
+  read: (incoming: Incoming, services: Services) => A | Promise<A>;
+  statusWithoutModel?: number;
+}
+
+/** The road of every recognition route. */
+export function recognitionRoute<T extends LlmTask, A extends Asked>(
   path: `/${string}`,
-  {task, schema, maxBytes, read, tidy = result => result}: Recognition<C, Result>,
+  row: Row<T, A>,
 ): Route {
+  const recognise = recogniser(row);
   return route(`POST ${path}`, {
     access: 'device',
-    maxBytes,
-    async read(incoming, {model}) {
-      if (!model) throw new Refusal(409, 'Распознавание на этом сервере не подключено.');
-      const asked = await read(incoming);
-      return tidy(await recognise(model, task, schema, asked), asked.context);
+    maxBytes: row.maxBytes,
+    async read(incoming, call) {
+      const asked = await row.read(incoming, call);
+      return recognise(requireModel(call, row.statusWithoutModel), asked);
     },
     answer: (_call, result) => result,
   });
 }
 
-async function recognise<Result>(
-  model: Model,
-  task: TaskName,
-  schema: z.ZodType<Result>,
-  {context, parts}: Asked<Context>,
-): Promise<Result> {
-  const form = JSON.stringify(z.toJSONSchema(schema, {io: 'input'}));
-  const {text} = await model.ask({
-    task,
-    messages: [
-      {role: 'system', text: `${INSTRUCTIONS[task]}\n\nОтветь только JSON по этой схеме:\n${form}`},
-      {
-        role: 'user',
-        parts: [{kind: 'text', text: `Контекст:\n${JSON.stringify(context)}`}, ...parts],
-      },
-    ],
-  });
-  try {
-    return schema.parse(JSON.parse(unfenced(text), onlyListedMatches(context)));
-  } catch {
-    const message = 'Не удалось разобрать ответ модели.';
-    throw new Refusal(422, {code: 'llm_invalid_output', message, raw: text});
-  }
+export function requireModel({model}: Services, status = 409): Model {
+  if (!model) throw new Refusal(status, 'Распознавание на этом сервере не подключено.');
+  return model;
+}
+
+export function recogniser<T extends LlmTask, A extends Asked>({
+  task,
+  tidy = reading => reading,
+}: Recognition<T, A>): Recogniser<A> {
+  const {prompt, tuning} = taskNamed(task);
+  const schema: z.ZodType = LLM_OUTPUT_SCHEMAS[task];
+  return async (model, asked) => {
+    const {context, parts} = asked;
+    const form = JSON.stringify(z.toJSONSchema(schema, {io: 'input'}));
+    const known = context ? [words(`Контекст:\n${JSON.stringify(context)}`)] : [];
+    const {text} = await model.ask({
+      task,
+      tuning,
+      messages: [
+        {role: 'system', text: `${prompt}\n\nОтветь только JSON по этой схеме:\n${form}`},
+        {role: 'user', parts: [...known, ...parts]},
+      ],
+    });
+    try {
+      const reading = schema.parse(JSON.parse(unfenced(text), onlyWhatExists(context)));
+      // Tidying raises too, at a sum that money can't hold.
+      return tidy(reading as Reading<T>, asked);
+    } catch {
+      const message = 'Не удалось разобрать ответ модели.';
+      throw new Refusal(422, {code: 'llm_invalid_output', message, raw: text});
+    }
+  };
+}
+
+export function words(text: string): Part {
+  return {kind: 'text', text};
 }
 
 /** Models like to set their JSON as a block of code. */
@@ -74,11 +93,21 @@ function unfenced(text: string): string {
   return /^```(?:json)?([^]*)```$/.exec(text.trim())?.[1] ?? text;
 }
 
-function onlyListedMatches({works = [], materials = []}: Context) {
-  const listed = new Map([
-    ['work_match', works],
-    ['material_match', materials],
+interface Listed {
+  works?: {id: string}[];
+  materials?: {id: string}[];
+}
+
+/** A match that the context doesn't list, and a date that names no day, become null. */
+function onlyWhatExists({works = [], materials = []}: Listed = {}) {
+  const among = (records: {id: string}[]) => (value: unknown) =>
+    records.some(({id}) => id === value);
+  const isDay = (value: unknown) => typeof value === 'string' && isIsoDate(value);
+  const checks = new Map([
+    ['work_match', among(works)],
+    ['material_match', among(materials)],
+    ['doc_date', isDay],
+    ['due_date', isDay],
   ]);
-  return (key: string, value: unknown) =>
-    listed.get(key)?.every(({id}) => id !== value) ? null : value;
+  return (key: string, value: unknown) => (checks.get(key)?.(value) === false ? null : value);
 }

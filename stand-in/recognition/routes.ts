@@ -1,38 +1,106 @@
-import {ReceiptContextSchema, ReceiptResultSchema} from '#/server/formats/receipts';
+import {lineAmount} from '#/domain';
+import {PriceImportContextSchema} from '#/server/formats/price-import';
+import type {ReceiptContext} from '#/server/formats/receipts';
+import {ReceiptContextSchema} from '#/server/formats/receipts';
+import {ReportTextRequestSchema} from '#/server/formats/reports';
+import type {VoiceOutputContext} from '#/server/formats/voice';
+import {
+  SpecialtyContextSchema,
+  VoiceOutputContextSchema,
+  VoicePricesContextSchema,
+} from '#/server/formats/voice';
 import type {Family} from '../frame/family';
-import {pictureType} from '../frame/file-kinds';
-import type {Upload} from '../frame/incoming';
-import {checked, MIB, parsedJson, readForm} from '../frame/incoming';
-import {Refusal} from '../frame/refusal';
-import type {Part} from '../model/model';
+import type {Form} from '../frame/incoming';
+import {readForm, readJson} from '../frame/incoming';
+import {PRICE_IMPORT, readPriceFiles} from './price-files';
+import type {Reading} from './recognise';
 import {recognitionRoute} from './recognise';
+import {
+  contextOf,
+  formWith,
+  pdf,
+  picture,
+  roomFor,
+  spoken,
+  typedOrSpoken,
+  uploads,
+} from './uploads';
 
-const FILE_BYTES = 10 * MIB;
 const RECEIPT_PAGES = 8;
 
 export const recognition: Family = {
   routes: [
+    recognitionRoute('/llm/voice-output', {
+      task: 'voice_output',
+      ...formWith(VoiceOutputContextSchema, spoken),
+      tidy: (reading, {context}) => priced(reading, context),
+    }),
+    recognitionRoute('/llm/voice-prices', {
+      task: 'voice_prices',
+      ...formWith(VoicePricesContextSchema, spoken),
+    }),
+    recognitionRoute('/llm/voice-receipt', {
+      task: 'voice_receipt',
+      ...formWith(ReceiptContextSchema, spoken),
+      tidy: reading => ({...reading, source: 'voice'}),
+    }),
     recognitionRoute('/llm/receipt', {
       task: 'receipt',
-      schema: ReceiptResultSchema,
-      maxBytes: (RECEIPT_PAGES + 1) * FILE_BYTES,
+      ...formWith(ReceiptContextSchema, receiptPages),
+      maxBytes: roomFor(RECEIPT_PAGES),
+      tidy: (reading, {context}) => photographed(reading, context),
+    }),
+    recognitionRoute('/llm/receipt-file', {
+      task: 'receipt',
+      ...formWith(ReceiptContextSchema, async form => (await uploads(form, 'file')).map(pdf)),
+      tidy: (reading, {context}) => photographed(reading, context),
+    }),
+    recognitionRoute('/llm/price-import', {
+      ...PRICE_IMPORT,
       async read(incoming) {
         const form = await readForm(incoming);
-        const context = checked(ReceiptContextSchema, parsedJson(form.fields.context, 'context'));
-        const pages = await form.uploads('images', {
-          min: 1,
-          max: RECEIPT_PAGES,
-          maxBytes: FILE_BYTES,
-        });
-        return {context, parts: pages.map(picture)};
+        return readPriceFiles(form, contextOf(form, PriceImportContextSchema));
       },
-      tidy: result => ({...result, source: 'photo'}),
+    }),
+    recognitionRoute('/llm/specialty', {
+      task: 'specialty',
+      ...formWith(SpecialtyContextSchema, typedOrSpoken),
+      tidy: (reading, {context}) => ({
+        ...reading,
+        presets: reading.presets.filter(key => context.presets.some(own => own.key === key)),
+      }),
+    }),
+    recognitionRoute('/llm/assistant-voice', {
+      task: 'assistant_voice',
+      maxBytes: roomFor(1),
+      read: async incoming => ({parts: await spoken(await readForm(incoming))}),
+      // The chat reads a 409 as a broken conversation.
+      statusWithoutModel: 503,
+    }),
+    recognitionRoute('/llm/report-text', {
+      task: 'report_text',
+      maxBytes: roomFor(0),
+      read: incoming => ({context: readJson(incoming, ReportTextRequestSchema), parts: []}),
     }),
   ],
 };
 
-function picture({name, bytes}: Upload): Part {
-  const type = pictureType(bytes);
-  if (!type) throw new Refusal(415, 'Фото должно быть в формате JPEG, PNG или WebP.');
-  return {kind: 'picture', name, type, bytes};
+async function receiptPages(form: Form) {
+  return (await uploads(form, 'images', RECEIPT_PAGES)).map(picture);
+}
+
+/** No price and no sum is the model's own. */
+function priced(reading: Reading<'voice_output'>, {works}: VoiceOutputContext) {
+  const items = reading.items.map(item => {
+    const price = works.find(({id}) => id === item.work_match)?.price ?? item.spoken_price ?? 0;
+    return {...item, price, amount: lineAmount(item.qty, price)};
+  });
+  return {...reading, items};
+}
+
+function photographed(reading: Reading<'receipt'>, {mode}: ReceiptContext) {
+  const receipt = {...reading, source: 'photo'};
+  if (mode !== 'package') return receipt;
+  const items = reading.items.map(item => ({...item, price: 0, amount: 0}));
+  return {...receipt, total: null, items};
 }

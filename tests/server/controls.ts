@@ -9,6 +9,8 @@ import {digestOf} from '../../stand-in/frame/secrets';
 import type {Clock, Services} from '../../stand-in/frame/services';
 import {secondsFromNow} from '../../stand-in/frame/services';
 import {Store} from '../../stand-in/frame/store';
+import type {FiscalNumbers, FiscalReceipt} from '../../stand-in/recognition/fiscal-receipts';
+import {fileFiscalReceipt} from '../../stand-in/recognition/fiscal-receipts';
 import type {Fetch} from '../../stand-in/stand-in';
 import {API_PATH, createStandIn} from '../../stand-in/stand-in';
 import type {Target} from './faults';
@@ -87,6 +89,11 @@ export class ControlledStandIn {
 
   publishPack(pack: Pack): void {
     publishPack(this.services.store, pack);
+  }
+
+  /** From now on the tax service knows the receipt whose QR code holds these numbers. */
+  fileReceipt(numbers: FiscalNumbers, receipt: FiscalReceipt): void {
+    fileFiscalReceipt(this.services.store, numbers, receipt);
   }
 
   letters() {
