@@ -7,6 +7,11 @@ test('a report prints with its photos, and the tab lends its title to the file',
   await openApp(page);
   const title = await page.title();
   await page.evaluate(async pixel => {
+    // A dialog that stays open: a browser without a window would be done with it at once.
+    const holdDialog = ({target}: Event) => {
+      if (target instanceof HTMLIFrameElement) target.contentWindow!.print = () => {};
+    };
+    document.addEventListener('load', holdDialog, {capture: true});
     const photo = app.files.fileIn(app.files.documents, 'photos', 'wall.jpg');
     await app.files.writeBase64(photo, pixel);
     const nobody = {name: '', phone: null};

@@ -211,7 +211,8 @@ test('a foreman enters his week from an empty app, and every figure is right', a
     await line(page, /^Оплата заказчика/).click();
     await page.getByLabel('Сумма, ₽').fill('25000');
     await save(page, 'Сохранить');
-    await expectShown(page, 'Выручка 21 000 ₽', 'Материал › −6 201,25 ₽', 'получено 25 000 ₽');
+    // The cable's quantity is as it was, and so is its cost, though it has been bought dearer since.
+    await expectShown(page, 'Выручка 21 000 ₽', 'Материал › −5 650 ₽', 'получено 25 000 ₽');
     await goBack(page);
 
     await openTab(page, 'Главная');
@@ -272,7 +273,7 @@ test('a foreman enters his week from an empty app, and every figure is right', a
     await expectShown(page, 'На складе 13 563,75 ₽', 'Общий склад Дюбель-хомут 260 шт');
     await expectShown(page, `${CABLE} 131 м`, `Красная 15 ${CABLE} 44 м`, '10 м (заказчика 10)');
     await openTab(page, 'Главная');
-    await expectShown(page, 'март 2026 18 627,75 ₽', '27 040,25 ₽ выручка', '−8 412,50 ₽ материал');
+    await expectShown(page, 'март 2026 19 179 ₽', '27 040,25 ₽ выручка', '−7 861,25 ₽ материал');
     await expectShown(page, '6 040,25 ₽ заказчики должны', '−25 000 ₽ мы должны (аванс)');
     await expectShown(page, 'поступило 25 000 ₽', 'потрачено 21 925,50 ₽');
   });
