@@ -12,10 +12,11 @@ import {latestDraft} from './guards';
 import {brigadeLink} from './links';
 
 /** Who bears the cost of material a crew buys. */
-export type MaterialTerms = 'compensate' | 'member' | 'given_only';
+export const MATERIAL_TERMS = ['compensate', 'member', 'given_only'] as const;
+export type MaterialTerms = (typeof MATERIAL_TERMS)[number];
 
 export function materialTerms(value: unknown): MaterialTerms {
-  return value === 'member' || value === 'given_only' ? value : 'compensate';
+  return MATERIAL_TERMS.find(terms => terms === value) ?? 'compensate';
 }
 
 /** The terms the server fixed for the record's request, else those of the object. */

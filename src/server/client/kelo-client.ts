@@ -1,3 +1,5 @@
+import {createRazuApi} from '#/server/client/team/razu-api';
+import {createTeamApi} from '#/server/client/team/team-api';
 import {accountCalls} from './account-calls';
 import {backupCalls} from './backup-calls';
 import {deviceCalls} from './device-calls';
@@ -19,6 +21,8 @@ export function createKeloClient(deps: KeloClientDeps) {
     ...importCalls(pipeline),
     ...reportCalls(pipeline),
     ...backupCalls(pipeline),
+    razu: createRazuApi(pipeline),
+    team: createTeamApi(pipeline),
   };
 }
 
