@@ -14,6 +14,10 @@ import type {Services} from './frame/services';
 import {fiscalReceipts} from './recognition/fiscal-receipts';
 import {imports} from './recognition/imports';
 import {recognition} from './recognition/routes';
+import {changes} from './team/changes';
+import {outputDrafts} from './team/output-drafts';
+import {spaceFiles} from './team/space-files';
+import {spaces} from './team/spaces';
 
 export const API_PATH = '/api/kelo';
 
@@ -30,6 +34,10 @@ const FAMILIES: Family[] = [
   imports,
   recognition,
   fiscalReceipts,
+  spaces,
+  spaceFiles,
+  changes,
+  outputDrafts,
 ];
 
 export type Fetch = (request: Request) => Promise<Response>;

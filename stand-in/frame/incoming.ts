@@ -15,6 +15,8 @@ export interface Incoming {
 
 export interface Upload {
   name: string;
+  /** As the sender declares it. */
+  type: string;
   bytes: Bytes;
 }
 
@@ -88,7 +90,7 @@ export async function readForm({body, headers}: Incoming): Promise<Form> {
 }
 
 async function uploadOf(file: File): Promise<Upload> {
-  return {name: file.name, bytes: new Uint8Array(await file.arrayBuffer())};
+  return {name: file.name, type: file.type, bytes: new Uint8Array(await file.arrayBuffer())};
 }
 
 function malformed(field: string): Refusal {

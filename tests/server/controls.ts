@@ -1,3 +1,4 @@
+import type {WireRecord} from '#/server/formats/team-records';
 import {phoneNumber} from '../../stand-in/account/addresses';
 import {listConsentEvents} from '../../stand-in/account/consents';
 import {confirmMaxLogin} from '../../stand-in/account/max-sign-in';
@@ -13,6 +14,11 @@ import type {FiscalNumbers, FiscalReceipt} from '../../stand-in/recognition/fisc
 import {fileFiscalReceipt} from '../../stand-in/recognition/fiscal-receipts';
 import type {Fetch} from '../../stand-in/stand-in';
 import {API_PATH, createStandIn} from '../../stand-in/stand-in';
+import {listRecords, saveRecords} from '../../stand-in/team/changes';
+import {listOutputDrafts} from '../../stand-in/team/output-drafts';
+import type {SpaceFile} from '../../stand-in/team/space-files';
+import {keepSpaceFile, listSpaceFiles, spaceFiles} from '../../stand-in/team/space-files';
+import {listSpaces} from '../../stand-in/team/spaces';
 import type {Target} from './faults';
 import {Faults, isTarget} from './faults';
 import {ScriptedModel} from './scripted-model';
@@ -112,6 +118,39 @@ export class ControlledStandIn {
     return listSourceAnswers(this.services.store);
   }
 
+  /** The team spaces of all accounts, oldest first. */
+  spaces() {
+    return listSpaces(this.services.store);
+  }
+
+  /** The latest state of each, by revision, deleted ones too. */
+  spaceRecords(space: string) {
+    return listRecords(this.services.store, space);
+  }
+
+  spaceFiles(space: string) {
+    return listSpaceFiles(this.services.store, space);
+  }
+
+  outputDrafts(space: string) {
+    return listOutputDrafts(this.services.store, space);
+  }
+
+  /** As another phone of the account would, but unchecked. */
+  writeRecords(space: string, ...records: WireRecord[]): void {
+    saveRecords(this.services.store, this.spaceWithId(space), records);
+  }
+
+  writeFile(space: string, file: SpaceFile): void {
+    keepSpaceFile(this.services.store, space, file);
+  }
+
+  /** With all that it holds; the account stays. */
+  loseSpace(space: string): void {
+    spaceFiles.forgetAccount?.(this.services, this.spaceWithId(space).account_id);
+    this.services.store.run('DELETE FROM spaces WHERE id = ?', space);
+  }
+
   /** Its next request gets 401. Without a token, every device's does. */
   forgetToken(token?: string): void {
     this.services.store.run(
@@ -128,5 +167,11 @@ export class ControlledStandIn {
   finish(): void {
     const {unscripted} = this.model;
     if (unscripted.length > 0) throw new Error(`The model had no script for: ${unscripted.join()}`);
+  }
+
+  private spaceWithId(id: string) {
+    const space = this.spaces().find(space => space.id === id);
+    if (!space) throw new Error(`There is no space ${id}.`);
+    return space;
   }
 }

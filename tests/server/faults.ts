@@ -56,6 +56,28 @@ export class Faults {
     this.add(target, lose, times);
   }
 
+  /** The server gets the request twice, and the phone the second answer. */
+  deliverTwice(target: Target, times = 1): void {
+    const repeat: Fault = async (request, pass) => {
+      const copy = await copierOf(request);
+      await pass(copy());
+      return pass(copy());
+    };
+    this.add(target, repeat, times);
+  }
+
+  /** The phone loses the connection; the requests reach the server when the given function is called. */
+  deliverLate(target: Target, times = 1): () => Promise<Response[]> {
+    const underWay: (() => Promise<Response>)[] = [];
+    const delay: Fault = async (request, pass) => {
+      const copy = await copierOf(request);
+      underWay.push(() => pass(copy()));
+      throw new ConnectionLost();
+    };
+    this.add(target, delay, times);
+    return () => Promise.all(underWay.splice(0).map(deliver => deliver()));
+  }
+
   hold(target: Target, times = 1): Held {
     const arrived = signal();
     const released = signal();
@@ -100,6 +122,13 @@ export class Faults {
     if (next) next.times--;
     return next?.fault;
   }
+}
+
+/** Makes copies of the request that outlive its connection. */
+export async function copierOf(request: Request): Promise<() => Request> {
+  const {url, method, headers} = request;
+  const body = request.body && (await request.arrayBuffer());
+  return () => new Request(url, {method, headers, body});
 }
 
 function signal(): {given: Promise<void>; give: () => void} {
