@@ -13,7 +13,13 @@ export function uuidv7(randomBytes: (length: number) => Uint8Array, time = Date.
     bytes[i] = Math.floor(time / 256 ** (TIME_BYTES - 1 - i)) % 256;
   }
   bytes.set(random, TIME_BYTES);
-  bytes[6] = (bytes[6]! & 0x0f) | 0x70;
+  return uuidText(bytes, 7);
+}
+
+/** The first 16 bytes as a UUID of this version. */
+export function uuidText(source: Uint8Array, version: number): string {
+  const bytes = Uint8Array.from(source.subarray(0, 16));
+  bytes[6] = (bytes[6]! & 0x0f) | (version << 4);
   bytes[8] = (bytes[8]! & 0x3f) | 0x80;
   const hex = Array.from(bytes, byte => byte.toString(16).padStart(2, '0')).join('');
   return hex.replace(/^(.{8})(.{4})(.{4})(.{4})(.{12})$/, '$1-$2-$3-$4-$5');

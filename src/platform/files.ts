@@ -47,6 +47,14 @@ export function removeFile(uri: string): void {
   if (file.exists) file.delete();
 }
 
+/** With all that lies in it; does nothing when there is no such folder. */
+export function removeFolder(uri: string): Promise<void> {
+  return new Promise(resolve => {
+    const folder = new Directory(uri);
+    resolve(folder.exists ? folder.delete() : undefined);
+  });
+}
+
 export function readBytes(uri: string): Promise<Uint8Array> {
   return fileAt(uri).bytes();
 }

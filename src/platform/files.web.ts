@@ -66,6 +66,20 @@ export function removeFile(uri: string): void {
   }).catch((error: unknown) => console.warn(`${uri} was not removed`, error));
 }
 
+export function removeFolder(uri: string): Promise<void> {
+  const path = pathOf(uri.replace(/\/$/, ''));
+  return inTurn(async () => {
+    // Made if it is missing, which is no failure.
+    await folderAt(path.split('/'), {create: true});
+    const {folder, name} = await placeOf(path);
+    await folder.removeEntry(name, {recursive: true});
+    for (const inside of [...paths].filter(file => file.startsWith(`${path}/`))) {
+      forgetShown(inside);
+      paths.delete(inside);
+    }
+  });
+}
+
 export async function readBytes(uri: string): Promise<Uint8Array> {
   return new Uint8Array(await (await contentOf(uri)).arrayBuffer());
 }

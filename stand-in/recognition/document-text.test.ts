@@ -3,7 +3,8 @@ import {expect, test} from 'vitest';
 import {XlsxPackage} from '#/reports/documents/workbook/xlsx-package';
 import {documentText} from './document-text';
 
-const textOf = (bytes: Uint8Array) => documentText({name: 'прайс', bytes: new Uint8Array(bytes)});
+const textOf = (bytes: Uint8Array) =>
+  documentText({name: 'прайс', type: '', bytes: new Uint8Array(bytes)});
 const packed = (path: string, xml: string) => zipSync({[path]: strToU8(xml)});
 const sheet = (name: string, price: number) => ({
   name,
