@@ -3,7 +3,7 @@ import type {SqlConnection} from '#/db/sql-connection';
 import {connectionOver} from '#/db/sql-connection';
 import {WasmStatements} from '#/db/wasm-connection';
 
-const sqlite3 = await sqlite3InitModule();
+export const sqlite3 = await sqlite3InitModule();
 // Tests break constraints on purpose.
 sqlite3.config.warn = () => {};
 
@@ -18,9 +18,18 @@ export function memoryConnection(content?: Uint8Array): SqlConnection {
       capi.sqlite3_deserialize(db.pointer!, 'main', pointer, content.length, content.length, flags),
     );
   }
+  return connectionTo(db);
+}
+
+/** A database in the files that WebAssembly keeps in memory: it outlives its connection. */
+export function fileConnection(path: string): SqlConnection {
+  return connectionTo(new sqlite3.oo1.DB(path, 'c'));
+}
+
+function connectionTo(db: InstanceType<typeof sqlite3.oo1.DB>): SqlConnection {
   const statements = new WasmStatements(sqlite3, db);
   const connection = connectionOver({
-    databasePath: ':memory:',
+    databasePath: db.filename,
     run: (sql, params) => statements.run(sql, params),
     exec: sql => void db.exec(sql),
     close() {

@@ -1,15 +1,17 @@
 import type {SQLiteBindValue} from 'expo-sqlite';
-import {addDatabaseChangeListener, openDatabaseSync} from 'expo-sqlite';
+import {addDatabaseChangeListener, openDatabaseAsync, openDatabaseSync} from 'expo-sqlite';
 import type {SqlConnection, SqlValue, TableChange} from './sql-connection';
 import {connectionOver} from './sql-connection';
 
-/** Opens a file of the app's database folder, creating it when it is missing. */
-export function openConnection(name: string, {changeEvents = false} = {}): SqlConnection {
-  const database = openDatabaseSync(name, {
-    enableChangeListener: changeEvents,
-    // A second connection to the same file must be one of its own, not the first one again.
-    useNewConnection: true,
-  });
+/** A second connection to the same file must be one of its own, not the first one again. */
+const OWN = {useNewConnection: true};
+
+/** Opens a file, by default of the app's database folder, creating it when it is missing. */
+export function openConnection(
+  name: string,
+  {changeEvents = false, folder}: {changeEvents?: boolean; folder?: string} = {},
+): SqlConnection {
+  const database = openDatabaseSync(name, {...OWN, enableChangeListener: changeEvents}, folder);
   return connectionOver({
     databasePath: database.databasePath,
     run(sql, params) {
@@ -30,6 +32,18 @@ export function openConnection(name: string, {changeEvents = false} = {}): SqlCo
     exec: sql => database.execSync(sql),
     close: () => database.closeSync(),
   });
+}
+
+/** Runs a long statement on the connection's file without holding the screen. */
+export async function execInBackground({databasePath}: SqlConnection, sql: string): Promise<void> {
+  const slash = databasePath.lastIndexOf('/');
+  const name = databasePath.slice(slash + 1);
+  const database = await openDatabaseAsync(name, OWN, databasePath.slice(0, slash));
+  try {
+    await database.execAsync(sql);
+  } finally {
+    await database.closeAsync();
+  }
 }
 
 /** Tells of every change made through connections opened with change events, after the work that made it. */

@@ -1,13 +1,26 @@
 import wasm from '@sqlite.org/sqlite-wasm/sqlite3.wasm';
 import {Channel, channelBuffer} from './browser/channel';
-import type {Answer, Request, Start, StartProblem} from './browser/messages';
+import type {
+  Answer,
+  FileAnswer,
+  FileRequest,
+  Request,
+  Start,
+  StartProblem,
+} from './browser/messages';
 import {readAnswer, write} from './browser/messages';
 import type {SqlAnswer, SqlConnection, TableChange} from './sql-connection';
 import {connectionOver} from './sql-connection';
 
+const ASK_AGAIN_MS = 10;
+
+/** The worker's number for each connection. */
+const numbers = new WeakMap<SqlConnection, number>();
 const listeners = new Set<(change: TableChange) => void>();
 
 let channel: Channel | null = null;
+/** Takes the answer to a request that was sent without waiting for it. */
+let takeLateAnswer: (() => void) | null = null;
 let problem = 'База ещё не загружена.';
 
 /** Starts SQLite, which loads asynchronously; afterwards connections open at once, as on the phone. */
@@ -32,7 +45,7 @@ export async function startDatabaseWorker(): Promise<void> {
 function takeUp(opened: Channel): void {
   channel = opened;
   const leave = () => {
-    if (channel) opened.send(write({action: 'leave'}));
+    if (channel) freeChannel().send(write({action: 'leave'}));
     channel = null;
   };
   window.addEventListener('pagehide', () => {
@@ -55,12 +68,40 @@ export function openConnection(name: string, {changeEvents = false} = {}): SqlCo
     if (done.changed.length > 0) queueMicrotask(() => done.changed.forEach(tell));
     return done.result;
   }
-  return connectionOver({
+  const opened = connectionOver({
     databasePath: path,
     run: (sql, params) => work({action: 'run', connection, sql, params})!,
     exec: sql => void work({action: 'exec', connection, sql}),
     close: () => void work({action: 'close', connection}),
   });
+  numbers.set(opened, connection);
+  return opened;
+}
+
+/** The page goes on drawing; only a query that is asked meanwhile waits for the statement's end. */
+export function execInBackground(connection: SqlConnection, sql: string): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const line = freeChannel();
+    line.send(write({action: 'exec', connection: numbers.get(connection)!, sql}));
+    const timer = setInterval(() => line.isMyTurn && takeLateAnswer?.(), ASK_AGAIN_MS);
+    takeLateAnswer = () => {
+      clearInterval(timer);
+      takeLateAnswer = null;
+      const answer = readAnswer(line.receive());
+      if ('error' in answer) reject(new Error(answer.error));
+      else resolve();
+    };
+  });
+}
+
+/** Reaches the files that databases lie in; `bytes` of the answer are valid until the next request. */
+export function askForFile(
+  request: FileRequest,
+  bytes?: Uint8Array,
+): FileAnswer['file'] & {bytes: Uint8Array} {
+  const answer = ask({action: 'file', request}, bytes);
+  if (!('file' in answer)) throw new Error('Unexpected answer of the database worker.');
+  return {...answer.file, bytes: freeChannel().attached()};
 }
 
 export function onTableChange(listener: (change: TableChange) => void): () => void {
@@ -72,10 +113,16 @@ function tell(change: TableChange): void {
   for (const listener of listeners) listener(change);
 }
 
-function ask(request: Request): Exclude<Answer, {error: string}> {
+function freeChannel(): Channel {
   if (!channel) throw new Error(problem);
-  channel.send(write(request));
-  const answer = readAnswer(channel.receive());
+  takeLateAnswer?.();
+  return channel;
+}
+
+function ask(request: Request, bytes?: Uint8Array): Exclude<Answer, {error: string}> {
+  const line = freeChannel();
+  line.send(write(request), bytes);
+  const answer = readAnswer(line.receive());
   if ('error' in answer) throw new Error(answer.error);
   return answer;
 }

@@ -10,3 +10,10 @@ export function engineMessage(error: unknown): string {
   const message = innermost instanceof Error ? innermost.message : String(innermost);
   return message.replace(PREFIX, '');
 }
+
+const DAMAGED = /file is not a database|database disk image is malformed|malformed database schema/;
+
+/** Whether the engine's message says that it can't read a file as a database. */
+export function isDamagedFile(message: string): boolean {
+  return DAMAGED.test(message);
+}

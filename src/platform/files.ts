@@ -1,5 +1,7 @@
-import {Directory, File, Paths} from 'expo-file-system';
+import {Directory, File, FileMode, Paths} from 'expo-file-system';
 import {currentAddress} from './moved-documents';
+import type {OpenReader, OpenWriter} from './open-files';
+import {promised} from './open-files';
 
 /** What the user keeps: photos, documents, recordings. */
 export const documents = Paths.document.uri;
@@ -47,12 +49,55 @@ export function removeFile(uri: string): void {
   if (file.exists) file.delete();
 }
 
-/** With all that lies in it; does nothing when there is no such folder. */
-export function removeFolder(uri: string): Promise<void> {
-  return new Promise(resolve => {
-    const folder = new Directory(uri);
-    resolve(folder.exists ? folder.delete() : undefined);
+/** With all that is in it; does nothing when there is no such folder. */
+export function removeFolder(folder: string): Promise<void> {
+  return promised(() => {
+    const directory = new Directory(folder);
+    if (directory.exists) directory.delete();
   });
+}
+
+export function openReader(uri: string): Promise<OpenReader> {
+  return promised(() => {
+    const file = fileAt(uri);
+    const handle = file.open(FileMode.ReadOnly);
+    return {
+      size: handle.size ?? file.size,
+      read: (offset, length) =>
+        promised(() => {
+          handle.offset = offset;
+          return length > 0 ? handle.readBytes(length) : new Uint8Array();
+        }),
+      close: () => handle.close(),
+    };
+  });
+}
+
+/** Missing folders are made, a file of that name is replaced. */
+export function openWriter(uri: string): Promise<OpenWriter> {
+  return promised(() => {
+    const file = madeRoomFor(uri);
+    file.create({overwrite: true});
+    const handle = file.open(FileMode.WriteOnly);
+    return {
+      write: bytes => promised(() => handle.writeBytes(bytes)),
+      close: () => promised(() => handle.close()),
+    };
+  });
+}
+
+/** Milliseconds since 1970; 0 when the phone does not tell. */
+export function modifiedAt(uri: string): number {
+  return fileAt(uri).lastModified ?? 0;
+}
+
+/** At once, for what must not be interrupted. A file of that name is removed first. */
+export function renameFile(from: string, to: string): void {
+  fileAt(from).moveSync(madeRoomFor(to), {overwrite: true});
+}
+
+export function makeFolderFor(uri: string): void {
+  madeRoomFor(uri);
 }
 
 export function readBytes(uri: string): Promise<Uint8Array> {
@@ -64,16 +109,11 @@ export function readBase64(uri: string): Promise<string> {
 }
 
 export function writeBytes(uri: string, bytes: Uint8Array): Promise<void> {
-  return filled(uri, file => file.write(bytes));
+  return promised(() => madeRoomFor(uri).write(bytes));
 }
 
 export function writeBase64(uri: string, text: string): Promise<void> {
-  return filled(uri, file => file.write(text, {encoding: 'base64'}));
-}
-
-/** The phone writes at once; its errors come the way the browser's do. */
-function filled(uri: string, fill: (file: File) => void): Promise<void> {
-  return new Promise(resolve => resolve(fill(madeRoomFor(uri))));
+  return promised(() => madeRoomFor(uri).write(text, {encoding: 'base64'}));
 }
 
 function madeRoomFor(uri: string): File {

@@ -1,3 +1,6 @@
+import {SerialChain} from '#/domain/waiting/serial-chain';
+import type {OpenReader, OpenWriter} from './open-files';
+
 /** Kept files have the same kind of address as on the phone; behind it lies the origin's private file system. */
 const SCHEME = 'file:///';
 const ROOT = 'files';
@@ -11,7 +14,8 @@ const paths = new Set<string>();
 /** Addresses under which the browser can draw a file. */
 const shown = new Map<string, string>();
 
-let lastChange: Promise<unknown> = Promise.resolve();
+/** One after the other, so that a file removed and written again at once is there in the end. */
+const changes = new SerialChain();
 
 /** Runs before the app loads. */
 export async function findFiles(): Promise<void> {
@@ -50,34 +54,90 @@ export async function copyFile(from: string, to: string): Promise<void> {
 }
 
 export async function moveFile(from: string, to: string): Promise<void> {
+  if (from.startsWith(SCHEME) && (await renamed(pathOf(from), pathOf(to)))) return;
   await copyFile(from, to);
   removeFile(from);
 }
 
+type MovableFile = FileSystemFileHandle & {
+  move?(folder: FileSystemDirectoryHandle, name: string): Promise<void>;
+};
+
+/** False in a browser that moves no files, or none onto another. */
+function renamed(from: string, to: string): Promise<boolean> {
+  return changes.run(async () => {
+    const source = await placeOf(from);
+    const file: MovableFile = await source.folder.getFileHandle(source.name);
+    if (!file.move) return false;
+    const {folder, name} = await placeOf(to, {create: true});
+    try {
+      await file.move(folder, name);
+    } catch {
+      return false;
+    }
+    forgetShown(from);
+    forgetShown(to);
+    paths.delete(from);
+    paths.add(to);
+    return true;
+  });
+}
+
 export function removeFile(uri: string): void {
+  // A picked file is the user's own: all there is to remove is its address.
+  if (!uri.startsWith(SCHEME)) return URL.revokeObjectURL(uri);
   const path = pathOf(uri);
   if (!paths.has(path)) return;
   paths.delete(path);
-  void inTurn(async () => {
-    forgetShown(path);
-    const {folder, name} = await placeOf(path);
-    await folder.removeEntry(name);
-    paths.delete(path);
-  }).catch((error: unknown) => console.warn(`${uri} was not removed`, error));
+  void changes
+    .run(async () => {
+      forgetShown(path);
+      const {folder, name} = await placeOf(path);
+      await folder.removeEntry(name);
+      paths.delete(path);
+    })
+    .catch((error: unknown) => console.warn(`${uri} was not removed`, error));
 }
 
 export function removeFolder(uri: string): Promise<void> {
-  const path = pathOf(uri.replace(/\/$/, ''));
-  return inTurn(async () => {
-    // Made if it is missing, which is no failure.
-    await folderAt(path.split('/'), {create: true});
-    const {folder, name} = await placeOf(path);
-    await folder.removeEntry(name, {recursive: true});
-    for (const inside of [...paths].filter(file => file.startsWith(`${path}/`))) {
-      forgetShown(inside);
-      paths.delete(inside);
+  const path = pathOf(uri).replace(/\/$/, '');
+  return changes.run(async () => {
+    for (const file of paths) {
+      if (!file.startsWith(`${path}/`)) continue;
+      paths.delete(file);
+      forgetShown(file);
+    }
+    try {
+      const {folder, name} = await placeOf(path);
+      await folder.removeEntry(name, {recursive: true});
+    } catch (error) {
+      if ((error as Error).name !== 'NotFoundError') throw error;
     }
   });
+}
+
+export async function openReader(uri: string): Promise<OpenReader> {
+  const content = await contentOf(uri);
+  return {
+    size: content.size,
+    read: async (offset, length) =>
+      new Uint8Array(await content.slice(offset, offset + length).arrayBuffer()),
+    close() {},
+  };
+}
+
+export async function openWriter(uri: string): Promise<OpenWriter> {
+  const path = pathOf(uri);
+  const file = await changes.run(async () => {
+    const opened = await writableAt(path);
+    // The empty file is there from now on, and must be found by whoever clears up after a failure.
+    paths.add(path);
+    return opened;
+  });
+  return {
+    write: bytes => file.write(bytes as Uint8Array<ArrayBuffer>),
+    close: () => changes.run(() => file.close()),
+  };
 }
 
 export async function readBytes(uri: string): Promise<Uint8Array> {
@@ -127,28 +187,25 @@ async function contentOf(uri: string): Promise<Blob> {
     if (!response.ok) throw new Error(`${uri}: ${response.status}`);
     return response.blob();
   }
-  await lastChange;
+  await changes.run(() => {});
   const {folder, name} = await placeOf(pathOf(uri));
   return (await folder.getFileHandle(name)).getFile();
 }
 
 function write(uri: string, content: Blob): Promise<void> {
   const path = pathOf(uri);
-  return inTurn(async () => {
-    forgetShown(path);
-    const {folder, name} = await placeOf(path, {create: true});
-    const file = await (await folder.getFileHandle(name, {create: true})).createWritable();
+  return changes.run(async () => {
+    const file = await writableAt(path);
     await file.write(content);
     await file.close();
     paths.add(path);
   });
 }
 
-/** One change after the other, so that a file removed and written again at once is there in the end. */
-function inTurn<T>(change: () => Promise<T>): Promise<T> {
-  const done = lastChange.then(change);
-  lastChange = done.catch(() => {});
-  return done;
+async function writableAt(path: string): Promise<FileSystemWritableFileStream> {
+  forgetShown(path);
+  const {folder, name} = await placeOf(path, {create: true});
+  return (await folder.getFileHandle(name, {create: true})).createWritable();
 }
 
 function pathOf(uri: string): string {

@@ -1,5 +1,6 @@
 import {router} from 'expo-router';
 import {putHandoff} from '#/assistant/handoffs';
+import * as backups from '#/backup/backups';
 import {appDb, expoDb, seedDeps} from '#/db/app-db';
 import {onTableChange, openConnection} from '#/db/connection';
 import {addBuyItem} from '#/ledger/buying/buy-list';
@@ -31,6 +32,7 @@ function openLink(link: string): void {
 /** What walks may reach of the running app, as `app` in its page. Only builds made for walks carry it. */
 const app = {
   appDb,
+  backups,
   expoDb,
   files,
   identity: {ensureDataId, giveAiConsent, rememberSignIn},

@@ -1,9 +1,6 @@
-import {mkdtempSync} from 'node:fs';
-import {tmpdir} from 'node:os';
-import path from 'node:path';
 import type {Page} from '@playwright/test';
-import {chromium} from '@playwright/test';
 import {expect, test} from './fixtures';
+import {launcherOfOneProfile} from './killed-browser';
 import {expectNotOpened, expectReady, openApp, openBesideApp} from './opening';
 
 const OPEN_ELSEWHERE = 'Приложение уже открыто в другой вкладке.';
@@ -29,18 +26,8 @@ test('the data is still there after a reload', async ({page}) => {
 });
 
 test('a killed browser loses nothing that was reported as saved', async ({baseURL}) => {
-  const profile = mkdtempSync(path.join(tmpdir(), 'killed-browser-'));
-  const launch = async () => {
-    const options = {baseURL, executablePath: process.env.CHROMIUM as string};
-    const context = await chromium.launchPersistentContext(profile, options);
-    const page = await context.newPage();
-    await openApp(page);
-    return {context, page};
-  };
-
-  const {context, page} = await launch();
-  const session = await context.browser()!.newBrowserCDPSession();
-  const {processInfo} = await session.send('SystemInfo.getProcessInfo');
+  const launch = launcherOfOneProfile(baseURL);
+  const {page, kill} = await launch();
   let saved = 0;
   const enough = new Promise<void>(resolve => {
     page.on('console', message => {
@@ -58,7 +45,7 @@ test('a killed browser loses nothing that was reported as saved', async ({baseUR
     });
   });
   await enough;
-  process.kill(processInfo.find(({type}) => type === 'browser')!.id, 'SIGKILL');
+  kill();
 
   const again = await launch();
   const notes = await readNotes(again.page);

@@ -1,9 +1,14 @@
 const TURN = 0;
 const LENGTH = 1;
 const MORE = 2;
-const CONTROL_BYTES = 3 * Int32Array.BYTES_PER_ELEMENT;
+const ATTACHED = 3;
+const CONTROL_BYTES = 4 * Int32Array.BYTES_PER_ELEMENT;
 
 const BUFFER_BYTES = 1 << 20;
+
+/** The most bytes that can go with one text. */
+export const ATTACHMENT_BYTES = 1 << 19;
+const NOTHING = new Uint8Array();
 
 const turns = {page: 0, worker: 1} as const;
 type Side = keyof typeof turns;
@@ -12,7 +17,7 @@ const encoder = new TextEncoder();
 const decoder = new TextDecoder();
 
 export function channelBuffer(): SharedArrayBuffer {
-  return new SharedArrayBuffer(CONTROL_BYTES + BUFFER_BYTES);
+  return new SharedArrayBuffer(CONTROL_BYTES + BUFFER_BYTES + ATTACHMENT_BYTES);
 }
 
 /**
@@ -22,16 +27,26 @@ export function channelBuffer(): SharedArrayBuffer {
 export class Channel {
   private readonly control: Int32Array;
   private readonly bytes: Uint8Array;
+  private readonly attachment: Uint8Array;
 
   constructor(
     buffer: SharedArrayBuffer,
     private readonly side: Side,
   ) {
-    this.control = new Int32Array(buffer, 0, 3);
-    this.bytes = new Uint8Array(buffer, CONTROL_BYTES);
+    this.control = new Int32Array(buffer, 0, 4);
+    this.bytes = new Uint8Array(buffer, CONTROL_BYTES, BUFFER_BYTES);
+    this.attachment = new Uint8Array(buffer, CONTROL_BYTES + BUFFER_BYTES);
   }
 
-  send(text: string): void {
+  /** Whether the other side has answered, so that `receive` need not wait. */
+  get isMyTurn(): boolean {
+    return Atomics.load(this.control, TURN) === turns[this.side];
+  }
+
+  /** `bytes` go with the text as they are; the other side finds them in `attached`. */
+  send(text: string, bytes: Uint8Array = NOTHING): void {
+    this.attachment.set(bytes);
+    this.control[ATTACHED] = bytes.length;
     const message = encoder.encode(text);
     let sent = 0;
     for (;;) {
@@ -56,6 +71,11 @@ export class Channel {
       if (!more) return text;
       this.passTurn();
     }
+  }
+
+  /** The bytes that came with the last text, until the next one is sent. */
+  attached(): Uint8Array {
+    return this.attachment.subarray(0, this.control[ATTACHED]);
   }
 
   private passTurn(): void {

@@ -3,7 +3,7 @@ import type {TableChange} from '#/db/sql-connection';
 import {WasmStatements} from '#/db/wasm-connection';
 import type {Answer, Request} from './messages';
 
-type DatabaseRequest = Exclude<Request, {action: 'leave'}>;
+type DatabaseRequest = Exclude<Request, {action: 'leave' | 'file'}>;
 
 interface OpenDatabase {
   db: WasmDatabase;

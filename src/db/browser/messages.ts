@@ -1,6 +1,18 @@
 import type {SqlAnswer, SqlValue, TableChange} from '#/db/sql-connection';
 
+/** The bytes of a write, and those that answer a read, are attached to the message. */
+export type FileRequest =
+  | {action: 'list files'}
+  | {action: 'remove file' | 'open file' | 'close file'; path: string}
+  | {action: 'read file'; path: string; offset: number; length: number}
+  | {action: 'write file'; path: string; offset: number};
+
+export interface FileAnswer {
+  file: {paths?: string[]; size?: number};
+}
+
 export type Request =
+  | {action: 'file'; request: FileRequest}
   | {action: 'open'; name: string; changeEvents: boolean}
   | {action: 'run'; connection: number; sql: string; params: readonly SqlValue[]}
   | {action: 'exec'; connection: number; sql: string}
@@ -10,6 +22,7 @@ export type Request =
 
 export type Answer =
   | {error: string}
+  | FileAnswer
   | {opened: {connection: number; path: string}}
   | {result: SqlAnswer | null; changed: TableChange[]};
 

@@ -6,6 +6,7 @@ import {Channel} from './channel';
 import {Databases} from './databases';
 import type {Start, StartProblem} from './messages';
 import {readRequest, write} from './messages';
+import {PoolFiles} from './pool-files';
 import {openPool, takeStorage} from './storage';
 
 const load = sqlite3InitModule as (options: {locateFile(): string}) => Promise<Sqlite3Static>;
@@ -17,9 +18,10 @@ async function start({buffer, wasmUrl}: Start): Promise<void> {
   try {
     const [sqlite3, free] = await Promise.all([load({locateFile: () => wasmUrl}), takeStorage()]);
     if (!free) return report('open elsewhere');
-    const databases = new Databases(sqlite3, await openPool(sqlite3));
+    const pool = await openPool(sqlite3);
+    const databases = new Databases(sqlite3, pool);
     report(null);
-    answerUntilPageLeaves(new Channel(buffer, 'worker'), databases);
+    answerUntilPageLeaves(new Channel(buffer, 'worker'), databases, new PoolFiles(sqlite3, pool));
     databases.closeAll();
     self.close();
   } catch (error) {
@@ -28,16 +30,21 @@ async function start({buffer, wasmUrl}: Start): Promise<void> {
 }
 
 /** The worker sleeps between requests; no event reaches it any more. */
-function answerUntilPageLeaves(channel: Channel, databases: Databases): void {
+function answerUntilPageLeaves(channel: Channel, databases: Databases, files: PoolFiles): void {
   for (;;) {
     const request = readRequest(channel.receive());
     if (request.action === 'leave') return;
     let answer: string;
+    let bytes: Uint8Array | undefined;
     try {
-      answer = write(databases.answer(request));
+      if (request.action === 'file') {
+        const {read, ...file} = files.answer(request.request, channel.attached());
+        answer = write({file});
+        bytes = read;
+      } else answer = write(databases.answer(request));
     } catch (error) {
       answer = write({error: engineMessage(error)});
     }
-    channel.send(answer);
+    channel.send(answer, bytes);
   }
 }

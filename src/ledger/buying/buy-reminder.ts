@@ -1,6 +1,7 @@
 import type {Database} from '#/db/database';
 import {getSetting} from '#/db/settings';
 import {plural, toIsoDate} from '#/domain';
+import {SerialChain} from '#/domain/waiting/serial-chain';
 import {buyDueBy} from './buy-list';
 
 export const BUY_ID = 'buy-tomorrow';
@@ -48,17 +49,16 @@ export function buyTrigger(db: Database, now = new Date()): BuyReminder | null {
   };
 }
 
-let lastSync = Promise.resolve();
+const syncs = new SerialChain();
 
 /**
  * Brings the scheduled reminder in step with the buy list. Calls run one after another, so that the
  * last one decides what stays scheduled, however long an earlier one waits for the user's permission.
  */
 export function syncBuyReminder(db: Database, notifications: ReminderNotifications): Promise<void> {
-  lastSync = lastSync
-    .then(() => reschedule(db, notifications))
+  return syncs
+    .run(() => reschedule(db, notifications))
     .catch((error: unknown) => console.warn('напоминание «Купить»:', error));
-  return lastSync;
 }
 
 async function reschedule(db: Database, notifications: ReminderNotifications): Promise<void> {

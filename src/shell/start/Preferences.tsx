@@ -1,5 +1,6 @@
 import type {ReactNode} from 'react';
-import {useMemo, useState} from 'react';
+import {useEffect, useMemo, useState} from 'react';
+import {onBooksReplaced} from '#/backup/replacement';
 import {appDb, seedDeps} from '#/db/app-db';
 import {setSetting} from '#/db/settings';
 import {attempt} from '#/ui/errors/show-error';
@@ -17,6 +18,14 @@ function applied(prefs: TextPrefs): TextPrefs {
 export function Preferences({children}: {children: ReactNode}) {
   const [mode, changeMode] = useState(() => storedThemeMode(appDb));
   const [prefs, changePrefs] = useState(() => applied(storedTextPrefs(appDb)));
+  useEffect(
+    () =>
+      onBooksReplaced(() => {
+        changeMode(storedThemeMode(appDb));
+        changePrefs(applied(storedTextPrefs(appDb)));
+      }),
+    [],
+  );
 
   const theme = useMemo(
     () => ({

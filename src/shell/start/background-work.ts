@@ -2,11 +2,13 @@ import {useEffect} from 'react';
 import {flushFeedbackDraft} from '#/account/feedback/sending';
 import {flushLinkRevocations, pendingLinkRevocations} from '#/reports/sending/link-revocations';
 import {startQueueRunner} from '#/server/queue/queue-runner';
+import {followReplacedBooks} from './replaced-books';
 
 type Stop = () => void;
 
 /** Begins once the database is ready, in this order; each gives the way to end it. */
 const readyEffects: readonly (() => Stop)[] = [
+  followReplacedBooks,
   () => startQueueRunner({flushLinkRevocations, pendingLinkRevocations, flushFeedbackDraft}),
 ];
 

@@ -1,7 +1,7 @@
 import {seedShippedContent} from '#/content/shipped';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {engineMessage} from '#/db/engine-message';
+import {engineMessage, isDamagedFile} from '#/db/engine-message';
 import {migrateTo} from '#/db/migrate';
 
 export type DatabaseReadiness =
@@ -21,10 +21,8 @@ const startSteps: StartStep[] = [
   {name: 'Начальные данные', run: seedShippedContent},
 ];
 
-const DAMAGED = /file is not a database|database disk image is malformed|malformed database schema/;
-
 function failure(message: string): DatabaseReadiness {
-  const reason = DAMAGED.test(message)
+  const reason = isDamagedFile(message)
     ? 'Файл с данными повреждён, прочитать его не удаётся.\n'
     : '';
   return {status: 'error', message: reason + message};

@@ -1,0 +1,96 @@
+import {strToU8} from 'fflate';
+import {BackupError} from '#/backup/backup-error';
+import type {BackupDevice, BackupFiles} from '#/backup/device';
+import {buildFolder, clearUp, entryIn, removeScratch} from '#/backup/device';
+import type {BackupSnapshot} from '#/backup/due';
+import {captureBackupSnapshot} from '#/backup/due';
+import {migrationCount} from '#/backup/scope';
+import {sqlRunner} from '#/backup/sql-runner';
+import {snapshotStatement} from '#/db/database-store';
+import type {OpenReader} from '#/platform/open-files';
+import {chooseAttachments} from './choose-attachments';
+import {DB_ENTRY, MANIFEST_ENTRY} from './entries';
+import type {BackupManifest} from './manifest';
+import {FORMAT, FORMAT_VERSION} from './manifest';
+import type {PackEntry} from './pack-zip';
+import {packZip} from './pack-zip';
+import {breathe, closing, piecesOf} from './pieces';
+import {stripDeviceSettings} from './strip-snapshot';
+
+const READ_BYTES = 524_288;
+
+/** Packs the books with their files into `archive`, which appears only once it is whole. */
+export async function buildArchive(device: BackupDevice, archive: string): Promise<BackupSnapshot> {
+  const {db, connection, files, databases, deps} = device;
+  const scratch = buildFolder(files);
+  const database = files.fileIn(scratch, DB_ENTRY);
+  try {
+    await removeScratch(device, scratch);
+    // Read first: a record that slips in before the snapshot only makes the next copy due.
+    const snapshot = captureBackupSnapshot(db, deps.now());
+    await databases.execInBackground(connection, snapshotStatement(databases, database));
+    stripDeviceSettings(sqlRunner(connection), databases.pathOf(database));
+    await breathe();
+    const attachments = await attachmentsOf(device, database);
+    const manifest = manifestOf(device, snapshot, attachments.length);
+    const entries: PackEntry[] = [
+      {name: MANIFEST_ENTRY, deflate: true, chunks: () => [manifest]},
+      {name: DB_ENTRY, deflate: true, chunks: () => chunksOf(databases.openReader(database))},
+      ...attachments.map(name => ({name, chunks: () => attachmentChunks(files, name)})),
+    ];
+    const unfinished = files.fileIn(scratch, 'archive.zip');
+    await closing(await files.openWriter(unfinished), file =>
+      packZip(entries, chunk => file.write(chunk)),
+    );
+    await files.moveFile(unfinished, archive);
+    return snapshot;
+  } finally {
+    await clearUp(() => removeScratch(device, scratch));
+  }
+}
+
+async function attachmentsOf({files, databases}: BackupDevice, database: string) {
+  const snapshot = databases.connect(database);
+  try {
+    return await chooseAttachments(sqlRunner(snapshot), files);
+  } finally {
+    snapshot.closeSync();
+  }
+}
+
+function manifestOf(device: BackupDevice, {created_at}: BackupSnapshot, files: number): Uint8Array {
+  const manifest: BackupManifest = {
+    format: FORMAT,
+    format_version: FORMAT_VERSION,
+    app_version: device.appVersion,
+    migrations: migrationCount(sqlRunner(device.connection)),
+    created_at,
+    document_uri: device.files.documents,
+    files,
+  };
+  return strToU8(JSON.stringify(manifest, null, 1));
+}
+
+async function* attachmentChunks(files: BackupFiles, name: string): AsyncGenerator<Uint8Array> {
+  const uri = entryIn(files, files.documents, name);
+  try {
+    yield* chunksOf(files.openReader(uri));
+  } catch (error) {
+    if (files.exists(uri)) throw error;
+    throw new BackupError(`файл ${name} удалён, пока готовилась копия - сделайте её ещё раз`);
+  }
+}
+
+async function* chunksOf(opening: Promise<OpenReader>): AsyncGenerator<Uint8Array> {
+  const file = await opening;
+  try {
+    for (const {offset, length} of piecesOf(file.size, READ_BYTES)) {
+      const chunk = await file.read(offset, length);
+      // Its checksum would be right, and the copy would pass for whole.
+      if (chunk.length !== length) throw new BackupError('файл для копии прочитался не целиком');
+      yield chunk;
+    }
+  } finally {
+    file.close();
+  }
+}

@@ -1,0 +1,30 @@
+export const DB_ENTRY = 'varnek-kelo.db';
+export const MANIFEST_ENTRY = 'manifest.json';
+
+/** The folders under the documents folder whose files an archive may carry. */
+export const FILE_FOLDERS: readonly string[] = [
+  'voice',
+  'photos',
+  'receipts',
+  'templates',
+  'team/requests',
+];
+
+export const MAX_ENTRIES = 20_000;
+export const MAX_TOTAL_BYTES = 2 ** 32;
+
+export const TOO_MANY_ENTRIES = 'в архиве слишком много файлов';
+export const TOO_LARGE = 'архив больше 4 ГБ - не поддерживается';
+
+const SAFE_BASE = /^[A-Za-z0-9_-][A-Za-z0-9._-]*$/;
+
+export function splitEntryName(name: string): {folder: string; base: string} | null {
+  const slash = name.lastIndexOf('/');
+  return slash < 0 ? null : {folder: name.slice(0, slash), base: name.slice(slash + 1)};
+}
+
+export function isSafeEntryName(name: string): boolean {
+  const parts = splitEntryName(name);
+  if (!parts) return name === DB_ENTRY || name === MANIFEST_ENTRY;
+  return FILE_FOLDERS.includes(parts.folder) && SAFE_BASE.test(parts.base);
+}

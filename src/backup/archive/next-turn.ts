@@ -1,0 +1,4 @@
+/** Resolves once touches and drawing have had their turn. */
+export function nextTurn(): Promise<void> {
+  return new Promise(resolve => setTimeout(resolve));
+}

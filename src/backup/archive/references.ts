@@ -1,0 +1,103 @@
+import {MIGRATION_JOURNAL} from '#/backup/scope';
+import type {SqlRunner} from '#/backup/sql-runner';
+import {columnsOf, quoted, tablesOf} from '#/backup/sql-runner';
+import {storedJson} from '#/db/stored-json';
+
+const FILE = 'file://';
+
+/** Their files come and go while the rows stay. */
+const LOOSE_TABLES = ['llm_jobs', 'settings'];
+
+interface ReferenceOptions {
+  include?: (table: string) => boolean;
+  /** `isNeeded`: a live record has this file as its own, and a copy without it is no copy. */
+  onRef?: (uri: string, table: string, isNeeded: boolean) => void;
+}
+
+/** The addresses of all files that rows name, deleted rows included. */
+export function referencedFiles(
+  runner: SqlRunner,
+  {include = () => true, onRef}: ReferenceOptions = {},
+): Set<string> {
+  const uris = new Set<string>();
+  for (const table of tablesOf(runner)) {
+    if (table === MIGRATION_JOURNAL || !include(table)) continue;
+    for (const {column, value, isLive} of textsNamingFiles(runner, table)) {
+      const isHeld = isLive && !LOOSE_TABLES.includes(table);
+      const content = isUriName(column) ? value : storedJson(value);
+      for (const {key, uri} of addressesIn(content, column)) {
+        uris.add(uri);
+        // Under another key it may be anybody's words, such as a customer's comment.
+        onRef?.(uri, table, isHeld && isUriName(key));
+      }
+    }
+  }
+  return uris;
+}
+
+/** Rows that name files in the folder `from` name them in `to` afterwards. */
+export function readdressFiles(runner: SqlRunner, table: string, from: string, to: string): void {
+  const {columns, rows} = scannedIn(runner, table);
+  for (const column of columns.map(quoted)) {
+    runner.run(
+      `UPDATE ${quoted(table)} SET ${column} = replace(${column}, ?, ?)
+       WHERE ${rows} AND instr(${column}, ?)`,
+      [from, to, from],
+    );
+  }
+}
+
+/** A job whose file is gone can't be recognised any more. Gives the number of jobs changed. */
+export function dropMissingJobPayloads(runner: SqlRunner, uris: Iterable<string>): number {
+  const waits = `status IN ('pending', 'processing')`;
+  return runner.all(
+    `UPDATE llm_jobs SET
+       payload_uri = NULL,
+       error = CASE WHEN ${waits} THEN 'Запись не сохранилась на телефоне' ELSE error END,
+       status = CASE WHEN ${waits} THEN 'failed' ELSE status END
+     WHERE payload_uri IN (SELECT value FROM json_each(?))
+     RETURNING id`,
+    [JSON.stringify([...uris])],
+  ).length;
+}
+
+function isUriName(name: string): boolean {
+  return name === 'uri' || name.endsWith('_uri');
+}
+
+/** The columns of a table that can name files, and the rows in which they can, as SQL. */
+function scannedIn(runner: SqlRunner, table: string) {
+  const names = columnsOf(runner, table).map(({name}) => name);
+  const live = names.includes('deleted_at') ? 'deleted_at IS NULL' : '1';
+  if (table === 'settings') return {columns: ['value'], rows: `key = 'output_drafts'`, live};
+  const columns = names.filter(
+    name => isUriName(name) || name.endsWith('_json') || name === 'body',
+  );
+  return {columns, rows: '1', live};
+}
+
+function textsNamingFiles(runner: SqlRunner, table: string) {
+  const {columns, rows, live} = scannedIn(runner, table);
+  if (columns.length === 0) return [];
+  // JSON may spell the slashes with backslashes.
+  const mayName = columns.map(column => `instr(${quoted(column)}, 'file:')`).join(' OR ');
+  return runner
+    .all(
+      `SELECT ${columns.map(quoted).join()}, ${live} AS "is live" FROM ${quoted(table)}
+       WHERE ${rows} AND (${mayName})`,
+    )
+    .flatMap(row =>
+      columns.flatMap(column => {
+        const value = row[column];
+        return typeof value === 'string' ? [{column, value, isLive: row['is live'] === 1}] : [];
+      }),
+    );
+}
+
+/** An element of a list stands under the list's key. */
+function addressesIn(content: unknown, key: string): {key: string; uri: string}[] {
+  if (typeof content === 'string') return content.startsWith(FILE) ? [{key, uri: content}] : [];
+  if (Array.isArray(content)) return content.flatMap(element => addressesIn(element, key));
+  if (typeof content !== 'object' || content === null) return [];
+  return Object.entries(content).flatMap(([name, member]) => addressesIn(member, name));
+}

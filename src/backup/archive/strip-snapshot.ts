@@ -1,0 +1,85 @@
+import {BackupError} from '#/backup/backup-error';
+import {isTeamTable, travellingRows} from '#/backup/scope';
+import type {SqlRunner} from '#/backup/sql-runner';
+import {hasColumn, inTransaction, quoted, tablesOf, withAttached} from '#/backup/sql-runner';
+import {RETURN_UNFINISHED, transfersIn} from '#/backup/transfers';
+import {storedJson} from '#/db/stored-json';
+import {DICTIONARIES, ENTITY_ORDER} from '#/team/capture/entity-order';
+
+const EMPTIED = [
+  'razu_return_marks',
+  'razu_transfer_markers',
+  'backup_state',
+  'report_link_revocations',
+];
+
+const DAMAGED_TRANSFER = 'Повреждён архив переноса';
+
+/**
+ * Takes out of a snapshot all that belongs to this phone and not to the books.
+ * It runs on the live connection: a table named without "snap." would be the live one.
+ */
+export function stripDeviceSettings(runner: SqlRunner, snapshotPath: string): void {
+  withAttached(runner, snapshotPath, 'snap', () => {
+    const {isWorkspace, hasPreparedReturn, markerPhases} = transfersIn(runner, 'snap');
+    if (isWorkspace) {
+      throw new BackupError('Для копии бригады нужно резервирование с учётом пространства.');
+    }
+    if (hasPreparedReturn) throw new BackupError(RETURN_UNFINISHED);
+    if (markerPhases.some(phase => phase === 'applied' || phase === 'rolling_back')) {
+      throw new BackupError('Сначала завершите перенос объекта.');
+    }
+    runner.exec('PRAGMA snap.secure_delete = ON');
+    inTransaction(runner, () => {
+      if (markerPhases.includes('active')) dropTransferredObjects(runner);
+      dropPhoneRows(runner);
+    });
+  });
+}
+
+function dropPhoneRows(runner: SqlRunner): void {
+  const tables = tablesOf(runner, 'snap');
+  for (const table of EMPTIED) {
+    if (tables.includes(table)) runner.exec(`DELETE FROM snap.${table}`);
+  }
+  // Before the team's tables: the snapshot has the live triggers, which note this in the outbox.
+  if (hasColumn(runner, 'objects', 'shared_at', 'snap')) {
+    runner.exec('UPDATE snap.objects SET shared_at = NULL WHERE shared_at IS NOT NULL');
+  }
+  for (const table of [...tables.filter(isTeamTable), 'settings']) {
+    runner.exec(`DELETE FROM snap.${quoted(table)} WHERE NOT (${travellingRows(table)})`);
+  }
+}
+
+/** An object that was handed to a crew's workspace lives there; what is left of it here is stale. */
+function dropTransferredObjects(runner: SqlRunner): void {
+  const markers = runner.all<{object_id: string; archive_json: string}>(
+    `UPDATE snap.razu_transfer_markers SET phase = 'rolled_back' WHERE phase = 'active'
+     RETURNING object_id, archive_json`,
+  );
+  const records = markers.flatMap(({archive_json}) => transferredRecords(archive_json));
+  for (const {object_id} of markers) {
+    runner.run('DELETE FROM snap.trash WHERE object_id = ?', [object_id]);
+    runner.run(
+      `DELETE FROM snap.llm_jobs
+       WHERE CASE WHEN json_valid(context_json) THEN context_json ->> '$.object_id' END = ?`,
+      [object_id],
+    );
+  }
+  for (const {id} of records) runner.run('DELETE FROM snap.trash WHERE record_id = ?', [id]);
+  for (const entity of [...ENTITY_ORDER].reverse()) {
+    for (const {table, id} of records) {
+      if (table === entity) runner.run(`DELETE FROM snap.${entity} WHERE id = ?`, [id]);
+    }
+  }
+}
+
+function transferredRecords(archiveJson: string): {table: string; id: string}[] {
+  const archive = storedJson(archiveJson);
+  if (!Array.isArray(archive)) throw new BackupError(DAMAGED_TRANSFER);
+  return (archive as [table: string, records: {id: string}[]][]).flatMap(([table, records]) => {
+    if (DICTIONARIES.some(entity => entity === table)) return [];
+    if (!ENTITY_ORDER.some(entity => entity === table)) throw new BackupError(DAMAGED_TRANSFER);
+    return records.map(({id}) => ({table, id}));
+  });
+}

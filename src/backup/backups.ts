@@ -1,0 +1,45 @@
+import {appDb, expoDb, seedDeps} from '#/db/app-db';
+import {databaseFiles} from '#/db/database-files';
+import {appVersion} from '#/platform/app-info';
+import {pickDocuments} from '#/platform/document-picker';
+import * as files from '#/platform/files';
+import {shareFile} from '#/platform/share';
+import type {PickedBackup} from './archive/open';
+import type {BackupSnapshot} from './due';
+import {BackupKeeper} from './keeper';
+import {booksWatch} from './replacement';
+
+const ZIP = 'application/zip';
+
+export const {
+  buildBackupZip,
+  clearLeftovers,
+  discardPicked,
+  markBackupDone,
+  openBackupZip,
+  restoreBackup,
+  safetyCopyDate,
+  startOver,
+  undoRestore,
+} = new BackupKeeper(
+  {db: appDb, connection: expoDb, files, databases: databaseFiles, deps: seedDeps, appVersion},
+  booksWatch,
+);
+
+/** The phone can't tell whether the copy was sent: it counts once the sheet has closed. */
+export async function shareBackup(): Promise<void> {
+  let snapshot: BackupSnapshot | undefined;
+  const archive = await buildBackupZip(undefined, built => (snapshot = built));
+  await shareFile(archive, {
+    type: ZIP,
+    uti: 'public.zip-archive',
+    title: 'Резервная копия Zurade Doda',
+  });
+  markBackupDone(snapshot);
+}
+
+/** Null when the user thought better of it. What is opened and deleted is the picker's own copy. */
+export async function pickBackup(): Promise<PickedBackup | null> {
+  const [document] = await pickDocuments([ZIP, 'application/octet-stream', '*/*']);
+  return document ? openBackupZip(document.uri) : null;
+}

@@ -1,0 +1,89 @@
+import {attachmentsIn} from '#/backup/archive/attachments';
+import {DB_ENTRY} from '#/backup/archive/entries';
+import type {PickedBackup} from '#/backup/archive/open';
+import {checkComplete} from '#/backup/archive/open';
+import {BackupError} from '#/backup/backup-error';
+import type {BackupDevice} from '#/backup/device';
+import {clearUp} from '#/backup/device';
+import {areBooksEmpty, forgetDeliveries} from '#/backup/due';
+import {START_OVER_KEEP} from '#/backup/scope';
+import {sqlRunner} from '#/backup/sql-runner';
+import {finishMovingIn, moveIn} from './move-in';
+import {checkResettable, resetAllData} from './reset-all-data';
+import type {RestoreResult} from './restore-from-copy';
+import {checkCopy, restoreFromCopy} from './restore-from-copy';
+import {SafetyCopy} from './safety-copy';
+
+export const NOT_OPEN = 'копия больше не открыта - выберите её ещё раз';
+
+/** Makes every refusal it can, and then brings the copy's files in; the books stay as they are. */
+export async function prepareRestore(device: BackupDevice, {manifest, dir}: PickedBackup) {
+  const {connection, files, databases} = device;
+  const database = files.fileIn(dir, DB_ENTRY);
+  // The system may have cleared the cache while the user was deciding.
+  if (!databases.exists(database)) throw new BackupError(NOT_OPEN);
+  const attachments = attachmentsIn(files, dir);
+  checkComplete(manifest, attachments.length);
+  checkCopy(sqlRunner(connection), databases.pathOf(database));
+  await finishMovingIn(files);
+  try {
+    await moveIn(files, dir, attachments);
+  } finally {
+    await clearUp(() => finishMovingIn(files));
+  }
+}
+
+// The three below never wait: no record can fall between the safety copy and the transaction.
+
+export function replaceWithCopy(
+  device: BackupDevice,
+  {manifest, dir}: PickedBackup,
+): RestoreResult {
+  const {db, connection, files, databases, deps} = device;
+  const path = databases.pathOf(files.fileIn(dir, DB_ENTRY));
+  return withSafetyCopy(device, safety => {
+    safety.take();
+    const runner = sqlRunner(connection);
+    return restoreFromCopy(runner, path, manifest.document_uri, files.documents, () => {
+      forgetDeliveries(db, deps);
+      safety.confirm();
+    });
+  });
+}
+
+export function replaceWithSafetyCopy(device: BackupDevice): RestoreResult {
+  const {connection, files, databases} = device;
+  return withSafetyCopy(device, safety => {
+    const uri = safety.find();
+    if (!uri) throw new BackupError('нет сохранённых данных до восстановления');
+    const {documents} = files;
+    return restoreFromCopy(sqlRunner(connection), databases.pathOf(uri), documents, documents, () =>
+      safety.useUp(),
+    );
+  });
+}
+
+export function wipeBooks(device: BackupDevice): void {
+  const {db} = device;
+  checkResettable(db);
+  withSafetyCopy(device, safety => {
+    // A second start over must not put empty books in the place of the real ones.
+    const takesCopy = !areBooksEmpty(db) || safety.find() === null;
+    if (takesCopy) safety.take();
+    db.transaction(tx => {
+      resetAllData(tx, START_OVER_KEEP);
+      if (takesCopy) safety.confirm();
+    });
+  });
+}
+
+function withSafetyCopy<T>(device: BackupDevice, replace: (safety: SafetyCopy) => T): T {
+  const safety = new SafetyCopy(device);
+  try {
+    return replace(safety);
+  } finally {
+    // The journal has grown to the size of the books, and the verdict must be on the disk first.
+    void clearUp(() => device.connection.execSync('PRAGMA main.wal_checkpoint(TRUNCATE)'));
+    void clearUp(() => safety.settle());
+  }
+}

@@ -1,0 +1,69 @@
+import {notInArray, sql} from 'drizzle-orm';
+import {RETURN_UNFINISHED, transfersIn} from '#/backup/transfers';
+import type {Database} from '#/db/database';
+import {DomainError} from '#/db/domain-error';
+import {settings} from '#/db/schema/records';
+
+/** Children before their parents. */
+const WIPED_TABLES = [
+  'razu_return_marks',
+  'razu_transfer_markers',
+  'buy_items',
+  'trash',
+  'material_stock',
+  'stock_moves',
+  'material_uses',
+  'brigade_reports',
+  'brigade_payouts',
+  '_team_payouts',
+  'brigade_labor',
+  'brigade_given',
+  '_team_handovers',
+  'brigade_handovers',
+  'brigade_returns',
+  'brigade_materials',
+  'report_lines',
+  'reports',
+  'output_photos',
+  'writeoffs',
+  'output_items',
+  'outputs',
+  'cash_ops',
+  'purchase_photos',
+  'purchase_items',
+  'purchases',
+  'brigade_works',
+  'object_works',
+  'consumption_norms',
+  'brigade_links',
+  'objects',
+  'work_types',
+  'materials',
+  'report_templates',
+  'llm_jobs',
+];
+
+/** Makes the refusals of `resetAllData`. */
+export function checkResettable(db: Database): void {
+  const {isWorkspace, hasPreparedReturn, markerPhases} = transfersIn({
+    all: text => db.all(sql.raw(text)),
+  });
+  if (isWorkspace) throw new DomainError('Сброс базы бригады через личные настройки заблокирован.');
+  if (hasPreparedReturn) throw new DomainError(RETURN_UNFINISHED);
+  if (markerPhases.some(phase => phase !== 'rolled_back')) {
+    throw new DomainError(
+      'Сначала завершите возврат объектов из бригады. Сброс личной базы заблокирован.',
+    );
+  }
+}
+
+/** Deletes the books, and every setting but those named. */
+export function resetAllData(db: Database, keptSettings: readonly string[]): void {
+  db.transaction(tx => {
+    checkResettable(tx);
+    for (const table of WIPED_TABLES) tx.run(sql`delete from ${sql.identifier(table)} where 1`);
+    tx.delete(settings)
+      .where(notInArray(settings.key, [...keptSettings]))
+      .run();
+  });
+}

@@ -1,0 +1,140 @@
+import {BackupError, TOO_NEW} from '#/backup/backup-error';
+import {migrationCount, restorableTables, travellingRows} from '#/backup/scope';
+import type {SqlRunner} from '#/backup/sql-runner';
+import {columnsOf, countRows, inTransaction, quoted, withAttached} from '#/backup/sql-runner';
+import {RETURN_UNFINISHED, transfersIn} from '#/backup/transfers';
+import {engineMessage, isDamagedFile} from '#/db/engine-message';
+import {rebuildPlaces} from './rebuild-places';
+import {withTeamReset} from './team-reset';
+
+export const NOT_A_COPY = 'это не копия Zurade Doda';
+
+const UNFINISHED_PHASES = ['applied', 'active', 'rolling_back'];
+
+export interface RestoreResult {
+  /** How many tables were copied. */
+  tables: number;
+  /** How many rows those hold now. */
+  rows: number;
+}
+
+interface Folders {
+  from: string;
+  to: string;
+}
+
+/** Makes all refusals of `restoreFromCopy` that need no transaction. */
+export function checkCopy(runner: SqlRunner, copyPath: string): void {
+  withCheckedCopy(runner, copyPath, () => {});
+}
+
+/**
+ * Replaces the books with those of the database file, in one transaction; `alongside` is its last
+ * step. Addresses in the copy's documents folder become addresses in this phone's.
+ */
+export function restoreFromCopy(
+  runner: SqlRunner,
+  copyPath: string,
+  copyDocuments: string,
+  documents: string,
+  alongside?: () => void,
+): RestoreResult {
+  return withCheckedCopy(runner, copyPath, () => {
+    runner.exec('PRAGMA foreign_keys = OFF');
+    try {
+      return inTransaction(runner, () => {
+        const folders = {from: copyDocuments, to: documents};
+        const result = withTeamReset(runner, () => replaceTables(runner, folders));
+        alongside?.();
+        return result;
+      });
+    } finally {
+      runner.exec('PRAGMA foreign_keys = ON');
+    }
+  });
+}
+
+function withCheckedCopy<T>(runner: SqlRunner, copyPath: string, work: () => T): T {
+  refuseLiveTransfers(runner);
+  try {
+    return withAttached(runner, copyPath, 'bak', () => {
+      refuseForeignCopy(runner);
+      return work();
+    });
+  } catch (error) {
+    throw isDamagedFile(engineMessage(error)) ? new BackupError(NOT_A_COPY, {cause: error}) : error;
+  }
+}
+
+function refuseLiveTransfers(runner: SqlRunner): void {
+  const {isWorkspace, hasPreparedReturn, markerPhases} = transfersIn(runner);
+  if (isWorkspace) {
+    throw new BackupError(
+      'Для базы бригады нужно восстановление с учётом пространства. Личная копия сюда не загружается.',
+    );
+  }
+  if (hasPreparedReturn) throw new BackupError(RETURN_UNFINISHED);
+  if (markerPhases.some(phase => UNFINISHED_PHASES.includes(phase))) {
+    throw new BackupError(
+      'Сначала завершите возврат объектов из бригады. Восстановление личной базы сейчас заблокировано.',
+    );
+  }
+}
+
+function refuseForeignCopy(runner: SqlRunner): void {
+  if (transfersIn(runner, 'bak').isWorkspace) {
+    throw new BackupError('Это база бригады. Личное восстановление её не поддерживает.');
+  }
+  if (migrationCount(runner, 'bak') > migrationCount(runner)) throw new BackupError(TOO_NEW);
+  const common = commonTables(runner);
+  const isOurs =
+    common.includes('objects') &&
+    common.includes('settings') &&
+    common.every(table => commonColumns(runner, table).length > 0);
+  if (!isOurs) throw new BackupError(NOT_A_COPY);
+}
+
+function replaceTables(runner: SqlRunner, folders: Folders): RestoreResult {
+  for (const table of restorableTables(runner)) {
+    runner.exec(`DELETE FROM main.${quoted(table)} WHERE ${travellingRows(table)}`);
+  }
+  const common = commonTables(runner);
+  let rows = 0;
+  for (const table of common) {
+    fillTable(runner, table, folders);
+    rows += countRows(runner, `main.${quoted(table)}`);
+  }
+  if (!common.includes('material_stock')) {
+    rebuildPlaces(runner, restorableTables(runner, 'bak').includes('customer_stock'));
+  }
+  const [broken] = runner.all<{table: string}>('PRAGMA main.foreign_key_check');
+  if (broken) throw new BackupError(`копия повреждена: нарушены связи в таблице ${broken.table}`);
+  return {tables: common.length, rows};
+}
+
+/** In the order in which the rows were written: reports and feeds read them so. */
+function fillTable(runner: SqlRunner, table: string, {from, to}: Folders): void {
+  const columns = commonColumns(runner, table);
+  const params: string[] = [];
+  const values = columns.map(({name, type}) => {
+    const column = quoted(name);
+    if (from === to || !/TEXT/i.test(type)) return column;
+    params.push(from, from, to);
+    return `CASE WHEN instr(${column}, ?) THEN replace(${column}, ?, ?) ELSE ${column} END`;
+  });
+  runner.run(
+    `INSERT INTO main.${quoted(table)} (${columns.map(({name}) => quoted(name)).join()})
+     SELECT ${values.join()} FROM bak.${quoted(table)} WHERE ${travellingRows(table)} ORDER BY rowid`,
+    params,
+  );
+}
+
+function commonTables(runner: SqlRunner): string[] {
+  const live = restorableTables(runner);
+  return restorableTables(runner, 'bak').filter(table => live.includes(table));
+}
+
+function commonColumns(runner: SqlRunner, table: string) {
+  const live = columnsOf(runner, table).map(({name}) => name);
+  return columnsOf(runner, table, 'bak').filter(({name}) => live.includes(name));
+}

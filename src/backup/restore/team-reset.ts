@@ -1,0 +1,36 @@
+import type {SqlRunner} from '#/backup/sql-runner';
+import {hasColumn, tablesOf} from '#/backup/sql-runner';
+
+const QUEUE_TABLES = [
+  '_team_state',
+  '_team_dirty',
+  '_team_versions',
+  '_team_pending',
+  '_team_files',
+  '_team_quarantine',
+  '_team_applied',
+  '_team_commands',
+  '_team_inbox',
+  '_team_handovers',
+];
+
+/** Crews learn nothing of the replacement, and after it team work starts from scratch. */
+export function withTeamReset<T>(runner: SqlRunner, replace: () => T): T {
+  const tables = tablesOf(runner);
+  if (!tables.includes('_team_state')) return replace();
+  runner.exec('UPDATE main._team_state SET suppressed = 1 WHERE id = 1');
+  const result = replace();
+  if (hasColumn(runner, 'objects', 'shared_at')) {
+    runner.exec('UPDATE main.objects SET shared_at = NULL WHERE shared_at IS NOT NULL');
+  }
+  for (const table of QUEUE_TABLES) {
+    if (tables.includes(table)) runner.exec(`DELETE FROM main.${table} WHERE 1`);
+  }
+  // The server's list rebuilds these with their cash operations; what waits to be sent it doesn't know.
+  if (tables.includes('_team_payouts')) {
+    runner.exec(`DELETE FROM main._team_payouts
+      WHERE status = 'cancelled' OR (status = 'sent' AND edit_pending = 0)`);
+  }
+  runner.exec('INSERT INTO main._team_state (id) VALUES (1)');
+  return result;
+}

@@ -1,0 +1,43 @@
+import {settingsThatAre} from '#/domain';
+import type {SqlRunner} from './sql-runner';
+import {countRows, quoted, tablesOf} from './sql-runner';
+
+/** A copy leaves them out, and a restore leaves the phone's own in place. */
+export const DEVICE_SETTINGS: readonly string[] = settingsThatAre('phone');
+
+export const START_OVER_KEEP: readonly string[] = settingsThatAre('lasting');
+
+export const MIGRATION_JOURNAL = '__drizzle_migrations';
+
+const PHONE_TABLES = [
+  MIGRATION_JOURNAL,
+  'content_packs',
+  'razu_return_marks',
+  'razu_transfer_markers',
+  'backup_state',
+  'report_link_revocations',
+];
+
+export function isTeamTable(table: string): boolean {
+  return table.startsWith('_team_');
+}
+
+export function isRestoredTable(table: string): boolean {
+  return !PHONE_TABLES.includes(table) && !table.startsWith('_razu_') && !isTeamTable(table);
+}
+
+export function restorableTables(runner: SqlRunner, schema = 'main'): string[] {
+  return tablesOf(runner, schema).filter(isRestoredTable).sort();
+}
+
+/** The rows of a table that travel with the books, as a condition in SQL; the others are the phone's. */
+export function travellingRows(table: string): string {
+  if (table === 'settings') return `key NOT IN (${DEVICE_SETTINGS.map(key => `'${key}'`).join()})`;
+  return isRestoredTable(table) ? '1' : '0';
+}
+
+/** Stands for the version of a database's schema. */
+export function migrationCount(runner: SqlRunner, schema = 'main'): number {
+  if (!tablesOf(runner, schema).includes(MIGRATION_JOURNAL)) return 0;
+  return countRows(runner, `${quoted(schema)}.${MIGRATION_JOURNAL}`);
+}

@@ -1,0 +1,10 @@
+import {PooledDatabases} from './browser/pooled-databases';
+import {askForFile, execInBackground, openConnection} from './connection.web';
+import type {DatabaseStore} from './database-store';
+
+export const databaseFiles: DatabaseStore = new PooledDatabases({
+  askForFile,
+  execInBackground,
+  connect: path => openConnection(path.slice(1)),
+  now: () => Date.now(),
+});

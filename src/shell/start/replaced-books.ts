@@ -1,0 +1,26 @@
+import {clearLeftovers} from '#/backup/backups';
+import {addBooksGuard, onBooksReplaced} from '#/backup/replacement';
+import {appDb, seedDeps} from '#/db/app-db';
+import {recoverStuckJobs} from '#/ledger/jobs/jobs';
+import {updateBuyReminder} from '#/notify/buy-reminder';
+import {refreshQueueCounts, runQueue} from '#/server/queue/queue-runner';
+import {flushPendingDelete} from '#/ui/undo/pending-delete';
+
+/** Keeps the app in step with a restore, an undo and a start over; gives the way to stop. */
+export function followReplacedBooks(): () => void {
+  void clearLeftovers();
+  const stops = [
+    // A deletion that waits is meant for the old books, and may take files that the new ones name.
+    addBooksGuard(replace => {
+      flushPendingDelete();
+      return replace();
+    }),
+    onBooksReplaced(() => {
+      recoverStuckJobs(appDb, seedDeps);
+      refreshQueueCounts();
+      void runQueue();
+    }),
+    onBooksReplaced(updateBuyReminder),
+  ];
+  return () => stops.forEach(stop => stop());
+}
