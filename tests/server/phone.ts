@@ -1,4 +1,5 @@
 import {randomBytes} from 'node:crypto';
+import type {Database} from '#/db/database';
 import {setKeyStore} from '#/db/secrets';
 import type {ClientDevice} from '#/server/client/sessions';
 import {createClients} from '#/server/client/sessions';
@@ -16,12 +17,20 @@ setKeyStore(
 
 const phonesOf = new WeakMap<ControlledStandIn, number>();
 
+export interface Contents {
+  db: Database;
+  deps: ReturnType<typeof fixedDeps>;
+  files: Map<string, Uint8Array<ArrayBuffer>>;
+}
+
 interface Options {
   /** The number of the account that it is signed in to. */
   signedInAs?: string;
   /** Whether its user has consented to recognition. */
   consent?: boolean;
   device?: Partial<ClientDevice>;
+  /** What it holds already. */
+  contents?: Partial<Contents>;
 }
 
 export type TestPhone = Awaited<ReturnType<typeof testPhone>>;
@@ -29,11 +38,11 @@ export type TestPhone = Awaited<ReturnType<typeof testPhone>>;
 /** A database with the app's own clients over it. An upload's bytes are looked up in `files`, by address. */
 export async function testPhone(
   standIn: ControlledStandIn,
-  {signedInAs, consent, device}: Options = {},
+  {signedInAs, consent, device, contents = {}}: Options = {},
 ) {
-  const db = memoryDb();
-  const deps = depsOfNextPhone(standIn);
-  const files = new Map<string, Uint8Array<ArrayBuffer>>();
+  const ownDeps = depsOfNextPhone(standIn);
+  const {db = memoryDb(), deps = ownDeps} = contents;
+  const files = contents.files ?? new Map<string, Uint8Array<ArrayBuffer>>();
   const clients = createClients(
     db,
     {

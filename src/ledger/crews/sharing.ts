@@ -17,8 +17,8 @@ type OpenObject = (tx: Database, objectId: string, deps: ServiceDeps) => void;
 
 let autoOpen: OpenObject | null = null;
 
-/** Set while the signed-in account works with crews: new objects are then opened as they are made. */
-export function setTeamAutoOpen(open: OpenObject | null): void {
+/** The team hands this in while new objects are to be opened as they are made. */
+export function setObjectOpener(open: OpenObject | null): void {
   autoOpen = open;
 }
 

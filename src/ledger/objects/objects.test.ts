@@ -1,7 +1,7 @@
 import {describe, expect, it, test} from 'vitest';
 import {DomainError} from '#/db/domain-error';
 import type {ObjectStatus} from '#/domain';
-import {setTeamAutoOpen} from '#/ledger/crews/sharing';
+import {setObjectOpener} from '#/ledger/crews/sharing';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {createWorkType} from '#/ledger/prices/work-types';
 import {hideWorkType} from '#/ledger/trash/deletion';
@@ -57,13 +57,13 @@ describe('a new object', () => {
   it('is not there when crews can not be let in', () => {
     const {db, deps} = openBooks();
     createWorkType(db, {name: 'Розетка', unit: 'шт', default_price: 1000}, deps);
-    setTeamAutoOpen(() => {
+    setObjectOpener(() => {
       throw new DomainError('Нельзя открыть');
     });
     try {
       expectRefused(db, () => createObject(db, {name: 'Дом'}, deps), 'Нельзя открыть');
     } finally {
-      setTeamAutoOpen(null);
+      setObjectOpener(null);
     }
   });
 });

@@ -28,7 +28,7 @@ export type SessionCheck = () => boolean;
 const IdentitySchema = z.object({account: z.number(), stamp: z.string()});
 
 /** A network error, so that queued work stays on the phone. */
-function sessionChanged(): KeloError {
+export function sessionChanged(): KeloError {
   return new KeloError('network', 'Сеанс изменился. Задача сохранена на телефоне.');
 }
 

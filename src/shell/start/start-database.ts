@@ -2,7 +2,8 @@ import {seedShippedContent} from '#/content/shipped';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {engineMessage, isDamagedFile} from '#/db/engine-message';
-import {migrateTo} from '#/db/migrate';
+import {migrateTo, pendingMigrations} from '#/db/migrate';
+import {afterMigrations, beforeMigrations} from '#/team/capture/triggers';
 
 export type DatabaseReadiness =
   {status: 'loading'} | {status: 'ready'} | {status: 'error'; message: string};
@@ -17,9 +18,20 @@ export interface StartStep {
 
 /** In this order, at every start. */
 const startSteps: StartStep[] = [
+  {name: 'Снятие триггеров', optional: true, run: setTriggersAside},
   {name: 'Миграции', run: db => migrateTo(db)},
+  {name: 'Установка триггеров', optional: true, run: putTriggersBack},
   {name: 'Начальные данные', run: seedShippedContent},
 ];
+
+function setTriggersAside(db: Database): void {
+  if (pendingMigrations(db) > 0) beforeMigrations(db);
+}
+
+function putTriggersBack(db: Database): void {
+  const failed = afterMigrations(db);
+  if (failed.length > 0) throw new Error(failed.join(', '));
+}
 
 function failure(message: string): DatabaseReadiness {
   const reason = isDamagedFile(message)

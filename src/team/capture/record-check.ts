@@ -7,7 +7,11 @@ const DATA_BYTES = 65_536;
 
 /** Only what still waits in the outbox may name a file of this phone. */
 export function validateTeamRecord(value: unknown, allowLocalFiles = false): WireRecord {
-  const record = WireRecord.parse(value);
+  return checkContent(WireRecord.parse(value), allowLocalFiles);
+}
+
+/** The same for a record whose outer form a schema has checked already. */
+export function checkContent<T extends WireRecord>(record: T, allowLocalFiles = false): T {
   const {entity, data} = record;
   if (jsonBytes(data) > DATA_BYTES) throw new DomainError('Запись синхронизации превышает лимит');
   const fields = TEAM_FIELDS[entity];
@@ -25,6 +29,11 @@ export function validateTeamRecord(value: unknown, allowLocalFiles = false): Wir
     throw new DomainError('Сырой ответ распознавания не передаётся в бригаду');
   }
   return record;
+}
+
+/** Whether any file field holds something. */
+export function namesFile({data}: WireRecord): boolean {
+  return FILE_FIELDS.some(field => data[field]);
 }
 
 /** The length of a value's JSON text in UTF-8. */

@@ -5,6 +5,8 @@ import {engineMessage} from '#/db/engine-message';
 /** How much of a failure's text the team's tables keep. */
 export const ERROR_TEXT_MAX = 300;
 
+export const BROKEN_CONTRACT = 'ответ сервера не по контракту';
+
 /** Refusals that pass by themselves: not signed in, timed out, too early, too often. */
 const PASSING_STATUSES = [401, 408, 425, 429];
 
@@ -40,7 +42,7 @@ export function isMalformed(error: unknown): boolean {
 }
 
 /** `errorText` for the user's eyes: without SQL, and with `malformed` in place of a library's report. */
-export function failureReason(error: unknown, malformed = 'ответ сервера не по контракту'): string {
+export function failureReason(error: unknown, malformed = BROKEN_CONTRACT): string {
   if (!isMalformed(error)) return errorText(engineMessage(error));
   console.warn('team sync', errorText(error));
   return malformed;

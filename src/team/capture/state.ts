@@ -1,0 +1,87 @@
+import {and, asc, count, eq, exists, isNotNull} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {DomainError} from '#/db/domain-error';
+import {hasAny} from '#/db/has-rows';
+import {objects} from '#/db/schema/ledger';
+import {teamDirty, teamPending, teamQuarantine as setAside, teamState} from '#/db/schema/team';
+
+export interface TeamState {
+  /** Whose the space is. Without a space it marks a rebuild that has not come to its end. */
+  account: number | null;
+  space: string | null;
+  space_confirmed: boolean;
+  /** The server's revision up to which all is applied here. */
+  cursor: number;
+  /** Grows with every capture. */
+  sequence: number;
+  suppressed: boolean;
+  armed: boolean;
+  status: 'ok' | 'conflict';
+  last_error: string | null;
+  attempts: number;
+  retry_at: string | null;
+}
+
+export function readTeamState(db: Database): TeamState {
+  const row = db.select().from(teamState).where(eq(teamState.id, 1)).get();
+  if (!row) throw new DomainError('Очередь общего учёта не подготовлена');
+  const {account, space, cursor, sequence, last_error, attempts, retry_at} = row;
+  return {
+    ...{account, space, cursor, sequence, last_error, attempts, retry_at},
+    space_confirmed: row.space_confirmed === 1,
+    suppressed: row.suppressed === 1,
+    armed: row.armed === 1,
+    status: row.status === 'conflict' ? 'conflict' : 'ok',
+  };
+}
+
+export function writeTeamState(db: Database, values: Partial<typeof teamState.$inferInsert>): void {
+  db.update(teamState).set(values).where(eq(teamState.id, 1)).run();
+}
+
+/** The space, once the server is known to hold it. */
+export function teamSpace(db: Database): string | null {
+  const row = db.select({space: teamState.space}).from(teamState);
+  return row.where(and(eq(teamState.id, 1), eq(teamState.space_confirmed, 1))).get()?.space ?? null;
+}
+
+export function hasSharedObjects(db: Database): boolean {
+  return hasAny(db, objects, isNotNull(objects.shared_at));
+}
+
+export function teamHasOutgoing(db: Database): boolean {
+  return hasAny(db, teamDirty) || hasAny(db, teamPending);
+}
+
+export function teamSyncNeeded(db: Database): boolean {
+  return hasSharedObjects(db) || teamHasOutgoing(db);
+}
+
+export function teamDirtyCount(db: Database): number {
+  return db.select({rows: count()}).from(teamDirty).get()?.rows ?? 0;
+}
+
+/** A changed record that can't be sent as it is. */
+export interface QuarantinedRecord {
+  entity: string;
+  id: string;
+  reason: string;
+}
+
+/** A record changed since it was set aside is free again. */
+export function quarantineInForce(db: Database) {
+  const {entity, record_id, seq} = setAside;
+  const same = [eq(teamDirty.entity, entity), eq(teamDirty.record_id, record_id)];
+  const waiting = db.select({seq: teamDirty.seq}).from(teamDirty);
+  return exists(waiting.where(and(...same, eq(teamDirty.seq, seq))));
+}
+
+export function teamQuarantine(db: Database): QuarantinedRecord[] {
+  const {entity, record_id: id, reason} = setAside;
+  return db
+    .select({entity, id, reason})
+    .from(setAside)
+    .where(quarantineInForce(db))
+    .orderBy(asc(entity), asc(id))
+    .all();
+}

@@ -1,0 +1,154 @@
+import {sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {DomainError} from '#/db/domain-error';
+import type {Entity, RemoteRecord} from '#/server/formats/team-records';
+import {DICTIONARIES, ENTITY_ORDER, OBJECT_TABLES} from '#/team/capture/entity-order';
+import {writeTeamState} from '#/team/capture/state';
+import {hasVersion, literal, ofObject, PARENTS} from '#/team/capture/statements';
+import {applyRows, CHANGED_ON_BOTH_SIDES, recountStock} from './remote-rows';
+import type {Known} from './versions';
+import {knownOf, leaveOutbox, setVersions} from './versions';
+
+/** Pulled records of one entity. */
+export interface Slice {
+  entity: Entity;
+  records: readonly RemoteRecord[];
+}
+
+/** In the order of applying: a row that goes makes room for the one that replaces it. */
+export function slicesOf(records: readonly RemoteRecord[]): Slice[] {
+  const sorted = [...records].sort((a, b) => Number(b.deleted) - Number(a.deleted));
+  return ENTITY_ORDER.map(entity => ({
+    entity,
+    records: sorted.filter(record => record.entity === entity),
+  })).filter(slice => slice.records.length > 0);
+}
+
+/** A record that is newer than what the phone knows, beside the phone's own row. */
+interface Arrival extends Known {
+  record: RemoteRecord;
+  /** When the phone's row was last changed; null when it has none. */
+  changedAt: string | null;
+  /** Those that the record belongs to. */
+  objects: unknown[];
+}
+
+/** The phone has the row, but never heard the server confirm it: it came from a restored copy. */
+const isRestored = ({version, changedAt}: Arrival) => version === 0 && changedAt !== null;
+
+/**
+ * Decides what one pull does to the books. All slices go through `survey`, then all through `apply`,
+ * then all through `adopt`. A restored row wins over its record and only takes the revision, unless
+ * the copy of its object is behind the server.
+ */
+export class Intake {
+  private readonly restoredObjects = new Set<unknown>();
+  private readonly behind = new Set<unknown>();
+
+  /** Without a restored object nothing can be behind. */
+  needsSurveyOf(entity: Entity): boolean {
+    return entity === 'objects' || this.restoredObjects.size > this.behind.size;
+  }
+
+  survey(db: Database, slice: Slice): void {
+    if (!this.needsSurveyOf(slice.entity)) return;
+    for (const arrival of arrivals(db, slice)) {
+      const {record, changedAt, objects} = arrival;
+      if (slice.entity === 'objects' && isRestored(arrival)) {
+        this.restoredObjects.add(record.id);
+        if (hasAppliedRows(db, record.id)) this.behind.add(record.id);
+      } else if (changedAt === null && !record.deleted) {
+        for (const id of objects) if (this.restoredObjects.has(id)) this.behind.add(id);
+      }
+    }
+  }
+
+  /** The records that `apply` would write; refuses when one of them has changed here too. */
+  toApply(db: Database, slice: Slice): RemoteRecord[] {
+    return this.winners(db, slice).map(({record}) => record);
+  }
+
+  apply(tx: Database, slice: Slice): void {
+    const {entity} = slice;
+    const winners = this.winners(tx, slice);
+    if (winners.length === 0) return;
+    const records = winners.map(({record}) => record);
+    writeTeamState(tx, {suppressed: 1});
+    applyRows(tx, entity, records);
+    if (entity === 'material_stock') {
+      recountStock(
+        tx,
+        records.map(({data}) => data.material_id as string),
+      );
+    }
+    writeTeamState(tx, {suppressed: 0});
+    leaveOutbox(
+      tx,
+      winners.filter(({waits}) => waits).map(({record}) => record),
+    );
+    // A restored object stays without a version until `adopt`, so that a repeat still knows it for one.
+    setVersions(
+      tx,
+      records.filter(({id}) => entity !== 'objects' || !this.restoredObjects.has(id)),
+    );
+  }
+
+  adopt(tx: Database, {records}: Slice): void {
+    setVersions(tx, newerRecords(tx, records));
+  }
+
+  private winners(db: Database, slice: Slice): Arrival[] {
+    return arrivals(db, slice).filter(arrival => {
+      if (isRestored(arrival)) return this.overrules(arrival);
+      if (arrival.waits) throw new DomainError(CHANGED_ON_BOTH_SIDES);
+      return true;
+    });
+  }
+
+  private overrules({record, changedAt, objects}: Arrival): boolean {
+    if (!objects.some(id => this.behind.has(id))) return false;
+    const lead = Date.parse(record.updated_at) - Date.parse(changedAt!);
+    // Some deletions leave the time of the row as it was.
+    return record.deleted ? lead >= 0 : lead > 0;
+  }
+}
+
+export function newerRecords(db: Database, records: readonly RemoteRecord[]): RemoteRecord[] {
+  const known = knownOf(db, records);
+  return records.filter(({revision}, i) => revision > known[i]!.version);
+}
+
+function arrivals(db: Database, {entity, records}: Slice): Arrival[] {
+  const parent = PARENTS[entity];
+  const ids = JSON.stringify(records.map(({id, data}) => [id, parent && data[parent.link]]));
+  const objectOfParent = parent
+    ? sql`(SELECT object_id FROM ${sql.identifier(parent.entity)} WHERE id = ids.value ->> 1)`
+    : sql`NULL`;
+  const local = db.values<[string | null, string | null]>(sql`
+    SELECT (SELECT updated_at FROM ${sql.identifier(entity)} WHERE id = ids.value ->> 0),
+      ${objectOfParent}
+    FROM json_each(${ids}) ids ORDER BY ids.key`);
+  return knownOf(db, records)
+    .map(({version, waits}, i): Arrival => {
+      const record = records[i]!;
+      const [changedAt, object] = local[i]!;
+      return {version, waits, record, changedAt, objects: parent ? [object] : objectsOf(record)};
+    })
+    .filter(({record, version}) => record.revision > version);
+}
+
+function objectsOf({entity, id, data}: RemoteRecord): unknown[] {
+  if (DICTIONARIES.includes(entity)) return [];
+  if (entity === 'stock_moves') return [data.from_object_id, data.to_object_id];
+  return [entity === 'objects' ? id : data.object_id];
+}
+
+/** Left by a pull that found the object behind and was cut short: its new rows are new no more. */
+function hasAppliedRows(db: Database, objectId: string): boolean {
+  const tests = OBJECT_TABLES.map(
+    entity => `EXISTS (SELECT 1 FROM _team_versions WHERE entity = ${literal(entity)})
+      AND EXISTS (SELECT 1 FROM ${entity} r WHERE ${ofObject(entity, 'r', objectId)}
+        AND r.deleted_at IS NULL AND ${hasVersion(entity, 'r.id')})`,
+  );
+  return db.all(sql.raw(`SELECT 1 WHERE ${tests.join(' OR ')}`)).length > 0;
+}

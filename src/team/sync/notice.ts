@@ -1,0 +1,14 @@
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {getSetting, setSetting} from '#/db/settings';
+
+export const RESTORED_TEXT = 'Кабинет на ПК восстановлен с телефона';
+
+/** The line that home shows until it is tapped away. */
+export function teamNotice(db: Database): string | null {
+  return getSetting(db, 'razu_team_notice') || null;
+}
+
+export function setTeamNotice(db: Database, text: string | null, deps: ServiceDeps): void {
+  if (teamNotice(db) !== (text || null)) setSetting(db, 'razu_team_notice', text ?? '', deps);
+}

@@ -1,0 +1,30 @@
+import type {Pause} from '#/domain/waiting/pause';
+import type {
+  PullResult,
+  PushBatch,
+  PushResult,
+  RemoteRecord,
+  WireRecord,
+} from '#/server/formats/team-records';
+import type {TeamStore} from './store';
+
+export interface ChangesApi {
+  push(space: string, batch: PushBatch): Promise<PushResult>;
+  pull(space: string, after: number): Promise<PullResult>;
+}
+
+export interface FileLayer {
+  /** A copy of the record that names uploaded files in place of the phone's. */
+  encode(record: WireRecord, store: TeamStore): Promise<WireRecord>;
+  /** Brings the files that the records name to the phone. */
+  receive(records: readonly RemoteRecord[], store: TeamStore): Promise<void>;
+}
+
+/** What the steps of one run work with. */
+export interface RunParts {
+  store: TeamStore;
+  api: ChangesApi;
+  files: FileLayer;
+  newId: () => string;
+  pause: Pause;
+}

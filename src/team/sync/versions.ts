@@ -1,0 +1,54 @@
+import {sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+
+// A page or a batch is asked about in one statement: the phone prepares each statement anew.
+
+export interface RecordName {
+  entity: string;
+  id: string;
+}
+
+export interface Known {
+  /** The server's revision as the phone last knew it; 0 when it knows none. */
+  version: number;
+  /** Whether a change of the record is in the outbox. */
+  waits: boolean;
+}
+
+/** In the order of the records. */
+export function knownOf(db: Database, records: readonly RecordName[]): Known[] {
+  const names = JSON.stringify(records.map(({entity, id}) => [entity, id]));
+  const same = sql`entity = name.value ->> 0 AND record_id = name.value ->> 1`;
+  return db
+    .values<[number | null, number]>(
+      sql`SELECT (SELECT revision FROM _team_versions WHERE ${same}),
+        EXISTS (SELECT 1 FROM _team_dirty WHERE ${same})
+      FROM json_each(${names}) name ORDER BY name.key`,
+    )
+    .map(([version, waits]) => ({version: version ?? 0, waits: waits === 1}));
+}
+
+/** A phone that knows a revision must capture from then on. */
+export function setVersions(
+  tx: Database,
+  records: readonly (RecordName & {revision: number})[],
+): void {
+  if (records.length === 0) return;
+  const rows = JSON.stringify(records.map(({entity, id, revision}) => [entity, id, revision]));
+  tx.run(sql`UPDATE _team_state SET armed = 1 WHERE armed = 0`);
+  tx.run(sql`
+    INSERT INTO _team_versions (entity, record_id, revision)
+    SELECT value ->> 0, value ->> 1, value ->> 2 FROM json_each(${rows}) WHERE 1
+    ON CONFLICT (entity, record_id) DO UPDATE SET revision = excluded.revision`);
+}
+
+/** With a `seq`, a row goes only if it has not been captured again since. */
+export function leaveOutbox(tx: Database, records: readonly (RecordName & {seq?: number})[]): void {
+  if (records.length === 0) return;
+  const rows = JSON.stringify(records.map(({entity, id, seq}) => [entity, id, seq]));
+  tx.run(sql`
+    DELETE FROM _team_dirty WHERE rowid IN (
+      SELECT d.rowid FROM json_each(${rows}) CROSS JOIN _team_dirty d
+      WHERE d.entity = value ->> 0 AND d.record_id = value ->> 1
+        AND d.seq = coalesce(value ->> 2, d.seq))`);
+}
