@@ -4,11 +4,10 @@ import {MAX_TEAM_FILE_BYTES} from '#/server/formats/team/spaces';
 import type {PushChange} from '#/server/formats/team-records';
 import {testPhone} from '../../tests/server/phone';
 import {testStandIn} from '../../tests/server/stand-in';
+import {AT, uuid} from '../../tests/server/team-replies';
 
-const uuid = (n: number) => `00000000-0000-7000-8000-${String(n).padStart(12, '0')}`;
 const SPACE = uuid(900);
 const FILE = uuid(901);
-const AT = '2025-03-01T09:00:00.000Z';
 const BYTES = Uint8Array.of(1, 2, 3);
 
 function work(n: number, base_revision = 0, name = 'Штроба'): PushChange {

@@ -1,47 +1,9 @@
 import {describe, expect, test} from 'vitest';
 import type {ReportMapping} from '#/content/report-templates';
 import type {WireReportModel} from '#/server/formats/reports';
+import {wire} from '../../../tests/server/wire';
 import type {KeloClient} from './kelo-client';
-import {createKeloClient} from './kelo-client';
-import type {KeloClientDeps} from './pipeline';
 import {screenshotRef} from './requests';
-
-/** A client whose every request gets the same answer, and is noted as lines: address, headers, body. */
-function wire(answer: unknown = {}, changed: Partial<KeloClientDeps> = {}) {
-  const lines: string[] = [];
-  const client = createKeloClient({
-    getEndpoint: () => '',
-    getToken: () => 'token',
-    setToken() {},
-    platform: 'android',
-    appVersion: '1.0.0',
-    formFile: ({uri, type}) => new Blob([uri], {type}),
-    async fetch(address, {method, headers, body}) {
-      const {Authorization, ...others} = {...headers} as Record<string, string>;
-      lines.push(
-        `${method} ${address}${Authorization === 'Bearer token' ? '' : ' without a token'}`,
-        ...Object.entries(others).map(([name, value]) => `${name}: ${value}`),
-        ...(await bodyLines(body)),
-      );
-      return Response.json(answer);
-    },
-    ...changed,
-  });
-  return {client, lines};
-}
-
-async function bodyLines(body: RequestInit['body']): Promise<string[]> {
-  if (body instanceof Uint8Array) return [`bytes ${body.join()}`];
-  if (!(body instanceof FormData)) return typeof body === 'string' ? [body] : [];
-  const parts = [...(body as unknown as Iterable<[string, string | File]>)];
-  return Promise.all(
-    parts.map(async ([name, part]) =>
-      typeof part === 'string'
-        ? `${name}=${part}`
-        : `${name}: ${part.name} ${part.type} from ${await part.text()}`,
-    ),
-  );
-}
 
 const file = (uri: string) => ({uri, name: 'f.bin', type: 'x/y'});
 const part = (name: string, uri = 'a') => `${name}: f.bin x/y from ${uri}`;
