@@ -63,8 +63,12 @@ export class ControlledStandIn {
     new Promise((resolve, reject) => {
       const signal = init?.signal;
       signal?.throwIfAborted();
-      signal?.addEventListener('abort', () => reject(signal.reason as Error));
-      this.receive(new Request(url, init)).then(resolve, reject);
+      const giveUp = () => reject(signal?.reason as Error);
+      signal?.addEventListener('abort', giveUp);
+      // Node keeps a request's signal for long, and through the listener it would keep the body.
+      this.receive(new Request(url, init))
+        .finally(() => signal?.removeEventListener('abort', giveUp))
+        .then(resolve, reject);
     });
 
   receive(request: Request): Promise<Response> {
