@@ -6,6 +6,7 @@ import {accountDeletion} from './account/deletion';
 import {devices} from './account/devices';
 import {maxSignIn} from './account/max-sign-in';
 import {sourceSurvey} from './account/source-survey';
+import {backups} from './backups';
 import {content} from './content';
 import {feedback} from './feedback';
 import type {Family} from './frame/family';
@@ -38,6 +39,7 @@ const FAMILIES: Family[] = [
   spaceFiles,
   changes,
   outputDrafts,
+  backups,
 ];
 
 export type Fetch = (request: Request) => Promise<Response>;
