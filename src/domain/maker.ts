@@ -14,6 +14,12 @@ export const DEVELOPER = {
 const SITE = `https://${DEVELOPER.site}`;
 
 export const AI_CONSENT_URL = `${SITE}/legal/consent-ai`;
+export const CONSENT_URL = `${SITE}/legal/consent-backup`;
+export const PRIVACY_URL = `${SITE}/legal/privacy`;
+export const OFFER_URL = `${SITE}/legal/offer`;
+
+/** Screens link to the consent, the privacy policy and the offer only while the site has them. */
+export const LEGAL_PUBLISHED: boolean = true;
 
 export const AGE_MARK = '18+';
 export const AGE_NOTE = `${AGE_MARK} · для совершеннолетних: оферта принимается с 18 лет.`;

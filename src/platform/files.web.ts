@@ -181,7 +181,7 @@ function forgetShown(path: string): void {
 }
 
 /** A picker's file has an address of the browser's own. */
-async function contentOf(uri: string): Promise<Blob> {
+export async function contentOf(uri: string): Promise<Blob> {
   if (!uri.startsWith(SCHEME)) {
     const response = await fetch(uri);
     if (!response.ok) throw new Error(`${uri}: ${response.status}`);

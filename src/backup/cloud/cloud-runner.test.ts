@@ -1,0 +1,202 @@
+import {expect, test} from 'vitest';
+import {getSetting, setSetting} from '#/db/settings';
+import {createObject} from '#/ledger/objects/objects';
+import * as crypto from '#/platform/crypto.web';
+import {BackupPhone} from '../../../tests/backup/phone';
+import {testPhone} from '../../../tests/server/phone';
+import {testStandIn} from '../../../tests/server/stand-in';
+import {cloudApi} from './cloud-api';
+import {CloudRunner} from './cloud-runner';
+import {fetchCloudCopy} from './download';
+
+const OTHER_KEY = '0123456789ABCDEFGHJKMNPQ';
+const UPLOAD_FILE = 'file:///documents/cloud-upload/copy.zip';
+const PUT = /^PUT /;
+const NO_COPY = 'Копии с таким ключом на сервере нет';
+
+async function setUp() {
+  const standIn = testStandIn();
+  const api = cloudApi((await testPhone(standIn)).client);
+  const phone = new BackupPhone();
+  const network = {wifi: true};
+  const servicesOf = ({keeper, device}: BackupPhone) => ({
+    ...keeper,
+    api,
+    crypto,
+    files: device.files,
+    isOnWifi: () => Promise.resolve(network.wifi),
+  });
+  const startApp = () => new CloudRunner(phone.db, servicesOf(phone), phone.deps);
+  const cloud = startApp();
+  const key = cloud.enableCloud();
+  const addObject = (name: string) => createObject(phone.db, {name}, phone.deps);
+  addObject('Дом');
+
+  return {
+    standIn,
+    phone,
+    network,
+    cloud,
+    key,
+    startApp,
+    addObject,
+    get: (setting: string) => getSetting(phone.db, setting) ?? '',
+    set: (setting: string, value: string) => setSetting(phone.db, setting, value, phone.deps),
+    fetchCopy: (typed: string) => fetchCloudCopy(servicesOf(phone), typed),
+    uploadsStarted: () => standIn.requests('/backups/start').length,
+    /** What a new phone gets by the key. */
+    objectsOnServer: async () => {
+      const fresh = new BackupPhone();
+      await fresh.keeper.restoreBackup((await fetchCloudCopy(servicesOf(fresh), key)).picked);
+      return fresh.sql.all<{name: string}>('SELECT name FROM objects').map(row => row.name);
+    },
+  };
+}
+
+test('changed books are sent once a day, and at any time on request', async () => {
+  const {phone, cloud, addObject, objectsOnServer} = await setUp();
+  expect(await cloud.runCloudBackup()).toBe('done');
+  addObject('Гараж');
+  expect(await cloud.runCloudBackup()).toBe('skipped');
+  expect(await objectsOnServer()).toEqual(['Дом']);
+
+  phone.deps.at('2026-03-11T09:00:00.000Z');
+  expect(await cloud.runCloudBackup()).toBe('done');
+  expect(await cloud.runCloudBackup(true)).toBe('done');
+  expect(await objectsOnServer()).toEqual(['Дом', 'Гараж']);
+  expect([...phone.contents.keys()]).toEqual([]);
+});
+
+test.each([
+  ['cloud_backup_consent_at', '', 'off'],
+  ['cloud_backup_consent_version', '2', 'reconsent'],
+  ['cloud_backup_consent_version', '', 'reconsent'],
+])('with %s "%s" nothing is sent until the user consents', async (setting, value, result) => {
+  const {standIn, cloud, set} = await setUp();
+  set(setting, value);
+  expect(cloud.needsReconsent()).toBe(result === 'reconsent');
+  expect(await cloud.runCloudBackup(true)).toBe(result);
+  expect(standIn.requests()).toEqual([]);
+  cloud.acceptConsent();
+  expect(await cloud.runCloudBackup()).toBe('done');
+});
+
+test('a mobile network is used only when allowed, and a forced call joins the run in progress', async () => {
+  const {cloud, network, set} = await setUp();
+  network.wifi = false;
+  const both = [cloud.runCloudBackup(), cloud.runCloudBackup(true)];
+  expect(await Promise.all(both)).toEqual(['no-wifi', 'no-wifi']);
+  await expect(cloud.runCloudBackup(true)).rejects.toThrow('Нет Wi-Fi.');
+  set('cloud_backup_wifi_only', '0');
+  expect(await cloud.runCloudBackup()).toBe('done');
+});
+
+test.each([
+  {force: false, changed: true, sent: ['Дом'], uploads: 2},
+  {force: true, changed: false, sent: ['Дом'], uploads: 2},
+  {force: true, changed: true, sent: ['Дом', 'Гараж'], uploads: 3},
+])('a broken upload goes on after a restart: %o', async ({force, changed, sent, uploads}) => {
+  const {standIn, phone, cloud, startApp, addObject, get, ...server} = await setUp();
+  await cloud.runCloudBackup();
+  standIn.faults.loseAnswer(PUT);
+  await expect(cloud.runCloudBackup(true)).rejects.toThrow('нет связи с сервером');
+  if (changed) addObject('Гараж');
+
+  phone.restart();
+  expect(await startApp().runCloudBackup(force)).toBe('done');
+  expect(await server.objectsOnServer()).toEqual(sent);
+  expect([server.uploadsStarted(), standIn.requests(PUT).length]).toEqual([uploads, uploads]);
+  expect(get('backup_last_error')).toMatch(/^копия на сервер: нет связи с сервером/);
+});
+
+test.each([
+  [413, false],
+  [507, false],
+  [429, true],
+  [500, true],
+])('after the answer %i the upload is kept: %s', async (status, kept) => {
+  const {standIn, phone, cloud, get} = await setUp();
+  standIn.faults.answer(PUT, status, {detail: 'я'.repeat(300)});
+  expect(await cloud.runCloudBackup()).toBe('skipped');
+  expect(get('backup_last_error')).toBe(`копия на сервер: ${'я'.repeat(250)}`);
+  expect([get('cloud_backup_pending') !== '', phone.contents.has(UPLOAD_FILE)]).toEqual([
+    kept,
+    kept,
+  ]);
+});
+
+test.each(['{', '{"upload_id":7}'])('the pending record %s counts as none', async record => {
+  const {standIn, cloud, set, uploadsStarted} = await setUp();
+  standIn.faults.dropRequest(PUT);
+  await cloud.runCloudBackup();
+  set('cloud_backup_pending', record);
+  expect(await cloud.runCloudBackup()).toBe('done');
+  expect(uploadsStarted()).toBe(2);
+});
+
+const ENDINGS: [string, (cloud: CloudRunner) => unknown][] = [
+  ['switching off', cloud => cloud.disableCloud()],
+  ['a deleted account', cloud => cloud.forgetCloudLocal()],
+  ['another key', cloud => cloud.rememberRestoredKey(OTHER_KEY)],
+  ['a restore', cloud => cloud.abandonUpload()],
+];
+
+test.each(
+  ENDINGS.flatMap(([name, end]) =>
+    ['the build', '/backups/start', PUT].map(step => ({name, step, end})),
+  ),
+)('$name during $step ends the upload, which leaves nothing', async ({step, end}) => {
+  const {standIn, phone, cloud, get, objectsOnServer} = await setUp();
+  const held = standIn.faults.hold(step);
+  const building = new Promise<void>(resolve => (phone.onWrite = () => resolve()));
+  const run = cloud.runCloudBackup(true);
+  await (step === 'the build' ? building : held.arrived);
+  const ending = end(cloud);
+  held.release();
+  await ending;
+
+  expect(await run).toBe('skipped');
+  expect(standIn.requests(/finish$/)).toEqual([]);
+  const traces = ['pending', 'snapshot', 'last_at'].map(name => get(`cloud_backup_${name}`));
+  expect([...traces, get('backup_last_error'), ...phone.contents.keys()].join('')).toBe('');
+  await expect(objectsOnServer()).rejects.toThrow(NO_COPY);
+});
+
+test('switching off deletes a copy that was being finished, and lets no new one begin', async () => {
+  const {standIn, cloud, key, objectsOnServer} = await setUp();
+  const finish = standIn.faults.hold(/finish$/);
+  const deletion = standIn.faults.hold('/backups/delete');
+  void cloud.runCloudBackup();
+  await finish.arrived;
+  const disabling = cloud.disableCloud();
+  finish.release();
+  await deletion.arrived;
+  expect(await cloud.runCloudBackup()).toBe('off');
+  deletion.release();
+  await disabling;
+
+  await expect(objectsOnServer()).rejects.toThrow(NO_COPY);
+  expect(cloud.cloudEnabled()).toBe(false);
+  expect(cloud.enableCloud()).not.toBe(key);
+});
+
+test('the copy stays on, with its open upload, when the server does not delete', async () => {
+  const {standIn, cloud, key, uploadsStarted} = await setUp();
+  standIn.faults.dropRequest(/^PUT |delete$/, 2);
+  await cloud.runCloudBackup();
+  await expect(cloud.disableCloud()).rejects.toThrow('нет связи с сервером');
+  cloud.rememberRestoredKey(key.replaceAll('-', ''));
+  expect(await cloud.runCloudBackup()).toBe('done');
+  expect(uploadsStarted()).toBe(1);
+});
+
+test('a download that fails leaves no file', async () => {
+  const {standIn, phone, cloud, key, fetchCopy} = await setUp();
+  await expect(fetchCopy(key.slice(1))).rejects.toThrow('Ключ - 24 символа');
+  expect(standIn.requests()).toEqual([]);
+  await cloud.runCloudBackup();
+  await expect(fetchCopy(OTHER_KEY)).rejects.toThrow(NO_COPY);
+  standIn.faults.cutBody(/^GET .*chunks/, 'break');
+  await expect(fetchCopy(key)).rejects.toThrow('нет связи с сервером');
+  expect(phone.leftovers()).toEqual([]);
+});

@@ -1,0 +1,57 @@
+import {z} from 'zod';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {getSetting, setSetting} from '#/db/settings';
+import {storedJson} from '#/db/stored-json';
+import {CONSENT_VERSION} from './consent';
+import type {PendingUpload} from './transfer';
+
+const PendingSchema = z.object({
+  upload_id: z.string(),
+  chunk_bytes: z.int().positive(),
+  total: z.int().positive(),
+  size: z.int(),
+});
+
+/** The key under which copies are sent, or null while the cloud copy is off. */
+export function enabledKey(db: Database): string | null {
+  return (getSetting(db, 'cloud_backup_consent_at') && getSetting(db, 'cloud_backup_key')) || null;
+}
+
+export function consentIsOld(db: Database): boolean {
+  return (Number(getSetting(db, 'cloud_backup_consent_version')) || 1) < CONSENT_VERSION;
+}
+
+export function storeConsent(db: Database, deps: ServiceDeps): void {
+  setSetting(db, 'cloud_backup_consent_version', String(CONSENT_VERSION), deps);
+  setSetting(db, 'cloud_backup_consent_at', deps.now(), deps);
+}
+
+export function isWifiOnly(db: Database): boolean {
+  return getSetting(db, 'cloud_backup_wifi_only') !== '0';
+}
+
+/** A damaged record counts as none. */
+export function pendingUpload(db: Database): PendingUpload | null {
+  return PendingSchema.safeParse(storedJson(getSetting(db, 'cloud_backup_pending'))).data ?? null;
+}
+
+export function clearPendingUpload(db: Database, deps: ServiceDeps): void {
+  clear(db, ['cloud_backup_pending', 'cloud_backup_snapshot'], deps);
+}
+
+/** The choice of networks stays. */
+export function clearCloudSettings(db: Database, deps: ServiceDeps): void {
+  const keys = [
+    'cloud_backup_key',
+    'cloud_backup_consent_at',
+    'cloud_backup_consent_version',
+    'cloud_backup_last_at',
+    'cloud_backup_last_revision',
+  ];
+  clear(db, keys, deps);
+}
+
+function clear(db: Database, keys: readonly string[], deps: ServiceDeps): void {
+  db.transaction(tx => keys.forEach(key => setSetting(tx, key, '', deps)));
+}

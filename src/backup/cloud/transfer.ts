@@ -1,0 +1,123 @@
+import {utf8ToBytes} from '@noble/hashes/utils.js';
+import {BackupError} from '#/backup/backup-error';
+import type {CloudApi} from './cloud-api';
+import {CONSENT_VERSION} from './consent';
+import type {BackupCrypto, DerivedKeys} from './recovery-key';
+
+export const DEFAULT_CHUNK_BYTES = 4 * 1024 * 1024;
+const IV_AND_TAG_BYTES = 12 + 16;
+
+/** An upload that the server has opened, and that can go on after a break. */
+export interface PendingUpload {
+  upload_id: string;
+  chunk_bytes: number;
+  total: number;
+  size: number;
+}
+
+export interface ByteSource {
+  size: number;
+  read(offset: number, length: number): Uint8Array | Promise<Uint8Array>;
+}
+
+export type OnProgress = (done: number, total: number) => void;
+
+export type UploadApi = Pick<CloudApi, 'start' | 'state' | 'put' | 'finish'>;
+
+interface UploadOptions {
+  pending?: PendingUpload | null;
+  /** Before the first chunk of a new upload. */
+  onStarted?: (pending: PendingUpload) => void;
+  onProgress?: OnProgress;
+}
+
+export function sealedSize(plainSize: number): number {
+  return plainSize + IV_AND_TAG_BYTES;
+}
+
+/** A chunk opens only in its own copy and upload, at its own place among so many. */
+export function chunkAad(
+  backupId: string,
+  uploadId: string,
+  index: number,
+  total: number,
+): Uint8Array {
+  return utf8ToBytes([backupId, uploadId, index, total].join(':'));
+}
+
+export async function uploadCopy(
+  api: UploadApi,
+  crypto: BackupCrypto,
+  keys: DerivedKeys,
+  source: ByteSource,
+  {pending, onStarted, onProgress}: UploadOptions = {},
+): Promise<void> {
+  const received = pending?.size === source.size ? await receivedChunks(api, pending) : null;
+  const upload = pending && received ? pending : await startUpload(api, keys, source.size);
+  if (upload !== pending) onStarted?.(upload);
+
+  const {upload_id: uploadId, chunk_bytes: chunkBytes, total} = upload;
+  for (let index = 0; index < total; index++) {
+    if (!received?.has(index)) {
+      const offset = index * chunkBytes;
+      const plain = await source.read(offset, Math.min(chunkBytes, source.size - offset));
+      const aad = chunkAad(keys.backupId, uploadId, index, total);
+      await api.put(uploadId, index, await crypto.encrypt(keys.enc, plain, aad));
+    }
+    onProgress?.(index + 1, total);
+  }
+  await api.finish(uploadId);
+}
+
+/** Null when the server doesn't say, for whatever reason: the upload then starts anew. */
+function receivedChunks(api: UploadApi, pending: PendingUpload): Promise<Set<number> | null> {
+  return api.state(pending.upload_id).then(
+    ({received}) => new Set(received),
+    () => null,
+  );
+}
+
+async function startUpload(
+  api: UploadApi,
+  {backupId, auth}: DerivedKeys,
+  size: number,
+): Promise<PendingUpload> {
+  const total = Math.max(1, Math.ceil(size / DEFAULT_CHUNK_BYTES));
+  const {upload_id, chunk_bytes} = await api.start({
+    backup_id: backupId,
+    auth,
+    chunks: total,
+    size,
+    consent_version: CONSENT_VERSION,
+  });
+  if (chunk_bytes !== DEFAULT_CHUNK_BYTES) {
+    throw new BackupError('сервер ждёт другой размер куска - обновите приложение');
+  }
+  return {upload_id, chunk_bytes, total, size};
+}
+
+/** Hands the newest copy to `receive`, chunk by chunk. */
+export async function downloadCopy(
+  api: Pick<CloudApi, 'latest' | 'get'>,
+  crypto: BackupCrypto,
+  {backupId, auth, enc}: DerivedKeys,
+  receive: (plain: Uint8Array) => unknown,
+  onProgress?: OnProgress,
+): Promise<{createdAt: string; size: number}> {
+  const {upload_id: uploadId, chunks, size, created_at} = await api.latest(backupId, auth);
+  let arrived = 0;
+  for (let index = 0; index < chunks; index++) {
+    const sealed = await api.get(uploadId, index, auth);
+    let plain: Uint8Array;
+    try {
+      plain = await crypto.decrypt(enc, sealed, chunkAad(backupId, uploadId, index, chunks));
+    } catch {
+      throw new BackupError('копия не расшифровывается - ключ не тот или копия повреждена');
+    }
+    await receive(plain);
+    arrived += plain.length;
+    onProgress?.(index + 1, chunks);
+  }
+  if (arrived !== size) throw new BackupError('копия скачалась не целиком - попробуйте ещё раз');
+  return {createdAt: created_at, size};
+}

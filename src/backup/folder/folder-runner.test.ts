@@ -1,0 +1,134 @@
+import {randomBytes} from 'node:crypto';
+import {expect, test, vi} from 'vitest';
+import {getSetting} from '#/db/settings';
+import {createManualPurchase} from '#/ledger/buying/purchases';
+import {promised} from '#/platform/open-files';
+import {BackupPhone} from '../../../tests/backup/phone';
+import {backupFolderLabel} from './copy-names';
+import type {FolderServices} from './folder-runner';
+import {FolderRunner} from './folder-runner';
+
+type Folders = FolderServices['folders'];
+
+const named = (moment: string) => `varnek-kelo-автокопия-${moment}.zip`;
+const TODAY = named('10.03.2026-1200');
+const fail = (message: string) => () => Promise.reject(new Error(message));
+
+/** `faults` stand in for what a sound folder does. */
+async function setUp(faults: Partial<Folders> = {}, there: string[] = []) {
+  const phone = new BackupPhone();
+  const folder = new Map<string, Uint8Array>(there.map(name => [name, Uint8Array.of(1)]));
+  const folders: Folders = {
+    pickFolder: () => Promise.resolve('content://disk/tree/primary%3AКопии'),
+    hasFolderAccess: () => Promise.resolve(true),
+    listFolder: () => promised(() => [...folder].map(([name, {length}]) => ({name, size: length}))),
+    removeFromFolder: (_, name) => promised(() => void folder.delete(name)),
+    copyIntoFolder: (_, uri) =>
+      promised(() => {
+        folder.set(decodeURIComponent(uri.split('/').at(-1)!), phone.contents.get(uri)!);
+      }),
+    createInFolder(_, name) {
+      folder.set(name, new Uint8Array());
+      return Promise.resolve({
+        write: bytes =>
+          promised(() => void folder.set(name, Buffer.concat([folder.get(name)!, bytes]))),
+        close: () => Promise.resolve(),
+        size: () => promised(() => folder.get(name)!.length),
+      });
+    },
+    ...faults,
+  };
+  const services = {...phone.keeper, files: phone.device.files, folders};
+  const runner = new FolderRunner(phone.db, services, phone.deps);
+  await runner.chooseBackupFolder();
+  return {phone, folder, run: runner.runAutoBackup};
+}
+
+test.each([
+  ['content://a/tree/primary%3ADownload%2F%D0%9A', 'Download/К'],
+  ['content://a/tree/x/tree/1A2B-3C4D%3ABackups', 'Backups'],
+  ['content://a/tree/primary%3A', 'primary:'],
+  ['content://a/tree/100%', '100%'],
+  ['', null],
+])('the folder %s is shown as %s', (uri, label) => {
+  expect(backupFolderLabel(uri)).toBe(label);
+});
+
+test('nothing is built without a folder', async () => {
+  const {run} = await setUp({pickFolder: () => Promise.resolve(null)});
+  expect(await run(true)).toBe('no-folder');
+});
+
+test('unchanged books are copied once, and again only on request', async () => {
+  const {phone, folder, run} = await setUp();
+  expect(await run()).toBe('done');
+  phone.deps.at('2026-04-01T21:05:00.000Z');
+  expect(await Promise.all([run(), run(true)])).toEqual(['skipped', 'skipped']);
+  expect([await run(true), await run(true)]).toEqual(['done', 'done']);
+  expect([...folder.keys()]).toEqual([TODAY, named('02.04.2026-0005')]);
+  expect(phone.leftovers()).toEqual([]);
+});
+
+const sevenDaysOf = (month: string) => [1, 2, 3, 4, 5, 6, 7].map(d => named(`2${d}.${month}-0900`));
+
+test('the seven newest automatic copies stay, and all other files', async () => {
+  const others = ['varnek-kelo-копия-01.01.2020.zip', `${named('01.01.2020-0900')}.txt`];
+  const [, ...newer] = sevenDaysOf('02.2026');
+  const all = [...sevenDaysOf('02.2026'), named('31.12.2025-2359'), ...others];
+  const {folder, run} = await setUp({}, all);
+  folder.set(named('09.03.2026-0900'), new Uint8Array());
+  await run();
+  expect([...folder.keys()]).toEqual([...newer, ...others, TODAY]);
+});
+
+test('with the clock set back the new copy stays too', async () => {
+  const {folder, run} = await setUp({}, sevenDaysOf('12.2026'));
+  await run();
+  expect(folder.has(TODAY)).toBe(true);
+});
+
+test('old copies that cannot be deleted fail no run', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementationOnce(() => {});
+  const removeFromFolder = (_: string, name: string) =>
+    name === TODAY ? Promise.resolve() : fail('locked')();
+  const {run} = await setUp({removeFromFolder}, sevenDaysOf('02.2026'));
+  expect(await run()).toBe('done');
+  expect(warn).toHaveBeenCalledWith('автокопия: старые копии не удалились', new Error('locked'));
+});
+
+test.each<[string, Partial<Folders>]>([
+  ['takes no copied file', {copyIntoFolder: fail('unsupported')}],
+  ['loses a copied file', {copyIntoFolder: () => Promise.resolve()}],
+  ['lists nothing', {listFolder: () => Promise.resolve([])}],
+])('a folder that %s gets the copy piece by piece', async (_, faults) => {
+  const {phone, folder, run} = await setUp(faults);
+  const photo_uris = [phone.keep('receipts/a.jpg', randomBytes(700_000))];
+  const items = [
+    {new_material: {name: 'Кабель', unit: 'м', is_consumable: false}, qty: 1, price: 1},
+  ];
+  createManualPurchase(phone.db, {doc_date: '2026-03-10', items, photo_uris}, phone.deps);
+  expect(await run()).toBe('done');
+  expect((await phone.open(folder.get(TODAY)!)).manifest.files).toBe(1);
+});
+
+test.each<[string, Partial<Folders>]>([
+  [
+    'копия в папку записалась не целиком - проверьте место на телефоне и папку',
+    {listFolder: () => Promise.resolve([{name: TODAY, size: 5}])},
+  ],
+  [
+    'не удалось записать данные - проверьте, есть ли свободное место на телефоне',
+    {copyIntoFolder: fail('ENOSPC'), createInFolder: fail('ENOSPC')},
+  ],
+  [
+    'нет доступа к папке - нажмите «Сделать копию сейчас»',
+    {hasFolderAccess: () => Promise.resolve(false)},
+  ],
+])('a failed copy stays due and is told: %s', async (message, faults) => {
+  const {phone, folder, run} = await setUp(faults);
+  expect(await run()).toBe('skipped');
+  expect(getSetting(phone.db, 'backup_last_error')).toBe(message);
+  await expect(run(true)).rejects.toThrow(message);
+  expect(getSetting(phone.db, 'backup_last_revision')).toBeNull();
+  expect([...folder.keys(), ...phone.leftovers()]).toEqual([]);
+});

@@ -1,0 +1,134 @@
+import {breathe, closing, piecesOf} from '#/backup/archive/pieces';
+import {BackupError, readableFailure} from '#/backup/backup-error';
+import type {BackupFiles} from '#/backup/device';
+import {clearUp} from '#/backup/device';
+import type {BackupSnapshot} from '#/backup/due';
+import {shouldCreateBackup} from '#/backup/due';
+import type {BackupKeeper} from '#/backup/keeper';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {getSetting, setSetting} from '#/db/settings';
+import {SharedRun} from '#/domain/waiting/shared-run';
+import type {OpenReader} from '#/platform/open-files';
+import type * as userFolder from '#/platform/user-folder';
+import {autoBackupKey, autoBackupName, autoBackupsToDelete} from './copy-names';
+
+export type FolderResult = 'no-folder' | 'skipped' | 'done';
+
+type Folders = Omit<typeof userFolder, 'canPickFolder' | 'askFolderAccess'>;
+
+export interface FolderServices extends Pick<BackupKeeper, 'buildBackupZip' | 'markBackupDone'> {
+  folders: Folders;
+  files: Pick<BackupFiles, 'openReader' | 'removeFile'>;
+}
+
+interface Archive {
+  uri: string;
+  name: string;
+  content: OpenReader;
+}
+
+const TORN = 'копия в папку записалась не целиком - проверьте место на телефоне и папку';
+const PIECE_BYTES = 512 * 1024;
+const LONGEST_ERROR = 300;
+
+/** Keeps a copy a day in a folder of the user's. */
+export class FolderRunner {
+  private readonly runs = new SharedRun<FolderResult>();
+
+  constructor(
+    private readonly db: Database,
+    private readonly services: FolderServices,
+    private readonly deps: ServiceDeps,
+  ) {}
+
+  /** Gives the folder's address, or null when the user picked none. */
+  readonly chooseBackupFolder = async (): Promise<string | null> => {
+    const folder = await this.services.folders.pickFolder();
+    if (folder) setSetting(this.db, 'backup_dir_uri', folder, this.deps);
+    return folder;
+  };
+
+  readonly runAutoBackup = (force = false): Promise<FolderResult> =>
+    this.runs.join(() => this.run(force));
+
+  private async run(force: boolean): Promise<FolderResult> {
+    const {db, services, deps} = this;
+    const folder = getSetting(db, 'backup_dir_uri');
+    if (!folder) return 'no-folder';
+    if (!force && !shouldCreateBackup(db, 'local', deps.now())) return 'skipped';
+    const name = autoBackupName(new Date(deps.now()));
+    try {
+      await deliver(services, folder, name);
+    } catch (failure) {
+      const error = readableFailure(failure);
+      const message = error instanceof Error ? error.message : String(error);
+      setSetting(db, 'backup_last_error', message.slice(0, LONGEST_ERROR), deps);
+      if (force) throw error;
+      return 'skipped';
+    }
+    await prune(services.folders, folder, name).catch((error: unknown) =>
+      console.warn('автокопия: старые копии не удалились', error),
+    );
+    return 'done';
+  }
+}
+
+async function deliver(services: FolderServices, folder: string, name: string): Promise<void> {
+  if (!(await services.folders.hasFolderAccess(folder))) {
+    throw new BackupError('нет доступа к папке - нажмите «Сделать копию сейчас»');
+  }
+  let snapshot: BackupSnapshot | null = null;
+  const archive = await services.buildBackupZip(name, built => (snapshot = built));
+  try {
+    await closing(await services.files.openReader(archive), content =>
+      writeVerified(services.folders, folder, {uri: archive, name, content}),
+    );
+    services.markBackupDone(snapshot);
+  } finally {
+    services.files.removeFile(archive);
+  }
+}
+
+/** Some folders, such as those of a cloud drive, take no copied file or only a part of it. */
+async function writeVerified(
+  folders: Folders,
+  folder: string,
+  {uri, name, content}: Archive,
+): Promise<void> {
+  const listed = async () => (await folders.listFolder(folder)).find(file => file.name === name);
+  const isWhole = ({size}: {size: number | null}) => size === null || size === content.size;
+
+  await folders.removeFromFolder(folder, name);
+  const copied = await folders.copyIntoFolder(folder, uri).then(listed, () => undefined);
+  if (copied && isWhole(copied)) return;
+
+  await folders.removeFromFolder(folder, name);
+  try {
+    const file = await folders.createInFolder(folder, name, 'application/zip');
+    await closing(file, async () => {
+      for (const {offset, length} of piecesOf(content.size, PIECE_BYTES)) {
+        await file.write(await content.read(offset, length));
+        await breathe();
+      }
+    });
+    if (!isWhole((await listed()) ?? {size: await file.size()})) throw new BackupError(TORN);
+  } catch (error) {
+    // A torn file would count among the copies that are kept.
+    await clearUp(() => folders.removeFromFolder(folder, name));
+    throw error;
+  }
+}
+
+/** The copy just written stays, also when a clock that was set back makes it the oldest. */
+async function prune(folders: Folders, folder: string, written: string): Promise<void> {
+  for (const {name, size} of await folders.listFolder(folder)) {
+    if (size === 0 && autoBackupKey(name) && name !== written) {
+      await folders.removeFromFolder(folder, name);
+    }
+  }
+  const names = (await folders.listFolder(folder)).map(file => file.name);
+  for (const name of autoBackupsToDelete(names)) {
+    if (name !== written) await folders.removeFromFolder(folder, name);
+  }
+}

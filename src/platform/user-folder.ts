@@ -1,0 +1,63 @@
+import {Directory, File, FileMode} from 'expo-file-system';
+import type {OpenWriter} from './open-files';
+import {promised} from './open-files';
+
+export interface FolderFile {
+  name: string;
+  /** Null when the folder doesn't tell. */
+  size: number | null;
+}
+
+export interface NewFolderFile extends OpenWriter {
+  size(): Promise<number | null>;
+}
+
+export const canPickFolder: boolean = true;
+
+/** The address of a folder of the user's own, outside the app; null when he picked none. */
+export async function pickFolder(): Promise<string | null> {
+  try {
+    return (await Directory.pickDirectoryAsync()).uri;
+  } catch (error) {
+    if (error instanceof Error && /cancel/i.test(error.message)) return null;
+    throw error;
+  }
+}
+
+/** The phone keeps the access that it gave with the pick. */
+export const hasFolderAccess: (folder: string) => Promise<boolean> = () => Promise.resolve(true);
+export const askFolderAccess: (folder: string) => Promise<void> = () => Promise.resolve();
+
+export function listFolder(folder: string): Promise<FolderFile[]> {
+  return promised(() => filesOf(folder).map(file => ({name: file.name, size: file.size ?? null})));
+}
+
+/** Does nothing when there is no such file. */
+export function removeFromFolder(folder: string, name: string): Promise<void> {
+  return promised(() =>
+    filesOf(folder)
+      .find(file => file.name === name)
+      ?.delete(),
+  );
+}
+
+/** The file keeps its name. */
+export async function copyIntoFolder(folder: string, uri: string): Promise<void> {
+  await new File(uri).copy(new Directory(folder));
+}
+
+export function createInFolder(folder: string, name: string, type: string): Promise<NewFolderFile> {
+  return promised(() => {
+    const file = new Directory(folder).createFile(name, type);
+    const handle = file.open(FileMode.WriteOnly);
+    return {
+      write: bytes => promised(() => handle.writeBytes(bytes)),
+      close: () => promised(() => handle.close()),
+      size: () => promised(() => file.size ?? null),
+    };
+  });
+}
+
+function filesOf(folder: string): File[] {
+  return new Directory(folder).list().filter(entry => entry instanceof File);
+}
