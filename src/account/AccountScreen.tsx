@@ -11,9 +11,15 @@ import {useSignInWays} from './sign-in/useSignInWays';
 import {SignedIn} from './SignedIn';
 import {useAccount} from './useAccount';
 
-/** With `via` "max" the login through the messenger starts by itself. */
-export function AccountScreen({via}: {via?: string}) {
-  const actions = useAccount();
+type AccountScreenProps = {
+  /** With "max" the login through the messenger starts by itself. */
+  via?: string;
+  /** The server has deleted the account, with all that it kept for it. */
+  onDeleted: () => void;
+};
+
+export function AccountScreen({via, onDeleted}: AccountScreenProps) {
+  const actions = useAccount(onDeleted);
   const {account, busy, phoneCode} = actions;
   const emailLoginAvailable = useSignInWays().email;
   const [emailOpen, setEmailOpen] = useState(false);

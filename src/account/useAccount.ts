@@ -9,7 +9,7 @@ import {
   rememberAccount,
   rememberSignIn,
 } from '#/server/identity/account-store';
-import {showError} from '#/ui/errors/show-error';
+import {attempt, showError} from '#/ui/errors/show-error';
 import {useBusy} from '#/ui/hooks/useBusy';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
@@ -23,7 +23,7 @@ const askServer = () => refreshAccount(appDb, keloClient(), seedDeps);
 export type AccountActions = ReturnType<typeof useAccount>;
 
 /** The signed-in account and all that changes it; one request at a time. */
-export function useAccount() {
+export function useAccount(onDeleted: () => void) {
   const {appAlert} = useWorkspaceActions();
   const [account, reload] = useDbQuery(() => currentAccount(appDb));
   const [busy, run] = useBusy();
@@ -90,6 +90,8 @@ export function useAccount() {
   const deleteAccount = (confirmText: string) =>
     run(async () => {
       await keloClient().authDeleteAccount(confirmText);
+      // The account is gone whether or not this step succeeds.
+      attempt(onDeleted);
       remember(null);
       appAlert(
         'Аккаунт удалён',

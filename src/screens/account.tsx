@@ -1,7 +1,8 @@
 import {useLocalSearchParams} from 'expo-router';
 import {AccountScreen} from '#/account/AccountScreen';
+import {forgetCloudLocal} from '#/backup/cloud/cloud-backup';
 
 export default function AccountRoute() {
   const {via} = useLocalSearchParams<{via?: string}>();
-  return <AccountScreen via={via} />;
+  return <AccountScreen via={via} onDeleted={forgetCloudLocal} />;
 }

@@ -2,7 +2,6 @@
 type Feature =
   | 'assistant'
   | 'audit'
-  | 'backup'
   | 'crews'
   | 'notifications'
   | 'priceImport'
@@ -16,7 +15,6 @@ type Feature =
 export const features: Readonly<Record<Feature, boolean>> = {
   assistant: false,
   audit: false,
-  backup: false,
   crews: false,
   notifications: false,
   priceImport: true,

@@ -1,5 +1,6 @@
 import {router} from 'expo-router';
 import {useState} from 'react';
+import {StaleBackupCard} from '#/backup/screens/StaleBackupCard';
 import {keptReading} from '#/db/kept-reading';
 import {formatRub} from '#/domain';
 import {PendingImportCard} from '#/entry/price/PendingImportCard';
@@ -42,6 +43,7 @@ export function HomeScreen() {
     >
       {space === null && <GuideCard />}
       <InsightCards debts={figures.balances} />
+      {space === null && <StaleBackupCard />}
       <PendingImportCard />
       {figures.zeroCost.length > 0 && <ZeroCostCard groups={figures.zeroCost} onRecost={reload} />}
       <MarginCard figures={figures} />

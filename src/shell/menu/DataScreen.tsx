@@ -1,4 +1,6 @@
 import {router} from 'expo-router';
+import {BackupCard} from '#/backup/screens/BackupCard';
+import {StartOverCard} from '#/backup/screens/StartOverCard';
 import {features} from '#/ui/features';
 import {availableRows, MenuGroup} from '#/ui/kit/MenuGroup';
 import {Screen} from '#/ui/kit/Screen';
@@ -28,6 +30,8 @@ export function DataScreen() {
           },
         ])}
       />
+      <BackupCard />
+      <StartOverCard />
     </Screen>
   );
 }

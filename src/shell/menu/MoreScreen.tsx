@@ -72,11 +72,7 @@ export function MoreScreen() {
           {
             icon: 'database',
             title: 'Данные и копии',
-            hint: availableParts([
-              features.backup && 'резервная копия',
-              'корзина',
-              features.audit && 'проверка',
-            ]),
+            hint: availableParts(['резервная копия', 'корзина', features.audit && 'проверка']),
             onPress: () => router.push('/menu/data'),
           },
           features.notifications && {

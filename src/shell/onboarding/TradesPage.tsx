@@ -70,7 +70,7 @@ export function TradesPage({onPicked, onSkipped, onChosenBefore}: TradesPageProp
               hint: 'Пустая база',
               onPress: () => start([], onSkipped),
             },
-            features.backup && {
+            {
               icon: 'database',
               title: 'Восстановить данные из копии',
               onPress: () => router.push('/backup-restore'),

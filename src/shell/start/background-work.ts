@@ -1,5 +1,6 @@
 import {useEffect} from 'react';
 import {flushFeedbackDraft} from '#/account/feedback/sending';
+import {startBackups} from '#/backup/schedule';
 import {flushLinkRevocations, pendingLinkRevocations} from '#/reports/sending/link-revocations';
 import {startQueueRunner} from '#/server/queue/queue-runner';
 import {followReplacedBooks} from './replaced-books';
@@ -10,6 +11,7 @@ type Stop = () => void;
 const readyEffects: readonly (() => Stop)[] = [
   followReplacedBooks,
   () => startQueueRunner({flushLinkRevocations, pendingLinkRevocations, flushFeedbackDraft}),
+  startBackups,
 ];
 
 /** The screens work without what fails here. */

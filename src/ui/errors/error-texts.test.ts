@@ -1,4 +1,5 @@
 import {describe, expect, it} from 'vitest';
+import {BackupError} from '#/backup/backup-error';
 import {DomainError} from '#/db/domain-error';
 import {KeloError} from '#/server/errors';
 import {describeError, isShareBusy, SHARE_BUSY_TITLE, withCause} from './error-texts';
@@ -47,6 +48,11 @@ it.each([
   ['nothing at all', undefined, {message: 'Что-то пошло не так'}],
 ])('tells the user of %s', (_, error, dialog) => {
   expect(describeError(error)).toMatchObject(dialog);
+});
+
+it('shows a refused copy as it is, and as nothing unforeseen', () => {
+  const refusal = new BackupError('архив зашифрован', {cause: new Error('flag 1')});
+  expect(describeError(refusal)).toEqual({title: 'Ошибка', message: 'архив зашифрован'});
 });
 
 describe('withCause', () => {

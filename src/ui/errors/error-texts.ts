@@ -59,7 +59,8 @@ export function describeError(error: unknown): ErrorDialog {
   }
   const {message} = error;
   if (error instanceof DomainError) return {title: 'Проверьте данные', message};
-  if (error instanceof LinkError) return {title: 'Ошибка', message};
+  // The backup room lies above this one too.
+  if (error instanceof LinkError || error.name === 'BackupError') return {title: 'Ошибка', message};
   switch (serverFailureKind(error)) {
     case null:
       return {title: 'Ошибка', message: withCause(error), unexpected: true};

@@ -20,6 +20,7 @@ type FieldProps = {
   keyboardType?: Exclude<KeyboardTypeOptions, 'decimal-pad' | 'numeric'>;
   multiline?: boolean;
   autoFocus?: boolean;
+  autoCorrect?: boolean;
   maxLength?: number;
   /** How the form reads this number, such as `parseQty`: what it can't read is marked once left. */
   parse?: (text: string) => number | null;

@@ -1,0 +1,85 @@
+import {useState} from 'react';
+import {BACKUP_STALE_DAYS, backupAgeDays} from '#/backup/due';
+import {chooseBackupFolder, runAutoBackup} from '#/backup/folder/auto-backup';
+import {backupFolderLabel} from '#/backup/folder/copy-names';
+import {appDb, nowIso} from '#/db/app-db';
+import {getSetting} from '#/db/settings';
+import {formatMoment} from '#/domain';
+import {askFolderAccess, canPickFolder} from '#/platform/user-folder';
+import {useBusy} from '#/ui/hooks/useBusy';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useTableVersion} from '#/ui/hooks/useTableVersion';
+import {Button} from '#/ui/kit/Button';
+import {Gap} from '#/ui/kit/Card';
+import {Body, Muted, Title} from '#/ui/kit/Text';
+import {labelDrawn} from './useLabelledWork';
+
+function readCopies() {
+  const lastAt = getSetting(appDb, 'backup_last_at');
+  return {
+    lastAt,
+    age: backupAgeDays(lastAt, nowIso()) ?? 0,
+    folder: getSetting(appDb, 'backup_dir_uri'),
+    error: getSetting(appDb, 'backup_last_error'),
+  };
+}
+
+export function AutoBackupBlock({busy}: {busy: boolean}) {
+  const [{lastAt, age, folder, error}] = useDbQuery(readCopies, [useTableVersion(['settings'])]);
+  return (
+    <>
+      <Muted>{lastAt ? `Последняя копия: ${formatMoment(lastAt)}` : 'Копий ещё не было.'}</Muted>
+      {age > BACKUP_STALE_DAYS && (
+        <Body danger>{`Копии нет ${age} дн. - сохраните, пока телефон цел.`}</Body>
+      )}
+      {canPickFolder && <FolderCopies folder={folder} error={error} busy={busy} />}
+    </>
+  );
+}
+
+type FolderCopiesProps = {folder: string | null; error: string | null; busy: boolean};
+
+function FolderCopies({folder, error, busy}: FolderCopiesProps) {
+  const [acting, run] = useBusy();
+  const [saving, setSaving] = useState(false);
+  const disabled = busy || acting;
+
+  const save = async () => {
+    setSaving(true);
+    try {
+      await labelDrawn();
+      await runAutoBackup(true);
+    } finally {
+      setSaving(false);
+    }
+  };
+  const choose = () => run(async () => (await chooseBackupFolder()) && save());
+  const saveNow = (chosen: string) => run(() => askFolderAccess(chosen).then(save));
+
+  return (
+    <>
+      <Gap />
+      <Title>Автокопия в папку</Title>
+      <Muted>
+        {folder
+          ? `Папка: ${backupFolderLabel(folder)}. Раз в сутки при открытии приложения, если были изменения; хранятся 7 последних.`
+          : 'Выберите папку - например, «Загрузки» или Google Диск. Копия будет сохраняться туда сама раз в сутки.'}
+      </Muted>
+      {error ? <Body danger>{`Последняя автокопия не удалась: ${error}`}</Body> : null}
+      <Button
+        title={folder ? 'Сменить папку' : 'Выбрать папку'}
+        kind="secondary"
+        disabled={disabled}
+        onPress={choose}
+      />
+      {folder ? (
+        <Button
+          title={saving ? 'Сохраняю…' : 'Сделать копию сейчас'}
+          kind="secondary"
+          disabled={disabled}
+          onPress={() => saveNow(folder)}
+        />
+      ) : null}
+    </>
+  );
+}

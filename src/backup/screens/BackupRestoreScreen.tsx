@@ -1,0 +1,46 @@
+import {useState} from 'react';
+import {useOnline} from '#/platform/network';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {Field} from '#/ui/kit/Field';
+import {Screen} from '#/ui/kit/Screen';
+import {Muted, Title} from '#/ui/kit/Text';
+import {Cover} from './Cover';
+import {RESTORING, useRestore} from './useRestore';
+
+export function BackupRestoreScreen() {
+  const {label, fromFile, fromServer} = useRestore();
+  const [typedKey, setTypedKey] = useState('');
+  const online = useOnline();
+  const busy = label !== null;
+  return (
+    <Screen>
+      <Card>
+        <Title>Из файла копии</Title>
+        <Muted>Zip, который вы сохраняли в мессенджер, на диск или в папку автокопии.</Muted>
+        <Button title={label ?? 'Выбрать файл копии'} disabled={busy} onPress={fromFile} />
+      </Card>
+      <Card>
+        <Title>С сервера по ключу</Title>
+        <Muted>
+          Если была включена копия на сервере: введите ключ восстановления - 24 символа, который вы
+          сохраняли.
+        </Muted>
+        <Field
+          label="Ключ восстановления"
+          placeholder="XXXX-XXXX-XXXX-XXXX-XXXX-XXXX"
+          autoCorrect={false}
+          value={typedKey}
+          onChangeText={setTypedKey}
+        />
+        <Button
+          title={label ?? 'Найти и восстановить'}
+          disabled={busy || !typedKey.trim() || !online}
+          onPress={() => fromServer(typedKey)}
+        />
+        {!online && <Muted>Нужна сеть.</Muted>}
+      </Card>
+      {label === RESTORING && <Cover label={label} />}
+    </Screen>
+  );
+}

@@ -1,0 +1,153 @@
+import {useState} from 'react';
+import {
+  acceptConsent,
+  cloudEnabled,
+  disableCloud,
+  enableCloud,
+  needsReconsent,
+  runCloudBackup,
+} from '#/backup/cloud/cloud-backup';
+import {isWifiOnly} from '#/backup/cloud/cloud-settings';
+import {CLOUD_CONSENT_TEXT} from '#/backup/cloud/consent';
+import {appDb, seedDeps} from '#/db/app-db';
+import {getSetting, setSetting} from '#/db/settings';
+import {formatMoment} from '#/domain';
+import {CONSENT_URL, LEGAL_PUBLISHED, PRIVACY_URL} from '#/domain/maker';
+import {openLink} from '#/platform/links';
+import {attempt, showError} from '#/ui/errors/show-error';
+import {useBusy} from '#/ui/hooks/useBusy';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useTableVersion} from '#/ui/hooks/useTableVersion';
+import {Button} from '#/ui/kit/Button';
+import {Body, Muted, Title} from '#/ui/kit/Text';
+import {Toggle} from '#/ui/kit/Toggle';
+import {useWorkspaceActions} from '#/ui/workspace/context';
+import {KeyCard} from './KeyCard';
+
+function readCloud() {
+  return {
+    enabled: cloudEnabled(),
+    reconsent: needsReconsent(),
+    lastAt: getSetting(appDb, 'cloud_backup_last_at'),
+    wifiOnly: isWifiOnly(appDb),
+  };
+}
+
+const openDocument = (address: string) => void openLink(address).catch(showError);
+
+export function CloudBackupBlock() {
+  const {appAlert} = useWorkspaceActions();
+  const [cloud, reload] = useDbQuery(readCloud, [useTableVersion(['settings'])]);
+  const [keyText, setKeyText] = useState<string | null>(null);
+  const [busy, run] = useBusy();
+  const [label, setLabel] = useState<string | null>(null);
+
+  const store = (change: () => void) => attempt(change) && reload();
+  const askConsent = (title: string, give: () => void) =>
+    appAlert(title, CLOUD_CONSENT_TEXT, [
+      ...(LEGAL_PUBLISHED
+        ? [{text: 'Документ целиком', onPress: () => openDocument(CONSENT_URL)}]
+        : []),
+      {text: 'Не сейчас', style: 'cancel'},
+      {text: 'Даю согласие', onPress: () => store(give)},
+    ]);
+  const askToEnable = () =>
+    askConsent('Хранить копию на сервере?', () => setKeyText(enableCloud()));
+  const askAgain = () => askConsent('Обновились условия копии на сервере', acceptConsent);
+
+  const sendNow = () =>
+    run(async () => {
+      setLabel('Готовлю копию…');
+      try {
+        const result = await runCloudBackup(true, (done, total) =>
+          setLabel(`Отправляю ${done} из ${total}…`),
+        );
+        if (result === 'reconsent') askAgain();
+      } finally {
+        setLabel(null);
+        reload();
+      }
+    });
+  const askToDisable = () =>
+    appAlert(
+      'Выключить копию на сервере?',
+      'Все копии этого ключа будут удалены с сервера. Копия в папку на телефоне продолжит работать.',
+      [
+        {text: 'Отмена', style: 'cancel'},
+        {
+          text: 'Выключить и удалить',
+          style: 'destructive',
+          onPress: () => run(() => disableCloud().then(reload)),
+        },
+      ],
+    );
+
+  if (keyText) {
+    const keySaved = () => {
+      setKeyText(null);
+      sendNow();
+    };
+    return <KeyCard keyText={keyText} onDone={keySaved} />;
+  }
+  if (!cloud.enabled) return <CloudOffer onEnable={askToEnable} />;
+  return (
+    <>
+      <Title>Копия на сервере</Title>
+      {cloud.reconsent && (
+        <>
+          <Body danger>
+            Обновились условия копии на сервере - пока вы их не примете, копии не отправляются.
+          </Body>
+          <Button title="Посмотреть и принять" onPress={askAgain} />
+        </>
+      )}
+      <Muted>
+        {cloud.lastAt
+          ? `Последняя копия на сервере: ${formatMoment(cloud.lastAt)}`
+          : 'Копии на сервере ещё нет.'}
+      </Muted>
+      <Toggle
+        label="Только по Wi-Fi"
+        hint={
+          cloud.wifiOnly ? 'По мобильной сети не отправляется' : 'Отправляется и по мобильной сети'
+        }
+        value={cloud.wifiOnly}
+        onChange={on =>
+          store(() => setSetting(appDb, 'cloud_backup_wifi_only', on ? '1' : '0', seedDeps))
+        }
+      />
+      <Button
+        title={label ?? 'Отправить копию сейчас'}
+        kind="secondary"
+        disabled={busy}
+        onPress={sendNow}
+      />
+      <Button
+        title="Выключить и удалить с сервера"
+        kind="danger"
+        disabled={busy}
+        onPress={askToDisable}
+      />
+    </>
+  );
+}
+
+function CloudOffer({onEnable}: {onEnable: () => void}) {
+  return (
+    <>
+      <Title>Копия на сервере</Title>
+      <Muted>
+        Потеряете телефон - локальные копии пропадут вместе с ним. Копия на сервере шифруется на
+        телефоне, прочитать её можете только вы.
+      </Muted>
+      <Button title="Включить копию на сервере" kind="secondary" onPress={onEnable} />
+      {LEGAL_PUBLISHED && (
+        <Button
+          title="Политика обработки данных"
+          kind="secondary"
+          onPress={() => openDocument(PRIVACY_URL)}
+        />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,48 @@
+import {shareBackup} from '#/backup/backups';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {Muted, Title} from '#/ui/kit/Text';
+import {useWorkspaceActions} from '#/ui/workspace/context';
+import {useLabelledWork} from './useLabelledWork';
+
+export function StartOverCard() {
+  const {router, appAlert} = useWorkspaceActions();
+  const [label, run] = useLabelledWork();
+
+  const goOn = () => router.push('/start-over');
+  const askForCopy = () =>
+    appAlert(
+      'Сначала сохранить копию?',
+      'Копия - единственный способ вернуть данные позже: в мессенджер, на диск или в папку.',
+      [
+        {text: 'Отмена', style: 'cancel'},
+        {text: 'Без копии', style: 'destructive', onPress: goOn},
+        {
+          text: 'Сохранить копию',
+          onPress: () => run('Готовлю копию…', () => shareBackup().then(goOn)),
+        },
+      ],
+    );
+  const ask = () =>
+    appAlert(
+      'Удалить все данные?',
+      'Объекты, выработка, склад, закупки, деньги, отчёты, прайс и нормы будут удалены. Это для полного перезапуска, например, после теста.',
+      [
+        {text: 'Отмена', style: 'cancel'},
+        {text: 'Дальше', style: 'destructive', onPress: askForCopy},
+      ],
+    );
+
+  return (
+    <Card>
+      <Title>Начать сначала</Title>
+      <Muted>Удалить все данные приложения и пройти быстрый старт заново.</Muted>
+      <Button
+        title={label ?? 'Начать сначала'}
+        kind="danger"
+        disabled={label !== null}
+        onPress={ask}
+      />
+    </Card>
+  );
+}

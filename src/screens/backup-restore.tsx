@@ -1,0 +1,1 @@
+export {BackupRestoreScreen as default} from '#/backup/screens/BackupRestoreScreen';

@@ -1,0 +1,1 @@
+export {StartOverScreen as default} from '#/backup/screens/StartOverScreen';

@@ -1,0 +1,236 @@
+import {readFileSync} from 'node:fs';
+import type {Page} from '@playwright/test';
+import {expect, test} from './fixtures';
+import {expectReady, openApp, openTabs, shown} from './opening';
+import {signIn} from './signing-in';
+
+const OBJECT = 'Дом на Лесной';
+const PICTURE = [...readFileSync('assets/favicon.png')];
+
+const button = (page: Page, name: string | RegExp) => page.getByRole('button', {name, exact: true});
+
+/** Answers the dialog that says this. */
+async function answer(page: Page, text: string | RegExp, name: string): Promise<void> {
+  const dialog = page.getByRole('dialog').filter({hasText: text});
+  await dialog.getByRole('button', {name, exact: true}).click();
+}
+
+/** Books with an object and a purchase whose receipt is a photo. */
+async function openBooks(page: Page): Promise<void> {
+  await openTabs(page);
+  await page.evaluate(
+    async ([name, picture]) => {
+      const {appDb: db, seedDeps: deps, ledger, files} = app;
+      const uri = files.fileIn(files.documents, 'receipts', 'cable.png');
+      await files.writeBytes(uri, Uint8Array.from(picture));
+      ledger.createObject(db, {name}, deps);
+      const cable = {name: 'Кабель', unit: 'м', is_consumable: false};
+      const items = [{material_id: ledger.createMaterial(db, cable, deps), qty: 4, price: 5000}];
+      ledger.createManualPurchase(db, {doc_date: '2026-03-10', items, photo_uris: [uri]}, deps);
+    },
+    [OBJECT, PICTURE] as const,
+  );
+}
+
+async function openCopies(page: Page): Promise<void> {
+  await page.getByRole('tab', {name: 'Ещё'}).click();
+  await button(page, /^Данные и копии/).click();
+  await expect(page.getByRole('heading', {name: 'Резервная копия'})).toBeVisible();
+}
+
+async function openRestoreOnNewPhone(page: Page): Promise<void> {
+  await openApp(page);
+  await button(page, 'Восстановить данные из копии').click();
+}
+
+async function pickCopy(page: Page, buffer: Buffer): Promise<void> {
+  const choosing = page.waitForEvent('filechooser');
+  await button(page, 'Выбрать файл копии').click();
+  await (await choosing).setFiles({name: 'copy.zip', mimeType: 'application/zip', buffer});
+}
+
+async function confirmRestore(page: Page): Promise<void> {
+  await answer(page, /Копия от \d\d\.\d\d\.\d{4}, файлов: 1\./, 'Заменить');
+  await answer(page, 'Данные восстановлены из копии от', 'Понятно');
+  await expect(shown(page, OBJECT).first()).toBeVisible();
+  await expect(page).toHaveURL('/');
+}
+
+async function takeBack(page: Page): Promise<void> {
+  await openCopies(page);
+  await button(page, 'Вернуть данные как было').click();
+  await answer(page, 'Вернуть как было?', 'Вернуть');
+  await answer(page, 'Данные возвращены к состоянию до восстановления.', 'Понятно');
+}
+
+/** Switches the cloud copy on and sends the first one; gives the key as it was shown. */
+async function enableCloud(page: Page): Promise<string> {
+  await button(page, 'Включить копию на сервере').click();
+  await answer(page, 'Хранить копию на сервере?', 'Даю согласие');
+  const key = await shown(page, /^(\w{4}-){5}\w{4}$/).innerText();
+  await button(page, 'Я сохранил ключ').click();
+  await expect(shown(page, 'Последняя копия на сервере:')).toBeVisible();
+  return key;
+}
+
+test('a saved copy brings the books to a new phone, and the restore can be taken back', async ({
+  page,
+  anotherPhone,
+}) => {
+  await openBooks(page);
+  await openCopies(page);
+  await expect(shown(page, 'Копий ещё не было.')).toBeVisible();
+  const downloading = page.waitForEvent('download');
+  await button(page, 'Сохранить копию').click();
+  const copy = readFileSync(await (await downloading).path());
+  await expect(shown(page, 'Последняя копия:')).toBeVisible();
+
+  const fresh = await anotherPhone();
+  await openRestoreOnNewPhone(fresh);
+  await pickCopy(fresh, copy.subarray(0, -30));
+  await answer(fresh, 'это не zip или архив оборван (не докачан?)', 'Понятно');
+  await pickCopy(fresh, copy);
+  await answer(fresh, 'Заменить данные копией?', 'Отмена');
+  await expect
+    .poll(() => fresh.evaluate(() => app.files.listFiles(`${app.files.cache}restore`)))
+    .toEqual([]);
+  await pickCopy(fresh, copy);
+  await confirmRestore(fresh);
+
+  await fresh.goto('/stock-history');
+  await expectReady(fresh);
+  await expect(button(fresh, 'Открыть фото чека').locator('img')).not.toHaveJSProperty(
+    'naturalWidth',
+    0,
+  );
+  await button(fresh, 'Назад').click();
+
+  await takeBack(fresh);
+  await expect(shown(fresh, 'Чем занимаетесь?')).toBeVisible();
+});
+
+test('a chosen folder gets a copy at once, and later ones while the browser allows it', async ({
+  page,
+}) => {
+  await page.addInitScript(() => {
+    const isAllowed = () => (sessionStorage.getItem('forgotten') ? 'prompt' : 'granted');
+    Object.assign(FileSystemHandle.prototype, {
+      queryPermission: () => Promise.resolve(isAllowed()),
+      requestPermission: () => Promise.resolve(sessionStorage.removeItem('forgotten')),
+    });
+    Object.assign(window, {
+      showDirectoryPicker: async () =>
+        (await navigator.storage.getDirectory()).getDirectoryHandle('Мои копии', {create: true}),
+    });
+  });
+  /** Gives their names. */
+  const takeCopiesOut = () =>
+    page.evaluate(async () => {
+      const folder = await (await navigator.storage.getDirectory()).getDirectoryHandle('Мои копии');
+      const names: string[] = [];
+      for await (const name of folder.keys()) names.push(name);
+      for (const name of names) await folder.removeEntry(name);
+      return names;
+    });
+  const oneCopy = [expect.stringMatching(/^varnek-kelo-автокопия-[\d.]{10}-\d{4}\.zip$/)];
+
+  await openBooks(page);
+  await openCopies(page);
+  await button(page, 'Выбрать папку').click();
+  await expect(shown(page, 'Папка: Мои копии.')).toBeVisible();
+  await expect(shown(page, 'Последняя копия:')).toBeVisible();
+  await expect(button(page, 'Сделать копию сейчас')).toBeEnabled();
+  expect(await takeCopiesOut()).toEqual(oneCopy);
+
+  await page.evaluate(() => {
+    app.ledger.createObject(app.appDb, {name: 'Гараж'}, app.seedDeps);
+    sessionStorage.setItem('forgotten', 'yes');
+  });
+  await page.clock.setSystemTime(Date.now() + 4.5 * 86_400_000);
+  await page.goto('/');
+  await expectReady(page);
+  await expect(shown(page, 'Копии данных нет 4 дн.')).toBeVisible();
+  await button(page, 'Открыть «Ещё»').click();
+  await button(page, /^Данные и копии/).click();
+  await expect(shown(page, 'Копии нет 4 дн. - сохраните, пока телефон цел.')).toBeVisible();
+  await expect(shown(page, 'не удалась: нет доступа к папке')).toBeVisible();
+
+  await button(page, 'Сделать копию сейчас').click();
+  await expect(shown(page, 'Последняя автокопия не удалась')).toBeHidden();
+  await expect(button(page, 'Сделать копию сейчас')).toBeEnabled();
+  expect(await takeCopiesOut()).toEqual(oneCopy);
+});
+
+test('the cloud copy comes to a new phone by its key, until it is switched off', async ({
+  page,
+  anotherPhone,
+}) => {
+  await openBooks(page);
+  await openCopies(page);
+  const key = await enableCloud(page);
+
+  const fresh = await anotherPhone();
+  const find = button(fresh, 'Найти и восстановить');
+  const findBy = async (typed: string) => {
+    await fresh.getByLabel('Ключ восстановления').fill(typed);
+    await find.click();
+  };
+  await openRestoreOnNewPhone(fresh);
+  await expect(find).toBeDisabled();
+  await findBy(key.slice(1));
+  await answer(fresh, 'Ключ - 24 символа', 'Понятно');
+  await fresh.context().setOffline(true);
+  await expect(shown(fresh, 'Нужна сеть.')).toBeVisible();
+  await expect(find).toBeDisabled();
+  await fresh.context().setOffline(false);
+  await findBy(key.toLowerCase());
+  await confirmRestore(fresh);
+
+  await openCopies(fresh);
+  expect(await enableCloud(fresh)).toBe(key);
+  await button(fresh, 'Выключить и удалить с сервера').click();
+  await answer(fresh, 'Выключить копию на сервере?', 'Выключить и удалить');
+  await expect(button(fresh, 'Включить копию на сервере')).toBeVisible();
+  await button(fresh, 'Восстановить из копии').click();
+  await findBy(key);
+  await answer(fresh, 'Копии с таким ключом на сервере нет.', 'Понятно');
+});
+
+test('a deleted account switches the cloud copy off', async ({page, standIn}) => {
+  await openTabs(page);
+  await signIn(page, standIn);
+  await openCopies(page);
+  await enableCloud(page);
+  await page.goto('/account');
+  await button(page, /^Удалить аккаунт/).click();
+  await page.getByLabel('Чтобы подтвердить, введите УДАЛИТЬ').fill('УДАЛИТЬ');
+  await button(page, 'Удалить навсегда').click();
+  await answer(page, 'Аккаунт удалён', 'Понятно');
+  await page.goto('/menu/data');
+  await expect(button(page, 'Включить копию на сервере')).toBeVisible();
+});
+
+test('starting over leaves no screen of the old books, and can be taken back', async ({page}) => {
+  await openBooks(page);
+  await openCopies(page);
+  await button(page, 'Начать сначала').click();
+  await answer(page, 'Удалить все данные?', 'Дальше');
+  const downloading = page.waitForEvent('download');
+  await answer(page, 'Сначала сохранить копию?', 'Сохранить копию');
+  await downloading;
+  const deleteAll = button(page, 'Удалить всё и начать сначала');
+  await expect(deleteAll).toBeDisabled();
+  await page.getByLabel('Чтобы подтвердить, напишите УДАЛИТЬ').fill(' удалить ');
+  await deleteAll.click();
+  await answer(page, 'Данные удалены.', 'Понятно');
+  await expect(page).toHaveURL('/onboarding');
+  await expect(page.getByText('Резервная копия', {exact: true})).toHaveCount(0);
+
+  await button(page, /^Настрою сам/).click();
+  await button(page, 'Объект добавлю позже').click();
+  await expect(shown(page, 'Пока нет объектов')).toBeVisible();
+  await takeBack(page);
+  await expect(shown(page, OBJECT).first()).toBeVisible();
+  await openCopies(page);
+  await expect(button(page, 'Вернуть данные как было')).toBeHidden();
+});
