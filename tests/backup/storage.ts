@@ -102,6 +102,10 @@ export class MemoryPool implements Pool {
       }
       if (makes) this.paths.add(path);
       if (action === 'remove file') this.paths.delete(path);
+      if (request.action === 'write file') {
+        this.write(path, bytes, request.offset);
+        return {bytes: new Uint8Array()};
+      }
       request = {...request, path: this.own(path)};
     }
     const {read, ...answer} = this.files.answer(request, bytes);
@@ -133,10 +137,11 @@ export class MemoryPool implements Pool {
     return promised(() => connection.execSync(sql));
   }
 
-  write(path: string, bytes: Uint8Array): void {
+  /** This file system takes less at once than the browser's. */
+  write(path: string, bytes: Uint8Array, offset = 0): void {
     const file = new VfsFile(sqlite3, VFS, this.own(path));
     for (let at = 0; at < bytes.length; at += 65_536)
-      file.write(at, bytes.subarray(at, at + 65_536));
+      file.write(offset + at, bytes.subarray(at, at + 65_536));
     file.close();
   }
 
