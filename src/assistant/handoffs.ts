@@ -28,7 +28,7 @@ interface PricePull extends HandoffTo {
   works: {workTypeId: string; name: string; unit: string; price: Money}[];
 }
 
-interface ReceiptHandoff extends HandoffTo {
+export interface ReceiptHandoff extends HandoffTo {
   kind: 'receipt';
   lines: MatchedLine[];
 }

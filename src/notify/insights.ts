@@ -19,7 +19,6 @@ import {listObjects} from '#/ledger/objects/objects';
 import {overdrawnMaterials} from '#/ledger/stock/overdrawn';
 import type {OverdueDebt} from '#/reports/records/overdue-debt';
 import {overdueDebts} from '#/reports/records/overdue-debt';
-import {features} from '#/ui/features';
 
 type InsightAction =
   | {label: string; route: 'jobs' | 'receipt' | 'receipt_later'}
@@ -198,15 +197,8 @@ function forgottenReceipts(db: Database, now: Date, {evening_hour}: InsightsConf
       kind: 'today_no_receipts',
       key: 'today_no_receipts',
       title: 'Сегодня была работа, а чеков нет',
-      ...(features.receipts
-        ? {
-            hint: 'Что-то докупал? Сфотографируйте чек - разберу потом, в отчёт попадёт.',
-            action: {label: 'Чек на потом', route: 'receipt_later'},
-          }
-        : {
-            hint: 'Что-то докупал? Внесите приход - в отчёт попадёт.',
-            action: {label: 'Внести приход', route: 'receipt'},
-          }),
+      hint: 'Что-то докупал? Сфотографируйте чек - разберу потом, в отчёт попадёт.',
+      action: {label: 'Чек на потом', route: 'receipt_later'},
     },
   ];
 }

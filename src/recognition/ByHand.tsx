@@ -16,18 +16,6 @@ export function VoiceByHand({objectId, mode}: CaptureProps & {mode?: string}) {
   );
 }
 
-export function ReceiptByHand({objectId}: CaptureProps) {
-  return (
-    <ByHand
-      title="Разбор чеков ещё не готов"
-      hint="Пока приход вносится вручную, фото чека можно приложить."
-      button="Приход вручную"
-      form="/purchase/new"
-      objectId={objectId}
-    />
-  );
-}
-
 type ByHandProps = CaptureProps & {
   title: string;
   hint: string;

@@ -11,8 +11,3 @@ interface RecordWay {
 export const workWay: RecordWay = features.voice
   ? {icon: 'mic', label: 'Надиктовать выработку', pathname: '/voice'}
   : {icon: 'pencil', label: 'Выработка вручную', pathname: '/output/new'};
-
-/** The quickest way to record a purchase. */
-export const purchaseWay: RecordWay = features.receipts
-  ? {icon: 'camera', label: 'Чек на склад', pathname: '/receipt'}
-  : {icon: 'pencil', label: 'Приход вручную', pathname: '/purchase/new'};

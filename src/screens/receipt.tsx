@@ -1,6 +1,9 @@
 import {useLocalSearchParams} from 'expo-router';
-import {ReceiptByHand} from '#/recognition/ByHand';
+import type {ReceiptParams} from '#/recognition/receipts/ReceiptOverlay';
+import {ReceiptOverlay} from '#/recognition/receipts/ReceiptOverlay';
 
 export default function ReceiptRoute() {
-  return <ReceiptByHand {...useLocalSearchParams<{objectId?: string}>()} />;
+  return (
+    <ReceiptOverlay {...useLocalSearchParams<Partial<Record<keyof ReceiptParams, string>>>()} />
+  );
 }

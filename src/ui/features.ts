@@ -6,7 +6,6 @@ type Feature =
   | 'notifications'
   | 'priceImport'
   | 'priceRecognition'
-  | 'receipts'
   | 'reportLinks'
   | 'reportTemplates'
   | 'voice';
@@ -19,7 +18,6 @@ export const features: Readonly<Record<Feature, boolean>> = {
   notifications: false,
   priceImport: true,
   priceRecognition: false,
-  receipts: false,
   reportLinks: false,
   reportTemplates: false,
   voice: false,

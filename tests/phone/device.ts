@@ -17,6 +17,11 @@ jest.mock('expo-secure-store', () => {
   };
 });
 
+jest.mock('expo-camera', () => ({
+  Camera: {getCameraPermissionsAsync: () => Promise.resolve({granted: true})},
+  CameraView: () => null,
+}));
+
 jest.mock('expo-network', () => ({
   addNetworkStateListener: () => ({remove() {}}),
   getNetworkStateAsync: () => Promise.resolve({isConnected: false}),

@@ -2,6 +2,7 @@ import {applyPresetFromCache} from '#/content/onboarding';
 import {appDb as db, seedDeps as deps} from '#/db/app-db';
 import {localDay} from '#/domain';
 import {addBuyItem} from '#/ledger/buying/buy-list';
+import {settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {createCashOp, deleteCashOp} from '#/ledger/money/cash';
 import {createMaterial} from '#/ledger/stock/materials';
 import {addObjectWork} from '#/ledger/prices/object-price-list';
@@ -9,9 +10,11 @@ import {createObject} from '#/ledger/objects/objects';
 import {createOutput} from '#/ledger/work/outputs';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {writeoffMaterial} from '#/ledger/stock/writeoff-booking';
+import {enqueueReceipt} from '#/recognition/receipts/receipt-jobs';
 import {createReport} from '#/reports/records/records';
 import {startLines} from '#/reports/lines/draft-lines';
 import {startDatabase} from '#/shell/start/start-database';
+import {RECEIPT, receiptItem} from '../server/receipts';
 
 export type FilledBooks = ReturnType<typeof fillBooks>;
 
@@ -46,7 +49,13 @@ export function fillBooks() {
     deps,
   );
 
+  const receipt = enqueueReceipt(db, object_id, {photos: ['file:///receipt.jpg']}, deps);
+  const items = [receiptItem(), receiptItem({material_match: material_id})];
+  takeJob(db, receipt, 0);
+  settleJob(db, receipt, {status: 'done', result_json: JSON.stringify({...RECEIPT, items})});
+
   return {
+    receipt,
     object: object_id,
     material: material_id,
     purchase,

@@ -1,3 +1,5 @@
+import type {ReceiptItem} from '#/server/formats/receipts';
+
 export const RECEIPT_ROUTE = '/llm/receipt';
 
 /** The context of a job for a photographed receipt. */
@@ -10,4 +12,10 @@ export const RECEIPT = {supplier: 'База', doc_date: null, total: null, items
 export function limitUntil(resets_at: string) {
   const message = 'Лимит чеков исчерпан.';
   return {detail: {code: 'quota_exceeded', category: 'receipt', remaining: 0, resets_at, message}};
+}
+
+/** A line of it: ten dowels at 2 ₽, which match no material. */
+export function receiptItem(values: Partial<ReceiptItem> = {}): ReceiptItem {
+  const item = {name: 'Дюбель', material_match: null, qty: 10, unit: 'шт', price: 200, ...values};
+  return {amount: Math.round(item.qty * item.price), confidence: 0.9, ...item};
 }

@@ -52,6 +52,7 @@ const app = {
   openConnection,
   openLink,
   putHandoff,
+  router,
   runQueue,
   seedDeps,
   shareIn,

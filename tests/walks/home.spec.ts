@@ -26,7 +26,7 @@ test('home leads a new user on, names what waits, and opens the margin of any pe
   await bookOldWork(page);
   await page.getByRole('tab', {name: 'Ещё'}).click();
   await page.getByRole('tab', {name: 'Главная'}).click();
-  await expect(page.getByRole('heading', {name: 'Внесите первую закупку'})).toBeVisible();
+  await expect(page.getByRole('heading', {name: 'Сфотографируйте чек с закупки'})).toBeVisible();
   const task = shown(page, /^«Дом»: сделано на 30\s000\s₽ без отчёта, 20 дн\.$/);
   await expect(task).toBeVisible();
   await button('Скрыть').click();

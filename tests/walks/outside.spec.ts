@@ -76,6 +76,7 @@ test('a shared receipt and a shared price list go where the user sends them', as
   expect(await exists(page, photo)).toBe(false);
 
   const refused = await shareFile(page, 'Чек 2.jpg');
+  await expect(receipt).toBeVisible();
   await page.getByRole('button', {name: 'Отмена'}).click();
   await expect(receipt).toBeHidden();
   expect(await exists(page, refused)).toBe(false);

@@ -15,7 +15,7 @@ export function MaterialViaPurchase({objectId}: {objectId: string | null}) {
         Так материал попадёт на склад (или на объект), а расход в «Деньгах» появится сам. Просто
         сумма здесь материал не оприходует.
       </Muted>
-      {features.receipts && <Button title="Чек" icon="camera" onPress={open('/receipt')} />}
+      <Button title="Чек" icon="camera" onPress={open('/receipt')} />
       {features.voice && (
         <Button
           title="Надиктовать приход"
@@ -24,11 +24,7 @@ export function MaterialViaPurchase({objectId}: {objectId: string | null}) {
           onPress={open('/voice', {mode: 'receipt'})}
         />
       )}
-      <Button
-        title="Приход вручную"
-        kind={features.receipts || features.voice ? 'secondary' : 'primary'}
-        onPress={open('/purchase/new')}
-      />
+      <Button title="Приход вручную" kind="secondary" onPress={open('/purchase/new')} />
     </Card>
   );
 }

@@ -2,7 +2,6 @@ import {router} from 'expo-router';
 import {FeedDays} from '#/entry/feed/FeedDays';
 import {CrewCards} from '#/entry/object/crews/OwnerBlocks';
 import {workWay} from '#/recognition/record-ways';
-import {features} from '#/ui/features';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
 import type {ActionTile} from '#/ui/kit/ActionTiles';
@@ -78,9 +77,7 @@ function objectTiles(id: string): ActionTile[] {
   return [
     {icon: 'pencil', label: 'Выработка вручную', onPress: open('/output/new')},
     {icon: 'wallet', label: 'Платёж / расход', onPress: open('/cash/new')},
-    ...(features.receipts
-      ? [{icon: 'camera', label: 'Чек на объект', onPress: open('/receipt')} as const]
-      : []),
+    {icon: 'camera', label: 'Чек на объект', onPress: open('/receipt')},
     {icon: 'boxes', label: 'Закупка вручную', onPress: open('/purchase/new')},
     {icon: 'calculator', label: 'Прайс объекта', onPress: open('/object/[id]/price', {id})},
     {icon: 'arrow-left-right', label: 'Переместить', onPress: open('/move/new', {from: id})},

@@ -1,5 +1,5 @@
 import {router} from 'expo-router';
-import {useEffect, useMemo, useState} from 'react';
+import {useMemo, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {formatRub} from '#/domain';
 import {useBookingInPlaceOf} from '#/entry/jobs/failed-job';
@@ -10,11 +10,8 @@ import {listObjects} from '#/ledger/objects/objects';
 import {listMaterials} from '#/ledger/stock/materials';
 import {customerToggleAllowed} from '#/ledger/stock/places';
 import {updateBuyReminder} from '#/notify/buy-reminder';
-import {keepSharedReceipt} from '#/recognition/shared-copies';
 import {DateField} from '#/ui/dates/DateField';
 import {useRuDate} from '#/ui/dates/useRuDate';
-import {showError} from '#/ui/errors/show-error';
-import {features} from '#/ui/features';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {ActionTiles} from '#/ui/kit/ActionTiles';
@@ -26,7 +23,7 @@ import {Screen} from '#/ui/kit/Screen';
 import {Muted, Title} from '#/ui/kit/Text';
 import {Toggle} from '#/ui/kit/Toggle';
 import {readAmount} from '#/ui/numbers/typed-numbers';
-import {useWorkspace, useWorkspaceDb} from '#/ui/workspace/context';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import {MaterialLine} from '#/widgets/materials/MaterialLine';
 import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
 import {deleteUnusedPhoto} from '#/widgets/photos/unused-photo';
@@ -46,13 +43,11 @@ import {SplitPurchase} from './SplitPurchase';
 
 type PurchaseFormProps = {
   opened: OpenedPurchase;
-  /** Another app has shared the document of the purchase. */
-  takesShared: boolean;
   /** The failed job that goes once the purchase is saved. */
   jobId?: string;
 };
 
-export function PurchaseForm({opened, takesShared, jobId}: PurchaseFormProps) {
+export function PurchaseForm({opened, jobId}: PurchaseFormProps) {
   const db = useWorkspaceDb();
   const {edited, start} = opened;
   const [entry, setEntry] = useState(start);
@@ -75,14 +70,6 @@ export function PurchaseForm({opened, takesShared, jobId}: PurchaseFormProps) {
   const total = purchaseTotal(lines, fromCustomer);
   const docDate = date.iso;
 
-  const {key: workspace} = useWorkspace();
-  useEffect(() => {
-    if (!takesShared) return;
-    keepSharedReceipt(workspace)
-      .then(kept => setEntry(old => ({...old, photos: [...old.photos, ...kept]})))
-      .catch(showError);
-  }, [takesShared, workspace]);
-
   const book = useBookingInPlaceOf(jobId);
   const save = useSave((write: () => void) => write());
   const savable = items && docDate && total !== null ? {items, docDate, fromCustomer} : null;
@@ -104,7 +91,7 @@ export function PurchaseForm({opened, takesShared, jobId}: PurchaseFormProps) {
           <RecordHead objectId={edited.purchase.object_id} date={edited.purchase.doc_date} />
         </>
       )}
-      {!edited && features.receipts && (
+      {!edited && (
         <>
           <Button
             title="Распознать чек ассистентом"

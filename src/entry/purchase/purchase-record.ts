@@ -16,8 +16,6 @@ export interface PurchaseParams {
   objectId?: string;
   buyId?: string;
   editId?: string;
-  /** "1" when another app has shared the document of the purchase. */
-  shared?: string;
   /** The failed recognition job that is entered by hand here. */
   jobId?: string;
 }

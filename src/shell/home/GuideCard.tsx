@@ -1,6 +1,6 @@
 import {router} from 'expo-router';
 import {appDb, seedDeps} from '#/db/app-db';
-import {purchaseWay, workWay} from '#/recognition/record-ways';
+import {workWay} from '#/recognition/record-ways';
 import {attempt} from '#/ui/errors/show-error';
 import {features} from '#/ui/features';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -14,10 +14,7 @@ import {dismissGuideStep, nextGuideStep} from './first-steps';
 const ACTIONS: Record<GuideStep['key'], {title: string; pathname: string}> = {
   object: {title: 'Новый объект', pathname: '/object/new'},
   output: {title: features.voice ? 'Надиктовать' : 'Записать', pathname: workWay.pathname},
-  purchase: {
-    title: features.receipts ? 'Сфотографировать чек' : 'Внести приход',
-    pathname: purchaseWay.pathname,
-  },
+  purchase: {title: 'Сфотографировать чек', pathname: '/receipt'},
   report: {title: 'Открыть отчёт', pathname: '/report/[objectId]'},
   payment: {title: 'Записать оплату', pathname: '/cash/new'},
 };

@@ -1,7 +1,7 @@
 import type {Href} from 'expo-router';
 import {router} from 'expo-router';
 import {Pressable, StyleSheet, Text, View} from 'react-native';
-import {purchaseWay, workWay} from '#/recognition/record-ways';
+import {workWay} from '#/recognition/record-ways';
 import {features} from '#/ui/features';
 import type {IconName} from '#/ui/kit/Icon';
 import {Icon} from '#/ui/kit/Icon';
@@ -33,12 +33,7 @@ export function HeroActions() {
         </View>
       </Pressable>
       <View style={styles.tiles}>
-        <Tile
-          icon={purchaseWay.icon}
-          title={purchaseWay.label}
-          hint={features.receipts ? 'фото или на потом' : 'материал на склад'}
-          route={purchaseWay.pathname}
-        />
+        <Tile icon="camera" title="Чек на склад" hint="фото или на потом" route="/receipt" />
         <Tile icon="wallet" title="Деньги ДДС" hint="приход и расход" route="/cash" />
       </View>
     </View>

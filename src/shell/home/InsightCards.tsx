@@ -6,7 +6,6 @@ import {keptReading} from '#/db/kept-reading';
 import type {ObjectBalance} from '#/ledger/money/home-money';
 import type {InsightCard} from '#/notify/insights';
 import {hideInsight, homeInsights} from '#/notify/insights';
-import {purchaseWay} from '#/recognition/record-ways';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -21,7 +20,7 @@ function routeOf({action}: InsightCard): Href {
     case 'jobs':
       return '/jobs';
     case 'receipt':
-      return purchaseWay.pathname;
+      return '/receipt';
     case 'receipt_later':
       return {pathname: '/receipt', params: {later: '1'}};
     case 'object':

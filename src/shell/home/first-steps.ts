@@ -32,7 +32,7 @@ const STEPS = [
   },
   {
     key: 'purchase',
-    title: features.receipts ? 'Сфотографируйте чек с закупки' : 'Внесите первую закупку',
+    title: 'Сфотографируйте чек с закупки',
     hint: 'Материал встанет на склад со средней ценой - маржа будет честной.',
     isDone: (db: Database) => hasLive(db, purchases),
   },

@@ -2,7 +2,6 @@ import {router, useIsFocused} from 'expo-router';
 import {useEffect, useRef, useState, useSyncExternalStore} from 'react';
 import {appDb, seedDeps} from '#/db/app-db';
 import {guessKind, priceAccepts, receiptAccepts, sizeText} from '#/recognition/file-kinds';
-import {purchaseWay} from '#/recognition/record-ways';
 import {deleteOwnCopy} from '#/recognition/shared-copies';
 import type {SharedFile} from '#/recognition/shared-files';
 import {
@@ -24,9 +23,8 @@ const GUESSES = {
   price: features.priceRecognition
     ? 'Похоже на прайс - расценки добавятся в прайс по умолчанию, перед сохранением покажу, что меняется.'
     : 'Похоже на прайс. Прочитаю тот, что скачан кнопкой «Скачать для правки», перед сохранением покажу, что меняется.',
-  receipt: features.receipts
-    ? 'Похоже на закупку - разберу позиции, на следующем экране выберите, куда пришёл материал: склад или объект.'
-    : 'Похоже на закупку - приложу к приходу, позиции впишете сами.',
+  receipt:
+    'Похоже на закупку - разберу позиции, на следующем экране выберите, куда пришёл материал: склад или объект.',
   unknown: 'Выберите, куда отправить файл.',
 };
 
@@ -54,7 +52,7 @@ export function ShareInScreen() {
       title="УПД, накладная или чек → в закупку"
       kind={kind === 'receipt' ? 'primary' : 'secondary'}
       disabled={!forReceipt}
-      onPress={() => handOver(purchaseWay.pathname)}
+      onPress={() => handOver('/receipt')}
     />
   );
   const price = (

@@ -8,7 +8,6 @@ import {listMaterials} from '#/ledger/stock/materials';
 import type {MaterialPlace} from '#/ledger/stock/warehouse';
 import {listWarehouseByObject, materialPlaces} from '#/ledger/stock/warehouse';
 import {updateBuyReminder} from '#/notify/buy-reminder';
-import {purchaseWay} from '#/recognition/record-ways';
 import {features} from '#/ui/features';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
@@ -101,8 +100,8 @@ export function WarehouseScreen({view: wanted, at}: WarehouseScreenProps) {
         {view === 'buy' && <BuyList pulled={pulled} onChanged={recount} />}
       </LongScreen>
       <Fab
-        title={features.receipts ? 'Чек' : 'Приход'}
-        main={{...purchaseWay, onPress: () => router.push(purchaseWay.pathname)}}
+        title="Чек"
+        main={{icon: 'camera', label: 'Чек на склад', onPress: () => router.push('/receipt')}}
       />
     </>
   );

@@ -1,6 +1,5 @@
 import {useEffect, useRef, useState} from 'react';
-import {Image, Pressable, StyleSheet, View} from 'react-native';
-import {useDisplayUri} from '#/platform/display-uri';
+import {StyleSheet, View} from 'react-native';
 import type {PhotoSource} from '#/platform/image-picker';
 import {isPdf} from '#/platform/kept-files';
 import {showError} from '#/ui/errors/show-error';
@@ -8,8 +7,9 @@ import {Button} from '#/ui/kit/Button';
 import {Muted} from '#/ui/kit/Text';
 import {PdfTile} from '#/ui/photos/PdfTile';
 import {PhotoViewer} from '#/ui/photos/PhotoViewer';
+import {Thumbnail} from '#/ui/photos/Thumbnail';
 import {SidewaysScroll} from '#/ui/tabs/SidewaysScroll';
-import {radius, spacing, usePalette} from '#/ui/theme';
+import {spacing} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {PhotoKeeping} from './take-photo';
 import {takePhoto} from './take-photo';
@@ -99,39 +99,8 @@ export function PhotoStrip({
   );
 }
 
-function Thumbnail({uri, onPress}: {uri: string; onPress: () => void}) {
-  const palette = usePalette();
-  const address = useDisplayUri(uri);
-  return (
-    <Pressable
-      role="button"
-      aria-label="Открыть фото"
-      onPress={onPress}
-      style={({pressed}) => [
-        styles.photo,
-        {borderColor: palette.line, backgroundColor: palette.surface2},
-        pressed && styles.pressed,
-      ]}
-    >
-      {address && (
-        <Image source={{uri: address}} resizeMethod="resize" style={StyleSheet.absoluteFill} />
-      )}
-    </Pressable>
-  );
-}
-
-const SIZE = 84;
-
 const styles = StyleSheet.create({
   strip: {gap: spacing.sm},
-  photo: {
-    width: SIZE,
-    height: SIZE,
-    borderWidth: StyleSheet.hairlineWidth,
-    borderRadius: radius.md,
-    overflow: 'hidden',
-  },
   buttons: {flexDirection: 'row', gap: spacing.sm},
   button: {flex: 1},
-  pressed: {opacity: 0.6},
 });

@@ -3,7 +3,7 @@ import type {ReactNode} from 'react';
 import {useEffect, useState} from 'react';
 import {StyleSheet, View} from 'react-native';
 import {useSafeAreaInsets} from 'react-native-safe-area-context';
-import {onBackground, onForeground} from '#/platform/app-state';
+import {useInForeground} from '#/platform/app-state';
 import {askToScan, mayScan, QrCamera} from '#/platform/qr-camera';
 import {showError} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
@@ -26,14 +26,10 @@ type QrScannerProps = {
 export function QrScanner({reason, paused, onScanned, children}: QrScannerProps) {
   const {bottom} = useSafeAreaInsets();
   const isFocused = useIsFocused();
-  const [isInSight, setIsInSight] = useState(true);
+  const isInSight = useInForeground();
   const [isAllowed, setIsAllowed] = useState<boolean | null>(null);
   const [hasFailed, setHasFailed] = useState(false);
 
-  useEffect(() => {
-    const stops = [onForeground(() => setIsInSight(true)), onBackground(() => setIsInSight(false))];
-    return () => stops.forEach(stop => stop());
-  }, []);
   // The user may come back from the phone's settings with the camera allowed.
   useEffect(() => {
     if (isInSight) mayScan().then(may => setIsAllowed(old => old || may), showError);

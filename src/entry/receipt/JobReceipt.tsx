@@ -1,0 +1,132 @@
+import {router} from 'expo-router';
+import {useState} from 'react';
+import {seedDeps} from '#/db/app-db';
+import {addReceiptPhoto, discardJob, getJob} from '#/ledger/jobs/jobs';
+import {updateBuyReminder} from '#/notify/buy-reminder';
+import {deleteFile} from '#/platform/kept-files';
+import {confirmationOf} from '#/recognition/jobs/confirmation-route';
+import {useRecognition} from '#/recognition/jobs/useRecognition';
+import {RECEIPT_PHOTOS} from '#/recognition/receipts/receipt-files';
+import {useWorkspaceQueue, useWorkspaceQueueCounts} from '#/server/queue/workspace-queue';
+import {appAlert} from '#/ui/dialogs/app-alert';
+import {attempt} from '#/ui/errors/show-error';
+import {useBusy} from '#/ui/hooks/useBusy';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useSave} from '#/ui/hooks/useSave';
+import {Button} from '#/ui/kit/Button';
+import {EmptyScreen} from '#/ui/kit/EmptyScreen';
+import {Muted} from '#/ui/kit/Text';
+import {leave} from '#/ui/navigation/leave';
+import {useToTab} from '#/ui/navigation/useToTab';
+import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace/context';
+import {takePhoto} from '#/widgets/photos/take-photo';
+import type {OpenedReceipt} from './open-receipt';
+import {openJobReceipt, takesFurtherPhoto} from './open-receipt';
+import type {ReceiptEntry} from './post-receipt';
+import {postJobReceipt, receiptInput} from './post-receipt';
+import {ReceiptForm} from './ReceiptForm';
+
+const WAREHOUSE = '/(tabs)/warehouse';
+
+const TEXTS = {
+  document: {
+    add: 'Добавить фото продолжения чека',
+    hint: 'Не всё влезло или итог не сходится - доснимите следующую часть, чек разберётся заново по всем фото.',
+    discard: 'Отбросить чек',
+  },
+  package: {
+    add: 'Добавить фото упаковки',
+    hint: 'Ещё товар или этикетка не читается - доснимите, всё распознается заново по всем фото.',
+    discard: 'Отбросить',
+  },
+};
+
+/** The purchase that a job has recognised. */
+export function JobReceipt({id}: {id: string}) {
+  const db = useWorkspaceDb();
+  const {isCurrent} = useWorkspaceActions();
+  const {isInFront, recognise, handOver} = useRecognition();
+  const counts = useWorkspaceQueueCounts();
+  const [stored, reload] = useDbQuery(() => openJobReceipt(getJob(db, id)), [db, id, counts]);
+  const [busy, run] = useBusy();
+  // While the job is read anew it has no result: the old lines stay until the new ones are there.
+  const [opened, setOpened] = useState(stored);
+  if (!busy && opened !== stored) setOpened(stored);
+
+  const addContinuation = async () => {
+    const photo = await takePhoto('camera', RECEIPT_PHOTOS);
+    if (!photo) return;
+    if (!attempt(() => addReceiptPhoto(db, id, photo, seedDeps))) return deleteFile(photo);
+    const job = await recognise(id);
+    if (job?.status === 'done' && !isCurrent()) handOver(confirmationOf(job));
+    else if (job?.status !== 'done' && isInFront()) router.replace('/jobs');
+    else reload();
+  };
+
+  return opened ? (
+    <Recognised
+      key={opened.files.length}
+      id={id}
+      opened={opened}
+      busy={busy}
+      onAddPhoto={() => run(addContinuation)}
+    />
+  ) : (
+    <EmptyScreen title="Нечего подтверждать" hint="Чек уже проведён или не разобран." />
+  );
+}
+
+type RecognisedProps = {id: string; opened: OpenedReceipt; busy: boolean; onAddPhoto: () => void};
+
+function Recognised({id, opened, busy, onAddPhoto}: RecognisedProps) {
+  const db = useWorkspaceDb();
+  const {refreshQueueCounts} = useWorkspaceQueue();
+  const toTab = useToTab();
+  const texts = TEXTS[opened.from === 'package' ? 'package' : 'document'];
+
+  const save = useSave(
+    (entry: ReceiptEntry) => {
+      postJobReceipt(db, id, receiptInput(entry, opened.from), seedDeps).forEach(deleteFile);
+      refreshQueueCounts();
+      updateBuyReminder();
+    },
+    () => toTab(WAREHOUSE),
+  );
+
+  const discard = () =>
+    attempt(() => {
+      discardJob(db, id, seedDeps).forEach(deleteFile);
+      refreshQueueCounts();
+      leave(WAREHOUSE);
+    });
+  const askToDiscard = () =>
+    appAlert('Отбросить чек?', 'Приход не будет проведён.', [
+      {text: 'Отмена', style: 'cancel'},
+      {text: 'Отбросить', style: 'destructive', onPress: discard},
+    ]);
+
+  return (
+    <ReceiptForm
+      opened={opened}
+      onSave={save}
+      busy={busy}
+      beforeSave={
+        takesFurtherPhoto(opened) && (
+          <>
+            <Button
+              title={busy ? 'Разбираю…' : texts.add}
+              icon="camera"
+              kind="secondary"
+              disabled={busy}
+              onPress={onAddPhoto}
+            />
+            <Muted>{texts.hint}</Muted>
+          </>
+        )
+      }
+      afterSave={
+        <Button title={texts.discard} kind="danger" disabled={busy} onPress={askToDiscard} />
+      }
+    />
+  );
+}

@@ -1,0 +1,153 @@
+import type {ReactNode} from 'react';
+import {useCallback, useMemo, useState} from 'react';
+import type {Money} from '#/domain';
+import {formatRub, isIsoDate, toIsoDate} from '#/domain';
+import {listObjects} from '#/ledger/objects/objects';
+import type {ListedMaterial} from '#/ledger/stock/materials';
+import {listMaterials} from '#/ledger/stock/materials';
+import {customerToggleAllowed} from '#/ledger/stock/places';
+import {linesTotal} from '#/recognition/jobs/typed-lines';
+import {DateField} from '#/ui/dates/DateField';
+import {useRuDate} from '#/ui/dates/useRuDate';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {Field} from '#/ui/kit/Field';
+import {LongScreen} from '#/ui/kit/LongScreen';
+import {Row} from '#/ui/kit/Row';
+import {IconText, Muted, Title} from '#/ui/kit/Text';
+import {Toggle} from '#/ui/kit/Toggle';
+import {useWorkspaceDb} from '#/ui/workspace/context';
+import {PlaceChoice} from '#/widgets/places/PlaceChoice';
+import type {OpenedReceipt} from './open-receipt';
+import {openingPlace} from './open-receipt';
+import type {ReceiptEntry} from './post-receipt';
+import type {ReceiptLine} from './receipt-lines';
+import {receiptLines, takenLines, withLiveTargets} from './receipt-lines';
+import {ReceiptLineCard} from './ReceiptLineCard';
+import {ReceiptOrigin} from './ReceiptOrigin';
+
+type ReceiptFormProps = {
+  /** Taken once: give the form a `key` where a new result takes its place. */
+  opened: OpenedReceipt;
+  onSave: (entry: ReceiptEntry) => void;
+  /** The receipt is being read anew. */
+  busy?: boolean;
+  /** Stand above and below the button that books. */
+  beforeSave?: ReactNode;
+  afterSave: ReactNode;
+};
+
+export function ReceiptForm({opened, onSave, busy, beforeSave, afterSave}: ReceiptFormProps) {
+  const db = useWorkspaceDb();
+  const {result} = opened;
+  const [objects] = useDbQuery(() => listObjects(db), [db]);
+  const [materials] = useDbQuery(() => listMaterials(db), [db]);
+  const [lines, changeLine] = useReceiptLines(opened, materials);
+  const [supplier, setSupplier] = useState(result.supplier ?? '');
+  const date = useRuDate(
+    result.doc_date && isIsoDate(result.doc_date) ? result.doc_date : toIsoDate(new Date()),
+  );
+  const [opening] = useState(() => openingPlace(db, opened.objectId));
+  const [place, setPlace] = useState(opening.place);
+  const [isSwitchedOn, setIsSwitchedOn] = useState(false);
+
+  const mayBeCustomers = useMemo(() => customerToggleAllowed(db, place), [db, place]);
+  const fromCustomer = mayBeCustomers && isSwitchedOn;
+  const taken = takenLines(lines);
+  return (
+    <LongScreen
+      rows={lines.map(line => (
+        <ReceiptLineCard
+          key={line.key}
+          line={line}
+          materials={materials}
+          isVoice={opened.from === 'voice'}
+          onChange={changeLine}
+        />
+      ))}
+      foot={
+        <>
+          <Totals sum={linesTotal(taken)} printed={result.total} fromCustomer={fromCustomer} />
+          {beforeSave}
+          <Button
+            title="Провести приход"
+            disabled={busy || taken.length === 0 || !date.iso}
+            onPress={() => onSave({supplier, docDate: date.iso, place, fromCustomer, lines})}
+          />
+          {afterSave}
+        </>
+      }
+    >
+      <ReceiptOrigin opened={opened} />
+      <Card>
+        <Field label="Поставщик" value={supplier} onChangeText={setSupplier} />
+        <DateField label="Дата документа" state={date} />
+        {opening.note && place === null && (
+          <IconText icon="triangle-alert" tone="warn">
+            {opening.note}
+          </IconText>
+        )}
+        <PlaceChoice
+          label="Куда: склад или объект"
+          none="На склад"
+          objects={objects}
+          value={place}
+          onChange={setPlace}
+        />
+        {mayBeCustomers ? (
+          <Toggle
+            label="Материал заказчика"
+            hint="Чек заказчика: давальческим для выбранного объекта, в деньги и ДДС не попадёт."
+            value={fromCustomer}
+            onChange={setIsSwitchedOn}
+          />
+        ) : (
+          <Muted>Объект бригады: закупка - ваша (материал от заказчика придёт передачей).</Muted>
+        )}
+      </Card>
+      <Title>Позиции</Title>
+    </LongScreen>
+  );
+}
+
+function useReceiptLines({result, from}: OpenedReceipt, materials: readonly ListedMaterial[]) {
+  const [lines, setLines] = useState(() =>
+    receiptLines(result.items, materials, from === 'package'),
+  );
+  const [matchedAmong, setMatchedAmong] = useState(materials);
+  if (matchedAmong !== materials) {
+    setMatchedAmong(materials);
+    setLines(withLiveTargets(lines, materials));
+  }
+  const change = useCallback(
+    (key: number, changed: Partial<ReceiptLine>) =>
+      setLines(old => old.map(line => (line.key === key ? {...line, ...changed} : line))),
+    [],
+  );
+  return [lines, change] as const;
+}
+
+type TotalsProps = {
+  /** Null for one that money can't hold. */
+  sum: Money | null;
+  /** The document's own total, where it has one. */
+  printed: Money | null;
+  fromCustomer: boolean;
+};
+
+function Totals({sum, printed, fromCustomer}: TotalsProps) {
+  return (
+    <Card>
+      <Row label="Сумма позиций" value={sum === null ? '-' : formatRub(sum)} strong />
+      {printed !== null && (
+        <Row label="Итог по чеку" value={formatRub(printed)} danger={printed !== sum} />
+      )}
+      <Muted>
+        {fromCustomer
+          ? 'Материал заказчика: в ДДС ничего не уйдёт, маржу не трогает.'
+          : 'Сумма уйдёт расходом в ДДС (категория «Материал»).'}
+      </Muted>
+    </Card>
+  );
+}

@@ -1,0 +1,137 @@
+import {memo} from 'react';
+import {StyleSheet, View} from 'react-native';
+import {LOW_CONFIDENCE, parseQty} from '#/domain';
+import type {ListedMaterial} from '#/ledger/stock/materials';
+import {unitsAgree} from '#/recognition/voice-buys';
+import {Choice} from '#/ui/kit/Choice';
+import {Field} from '#/ui/kit/Field';
+import {Body, IconText, Muted} from '#/ui/kit/Text';
+import {WarnCard} from '#/ui/kit/WarnCard';
+import {qtyToInput, readAmount} from '#/ui/numbers/typed-numbers';
+import {spacing} from '#/ui/theme';
+import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
+import {SimilarHint} from '#/widgets/materials/SimilarHint';
+import type {ReceiptLine} from './receipt-lines';
+import {packQty, RECEIPT_UNITS} from './receipt-lines';
+
+type ReceiptLineCardProps = {
+  line: ReceiptLine;
+  materials: readonly ListedMaterial[];
+  isVoice: boolean;
+  onChange: (key: number, changed: Partial<ReceiptLine>) => void;
+};
+
+const TARGETS = [
+  {value: 'new', label: 'Новый материал'},
+  {value: 'skip', label: 'не брать'},
+];
+const UNITS = RECEIPT_UNITS.map(unit => ({value: unit, label: unit}));
+const KINDS = [
+  {value: 'material', label: 'Материал'},
+  {value: 'consumable', label: 'Расходка'},
+];
+
+export const ReceiptLineCard = memo(function ReceiptLineCard({
+  line,
+  materials,
+  isVoice,
+  onChange,
+}: ReceiptLineCardProps) {
+  const {target} = line;
+  const change = (changed: Partial<ReceiptLine>) => onChange(line.key, changed);
+  const choose = (chosen: string) => change({target: chosen});
+  const isDoubtful = line.confidence < LOW_CONFIDENCE;
+  const material = materials.find(({id}) => id === target);
+  return (
+    <View role="group" aria-label={`Позиция ${line.key + 1}`} style={styles.row}>
+      <WarnCard when={isDoubtful}>
+        {isDoubtful && (
+          <Muted>{isVoice ? 'не уверен - проверьте' : 'плохо читается - проверьте'}</Muted>
+        )}
+        <Body bold>{line.name}</Body>
+        <Choice options={TARGETS} value={target} onChange={choose} />
+        {materials.length > 0 && (
+          <MaterialPicker materials={materials} value={material?.id} onChange={choose} />
+        )}
+        {target === 'new' && <NewMaterial line={line} materials={materials} change={change} />}
+        {target !== 'skip' && <Figures line={line} stockUnit={material?.unit} change={change} />}
+      </WarnCard>
+    </View>
+  );
+});
+
+type PartProps = {line: ReceiptLine; change: (changed: Partial<ReceiptLine>) => void};
+
+function NewMaterial({
+  line,
+  materials,
+  change,
+}: PartProps & Pick<ReceiptLineCardProps, 'materials'>) {
+  return (
+    <>
+      <Field
+        label="Название нового материала"
+        value={line.name}
+        onChangeText={name => change({name})}
+      />
+      <SimilarHint
+        name={line.name}
+        existing={materials}
+        pickLabel="это он"
+        onPick={({id}) => change({target: id})}
+      />
+      <Choice options={UNITS} value={line.unit} onChange={unit => change({unit, docUnit: null})} />
+      <Choice
+        options={KINDS}
+        value={line.consumable ? 'consumable' : 'material'}
+        onChange={kind => change({consumable: kind === 'consumable'})}
+      />
+    </>
+  );
+}
+
+function Figures({line, stockUnit = line.unit, change}: PartProps & {stockUnit?: string}) {
+  const {unit, docUnit, perPack} = line;
+  return (
+    <>
+      {docUnit && (
+        <IconText icon="triangle-alert" tone="warn">
+          {`в документе «${docUnit}» - проверьте количество и цену за единицу`}
+        </IconText>
+      )}
+      {!unitsAgree(unit, stockUnit) && (
+        <IconText icon="triangle-alert" tone="warn">
+          {`в чеке «${unit}», на складе «${stockUnit}» - пересчитайте количество в ${stockUnit}`}
+        </IconText>
+      )}
+      {perPack !== null && (
+        <>
+          <Field
+            label="Упаковок"
+            value={line.packs}
+            onChangeText={packs => change({packs, qty: packQty(perPack, packs) ?? line.qty})}
+            parse={parseQty}
+          />
+          <Muted>
+            {`в одной упаковке ${qtyToInput(perPack)} ${unit} · правка количества ниже отключит пересчёт`}
+          </Muted>
+        </>
+      )}
+      <Field
+        label={`Кол-во, ${stockUnit}`}
+        value={line.qty}
+        onChangeText={qty => change({qty, perPack: null})}
+        parse={parseQty}
+        calc
+      />
+      <Field
+        label="Цена за ед., ₽"
+        value={line.price}
+        onChangeText={price => change({price})}
+        parse={text => readAmount(text).value}
+      />
+    </>
+  );
+}
+
+const styles = StyleSheet.create({row: {paddingBottom: spacing.md}});

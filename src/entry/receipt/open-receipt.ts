@@ -1,0 +1,56 @@
+import type {ReceiptHandoff} from '#/assistant/handoffs';
+import {receiptPrefill} from '#/assistant/prefill';
+import type {Database} from '#/db/database';
+import type {Job} from '#/ledger/jobs/jobs';
+import {jobContext, jobFiles, jobResult, MAX_RECEIPT_PHOTOS} from '#/ledger/jobs/jobs';
+import {getObject} from '#/ledger/objects/objects';
+import type {ReceiptResult} from '#/server/formats/receipts';
+import {ReceiptResultSchema} from '#/server/formats/receipts';
+
+/** What the confirmation starts from. */
+export interface OpenedReceipt {
+  result: ReceiptResult;
+  /** What was read: "voice" is a dictation or the assistant's proposal. */
+  from: 'document' | 'package' | 'pdf' | 'voice';
+  objectId: string | null;
+  /** The photos or the PDF; a recording is not among them. */
+  files: readonly string[];
+}
+
+/** Null unless the job holds a recognised purchase. */
+export function openJobReceipt(job: Job | null): OpenedReceipt | null {
+  const context = job && jobContext(job);
+  if (!job || !context || context.kind === 'voice_output') return null;
+  const {data: result} = ReceiptResultSchema.safeParse(jobResult(job));
+  if (!result) return null;
+  const objectId = context.object_id;
+  if (context.kind === 'voice_receipt') return {result, from: 'voice', objectId, files: []};
+  const isPackage = (context.ctx as {mode?: unknown} | null)?.mode === 'package';
+  const from = context.file ?? (isPackage ? 'package' : 'document');
+  return {result, from, objectId, files: jobFiles(job)};
+}
+
+export function openProposedReceipt({lines, objectId}: ReceiptHandoff): OpenedReceipt {
+  return {result: receiptPrefill(lines), from: 'voice', objectId, files: []};
+}
+
+export function takesFurtherPhoto({from, result, files}: OpenedReceipt): boolean {
+  const isPhotographed = (from === 'document' || from === 'package') && result.source !== 'fns';
+  return isPhotographed && files.length < MAX_RECEIPT_PHOTOS;
+}
+
+/** The object of the capture while it is in work; else the warehouse, with a note that says why. */
+export function openingPlace(
+  db: Database,
+  objectId: string | null,
+): {place: string | null; note: string | null} {
+  const object = objectId ? getObject(db, objectId) : null;
+  if (!objectId || object?.status === 'active') return {place: objectId || null, note: null};
+  const what = object
+    ? `«${object.name}» недоступен (${object.status === 'done' ? 'завершён' : 'в архиве'})`
+    : 'Объект недоступен (удалён)';
+  return {
+    place: null,
+    note: `${what} - чек пойдёт на склад, оттуда переместите, когда объект снова будет в работе.`,
+  };
+}

@@ -1,0 +1,190 @@
+import {describe, expect, test} from 'vitest';
+import type {MatchedLine, ReceiptHandoff} from '#/assistant/handoffs';
+import {putHandoff, takeFinished} from '#/assistant/handoffs';
+import {cashOps, purchasePhotos, purchases} from '#/db/schema/ledger';
+import {addBuyItem, getBuyItem} from '#/ledger/buying/buy-list';
+import {discardJob, enqueueJob, getJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
+import {listMaterials} from '#/ledger/stock/materials';
+import {linesTotal} from '#/recognition/jobs/typed-lines';
+import type {ReceiptCapture} from '#/recognition/receipts/receipt-jobs';
+import {enqueueReceipt} from '#/recognition/receipts/receipt-jobs';
+import type {ReceiptResult} from '#/server/formats/receipts';
+import {expectRefused, openBooks} from '../../../tests/books/books';
+import {RECEIPT, receiptItem} from '../../../tests/server/receipts';
+import type {OpenedReceipt} from './open-receipt';
+import {openingPlace, openJobReceipt, openProposedReceipt, takesFurtherPhoto} from './open-receipt';
+import type {ReceiptEntry} from './post-receipt';
+import {postJobReceipt, postProposedReceipt, receiptInput} from './post-receipt';
+import type {ReceiptLine} from './receipt-lines';
+import {receiptLines} from './receipt-lines';
+
+type Books = ReturnType<typeof openBooks>;
+
+const [DOWEL] = receiptLines([receiptItem()], [], false);
+
+function entry(lines: Partial<ReceiptLine>[], head: Partial<ReceiptEntry> = {}): ReceiptEntry {
+  const start = {supplier: 'База', docDate: '2026-03-10', place: null, fromCustomer: false};
+  return {...start, lines: lines.map(line => ({...DOWEL!, ...line})), ...head};
+}
+
+function recognised({db}: Books, jobId: string, result: Partial<ReceiptResult> = {}): string {
+  takeJob(db, jobId, 0);
+  settleJob(db, jobId, {status: 'done', result_json: JSON.stringify({...RECEIPT, ...result})});
+  return jobId;
+}
+
+const captured = (books: Books, capture: ReceiptCapture) =>
+  enqueueReceipt(books.db, null, capture, books.deps);
+
+describe('opening', () => {
+  const eight = Array.from('12345678');
+  test.each<[ReceiptCapture, ReceiptResult['source'], OpenedReceipt['from'], boolean]>([
+    [{photos: ['1']}, 'photo', 'document', true],
+    [{photos: ['1'], mode: 'package'}, 'photo', 'package', true],
+    [{photos: eight}, 'photo', 'document', false],
+    [{pdf: '1.pdf'}, 'photo', 'pdf', false],
+    [{qr: 'fn=1'}, 'fns', 'document', false],
+  ])('%j read as %s is a %s; a further photo: %s', (capture, source, from, takesPhoto) => {
+    const books = openBooks();
+    const id = captured(books, capture);
+    expect(openJobReceipt(getJob(books.db, id))).toBeNull();
+    const opened = openJobReceipt(getJob(books.db, recognised(books, id, {source})))!;
+    expect([opened.from, takesFurtherPhoto(opened)]).toEqual([from, takesPhoto]);
+  });
+
+  test('a receipt for an object that is no longer in work goes to the warehouse', () => {
+    const {db, deps, object} = openBooks();
+    const house = object();
+    expect(openingPlace(db, house)).toEqual({place: house, note: null});
+    expect(openingPlace(db, null)).toEqual({place: null, note: null});
+    const archived = openingPlace(db, object('Баня', {status: 'archived'}));
+    expect(archived.place).toBeNull();
+    expect(archived.note).toMatch(/^«Баня» недоступен \(в архиве\) - чек пойдёт на склад/);
+    const deleted = openingPlace(db, object('Гараж', {deleted_at: deps.now()}));
+    expect(deleted.note).toMatch(/^Объект недоступен \(удалён\)/);
+  });
+});
+
+const UNREADABLE = 'Проверьте количество и цену: «Дюбель»';
+const NO_PRICE = 'Укажите цену: «Дюбель» (или отметьте «Материал заказчика»)';
+
+test.each<[string, ReceiptEntry, OpenedReceipt['from'], string]>([
+  ['no date', entry([{}], {docDate: null}), 'document', 'Проверьте дату документа'],
+  ['no quantity', entry([{qty: '0,0001'}]), 'document', UNREADABLE],
+  ['a pasted barcode', entry([{qty: '99999999999999'}]), 'document', UNREADABLE],
+  ['words for a price', entry([{price: 'сто'}]), 'document', UNREADABLE],
+  ['a package without a price', entry([{price: '0'}]), 'package', NO_PRICE],
+  ['a dictation without a price', entry([{price: '0'}]), 'voice', NO_PRICE],
+  ['nothing taken', entry([{target: 'skip', qty: ''}]), 'document', 'Нет позиций для прихода'],
+])('refuses %s', (_, refused, from, message) => {
+  expect(() => receiptInput(refused, from)).toThrow(message);
+});
+
+test("a price of 0 passes on a receipt, and for the customer's material", () => {
+  expect(receiptInput(entry([{price: '0'}]), 'document').items).toHaveLength(1);
+  expect(receiptInput(entry([{price: '0'}], {fromCustomer: true}), 'voice').items).toHaveLength(1);
+});
+
+test('the sum leaves out the lines that do not read, and is none beyond what money holds', () => {
+  const line = (qty: string, price: string) => ({qty, price});
+  expect(linesTotal([line('2+0,5', '10'), line('99999999999999', '500'), line('', '1')])).toBe(
+    2500,
+  );
+  expect(linesTotal([line('5000000000', '10000'), line('5000000000', '10000')])).toBeNull();
+});
+
+describe('a job', () => {
+  test('is booked once with its photos, which a later discard leaves alone', () => {
+    const books = openBooks();
+    const {db, deps} = books;
+    const cable = books.material();
+    const wanted = addBuyItem(db, {name: '', material_id: cable, qty: 50, who: 'self'}, deps);
+    const id = recognised(books, captured(books, {photos: ['top.jpg', 'end.jpg']}));
+    const lines = [
+      {target: cable, qty: '50', price: '62,5'},
+      {qty: '10', price: '2'},
+      {qty: '30', price: '4', name: 'дюбель '},
+      {qty: '1', price: '100', unit: 'уп'},
+      {qty: '1', price: '3', consumable: true},
+      {name: 'Пакет', target: 'skip'},
+    ];
+    const post = () => postJobReceipt(db, id, receiptInput(entry(lines), 'document'), deps);
+    expect(post()).toEqual([]);
+
+    expect(db.select().from(purchases).all()).toMatchObject([
+      {total: 336800, source: 'receipt_llm', llm_raw: getJob(db, id)!.result_json},
+    ]);
+    expect(db.select().from(cashOps).all()).toMatchObject([{amount: 336800}]);
+    const photos = db.select().from(purchasePhotos).all();
+    expect(photos.map(({uri}) => uri)).toEqual(['top.jpg', 'end.jpg']);
+    const stock = listMaterials(db).map(m => `${m.name} ${m.stock_qty} ${m.unit} ${m.avg_price}`);
+    expect(stock.sort()).toEqual([
+      'Дюбель 1 уп 10000',
+      'Дюбель 1 шт 300',
+      'Дюбель 40 шт 350',
+      'Кабель 50 м 6250',
+    ]);
+    expect(getBuyItem(db, wanted)?.done_at).not.toBeNull();
+
+    expectRefused(db, post, 'Эта запись уже проведена или отброшена');
+    expect(discardJob(db, id, deps)).toEqual([]);
+  });
+
+  test('that the ledger refuses stays, and leaves no new material behind', () => {
+    const books = openBooks();
+    const id = recognised(books, captured(books, {pdf: '1.pdf'}));
+    const input = receiptInput(entry([{}], {fromCustomer: true}), 'pdf');
+    expectRefused(
+      books.db,
+      () => postJobReceipt(books.db, id, input, books.deps),
+      'Материал заказчика - выберите объект, для которого он привезён',
+    );
+  });
+
+  test('of a dictation attaches nothing and gives its recording back', () => {
+    const books = openBooks();
+    const {db, deps} = books;
+    const context = {kind: 'voice_receipt', object_id: null, ctx: {}} as const;
+    const id = recognised(books, enqueueJob(db, {payload_uri: '1.m4a', context}, deps));
+    expect(postJobReceipt(db, id, receiptInput(entry([{}]), 'voice'), deps)).toEqual(['1.m4a']);
+    expect(db.select().from(purchases).all()).toMatchObject([
+      {source: 'voice_llm', photo_uri: null},
+    ]);
+  });
+});
+
+test("the assistant's proposal opens as a receipt, and two forms of it book once", () => {
+  const {db, deps, material} = openBooks();
+  const cable = material();
+  const unmatched = {materialId: null, materialName: null, materialUnit: null, priceSaid: false};
+  const known = {materialId: cable, materialName: 'Кабель', materialUnit: 'м', priceSaid: false};
+  const lines: MatchedLine[] = [
+    {...known, name: 'кабель', qty: 2.5, unit: 'М.', confidence: 1, price: 6000},
+    {...unmatched, name: 'щит', qty: 1, unit: 'шт', confidence: 0, price: null},
+  ];
+  const handoff: ReceiptHandoff = {
+    id: 'p',
+    kind: 'receipt',
+    objectId: null,
+    objectName: null,
+    lines,
+  };
+  putHandoff(handoff);
+  expect(openProposedReceipt(handoff).result).toMatchObject({
+    source: 'voice',
+    transcript: null,
+    warnings: ['Часть позиций не нашёл на складе - станут новыми материалами, проверьте названия'],
+    items: [
+      {material_match: cable, unit: 'м', price: 6000, amount: 15000, confidence: 1},
+      {material_match: null, unit: 'шт', price: 0, amount: 0, confidence: 0.5},
+    ],
+  });
+
+  const input = receiptInput(entry([{target: cable}, {target: 'skip'}]), 'voice');
+  const post = () => postProposedReceipt(db, handoff, input, deps);
+  expect([post(), post()]).toEqual([true, false]);
+  expect(db.select().from(purchases).all()).toMatchObject([
+    {source: 'voice_llm', llm_raw: JSON.stringify({assistant: lines})},
+  ]);
+  expect(takeFinished().get('p')).toBe('позиций 1');
+});

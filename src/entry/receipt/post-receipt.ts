@@ -1,0 +1,102 @@
+import type {ReceiptHandoff} from '#/assistant/handoffs';
+import {finishHandoff, peekHandoff} from '#/assistant/handoffs';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
+import {normalizeName} from '#/domain';
+import {closeBuyByPurchase} from '#/ledger/buying/buy-list';
+import type {PurchaseInput, PurchaseLine} from '#/ledger/buying/purchases';
+import {createManualPurchase} from '#/ledger/buying/purchases';
+import {confirmJob, getJob, jobFiles} from '#/ledger/jobs/jobs';
+import {createMaterial} from '#/ledger/stock/materials';
+import {readLine} from '#/recognition/jobs/typed-lines';
+import type {OpenedReceipt} from './open-receipt';
+import type {ReceiptLine} from './receipt-lines';
+import {takenLines} from './receipt-lines';
+
+/** The form as the user has checked it. */
+export interface ReceiptEntry {
+  supplier: string;
+  /** Null while the field names no day. */
+  docDate: string | null;
+  /** The object, null for the warehouse. */
+  place: string | null;
+  /** Off where the switch isn't offered. */
+  fromCustomer: boolean;
+  lines: readonly ReceiptLine[];
+}
+
+export function receiptInput(entry: ReceiptEntry, from: OpenedReceipt['from']): PurchaseInput {
+  const {supplier, docDate, place, fromCustomer, lines} = entry;
+  if (!docDate) throw new DomainError('Проверьте дату документа');
+  // On a receipt a price of 0 is a gift; in speech and on a package it was never told.
+  const needsPrice = !fromCustomer && (from === 'voice' || from === 'package');
+  const items = takenLines(lines).map(line => purchaseLine(line, needsPrice));
+  if (items.length === 0) throw new DomainError('Нет позиций для прихода');
+  return {supplier, doc_date: docDate, object_id: place, items, is_customer_supplied: fromCustomer};
+}
+
+function purchaseLine(line: ReceiptLine, needsPrice: boolean): PurchaseLine {
+  const {name, unit, target, consumable} = line;
+  const figures = readLine(line);
+  if (!figures || figures.qty <= 0) throw new DomainError(`Проверьте количество и цену: «${name}»`);
+  if (needsPrice && figures.price === 0) {
+    throw new DomainError(`Укажите цену: «${name}» (или отметьте «Материал заказчика»)`);
+  }
+  return target === 'new'
+    ? {new_material: {name, unit, is_consumable: consumable}, ...figures}
+    : {material_id: target, ...figures};
+}
+
+/** A receipt may list one new thing twice: it gets one card. */
+function withCards(
+  tx: Database,
+  items: readonly PurchaseLine[],
+  deps: ServiceDeps,
+): PurchaseLine[] {
+  const made = new Map<string, string>();
+  return items.map(({new_material: card, ...line}) => {
+    if (!card) return line;
+    const key = JSON.stringify([normalizeName(card.name), card.unit, card.is_consumable]);
+    const material_id = made.get(key) ?? createMaterial(tx, card, deps);
+    made.set(key, material_id);
+    return {...line, material_id};
+  });
+}
+
+function book(tx: Database, input: PurchaseInput, deps: ServiceDeps): void {
+  const items = withCards(tx, input.items, deps);
+  closeBuyByPurchase(tx, createManualPurchase(tx, {...input, items}, deps), deps);
+}
+
+/** Photos and a PDF pass to the purchase. Gives the recording of a dictation, which the caller deletes. */
+export function postJobReceipt(
+  db: Database,
+  jobId: string,
+  input: PurchaseInput,
+  deps: ServiceDeps,
+): string[] {
+  const write = (tx: Database) => {
+    const job = getJob(tx, jobId)!;
+    const isVoice = job.kind === 'voice_receipt';
+    const files = jobFiles(job);
+    const source = isVoice ? 'voice_llm' : 'receipt_llm';
+    book(tx, {...input, source, photo_uris: isVoice ? [] : files, llm_raw: job.result_json}, deps);
+    return isVoice ? files : [];
+  };
+  return confirmJob(db, jobId, write, deps);
+}
+
+/** False, and nothing booked, when another form has booked the proposal already. */
+export function postProposedReceipt(
+  db: Database,
+  {id, lines}: ReceiptHandoff,
+  input: PurchaseInput,
+  deps: ServiceDeps,
+): boolean {
+  if (!peekHandoff(id, 'receipt')) return false;
+  const llm_raw = JSON.stringify({assistant: lines});
+  db.transaction(tx => book(tx, {...input, source: 'voice_llm', llm_raw}, deps));
+  finishHandoff(id, `позиций ${input.items.length}`);
+  return true;
+}

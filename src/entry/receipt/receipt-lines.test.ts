@@ -1,0 +1,50 @@
+import {expect, test} from 'vitest';
+import {receiptItem} from '../../../tests/server/receipts';
+import {packQty, receiptLines, withLiveTargets} from './receipt-lines';
+
+const CABLE = {id: 'cable', name: 'Кабель ВВГ 3×1,5', unit: 'м.'};
+const FILM = {id: 'film', name: 'Плёнка', unit: 'рулон'};
+const TWINS = ['a', 'b'].map(id => ({id, name: 'Дюбель', unit: 'шт'}));
+const MATERIALS = [CABLE, FILM, ...TWINS];
+
+test.each([
+  [' ШТ. ', 'шт', null],
+  ['кв.м.', 'м²', null],
+  ['к-т', 'компл', null],
+  [' Рулон ', 'шт', 'Рулон'],
+  ['constructor', 'шт', 'constructor'],
+  ['', 'шт', null],
+])('the unit "%s" becomes %s', (written, unit, docUnit) => {
+  expect(receiptLines([receiptItem({unit: written})], [], false)).toMatchObject([{unit, docUnit}]);
+});
+
+test.each([
+  ['its match', {name: 'провод', material_match: 'cable'}, 'cable'],
+  ['a new one when the match is gone', {name: 'провод', material_match: 'merged'}, 'new'],
+  ['the same name', {name: 'кабель ввг 3х1.5', unit: 'метр', material_match: 'merged'}, 'cable'],
+  ["the same name in the document's unit", {name: 'пленка', unit: 'рулон'}, 'film'],
+  ['a new one for the same name in another unit', {name: CABLE.name, unit: 'бухта'}, 'new'],
+  ['a new one for a name that is only similar', {name: 'Кабель 3х1,5', unit: 'м'}, 'new'],
+  ['a new one for a name that two have', {name: 'Дюбель', unit: 'шт'}, 'new'],
+])('a line starts on %s', (_, item, target) => {
+  expect(receiptLines([receiptItem(item)], MATERIALS, false)).toMatchObject([{target}]);
+});
+
+test('only a line whose material went meanwhile loses its choice', () => {
+  const items = ['cable', 'film', null].map(material_match => receiptItem({material_match}));
+  const [cable, film, other] = receiptLines(items, MATERIALS, false);
+  const lines = [cable!, film!, {...other!, target: 'skip'}];
+  const live = withLiveTargets(lines, [FILM]);
+  expect(live.map(line => line.target)).toEqual(['new', 'film', 'skip']);
+  expect(live[1]).toBe(film);
+});
+
+test.each([
+  [50, '3', '150'],
+  [0.1, '3', '0,3'],
+  [2.5, '1,5', '3,75'],
+  [50, '0', null],
+  [50, 'три', null],
+])('%d a package and "%s" packages make %s', (perPack, packs, qty) => {
+  expect(packQty(perPack, packs)).toBe(qty);
+});

@@ -1,0 +1,111 @@
+import {kopecksToInput, normalizeName, parseQty, roundQty} from '#/domain';
+import type {Material} from '#/ledger/stock/materials';
+import {matchMaterial} from '#/recognition/matching';
+import {unitsAgree} from '#/recognition/voice-buys';
+import type {ReceiptItem} from '#/server/formats/receipts';
+import {qtyToInput} from '#/ui/numbers/typed-numbers';
+
+export const RECEIPT_UNITS: readonly string[] = ['м', 'шт', 'кг', 'л', 'уп', 'м²', 'компл'];
+
+export const RECEIPT_UNIT_ALIASES: ReadonlyMap<string, string> = new Map([
+  ['упак', 'уп'],
+  ['упаковка', 'уп'],
+  ['штука', 'шт'],
+  ['метр', 'м'],
+  ['м2', 'м²'],
+  ['кв.м', 'м²'],
+  ['к-т', 'компл'],
+  ['кт', 'компл'],
+  ['комплект', 'компл'],
+]);
+
+export interface ReceiptLine {
+  key: number;
+  name: string;
+  /** One of `RECEIPT_UNITS`. */
+  unit: string;
+  /** The document's own unit, when it is none of those. */
+  docUnit: string | null;
+  /** As typed, like the price and the packages. */
+  qty: string;
+  price: string;
+  confidence: number;
+  /** "new", "skip" or the id of a material. */
+  target: string;
+  /** The kind of a new material. */
+  consumable: boolean;
+  /** What one package holds, as long as the quantity is counted in packages. */
+  perPack: number | null;
+  packs: string;
+}
+
+type Known = Pick<Material, 'id' | 'name' | 'unit'>;
+
+function receiptUnit(written: string): Pick<ReceiptLine, 'unit' | 'docUnit'> {
+  const bare = written.trim().toLowerCase().replace(/\.$/, '');
+  const unit = RECEIPT_UNITS.includes(bare) ? bare : RECEIPT_UNIT_ALIASES.get(bare);
+  return unit ? {unit, docUnit: null} : {unit: 'шт', docUnit: written.trim() || null};
+}
+
+/**
+ * The server matched against the materials as they were at the capture: one may be gone since, or
+ * have come with the receipt before. Gives the target for a line's match, name and ways to write its unit.
+ */
+function targetsAmong(materials: readonly Known[]) {
+  const ids = new Set(materials.map(({id}) => id));
+  const keys = materials.map(({name}) => normalizeName(name));
+  return (match: string | null, name: string, units: readonly string[]): string => {
+    if (match && ids.has(match)) return match;
+    // Only the very name counts, and looking for similar ones for sixty lines takes long.
+    const key = normalizeName(name);
+    const named = materials.filter((_, index) => keys[index] === key);
+    const {material} = matchMaterial(name, named, normalizeName);
+    return material && units.some(unit => unitsAgree(unit, material.unit)) ? material.id : 'new';
+  };
+}
+
+export function receiptLines(
+  items: readonly ReceiptItem[],
+  materials: readonly Known[],
+  isPackage: boolean,
+): ReceiptLine[] {
+  const targetOf = targetsAmong(materials);
+  return items.map(({name, qty, confidence, ...item}, key) => {
+    const units = receiptUnit(item.unit);
+    return {
+      key,
+      name,
+      ...units,
+      qty: qtyToInput(qty),
+      price: kopecksToInput(item.price),
+      confidence,
+      target: targetOf(item.material_match, name, [item.unit, units.unit]),
+      consumable: false,
+      perPack: isPackage ? qty : null,
+      packs: '1',
+    };
+  });
+}
+
+/** A line whose material was merged or removed meanwhile is one without a match again. */
+export function withLiveTargets(
+  lines: readonly ReceiptLine[],
+  materials: readonly Known[],
+): ReceiptLine[] {
+  const targetOf = targetsAmong(materials);
+  return lines.map(line => {
+    if (line.target === 'new' || line.target === 'skip') return line;
+    const target = targetOf(line.target, line.name, [line.docUnit ?? line.unit, line.unit]);
+    return target === line.target ? line : {...line, target};
+  });
+}
+
+export function takenLines(lines: readonly ReceiptLine[]): ReceiptLine[] {
+  return lines.filter(line => line.target !== 'skip');
+}
+
+/** The text of the quantity that so many packages hold; null while their number doesn't read. */
+export function packQty(perPack: number, packs: string): string | null {
+  const count = parseQty(packs);
+  return count !== null && count > 0 ? qtyToInput(roundQty(perPack * count)) : null;
+}

@@ -1,0 +1,162 @@
+import {useState} from 'react';
+import {MAX_RECEIPT_PHOTOS} from '#/ledger/jobs/jobs';
+import {listObjects} from '#/ledger/objects/objects';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import type {ActionTile} from '#/ui/kit/ActionTiles';
+import {ActionTiles} from '#/ui/kit/ActionTiles';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {Choice} from '#/ui/kit/Choice';
+import {Screen} from '#/ui/kit/Screen';
+import {SheetHeader} from '#/ui/kit/SheetHeader';
+import {Body, Muted, Title} from '#/ui/kit/Text';
+import {fromSheet} from '#/ui/navigation/from-sheet';
+import {useWorkspaceDb} from '#/ui/workspace/context';
+import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
+import {PlaceChoice} from '#/widgets/places/PlaceChoice';
+import {RECEIPT_PHOTOS} from './receipt-files';
+import {useReceiptCapture} from './useReceiptCapture';
+
+/** The parameters of the route. */
+export interface ReceiptParams {
+  /** "package" for photos of packages and labels. */
+  mode?: string;
+  /** "1" when the user comes only to save a receipt for later. */
+  later?: string;
+  /** "1" when another app has shared the document. */
+  shared?: string;
+  objectId?: string;
+}
+
+const MODES = [
+  {value: 'document', label: 'Чек или накладная'},
+  {value: 'package', label: 'Упаковка или этикетка'},
+] as const;
+
+const TEXTS = {
+  document: {
+    sheet: 'Чек',
+    title: 'Чек, накладная или УПД',
+    note: `Снимайте ровно и целиком, чтобы читались строки и итог. Длинный чек - несколько фото сверху вниз, с небольшим перекрытием (до ${MAX_RECEIPT_PHOTOS}).`,
+    photos: 'Фото документа',
+    hint: 'Первое фото - верх чека. Если не влез - снимите следующую часть.',
+  },
+  package: {
+    sheet: 'Упаковка',
+    title: 'Коробка, бухта или этикетка',
+    note: `Снимите этикетку так, чтобы читались название, артикул и сколько в упаковке. Разные товары - отдельными фото (до ${MAX_RECEIPT_PHOTOS}). Цены на упаковке нет - её и число упаковок укажете на проверке.`,
+    photos: 'Фото упаковки',
+    hint: 'Одна упаковка - одно-два фото: лицевая сторона и этикетка.',
+  },
+};
+
+const FOR_LATER = 'Сохранить, разберу потом';
+
+function parseTitle(isPackage: boolean, count: number): string {
+  if (isPackage) return 'Распознать упаковку';
+  return count > 1 ? `Разобрать ${count} фото как один чек` : 'Разобрать сейчас';
+}
+
+export function ReceiptOverlay({mode: firstMode, later, shared, objectId}: ReceiptParams) {
+  const db = useWorkspaceDb();
+  const [objects] = useDbQuery(() => listObjects(db), [db]);
+  const [mode, setMode] = useState<keyof typeof TEXTS>(
+    firstMode === 'package' ? 'package' : 'document',
+  );
+  const [place, setPlace] = useState(objectId || null);
+  const isPackage = mode === 'package';
+  const capture = useReceiptCapture({place, isPackage, takesShared: shared === '1'});
+  const {busy, photos, sharedPdf} = capture;
+
+  const texts = TEXTS[mode];
+  const isForLater = later === '1';
+  const canSend = !busy && photos.length > 0;
+  const takesOtherWays = !busy && !isPackage;
+  const takesFile = takesOtherWays && photos.length === 0;
+  const leaveFor = (pathname: string, params?: Record<string, string>) => () =>
+    fromSheet({pathname, params: {...params, ...(place && {objectId: place})}});
+
+  const tiles: ActionTile[] = [];
+  if (canSend && !isForLater) {
+    tiles.push({icon: 'save', label: FOR_LATER, onPress: capture.saveForLater});
+  }
+  if (takesFile) tiles.push({icon: 'file-text', label: 'Файлом (PDF)', onPress: capture.pickPdf});
+  if (takesOtherWays) {
+    const onPress = leaveFor('/voice', {mode: 'receipt'});
+    tiles.push({icon: 'mic', label: 'Чека нет - надиктовать', onPress});
+  }
+
+  return (
+    <Screen>
+      <SheetHeader title={texts.sheet} />
+      <Choice label="Что на фото" options={MODES} value={mode} onChange={setMode} />
+      <Card>
+        <Title>{texts.title}</Title>
+        <Muted>{texts.note}</Muted>
+        {!isPackage && (
+          <>
+            <Button
+              title="Сканировать QR-код чека"
+              icon="qr-code"
+              kind="secondary"
+              disabled={!takesFile}
+              onPress={leaveFor('/scan-qr')}
+            />
+            <Muted>
+              По QR позиции и цены приходят точные - из ФНС. Накладная или чек без QR - снимите фото
+              ниже.
+            </Muted>
+          </>
+        )}
+      </Card>
+      <Card>
+        <PlaceChoice
+          label="Куда: склад или объект"
+          none="На склад"
+          objects={objects}
+          value={place}
+          onChange={setPlace}
+        />
+      </Card>
+      <Card>
+        <Title>{photos.length > 0 ? `${texts.photos}: ${photos.length}` : texts.photos}</Title>
+        <PhotoStrip
+          uris={photos}
+          onChange={capture.changePhotos}
+          // A photo taken during the wait would join no job, and go with the sheet.
+          max={busy ? 0 : MAX_RECEIPT_PHOTOS}
+          hint={texts.hint}
+          {...RECEIPT_PHOTOS}
+        />
+      </Card>
+      {isForLater && (
+        <Button title={FOR_LATER} disabled={!canSend} onPress={capture.saveForLater} />
+      )}
+      {sharedPdf && !isPackage && (
+        <Card>
+          <Body bold>{sharedPdf.name}</Body>
+          <Muted>Выберите выше, куда пришёл материал, и разберите файл.</Muted>
+          <Button
+            title={busy ? 'Разбираю…' : 'Разобрать файл'}
+            disabled={busy}
+            onPress={() => capture.parseShared(sharedPdf)}
+          />
+        </Card>
+      )}
+      <Button
+        title={busy ? 'Разбираю…' : parseTitle(isPackage, photos.length)}
+        kind={isForLater ? 'secondary' : 'primary'}
+        disabled={!canSend}
+        onPress={capture.parse}
+      />
+      {tiles.length > 0 && <ActionTiles tiles={tiles} />}
+      {takesFile && (
+        <Muted>
+          Чек или накладная файлом: электронный чек из почты или приложения магазина, УПД из ЭДО -
+          позиции по тексту файла точнее, чем по фото.
+        </Muted>
+      )}
+      <Button title="Отмена" kind="secondary" disabled={busy} onPress={capture.cancel} />
+    </Screen>
+  );
+}

@@ -1,0 +1,28 @@
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {enqueueJob} from '#/ledger/jobs/jobs';
+import {buildReceiptContext} from '#/recognition/contexts';
+
+/** The photos of one document from its top down, or of packages; a file; a fiscal code. */
+export type ReceiptCapture =
+  {photos: readonly string[]; mode?: 'package'} | {pdf: string} | {qr: string};
+
+/** `objectId` is where the material goes, null for the warehouse. */
+export function enqueueReceipt(
+  db: Database,
+  objectId: string | null,
+  capture: ReceiptCapture,
+  deps: ServiceDeps,
+): string {
+  const ctx = buildReceiptContext(db, 'photos' in capture ? capture.mode : undefined);
+  const {payload_uri, ...keys} = jobKeys(capture);
+  const context = {kind: 'receipt', object_id: objectId, ctx, ...keys} as const;
+  return enqueueJob(db, {payload_uri, context}, deps);
+}
+
+function jobKeys(capture: ReceiptCapture) {
+  if ('qr' in capture) return {payload_uri: null, qr: capture.qr};
+  if ('pdf' in capture) return {payload_uri: capture.pdf, file: 'pdf' as const};
+  const [first = null, ...extra_uris] = capture.photos;
+  return {payload_uri: first, extra_uris};
+}

@@ -1,0 +1,36 @@
+/** The files that belong to a capture sheet: whatever no job has taken goes with the sheet. */
+export class SheetFiles {
+  private readonly held = new Set<string>();
+  private readonly given = new Set<string>();
+  private isClosed = false;
+
+  constructor(private readonly deleteFile: (uri: string) => void) {}
+
+  /** A copy takes a while: its file may arrive when the sheet is gone, with a list that is stale. */
+  hold(uris: readonly string[]): void {
+    for (const uri of uris) if (!this.given.has(uri)) this.held.add(uri);
+    if (this.isClosed) this.deleteHeld();
+  }
+
+  /** From now on a job names them. */
+  give(uris: readonly string[]): void {
+    for (const uri of uris) {
+      this.held.delete(uri);
+      this.given.add(uri);
+    }
+  }
+
+  /** Gives the way to close it. */
+  open(): () => void {
+    this.isClosed = false;
+    return () => {
+      this.isClosed = true;
+      this.deleteHeld();
+    };
+  }
+
+  private deleteHeld(): void {
+    for (const uri of this.held) this.deleteFile(uri);
+    this.held.clear();
+  }
+}

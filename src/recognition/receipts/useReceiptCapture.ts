@@ -1,0 +1,108 @@
+import {useEffect, useState} from 'react';
+import {seedDeps} from '#/db/app-db';
+import {deleteFile} from '#/platform/kept-files';
+import {useSheetRecognition} from '#/recognition/jobs/useRecognition';
+import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
+import {appAlert} from '#/ui/dialogs/app-alert';
+import {attempt, showError} from '#/ui/errors/show-error';
+import {useBusy} from '#/ui/hooks/useBusy';
+import {leave} from '#/ui/navigation/leave';
+import {useWorkspace} from '#/ui/workspace/context';
+import type {KeptPdf} from './receipt-files';
+import {keepPickedPdf, keepSharedReceipt} from './receipt-files';
+import {enqueueReceipt} from './receipt-jobs';
+import {SheetFiles} from './sheet-files';
+
+const WAITING = {
+  title: 'Документ сохранён',
+  busy: 'Сервер сейчас занят - повторю автоматически через минуту.',
+  unsent: 'Разберу чек, когда появится связь.',
+};
+
+interface CaptureOptions {
+  /** The object, null for the warehouse. */
+  place: string | null;
+  isPackage: boolean;
+  /** Another app has shared the document. */
+  takesShared: boolean;
+}
+
+/** The photos and the file of the receipt sheet, and the ways in which they become a job. */
+export function useReceiptCapture({place, isPackage, takesShared}: CaptureOptions) {
+  const {db, key: workspace} = useWorkspace();
+  const {runQueue} = useWorkspaceQueue();
+  const recognise = useSheetRecognition(WAITING);
+  const [busy, run] = useBusy();
+  const [photos, setPhotos] = useState<readonly string[]>([]);
+  const [sharedPdf, setSharedPdf] = useState<KeptPdf | null>(null);
+  const [files] = useState(() => new SheetFiles(deleteFile));
+  useEffect(() => files.open(), [files]);
+
+  useEffect(() => {
+    if (!takesShared) return;
+    keepSharedReceipt(workspace).then(({pdf, photos: shared}) => {
+      files.hold(pdf ? [pdf.uri] : shared);
+      if (pdf) setSharedPdf(pdf);
+      if (shared.length > 0) setPhotos(shared);
+    }, showError);
+  }, [takesShared, workspace, files]);
+
+  const enqueuePhotos = () => {
+    const mode = isPackage ? 'package' : undefined;
+    const jobId = enqueueReceipt(db, place, {photos, mode}, seedDeps);
+    files.give(photos);
+    setPhotos([]);
+    return jobId;
+  };
+
+  const enqueuePdf = ({uri}: KeptPdf) => {
+    files.give([uri]);
+    try {
+      return enqueueReceipt(db, place, {pdf: uri}, seedDeps);
+    } catch (error) {
+      deleteFile(uri);
+      throw error;
+    }
+  };
+
+  const saveForLater = () => {
+    if (!attempt(enqueuePhotos)) return;
+    void runQueue();
+    appAlert(
+      isPackage ? 'Фото сохранены' : 'Чек сохранён',
+      'Разберу в фоне. Проверить и провести - плашка «Требует внимания» в шапке, когда будет минута.',
+    );
+    leave('/');
+  };
+
+  const cancel = () => {
+    if (photos.length === 0) return leave('/');
+    appAlert('Не разбирать?', 'Снятые фото будут удалены.', [
+      {text: 'Остаться', style: 'cancel'},
+      {text: 'Удалить', style: 'destructive', onPress: () => leave('/')},
+    ]);
+  };
+
+  return {
+    busy,
+    photos,
+    sharedPdf,
+    changePhotos: (uris: readonly string[]) => {
+      files.hold(uris);
+      setPhotos(uris);
+    },
+    parse: () => run(() => recognise(enqueuePhotos())),
+    parseShared: (pdf: KeptPdf) =>
+      run(() => {
+        setSharedPdf(null);
+        return recognise(enqueuePdf(pdf));
+      }),
+    pickPdf: () =>
+      run(async () => {
+        const pdf = await keepPickedPdf();
+        if (pdf) await recognise(enqueuePdf(pdf));
+      }),
+    saveForLater,
+    cancel,
+  };
+}

@@ -1,0 +1,43 @@
+import {Image, Pressable, StyleSheet} from 'react-native';
+import {useDisplayUri} from '#/platform/display-uri';
+import {radius, usePalette} from '#/ui/theme';
+
+type ThumbnailProps = {
+  uri: string;
+  onPress: () => void;
+  label?: string;
+  width?: number;
+  height?: number;
+};
+
+export function Thumbnail({
+  uri,
+  onPress,
+  label = 'Открыть фото',
+  width = 84,
+  height = 84,
+}: ThumbnailProps) {
+  const palette = usePalette();
+  const address = useDisplayUri(uri);
+  return (
+    <Pressable
+      role="button"
+      aria-label={label}
+      onPress={onPress}
+      style={({pressed}) => [
+        styles.photo,
+        {width, height, borderColor: palette.line, backgroundColor: palette.surface2},
+        pressed && styles.pressed,
+      ]}
+    >
+      {address && (
+        <Image source={{uri: address}} resizeMethod="resize" style={StyleSheet.absoluteFill} />
+      )}
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({
+  photo: {borderWidth: StyleSheet.hairlineWidth, borderRadius: radius.md, overflow: 'hidden'},
+  pressed: {opacity: 0.6},
+});

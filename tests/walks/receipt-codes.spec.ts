@@ -1,0 +1,103 @@
+import type {Page} from '@playwright/test';
+import {CAMERA_FILE, holdCodeToCamera} from './fake-camera';
+import {expect, test} from './fixtures';
+import {shown} from './opening';
+import {answer, book, booked, button, line, openWithCable} from './receipt-steps';
+
+test.use({
+  launchOptions: {
+    executablePath: process.env.CHROMIUM as string,
+    args: [
+      '--use-fake-ui-for-media-stream',
+      '--use-fake-device-for-media-stream',
+      `--use-file-for-fake-video-capture=${CAMERA_FILE}`,
+    ],
+  },
+  permissions: ['camera'],
+});
+
+const NUMBERS = {fn: '9960440300000001', i: '4021', fp: '0123456789'};
+const CODE = `t=20250310T1415&s=1310.50&fn=${NUMBERS.fn}&i=${NUMBERS.i}&fp=${NUMBERS.fp}&n=1`;
+
+declare global {
+  var cameraTracks: MediaStreamTrack[];
+}
+
+test.beforeEach(({page}) =>
+  page.addInitScript(() => {
+    const {mediaDevices} = navigator;
+    const open = mediaDevices.getUserMedia.bind(mediaDevices);
+    globalThis.cameraTracks = [];
+    mediaDevices.getUserMedia = async wanted => {
+      const stream = await open(wanted);
+      cameraTracks.push(...stream.getTracks());
+      return stream;
+    };
+  }),
+);
+
+const expectCamera = (page: Page, state: 'on' | 'off') =>
+  expect
+    .poll(() => page.evaluate(() => cameraTracks.some(track => track.readyState === 'live')))
+    .toBe(state === 'on');
+
+async function scan(page: Page, text: string): Promise<void> {
+  holdCodeToCamera(text);
+  await button(page, 'Чек на склад').click();
+  await page.getByRole('radio', {name: 'Дом', exact: true}).click();
+  await button(page, 'Сканировать QR-код чека').click();
+}
+
+test("a QR code brings the tax service's own figures", async ({page, standIn}) => {
+  const cable = await openWithCable(page);
+  const items = [
+    {name: 'КАБЕЛЬ ВВГ', qty: 20, price: 6250},
+    {name: 'ИЗОЛЕНТА', qty: 1, price: 6050},
+  ];
+  standIn.fileReceipt(NUMBERS, {supplier: 'База', doc_date: '2025-03-10', total: 131050, items});
+  const matches = [{index: 0, material_match: cable, unit: 'м', confidence: 0.9}];
+  standIn.model.script('receipt_match', {matches, warnings: []});
+  await scan(page, CODE);
+
+  await expect(shown(page, 'Чек из ФНС - позиции, цены и итог точные')).toBeVisible();
+  await expectCamera(page, 'off');
+  await line(page, 2).getByLabel('Название нового материала').fill('Изолента');
+  await book(page);
+  expect(await booked(page)).toMatchObject({
+    stock: [
+      ['Изолента', 1, 'шт', 6050],
+      ['Кабель', 20, 'м', 6250],
+    ],
+    paid: [[131050, 'Дом']],
+  });
+  expect(standIn.requests('/llm/receipt-qr')).toHaveLength(1);
+});
+
+test('a receipt that the tax service lacks is photographed instead', async ({page}) => {
+  await openWithCable(page);
+  await scan(page, CODE);
+  await answer(page, /Чек не найден в ФНС\s+Можно снять чек на фото\./, 'Снять фото');
+  await expect(page.getByRole('radio', {name: 'Дом', exact: true})).toBeChecked();
+  await expectCamera(page, 'off');
+});
+
+test('without a network a code is read, and waits', async ({page, context}) => {
+  await openWithCable(page);
+  await context.setOffline(true);
+  await scan(page, CODE);
+  await answer(page, /Чек от 10\.03\.2025 на 1\s310,50\s₽ - получу из ФНС, когда появится связь\./);
+  await expect(button(page, 'Требует внимания: 1 в очереди').first()).toBeVisible();
+});
+
+test('another code is refused, and the camera rests behind another screen', async ({page}) => {
+  await openWithCable(page);
+  await scan(page, 'https://example.org/menu');
+  await answer(page, 'Это не QR кассового чека', 'Ещё раз');
+  await expect(page.getByRole('dialog')).toContainText('Это не QR кассового чека');
+  await expectCamera(page, 'on');
+
+  await page.evaluate(() => app.router.push('/jobs'));
+  await answer(page, 'Это не QR кассового чека', 'Ещё раз');
+  await expect(shown(page, 'Всё сделано, ничего не ждёт.')).toBeVisible();
+  await expectCamera(page, 'off');
+});

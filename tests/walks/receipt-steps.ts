@@ -1,0 +1,51 @@
+import type {Page} from '@playwright/test';
+import {expect} from '@playwright/test';
+import {openTabs} from './opening';
+
+export const button = (page: Page, name: string) =>
+  page.getByRole('button', {name, exact: true}).filter({visible: true});
+
+/** The card of a receipt's line, counted from 1. */
+export const line = (page: Page, number: number) =>
+  page.getByRole('group', {name: `Позиция ${number}`, exact: true});
+
+/** Expects the dialog, and answers it. */
+export async function answer(page: Page, text: string | RegExp, name = 'Понятно'): Promise<void> {
+  const dialog = page.getByRole('dialog');
+  await expect(dialog).toContainText(text);
+  await dialog.getByRole('button', {name, exact: true}).click();
+}
+
+export const giveConsent = (page: Page) =>
+  page.evaluate(() => app.identity.giveAiConsent(app.appDb, app.seedDeps));
+
+/** The tabs over books with a house and a card for cable; gives the cable's id. */
+export async function openWithCable(page: Page, {consent = true} = {}): Promise<string> {
+  await openTabs(page);
+  if (consent) await giveConsent(page);
+  return page.evaluate(() => {
+    const {appDb: db, seedDeps: deps, ledger} = app;
+    ledger.createObject(db, {name: 'Дом'}, deps);
+    return ledger.createMaterial(db, {name: 'Кабель', unit: 'м', is_consumable: false}, deps);
+  });
+}
+
+export async function book(page: Page): Promise<void> {
+  await button(page, 'Провести приход').click();
+  await expect(page).toHaveURL(/\/warehouse$/);
+}
+
+/** What is in stock at which price, what was paid for where, and the files: named ones and all. */
+export function booked(page: Page) {
+  return page.evaluate(() => {
+    const rows = (query: string) => app.expoDb.getAllSync(query).map(row => Object.values(row));
+    return {
+      stock: rows(
+        'SELECT name, stock_qty, unit, avg_price FROM materials WHERE stock_qty > 0 ORDER BY name',
+      ),
+      paid: rows('SELECT amount, name FROM cash_ops LEFT JOIN objects o ON o.id = object_id'),
+      attached: rows('SELECT uri FROM purchase_photos ORDER BY uri').flat(),
+      kept: app.files.listFiles(`${app.files.documents}receipts/`).sort(),
+    };
+  });
+}

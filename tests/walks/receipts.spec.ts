@@ -1,0 +1,240 @@
+import type {Page} from '@playwright/test';
+import {PDF} from '../server/pictures';
+import {limitUntil, RECEIPT, RECEIPT_ROUTE, receiptItem} from '../server/receipts';
+import {expect, test} from './fixtures';
+import {shown} from './opening';
+import {answer, book, booked, button, giveConsent, line, openWithCable} from './receipt-steps';
+
+const radio = (page: Page, name: string) => page.getByRole('radio', {name, exact: true});
+const kept = async (page: Page) => (await booked(page)).kept;
+const DOWELS = {...RECEIPT, items: [receiptItem()]};
+
+async function choose(page: Page, way: string, file: string | {name: string; buffer: Buffer}) {
+  const chooser = page.waitForEvent('filechooser');
+  await button(page, way).click();
+  await (
+    await chooser
+  ).setFiles(typeof file === 'string' ? file : {...file, mimeType: 'application/pdf'});
+}
+
+async function photograph(page: Page, count = 1): Promise<void> {
+  await button(page, 'Чек на склад').click();
+  for (let taken = 1; taken <= count; taken++) {
+    await choose(page, 'Снять', 'assets/icon.png');
+    await expect(button(page, 'Открыть фото')).toHaveCount(taken);
+  }
+}
+
+test('a receipt of two photos gets a third, and is booked once with all of them', async ({
+  page,
+  standIn,
+}) => {
+  const cable = await openWithCable(page);
+  const top = [
+    receiptItem({name: 'ВВГ 3х1,5', material_match: cable, qty: 50, unit: 'м.', price: 6250}),
+    receiptItem({name: 'Плёнка', qty: 2, unit: 'рулон', price: 30000, confidence: 0.4}),
+  ];
+  const whole = [...top, receiptItem({name: 'Пакет', qty: 1, price: 500})];
+  const head = {...RECEIPT, doc_date: '2025-03-10', total: 373000};
+  standIn.model.script('receipt', {...head, items: top}, {...head, items: whole});
+  await photograph(page, 2);
+  await expect(button(page, 'Сканировать QR-код чека')).toBeDisabled();
+  await radio(page, 'Дом').click();
+  await button(page, 'Разобрать 2 фото как один чек').click();
+
+  await expect(line(page, 2)).toContainText('плохо читается - проверьте');
+  await expect(line(page, 2)).toContainText('в документе «рулон»');
+  await expect(page.getByLabel('Дата документа', {exact: true})).toHaveValue('10.03.2025');
+  await line(page, 1).getByLabel('Кол-во, м').fill('5');
+  const reading = standIn.faults.hold(RECEIPT_ROUTE);
+  await choose(page, 'Добавить фото продолжения чека', 'assets/icon.png');
+  await reading.arrived;
+  for (const name of ['Разбираю…', 'Провести приход', 'Отбросить чек']) {
+    await expect(button(page, name)).toBeDisabled();
+  }
+  await expect(line(page, 1).getByLabel('Кол-во, м')).toHaveValue('5');
+  reading.release();
+
+  await expect(button(page, 'Открыть фото чека')).toHaveCount(3);
+  await expect(line(page, 1).getByLabel('Кол-во, м')).toHaveValue('50');
+  await line(page, 3).getByRole('radio', {name: 'не брать'}).click();
+  await line(page, 2).getByLabel('Кол-во, шт').fill('99999999999999');
+  await button(page, 'Провести приход').click();
+  await answer(page, 'Проверьте количество и цену: «Плёнка»');
+  await line(page, 2).getByLabel('Кол-во, шт').fill('2');
+  await expect(shown(page, /^3\s725\s₽$/)).toBeVisible();
+  const confirmation = page.url();
+  await book(page);
+
+  // Reached again, the screen can neither book twice nor take the purchase's photos away.
+  await page.goto(confirmation);
+  await button(page, 'Провести приход').click();
+  await answer(page, 'Эта запись уже проведена или отброшена');
+  await choose(page, 'Добавить фото продолжения чека', 'assets/icon.png');
+  await answer(page, 'Чек уже проведён или отброшен');
+  await button(page, 'Отбросить чек').click();
+  await answer(page, 'Приход не будет проведён.', 'Отбросить');
+  await expect(button(page, 'Отбросить чек')).toBeHidden();
+  const {stock, paid, attached, kept} = await booked(page);
+  expect(stock).toEqual([
+    ['Кабель', 50, 'м', 6250],
+    ['Плёнка', 2, 'шт', 30000],
+  ]);
+  expect(paid).toEqual([[372500, 'Дом']]);
+  expect(attached).toHaveLength(3);
+  expect(kept).toEqual(attached);
+});
+
+test('a package is counted in packages and needs its price', async ({page, standIn}) => {
+  await openWithCable(page);
+  standIn.model.script('receipt', {...RECEIPT, items: [receiptItem({qty: 50, price: 0})]});
+  await photograph(page);
+  await radio(page, 'Упаковка или этикетка').click();
+  await expect(button(page, 'Чека нет - надиктовать')).toBeHidden();
+  await button(page, 'Распознать упаковку').click();
+
+  await page.getByLabel('Упаковок').fill('3');
+  await expect(page.getByLabel('Кол-во, шт')).toHaveValue('150');
+  await button(page, 'Провести приход').click();
+  await answer(page, 'Укажите цену: «Дюбель»');
+  await page.getByLabel('Цена за ед., ₽').fill('1,2');
+  await page.getByLabel('Кол-во, шт').fill('145');
+  await expect(page.getByLabel('Упаковок')).toBeHidden();
+  await book(page);
+  expect(await booked(page)).toMatchObject({
+    stock: [['Дюбель', 145, 'шт', 120]],
+    paid: [[17400, null]],
+  });
+});
+
+test('a shared PDF becomes the document of its purchase', async ({page, standIn}) => {
+  await openWithCable(page);
+  standIn.model.script('receipt', DOWELS);
+  await page.evaluate(
+    async bytes => {
+      const uri = app.files.fileIn(app.files.cache, 'УПД 12.pdf');
+      await app.files.writeBytes(uri, Uint8Array.from(bytes));
+      app.shareIn({files: [{uri, name: 'УПД 12.pdf', type: null, size: 9}], type: null});
+    },
+    [...PDF],
+  );
+  await button(page, 'УПД, накладная или чек → в закупку').click();
+  await button(page, 'Разобрать файл').click();
+  await expect(button(page, 'Открыть документ PDF')).toBeVisible();
+  await expect(button(page, 'Добавить фото продолжения чека')).toBeHidden();
+  await book(page);
+  const {paid, attached, kept} = await booked(page);
+  expect(paid).toEqual([[2000, null]]);
+  expect(attached).toEqual([expect.stringMatching(/\.pdf$/)]);
+  expect(kept).toEqual(attached);
+});
+
+test('what is refused, discarded or left on the sheet leaves no file', async ({page, standIn}) => {
+  await openWithCable(page);
+  standIn.model.script('receipt', DOWELS, {items: 'нет'});
+  await button(page, 'Чек на склад').click();
+  await choose(page, 'Файлом (PDF)', {name: 'Скан.pdf', buffer: Buffer.alloc(12 * 1024 * 1024)});
+  await answer(page, /Файл больше 10 МБ\s*Скан\.pdf/);
+  await choose(page, 'Файлом (PDF)', {name: 'Чек.pdf', buffer: Buffer.from(PDF)});
+  await button(page, 'Отбросить чек').click();
+  await answer(page, 'Отбросить чек?', 'Отбросить');
+
+  await photograph(page);
+  await button(page, 'Отмена').click();
+  await answer(page, 'Не разбирать?', 'Остаться');
+  expect(await kept(page)).toHaveLength(1);
+  await page.goBack();
+  await expect.poll(() => kept(page)).toEqual([]);
+
+  await photograph(page);
+  await button(page, 'Разобрать сейчас').click();
+  await expect(page.getByRole('heading', {name: 'Не разобрано', exact: true})).toBeVisible();
+  expect(await kept(page)).toHaveLength(1);
+});
+
+test('receipts that have to wait say why, survive a reload, and share the material of the first', async ({
+  page,
+  context,
+  standIn,
+}) => {
+  await openWithCable(page, {consent: false});
+  const send = async (message: RegExp) => {
+    await photograph(page);
+    await button(page, 'Разобрать сейчас').click();
+    await expect(page.getByRole('dialog')).toContainText('Документ сохранён');
+    await answer(page, message);
+  };
+  await send(/Разберу чек, когда появится связь\.\s+Нужно согласие/);
+  await context.setOffline(true);
+  await giveConsent(page);
+  await send(/Разберу чек, когда появится связь\./);
+  await photograph(page);
+  await button(page, 'Сохранить, разберу потом').click();
+  await answer(page, /Чек сохранён\s*Разберу в фоне/);
+
+  standIn.faults.answer(RECEIPT_ROUTE, 402, limitUntil('2099-01-01'), 4);
+  await context.setOffline(false);
+  await send(/когда появится связь\.\s+Лимит чеков исчерпан\./);
+  standIn.faults.answer(RECEIPT_ROUTE, 503);
+  await send(/Сервер сейчас занят - повторю автоматически через минуту\./);
+
+  standIn.model.script('receipt', ...Array<object>(5).fill(DOWELS));
+  await page.clock.setSystemTime('2099-01-02T12:00:00Z');
+  await page.reload();
+  for (const left of [5, 4]) {
+    await button(page, `Требует внимания: ${left} к подтверждению`).first().click();
+    await page
+      .getByRole('button', {name: /^Чек \/ накладная · /})
+      .filter({visible: true})
+      .first()
+      .click();
+    await book(page);
+  }
+  const {stock, kept} = await booked(page);
+  expect(stock).toEqual([['Дюбель', 20, 'шт', 200]]);
+  expect(kept).toHaveLength(5);
+});
+
+test('a late answer opens over the form that was begun since, which stays', async ({
+  page,
+  standIn,
+}) => {
+  await openWithCable(page);
+  standIn.model.script('receipt', DOWELS);
+  const reading = standIn.faults.hold(RECEIPT_ROUTE);
+  await photograph(page);
+  await button(page, 'Разобрать сейчас').click();
+  await reading.arrived;
+  await button(page, 'Назад').click();
+  await page.getByRole('tab', {name: 'Склад'}).click();
+  await button(page, 'Приход вручную').click();
+  const supplier = page.getByLabel('Поставщик').filter({visible: true});
+  await supplier.fill('Рынок');
+
+  reading.release();
+  await expect(supplier).toHaveValue('База');
+  await book(page);
+  await page.goBack();
+  await expect(supplier).toHaveValue('Рынок');
+});
+
+test("the assistant's proposal is booked by one of its forms only", async ({page}) => {
+  const materialId = await openWithCable(page);
+  const open = () =>
+    page.evaluate(() => app.router.push('/confirm/receipt/proposal?from=assistant'));
+  await page.evaluate(materialId => {
+    const material = {materialId, materialName: 'Кабель', materialUnit: 'м', confidence: 1};
+    const lines = [{...material, name: 'кабель', qty: 20, unit: 'м', price: 6000, priceSaid: true}];
+    app.putHandoff({id: 'proposal', kind: 'receipt', objectId: null, objectName: null, lines});
+  }, materialId);
+  await open();
+  await page.getByLabel('Поставщик').fill('Первая форма');
+  await open();
+  const supplier = page.getByLabel('Поставщик').filter({visible: true});
+  await expect(supplier).toHaveValue('');
+  await button(page, 'Провести приход').click();
+  await expect(supplier).toHaveValue('Первая форма');
+  await button(page, 'Провести приход').click();
+  await expect(shown(page, 'Предложение устарело')).toBeVisible();
+  expect((await booked(page)).paid).toEqual([[120000, null]]);
+});
