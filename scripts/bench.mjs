@@ -1,15 +1,16 @@
 /**
  * Prints how fast things are:  npm run bench [-- NAME …]
  *
- * The start and the screens are measured in Chromium; besides, every function exported by a module of
- * tests/bench runs and prints its own figures. With names, only the modules (or "start", or "screens")
- * whose names contain one of them run.
+ * The start, the screens and a backup are measured in Chromium; besides, every function exported by a module of
+ * tests/bench runs and prints its own figures. With names, only the modules (or "start", "screens" or
+ * "backup") whose names contain one of them run.
  */
 import {mkdtemp, readdir, rm} from 'node:fs/promises';
 import {tmpdir} from 'node:os';
 import path from 'node:path';
 import {chromium} from '@playwright/test';
 import {createViteServer} from 'vitest/node';
+import {measureBackup} from './bench-backup.mjs';
 import {measureScreens, median} from './bench-screens.mjs';
 import {buildWeb, ROOT} from './build-web.mjs';
 import {findChromium} from './chromium.mjs';
@@ -25,10 +26,12 @@ const vite = await createViteServer({
   optimizeDeps: {noDiscovery: true},
 });
 await runModules(path.join(ROOT, 'tests/bench'));
-if (isWanted('screens')) {
+if (isWanted('screens') || isWanted('backup')) {
   const books = path.join(ROOT, 'tests/bench/ledger/ten-years.ts');
   const {contractorsBooks, NOW} = await vite.ssrLoadModule(books);
-  await measureScreens(contractorsBooks({yearsBefore: true}).connection, NOW);
+  const {connection} = contractorsBooks({yearsBefore: true});
+  if (isWanted('screens')) await measureScreens(connection, NOW);
+  if (isWanted('backup')) await measureBackup(connection);
 }
 await vite.close();
 if (isWanted('start')) await measureStart();

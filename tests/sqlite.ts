@@ -1,4 +1,5 @@
 import sqlite3InitModule from '@sqlite.org/sqlite-wasm';
+import type {Database} from '#/db/database';
 import type {SqlConnection} from '#/db/sql-connection';
 import {connectionOver} from '#/db/sql-connection';
 import {WasmStatements} from '#/db/wasm-connection';
@@ -48,4 +49,8 @@ const pointers = new WeakMap<
 
 export function snapshotOf(connection: SqlConnection): Uint8Array {
   return sqlite3.capi.sqlite3_js_db_export(pointers.get(connection)!);
+}
+
+export function connectionOf(db: Database): SqlConnection {
+  return (db as Database & {$client: SqlConnection}).$client;
 }

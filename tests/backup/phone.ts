@@ -7,9 +7,8 @@ import {sqlRunner} from '#/backup/sql-runner';
 import {PooledDatabases} from '#/db/browser/pooled-databases';
 import {queryHandle} from '#/db/database';
 import {setKeyStore} from '#/db/secrets';
-import type {SqlConnection} from '#/db/sql-connection';
 import {uuidv7} from '#/domain';
-import {snapshotOf} from '../sqlite';
+import {connectionOf, snapshotOf} from '../sqlite';
 import {fixedDeps, memoryDb} from '../support';
 import type {OnWrite} from './storage';
 import {memoryFiles, MemoryPool} from './storage';
@@ -20,8 +19,8 @@ const randomBytes = (count: number) => crypto.getRandomValues(new Uint8Array(cou
 
 interface Options {
   documents?: string;
-  /** Only the first so many migrations have run. */
-  upTo?: number;
+  /** Begins with all that this one holds. */
+  like?: BackupPhone;
 }
 
 /** A phone with books and files in memory, which can be stopped at any write and started again. */
@@ -38,14 +37,12 @@ export class BackupPhone {
     setKeyStore({readKey: () => '5a'.repeat(32), writeKey() {}}, randomBytes);
     const now = () => Date.parse(this.deps.now());
     this.pool = new MemoryPool(now, (...write) => this.onWrite(...write));
-    const {$client} = memoryDb(options.upTo) as unknown as {$client: SqlConnection};
-    this.pool.write(LIVE, snapshotOf($client));
+    options.like?.contents.forEach((content, uri) => this.contents.set(uri, content));
+    if (options.like) options.like.pool.copyInto(this.pool, LIVE);
+    else this.pool.write(LIVE, snapshotOf(connectionOf(memoryDb())));
     this.device = this.openDevice();
     this.keeper = new BackupKeeper(this.device, this.watch);
-    onTestFinished(() => {
-      this.device.connection.closeSync();
-      this.pool.empty(LIVE);
-    });
+    onTestFinished(() => this.switchOff());
   }
 
   get db() {
@@ -62,6 +59,12 @@ export class BackupPhone {
     this.device.connection.closeSync();
     this.device = this.openDevice();
     this.keeper = new BackupKeeper(this.device, this.watch);
+  }
+
+  /** Gives the memory back; the end of the test does so too. */
+  switchOff(): void {
+    this.device.connection.closeSync();
+    this.pool.empty(LIVE);
   }
 
   /** Keeps a file under the documents folder and gives its address. */

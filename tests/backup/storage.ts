@@ -102,10 +102,6 @@ export class MemoryPool implements Pool {
       }
       if (makes) this.paths.add(path);
       if (action === 'remove file') this.paths.delete(path);
-      if (request.action === 'write file') {
-        this.write(path, bytes, request.offset);
-        return {bytes: new Uint8Array()};
-      }
       request = {...request, path: this.own(path)};
     }
     const {read, ...answer} = this.files.answer(request, bytes);
@@ -137,12 +133,19 @@ export class MemoryPool implements Pool {
     return promised(() => connection.execSync(sql));
   }
 
-  /** This file system takes less at once than the browser's. */
-  write(path: string, bytes: Uint8Array, offset = 0): void {
+  write(path: string, bytes: Uint8Array): void {
     const file = new VfsFile(sqlite3, VFS, this.own(path));
-    for (let at = 0; at < bytes.length; at += 65_536)
-      file.write(offset + at, bytes.subarray(at, at + 65_536));
+    file.write(0, bytes);
     file.close();
+  }
+
+  copyInto(other: MemoryPool, livePath: string): void {
+    for (const path of this.paths) other.paths.add(path);
+    for (const path of [...this.paths, livePath]) {
+      const file = new VfsFile(sqlite3, VFS, this.own(path));
+      other.write(path, file.read(0, file.size()));
+      file.close();
+    }
   }
 
   /** Gives the memory back. */

@@ -7,6 +7,9 @@ const VFS = {szOsFile: 1, xOpen: 6};
 const IO = {xClose: 1, xRead: 2, xWrite: 3, xFileSize: 6};
 const WORD = 4;
 
+/** SQLite itself never writes more at once, and a VFS may rely on that. */
+const LARGEST_PAGE = 65_536;
+
 /**
  * A database's file as bytes, through the interface by which SQLite itself reaches it: the pool's
  * own export holds the whole file in memory, and its import awaits, which the worker never does.
@@ -55,7 +58,10 @@ export class VfsFile {
   write(offset: number, content: Uint8Array): void {
     this.withMemory(content.length, bytes => {
       this.sqlite3.wasm.heap8u().set(content, bytes);
-      this.call(IO.xWrite, bytes, content.length, BigInt(offset));
+      for (let done = 0; done < content.length; done += LARGEST_PAGE) {
+        const length = Math.min(LARGEST_PAGE, content.length - done);
+        this.call(IO.xWrite, bytes + done, length, BigInt(offset + done));
+      }
     });
   }
 

@@ -1,0 +1,1 @@
+export function needPrograms(names: string[]): void;
