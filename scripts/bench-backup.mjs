@@ -4,7 +4,7 @@ import path from 'node:path';
 import {withBooksInChromium} from './bench-books.mjs';
 
 const PHOTO_BYTES = 300_000;
-const SAMPLE_MS = 300;
+const SAMPLE_MS = 1000;
 
 /** Each runs in the page, after the one before it. */
 const STEPS = {
@@ -79,6 +79,7 @@ async function watchWorkerMemory(page, folder) {
   const name = (await readdir(scripts)).find(file => file.startsWith('worker-'));
   const worker = path.join(scripts, name);
   await writeFile(worker, `(${tellGrowth})();\n${await readFile(worker, 'utf8')}`);
+  // Switches the browser's cache off, which holds the worker as it was.
   await page.route('**/worker-*.js', route => route.continue());
   let peak = 0;
   page.on('console', message => {

@@ -17,6 +17,12 @@ function remove(uri: string): void {
   for (const ending of ['', ...JOURNAL_ENDINGS]) removeFile(uri + ending);
 }
 
+/** SQLite would make an empty database in the place of one that the system has cleared away. */
+function existing(uri: string): string {
+  if (!exists(uri)) throw new Error(`No database at ${uri}`);
+  return uri;
+}
+
 export const databaseFiles: DatabaseStore = {
   exists,
   remove,
@@ -25,16 +31,16 @@ export const databaseFiles: DatabaseStore = {
     renameFile(from, to);
   },
   writtenAt: modifiedAt,
-  pathOf: normalizedDatabasePath,
+  pathOf: uri => normalizedDatabasePath(existing(uri)),
   pathForNew(uri) {
     remove(uri);
     makeFolderFor(uri);
     return normalizedDatabasePath(uri);
   },
   connect(uri) {
-    const path = normalizedDatabasePath(uri);
-    const slash = path.lastIndexOf('/');
-    return openConnection(path.slice(slash + 1), {folder: path.slice(0, slash)});
+    // Not its path: the phone's binding reads the folder as an address.
+    const slash = existing(uri).lastIndexOf('/');
+    return openConnection(uri.slice(slash + 1), {folder: uri.slice(0, slash)});
   },
   openReader,
   openWriter,

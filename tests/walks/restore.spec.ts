@@ -109,3 +109,28 @@ for (const {moment, at, left, undone} of KILLS) {
     await again.context.close();
   });
 }
+
+test('a full disk refuses a restore in Russian, and keeps the books and the way back', async ({
+  baseURL,
+}) => {
+  const {context, page} = await launcherOfOneProfile(baseURL)();
+  await enter(page, 'Старое');
+  await page.evaluate(() => app.backups.startOver());
+  await enter(page, 'Дом');
+  const archive = await copy(page);
+  await enter(page, 'Баня');
+  const picked = await page.evaluateHandle(uri => app.backups.openBackupZip(uri), archive);
+
+  const session = await context.newCDPSession(page);
+  const origin = new URL(page.url()).origin;
+  const {usage} = await session.send('Storage.getUsageAndQuota', {origin});
+  await session.send('Storage.overrideQuotaForOrigin', {origin, quotaSize: usage + 20_000});
+  const restoring = page.evaluate(copy => app.backups.restoreBackup(copy), picked);
+  await expect(restoring).rejects.toThrow('есть ли свободное место');
+
+  await session.send('Storage.overrideQuotaForOrigin', {origin});
+  await expectBooks(page, ['Дом', 'Баня']);
+  await page.evaluate(() => app.backups.undoRestore());
+  await expectBooks(page, ['Старое']);
+  await context.close();
+});

@@ -1,4 +1,3 @@
-import {strToU8} from 'fflate';
 import {BackupError} from '#/backup/backup-error';
 import type {BackupDevice, BackupFiles} from '#/backup/device';
 import {buildFolder, clearUp, entryIn, removeScratch} from '#/backup/device';
@@ -16,6 +15,7 @@ import type {PackEntry} from './pack-zip';
 import {packZip} from './pack-zip';
 import {breathe, closing, piecesOf} from './pieces';
 import {stripDeviceSettings} from './strip-snapshot';
+import {zipLibrary} from './zip-library';
 
 const READ_BYTES = 524_288;
 
@@ -68,7 +68,7 @@ function manifestOf(device: BackupDevice, {created_at}: BackupSnapshot, files: n
     document_uri: device.files.documents,
     files,
   };
-  return strToU8(JSON.stringify(manifest, null, 1));
+  return zipLibrary().strToU8(JSON.stringify(manifest, null, 1));
 }
 
 async function* attachmentChunks(files: BackupFiles, name: string): AsyncGenerator<Uint8Array> {

@@ -1,9 +1,9 @@
-import {strFromU8} from 'fflate';
 import {BackupError, TOO_NEW} from '#/backup/backup-error';
 import type {BackupDevice} from '#/backup/device';
 import {isTime} from '#/backup/due';
 import {DB_ENTRY, MANIFEST_ENTRY} from './entries';
 import {closing} from './pieces';
+import {zipLibrary} from './zip-library';
 
 export const FORMAT = 'varnek-kelo-backup';
 export const FORMAT_VERSION = 2;
@@ -53,7 +53,7 @@ export async function readManifest(
 
 function parsed(bytes: Uint8Array): unknown {
   try {
-    return JSON.parse(strFromU8(bytes));
+    return JSON.parse(zipLibrary().strFromU8(bytes));
   } catch {
     throw new BackupError(DAMAGED_MANIFEST);
   }

@@ -1,4 +1,4 @@
-import {Zip, ZipDeflate} from 'fflate';
+import type {ZipDeflate} from 'fflate';
 import {BackupError} from '#/backup/backup-error';
 import {
   isSafeEntryName,
@@ -8,6 +8,7 @@ import {
   TOO_MANY_ENTRIES,
 } from './entries';
 import {breathe, piecesOf} from './pieces';
+import {zipLibrary} from './zip-library';
 
 /** More at once holds the screen of a slow phone. */
 const DEFLATE_PIECE = 65_536;
@@ -45,7 +46,7 @@ class ArchiveStream {
   private contentBytes = 0;
   private archiveBytes = 0;
 
-  private readonly zip = new Zip((error, chunk) => {
+  private readonly zip = new (zipLibrary().Zip)((error, chunk) => {
     if (error) this.failure ??= error;
     else this.produced.push(chunk);
   });
@@ -56,7 +57,7 @@ class ArchiveStream {
   ) {}
 
   async add(entry: PackEntry): Promise<void> {
-    const file = new ZipDeflate(entry.name, {level: entry.deflate ? 6 : 0});
+    const file = new (zipLibrary().ZipDeflate)(entry.name, {level: entry.deflate ? 6 : 0});
     this.zip.add(file);
     // One chunk is held back: the last one must go with the end flag.
     let held: Uint8Array | undefined;

@@ -1,10 +1,10 @@
-import {Inflate} from 'fflate';
 import {BackupError, readableFailure} from '#/backup/backup-error';
 import {crc32} from './crc32';
 import {isSafeEntryName, MAX_TOTAL_BYTES} from './entries';
 import {breathe, closing, piecesOf} from './pieces';
 import type {ArchiveSource, CentralEntry} from './zip-directory';
 import {centralDirectory, dataOffset, readExact} from './zip-directory';
+import {zipLibrary} from './zip-library';
 
 const STORED = 0;
 const DEFLATED = 8;
@@ -61,7 +61,7 @@ async function* contentOf(
   start: number,
 ): AsyncGenerator<Uint8Array> {
   const inflated: Uint8Array[] = [];
-  const inflate = new Inflate(chunk => inflated.push(chunk));
+  const inflate = new (zipLibrary().Inflate)(chunk => inflated.push(chunk));
   for (const slice of piecesOf(compressed, READ_SLICE)) {
     const bytes = await readExact(source, start + slice.offset, slice.length);
     if (method === STORED) {

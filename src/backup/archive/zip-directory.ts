@@ -1,6 +1,6 @@
-import {strFromU8} from 'fflate';
 import {BackupError} from '#/backup/backup-error';
 import {MAX_ENTRIES, TOO_LARGE, TOO_MANY_ENTRIES} from './entries';
+import {zipLibrary} from './zip-library';
 
 const END_RECORD = {signature: 0x06054b50, bytes: 22};
 const CENTRAL_HEADER = {signature: 0x02014b50, bytes: 46};
@@ -55,7 +55,7 @@ export async function centralDirectory(source: ArchiveSource): Promise<CentralEn
     }
     if (u16(8) & ENCRYPTED) throw new BackupError('архив зашифрован');
     entries.push({
-      name: strFromU8(directory.subarray(nameAt, nameAt + u16(28))),
+      name: zipLibrary().strFromU8(directory.subarray(nameAt, nameAt + u16(28))),
       method: u16(10),
       crc: u32(16),
       compressed: u32(20),
