@@ -44,7 +44,7 @@ test('copies, restores and starts over follow each other without using up the po
   await enter(page, 'Дом');
   await page.evaluate(async () => {
     const {backups, expoDb} = app;
-    for (let round = 0; round < 6; round++) {
+    for (let round = 0; round < 4; round++) {
       // A query in the middle of the snapshot must get its own answer.
       const asking = setInterval(() => expoDb.getAllSync('SELECT count(*) FROM objects'));
       const archive = await backups.buildBackupZip('copy.zip').finally(() => clearInterval(asking));

@@ -13,7 +13,7 @@ import type {BackupManifest} from './manifest';
 import {FORMAT, FORMAT_VERSION} from './manifest';
 import type {PackEntry} from './pack-zip';
 import {packZip} from './pack-zip';
-import {breathe, closing, piecesOf} from './pieces';
+import {breathe, closing, gathering, piecesOf} from './pieces';
 import {stripDeviceSettings} from './strip-snapshot';
 import {zipLibrary} from './zip-library';
 
@@ -39,7 +39,7 @@ export async function buildArchive(device: BackupDevice, archive: string): Promi
       ...attachments.map(name => ({name, chunks: () => attachmentChunks(files, name)})),
     ];
     const unfinished = files.fileIn(scratch, 'archive.zip');
-    await closing(await files.openWriter(unfinished), file =>
+    await closing(gathering(await files.openWriter(unfinished)), file =>
       packZip(entries, chunk => file.write(chunk)),
     );
     await files.moveFile(unfinished, archive);

@@ -4,7 +4,7 @@ import {clearUp, entryIn, openFolder, removeScratch} from '#/backup/device';
 import {DB_ENTRY} from './entries';
 import type {BackupManifest} from './manifest';
 import {DAMAGED_MANIFEST, readManifest} from './manifest';
-import {closing} from './pieces';
+import {closing, gathering} from './pieces';
 import {unpackZip} from './unpack-zip';
 
 /** An archive that is unpacked and verified, and waits for the user's decision. */
@@ -22,7 +22,7 @@ export async function openArchive(
   const {files, databases} = device;
   const dir = openFolder(files);
   const openWriter = (name: string) =>
-    (name === DB_ENTRY ? databases : files).openWriter(entryIn(files, dir, name));
+    (name === DB_ENTRY ? databases : files).openWriter(entryIn(files, dir, name)).then(gathering);
   try {
     await removeScratch(device, dir);
     const names = await closing(await files.openReader(archive), source =>

@@ -1,3 +1,4 @@
+import type {OpenWriter} from '#/platform/open-files';
 import {nextTurn} from './next-turn';
 
 const LONGEST_WORK_MS = 15;
@@ -42,4 +43,31 @@ export async function closing<Open extends {close(): void | Promise<void>}, T>(
   }
   await open.close();
   return result;
+}
+
+const WRITE_BYTES = 524_288;
+
+/** Makes few large writes of many small ones: in a browser each is a trip to another process. */
+export function gathering(writer: OpenWriter): OpenWriter {
+  let held: Uint8Array[] = [];
+  let size = 0;
+  const flush = async () => {
+    const whole = new Uint8Array(size);
+    let offset = 0;
+    for (const piece of held) {
+      whole.set(piece, offset);
+      offset += piece.length;
+    }
+    held = [];
+    size = 0;
+    if (whole.length > 0) await writer.write(whole);
+  };
+  return {
+    async write(bytes) {
+      held.push(bytes);
+      size += bytes.length;
+      if (size >= WRITE_BYTES) await flush();
+    },
+    close: () => closing(writer, flush),
+  };
 }
