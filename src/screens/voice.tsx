@@ -1,6 +1,6 @@
 import {useLocalSearchParams} from 'expo-router';
-import {VoiceByHand} from '#/recognition/ByHand';
+import {VoiceOverlay} from '#/recognition/voice/VoiceOverlay';
 
 export default function VoiceRoute() {
-  return <VoiceByHand {...useLocalSearchParams<{objectId?: string; mode?: string}>()} />;
+  return <VoiceOverlay {...useLocalSearchParams<{objectId?: string; mode?: string}>()} />;
 }

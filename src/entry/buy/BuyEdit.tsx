@@ -1,7 +1,7 @@
 import {useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {parseQty} from '#/domain';
-import {addBuyItem, updateBuyItem} from '#/ledger/buying/buy-list';
+import {addBuyItem, BUY_SIDES, updateBuyItem} from '#/ledger/buying/buy-list';
 import {listObjects} from '#/ledger/objects/objects';
 import {listMaterials} from '#/ledger/stock/materials';
 import {updateBuyReminder} from '#/notify/buy-reminder';
@@ -20,7 +20,7 @@ import {useWorkspaceDb} from '#/ui/workspace/context';
 import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import type {BuyEntry} from './buy-form';
-import {BUY_SIDES, placeTexts, readBuy} from './buy-form';
+import {placeTexts, readBuy} from './buy-form';
 import {CloseBuy} from './CloseBuy';
 import type {BuyItemParams, OpenedBuy} from './open-buy';
 import {openBuy} from './open-buy';

@@ -1,26 +1,21 @@
 import {useState} from 'react';
-import {StyleSheet, View} from 'react-native';
 import {finishHandoff, peekHandoff} from '#/assistant/handoffs';
 import {seedDeps} from '#/db/app-db';
-import {parseQty, toIsoDate} from '#/domain';
 import {listObjects} from '#/ledger/objects/objects';
 import {updateBuyReminder} from '#/notify/buy-reminder';
 import type {VoiceBuyDraft} from '#/recognition/voice-buys';
-import {dueOptions, saveVoiceBuys} from '#/recognition/voice-buys';
+import {saveVoiceBuys} from '#/recognition/voice-buys';
+import {BuyCard} from '#/recognition/voice/BuyCard';
+import type {ChangeLine} from '#/recognition/voice/draft';
+import {changedLine} from '#/recognition/voice/draft';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
-import {Choice} from '#/ui/kit/Choice';
 import {EmptyScreen} from '#/ui/kit/EmptyScreen';
-import {Field} from '#/ui/kit/Field';
 import {Screen} from '#/ui/kit/Screen';
-import {Body, Muted} from '#/ui/kit/Text';
-import {AppSwitch} from '#/ui/kit/Toggle';
-import {spacing, TAP_MIN} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
-import {BUY_SIDES} from './buy-form';
 
 type Handoff = NonNullable<ReturnType<typeof readHandoff>>;
 
@@ -49,6 +44,8 @@ function ProposedItems({handoff: {id, objectId, drafts}}: {handoff: Handoff}) {
     updateBuyReminder();
     finishHandoff(id, `добавлено ${added}`);
   });
+  const changeLine: ChangeLine<VoiceBuyDraft> = (key, changed) =>
+    setLines(old => changedLine(old, key, changed));
   const count = lines.filter(line => line.include).length;
   return (
     <Screen>
@@ -62,15 +59,12 @@ function ProposedItems({handoff: {id, objectId, drafts}}: {handoff: Handoff}) {
         />
       </Card>
       {lines.map((line, index) => (
-        <ProposedItem
+        <BuyCard
           key={line.key}
           line={line}
+          hint={line.material_id ? 'со склада - закроется приходом' : 'новое название'}
           due={drafts[index]?.due_date ?? null}
-          onChange={changed =>
-            setLines(old =>
-              old.map(other => (other.key === line.key ? {...other, ...changed} : other)),
-            )
-          }
+          onChange={changeLine}
         />
       ))}
       <Button
@@ -82,52 +76,3 @@ function ProposedItems({handoff: {id, objectId, drafts}}: {handoff: Handoff}) {
     </Screen>
   );
 }
-
-type ProposedItemProps = {
-  line: VoiceBuyDraft;
-  /** The day that was proposed, which stays on offer. */
-  due: string | null;
-  onChange: (changed: Partial<VoiceBuyDraft>) => void;
-};
-
-function ProposedItem({line, due, onChange}: ProposedItemProps) {
-  const {include, material_id, unit, who, qty, due_date} = line;
-  const name = line.name || 'Без названия';
-  return (
-    <Card>
-      <View style={styles.head}>
-        <View style={styles.texts}>
-          <Body bold>{name}</Body>
-          <Muted>{material_id ? 'со склада - закроется приходом' : 'новое название'}</Muted>
-        </View>
-        <AppSwitch
-          value={include}
-          onValueChange={isOn => onChange({include: isOn})}
-          accessibilityLabel={name}
-        />
-      </View>
-      {include && (
-        <>
-          <Choice options={BUY_SIDES} value={who} onChange={side => onChange({who: side})} />
-          <Field
-            label={unit ? `Количество, ${unit}` : 'Количество'}
-            value={qty}
-            onChangeText={typed => onChange({qty: typed})}
-            parse={parseQty}
-          />
-          <Choice
-            label="Срок"
-            options={dueOptions(toIsoDate(new Date()), due)}
-            value={due_date ?? 'none'}
-            onChange={day => onChange({due_date: day === 'none' ? null : day})}
-          />
-        </>
-      )}
-    </Card>
-  );
-}
-
-const styles = StyleSheet.create({
-  head: {flexDirection: 'row', alignItems: 'center', gap: spacing.md, minHeight: TAP_MIN},
-  texts: {flex: 1},
-});

@@ -16,11 +16,6 @@ export interface BuyEntry {
   note: string;
 }
 
-export const BUY_SIDES: readonly {value: BuySide; label: string}[] = [
-  {value: 'self', label: 'Куплю сам'},
-  {value: 'customer', label: 'Привезёт заказчик'},
-];
-
 /** A customer brings things to an object only. */
 export function placeTexts(who: BuySide): {label: string; none?: string} {
   return who === 'customer'

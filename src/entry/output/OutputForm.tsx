@@ -100,7 +100,7 @@ export function OutputForm({opened, jobId}: OutputFormProps) {
 
   const book = useBookingInPlaceOf(jobId);
   const post = useSave(() => {
-    const {items, refused} = works;
+    const {lines: items, refused} = works;
     const filled = {state, items, refused, writeoffs: writeoffs.lines};
     book(tx => postOutput(tx, opened, filled, seedDeps));
     setPosted();

@@ -3,7 +3,8 @@ import {Button} from '#/ui/kit/Button';
 import {Choice} from '#/ui/kit/Choice';
 import {Field} from '#/ui/kit/Field';
 import {Muted} from '#/ui/kit/Text';
-import {isSearching, queryShort, visibleMaterials} from '#/widgets/materials/item-search';
+import {isSearching, visibleMaterials} from '#/widgets/materials/item-search';
+import {LettersMissing} from '#/widgets/materials/LettersMissing';
 import type {WorkRow} from './output-works';
 
 type WorkSearchProps = {
@@ -56,9 +57,3 @@ export const WORK_QUERY = {
   label: 'Найти работу - от 3 букв',
   placeholder: 'прокладка, штроба, монтаж…',
 };
-
-export function LettersMissing({query, promise}: {query: string; promise: string}) {
-  const missing = queryShort(query);
-  if (missing === 0) return null;
-  return <Muted>{`Ещё ${missing} ${missing === 1 ? 'буква' : 'буквы'} - и ${promise}.`}</Muted>;
-}

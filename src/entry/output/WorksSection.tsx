@@ -13,6 +13,7 @@ import {Field} from '#/ui/kit/Field';
 import {Row} from '#/ui/kit/Row';
 import {Muted, Title} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {LettersMissing} from '#/widgets/materials/LettersMissing';
 import type {NewWork} from '#/widgets/prices/NewWorkForm';
 import {NewWorkForm} from '#/widgets/prices/NewWorkForm';
 import {sameObjectWork} from './add-work';
@@ -22,7 +23,7 @@ import type {WorkList} from './output-works';
 import {fewWorks} from './output-works';
 import type {ChangeOutput} from './useOutputState';
 import type {OutputWorks} from './useOutputWorks';
-import {LettersMissing, WORK_QUERY, WorkSearch} from './WorkSearch';
+import {WORK_QUERY, WorkSearch} from './WorkSearch';
 import type {ChangeWorks} from './WorkVolume';
 import {WorkVolume} from './WorkVolume';
 

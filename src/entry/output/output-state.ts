@@ -5,6 +5,7 @@ import type {OutputForEdit, OutputMoveLine} from '#/ledger/work/output-edits';
 import type {OutputInput, OutputLine, OutputMaterial} from '#/ledger/work/outputs';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import type {Volumes, WorkList} from './output-works';
+import {mergedLines} from './output-works';
 
 /** What the user entered: all of it goes into the draft. */
 export interface OutputEntry extends Omit<ManualOutputDraft, 'date' | 'saved_at' | 'extraWo'> {
@@ -93,7 +94,7 @@ export function editedOutput(saved: OutputForEdit): OutputState {
     note: output.note ?? '',
     photos,
   };
-  const prices = Object.fromEntries(items.map(line => [line.object_work_id, line.price]));
+  const prices = Object.fromEntries(mergedLines(items).map(line => [line.object_work_id, line.price]));
   return {...stateOf(output.object_id, entry), prices};
 }
 

@@ -1,6 +1,6 @@
 import {DomainError} from '#/db/domain-error';
 import type {Money} from '#/domain';
-import {lineAmount, sumKopecks} from '#/domain';
+import {groupBy, lineAmount, roundMoney, roundQty, sumKopecks} from '#/domain';
 import type {PriceLineState} from '#/ledger/prices/object-price-list';
 import type {OutputLine} from '#/ledger/work/outputs';
 import type {UsageCounts} from '#/ledger/work/usage-frequency';
@@ -10,6 +10,8 @@ import {matchesQuery, SUGGESTED} from '#/widgets/materials/item-search';
 
 /** As typed, by price line. */
 export type Volumes = Readonly<Record<string, string>>;
+
+type PricedLine = Required<OutputLine>;
 
 export interface WorkRow extends PriceLineState {
   /** Joins the object's price list when the moved output is saved. */
@@ -96,7 +98,7 @@ export function readVolumes(
   rows: readonly WorkRow[],
   qty: Volumes,
   prices: Readonly<Record<string, Money>>,
-): {items: Required<OutputLine>[]; refused: string[]} {
+): {items: PricedLine[]; refused: string[]} {
   const lines = rows.map(({object_work_id, price}) => {
     const volume = readQty(qty[object_work_id] ?? '');
     return {
@@ -111,6 +113,29 @@ export function readVolumes(
   };
 }
 
+/** The form has one volume and one price for a work, while a dictated output may hold it twice. */
+export function mergedLines(lines: readonly PricedLine[]): PricedLine[] {
+  const byWork = groupBy(lines, line => line.object_work_id);
+  return Array.from(byWork, ([object_work_id, own]) => {
+    const qty = own.reduce((sum, line) => sum + line.qty, 0);
+    const worth = own.reduce((sum, line) => sum + line.qty * line.price, 0);
+    return {object_work_id, qty: roundQty(qty), price: roundMoney(worth / qty)};
+  });
+}
+
+/** A work that the edit has left as it was keeps the lines it was saved with, and so its sum. */
+export function withSavedLines(
+  items: readonly PricedLine[],
+  saved: readonly PricedLine[],
+): PricedLine[] {
+  return items.flatMap(item => {
+    const own = saved.filter(line => line.object_work_id === item.object_work_id);
+    const [merged] = mergedLines(own);
+    if (merged?.qty !== item.qty || merged.price !== item.price) return [item];
+    return own.map(({object_work_id, qty, price}) => ({object_work_id, qty, price}));
+  });
+}
+
 export function requireVolumes(refused: readonly string[]): void {
   if (refused.length === 0) return;
   const works = refused.map(name => `«${name}»`).join(', ');
@@ -118,6 +143,6 @@ export function requireVolumes(refused: readonly string[]): void {
 }
 
 /** None when a mistyped volume comes to more than money can hold. */
-export function outputTotal(items: readonly Required<OutputLine>[]): Money | null {
+export function outputTotal(items: readonly PricedLine[]): Money | null {
   return totalOrNone(() => sumKopecks(items.map(({qty, price}) => lineAmount(qty, price))));
 }

@@ -5,7 +5,7 @@ import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {OpenedOutput} from './open-output';
 import type {OutputState} from './output-state';
-import {outputTotal, readVolumes, splitWorks, workRows} from './output-works';
+import {outputTotal, readVolumes, splitWorks, withSavedLines, workRows} from './output-works';
 
 /**
  * The works of the chosen object with what the form holds of them. Read while drawing and not a
@@ -38,11 +38,14 @@ export function useOutputWorks(state: OutputState, {mode, saved}: OpenedOutput) 
 
   const rows = useMemo(() => workRows(read, read.uses, list.added), [read, list.added]);
   const volumes = useMemo(() => readVolumes(rows, entry.qty, prices), [rows, entry.qty, prices]);
+  const lines = withSavedLines(volumes.items, mode === 'edit' && saved ? saved.items : []);
   return {
     count: rows.length,
     ...splitWorks(rows, entry.qty, list),
     ...volumes,
-    total: outputTotal(volumes.items),
+    /** What is saved, where `items` has one entry a work. */
+    lines,
+    total: outputTotal(lines),
     readAgain,
   };
 }

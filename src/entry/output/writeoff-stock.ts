@@ -1,12 +1,12 @@
 import type {Database} from '#/db/database';
 import type {Quantity} from '#/domain';
 import {formatQty, roundQty} from '#/domain';
-import {isBrigadeObject} from '#/ledger/crews/links';
 import type {Material} from '#/ledger/stock/materials';
-import {availableForObject, placeQty} from '#/ledger/stock/places';
+import {issuesOnObject} from '#/ledger/stock/object-issues';
+import {availableForObject} from '#/ledger/stock/places';
 import {previewWriteoff} from '#/ledger/stock/writeoff-booking';
 import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
-import {sourceText, writeoffIssues} from '#/ledger/stock/writeoff-warnings';
+import {sourceText} from '#/ledger/stock/writeoff-warnings';
 import type {OutputLine} from '#/ledger/work/outputs';
 import {draftWriteoffs} from '#/ledger/work/outputs';
 import {readQty} from '#/ui/numbers/typed-numbers';
@@ -72,17 +72,5 @@ export function writeoffWarnings(
   objectId: string,
   returned: ReturnedMaterial,
 ): string[] {
-  const checked = linesToCheck(lines, returned);
-  const brigade = isBrigadeObject(db, objectId);
-  const stock = checked.flatMap(({material_id: id}) => {
-    const material = materials.get(id);
-    if (!material) return [];
-    return {
-      ...material,
-      stock_qty: availableForObject(db, id, objectId),
-      customer_on_object: placeQty(db, id, objectId).customer,
-      brigade,
-    };
-  });
-  return writeoffIssues(stock, checked).map(issue => issue.text);
+  return issuesOnObject(db, objectId, materials, linesToCheck(lines, returned)).map(issue => issue.text);
 }

@@ -13,6 +13,11 @@ import {dayToStore, qtyToStore} from '#/ledger/limits';
 /** The user buys it, or the customer brings it to the object. */
 export type BuySide = 'self' | 'customer';
 
+export const BUY_SIDES: readonly {value: BuySide; label: string}[] = [
+  {value: 'self', label: 'Куплю сам'},
+  {value: 'customer', label: 'Привезёт заказчик'},
+];
+
 export interface BuyItemInput {
   name: string;
   material_id?: string | null;

@@ -34,13 +34,15 @@ export function AppSwitch({
 type ToggleProps = {
   label: string;
   hint?: string;
+  /** As the head of a card whose content it switches on. */
+  bold?: boolean;
   value: boolean;
   onChange: (value: boolean) => void;
   disabled?: boolean;
 };
 
 /** The whole row acts for the switch; keyboards and screen readers find the switch alone. */
-export function Toggle({label, hint, value, onChange, disabled = false}: ToggleProps) {
+export function Toggle({label, hint, bold, value, onChange, disabled = false}: ToggleProps) {
   const palette = usePalette();
   return (
     <View style={styles.row}>
@@ -53,7 +55,7 @@ export function Toggle({label, hint, value, onChange, disabled = false}: ToggleP
         style={StyleSheet.absoluteFill}
       />
       <View style={[styles.texts, disabled && styles.disabled]}>
-        <Text style={[type.body, {color: palette.text}]}>{label}</Text>
+        <Text style={[bold ? type.bodyStrong : type.body, {color: palette.text}]}>{label}</Text>
         {hint ? <Text style={[type.small, {color: palette.textMuted}]}>{hint}</Text> : null}
       </View>
       <AppSwitch

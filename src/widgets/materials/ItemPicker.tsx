@@ -6,7 +6,8 @@ import {Field} from '#/ui/kit/Field';
 import {Muted} from '#/ui/kit/Text';
 import {spacing} from '#/ui/theme';
 import type {NamedItem} from './item-search';
-import {isSearching, queryShort, SUGGESTED, visibleMaterials} from './item-search';
+import {isSearching, SUGGESTED, visibleMaterials} from './item-search';
+import {LettersMissing} from './LettersMissing';
 
 type ItemPickerProps = {
   /** The most used first. */
@@ -32,7 +33,6 @@ export function ItemPicker({items, value, onChange, label, texts}: ItemPickerPro
   const shown = visibleMaterials(items, query, value, showAll);
   const searchable = items.length > SUGGESTED + 1;
   const searching = isSearching(query);
-  const missing = queryShort(query);
   const caption = searching ? 'Нашлось' : showAll ? texts.all : 'Частые';
   if (items.length === 0) return <Muted>{`${label}: ${texts.empty}`}</Muted>;
   return (
@@ -57,9 +57,7 @@ export function ItemPicker({items, value, onChange, label, texts}: ItemPickerPro
           }}
         />
       )}
-      {missing > 0 && (
-        <Muted>{`Ещё ${missing} ${missing === 1 ? 'буква' : 'буквы'} - и покажу подходящие.`}</Muted>
-      )}
+      <LettersMissing query={query} promise="покажу подходящие" />
       {searching && shown.items.length === 0 && <Muted>{texts.notFound}</Muted>}
       {shown.hidden > 0 &&
         (searching ? (

@@ -1,0 +1,210 @@
+import {router} from 'expo-router';
+import {useMemo, useState} from 'react';
+import {seedDeps} from '#/db/app-db';
+import {formatRub, toIsoDate} from '#/domain';
+import {syncBuyReminder} from '#/ledger/buying/buy-reminder';
+import {listMaterials} from '#/ledger/stock/materials';
+import {deleteFile} from '#/platform/kept-files';
+import {reminders} from '#/platform/reminders';
+import {linesTotal} from '#/recognition/jobs/typed-lines';
+import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
+import {DateField} from '#/ui/dates/DateField';
+import {appAlert} from '#/ui/dialogs/app-alert';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useSave} from '#/ui/hooks/useSave';
+import {useTableVersion} from '#/ui/hooks/useTableVersion';
+import {ActionTiles} from '#/ui/kit/ActionTiles';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {EmptyScreen} from '#/ui/kit/EmptyScreen';
+import {Row} from '#/ui/kit/Row';
+import {Screen} from '#/ui/kit/Screen';
+import {Body, IconText, Muted, Title} from '#/ui/kit/Text';
+import {WarnCard} from '#/ui/kit/WarnCard';
+import {leave} from '#/ui/navigation/leave';
+import {useWorkspaceDb} from '#/ui/workspace/context';
+import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
+import {discardDictation, postDictation, previewWriteoffs} from './booking';
+import {BuyCard} from './BuyCard';
+import type {Dictation} from './dictation';
+import {openDictation, pricedWorks} from './dictation';
+import type {VoiceConfirmDraft} from './draft';
+import {included, isBuysOnly, liveId, mainButton} from './draft';
+import {useVoiceDraft} from './useVoiceDraft';
+import {WorkCard} from './WorkCard';
+import {WriteoffCard} from './WriteoffCard';
+
+export function ConfirmVoiceScreen({id}: {id: string}) {
+  const db = useWorkspaceDb();
+  const [dictation] = useState(() => openDictation(db, id, toIsoDate(new Date())));
+  return dictation ? (
+    <PersonalConfirmVoice dictation={dictation} />
+  ) : (
+    <EmptyScreen title="Нечего подтверждать" hint="Запись уже проведена или не разобрана." />
+  );
+}
+
+/** A dictated day, to be checked line by line and booked into the user's own books. */
+export function PersonalConfirmVoice({dictation}: {dictation: Dictation}) {
+  const db = useWorkspaceDb();
+  const {object, result, start} = dictation;
+  const {draft, date, ...form} = useVoiceDraft(dictation);
+  const [works, readWorks] = useDbQuery(() => pricedWorks(db, object.id), [db, object.id]);
+  const [materials] = useDbQuery(() => listMaterials(db), [db]);
+  // The user may move material on another screen and come back.
+  const stock = useTableVersion(['material_stock']);
+  const {issues, sources} = useMemo(
+    () => previewWriteoffs(db, object.id, materials, draft.writeoffs),
+    // eslint-disable-next-line react-hooks/exhaustive-deps -- the last says when to read again
+    [db, object.id, materials, draft.writeoffs, stock],
+  );
+  const total = linesTotal(included(draft.items));
+  return (
+    <Screen>
+      <Card>
+        <Title>{object.name}</Title>
+        <Muted>{`«${result.transcript}»`}</Muted>
+        {result.warnings.map((warning, index) => (
+          <IconText key={index} icon="triangle-alert" tone="warn">
+            {warning}
+          </IconText>
+        ))}
+        <DateField label="Дата работ" state={date} />
+      </Card>
+
+      <Title>Работы</Title>
+      {result.items.length === 0 && (
+        <Muted>Работ не распознано - запишите ещё раз или введите вручную.</Muted>
+      )}
+      {draft.items.map(line => (
+        <WorkCard
+          key={line.key}
+          line={line}
+          works={works}
+          dictation={dictation}
+          onChange={form.changeWork}
+          onWorkAdded={readWorks}
+        />
+      ))}
+      <Card>
+        <Row label="Итого выработка" value={total === null ? '-' : formatRub(total)} strong />
+      </Card>
+
+      {draft.writeoffs.length > 0 && <Title>Списание материала</Title>}
+      {draft.writeoffs.map(line => (
+        <WriteoffCard
+          key={line.key}
+          line={line}
+          materials={materials}
+          objectId={object.id}
+          issue={issues.find(issue => issue.material_id === line.material_id)?.text}
+          source={sources.get(line.key)}
+          onChange={form.changeWriteoff}
+        />
+      ))}
+
+      {draft.buys.length > 0 && <Title>Купить / привезти</Title>}
+      {draft.buys.map((line, index) => (
+        <BuyCard
+          key={line.key}
+          line={line}
+          hint={[liveId(materials, line.material_id) ? 'со склада' : 'новое', line.note]
+            .filter(Boolean)
+            .join(' · ')}
+          due={start.buys[index]?.due_date ?? null}
+          onChange={form.changeBuy}
+        />
+      ))}
+
+      <Card>
+        <Title>Фото</Title>
+        <PhotoStrip uris={draft.photos} onChange={form.setPhotos} />
+      </Card>
+      <ToWarehouse objectId={object.id} isSaved={form.isSaved} />
+      <Finish
+        dictation={dictation}
+        draft={draft}
+        workDate={date.iso}
+        warnings={issues.map(issue => issue.text)}
+      />
+    </Screen>
+  );
+}
+
+function ToWarehouse({objectId, isSaved}: {objectId: string; isSaved: boolean}) {
+  return (
+    <>
+      <Title>Склад</Title>
+      <Muted>
+        {`Ошибка в материале? Поправьте склад и вернитесь - черновик сохраняется сам${isSaved ? ' (сохранён)' : ''}.`}
+      </Muted>
+      <ActionTiles
+        tiles={[
+          {
+            icon: 'package-plus',
+            label: 'Приход на склад / объект',
+            onPress: () => router.push({pathname: '/purchase/new', params: {objectId}}),
+          },
+          {icon: 'plus', label: 'Новый материал', onPress: () => router.push('/material/new')},
+        ]}
+      />
+    </>
+  );
+}
+
+type FinishProps = {
+  dictation: Dictation;
+  draft: VoiceConfirmDraft;
+  workDate: string | null;
+  /** Of the write-offs. */
+  warnings: readonly string[];
+};
+
+/** The three ways out: book, go on later, discard. */
+function Finish({dictation, draft, workDate, warnings}: FinishProps) {
+  const db = useWorkspaceDb();
+  const {refreshQueueCounts} = useWorkspaceQueue();
+  const objectRoute = {pathname: '/object/[id]', params: {id: dictation.object.id}};
+  const goBack = () => leave(objectRoute);
+
+  const post = useSave(
+    () => {
+      postDictation(db, dictation, draft, workDate, seedDeps).forEach(deleteFile);
+      refreshQueueCounts();
+      if (included(draft.buys).length > 0) void syncBuyReminder(db, reminders);
+    },
+    () => router.replace(objectRoute),
+  );
+  const askToPost = () => {
+    if (warnings.length === 0 || isBuysOnly(draft)) return post();
+    const advice = 'Можно уйти на склад - черновик сохранится.';
+    appAlert('Проверьте списание', [...warnings, advice].join('\n\n'), [
+      {text: 'Вернуться', style: 'cancel'},
+      {text: 'Провести всё равно', style: 'destructive', onPress: post},
+    ]);
+  };
+
+  const discard = useSave(() => {
+    discardDictation(db, dictation.job.id, draft.photos, seedDeps).forEach(deleteFile);
+    refreshQueueCounts();
+  }, goBack);
+  const askToDiscard = () =>
+    appAlert('Отбросить запись?', 'Выработка не будет проведена.', [
+      {text: 'Отмена', style: 'cancel'},
+      {text: 'Отбросить', style: 'destructive', onPress: discard},
+    ]);
+  return (
+    <>
+      {warnings.length > 0 && (
+        <WarnCard>
+          {warnings.map(text => (
+            <Body key={text}>{text}</Body>
+          ))}
+        </WarnCard>
+      )}
+      <Button {...mainButton(draft, workDate !== null)} onPress={askToPost} />
+      <Button title="Сохранить черновик и выйти" kind="secondary" onPress={goBack} />
+      <Button title="Отбросить запись" kind="danger" onPress={askToDiscard} />
+    </>
+  );
+}

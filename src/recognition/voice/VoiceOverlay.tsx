@@ -1,0 +1,136 @@
+import {useState} from 'react';
+import {StyleSheet, Text, View} from 'react-native';
+import {seedDeps} from '#/db/app-db';
+import type {JobContext} from '#/ledger/jobs/jobs';
+import {enqueueJob} from '#/ledger/jobs/jobs';
+import {getObject, listObjects} from '#/ledger/objects/objects';
+import {useOnline} from '#/platform/network';
+import {buildReceiptContext, buildVoiceContext} from '#/recognition/contexts';
+import {useSheetRecognition} from '#/recognition/jobs/useRecognition';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {Screen} from '#/ui/kit/Screen';
+import {SheetHeader} from '#/ui/kit/SheetHeader';
+import {Muted} from '#/ui/kit/Text';
+import {fromSheet} from '#/ui/navigation/from-sheet';
+import {spacing, type, usePalette} from '#/ui/theme';
+import {useWorkspaceDb} from '#/ui/workspace/context';
+import {PlaceChoice} from '#/widgets/places/PlaceChoice';
+import {useVoiceInput} from '#/widgets/voice/useVoiceInput';
+import {VoiceStage} from '#/widgets/voice/VoiceStage';
+
+const WORK = {
+  title: 'Надиктовать',
+  place: {label: 'Объект'},
+  prompt: 'Нажмите и расскажите, что сделали',
+  example:
+    'Например: «проложил сто двадцать метров кабеля, поставил десять подрозетников, кабеля ушло сто тридцать. Завтра купить гофру, заказчик пусть привезёт щит».',
+  tooShort: 'Подержите запись подольше и скажите, что сделали.',
+};
+
+const PURCHASE = {
+  title: 'Приход голосом',
+  place: {label: 'Приход на объект', none: 'На склад'},
+  prompt: 'Нажмите и расскажите, что купили',
+  example:
+    'Например: «купил в Стройдворе пятьдесят метров кабеля ВВГ три на полтора по шестьдесят два рубля и двадцать подрозетников по восемнадцать».',
+  tooShort: 'Подержите запись подольше и скажите, что купили.',
+};
+
+const WAITING = {
+  title: 'Запись сохранена',
+  busy: 'Сервер сейчас занят - повторю автоматически через минуту. Статус - в чипе вверху экрана.',
+  unsent: 'Разберу, когда появится связь. Статус - в чипе вверху экрана.',
+};
+
+const LEAST_MS = 1000;
+
+/** The sheet in which the user says what was done or, with the mode "receipt", what was bought. */
+export function VoiceOverlay({mode, objectId}: {mode?: string; objectId?: string}) {
+  const db = useWorkspaceDb();
+  const isWork = mode !== 'receipt';
+  const texts = isWork ? WORK : PURCHASE;
+  const [objects] = useDbQuery(() => listObjects(db), [db]);
+  const [chosen, setChosen] = useState(() => (objectId && getObject(db, objectId)?.id) || null);
+  const place = chosen ?? (isWork && objects.length === 1 ? objects[0]!.id : null);
+  const lacksObject = isWork && place === null;
+
+  const recognise = useSheetRecognition(WAITING);
+  const {toggle, ...voice} = useVoiceInput(
+    ({uri}, keep) => {
+      const context: JobContext =
+        isWork && place
+          ? {kind: 'voice_output', object_id: place, ctx: buildVoiceContext(db, place)}
+          : {kind: 'voice_receipt', object_id: place, ctx: buildReceiptContext(db)};
+      const jobId = enqueueJob(db, {payload_uri: uri, context}, seedDeps);
+      keep();
+      return recognise(jobId);
+    },
+    {
+      refusal: 'Разрешите микрофон в настройках телефона',
+      least: {ms: LEAST_MS, hint: texts.tooShort},
+    },
+  );
+  const {recording, busy} = voice;
+  return (
+    <Screen>
+      <SheetHeader title={texts.title} />
+      <Card>
+        {lacksObject && objects.length === 0 ? (
+          <Muted>Сначала создайте объект на вкладке «Объекты».</Muted>
+        ) : (
+          <PlaceChoice {...texts.place} objects={objects} value={place} onChange={setChosen} />
+        )}
+      </Card>
+      <VoiceStage
+        {...voice}
+        disabled={lacksObject || busy}
+        onPress={toggle}
+        accessibilityLabel={recording ? 'Закончить запись' : 'Начать запись'}
+      />
+      <Prompt
+        text={busy ? 'Разбираю…' : recording ? 'Говорите. Нажмите, чтобы закончить' : texts.prompt}
+        example={texts.example}
+      />
+      {isWork && <ByHand objectId={place} disabled={recording || busy} />}
+    </Screen>
+  );
+}
+
+function Prompt({text, example}: {text: string; example: string}) {
+  const {ink, inkMuted} = usePalette();
+  return (
+    <View style={styles.prompt}>
+      <Text aria-live="polite" style={[type.heading, styles.centred, {color: ink}]}>
+        {text}
+      </Text>
+      <Text style={[type.small, styles.centred, {color: inkMuted}]}>{example}</Text>
+    </View>
+  );
+}
+
+function ByHand({objectId, disabled}: {objectId: string | null; disabled: boolean}) {
+  const online = useOnline();
+  return (
+    <Card>
+      <Muted>
+        {online
+          ? 'Удобнее руками - выберите работы из прайса.'
+          : 'Нет интернета. Запись не пропадёт: сохранится и разберётся сама, когда появится связь. Или введите выработку вручную - сразу.'}
+      </Muted>
+      <Button
+        title="Ввести вручную"
+        icon="pencil"
+        kind={online ? 'secondary' : 'primary'}
+        disabled={disabled}
+        onPress={() => fromSheet({pathname: '/output/new', params: objectId ? {objectId} : {}})}
+      />
+    </Card>
+  );
+}
+
+const styles = StyleSheet.create({
+  prompt: {gap: spacing.sm},
+  centred: {textAlign: 'center'},
+});

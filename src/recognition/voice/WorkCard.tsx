@@ -1,0 +1,132 @@
+import {memo} from 'react';
+import {seedDeps} from '#/db/app-db';
+import type {Money} from '#/domain';
+import {formatRub, kopecksToInput, LOW_CONFIDENCE, parseQty, parseRubles} from '#/domain';
+import {addObjectWorkGuarded} from '#/ledger/prices/new-work';
+import {appAlert} from '#/ui/dialogs/app-alert';
+import {showError} from '#/ui/errors/show-error';
+import {Button} from '#/ui/kit/Button';
+import {Field} from '#/ui/kit/Field';
+import {Toggle} from '#/ui/kit/Toggle';
+import {WarnCard} from '#/ui/kit/WarnCard';
+import {useWorkspaceDb} from '#/ui/workspace/context';
+import type {NewWork} from '#/widgets/prices/NewWorkForm';
+import {NewWorkForm} from '#/widgets/prices/NewWorkForm';
+import type {Dictation, PricedWork} from './dictation';
+import type {ChangeLine, VoiceWorkLine} from './draft';
+import {chosenWork} from './draft';
+import {VoiceWorkPicker} from './VoiceWorkPicker';
+
+type WorkCardProps = {
+  line: VoiceWorkLine;
+  works: readonly PricedWork[];
+  dictation: Pick<Dictation, 'object' | 'isCrewObject'>;
+  onChange: ChangeLine<VoiceWorkLine>;
+  onWorkAdded: () => void;
+};
+
+type LineProps = {line: VoiceWorkLine; change: (changed: Partial<VoiceWorkLine>) => void};
+
+function doubtAbout(line: VoiceWorkLine, work: PricedWork | undefined): string | undefined {
+  if (!work) return 'нет в прайсе - выберите работу';
+  return line.confidence < LOW_CONFIDENCE ? 'не уверен - проверьте' : undefined;
+}
+
+/** One of many: a keystroke in one must not draw the others. */
+export const WorkCard = memo(function WorkCard({
+  line,
+  works,
+  dictation: {object, isCrewObject},
+  onChange,
+  onWorkAdded,
+}: WorkCardProps) {
+  const work = works.find(({id}) => id === line.work_match);
+  const doubt = doubtAbout(line, work);
+  const change: LineProps['change'] = changed => onChange(line.key, changed);
+  return (
+    <WarnCard when={doubt !== undefined}>
+      <Toggle
+        label={line.said}
+        hint={doubt}
+        bold
+        value={line.include}
+        onChange={include => change({include})}
+      />
+      {line.include && (
+        <>
+          <VoiceWorkPicker
+            said={line.said}
+            works={works}
+            value={work?.id ?? null}
+            onChange={id => change(chosenWork(works.find(other => other.id === id)!))}
+          />
+          {!isCrewObject &&
+            (work ? (
+              <PriceUpdate line={line} change={change} listed={work.price} />
+            ) : (
+              <AddWork line={line} change={change} objectId={object.id} onAdded={onWorkAdded} />
+            ))}
+          <Field
+            label={`Объём, ${work?.unit ?? ''}`}
+            value={line.qty}
+            onChangeText={qty => change({qty})}
+            parse={parseQty}
+            calc
+          />
+          <Field
+            label="Цена, ₽"
+            value={line.price}
+            onChangeText={price => change({price})}
+            parse={parseRubles}
+          />
+        </>
+      )}
+    </WarnCard>
+  );
+});
+
+function PriceUpdate({line, change, listed}: LineProps & {listed: Money}) {
+  const {spoken} = line;
+  if (spoken === null || spoken === listed) return null;
+  return (
+    <Toggle
+      label={`В прайсе ${formatRub(listed)}, вы сказали ${formatRub(spoken)} - обновить расценку объекта`}
+      hint="Без галки - по цене прайса."
+      value={line.updatePrice}
+      onChange={on => change({updatePrice: on, price: kopecksToInput(on ? spoken : listed)})}
+    />
+  );
+}
+
+type AddWorkProps = LineProps & {objectId: string; onAdded: () => void};
+
+function AddWork({line, change, objectId, onAdded}: AddWorkProps) {
+  const db = useWorkspaceDb();
+  const {said, unit, spoken} = line;
+  const add = async (work: NewWork) => {
+    const id = await addObjectWorkGuarded(appAlert, db, objectId, work, seedDeps, showError);
+    if (id === null) return false;
+    onAdded();
+    change(chosenWork({id, price: work.price}));
+    return true;
+  };
+  return line.adding ? (
+    <NewWorkForm
+      title={
+        spoken === null
+          ? 'Новая работа в прайс объекта'
+          : `Новая работа · ${formatRub(spoken)}/${unit} - добавить в прайс объекта?`
+      }
+      hint="Без этого позицию не провести: в выработку идут только работы из прайса. Цену можно поправить."
+      initial={{name: said, unit, price: spoken ?? parseRubles(line.price) ?? undefined}}
+      offerDefault
+      onAdd={add}
+    />
+  ) : (
+    <Button
+      title={`Добавить «${said}» в прайс объекта`}
+      kind="secondary"
+      onPress={() => change({adding: true})}
+    />
+  );
+}

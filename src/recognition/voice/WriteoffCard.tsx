@@ -1,0 +1,64 @@
+import {memo} from 'react';
+import {parseQty} from '#/domain';
+import type {Material} from '#/ledger/stock/materials';
+import {Field} from '#/ui/kit/Field';
+import {IconText, Muted} from '#/ui/kit/Text';
+import {Toggle} from '#/ui/kit/Toggle';
+import {WarnCard} from '#/ui/kit/WarnCard';
+import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
+import type {ChangeLine, VoiceWriteoffLine} from './draft';
+
+type WriteoffCardProps = {
+  line: VoiceWriteoffLine;
+  materials: readonly Material[];
+  objectId: string;
+  issue?: string;
+  /** Where the quantity would come from. */
+  source?: string;
+  onChange: ChangeLine<VoiceWriteoffLine>;
+};
+
+export const WriteoffCard = memo(function WriteoffCard({
+  line,
+  materials,
+  objectId,
+  issue,
+  source,
+  onChange,
+}: WriteoffCardProps) {
+  const material = materials.find(({id}) => id === line.material_id);
+  return (
+    <WarnCard when={!material}>
+      <Toggle
+        label={line.said}
+        hint={line.reason}
+        bold
+        value={line.include}
+        onChange={include => onChange(line.key, {include})}
+      />
+      {line.include && (
+        <>
+          <MaterialPicker
+            materials={materials}
+            objectId={objectId}
+            value={material?.id}
+            onChange={material_id => onChange(line.key, {material_id})}
+          />
+          <Field
+            label={`Количество, ${material?.unit ?? line.unit}`}
+            value={line.qty}
+            onChangeText={qty => onChange(line.key, {qty})}
+            parse={parseQty}
+            calc
+          />
+          {issue && (
+            <IconText icon="triangle-alert" tone="warn">
+              {issue}
+            </IconText>
+          )}
+          {source ? <Muted>{source}</Muted> : null}
+        </>
+      )}
+    </WarnCard>
+  );
+});

@@ -1,0 +1,132 @@
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
+import type {Quantity} from '#/domain';
+import {roundQty} from '#/domain';
+import {confirmJob, discardJob, jobDraft, jobFiles, liveJob} from '#/ledger/jobs/jobs';
+import {MAX_QTY} from '#/ledger/limits';
+import {setObjectWorkPrice} from '#/ledger/prices/object-price-list';
+import type {Material} from '#/ledger/stock/materials';
+import {listMaterials} from '#/ledger/stock/materials';
+import {issuesOnObject} from '#/ledger/stock/object-issues';
+import {previewWriteoff} from '#/ledger/stock/writeoff-booking';
+import {sourceText} from '#/ledger/stock/writeoff-warnings';
+import type {OutputLine, OutputMaterial} from '#/ledger/work/outputs';
+import {createOutput} from '#/ledger/work/outputs';
+import {readLine} from '#/recognition/jobs/typed-lines';
+import {saveVoiceBuys} from '#/recognition/voice-buys';
+import {readQty} from '#/ui/numbers/typed-numbers';
+import type {Dictation} from './dictation';
+import {pricedWorks} from './dictation';
+import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
+import {included, isBuysOnly, isConfirmDraft, liveId} from './draft';
+
+type Live = readonly {id: string}[];
+
+function workLine(line: VoiceWorkLine, works: Live): OutputLine {
+  const object_work_id = liveId(works, line.work_match);
+  if (!object_work_id) {
+    throw new DomainError(`Выберите работу из прайса для «${line.said}» или снимите галку`);
+  }
+  const read = readLine(line);
+  if (!read || read.qty <= 0) throw new DomainError(`Проверьте объём и цену: «${line.said}»`);
+  return {object_work_id, ...read};
+}
+
+/** Null for one that can't be written off. */
+function usedQty(line: VoiceWriteoffLine): Quantity | null {
+  const qty = roundQty(readQty(line.qty).value ?? 0);
+  return qty > 0 && qty <= MAX_QTY ? qty : null;
+}
+
+function writeoffLine(line: VoiceWriteoffLine, materials: Live): OutputMaterial {
+  const material_id = liveId(materials, line.material_id);
+  if (!material_id) throw new DomainError(`Выберите материал для «${line.said}» или снимите галку`);
+  const qty = usedQty(line);
+  if (qty === null) throw new DomainError(`Проверьте количество списания: «${line.said}»`);
+  return {material_id, qty};
+}
+
+/** What is to be looked at before the write-offs are booked, and by line where each comes from. */
+export function previewWriteoffs(
+  db: Database,
+  objectId: string,
+  materials: readonly Material[],
+  lines: readonly VoiceWriteoffLine[],
+) {
+  const byId = new Map(materials.map(material => [material.id, material]));
+  const used = included(lines).flatMap(line => {
+    const material = byId.get(line.material_id ?? '');
+    const qty = usedQty(line);
+    if (!material || qty === null) return [];
+    const source = sourceText(previewWriteoff(db, material.id, objectId, qty), material.unit);
+    return {key: line.key, material_id: material.id, qty, source};
+  });
+  return {
+    issues: issuesOnObject(db, objectId, byId, used),
+    sources: new Map(used.map(({key, source}) => [key, source])),
+  };
+}
+
+/**
+ * Books all that is switched on, or nothing. `workDate` is null while its field names no day.
+ * Gives the files that nothing needs any more: the caller deletes them.
+ */
+export function postDictation(
+  db: Database,
+  {job, result, object, isCrewObject}: Dictation,
+  draft: VoiceConfirmDraft,
+  workDate: string | null,
+  deps: ServiceDeps,
+): string[] {
+  const materials = listMaterials(db);
+  const buys = draft.buys.map(buy => ({...buy, material_id: liveId(materials, buy.material_id)}));
+  const saveBuys = (tx: Database) => saveVoiceBuys(tx, object.id, buys, deps);
+  if (isBuysOnly(draft)) {
+    confirmJob(db, job.id, saveBuys, deps);
+    return [...jobFiles(job), ...draft.photos];
+  }
+
+  if (!workDate) throw new DomainError('Проверьте дату работ');
+  const works = pricedWorks(db, object.id);
+  const worked = included(draft.items);
+  const output = {
+    object_id: object.id,
+    work_date: workDate,
+    items: worked.map(line => workLine(line, works)),
+    writeoffs: included(draft.writeoffs).map(line => writeoffLine(line, materials)),
+    source: 'voice_llm' as const,
+    transcript: result.transcript,
+    llm_raw: job.result_json,
+    photo_uris: draft.photos,
+  };
+  const book = (tx: Database) => {
+    saveBuys(tx);
+    if (!isCrewObject) updatePrices(tx, worked, deps);
+    createOutput(tx, output, deps);
+  };
+  confirmJob(db, job.id, book, deps);
+  return jobFiles(job);
+}
+
+function updatePrices(tx: Database, lines: readonly VoiceWorkLine[], deps: ServiceDeps): void {
+  for (const {updatePrice, work_match, spoken} of lines) {
+    if (updatePrice && work_match && spoken !== null) {
+      setObjectWorkPrice(tx, work_match, spoken, deps);
+    }
+  }
+}
+
+/** Gives the files to delete: none of a job that was booked meanwhile, whose output has them. */
+export function discardDictation(
+  db: Database,
+  jobId: string,
+  photos: readonly string[],
+  deps: ServiceDeps,
+): string[] {
+  const job = liveJob(db, jobId);
+  if (!job) return [];
+  // The same job may be open on a second screen, with photos of its own.
+  const stored = jobDraft(job, isConfirmDraft)?.photos ?? [];
+  return [...new Set([...discardJob(db, jobId, deps), ...photos, ...stored])];
+}

@@ -1,0 +1,82 @@
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import type {Money} from '#/domain';
+import {formatRub, isIsoDate} from '#/domain';
+import {isBrigadeObject} from '#/ledger/crews/links';
+import type {Job} from '#/ledger/jobs/jobs';
+import {getJob, jobContext, jobDraft, jobResult, liveJob, saveJobDraft} from '#/ledger/jobs/jobs';
+import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
+import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
+import {getObject} from '#/ledger/objects/objects';
+import {listObjectPrice} from '#/ledger/prices/object-price-list';
+import {listMaterials} from '#/ledger/stock/materials';
+import type {VoiceOutputContext} from '#/server/formats/voice';
+import type {VoiceConfirmDraft} from './draft';
+import {isConfirmDraft, recognisedDraft} from './draft';
+
+/** A recognised day's work, as its screen finds it. */
+export interface Dictation {
+  job: Job;
+  result: VoiceOutputResult;
+  object: {id: string; name: string};
+  /** Its prices are the owner's, and nobody else changes them. */
+  isCrewObject: boolean;
+  start: VoiceConfirmDraft;
+  /** The user has been here before. */
+  hasDraft: boolean;
+}
+
+export interface PricedWork {
+  /** The line of the object's price list. */
+  id: string;
+  name: string;
+  unit: string;
+  price: Money;
+  label: string;
+}
+
+export function pricedWorks(db: Database, objectId: string): PricedWork[] {
+  return listObjectPrice(db, objectId).map(({object_work_id: id, name, unit, price}) => ({
+    id,
+    name,
+    unit,
+    price,
+    label: `${name} · ${formatRub(price)}/${unit}`,
+  }));
+}
+
+/** Null when there is nothing to confirm. A job that was booked opens too, and is refused later. */
+export function openDictation(db: Database, jobId: string, today: string): Dictation | null {
+  const job = getJob(db, jobId);
+  const context = job && jobContext(job);
+  // What a crew member dictates for an owner never goes into his own books.
+  if (!job || context?.kind !== 'voice_output' || context.team) return null;
+  const {data: result} = VoiceOutputResultSchema.safeParse(jobResult(job));
+  const object = getObject(db, context.object_id ?? '');
+  if (!result || !object) return null;
+
+  const lists = {works: pricedWorks(db, object.id), materials: listMaterials(db)};
+  const recorded = (context.ctx as VoiceOutputContext | null)?.today ?? today;
+  const fresh = recognisedDraft(result, lists, {today, recorded});
+  const stored = jobDraft(job, isConfirmDraft);
+  const start = stored && {
+    ...stored,
+    date: stored.date && isIsoDate(stored.date) ? stored.date : today,
+    photos: stored.photos ?? [],
+    buys: stored.buys ?? fresh.buys,
+  };
+  const isCrewObject = isBrigadeObject(db, object.id);
+  return {job, result, object, isCrewObject, start: start ?? fresh, hasDraft: stored !== null};
+}
+
+/** False, and nothing stored, once the job is booked or discarded. */
+export function storeDraft(
+  db: Database,
+  jobId: string,
+  draft: VoiceConfirmDraft,
+  deps: ServiceDeps,
+): boolean {
+  if (!liveJob(db, jobId)) return false;
+  saveJobDraft(db, jobId, draft, deps);
+  return true;
+}

@@ -1,0 +1,131 @@
+import type {Money} from '#/domain';
+import {kopecksToInput} from '#/domain';
+import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
+import type {VoiceBuyDraft} from '#/recognition/voice-buys';
+import {voiceBuyDrafts} from '#/recognition/voice-buys';
+import {qtyToInput} from '#/ui/numbers/typed-numbers';
+
+interface VoiceLine {
+  /** Its place among the recognised lines. */
+  key: number;
+  include: boolean;
+  /** The name as it was recognised. */
+  said: string;
+  unit: string;
+  /** As typed. */
+  qty: string;
+}
+
+export interface VoiceWorkLine extends VoiceLine {
+  /** The chosen line of the object's price list, which may have left it since. */
+  work_match: string | null;
+  /** As typed. */
+  price: string;
+  confidence: number;
+  /** The form that adds the work to the price list is open. */
+  adding: boolean;
+  /** The price that the user said aloud. */
+  spoken: Money | null;
+  /** The spoken price is to become the object's. */
+  updatePrice: boolean;
+}
+
+export interface VoiceWriteoffLine extends VoiceLine {
+  /** May have been merged into another since. */
+  material_id: string | null;
+  reason: string;
+}
+
+/** A dictated day while the user checks it; the job keeps it from one visit to the next. */
+export interface VoiceConfirmDraft {
+  items: readonly VoiceWorkLine[];
+  writeoffs: readonly VoiceWriteoffLine[];
+  /** The last day that the date field named. */
+  date: string;
+  photos: readonly string[];
+  buys: readonly VoiceBuyDraft[];
+}
+
+type StoredDraft = Pick<VoiceConfirmDraft, 'items' | 'writeoffs'> & Partial<VoiceConfirmDraft>;
+
+export function isConfirmDraft(stored: unknown): stored is StoredDraft {
+  const {items, writeoffs} = (stored ?? {}) as Record<string, unknown>;
+  return Array.isArray(items) && Array.isArray(writeoffs);
+}
+
+/** What there is to choose from now; the result names what there was at the recording. */
+interface LiveLists {
+  works: readonly {id: string}[];
+  materials: readonly {id: string; unit: string}[];
+}
+
+export function recognisedDraft(
+  result: VoiceOutputResult,
+  {works, materials}: LiveLists,
+  days: {today: string; recorded: string},
+): VoiceConfirmDraft {
+  const items = result.items.map((item, key) => {
+    const work_match = liveId(works, item.work_match);
+    return {
+      key,
+      include: true,
+      work_match,
+      said: item.work_name,
+      unit: item.unit,
+      qty: qtyToInput(item.qty),
+      price: kopecksToInput(item.price),
+      confidence: item.confidence,
+      adding: work_match === null && item.spoken_price !== null,
+      spoken: item.spoken_price,
+      updatePrice: false,
+    };
+  });
+  const writeoffs = result.writeoffs.map(({material_name, unit, reason, ...used}, key) => {
+    const material_id = liveId(materials, used.material_match);
+    const include = material_id !== null;
+    return {key, include, material_id, said: material_name, unit, qty: qtyToInput(used.qty), reason};
+  });
+  const buys = voiceBuyDrafts(result.buys, materials, days.recorded);
+  return {items, writeoffs, date: days.today, photos: [], buys};
+}
+
+/** An id that names nothing live counts as no match. */
+export function liveId(live: readonly {id: string}[], id: string | null): string | null {
+  return live.some(item => item.id === id) ? id : null;
+}
+
+export type ChangeLine<Line> = (key: number, changed: Partial<Line>) => void;
+
+/** The other lines stay the same records, so that their cards need not be drawn again. */
+export function changedLine<Line extends {key: number}>(
+  lines: readonly Line[],
+  key: number,
+  changed: Partial<Line>,
+): Line[] {
+  return lines.map(line => (line.key === key ? {...line, ...changed} : line));
+}
+
+export function chosenWork({id, price}: {id: string; price: Money}): Partial<VoiceWorkLine> {
+  return {work_match: id, price: kopecksToInput(price), adding: false, updatePrice: false};
+}
+
+export function included<Line extends {include: boolean}>(lines: readonly Line[]): Line[] {
+  return lines.filter(line => line.include);
+}
+
+/** No output is written then, and nothing written off. */
+export function isBuysOnly({items, buys}: VoiceConfirmDraft): boolean {
+  return included(items).length === 0 && included(buys).length > 0;
+}
+
+export function mainButton(
+  draft: VoiceConfirmDraft,
+  hasDate: boolean,
+): {title: string; disabled: boolean} {
+  if (isBuysOnly(draft)) return {title: 'Добавить в «Купить»', disabled: false};
+  return {
+    title:
+      included(draft.buys).length > 0 ? 'Провести и добавить в «Купить»' : 'Провести выработку',
+    disabled: included(draft.items).length === 0 || !hasDate,
+  };
+}

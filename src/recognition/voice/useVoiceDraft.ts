@@ -1,0 +1,61 @@
+import {useMemo, useRef, useState} from 'react';
+import {seedDeps} from '#/db/app-db';
+import {maskRuDate, parseRuDate} from '#/domain';
+import {liveJob} from '#/ledger/jobs/jobs';
+import {fileExists} from '#/platform/kept-files';
+import type {VoiceBuyDraft} from '#/recognition/voice-buys';
+import type {DateState} from '#/ui/dates/useRuDate';
+import {useRuDate} from '#/ui/dates/useRuDate';
+import {attempt} from '#/ui/errors/show-error';
+import {useWorkspaceDb} from '#/ui/workspace/context';
+import {deleteUnusedPhoto} from '#/widgets/photos/unused-photo';
+import type {Dictation} from './dictation';
+import {storeDraft} from './dictation';
+import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
+import {changedLine} from './draft';
+
+/** The state of the form, stored in the job with every change so that leaving loses nothing. */
+export function useVoiceDraft({job, start, hasDraft}: Dictation) {
+  const db = useWorkspaceDb();
+  const [draft, setDraft] = useState(start);
+  const [isSaved, setSaved] = useState(hasDraft);
+  const latest = useRef(start);
+
+  const edits = useMemo(() => {
+    const change = (changed: Partial<VoiceConfirmDraft>) => {
+      latest.current = {...latest.current, ...changed};
+      setDraft(latest.current);
+      attempt(() => {
+        if (storeDraft(db, job.id, latest.current, seedDeps)) setSaved(true);
+      });
+    };
+    return {
+      change,
+      changeWork: (key: number, changed: Partial<VoiceWorkLine>) =>
+        change({items: changedLine(latest.current.items, key, changed)}),
+      changeWriteoff: (key: number, changed: Partial<VoiceWriteoffLine>) =>
+        change({writeoffs: changedLine(latest.current.writeoffs, key, changed)}),
+      changeBuy: (key: number, changed: Partial<VoiceBuyDraft>) =>
+        change({buys: changedLine(latest.current.buys, key, changed)}),
+    };
+  }, [db, job.id]);
+  const {change, ...lineEdits} = edits;
+
+  const field = useRuDate(start.date);
+  const date: DateState = {
+    ...field,
+    setText(typed) {
+      field.setText(typed);
+      const day = parseRuDate(maskRuDate(typed));
+      if (day) change({date: day});
+    },
+  };
+
+  const setPhotos = (photos: string[]) => {
+    if (liveJob(db, job.id)) return change({photos});
+    // Taken after the job was booked or discarded, a photo would belong to nothing.
+    photos.forEach(uri => deleteUnusedPhoto(db, uri));
+    change({photos: photos.filter(fileExists)});
+  };
+  return {draft, isSaved, date, setPhotos, ...lineEdits};
+}
