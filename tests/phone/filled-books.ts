@@ -2,7 +2,7 @@ import {applyPresetFromCache} from '#/content/onboarding';
 import {appDb as db, seedDeps as deps} from '#/db/app-db';
 import {localDay} from '#/domain';
 import {addBuyItem} from '#/ledger/buying/buy-list';
-import {settleJob, takeJob} from '#/ledger/jobs/jobs';
+import {enqueueJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {createCashOp, deleteCashOp} from '#/ledger/money/cash';
 import {createMaterial} from '#/ledger/stock/materials';
 import {addObjectWork} from '#/ledger/prices/object-price-list';
@@ -54,8 +54,23 @@ export function fillBooks() {
   takeJob(db, receipt, 0);
   settleJob(db, receipt, {status: 'done', result_json: JSON.stringify({...RECEIPT, items})});
 
+  const context = {kind: 'voice_output', object_id, ctx: {}} as const;
+  const dictation = enqueueJob(db, {payload_uri: null, context}, deps);
+  const said = {qty: 5, unit: 'м', material_match: material_id};
+  const prices = {price: 30000, amount: 150000, spoken_price: 35000};
+  const heard = {
+    transcript: 'штробил пять метров',
+    items: [{...said, ...prices, work_name: 'штроба', work_match: object_work_id, confidence: 1}],
+    writeoffs: [{...said, material_name: 'гофра', reason: ''}],
+    buys: [{...said, name: 'гофра', who: 'self', due_date: null, note: null}],
+    warnings: [],
+  };
+  takeJob(db, dictation, 0);
+  settleJob(db, dictation, {status: 'done', result_json: JSON.stringify(heard)});
+
   return {
     receipt,
+    dictation,
     object: object_id,
     material: material_id,
     purchase,

@@ -7,6 +7,7 @@ type Entry = keyof FilledBooks;
 /** The record that each parameter of a path stands for, by the route up to that parameter. */
 const PARAMETERS: Record<string, Entry> = {
   'confirm/receipt/[id]': 'receipt',
+  'confirm/voice/[id]': 'dictation',
   'material/[id]': 'material',
   'object/[id]': 'object',
   'report/[objectId]': 'object',

@@ -9,6 +9,7 @@ import {enqueueJob} from '#/ledger/jobs/jobs';
 import {createCashOp} from '#/ledger/money/cash';
 import {createObject} from '#/ledger/objects/objects';
 import {upsertNorm} from '#/ledger/prices/norms';
+import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {createWorkType} from '#/ledger/prices/work-types';
 import {createMaterial} from '#/ledger/stock/materials';
 import {createOutput} from '#/ledger/work/outputs';
@@ -46,6 +47,7 @@ const app = {
     createOutput,
     createWorkType,
     enqueueJob,
+    listObjectPrice,
     upsertNorm,
   },
   onTableChange,

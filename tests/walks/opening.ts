@@ -48,3 +48,11 @@ export async function openBesideApp(page: Page): Promise<void> {
 export function shown(page: Page, text: string | RegExp, {exact = false} = {}): Locator {
   return page.getByText(text, {exact}).filter({visible: true});
 }
+
+/** The screen in view says this, whatever parts it draws it from. */
+export async function expectShown(page: Page, ...texts: string[]): Promise<void> {
+  for (const text of texts) {
+    const escaped = text.replaceAll(/[.()+]/g, String.raw`\$&`).replaceAll(' ', String.raw`\s*`);
+    await expect(page.locator('#root')).toContainText(new RegExp(escaped), {useInnerText: true});
+  }
+}

@@ -1,6 +1,6 @@
 import type {Page} from '@playwright/test';
 import {expect, test} from './fixtures';
-import {openApp, shown} from './opening';
+import {expectShown, openApp, shown} from './opening';
 
 const CABLE = 'Кабель ВВГнг-LS 3×1,5';
 const CLAMP = 'Дюбель-хомут';
@@ -12,14 +12,6 @@ const button = (page: Page, name: string | RegExp) =>
 const radio = (page: Page, name: string) => page.getByRole('radio', {name, exact: true}).last();
 /** A record's line holds buttons of its own and is pressed by its text. */
 const line = (page: Page, text: string | RegExp) => shown(page, text).first();
-
-/** The screen in view says this, whatever parts it draws it from. */
-async function expectShown(page: Page, ...texts: string[]): Promise<void> {
-  for (const text of texts) {
-    const escaped = text.replaceAll(/[.()+]/g, String.raw`\$&`).replaceAll(' ', String.raw`\s*`);
-    await expect(page.locator('#root')).toContainText(new RegExp(escaped), {useInnerText: true});
-  }
-}
 
 async function openTab(page: Page, name: string): Promise<void> {
   await page.getByRole('tab', {name, exact: true}).click();

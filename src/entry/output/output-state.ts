@@ -94,7 +94,9 @@ export function editedOutput(saved: OutputForEdit): OutputState {
     note: output.note ?? '',
     photos,
   };
-  const prices = Object.fromEntries(mergedLines(items).map(line => [line.object_work_id, line.price]));
+  const prices = Object.fromEntries(
+    mergedLines(items).map(line => [line.object_work_id, line.price]),
+  );
   return {...stateOf(output.object_id, entry), prices};
 }
 

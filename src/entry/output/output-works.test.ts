@@ -2,10 +2,12 @@ import {describe, expect, it, test} from 'vitest';
 import type {WorkList, WorkRow} from './output-works';
 import {
   fewWorks,
+  mergedLines,
   orderOutputWorks,
   outputTotal,
   readVolumes,
   splitWorks,
+  withSavedLines,
   workRows,
 } from './output-works';
 
@@ -101,4 +103,25 @@ describe('typed volumes', () => {
     expect(items).toHaveLength(1);
     expect(outputTotal(items)).toBeNull();
   });
+});
+
+test.each([
+  [
+    '13',
+    [
+      [10, 350_00],
+      [3, 500_00],
+    ],
+    5000_00,
+  ],
+  ['14', [[14, 384_62]], 5384_68],
+])('a work saved at two prices, with the volume «%s»', (typed, expected, total) => {
+  const saved = [
+    {object_work_id: 'a', qty: 10, price: 350_00},
+    {object_work_id: 'a', qty: 3, price: 500_00},
+  ];
+  const {items} = readVolumes([row('a')], {a: typed}, {a: mergedLines(saved)[0]!.price});
+  const lines = withSavedLines(items, saved);
+  expect(lines.map(({qty, price}) => [qty, price])).toEqual(expected);
+  expect(outputTotal(lines)).toBe(total);
 });

@@ -72,5 +72,7 @@ export function writeoffWarnings(
   objectId: string,
   returned: ReturnedMaterial,
 ): string[] {
-  return issuesOnObject(db, objectId, materials, linesToCheck(lines, returned)).map(issue => issue.text);
+  return issuesOnObject(db, objectId, materials, linesToCheck(lines, returned)).map(
+    issue => issue.text,
+  );
 }

@@ -83,7 +83,15 @@ export function recognisedDraft(
   const writeoffs = result.writeoffs.map(({material_name, unit, reason, ...used}, key) => {
     const material_id = liveId(materials, used.material_match);
     const include = material_id !== null;
-    return {key, include, material_id, said: material_name, unit, qty: qtyToInput(used.qty), reason};
+    return {
+      key,
+      include,
+      material_id,
+      said: material_name,
+      unit,
+      qty: qtyToInput(used.qty),
+      reason,
+    };
   });
   const buys = voiceBuyDrafts(result.buys, materials, days.recorded);
   return {items, writeoffs, date: days.today, photos: [], buys};

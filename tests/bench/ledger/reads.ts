@@ -31,6 +31,13 @@ import {getOutputForEdit} from '#/ledger/work/output-edits';
 import {draftWriteoffs, listOutputs} from '#/ledger/work/outputs';
 import {materialFrequency, workFrequency} from '#/ledger/work/usage-frequency';
 import {homeInsights} from '#/notify/insights';
+import {
+  buildObjectPricesContext,
+  buildPriceImportContext,
+  buildPricesContext,
+  buildReceiptContext,
+  buildVoiceContext,
+} from '#/recognition/contexts';
 import {periodWriteoffs} from '#/reports/lines/period-writeoffs';
 import {attentionCounts, attentionItems} from '#/server/attention/attention';
 import {readHomeFigures} from '#/shell/home/home-figures';
@@ -73,6 +80,13 @@ const boughtBy = (purchases: string) => [
 ];
 const stockOf = (table: string, which: string) =>
   `select r.id, m.name, m.unit, r.* from ${table} r join materials m on m.id = r.material_id where r.${live} and ${which}`;
+
+const CONTEXT_AIM_MS = 20;
+const KNOWN_MATERIALS = `select id, name, unit, stock_qty from materials where ${live} order by name`;
+const KNOWN_WORKS = `select id, name, unit, default_price from work_types where ${live} order by name`;
+const pricesOn = (object: string) =>
+  `select w.id, t.name, t.unit, w.price from object_works w join work_types t on t.id = w.work_type_id
+     where w.object_id = '${object}' order by t.name`;
 
 /** What the screens show, screen by screen. */
 export const READS: Record<string, Read> = {
@@ -379,5 +393,34 @@ export const READS: Record<string, Read> = {
       `select * from work_types where ${live} order by name`,
       `select n.*, m.name from consumption_norms n join materials m on m.id = n.material_id where n.${live}`,
     ],
+  },
+  'recognition: context of a dictation': {
+    run: ({db, house}) => buildVoiceContext(db, house, today),
+    sql: ({house}) => [
+      pricesOn(house),
+      KNOWN_MATERIALS,
+      `select work_type_id, material_id, qty_per_unit from consumption_norms where ${live}`,
+    ],
+    aimMs: CONTEXT_AIM_MS,
+  },
+  'recognition: context of a receipt': {
+    run: ({db}) => buildReceiptContext(db),
+    sql: () => [KNOWN_MATERIALS],
+    aimMs: CONTEXT_AIM_MS,
+  },
+  'recognition: context of prices': {
+    run: ({db}) => buildPricesContext(db),
+    sql: () => [KNOWN_WORKS],
+    aimMs: CONTEXT_AIM_MS,
+  },
+  'recognition: context of an object price': {
+    run: ({db, house}) => buildObjectPricesContext(db, house),
+    sql: ({house}) => [pricesOn(house), KNOWN_WORKS],
+    aimMs: CONTEXT_AIM_MS,
+  },
+  'recognition: context of an import': {
+    run: ({db}) => buildPriceImportContext(db),
+    sql: () => [KNOWN_WORKS, KNOWN_MATERIALS],
+    aimMs: CONTEXT_AIM_MS,
   },
 };

@@ -1,0 +1,202 @@
+import {describe, expect, it, test} from 'vitest';
+import {listOpenBuy} from '#/ledger/buying/buy-list';
+import type {JobContext} from '#/ledger/jobs/jobs';
+import {enqueueJob, getJob, saveJobDraft, settleJob, takeJob} from '#/ledger/jobs/jobs';
+import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
+import {removeObjectWork} from '#/ledger/prices/object-price-list';
+import {deleteMaterial, listMaterials} from '#/ledger/stock/materials';
+import {getOutputForEdit} from '#/ledger/work/output-edits';
+import {listOutputs} from '#/ledger/work/outputs';
+import {expectRefused, TOO_MUCH} from '../../../tests/books/books';
+import {openWorkBooks} from '../../../tests/books/work-books';
+import {discardDictation, postDictation, previewWriteoffs} from './booking';
+import {openDictation, pricedWorks, storeDraft} from './dictation';
+import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
+import {changedLine, mainButton} from './draft';
+
+const RECORDED = '2026-03-09';
+const TODAY = '2026-03-11';
+const CLIP = 'file:///voice/1.m4a';
+const PHOTO = 'file:///photos/1.jpg';
+
+interface Edits {
+  work?: Partial<VoiceWorkLine>;
+  used?: Partial<VoiceWriteoffLine>;
+  buyQty?: string;
+  date?: string | null;
+}
+
+/** 2,5 m of a chase listed at 450 ₽ and said to cost 500 ₽, 30 m of cable, and conduit to buy. */
+function dictated(context: Partial<JobContext> = {}) {
+  const books = openWorkBooks();
+  const {db, deps} = books;
+  const site = books.object();
+  const chase = books.priced(site, 450_00);
+  const cable = books.material();
+  const conduit = books.material({name: 'Гофра'});
+  books.buy(cable, 100, 60_00);
+  const inMetres = {unit: 'м', qty: 2.5};
+  const prices = {price: 450_00, amount: 0, spoken_price: 500_00};
+  const result: VoiceOutputResult = {
+    transcript: 'штробил',
+    items: [{...inMetres, ...prices, work_name: 'штробил', work_match: chase, confidence: 1}],
+    writeoffs: [{unit: 'м', qty: 30, material_name: 'кабель', material_match: cable, reason: ''}],
+    buys: [
+      {
+        ...inMetres,
+        name: 'Гофра',
+        material_match: conduit,
+        who: 'self',
+        due_date: '2026-03-10',
+        note: null,
+      },
+    ],
+    warnings: [],
+  };
+  const job = {kind: 'voice_output', object_id: site, ctx: {today: RECORDED}, ...context};
+  const id = enqueueJob(db, {payload_uri: CLIP, context: job as JobContext}, deps);
+  takeJob(db, id, 0);
+  settleJob(db, id, {status: 'done', result_json: JSON.stringify(result)});
+
+  const open = () => openDictation(db, id, TODAY)!;
+  const opened = open();
+  const edited = ({work = {}, used = {}, buyQty = '2,5'}: Edits): VoiceConfirmDraft => ({
+    ...opened.start,
+    items: changedLine(opened.start.items, 0, work),
+    writeoffs: changedLine(opened.start.writeoffs, 0, used),
+    buys: changedLine(opened.start.buys, 0, {qty: buyQty}),
+    photos: [PHOTO],
+  });
+  const post = ({date = TODAY, ...edits}: Edits = {}) =>
+    postDictation(db, opened, edited(edits), date, deps);
+  const listedPrice = () => pricedWorks(db, site)[0]?.price;
+  return {...books, id, site, chase, cable, conduit, result, open, edited, post, listedPrice};
+}
+
+describe('opening', () => {
+  it('dates the work today, judges due days by the recording, and stores nothing', () => {
+    const {db, id, chase, cable, open} = dictated();
+    expect(open()).toMatchObject({
+      hasDraft: false,
+      start: {
+        date: TODAY,
+        items: [{include: true, work_match: chase, qty: '2,5', price: '450', adding: false}],
+        writeoffs: [{include: true, material_id: cable, qty: '30'}],
+        buys: [{due_date: '2026-03-10'}],
+      },
+    });
+    expect(getJob(db, id)?.draft_json).toBeNull();
+  });
+
+  it('goes on with a draft, and makes up for what an older one lacks', () => {
+    const {db, deps, id, open, edited} = dictated();
+    const draft = {...edited({work: {qty: '7'}, buyQty: '1'}), date: '2026-03-01'};
+    storeDraft(db, id, draft, deps);
+    expect(open()).toMatchObject({hasDraft: true, start: draft});
+
+    saveJobDraft(db, id, {items: draft.items, writeoffs: []}, deps);
+    expect(open().start).toMatchObject({
+      items: [{qty: '7'}],
+      date: TODAY,
+      photos: [],
+      buys: [{qty: '2,5'}],
+    });
+    saveJobDraft(db, id, {items: 7}, deps);
+    expect(open()).toMatchObject({hasDraft: false, start: {items: [{qty: '2,5'}]}});
+  });
+
+  test.each<Partial<JobContext>>([
+    {kind: 'voice_receipt'},
+    {object_id: 'gone'},
+    {team: {space: 'space', object_id: 'theirs'}},
+  ])('finds nothing to confirm with %j', context => {
+    expect(dictated(context).open()).toBeNull();
+  });
+});
+
+describe('booking', () => {
+  it('writes the buy list, the new price and the output together, and only once', () => {
+    const {db, cable, conduit, result, post, card, listedPrice} = dictated();
+    expect(post({work: {updatePrice: true, price: '480', qty: '2+0,5'}})).toEqual([CLIP]);
+    expect(getOutputForEdit(db, listOutputs(db)[0]!.id)).toMatchObject({
+      output: {
+        total: 1200_00,
+        work_date: TODAY,
+        source: 'voice_llm',
+        transcript: 'штробил',
+        llm_raw: JSON.stringify(result),
+      },
+      photos: [PHOTO],
+    });
+    expect([listedPrice(), card(cable)[0]]).toEqual([500_00, 70]);
+    expect(listOpenBuy(db)).toMatchObject([{material_id: conduit, qty: 2.5}]);
+    expectRefused(db, post, 'Эта запись уже проведена или отброшена');
+  });
+
+  it('adds only to the buy list when no work is switched on, and lets the photos go', () => {
+    const {db, cable, post, edited, card} = dictated();
+    const edits = {work: {include: false}, used: {qty: 'много'}, date: null};
+    expect(mainButton(edited(edits), false)).toEqual({
+      title: 'Добавить в «Купить»',
+      disabled: false,
+    });
+    expect(post(edits)).toEqual([CLIP, PHOTO]);
+    expect([listOpenBuy(db).length, listOutputs(db).length, card(cable)[0]]).toEqual([1, 0, 100]);
+  });
+
+  test.each<[Edits, string]>([
+    [{date: null}, 'Проверьте дату работ'],
+    [{work: {work_match: null}}, 'Выберите работу из прайса для «штробил» или снимите галку'],
+    [{work: {qty: '0'}}, 'Проверьте объём и цену: «штробил»'],
+    [{work: {qty: '99999999999999'}}, 'Проверьте объём и цену: «штробил»'],
+    [{work: {price: ''}}, 'Проверьте объём и цену: «штробил»'],
+    [{work: {qty: '999999999', updatePrice: true}}, TOO_MUCH],
+    [{used: {material_id: 'gone'}}, 'Выберите материал для «кабель» или снимите галку'],
+    [{used: {qty: '0,0001'}}, 'Проверьте количество списания: «кабель»'],
+    [{used: {qty: '99999999999999'}}, 'Проверьте количество списания: «кабель»'],
+    [{buyQty: '0'}, 'Проверьте количество: «Гофра»'],
+  ])('refuses %j and writes nothing', (edits, message) => {
+    const {db, post} = dictated();
+    expectRefused(db, () => post(edits), message);
+  });
+
+  it('takes a work or a material that has gone since for no match', () => {
+    const {db, deps, chase, conduit, open, post} = dictated();
+    deleteMaterial(db, conduit, deps);
+    removeObjectWork(db, chase, deps);
+    expect(open().start.items).toMatchObject([{work_match: null, adding: true}]);
+    expectRefused(db, post, 'Выберите работу из прайса для «штробил» или снимите галку');
+    post({work: {include: false}});
+    expect(listOpenBuy(db)).toMatchObject([{name: 'Гофра', material_id: null}]);
+  });
+
+  it('warns of a material by the sum of its lines that are switched on', () => {
+    const {db, site, open} = dictated();
+    const line = open().start.writeoffs[0]!;
+    const preview = (second: Partial<VoiceWriteoffLine>) =>
+      previewWriteoffs(db, site, listMaterials(db), [line, {...line, key: 1, ...second}]);
+    expect(preview({qty: '80'}).issues[0]?.text).toContain('100 м, списываете 110');
+    expect(preview({qty: '80', include: false})).toEqual({
+      issues: [],
+      sources: new Map([[0, 'со склада 30 м']]),
+    });
+  });
+});
+
+describe('discarding', () => {
+  it('gives up the clip and the photos, also those of a second screen', () => {
+    const {db, deps, id, edited, post} = dictated();
+    storeDraft(db, id, edited({}), deps);
+    expect(discardDictation(db, id, ['own.jpg'], deps)).toEqual([CLIP, 'own.jpg', PHOTO]);
+    expectRefused(db, post, 'Эта запись уже проведена или отброшена');
+  });
+
+  it('leaves the photos to the output of a job that was booked, and stores no draft there', () => {
+    const {db, deps, id, edited, post} = dictated();
+    post();
+    const booked = getJob(db, id);
+    expect(discardDictation(db, id, [PHOTO], deps)).toEqual([]);
+    expect(storeDraft(db, id, edited({}), deps)).toBe(false);
+    expect(getJob(db, id)).toEqual(booked);
+  });
+});

@@ -1,0 +1,220 @@
+import type {Page} from '@playwright/test';
+import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
+import {JPEG} from '../server/pictures';
+import {limitUntil, RECEIPT} from '../server/receipts';
+import {fakeDevices, filesIn, speak, watchDevices} from './devices';
+import {expect, test} from './fixtures';
+import {expectShown, openTabs, shown} from './opening';
+
+test.use(fakeDevices());
+
+const ROUTE = '/llm/voice-output';
+
+const button = (page: Page, name: string) => page.getByRole('button', {name, exact: true});
+const field = (page: Page, name: string) => page.getByRole('textbox', {name, exact: true});
+const dictate = (page: Page) => speak(page, 'Начать запись', 'Закончить запись');
+const consent = (page: Page) =>
+  page.evaluate(() => app.identity.giveAiConsent(app.appDb, app.seedDeps));
+
+async function answer(page: Page, question: string | RegExp, name: string): Promise<void> {
+  await expect(page.getByRole('dialog')).toContainText(question);
+  await page.getByRole('dialog').getByRole('button', {name, exact: true}).click();
+}
+
+/** A house with prices for six works, and 100 m of cable at 60 ₽; gives what the model hears there. */
+async function openSite(page: Page): Promise<VoiceOutputResult> {
+  await openTabs(page);
+  const {cable, lines} = await page.evaluate(() => {
+    const {appDb: db, seedDeps: deps, ledger} = app;
+    const work = (name: string, unit: 'м' | 'шт', default_price: number) =>
+      ledger.createWorkType(db, {name, unit, default_price}, deps);
+    work('Прокладка кабеля', 'м', 100_00);
+    work('Установка розетки', 'шт', 350_00);
+    for (const name of ['Автомат', 'Люстра', 'Звонок', 'Щиток']) work(name, 'шт', 900_00);
+    const cable = ledger.createMaterial(
+      db,
+      {name: 'Кабель', unit: 'м', is_consumable: false},
+      deps,
+    );
+    const items = [{material_id: cable, qty: 100, price: 60_00}];
+    ledger.createManualPurchase(db, {doc_date: '2026-03-02', items}, deps);
+    return {cable, lines: ledger.listObjectPrice(db, ledger.createObject(db, {name: 'Дом'}, deps))};
+  });
+  const said = (work_name: string, listed: string, qty: number, unit: string, rubles = 0) => ({
+    work_name,
+    work_match: lines.find(line => line.name === listed)?.object_work_id ?? null,
+    qty,
+    unit,
+    price: 0,
+    amount: 0,
+    confidence: 0.9,
+    spoken_price: rubles * 100 || null,
+  });
+  const wanted = {material_match: null, unit: 'м', due_date: '2026-13-45', note: 'серая'};
+  return {
+    transcript: 'проложил кабель, поставил розетки, штробил',
+    items: [
+      said('проложил кабель', 'Прокладка кабеля', 120, 'м', 110),
+      {...said('поставил розетки', 'Установка розетки', 10, 'шт'), confidence: 0.5},
+      said('Штроба', '', 8, 'м', 250),
+    ],
+    writeoffs: [
+      {material_name: 'кабель', material_match: cable, qty: 130, unit: 'м', reason: 'названо'},
+    ],
+    buys: [{...wanted, name: 'Гофра', qty: 50, who: 'self'}],
+    warnings: ['Не расслышал конец фразы'],
+  };
+}
+
+async function addPhoto(page: Page): Promise<void> {
+  const choosing = page.waitForEvent('filechooser');
+  await button(page, 'Из галереи').click();
+  await (
+    await choosing
+  ).setFiles({name: '1.jpg', mimeType: 'image/jpeg', buffer: Buffer.from(JPEG)});
+  await expect(button(page, 'Открыть фото')).toBeVisible();
+}
+
+test('a dictated day is corrected, left half done, and booked once', async ({page, standIn}) => {
+  const devicesOn = await watchDevices(page);
+  standIn.model.script('voice_output', await openSite(page));
+  await consent(page);
+  await button(page, 'Надиктовать выработку').click();
+  await dictate(page);
+  // 120 × 100 + 10 × 350 + 8 × 250
+  await expectShown(page, 'Итого выработка 17 500 ₽', 'Не расслышал', 'не уверен - проверьте');
+  expect(await devicesOn()).toBe(0);
+  await expect(shown(page, '(сохранён)')).toBeHidden();
+  const confirmation = page.url();
+  const post = button(page, 'Провести и добавить в «Купить»');
+
+  await post.click();
+  await answer(page, 'на объекте и складе 100 м, списываете 130', 'Провести всё равно');
+  await answer(page, 'Выберите работу из прайса для «Штроба» или снимите галку', 'Понятно');
+  await button(page, 'Добавить').click();
+  await expect(page.getByRole('radio', {name: /^Штроба · 250/})).toBeChecked();
+  await page.getByRole('switch', {name: /вы сказали 110/}).click();
+  await field(page, 'Дата работ').fill('05.03.2026');
+  await field(page, 'Дата работ').fill('05.0');
+  await expect(post).toBeDisabled();
+  await field(page, 'Объём, шт').fill('99999999999999');
+  await field(page, 'Количество, м').first().fill('90');
+  await page.getByRole('radio', {name: 'Завтра'}).click();
+  await addPhoto(page);
+
+  await page.reload();
+  await expect(field(page, 'Дата работ')).toHaveValue('05.03.2026');
+  await expectShown(page, 'Итого выработка 15 200 ₽', 'со склада 90 м', '(сохранён)');
+  await post.click();
+  await answer(page, 'Проверьте объём и цену: «поставил розетки»', 'Понятно');
+  await field(page, 'Объём, шт').fill('10+2');
+  await field(page, 'Не та работа? Найти - от 3 букв').nth(1).fill('звон');
+  await page.getByRole('radio', {name: /^Звонок/}).click();
+  await expectShown(page, 'Итого выработка 26 000 ₽');
+  await page.getByRole('radio', {name: /^Установка розетки/}).click();
+  await post.dblclick();
+  // 120 × 110 + 12 × 350 + 8 × 250, less 90 × 60
+  await expectShown(page, 'Выручка 19 400 ₽', 'Материал › −5 400 ₽', 'Маржа 14 000 ₽');
+  expect(await filesIn(page, 'voice')).toEqual([]);
+
+  await page.goto(confirmation);
+  await expect(page.getByRole('radio', {name: /^Прокладка кабеля · 110/}).first()).toBeChecked();
+  await post.click();
+  await answer(page, 'Проверьте списание', 'Провести всё равно');
+  await answer(page, 'Эта запись уже проведена или отброшена', 'Понятно');
+  await button(page, 'Отбросить запись').click();
+  await answer(page, 'Выработка не будет проведена.', 'Отбросить');
+  await expectShown(page, 'Маржа 14 000 ₽');
+  expect(await filesIn(page, 'photos')).toHaveLength(1);
+
+  await page.goto('/warehouse');
+  await expectShown(page, 'Гофра', 'завтра');
+});
+
+test('a recording waits for consent, network, a limit and the server, and is never made again', async ({
+  page,
+  context,
+  standIn,
+}) => {
+  const heard = await openSite(page);
+  const dictateAndHear = async (reason: RegExp) => {
+    await button(page, 'Надиктовать выработку').click();
+    await dictate(page);
+    await answer(page, reason, 'Понятно');
+    await expect(page.getByRole('tab', {name: 'Главная'})).toBeVisible();
+  };
+  await dictateAndHear(/^Запись сохраненаРазберу, когда появится связь\..*Нужно согласие/s);
+
+  await context.setOffline(true);
+  await consent(page);
+  await dictateAndHear(/^Запись сохраненаРазберу, когда появится связь\./);
+
+  standIn.faults.answer(ROUTE, 402, limitUntil('2099-01-01'), 3);
+  await context.setOffline(false);
+  await dictateAndHear(/Разберу, когда появится связь\..*Лимит/s);
+
+  standIn.faults.answer(ROUTE, 502);
+  await dictateAndHear(/^Запись сохраненаСервер сейчас занят - повторю автоматически/);
+
+  standIn.model.script('voice_output', heard, heard, heard, heard);
+  await page.clock.setSystemTime('2099-01-02');
+  await page.reload();
+  await page.goto('/jobs');
+  const ready = shown(page, /^3 работы · 17\s500/);
+  await expect.poll(() => standIn.model.calls).toHaveLength(4);
+  await expect(ready).toHaveCount(4);
+  expect(await filesIn(page, 'voice')).toHaveLength(4);
+
+  await ready.first().click();
+  await addPhoto(page);
+  await button(page, 'Отбросить запись').click();
+  await answer(page, 'Отбросить запись?', 'Отбросить');
+  await expect(ready).toHaveCount(3);
+  expect(await filesIn(page, 'voice')).toHaveLength(3);
+  expect(await filesIn(page, 'photos')).toEqual([]);
+});
+
+test('a closed sheet frees the microphone, and its late answer closes no other form', async ({
+  page,
+  standIn,
+}) => {
+  const devicesOn = await watchDevices(page);
+  await openSite(page);
+  await consent(page);
+  await page.getByRole('tab', {name: 'Склад'}).click();
+  await button(page, 'Приход голосом').click();
+  await button(page, 'Начать запись').click();
+  await expect(shown(page, 'Говорите. Нажмите, чтобы закончить')).toBeVisible();
+  expect(await devicesOn()).toBe(1);
+  await button(page, 'Назад').click();
+  await expect.poll(devicesOn).toBe(0);
+
+  standIn.model.script('voice_receipt', {...RECEIPT, transcript: 'купил кабель'});
+  const reading = standIn.faults.hold('/llm/voice-receipt');
+  await button(page, 'Приход голосом').click();
+  await expect(page.getByRole('radio', {name: 'На склад'})).toBeChecked();
+  await dictate(page);
+  await reading.arrived;
+  await button(page, 'Назад').click();
+  await button(page, 'Приход вручную').first().click();
+  await page.getByLabel('Цена за единицу').fill('77');
+  reading.release();
+  await expect(page).toHaveURL(/\/confirm\/receipt\//);
+  await button(page, 'Назад').click();
+  await expect(page.getByLabel('Цена за единицу')).toHaveValue('77');
+  expect(await filesIn(page, 'voice')).toHaveLength(1);
+  expect(await page.evaluate(() => app.files.listFiles(`${app.files.cache}recorder/`))).toEqual([]);
+});
+
+test('an answer that cannot be read leaves the recording among the jobs', async ({
+  page,
+  standIn,
+}) => {
+  await openSite(page);
+  await consent(page);
+  standIn.model.script('voice_output', {items: 'много'});
+  await button(page, 'Надиктовать выработку').click();
+  await dictate(page);
+  await expect(page.getByRole('heading', {name: 'Не разобрано', exact: true})).toBeVisible();
+  expect(await filesIn(page, 'voice')).toHaveLength(1);
+});
