@@ -200,7 +200,7 @@ test('a closed sheet frees the microphone, and its late answer closes no other f
   await page.getByLabel('Цена за единицу').fill('77');
   reading.release();
   await expect(page).toHaveURL(/\/confirm\/receipt\//);
-  await button(page, 'Назад').click();
+  await page.goBack();
   await expect(page.getByLabel('Цена за единицу')).toHaveValue('77');
   expect(await filesIn(page, 'voice')).toHaveLength(1);
   expect(await page.evaluate(() => app.files.listFiles(`${app.files.cache}recorder/`))).toEqual([]);

@@ -1,6 +1,7 @@
 import {router} from 'expo-router';
 import {useMemo, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
+import {writtenRows} from '#/db/kept-reading';
 import {formatRub, toIsoDate} from '#/domain';
 import {syncBuyReminder} from '#/ledger/buying/buy-reminder';
 import {listMaterials} from '#/ledger/stock/materials';
@@ -12,7 +13,6 @@ import {DateField} from '#/ui/dates/DateField';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
-import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {ActionTiles} from '#/ui/kit/ActionTiles';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
@@ -51,8 +51,8 @@ export function PersonalConfirmVoice({dictation}: {dictation: Dictation}) {
   const {draft, date, ...form} = useVoiceDraft(dictation);
   const [works, readWorks] = useDbQuery(() => pricedWorks(db, object.id), [db, object.id]);
   const [materials] = useDbQuery(() => listMaterials(db), [db]);
-  // The user may move material on another screen and come back.
-  const stock = useTableVersion(['material_stock']);
+  // Stock is judged anew on a return from another screen, and not after this one's own booking.
+  const [stock] = useDbQuery(() => writtenRows(db), [db]);
   const {issues, sources} = useMemo(
     () => previewWriteoffs(db, object.id, materials, draft.writeoffs),
     // eslint-disable-next-line react-hooks/exhaustive-deps -- the last says when to read again
