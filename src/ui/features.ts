@@ -7,8 +7,7 @@ type Feature =
   | 'priceImport'
   | 'priceRecognition'
   | 'reportLinks'
-  | 'reportTemplates'
-  | 'voice';
+  | 'reportTemplates';
 
 /** What this build offers; a control that leads only to something missing isn't drawn. */
 export const features: Readonly<Record<Feature, boolean>> = {
@@ -20,5 +19,4 @@ export const features: Readonly<Record<Feature, boolean>> = {
   priceRecognition: false,
   reportLinks: false,
   reportTemplates: false,
-  voice: false,
 };

@@ -1,45 +1,21 @@
 import type {Page} from '@playwright/test';
+import {fakeDevices, watchDevices} from './devices';
 import {CAMERA_FILE, holdCodeToCamera} from './fake-camera';
 import {expect, test} from './fixtures';
 import {shown} from './opening';
 import {answer, book, booked, button, line, openWithCable} from './receipt-steps';
 
-test.use({
-  launchOptions: {
-    executablePath: process.env.CHROMIUM as string,
-    args: [
-      '--use-fake-ui-for-media-stream',
-      '--use-fake-device-for-media-stream',
-      `--use-file-for-fake-video-capture=${CAMERA_FILE}`,
-    ],
-  },
-  permissions: ['camera'],
-});
+test.use({...fakeDevices({picture: CAMERA_FILE}), permissions: ['camera']});
 
 const NUMBERS = {fn: '9960440300000001', i: '4021', fp: '0123456789'};
 const CODE = `t=20250310T1415&s=1310.50&fn=${NUMBERS.fn}&i=${NUMBERS.i}&fp=${NUMBERS.fp}&n=1`;
 
-declare global {
-  var cameraTracks: MediaStreamTrack[];
-}
+let devicesOn: () => Promise<number>;
+test.beforeEach(async ({page}) => {
+  devicesOn = await watchDevices(page);
+});
 
-test.beforeEach(({page}) =>
-  page.addInitScript(() => {
-    const {mediaDevices} = navigator;
-    const open = mediaDevices.getUserMedia.bind(mediaDevices);
-    globalThis.cameraTracks = [];
-    mediaDevices.getUserMedia = async wanted => {
-      const stream = await open(wanted);
-      cameraTracks.push(...stream.getTracks());
-      return stream;
-    };
-  }),
-);
-
-const expectCamera = (page: Page, state: 'on' | 'off') =>
-  expect
-    .poll(() => page.evaluate(() => cameraTracks.some(track => track.readyState === 'live')))
-    .toBe(state === 'on');
+const expectCamera = (state: 'on' | 'off') => expect.poll(devicesOn).toBe(state === 'on' ? 1 : 0);
 
 async function scan(page: Page, text: string): Promise<void> {
   holdCodeToCamera(text);
@@ -60,7 +36,7 @@ test("a QR code brings the tax service's own figures", async ({page, standIn}) =
   await scan(page, CODE);
 
   await expect(shown(page, 'Чек из ФНС - позиции, цены и итог точные')).toBeVisible();
-  await expectCamera(page, 'off');
+  await expectCamera('off');
   await line(page, 2).getByLabel('Название нового материала').fill('Изолента');
   await book(page);
   expect(await booked(page)).toMatchObject({
@@ -78,7 +54,7 @@ test('a receipt that the tax service lacks is photographed instead', async ({pag
   await scan(page, CODE);
   await answer(page, /Чек не найден в ФНС\s+Можно снять чек на фото\./, 'Снять фото');
   await expect(page.getByRole('radio', {name: 'Дом', exact: true})).toBeChecked();
-  await expectCamera(page, 'off');
+  await expectCamera('off');
 });
 
 test('without a network a code is read, and waits', async ({page, context}) => {
@@ -94,10 +70,10 @@ test('another code is refused, and the camera rests behind another screen', asyn
   await scan(page, 'https://example.org/menu');
   await answer(page, 'Это не QR кассового чека', 'Ещё раз');
   await expect(page.getByRole('dialog')).toContainText('Это не QR кассового чека');
-  await expectCamera(page, 'on');
+  await expectCamera('on');
 
   await page.evaluate(() => app.router.push('/jobs'));
   await answer(page, 'Это не QR кассового чека', 'Ещё раз');
   await expect(shown(page, 'Всё сделано, ничего не ждёт.')).toBeVisible();
-  await expectCamera(page, 'off');
+  await expectCamera('off');
 });

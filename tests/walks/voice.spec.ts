@@ -4,22 +4,15 @@ import {JPEG} from '../server/pictures';
 import {limitUntil, RECEIPT} from '../server/receipts';
 import {fakeDevices, filesIn, speak, watchDevices} from './devices';
 import {expect, test} from './fixtures';
-import {expectShown, openTabs, shown} from './opening';
+import {expectShown, openBesideApp, openTabs, shown} from './opening';
+import {answer, button, giveConsent} from './receipt-steps';
 
 test.use(fakeDevices());
 
 const ROUTE = '/llm/voice-output';
 
-const button = (page: Page, name: string) => page.getByRole('button', {name, exact: true});
 const field = (page: Page, name: string) => page.getByRole('textbox', {name, exact: true});
 const dictate = (page: Page) => speak(page, 'Начать запись', 'Закончить запись');
-const consent = (page: Page) =>
-  page.evaluate(() => app.identity.giveAiConsent(app.appDb, app.seedDeps));
-
-async function answer(page: Page, question: string | RegExp, name: string): Promise<void> {
-  await expect(page.getByRole('dialog')).toContainText(question);
-  await page.getByRole('dialog').getByRole('button', {name, exact: true}).click();
-}
 
 /** A house with prices for six works, and 100 m of cable at 60 ₽; gives what the model hears there. */
 async function openSite(page: Page): Promise<VoiceOutputResult> {
@@ -78,7 +71,7 @@ async function addPhoto(page: Page): Promise<void> {
 test('a dictated day is corrected, left half done, and booked once', async ({page, standIn}) => {
   const devicesOn = await watchDevices(page);
   standIn.model.script('voice_output', await openSite(page));
-  await consent(page);
+  await giveConsent(page);
   await button(page, 'Надиктовать выработку').click();
   await dictate(page);
   // 120 × 100 + 10 × 350 + 8 × 250
@@ -90,7 +83,7 @@ test('a dictated day is corrected, left half done, and booked once', async ({pag
 
   await post.click();
   await answer(page, 'на объекте и складе 100 м, списываете 130', 'Провести всё равно');
-  await answer(page, 'Выберите работу из прайса для «Штроба» или снимите галку', 'Понятно');
+  await answer(page, 'Выберите работу из прайса для «Штроба» или снимите галку');
   await button(page, 'Добавить').click();
   await expect(page.getByRole('radio', {name: /^Штроба · 250/})).toBeChecked();
   await page.getByRole('switch', {name: /вы сказали 110/}).click();
@@ -106,7 +99,7 @@ test('a dictated day is corrected, left half done, and booked once', async ({pag
   await expect(field(page, 'Дата работ')).toHaveValue('05.03.2026');
   await expectShown(page, 'Итого выработка 15 200 ₽', 'со склада 90 м', '(сохранён)');
   await post.click();
-  await answer(page, 'Проверьте объём и цену: «поставил розетки»', 'Понятно');
+  await answer(page, 'Проверьте объём и цену: «поставил розетки»');
   await field(page, 'Объём, шт').fill('10+2');
   await field(page, 'Не та работа? Найти - от 3 букв').nth(1).fill('звон');
   await page.getByRole('radio', {name: /^Звонок/}).click();
@@ -121,14 +114,15 @@ test('a dictated day is corrected, left half done, and booked once', async ({pag
   await expect(page.getByRole('radio', {name: /^Прокладка кабеля · 110/}).first()).toBeChecked();
   await post.click();
   await answer(page, 'Проверьте списание', 'Провести всё равно');
-  await answer(page, 'Эта запись уже проведена или отброшена', 'Понятно');
+  await answer(page, 'Эта запись уже проведена или отброшена');
   await button(page, 'Отбросить запись').click();
   await answer(page, 'Выработка не будет проведена.', 'Отбросить');
   await expectShown(page, 'Маржа 14 000 ₽');
   expect(await filesIn(page, 'photos')).toHaveLength(1);
 
   await page.goto('/warehouse');
-  await expectShown(page, 'Гофра', 'завтра');
+  await page.getByRole('tab', {name: 'Купить 1'}).click();
+  await expectShown(page, 'Гофра 50 м · Дом · к ');
 });
 
 test('a recording waits for consent, network, a limit and the server, and is never made again', async ({
@@ -140,13 +134,13 @@ test('a recording waits for consent, network, a limit and the server, and is nev
   const dictateAndHear = async (reason: RegExp) => {
     await button(page, 'Надиктовать выработку').click();
     await dictate(page);
-    await answer(page, reason, 'Понятно');
+    await answer(page, reason);
     await expect(page.getByRole('tab', {name: 'Главная'})).toBeVisible();
   };
   await dictateAndHear(/^Запись сохраненаРазберу, когда появится связь\..*Нужно согласие/s);
 
   await context.setOffline(true);
-  await consent(page);
+  await giveConsent(page);
   await dictateAndHear(/^Запись сохраненаРазберу, когда появится связь\./);
 
   standIn.faults.answer(ROUTE, 402, limitUntil('2099-01-01'), 3);
@@ -156,9 +150,9 @@ test('a recording waits for consent, network, a limit and the server, and is nev
   standIn.faults.answer(ROUTE, 502);
   await dictateAndHear(/^Запись сохраненаСервер сейчас занят - повторю автоматически/);
 
+  await openBesideApp(page);
   standIn.model.script('voice_output', heard, heard, heard, heard);
   await page.clock.setSystemTime('2099-01-02');
-  await page.reload();
   await page.goto('/jobs');
   const ready = shown(page, /^3 работы · 17\s500/);
   await expect.poll(() => standIn.model.calls).toHaveLength(4);
@@ -180,7 +174,7 @@ test('a closed sheet frees the microphone, and its late answer closes no other f
 }) => {
   const devicesOn = await watchDevices(page);
   await openSite(page);
-  await consent(page);
+  await giveConsent(page);
   await page.getByRole('tab', {name: 'Склад'}).click();
   await button(page, 'Приход голосом').click();
   await button(page, 'Начать запись').click();
@@ -211,10 +205,31 @@ test('an answer that cannot be read leaves the recording among the jobs', async 
   standIn,
 }) => {
   await openSite(page);
-  await consent(page);
+  await giveConsent(page);
   standIn.model.script('voice_output', {items: 'много'});
   await button(page, 'Надиктовать выработку').click();
   await dictate(page);
   await expect(page.getByRole('heading', {name: 'Не разобрано', exact: true})).toBeVisible();
   expect(await filesIn(page, 'voice')).toHaveLength(1);
+});
+
+test('an output with one work at two prices keeps its sum through an edit', async ({page}) => {
+  const {items} = await openSite(page);
+  const editId = await page.evaluate(object_work_id => {
+    const [house] = app.expoDb.getAllSync<{id: string}>('SELECT id FROM objects');
+    const items = [
+      {object_work_id, qty: 10, price: 350_00},
+      {object_work_id, qty: 3, price: 500_00},
+    ];
+    const day = {object_id: house!.id, work_date: '2026-03-05', items, writeoffs: []};
+    return app.ledger.createOutput(app.appDb, day, app.seedDeps);
+  }, items[1]!.work_match!);
+  await page.goto(`/output/new?editId=${editId}`);
+  const volume = page.getByRole('textbox', {name: /^Объём, шт/});
+  await volume.fill('14');
+  await expectShown(page, 'Итого выработка 5 384,68 ₽');
+  await volume.fill('13');
+  await field(page, 'Зона / место - попадёт в отчёт').fill('кухня');
+  await button(page, 'Сохранить изменения').click();
+  await expectShown(page, 'Маржа 5 000 ₽');
 });

@@ -1,5 +1,4 @@
 import {router} from 'expo-router';
-import {features} from '#/ui/features';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Muted, Title} from '#/ui/kit/Text';
@@ -16,14 +15,13 @@ export function MaterialViaPurchase({objectId}: {objectId: string | null}) {
         сумма здесь материал не оприходует.
       </Muted>
       <Button title="Чек" icon="camera" onPress={open('/receipt')} />
-      {features.voice && (
-        <Button
-          title="Надиктовать приход"
-          icon="mic"
-          kind="secondary"
-          onPress={open('/voice', {mode: 'receipt'})}
-        />
-      )}
+
+      <Button
+        title="Надиктовать приход"
+        icon="mic"
+        kind="secondary"
+        onPress={open('/voice', {mode: 'receipt'})}
+      />
       <Button title="Приход вручную" kind="secondary" onPress={open('/purchase/new')} />
     </Card>
   );

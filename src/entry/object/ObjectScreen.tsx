@@ -1,7 +1,6 @@
 import {router} from 'expo-router';
 import {FeedDays} from '#/entry/feed/FeedDays';
 import {CrewCards} from '#/entry/object/crews/OwnerBlocks';
-import {workWay} from '#/recognition/record-ways';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
 import type {ActionTile} from '#/ui/kit/ActionTiles';
@@ -60,8 +59,9 @@ function ObjectCard({data, reload}: ObjectCardProps) {
       <Fab
         inStack
         main={{
-          ...workWay,
-          onPress: () => router.push({pathname: workWay.pathname, params: {objectId: object.id}}),
+          icon: 'mic',
+          label: 'Надиктовать выработку',
+          onPress: () => router.push({pathname: '/voice', params: {objectId: object.id}}),
         }}
       />
     </>

@@ -1,8 +1,6 @@
 import {router} from 'expo-router';
 import {appDb, seedDeps} from '#/db/app-db';
-import {workWay} from '#/recognition/record-ways';
 import {attempt} from '#/ui/errors/show-error';
-import {features} from '#/ui/features';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
 import {ButtonRow} from '#/ui/kit/ButtonRow';
@@ -13,7 +11,7 @@ import {dismissGuideStep, nextGuideStep} from './first-steps';
 
 const ACTIONS: Record<GuideStep['key'], {title: string; pathname: string}> = {
   object: {title: 'Новый объект', pathname: '/object/new'},
-  output: {title: features.voice ? 'Надиктовать' : 'Записать', pathname: workWay.pathname},
+  output: {title: 'Надиктовать', pathname: '/voice'},
   purchase: {title: 'Сфотографировать чек', pathname: '/receipt'},
   report: {title: 'Открыть отчёт', pathname: '/report/[objectId]'},
   payment: {title: 'Записать оплату', pathname: '/cash/new'},

@@ -1,12 +1,12 @@
 import type {Href} from 'expo-router';
 import {router} from 'expo-router';
 import {Pressable, StyleSheet, Text, View} from 'react-native';
-import {workWay} from '#/recognition/record-ways';
-import {features} from '#/ui/features';
 import type {IconName} from '#/ui/kit/Icon';
 import {Icon} from '#/ui/kit/Icon';
 import {Muted} from '#/ui/kit/Text';
 import {radius, spacing, tapLight, type, usePalette} from '#/ui/theme';
+
+const DICTATE = 'Надиктовать выработку';
 
 function open(route: Href): void {
   tapLight();
@@ -20,16 +20,15 @@ export function HeroActions() {
     <View style={styles.actions}>
       <Pressable
         role="button"
-        aria-label={workWay.label}
-        onPress={() => open(workWay.pathname)}
+        aria-label={DICTATE}
+        onPress={() => open('/voice')}
         style={({pressed}) => [styles.hero, {backgroundColor: bronze}, pressed && styles.pressed]}
       >
-        <Icon name={workWay.icon} size={32} color={onBronze} />
+        <Icon name="mic" size={32} color={onBronze} />
         <View style={styles.texts}>
-          <Text style={[type.heading, {color: onBronze}]}>{workWay.label}</Text>
-          {features.voice && (
-            <Text style={[type.small, {color: onBronze}]}>Без сети - запишите вручную внутри</Text>
-          )}
+          <Text style={[type.heading, {color: onBronze}]}>{DICTATE}</Text>
+
+          <Text style={[type.small, {color: onBronze}]}>Без сети - запишите вручную внутри</Text>
         </View>
       </Pressable>
       <View style={styles.tiles}>

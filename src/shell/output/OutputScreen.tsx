@@ -12,7 +12,6 @@ import {
   workedDays,
 } from '#/ledger/feeds/journal';
 import {outputDraftPool} from '#/ledger/work/output-drafts';
-import {workWay} from '#/recognition/record-ways';
 import {useWorkspaceQueueCounts} from '#/server/queue/workspace-queue';
 import {monthRange} from '#/ui/dates/calendar-month';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -105,7 +104,9 @@ export function OutputScreen() {
           <Summary kind={kind} day={day} {...journalTotals(shown)} />
         </Card>
       </FeedDays>
-      <Fab main={{...workWay, onPress: () => router.push(workWay.pathname)}} />
+      <Fab
+        main={{icon: 'mic', label: 'Надиктовать выработку', onPress: () => router.push('/voice')}}
+      />
     </>
   );
 }

@@ -8,7 +8,6 @@ import {listMaterials} from '#/ledger/stock/materials';
 import type {MaterialPlace} from '#/ledger/stock/warehouse';
 import {listWarehouseByObject, materialPlaces} from '#/ledger/stock/warehouse';
 import {updateBuyReminder} from '#/notify/buy-reminder';
-import {features} from '#/ui/features';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
 import type {ActionTile} from '#/ui/kit/ActionTiles';
@@ -28,14 +27,12 @@ import {lowCount, stockValue} from './material-groups';
 import {useMaterialGroups} from './MaterialGroups';
 import {materialSubtitle, materialTitle} from './stock-texts';
 
-const BY_VOICE: ActionTile = {
-  icon: 'mic',
-  label: 'Приход голосом',
-  onPress: () => router.push({pathname: '/voice', params: {mode: 'receipt'}}),
-};
-
 const TILES: readonly ActionTile[] = [
-  ...(features.voice ? [BY_VOICE] : []),
+  {
+    icon: 'mic',
+    label: 'Приход голосом',
+    onPress: () => router.push({pathname: '/voice', params: {mode: 'receipt'}}),
+  },
   {icon: 'pencil', label: 'Приход вручную', onPress: () => router.push('/purchase/new')},
   {icon: 'arrow-left-right', label: 'Переместить', onPress: () => router.push('/move/new')},
   {icon: 'trash-2', label: 'Списать', onPress: () => router.push('/writeoff/new')},
