@@ -24,6 +24,8 @@ const vite = await createViteServer({
   configFile: path.join(ROOT, 'vitest.config.mts'),
   server: {middlewareMode: true, watch: null, ws: false},
   optimizeDeps: {noDiscovery: true},
+  // The stand-in finds its files by this name, which tests and `npm start` give every module.
+  plugins: [{name: 'dirname', transform: withDirname}],
 });
 await runModules(path.join(ROOT, 'tests/bench'));
 if (isWanted('screens') || isWanted('backup')) {
@@ -35,6 +37,11 @@ if (isWanted('screens') || isWanted('backup')) {
 }
 await vite.close();
 if (isWanted('start')) await measureStart();
+
+function withDirname(code, id) {
+  if (!id.includes('/stand-in/')) return null;
+  return code.replaceAll('__dirname', JSON.stringify(path.dirname(id)));
+}
 
 async function runModules(folder) {
   const files = (await readdir(folder)).filter(name => name.endsWith('.ts') && isWanted(name));

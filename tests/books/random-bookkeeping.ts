@@ -39,10 +39,12 @@ import {
   updateOutput,
 } from '#/ledger/work/output-edits';
 import {createOutput, draftWriteoffs} from '#/ledger/work/outputs';
+import {JPEG} from '../server/pictures';
 import {openBooks} from './books';
+import {paperwork} from './random-paperwork';
 
 /** The same throws for the same seed (mulberry32). */
-function diceOf(seed: number) {
+export function diceOf(seed: number) {
   let state = seed;
   const next = () => {
     state = (state + 0x6d2b79f5) | 0;
@@ -63,6 +65,8 @@ function diceOf(seed: number) {
     },
   };
 }
+
+export type Dice = ReturnType<typeof diceOf>;
 
 /** Of a purchase. */
 export const MOST_LINES = 4;
@@ -103,6 +107,14 @@ export function startBookkeeping(seed: number) {
   const anySite = () => dice.pick([...sites, crewSite]);
   const anyPlace = (): PlaceId => dice.pick([null, null, ...sites, crewSite]);
   const anyDay = () => new Date(now - dice.upTo(20) * 24 * HOUR).toISOString().slice(0, 10);
+
+  const files = new Map<string, Uint8Array<ArrayBuffer>>();
+  let photos = 0;
+  function takePhoto(): string {
+    const uri = `file:///photos/${++photos}.jpg`;
+    files.set(uri, Uint8Array.of(...JPEG, photos >> 8, photos));
+    return uri;
+  }
 
   const purchaseLines = () =>
     Array.from({length: 1 + dice.upTo(MOST_LINES - 1)}, () => ({
@@ -146,7 +158,7 @@ export function startBookkeeping(seed: number) {
       qty: dice.qty(9),
     }));
     const used = dice.chance(0.3) ? [{material_id: drill, qty: 1}] : [];
-    const photo_uris = ['file:photo'];
+    const photo_uris = [takePhoto()];
     const norms = draftWriteoffs(db, items);
     return {object_id, work_date: anyDay(), items, writeoffs: [...norms, ...used], photo_uris};
   };
@@ -162,7 +174,7 @@ export function startBookkeeping(seed: number) {
             is_customer_supplied: dice.chance(0.25),
             cash_out: dice.chance(0.8),
             items: purchaseLines(),
-            photo_uris: ['file:receipt'],
+            photo_uris: [takePhoto()],
           },
           deps,
         ),
@@ -188,7 +200,10 @@ export function startBookkeeping(seed: number) {
         const old = getOutputForEdit(db, id)!;
         const next = {...output(), object_id: dice.chance(0.6) ? old.output.object_id : anySite()};
         const moves = planOutputMove(db, old.items, next.object_id);
-        return updateOutput(db, id, {...next, items: old.items}, deps, moves);
+        const updated = updateOutput(db, id, {...next, items: old.items}, deps, moves);
+        // As the form does with the photos that an edit has dropped.
+        for (const uri of old.photos) files.delete(uri);
+        return updated;
       },
       remove: id => deleteOutput(db, id, deps),
     },
@@ -274,7 +289,7 @@ export function startBookkeeping(seed: number) {
   }
 
   function letTimePass(): void {
-    now += dice.upTo(6 * HOUR);
+    now = Date.parse(deps.now()) + dice.upTo(6 * HOUR);
     deps.at(new Date(now).toISOString());
   }
 
@@ -304,5 +319,6 @@ export function startBookkeeping(seed: number) {
       : {name: `remove ${kind}`, run: () => remove(id)};
   }
 
-  return {...books, letTimePass, anyRecord, anyNewRecord, next};
+  const nextPaperwork = paperwork(books, dice, {sites, anyPlace, anyRecord});
+  return {...books, files, letTimePass, anyRecord, anyNewRecord, next, nextPaperwork};
 }

@@ -3,11 +3,11 @@ import {DICTIONARIES, OBJECT_TABLES} from './entity-order';
 import {syncColumn, TEAM_FIELDS, TEAM_REFERENCES} from './fields';
 
 // Pieces of SQL. `row` is the name under which a statement sees a row: NEW, OLD or an alias.
+// They are kept short: SQLite reads every trigger again at each start. The state has one row.
 
-export const ACTIVE =
-  'EXISTS (SELECT 1 FROM _team_state WHERE id = 1 AND armed = 1 AND suppressed = 0)';
-export const SEQ = '(SELECT sequence FROM _team_state WHERE id = 1)';
-export const BUMP = 'UPDATE _team_state SET sequence = sequence + 1 WHERE id = 1';
+export const ACTIVE = '(SELECT armed = 1 AND NOT suppressed FROM _team_state)';
+export const SEQ = '(SELECT sequence FROM _team_state)';
+export const BUMP = 'UPDATE _team_state SET sequence = sequence + 1';
 export const NOW = `strftime('%Y-%m-%dT%H:%M:%fZ', 'now')`;
 
 /** The tables that reach their object through a parent row. */
@@ -42,7 +42,7 @@ function exists(table: string, condition: (row: string) => string): string {
 }
 
 function listedIn(table: string, entity: Entity, id: string): string {
-  return exists(table, row => `${row}.entity = ${literal(entity)} AND ${row}.record_id = ${id}`);
+  return exists(table, () => `entity = ${literal(entity)} AND record_id = ${id}`);
 }
 
 export function hasVersion(entity: Entity, id: string): string {
@@ -55,13 +55,9 @@ export function known(entity: Entity, id: string): string {
 
 /** The batch in flight may have arrived. It is read once a statement; damaged, it stops no save. */
 export function serverKnows(entity: Entity, id: string): string {
-  const [stored, entry] = [`t${++aliases}`, `t${++aliases}`];
-  const batch = `CASE WHEN json_valid(${stored}.batch) THEN ${stored}.batch END`;
-  const member = (name: string) =>
-    `CASE ${entry}.type WHEN 'object' THEN json_extract(${entry}.value, '$.${name}') END`;
-  const inFlight = `SELECT coalesce(${member('id')}, '')
-    FROM _team_pending ${stored}, json_each(${batch}, '$.dirty') ${entry}
-    WHERE ${member('entity')} = ${literal(entity)}`;
+  const inFlight = `SELECT value ->> 'id'
+    FROM _team_pending, json_each(iif(json_valid(batch), batch, NULL), '$.dirty')
+    WHERE value ->> 'entity' = ${literal(entity)}`;
   return `(${hasVersion(entity, id)} OR ${id} IN (${inFlight}))`;
 }
 
@@ -115,15 +111,17 @@ export function looseReferences(entity: Entity) {
 }
 
 function flagJson(condition: string): string {
-  return `json(CASE ${condition} WHEN 1 THEN 'true' WHEN 0 THEN 'false' END)`;
+  return `json(iif(${condition}, 'true', 'false'))`;
 }
 
 function fieldJson(entity: Entity, row: string, field: string): string {
   const value = `${row}.${field}`;
   if (field === 'llm_raw') return 'NULL';
-  if (syncColumn(entity, field).dataType === 'boolean') return flagJson(`${value} <> 0`);
+  if (syncColumn(entity, field).dataType === 'boolean') return flagJson(value);
   const target = looseReferences(entity).find(reference => reference.field === field)?.entity;
-  return target ? `CASE WHEN ${namesRowInScope(target, value)} THEN ${value} END` : value;
+  // Only rows of shared objects are queued, so their objects need no test.
+  if (!target || target === 'objects') return value;
+  return `iif(${namesRowInScope(target, value)}, ${value}, NULL)`;
 }
 
 interface RecordOptions {
@@ -151,7 +149,7 @@ function queue(
 ): string {
   return `INSERT INTO _team_dirty (entity, record_id, seq, body)
     SELECT ${literal(entity)}, ${row}.id, ${SEQ}, ${recordJson(entity, row, options)} ${source}
-    ON CONFLICT (entity, record_id) ${whenWaiting}`;
+    ON CONFLICT ${whenWaiting}`;
 }
 
 function rowsWhere(entity: Entity, condition: string): string {
@@ -190,7 +188,7 @@ export function supply(entity: Entity, row: string): string[] {
 /** One row with the time of its leaving, or all rows that meet a condition over `r`. */
 type Selection = {row: string; updatedAt: string} | {where: string};
 
-/** What the server knows travels as deleted; what it never learned of leaves no trace. */
+/** After `BUMP`. What the server knows travels as deleted; what it never learned of leaves no trace. */
 export function retractRows(entity: Entity, selection: Selection): [string, string] {
   const {row, updatedAt} = 'row' in selection ? selection : {row: 'r', updatedAt: NOW};
   const source = 'row' in selection ? 'WHERE 1' : rowsWhere(entity, selection.where);
@@ -199,7 +197,8 @@ export function retractRows(entity: Entity, selection: Selection): [string, stri
       updatedAt,
       deleted: true,
     }),
-    `${dropUnsent(entity)} AND record_id IN (SELECT ${row}.id ${source})`,
+    `DELETE FROM _team_dirty WHERE entity = ${literal(entity)} AND seq < ${SEQ}
+      AND record_id IN (SELECT ${row}.id ${source})`,
   ];
 }
 

@@ -103,7 +103,7 @@ export function triggerDefs(): TriggerDef[] {
         const {event, when, body} = RULES[ending](entity);
         return `CREATE TRIGGER ${quote(this.name)} AFTER ${event} ON ${quote(entity)}
           WHEN ${[ACTIVE, ...when].join(' AND ')}
-          BEGIN ${body.join(';\n')}; END`;
+          BEGIN ${body.join('; ')}; END`.replace(/\s+/g, ' ');
       },
     })),
   );

@@ -1,0 +1,40 @@
+import {expect, onTestFailed, onTestFinished, test, vi} from 'vitest';
+import {teamHasOutgoing} from '#/team/capture/state';
+import {liveInScope, liveOnServer} from '../../../tests/team/expected-records';
+import {Simulation} from '../../../tests/team/simulation';
+import {digestOf} from '../../../tests/team/syncing-phone';
+
+// SEEDS=17 runs one seed alone, SEEDS=1-300 all of these.
+const [first = 1, last = first] = String(process.env.SEEDS ?? '1-6')
+  .split('-')
+  .map(Number);
+const seeds = Array.from({length: last - first + 1}, (_, i) => first + i);
+
+test.each(seeds)(
+  'whatever happens, nothing is lost, doubled or misdirected: seed %i',
+  async seed => {
+    const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+    onTestFinished(() => warn.mockRestore());
+    const simulation = new Simulation(seed);
+    const {standIn, events, conflicts, early} = simulation;
+    onTestFailed(() => console.error(`SEEDS=${seed} ended with\n${events.slice(-60).join('\n')}`));
+    await simulation.run();
+
+    conflicts.delete('Общий учёт на этом телефоне принадлежит другому аккаунту');
+    expect([...conflicts]).toEqual([]);
+    expect(early).toEqual([]);
+
+    const [space, ...ofOthers] = standIn.spaces();
+    expect(ofOthers).toEqual([]);
+    const stored = standIn.spaceFiles(space!.id);
+    const onServer = liveOnServer(standIn.spaceRecords(space!.id), reference =>
+      digestOf(stored.find(({id}) => reference.endsWith(id))!.bytes),
+    );
+    for (const role of ['owner', 'second'] as const) {
+      const {db, files} = simulation.phone(role);
+      expect(teamHasOutgoing(db), role).toBe(false);
+      const onPhone = liveInScope(db, uri => digestOf(files.get(uri)!), onServer);
+      expect(onServer, role).toEqual(onPhone);
+    }
+  },
+);

@@ -1,0 +1,116 @@
+import {sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {WireRecord} from '#/server/formats/team-records';
+
+// What a space must hold, worked out from the tables alone, with nothing of the capture's code.
+
+type Row = Record<string, unknown>;
+
+/** Rows by "table:id". A file stands as its digest, a flag as a number. */
+export type Holdings = Record<string, Row>;
+
+const CARDS = ['work_types', 'materials', 'consumption_norms'];
+const TABLES = [
+  ...CARDS,
+  ...['objects', 'object_works', 'outputs', 'output_items', 'output_photos', 'writeoffs'],
+  ...['purchases', 'purchase_items', 'purchase_photos', 'cash_ops', 'buy_items'],
+  ...['material_stock', 'stock_moves', 'material_uses', 'reports', 'report_lines'],
+];
+const TARGETS: Record<string, string> = {
+  work_type_id: 'work_types',
+  material_id: 'materials',
+  object_id: 'objects',
+  from_object_id: 'objects',
+  to_object_id: 'objects',
+  object_work_id: 'object_works',
+  output_id: 'outputs',
+  purchase_id: 'purchases',
+  done_purchase_id: 'purchases',
+  report_id: 'reports',
+};
+const STAYING = ['id', 'deleted_at', 'shared_at', 'split_zones', 'zone'];
+/** Stock bookkeeping moves these, and the time with them. */
+const STAYING_OF_MATERIAL = ['stock_qty', 'customer_qty', 'avg_price', 'updated_at'];
+
+/** The keys of the rows that a row names, by field. */
+export function referencesOf(row: Row): [field: string, key: string][] {
+  return Object.entries(TARGETS)
+    .filter(([field]) => row[field])
+    .map(([field, table]) => [field, `${table}:${row[field] as string}`]);
+}
+
+function comparable(table: string, row: Row, digestOf: (address: string) => unknown): Row {
+  const staying = table === 'materials' ? [...STAYING, ...STAYING_OF_MATERIAL] : STAYING;
+  const entries = Object.entries(row).filter(([field]) => !staying.includes(field));
+  return Object.fromEntries(
+    entries.map(([field, value]) => {
+      if (field.endsWith('uri') && value) return [field, digestOf(value as string)];
+      return [field, typeof value === 'boolean' ? Number(value) : value];
+    }),
+  );
+}
+
+export function liveOnServer(
+  records: readonly WireRecord[],
+  digestOf: (reference: string) => unknown,
+): Holdings {
+  return Object.fromEntries(
+    records
+      .filter(({deleted}) => !deleted)
+      .map(({entity, id, data, updated_at}) => [
+        `${entity}:${id}`,
+        comparable(entity, {...data, updated_at}, digestOf),
+      ]),
+  );
+}
+
+/** A card stays in the space once it was needed, so `sent` says which others count. */
+export function liveInScope(
+  db: Database,
+  digestOf: (uri: string) => unknown,
+  sent: Holdings,
+): Holdings {
+  const rows = new Map<string, Row>(
+    TABLES.flatMap(table =>
+      db
+        .all<Row>(sql.raw(`SELECT * FROM ${table}`))
+        .map(row => [`${table}:${row.id as string}`, row] as const),
+    ),
+  );
+  const tableOf = (key: string) => key.split(':')[0]!;
+  const isCard = (key: string) => CARDS.includes(tableOf(key));
+
+  function isShared(key: string): boolean {
+    const row = rows.get(key)!;
+    if (tableOf(key) === 'objects') return row.shared_at !== null;
+    const named = referencesOf(row).map(([, target]) => target);
+    const hasOwnPlace = 'object_id' in row || 'to_object_id' in row;
+    const owners = named.filter(target =>
+      hasOwnPlace ? tableOf(target) === 'objects' : !isCard(target),
+    );
+    return owners.length > 0 && owners.every(isShared);
+  }
+
+  const travelling = new Set(
+    [...rows.keys()].filter(key => (isCard(key) ? sent[key] : isShared(key))),
+  );
+  for (const key of travelling) {
+    const row = rows.get(key)!;
+    for (const [, target] of referencesOf(row)) if (isCard(target)) travelling.add(target);
+    if (tableOf(key) !== 'object_works') continue;
+    for (const [norm, {work_type_id}] of rows) {
+      if (tableOf(norm) === 'consumption_norms' && work_type_id === row.work_type_id) {
+        travelling.add(norm);
+      }
+    }
+  }
+
+  const holdings: Holdings = {};
+  for (const key of travelling) {
+    const row = {...rows.get(key)!};
+    if (row.deleted_at !== null) continue;
+    for (const [field, target] of referencesOf(row)) if (!travelling.has(target)) row[field] = null;
+    holdings[key] = comparable(tableOf(key), row, digestOf);
+  }
+  return holdings;
+}
