@@ -54,3 +54,12 @@ export function snapshotOf(connection: SqlConnection): Uint8Array {
 export function connectionOf(db: Database): SqlConnection {
   return (db as Database & {$client: SqlConnection}).$client;
 }
+
+/** Tells of every changed row, after the work that changed it, as the phone's driver does. */
+export function watchTables(connection: SqlConnection, changed: (table: string) => void): void {
+  sqlite3.capi.sqlite3_update_hook(
+    pointers.get(connection)!,
+    (_context, _action, _schema, table) => queueMicrotask(() => changed(table)),
+    0,
+  );
+}

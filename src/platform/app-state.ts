@@ -9,6 +9,15 @@ function onState(wanted: AppStateStatus, listener: () => void): () => void {
   return () => subscription.remove();
 }
 
+export function isAppActive(): boolean {
+  return AppState.currentState === 'active';
+}
+
+export function onActiveChange(listener: (active: boolean) => void): () => void {
+  const subscription = AppState.addEventListener('change', state => listener(state === 'active'));
+  return () => subscription.remove();
+}
+
 /** Calls back each time the app returns to the foreground. */
 export function onForeground(listener: () => void): () => void {
   return onState('active', listener);

@@ -31,7 +31,7 @@ export function AppHeader({title, attention}: AppHeaderProps) {
           {title}
         </Text>
         <View style={styles.buttons}>
-          <WorkspaceChip />
+          {features.crews && <WorkspaceChip />}
           {features.assistant && (
             <HeaderButton
               icon="sparkles"

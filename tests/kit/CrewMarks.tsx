@@ -2,6 +2,8 @@ import {Fragment} from 'react';
 import {View} from 'react-native';
 import type {CrewData} from '#/entry/object/crews/crew-data';
 import {CrewCards, CrewsWaiting} from '#/entry/object/crews/OwnerBlocks';
+import {TeamSyncStatus} from '#/entry/object/crews/TeamSyncStatus';
+import type {TeamStatusView} from '#/team/sync-status';
 import {Card} from '#/ui/kit/Card';
 import {ListItem} from '#/ui/kit/ListItem';
 import {Screen} from '#/ui/kit/Screen';
@@ -20,17 +22,14 @@ const MARK = {
   active: true,
 };
 
-const CREWS: CrewData = {
-  member: null,
-  waiting: null,
-  sync: {
-    status: 'ok',
-    lastError: 'Сервер не отвечает',
-    retryAt: '2026-03-04T22:30:00.000Z',
-    waiting: 12,
-    quarantined: [{entity: 'outputs', id: 'o1', reason: 'Нет файла фото'}],
-  },
-  cabinet: {applied: 3, failed: 1},
+const CREWS: CrewData = {member: null, waiting: null, cabinet: {applied: 3, failed: 1}};
+
+const SYNC: TeamStatusView = {
+  status: 'ok',
+  lastError: 'Сервер не отвечает',
+  retryAt: '2026-03-04T22:30:00.000Z',
+  waiting: 12,
+  quarantined: [{entity: 'outputs', id: 'o1', reason: 'Нет файла фото'}],
 };
 
 /** Expects crews on "house" and links of "mirrored" and "closed" in the database. */
@@ -62,6 +61,7 @@ export function CrewMarks() {
       ))}
       <CrewsWaiting waiting={{total: 123_456_789, rows: 12, handovers: [{member_id: 'm1'}]}} />
       <CrewCards object={{id: 'house', shared_at: '2026-03-01'}} crews={CREWS} reload={() => {}} />
+      <TeamSyncStatus view={SYNC} onRetry={() => {}} />
       <View>
         <Body>Без бригад</Body>
         <ObjectAvatar name="" objectId="none" team />

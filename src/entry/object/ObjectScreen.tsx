@@ -1,8 +1,8 @@
 import {router} from 'expo-router';
 import {FeedDays} from '#/entry/feed/FeedDays';
 import {CrewCards} from '#/entry/object/crews/OwnerBlocks';
+import {useTeamLive} from '#/team/hosts/useTeamLive';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
-import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
 import type {ActionTile} from '#/ui/kit/ActionTiles';
 import {ActionTiles} from '#/ui/kit/ActionTiles';
 import {EmptyScreen} from '#/ui/kit/EmptyScreen';
@@ -32,7 +32,7 @@ type ObjectCardProps = {data: ObjectCardData; reload: () => void};
 function ObjectCard({data, reload}: ObjectCardProps) {
   const {object, feed} = data;
   const menu = useObjectMenu(data, reload);
-  const refresh = useScreenRefresh(reload);
+  const refresh = useTeamLive(reload);
   return (
     <>
       <FeedDays

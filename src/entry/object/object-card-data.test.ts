@@ -17,7 +17,7 @@ it('shows an object until it is deleted, whatever the state of its crews', () =>
   db.delete(teamState).run();
   expect(readObjectCard(db, site, now)).toMatchObject({
     object: {name: 'Дом'},
-    crews: {sync: null, waiting: {rows: 0}},
+    crews: {waiting: {rows: 0}},
     feed: [],
     empty: true,
   });

@@ -18,7 +18,6 @@ const nothing: Finance = {
 const noCrews: MoneyData['crews'] = {
   member: null,
   waiting: null,
-  sync: null,
   cabinet: {applied: 0, failed: 0},
 };
 const member = {potential: 70_000, payouts: [], handovers: []};

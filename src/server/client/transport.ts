@@ -1,4 +1,4 @@
-import {KeloError} from '#/server/errors';
+import {KeloError, NO_CONNECTION} from '#/server/errors';
 
 export interface ServerRequest {
   method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
@@ -64,7 +64,7 @@ function watcher(path: string, timeoutMs: number, connection: AbortController): 
       const cause = error instanceof Error ? `${error.name}: ${error.message}` : String(error);
       console.warn('kelo fetch', path, cause);
       if (error instanceof KeloError) throw error;
-      throw new KeloError('network', `нет связи с сервером (${cause})`);
+      throw new KeloError('network', `${NO_CONNECTION} (${cause})`);
     } finally {
       clearTimeout(timer);
     }

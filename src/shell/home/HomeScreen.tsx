@@ -4,8 +4,10 @@ import {StaleBackupCard} from '#/backup/screens/StaleBackupCard';
 import {keptReading} from '#/db/kept-reading';
 import {formatRub} from '#/domain';
 import {PendingImportCard} from '#/entry/price/PendingImportCard';
+import {TeamNotice} from '#/team/hosts/TeamNotice';
+import {useTeamLive} from '#/team/hosts/useTeamLive';
+import {TEAM_LIVE_SLOW_MS} from '#/team/passes/live-schedule';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
-import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {Card, CardSlice} from '#/ui/kit/Card';
 import {ListItem} from '#/ui/kit/ListItem';
@@ -32,7 +34,7 @@ export function HomeScreen() {
   const {db, space} = useWorkspace();
   const [read] = useState(() => keptReading(db, now => readHomeFigures(db, now)));
   const [figures, reload] = useDbQuery(read, [useTableVersion(BOOKS)]);
-  const refresh = useScreenRefresh(reload);
+  const refresh = useTeamLive(reload, {every: TEAM_LIVE_SLOW_MS});
   const teamAvailable = useTeamAvailable();
   const marks = useMemberMarks();
   return (
@@ -41,6 +43,7 @@ export function HomeScreen() {
       onRefresh={refresh}
       rows={objectRows(figures.objects, teamAvailable, marks)}
     >
+      <TeamNotice />
       {space === null && <GuideCard />}
       <InsightCards debts={figures.balances} />
       {space === null && <StaleBackupCard />}

@@ -2,14 +2,11 @@ import {ThemeProvider} from 'expo-router';
 import {useEffect} from 'react';
 import {ActivityIndicator, StatusBar, StyleSheet, Text, View} from 'react-native';
 import {GestureHandlerRootView} from 'react-native-gesture-handler';
-import {appDb} from '#/db/app-db';
 import {hideSplash} from '#/platform/splash';
-import {isSignedIn} from '#/server/identity/account-store';
-import {TeamRefreshContext} from '#/ui/hooks/useScreenRefresh';
+import {TeamHost} from '#/team/hosts/TeamHost';
 import {useWindowTheme} from '#/ui/hooks/useWindowTheme';
 import {Column} from '#/ui/kit/Column';
 import {spacing, type, useIsLight, usePalette} from '#/ui/theme';
-import {PersonalWorkspaceProvider} from '#/ui/workspace/context';
 import {AppStack} from './AppStack';
 import {useBackgroundWork} from './background-work';
 import {hosts} from './hosts';
@@ -43,9 +40,6 @@ function Root({database, fontsReady}: RootProps) {
   );
 }
 
-/** A pull asks the server only for somebody who is signed in. This build has no team to sync. */
-const TEAM_REFRESH = {signedIn: () => isSignedIn(appDb), sync: () => Promise.resolve()};
-
 function App() {
   useBackgroundWork();
   useWindowTheme();
@@ -53,14 +47,12 @@ function App() {
   return (
     <ThemeProvider value={useNavigationTheme()}>
       <StatusBar barStyle={isLight ? 'dark-content' : 'light-content'} />
-      <PersonalWorkspaceProvider db={appDb}>
-        <TeamRefreshContext value={TEAM_REFRESH}>
-          <AppStack />
-        </TeamRefreshContext>
+      <TeamHost>
+        <AppStack />
         {hosts.map((Host, index) => (
           <Host key={index} />
         ))}
-      </PersonalWorkspaceProvider>
+      </TeamHost>
     </ThemeProvider>
   );
 }

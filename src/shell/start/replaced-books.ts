@@ -4,12 +4,14 @@ import {appDb, seedDeps} from '#/db/app-db';
 import {recoverStuckJobs} from '#/ledger/jobs/jobs';
 import {updateBuyReminder} from '#/notify/buy-reminder';
 import {refreshQueueCounts, runQueue} from '#/server/queue/queue-runner';
+import {teamBooksReplaced, whileTeamRests} from '#/team/hosts/team-sync';
 import {flushPendingDelete} from '#/ui/undo/pending-delete';
 
 /** Keeps the app in step with a restore, an undo and a start over; gives the way to stop. */
 export function followReplacedBooks(): () => void {
   void clearLeftovers();
   const stops = [
+    addBooksGuard(whileTeamRests),
     // A deletion that waits is meant for the old books, and may take files that the new ones name.
     addBooksGuard(replace => {
       flushPendingDelete();
@@ -21,6 +23,7 @@ export function followReplacedBooks(): () => void {
       void runQueue();
     }),
     onBooksReplaced(updateBuyReminder),
+    onBooksReplaced(teamBooksReplaced),
   ];
   return () => stops.forEach(stop => stop());
 }

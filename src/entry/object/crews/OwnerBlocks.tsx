@@ -8,7 +8,7 @@ import {useWorkspaceDb} from '#/ui/workspace/context';
 import {TeamBadge, TeamCrewLine} from '#/widgets/crews/owner-badges';
 import {useTeamAvailable} from '#/widgets/crews/useTeamAvailable';
 import type {CrewData, WaitingForOwner} from './crew-data';
-import {TeamSyncStatus} from './TeamSyncStatus';
+import {LiveSyncStatus} from './LiveSyncStatus';
 
 /** Under the object's name: that crews work on it, and which. */
 export function CrewsAtWork({objectId}: {objectId: string}) {
@@ -73,7 +73,7 @@ export function CrewCards({object: {id, shared_at}, crews, reload}: CrewCardsPro
           }
         />
       ))}
-      {crews.sync && <TeamSyncStatus view={crews.sync} onRetry={reload} />}
+      <LiveSyncStatus objectId={id} onRetry={reload} />
       {applied + failed > 0 && (
         <Muted>{`Изменения с ПК: проведено ${applied}, ошибок ${failed}`}</Muted>
       )}

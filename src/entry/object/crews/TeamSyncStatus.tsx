@@ -1,4 +1,4 @@
-import {requestTeamRetry} from '#/team/owner/sync-pass';
+import {requestTeamRetry} from '#/team/hosts/team-sync';
 import type {TeamStatusView} from '#/team/sync-status';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';

@@ -1,4 +1,5 @@
 import type {Database} from '#/db/database';
+import {readOr} from '#/db/read-or';
 import type {Money} from '#/domain';
 import {pendingInbox, pendingTotal} from '#/ledger/crews/inbox';
 import {isBrigadeObject} from '#/ledger/crews/links';
@@ -9,8 +10,6 @@ import {handoverNotices, payoutNotices} from '#/team/member/notices';
 import type {CabinetSummary} from '#/team/owner/cabinet';
 import {cabinetSummary} from '#/team/owner/cabinet';
 import {handoversNeedingOwner} from '#/team/owner/handovers';
-import type {TeamStatusView} from '#/team/sync-status';
-import {teamStatusView} from '#/team/sync-status';
 
 /** What a crew member sees of an object that belongs to his crew's owner. */
 export interface MemberSide {
@@ -31,21 +30,11 @@ export interface WaitingForOwner {
 export interface CrewData {
   member: MemberSide | null;
   waiting: WaitingForOwner | null;
-  /** Only while the object is open to crews. */
-  sync: TeamStatusView | null;
   cabinet: CabinetSummary;
 }
 
 /** Damaged records of a crew must not take the object's own books off the screen. */
-function readOr<T>(fallback: T, read: () => T): T {
-  try {
-    return read();
-  } catch {
-    return fallback;
-  }
-}
-
-export function readCrewData(db: Database, {id, shared_at}: BuildingObject): CrewData {
+export function readCrewData(db: Database, {id}: BuildingObject): CrewData {
   const isMember = isBrigadeObject(db, id);
   return {
     member: isMember
@@ -62,7 +51,6 @@ export function readCrewData(db: Database, {id, shared_at}: BuildingObject): Cre
           rows: pendingInbox(db, id).length,
           handovers: handoversNeedingOwner(db, id),
         })),
-    sync: shared_at ? readOr(null, () => teamStatusView(db)) : null,
     cabinet: readOr({applied: 0, failed: 0}, () => cabinetSummary(db, id)),
   };
 }

@@ -1,0 +1,29 @@
+import {Pressable} from 'react-native';
+import {seedDeps} from '#/db/app-db';
+import {readOr} from '#/db/read-or';
+import {setTeamNotice, teamNotice} from '#/team/sync/notice';
+import {attempt} from '#/ui/errors/show-error';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useTableVersion} from '#/ui/hooks/useTableVersion';
+import {Card} from '#/ui/kit/Card';
+import {Muted} from '#/ui/kit/Text';
+import {useWorkspaceDb} from '#/ui/workspace/context';
+
+/** What team sync has to tell the owner; it stays until he taps it away. */
+export function TeamNotice() {
+  const db = useWorkspaceDb();
+  const version = useTableVersion(['settings']);
+  const [notice, reload] = useDbQuery(() => readOr(null, () => teamNotice(db)), [db, version]);
+  if (notice === null) return null;
+  const hide = () => {
+    attempt(() => setTeamNotice(db, null, seedDeps));
+    reload();
+  };
+  return (
+    <Pressable role="button" aria-label={`${notice}. Нажмите, чтобы скрыть`} onPress={hide}>
+      <Card>
+        <Muted>{`${notice} · скрыть`}</Muted>
+      </Card>
+    </Pressable>
+  );
+}

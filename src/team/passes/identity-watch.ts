@@ -1,0 +1,51 @@
+import {getSetting, setSetting} from '#/db/settings';
+import {storedJson} from '#/db/stored-json';
+import {sha256Hex} from '#/domain/sha256';
+import {authStampOf} from '#/server/identity/account-store';
+import {setTeamAutoOpen} from '#/team/capture/opening';
+import {resetMemberAccount} from '#/team/member/membership';
+import {TeamIdentity} from './team-identity';
+import type {Stop, TeamPhone} from './team-phone';
+import {onSessionChange} from './team-phone';
+
+const SETTING = 'razu_identity';
+
+export function identityOf({db, deps, client}: TeamPhone): TeamIdentity {
+  return new TeamIdentity({
+    stamp: () => Promise.resolve(sha256Hex(authStampOf(db))),
+    read: () => storedJson(getSetting(db, SETTING)),
+    write(identity) {
+      const text = identity ? JSON.stringify(identity) : '';
+      if (text !== (getSetting(db, SETTING) ?? '')) setSetting(db, SETTING, text, deps);
+    },
+    async status() {
+      const {available, account_id} = await client.razu.status();
+      return {account_id: available ? account_id : null};
+    },
+  });
+}
+
+/** Keeps the identity in step with the sign-in, and opens new objects for the team while there is one. */
+export function watchIdentity(phone: TeamPhone, identity: TeamIdentity): Stop {
+  let watching = true;
+  const refresh = () => {
+    // Without an answer the cached account holds.
+    if (watching) identity.refresh().catch(() => {});
+  };
+  const stops = [
+    identity.subscribe(() => setTeamAutoOpen(identity.getSnapshot() !== null)),
+    onSessionChange(phone, () => {
+      identity.invalidate();
+      resetMemberAccount(phone.db);
+      refresh();
+    }),
+    phone.onForeground(refresh),
+    phone.onOnline(refresh),
+  ];
+  identity.restoreCached().then(refresh, refresh);
+  return () => {
+    watching = false;
+    identity.invalidate();
+    stops.forEach(stop => stop());
+  };
+}

@@ -1,0 +1,114 @@
+import type {SinglePass} from '#/domain/waiting/single-pass';
+import {TimerSlot} from '#/domain/waiting/timers';
+import {openAllForTeam, teamAutoOpenEnabled, unsharedObjectIds} from '#/team/capture/opening';
+import {errorText} from '#/team/sync/failures';
+import {RESTORED_TEXT, setTeamNotice} from '#/team/sync/notice';
+import {teamHasOutgoing, teamSyncNeeded} from '#/team/capture/state';
+import type {TeamSyncOutcome} from '#/team/sync/sync-team';
+import {syncTeam} from '#/team/sync/sync-team';
+import {OwnerPassRunner} from './owner-pass-runner';
+import type {OwnerTail} from './owner-tail';
+import type {Stop, TeamPhone} from './team-phone';
+import {CHANGE_DELAY_MS, nowMs} from './team-phone';
+import type {UnderWay} from './under-way';
+
+const LEAST_DELAY_MS = 1000;
+
+/** What outlasts a change of account. */
+interface Lasting {
+  gate: SinglePass;
+  tail: OwnerTail;
+  underWay: UnderWay;
+}
+
+/** The owner's passes for one account, and all that starts them. */
+export class OwnerHalf {
+  readonly runner: OwnerPassRunner;
+  private active = true;
+  private readonly timer = new TimerSlot();
+  private readonly stops: Stop[];
+
+  constructor(
+    private readonly phone: TeamPhone,
+    private readonly account: number,
+    {gate, tail, underWay}: Lasting,
+  ) {
+    this.runner = new OwnerPassRunner(gate, {
+      active: () => this.active,
+      needed: outgoingOnly => this.isNeeded(outgoingOnly),
+      head: (clearConflict, more) => underWay.track(this.head(clearConflict, more)),
+      tail: () => underWay.track(tail.run(account)),
+      followUp: () => {
+        if (!this.timer.pending) this.sendSoon();
+      },
+    });
+    this.stops = [
+      phone.onForeground(() => {
+        tail.makeDue();
+        void this.runner.run();
+      }),
+      phone.onOnline(() => void this.runner.run()),
+      phone.onChangeOf(['_team_dirty', 'objects'], () => this.sendSoon()),
+    ];
+  }
+
+  stop(): void {
+    this.active = false;
+    this.timer.clear();
+    this.stops.forEach(stop => stop());
+  }
+
+  private sendSoon(): void {
+    this.timer.set(() => this.runner.run(true), CHANGE_DELAY_MS);
+  }
+
+  private isNeeded(outgoingOnly: boolean): boolean {
+    const {db} = this.phone;
+    if (outgoingOnly) return teamHasOutgoing(db);
+    return teamSyncNeeded(db) || (teamAutoOpenEnabled() && unsharedObjectIds(db).length > 0);
+  }
+
+  private async head(clearConflict: boolean, more: () => boolean): Promise<boolean> {
+    const {db, deps} = this.phone;
+    try {
+      await openAllForTeam(db, deps);
+    } catch (error) {
+      console.warn('team open all', errorText(error));
+    }
+    try {
+      let outcome = await this.step(clearConflict);
+      while (this.active && outcome.kind === 'done' && more() && teamHasOutgoing(db)) {
+        outcome = await this.step(false);
+      }
+      if (this.active && 'retryAt' in outcome) this.retryAt(outcome.retryAt);
+      return outcome.kind !== 'conflict';
+    } catch (error) {
+      console.warn('team sync', errorText(error));
+      return false;
+    }
+  }
+
+  private async step(clearConflict: boolean): Promise<TeamSyncOutcome> {
+    const {db, deps, scopedClient, teamFiles} = this.phone;
+    // The device's token outlives a sign-out: an unbound client would go on for the next account.
+    const api = scopedClient(this.account).razu;
+    const outcome = await syncTeam(
+      db,
+      api,
+      this.account,
+      {...deps, files: teamFiles(api)},
+      clearConflict,
+    );
+    if ('reason' in outcome) console.warn('team sync', outcome.kind, outcome.reason);
+    // After each step: large books need further ones, which know nothing of the rebuilding.
+    if (this.active && outcome.kind === 'done' && outcome.restored) {
+      setTeamNotice(db, RESTORED_TEXT, deps);
+    }
+    return outcome;
+  }
+
+  private retryAt(time: string): void {
+    const delay = Math.max(LEAST_DELAY_MS, Date.parse(time) - nowMs(this.phone));
+    this.timer.set(() => this.runner.run(), delay);
+  }
+}

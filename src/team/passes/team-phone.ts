@@ -1,0 +1,41 @@
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import type {KeloClient} from '#/server/client/kelo-client';
+import type {RazuApi} from '#/server/client/team/razu-api';
+import {authStampOf} from '#/server/identity/account-store';
+import type {VerifiedTeamFiles} from '#/team/files/verified-files';
+
+export type Stop = () => void;
+
+/** What team work takes from the phone that it runs on. */
+export interface TeamPhone {
+  db: Database;
+  deps: ServiceDeps;
+  /** Speaks for whoever is signed in. */
+  client: KeloClient;
+  scopedClient: (account: number) => KeloClient;
+  sessionClient: () => KeloClient;
+  teamFiles: (api: RazuApi) => VerifiedTeamFiles;
+  onForeground: (listener: () => void) => Stop;
+  onOnline: (listener: () => void) => Stop;
+  /** Called row by row, for tables of `db` only. */
+  onChangeOf: (tables: readonly string[], listener: () => void) => Stop;
+}
+
+/** Lets a burst of changes come to its end. */
+export const CHANGE_DELAY_MS = 1500;
+
+export function nowMs({deps}: Pick<TeamPhone, 'deps'>): number {
+  return Date.parse(deps.now());
+}
+
+/** Calls back when the device, the signed-in identity or the server has become another one. */
+export function onSessionChange({db, onChangeOf}: TeamPhone, listener: () => void): Stop {
+  let known = authStampOf(db);
+  return onChangeOf(['settings'], () => {
+    const stamp = authStampOf(db);
+    if (stamp === known) return;
+    known = stamp;
+    listener();
+  });
+}
