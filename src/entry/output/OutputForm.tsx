@@ -14,7 +14,6 @@ import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
-import {ActionTiles} from '#/ui/kit/ActionTiles';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Screen} from '#/ui/kit/Screen';
@@ -22,6 +21,7 @@ import {Body, Muted, Title} from '#/ui/kit/Text';
 import {WarnCard} from '#/ui/kit/WarnCard';
 import {leave} from '#/ui/navigation/leave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {StockTiles} from '#/widgets/materials/StockTiles';
 import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
 import {deleteUnusedPhoto} from '#/widgets/photos/unused-photo';
 import type {OpenedOutput} from './open-output';
@@ -163,16 +163,7 @@ export function OutputForm({opened, jobId}: OutputFormProps) {
           />
           <NormWriteoffs {...section} />
           <ExtraWriteoffs {...section} />
-          <ActionTiles
-            tiles={[
-              {
-                icon: 'package-plus',
-                label: 'Приход на склад / объект',
-                onPress: () => router.push({pathname: '/purchase/new', params: {objectId}}),
-              },
-              {icon: 'plus', label: 'Новый материал', onPress: () => router.push('/material/new')},
-            ]}
-          />
+          <StockTiles objectId={objectId} />
           {writeoffs.warnings.length > 0 && (
             <WarnCard>
               {writeoffs.warnings.map(text => (

@@ -13,7 +13,6 @@ import {DateField} from '#/ui/dates/DateField';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
-import {ActionTiles} from '#/ui/kit/ActionTiles';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {EmptyScreen} from '#/ui/kit/EmptyScreen';
@@ -23,6 +22,7 @@ import {Body, IconText, Muted, Title} from '#/ui/kit/Text';
 import {WarnCard} from '#/ui/kit/WarnCard';
 import {leave} from '#/ui/navigation/leave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {StockTiles} from '#/widgets/materials/StockTiles';
 import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
 import {discardDictation, postDictation, previewWriteoffs} from './booking';
 import {BuyCard} from './BuyCard';
@@ -138,16 +138,7 @@ function ToWarehouse({objectId, isSaved}: {objectId: string; isSaved: boolean}) 
       <Muted>
         {`Ошибка в материале? Поправьте склад и вернитесь - черновик сохраняется сам${isSaved ? ' (сохранён)' : ''}.`}
       </Muted>
-      <ActionTiles
-        tiles={[
-          {
-            icon: 'package-plus',
-            label: 'Приход на склад / объект',
-            onPress: () => router.push({pathname: '/purchase/new', params: {objectId}}),
-          },
-          {icon: 'plus', label: 'Новый материал', onPress: () => router.push('/material/new')},
-        ]}
-      />
+      <StockTiles objectId={objectId} />
     </>
   );
 }

@@ -1,0 +1,18 @@
+import {router} from 'expo-router';
+import {ActionTiles} from '#/ui/kit/ActionTiles';
+
+/** The ways to mend the stock from a form that writes material off on the object. */
+export function StockTiles({objectId}: {objectId: string}) {
+  return (
+    <ActionTiles
+      tiles={[
+        {
+          icon: 'package-plus',
+          label: 'Приход на склад / объект',
+          onPress: () => router.push({pathname: '/purchase/new', params: {objectId}}),
+        },
+        {icon: 'plus', label: 'Новый материал', onPress: () => router.push('/material/new')},
+      ]}
+    />
+  );
+}
