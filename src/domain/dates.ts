@@ -74,9 +74,13 @@ export function formatDate(date: string): string {
 
 /** A stored moment by the phone's calendar and clock: 05.03.2026 01:30. */
 export function formatMoment(timestamp: string): string {
+  return `${formatDate(toIsoDate(new Date(timestamp)))} ${formatTime(timestamp)}`;
+}
+
+export function formatTime(timestamp: string): string {
   const moment = new Date(timestamp);
   const time = [moment.getHours(), moment.getMinutes()].map(part => String(part).padStart(2, '0'));
-  return `${formatDate(toIsoDate(moment))} ${time.join(':')}`;
+  return time.join(':');
 }
 
 export function formatPeriod({from, to}: Period): string {

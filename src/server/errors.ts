@@ -25,3 +25,10 @@ export class KeloError extends Error {
     return this.kind === 'network' || this.kind === 'server';
   }
 }
+
+export function noConsent(): KeloError {
+  return new KeloError(
+    'consent',
+    'Нужно согласие на распознавание: голос и документы обрабатывает модель ИИ (Сингапур, Китай).',
+  );
+}

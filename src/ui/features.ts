@@ -4,8 +4,6 @@ type Feature =
   | 'audit'
   | 'crews'
   | 'notifications'
-  | 'priceImport'
-  | 'priceRecognition'
   | 'reportLinks'
   | 'reportTemplates';
 
@@ -15,8 +13,6 @@ export const features: Readonly<Record<Feature, boolean>> = {
   audit: false,
   crews: false,
   notifications: false,
-  priceImport: true,
-  priceRecognition: false,
   reportLinks: false,
   reportTemplates: false,
 };

@@ -4,8 +4,9 @@ import {useBulkPrices} from '#/assistant/prices/useBulkPrices';
 import {seedDeps} from '#/db/app-db';
 import type {Money} from '#/domain';
 import {askNewWork, checkNewWork} from '#/ledger/prices/new-work';
-import type {PriceUpdate} from '#/ledger/prices/work-types';
+import type {PriceChange, PriceUpdate} from '#/ledger/prices/work-types';
 import {
+  applyPriceChanges,
   createWorkType,
   listWorkTypes,
   renameWorkType,
@@ -13,11 +14,14 @@ import {
   workTypeRefs,
 } from '#/ledger/prices/work-types';
 import {deleteWorkType, hideWorkType, setWorkTypeUnit, workTypeUsed} from '#/ledger/trash/deletion';
+import {buildPricesContext} from '#/recognition/contexts';
+import {VoicePrices} from '#/recognition/prices/VoicePrices';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
 import {Button} from '#/ui/kit/Button';
+import {SpacedRow} from '#/ui/kit/SpacedRow';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {NewWork} from '#/widgets/prices/NewWorkForm';
@@ -57,6 +61,11 @@ export function DefaultPricesScreen() {
       offer([{work_type_id: id, name: work.name, old_price: work.default_price, price}]);
     }
     return isSet;
+  };
+  const saveDictated = (changes: readonly PriceChange[], updates: readonly PriceUpdate[]) => {
+    const isSaved = attempt(() => applyPriceChanges(db, changes, seedDeps));
+    if (isSaved) pricesChanged(updates);
+    return isSaved;
   };
   const addWork = async ({name, unit, price}: NewWork): Promise<boolean> => {
     const match = checkNewWork(workTypeRefs(db), name, unit);
@@ -101,22 +110,8 @@ export function DefaultPricesScreen() {
       </>
     );
   }
-  return (
-    <PriceEditor
-      lines={works.map(({id, name, unit, default_price: price}) => ({id, name, unit, price}))}
-      onSave={setPrice}
-      onRename={(id, name) => change(() => renameWorkType(db, id, name, seedDeps))}
-      renameHint="Название общее: поменяется во всех объектах и прошлых выработках. Отправленные отчёты останутся как были."
-      onRemove={askToRemove}
-      onRefresh={refresh}
-      foot={
-        <>
-          <NewWorkForm onAdd={addWork} />
-          <AddPresetCard onAdded={reload} />
-        </>
-      }
-    >
-      <PriceDocuments />
+  const intro = (
+    <SpacedRow key="intro">
       <Muted>
         Тап по цене или названию - правка, корзина или долгое нажатие - удалить, скрыть или сменить
         единицу. Новые работы попадут в объекты при создании или по кнопке «Подтянуть» в прайсе
@@ -130,16 +125,45 @@ export function DefaultPricesScreen() {
           onPress={bulk.start}
         />
       )}
-      {sheet}
-      {changedWork && (
-        <UnitSheet
-          work={changedWork}
-          onChange={unit => {
-            if (change(() => setWorkTypeUnit(db, changedWork.id, unit, seedDeps))) setUnitOf(null);
-          }}
-          onClose={() => setUnitOf(null)}
-        />
+    </SpacedRow>
+  );
+  return (
+    <VoicePrices
+      hint="Например: «розетка шестьсот, точка света семьсот, кабель по сто за метр». Знакомые работы получат новую цену, новые - добавятся."
+      buildContext={() => buildPricesContext(db)}
+      onSave={saveDictated}
+    >
+      {({controls, review}) => (
+        <PriceEditor
+          above={[...review, intro]}
+          lines={works.map(({id, name, unit, default_price: price}) => ({id, name, unit, price}))}
+          onSave={setPrice}
+          onRename={(id, name) => change(() => renameWorkType(db, id, name, seedDeps))}
+          renameHint="Название общее: поменяется во всех объектах и прошлых выработках. Отправленные отчёты останутся как были."
+          onRemove={askToRemove}
+          onRefresh={refresh}
+          foot={
+            <>
+              <NewWorkForm onAdd={addWork} />
+              <AddPresetCard onAdded={reload} />
+            </>
+          }
+        >
+          <PriceDocuments />
+          {controls}
+          {sheet}
+          {changedWork && (
+            <UnitSheet
+              work={changedWork}
+              onChange={unit => {
+                if (change(() => setWorkTypeUnit(db, changedWork.id, unit, seedDeps)))
+                  setUnitOf(null);
+              }}
+              onClose={() => setUnitOf(null)}
+            />
+          )}
+        </PriceEditor>
       )}
-    </PriceEditor>
+    </VoicePrices>
   );
 }

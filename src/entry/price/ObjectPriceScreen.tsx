@@ -25,10 +25,12 @@ import {EmptyScreen} from '#/ui/kit/EmptyScreen';
 import {ListItem} from '#/ui/kit/ListItem';
 import {MenuGroup} from '#/ui/kit/MenuGroup';
 import {Screen} from '#/ui/kit/Screen';
+import {SpacedRow} from '#/ui/kit/SpacedRow';
 import {Muted, Title} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {NewWork} from '#/widgets/prices/NewWorkForm';
 import {NewWorkForm} from '#/widgets/prices/NewWorkForm';
+import {ObjectVoicePrices} from './ObjectVoicePrices';
 import type {EditorLine} from './price-lines';
 import {priceLines} from './price-lines';
 import {PriceEditor} from './PriceEditor';
@@ -125,57 +127,67 @@ function EditablePrices({id, pull}: ObjectPriceScreenProps) {
       </>
     );
   }
-  return (
-    <PriceEditor
-      lines={priceLines(rows, setPrice)}
-      onSave={setPrice}
-      onRename={rename}
-      renameHint="Название общее: поменяется во всех объектах с этой работой и в прошлых выработках. Отправленные отчёты останутся как были."
-      onRemove={askToRemove}
-      onRefresh={refresh}
-      foot={
-        <>
-          {removed.length > 0 && (
-            <Card>
-              <Title>Убранные из объекта</Title>
-              {removed.map(row => (
-                <ListItem
-                  key={row.object_work_id}
-                  title={row.name}
-                  subtitle={priceOf(row)}
-                  right="вернуть"
-                  onPress={() => change(() => restoreObjectWork(db, row.object_work_id, seedDeps))}
-                />
-              ))}
-            </Card>
-          )}
-          <NewWorkForm hint="Работа появится в этом объекте." offerDefault onAdd={addWork} />
-        </>
-      }
-    >
-      {sheet}
-      <Muted>
-        Тап по цене или названию - правка, корзина или долгое нажатие - убрать из объекта. Цены
-        объекта не меняются, когда вы правите прайс по умолчанию.
-      </Muted>
-      <MenuGroup
-        rows={[
-          {
-            icon: 'download',
-            title: 'Подтянуть новые работы',
-            hint: 'Из прайса по умолчанию',
-            onPress: pullAll,
-          },
-        ]}
+  const bulkStart = (
+    <SpacedRow key="bulk">
+      <Button
+        title="Выбрать - поменять цены разом"
+        icon="square-check"
+        kind="secondary"
+        onPress={bulk.start}
       />
-      {rows.length > 1 && (
-        <Button
-          title="Выбрать - поменять цены разом"
-          icon="square-check"
-          kind="secondary"
-          onPress={bulk.start}
-        />
+    </SpacedRow>
+  );
+  return (
+    <ObjectVoicePrices id={id} onSaved={reload}>
+      {({controls, review}) => (
+        <PriceEditor
+          above={rows.length > 1 ? [...review, bulkStart] : review}
+          lines={priceLines(rows, setPrice)}
+          onSave={setPrice}
+          onRename={rename}
+          renameHint="Название общее: поменяется во всех объектах с этой работой и в прошлых выработках. Отправленные отчёты останутся как были."
+          onRemove={askToRemove}
+          onRefresh={refresh}
+          foot={
+            <>
+              {removed.length > 0 && (
+                <Card>
+                  <Title>Убранные из объекта</Title>
+                  {removed.map(row => (
+                    <ListItem
+                      key={row.object_work_id}
+                      title={row.name}
+                      subtitle={priceOf(row)}
+                      right="вернуть"
+                      onPress={() =>
+                        change(() => restoreObjectWork(db, row.object_work_id, seedDeps))
+                      }
+                    />
+                  ))}
+                </Card>
+              )}
+              <NewWorkForm hint="Работа появится в этом объекте." offerDefault onAdd={addWork} />
+            </>
+          }
+        >
+          {sheet}
+          <Muted>
+            Тап по цене или названию - правка, корзина или долгое нажатие - убрать из объекта. Цены
+            объекта не меняются, когда вы правите прайс по умолчанию.
+          </Muted>
+          <MenuGroup
+            rows={[
+              {
+                icon: 'download',
+                title: 'Подтянуть новые работы',
+                hint: 'Из прайса по умолчанию',
+                onPress: pullAll,
+              },
+            ]}
+          />
+          {controls}
+        </PriceEditor>
       )}
-    </PriceEditor>
+    </ObjectVoicePrices>
   );
 }

@@ -1,4 +1,4 @@
-import type {ReactNode, RefObject} from 'react';
+import type {ReactElement, ReactNode, RefObject} from 'react';
 import {useEffect, useRef, useState} from 'react';
 import type {TextInputProps} from 'react-native';
 import {Pressable, StyleSheet, Text, View} from 'react-native';
@@ -25,8 +25,10 @@ type PriceEditorProps = ScreenOptions & {
   onRename?: (lineId: string, name: string) => boolean;
   /** Whom a new name concerns. */
   renameHint?: string;
-  /** Stands above the lines. */
+  /** Stands at the top. */
   children?: ReactNode;
+  /** Rows of the same list, between `children` and the lines. */
+  above?: readonly ReactElement[];
   foot?: ReactNode;
 };
 
@@ -39,6 +41,7 @@ export function PriceEditor({
   onRemove,
   onRename,
   renameHint,
+  above = [],
   ...screen
 }: PriceEditorProps) {
   const [open, setOpen] = useState<OpenField | null>(null);
@@ -120,7 +123,7 @@ export function PriceEditor({
       </CardSlice>
     );
   });
-  return <LongScreen rows={rows} {...screen} />;
+  return <LongScreen rows={[...above, ...rows]} {...screen} />;
 }
 
 type InlineInputProps = Pick<TextInputProps, 'keyboardType' | 'style'> & {

@@ -1,60 +1,103 @@
+import type {ReactElement} from 'react';
 import {useState} from 'react';
 import {seedDeps} from '#/db/app-db';
-import type {ReviewRow} from '#/domain';
-import {appAlert} from '#/ui/dialogs/app-alert';
+import {formatQty} from '#/domain';
+import {markImportConsumed} from '#/server/attention/price-imports';
+import {attempt} from '#/ui/errors/show-error';
 import {useSave} from '#/ui/hooks/useSave';
-import {Card} from '#/ui/kit/Card';
+import {Card, cardSlices} from '#/ui/kit/Card';
+import {LongScreen} from '#/ui/kit/LongScreen';
 import {Muted, Title} from '#/ui/kit/Text';
-import {leave} from '#/ui/navigation/leave';
+import {Toggle} from '#/ui/kit/Toggle';
 import {useWorkspaceDb} from '#/ui/workspace/context';
-import {useObjectPriceOffer} from '#/widgets/prices/useObjectPriceOffer';
-import {applyReviewTx} from './price-import';
+import type {ImportOutcome} from './apply-import';
+import {applyImport} from './apply-import';
+import type {ImportMaterial, ImportPlan} from './price-import';
+import {cardUnit} from './price-import';
 import {PriceReview} from './PriceReview';
-import {importSummary, templateWarnings} from './review-texts';
-import type {SourceNames} from './Variants';
+import type {OpenImport} from './usePriceImport';
 
-type ImportReviewProps = {
-  rows: readonly ReviewRow[];
-  files: SourceNames;
+type ImportReviewProps = OpenImport & {
+  onSaved: (outcome: ImportOutcome) => void;
   onCancel: () => void;
 };
 
-/** Shows what an edited price list would change, saves it and offers the new prices to objects. */
-export function ImportReview({rows: planned, files, onCancel}: ImportReviewProps) {
+/** Shows what a price list would change, and saves what the user accepts. */
+export function ImportReview({plan, pendingId, onSaved, onCancel}: ImportReviewProps) {
   const db = useWorkspaceDb();
-  const [rows, setRows] = useState(planned);
-  const [warnings] = useState(() => templateWarnings(planned));
-  const {offer, sheet} = useObjectPriceOffer(db);
-  const save = useSave(
-    () => db.transaction(tx => applyReviewTx(tx, rows, seedDeps)),
-    outcome =>
-      offer(outcome.updates, onObjects =>
-        appAlert('Прайс обновлён', importSummary(outcome, onObjects), [
-          {text: 'Готово', onPress: () => leave('/settings/prices')},
-        ]),
-      ),
-  );
+  const [rows, setRows] = useState(plan.rows);
+  const [materials, setMaterials] = useState(plan.materials);
+
+  const consume = () => {
+    if (pendingId !== undefined) attempt(() => markImportConsumed(pendingId));
+  };
+  const save = useSave(() => {
+    const outcome = applyImport(db, {...plan, rows, materials}, seedDeps);
+    consume();
+    return outcome;
+  }, onSaved);
+  const cancel = () => {
+    consume();
+    onCancel();
+  };
+  const changeMaterial = (changed: ImportMaterial) =>
+    setMaterials(old => old.map(own => (own.key === changed.key ? changed : own)));
   return (
-    <>
-      <PriceReview
-        rows={rows}
-        onChange={setRows}
-        onSave={save}
-        onCancel={onCancel}
-        files={files}
-        saveTitle="Сохранить в прайс"
-        cancelTitle="Загрузить другие файлы"
-      >
-        <Title>Проверьте, что изменится</Title>
-        {warnings.length > 0 && (
-          <Card>
-            {warnings.map(warning => (
-              <Muted key={warning}>{warning}</Muted>
-            ))}
-          </Card>
-        )}
-      </PriceReview>
-      {sheet}
-    </>
+    <PriceReview
+      rows={rows}
+      onChange={setRows}
+      onSave={save}
+      onCancel={cancel}
+      files={plan.files}
+      extraCount={materials.filter(({include}) => include).length}
+      saveTitle="Сохранить в прайс"
+      cancelTitle={pendingId === undefined ? 'Загрузить другие файлы' : 'Отклонить'}
+    >
+      {review => (
+        <LongScreen
+          rows={[...materialRows(materials, changeMaterial), ...normRows(plan.norms), ...review]}
+        >
+          <Title>Проверьте, что изменится</Title>
+          {plan.warnings.length > 0 && (
+            <Card>
+              {plan.warnings.map((warning, index) => (
+                <Muted key={index}>{warning}</Muted>
+              ))}
+            </Card>
+          )}
+        </LongScreen>
+      )}
+    </PriceReview>
   );
+}
+
+function materialRows(
+  materials: ImportPlan['materials'],
+  onChange: (material: ImportMaterial) => void,
+): ReactElement[] {
+  if (materials.length === 0) return [];
+  return cardSlices([
+    <Title key="materials">Материалы</Title>,
+    ...materials.map(material => (
+      <Toggle
+        key={`material:${material.key}`}
+        label={`${material.name}, ${cardUnit(material.unit)}`}
+        hint={material.existingId ? 'уже на складе' : 'новый материал'}
+        value={material.include}
+        onChange={include => onChange({...material, include})}
+      />
+    )),
+  ]);
+}
+
+function normRows(norms: ImportPlan['norms']): ReactElement[] {
+  if (norms.length === 0) return [];
+  return cardSlices([
+    <Title key="norms">Нормы расхода</Title>,
+    ...norms.map(({work_name, material_name, qty_per_unit}, index) => (
+      <Muted key={`norm:${index}`}>
+        {`${work_name}: ${material_name} - ${formatQty(qty_per_unit)} на единицу`}
+      </Muted>
+    )),
+  ]);
 }

@@ -1,4 +1,4 @@
-import type {Dispatch, ReactNode, SetStateAction} from 'react';
+import type {Dispatch, ReactElement, ReactNode, SetStateAction} from 'react';
 import {useCallback, useState} from 'react';
 import {StyleSheet, View} from 'react-native';
 import type {ReviewRow, ReviewStatus} from '#/domain';
@@ -6,14 +6,14 @@ import {bulk} from '#/domain';
 import {Button} from '#/ui/kit/Button';
 import {ButtonRow} from '#/ui/kit/ButtonRow';
 import {CardSlice} from '#/ui/kit/Card';
-import {LongScreen} from '#/ui/kit/LongScreen';
 import {SpacedRow} from '#/ui/kit/SpacedRow';
 import {Body, IconText, Muted} from '#/ui/kit/Text';
 import {TextLink} from '#/ui/kit/TextLink';
+import type {SourceNames} from './price-import';
 import {pendingCount} from './review-row';
 import {perUnit, reviewSummary, sourceName} from './review-texts';
+import type {DescribeRow} from './ReviewRowCard';
 import {ReviewRowCard} from './ReviewRowCard';
-import type {SourceNames} from './Variants';
 
 type PriceReviewProps = {
   rows: readonly ReviewRow[];
@@ -21,24 +21,36 @@ type PriceReviewProps = {
   onSave: () => void;
   onCancel: () => void;
   files?: SourceNames;
+  describe?: DescribeRow;
   saveTitle?: string;
   cancelTitle?: string;
-  /** Stands above the rows. */
-  children?: ReactNode;
+  /** What the host would save besides the rows. */
+  extraCount?: number;
+  countChanges?: (rows: readonly ReviewRow[]) => number;
+  beforeActions?: ReactNode;
+  /** With another number the cards forget what was typed in them. */
+  round?: number;
+  /** Puts the review among the rows of the host's `LongScreen`, so that only the cards in sight are drawn. */
+  children: (review: readonly ReactElement[]) => ReactNode;
 };
 
 /** What needs an answer comes first. */
 const SHOWN: readonly ReviewStatus[] = ['similar', 'change', 'new'];
 
-/** A screen with proposed prices, however many: nothing is saved that the user has not accepted. */
+/** Proposed prices, however many: nothing is saved that the user has not accepted. */
 export function PriceReview({
   rows,
   onChange,
   onSave,
   onCancel,
   files,
+  describe,
   saveTitle = 'Сохранить',
   cancelTitle = 'Отмена',
+  extraCount = 0,
+  countChanges = pendingCount,
+  beforeActions,
+  round = 0,
   children,
 }: PriceReviewProps) {
   const changeRow = useCallback(
@@ -46,41 +58,45 @@ export function PriceReview({
       onChange(old => old.map(row => (row.key === changed.key ? changed : row))),
     [onChange],
   );
-  const {summary, unclear, unanswered} = reviewSummary(rows);
   const cards = SHOWN.flatMap(status => rows.filter(row => row.status === status)).map(row => (
-    <SpacedRow key={row.key}>
-      <ReviewRowCard row={row} files={files} onChange={changeRow} />
+    <SpacedRow key={`${round}:${row.key}`}>
+      <ReviewRowCard row={row} files={files} describe={describe} onChange={changeRow} />
     </SpacedRow>
   ));
   const unchanged = useUnchanged(rows.filter(row => row.status === 'same'));
-  const count = pendingCount(rows);
+  const count = countChanges(rows);
+  return children([
+    <Summary key="summary" rows={rows} />,
+    ...cards,
+    ...unchanged,
+    <SpacedRow key="actions">
+      <ButtonRow>
+        <Button
+          title="Принять всё"
+          kind="secondary"
+          onPress={() => onChange(old => bulk(old, 'all'))}
+        />
+        <Button
+          title="Только новые"
+          kind="secondary"
+          onPress={() => onChange(old => bulk(old, 'new_only'))}
+        />
+      </ButtonRow>
+      {beforeActions}
+      <Button
+        title={count > 0 ? `${saveTitle} (${count})` : saveTitle}
+        disabled={count === 0 && extraCount === 0}
+        onPress={onSave}
+      />
+      <Button title={cancelTitle} kind="secondary" onPress={onCancel} />
+    </SpacedRow>,
+  ]);
+}
+
+function Summary({rows}: {rows: readonly ReviewRow[]}) {
+  const {summary, unclear, unanswered} = reviewSummary(rows);
   return (
-    <LongScreen
-      rows={[...cards, ...unchanged]}
-      foot={
-        <>
-          <ButtonRow>
-            <Button
-              title="Принять всё"
-              kind="secondary"
-              onPress={() => onChange(old => bulk(old, 'all'))}
-            />
-            <Button
-              title="Только новые"
-              kind="secondary"
-              onPress={() => onChange(old => bulk(old, 'new_only'))}
-            />
-          </ButtonRow>
-          <Button
-            title={count > 0 ? `${saveTitle} (${count})` : saveTitle}
-            disabled={count === 0}
-            onPress={onSave}
-          />
-          <Button title={cancelTitle} kind="secondary" onPress={onCancel} />
-        </>
-      }
-    >
-      {children}
+    <SpacedRow>
       <Muted>{summary}</Muted>
       {unclear && (
         <IconText icon="triangle-alert" tone="warn">
@@ -88,7 +104,7 @@ export function PriceReview({
         </IconText>
       )}
       {unanswered && <Body>{unanswered}</Body>}
-    </LongScreen>
+    </SpacedRow>
   );
 }
 

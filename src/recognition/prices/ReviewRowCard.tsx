@@ -13,6 +13,7 @@ import {Body, IconText, Muted} from '#/ui/kit/Text';
 import {TextLink} from '#/ui/kit/TextLink';
 import {spacing, TAP_MIN, tapSelect, usePalette} from '#/ui/theme';
 import {Chip} from './Chip';
+import type {SourceNames} from './price-import';
 import {
   answered,
   answerSimilar,
@@ -32,18 +33,22 @@ import {
   statusTitle,
   unitWarning,
 } from './review-texts';
-import type {SourceNames} from './Variants';
 import {Variants} from './Variants';
 
 type RowProps = {row: ReviewRow; onChange: (row: ReviewRow) => void};
+
+/** The host's own chip and price line for a row; null leaves the usual ones. */
+export type DescribeRow = (row: ReviewRow) => {chip: string; line: string} | null;
 
 /** One proposed price, with the user's decision on it. */
 export const ReviewRowCard = memo(function ReviewRowCard({
   row,
   files,
+  describe,
   onChange,
-}: RowProps & {files?: SourceNames}) {
+}: RowProps & {files?: SourceNames; describe?: DescribeRow}) {
   const palette = usePalette();
+  const described = describe?.(row);
   const [open, setOpen] = useState(false);
   const [priceText, setPriceText] = useState(row.price > 0 ? kopecksToInput(row.price) : '');
   const typePrice = (text: string) => {
@@ -70,12 +75,15 @@ export const ReviewRowCard = memo(function ReviewRowCard({
           <View style={styles.texts}>
             <Body bold>{row.name}</Body>
             <View style={styles.chips}>
-              <Chip label={statusTitle(row)} tone={row.status} />
+              <Chip
+                label={described?.chip ?? statusTitle(row)}
+                tone={described ? 'change' : row.status}
+              />
               {rowWarnings(row).map(warning => (
                 <Chip key={warning} label={warning} tone="warn" />
               ))}
             </View>
-            <Body>{priceLine(row)}</Body>
+            <Body>{described?.line ?? priceLine(row)}</Body>
           </View>
           <Icon name={open ? 'chevron-up' : 'chevron-down'} size={20} color={palette.inkMuted} />
         </Pressable>

@@ -4,9 +4,7 @@ import {formatRub} from '#/domain';
 import {onKeys} from '#/platform/keyboard';
 import {Body, Muted} from '#/ui/kit/Text';
 import {radius, spacing, TAP_MIN, tapSelect, usePalette} from '#/ui/theme';
-
-/** The names of the source files by their numbers. */
-export type SourceNames = ReadonlyMap<number, string>;
+import type {SourceNames} from './price-import';
 
 type VariantsProps = {row: ReviewRow; files?: SourceNames; onPick: (price: Money) => void};
 

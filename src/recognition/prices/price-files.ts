@@ -14,11 +14,17 @@ export interface PriceFile {
 export const PRICE_FILES_LIMIT = 10;
 export const FILE_LIMIT_BYTES = 10 * 1024 * 1024;
 
-const XLSX = 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet';
 const UNKNOWN = 'application/octet-stream';
 
-/** Some phones don't know what a spreadsheet is. */
-export const PRICE_FILE_TYPES = [XLSX, UNKNOWN];
+export const PRICE_FILE_TYPES = [
+  'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet',
+  'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
+  'application/pdf',
+  'text/csv',
+  'text/comma-separated-values',
+  // Some phones don't know what a spreadsheet is.
+  UNKNOWN,
+];
 
 export function sharedPriceFile({uri, name, mime}: SharedFile): PriceFile {
   return {uri, name, type: mime || UNKNOWN};
@@ -28,28 +34,17 @@ function isSpreadsheet({name, type}: PriceFile): boolean {
   return name.toLowerCase().endsWith('.xlsx') || type.includes('spreadsheetml');
 }
 
-interface TemplateReading {
-  /** The rows of all files together. */
-  rows: IncomingRow[];
-  /** The names of the files that are not the app's own price list. */
-  foreign: string[];
-}
-
-/** Reads edited price lists on the phone, without the network. */
+/** Reads edited price lists on the phone, without the network; null unless every file is one. */
 export async function readTemplates(
   files: readonly PriceFile[],
   readBytes: (uri: string) => Promise<Uint8Array>,
-): Promise<TemplateReading> {
-  const read = await Promise.all(
-    files.map(async file => ({
-      name: file.name,
-      rows: isSpreadsheet(file) ? readPriceTemplate(await readBytes(file.uri)) : null,
-    })),
-  );
-  const sources = read.flatMap(({rows}, index) => (rows ? {rows, order: index + 1} : []));
-  const [first] = sources;
-  return {
-    rows: first && files.length === 1 ? first.rows : mergeSources(sources),
-    foreign: read.flatMap(({name, rows}) => (rows ? [] : name)),
-  };
+): Promise<IncomingRow[] | null> {
+  if (files.length === 0 || !files.every(isSpreadsheet)) return null;
+  const sources: {rows: IncomingRow[]; order: number}[] = [];
+  for (const {uri} of files) {
+    const rows = readPriceTemplate(await readBytes(uri));
+    if (!rows) return null;
+    sources.push({rows, order: sources.length + 1});
+  }
+  return sources.length === 1 ? sources[0]!.rows : mergeSources(sources);
 }

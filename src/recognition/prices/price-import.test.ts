@@ -1,18 +1,24 @@
-import {beforeEach, expect, it, test} from 'vitest';
+import {beforeEach, describe, expect, it, test} from 'vitest';
 import type {Database} from '#/db/database';
+import {materials as cards} from '#/db/schema/ledger';
 import type {IncomingRow} from '#/domain';
+import {listNorms} from '#/ledger/prices/norms';
 import {
   createWorkType,
   listWorkTypes,
   setWorkTypePrice,
   workTypeRefs,
 } from '#/ledger/prices/work-types';
+import {createMaterial, listMaterials} from '#/ledger/stock/materials';
+import {deleteWorkType} from '#/ledger/trash/deletion';
 import {buildPriceTemplateXlsx} from '#/reports/documents/prices/price-workbooks';
+import type {PriceImportResult} from '#/server/formats/price-import';
 import {fixedDeps, memoryDb} from '../../../tests/support';
+import {applyImport, applyReviewTx} from './apply-import';
 import {readTemplates} from './price-files';
-import {applyReviewTx, planRows} from './price-import';
+import {planImport, planRows} from './price-import';
 import {setRowName} from './review-row';
-import {templateWarnings} from './review-texts';
+import {importSummary, templateWarnings} from './review-texts';
 
 const deps = fixedDeps();
 let db: Database;
@@ -40,7 +46,7 @@ it('writes what was accepted', () => {
   );
   const outcome = db.transaction(tx => applyReviewTx(tx, rows, deps));
   const update = {work_type_id: socket, name: 'Розетка', old_price: 50000, price: 60000};
-  expect(outcome).toEqual({added: 1, updates: [update]});
+  expect(outcome).toMatchObject({added: 1, replaced: 1, updates: [update]});
   expect(prices()).toEqual([
     ['Розетка', 60000],
     ['Щит', 450000],
@@ -80,17 +86,121 @@ it('says which edits of the spreadsheet it leaves out', () => {
   expect(templateWarnings(planRows(db, [row('Розетка', 1, socket)], 'excel'))).toEqual([]);
 });
 
-it('reads several price lists as one and names the files that are none', async () => {
+it('reads several price lists as one, and none when another file is among them', async () => {
   const template = buildPriceTemplateXlsx(workTypeRefs(db));
   const file = (name: string) => ({uri: name, name, type: ''});
   const read = (uri: string) => Promise.resolve(uri.startsWith('П') ? template : new Uint8Array(9));
   const files = [file('Прайс.XLSX'), file('Прайс 2.xlsx')];
-  const {rows, foreign} = await readTemplates(files, read);
-  expect(rows.map(({id, src}) => [id, src])).toEqual([
+  expect((await readTemplates(files, read))?.map(({id, src}) => [id, src])).toEqual([
     [socket, [1]],
     [socket, [2]],
   ]);
-  expect(foreign).toEqual([]);
-  const mixed = await readTemplates([...files, file('Смета.xlsx'), file('Прайс.pdf')], read);
-  expect(mixed.foreign).toEqual(['Смета.xlsx', 'Прайс.pdf']);
+  expect(await readTemplates([...files, file('Смета.xlsx')], read)).toBeNull();
+  expect(await readTemplates([...files, file('Прайс.pdf')], read)).toBeNull();
+});
+
+describe('a recognised price list', () => {
+  const work = (name: string, price: number) => ({
+    name,
+    work_match: null,
+    unit: 'шт',
+    price,
+    confidence: 1,
+  });
+  const material = (name: string, unit: string, material_match: string | null = null) => ({
+    name,
+    unit,
+    material_match,
+    confidence: 1,
+  });
+  const norm = (work_name: string, material_name: string) => ({
+    work_name,
+    material_name,
+    qty_per_unit: 2,
+  });
+  const plan = (result: Partial<PriceImportResult>) =>
+    planImport(db, {
+      works: [work('Розетка', 50000)],
+      materials: [],
+      norms: [],
+      warnings: [],
+      ...result,
+    });
+  const norms = () => listNorms(db).map(own => [own.work_name, own.material_name]);
+  const CABLE = 'Кабель ВВГнг-LS 3×1,5';
+  let cable: string;
+
+  beforeEach(() => {
+    cable = createMaterial(db, {name: CABLE, unit: 'м', is_consumable: false}, deps);
+  });
+
+  it('makes each new material once, and knows the old ones however they are written', () => {
+    createMaterial(db, {name: 'Клей жёлтый', unit: 'шт', is_consumable: false}, deps);
+    const materials = [
+      material(' клей  ЖЕЛТЫЙ', 'шт'),
+      material('Клей жёлтый', ''),
+      material('Дюбель', ' '),
+      material('дюбель', 'шт', 'invented'),
+      material('Дюбель', 'уп'),
+    ];
+    expect(applyImport(db, plan({materials}), deps)).toMatchObject({added: 0, materials: 2});
+    expect(
+      listMaterials(db)
+        .map(({name, unit}) => `${name}, ${unit}`)
+        .sort(),
+    ).toEqual(['Дюбель, уп', 'Дюбель, шт', `${CABLE}, м`, 'Клей жёлтый, шт']);
+  });
+
+  it('ties norms to works and materials by the names that were recognised', () => {
+    const planned = plan({
+      works: [work('Розетка', 90000), work('Щит', 450000), work('Люстра', 0)],
+      materials: [
+        material('кабель ввг 3х1,5', 'М.', cable),
+        material('Рейка', 'шт'),
+        material('Крюк', 'шт'),
+      ],
+      norms: [
+        norm('розетка', 'Кабель ВВГ 3х1,5'),
+        norm('Щит', CABLE),
+        norm('Щит', 'Рейка'),
+        norm('Щит', 'Крюк'),
+        norm('Люстра', 'Рейка'),
+      ],
+    });
+    const rows = planned.rows.map(own => setRowName(own, 'Сборка щита'));
+    const materials = planned.materials.map(own => ({...own, include: own.name !== 'Крюк'}));
+    const outcome = applyImport(db, {...planned, rows, materials}, deps);
+    expect(outcome).toEqual({added: 1, replaced: 0, materials: 1, norms: 3, updates: []});
+    expect(norms()).toEqual([
+      ['Розетка', CABLE],
+      ['Сборка щита', CABLE],
+      ['Сборка щита', 'Рейка'],
+    ]);
+    expect(importSummary(outcome, 0)).toMatch(
+      /^новых работ: 1\nматериалов добавлено: 1\nнорм расхода: 3\n\n/,
+    );
+  });
+
+  test.each<[string, string, () => unknown]>([
+    ['is counted in another unit', 'бухта', () => {}],
+    ['has lost its work', 'м', () => deleteWorkType(db, socket, deps)],
+    ['has lost its material', 'м', () => db.update(cards).set({deleted_at: deps.now()}).run()],
+  ])('skips a norm that %s', (_, unit, meanwhile) => {
+    const planned = plan({
+      materials: [material('кабель', unit, cable)],
+      norms: [norm('Розетка', 'кабель')],
+    });
+    meanwhile();
+    expect(importSummary(applyImport(db, planned, deps), 0)).toMatch(/^Изменений нет\n/);
+    expect(norms()).toEqual([]);
+  });
+
+  it('is saved whole or not at all', () => {
+    const planned = plan({
+      works: [work('Розетка', 60000)],
+      materials: [material('Рейка', 'шт'), material(' ', 'шт')],
+    });
+    expect(() => applyImport(db, planned, deps)).toThrow('Укажите название материала');
+    expect([prices(), listMaterials(db).length]).toEqual([[['Розетка', 50000]], 1]);
+  });
 });

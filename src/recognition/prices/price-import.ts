@@ -1,21 +1,55 @@
 import type {Database} from '#/db/database';
-import type {ServiceDeps} from '#/db/deps';
-import {DomainError} from '#/db/domain-error';
 import type {IncomingRow, ReviewRow, ReviewSource} from '#/domain';
-import {buildReview, reviewChanges, WorkIndex} from '#/domain';
-import type {PriceUpdate} from '#/ledger/prices/work-types';
-import {
-  createWorkType,
-  setWorkTypePrice,
-  unitToStore,
-  workTypeRefs,
-} from '#/ledger/prices/work-types';
+import {buildReview} from '#/domain';
+import {workTypeRefs} from '#/ledger/prices/work-types';
+import {listMaterials} from '#/ledger/stock/materials';
+import type {PriceImportResult} from '#/server/formats/price-import';
 
-export interface ReviewOutcome {
-  /** New works. */
-  added: number;
-  /** The default prices that have changed. */
-  updates: PriceUpdate[];
+/** The names of the source files by their numbers. */
+export type SourceNames = ReadonlyMap<number, string>;
+
+/** One import, while the user checks it. */
+export interface ImportPlan {
+  rows: readonly ReviewRow[];
+  materials: readonly ImportMaterial[];
+  norms: PriceImportResult['norms'];
+  warnings: readonly string[];
+  files: SourceNames;
+}
+
+export interface ImportMaterial {
+  /** Its place among the recognised ones. */
+  key: number;
+  include: boolean;
+  /** The card's, where it has one. */
+  name: string;
+  unit: string;
+  confidence: number;
+  existingId: string | null;
+  /** As the document has it, and so as its norms mean it. */
+  recognised: {name: string; unit: string};
+}
+
+export function looseName(name: string): string {
+  return name.toLowerCase().replaceAll('ё', 'е').trim().replace(/\s+/g, ' ');
+}
+
+export function cardUnit(written: string): string {
+  return written.trim() || 'шт';
+}
+
+export function materialKey({name, unit}: {name: string; unit: string}): string {
+  return `${looseName(name)}\0${cardUnit(unit)}`;
+}
+
+export function incomingFromImport({works}: PriceImportResult): IncomingRow[] {
+  return works.map(({work_match, src, variants, ...work}, index) => ({
+    ...work,
+    key: `w${index}`,
+    id: work_match,
+    ...(src?.length ? {src} : {}),
+    ...(variants?.length ? {variants} : {}),
+  }));
 }
 
 /** Sets the rows against the default price list as it is now. */
@@ -27,35 +61,31 @@ export function planRows(
   return buildReview(rows, workTypeRefs(db), source);
 }
 
-/**
- * Writes what the user has accepted, or nothing: a price list that has changed since the review
- * opened asks for a new review instead of being overwritten.
- */
-export function applyReviewTx(
-  tx: Database,
-  rows: readonly ReviewRow[],
-  deps: ServiceDeps,
-): ReviewOutcome {
-  const {updates, creates} = reviewChanges(rows);
-  const refs = workTypeRefs(tx);
-  const byId = new Map(refs.map(ref => [ref.id, ref]));
-  const known = new WorkIndex(refs);
+export function planImport(
+  db: Database,
+  result: PriceImportResult,
+  source: ReviewSource = 'file',
+): ImportPlan {
+  return {
+    rows: planRows(db, incomingFromImport(result), source),
+    materials: planMaterials(db, result),
+    norms: result.norms,
+    warnings: result.warnings,
+    files: new Map(result.files?.map(({n, name}) => [n, name])),
+  };
+}
 
-  const changed = updates.map(update => {
-    const work = byId.get(update.work_type_id);
-    if (!work) throw new DomainError('Работу удалили, пока шла проверка - откройте прайс заново');
-    if (work.price !== update.old_price) {
-      throw new DomainError(`Цену «${work.name}» уже поменяли - откройте проверку заново`);
-    }
-    setWorkTypePrice(tx, work.id, update.price, deps);
-    return {...update, name: work.name};
+function planMaterials(db: Database, {materials}: PriceImportResult): ImportMaterial[] {
+  const cards = listMaterials(db);
+  const byId = new Map(cards.map(card => [card.id, card]));
+  const byKey = new Map(cards.map(card => [materialKey(card), card]));
+  return materials.map(({material_match, confidence, ...recognised}, key) => {
+    const card = byId.get(material_match ?? '') ?? byKey.get(materialKey(recognised));
+    const {name, unit} = card ?? recognised;
+    return {key, include: true, name, unit, confidence, existingId: card?.id ?? null, recognised};
   });
-  for (const {name, unit, price} of creates) {
-    const match = known.match({name, unit});
-    if (match.kind === 'same') {
-      throw new DomainError(`«${match.ref.name}» уже есть в прайсе - откройте проверку заново`);
-    }
-    createWorkType(tx, {name, unit: unitToStore(unit ?? ''), default_price: price}, deps);
-  }
-  return {added: creates.length, updates: changed};
+}
+
+export function holdsNothing({works, materials}: PriceImportResult): boolean {
+  return works.length === 0 && materials.length === 0;
 }

@@ -1,4 +1,4 @@
-import type {Money, ReviewFlag, ReviewRow} from '#/domain';
+import type {Money, ReviewFlag, ReviewRow, WorkRef} from '#/domain';
 import {BIG_CHANGE, normalizeUnit, reviewChanges} from '#/domain';
 
 function without(flags: readonly ReviewFlag[], ...gone: ReviewFlag[]): ReviewFlag[] {
@@ -54,6 +54,11 @@ export function setRowUnit(row: ReviewRow, unit: string): ReviewRow {
 /** Whether saving makes a work of the row, so that its name is still free. */
 export function becomesNew({status, asNew, accept}: ReviewRow): boolean {
   return status === 'new' || (status === 'similar' && asNew && accept);
+}
+
+/** The known work that the row is, by its match or by the user's answer. */
+export function knownWork({current, candidate, accept, asNew}: ReviewRow): WorkRef | null {
+  return current ?? (accept && !asNew ? candidate : null);
 }
 
 export function setRowName(row: ReviewRow, name: string): ReviewRow {

@@ -1,6 +1,6 @@
 import type {ReviewRow, ReviewStatus, WorkRef} from '#/domain';
 import {formatRub, normalizeUnit} from '#/domain';
-import type {ReviewOutcome} from './price-import';
+import type {ImportOutcome} from './apply-import';
 import {answered} from './review-row';
 
 const COUNTED: readonly (readonly [ReviewStatus, string])[] = [
@@ -99,15 +99,17 @@ export function templateWarnings(rows: readonly ReviewRow[]): string[] {
 }
 
 /** What has been saved; `onObjects` prices of objects have followed. */
-export function importSummary({added, updates}: ReviewOutcome, onObjects: number): string {
+export function importSummary(outcome: ImportOutcome, onObjects: number): string {
   const counts = [
-    ['новых работ', added],
-    ['цен изменено', updates.length],
+    ['новых работ', outcome.added],
+    ['цен изменено', outcome.replaced],
+    ['материалов добавлено', outcome.materials],
+    ['норм расхода', outcome.norms],
     ['обновлено на объектах', onObjects],
   ] as const;
+  const lines = counts.flatMap(([label, count]) => (count > 0 ? `${label}: ${count}` : []));
   return [
-    ...counts.filter(([, count]) => count > 0).map(([label, count]) => `${label}: ${count}`),
-    '',
+    lines.join('\n') || 'Изменений нет',
     'Новые работы подтянутся в объекты кнопкой «Подтянуть» в прайсе объекта.',
-  ].join('\n');
+  ].join('\n\n');
 }

@@ -1,9 +1,20 @@
 import {useEffect, useState} from 'react';
+import {pickDocuments} from '#/platform/document-picker';
+import type {PhotoSource} from '#/platform/image-picker';
+import {askForPhotos, pickPhotos} from '#/platform/image-picker';
 import {peekIncoming, takeIncoming} from '#/recognition/shared-files';
 import {appAlert} from '#/ui/dialogs/app-alert';
+import {showError} from '#/ui/errors/show-error';
 import {useWorkspace} from '#/ui/workspace/context';
 import type {PriceFile} from './price-files';
-import {PRICE_FILES_LIMIT, sharedPriceFile} from './price-files';
+import {
+  FILE_LIMIT_BYTES,
+  PRICE_FILE_TYPES,
+  PRICE_FILES_LIMIT,
+  sharedPriceFile,
+} from './price-files';
+
+const PHOTO_QUALITY = 0.7;
 
 function refuseRest(): void {
   appAlert(
@@ -11,6 +22,25 @@ function refuseRest(): void {
     `За раз - не больше ${PRICE_FILES_LIMIT}. Остальные загрузите следующим заходом.`,
   );
 }
+
+async function pickedDocuments(): Promise<PriceFile[]> {
+  const picked = await pickDocuments(PRICE_FILE_TYPES, {several: true});
+  const tooLarge = picked.filter(({size}) => size > FILE_LIMIT_BYTES);
+  if (tooLarge.length > 0) appAlert('Файл больше 10 МБ', tooLarge.map(({name}) => name).join('\n'));
+  return picked.filter(file => !tooLarge.includes(file));
+}
+
+/** Numbered on from the files chosen `before`. */
+async function pickedPages(source: PhotoSource, before: number): Promise<PriceFile[]> {
+  if (source === 'camera' && !(await askForPhotos(source))) {
+    appAlert('Нет доступа к камере', 'Разрешите камеру или выберите фото из галереи.');
+    return [];
+  }
+  const photos = await pickPhotos(source, {quality: PHOTO_QUALITY, limit: PRICE_FILES_LIMIT});
+  return photos.map(({uri, type}, index) => ({uri, type, name: `стр-${before + index + 1}.jpg`}));
+}
+
+export type ChosenFiles = ReturnType<typeof useChosenFiles>;
 
 /** The files to be read together; with `shared`, those that another app has shared come first. */
 export function useChosenFiles(shared: boolean) {
@@ -21,13 +51,16 @@ export function useChosenFiles(shared: boolean) {
   useEffect(() => {
     if (shared && takeIncoming(key).length > PRICE_FILES_LIMIT) refuseRest();
   }, [shared, key]);
+  const addFiles = (added: readonly PriceFile[]) => {
+    const all = [...files, ...added];
+    if (all.length > PRICE_FILES_LIMIT) refuseRest();
+    setFiles(all.slice(0, PRICE_FILES_LIMIT));
+  };
   return {
     files,
-    add: (added: readonly PriceFile[]) => {
-      const all = [...files, ...added];
-      if (all.length > PRICE_FILES_LIMIT) refuseRest();
-      setFiles(all.slice(0, PRICE_FILES_LIMIT));
-    },
+    pickDocs: () => void pickedDocuments().then(addFiles, showError),
+    pickPhotos: (source: PhotoSource) =>
+      void pickedPages(source, files.length).then(addFiles, showError),
     remove: (file: PriceFile) => setFiles(files.filter(other => other !== file)),
   };
 }

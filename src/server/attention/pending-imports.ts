@@ -4,14 +4,14 @@ import {jsonList} from '#/db/json-list';
 import {getSetting, setSetting} from '#/db/settings';
 
 /** A price list sent from a computer, which the server has read and holds for the phone. */
-export interface PendingImport {
+export interface PendingImport<Result = unknown> {
   id: number;
   created_at: string;
-  result: unknown;
+  result: Result;
 }
 
-export interface ImportClient {
-  importPending(): Promise<PendingImport[]>;
+export interface ImportClient<Result = unknown> {
+  importPending(): Promise<PendingImport<Result>[]>;
   importConsume(id: number): Promise<unknown>;
 }
 
@@ -19,14 +19,14 @@ const SETTING = 'import_consumed_ids';
 const MOST_REMEMBERED = 30;
 const ASK_AGAIN_MS = 60_000;
 
-export class PendingImports {
+export class PendingImports<Result> {
   private lastCount = 0;
   private askedAt = 0;
   private readonly listeners = new Set<() => void>();
 
   constructor(
     private readonly db: Database,
-    private readonly client: ImportClient,
+    private readonly client: ImportClient<Result>,
     private readonly deps: ServiceDeps,
   ) {}
 
@@ -39,7 +39,7 @@ export class PendingImports {
   };
 
   /** Those that the phone has not taken yet, in the server's order. */
-  readonly fetch = async (): Promise<PendingImport[]> => {
+  readonly fetch = async (): Promise<PendingImport<Result>[]> => {
     const pending = await this.client.importPending();
     // Only now: one may have been taken while the answer was under way.
     const taken = new Set(this.takenIds());

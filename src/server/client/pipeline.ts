@@ -1,5 +1,5 @@
 import type {z} from 'zod';
-import {KeloError} from '#/server/errors';
+import {KeloError, noConsent} from '#/server/errors';
 import {RegisterDeviceResponseSchema} from '#/server/formats/account';
 import {parsed, readError} from './replies';
 import type {FileRef} from './requests';
@@ -28,9 +28,6 @@ export interface KeloClientDeps extends Transport {
 
 type FilePart = [name: string, file: FileRef];
 export type FileParts = Record<string, FileRef> | FilePart[];
-
-const NO_CONSENT =
-  'Нужно согласие на распознавание: голос и документы обрабатывает модель ИИ (Сингапур, Китай).';
 
 /** What every family of calls is built on. A call gives its reply only when that is a success. */
 export class Pipeline {
@@ -104,7 +101,7 @@ export class Pipeline {
   };
 
   readonly requireConsent = (): void => {
-    if (this.deps.hasAiConsent?.() === false) throw new KeloError('consent', NO_CONSENT);
+    if (this.deps.hasAiConsent?.() === false) throw noConsent();
   };
 
   private async registerDevice(): Promise<string> {

@@ -1,40 +1,65 @@
 import {router} from 'expo-router';
-import {appDb} from '#/db/app-db';
+import {useState} from 'react';
+import {appDb, seedDeps} from '#/db/app-db';
 import {formatRub} from '#/domain';
-import {listWorkTypes} from '#/ledger/prices/work-types';
-import {features} from '#/ui/features';
+import type {PriceChange} from '#/ledger/prices/work-types';
+import {applyPriceChanges, listWorkTypes} from '#/ledger/prices/work-types';
+import {buildPricesContext} from '#/recognition/contexts';
+import {VoicePrices} from '#/recognition/prices/VoicePrices';
+import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
-import {Card} from '#/ui/kit/Card';
+import {cardSlices} from '#/ui/kit/Card';
+import {LongScreen} from '#/ui/kit/LongScreen';
 import {Row} from '#/ui/kit/Row';
-import {Screen} from '#/ui/kit/Screen';
 import {Muted, Title} from '#/ui/kit/Text';
 import {PinnedFooter} from './PinnedFooter';
 
 export function PricesPage({onDone}: {onDone: () => void}) {
   const [works] = useDbQuery(() => listWorkTypes(appDb));
+  const [drafts, setDrafts] = useState(0);
+  const save = (changes: readonly PriceChange[]) => {
+    const isSaved = attempt(() => applyPriceChanges(appDb, changes, seedDeps));
+    if (isSaved) onDone();
+    return isSaved;
+  };
+  const priceList = cardSlices([
+    <Muted key="now">Прайс сейчас:</Muted>,
+    ...works.map(({id, name, unit, default_price}) => (
+      <Row key={id} label={name} value={`${formatRub(default_price)}/${unit}`} />
+    )),
+  ]);
   return (
     <>
-      <Screen>
-        <Title>По каким ценам работаете?</Title>
-        <Muted>Пока это цены из набора. Свои поставите в прайсе объекта.</Muted>
-        {features.priceRecognition && (
-          <Button
-            title="Загрузить свой прайс (файл или фото)"
-            kind="secondary"
-            icon="paperclip"
-            onPress={() => router.push('/price-import')}
-          />
+      <VoicePrices
+        big
+        buildContext={() => buildPricesContext(appDb)}
+        onSave={save}
+        onDraftsChange={setDrafts}
+      >
+        {({controls, review}) => (
+          <LongScreen rows={[...review, ...priceList]}>
+            <Title>По каким ценам работаете?</Title>
+            <Muted>
+              Нажмите и продиктуйте: «розетка шестьсот, точка света семьсот, кабель по сто за метр».
+              Или пропустите - цены из набора ниже.
+            </Muted>
+            <Button
+              title="Загрузить свой прайс (файл или фото)"
+              kind="secondary"
+              icon="paperclip"
+              onPress={() => router.push('/price-import')}
+            />
+            {controls}
+          </LongScreen>
         )}
-        <Card>
-          <Muted>Прайс сейчас:</Muted>
-          {works.map(({id, name, unit, default_price}) => (
-            <Row key={id} label={name} value={`${formatRub(default_price)}/${unit}`} />
-          ))}
-        </Card>
-      </Screen>
+      </VoicePrices>
       <PinnedFooter>
-        <Button title="Пропустить" kind="secondary" onPress={onDone} />
+        <Button
+          title={drafts > 0 ? 'Дальше без сохранения' : 'Пропустить'}
+          kind="secondary"
+          onPress={onDone}
+        />
       </PinnedFooter>
     </>
   );

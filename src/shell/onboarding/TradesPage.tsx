@@ -16,6 +16,7 @@ import {Screen} from '#/ui/kit/Screen';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {radius, spacing, tapSelect, usePalette} from '#/ui/theme';
 import {PinnedFooter} from './PinnedFooter';
+import {SpecialtyByWords} from './SpecialtyByWords';
 
 /** A damaged trade must not lock the user out at the first start: the app works without one. */
 function readTrades(): Preset[] {
@@ -52,6 +53,10 @@ export function TradesPage({onPicked, onSkipped, onChosenBefore}: TradesPageProp
             дублей. Всё можно поправить.
           </Muted>
         </View>
+        <SpecialtyByWords
+          presets={trades}
+          onPicked={keys => setPicked(old => [...new Set([...old, ...keys])])}
+        />
         <View style={styles.trades}>
           {trades.map(trade => (
             <TradeCard
@@ -75,7 +80,7 @@ export function TradesPage({onPicked, onSkipped, onChosenBefore}: TradesPageProp
               title: 'Восстановить данные из копии',
               onPress: () => router.push('/backup-restore'),
             },
-            features.priceRecognition && {
+            {
               icon: 'paperclip',
               title: 'Загрузить свой прайс',
               hint: 'Файл или фото',

@@ -10,7 +10,6 @@ import {
   subscribeIncoming,
   takeIncoming,
 } from '#/recognition/shared-files';
-import {features} from '#/ui/features';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Screen} from '#/ui/kit/Screen';
@@ -20,9 +19,8 @@ import {useWorkspace} from '#/ui/workspace/context';
 import {logShare} from './share-log';
 
 const GUESSES = {
-  price: features.priceRecognition
-    ? 'Похоже на прайс - расценки добавятся в прайс по умолчанию, перед сохранением покажу, что меняется.'
-    : 'Похоже на прайс. Прочитаю тот, что скачан кнопкой «Скачать для правки», перед сохранением покажу, что меняется.',
+  price:
+    'Похоже на прайс - расценки добавятся в прайс по умолчанию, перед сохранением покажу, что меняется.',
   receipt:
     'Похоже на закупку - разберу позиции, на следующем экране выберите, куда пришёл материал: склад или объект.',
   unknown: 'Выберите, куда отправить файл.',

@@ -1,4 +1,4 @@
-import type {ReactNode} from 'react';
+import type {ReactElement, ReactNode} from 'react';
 import type {StyleProp, ViewStyle} from 'react-native';
 import {StyleSheet, View} from 'react-native';
 import {spacing, usePalette} from '#/ui/theme';
@@ -31,6 +31,15 @@ export function CardSlice({first, last, children}: CardSliceProps) {
       {children}
     </View>
   );
+}
+
+/** One card of these lines, as rows of a `LongScreen`; each keeps its key. */
+export function cardSlices(lines: readonly ReactElement[]): ReactElement[] {
+  return lines.map((line, index) => (
+    <CardSlice key={line.key} first={index === 0} last={index === lines.length - 1}>
+      {line}
+    </CardSlice>
+  ));
 }
 
 export function Gap({size = spacing.sm}: {size?: number}) {

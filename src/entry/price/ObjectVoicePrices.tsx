@@ -1,0 +1,51 @@
+import {useState} from 'react';
+import {seedDeps} from '#/db/app-db';
+import {
+  applyObjectPriceChanges,
+  listObjectPrice,
+  listRemovedObjectWorks,
+} from '#/ledger/prices/object-price-list';
+import type {PriceChange} from '#/ledger/prices/work-types';
+import {buildObjectPricesContext} from '#/recognition/contexts';
+import type {VoicePricesHost} from '#/recognition/prices/VoicePrices';
+import {VoicePrices} from '#/recognition/prices/VoicePrices';
+import {attempt} from '#/ui/errors/show-error';
+import {Toggle} from '#/ui/kit/Toggle';
+import {useWorkspaceDb} from '#/ui/workspace/context';
+
+type ObjectVoicePricesProps = {id: string; onSaved: () => void; children: VoicePricesHost};
+
+/** Dictated prices that hold for one object. */
+export function ObjectVoicePrices({id, onSaved, children}: ObjectVoicePricesProps) {
+  const db = useWorkspaceDb();
+  const [alsoDefault, setAlsoDefault] = useState(true);
+  const inObject = () => {
+    const lines = [...listObjectPrice(db, id), ...listRemovedObjectWorks(db, id)];
+    return new Set(lines.map(line => line.work_type_id));
+  };
+  const save = (changes: readonly PriceChange[]) => {
+    const isSaved = attempt(() =>
+      applyObjectPriceChanges(db, id, changes, {alsoDefault}, seedDeps),
+    );
+    if (isSaved) onSaved();
+    return isSaved;
+  };
+  return (
+    <VoicePrices
+      hint="Цены только для этого объекта. Знакомые работы получат новую цену, новые - добавятся в объект."
+      buildContext={() => buildObjectPricesContext(db, id)}
+      inObject={inObject}
+      onSave={save}
+      footer={
+        <Toggle
+          label="Новые работы - и в прайс по умолчанию"
+          hint="Для следующих объектов. Цены по умолчанию у знакомых работ не меняются."
+          value={alsoDefault}
+          onChange={setAlsoDefault}
+        />
+      }
+    >
+      {children}
+    </VoicePrices>
+  );
+}

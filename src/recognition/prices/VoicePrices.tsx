@@ -1,0 +1,150 @@
+import type {ReactElement, ReactNode} from 'react';
+import {useCallback, useState} from 'react';
+import type {ReviewRow} from '#/domain';
+import type {PriceChange, PriceUpdate} from '#/ledger/prices/work-types';
+import {keloClient} from '#/server/clients';
+import type {VoicePricesContext} from '#/server/formats/voice';
+import {Button} from '#/ui/kit/Button';
+import {Muted} from '#/ui/kit/Text';
+import {useWorkspaceActions} from '#/ui/workspace/context';
+import type {VoiceState} from '#/widgets/voice/useVoiceInput';
+import {useVoiceInput} from '#/widgets/voice/useVoiceInput';
+import type {VoiceClip} from '#/widgets/voice/voice-input';
+import {VoiceMeter} from '#/widgets/voice/VoiceMeter';
+import {VoiceStage} from '#/widgets/voice/VoiceStage';
+import {PriceReview} from './PriceReview';
+import {becomesNew} from './review-row';
+import {perUnit} from './review-texts';
+import type {ObjectWorks} from './voice-prices';
+import {dictatedRows, joinsObject, voiceChanges} from './voice-prices';
+
+/** Draws the host's `LongScreen`: `controls` in its head, `review` among its rows. */
+export type VoicePricesHost = (parts: {
+  controls: ReactNode;
+  review: readonly ReactElement[];
+}) => ReactNode;
+
+type VoicePricesProps = {
+  buildContext: () => VoicePricesContext;
+  /** Tells whether the changes were saved. */
+  onSave: (changes: readonly PriceChange[], updates: readonly PriceUpdate[]) => boolean;
+  big?: boolean;
+  hint?: string;
+  /** Gets the number of rows that wait to be saved. */
+  onDraftsChange?: (count: number) => void;
+  /** Stands above the save button while saving would make a new work. */
+  footer?: ReactNode;
+  inObject?: () => ObjectWorks;
+  children: VoicePricesHost;
+};
+
+type Heard = {transcript: string; objectWorks?: ObjectWorks};
+
+const REFUSAL = 'Разрешите микрофон в настройках телефона или добавьте работу вручную.';
+const SPEAK = 'Говорите. Нажмите ещё раз, чтобы закончить';
+
+/** Prices said aloud and checked by the user; writing them is the host's business. */
+export function VoicePrices({
+  buildContext,
+  onSave,
+  big = false,
+  hint,
+  onDraftsChange,
+  footer,
+  inObject,
+  children,
+}: VoicePricesProps) {
+  const screen = useWorkspaceActions();
+  const [rows, setRows] = useState<readonly ReviewRow[]>([]);
+  const [{transcript, objectWorks, round}, setHeard] = useState<Heard & {round: number}>({
+    transcript: '',
+    round: 0,
+  });
+
+  const show = (heard: Heard, next: readonly ReviewRow[]) => {
+    setHeard(old => ({...heard, round: old.round + 1}));
+    setRows(next);
+    onDraftsChange?.(next.length);
+  };
+  const clear = () => show({transcript: ''}, []);
+  const recognise = async (clip: VoiceClip) => {
+    const context = buildContext();
+    const result = await keloClient().voicePrices({...clip, name: 'prices.m4a'}, context);
+    const works = inObject?.();
+    show({transcript: result.transcript, objectWorks: works}, dictatedRows(result, context, works));
+    if (result.prices.length > 0) return;
+    screen.appAlert(
+      'Цены',
+      'Не расслышал ни одной работы с ценой - попробуйте ещё раз: «название, цена, за что».',
+    );
+  };
+  const save = () => {
+    const {changes, updates} = voiceChanges(rows);
+    if (onSave(changes, updates)) clear();
+  };
+  const describe = useCallback(
+    (row: ReviewRow) =>
+      row.status === 'change' && joinsObject(row, objectWorks)
+        ? {chip: 'Добавится в объект', line: perUnit(row)}
+        : null,
+    [objectWorks],
+  );
+
+  const voice = useVoiceInput(recognise, {refusal: REFUSAL});
+  const controls = (
+    <>
+      {big ? <Stage {...voice} /> : <RecordButton {...voice} hint={hint} />}
+      {transcript !== '' && <Muted>{`«${transcript}»`}</Muted>}
+    </>
+  );
+  return (
+    <PriceReview
+      rows={rows}
+      round={round}
+      onChange={setRows}
+      onSave={save}
+      onCancel={clear}
+      countChanges={own => voiceChanges(own).changes.length}
+      saveTitle="Сохранить цены"
+      describe={describe}
+      beforeActions={rows.some(row => row.accept && becomesNew(row)) && footer}
+    >
+      {review => children({controls, review: rows.length > 0 ? review : []})}
+    </PriceReview>
+  );
+}
+
+type Microphone = VoiceState & {toggle: () => void};
+
+function Stage({toggle, ...voice}: Microphone) {
+  const {recording, busy} = voice;
+  return (
+    <>
+      <VoiceStage
+        {...voice}
+        disabled={busy}
+        accessibilityLabel={recording ? 'Остановить запись' : 'Надиктовать цены'}
+        onPress={toggle}
+      />
+      <Muted>{busy ? 'Разбираю…' : recording ? SPEAK : 'Нужна сеть'}</Muted>
+    </>
+  );
+}
+
+function RecordButton({toggle, hint, ...voice}: Microphone & {hint?: string}) {
+  const {recording, busy} = voice;
+  const line = recording ? SPEAK : !busy && hint;
+  return (
+    <>
+      <Button
+        title={recording ? 'Закончить' : 'Надиктовать работы'}
+        kind={recording ? 'danger' : 'secondary'}
+        icon={recording ? 'square' : 'mic'}
+        disabled={busy}
+        onPress={toggle}
+      />
+      <VoiceMeter {...voice} />
+      {line ? <Muted>{line}</Muted> : null}
+    </>
+  );
+}

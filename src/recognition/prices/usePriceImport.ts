@@ -1,0 +1,106 @@
+import {useEffect, useState} from 'react';
+import {appDb} from '#/db/app-db';
+import type {Database} from '#/db/database';
+import {readBytes} from '#/platform/files';
+import {isOnline} from '#/platform/network';
+import {buildPriceImportContext} from '#/recognition/contexts';
+import {fetchPendingImports, markImportConsumed} from '#/server/attention/price-imports';
+import {keloClient} from '#/server/clients';
+import {noConsent} from '#/server/errors';
+import type {ImportSession, PriceImportResult} from '#/server/formats/price-import';
+import {hasAiConsent} from '#/server/identity/ai-consent';
+import {showError} from '#/ui/errors/show-error';
+import {useBusy} from '#/ui/hooks/useBusy';
+import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace/context';
+import {ImportWatch} from './import-watch';
+import type {PriceFile} from './price-files';
+import {readTemplates} from './price-files';
+import type {ImportPlan, SourceNames} from './price-import';
+import {holdsNothing, planImport, planRows} from './price-import';
+import {templateWarnings} from './review-texts';
+
+export interface OpenImport {
+  plan: ImportPlan;
+  /** The result on the server, for a price list from a computer. */
+  pendingId?: number;
+}
+
+/** The two ways to a plan: files from this phone, and a code for a computer. */
+export function usePriceImport(pending: boolean) {
+  const db = useWorkspaceDb();
+  const screen = useWorkspaceActions();
+  const [busy, run] = useBusy();
+  const [opened, setOpened] = useState<OpenImport | null>(null);
+  const [session, setSession] = useState<(ImportSession & {expired?: true}) | null>(null);
+
+  // A late answer never takes the place of what the user is checking.
+  const open = (next: OpenImport) => setOpened(old => old ?? next);
+  const sayEmpty = ({warnings}: PriceImportResult, advice: string) =>
+    screen.appAlert('Расценок не нашлось', [...warnings, advice].join('\n'));
+
+  const [watch] = useState(
+    () =>
+      new ImportWatch(fetchPendingImports, ({id, result}) => {
+        setSession(null);
+        if (!holdsNothing(result)) return open({plan: planImport(db, result), pendingId: id});
+        sayEmpty(result, 'Проверьте файл и загрузите ещё раз.');
+        markImportConsumed(id);
+      }),
+  );
+  useEffect(() => {
+    if (!pending) return;
+    watch.checkPending(screen.isCurrent).catch((error: unknown) => {
+      if (screen.isCurrent()) showError(error);
+    });
+  }, [pending, watch, screen]);
+  useEffect(() => {
+    if (!session || session.expired || opened) return;
+    return watch.poll(session.expires_at, () => setSession({...session, expired: true}));
+  }, [session, opened, watch]);
+
+  const parse = async (files: readonly PriceFile[]) => {
+    const own = await planTemplates(db, files);
+    if (own) return open({plan: own});
+    if (!(await isOnline())) {
+      return screen.appAlert(
+        'Нет сети',
+        'Файлы и фото разбираются на сервере. Свой Excel-шаблон («Скачать для правки») проверяется и без сети.',
+      );
+    }
+    const result = await keloClient().priceImport(files, buildPriceImportContext(db));
+    if (holdsNothing(result)) {
+      return sayEmpty(result, 'Проверьте, что в файле есть названия работ и цены.');
+    }
+    const plan = planImport(db, result);
+    open({plan: plan.files.size > 0 ? plan : {...plan, files: sourceNames(files)}});
+  };
+  const startComputer = async () => {
+    // The context, and the files after it, go to the model.
+    if (!hasAiConsent(appDb)) throw noConsent();
+    setSession(await keloClient().importSession(buildPriceImportContext(db)));
+  };
+  return {
+    busy,
+    opened,
+    session,
+    parse: (files: readonly PriceFile[]) => run(() => parse(files)),
+    startComputer: () => run(startComputer),
+    dropSession: () => setSession(null),
+    close: () => setOpened(null),
+  };
+}
+
+async function planTemplates(
+  db: Database,
+  files: readonly PriceFile[],
+): Promise<ImportPlan | null> {
+  const read = await readTemplates(files, readBytes);
+  if (!read) return null;
+  const rows = planRows(db, read, 'excel');
+  const warnings = templateWarnings(rows);
+  return {rows, materials: [], norms: [], warnings, files: sourceNames(files)};
+}
+
+function sourceNames(files: readonly PriceFile[]): SourceNames {
+  return new Map(files.map(({name}, index) => [index + 1, name]));
+}

@@ -1,0 +1,62 @@
+import {expect, test} from 'vitest';
+import {answerSimilar, setRowName} from './review-row';
+import type {ObjectWorks} from './voice-prices';
+import {dictatedRows, voiceChanges} from './voice-prices';
+
+const works = [
+  {id: 'socket', name: 'Монтаж розетки', unit: 'шт', price: 500},
+  {id: 'trip', name: 'Вывоз мусора', unit: 'самосвал', price: 900},
+];
+const SOCKET = {work_type_id: 'socket', name: 'Монтаж розетки'};
+
+type Said = [name: string, price: number, match?: string, unit?: string];
+
+function dictate(said: Said[], inObject?: ObjectWorks) {
+  const prices = said.map(([work_name, price, match, unit = 'шт']) => ({
+    work_name,
+    work_match: match ?? null,
+    unit,
+    price,
+    confidence: 1,
+  }));
+  return dictatedRows({transcript: '', prices, warnings: []}, {works}, inObject);
+}
+
+test('a known work gets its price, and a new one is a change without an update', () => {
+  const rows = dictate([
+    ['Монтаж розетки', 600, 'socket'],
+    ['Щит', 4000],
+    ['Люстра', 0],
+  ]);
+  expect(voiceChanges(rows.map(row => setRowName(row, ' Щиток ')))).toEqual({
+    changes: [
+      {...SOCKET, unit: 'шт', price: 600},
+      {work_type_id: null, name: 'Щиток', unit: 'шт', price: 4000},
+    ],
+    updates: [{...SOCKET, old_price: 500, price: 600}],
+  });
+});
+
+test.each([
+  ['the default price list', undefined, []],
+  ['an object that has the work', new Set(['socket']), []],
+  ['an object that lacks it', new Set<string>(), [{...SOCKET, unit: 'шт', price: 500}]],
+])('the price as it is, in %s', (_, inObject, changes) => {
+  const rows = dictate([['Монтаж розетки', 500, 'socket']], inObject);
+  expect(voiceChanges(rows)).toEqual({changes, updates: []});
+});
+
+test('of two rows for one work only the first counts', () => {
+  const rows = dictate([
+    ['Монтаж розетки', 600, undefined, 'м'],
+    ['Монтаж розетки', 700, 'socket'],
+  ]);
+  expect(voiceChanges(rows).changes).toMatchObject([{price: 700}]);
+  expect(voiceChanges(rows.map(row => answerSimilar(row, false))).changes).toEqual([
+    {...SOCKET, unit: 'шт', price: 600},
+  ]);
+});
+
+test('a work in a unit that is none of ours is not matched', () => {
+  expect(dictate([['Вывоз мусора', 900, 'trip']])).toMatchObject([{status: 'new'}]);
+});

@@ -1,0 +1,65 @@
+import type {IncomingRow, ReviewRow, WorkRef} from '#/domain';
+import {buildReview, normalizeUnit} from '#/domain';
+import type {PriceChange, PriceUpdate} from '#/ledger/prices/work-types';
+import {unitToStore} from '#/ledger/prices/work-types';
+import type {VoicePricesContext, VoicePricesResult} from '#/server/formats/voice';
+import {becomesNew, knownWork} from './review-row';
+
+/** The ids of the works that an object has or has had. */
+export type ObjectWorks = ReadonlySet<string>;
+
+export function incomingFromVoice({prices}: VoicePricesResult): IncomingRow[] {
+  return prices.map(({work_match, work_name, ...price}, index) => ({
+    ...price,
+    key: `v${index}`,
+    id: work_match,
+    name: work_name,
+  }));
+}
+
+export function refsOf({works}: VoicePricesContext): WorkRef[] {
+  return works.flatMap(work => {
+    const unit = normalizeUnit(work.unit);
+    return unit ? {...work, unit} : [];
+  });
+}
+
+export function joinsObject({current}: ReviewRow, inObject?: ObjectWorks): boolean {
+  return current !== null && inObject !== undefined && !inObject.has(current.id);
+}
+
+/** Even at its default price, a work that the object lacks is something to save. */
+export function markAdds(rows: readonly ReviewRow[], inObject?: ObjectWorks): ReviewRow[] {
+  return rows.map(row =>
+    row.status === 'same' && joinsObject(row, inObject)
+      ? {...row, status: 'change', accept: true}
+      : row,
+  );
+}
+
+export function dictatedRows(
+  result: VoicePricesResult,
+  context: VoicePricesContext,
+  inObject?: ObjectWorks,
+): ReviewRow[] {
+  return markAdds(buildReview(incomingFromVoice(result), refsOf(context), 'voice'), inObject);
+}
+
+/** What the accepted rows write, and which of that alters a known price. */
+export function voiceChanges(rows: readonly ReviewRow[]) {
+  const changes: PriceChange[] = [];
+  const updates: PriceUpdate[] = [];
+  for (const row of rows) {
+    const {price} = row;
+    if (!row.accept || !(price > 0)) continue;
+    const work = knownWork(row);
+    if (becomesNew(row)) {
+      changes.push({work_type_id: null, name: row.name.trim(), unit: unitToStore(row.unit), price});
+    } else if (work && !changes.some(change => change.work_type_id === work.id)) {
+      const known = {work_type_id: work.id, name: work.name, price};
+      changes.push({...known, unit: unitToStore(work.unit)});
+      if (work.price !== price) updates.push({...known, old_price: work.price});
+    }
+  }
+  return {changes, updates};
+}
