@@ -3,9 +3,9 @@ import type {Page} from '@playwright/test';
 import {strFromU8, strToU8, unzipSync, zipSync} from 'fflate';
 import {expect, test} from './fixtures';
 import {openTabs, shown} from './opening';
+import {button, chooseFiles, fileOf} from './price-steps';
 
 const SHEET = 'xl/worksheets/sheet1.xml';
-const button = (page: Page, name: string) => page.getByRole('button', {name, exact: true});
 
 /** The price list for editing, as the app hands it over. */
 async function download(page: Page): Promise<Record<string, Uint8Array>> {
@@ -23,14 +23,10 @@ function edited(workbook: Record<string, Uint8Array>, edit: (sheet: string) => s
 const text = (value: string) => `<is><t>${value}</t></is>`;
 const addedRow = `<row><c t="inlineStr">${text('Монтаж щита')}</c><c t="inlineStr">${text('шт')}</c><c><v>4500</v></c></row>`;
 
-async function chooseFile(page: Page, name: string, buffer: Buffer): Promise<void> {
-  const chooser = page.waitForEvent('filechooser');
-  await button(page, 'Файл').click();
-  await (await chooser).setFiles({name, mimeType: 'application/octet-stream', buffer});
-  await expect(shown(page, name)).toBeVisible();
-}
-
-test('a price list edited in a spreadsheet comes back', async ({page}) => {
+test('a price list edited in a spreadsheet comes back, without a network', async ({
+  page,
+  context,
+}) => {
   await openTabs(page);
   await page.evaluate(() => {
     const {appDb: db, seedDeps: deps, ledger} = app;
@@ -54,15 +50,17 @@ test('a price list edited in a spreadsheet comes back', async ({page}) => {
       .replace('</sheetData>', `${addedRow}</sheetData>`),
   );
 
-  await button(page, 'Загрузить Excel').click();
-  await chooseFile(page, 'Смета.pdf', Buffer.from('%PDF-1.7'));
+  await button(page, 'Фото или файл').click();
+  await context.setOffline(true);
+  await expect(shown(page, /^Нужна сеть - файлы/)).toBeVisible();
+  await chooseFiles(page, 'Файл', fileOf('Смета.pdf', '%PDF-1.7'));
   await button(page, 'Проверить').click();
   const dialog = page.getByRole('dialog');
-  await expect(dialog).toContainText('Такой файл пока не разобрать');
+  await expect(dialog).toContainText('Нет сети');
   await dialog.getByRole('button', {name: 'Понятно'}).click();
   await page.getByRole('button', {name: /Смета.pdf/}).click();
 
-  await chooseFile(page, 'Прайс.xlsx', file);
+  await chooseFiles(page, 'Файл', fileOf('Прайс.xlsx', file));
   await button(page, 'Проверить').click();
   await expect(shown(page, '500 ₽ → 650 ₽ за шт')).toBeVisible();
   await expect(shown(page, /^Из файла беру только цены.*«Штроба»/)).toBeVisible();

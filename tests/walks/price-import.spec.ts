@@ -1,0 +1,150 @@
+import type {Page} from '@playwright/test';
+import {PDF, PNG} from '../server/pictures';
+import {expect, test} from './fixtures';
+import {shown} from './opening';
+import {
+  answer,
+  button,
+  chooseFiles,
+  fileOf,
+  giveConsent,
+  openWithPrices,
+  savedPrices,
+} from './price-steps';
+
+const NOTHING = {works: [], materials: [], norms: [], warnings: []};
+const TABLE = fileOf('Смета.csv', 'Розетка;600', 'text/csv');
+
+function work(name: string, rubles: number, src = [1], work_match: string | null = null) {
+  return {name, work_match, unit: 'шт', price: rubles * 100, confidence: 0.9, src};
+}
+
+test('a price list is read from files and a photo, with its materials and norms', async ({
+  page,
+  standIn,
+}) => {
+  const {socket, cable} = await openWithPrices(page);
+  await giveConsent(page);
+  await page.goto('/settings/prices');
+  await button(page, 'Фото или файл').click();
+  const scan = fileOf('Скан.pdf', new Uint8Array(12_000_000));
+  await chooseFiles(page, 'Файл', TABLE, scan, fileOf('Прайс.pdf', PDF));
+  await answer(page, /Файл больше 10 МБ\s*Скан.pdf/);
+  await chooseFiles(page, 'Из галереи', fileOf('IMG.png', PNG, 'image/png'));
+  await expect(shown(page, 'стр-3.jpg')).toBeVisible();
+
+  standIn.model.script(
+    'price_import',
+    'Не вижу прайса',
+    {...NOTHING, warnings: ['Фото размыто']},
+    {
+      works: [
+        work('Розетка', 600, [1], socket),
+        work('Розетка', 650, [3], socket),
+        work('Щит', 4000),
+      ],
+      materials: [
+        {name: 'кабель ввг 3х1,5', material_match: cable, unit: 'м', confidence: 1},
+        {name: 'Рейка', material_match: null, unit: 'шт', confidence: 1},
+        {name: 'Обед', material_match: null, unit: 'шт', confidence: 1},
+      ],
+      norms: [{work_name: 'Щит', material_name: 'кабель ввг 3х1,5', qty_per_unit: 2.5}],
+      warnings: ['Итог сметы пропущен'],
+    },
+  );
+  await button(page, 'Проверить (3)').click();
+  await answer(page, 'Не удалось разобрать ответ модели.');
+  await button(page, 'Проверить (3)').click();
+  await answer(page, /Расценок не нашлось\s*Фото размыто/);
+  await button(page, 'Проверить (3)').click();
+
+  await expect(shown(page, 'Щит: кабель ввг 3х1,5 - 2,5 на единицу')).toBeVisible();
+  await page.getByRole('switch', {name: 'Обед, шт'}).click();
+  await expect(page.getByRole('radio', {name: /^650\s₽.*стр-3.jpg$/})).toBeChecked();
+  await page.getByRole('radio', {name: /^600\s₽.*Смета.csv$/}).click();
+  await button(page, 'Сохранить в прайс (2)').dblclick();
+  await button(page, 'Обновить (1)').click();
+  await answer(
+    page,
+    /новых работ: 1\sцен изменено: 1\sматериалов добавлено: 1\sнорм расхода: 1\sобновлено на объектах: 1/,
+    'Готово',
+  );
+  await expect(page).toHaveURL(/\/settings\/prices$/);
+  expect(await savedPrices(page)).toEqual({
+    list: {Розетка: 600, Штроба: 300, Щит: 4000},
+    object: {Розетка: 600},
+  });
+  const norms = await page.evaluate(() =>
+    app.expoDb.getAllSync('SELECT material_id, qty_per_unit FROM consumption_norms'),
+  );
+  expect(norms).toEqual([{material_id: cable, qty_per_unit: 2.5}]);
+});
+
+/** Does what the phone's screen says. */
+async function sendFrom(computer: Page, phone: Page): Promise<void> {
+  await computer.goto(`http://${await shown(phone, /^localhost/).innerText()}`);
+  await computer.getByLabel('Код').fill(await shown(phone, /^\d{3} \d{3}$/).innerText());
+  await computer.getByLabel('Файлы прайса').setInputFiles(TABLE);
+  await computer.getByRole('button', {name: 'Отправить'}).click();
+  await expect(computer.getByRole('status')).toContainText('Готово');
+}
+
+test('a price list from the computer waits until it is saved or rejected', async ({
+  page,
+  standIn,
+  anotherPhone,
+}) => {
+  const {socket} = await openWithPrices(page);
+  await page.goto('/price-import');
+  await button(page, 'С компьютера').click();
+  await answer(page, 'Нужно согласие на распознавание', 'Не сейчас');
+  expect(standIn.requests('/import/session')).toEqual([]);
+  await giveConsent(page);
+
+  // A code made by a clock that is behind has run out.
+  standIn.moveClock(-600);
+  await button(page, 'С компьютера').click();
+  await expect(shown(page, 'Код истёк (10 минут). Получите новый.')).toBeVisible();
+  standIn.moveClock(600);
+  await button(page, 'Новый код').click();
+  await expect(shown(page, /^Жду файл… Код действует до \d\d:\d\d\./)).toBeVisible();
+
+  const computer = await anotherPhone();
+  const reading = (rubles: number) => ({...NOTHING, works: [work('Розетка', rubles, [1], socket)]});
+  standIn.model.script('price_import', reading(700), reading(600));
+  await sendFrom(computer, page);
+  await expect(shown(page, '500 ₽ → 700 ₽ за шт')).toBeVisible();
+  await button(page, 'Отклонить').click();
+
+  await button(page, 'С компьютера').click();
+  await sendFrom(computer, page);
+  await expect(shown(page, '500 ₽ → 600 ₽ за шт')).toBeVisible();
+  await page.goto('/');
+  await expect(shown(page, 'Прайс с компьютера готов')).toBeVisible();
+  await button(page, 'Проверить').click();
+  await button(page, 'Сохранить в прайс (1)').click();
+  await button(page, 'Обновить (1)').click();
+  await answer(page, 'цен изменено: 1', 'Готово');
+  await expect(page.getByRole('tab', {name: 'Главная', selected: true})).toBeVisible();
+  await expect(shown(page, 'Прайс с компьютера готов')).toBeHidden();
+  expect((await savedPrices(page)).list).toEqual({Розетка: 600, Штроба: 300});
+  await expect.poll(() => page.evaluate(() => app.keloClient().importPending())).toEqual([]);
+});
+
+test('of a thousand prices only those near are drawn, and all are saved', async ({
+  page,
+  standIn,
+}) => {
+  await openWithPrices(page);
+  await giveConsent(page);
+  await page.goto('/price-import');
+  const works = Array.from({length: 1000}, (_, n) => work(`Монтаж узла № ${n + 1}`, n + 1));
+  standIn.model.script('price_import', {...NOTHING, works});
+  await chooseFiles(page, 'Файл', TABLE);
+  await button(page, 'Проверить').click();
+  await expect(button(page, 'Монтаж узла № 1, править')).toBeVisible();
+  expect(await page.getByRole('checkbox').count()).toBeLessThan(100);
+
+  await button(page, 'Сохранить в прайс (1000)').click();
+  await answer(page, 'новых работ: 1000', 'Готово');
+});

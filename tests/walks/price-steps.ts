@@ -1,0 +1,62 @@
+import type {Page} from '@playwright/test';
+import {expect} from '@playwright/test';
+import {openTabs, shown} from './opening';
+
+export const button = (page: Page, name: string) =>
+  page.getByRole('button', {name, exact: true}).filter({visible: true});
+
+/** Expects the dialog, and answers it. */
+export async function answer(page: Page, text: string | RegExp, name = 'Понятно'): Promise<void> {
+  const dialog = page.getByRole('dialog');
+  await expect(dialog).toContainText(text);
+  await dialog.getByRole('button', {name, exact: true}).click();
+}
+
+export const giveConsent = (page: Page) =>
+  page.evaluate(() => app.identity.giveAiConsent(app.appDb, app.seedDeps));
+
+export function fileOf(
+  name: string,
+  content: string | Uint8Array,
+  mimeType = 'application/octet-stream',
+) {
+  return {name, mimeType, buffer: Buffer.from(content)};
+}
+
+export async function chooseFiles(page: Page, tile: string, ...files: ReturnType<typeof fileOf>[]) {
+  const chooser = page.waitForEvent('filechooser');
+  await button(page, tile).click();
+  await (await chooser).setFiles(files);
+  await expect(shown(page, 'убрать').first()).toBeVisible();
+}
+
+/** Books with a house that has sockets at 500 ₽, chasing at 300 ₽ that it lacks, and a card for cable. */
+export async function openWithPrices(page: Page) {
+  await openTabs(page);
+  return page.evaluate(() => {
+    const {appDb: db, seedDeps: deps, ledger} = app;
+    const card = {name: 'Кабель ВВГнг-LS 3×1,5', unit: 'м', is_consumable: false};
+    return {
+      socket: ledger.createWorkType(db, {name: 'Розетка', unit: 'шт', default_price: 50000}, deps),
+      house: ledger.createObject(db, {name: 'Дом'}, deps),
+      chasing: ledger.createWorkType(db, {name: 'Штроба', unit: 'м', default_price: 30000}, deps),
+      cable: ledger.createMaterial(db, card, deps),
+    };
+  });
+}
+
+/** Rubles by the work's name: in the default price list, and on objects. */
+export function savedPrices(page: Page) {
+  return page.evaluate(() => {
+    const read = (query: string) =>
+      Object.fromEntries(
+        app.expoDb
+          .getAllSync<{name: string; price: number}>(query)
+          .map(({name, price}) => [name, price / 100]),
+      );
+    return {
+      list: read('SELECT name, default_price AS price FROM work_types WHERE deleted_at IS NULL'),
+      object: read('SELECT name, price FROM object_works JOIN work_types w ON w.id = work_type_id'),
+    };
+  });
+}

@@ -1,0 +1,114 @@
+import {fakeDevices, filesIn, speak, watchDevices} from './devices';
+import {expect, test} from './fixtures';
+import {openApp, shown} from './opening';
+import {answer, button, giveConsent, openWithPrices, savedPrices} from './price-steps';
+
+test.use(fakeDevices());
+
+type Said = [name: string, rubles: number, unit: string, match?: string];
+
+function heard(...said: Said[]) {
+  const prices = said.map(([work_name, rubles, unit, match]) => ({
+    work_name,
+    work_match: match ?? null,
+    unit,
+    price: rubles * 100,
+    confidence: 0.9,
+  }));
+  return {transcript: 'мои цены', prices, warnings: []};
+}
+
+test('a new user tells his trade and his prices', async ({page, standIn}) => {
+  const devicesOn = await watchDevices(page);
+  await openApp(page);
+  await page.getByLabel('или напишите').fill('сантехник, кровля');
+  await button(page, 'Отметить').click();
+  await answer(page, 'Нужно согласие на распознавание', 'Не сейчас');
+  await giveConsent(page);
+
+  standIn.model.script(
+    'specialty',
+    {transcript: '', presets: ['plumbing'], unmatched: 'кровля'},
+    {transcript: '', presets: ['electrical', 'plumbing'], unmatched: null},
+  );
+  await button(page, 'Отметить').click();
+  await expect(shown(page, /^Понял: сантехника\..*«кровля» - готового набора нет/)).toBeVisible();
+  await speak(page, 'Сказать', 'Готово');
+  await button(page, 'Дальше - 2 специальности').click();
+
+  standIn.model.script('voice_prices', heard(['Прокладка кабеля', 100, 'м'], ['Откос', 700, 'м']));
+  await speak(page, 'Надиктовать цены', 'Остановить запись');
+  await expect(shown(page, '90 ₽ → 100 ₽ за м')).toBeVisible();
+  await expect(button(page, 'Дальше без сохранения')).toBeVisible();
+  await button(page, 'Сохранить цены (2)').click();
+  await page.getByLabel('Название').fill('Дом');
+  await button(page, 'Готово').click();
+  await expect(page).toHaveURL(/\/object\/[^/]+$/);
+  expect((await savedPrices(page)).object).toMatchObject({
+    'Прокладка кабеля': 100,
+    'Монтаж люстры': 1200,
+    Откос: 700,
+  });
+  expect([await devicesOn(), await filesIn(page, 'voice')]).toEqual([0, []]);
+});
+
+test('dictated default prices outlive a failure, and give way to the next ones', async ({
+  page,
+  standIn,
+}) => {
+  const devicesOn = await watchDevices(page);
+  const {socket} = await openWithPrices(page);
+  await giveConsent(page);
+  await page.goto('/settings/prices');
+  const dictate = (reading: string | object) => {
+    standIn.model.script('voice_prices', reading);
+    return speak(page, 'Надиктовать работы', 'Закончить');
+  };
+  const price = page.getByLabel('Цена за шт, ₽');
+
+  await dictate(heard());
+  await answer(page, 'Не расслышал ни одной работы с ценой');
+  await dictate(heard(['Щит', 4000, 'шт']));
+  await button(page, 'Щит, править').click();
+  await price.fill('4100');
+  await dictate('шум');
+  await answer(page, 'Не удалось разобрать ответ модели.');
+  await expect(price).toHaveValue('4100');
+
+  await dictate(heard(['Розетка', 600, 'шт', socket], ['Штроба', 300, 'м']));
+  await button(page, 'Розетка, править').click();
+  await expect(price).toHaveValue('600');
+  await expect(shown(page, 'Без изменений - 1')).toBeVisible();
+  await button(page, 'Сохранить цены (1)').click();
+  await button(page, 'Обновить (1)').click();
+  await expect(shown(page, '«мои цены»')).toBeHidden();
+  expect(await savedPrices(page)).toEqual({
+    list: {Розетка: 600, Штроба: 300},
+    object: {Розетка: 600},
+  });
+
+  await button(page, 'Надиктовать работы').click();
+  await expect.poll(devicesOn).toBe(1);
+  await button(page, 'Фото или файл').click();
+  await expect.poll(devicesOn).toBe(0);
+  expect(await filesIn(page, 'voice')).toEqual([]);
+});
+
+test('prices dictated on an object stay there', async ({page, standIn}) => {
+  const {house, socket, chasing} = await openWithPrices(page);
+  await giveConsent(page);
+  await page.goto(`/object/${house}/price`);
+  standIn.model.script(
+    'voice_prices',
+    heard(['Розетка', 550, 'шт', socket], ['Штроба', 300, 'м', chasing], ['Щит', 4000, 'шт']),
+  );
+  await speak(page, 'Надиктовать работы', 'Закончить');
+  await expect(button(page, 'Штроба, править')).toContainText('Добавится в объект');
+  await page.getByRole('switch', {name: 'Новые работы - и в прайс по умолчанию'}).uncheck();
+  await button(page, 'Сохранить цены (3)').click();
+  await expect(button(page, 'Переименовать «Щит»')).toBeVisible();
+  expect(await savedPrices(page)).toEqual({
+    list: {Розетка: 500, Штроба: 300},
+    object: {Розетка: 550, Штроба: 300, Щит: 4000},
+  });
+});
