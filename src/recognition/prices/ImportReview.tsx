@@ -50,6 +50,7 @@ export function ImportReview({plan, pendingId, onSaved, onCancel}: ImportReviewP
       onCancel={cancel}
       files={plan.files}
       extraCount={materials.filter(({include}) => include).length}
+      pinSave
       saveTitle="Сохранить в прайс"
       cancelTitle={pendingId === undefined ? 'Загрузить другие файлы' : 'Отклонить'}
     >

@@ -6,6 +6,7 @@ import {bulk} from '#/domain';
 import {Button} from '#/ui/kit/Button';
 import {ButtonRow} from '#/ui/kit/ButtonRow';
 import {CardSlice} from '#/ui/kit/Card';
+import {PinnedFooter} from '#/ui/kit/PinnedFooter';
 import {SpacedRow} from '#/ui/kit/SpacedRow';
 import {Body, IconText, Muted} from '#/ui/kit/Text';
 import {TextLink} from '#/ui/kit/TextLink';
@@ -28,6 +29,8 @@ type PriceReviewProps = {
   extraCount?: number;
   countChanges?: (rows: readonly ReviewRow[]) => number;
   beforeActions?: ReactNode;
+  /** Keeps the save button in view: nobody scrolls past a thousand cards for it. */
+  pinSave?: boolean;
   /** With another number the cards forget what was typed in them. */
   round?: number;
   /** Puts the review among the rows of the host's `LongScreen`, so that only the cards in sight are drawn. */
@@ -50,6 +53,7 @@ export function PriceReview({
   extraCount = 0,
   countChanges = pendingCount,
   beforeActions,
+  pinSave = false,
   round = 0,
   children,
 }: PriceReviewProps) {
@@ -65,7 +69,14 @@ export function PriceReview({
   ));
   const unchanged = useUnchanged(rows.filter(row => row.status === 'same'));
   const count = countChanges(rows);
-  return children([
+  const save = (
+    <Button
+      title={count > 0 ? `${saveTitle} (${count})` : saveTitle}
+      disabled={count === 0 && extraCount === 0}
+      onPress={onSave}
+    />
+  );
+  const screen = children([
     <Summary key="summary" rows={rows} />,
     ...cards,
     ...unchanged,
@@ -83,14 +94,16 @@ export function PriceReview({
         />
       </ButtonRow>
       {beforeActions}
-      <Button
-        title={count > 0 ? `${saveTitle} (${count})` : saveTitle}
-        disabled={count === 0 && extraCount === 0}
-        onPress={onSave}
-      />
+      {!pinSave && save}
       <Button title={cancelTitle} kind="secondary" onPress={onCancel} />
     </SpacedRow>,
   ]);
+  return (
+    <>
+      {screen}
+      {pinSave && <PinnedFooter>{save}</PinnedFooter>}
+    </>
+  );
 }
 
 function Summary({rows}: {rows: readonly ReviewRow[]}) {

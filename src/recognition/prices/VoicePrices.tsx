@@ -1,5 +1,6 @@
 import type {ReactElement, ReactNode} from 'react';
 import {useCallback, useState} from 'react';
+import {StyleSheet, View} from 'react-native';
 import type {ReviewRow} from '#/domain';
 import type {PriceChange, PriceUpdate} from '#/ledger/prices/work-types';
 import {keloClient} from '#/server/clients';
@@ -126,7 +127,9 @@ function Stage({toggle, ...voice}: Microphone) {
         accessibilityLabel={recording ? 'Остановить запись' : 'Надиктовать цены'}
         onPress={toggle}
       />
-      <Muted>{busy ? 'Разбираю…' : recording ? SPEAK : 'Нужна сеть'}</Muted>
+      <View style={styles.caption}>
+        <Muted>{busy ? 'Разбираю…' : recording ? SPEAK : 'Нужна сеть'}</Muted>
+      </View>
     </>
   );
 }
@@ -148,3 +151,5 @@ function RecordButton({toggle, hint, ...voice}: Microphone & {hint?: string}) {
     </>
   );
 }
+
+const styles = StyleSheet.create({caption: {alignItems: 'center'}});

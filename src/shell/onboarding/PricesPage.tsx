@@ -11,9 +11,9 @@ import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
 import {cardSlices} from '#/ui/kit/Card';
 import {LongScreen} from '#/ui/kit/LongScreen';
+import {PinnedFooter} from '#/ui/kit/PinnedFooter';
 import {Row} from '#/ui/kit/Row';
 import {Muted, Title} from '#/ui/kit/Text';
-import {PinnedFooter} from './PinnedFooter';
 
 export function PricesPage({onDone}: {onDone: () => void}) {
   const [works] = useDbQuery(() => listWorkTypes(appDb));

@@ -12,10 +12,10 @@ import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
 import {Icon} from '#/ui/kit/Icon';
 import {availableRows, MenuGroup} from '#/ui/kit/MenuGroup';
+import {PinnedFooter} from '#/ui/kit/PinnedFooter';
 import {Screen} from '#/ui/kit/Screen';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {radius, spacing, tapSelect, usePalette} from '#/ui/theme';
-import {PinnedFooter} from './PinnedFooter';
 import {SpecialtyByWords} from './SpecialtyByWords';
 
 /** A damaged trade must not lock the user out at the first start: the app works without one. */
