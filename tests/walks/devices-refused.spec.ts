@@ -1,7 +1,8 @@
 import {fakeDevices} from './devices';
 import {expect, test} from './fixtures';
 import {openTabs, shown} from './opening';
-import {answer, button, openWithCable} from './receipt-steps';
+import {openWithCable} from './receipt-steps';
+import {answer, button} from './steps';
 
 test.use(fakeDevices({refused: true}));
 

@@ -2,15 +2,8 @@ import type {Page} from '@playwright/test';
 import {PDF, PNG} from '../server/pictures';
 import {expect, test} from './fixtures';
 import {shown} from './opening';
-import {
-  answer,
-  button,
-  chooseFiles,
-  fileOf,
-  giveConsent,
-  openWithPrices,
-  savedPrices,
-} from './price-steps';
+import {chooseFiles, fileOf, openWithPrices, savedPrices} from './price-steps';
+import {answer, button, giveConsent} from './steps';
 
 const NOTHING = {works: [], materials: [], norms: [], warnings: []};
 const TABLE = fileOf('Смета.csv', 'Розетка;600', 'text/csv');

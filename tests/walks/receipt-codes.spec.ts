@@ -3,7 +3,8 @@ import {fakeDevices, watchDevices} from './devices';
 import {CAMERA_FILE, holdCodeToCamera} from './fake-camera';
 import {expect, test} from './fixtures';
 import {shown} from './opening';
-import {answer, book, booked, button, line, openWithCable} from './receipt-steps';
+import {book, booked, line, openWithCable} from './receipt-steps';
+import {answer, button} from './steps';
 
 test.use({...fakeDevices({picture: CAMERA_FILE}), permissions: ['camera']});
 

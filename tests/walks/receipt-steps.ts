@@ -1,23 +1,11 @@
 import type {Page} from '@playwright/test';
 import {expect} from '@playwright/test';
 import {openTabs} from './opening';
-
-export const button = (page: Page, name: string) =>
-  page.getByRole('button', {name, exact: true}).filter({visible: true});
+import {button, giveConsent} from './steps';
 
 /** The card of a receipt's line, counted from 1. */
 export const line = (page: Page, number: number) =>
   page.getByRole('group', {name: `Позиция ${number}`, exact: true});
-
-/** Expects the dialog, and answers it. */
-export async function answer(page: Page, text: string | RegExp, name = 'Понятно'): Promise<void> {
-  const dialog = page.getByRole('dialog');
-  await expect(dialog).toContainText(text);
-  await dialog.getByRole('button', {name, exact: true}).click();
-}
-
-export const giveConsent = (page: Page) =>
-  page.evaluate(() => app.identity.giveAiConsent(app.appDb, app.seedDeps));
 
 /** The tabs over books with a house and a card for cable; gives the cable's id. */
 export async function openWithCable(page: Page, {consent = true} = {}): Promise<string> {

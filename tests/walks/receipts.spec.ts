@@ -3,7 +3,8 @@ import {PDF} from '../server/pictures';
 import {limitUntil, RECEIPT, RECEIPT_ROUTE, receiptItem} from '../server/receipts';
 import {expect, test} from './fixtures';
 import {shown} from './opening';
-import {answer, book, booked, button, giveConsent, line, openWithCable} from './receipt-steps';
+import {book, booked, line, openWithCable} from './receipt-steps';
+import {answer, button, giveConsent} from './steps';
 
 const radio = (page: Page, name: string) => page.getByRole('radio', {name, exact: true});
 const kept = async (page: Page) => (await booked(page)).kept;

@@ -1,7 +1,8 @@
 import {fakeDevices, filesIn, speak, watchDevices} from './devices';
 import {expect, test} from './fixtures';
 import {openApp, shown} from './opening';
-import {answer, button, giveConsent, openWithPrices, savedPrices} from './price-steps';
+import {openWithPrices, savedPrices} from './price-steps';
+import {answer, button, giveConsent} from './steps';
 
 test.use(fakeDevices());
 

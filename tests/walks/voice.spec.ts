@@ -5,7 +5,7 @@ import {limitUntil, RECEIPT} from '../server/receipts';
 import {fakeDevices, filesIn, speak, watchDevices} from './devices';
 import {expect, test} from './fixtures';
 import {expectShown, openBesideApp, openTabs, shown} from './opening';
-import {answer, button, giveConsent} from './receipt-steps';
+import {answer, button, giveConsent} from './steps';
 
 test.use(fakeDevices());
 
