@@ -1,11 +1,6 @@
 /** The parts of the app that a control may lead to only once they are there. */
 type Feature =
-  | 'assistant'
-  | 'audit'
-  | 'crews'
-  | 'notifications'
-  | 'reportLinks'
-  | 'reportTemplates';
+  'assistant' | 'audit' | 'crews' | 'notifications' | 'reportLinks' | 'reportTemplates';
 
 /** What this build offers; a control that leads only to something missing isn't drawn. */
 export const features: Readonly<Record<Feature, boolean>> = {

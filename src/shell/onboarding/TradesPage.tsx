@@ -7,11 +7,10 @@ import type {Preset} from '#/content/preset-format';
 import {appDb, seedDeps} from '#/db/app-db';
 import {onKeys} from '#/platform/keyboard';
 import {attempt} from '#/ui/errors/show-error';
-import {features} from '#/ui/features';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
 import {Icon} from '#/ui/kit/Icon';
-import {availableRows, MenuGroup} from '#/ui/kit/MenuGroup';
+import {MenuGroup} from '#/ui/kit/MenuGroup';
 import {PinnedFooter} from '#/ui/kit/PinnedFooter';
 import {Screen} from '#/ui/kit/Screen';
 import {Body, Muted, Title} from '#/ui/kit/Text';
@@ -68,7 +67,7 @@ export function TradesPage({onPicked, onSkipped, onChosenBefore}: TradesPageProp
           ))}
         </View>
         <MenuGroup
-          rows={availableRows([
+          rows={[
             {
               icon: 'settings',
               title: 'Настрою сам',
@@ -86,7 +85,7 @@ export function TradesPage({onPicked, onSkipped, onChosenBefore}: TradesPageProp
               hint: 'Файл или фото',
               onPress: () => start([], importPrices),
             },
-          ])}
+          ]}
         />
       </Screen>
       <PinnedFooter>
