@@ -30,10 +30,12 @@ export function restorableTables(runner: SqlRunner, schema = 'main'): string[] {
   return tablesOf(runner, schema).filter(isRestoredTable).sort();
 }
 
+export const ALL_ROWS = '1';
+
 /** The rows of a table that travel with the books, as a condition in SQL; the others are the phone's. */
 export function travellingRows(table: string): string {
   if (table === 'settings') return `key NOT IN (${DEVICE_SETTINGS.map(key => `'${key}'`).join()})`;
-  return isRestoredTable(table) ? '1' : '0';
+  return isRestoredTable(table) ? ALL_ROWS : '0';
 }
 
 /** Stands for the version of a database's schema. */

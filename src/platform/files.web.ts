@@ -11,6 +11,9 @@ export const cache = `${SCHEME}cache/`;
 /** The path of every file there is: browsers find files only asynchronously, `exists` must answer at once. */
 const paths = new Set<string>();
 
+/** Folders that were found before: each step of a path is a trip to another process. */
+const folders = new Map<string, FileSystemDirectoryHandle>();
+
 /** Addresses under which the browser can draw a file. */
 const shown = new Map<string, string>();
 
@@ -112,6 +115,8 @@ export function removeFolder(uri: string): Promise<void> {
       await folder.removeEntry(name, {recursive: true});
     } catch (error) {
       if ((error as Error).name !== 'NotFoundError') throw error;
+    } finally {
+      folders.clear();
     }
   });
 }
@@ -214,14 +219,26 @@ function pathOf(uri: string): string {
 }
 
 async function placeOf(path: string, options?: {create: boolean}) {
-  const folders = path.split('/');
-  const name = folders.pop()!;
-  return {folder: await folderAt(folders, options), name};
+  const names = path.split('/');
+  const name = names.pop()!;
+  return {folder: await folderAt(names, options), name};
 }
 
-async function folderAt(names: string[], options?: {create: boolean}) {
-  let folder = await navigator.storage.getDirectory();
-  folder = await folder.getDirectoryHandle(ROOT, {create: true});
-  for (const name of names) folder = await folder.getDirectoryHandle(name, options);
+async function folderAt(
+  names: string[],
+  options?: {create: boolean},
+): Promise<FileSystemDirectoryHandle> {
+  const path = names.join('/');
+  let folder = folders.get(path);
+  if (folder) return folder;
+  const name = names.at(-1);
+  if (name === undefined) {
+    folder = await (
+      await navigator.storage.getDirectory()
+    ).getDirectoryHandle(ROOT, {create: true});
+  } else {
+    folder = await (await folderAt(names.slice(0, -1), options)).getDirectoryHandle(name, options);
+  }
+  folders.set(path, folder);
   return folder;
 }

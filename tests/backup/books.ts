@@ -10,6 +10,7 @@ import {addObjectWork} from '#/ledger/prices/object-price-list';
 import {createMaterial} from '#/ledger/stock/materials';
 import {saveManualDraft} from '#/ledger/work/output-drafts';
 import {createOutput} from '#/ledger/work/outputs';
+import {ensureTeamTriggers} from '#/team/capture/triggers';
 import {BackupPhone} from './phone';
 
 const DAY = '2026-03-10';
@@ -29,6 +30,13 @@ export function phoneWith(name: string, documents?: string): BackupPhone {
   const phone = new BackupPhone({documents});
   enterWork(phone, name);
   return phone;
+}
+
+/** Crews see every object, and each change goes into the outbox. */
+export function shareObjects(phone: BackupPhone): void {
+  ensureTeamTriggers(phone.db);
+  phone.sql.exec('UPDATE _team_state SET armed = 1');
+  phone.sql.run('UPDATE objects SET shared_at = ?', [phone.deps.now()]);
 }
 
 /** Books with a file in every place where they can name one. */

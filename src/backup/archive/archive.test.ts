@@ -6,7 +6,13 @@ import {unzipSync} from 'fflate';
 import {describe, expect, it, onTestFinished} from 'vitest';
 import {needPrograms} from '../../../scripts/programs.mjs';
 import {manifestOf, queryArchive, withEntries, withManifest} from '../../../tests/backup/archives';
-import {enterEverything, enterWork, insertRow, phoneWith} from '../../../tests/backup/books';
+import {
+  enterEverything,
+  enterWork,
+  insertRow,
+  phoneWith,
+  shareObjects,
+} from '../../../tests/backup/books';
 import {BackupPhone} from '../../../tests/backup/phone';
 import {dataRevision} from '#/backup/due';
 import {journal} from '#/db/migrations/journal';
@@ -76,23 +82,22 @@ describe('a copy', () => {
 
   it('leaves out what belongs to the phone, and leaves it on the phone', async () => {
     const phone = phoneWith('house');
-    const own = ['_team_dirty', '_team_payouts', 'razu_return_marks'];
+    shareObjects(phone);
+    const own = ['_team_versions', '_team_payouts', 'razu_return_marks'];
     for (const table of own) insertRow(phone, table, {});
     insertRow(phone, 'report_link_revocations', {link_id: 1});
     setSetting(phone.db, 'account', '{}', phone.deps);
-    phone.sql.exec(`UPDATE objects SET shared_at = '2026-03-01';
-      CREATE TRIGGER noted AFTER UPDATE ON objects BEGIN
-        INSERT INTO _team_versions VALUES ('objects', NEW.id, 1);
-      END`);
     const counts = [...own, 'report_link_revocations', 'backup_state', 'settings', '_team_state']
       .map(table => `(SELECT count(*) FROM ${table})`)
       .join(' || ');
-    const query = `SELECT ${counts} AS counts, shared_at, (SELECT count(*) FROM _team_versions) AS noted
+    const query = `SELECT ${counts} AS counts, shared_at, EXISTS (SELECT 1 FROM _team_dirty) AS noted
       FROM objects`;
 
     const archive = await phone.copy();
     expect(queryArchive(archive, query)).toEqual([{counts: '0000000', shared_at: null, noted: 0}]);
-    expect(phone.sql.all(query)).toEqual([{counts: '1111111', shared_at: '2026-03-01', noted: 0}]);
+    expect(phone.sql.all(query)).toEqual([
+      {counts: '1111111', shared_at: phone.deps.now(), noted: 1},
+    ]);
   });
 
   it('leaves out an object that was handed to a workspace', async () => {

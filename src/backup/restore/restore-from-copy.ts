@@ -1,5 +1,5 @@
 import {BackupError, TOO_NEW} from '#/backup/backup-error';
-import {migrationCount, restorableTables, travellingRows} from '#/backup/scope';
+import {ALL_ROWS, migrationCount, restorableTables, travellingRows} from '#/backup/scope';
 import type {SqlRunner} from '#/backup/sql-runner';
 import {columnsOf, countRows, inTransaction, quoted, withAttached} from '#/backup/sql-runner';
 import {RETURN_UNFINISHED, transfersIn} from '#/backup/transfers';
@@ -44,7 +44,9 @@ export function restoreFromCopy(
     try {
       return inTransaction(runner, () => {
         const folders = {from: copyDocuments, to: documents};
-        const result = withTeamReset(runner, () => replaceTables(runner, folders));
+        const result = withTeamReset(runner, () =>
+          withoutTriggers(runner, () => replaceTables(runner, folders)),
+        );
         alongside?.();
         return result;
       });
@@ -94,10 +96,23 @@ function refuseForeignCopy(runner: SqlRunner): void {
   if (!isOurs) throw new BackupError(NOT_A_COPY);
 }
 
+/**
+ * Row by row, the triggers take longer than the rows themselves, and on a phone each raises a further
+ * change event. They are back, and the revision is raised, before the transaction ends.
+ */
+function withoutTriggers<T>(runner: SqlRunner, work: () => T): T {
+  const triggers = runner.all<{name: string; sql: string}>(
+    `SELECT name, sql FROM main.sqlite_master WHERE type = 'trigger' ORDER BY rowid`,
+  );
+  runner.exec(triggers.map(({name}) => `DROP TRIGGER main.${quoted(name)};`).join('\n'));
+  const result = work();
+  runner.exec(triggers.map(({sql}) => `${sql};`).join('\n'));
+  runner.exec('UPDATE main.backup_state SET revision = revision + 1 WHERE id = 1');
+  return result;
+}
+
 function replaceTables(runner: SqlRunner, folders: Folders): RestoreResult {
-  for (const table of restorableTables(runner)) {
-    runner.exec(`DELETE FROM main.${quoted(table)} WHERE ${travellingRows(table)}`);
-  }
+  for (const table of restorableTables(runner)) emptyTable(runner, table);
   const common = commonTables(runner);
   let rows = 0;
   for (const table of common) {
@@ -110,6 +125,15 @@ function replaceTables(runner: SqlRunner, folders: Folders): RestoreResult {
   const [broken] = runner.all<{table: string}>('PRAGMA main.foreign_key_check');
   if (broken) throw new BackupError(`копия повреждена: нарушены связи в таблице ${broken.table}`);
   return {tables: common.length, rows};
+}
+
+function emptyTable(runner: SqlRunner, table: string): void {
+  const live = `main.${quoted(table)}`;
+  const rows = travellingRows(table);
+  if (rows !== ALL_ROWS) return runner.exec(`DELETE FROM ${live} WHERE ${rows}`);
+  // Without a condition SQLite frees whole pages and tells nobody: the first row is for the listeners.
+  runner.exec(`DELETE FROM ${live} WHERE rowid = (SELECT min(rowid) FROM ${live});
+    DELETE FROM ${live}`);
 }
 
 /** In the order in which the rows were written: reports and feeds read them so. */

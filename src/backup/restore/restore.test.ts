@@ -1,10 +1,16 @@
 import {describe, expect, it, vi} from 'vitest';
 import {withEntries, withStatements} from '../../../tests/backup/archives';
-import {enterEverything, enterWork, insertRow, phoneWith} from '../../../tests/backup/books';
+import {
+  enterEverything,
+  enterWork,
+  insertRow,
+  phoneWith,
+  shareObjects,
+} from '../../../tests/backup/books';
 import {BackupPhone} from '../../../tests/backup/phone';
 import {connectionOf, snapshotOf} from '../../../tests/sqlite';
 import {memoryDb} from '../../../tests/support';
-import {shouldCreateBackup} from '#/backup/due';
+import {dataRevision, shouldCreateBackup} from '#/backup/due';
 import {getSetting, setSetting} from '#/db/settings';
 
 const NO_UNDO = 'нет сохранённых данных до восстановления';
@@ -28,9 +34,13 @@ describe('a restore', () => {
     store(lost, {device_token: 'of the lost phone', evening_reminder: '1'});
     const phone = new BackupPhone();
     enterWork(phone, 'trial');
+    shareObjects(phone);
     const own = {device_token: 'own', backup_dir_uri: `${lost.device.files.documents}copies`};
     store(phone, {...own, text_scale: '2'});
     phone.keeper.markBackupDone({revision: 1, created_at: phone.deps.now()});
+
+    const schema = () => phone.sql.all('SELECT type, name, sql FROM sqlite_master ORDER BY name');
+    const [before, revision] = [schema(), dataRevision(phone.db)];
 
     const result = await phone.restore(await lost.copy());
 
@@ -41,6 +51,8 @@ describe('a restore', () => {
     const expected = {...own, evening_reminder: null, backup_last_at: '', cloud_backup_last_at: ''};
     expect(stored(phone, expected)).toEqual(expected);
     expect(shouldCreateBackup(phone.db, 'local', phone.deps.now())).toBe(true);
+    expect(schema()).toEqual(before);
+    expect(dataRevision(phone.db)).toBeGreaterThan(revision);
     const ownSettings = 5;
     expect(result).toEqual({
       tables: Object.keys(books).length,
@@ -75,9 +87,8 @@ describe('a restore', () => {
   it('starts team work afresh, and keeps only the payouts that the server has not heard of', async () => {
     const phone = phoneWith('house');
     const archive = await phone.copy();
-    phone.sql.exec(`UPDATE _team_state SET cursor = 9, armed = 1;
-      CREATE TRIGGER noted AFTER DELETE ON objects WHEN (SELECT NOT suppressed FROM _team_state)
-      BEGIN SELECT RAISE(ABORT, 'told the crew'); END`);
+    shareObjects(phone);
+    phone.sql.exec('UPDATE _team_state SET cursor = 9');
     insertRow(phone, '_team_versions', {});
 
     for (const status of ['queued', 'sent', 'cancelled'])
@@ -88,7 +99,7 @@ describe('a restore', () => {
 
     const {sql} = phone;
     expect(sql.all('SELECT * FROM _team_state')).toMatchObject([{cursor: 0, suppressed: 0}]);
-    expect(sql.all('SELECT * FROM _team_versions')).toEqual([]);
+    expect(sql.all('SELECT 1 FROM _team_versions UNION SELECT 1 FROM _team_dirty')).toEqual([]);
     expect(sql.all('SELECT id FROM _team_payouts ORDER BY id')).toEqual([
       {id: 'edited'},
       {id: 'queued'},
@@ -188,6 +199,17 @@ it('a start over wipes the books, and a second one keeps the way back to them', 
   await phone.keeper.startOver();
   await phone.keeper.undoRestore();
   expect([phone.books(), phone.keptFiles()]).toEqual([books, files]);
+});
+
+it('crews lose the objects of a start over, and its undo shares none again', async () => {
+  const phone = phoneWith('house');
+  shareObjects(phone);
+  phone.sql.exec('DELETE FROM _team_dirty');
+  await phone.keeper.startOver();
+  expect(phone.sql.all('SELECT entity FROM _team_dirty')).toContainEqual({entity: 'objects'});
+  await phone.keeper.undoRestore();
+  expect(phone.sql.all('SELECT entity FROM _team_dirty')).toEqual([]);
+  expect(phone.sql.all('SELECT shared_at FROM objects')).toEqual([{shared_at: null}]);
 });
 
 describe('what is left of handing objects to a workspace', () => {
