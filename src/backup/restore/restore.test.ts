@@ -204,7 +204,8 @@ it('a start over wipes the books, and a second one keeps the way back to them', 
 it('crews lose the objects of a start over, and its undo shares none again', async () => {
   const phone = phoneWith('house');
   shareObjects(phone);
-  phone.sql.exec('DELETE FROM _team_dirty');
+  phone.sql.exec(`DELETE FROM _team_dirty;
+    INSERT INTO _team_versions SELECT 'objects', id, 1 FROM objects`);
   await phone.keeper.startOver();
   expect(phone.sql.all('SELECT entity FROM _team_dirty')).toContainEqual({entity: 'objects'});
   await phone.keeper.undoRestore();
