@@ -82,6 +82,11 @@ async function findOrCreate(api: SpacesApi, working: string): Promise<string> {
 /** Forgets all about the space but its account, which marks the rebuild until a new one is claimed. */
 export function resetLostSpace(db: Database): void {
   immediately(db, tx => {
+    // The new space won't get deleted objects: nothing may name them, and one that is back is opened anew.
+    tx.update(objects)
+      .set({shared_at: null})
+      .where(and(isNotNull(objects.shared_at), isNotNull(objects.deleted_at)))
+      .run();
     for (const table of [teamVersions, teamDirty, teamPending, teamFiles, teamQuarantine]) {
       // Without a condition no change event would come.
       tx.run(sql`DELETE FROM ${table} WHERE 1`);

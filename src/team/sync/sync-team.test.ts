@@ -1,5 +1,6 @@
 import {sql} from 'drizzle-orm';
 import {describe, expect, it, vi} from 'vitest';
+import {deleteObject} from '#/ledger/trash/deletion';
 import {openForTeam} from '#/team/capture/opening';
 import {readTeamState, teamDirtyCount, writeTeamState} from '#/team/capture/state';
 import {column, openSyncingBooks, PULL, PUSH, reopened} from '../../../tests/team/syncing-books';
@@ -168,6 +169,24 @@ describe('a lost space', () => {
     await restarted.signIn(OWNER);
     expect(await restarted.sync(true)).toMatchObject({...DONE, restored: true});
     expect(onServer('objects')).toHaveLength(2);
+  });
+
+  it('gets nothing of a deleted object, and all of it once that is back', async () => {
+    const {db, deps, object, wish, sync, standIn, space, onServer, secondPhone} =
+      await openSyncingBooks();
+    const gone = object('Дача');
+    const [edited] = [wish('Гофра', gone), wish('Клеммы', gone)];
+    await sync();
+    deleteObject(db, gone, deps);
+    standIn.loseSpace(space());
+    await sync();
+    db.run(sql`UPDATE buy_items SET note = 'срочно' WHERE id = ${edited}`);
+    await sync();
+    expect(await (await secondPhone()).sync()).toMatchObject(DONE);
+
+    db.run(sql`UPDATE objects SET deleted_at = NULL WHERE id = ${gone}`);
+    await sync();
+    expect(onServer('buy_items')).toHaveLength(2);
   });
 
   it('is not assumed while the list of spaces is out of reach', async () => {
