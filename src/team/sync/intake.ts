@@ -4,7 +4,7 @@ import {DomainError} from '#/db/domain-error';
 import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import {DICTIONARIES, ENTITY_ORDER, OBJECT_TABLES} from '#/team/capture/entity-order';
 import {writeTeamState} from '#/team/capture/state';
-import {hasVersion, literal, ofObject, PARENTS} from '#/team/capture/statements';
+import {hasVersion, literal, ofObject, PARENTS, touchRows} from '#/team/capture/statements';
 import {applyRows, CHANGED_ON_BOTH_SIDES, recountStock} from './remote-rows';
 import type {Known} from './versions';
 import {knownOf, leaveOutbox, setVersions} from './versions';
@@ -93,8 +93,10 @@ export class Intake {
     );
   }
 
-  adopt(tx: Database, {records}: Slice): void {
-    setVersions(tx, newerRecords(tx, records));
+  adopt(tx: Database, {entity, records}: Slice): void {
+    const adopted = newerRecords(tx, records);
+    setVersions(tx, adopted);
+    if (DICTIONARIES.includes(entity)) reviveCards(tx, entity, adopted);
   }
 
   private winners(db: Database, slice: Slice): Arrival[] {
@@ -111,6 +113,13 @@ export class Intake {
     // Some deletions leave the time of the row as it was.
     return record.deleted ? lead >= 0 : lead > 0;
   }
+}
+
+/** With a version a card is supplied no more: rows that need it later would name a deleted one. */
+function reviveCards(tx: Database, entity: Entity, adopted: readonly RemoteRecord[]): void {
+  const ids = adopted.filter(({deleted}) => deleted).map(({id}) => literal(id));
+  if (ids.length === 0) return;
+  tx.run(sql.raw(touchRows(entity, `id IN (${ids.join(', ')}) AND deleted_at IS NULL`)));
 }
 
 export function newerRecords(db: Database, records: readonly RemoteRecord[]): RemoteRecord[] {

@@ -18,8 +18,17 @@ export function applyRows(tx: Database, entity: Entity, records: readonly WireRe
   if (records.length === 0) return;
   const leaving = records.filter(record => record.deleted || TAKING_TURNS.includes(entity));
   try {
-    markDeleted(tx, entity, leaving);
-    upsert(tx, entity, records);
+    if (entity === 'material_stock') {
+      vacatePlaces(tx, leaving);
+      upsert(
+        tx,
+        entity,
+        records.filter(record => !record.deleted),
+      );
+    } else {
+      markDeleted(tx, entity, leaving);
+      upsert(tx, entity, records);
+    }
   } catch (error) {
     const message = engineMessage(error);
     if (message.includes('UNIQUE constraint')) throw new DomainError(CHANGED_ON_BOTH_SIDES);
@@ -27,6 +36,12 @@ export function applyRows(tx: Database, entity: Entity, records: readonly WireRe
     console.warn('team sync', `${entity}: ${message}`);
     throw new Error(BROKEN_CONTRACT);
   }
+}
+
+/** A deleted stock row would keep its place from any other, and come back with what it held. */
+function vacatePlaces(tx: Database, records: readonly WireRecord[]): void {
+  const ids = JSON.stringify(records.map(({id}) => id));
+  tx.run(sql`DELETE FROM material_stock WHERE id IN (SELECT value FROM json_each(${ids}))`);
 }
 
 function markDeleted(tx: Database, entity: Entity, records: readonly WireRecord[]): void {

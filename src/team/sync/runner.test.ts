@@ -1,7 +1,9 @@
 import {sql} from 'drizzle-orm';
 import {describe, expect, it, vi} from 'vitest';
 import {queryHandle} from '#/db/database';
-import {updateBuyItem} from '#/ledger/buying/buy-list';
+import {addBuyItem, updateBuyItem} from '#/ledger/buying/buy-list';
+import {createManualPurchase} from '#/ledger/buying/purchases';
+import {placeQty} from '#/ledger/stock/places';
 import {updateOutput} from '#/ledger/work/output-edits';
 import type {PushBatch, WireRecord} from '#/server/formats/team-records';
 import {readTeamState, teamQuarantine} from '#/team/capture/state';
@@ -301,5 +303,44 @@ describe('after a restore', () => {
     expect(column(db, LIVE_WORK)).toEqual([10]);
     expect(onServer().filter(({deleted}) => deleted)).toEqual([]);
     expect(standIn.requests(DOWNLOAD)).toEqual([]);
+  });
+
+  /** The copy knows the cable's card; 5 m were bought for the object later, and then all was wiped. */
+  async function copyFromBeforeStartOver() {
+    const books = await openSyncingBooks();
+    const {deps, site, material, buy, standIn, space, onServer, later} = books;
+    const cable = material();
+    await books.sync();
+    const restore = backUp(books);
+    buy(cable, 5, 100, site);
+    await books.sync();
+    later(60);
+    const gone = onServer().map(record => ({...record, deleted: true, updated_at: deps.now()}));
+    standIn.writeRecords(space(), ...gone);
+    return {...books, ...(await restore()), cable};
+  }
+
+  it.each([
+    ['before', false],
+    ['after', true],
+  ])('adds no wiped stock to what is bought %s the first pull', async (_, pullsFirst) => {
+    const {db, deps, site, cable, sync, secondPhone} = await copyFromBeforeStartOver();
+    if (pullsFirst) await sync();
+    const items = [{material_id: cable, qty: 2, price: 100}];
+    createManualPurchase(db, {doc_date: DAY, object_id: site, items}, deps);
+    expect(await sync()).toMatchObject(DONE);
+    expect(placeQty(db, cable, site).own).toBe(2);
+
+    const second = await secondPhone();
+    expect(await second.sync()).toMatchObject(DONE);
+    expect(placeQty(second.db, cable, site).own).toBe(2);
+  });
+
+  it('brings a wiped card back to the server, though no row needed it at first', async () => {
+    const {db, deps, site, cable, sync, onServer} = await copyFromBeforeStartOver();
+    await sync();
+    addBuyItem(db, {name: 'Кабель', material_id: cable, object_id: site, who: 'self'}, deps);
+    expect(await sync()).toMatchObject(DONE);
+    expect(onServer('materials')).toMatchObject([{id: cable, deleted: false}]);
   });
 });
