@@ -74,6 +74,14 @@ export class Incoming {
     }
   }
 
+  /** For records that are dealt with: to drop a full table would hold the screen for a second. */
+  remove({entity, records}: Slice): void {
+    const ids = JSON.stringify(records.map(({id}) => id));
+    this.db.run(sql`
+      DELETE FROM temp._team_incoming
+      WHERE entity = ${entity} AND record_id IN (SELECT value FROM json_each(${ids}))`);
+  }
+
   noteRevisions(records: readonly {revision: number}[]): void {
     this.maxVersion = Math.max(this.maxVersion, ...records.map(({revision}) => revision));
   }

@@ -88,10 +88,6 @@ async function applyInSlices({store, files, pause}: RunParts, incoming: Incoming
       await pause();
     }
   }
-  const write = (step: 'apply' | 'adopt') => (slice: Slice) => {
-    store.receiving(tx => intake[step](tx, slice));
-    if (step === 'adopt') incoming.noteRevisions(slice.records);
-  };
 
   await each(
     slice => intake.survey(db, slice),
@@ -102,6 +98,10 @@ async function applyInSlices({store, files, pause}: RunParts, incoming: Incoming
     slice => intake.toApply(db, slice),
     () => teamHasOutgoing(db),
   );
-  await each(write('apply'));
-  await each(write('adopt'));
+  await each(slice => store.receiving(tx => intake.apply(tx, slice)));
+  await each(slice => {
+    store.receiving(tx => intake.adopt(tx, slice));
+    incoming.noteRevisions(slice.records);
+    incoming.remove(slice);
+  });
 }

@@ -3,6 +3,7 @@ import type {Pause} from '#/domain/waiting/pause';
 import {giveWay} from '#/domain/waiting/pause';
 import {SharedRun} from '#/domain/waiting/shared-run';
 import type {PendingBatch, PushBatch} from '#/server/formats/team-records';
+import {BATCH_RECORDS} from '#/server/formats/team-records';
 import {teamDirtyCount} from '#/team/capture/state';
 import {Batches} from './batches';
 import {errorStatus, failureReason, isMalformed} from './failures';
@@ -45,7 +46,7 @@ export class TeamSyncRunner {
   }
 
   private async runOnce(): Promise<TeamSyncSummary> {
-    const {store} = this.parts;
+    const {store, pause} = this.parts;
     this.batchIsVoid = false;
     const unconfirmed = this.unconfirmed();
     if (unconfirmed) await this.send(unconfirmed.batch);
@@ -55,6 +56,8 @@ export class TeamSyncRunner {
       const stored = await batches.next();
       if (!stored) break;
       if (this.save(stored)) await this.send(stored.batch);
+      // Confirming one full batch and building the next are too much for one stretch.
+      if (stored.dirty.length === BATCH_RECORDS) await pause();
     }
     await pull(this.parts);
     const quarantined = store.quarantined().length;
