@@ -12,6 +12,7 @@ import {feedback} from './feedback';
 import type {Family} from './frame/family';
 import {Refusal} from './frame/refusal';
 import type {Services} from './frame/services';
+import {notify} from './notify';
 import {fiscalReceipts} from './recognition/fiscal-receipts';
 import {imports} from './recognition/imports';
 import {recognition} from './recognition/routes';
@@ -32,6 +33,7 @@ const FAMILIES: Family[] = [
   sourceSurvey,
   content,
   feedback,
+  notify,
   imports,
   recognition,
   fiscalReceipts,

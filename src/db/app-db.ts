@@ -1,9 +1,10 @@
 import {uuidv7} from '#/domain';
 import {readKey, writeKey} from '#/platform/key-store';
 import {randomBytes} from '#/platform/random';
-import {openConnection} from './connection';
+import {onTableChange, openConnection} from './connection';
 import type {Database} from './database';
 import {queryHandle} from './database';
+import {sameDatabasePath} from './database-path';
 import type {ServiceDeps} from './deps';
 import {setKeyStore} from './secrets';
 import type {SqlConnection} from './sql-connection';
@@ -44,6 +45,15 @@ function unopened(error: unknown): SqlConnection {
     getAllSync: refuse,
     closeSync: () => {},
   };
+}
+
+/** Calls back after a write to one of these tables of the app's own file, not of a snapshot's. */
+export function onAppTableChange(tables: readonly string[], listener: () => void): () => void {
+  return onTableChange(({tableName, databaseFilePath}) => {
+    if (tables.includes(tableName) && sameDatabasePath(databaseFilePath, expoDb.databasePath)) {
+      listener();
+    }
+  });
 }
 
 export function newId(): string {

@@ -21,5 +21,8 @@ export const OFFER_URL = `${SITE}/legal/offer`;
 /** Screens link to the consent, the privacy policy and the offer only while the site has them. */
 export const LEGAL_PUBLISHED: boolean = true;
 
+/** The store's page on how to install it. */
+export const RUSTORE_INSTALL_URL = 'https://rustore.example/instruction';
+
 export const AGE_MARK = '18+';
 export const AGE_NOTE = `${AGE_MARK} · для совершеннолетних: оферта принимается с 18 лет.`;

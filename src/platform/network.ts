@@ -10,9 +10,11 @@ export async function isOnline(): Promise<boolean> {
   return reachesOut(await getNetworkStateAsync());
 }
 
-/** Calls back with every change, also between two networks. */
-export function onNetworkChange(listener: (online: boolean) => void): () => void {
-  const subscription = addNetworkStateListener(state => listener(reachesOut(state)));
+/** Calls back with every change that leaves the phone online, also one between two networks. */
+export function onOnline(listener: () => void): () => void {
+  const subscription = addNetworkStateListener(state => {
+    if (reachesOut(state)) listener();
+  });
   return () => subscription.remove();
 }
 

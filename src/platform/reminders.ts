@@ -1,14 +1,14 @@
 import {
-  AndroidImportance,
   cancelScheduledNotificationAsync,
   getPermissionsAsync,
   requestPermissionsAsync,
   SchedulableTriggerInputTypes,
   scheduleNotificationAsync,
-  setNotificationChannelAsync,
 } from 'expo-notifications';
+import {REMINDERS_CHANNEL} from './notification-channels';
+import {ensureChannel} from './notifications';
 
-const CHANNEL = 'reminders';
+export const CHANNEL = REMINDERS_CHANNEL;
 
 interface Reminder {
   identifier: string;
@@ -21,18 +21,13 @@ interface Reminder {
 
 /** Notifications that the phone shows by itself at their time. */
 export const reminders = {
+  areShown: true,
   cancel: cancelScheduledNotificationAsync,
+  ensureChannel,
 
   async isPermitted(): Promise<boolean> {
     const {granted, canAskAgain} = await getPermissionsAsync();
     return granted || (canAskAgain && (await requestPermissionsAsync()).granted);
-  },
-
-  async ensureChannel(): Promise<void> {
-    await setNotificationChannelAsync(CHANNEL, {
-      name: 'Напоминания',
-      importance: AndroidImportance.DEFAULT,
-    });
   },
 
   async schedule({identifier, at, ...content}: Reminder): Promise<void> {

@@ -1,13 +1,11 @@
 /** The parts of the app that a control may lead to only once they are there. */
-type Feature =
-  'assistant' | 'audit' | 'crews' | 'notifications' | 'reportLinks' | 'reportTemplates';
+type Feature = 'assistant' | 'audit' | 'crews' | 'reportLinks' | 'reportTemplates';
 
 /** What this build offers; a control that leads only to something missing isn't drawn. */
 export const features: Readonly<Record<Feature, boolean>> = {
   assistant: false,
   audit: false,
   crews: false,
-  notifications: false,
   reportLinks: false,
   reportTemplates: false,
 };

@@ -5,6 +5,7 @@ import {Refusal} from '../frame/refusal';
 import {digestOf, randomDigits, randomHex} from '../frame/secrets';
 import type {Services} from '../frame/services';
 import {secondsFromNow} from '../frame/services';
+import type {Store} from '../frame/store';
 import {accountView, DataIdSchema, signIn} from './accounts';
 import {phoneNumber} from './addresses';
 
@@ -26,6 +27,9 @@ export const maxSignIn: Family = {
       expires_at TEXT NOT NULL,
       state TEXT NOT NULL DEFAULT 'pending',
       phone TEXT NOT NULL DEFAULT ''
+    );
+    CREATE TABLE max_accounts (
+      account_id INTEGER PRIMARY KEY REFERENCES accounts ON DELETE CASCADE
     );`,
   routes: [
     route('POST /auth/max/start', {
@@ -70,11 +74,21 @@ export const maxSignIn: Family = {
           `UPDATE max_logins SET state = 'done', phone = '' WHERE token_digest = ?`,
           digestOf(token),
         );
-        return {state: 'done', account: signIn(call, 'phone', login.phone, data_id)};
+        const account = signIn(call, 'phone', login.phone, data_id);
+        store.run(
+          'INSERT OR IGNORE INTO max_accounts SELECT account_id FROM devices WHERE id = ?',
+          deviceId,
+        );
+        return {state: 'done', account};
       },
     }),
   ],
 };
+
+/** An account has the messenger bound once somebody signed in to it through MAX. */
+export function hasMax(store: Store, accountId: number | null): boolean {
+  return store.get('SELECT 1 FROM max_accounts WHERE account_id = ?', accountId) !== undefined;
+}
 
 /** The messenger's side: its user has typed the three digits and shared a number. False when refused. */
 export function confirmMaxLogin(

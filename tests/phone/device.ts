@@ -39,8 +39,15 @@ jest.mock('expo-notifications', () => ({
   addNotificationResponseReceivedListener: () => ({remove() {}}),
   getLastNotificationResponse: () => null,
   clearLastNotificationResponse() {},
-  getPermissionsAsync: () => Promise.resolve({granted: false, canAskAgain: false}),
-  cancelScheduledNotificationAsync: () => Promise.resolve(),
+  getPermissionsAsync: jest.fn(() => Promise.resolve({granted: false, canAskAgain: false})),
+  requestPermissionsAsync: jest.fn(),
+  AndroidImportance: {},
+  setNotificationChannelAsync: () => Promise.resolve(null),
+  setNotificationHandler() {},
+  addPushTokenListener: () => ({remove() {}}),
+  SchedulableTriggerInputTypes: {DATE: 'date'},
+  scheduleNotificationAsync: jest.fn(),
+  cancelScheduledNotificationAsync: jest.fn(),
 }));
 
 Object.assign(globalThis, {

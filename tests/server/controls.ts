@@ -10,6 +10,7 @@ import {digestOf} from '../../stand-in/frame/secrets';
 import type {Clock, Services} from '../../stand-in/frame/services';
 import {secondsFromNow} from '../../stand-in/frame/services';
 import {Store} from '../../stand-in/frame/store';
+import {listPushTokens} from '../../stand-in/notify';
 import type {FiscalNumbers, FiscalReceipt} from '../../stand-in/recognition/fiscal-receipts';
 import {fileFiscalReceipt} from '../../stand-in/recognition/fiscal-receipts';
 import type {Fetch} from '../../stand-in/stand-in';
@@ -108,6 +109,10 @@ export class ControlledStandIn {
 
   letters() {
     return listLetters(this.services.store);
+  }
+
+  pushTokens() {
+    return listPushTokens(this.services.store);
   }
 
   consentEvents() {

@@ -10,6 +10,7 @@ import {sentReportWarning} from '#/ledger/bills/sent-report-warning';
 import {listObjects} from '#/ledger/objects/objects';
 import {draftHasContent, readManualDraft} from '#/ledger/work/output-drafts';
 import {planOutputMove} from '#/ledger/work/output-edits';
+import {syncEveningReminder} from '#/notify/evening-sync';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -104,6 +105,7 @@ export function OutputForm({opened, jobId}: OutputFormProps) {
     const filled = {state, items, refused, writeoffs: writeoffs.lines};
     book(tx => postOutput(tx, opened, filled, seedDeps));
     setPosted();
+    void syncEveningReminder();
     const removed = edited?.photos.filter(uri => !entry.photos.includes(uri)) ?? [];
     removed.forEach(uri => deleteUnusedPhoto(db, uri));
   });

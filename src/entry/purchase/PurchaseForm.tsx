@@ -10,6 +10,7 @@ import {listObjects} from '#/ledger/objects/objects';
 import {listMaterials} from '#/ledger/stock/materials';
 import {customerToggleAllowed} from '#/ledger/stock/places';
 import {updateBuyReminder} from '#/notify/buy-reminder';
+import {syncEveningReminder} from '#/notify/evening-sync';
 import {DateField} from '#/ui/dates/DateField';
 import {useRuDate} from '#/ui/dates/useRuDate';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -79,6 +80,7 @@ export function PurchaseForm({opened, jobId}: PurchaseFormProps) {
       const input = purchaseInput(entry, savable, edited);
       book(tx => savePurchase(tx, opened, input, seedDeps));
       start.photos.filter(uri => !photos.includes(uri)).forEach(uri => deleteUnusedPhoto(db, uri));
+      void syncEveningReminder();
       updateBuyReminder();
     });
   };

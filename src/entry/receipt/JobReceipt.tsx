@@ -3,6 +3,7 @@ import {useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {addReceiptPhoto, discardJob, getJob} from '#/ledger/jobs/jobs';
 import {updateBuyReminder} from '#/notify/buy-reminder';
+import {syncEveningReminder} from '#/notify/evening-sync';
 import {deleteFile} from '#/platform/kept-files';
 import {confirmationOf} from '#/recognition/jobs/confirmation-route';
 import {useRecognition} from '#/recognition/jobs/useRecognition';
@@ -88,6 +89,7 @@ function Recognised({id, opened, busy, onAddPhoto}: RecognisedProps) {
     (entry: ReceiptEntry) => {
       postJobReceipt(db, id, receiptInput(entry, opened.from), seedDeps).forEach(deleteFile);
       refreshQueueCounts();
+      void syncEveningReminder();
       updateBuyReminder();
     },
     () => toTab(WAREHOUSE),

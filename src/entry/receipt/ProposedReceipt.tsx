@@ -3,6 +3,7 @@ import type {ReceiptHandoff} from '#/assistant/handoffs';
 import {peekHandoff} from '#/assistant/handoffs';
 import {seedDeps} from '#/db/app-db';
 import {updateBuyReminder} from '#/notify/buy-reminder';
+import {syncEveningReminder} from '#/notify/evening-sync';
 import {useSave} from '#/ui/hooks/useSave';
 import {Button} from '#/ui/kit/Button';
 import {EmptyScreen} from '#/ui/kit/EmptyScreen';
@@ -32,7 +33,10 @@ function Proposal({handoff, onStale}: {handoff: ReceiptHandoff; onStale: () => v
   const save = useSave(
     (entry: ReceiptEntry) => {
       const isBooked = postProposedReceipt(db, handoff, receiptInput(entry, 'voice'), seedDeps);
-      if (isBooked) updateBuyReminder();
+      if (isBooked) {
+        void syncEveningReminder();
+        updateBuyReminder();
+      }
       return isBooked;
     },
     isBooked => (isBooked ? leave('/') : onStale()),

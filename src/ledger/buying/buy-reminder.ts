@@ -21,7 +21,7 @@ export interface ReminderNotifications {
   isPermitted(): Promise<boolean>;
   ensureChannel(): Promise<void>;
   schedule(
-    reminder: BuyReminder & {identifier: string; data: Record<string, string>},
+    reminder: BuyReminder & {identifier: string; data?: Record<string, string>},
   ): Promise<void>;
 }
 

@@ -34,18 +34,23 @@ import {useVoiceDraft} from './useVoiceDraft';
 import {WorkCard} from './WorkCard';
 import {WriteoffCard} from './WriteoffCard';
 
-export function ConfirmVoiceScreen({id}: {id: string}) {
+type Posting = {
+  /** Follows a booking. */
+  onPosted: () => void;
+};
+
+export function ConfirmVoiceScreen({id, onPosted}: Posting & {id: string}) {
   const db = useWorkspaceDb();
   const [dictation] = useState(() => openDictation(db, id, toIsoDate(new Date())));
   return dictation ? (
-    <PersonalConfirmVoice dictation={dictation} />
+    <PersonalConfirmVoice dictation={dictation} onPosted={onPosted} />
   ) : (
     <EmptyScreen title="Нечего подтверждать" hint="Запись уже проведена или не разобрана." />
   );
 }
 
 /** A dictated day, to be checked line by line and booked into the user's own books. */
-export function PersonalConfirmVoice({dictation}: {dictation: Dictation}) {
+export function PersonalConfirmVoice({dictation, onPosted}: Posting & {dictation: Dictation}) {
   const db = useWorkspaceDb();
   const {object, result, start} = dictation;
   const {draft, date, ...form} = useVoiceDraft(dictation);
@@ -126,6 +131,7 @@ export function PersonalConfirmVoice({dictation}: {dictation: Dictation}) {
         draft={draft}
         workDate={date.iso}
         warnings={issues.map(issue => issue.text)}
+        onPosted={onPosted}
       />
     </Screen>
   );
@@ -143,7 +149,7 @@ function ToWarehouse({objectId, isSaved}: {objectId: string; isSaved: boolean}) 
   );
 }
 
-type FinishProps = {
+type FinishProps = Posting & {
   dictation: Dictation;
   draft: VoiceConfirmDraft;
   workDate: string | null;
@@ -152,7 +158,7 @@ type FinishProps = {
 };
 
 /** The three ways out: book, go on later, discard. */
-function Finish({dictation, draft, workDate, warnings}: FinishProps) {
+function Finish({dictation, draft, workDate, warnings, onPosted}: FinishProps) {
   const db = useWorkspaceDb();
   const {refreshQueueCounts} = useWorkspaceQueue();
   const objectRoute = {pathname: '/object/[id]', params: {id: dictation.object.id}};
@@ -163,6 +169,7 @@ function Finish({dictation, draft, workDate, warnings}: FinishProps) {
       postDictation(db, dictation, draft, workDate, seedDeps).forEach(deleteFile);
       refreshQueueCounts();
       if (included(draft.buys).length > 0) void syncBuyReminder(db, reminders);
+      onPosted();
     },
     () => router.replace(objectRoute),
   );

@@ -6,6 +6,7 @@ import {deviceCalls} from './device-calls';
 import {feedbackCalls} from './feedback-calls';
 import {importCalls} from './import-calls';
 import {modelCalls} from './model-calls';
+import {createNotifyApi} from './notify-api';
 import type {KeloClientDeps} from './pipeline';
 import {Pipeline} from './pipeline';
 import {reportCalls} from './report-calls';
@@ -21,6 +22,7 @@ export function createKeloClient(deps: KeloClientDeps) {
     ...importCalls(pipeline),
     ...reportCalls(pipeline),
     ...backupCalls(pipeline),
+    notify: createNotifyApi(pipeline),
     razu: createRazuApi(pipeline),
     team: createTeamApi(pipeline),
   };

@@ -1,6 +1,7 @@
 import type {AccountView} from '#/server/formats/account';
 import {SupportIdSchema} from '#/server/formats/account';
 
+export const PROFILE_TITLE = 'Профиль и план';
 export const SUPPORT_ID_LABEL = 'Номер для поддержки';
 
 const EMAIL = /^[a-z0-9._%+-]{1,64}@(?:[a-z0-9-]+\.)+[a-z]{2,}$/;

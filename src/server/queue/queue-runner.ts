@@ -1,7 +1,7 @@
 import {appDb, seedDeps} from '#/db/app-db';
 import {onForeground} from '#/platform/app-state';
 import {fileExists} from '#/platform/kept-files';
-import {onNetworkChange} from '#/platform/network';
+import {onOnline} from '#/platform/network';
 import {keloClient} from '#/server/clients';
 import type {PassSteps} from './server-pass';
 import {ServerPass} from './server-pass';
@@ -25,11 +25,6 @@ export const queueSnapshot = pass.snapshot;
 /** Runs now, when the network is back and when the app is; gives the way to stop listening. */
 export function startQueueRunner(steps: PassSteps): () => void {
   void pass.start(steps);
-  const stops = [
-    onNetworkChange(online => {
-      if (online) void runQueue();
-    }),
-    onForeground(() => void runQueue()),
-  ];
+  const stops = [onOnline(() => void runQueue()), onForeground(() => void runQueue())];
   return () => stops.forEach(stop => stop());
 }

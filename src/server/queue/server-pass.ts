@@ -20,6 +20,8 @@ export interface PassSteps {
     deps: ServiceDeps,
     imageExists: (uri: string) => boolean,
   ): Promise<unknown>;
+  /** Follows every run, which may have taken in a receipt. Never fails. */
+  syncEveningReminder(): Promise<void>;
 }
 
 export interface PassSetting {
@@ -68,6 +70,7 @@ export class ServerPass {
     landed: () => {
       this.refreshCounts();
       this.scheduleRetry();
+      void this.steps?.syncEveningReminder();
     },
   });
 

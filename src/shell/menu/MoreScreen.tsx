@@ -75,7 +75,7 @@ export function MoreScreen() {
             hint: availableParts(['резервная копия', 'корзина', features.audit && 'проверка']),
             onPress: () => router.push('/menu/data'),
           },
-          features.notifications && {
+          {
             icon: 'bell',
             title: 'Уведомления',
             hint: 'бригада, вход с компьютера, напоминания',

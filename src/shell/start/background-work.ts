@@ -1,6 +1,7 @@
 import {useEffect} from 'react';
 import {flushFeedbackDraft} from '#/account/feedback/sending';
 import {startBackups} from '#/backup/schedule';
+import {syncEveningReminder} from '#/notify/evening-sync';
 import {flushLinkRevocations, pendingLinkRevocations} from '#/reports/sending/link-revocations';
 import {startQueueRunner} from '#/server/queue/queue-runner';
 import {followReplacedBooks} from './replaced-books';
@@ -10,7 +11,13 @@ type Stop = () => void;
 /** Begins once the database is ready, in this order; each gives the way to end it. */
 const readyEffects: readonly (() => Stop)[] = [
   followReplacedBooks,
-  () => startQueueRunner({flushLinkRevocations, pendingLinkRevocations, flushFeedbackDraft}),
+  () =>
+    startQueueRunner({
+      flushLinkRevocations,
+      pendingLinkRevocations,
+      flushFeedbackDraft,
+      syncEveningReminder,
+    }),
   startBackups,
 ];
 

@@ -1,5 +1,6 @@
 import type {ComponentType} from 'react';
 import {SourceAskWatcher} from '#/account/source/SourceAskWatcher';
+import {NotifyHost} from '#/notify/NotifyHost';
 import {NotificationTaps} from '#/shell/routes/NotificationTaps';
 import {ShareIntentWatcher} from '#/shell/share/ShareIntentWatcher';
 import {DialogHost} from '#/ui/dialogs/DialogHost';
@@ -9,6 +10,7 @@ import {UndoBar} from '#/ui/undo/UndoBar';
 export const hosts: readonly ComponentType[] = [
   UndoBar,
   ShareIntentWatcher,
+  NotifyHost,
   NotificationTaps,
   SourceAskWatcher,
   DialogHost,

@@ -3,6 +3,7 @@ import {addBooksGuard, onBooksReplaced} from '#/backup/replacement';
 import {appDb, seedDeps} from '#/db/app-db';
 import {recoverStuckJobs} from '#/ledger/jobs/jobs';
 import {updateBuyReminder} from '#/notify/buy-reminder';
+import {syncEveningReminder} from '#/notify/evening-sync';
 import {refreshQueueCounts, runQueue} from '#/server/queue/queue-runner';
 import {teamBooksReplaced, whileTeamRests} from '#/team/hosts/team-sync';
 import {flushPendingDelete} from '#/ui/undo/pending-delete';
@@ -23,6 +24,7 @@ export function followReplacedBooks(): () => void {
       void runQueue();
     }),
     onBooksReplaced(updateBuyReminder),
+    onBooksReplaced(() => void syncEveningReminder()),
     onBooksReplaced(teamBooksReplaced),
   ];
   return () => stops.forEach(stop => stop());

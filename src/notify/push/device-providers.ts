@@ -1,0 +1,5 @@
+import {pushServices} from '#/platform/push';
+import {pushProviders} from './providers';
+
+export const {probeProviders, localPushState, addProviderTokenListener} =
+  pushProviders(pushServices);

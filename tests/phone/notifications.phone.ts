@@ -1,0 +1,53 @@
+import {beforeAll, expect, it, jest} from '@jest/globals';
+import {fireEvent, screen} from '@testing-library/react-native';
+import {
+  cancelScheduledNotificationAsync,
+  getPermissionsAsync,
+  requestPermissionsAsync,
+  scheduleNotificationAsync,
+} from 'expo-notifications';
+import {expoDb} from '#/db/app-db';
+import {open, press, settle, startApp} from './app';
+import {fillBooks} from './filled-books';
+
+const permission = (granted: boolean, canAskAgain: boolean) => ({granted, canAskAgain}) as never;
+
+beforeAll(() => {
+  jest.useFakeTimers({now: new Date(2026, 2, 10, 12)});
+  fillBooks();
+  // Work was done today, and nothing bought.
+  expoDb.execSync(`UPDATE purchases SET created_at = '2026-03-01T09:00:00.000Z'`);
+  expoDb.execSync(`DELETE FROM llm_jobs WHERE kind = 'receipt'`);
+});
+
+it("leads to the phone's settings when the permission is refused for good, and to RuStore", async () => {
+  await startApp();
+  await open('/menu/notifications');
+  expect(screen.getByRole('button', {name: 'Открыть настройки телефона'})).toBeTruthy();
+  expect(screen.getByRole('button', {name: 'Установить RuStore'})).toBeTruthy();
+  expect(screen.queryByText('Разрешить')).toBeNull();
+  expect(requestPermissionsAsync).not.toHaveBeenCalled();
+});
+
+it("schedules the day's reminder once it is permitted, and takes it back with its switch", async () => {
+  await startApp();
+  jest.mocked(getPermissionsAsync).mockResolvedValue(permission(false, true));
+  jest.mocked(requestPermissionsAsync).mockResolvedValue(permission(true, true));
+  await open('/menu/notifications');
+  await press('button', 'Разрешить');
+  expect(screen.getByText('Уведомления разрешены')).toBeTruthy();
+  expect(scheduleNotificationAsync).toHaveBeenCalledWith({
+    identifier: 'evening-receipts',
+    content: {
+      title: 'Сегодня что-то докупал?',
+      body: 'Сфотографируй чек - разберу потом, в отчёт попадёт.',
+    },
+    trigger: {type: 'date', date: new Date(2026, 2, 10, 19), channelId: 'reminders'},
+  });
+
+  jest.clearAllMocks();
+  fireEvent(screen.getByLabelText('Напоминать о чеках вечером'), 'valueChange', false);
+  await settle();
+  expect(cancelScheduledNotificationAsync).toHaveBeenCalledWith('evening-receipts');
+  expect(scheduleNotificationAsync).not.toHaveBeenCalled();
+});
