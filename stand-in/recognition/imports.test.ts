@@ -74,6 +74,17 @@ test('results are those of the device and its account, and no id comes twice', a
   expect(await ids(client)).toEqual([1, 3]);
 });
 
+test('a result that nobody takes is deleted after a day', async () => {
+  const {standIn, client, deliver} = await setUp();
+  await deliver();
+  standIn.moveClock(24 * 60 * 60 - 1);
+  await deliver();
+  expect(await client.importPending()).toMatchObject([{id: 1}, {id: 2}]);
+  standIn.moveClock(1);
+  expect(await client.importPending()).toMatchObject([{id: 2}]);
+  expect(standIn.services.store.all('SELECT id FROM import_results')).toMatchObject([{id: 2}]);
+});
+
 test('a deleted account takes its sessions and results with it', async () => {
   const {client, open, upload, deliver} = await setUp();
   await deliver();

@@ -16,6 +16,8 @@ import {recogniser, requireModel} from './recognise';
 import {roomFor} from './uploads';
 
 const TEN_MINUTES = 10 * 60;
+/** What the consent to recognition promises. */
+const RESULT_SECONDS = 24 * 60 * 60;
 const MOST_WRONG_CODES = 10;
 
 const SessionRequestSchema = z.object({context: PriceImportContextSchema});
@@ -69,7 +71,9 @@ export const imports: Family = {
     }),
     route('GET /import/pending', {
       access: 'device',
-      answer({store, deviceId, accountId}) {
+      answer(call) {
+        const {store, deviceId, accountId} = call;
+        forgetExpired(call);
         const rows = store.all<{result: string}>(
           `SELECT id, created_at, result FROM import_results WHERE ${IS_OWN} ORDER BY id`,
           deviceId,
@@ -88,14 +92,23 @@ export const imports: Family = {
   ],
 };
 
-function openSession(call: Call<'device'>, context: object): Omit<ImportSession, 'url'> {
-  const {store, clock} = call;
-  requireModel(call);
-  // One that has only just expired may have its files with the model.
+/** Everybody's, whoever asks: the phone that they wait for may never come back. */
+function forgetExpired({store, clock}: Services): void {
+  // A session that has only just expired may have its files with the model.
   store.run(
     'DELETE FROM import_sessions WHERE expires_at < ?',
     secondsFromNow(clock, -TEN_MINUTES),
   );
+  store.run(
+    'DELETE FROM import_results WHERE created_at <= ?',
+    secondsFromNow(clock, -RESULT_SECONDS),
+  );
+}
+
+function openSession(call: Call<'device'>, context: object): Omit<ImportSession, 'url'> {
+  const {store, clock} = call;
+  requireModel(call);
+  forgetExpired(call);
   const code = freeCode(store);
   const expires_at = secondsFromNow(clock, TEN_MINUTES);
   store.insert(
