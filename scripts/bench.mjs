@@ -1,9 +1,9 @@
 /**
  * Prints how fast things are:  npm run bench [-- NAME …]
  *
- * The start, the screens and a backup are measured in Chromium; besides, every function exported by a module of
- * tests/bench runs and prints its own figures. With names, only the modules (or "start", "screens" or
- * "backup") whose names contain one of them run.
+ * The start, the screens, long reviews and a backup are measured in Chromium; besides, every function exported
+ * by a module of tests/bench runs and prints its own figures. With names, only the modules (or "start",
+ * "screens", "reviews" or "backup") whose names contain one of them run.
  */
 import {mkdtemp, readdir, rm} from 'node:fs/promises';
 import {tmpdir} from 'node:os';
@@ -11,6 +11,7 @@ import path from 'node:path';
 import {chromium} from '@playwright/test';
 import {createViteServer} from 'vitest/node';
 import {measureBackup} from './bench-backup.mjs';
+import {measureReviews} from './bench-reviews.mjs';
 import {measureScreens, median} from './bench-screens.mjs';
 import {buildWeb, ROOT} from './build-web.mjs';
 import {findChromium} from './chromium.mjs';
@@ -28,11 +29,12 @@ const vite = await createViteServer({
   plugins: [{name: 'dirname', transform: withDirname}],
 });
 await runModules(path.join(ROOT, 'tests/bench'));
-if (isWanted('screens') || isWanted('backup')) {
+if (['screens', 'reviews', 'backup'].some(isWanted)) {
   const books = path.join(ROOT, 'tests/bench/ledger/ten-years.ts');
   const {contractorsBooks, NOW} = await vite.ssrLoadModule(books);
   const {connection} = contractorsBooks({yearsBefore: true});
   if (isWanted('screens')) await measureScreens(connection, NOW);
+  if (isWanted('reviews')) await measureReviews(connection);
   if (isWanted('backup')) await measureBackup(connection);
 }
 await vite.close();

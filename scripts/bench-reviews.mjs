@@ -1,0 +1,110 @@
+/** How fast long recognised lists are in Chromium over large books; part of `npm run bench`. */
+import {withBooksInChromium} from './bench-books.mjs';
+import {median} from './bench-screens.mjs';
+
+const ROUNDS = 5;
+const KEYS = '1234567';
+
+/** `connection` holds the books. */
+export function measureReviews(connection) {
+  return withBooksInChromium(connection, async ({page, url}) => {
+    const jobId = await page.evaluate(storeReceipt, 60);
+    await page.goto(url);
+    await page.getByRole('tab', {name: 'Главная'}).waitFor();
+    // The other tabs are prepared meanwhile.
+    await page.waitForTimeout(5000);
+
+    const receipt = [`/confirm/receipt/${jobId}`, 'Товар № 1'];
+    console.log(`a receipt of 60 lines opens: ${await opening(page, receipt)} ms (aim: 500)`);
+    await page.evaluate(openScreen, receipt);
+    const keys = await typing(page, page.getByLabel('Цена за ед., ₽').first());
+    console.log(`a key typed in it: ${median(keys)} ms, at most ${Math.max(...keys)} (aim: 50)`);
+    await goBack(page);
+
+    await page.route('**/import/pending', route => route.fulfill({json: priceList(1000)}));
+    const review = ['/price-import?pending=1', 'Монтаж узла № 1'];
+    console.log(`a review of 1000 prices opens: ${await opening(page, review)} ms (aim: 1000)`);
+  });
+}
+
+async function opening(page, screen) {
+  const times = [];
+  for (let round = 0; round < ROUNDS; round++) {
+    times.push(await page.evaluate(openScreen, screen));
+    await goBack(page);
+  }
+  return median(times);
+}
+
+async function goBack(page) {
+  await page.waitForTimeout(700);
+  await page.evaluate(() => globalThis.app.router.back());
+  await page.waitForTimeout(700);
+}
+
+async function typing(page, field) {
+  await field.fill('');
+  await field.evaluate(noteKeys);
+  await field.pressSequentially(KEYS, {delay: 200});
+  return page.evaluate(() => globalThis.keyTimes);
+}
+
+/** What the server holds for the phone after an upload from a computer. */
+function priceList(count) {
+  const works = Array.from({length: count}, (_, index) => ({
+    name: `Монтаж узла № ${index + 1}`,
+    work_match: null,
+    unit: 'шт',
+    price: (index + 1) * 100,
+    confidence: 0.9,
+  }));
+  const result = {works, materials: [], norms: [], warnings: []};
+  return {results: [{id: 1, created_at: new Date().toISOString(), result}]};
+}
+
+/** Runs in the page: a recognised receipt, every second line of which names a known material. */
+function storeReceipt(count) {
+  const {appDb, expoDb, ledger, seedDeps} = globalThis.app;
+  const known = expoDb.getAllSync('SELECT id FROM materials WHERE deleted_at IS NULL');
+  const items = Array.from({length: count}, (_, index) => ({
+    name: `Товар № ${index + 1}`,
+    material_match: index % 2 ? known[index].id : null,
+    qty: 10,
+    unit: 'шт',
+    price: 200,
+    amount: 2000,
+    confidence: 0.9,
+  }));
+  const result = {supplier: 'База', doc_date: null, total: null, items, warnings: []};
+  const context = {kind: 'receipt', object_id: null, ctx: {materials: []}};
+  const id = ledger.enqueueJob(appDb, {payload_uri: null, context}, seedDeps);
+  expoDb.getAllSync(`UPDATE llm_jobs SET status = 'done', result_json = ? WHERE id = ?`, [
+    JSON.stringify(result),
+    id,
+  ]);
+  return id;
+}
+
+/** Runs in the page: from the step to the frame that shows the screen with the text. */
+async function openScreen([route, text]) {
+  const frame = () => new Promise(resolve => requestAnimationFrame(resolve));
+  const isShown = () =>
+    [...document.querySelectorAll('#root div')].some(
+      element => element.firstChild?.nodeValue === text && element.checkVisibility(),
+    );
+  const start = performance.now();
+  globalThis.app.router.push(route);
+  do await frame();
+  while (!isShown());
+  return Math.round(performance.now() - start);
+}
+
+/** Runs in the page: from each key to the end of the frame that follows it. */
+function noteKeys(field) {
+  globalThis.keyTimes = [];
+  field.addEventListener('keydown', ({timeStamp}) =>
+    requestAnimationFrame(() =>
+      setTimeout(() => globalThis.keyTimes.push(Math.round(performance.now() - timeStamp))),
+    ),
+  );
+}
