@@ -118,7 +118,7 @@ function useReceiptLines({result, from}: OpenedReceipt, materials: readonly List
   const [matchedAmong, setMatchedAmong] = useState(materials);
   if (matchedAmong !== materials) {
     setMatchedAmong(materials);
-    setLines(withLiveTargets(lines, materials));
+    setLines(withLiveTargets(lines, materials, matchedAmong));
   }
   const change = useCallback(
     (key: number, changed: Partial<ReceiptLine>) =>

@@ -34,9 +34,16 @@ test('only a line whose material went meanwhile loses its choice', () => {
   const items = ['cable', 'film', null].map(material_match => receiptItem({material_match}));
   const [cable, film, other] = receiptLines(items, MATERIALS, false);
   const lines = [cable!, film!, {...other!, target: 'skip'}];
-  const live = withLiveTargets(lines, [FILM]);
+  const live = withLiveTargets(lines, [FILM], MATERIALS);
   expect(live.map(line => line.target)).toEqual(['new', 'film', 'skip']);
   expect(live[1]).toBe(film);
+});
+
+test('a new line takes the card that another receipt has made meanwhile, not one it was refused', () => {
+  const items = [CABLE, FILM].map(({name, unit}) => receiptItem({name, unit}));
+  const lines = receiptLines(items, [FILM], false).map(line => ({...line, target: 'new'}));
+  const live = withLiveTargets(lines, [CABLE, FILM], [FILM]);
+  expect(live.map(line => line.target)).toEqual(['cable', 'new']);
 });
 
 test.each([

@@ -87,14 +87,21 @@ export function receiptLines(
   });
 }
 
-/** A line whose material was merged or removed meanwhile is one without a match again. */
+/**
+ * A line whose material was merged or removed meanwhile is one without a match again. A new one
+ * takes its very card if that has come since `before`; an older one the user has turned down.
+ */
 export function withLiveTargets(
   lines: readonly ReceiptLine[],
   materials: readonly Known[],
+  before: readonly Known[],
 ): ReceiptLine[] {
-  const targetOf = targetsAmong(materials);
+  const oldIds = new Set(before.map(({id}) => id));
+  const amongAll = targetsAmong(materials);
+  const amongAdded = targetsAmong(materials.filter(({id}) => !oldIds.has(id)));
   return lines.map(line => {
-    if (line.target === 'new' || line.target === 'skip') return line;
+    if (line.target === 'skip') return line;
+    const targetOf = line.target === 'new' ? amongAdded : amongAll;
     const target = targetOf(line.target, line.name, [line.docUnit ?? line.unit, line.unit]);
     return target === line.target ? line : {...line, target};
   });

@@ -98,20 +98,22 @@ function workIdsOf(rows: readonly ReviewRow[], created: ReadonlyMap<string, stri
 }
 
 function saveMaterials(tx: Database, materials: ImportPlan['materials'], deps: ServiceDeps) {
-  const created = new Map<string, string>();
-  const newCard = ({name, unit}: ImportMaterial) => {
+  // A card that the review calls new may have been made since it opened.
+  const cards = new Map(listMaterials(tx).map(card => [materialKey(card), card.id]));
+  const known = cards.size;
+  const cardOf = ({name, unit}: ImportMaterial) => {
     const card = {name, unit: cardUnit(unit), is_consumable: false};
-    const id = created.get(materialKey(card)) ?? createMaterial(tx, card, deps);
-    created.set(materialKey(card), id);
+    const id = cards.get(materialKey(card)) ?? createMaterial(tx, card, deps);
+    cards.set(materialKey(card), id);
     return id;
   };
   const saved = materials
     .filter(({include}) => include)
     .map((material): SavedMaterial => ({
       ...material,
-      id: material.existingId ?? newCard(material),
+      id: material.existingId ?? cardOf(material),
     }));
-  return {saved, created: created.size};
+  return {saved, created: cards.size - known};
 }
 
 function saveNorms(

@@ -151,6 +151,13 @@ describe('a recognised price list', () => {
     ).toEqual(['Дюбель, уп', 'Дюбель, шт', `${CABLE}, м`, 'Клей жёлтый, шт']);
   });
 
+  it('makes no twin of a material that has come since the review opened', () => {
+    const planned = plan({materials: [material('Рейка', 'шт')], norms: [norm('Розетка', 'Рейка')]});
+    applyImport(db, planned, deps);
+    expect(applyImport(db, planned, deps)).toMatchObject({materials: 0});
+    expect([listMaterials(db).length, norms()]).toEqual([2, [['Розетка', 'Рейка']]]);
+  });
+
   it('ties norms to works and materials by the names that were recognised', () => {
     const planned = plan({
       works: [work('Розетка', 90000), work('Щит', 450000), work('Люстра', 0)],
