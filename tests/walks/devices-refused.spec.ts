@@ -1,3 +1,4 @@
+import {expectOnlyNamedFiles} from './captured-files';
 import {fakeDevices} from './devices';
 import {expect, test} from './fixtures';
 import {openTabs, shown} from './opening';
@@ -5,6 +6,7 @@ import {openWithCable} from './receipt-steps';
 import {answer, button} from './steps';
 
 test.use(fakeDevices({refused: true}));
+test.afterEach(expectOnlyNamedFiles);
 
 test('without the microphone the work is entered by hand, on the object chosen', async ({page}) => {
   await openTabs(page);

@@ -1,4 +1,5 @@
 import type {Page} from '@playwright/test';
+import {expectOnlyNamedFiles} from './captured-files';
 import {fakeDevices, watchDevices} from './devices';
 import {CAMERA_FILE, holdCodeToCamera} from './fake-camera';
 import {expect, test} from './fixtures';
@@ -7,6 +8,7 @@ import {book, booked, line, openWithCable} from './receipt-steps';
 import {answer, button} from './steps';
 
 test.use({...fakeDevices({picture: CAMERA_FILE}), permissions: ['camera']});
+test.afterEach(expectOnlyNamedFiles);
 
 const NUMBERS = {fn: '9960440300000001', i: '4021', fp: '0123456789'};
 const CODE = `t=20250310T1415&s=1310.50&fn=${NUMBERS.fn}&i=${NUMBERS.i}&fp=${NUMBERS.fp}&n=1`;

@@ -1,10 +1,13 @@
 import type {Page} from '@playwright/test';
 import {PDF} from '../server/pictures';
 import {limitUntil, RECEIPT, RECEIPT_ROUTE, receiptItem} from '../server/receipts';
+import {expectOnlyNamedFiles} from './captured-files';
 import {expect, test} from './fixtures';
 import {shown} from './opening';
 import {book, booked, line, openWithCable} from './receipt-steps';
 import {answer, button, giveConsent} from './steps';
+
+test.afterEach(expectOnlyNamedFiles);
 
 const radio = (page: Page, name: string) => page.getByRole('radio', {name, exact: true});
 const kept = async (page: Page) => (await booked(page)).kept;
@@ -170,7 +173,11 @@ test('receipts that have to wait say why, survive a reload, and share the materi
   await giveConsent(page);
   await send(/Разберу чек, когда появится связь\./);
   await photograph(page);
-  await button(page, 'Сохранить, разберу потом').click();
+  // Both halves of a double tap can come before the sheet is drawn anew.
+  await button(page, 'Сохранить, разберу потом').evaluate((tile: HTMLElement) => {
+    tile.click();
+    tile.click();
+  });
   await answer(page, /Чек сохранён\s*Разберу в фоне/);
 
   standIn.faults.answer(RECEIPT_ROUTE, 402, limitUntil('2099-01-01'), 4);

@@ -1,3 +1,4 @@
+import {expectOnlyNamedFiles} from './captured-files';
 import {fakeDevices, filesIn, speak, watchDevices} from './devices';
 import {expect, test} from './fixtures';
 import {openApp, shown} from './opening';
@@ -5,6 +6,7 @@ import {openWithPrices, savedPrices} from './price-steps';
 import {answer, button, giveConsent} from './steps';
 
 test.use(fakeDevices());
+test.afterEach(expectOnlyNamedFiles);
 
 type Said = [name: string, rubles: number, unit: string, match?: string];
 

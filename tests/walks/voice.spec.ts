@@ -1,4 +1,5 @@
 import type {Page} from '@playwright/test';
+import {expectOnlyNamedFiles} from './captured-files';
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import {JPEG} from '../server/pictures';
 import {limitUntil, RECEIPT} from '../server/receipts';
@@ -8,6 +9,7 @@ import {expectShown, openBesideApp, openTabs, shown} from './opening';
 import {answer, button, giveConsent} from './steps';
 
 test.use(fakeDevices());
+test.afterEach(expectOnlyNamedFiles);
 
 const ROUTE = '/llm/voice-output';
 
@@ -123,6 +125,34 @@ test('a dictated day is corrected, left half done, and booked once', async ({pag
   await page.goto('/warehouse');
   await page.getByRole('tab', {name: 'Купить 1'}).click();
   await expectShown(page, 'Гофра 50 м · Дом · к ');
+});
+
+test('a day that is open twice goes on from what was entered last', async ({page, standIn}) => {
+  const heard = await openSite(page);
+  standIn.model.script('voice_output', {
+    ...heard,
+    items: [heard.items[1]],
+    writeoffs: [],
+    buys: [],
+  });
+  await giveConsent(page);
+  await button(page, 'Надиктовать выработку').click();
+  await dictate(page);
+  await field(page, 'Объём, шт').fill('11');
+  await page.evaluate(() => app.router.push(location.pathname));
+  await expect(page.getByLabel('Объём, шт')).toHaveCount(2);
+  await field(page, 'Объём, шт').fill('12');
+  await field(page, 'Дата работ').fill('05.03.2026');
+  await addPhoto(page);
+
+  await page.evaluate(() => app.router.back());
+  await expect(field(page, 'Дата работ')).toHaveValue('05.03.2026');
+  await button(page, 'Провести выработку').click();
+  await expectShown(page, 'Выручка 4 200 ₽');
+  const attached = await page.evaluate(() =>
+    app.expoDb.getAllSync('SELECT uri FROM output_photos'),
+  );
+  expect(attached).toEqual((await filesIn(page, 'photos')).map(uri => ({uri})));
 });
 
 test('a recording waits for consent, network, a limit and the server, and is never made again', async ({

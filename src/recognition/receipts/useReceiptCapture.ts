@@ -4,7 +4,7 @@ import {deleteFile} from '#/platform/kept-files';
 import {useSheetRecognition} from '#/recognition/jobs/useRecognition';
 import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
 import {appAlert} from '#/ui/dialogs/app-alert';
-import {attempt, showError} from '#/ui/errors/show-error';
+import {showError} from '#/ui/errors/show-error';
 import {useBusy} from '#/ui/hooks/useBusy';
 import {leave} from '#/ui/navigation/leave';
 import {useWorkspace} from '#/ui/workspace/context';
@@ -66,7 +66,7 @@ export function useReceiptCapture({place, isPackage, takesShared}: CaptureOption
   };
 
   const saveForLater = () => {
-    if (!attempt(enqueuePhotos)) return;
+    enqueuePhotos();
     void runQueue();
     appAlert(
       isPackage ? 'Фото сохранены' : 'Чек сохранён',
@@ -102,7 +102,8 @@ export function useReceiptCapture({place, isPackage, takesShared}: CaptureOption
         const pdf = await keepPickedPdf();
         if (pdf) await recognise(enqueuePdf(pdf));
       }),
-    saveForLater,
+    // It waits for nothing, but a second press must not queue the same photos again.
+    saveForLater: () => run(() => Promise.resolve().then(saveForLater)),
     cancel,
   };
 }

@@ -24,7 +24,7 @@ import {leave} from '#/ui/navigation/leave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {StockTiles} from '#/widgets/materials/StockTiles';
 import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
-import {discardDictation, postDictation, previewWriteoffs} from './booking';
+import {discardDictation, postDictation, previewWriteoffs, workedLines} from './booking';
 import {BuyCard} from './BuyCard';
 import type {Dictation} from './dictation';
 import {openDictation, pricedWorks} from './dictation';
@@ -63,7 +63,7 @@ export function PersonalConfirmVoice({dictation, onPosted}: Posting & {dictation
     // eslint-disable-next-line react-hooks/exhaustive-deps -- the last says when to read again
     [db, object.id, materials, draft.writeoffs, stock],
   );
-  const total = linesTotal(included(draft.items));
+  const total = linesTotal(workedLines(draft, works, dictation.isCrewObject));
   return (
     <Screen>
       <Card>

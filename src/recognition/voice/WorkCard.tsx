@@ -7,6 +7,7 @@ import {appAlert} from '#/ui/dialogs/app-alert';
 import {showError} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
 import {Field} from '#/ui/kit/Field';
+import {Row} from '#/ui/kit/Row';
 import {Toggle} from '#/ui/kit/Toggle';
 import {WarnCard} from '#/ui/kit/WarnCard';
 import {useWorkspaceDb} from '#/ui/workspace/context';
@@ -73,12 +74,16 @@ export const WorkCard = memo(function WorkCard({
             parse={parseQty}
             calc
           />
-          <Field
-            label="Цена, ₽"
-            value={line.price}
-            onChangeText={price => change({price})}
-            parse={parseRubles}
-          />
+          {isCrewObject ? (
+            work && <Row label="Цена" value={formatRub(work.price)} />
+          ) : (
+            <Field
+              label="Цена, ₽"
+              value={line.price}
+              onChangeText={price => change({price})}
+              parse={parseRubles}
+            />
+          )}
         </>
       )}
     </WarnCard>

@@ -2,7 +2,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import type {Quantity} from '#/domain';
-import {roundQty} from '#/domain';
+import {kopecksToInput, roundQty} from '#/domain';
 import {confirmJob, discardJob, jobDraft, jobFiles, liveJob} from '#/ledger/jobs/jobs';
 import {MAX_QTY} from '#/ledger/limits';
 import {setObjectWorkPrice} from '#/ledger/prices/object-price-list';
@@ -16,12 +16,24 @@ import {createOutput} from '#/ledger/work/outputs';
 import {readLine} from '#/recognition/jobs/typed-lines';
 import {saveVoiceBuys} from '#/recognition/voice-buys';
 import {readQty} from '#/ui/numbers/typed-numbers';
-import type {Dictation} from './dictation';
+import type {Dictation, PricedWork} from './dictation';
 import {pricedWorks} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
 import {included, isBuysOnly, isConfirmDraft, liveId} from './draft';
 
 type Live = readonly {id: string}[];
+
+/** The lines that are switched on. An owner's object takes them at his prices, whatever they hold. */
+export function workedLines(
+  {items}: VoiceConfirmDraft,
+  works: readonly PricedWork[],
+  isCrewObject: boolean,
+): VoiceWorkLine[] {
+  return included(items).map(line => {
+    const owners = isCrewObject && works.find(({id}) => id === line.work_match);
+    return owners ? {...line, price: kopecksToInput(owners.price)} : line;
+  });
+}
 
 function workLine(line: VoiceWorkLine, works: Live): OutputLine {
   const object_work_id = liveId(works, line.work_match);
@@ -89,7 +101,7 @@ export function postDictation(
 
   if (!workDate) throw new DomainError('Проверьте дату работ');
   const works = pricedWorks(db, object.id);
-  const worked = included(draft.items);
+  const worked = workedLines(draft, works, isCrewObject);
   const output = {
     object_id: object.id,
     work_date: workDate,

@@ -8,9 +8,10 @@ import {listMaterials} from '#/ledger/stock/materials';
 import {deleteMaterial} from '#/ledger/trash/deletion';
 import {getOutputForEdit} from '#/ledger/work/output-edits';
 import {listOutputs} from '#/ledger/work/outputs';
+import {linesTotal} from '#/recognition/jobs/typed-lines';
 import {expectRefused, TOO_MUCH} from '../../../tests/books/books';
 import {openWorkBooks} from '../../../tests/books/work-books';
-import {discardDictation, postDictation, previewWriteoffs} from './booking';
+import {discardDictation, postDictation, previewWriteoffs, workedLines} from './booking';
 import {openDictation, pricedWorks, storeDraft} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
 import {changedLine, mainButton} from './draft';
@@ -28,10 +29,10 @@ interface Edits {
 }
 
 /** 2,5 m of a chase listed at 450 ₽ and said to cost 500 ₽, 30 m of cable, and conduit to buy. */
-function dictated(context: Partial<JobContext> = {}) {
+function dictated(context: Partial<JobContext> = {}, whose: 'object' | 'crewObject' = 'object') {
   const books = openWorkBooks();
   const {db, deps} = books;
-  const site = books.object();
+  const site = books[whose]();
   const chase = books.priced(site, 450_00);
   const cable = books.material();
   const conduit = books.material({name: 'Гофра'});
@@ -116,6 +117,19 @@ describe('opening', () => {
 });
 
 describe('booking', () => {
+  test.each([
+    ['object', 1200_00],
+    ['crewObject', 1125_00],
+  ] as const)('books on the %s the sum that the screen shows', (whose, sum) => {
+    const {db, site, open, edited, post} = dictated({}, whose);
+    const edits = {work: {price: '480'}, used: {include: false}};
+    const shown = linesTotal(
+      workedLines(edited(edits), pricedWorks(db, site), open().isCrewObject),
+    );
+    post(edits);
+    expect([shown, listOutputs(db)[0]!.total]).toEqual([sum, sum]);
+  });
+
   it('writes the buy list, the new price and the output together, and only once', () => {
     const {db, cable, conduit, result, post, card, listedPrice} = dictated();
     expect(post({work: {updatePrice: true, price: '480', qty: '2+0,5'}})).toEqual([CLIP]);

@@ -1,16 +1,18 @@
-import {useMemo, useRef, useState} from 'react';
+import {useFocusEffect} from 'expo-router';
+import {useCallback, useMemo, useRef, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
-import {maskRuDate, parseRuDate} from '#/domain';
+import {formatDate, maskRuDate, parseRuDate} from '#/domain';
 import {liveJob} from '#/ledger/jobs/jobs';
 import {fileExists} from '#/platform/kept-files';
 import type {VoiceBuyDraft} from '#/recognition/voice-buys';
 import type {DateState} from '#/ui/dates/useRuDate';
 import {useRuDate} from '#/ui/dates/useRuDate';
 import {attempt} from '#/ui/errors/show-error';
+import {sameData} from '#/ui/hooks/query-runs';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {deleteUnusedPhoto} from '#/widgets/photos/unused-photo';
 import type {Dictation} from './dictation';
-import {storeDraft} from './dictation';
+import {openDictation, storeDraft} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
 import {changedLine} from './draft';
 
@@ -20,13 +22,16 @@ export function useVoiceDraft({job, start, hasDraft}: Dictation) {
   const [draft, setDraft] = useState(start);
   const [isSaved, setSaved] = useState(hasDraft);
   const latest = useRef(start);
+  const lastStored = useRef(start);
 
   const edits = useMemo(() => {
     const change = (changed: Partial<VoiceConfirmDraft>) => {
       latest.current = {...latest.current, ...changed};
       setDraft(latest.current);
       attempt(() => {
-        if (storeDraft(db, job.id, latest.current, seedDeps)) setSaved(true);
+        if (!storeDraft(db, job.id, latest.current, seedDeps)) return;
+        lastStored.current = latest.current;
+        setSaved(true);
       });
     };
     return {
@@ -50,6 +55,19 @@ export function useVoiceDraft({job, start, hasDraft}: Dictation) {
       if (day) change({date: day});
     },
   };
+
+  // The same job may have been open on a second screen: what was entered there must not be lost here.
+  const {setText: setDateText} = field;
+  useFocusEffect(
+    useCallback(() => {
+      const stored = openDictation(db, job.id, latest.current.date);
+      if (!stored?.hasDraft || sameData(stored.start, lastStored.current)) return;
+      latest.current = lastStored.current = stored.start;
+      setDraft(stored.start);
+      setSaved(true);
+      setDateText(formatDate(stored.start.date));
+    }, [db, job.id, setDateText]),
+  );
 
   const setPhotos = (photos: string[]) => {
     if (liveJob(db, job.id)) return change({photos});

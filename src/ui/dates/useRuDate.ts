@@ -1,4 +1,4 @@
-import {useState} from 'react';
+import {useCallback, useState} from 'react';
 import {formatDate, maskRuDate, parseRuDate} from '#/domain';
 
 /** A date while it is typed or picked. */
@@ -19,5 +19,6 @@ export function useRuDate(iso: string): DateState {
 /** An empty field and a wrong date both give no `iso`: callers tell them apart by `text`. */
 export function useOptionalRuDate(iso: string | null): DateState {
   const [text, setText] = useState(() => (iso ? formatDate(iso) : ''));
-  return {text, setText: typed => setText(maskRuDate(typed)), iso: parseRuDate(text)};
+  const setTyped = useCallback((typed: string) => setText(maskRuDate(typed)), []);
+  return {text, setText: setTyped, iso: parseRuDate(text)};
 }

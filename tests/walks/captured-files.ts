@@ -1,0 +1,24 @@
+import type {Page} from '@playwright/test';
+import {expect} from '@playwright/test';
+
+/** For `test.afterEach`: the recordings and receipts are just those that live jobs and purchases name. */
+export async function expectOnlyNamedFiles({page}: {page: Page}): Promise<void> {
+  await expect.poll(() => page.evaluate(compareFiles)).toEqual({stray: [], missing: []});
+}
+
+function compareFiles() {
+  const {documents, listFiles} = app.files;
+  const folders = ['voice', 'receipts'].map(name => `${documents}${name}/`);
+  const kept = folders.flatMap(folder => listFiles(folder));
+  const named = app.expoDb
+    .getAllSync<{uri: string | null}>(
+      `SELECT payload_uri AS uri FROM llm_jobs WHERE deleted_at IS NULL
+       UNION SELECT value FROM llm_jobs, json_each(context_json, '$.extra_uris') WHERE deleted_at IS NULL
+       UNION SELECT uri FROM purchase_photos`,
+    )
+    .flatMap(({uri}) => (uri && folders.some(folder => uri.startsWith(folder)) ? uri : []));
+  return {
+    stray: kept.filter(uri => !named.includes(uri)),
+    missing: named.filter(uri => !kept.includes(uri)),
+  };
+}
