@@ -17,6 +17,25 @@ const STEPS = {
   restore: async () => {
     await globalThis.app.backups.restoreBackup(globalThis.picked);
   },
+  // These two give the milliseconds that went into the transfer alone.
+  'copy and send': async () => {
+    const {cloud} = globalThis.app;
+    globalThis.recoveryKey = cloud.enableCloud();
+    performance.clearResourceTimings();
+    await cloud.runCloudBackup(true);
+    const requests = performance.getEntriesByType('resource');
+    return performance.now() - requests.find(({name}) => name.endsWith('/backups/start')).startTime;
+  },
+  'fetch and open': async () => {
+    const {backups, cloud} = globalThis.app;
+    const start = performance.now();
+    let end;
+    const noteChunk = () => (end = performance.now());
+    const {picked} = await cloud.downloadCloudBackup(globalThis.recoveryKey, noteChunk);
+    await backups.discardPicked(picked);
+    await cloud.disableCloud();
+    return end - start;
+  },
 };
 
 export function measureBackup(connection) {
@@ -26,6 +45,8 @@ export function measureBackup(connection) {
       await page.evaluate(keepPhotos, [photos, PHOTO_BYTES]);
       await page.goto(url);
       await page.getByRole('tab', {name: 'Главная'}).waitFor();
+      // With it, every chunk that is sent would pass through this process.
+      await page.unrouteAll();
       // The other tabs are prepared meanwhile.
       await page.waitForTimeout(5000);
       console.log(`with ${photos} photos:`);
@@ -38,14 +59,17 @@ export function measureBackup(connection) {
   });
 }
 
+const seconds = ms => `${(ms / 1000).toFixed(1)} s`;
+
 async function printTimes(page) {
   for (const [name, step] of Object.entries(STEPS)) {
     await page.evaluate(watchPauses);
     const start = performance.now();
-    await page.evaluate(step);
-    const seconds = ((performance.now() - start) / 1000).toFixed(1);
+    const transfer = await page.evaluate(step);
+    const time = seconds(performance.now() - start);
+    const part = transfer ? ` (the transfer ${seconds(transfer)})` : '';
     const pause = await page.evaluate(() => globalThis.longestPause());
-    console.log(`  ${name}: ${seconds} s, longest pause ${pause} ms`);
+    console.log(`  ${name}: ${time}${part}, longest pause ${pause} ms`);
   }
 }
 

@@ -1,6 +1,7 @@
 import {appDb, seedDeps} from '#/db/app-db';
 import {appVersion, deviceModel, versionLabel} from '#/platform/app-info';
 import {formFile} from '#/platform/form-file';
+import {sendRequest} from '#/platform/http';
 import {serverOrigin} from '#/platform/server-origin';
 import type {KeloClient} from '#/server/client/kelo-client';
 import type {SessionCheck} from '#/server/client/sessions';
@@ -14,7 +15,7 @@ const clients = createClients(
   appDb,
   {
     endpoint: PROD_ENDPOINT,
-    fetch: (address, request) => fetch(address, request),
+    fetch: sendRequest,
     formFile,
     appVersion,
     versionLabel,

@@ -1,6 +1,7 @@
 import {router} from 'expo-router';
 import {putHandoff} from '#/assistant/handoffs';
 import * as backups from '#/backup/backups';
+import * as cloud from '#/backup/cloud/cloud-backup';
 import {appDb, expoDb, seedDeps} from '#/db/app-db';
 import {onTableChange, openConnection} from '#/db/connection';
 import {addBuyItem} from '#/ledger/buying/buy-list';
@@ -34,6 +35,7 @@ function openLink(link: string): void {
 const app = {
   appDb,
   backups,
+  cloud,
   expoDb,
   files,
   identity: {ensureDataId, giveAiConsent, rememberSignIn},
