@@ -21,6 +21,8 @@ const STEPS = {
   'copy and send': async () => {
     const {cloud} = globalThis.app;
     globalThis.recoveryKey = cloud.enableCloud();
+    // The screens read the new settings meanwhile.
+    await new Promise(resolve => setTimeout(resolve, 1000));
     performance.clearResourceTimings();
     await cloud.runCloudBackup(true);
     const requests = performance.getEntriesByType('resource');

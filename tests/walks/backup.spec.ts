@@ -4,6 +4,7 @@ import {expect, test} from './fixtures';
 import {expectReady, openApp, openTabs, shown} from './opening';
 import {signIn} from './signing-in';
 
+const DAY_MS = 86_400_000;
 const OBJECT = 'Дом на Лесной';
 const PICTURE = [...readFileSync('assets/favicon.png')];
 
@@ -146,7 +147,7 @@ test('a chosen folder gets a copy at once, and later ones while the browser allo
     app.ledger.createObject(app.appDb, {name: 'Гараж'}, app.seedDeps);
     sessionStorage.setItem('forgotten', 'yes');
   });
-  await page.clock.setSystemTime(Date.now() + 4.5 * 86_400_000);
+  await page.clock.setSystemTime(Date.now() + 4.5 * DAY_MS);
   await page.goto('/');
   await expectReady(page);
   await expect(shown(page, 'Копии данных нет 4 дн.')).toBeVisible();
@@ -196,12 +197,21 @@ test('the cloud copy comes to a new phone by its key, until it is switched off',
   await answer(fresh, 'Копии с таким ключом на сервере нет.', 'Понятно');
 });
 
-test('a deleted account switches the cloud copy off', async ({page, standIn}) => {
+test('the cloud copy goes by itself on the next day, until the account is deleted', async ({
+  page,
+  standIn,
+}) => {
   await openTabs(page);
   await signIn(page, standIn);
   await openCopies(page);
   await enableCloud(page);
+
+  await page.evaluate(() => app.ledger.createObject(app.appDb, {name: 'Гараж'}, app.seedDeps));
+  await page.clock.setSystemTime(Date.now() + DAY_MS);
   await page.goto('/account');
+  await expectReady(page);
+  await expect.poll(() => standIn.requests(/finish$/), {timeout: 60_000}).toHaveLength(2);
+
   await button(page, /^Удалить аккаунт/).click();
   await page.getByLabel('Чтобы подтвердить, введите УДАЛИТЬ').fill('УДАЛИТЬ');
   await button(page, 'Удалить навсегда').click();

@@ -37,7 +37,9 @@ export function pendingUpload(db: Database): PendingUpload | null {
 }
 
 export function clearPendingUpload(db: Database, deps: ServiceDeps): void {
-  clear(db, ['cloud_backup_pending', 'cloud_backup_snapshot'], deps);
+  const keys = ['cloud_backup_pending', 'cloud_backup_snapshot'];
+  // A needless write before a build makes the screens read again, and wait for its snapshot.
+  if (keys.some(key => getSetting(db, key))) clear(db, keys, deps);
 }
 
 /** The choice of networks stays. */
