@@ -50,7 +50,7 @@ module.exports = {
       severity: 'error',
       from: {path: '^src/', pathNot: '^src/(platform|db/connection|db/wasm-connection|db/browser)'},
       to: {
-        path: 'node_modules/(expo-(application|audio|camera|clipboard|constants|crypto|device|document-picker|file-system|font|haptics|image-picker|linking|network|notifications|print|secure-store|sharing|splash-screen|sqlite|status-bar|system-ui)|@sqlite.org|jsqr)/',
+        path: 'node_modules/(expo-(application|audio|camera|clipboard|constants|crypto|device|document-picker|file-system|font|haptics|image-picker|intent-launcher|linking|network|notifications|print|secure-store|sharing|splash-screen|sqlite|status-bar|system-ui|updates)|@sqlite.org|jsqr)/',
       },
     },
     {

@@ -20,6 +20,7 @@ import {changes} from './team/changes';
 import {outputDrafts} from './team/output-drafts';
 import {spaceFiles} from './team/space-files';
 import {spaces} from './team/spaces';
+import {versions} from './versions';
 
 export const API_PATH = '/api/kelo';
 
@@ -32,6 +33,7 @@ const FAMILIES: Family[] = [
   consents,
   sourceSurvey,
   content,
+  versions,
   feedback,
   notify,
   imports,

@@ -19,7 +19,13 @@ function newer(shown?: FreshDeviceView, arrived?: FreshDeviceView) {
   return shown && (!arrived || arrived.startedAt < shown.startedAt) ? shown : arrived;
 }
 
-export function DeviceCard({fresh}: {fresh?: FreshDeviceView}) {
+type DeviceCardProps = {
+  fresh?: FreshDeviceView;
+  /** Names the running script, in a build that can replace it. */
+  scriptLabel: string | null;
+};
+
+export function DeviceCard({fresh, scriptLabel}: DeviceCardProps) {
   const [asked, setAsked] = useState<FreshDeviceView>();
   const [failed, setFailed] = useState(false);
   useFocusEffect(
@@ -36,7 +42,7 @@ export function DeviceCard({fresh}: {fresh?: FreshDeviceView}) {
     <Card>
       <Title>Устройство и аккаунт</Title>
       {view ? (
-        <DeviceRows me={view.me} />
+        <DeviceRows me={view.me} scriptLabel={scriptLabel} />
       ) : (
         <>
           <Muted>
@@ -51,10 +57,11 @@ export function DeviceCard({fresh}: {fresh?: FreshDeviceView}) {
 
 const openAccount = () => router.push('/account');
 
-function DeviceRows({me}: {me: DeviceMe}) {
+function DeviceRows({me, scriptLabel}: {me: DeviceMe; scriptLabel: string | null}) {
   return (
     <>
       <Row label="Устройство" value={`№ ${me.device_id}`} />
+      {scriptLabel ? <Row label="Код приложения" value={scriptLabel} /> : null}
       <Row label="Аккаунт" value={accountLabel(me.account)} />
       <SupportIdRow id={supportIdOf(me.account)} />
       {me.account ? (

@@ -10,6 +10,11 @@ const release = z.object({
     .regex(/^https:\/\/\S+$/, 'только https'),
   notes: z.string().max(2000).default(''),
   min_code: VersionSchema,
+  /** Of the package; without it the app installs none itself. */
+  sha256: z
+    .string()
+    .regex(/^[0-9a-f]{64}$/)
+    .optional(),
 });
 
 const minCodeIsOffered = (version: {code: number; min_code: number}) =>

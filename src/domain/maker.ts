@@ -26,3 +26,15 @@ export const RUSTORE_INSTALL_URL = 'https://rustore.example/instruction';
 
 export const AGE_MARK = '18+';
 export const AGE_NOTE = `${AGE_MARK} · для совершеннолетних: оферта принимается с 18 лет.`;
+
+export const HELP_URL = `${SITE}/help`;
+
+/** Packages are installed from here only: whoever holds this host holds the installer. */
+export const UPDATE_ORIGIN = `${SITE}/`;
+export const RUSTORE_APP_URL = 'https://rustore.example/catalog/app/ru.varnek.kelo';
+
+export const MAX_CHANNEL_URL = 'https://max.example/varnek';
+export const VK_COMMUNITY_URL = 'https://vk.example/varnek';
+/** No real channel's name begins with a digit. */
+export const TELEGRAM_CHANNEL = '00000';
+export const TELEGRAM_CHANNEL_URL = `https://telegram.example/${TELEGRAM_CHANNEL}`;

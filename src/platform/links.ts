@@ -10,3 +10,8 @@ export async function openLink(address: string): Promise<void> {
     throw new LinkError('На телефоне нет приложения, которое откроет эту ссылку.', {cause});
   }
 }
+
+/** For an address in another app's own scheme, and never for one from outside: nothing is checked. */
+export async function openAppLink(address: string): Promise<void> {
+  await openURL(address);
+}

@@ -10,3 +10,8 @@ export function openLink(address: string): Promise<void> {
     resolve();
   });
 }
+
+/** A browser doesn't tell whether an app took the address. */
+export function openAppLink(): Promise<void> {
+  return Promise.reject(new LinkError('Такую ссылку открыть нельзя.'));
+}

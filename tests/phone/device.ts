@@ -33,6 +33,10 @@ jest.mock('expo-audio', () => ({
   requestRecordingPermissionsAsync: () => Promise.resolve({granted: false}),
 }));
 
+jest.mock('expo-intent-launcher', () => ({startActivityAsync: jest.fn()}));
+
+jest.mock('expo-updates', () => ({isEnabled: false, useUpdates: () => ({})}));
+
 jest.mock('expo-sharing', () => ({getSharedPayloads: () => []}));
 
 jest.mock('expo-notifications', () => ({

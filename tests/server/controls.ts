@@ -1,3 +1,4 @@
+import type {AppVersion} from '#/content/app-version';
 import type {WireRecord} from '#/server/formats/team-records';
 import {phoneNumber} from '../../stand-in/account/addresses';
 import {listConsentEvents} from '../../stand-in/account/consents';
@@ -20,6 +21,7 @@ import {listOutputDrafts} from '../../stand-in/team/output-drafts';
 import type {SpaceFile} from '../../stand-in/team/space-files';
 import {keepSpaceFile, listSpaceFiles, spaceFiles} from '../../stand-in/team/space-files';
 import {listSpaces} from '../../stand-in/team/spaces';
+import {publishVersion} from '../../stand-in/versions';
 import type {Target} from './faults';
 import {Faults, isTarget} from './faults';
 import {ScriptedModel} from './scripted-model';
@@ -100,6 +102,11 @@ export class ControlledStandIn {
 
   publishPack(pack: Pack): void {
     publishPack(this.services.store, pack);
+  }
+
+  /** Null takes the channel's record back. */
+  publishVersion(record: AppVersion | null, channel: 'site' | 'rustore' = 'site'): void {
+    publishVersion(this.services.store, channel, record);
   }
 
   /** From now on the tax service knows the receipt whose QR code holds these numbers. */

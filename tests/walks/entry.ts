@@ -14,6 +14,7 @@ import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {createWorkType} from '#/ledger/prices/work-types';
 import {createMaterial} from '#/ledger/stock/materials';
 import {createOutput} from '#/ledger/work/outputs';
+import {handInBuildCode} from '#/platform/build-code.web';
 import * as files from '#/platform/files.web';
 import {tapNotification} from '#/platform/notification-taps.web';
 import {shareIn} from '#/platform/share-in.web';
@@ -67,7 +68,10 @@ const app = {
 
 declare global {
   var app: App;
+  /** Set before the page loads, it makes the app an installed build. */
+  var installedBuild: number | undefined;
 }
 type App = typeof app;
 
 globalThis.app = app;
+handInBuildCode(globalThis.installedBuild ?? null);

@@ -8,6 +8,7 @@ import {keloClient} from '#/server/clients';
 import type {AccountView} from '#/server/formats/account';
 import {currentAccount} from '#/server/identity/account-store';
 import {supportIdOf, supportLine} from '#/server/identity/account-texts';
+import {PROFILE_TITLE} from '#/server/identity/account-texts';
 import {showError} from '#/ui/errors/show-error';
 import {useBusy} from '#/ui/hooks/useBusy';
 import {Button} from '#/ui/kit/Button';
@@ -110,7 +111,7 @@ function ReplyLines({account}: {account: AccountView | null}) {
       <Muted>
         {account
           ? 'Ответим по номеру или почте вашего аккаунта.'
-          : 'Ответим по номеру или почте аккаунта. Сейчас вход не выполнен: «Ещё → Профиль и план».'}
+          : `Ответим по номеру или почте аккаунта. Сейчас вход не выполнен: «Ещё → ${PROFILE_TITLE}».`}
       </Muted>
       {supportId && <Muted>{supportLine(supportId)} - добавим к отзыву сами.</Muted>}
     </>

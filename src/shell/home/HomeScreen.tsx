@@ -15,6 +15,7 @@ import {LongScreen} from '#/ui/kit/LongScreen';
 import {Muted, Title} from '#/ui/kit/Text';
 import {debtView} from '#/ui/numbers/money-text';
 import {useWorkspace} from '#/ui/workspace/context';
+import {UpdateBanner} from '#/update/UpdateBanner';
 import type {MemberMarks} from '#/widgets/crews/member-marks';
 import {MemberBrigadeChip, useMemberMarks} from '#/widgets/crews/member-marks';
 import {ObjectAvatar} from '#/widgets/crews/ObjectAvatar';
@@ -43,6 +44,7 @@ export function HomeScreen() {
       onRefresh={refresh}
       rows={objectRows(figures.objects, teamAvailable, marks)}
     >
+      <UpdateBanner />
       <TeamNotice />
       {space === null && <GuideCard />}
       <InsightCards debts={figures.balances} />

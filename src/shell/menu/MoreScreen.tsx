@@ -2,17 +2,30 @@ import {router} from 'expo-router';
 import {StyleSheet, Text, View} from 'react-native';
 import {appDb} from '#/db/app-db';
 import {getSetting} from '#/db/settings';
+import {HELP_URL} from '#/domain/maker';
+import {versionLabel} from '#/platform/app-info';
+import {openLink} from '#/platform/links';
+import {showError} from '#/ui/errors/show-error';
 import {features} from '#/ui/features';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
 import {Icon} from '#/ui/kit/Icon';
 import {LetterAvatar} from '#/ui/kit/LetterAvatar';
+import type {MenuRow} from '#/ui/kit/MenuGroup';
 import {availableRows, MenuGroup} from '#/ui/kit/MenuGroup';
 import {PressRow} from '#/ui/kit/PressRow';
 import {Screen} from '#/ui/kit/Screen';
 import {spacing, type, usePalette} from '#/ui/theme';
 import {availableParts} from './available';
+import {CHANNELS, openChannel} from './channels';
 import {Plaque} from './Plaque';
+
+const CHANNEL_ROWS = CHANNELS.map((channel): MenuRow => ({
+  icon: 'message-circle',
+  title: channel.title,
+  hint: channel.hint,
+  onPress: () => void openChannel(channel),
+}));
 
 export function MoreScreen() {
   const [name, reload] = useDbQuery(() => getSetting(appDb, 'profile_name') || 'Профиль');
@@ -26,10 +39,22 @@ export function MoreScreen() {
       onPress: () => router.push('/assistant'),
     },
     {
+      icon: 'circle-help',
+      title: 'Справка',
+      hint: 'все возможности по шагам',
+      onPress: () => void openLink(HELP_URL).catch(showError),
+    },
+    {
       icon: 'message-circle',
       title: 'Написать нам',
       hint: 'ошибка, идея или вопрос, можно со скриншотом',
       onPress: writeToUs,
+    },
+    {
+      icon: 'book-open',
+      title: 'О приложении',
+      hint: `версия ${versionLabel()}, оферта, политика`,
+      onPress: () => router.push('/menu/about'),
     },
   ]);
   return (
@@ -90,6 +115,7 @@ export function MoreScreen() {
         ])}
       />
       <MenuGroup rows={rest} />
+      {CHANNEL_ROWS.length > 0 && <MenuGroup rows={CHANNEL_ROWS} />}
     </Screen>
   );
 }

@@ -9,6 +9,7 @@ import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
 import {Card} from '#/ui/kit/Card';
 import {Screen} from '#/ui/kit/Screen';
 import {Title} from '#/ui/kit/Text';
+import {otaLabel} from '#/update/script/app-script';
 import {ProfileCard} from './ProfileCard';
 
 export function ProfileScreen() {
@@ -22,7 +23,7 @@ export function ProfileScreen() {
   return (
     <Screen onRefresh={refresh}>
       <ProfileCard />
-      <DeviceCard fresh={fresh} />
+      <DeviceCard fresh={fresh} scriptLabel={otaLabel()} />
       <Card>
         <Title>{CONSENT_CARD_TITLE}</Title>
         <AiConsentRow />

@@ -1,3 +1,5 @@
+import {PROFILE_TITLE} from '#/server/identity/account-texts';
+
 /** The title of each screen over the tabs, by its route; a fixed path before a pattern that it fits too. */
 const TITLES: Record<string, string> = {
   'object/new': 'Новый объект',
@@ -51,7 +53,7 @@ const TITLES: Record<string, string> = {
   'settings/norms': 'Нормы расхода',
   'settings/norm': 'Норма расхода',
   'settings/templates': 'Мои бланки отчётов',
-  'menu/profile': 'Профиль и план',
+  'menu/profile': PROFILE_TITLE,
   'menu/refs': 'Справочники',
   'menu/data': 'Данные и копии',
   'menu/settings': 'Настройки',

@@ -7,6 +7,7 @@ import {TeamHost} from '#/team/hosts/TeamHost';
 import {useWindowTheme} from '#/ui/hooks/useWindowTheme';
 import {Column} from '#/ui/kit/Column';
 import {spacing, type, useIsLight, usePalette} from '#/ui/theme';
+import {useOtaChecks} from '#/update/script/app-script';
 import {AppStack} from './AppStack';
 import {useBackgroundWork} from './background-work';
 import {hosts} from './hosts';
@@ -42,6 +43,7 @@ function Root({database, fontsReady}: RootProps) {
 
 function App() {
   useBackgroundWork();
+  useOtaChecks();
   useWindowTheme();
   const isLight = useIsLight();
   return (

@@ -4,6 +4,7 @@ import {startBackups} from '#/backup/schedule';
 import {syncEveningReminder} from '#/notify/evening-sync';
 import {flushLinkRevocations, pendingLinkRevocations} from '#/reports/sending/link-revocations';
 import {startQueueRunner} from '#/server/queue/queue-runner';
+import {startUpdateChecks} from '#/update/app-checks';
 import {followReplacedBooks} from './replaced-books';
 
 type Stop = () => void;
@@ -18,6 +19,7 @@ const readyEffects: readonly (() => Stop)[] = [
       flushFeedbackDraft,
       syncEveningReminder,
     }),
+  startUpdateChecks,
   startBackups,
 ];
 

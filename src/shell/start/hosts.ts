@@ -5,6 +5,8 @@ import {NotificationTaps} from '#/shell/routes/NotificationTaps';
 import {ShareIntentWatcher} from '#/shell/share/ShareIntentWatcher';
 import {DialogHost} from '#/ui/dialogs/DialogHost';
 import {UndoBar} from '#/ui/undo/UndoBar';
+import {RequiredUpdateHost} from '#/update/RequiredUpdateModal';
+import {OtaToast} from '#/update/script/OtaToast';
 
 /** What lives beside the screens as long as the app; a later one lies over those before it. */
 export const hosts: readonly ComponentType[] = [
@@ -13,5 +15,7 @@ export const hosts: readonly ComponentType[] = [
   NotifyHost,
   NotificationTaps,
   SourceAskWatcher,
+  OtaToast,
   DialogHost,
+  RequiredUpdateHost,
 ];

@@ -1,0 +1,3 @@
+const refuse = () => Promise.reject(new Error('Обновление устанавливается только на телефоне.'));
+
+export {refuse as downloadPackage, refuse as requestInstaller};

@@ -1,0 +1,10 @@
+import {Screen} from '#/ui/kit/Screen';
+import {AppVersionCard} from '#/update/AppVersionCard';
+
+export function AboutScreen() {
+  return (
+    <Screen>
+      <AppVersionCard />
+    </Screen>
+  );
+}
