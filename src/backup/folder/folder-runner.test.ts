@@ -39,9 +39,10 @@ async function setUp(faults: Partial<Folders> = {}, there: string[] = []) {
     ...faults,
   };
   const services = {...phone.keeper, files: phone.device.files, folders};
-  const runner = new FolderRunner(phone.db, services, phone.deps);
+  const startApp = () => new FolderRunner(phone.db, services, phone.deps);
+  const runner = startApp();
   await runner.chooseBackupFolder();
-  return {phone, folder, run: runner.runAutoBackup};
+  return {phone, folder, folders, startApp, run: runner.runAutoBackup};
 }
 
 test.each([
@@ -79,6 +80,27 @@ test('the seven newest automatic copies stay, and all other files', async () => 
   folder.set(named('09.03.2026-0900'), new Uint8Array());
   await run();
   expect([...folder.keys()]).toEqual([...newer, ...others, TODAY]);
+});
+
+test('copies that a kill has torn go, and push out no whole one', async () => {
+  const [, ...newer] = sevenDaysOf('02.2026');
+  const {phone, folder, folders, startApp} = await setUp({}, sevenDaysOf('02.2026'));
+  const {copyIntoFolder} = folders;
+  for (const day of ['08', '09']) {
+    phone.deps.at(`2026-03-${day}T09:00:00.000Z`);
+    await new Promise<void>(killed => {
+      folders.copyIntoFolder = () => {
+        folder.set(named(`${day}.03.2026-1200`), Uint8Array.of(0x50, 0x4b));
+        killed();
+        return new Promise(() => {});
+      };
+      void startApp().runAutoBackup();
+    });
+  }
+  folders.copyIntoFolder = copyIntoFolder;
+  phone.deps.at('2026-03-10T09:00:00.000Z');
+  expect(await startApp().runAutoBackup()).toBe('done');
+  expect([...folder.keys()]).toEqual([...newer, TODAY]);
 });
 
 test('with the clock set back the new copy stays too', async () => {

@@ -19,7 +19,7 @@ type Folders = Omit<typeof userFolder, 'canPickFolder' | 'askFolderAccess'>;
 
 export interface FolderServices extends Pick<BackupKeeper, 'buildBackupZip' | 'markBackupDone'> {
   folders: Folders;
-  files: Pick<BackupFiles, 'openReader' | 'removeFile'>;
+  files: BackupFiles;
 }
 
 interface Archive {
@@ -81,12 +81,35 @@ async function deliver(services: FolderServices, folder: string, name: string): 
   let snapshot: BackupSnapshot | null = null;
   const archive = await services.buildBackupZip(name, built => (snapshot = built));
   try {
+    await removeUnfinished(services, folder);
+    const mark = await markUnfinished(services.files, name);
     await closing(await services.files.openReader(archive), content =>
       writeVerified(services.folders, folder, {uri: archive, name, content}),
     );
+    services.files.removeFile(mark);
     services.markBackupDone(snapshot);
   } finally {
     services.files.removeFile(archive);
+  }
+}
+
+function marksFolder({documents, fileIn}: BackupFiles): string {
+  return fileIn(documents, 'folder-unfinished');
+}
+
+/** A kill leaves a torn file under a proper name: an empty file of that name on the phone tells it. */
+async function markUnfinished(files: BackupFiles, name: string): Promise<string> {
+  const mark = files.fileIn(marksFolder(files), name);
+  await (await files.openWriter(mark)).close();
+  return mark;
+}
+
+async function removeUnfinished({files, folders}: FolderServices, folder: string): Promise<void> {
+  for (const mark of files.listFiles(marksFolder(files))) {
+    await clearUp(async () => {
+      await folders.removeFromFolder(folder, decodeURIComponent(mark.split('/').at(-1)!));
+      files.removeFile(mark);
+    });
   }
 }
 
