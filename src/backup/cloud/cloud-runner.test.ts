@@ -1,4 +1,4 @@
-import {expect, test} from 'vitest';
+import {expect, test, vi} from 'vitest';
 import {getSetting, setSetting} from '#/db/settings';
 import {createObject} from '#/ledger/objects/objects';
 import * as crypto from '#/platform/crypto.web';
@@ -162,6 +162,24 @@ test.each(
   await expect(objectsOnServer()).rejects.toThrow(NO_COPY);
 });
 
+test.each(['restore', 'undo'])(
+  'after a kill right behind the commit of the %s, the old books are not sent on',
+  async how => {
+    const {standIn, phone, cloud, startApp, addObject, objectsOnServer} = await setUp();
+    const archive = await phone.copy();
+    if (how === 'undo') await phone.restore(archive);
+    addObject('Гараж');
+    standIn.faults.dropRequest(PUT);
+    await cloud.runCloudBackup();
+
+    // Nobody listens here, so the runner never hears of it.
+    await (how === 'undo' ? phone.keeper.undoRestore() : phone.restore(archive));
+    phone.restart();
+    expect(await startApp().runCloudBackup()).toBe('done');
+    expect(await objectsOnServer()).toEqual(['Дом']);
+  },
+);
+
 test('switching off deletes a copy that was being finished, and lets no new one begin', async () => {
   const {standIn, cloud, key, objectsOnServer} = await setUp();
   const finish = standIn.faults.hold(/finish$/);
@@ -188,6 +206,17 @@ test('the copy stays on, with its open upload, when the server does not delete',
   cloud.rememberRestoredKey(key.replaceAll('-', ''));
   expect(await cloud.runCloudBackup()).toBe('done');
   expect(uploadsStarted()).toBe(1);
+});
+
+test('a key made in the place of an unreadable one has no copy yet, and gets one', async () => {
+  const {phone, cloud, get, fetchCopy} = await setUp();
+  await cloud.runCloudBackup();
+  phone.sql.exec(`UPDATE settings SET value = 'aes-gcm:00' WHERE key = 'cloud_backup_key'`);
+  vi.spyOn(console, 'warn').mockImplementationOnce(() => {});
+  const key = cloud.enableCloud();
+  expect(get('cloud_backup_last_at')).toBe('');
+  expect(await cloud.runCloudBackup()).toBe('done');
+  await expect(fetchCopy(key)).resolves.toHaveProperty('picked');
 });
 
 test('a download that fails leaves no file', async () => {

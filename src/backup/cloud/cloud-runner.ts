@@ -16,6 +16,7 @@ import {SharedRun} from '#/domain/waiting/shared-run';
 import {KeloError} from '#/server/errors';
 import type {CloudApi} from './cloud-api';
 import {
+  clearCloudDelivery,
   clearCloudSettings,
   clearPendingUpload,
   consentIsOld,
@@ -86,6 +87,7 @@ export class CloudRunner {
     if (key === this.storedKey()) return;
     // Chunks of two keys would make a copy that neither opens.
     this.abandonUpload();
+    clearCloudDelivery(this.db, this.deps);
     setSetting(this.db, 'cloud_backup_key', key, this.deps);
   };
 

@@ -13,6 +13,8 @@ const PendingSchema = z.object({
   size: z.int(),
 });
 
+const DELIVERY = ['cloud_backup_last_at', 'cloud_backup_last_revision'];
+
 /** The key under which copies are sent, or null while the cloud copy is off. */
 export function enabledKey(db: Database): string | null {
   return (getSetting(db, 'cloud_backup_consent_at') && getSetting(db, 'cloud_backup_key')) || null;
@@ -42,14 +44,23 @@ export function clearPendingUpload(db: Database, deps: ServiceDeps): void {
   if (keys.some(key => getSetting(db, key))) clear(db, keys, deps);
 }
 
+/** For the transaction that replaces the books: after a kill nobody else tells the runner. */
+export function forgetPendingUpload(db: Database, deps: ServiceDeps): void {
+  if (pendingUpload(db)) setSetting(db, 'cloud_backup_pending', '', deps);
+}
+
+/** What was delivered under one key can't be had with another. */
+export function clearCloudDelivery(db: Database, deps: ServiceDeps): void {
+  clear(db, DELIVERY, deps);
+}
+
 /** The choice of networks stays. */
 export function clearCloudSettings(db: Database, deps: ServiceDeps): void {
   const keys = [
     'cloud_backup_key',
     'cloud_backup_consent_at',
     'cloud_backup_consent_version',
-    'cloud_backup_last_at',
-    'cloud_backup_last_revision',
+    ...DELIVERY,
   ];
   clear(db, keys, deps);
 }

@@ -3,6 +3,7 @@ import {DB_ENTRY} from '#/backup/archive/entries';
 import type {PickedBackup} from '#/backup/archive/open';
 import {checkComplete} from '#/backup/archive/open';
 import {BackupError} from '#/backup/backup-error';
+import {forgetPendingUpload} from '#/backup/cloud/cloud-settings';
 import type {BackupDevice} from '#/backup/device';
 import {clearUp} from '#/backup/device';
 import {areBooksEmpty, forgetDeliveries} from '#/backup/due';
@@ -46,20 +47,23 @@ export function replaceWithCopy(
     const runner = sqlRunner(connection);
     return restoreFromCopy(runner, path, manifest.document_uri, files.documents, () => {
       forgetDeliveries(db, deps);
+      forgetPendingUpload(db, deps);
       safety.confirm();
     });
   });
 }
 
 export function replaceWithSafetyCopy(device: BackupDevice): RestoreResult {
-  const {connection, files, databases} = device;
+  const {db, connection, files, databases, deps} = device;
   return withSafetyCopy(device, safety => {
     const uri = safety.find();
     if (!uri) throw new BackupError('нет сохранённых данных до восстановления');
     const {documents} = files;
-    return restoreFromCopy(sqlRunner(connection), databases.pathOf(uri), documents, documents, () =>
-      safety.useUp(),
-    );
+    const runner = sqlRunner(connection);
+    return restoreFromCopy(runner, databases.pathOf(uri), documents, documents, () => {
+      forgetPendingUpload(db, deps);
+      safety.useUp();
+    });
   });
 }
 
