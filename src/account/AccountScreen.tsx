@@ -1,13 +1,13 @@
 import {useState} from 'react';
+import {EmailCode} from '#/account/sign-in/EmailCode';
+import {MaxLogin} from '#/account/sign-in/MaxLogin';
+import {PhoneCode, PhoneResend} from '#/account/sign-in/PhoneCode';
+import {useSignInWays} from '#/account/sign-in/useSignInWays';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Screen} from '#/ui/kit/Screen';
 import {Muted, Title} from '#/ui/kit/Text';
 import {AgeFooter} from './AgeFooter';
-import {EmailCode} from './sign-in/EmailCode';
-import {MaxLogin} from './sign-in/MaxLogin';
-import {PhoneCode, PhoneResend} from './sign-in/PhoneCode';
-import {useSignInWays} from './sign-in/useSignInWays';
 import {SignedIn} from './SignedIn';
 import {useAccount} from './useAccount';
 

@@ -1,4 +1,6 @@
 import {useState} from 'react';
+import {EmailCode} from '#/account/sign-in/EmailCode';
+import {PhoneCode, PhoneResend} from '#/account/sign-in/PhoneCode';
 import type {AccountView} from '#/server/formats/account';
 import {supportIdOf} from '#/server/identity/account-texts';
 import {Button} from '#/ui/kit/Button';
@@ -7,8 +9,6 @@ import {Field} from '#/ui/kit/Field';
 import {availableRows, MenuGroup} from '#/ui/kit/MenuGroup';
 import {Row} from '#/ui/kit/Row';
 import {Body, Muted, Title} from '#/ui/kit/Text';
-import {EmailCode} from './sign-in/EmailCode';
-import {PhoneCode, PhoneResend} from './sign-in/PhoneCode';
 import {SupportIdRow} from './SupportIdRow';
 import type {AccountActions} from './useAccount';
 

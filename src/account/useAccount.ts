@@ -1,4 +1,5 @@
 import {useCallback, useEffect} from 'react';
+import {usePhoneCode} from '#/account/sign-in/usePhoneCode';
 import {appDb, seedDeps} from '#/db/app-db';
 import {keloClient} from '#/server/clients';
 import type {AccountView} from '#/server/formats/account';
@@ -14,7 +15,6 @@ import {useBusy} from '#/ui/hooks/useBusy';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
 import {useWorkspaceActions} from '#/ui/workspace/context';
-import {usePhoneCode} from './sign-in/usePhoneCode';
 
 const BOTH_WAYS = 'Теперь войти можно и по номеру, и по почте.';
 

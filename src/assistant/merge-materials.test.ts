@@ -3,12 +3,12 @@ import {describe, expect, it} from 'vitest';
 import {materials, materialUses, purchaseItems} from '#/db/schema/ledger';
 import {addBuyItem, listOpenBuy} from '#/ledger/buying/buy-list';
 import {addGiven, RESERVED_MATERIAL} from '#/ledger/crews/reserve';
+import {readManualDraft, saveManualDraft} from '#/ledger/output/output-drafts';
 import {listNorms, upsertNorm} from '#/ledger/prices/norms';
 import {createWorkType} from '#/ledger/prices/work-types';
 import type {MaterialCard} from '#/ledger/stock/materials';
 import {useOnObject} from '#/ledger/stock/reusable';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
-import {readManualDraft, saveManualDraft} from '#/ledger/work/output-drafts';
 import {expectPlacesMatchCards, expectRefused, openBooks} from '../../tests/books/books';
 import {mergeMaterials} from './merge-materials';
 

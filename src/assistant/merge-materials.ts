@@ -16,10 +16,10 @@ import type {Money} from '#/domain';
 import {roundMoney, roundQty} from '#/domain';
 import {hasReserve, RESERVED_MATERIAL} from '#/ledger/crews/reserve';
 import {amountToStore} from '#/ledger/limits';
+import {renameMaterialInDrafts} from '#/ledger/output/output-drafts';
 import type {Material} from '#/ledger/stock/materials';
 import {isBrigadeMaterial} from '#/ledger/stock/materials';
 import {addToPlace} from '#/ledger/stock/places';
-import {renameMaterialInDrafts} from '#/ledger/work/output-drafts';
 
 /** The history, stock and norms of one material go over to another. It can't be undone. */
 export function mergeMaterials(

@@ -1,10 +1,10 @@
+import type {PickedBackup} from '#/backup/archive/open';
 import {appDb, expoDb, seedDeps} from '#/db/app-db';
 import {databaseFiles} from '#/db/database-files';
 import {appVersion} from '#/platform/app-info';
 import {pickDocuments} from '#/platform/document-picker';
 import * as files from '#/platform/files';
 import {shareFile} from '#/platform/share';
-import type {PickedBackup} from './archive/open';
 import type {BackupSnapshot} from './due';
 import {BackupKeeper} from './keeper';
 import {booksWatch} from './replacement';

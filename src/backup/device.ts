@@ -1,9 +1,9 @@
+import {DB_ENTRY} from '#/backup/archive/entries';
 import type {Database} from '#/db/database';
 import type {DatabaseStore} from '#/db/database-store';
 import type {ServiceDeps} from '#/db/deps';
 import type {SqlConnection} from '#/db/sql-connection';
 import type * as platformFiles from '#/platform/files';
-import {DB_ENTRY} from './archive/entries';
 
 export type BackupFiles = Pick<
   typeof platformFiles,

@@ -1,26 +1,26 @@
-import {setSetting} from '#/db/settings';
-import {formatDate, localDay} from '#/domain';
-import {SerialChain} from '#/domain/waiting/serial-chain';
-import {promised} from '#/platform/open-files';
-import {buildArchive} from './archive/build';
-import type {PickedBackup} from './archive/open';
-import {openArchive} from './archive/open';
-import {BackupError, readableFailure} from './backup-error';
-import type {BackupDevice} from './device';
-import {buildFolder, clearUp, openFolder, removeScratch} from './device';
-import type {BackupSnapshot} from './due';
-import {recordBackupDelivered} from './due';
-import type {Replacement, ReplacementWatch} from './replacement';
-import {finishMovingIn} from './restore/move-in';
+import {buildArchive} from '#/backup/archive/build';
+import type {PickedBackup} from '#/backup/archive/open';
+import {openArchive} from '#/backup/archive/open';
+import {finishMovingIn} from '#/backup/restore/move-in';
 import {
   NOT_OPEN,
   prepareRestore,
   replaceWithCopy,
   replaceWithSafetyCopy,
   wipeBooks,
-} from './restore/replace-books';
-import type {RestoreResult} from './restore/restore-from-copy';
-import {SafetyCopy} from './restore/safety-copy';
+} from '#/backup/restore/replace-books';
+import type {RestoreResult} from '#/backup/restore/restore-from-copy';
+import {SafetyCopy} from '#/backup/restore/safety-copy';
+import {setSetting} from '#/db/settings';
+import {formatDate, localDay} from '#/domain';
+import {SerialChain} from '#/domain/waiting/serial-chain';
+import {promised} from '#/platform/open-files';
+import {BackupError, readableFailure} from './backup-error';
+import type {BackupDevice} from './device';
+import {buildFolder, clearUp, openFolder, removeScratch} from './device';
+import type {BackupSnapshot} from './due';
+import {recordBackupDelivered} from './due';
+import type {Replacement, ReplacementWatch} from './replacement';
 
 const MANUAL_PREFIX = 'varnek-kelo-копия-';
 

@@ -1,8 +1,8 @@
 import {expect, it} from 'vitest';
 import {deletePurchase} from '#/ledger/buying/purchase-edits';
+import {deleteOutput, updateOutput} from '#/ledger/output/output-edits';
+import {createOutput} from '#/ledger/output/outputs';
 import {addObjectWork} from '#/ledger/prices/object-price-list';
-import {deleteOutput, updateOutput} from '#/ledger/work/output-edits';
-import {createOutput} from '#/ledger/work/outputs';
 import {openBooks} from '../../tests/books/books';
 import {isPhotoInUse} from './photo-files';
 

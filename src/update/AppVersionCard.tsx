@@ -11,15 +11,15 @@ import type {MenuRow} from '#/ui/kit/MenuGroup';
 import {MenuGroup} from '#/ui/kit/MenuGroup';
 import {Row} from '#/ui/kit/Row';
 import {Title} from '#/ui/kit/Text';
+import {InstallUpdateButton} from '#/update/site/InstallUpdateButton';
+import {isRuStoreBuild, ruStoreApi} from '#/update/store/app-store';
+import {checkRuStore} from '#/update/store/flow';
+import {RuStoreUpdateButton} from '#/update/store/RuStoreUpdateButton';
 import {checkNow} from './app-checks';
 import {DeveloperCard} from './DeveloperCard';
 import {Offer} from './Offer';
 import type {FoundUpdate} from './offers';
 import {foundInStore, foundOnSite, siteTitle, storeTitle} from './offers';
-import {InstallUpdateButton} from './site/InstallUpdateButton';
-import {isRuStoreBuild, ruStoreApi} from './store/app-store';
-import {checkRuStore} from './store/flow';
-import {RuStoreUpdateButton} from './store/RuStoreUpdateButton';
 
 const opening = (address: string) => () => void openLink(address).catch(showError);
 

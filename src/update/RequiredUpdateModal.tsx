@@ -11,12 +11,12 @@ import {Card} from '#/ui/kit/Card';
 import {Column} from '#/ui/kit/Column';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {spacing} from '#/ui/theme';
+import {openDownload} from '#/update/site/browser-download';
+import {InstallUpdateButton} from '#/update/site/InstallUpdateButton';
+import {appChannel, isRuStoreBuild} from '#/update/store/app-store';
+import {openRuStoreCard, RuStoreUpdateButton} from '#/update/store/RuStoreUpdateButton';
 import {checkNow} from './app-checks';
 import {requiredUpdate} from './check';
-import {openDownload} from './site/browser-download';
-import {InstallUpdateButton} from './site/InstallUpdateButton';
-import {appChannel, isRuStoreBuild} from './store/app-store';
-import {openRuStoreCard, RuStoreUpdateButton} from './store/RuStoreUpdateButton';
 import {useStoredAnswer} from './useStoredAnswer';
 
 const TITLE = 'Нужно обновить приложение';

@@ -3,9 +3,9 @@ import {appDb, seedDeps} from '#/db/app-db';
 import {onForeground} from '#/platform/app-state';
 import {buildCode} from '#/platform/build-code';
 import {keloClient} from '#/server/clients';
+import {cleanupDownloadedApks} from '#/update/site/app-packages';
+import {appChannel, isRuStoreBuild} from '#/update/store/app-store';
 import {checkForUpdate} from './check';
-import {cleanupDownloadedApks} from './site/app-packages';
-import {appChannel, isRuStoreBuild} from './store/app-store';
 
 export function checkNow(): Promise<AppVersion | null> {
   return checkForUpdate(appDb, keloClient(), seedDeps, true, appChannel());

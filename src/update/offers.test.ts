@@ -1,8 +1,8 @@
 import {expect, it, test} from 'vitest';
+import type {Availability} from '#/update/store/flow';
+import {readAvailability} from '#/update/store/flow';
 import {build, INSTALLED, storeCheck} from '../../tests/update/builds';
 import {foundInStore, installingLabel, storeOffer} from './offers';
-import type {Availability} from './store/flow';
-import {readAvailability} from './store/flow';
 
 const available = readAvailability(storeCheck());
 const nameless = readAvailability(storeCheck({versionName: ''}));

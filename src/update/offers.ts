@@ -1,6 +1,6 @@
 import type {AppVersion} from '#/content/app-version';
+import type {Availability} from '#/update/store/flow';
 import {updateStatus} from './check';
-import type {Availability} from './store/flow';
 
 export type StoreOffer = {code: number; title: string; notes: string};
 

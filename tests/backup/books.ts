@@ -6,10 +6,10 @@ import {deletePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {enqueueJob, saveJobDraft} from '#/ledger/jobs/jobs';
 import {createObject} from '#/ledger/objects/objects';
+import {saveManualDraft} from '#/ledger/output/output-drafts';
+import {createOutput} from '#/ledger/output/outputs';
 import {addObjectWork} from '#/ledger/prices/object-price-list';
 import {createMaterial} from '#/ledger/stock/materials';
-import {saveManualDraft} from '#/ledger/work/output-drafts';
-import {createOutput} from '#/ledger/work/outputs';
 import {ensureTeamTriggers} from '#/team/capture/triggers';
 import {BackupPhone} from './phone';
 

@@ -22,6 +22,13 @@ import {createManualPurchase} from '#/ledger/buying/purchases';
 import {addGiven, reserveOf} from '#/ledger/crews/reserve';
 import {createCashOp, deleteCashOp, updateCashOp} from '#/ledger/money/cash';
 import {createObject} from '#/ledger/objects/objects';
+import {
+  deleteOutput,
+  getOutputForEdit,
+  planOutputMove,
+  updateOutput,
+} from '#/ledger/output/output-edits';
+import {createOutput, draftWriteoffs} from '#/ledger/output/outputs';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {createWorkType} from '#/ledger/prices/work-types';
@@ -32,13 +39,6 @@ import {createUse, deleteUse, updateUse} from '#/ledger/stock/reusable';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {restoreFromTrash} from '#/ledger/trash/restore';
-import {
-  deleteOutput,
-  getOutputForEdit,
-  planOutputMove,
-  updateOutput,
-} from '#/ledger/work/output-edits';
-import {createOutput, draftWriteoffs} from '#/ledger/work/outputs';
 import {JPEG} from '../server/pictures';
 import {openBooks} from './books';
 import {paperwork} from './random-paperwork';

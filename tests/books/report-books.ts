@@ -1,7 +1,7 @@
 import type {WorkUnit} from '#/domain';
+import type {OutputInput} from '#/ledger/output/outputs';
+import {createOutput} from '#/ledger/output/outputs';
 import {addObjectWork} from '#/ledger/prices/object-price-list';
-import type {OutputInput} from '#/ledger/work/outputs';
-import {createOutput} from '#/ledger/work/outputs';
 import {openBooks} from './books';
 
 export const MARCH = {from: '2026-03-01', to: '2026-03-31'};

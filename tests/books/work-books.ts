@@ -1,7 +1,7 @@
 import {stamp} from '#/db/deps';
 import {objectWorks, workTypes} from '#/db/schema/ledger';
-import type {OutputInput} from '#/ledger/work/outputs';
-import {createOutput} from '#/ledger/work/outputs';
+import type {OutputInput} from '#/ledger/output/outputs';
+import {createOutput} from '#/ledger/output/outputs';
 import {openBooks} from './books';
 
 /** Books with works to record. */

@@ -1,6 +1,6 @@
 import {formatRub} from '#/domain';
-import type {OutputDraftEntry} from '#/ledger/work/output-drafts';
-import {draftWorksLine} from '#/ledger/work/output-drafts';
+import type {OutputDraftEntry} from '#/ledger/output/output-drafts';
+import {draftWorksLine} from '#/ledger/output/output-drafts';
 
 export const DRAFT_KIND_LABEL: Record<OutputDraftEntry['kind'], string> = {
   manual: 'вручную',

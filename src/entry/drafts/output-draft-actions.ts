@@ -1,7 +1,7 @@
 import {router} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
-import type {OutputDraftEntry} from '#/ledger/work/output-drafts';
-import {discardOutputDraft} from '#/ledger/work/output-drafts';
+import type {OutputDraftEntry} from '#/ledger/output/output-drafts';
+import {discardOutputDraft} from '#/ledger/output/output-drafts';
 import {deleteFile} from '#/platform/kept-files';
 import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
 import {appAlert} from '#/ui/dialogs/app-alert';

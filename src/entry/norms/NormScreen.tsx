@@ -1,10 +1,10 @@
 import {useMemo, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {parseQty} from '#/domain';
+import {byFrequency, workFrequency} from '#/ledger/output/usage-frequency';
 import {deleteNorm} from '#/ledger/prices/norms';
 import {listWorkTypes} from '#/ledger/prices/work-types';
 import {listMaterials} from '#/ledger/stock/materials';
-import {byFrequency, workFrequency} from '#/ledger/work/usage-frequency';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';

@@ -3,7 +3,7 @@ import {Pressable, StyleSheet} from 'react-native';
 import {formatPeriod, formatRub} from '#/domain';
 import {DRAFT_KIND_LABEL} from '#/entry/drafts/draft-texts';
 import {useDiscardOutputDraft, useOpenOutputDraft} from '#/entry/drafts/output-draft-actions';
-import type {OutputDraftEntry} from '#/ledger/work/output-drafts';
+import type {OutputDraftEntry} from '#/ledger/output/output-drafts';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {LONG_PRESS_MS} from '#/ui/kit/PressRow';

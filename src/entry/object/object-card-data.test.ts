@@ -1,9 +1,9 @@
 import {expect, it} from 'vitest';
 import {teamState} from '#/db/schema/team';
+import {deleteOutput} from '#/ledger/output/output-edits';
 import {createUse} from '#/ledger/stock/reusable';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteObject} from '#/ledger/trash/deletion';
-import {deleteOutput} from '#/ledger/work/output-edits';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {readObjectCard} from './object-card-data';
 import {objectMaterialCost, objectStockValue} from './object-material';

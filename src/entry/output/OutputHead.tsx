@@ -1,8 +1,8 @@
 import {router} from 'expo-router';
 import {StyleSheet, View} from 'react-native';
 import {maskRuDate, parseRuDate} from '#/domain';
-import {draftSavedLabel} from '#/ledger/work/output-drafts';
-import {NOTE_MAX} from '#/ledger/work/outputs';
+import {draftSavedLabel} from '#/ledger/output/output-drafts';
+import {NOTE_MAX} from '#/ledger/output/outputs';
 import {DateField} from '#/ui/dates/DateField';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';

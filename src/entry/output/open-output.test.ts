@@ -1,9 +1,9 @@
 import {expect, it} from 'vitest';
 import {setObjectStatus} from '#/ledger/objects/objects';
+import {saveManualDraft} from '#/ledger/output/output-drafts';
+import {deleteOutput} from '#/ledger/output/output-edits';
+import {createOutput} from '#/ledger/output/outputs';
 import {addObjectWork} from '#/ledger/prices/object-price-list';
-import {saveManualDraft} from '#/ledger/work/output-drafts';
-import {deleteOutput} from '#/ledger/work/output-edits';
-import {createOutput} from '#/ledger/work/outputs';
 import {openBooks} from '../../../tests/books/books';
 import {sameObjectWork} from './add-work';
 import {openOutput} from './open-output';

@@ -1,10 +1,10 @@
 import type {Database} from '#/db/database';
 import {getObject, listObjects} from '#/ledger/objects/objects';
+import {latestManualDraft, readManualDraft} from '#/ledger/output/output-drafts';
+import type {OutputForEdit} from '#/ledger/output/output-edits';
+import {getOutputForEdit} from '#/ledger/output/output-edits';
+import {draftWriteoffs} from '#/ledger/output/outputs';
 import {listMaterials} from '#/ledger/stock/materials';
-import {latestManualDraft, readManualDraft} from '#/ledger/work/output-drafts';
-import type {OutputForEdit} from '#/ledger/work/output-edits';
-import {getOutputForEdit} from '#/ledger/work/output-edits';
-import {draftWriteoffs} from '#/ledger/work/outputs';
 import type {OutputState} from './output-state';
 import {copiedOutput, editedOutput, newOutput} from './output-state';
 import {recognizeSwaps} from './output-writeoffs';

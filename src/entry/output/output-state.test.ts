@@ -1,7 +1,7 @@
 import {describe, expect, it} from 'vitest';
 import {formatRub} from '#/domain';
-import type {ManualOutputDraft} from '#/ledger/work/output-drafts';
-import type {OutputForEdit, OutputMoveLine} from '#/ledger/work/output-edits';
+import type {ManualOutputDraft} from '#/ledger/output/output-drafts';
+import type {OutputForEdit, OutputMoveLine} from '#/ledger/output/output-edits';
 import type {OpenWorks} from './output-state';
 import {
   changeWorks,

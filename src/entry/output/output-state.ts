@@ -1,8 +1,8 @@
 import type {Money} from '#/domain';
 import {formatDate, parseRuDate, roundQty} from '#/domain';
-import type {ManualOutputDraft} from '#/ledger/work/output-drafts';
-import type {OutputForEdit, OutputMoveLine} from '#/ledger/work/output-edits';
-import type {OutputInput, OutputLine, OutputMaterial} from '#/ledger/work/outputs';
+import type {ManualOutputDraft} from '#/ledger/output/output-drafts';
+import type {OutputForEdit, OutputMoveLine} from '#/ledger/output/output-edits';
+import type {OutputInput, OutputLine, OutputMaterial} from '#/ledger/output/outputs';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import type {Volumes, WorkList} from './output-works';
 import {mergedLines} from './output-works';

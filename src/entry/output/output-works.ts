@@ -1,10 +1,10 @@
 import {DomainError} from '#/db/domain-error';
 import type {Money} from '#/domain';
 import {groupBy, lineAmount, roundMoney, roundQty, sumKopecks} from '#/domain';
+import type {OutputLine} from '#/ledger/output/outputs';
+import type {UsageCounts} from '#/ledger/output/usage-frequency';
+import {byFrequency} from '#/ledger/output/usage-frequency';
 import type {PriceLineState} from '#/ledger/prices/object-price-list';
-import type {OutputLine} from '#/ledger/work/outputs';
-import type {UsageCounts} from '#/ledger/work/usage-frequency';
-import {byFrequency} from '#/ledger/work/usage-frequency';
 import {readQty, totalOrNone} from '#/ui/numbers/typed-numbers';
 import {matchesQuery, SUGGESTED} from '#/widgets/materials/item-search';
 

@@ -1,10 +1,10 @@
 import type {Quantity, WriteoffAllocation} from '#/domain';
 import {NOTHING_TAKEN, roundQty, takenBy} from '#/domain';
+import type {ManualOutputDraft} from '#/ledger/output/output-drafts';
+import type {DraftWriteoff} from '#/ledger/output/outputs';
 import type {Material} from '#/ledger/stock/materials';
 import type {Writeoff} from '#/ledger/stock/writeoff-booking';
 import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
-import type {ManualOutputDraft} from '#/ledger/work/output-drafts';
-import type {DraftWriteoff} from '#/ledger/work/outputs';
 import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
 import {similarMaterials} from '#/widgets/materials/similar-materials';
 

@@ -1,7 +1,7 @@
 import {expect, it} from 'vitest';
+import {readManualDraft, saveManualDraft} from '#/ledger/output/output-drafts';
+import {listOutputs} from '#/ledger/output/outputs';
 import {addObjectWork} from '#/ledger/prices/object-price-list';
-import {readManualDraft, saveManualDraft} from '#/ledger/work/output-drafts';
-import {listOutputs} from '#/ledger/work/outputs';
 import {expectRefused, openBooks} from '../../../tests/books/books';
 import type {OutputParams} from './open-output';
 import {openOutput} from './open-output';

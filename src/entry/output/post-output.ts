@@ -1,10 +1,10 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {clearManualDraft} from '#/ledger/work/output-drafts';
-import {updateOutput} from '#/ledger/work/output-edits';
-import type {OutputLine, OutputMaterial} from '#/ledger/work/outputs';
-import {createOutput} from '#/ledger/work/outputs';
+import {clearManualDraft} from '#/ledger/output/output-drafts';
+import {updateOutput} from '#/ledger/output/output-edits';
+import type {OutputLine, OutputMaterial} from '#/ledger/output/outputs';
+import {createOutput} from '#/ledger/output/outputs';
 import type {OpenedOutput} from './open-output';
 import type {OutputState} from './output-state';
 import {outputInput} from './output-state';

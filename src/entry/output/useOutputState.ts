@@ -1,6 +1,6 @@
 import {useCallback, useEffect, useRef, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
-import {readManualDraft, saveManualDraft} from '#/ledger/work/output-drafts';
+import {readManualDraft, saveManualDraft} from '#/ledger/output/output-drafts';
 import {attempt} from '#/ui/errors/show-error';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {OpenedOutput} from './open-output';

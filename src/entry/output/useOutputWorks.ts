@@ -1,6 +1,6 @@
 import {useMemo, useReducer} from 'react';
+import {workFrequency} from '#/ledger/output/usage-frequency';
 import {listObjectPrice, objectWorksByIds} from '#/ledger/prices/object-price-list';
-import {workFrequency} from '#/ledger/work/usage-frequency';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {OpenedOutput} from './open-output';

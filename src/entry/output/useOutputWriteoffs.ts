@@ -1,8 +1,8 @@
 import {useMemo} from 'react';
+import type {OutputLine} from '#/ledger/output/outputs';
+import {draftWriteoffs} from '#/ledger/output/outputs';
+import {byFrequency, materialFrequency} from '#/ledger/output/usage-frequency';
 import {listMaterials} from '#/ledger/stock/materials';
-import type {OutputLine} from '#/ledger/work/outputs';
-import {draftWriteoffs} from '#/ledger/work/outputs';
-import {byFrequency, materialFrequency} from '#/ledger/work/usage-frequency';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {OpenedOutput} from './open-output';

@@ -1,9 +1,9 @@
 import {expect, it} from 'vitest';
+import {getOutputForEdit} from '#/ledger/output/output-edits';
+import {createOutput} from '#/ledger/output/outputs';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {addObjectWork, objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {listMaterials} from '#/ledger/stock/materials';
-import {getOutputForEdit} from '#/ledger/work/output-edits';
-import {createOutput} from '#/ledger/work/outputs';
 import {openBooks} from '../../../tests/books/books';
 import {openOutput} from './open-output';
 import {returnedMaterial} from './output-writeoffs';

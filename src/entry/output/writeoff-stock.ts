@@ -1,14 +1,14 @@
 import type {Database} from '#/db/database';
 import type {Quantity} from '#/domain';
 import {formatQty, roundQty} from '#/domain';
+import type {OutputLine} from '#/ledger/output/outputs';
+import {draftWriteoffs} from '#/ledger/output/outputs';
 import type {Material} from '#/ledger/stock/materials';
 import {issuesOnObject} from '#/ledger/stock/object-issues';
 import {availableForObject} from '#/ledger/stock/places';
 import {previewWriteoff} from '#/ledger/stock/writeoff-booking';
 import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import {sourceText} from '#/ledger/stock/writeoff-warnings';
-import type {OutputLine} from '#/ledger/work/outputs';
-import {draftWriteoffs} from '#/ledger/work/outputs';
 import {readQty} from '#/ui/numbers/typed-numbers';
 import type {OpenedOutput} from './open-output';
 import type {OutputMove} from './output-state';

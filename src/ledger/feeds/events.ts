@@ -8,7 +8,7 @@ import {groupBy} from '#/domain';
 import type {LinkComment} from '#/ledger/bills/link-comments';
 import type {RequestChip} from '#/ledger/crews/inbox';
 import type {RecordOrigin} from '#/ledger/crews/origins';
-import type {OutputDetails} from '#/ledger/work/outputs';
+import type {OutputDetails} from '#/ledger/output/outputs';
 
 /** An object, or the warehouse. */
 export interface FeedPlace {

@@ -14,8 +14,8 @@ import {
 import {storageOrder} from '#/db/storage-order';
 import {unindexed} from '#/db/unindexed';
 import {groupBy, writeoffDay} from '#/domain';
+import {outputDetails} from '#/ledger/output/outputs';
 import {WAREHOUSE} from '#/ledger/stock/place-names';
-import {outputDetails} from '#/ledger/work/outputs';
 import type {FeedEvent, PurchaseEvent, WriteoffEvent} from './events';
 import {purchasePreviews} from './events';
 

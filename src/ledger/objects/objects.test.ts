@@ -2,10 +2,10 @@ import {describe, expect, it, test} from 'vitest';
 import {DomainError} from '#/db/domain-error';
 import type {ObjectStatus} from '#/domain';
 import {setObjectOpener} from '#/ledger/crews/sharing';
+import {createOutput} from '#/ledger/output/outputs';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {createWorkType} from '#/ledger/prices/work-types';
 import {hideWorkType} from '#/ledger/trash/deletion';
-import {createOutput} from '#/ledger/work/outputs';
 import {expectRefused, openBooks} from '../../../tests/books/books';
 import type {ObjectInput} from './objects';
 import {

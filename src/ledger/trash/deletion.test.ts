@@ -14,6 +14,7 @@ import {addBuyItem, deleteBuyItem, setBuyDone} from '#/ledger/buying/buy-list';
 import {addGiven, RESERVED_MATERIAL} from '#/ledger/crews/reserve';
 import {createCashOp} from '#/ledger/money/cash';
 import {createObject} from '#/ledger/objects/objects';
+import {createOutput} from '#/ledger/output/outputs';
 import {listNorms, upsertNorm} from '#/ledger/prices/norms';
 import {listObjectPrice, removeObjectWork} from '#/ledger/prices/object-price-list';
 import {createWorkType, listWorkTypes} from '#/ledger/prices/work-types';
@@ -21,7 +22,6 @@ import {createMove} from '#/ledger/stock/moves';
 import {addToPlace} from '#/ledger/stock/places';
 import {useOnObject} from '#/ledger/stock/reusable';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
-import {createOutput} from '#/ledger/work/outputs';
 import {expectRefused, openBooks} from '../../../tests/books/books';
 import {
   deleteMaterial,

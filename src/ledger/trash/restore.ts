@@ -27,10 +27,10 @@ import {createManualPurchase} from '#/ledger/buying/purchases';
 import {recordReplaced} from '#/ledger/crews/record-hooks';
 import {assertCashOpOwnChangeable, createCashOp} from '#/ledger/money/cash';
 import {getObject} from '#/ledger/objects/objects';
+import {createOutput} from '#/ledger/output/outputs';
 import {insertMove} from '#/ledger/stock/moves';
 import {useOnObject} from '#/ledger/stock/reusable';
 import {createManualWriteoff, withLegacyWarehouse} from '#/ledger/stock/writeoff-booking';
-import {createOutput} from '#/ledger/work/outputs';
 import type {TrashKind} from './trash';
 import {TRASH_DAYS, trashCutoff} from './trash';
 

@@ -2,11 +2,11 @@ import {expect, test} from 'vitest';
 import {trash} from '#/db/schema/records';
 import {deletePurchase} from '#/ledger/buying/purchase-edits';
 import {createCashOp, deleteCashOp} from '#/ledger/money/cash';
+import {deleteOutput} from '#/ledger/output/output-edits';
 import {createMove, deleteMove} from '#/ledger/stock/moves';
 import {createUse, deleteUse} from '#/ledger/stock/reusable';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
-import {deleteOutput} from '#/ledger/work/output-edits';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {listTrash, putInTrash} from './trash';
 

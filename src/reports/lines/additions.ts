@@ -4,12 +4,12 @@ import {DomainError} from '#/db/domain-error';
 import type {Money, Period, Quantity, ReportLine} from '#/domain';
 import {formatQty, kopecks, localDay, markupPrice, roundQty} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
+import {deleteOutput, getOutputForEdit} from '#/ledger/output/output-edits';
+import {createOutput, getOutputDetails} from '#/ledger/output/outputs';
 import {getMaterialOrThrow} from '#/ledger/stock/materials';
 import {availableForObject, customerQtyFor} from '#/ledger/stock/places';
 import {BrigadeShortError, writeoffMaterial} from '#/ledger/stock/writeoff-booking';
 import {getWriteoff, revertWriteoffs} from '#/ledger/stock/writeoff-edits';
-import {deleteOutput, getOutputForEdit} from '#/ledger/work/output-edits';
-import {createOutput, getOutputDetails} from '#/ledger/work/outputs';
 
 export interface StockMaterialInput {
   objectId: string;

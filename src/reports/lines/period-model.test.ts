@@ -1,8 +1,8 @@
 import {sql} from 'drizzle-orm';
 import {describe, expect, it, test} from 'vitest';
 import {setSetting} from '#/db/settings';
+import {deleteOutput} from '#/ledger/output/output-edits';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
-import {deleteOutput} from '#/ledger/work/output-edits';
 import {expectRefused} from '../../../tests/books/books';
 import {MARCH, openReportBooks} from '../../../tests/books/report-books';
 import {getReportModel, periodZoneCount} from './period-model';

@@ -6,8 +6,8 @@ import type {Money, Period} from '#/domain';
 import {plural} from '#/domain';
 import type {Job} from '#/ledger/jobs/jobs';
 import {listJobs} from '#/ledger/jobs/jobs';
-import type {OutputDraftEntry} from '#/ledger/work/output-drafts';
-import {outputDraftPool} from '#/ledger/work/output-drafts';
+import type {OutputDraftEntry} from '#/ledger/output/output-drafts';
+import {outputDraftPool} from '#/ledger/output/output-drafts';
 
 export interface UnsentReport extends Period {
   id: string;

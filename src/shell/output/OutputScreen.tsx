@@ -11,7 +11,7 @@ import {
   journalTotals,
   workedDays,
 } from '#/ledger/feeds/journal';
-import {outputDraftPool} from '#/ledger/work/output-drafts';
+import {outputDraftPool} from '#/ledger/output/output-drafts';
 import {useWorkspaceQueueCounts} from '#/server/queue/workspace-queue';
 import {monthRange} from '#/ui/dates/calendar-month';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';

@@ -1,6 +1,6 @@
 import {expect, test, vi} from 'vitest';
 import {createObject} from '#/ledger/objects/objects';
-import {saveManualDraft} from '#/ledger/work/output-drafts';
+import {saveManualDraft} from '#/ledger/output/output-drafts';
 import {fixedDeps, memoryDb} from '../../../tests/support';
 import {
   freshSendState,

@@ -1,6 +1,6 @@
 import {useMemo} from 'react';
 import {hiddenBrigadeMaterials} from '#/ledger/crews/links';
-import {byFrequency, materialFrequency} from '#/ledger/work/usage-frequency';
+import {byFrequency, materialFrequency} from '#/ledger/output/usage-frequency';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {NamedItem} from './item-search';
 import {ItemPicker} from './ItemPicker';

@@ -14,6 +14,10 @@ import {getHomeMoney, reportRevenueParts, zeroCostWriteoffs} from '#/ledger/mone
 import {marginByObject} from '#/ledger/money/margin';
 import {getObjectFinance, getObjectsFinance} from '#/ledger/objects/object-finance';
 import {listObjects, objectPeriod} from '#/ledger/objects/objects';
+import {outputDraftPool} from '#/ledger/output/output-drafts';
+import {getOutputForEdit} from '#/ledger/output/output-edits';
+import {draftWriteoffs, listOutputs} from '#/ledger/output/outputs';
+import {materialFrequency, workFrequency} from '#/ledger/output/usage-frequency';
 import {listNorms} from '#/ledger/prices/norms';
 import {listObjectPrice, missingObjectWorks} from '#/ledger/prices/object-price-list';
 import {listWorkTypes} from '#/ledger/prices/work-types';
@@ -26,10 +30,6 @@ import {
   objectStock,
 } from '#/ledger/stock/warehouse';
 import {listTrash} from '#/ledger/trash/trash';
-import {outputDraftPool} from '#/ledger/work/output-drafts';
-import {getOutputForEdit} from '#/ledger/work/output-edits';
-import {draftWriteoffs, listOutputs} from '#/ledger/work/outputs';
-import {materialFrequency, workFrequency} from '#/ledger/work/usage-frequency';
 import {homeInsights} from '#/notify/insights';
 import {
   buildObjectPricesContext,

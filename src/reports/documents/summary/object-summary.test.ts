@@ -1,12 +1,12 @@
 import {describe, expect, it, test} from 'vitest';
 import {createCashOp} from '#/ledger/money/cash';
+import {deleteOutput} from '#/ledger/output/output-edits';
 import {setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {listWorkTypes} from '#/ledger/prices/work-types';
 import {createMove} from '#/ledger/stock/moves';
 import {createUse} from '#/ledger/stock/reusable';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {hideWorkType} from '#/ledger/trash/deletion';
-import {deleteOutput} from '#/ledger/work/output-edits';
 import {startLines} from '#/reports/lines/draft-lines';
 import {createReport} from '#/reports/records/records';
 import {acceptReport, sendReport} from '#/reports/sending/sent-reports';
