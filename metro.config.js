@@ -12,9 +12,15 @@ const WALKS_ENTRY = /\/tests\/walks\/entry$/;
 const ROUTERS_HISTORY = './createMemoryHistory';
 const PAGE_HISTORY = require.resolve('./src/platform/page-history.web.ts');
 
+/** Zod's messages in other languages: the user never sees its messages at all. */
+const ZOD_TRANSLATIONS = /^\.\.\/locales\/index\.c?js$/;
+
 config.resolver.assetExts.push('wasm');
 config.resolver.resolveRequest = (context, name, platform) => {
   if (UNUSED_WORKERS.test(name)) return {type: 'empty'};
+  if (ZOD_TRANSLATIONS.test(name) && /[\\/]zod[\\/]/.test(context.originModulePath)) {
+    return {type: 'empty'};
+  }
   if (WALKS_ENTRY.test(name) && !process.env.WALKS) return {type: 'empty'};
   if (platform === 'web' && name === ROUTERS_HISTORY) {
     return {type: 'sourceFile', filePath: PAGE_HISTORY};
