@@ -1,14 +1,9 @@
-import type {
-  CustomerMaterial,
-  Money,
-  ReportModel,
-  ReportParty,
-  ReportRow,
-  ReportSection,
-} from '#/domain';
-import {formatPeriod, formatQty, formatRub, reportSections, reportZones} from '#/domain';
+import type {CustomerMaterial, ReportModel, ReportParty, ReportRow} from '#/domain';
+import {formatPeriod, formatQty, formatRub} from '#/domain';
 import {escapeHtml} from './escape-html';
 import {REPORT_PAGE_STYLE} from './report-page-style';
+import type {TableLine} from './report-table';
+import {reportTable} from './report-table';
 
 /** The report as the customer reads it: one page that holds everything it needs, ready to print. */
 export function renderReportHtml(model: ReportModel): string {
@@ -59,47 +54,29 @@ ${party('Прораб', foreman)}
 </table></div>`;
 }
 
-function works({rows, total}: ReportModel): string {
-  let count = 0;
-  const items = (own: readonly ReportRow[]) => own.map(row => itemRow(++count, row)).join('\n');
-  const zones = reportZones(rows);
-  const worked = (own: readonly ReportRow[]) =>
-    zones
-      ? zones.map(zone => part('zone', zone, items(zone.rows), `Итого: ${zone.title}`)).join('\n')
-      : items(own);
-  const sections = reportSections(rows)?.map(section =>
-    section.title === 'Работы'
-      ? part('section', section, worked(section.rows), 'Итого по работам')
-      : part('section', section, items(section.rows), 'Итого по материалам'),
-  );
-  const none = '<tr><td class="none" colspan="6">За период работ нет</td></tr>';
+function works(model: ReportModel): string {
   return `<table class="rows">
 <thead><tr><th class="no">№</th><th>Наименование</th><th class="unit">Ед.</th><th class="number qty">Объём</th><th class="number price">Цена</th><th class="number amount">Сумма</th></tr></thead>
 <tbody>
-${sections?.join('\n') ?? (worked(rows) || none)}
-${sumRow('total', 'Итого', total)}
+${reportTable(model).map(tableRow).join('\n')}
 </tbody>
 </table>`;
 }
 
+function tableRow(line: TableLine): string {
+  if (line.kind === 'item') return itemRow(line.number, line.row);
+  const {kind} = line;
+  const title = escapeHtml(line.title);
+  if ('sum' in line) {
+    return `<tr class="sum ${kind}"><td colspan="5">${title}</td><td class="number">${formatRub(line.sum)}</td></tr>`;
+  }
+  return kind === 'none'
+    ? `<tr><td class="none" colspan="6">${title}</td></tr>`
+    : `<tr class="${kind}"><td colspan="6">${title}</td></tr>`;
+}
+
 function itemRow(number: number, {name, unit, qty, price, amount}: ReportRow): string {
   return `<tr><td class="no">${number}</td><td class="name">${escapeHtml(name)}</td><td class="unit">${escapeHtml(unit)}</td><td class="number">${formatQty(qty)}</td><td class="number">${formatRub(price)}</td><td class="number">${formatRub(amount)}</td></tr>`;
-}
-
-/** A titled part of the table with its sum. */
-function part(
-  kind: 'section' | 'zone',
-  {title, subtotal}: ReportSection,
-  rows: string,
-  sumLabel: string,
-): string {
-  return `<tr class="${kind}"><td colspan="6">${escapeHtml(title)}</td></tr>
-${rows}
-${sumRow(`${kind}-sum`, escapeHtml(sumLabel), subtotal)}`;
-}
-
-function sumRow(kind: string, label: string, sum: Money): string {
-  return `<tr class="sum ${kind}"><td colspan="5">${label}</td><td class="number">${formatRub(sum)}</td></tr>`;
 }
 
 function customerMaterials(materials: readonly CustomerMaterial[]): string {

@@ -16,11 +16,12 @@ const FILLS = ['none', 'gray125'].map(
 
 const BLACK = '<color rgb="FF000000"/>';
 
-function calibri({bold = false, color = ''}): string {
-  return `<font>${bold ? '<b/>' : ''}<sz val="11"/>${color}<name val="Calibri"/></font>`;
+function calibri({bold = false, color = '', size = 11}): string {
+  return `<font>${bold ? '<b/>' : ''}<sz val="${size}"/>${color}<name val="Calibri"/></font>`;
 }
 
 const thinLine = (side: string) => `<${side} style="thin"><color rgb="FFD0D0D0"/></${side}>`;
+const FRAME = `<border>${['left', 'right', 'top', 'bottom'].map(thinLine).join('')}</border>`;
 
 /** Thousands apart, and as many decimals as the quantity has. */
 const QTY_FORMAT = 164;
@@ -33,7 +34,7 @@ export const SUMMARY_STYLES: StyleSheet = {
   numFmts: [`<numFmt numFmtId="${QTY_FORMAT}" formatCode="#,##0.########"/>`],
   fonts: [calibri({color: BLACK}), calibri({bold: true, color: BLACK})],
   fills: FILLS,
-  borders: [`<border>${['left', 'right', 'top', 'bottom'].map(thinLine).join('')}</border>`],
+  borders: [FRAME],
   cellStyleXfs: ['<xf/>'],
   cellXfs: [
     '<xf numFmtId="0" fontId="0" borderId="0" applyAlignment="1"><alignment vertical="top" wrapText="1"/></xf>',
@@ -56,5 +57,41 @@ export const PRICE_STYLES: StyleSheet = {
     '<xf/>',
     '<xf fontId="1" applyFont="1"/>',
     `<xf numFmtId="${MONEY_FORMAT}" applyNumberFormat="1"/>`,
+  ],
+};
+
+/** `font` is a place in the list of fonts. */
+function reportLook({font = 0, format = 0, framed = true, align = 'general'}): string {
+  return `<xf numFmtId="${format}" fontId="${font}" borderId="${framed ? 1 : 0}" applyNumberFormat="1" applyFont="1" applyBorder="1" applyAlignment="1"><alignment horizontal="${align}" vertical="top" wrapText="1"/></xf>`;
+}
+
+export const REPORT_STYLE = {
+  paragraph: 1,
+  heading: 2,
+  columnTitle: 3,
+  text: 4,
+  centered: 5,
+  qty: 6,
+  money: 7,
+  strong: 8,
+  sum: 9,
+} as const;
+
+export const REPORT_STYLES: StyleSheet = {
+  fonts: [calibri({}), calibri({bold: true}), calibri({bold: true, size: 14})],
+  fills: FILLS,
+  borders: ['<border/>', FRAME],
+  cellStyleXfs: ['<xf/>'],
+  cellXfs: [
+    '<xf/>',
+    reportLook({framed: false}),
+    reportLook({framed: false, font: 2}),
+    reportLook({font: 1, align: 'center'}),
+    reportLook({}),
+    reportLook({align: 'center'}),
+    reportLook({align: 'right'}),
+    reportLook({format: MONEY_FORMAT}),
+    reportLook({font: 1}),
+    reportLook({font: 1, format: MONEY_FORMAT}),
   ],
 };

@@ -1,13 +1,15 @@
 import {strToU8, zipSync} from 'fflate';
 import type {StyleSheet} from './cell-styles';
-import {PRICE_STYLES, SUMMARY_STYLES} from './cell-styles';
+import {PRICE_STYLES, REPORT_STYLES, SUMMARY_STYLES} from './cell-styles';
 import {markupText} from './markup-text';
 import type {Sheet} from './sheet-xml';
 import {lastCell, sheetXml, SPREADSHEET} from './sheet-xml';
 
+const STYLES = {summary: SUMMARY_STYLES, price: PRICE_STYLES, report: REPORT_STYLES};
+
 interface Workbook {
   /** The cells of a summary are framed, and its sheets are ready to filter and to print. */
-  kind: 'summary' | 'price';
+  kind: keyof typeof STYLES;
   sheets: readonly Sheet[];
 }
 
@@ -40,7 +42,7 @@ export function XlsxPackage({kind, sheets}: Workbook): Uint8Array {
   const styles: Part = {
     type: 'styles',
     path: 'styles.xml',
-    xml: stylesXml(printed ? SUMMARY_STYLES : PRICE_STYLES),
+    xml: stylesXml(STYLES[kind]),
   };
   const frame = [
     ['[Content_Types].xml', contentTypesXml(printed ? [styles, ...drawn] : [...drawn, styles])],
