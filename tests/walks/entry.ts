@@ -1,5 +1,5 @@
 import {router} from 'expo-router';
-import {putHandoff} from '#/assistant/handoffs';
+import {putHandoff} from '#/assistant/handoffs/handoffs';
 import * as backups from '#/backup/backups';
 import * as cloud from '#/backup/cloud/cloud-backup';
 import {appDb, expoDb, seedDeps} from '#/db/app-db';

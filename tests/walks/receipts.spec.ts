@@ -233,7 +233,14 @@ test("the assistant's proposal is booked by one of its forms only", async ({page
   await page.evaluate(materialId => {
     const material = {materialId, materialName: 'Кабель', materialUnit: 'м', confidence: 1};
     const lines = [{...material, name: 'кабель', qty: 20, unit: 'м', price: 6000, priceSaid: true}];
-    app.putHandoff({id: 'proposal', kind: 'receipt', objectId: null, objectName: null, lines});
+    app.putHandoff({
+      id: 'proposal',
+      reason: '',
+      kind: 'receipt',
+      objectId: null,
+      objectName: null,
+      lines,
+    });
   }, materialId);
   await open();
   await page.getByLabel('Поставщик').fill('Первая форма');

@@ -1,5 +1,5 @@
 import {useState} from 'react';
-import {finishHandoff, peekHandoff} from '#/assistant/handoffs';
+import {finishHandoff, peekHandoff} from '#/assistant/handoffs/handoffs';
 import {seedDeps} from '#/db/app-db';
 import {listObjects} from '#/ledger/objects/objects';
 import {updateBuyReminder} from '#/notify/buy-reminder';

@@ -1,6 +1,6 @@
 import type {ReactNode} from 'react';
 import {useEffect, useState} from 'react';
-import {finishHandoff} from '#/assistant/handoffs';
+import {finishHandoff} from '#/assistant/handoffs/handoffs';
 import type {CheckLine} from '#/assistant/prices/CheckListSheet';
 import {CheckListSheet} from '#/assistant/prices/CheckListSheet';
 import {seedDeps} from '#/db/app-db';

@@ -1,6 +1,6 @@
 import {useMemo, useState} from 'react';
-import type {ReceiptHandoff} from '#/assistant/handoffs';
-import {peekHandoff} from '#/assistant/handoffs';
+import type {Handoff} from '#/assistant/handoffs/handoffs';
+import {peekHandoff} from '#/assistant/handoffs/handoffs';
 import {seedDeps} from '#/db/app-db';
 import {updateBuyReminder} from '#/notify/buy-reminder';
 import {syncEveningReminder} from '#/notify/evening-sync';
@@ -27,7 +27,7 @@ export function ProposedReceipt({id}: {id: string}) {
   );
 }
 
-function Proposal({handoff, onStale}: {handoff: ReceiptHandoff; onStale: () => void}) {
+function Proposal({handoff, onStale}: {handoff: Handoff<'receipt'>; onStale: () => void}) {
   const db = useWorkspaceDb();
   const opened = useMemo(() => openProposedReceipt(handoff), [handoff]);
   const save = useSave(

@@ -1,5 +1,5 @@
-import type {ReceiptHandoff} from '#/assistant/handoffs';
-import {receiptPrefill} from '#/assistant/prefill';
+import type {Handoff} from '#/assistant/handoffs/handoffs';
+import {receiptPrefill} from '#/assistant/handoffs/prefill';
 import type {Database} from '#/db/database';
 import type {Job} from '#/ledger/jobs/jobs';
 import {jobContext, jobFiles, jobResult, MAX_RECEIPT_PHOTOS} from '#/ledger/jobs/jobs';
@@ -30,7 +30,7 @@ export function openJobReceipt(job: Job | null): OpenedReceipt | null {
   return {result, from, objectId, files: jobFiles(job)};
 }
 
-export function openProposedReceipt({lines, objectId}: ReceiptHandoff): OpenedReceipt {
+export function openProposedReceipt({lines, objectId}: Handoff<'receipt'>): OpenedReceipt {
   return {result: receiptPrefill(lines), from: 'voice', objectId, files: []};
 }
 

@@ -1,6 +1,7 @@
 import {describe, expect, test} from 'vitest';
-import type {MatchedLine, ReceiptHandoff} from '#/assistant/handoffs';
-import {putHandoff, takeFinished} from '#/assistant/handoffs';
+import type {Handoff} from '#/assistant/handoffs/handoffs';
+import {putHandoff, takeFinished} from '#/assistant/handoffs/handoffs';
+import type {MatchedLine} from '#/assistant/proposals/proposal';
 import {cashOps, purchasePhotos, purchases} from '#/db/schema/ledger';
 import {addBuyItem, getBuyItem} from '#/ledger/buying/buy-list';
 import {discardJob, enqueueJob, getJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
@@ -162,8 +163,9 @@ test("the assistant's proposal opens as a receipt, and two forms of it book once
     {...known, name: 'кабель', qty: 2.5, unit: 'М.', confidence: 1, price: 6000},
     {...unmatched, name: 'щит', qty: 1, unit: 'шт', confidence: 0, price: null},
   ];
-  const handoff: ReceiptHandoff = {
+  const handoff: Handoff<'receipt'> = {
     id: 'p',
+    reason: '',
     kind: 'receipt',
     objectId: null,
     objectName: null,

@@ -1,5 +1,5 @@
-import type {ReceiptHandoff} from '#/assistant/handoffs';
-import {finishHandoff, peekHandoff} from '#/assistant/handoffs';
+import type {Handoff} from '#/assistant/handoffs/handoffs';
+import {finishHandoff, peekHandoff} from '#/assistant/handoffs/handoffs';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
@@ -90,7 +90,7 @@ export function postJobReceipt(
 /** False, and nothing booked, when another form has booked the proposal already. */
 export function postProposedReceipt(
   db: Database,
-  {id, lines}: ReceiptHandoff,
+  {id, lines}: Handoff<'receipt'>,
   input: PurchaseInput,
   deps: ServiceDeps,
 ): boolean {

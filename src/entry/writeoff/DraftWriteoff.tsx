@@ -1,6 +1,6 @@
 import {useMemo, useState} from 'react';
-import type {WriteoffHandoff} from '#/assistant/handoffs';
-import {finishHandoff, peekHandoff} from '#/assistant/handoffs';
+import type {Handoff} from '#/assistant/handoffs/handoffs';
+import {finishHandoff, peekHandoff} from '#/assistant/handoffs/handoffs';
 import {seedDeps} from '#/db/app-db';
 import {toIsoDate} from '#/domain';
 import {listObjects} from '#/ledger/objects/objects';
@@ -35,7 +35,7 @@ export function DraftWriteoff({draft}: {draft: string}) {
   );
 }
 
-function ProposedWriteoffs({handoff}: {handoff: WriteoffHandoff}) {
+function ProposedWriteoffs({handoff}: {handoff: Handoff<'writeoff'>}) {
   const db = useWorkspaceDb();
   const [place, setPlace] = useState(handoff.objectId);
   const [lines, setLines] = useState(() => proposedLines(handoff.lines));

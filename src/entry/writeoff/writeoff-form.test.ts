@@ -1,5 +1,5 @@
 import {describe, expect, it, test} from 'vitest';
-import type {MatchedLine} from '#/assistant/handoffs';
+import type {MatchedLine} from '#/assistant/proposals/proposal';
 import {
   doubtAbout,
   markedText,

@@ -1,4 +1,4 @@
-import type {MatchedLine} from '#/assistant/handoffs';
+import type {MatchedLine} from '#/assistant/proposals/proposal';
 import {formatQty, formatRub, LOW_CONFIDENCE, roundQty} from '#/domain';
 import {newLineKey} from '#/entry/record/line-key';
 import type {ReusableState, UseInput, UseResult} from '#/ledger/stock/reusable';

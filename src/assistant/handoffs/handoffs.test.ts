@@ -2,7 +2,14 @@ import {expect, it} from 'vitest';
 import {finishHandoff, peekHandoff, putHandoff, subscribeHandoff, takeFinished} from './handoffs';
 
 it('keeps a proposal until its form has saved it, and tells the assistant once', () => {
-  const handoff = {id: 'a', kind: 'writeoff', objectId: null, objectName: null, lines: []} as const;
+  const handoff = {
+    id: 'a',
+    reason: '',
+    kind: 'writeoff',
+    objectId: null,
+    objectName: null,
+    lines: [],
+  } as const;
   putHandoff({...handoff, lines: []});
   expect(peekHandoff('a', 'buy_add')).toBeNull();
   expect(peekHandoff(undefined, 'writeoff')).toBeNull();

@@ -1,0 +1,62 @@
+import type {BulkLine} from '#/assistant/prices/price-ops';
+import type {AuditFix, Money, Quantity} from '#/domain';
+import type {VoiceBuyDraft} from '#/recognition/voice-buys';
+
+/** A line of the assistant, with the material that it seems to mean. */
+export interface MatchedLine {
+  name: string;
+  qty: Quantity;
+  unit: string;
+  materialId: string | null;
+  materialName: string | null;
+  materialUnit: string | null;
+  /** From 0 to 1. */
+  confidence: number;
+  price: Money | null;
+  /** The user named the price. */
+  priceSaid: boolean;
+}
+
+/** A work of the default price list that an object lacks. */
+export interface PulledWork {
+  workTypeId: string;
+  name: string;
+  unit: string;
+  price: Money;
+}
+
+export interface MergedRecord {
+  id: string;
+  name: string;
+  unit: string;
+}
+
+interface Merge {
+  keep: MergedRecord;
+  drop: MergedRecord;
+}
+
+/** Null for the warehouse, or for the default price list. */
+interface OnObject {
+  objectId: string | null;
+  objectName: string | null;
+}
+
+interface Changes {
+  merge_materials: Merge;
+  merge_works: Merge;
+  /** `skipped` are the ids that were asked for and are not in the price list. */
+  set_prices: OnObject & {changes: BulkLine[]; skipped: string[]};
+  audit_fix: {findingId: string; title: string; detail: string; fix: AuditFix};
+  price_pull: {objectId: string; objectName: string; works: PulledWork[]};
+  receipt: OnObject & {lines: MatchedLine[]};
+  writeoff: OnObject & {lines: MatchedLine[]};
+  buy_add: OnObject & {drafts: VoiceBuyDraft[]};
+}
+
+export type ProposalKind = keyof Changes;
+
+/** One change that the assistant suggests, of any kind or of the given ones; only the user makes it. */
+export type AssistantProposal<Kind extends ProposalKind = ProposalKind> = {
+  [One in Kind]: {id: string; reason: string; kind: One} & Changes[One];
+}[Kind];
