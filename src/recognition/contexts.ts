@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import {EXTRA_UNITS_ON, workUnits} from '#/domain';
 import {liveNorms} from '#/ledger/prices/norms';
-import {listObjectPrice, listRemovedObjectWorks} from '#/ledger/prices/object-price-list';
+import {listObjectPrice, listRestorableObjectWorks} from '#/ledger/prices/object-price-list';
 import {listWorkTypes} from '#/ledger/prices/work-types';
 import {listMaterials} from '#/ledger/stock/materials';
 import type {PriceImportContext} from '#/server/formats/price-import';
@@ -53,7 +53,7 @@ export function buildPricesContext(db: Database): VoicePricesContext {
 
 /** The object's works at its prices, then those taken off it, then those it has never had. */
 export function buildObjectPricesContext(db: Database, objectId: string): VoicePricesContext {
-  const lines = [...listObjectPrice(db, objectId), ...listRemovedObjectWorks(db, objectId)];
+  const lines = [...listObjectPrice(db, objectId), ...listRestorableObjectWorks(db, objectId)];
   const own = lines.map(({work_type_id: id, name, unit, price}) => ({id, name, unit, price}));
   const listed = new Set(own.map(work => work.id));
   return {works: [...own, ...buildPricesContext(db).works.filter(work => !listed.has(work.id))]};

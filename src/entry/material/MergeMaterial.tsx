@@ -1,5 +1,5 @@
 import {useState} from 'react';
-import {mergeMaterials} from '#/assistant/merge-materials';
+import {mergeMaterials} from '#/assistant/audit/merge-materials';
 import {seedDeps} from '#/db/app-db';
 import {formatQty} from '#/domain';
 import type {Material} from '#/ledger/stock/materials';

@@ -9,7 +9,7 @@ import {addObjectWorkGuarded} from '#/ledger/prices/new-work';
 import type {PriceLine} from '#/ledger/prices/object-price-list';
 import {
   listObjectPrice,
-  listRemovedObjectWorks,
+  listRestorableObjectWorks,
   removeObjectWork,
   restoreObjectWork,
   setObjectWorkPrice,
@@ -80,7 +80,7 @@ function priceOf({price, unit}: PriceLine): string {
 function EditablePrices({id, pull}: ObjectPriceScreenProps) {
   const db = useWorkspaceDb();
   const [{rows, removed}, reload] = useDbQuery(
-    () => ({rows: listObjectPrice(db, id), removed: listRemovedObjectWorks(db, id)}),
+    () => ({rows: listObjectPrice(db, id), removed: listRestorableObjectWorks(db, id)}),
     [db, id],
   );
   const refresh = useScreenRefresh(reload);

@@ -3,7 +3,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {getSetting, setSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
 import type {Money, Quantity} from '#/domain';
-import {lineAmount, parseQty, parseRubles, plural, sumKopecks} from '#/domain';
+import {formatQty, lineAmount, parseQty, parseRubles, plural, sumKopecks} from '#/domain';
 import type {Job} from '#/ledger/jobs/jobs';
 import {consumeJob, jobContext, jobResult, listJobs, liveJob} from '#/ledger/jobs/jobs';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
@@ -181,6 +181,29 @@ export function renameMaterialInDrafts(
     });
   }
   storeDrafts(db, drafts, deps);
+}
+
+/** Keeps the volume typed for a price line that is now part of another one. */
+export function moveVolumeInDraft(
+  db: Database,
+  objectId: string,
+  fromLineId: string,
+  toLineId: string,
+  deps: ServiceDeps,
+): void {
+  const drafts = readDrafts(db);
+  const draft = drafts.get(objectId);
+  if (!draft) return;
+  const {[fromLineId]: moved, ...others} = draft.qty;
+  if (moved === undefined) return;
+  const qty = {...others, [toLineId]: joinedVolume(others[toLineId] ?? '', moved)};
+  storeDrafts(db, drafts.set(objectId, {...draft, qty}), deps);
+}
+
+function joinedVolume(kept: string, moved: string): string {
+  if (kept.trim() === '') return moved;
+  const [a, b] = [parseQty(kept), parseQty(moved)];
+  return a === null || b === null ? kept : formatQty(a + b);
 }
 
 /** Day, month and time on the phone's clock. */

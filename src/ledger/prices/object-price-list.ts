@@ -4,11 +4,12 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {hasLive} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {objects, objectWorks, workTypes} from '#/db/schema/ledger';
 import {brigadeLinks} from '#/db/schema/team';
 import type {Money, WorkUnit} from '#/domain';
-import {WorkIndex} from '#/domain';
+import {groupBy, WorkIndex} from '#/domain';
 import {assertNotBrigadeObjectWork} from '#/ledger/crews/guards';
 import {assertNotBrigadePrice, brigadeObjectIds, OWNER_PRICES} from '#/ledger/crews/links';
 import type {PriceChange, PriceChangeCounts} from './work-types';
@@ -71,6 +72,21 @@ export function listObjectPrice(db: Database, objectId: string): PriceLine[] {
     .all();
 }
 
+/** `listObjectPrice` of each of the objects, in one query. */
+export function listObjectPrices(
+  db: Database,
+  objectIds: readonly string[],
+): ReadonlyMap<string, (PriceLine & {object_id: string})[]> {
+  const lines = db
+    .select({...lineColumns, object_id: objectWorks.object_id})
+    .from(objectWorks)
+    .innerJoin(workTypes, eq(workTypes.id, objectWorks.work_type_id))
+    .where(and(isOneOf(objectWorks.object_id, objectIds), isNull(objectWorks.deleted_at)))
+    .orderBy(asc(workTypes.name))
+    .all();
+  return groupBy(lines, line => line.object_id);
+}
+
 function lineStates(db: Database, condition: SQL | undefined): PriceLineState[] {
   return db
     .select({...lineColumns, removed: isNotNull(objectWorks.deleted_at).mapWith(Boolean)})
@@ -88,6 +104,12 @@ export function objectWorksByIds(db: Database, lineIds: readonly string[]): Pric
 export function listRemovedObjectWorks(db: Database, objectId: string): PriceLineState[] {
   const removedHere = and(eq(objectWorks.object_id, objectId), isNotNull(objectWorks.deleted_at));
   return lineStates(db, removedHere);
+}
+
+/** The removed lines that can come back: after a merge of works, one may have a live twin. */
+export function listRestorableObjectWorks(db: Database, objectId: string): PriceLineState[] {
+  const listed = new Set(listObjectPrice(db, objectId).map(line => line.work_type_id));
+  return listRemovedObjectWorks(db, objectId).filter(line => !listed.has(line.work_type_id));
 }
 
 /** A work that was taken off the object is not missing there. */
@@ -257,10 +279,19 @@ export function removeObjectWork(db: Database, lineId: string, deps: ServiceDeps
 
 export function restoreObjectWork(db: Database, lineId: string, deps: ServiceDeps): void {
   assertNotBrigadeObjectWork(db, lineId);
+  if (hasLiveTwin(db, lineId)) throw new DomainError('Эта работа уже есть в прайсе объекта');
   db.update(objectWorks)
     .set({deleted_at: null, updated_at: deps.now()})
     .where(eq(objectWorks.id, lineId))
     .run();
+}
+
+function hasLiveTwin(db: Database, lineId: string): boolean {
+  const line = db.select().from(objectWorks).where(eq(objectWorks.id, lineId)).get();
+  if (!line?.deleted_at) return false;
+  const {object_id, work_type_id} = objectWorks;
+  const isSameWork = and(eq(object_id, line.object_id), eq(work_type_id, line.work_type_id));
+  return hasLive(db, objectWorks, isSameWork);
 }
 
 /** Applies a whole table of prices to the object, or none of it. */

@@ -1,22 +1,21 @@
 import {router} from 'expo-router';
 import {BackupCard} from '#/backup/screens/BackupCard';
 import {StartOverCard} from '#/backup/screens/StartOverCard';
-import {features} from '#/ui/features';
-import {availableRows, MenuGroup} from '#/ui/kit/MenuGroup';
+import {MenuGroup} from '#/ui/kit/MenuGroup';
 import {Screen} from '#/ui/kit/Screen';
 
 export function DataScreen() {
   return (
     <Screen>
       <MenuGroup
-        rows={availableRows([
+        rows={[
           {
             icon: 'mic',
             title: 'Требует внимания',
             hint: 'очередь разбора и черновики',
             onPress: () => router.push('/jobs'),
           },
-          features.audit && {
+          {
             icon: 'check',
             title: 'Проверить данные',
             hint: 'задвоения, минус на складе, чек не сходится',
@@ -28,7 +27,7 @@ export function DataScreen() {
             hint: 'удалённое можно вернуть',
             onPress: () => router.push('/trash'),
           },
-        ])}
+        ]}
       />
       <BackupCard />
       <StartOverCard />

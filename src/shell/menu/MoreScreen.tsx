@@ -97,7 +97,7 @@ export function MoreScreen() {
           {
             icon: 'database',
             title: 'Данные и копии',
-            hint: availableParts(['резервная копия', 'корзина', features.audit && 'проверка']),
+            hint: 'резервная копия, корзина, проверка',
             onPress: () => router.push('/menu/data'),
           },
           {

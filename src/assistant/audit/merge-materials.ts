@@ -1,10 +1,9 @@
-import {and, eq, isNull} from 'drizzle-orm';
+import {and, eq, isNotNull, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {
   buyItems,
-  consumptionNorms,
   materials,
   materialStock,
   materialUses,
@@ -20,6 +19,7 @@ import {renameMaterialInDrafts} from '#/ledger/output/output-drafts';
 import type {Material} from '#/ledger/stock/materials';
 import {isBrigadeMaterial} from '#/ledger/stock/materials';
 import {addToPlace} from '#/ledger/stock/places';
+import {assertSameUnit, mergeNorms} from './merging';
 
 /** The history, stock and norms of one material go over to another. It can't be undone. */
 export function mergeMaterials(
@@ -46,7 +46,7 @@ export function mergeMaterials(
         .where(eq(table.material_id, dropId))
         .run();
     }
-    mergeNorms(tx, keepId, dropId, now);
+    mergeNorms(tx, 'material_id', keepId, dropId, now);
     mergeUses(tx, keepId, dropId, now);
     renameMaterialInDrafts(tx, dropId, keepId, deps);
   });
@@ -61,9 +61,7 @@ function liveMaterial(tx: Database, materialId: string): Material {
 }
 
 function assertAlike(keep: Material, drop: Material): void {
-  if (keep.unit !== drop.unit) {
-    throw new DomainError(`Разные единицы: ${keep.unit} и ${drop.unit} - объединять нельзя`);
-  }
+  assertSameUnit(keep, drop);
   if (keep.is_reusable !== drop.is_reusable) {
     throw new DomainError(
       'Многоразовое и обычное не объединяются - у них разный учёт себестоимости',
@@ -110,28 +108,12 @@ function mergePlaces(tx: Database, keepId: string, dropId: string, deps: Service
   }
 }
 
-/** Where both have a norm for a work, the kept material's holds. */
-function mergeNorms(tx: Database, keepId: string, dropId: string, now: string): void {
-  const normsOf = (materialId: string) =>
-    tx
-      .select()
-      .from(consumptionNorms)
-      .where(and(eq(consumptionNorms.material_id, materialId), isNull(consumptionNorms.deleted_at)))
-      .all();
-  const works = new Set(normsOf(keepId).map(norm => norm.work_type_id));
-  for (const {id, work_type_id} of normsOf(dropId)) {
-    tx.update(consumptionNorms)
-      .set({
-        ...(works.has(work_type_id) ? {deleted_at: now} : {material_id: keepId}),
-        updated_at: now,
-      })
-      .where(eq(consumptionNorms.id, id))
-      .run();
-  }
-}
-
 /** An object on which both were used keeps one use, at the cost of the two. */
 function mergeUses(tx: Database, keepId: string, dropId: string, now: string): void {
+  tx.update(materialUses)
+    .set({material_id: keepId, updated_at: now})
+    .where(and(eq(materialUses.material_id, dropId), isNotNull(materialUses.deleted_at)))
+    .run();
   const usesOf = (materialId: string) =>
     tx
       .select()

@@ -7,9 +7,11 @@ import {readManualDraft, saveManualDraft} from '#/ledger/output/output-drafts';
 import {listNorms, upsertNorm} from '#/ledger/prices/norms';
 import {createWorkType} from '#/ledger/prices/work-types';
 import type {MaterialCard} from '#/ledger/stock/materials';
-import {useOnObject} from '#/ledger/stock/reusable';
+import {deleteUse, getUse, useOnObject} from '#/ledger/stock/reusable';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
-import {expectPlacesMatchCards, expectRefused, openBooks} from '../../tests/books/books';
+import {restoreFromTrash} from '#/ledger/trash/restore';
+import {listTrash} from '#/ledger/trash/trash';
+import {expectPlacesMatchCards, expectRefused, openBooks} from '../../../tests/books/books';
 import {mergeMaterials} from './merge-materials';
 
 function openPair(card: Partial<MaterialCard> = {}) {
@@ -128,6 +130,15 @@ describe('two materials become one', () => {
       {material_id: keep, object_id: site, cost: 300},
       {material_id: keep, object_id: other, cost: 200},
     ]);
+  });
+
+  it('with the uses in the trash, which can still come back', () => {
+    const {db, deps, object, keep, drop, merge} = openPair({is_reusable: true});
+    const use = {material_id: drop, object_id: object(), use_date: '2026-03-10'};
+    deleteUse(db, useOnObject(db, use, deps).id, deps);
+    merge();
+    const restored = restoreFromTrash(db, listTrash(db, deps)[0]!.id, deps);
+    expect(getUse(db, restored)).toMatchObject({...use, material_id: keep});
   });
 });
 

@@ -1,0 +1,131 @@
+import {eq} from 'drizzle-orm';
+import {describe, expect, it} from 'vitest';
+import {objects, writeoffs} from '#/db/schema/ledger';
+import {deletePurchase} from '#/ledger/buying/purchase-edits';
+import {OWNER_PRICES} from '#/ledger/crews/links';
+import {createCashOp} from '#/ledger/money/cash';
+import {deleteOutput} from '#/ledger/output/output-edits';
+import {deleteNorm, listNorms, upsertNorm} from '#/ledger/prices/norms';
+import {removeObjectWork} from '#/ledger/prices/object-price-list';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {expectRefused} from '../../../tests/books/books';
+import {openWorkBooks} from '../../../tests/books/work-books';
+import {auditFindings, collectAuditData} from './audit-data';
+import {applyAuditFix} from './audit-fixes';
+
+describe('what the audit looks over', () => {
+  it('counts live references only, and lists records as they were entered', () => {
+    const {db, deps, object, material, buy, workType, priced} = openWorkBooks();
+    const [pipe, cable] = [material({name: 'Труба'}), material()];
+    const items = [cable, pipe, cable].map(material_id => ({material_id, qty: 2, price: 500}));
+    const late = buy(cable, 0, 0, null, {items, doc_date: '2026-03-09'});
+    const early = buy(pipe, 1, 500, null, {doc_date: '2026-03-01'});
+    deletePurchase(db, buy(pipe, 1, 500), deps);
+    createManualWriteoff(db, {material_id: cable, qty: 1}, deps);
+    const work = workType();
+    priced(object(), 100, work);
+    removeObjectWork(db, priced(object(), 100, work), deps);
+    const data = collectAuditData(db);
+    expect(data.materials).toMatchObject([
+      {id: pipe, refs: 2},
+      {id: cable, refs: 3, stock_qty: 3, avg_price: 500},
+    ]);
+    expect(data.workTypes).toMatchObject([{id: work, refs: 1}]);
+    expect(data.purchases).toMatchObject([{id: late, total: 3000}, {id: early}]);
+    expect(data.purchases[0]!.items).toEqual(items);
+  });
+
+  it('takes the prices of objects in work, and the money of all', () => {
+    const {db, deps, object, workType, priced, work} = openWorkBooks();
+    const house = object('Дом', {created_at: '2026-01-01T00:00:00.000Z'});
+    const closed = object('Дача', {status: 'done', created_at: '2026-02-01T00:00:00.000Z'});
+    const garage = object('Гараж');
+    for (const name of ['Штроба', 'Розетка']) priced(house, 100, workType(name));
+    priced(garage);
+    work(closed, priced(closed, 700));
+    const payment = {kind: 'in', category: 'customer_payment', op_date: '2026-03-10'} as const;
+    createCashOp(db, {...payment, amount: 900, object_id: closed}, deps);
+    const data = collectAuditData(db);
+    expect(data.objectPrices.map(line => `${line.object_name} ${line.name}`)).toEqual([
+      'Гараж Штроба',
+      'Дом Розетка',
+      'Дом Штроба',
+    ]);
+    expect(data.objects).toMatchObject([
+      {id: garage},
+      {id: closed, status: 'done', billed: 700, received: 900},
+      {id: house},
+    ]);
+  });
+
+  it('knows which recorded work has live norms and write-offs', () => {
+    const {db, deps, object, material, workType, priced, work} = openWorkBooks();
+    const [house, gone, cable] = [object(), object(), material()];
+    const [once, normed] = [workType('Монтаж'), workType('Прокладка')];
+    for (const work_type_id of [once, normed]) {
+      upsertNorm(db, {work_type_id, material_id: cable, qty_per_unit: 1}, deps);
+    }
+    deleteNorm(db, listNorms(db)[0]!.id, deps);
+    const line = priced(house, 100, normed);
+    work(house, line, {writeoffs: [{material_id: cable, qty: 1}]});
+    work(house, line, {work_date: '2026-03-01'});
+    deleteOutput(db, work(house, line), deps);
+    work(gone, priced(gone, 100, once));
+    db.update(objects).set({deleted_at: deps.now()}).where(eq(objects.id, gone)).run();
+    expect(collectAuditData(db).outputs).toMatchObject([
+      {object_name: 'Дом', has_norms: true, writeoffs: 1},
+      {object_name: 'Дом', has_norms: true, writeoffs: 0},
+      {object_name: '', has_norms: false, writeoffs: 0},
+    ]);
+  });
+
+  it('has one entry for an object and a day of write-offs made by hand', () => {
+    const {db, deps, object, material, priced, work} = openWorkBooks();
+    const [house, material_id] = [object(), material()];
+    const spend = (for_date: string, others = {}) =>
+      createManualWriteoff(db, {material_id, qty: 1, object_id: house, for_date, ...others}, deps);
+    work(house, priced(house), {writeoffs: [{material_id, qty: 1}]});
+    for (const day of ['2026-03-10', '2026-03-02', '2026-03-10']) spend(day);
+    spend('2026-03-03', {object_id: null});
+    spend('2026-03-04', {from_report: true});
+    const atNight = {for_date: null, created_at: new Date(2026, 2, 1, 1, 30).toISOString()};
+    db.update(writeoffs)
+      .set(atNight)
+      .where(eq(writeoffs.id, spend('2026-03-05')))
+      .run();
+    expect(collectAuditData(db).manualWriteoffs).toMatchObject([
+      {object_id: house, object_name: 'Дом', date: '2026-03-10', outputs_that_day: 1},
+      {date: '2026-03-02', outputs_that_day: 0},
+      {date: '2026-03-01', outputs_that_day: 0},
+    ]);
+  });
+});
+
+describe('a fix', () => {
+  it('takes its finding away', () => {
+    const {db, deps, object, material, buy, workType, priced} = openWorkBooks();
+    const [cable] = [material(), material()];
+    createManualWriteoff(db, {material_id: cable, qty: 1}, deps);
+    buy(cable, 10, 500);
+    priced(object(), 50);
+    workType();
+    const findings = auditFindings(db);
+    expect(findings.map(finding => finding.fix?.op)).toEqual([
+      'merge_materials',
+      'merge_work_types',
+      'recost_zero',
+      'raise_object_price',
+    ]);
+    for (const [index, {fix}] of findings.entries()) {
+      applyAuditFix(db, fix!, deps);
+      expect(auditFindings(db)).toEqual(findings.slice(index + 1));
+    }
+  });
+
+  it("is refused for a price that the crew's customer sets", () => {
+    const {db, deps, crewObject, priced} = openWorkBooks();
+    priced(crewObject(), 50);
+    const [finding] = auditFindings(db);
+    expectRefused(db, () => applyAuditFix(db, finding!.fix!, deps), OWNER_PRICES);
+  });
+});

@@ -1,0 +1,38 @@
+import {expect, it} from 'vitest';
+import {setSetting} from '#/db/settings';
+import type {AuditFinding} from '#/domain';
+import {openBooks} from '../../../tests/books/books';
+import {hideFinding, readDismissed, restoreFinding, splitFindings, targetRoute} from './findings';
+
+it.each([
+  ['{"torn', []],
+  ['{"a":1}', []],
+  ['["a",1,null,"b"]', ['a', 'b']],
+])('reads the hidden findings %s as %j', (stored, ids) => {
+  const {db, deps} = openBooks();
+  setSetting(db, 'audit_dismissed', stored, deps);
+  expect(readDismissed(db)).toEqual(ids);
+});
+
+it('keeps the 200 findings hidden last', () => {
+  const {db, deps} = openBooks();
+  const ids = Array.from({length: 200}, (_, i) => `neg:${i}`);
+  for (const id of [...ids, 'neg:0', 'new']) hideFinding(db, id, deps);
+  expect(readDismissed(db)).toEqual([...ids.slice(2), 'neg:0', 'new']);
+  restoreFinding(db, 'neg:0', deps);
+  expect(readDismissed(db)).toEqual([...ids.slice(2), 'new']);
+});
+
+it('hides findings of one id together, and tells them apart in the list', () => {
+  const findings = ['a', 'b', 'a', 'c'].map(id => ({id}) as AuditFinding);
+  const {visible, hidden} = splitFindings(findings, ['a', 'gone']);
+  expect(visible.map(({finding}) => finding.id)).toEqual(['b', 'c']);
+  expect(new Set(hidden.map(({key}) => key)).size).toBe(2);
+});
+
+it('opens a purchase for the warehouse without an object', () => {
+  const paramsOf = (object_id: string | null) =>
+    targetRoute({screen: 'purchase', id: 'p', object_id}).params;
+  expect(paramsOf(null)).toStrictEqual({editId: 'p'});
+  expect(paramsOf('house')).toStrictEqual({editId: 'p', objectId: 'house'});
+});

@@ -1,0 +1,71 @@
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {jsonList} from '#/db/json-list';
+import {getSetting, setSetting} from '#/db/settings';
+import type {AuditFinding, AuditTarget} from '#/domain';
+
+const SETTING = 'audit_dismissed';
+const MOST_DISMISSED = 200;
+
+export interface ListedFinding {
+  /** Unique in the list, which the finding's id is not. */
+  key: string;
+  finding: AuditFinding;
+}
+
+/** Ids of the findings that the user has called false alarms, the latest last. */
+export function readDismissed(db: Database): string[] {
+  return jsonList(getSetting(db, SETTING)).filter(id => typeof id === 'string');
+}
+
+function dismissedBut(db: Database, findingId: string): string[] {
+  return readDismissed(db).filter(id => id !== findingId);
+}
+
+export function hideFinding(db: Database, findingId: string, deps: ServiceDeps): void {
+  const ids = [...dismissedBut(db, findingId), findingId].slice(-MOST_DISMISSED);
+  setSetting(db, SETTING, JSON.stringify(ids), deps);
+}
+
+export function restoreFinding(db: Database, findingId: string, deps: ServiceDeps): void {
+  setSetting(db, SETTING, JSON.stringify(dismissedBut(db, findingId)), deps);
+}
+
+export function splitFindings(
+  findings: readonly AuditFinding[],
+  dismissed: readonly string[],
+): Record<'visible' | 'hidden', ListedFinding[]> {
+  const hiddenIds = new Set(dismissed);
+  const met = new Map<string, number>();
+  const listed = findings.map(finding => {
+    const times = (met.get(finding.id) ?? 0) + 1;
+    met.set(finding.id, times);
+    return {key: `${finding.id}#${times}`, finding};
+  });
+  return {
+    visible: listed.filter(({finding}) => !hiddenIds.has(finding.id)),
+    hidden: listed.filter(({finding}) => hiddenIds.has(finding.id)),
+  };
+}
+
+export function targetRoute(target: AuditTarget): {
+  pathname: string;
+  params: Record<string, string>;
+} {
+  const {id} = target;
+  switch (target.screen) {
+    case 'material':
+      return {pathname: '/material/[id]', params: {id}};
+    case 'purchase':
+      return {
+        pathname: '/purchase/new',
+        params: {editId: id, ...(target.object_id && {objectId: target.object_id})},
+      };
+    case 'output':
+      return {pathname: '/output/new', params: {editId: id, objectId: target.object_id}};
+    case 'object':
+      return {pathname: '/object/[id]', params: {id}};
+    case 'object_price':
+      return {pathname: '/object/[id]/price', params: {id}};
+  }
+}

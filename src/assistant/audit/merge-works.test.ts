@@ -1,0 +1,133 @@
+import {isNull} from 'drizzle-orm';
+import {describe, expect, it} from 'vitest';
+import {outputItems} from '#/db/schema/ledger';
+import {trash} from '#/db/schema/records';
+import {getObjectFinance} from '#/ledger/objects/object-finance';
+import {readManualDraft, saveManualDraft} from '#/ledger/output/output-drafts';
+import {deleteOutput} from '#/ledger/output/output-edits';
+import {listNorms, upsertNorm} from '#/ledger/prices/norms';
+import {
+  listObjectPrice,
+  listRemovedObjectWorks,
+  listRestorableObjectWorks,
+  removeObjectWork,
+  restoreObjectWork,
+} from '#/ledger/prices/object-price-list';
+import {createWorkType, listWorkTypes} from '#/ledger/prices/work-types';
+import {deleteObject} from '#/ledger/trash/deletion';
+import {restoreFromTrash} from '#/ledger/trash/restore';
+import {expectRefused} from '../../../tests/books/books';
+import {openWorkBooks} from '../../../tests/books/work-books';
+import {mergeWorkTypes} from './merge-works';
+
+/** A house that has both works in its price list. */
+function openTwins() {
+  const books = openWorkBooks();
+  const {db, deps, object, workType, priced} = books;
+  const [keep, drop] = [workType('Штроба'), workType('штроба')];
+  const house = object();
+  const [kept, dropped] = [priced(house, 30_000, keep), priced(house, 20_000, drop)];
+  return {
+    ...books,
+    ...{keep, drop, house, kept, dropped},
+    merge: () => mergeWorkTypes(db, keep, drop, deps),
+    prices: (id: string) => listObjectPrice(db, id).map(line => [line.work_type_id, line.price]),
+    emptyTrash: () => {
+      const lines = db.select().from(trash).all().reverse();
+      for (const {id} of lines) restoreFromTrash(db, id, deps);
+    },
+  };
+}
+
+describe('two works become one', () => {
+  it('with one line on an object, and every sum as it was recorded', () => {
+    const {db, deps, keep, house, kept, dropped, work, merge, prices, emptyTrash} = openTwins();
+    work(house, kept);
+    work(house, dropped);
+    deleteOutput(db, work(house, dropped), deps);
+    merge();
+    emptyTrash();
+    expect(prices(house)).toEqual([[keep, 30_000]]);
+    expect(db.select().from(outputItems).where(isNull(outputItems.deleted_at)).all()).toMatchObject(
+      [30_000, 20_000, 20_000].map(amount => ({object_work_id: kept, amount})),
+    );
+    expect(getObjectFinance(db, house).earned).toBe(70_000);
+    expect(listWorkTypes(db)).toMatchObject([{id: keep, name: 'Штроба'}]);
+  });
+
+  it('at its own price where only the twin was listed', () => {
+    const {db, deps, object, priced, keep, drop, merge, prices} = openTwins();
+    const [garage, shed] = [object('Гараж'), object('Сарай')];
+    priced(garage, 15_000, drop);
+    removeObjectWork(db, priced(shed, 30_000, keep), deps);
+    priced(shed, 17_000, drop);
+    merge();
+    expect([prices(garage), prices(shed)]).toEqual([[[keep, 15_000]], [[keep, 17_000]]]);
+  });
+
+  it.each(['emptied by the merge', 'removed before it'])(
+    'and a line %s does not come back beside the kept one',
+    how => {
+      const {db, deps, keep, house, dropped, merge} = openTwins();
+      if (how === 'removed before it') removeObjectWork(db, dropped, deps);
+      merge();
+      expect(listRemovedObjectWorks(db, house)).toMatchObject([{work_type_id: keep}]);
+      expect(listRestorableObjectWorks(db, house)).toEqual([]);
+      const bringBack = () => restoreObjectWork(db, dropped, deps);
+      expectRefused(db, bringBack, 'Эта работа уже есть в прайсе объекта');
+    },
+  );
+
+  it('also on objects in the trash, which come back with one line', () => {
+    const books = openTwins();
+    const {db, deps, object, priced, keep, drop, house, dropped, work, prices} = books;
+    const garage = object('Гараж');
+    priced(garage, 15_000, drop);
+    deleteOutput(db, work(house, dropped), deps);
+    for (const id of [house, garage]) deleteObject(db, id, deps);
+    books.merge();
+    books.emptyTrash();
+    expect([prices(house), prices(garage)]).toEqual([[[keep, 30_000]], [[keep, 15_000]]]);
+    expect(getObjectFinance(db, house).earned).toBe(20_000);
+  });
+
+  it.each<[kept: string | undefined, dropped: string, joined: string]>([
+    [undefined, '2,5', '2,5'],
+    [' ', '2,', '2,'],
+    ['0,1', '0.2', '0,3'],
+    ['4', 'два', '4'],
+    ['пять', '2', 'пять'],
+  ])('with the volumes of unfinished work: %s and %s make %s', (typed, twin, joined) => {
+    const {db, deps, house, kept, dropped, merge} = openTwins();
+    const qty = {...(typed && {[kept]: typed}), [dropped]: twin};
+    const empty = {date: null, note: '', wo: {}, woOff: {}, woSwap: {}, extraWo: [], photos: []};
+    saveManualDraft(db, house, {...empty, qty}, deps);
+    merge();
+    expect(readManualDraft(db, house)?.qty).toEqual({[kept]: joined});
+  });
+
+  it('with one norm for a material, the kept one', () => {
+    const {db, deps, material, keep, drop, merge} = openTwins();
+    const [disc, plaster] = [material({name: 'Диск'}), material({name: 'Штукатурка'})];
+    const norm = (work_type_id: string, material_id: string, qty_per_unit: number) =>
+      upsertNorm(db, {work_type_id, material_id, qty_per_unit}, deps);
+    norm(keep, disc, 1);
+    norm(drop, disc, 2);
+    norm(drop, plaster, 3);
+    merge();
+    expect(listNorms(db)).toMatchObject([
+      {work_type_id: keep, material_id: disc, qty_per_unit: 1},
+      {work_type_id: keep, material_id: plaster, qty_per_unit: 3},
+    ]);
+  });
+});
+
+it('refuses to merge a work with itself, with one of another unit, and a second time', () => {
+  const {db, deps, keep, merge} = openTwins();
+  const piece = createWorkType(db, {name: 'Штроба', unit: 'шт', default_price: 0}, deps);
+  const mergeWith = (drop: string) => () => mergeWorkTypes(db, keep, drop, deps);
+  expectRefused(db, mergeWith(keep), 'Нечего объединять');
+  expectRefused(db, mergeWith(piece), 'Разные единицы: м и шт - объединять нельзя');
+  merge();
+  expectRefused(db, merge, 'Работа уже удалена или объединена');
+});

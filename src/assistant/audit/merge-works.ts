@@ -1,0 +1,87 @@
+import {and, eq, isNull} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {atOneMoment} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
+import {objects, objectWorks, outputItems, workTypes} from '#/db/schema/ledger';
+import {moveVolumeInDraft} from '#/ledger/output/output-drafts';
+import type {WorkType} from '#/ledger/prices/work-types';
+import {assertSameUnit, mergeNorms} from './merging';
+
+interface Line {
+  id: string;
+  object_id: string;
+  deleted_at: string | null;
+  object_deleted_at: string | null;
+}
+
+/** The price lines, recorded work and norms of one work go over to another. It can't be undone. */
+export function mergeWorkTypes(
+  db: Database,
+  keepId: string,
+  dropId: string,
+  clock: ServiceDeps,
+): void {
+  if (keepId === dropId) throw new DomainError('Нечего объединять');
+  db.transaction(tx => {
+    assertSameUnit(liveWork(tx, keepId), liveWork(tx, dropId));
+    const deps = atOneMoment(clock);
+    const now = deps.now();
+    const listed = linesOf(tx, keepId).filter(isListed);
+    const kept = new Map(listed.map(line => [line.object_id, line.id]));
+    for (const line of linesOf(tx, dropId).filter(isListed)) {
+      const keptLineId = kept.get(line.object_id);
+      if (keptLineId) emptyLine(tx, line, keptLineId, deps);
+    }
+    tx.update(objectWorks)
+      .set({work_type_id: keepId, updated_at: now})
+      .where(eq(objectWorks.work_type_id, dropId))
+      .run();
+    mergeNorms(tx, 'work_type_id', keepId, dropId, now);
+    tx.update(workTypes)
+      .set({deleted_at: now, updated_at: now})
+      .where(eq(workTypes.id, dropId))
+      .run();
+  });
+}
+
+function liveWork(tx: Database, workTypeId: string): WorkType {
+  const work = tx
+    .select()
+    .from(workTypes)
+    .where(and(eq(workTypes.id, workTypeId), isNull(workTypes.deleted_at)))
+    .get();
+  if (!work) throw new DomainError('Работа уже удалена или объединена');
+  return work;
+}
+
+function linesOf(tx: Database, workTypeId: string): Line[] {
+  const {id, object_id, deleted_at} = objectWorks;
+  return tx
+    .select({id, object_id, deleted_at, object_deleted_at: objects.deleted_at})
+    .from(objectWorks)
+    .innerJoin(objects, eq(objects.id, object_id))
+    .where(eq(objectWorks.work_type_id, workTypeId))
+    .all();
+}
+
+/** A line that went into the trash with its object is in the price list again when that comes back. */
+function isListed({deleted_at, object_deleted_at}: Line): boolean {
+  return deleted_at === null || deleted_at === object_deleted_at;
+}
+
+function emptyLine(tx: Database, line: Line, keptLineId: string, deps: ServiceDeps): void {
+  const now = deps.now();
+  tx.update(outputItems)
+    .set({object_work_id: keptLineId, updated_at: now})
+    .where(eq(outputItems.object_work_id, line.id))
+    .run();
+  moveVolumeInDraft(tx, line.object_id, line.id, keptLineId, deps);
+  // An object comes back from the trash with the lines that carry the very time of its deletion.
+  const deleted_at = line.deleted_at ? justBefore(line.deleted_at) : now;
+  tx.update(objectWorks).set({deleted_at}).where(eq(objectWorks.id, line.id)).run();
+}
+
+function justBefore(moment: string): string {
+  return new Date(Date.parse(moment) - 1).toISOString();
+}

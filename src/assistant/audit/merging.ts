@@ -1,0 +1,34 @@
+import {and, eq, isNull} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {DomainError} from '#/db/domain-error';
+import {consumptionNorms} from '#/db/schema/ledger';
+
+export function assertSameUnit(keep: {unit: string}, drop: {unit: string}): void {
+  if (keep.unit !== drop.unit) {
+    throw new DomainError(`Разные единицы: ${keep.unit} и ${drop.unit} - объединять нельзя`);
+  }
+}
+
+/** A norm joins a work and a material; where both merged ones have it, the kept one's holds. */
+export function mergeNorms(
+  tx: Database,
+  merged: 'material_id' | 'work_type_id',
+  keepId: string,
+  dropId: string,
+  now: string,
+): void {
+  const partner = consumptionNorms[merged === 'material_id' ? 'work_type_id' : 'material_id'];
+  const normsOf = (id: string) =>
+    tx
+      .select({id: consumptionNorms.id, partner})
+      .from(consumptionNorms)
+      .where(and(eq(consumptionNorms[merged], id), isNull(consumptionNorms.deleted_at)))
+      .all();
+  const taken = new Set(normsOf(keepId).map(norm => norm.partner));
+  for (const norm of normsOf(dropId)) {
+    tx.update(consumptionNorms)
+      .set({...(taken.has(norm.partner) ? {deleted_at: now} : {[merged]: keepId}), updated_at: now})
+      .where(eq(consumptionNorms.id, norm.id))
+      .run();
+  }
+}
