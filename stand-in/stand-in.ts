@@ -8,6 +8,7 @@ import {maxSignIn} from './account/max-sign-in';
 import {sourceSurvey} from './account/source-survey';
 import {backups} from './backups';
 import {content} from './content';
+import {CREW_FAMILIES} from './crews/families';
 import {feedback} from './feedback';
 import type {Family} from './frame/family';
 import {Refusal} from './frame/refusal';
@@ -43,6 +44,7 @@ const FAMILIES: Family[] = [
   spaceFiles,
   changes,
   outputDrafts,
+  ...CREW_FAMILIES,
   backups,
 ];
 

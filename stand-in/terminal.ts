@@ -13,6 +13,7 @@ export function terminalStandIn(folder?: string): Fetch {
     tell: print,
     messenger: null,
     asksSource: true,
+    offersLocalObjects: true,
   });
 }
 

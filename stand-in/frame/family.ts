@@ -21,7 +21,7 @@ export interface Route {
   serve(request: Request, params: Record<string, string>, services: Services): Promise<Response>;
 }
 
-export type Call<A extends Access> = Services & Callers[A];
+export type Call<A extends Access> = Services & Callers[A] & Pick<Incoming, 'params'>;
 
 interface Steps<A extends Access, Input> {
   access: A;
@@ -48,7 +48,7 @@ export function route<A extends Access, Input = undefined>(
     async serve(request, params, services) {
       const {headers} = request;
       // Asked twice: the device may be signed out while the request is read.
-      const call = () => ({...services, ...callerOf(services.store, headers, access)});
+      const call = () => ({...services, params, ...callerOf(services.store, headers, access)});
       const before = call();
       const body = await readBody(request, maxBytes);
       const incoming = {url: new URL(request.url), params, headers, body};

@@ -26,6 +26,8 @@ export interface Services {
   messenger: {linkTo(loginToken: string): string} | null;
   /** Whether accounts are asked where they heard of the app. */
   asksSource: boolean;
+  /** Whether a crew member's phone keeps the owner's objects among its own. */
+  offersLocalObjects: boolean;
 }
 
 export function secondsFromNow(clock: Clock, seconds: number): string {

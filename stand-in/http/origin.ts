@@ -9,6 +9,9 @@ export interface Listening {
   stop: () => Promise<void>;
 }
 
+/** Where the link of an invitation points. */
+const JOIN_PAGE = /^\/j\/([\w%-]+)\/?$/;
+
 type Api = (request: Request, response: ServerResponse) => Promise<Response>;
 
 /** The app and its server under one origin, so that no other origin needs to be let in. */
@@ -20,8 +23,10 @@ export function createOrigin(app: RequestListener, api: Api): Server {
     },
   );
   return createServer((request, response) => {
-    const [pathname] = (request.url ?? '').split('?');
+    const [pathname = ''] = (request.url ?? '').split('?');
+    const code = JOIN_PAGE.exec(pathname)?.[1];
     if (`${pathname}/`.startsWith(`${API_PATH}/`)) void answer(request, response);
+    else if (code) response.writeHead(302, {Location: `/join/${code}`}).end();
     else app(request, response);
   });
 }

@@ -21,6 +21,9 @@ export interface SpaceFile {
   bytes: Bytes;
 }
 
+/** The largest file with the form around it. */
+export const UPLOAD_BYTES = MAX_TEAM_FILE_BYTES + 64 * KIB;
+
 export const spaceFiles: Family = {
   tables: `
     CREATE TABLE space_files (
@@ -35,8 +38,8 @@ export const spaceFiles: Family = {
   routes: [
     route('PUT /razu/spaces/:space/files/:file', {
       access: 'account',
-      maxBytes: MAX_TEAM_FILE_BYTES + 64 * KIB,
-      read: readFile,
+      maxBytes: UPLOAD_BYTES,
+      read: async incoming => ({space: incoming.params.space, file: await readSpaceFile(incoming)}),
       answer: (call, {space, file}) => keepSpaceFile(call.store, ownSpace(call, space).id, file),
     }),
     route('GET /razu/spaces/:space/files/:file', {
@@ -86,11 +89,10 @@ export function listSpaceFiles(store: Store, space: string): SpaceFile[] {
     .map(({id, mime, file}) => ({id, mime, bytes: store.files.read(file)}));
 }
 
-async function readFile(incoming: Incoming) {
-  const {space, file} = incoming.params;
-  const id = checked(RecordId, file);
+export async function readSpaceFile(incoming: Incoming): Promise<SpaceFile> {
+  const id = checked(RecordId, incoming.params.file);
   const form = await readForm(incoming);
   const [upload] = await form.uploads('upload', {min: 1, max: 1, maxBytes: MAX_TEAM_FILE_BYTES});
   if (!upload?.bytes.length) throw new Refusal(422, 'Файл пустой.');
-  return {space, file: {id, mime: upload.type, bytes: upload.bytes}};
+  return {id, mime: upload.type, bytes: upload.bytes};
 }

@@ -1,5 +1,6 @@
 import {z} from 'zod';
-import {OWNER_NAME_MAX, ownerDisplayName} from '#/ledger/crews/owner-name';
+import {DomainError} from '#/db/domain-error';
+import {cleanOwnerName, OWNER_NAME_MAX, ownerDisplayName} from '#/ledger/crews/owner-name';
 import {AnyUuid} from '#/server/formats/team/values';
 import type {Call, Family} from '../frame/family';
 import {route} from '../frame/family';
@@ -51,6 +52,15 @@ export const spaces: Family = {
         return spaceView(space);
       },
     }),
+    route('PATCH /razu/spaces/:space', {
+      access: 'account',
+      json: z.object({name: z.string()}),
+      answer(call, body) {
+        const space = {...ownSpace(call, call.params.space), name: ownerName(body.name)};
+        call.store.run('UPDATE spaces SET name = ? WHERE id = ?', space.name, space.id);
+        return spaceView(space);
+      },
+    }),
   ],
 };
 
@@ -61,12 +71,27 @@ export function ownSpace({store, accountId}: Call<'account'>, id: string | undef
   return space;
 }
 
+/** For an id that a row of the server holds. */
+export function spaceWithId(store: Store, id: string): TeamSpace {
+  const space = store.get<TeamSpace>('SELECT * FROM spaces WHERE id = ?', id);
+  if (!space) throw new Error(`There is no space ${id}.`);
+  return space;
+}
+
 export function listSpaces(store: Store): TeamSpace[] {
   return store.all('SELECT * FROM spaces ORDER BY rowid');
 }
 
 function spaceOfAccount(store: Store, accountId: number): TeamSpace | undefined {
   return store.get('SELECT * FROM spaces WHERE account_id = ?', accountId);
+}
+
+function ownerName(typed: string): string {
+  try {
+    return cleanOwnerName(typed);
+  } catch (error) {
+    throw error instanceof DomainError ? new Refusal(422, error.message) : error;
+  }
 }
 
 function spaceView({id, name, revision}: TeamSpace) {

@@ -20,8 +20,9 @@ import {listRecords, saveRecords} from '../../stand-in/team/changes';
 import {listOutputDrafts} from '../../stand-in/team/output-drafts';
 import type {SpaceFile} from '../../stand-in/team/space-files';
 import {keepSpaceFile, listSpaceFiles, spaceFiles} from '../../stand-in/team/space-files';
-import {listSpaces} from '../../stand-in/team/spaces';
+import {listSpaces, spaceWithId} from '../../stand-in/team/spaces';
 import {publishVersion} from '../../stand-in/versions';
+import {CrewControls} from './crew-controls';
 import type {Target} from './faults';
 import {Faults, isTarget} from './faults';
 import {ScriptedModel} from './scripted-model';
@@ -42,6 +43,7 @@ export class ControlledStandIn {
   readonly faults = new Faults();
   readonly model = new ScriptedModel();
   readonly services: Services;
+  readonly crews: CrewControls;
   private readonly serve: Fetch;
   private readonly seen: SeenRequest[] = [];
   private readonly codes = new Map<string, string>();
@@ -57,7 +59,9 @@ export class ControlledStandIn {
       tell() {},
       messenger: {linkTo: token => `${MESSENGER_ORIGIN}/login?start=${(this.maxToken = token)}`},
       asksSource: false,
+      offersLocalObjects: true,
     };
+    this.crews = new CrewControls(this.services);
     this.serve = createStandIn(this.services);
   }
 
@@ -186,8 +190,6 @@ export class ControlledStandIn {
   }
 
   private spaceWithId(id: string) {
-    const space = this.spaces().find(space => space.id === id);
-    if (!space) throw new Error(`There is no space ${id}.`);
-    return space;
+    return spaceWithId(this.services.store, id);
   }
 }

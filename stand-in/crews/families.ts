@@ -1,0 +1,23 @@
+import type {Family} from '../frame/family';
+import {agreements} from './agreements';
+import {invites} from './invites';
+import {memberRequests} from './member-requests';
+import {members} from './members';
+import {rates} from './rates';
+import {requestFiles} from './request-files';
+import {requests} from './requests';
+import {sharedObjects} from './shared-objects';
+import {terms} from './terms';
+
+/** Each route of these has a line in the table of callers in `access.test.ts`. */
+export const CREW_FAMILIES: Family[] = [
+  members,
+  invites,
+  agreements,
+  rates,
+  terms,
+  sharedObjects,
+  requestFiles,
+  requests,
+  memberRequests,
+];

@@ -1,0 +1,138 @@
+import {z} from 'zod';
+import {MemberCommand} from '#/server/formats/team/requests';
+import {AnyUuid, Count} from '#/server/formats/team/values';
+import type {Call, Family} from '../frame/family';
+import {route} from '../frame/family';
+import {checked, readQuery} from '../frame/incoming';
+import {Refusal} from '../frame/refusal';
+import type {Services} from '../frame/services';
+import type {Store} from '../frame/store';
+import type {Crew} from './crew';
+import {membership, memberships, visibleObject} from './crew';
+import {checkContent, memberCopy} from './request-content';
+import {hasUploaded} from './request-files';
+import type {CrewRequest} from './requests';
+import {findRequest, isAccepted, saveRequest, selectRequests} from './requests';
+
+const PageQuery = z.object({
+  space: AnyUuid.optional(),
+  limit: z.coerce.number().int().min(1).max(1000).default(100),
+  offset: z.coerce.number().int().min(0).default(0),
+});
+
+export const memberRequests: Family = {
+  tables: `
+    CREATE TABLE crew_early_cancels (
+      account_id INTEGER NOT NULL REFERENCES accounts ON DELETE CASCADE,
+      request_id TEXT NOT NULL,
+      PRIMARY KEY (account_id, request_id)
+    );`,
+  routes: [
+    route('POST /razu/shared/spaces/:space/requests', {
+      access: 'account',
+      // Only the id so far: a repeat is answered whatever else it says.
+      json: z.looseObject({id: AnyUuid}),
+      answer(call, body) {
+        const crew = membership(call);
+        const known = findRequest(call.store, body.id);
+        if (known && !isSentBy(crew, known)) throw new Refusal(409, 'Этот номер записи уже занят');
+        return memberCopy(call.store, known ?? take(call, crew, checked(MemberCommand, body)));
+      },
+    }),
+    route('POST /razu/shared/spaces/:space/requests/:request/cancel', {
+      access: 'account',
+      json: z.object({seen_owner_rev: Count.default(0)}),
+      answer(call) {
+        const {store} = call;
+        const crew = membership(call);
+        const id = checked(AnyUuid, call.params.request);
+        const request = findRequest(store, id);
+        if (request && isSentBy(crew, request)) return memberCopy(store, cancel(store, request));
+        // Its post may still be on the way.
+        store.run('INSERT OR IGNORE INTO crew_early_cancels VALUES (?, ?)', crew.account_id, id);
+        return new Refusal(404, 'Запись не найдена');
+      },
+    }),
+    route('GET /razu/shared/requests', {
+      access: 'account',
+      read: incoming => readQuery(incoming, PageQuery),
+      answer: (call, query) => ({
+        requests: pageOf(call, query).map(request => memberCopy(call.store, request)),
+      }),
+    }),
+  ],
+};
+
+function isSentBy(crew: Crew, request: CrewRequest): boolean {
+  return request.account_id === crew.account_id && request.space_id === crew.space_id;
+}
+
+function take({store, clock}: Services, crew: Crew, command: MemberCommand): CrewRequest {
+  visibleObject(store, crew, command.object_id);
+  const request = arrived(crew, command, clock.now());
+  checkContent(store, request);
+  if (!request.files.every(file => hasUploaded(store, crew, file))) {
+    throw new Refusal(422, 'Файл записи не загружен.');
+  }
+  const revisions = otherRevisions(store, request);
+  if (revisions.some(isAccepted)) {
+    throw new Refusal(409, 'Заказчик уже принял прежнюю версию записи');
+  }
+  const isOutdated = revisions.some(({rev = 0}) => rev > (request.rev ?? 0));
+  if (isOutdated || wasCancelledEarly(store, request)) {
+    return saveRequest(store, {...request, status: 'cancelled'});
+  }
+  for (const earlier of revisions) if (earlier.status === 'pending') cancel(store, earlier);
+  return saveRequest(store, request);
+}
+
+function arrived(
+  crew: Crew,
+  {proposals = [], ...command}: MemberCommand,
+  now: string,
+): CrewRequest {
+  return {
+    ...command,
+    space_id: crew.space_id,
+    member_id: crew.id,
+    account_id: crew.account_id,
+    status: 'pending',
+    proposals: proposals.map(proposal => ({...proposal, status: 'open'})),
+    created_at: now,
+    decided_at: null,
+    reject_reason: null,
+    frozen: null,
+  };
+}
+
+function otherRevisions(store: Store, {account_id, record_id}: CrewRequest): CrewRequest[] {
+  if (!record_id) return [];
+  return selectRequests(store, 'account_id = ? AND record_id = ?', account_id, record_id);
+}
+
+function wasCancelledEarly(store: Store, {account_id, id}: CrewRequest): boolean {
+  const sql = 'SELECT 1 FROM crew_early_cancels WHERE account_id = ? AND request_id = ?';
+  return store.get(sql, account_id, id) !== undefined;
+}
+
+function cancel(store: Store, request: CrewRequest): CrewRequest {
+  if (request.status === 'cancelled') return request;
+  if (request.status !== 'pending') throw new Refusal(409, 'Заказчик уже рассмотрел эту запись');
+  return saveRequest(store, {...request, status: 'cancelled'});
+}
+
+/** The last changed first: a phone reads the first pages only. */
+function pageOf(call: Call<'account'>, {space, limit, offset}: z.infer<typeof PageQuery>) {
+  const spaces = memberships(call)
+    .map(crew => crew.space_id)
+    .filter(id => !space || id === space);
+  return selectRequests(
+    call.store,
+    `account_id = ? AND space_id IN (SELECT value FROM json_each(?))
+      ORDER BY changed DESC LIMIT ? OFFSET ?`,
+    call.accountId,
+    JSON.stringify(spaces),
+    limit,
+    offset,
+  );
+}

@@ -1,0 +1,89 @@
+import {isIsoDate, lineAmount} from '#/domain';
+import type {MemberRequest} from '#/server/formats/team/requests';
+import {Refusal} from '../frame/refusal';
+import type {Store} from '../frame/store';
+import {OwnerBooks} from './owner-books';
+import {crewPrice} from './rates';
+import type {CrewRequest, Pricing} from './requests';
+import {termsOn} from './terms';
+
+type Item = CrewRequest['items'][number];
+
+/** Refuses a day that doesn't exist, and lines that don't fit the kind or the owner's books. */
+export function checkContent(store: Store, request: CrewRequest): void {
+  const {kind, date, items, materials = [], proposals} = request;
+  const books = new OwnerBooks(store, request.space_id);
+  if (!isIsoDate(date)) throw new Refusal(422, 'Некорректная дата');
+  if (kind === 'work') {
+    for (const item of items) checkWork(books, request.object_id, item);
+    for (const material of materials) checkMaterial(books, material);
+  } else if (materials.length + proposals.length > 0) {
+    throw new Refusal(422, 'Расход материала и новые работы бывают только в выработке');
+  } else {
+    for (const item of items) checkMaterial(books, item);
+  }
+}
+
+function checkWork(books: OwnerBooks, object: string, {ref, price}: Item): void {
+  // A removed line passes: the work may have been done before the owner removed it.
+  if (!ref || books.priceLine(ref)?.object_id !== object) {
+    throw new Refusal(422, 'Этой работы нет в прайсе объекта');
+  }
+  if (price !== undefined) throw new Refusal(422, 'Цену работы назначает заказчик');
+}
+
+function checkMaterial(books: OwnerBooks, {ref, name, unit}: Item): void {
+  if (ref && !books.find('materials', ref))
+    throw new Refusal(422, 'Материал не найден у заказчика');
+  if (!ref && !(name && unit)) throw new Refusal(422, 'Укажите название и единицу материала');
+}
+
+export function pricingOf(store: Store, request: CrewRequest): Pricing {
+  if (request.frozen) return request.frozen;
+  const {kind, member_id, object_id, items} = request;
+  const books = new OwnerBooks(store, request.space_id);
+  function priceOf({ref, price = 0}: Item): number | null {
+    if (kind === 'work') return crewPrice(store, member_id, books.priceLine(ref!)!);
+    return kind === 'purchase' ? price : 0;
+  }
+  return {prices: items.map(priceOf), terms: termsOn(store, member_id, object_id).value};
+}
+
+/** The lines at the crew's prices, under the names that the owner's books give them. */
+export function crewLines(store: Store, request: CrewRequest, {prices}: Pricing) {
+  const books = new OwnerBooks(store, request.space_id);
+  const cardOf = (ref: string) =>
+    request.kind === 'work' ? books.priceLine(ref)!.work : books.find('materials', ref)!;
+  return request.items.map((item, index) => {
+    const {ref = null, qty} = item;
+    const {name, unit} = ref ? cardOf(ref) : item;
+    const price = prices[index] ?? null;
+    return {ref, name, unit, qty, price, amount: price === null ? null : lineAmount(qty, price)};
+  });
+}
+
+/** Field by field, so that nothing of the owner's slips in. */
+export function memberCopy(store: Store, request: CrewRequest): MemberRequest {
+  const pricing = pricingOf(store, request);
+  const lines = crewLines(store, request, pricing);
+  return {
+    id: request.id,
+    space_id: request.space_id,
+    object_id: request.object_id,
+    kind: request.kind,
+    status: request.status,
+    date: request.date,
+    note: request.note,
+    lines,
+    total: lines.reduce((sum, {amount}) => sum + (amount ?? 0), 0),
+    materials: request.materials ?? [],
+    proposals: request.proposals,
+    material_terms: pricing.terms,
+    record_entity: request.record_entity ?? null,
+    record_id: request.record_id ?? null,
+    rev: request.rev ?? null,
+    created_at: request.created_at,
+    decided_at: request.decided_at,
+    reject_reason: request.reject_reason,
+  };
+}
