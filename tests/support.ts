@@ -4,12 +4,15 @@ import {queryHandle} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {migrateTo} from '#/db/migrate';
 import type {SqlConnection} from '#/db/sql-connection';
+import {setCrewRecordHooks} from '#/ledger/crews/record-hooks';
+import {recordDrafting} from '#/team/member/drafts/record-drafts';
 import {memoryConnection, snapshotOf} from './sqlite';
 
 const snapshots = new Map<number | undefined, Uint8Array>();
 
 /** A fresh database at the current schema; with a number, only the first so many migrations have run. */
 export function memoryDb(upTo?: number): Database {
+  setCrewRecordHooks(recordDrafting);
   let snapshot = snapshots.get(upTo);
   if (!snapshot) {
     const connection = memoryConnection();

@@ -11,6 +11,7 @@ import {
 } from '#/db/schema/ledger';
 import {trash} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
+import {brigadeWorks} from '#/db/schema/team';
 import {CASH_CATEGORIES, CASH_KINDS} from '#/domain';
 import {
   deletePurchase,
@@ -96,6 +97,10 @@ export function startBookkeeping(seed: number) {
   for (const work_type_id of works) {
     const line = {...stamp(deps), object_id: crewSite, work_type_id, price: 7_777};
     db.insert(objectWorks).values(line).run();
+    const origin = {object_work_id: line.id, object_id: crewSite, remote_id: line.id};
+    db.insert(brigadeWorks)
+      .values({...origin, space: 'space'})
+      .run();
   }
   const stocked = ['Кабель', 'Гофра', 'Саморез'].map(name => material({name}));
   const drill = material({name: 'Бур', unit: 'шт', is_reusable: true});

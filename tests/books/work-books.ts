@@ -1,5 +1,7 @@
 import {stamp} from '#/db/deps';
 import {objectWorks, workTypes} from '#/db/schema/ledger';
+import {brigadeWorks} from '#/db/schema/team';
+import {brigadeLink} from '#/ledger/crews/links';
 import type {OutputInput} from '#/ledger/output/outputs';
 import {createOutput} from '#/ledger/output/outputs';
 import {openBooks} from './books';
@@ -19,6 +21,11 @@ export function openWorkBooks(iso?: string) {
   const priced = (object_id: string, price = 100, work_type_id = workType()): string => {
     const row = {...stamp(deps), object_id, work_type_id, price};
     db.insert(objectWorks).values(row).run();
+    const space = brigadeLink(db, object_id)?.space;
+    if (space) {
+      const origin = {object_work_id: row.id, object_id, space, remote_id: row.id};
+      db.insert(brigadeWorks).values(origin).run();
+    }
     return row.id;
   };
 

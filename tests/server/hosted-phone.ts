@@ -9,6 +9,8 @@ import type {Stop, TeamPhone} from '#/team/passes/team-phone';
 import {connectionOf, watchTables} from '../sqlite';
 import type {TestPhone} from './phone';
 
+type Hosted = Omit<TestPhone, 'files' | 'signIn'> & Partial<Pick<TestPhone, 'files'>>;
+
 interface Options {
   steps?: TeamSteps;
   teamFiles?: TeamPhone['teamFiles'];
@@ -29,7 +31,7 @@ function noFiles(): VerifiedTeamFiles {
 
 /** Runs the phone's team work as the app's hosts do, by the clock of the process. */
 export function hosted(
-  {db, deps, client, scopedClient, sessionClient}: Omit<TestPhone, 'files' | 'signIn'>,
+  {db, deps, client, scopedClient, sessionClient, files}: Hosted,
   {steps = teamSteps(), teamFiles = noFiles}: Options = {},
 ) {
   const events = new EventEmitter();
@@ -45,6 +47,7 @@ export function hosted(
     scopedClient,
     sessionClient,
     teamFiles,
+    hasFile: uri => files?.has(uri) ?? false,
     onForeground: listener => on(['foreground'], listener),
     onOnline: listener => on(['online'], listener),
     onChangeOf: on,

@@ -106,7 +106,8 @@ export function createManualPurchase(
     const items = lines.map(line => receiveLine(tx, purchase, line, deps));
     tx.insert(purchaseItems).values(items).run();
     if (purchase.total > 0 && input.cash_out !== false) payPurchase(tx, purchase, deps);
-    if (link) brigadeRecordSaved(tx, 'purchases', purchase.id, deps, input.replaces);
+    if (link)
+      brigadeRecordSaved(tx, 'purchases', purchase.id, deps, input.replaces ?? input.restores);
     return purchase.id;
   });
 }

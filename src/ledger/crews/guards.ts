@@ -1,14 +1,16 @@
-import {and, desc, eq, inArray} from 'drizzle-orm';
+import {eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
-import {jsonList} from '#/db/json-list';
 import {objectWorks, outputs, purchases, writeoffs} from '#/db/schema/ledger';
-import {brigadeReports, teamDrafts, teamState} from '#/db/schema/team';
+import {brigadeLinks, teamState} from '#/db/schema/team';
 import type {BrigadeLink, CrewEntity} from './links';
-import {brigadeLink, isBrigadeObject, OWNER_PRICES} from './links';
+import {isBrigadeObject, OWNER_PRICES} from './links';
+import type {HoldingReport, RequestDraft} from './revisions';
+import {isAccepted, recordReport, recordRevisions, reportHolding} from './revisions';
 
-const ACCEPTED = 'Заказчик уже принял эту запись. Чтобы изменить её - «Попросить отменить приёмку»';
-const IN_REPORT = 'Запись в отчёте заказчику: чтобы изменить её, сначала отзовите отчёт';
+export const ACCEPTED =
+  'Заказчик уже принял эту запись. Чтобы изменить её - «Попросить отменить приёмку»';
+export const IN_REPORT = 'Запись в отчёте заказчику: чтобы изменить её, сначала отзовите отчёт';
 
 let ownerApplying = false;
 
@@ -42,81 +44,33 @@ export function assertBrigadeWritable(db: Database, link: BrigadeLink): void {
 
 const RECORDS = {outputs, purchases, writeoffs};
 
-function linkOfRecord(db: Database, entity: CrewEntity, recordId: string): BrigadeLink | null {
+export function linkOfRecord(
+  db: Database,
+  entity: CrewEntity,
+  recordId: string,
+): BrigadeLink | null {
   const table = RECORDS[entity];
   const record = db
-    .select({object: table.object_id})
+    .select({link: brigadeLinks})
     .from(table)
+    .innerJoin(brigadeLinks, eq(brigadeLinks.object_id, table.object_id))
     .where(eq(table.id, recordId))
     .get();
-  return brigadeLink(db, record?.object);
+  return record?.link ?? null;
 }
 
-export type RequestDraft = typeof teamDrafts.$inferSelect;
-
-/** The newest revision of what was prepared for the owner of this record. */
-export function latestDraft(
-  db: Database,
-  entity: CrewEntity,
-  recordId: string,
-): RequestDraft | null {
-  const newest = db
-    .select()
-    .from(teamDrafts)
-    .where(and(eq(teamDrafts.record_entity, entity), eq(teamDrafts.local_id, recordId)))
-    .orderBy(desc(teamDrafts.rev))
-    .get();
-  return newest ?? null;
-}
-
-/** Whether the owner has accepted any revision of the record. */
-export function isAcceptedRecord(db: Database, entity: CrewEntity, recordId: string): boolean {
-  const chain = latestDraft(db, entity, recordId)?.record_id;
-  if (!chain) return false;
-  const accepted = db
-    .select({id: teamDrafts.id})
-    .from(teamDrafts)
-    .where(
-      and(eq(teamDrafts.record_id, chain), inArray(teamDrafts.status, ['approved', 'applied'])),
-    )
-    .limit(1)
-    .all();
-  return accepted.length > 0;
-}
-
-const HOLDING = ['queued', 'submitted', 'withdrawing', 'accepted'];
-
-/** The member's report to the owner that holds the record; an accepted one goes first. */
-export function recordReport(
-  db: Database,
-  entity: CrewEntity,
-  recordId: string,
-): {id: string; status: string} | null {
-  const chain = latestDraft(db, entity, recordId)?.record_id;
-  if (!chain) return null;
-  const revisions = db
-    .select({request: teamDrafts.request_id})
-    .from(teamDrafts)
-    .where(eq(teamDrafts.record_id, chain))
-    .all();
-  const requests = new Set<unknown>(revisions.map(revision => revision.request));
-  const holding = db
-    .select({
-      id: brigadeReports.id,
-      status: brigadeReports.status,
-      requests: brigadeReports.request_ids,
-    })
-    .from(brigadeReports)
-    .where(inArray(brigadeReports.status, HOLDING))
-    .all()
-    .filter(report => jsonList(report.requests).some(id => requests.has(id)));
-  const report = holding.find(({status}) => status === 'accepted') ?? holding[0];
-  return report ? {id: report.id, status: report.status} : null;
+function assertNotHeld(report: HoldingReport | null): void {
+  if (report) throw new DomainError(report.status === 'accepted' ? ACCEPTED : IN_REPORT);
 }
 
 export function assertNotInReport(db: Database, entity: CrewEntity, recordId: string): void {
-  const report = recordReport(db, entity, recordId);
-  if (report) throw new DomainError(report.status === 'accepted' ? ACCEPTED : IN_REPORT);
+  assertNotHeld(recordReport(db, entity, recordId));
+}
+
+/** Refuses a record that the owner has accepted, or that stands in a report to him. */
+export function assertRevisable(db: Database, revisions: readonly RequestDraft[]): void {
+  if (revisions.some(isAccepted)) throw new DomainError(ACCEPTED);
+  assertNotHeld(reportHolding(db, revisions));
 }
 
 /** Before a record is edited or deleted; a record of the member's own objects passes. */
@@ -128,8 +82,7 @@ export function assertBrigadeRecordChangeable(
   if (ownerApplying) return;
   const link = linkOfRecord(db, entity, recordId);
   if (!link) return;
-  if (isAcceptedRecord(db, entity, recordId)) throw new DomainError(ACCEPTED);
-  assertNotInReport(db, entity, recordId);
+  assertRevisable(db, recordRevisions(db, entity, recordId));
   assertBrigadeWritable(db, link);
 }
 

@@ -26,11 +26,11 @@ export function isBrigadeObject(db: Database, objectId: string | null | undefine
   return brigadeLink(db, objectId) !== null;
 }
 
-const isActive = (link: BrigadeLink) => !link.revoked_at && !link.disabled_at;
+export const isActiveLink = (link: BrigadeLink): boolean => !link.revoked_at && !link.disabled_at;
 
 export function isActiveBrigadeObject(db: Database, objectId: string | null | undefined): boolean {
   const link = brigadeLink(db, objectId);
-  return link !== null && isActive(link);
+  return link !== null && isActiveLink(link);
 }
 
 export function brigadeObjectIds(db: Database): Set<string> {
@@ -65,7 +65,7 @@ export function memberBrigadeMarks(db: Database): Map<string, MemberBrigadeMark>
       color: isColorIndex(link.color) ? link.color : null,
       owner,
       brigade,
-      active: isActive(link),
+      active: isActiveLink(link),
     });
   }
   return marks;

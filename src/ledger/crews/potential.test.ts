@@ -4,12 +4,15 @@ import {stamp} from '#/db/deps';
 import {brigadeReports, teamDrafts} from '#/db/schema/team';
 import {openBilledBooks} from '../../../tests/books/billed-books';
 import {brigadePotential, compensablePurchase} from './potential';
+import {setCrewRecordHooks} from './record-hooks';
 
 const DAY = '2026-03-10';
 
 function openCrewBooks(material_terms = 'compensate') {
   const books = openBilledBooks();
   const {db, deps} = books;
+  // The drafts are written by hand here.
+  setCrewRecordHooks(null);
   const site = books.crewObject({material_terms});
   const cable = books.material();
   const asked = {account: 7, space: 'space', object_id: site, kind: 'work'};

@@ -21,7 +21,7 @@ export function setCrewRecordHooks(engine: CrewRecordHooks | null): void {
   hooks = engine;
 }
 
-/** The last step of saving a record; `replaces` names the version an edit took out. */
+/** The last step of saving a record; `replaces` names the version that an edit took out, or that lies in the trash. */
 export function brigadeRecordSaved(
   tx: Database,
   entity: CrewEntity,

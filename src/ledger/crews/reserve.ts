@@ -99,6 +99,16 @@ export function hasReserve(db: Database, materialId: string): boolean {
   return open.length > 0;
 }
 
+/** Whether the crew still holds anything that the owner gave it. */
+export function memberHasGiven(db: Database, memberId: string): boolean {
+  const total = db
+    .select({qty: summedQty})
+    .from(brigadeGiven)
+    .where(eq(brigadeGiven.member_id, memberId))
+    .get();
+  return (total?.qty ?? 0) > 0.0005;
+}
+
 export function isHandoverMove(db: Database, moveId: string): boolean {
   const carried = db
     .select({id: brigadeGiven.id})

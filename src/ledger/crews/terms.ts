@@ -8,8 +8,8 @@ import {brigadeLabor, brigadeLinks, brigadeReports, teamDrafts} from '#/db/schem
 import {storedJson} from '#/db/stored-json';
 import type {Money, Period} from '#/domain';
 import {kopecks, sumKopecks} from '#/domain';
-import {latestDraft} from './guards';
 import {brigadeLink} from './links';
+import {latestDraft} from './revisions';
 
 /** Who bears the cost of material a crew buys. */
 export const MATERIAL_TERMS = ['compensate', 'member', 'given_only'] as const;

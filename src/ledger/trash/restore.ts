@@ -116,6 +116,7 @@ const restoreOutput: Restorer = (tx, outputId, deps, trashedAt) => {
         writeoffs: [...written, ...used.map(({material_id}) => ({material_id, qty: 1}))],
         photo_uris: photos.map(({uri}) => uri),
         allow_removed_work_ids: items.map(item => item.object_work_id),
+        replaces: outputId,
       },
       deps,
     ),
@@ -175,7 +176,14 @@ const restoreWriteoff: Restorer = (tx, writeoffId, deps) => {
   assertObjectsLive(tx, old.object_id);
   assertMaterialsLive(tx, [old]);
   const {material_id, qty, object_id, from_report} = old;
-  const input = {material_id, qty, object_id, from_report, for_date: writeoffDay(old)};
+  const input = {
+    material_id,
+    qty,
+    object_id,
+    from_report,
+    for_date: writeoffDay(old),
+    replaces: old.id,
+  };
   return withLegacyWarehouse(tx, [old], () => createManualWriteoff(tx, input, deps));
 };
 

@@ -3,7 +3,9 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {engineMessage, isDamagedFile} from '#/db/engine-message';
 import {migrateTo, pendingMigrations} from '#/db/migrate';
+import {setCrewRecordHooks} from '#/ledger/crews/record-hooks';
 import {afterMigrations, beforeMigrations} from '#/team/capture/triggers';
+import {recordDrafting} from '#/team/member/drafts/record-drafts';
 
 export type DatabaseReadiness =
   {status: 'loading'} | {status: 'ready'} | {status: 'error'; message: string};
@@ -18,6 +20,7 @@ export interface StartStep {
 
 /** In this order, at every start. */
 const startSteps: StartStep[] = [
+  {name: 'Записи бригад', run: () => setCrewRecordHooks(recordDrafting)},
   {name: 'Снятие триггеров', optional: true, run: setTriggersAside},
   {name: 'Миграции', run: db => migrateTo(db)},
   {name: 'Установка триггеров', optional: true, run: putTriggersBack},

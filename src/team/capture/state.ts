@@ -39,6 +39,17 @@ export function writeTeamState(db: Database, values: Partial<typeof teamState.$i
   db.update(teamState).set(values).where(eq(teamState.id, 1)).run();
 }
 
+/** For what the server has sent: it is no change of this phone's, to be sent on. */
+export function withoutCapture<T>(db: Database, write: () => T): T {
+  const found = db.select({suppressed: teamState.suppressed}).from(teamState).get();
+  writeTeamState(db, {suppressed: 1});
+  try {
+    return write();
+  } finally {
+    writeTeamState(db, {suppressed: found?.suppressed ?? 0});
+  }
+}
+
 /** The space, once the server is known to hold it. */
 export function teamSpace(db: Database): string | null {
   const row = db.select({space: teamState.space}).from(teamState);

@@ -1,5 +1,6 @@
 import {appDb, onAppTableChange, seedDeps} from '#/db/app-db';
 import {onForeground} from '#/platform/app-state';
+import {exists} from '#/platform/files';
 import {onOnline} from '#/platform/network';
 import {keloClient, memberBackgroundClient, scopedKeloClient} from '#/server/clients';
 import {deviceTeamFiles} from '#/team/files/device-files';
@@ -12,6 +13,7 @@ export const thisPhone: TeamPhone = {
   scopedClient: scopedKeloClient,
   sessionClient: memberBackgroundClient,
   teamFiles: deviceTeamFiles,
+  hasFile: exists,
   onForeground,
   onOnline,
   onChangeOf: onAppTableChange,

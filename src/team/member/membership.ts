@@ -1,4 +1,4 @@
-import {and, eq, inArray, isNotNull, isNull} from 'drizzle-orm';
+import {and, inArray, isNotNull, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasAny} from '#/db/has-rows';
 import {brigadeReports, teamDrafts, teamState} from '#/db/schema/team';
@@ -8,13 +8,28 @@ export function memberSyncAllowed(db: Database): boolean {
   return isSignedIn(db);
 }
 
+/** The account for which the server last listed the shared objects. */
+export function memberAccount(db: Database): number | null {
+  return db.select({account: teamState.member_account}).from(teamState).get()?.account ?? null;
+}
+
 /** The phone acts as a crew member again only once the server has confirmed the account. */
 export function resetMemberAccount(db: Database): void {
   db.update(teamState).set({member_account: null}).where(isNotNull(teamState.member_account)).run();
 }
 
+export function setMemberHandoversEnabled(db: Database, enabled: boolean): void {
+  const member_handovers = Number(enabled);
+  db.insert(teamState)
+    .values({id: 1, member_handovers})
+    .onConflictDoUpdate({target: teamState.id, set: {member_handovers}})
+    .run();
+}
+
+/** A withdrawal is as urgent as a record: until it arrives the owner can accept what was deleted. */
 export function hasOutgoingDrafts(db: Database): boolean {
-  return hasAny(db, teamDrafts, and(eq(teamDrafts.status, 'draft'), isNull(teamDrafts.error)));
+  const {status, error} = teamDrafts;
+  return hasAny(db, teamDrafts, and(inArray(status, ['draft', 'cancelling']), isNull(error)));
 }
 
 export function hasOutgoingReports(db: Database): boolean {

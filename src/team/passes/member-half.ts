@@ -1,5 +1,4 @@
 import type {Database} from '#/db/database';
-import type {ServiceDeps} from '#/db/deps';
 import {TimerSlot} from '#/domain/waiting/timers';
 import type {KeloClient} from '#/server/client/kelo-client';
 import {
@@ -8,6 +7,8 @@ import {
   memberSyncAllowed,
   resetMemberAccount,
 } from '#/team/member/membership';
+import type {PassContext} from '#/team/member/pass/pass-context';
+import {passContext} from '#/team/member/pass/pass-context';
 import {TEAM_FOCUS_GAP_MS} from './live-schedule';
 import {MemberSyncLoop} from './member-sync-loop';
 import type {Stop, TeamPhone} from './team-phone';
@@ -15,7 +16,11 @@ import {CHANGE_DELAY_MS, nowMs, onSessionChange} from './team-phone';
 import type {UnderWay} from './under-way';
 
 /** A part of a crew member's sync; its failure ends the run. The client is bound to the run's sign-in. */
-export type MemberStep = (db: Database, client: KeloClient, deps: ServiceDeps) => Promise<unknown>;
+export type MemberStep = (
+  db: Database,
+  client: KeloClient,
+  context: PassContext,
+) => Promise<unknown>;
 
 interface Lasting {
   steps: readonly MemberStep[];
@@ -68,8 +73,9 @@ export class MemberHalf {
   }
 
   private async sync(steps: readonly MemberStep[]): Promise<void> {
-    const {db, deps, sessionClient} = this.phone;
+    const {db, deps, hasFile, sessionClient} = this.phone;
     const client = sessionClient();
-    for (const step of steps) await step(db, client, deps);
+    const context = passContext(deps, hasFile);
+    for (const step of steps) await step(db, client, context);
   }
 }

@@ -16,6 +16,7 @@ export interface TeamPhone {
   scopedClient: (account: number) => KeloClient;
   sessionClient: () => KeloClient;
   teamFiles: (api: RazuApi) => VerifiedTeamFiles;
+  hasFile: (uri: string) => boolean;
   onForeground: (listener: () => void) => Stop;
   onOnline: (listener: () => void) => Stop;
   /** Called row by row, for tables of `db` only. */

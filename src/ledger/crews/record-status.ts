@@ -1,0 +1,164 @@
+import {and, desc, eq} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {isOneOf} from '#/db/one-of';
+import {teamDrafts} from '#/db/schema/team';
+import {storedJson} from '#/db/stored-json';
+import type {CrewEntity} from './links';
+import type {RequestDraft} from './revisions';
+import {isAccepted, isUnsent} from './revisions';
+
+export const BRIGADE_MARK_LABEL = {
+  draft: 'черновик',
+  sent: 'отправлено',
+  accepted: 'принято',
+  rejected: 'отклонено',
+} as const;
+
+export type RecordMarkKind = keyof typeof BRIGADE_MARK_LABEL;
+
+/** How far a member's record has come on its way to the owner. */
+export interface RecordMark {
+  mark: RecordMarkKind;
+  label: string;
+  reason: string | null;
+  error: string | null;
+}
+
+/** What a record's status chip is made from. */
+export interface RecordChipState {
+  status: string;
+  attempted: boolean;
+  reject_reason: string | null;
+  error: string | null;
+  owner_rev: number;
+  after_owner_edit: boolean;
+  unaccepted_at: string | null;
+  unaccept_reason: string | null;
+  unaccept_requested_at: string | null;
+  unaccept_answer: 'kept' | 'undone' | null;
+  unaccept_note: string | null;
+  unaccept_phase: 'requested' | 'failed' | null;
+  replaced_at: string | null;
+  fix_pending: boolean;
+  fix_failed: boolean;
+  fixed_at: string | null;
+  request_id: string;
+  space: string;
+}
+
+const {local_id, request_id, space, status, body, reject_reason, error} = teamDrafts;
+const SHOWN = {local_id, request_id, space, status, body, reject_reason, error};
+
+type Revision = Pick<RequestDraft, keyof typeof SHOWN>;
+
+interface Standing {
+  latest: Revision;
+  /** The newest of the accepted ones. */
+  accepted?: Revision;
+}
+
+/** One query for all the lines of a feed; records without revisions are absent. */
+function readEach<T>(
+  db: Database,
+  entity: CrewEntity,
+  recordIds: readonly string[],
+  read: (standing: Standing) => T,
+): Map<string, T> {
+  if (recordIds.length === 0) return new Map();
+  const revisions = db
+    .select(SHOWN)
+    .from(teamDrafts)
+    .where(and(eq(teamDrafts.record_entity, entity), isOneOf(local_id, recordIds)))
+    .orderBy(desc(teamDrafts.rev))
+    .all();
+  const standings = new Map<string, Standing>();
+  for (const revision of revisions) {
+    const standing = standings.get(revision.local_id!) ?? {latest: revision};
+    if (isAccepted(revision)) standing.accepted ??= revision;
+    standings.set(revision.local_id!, standing);
+  }
+  return new Map([...standings].map(([id, standing]) => [id, read(standing)]));
+}
+
+function markKind({latest, accepted}: Standing): RecordMarkKind {
+  if (accepted) return 'accepted';
+  if (latest.status === 'rejected') return 'rejected';
+  return isUnsent(latest) ? 'draft' : 'sent';
+}
+
+function markOf(standing: Standing): RecordMark {
+  const mark = markKind(standing);
+  const {reject_reason: reason, error} = standing.latest;
+  return {mark, label: BRIGADE_MARK_LABEL[mark], reason, error};
+}
+
+export function brigadeRecordMark(
+  db: Database,
+  entity: CrewEntity,
+  recordId: string,
+): RecordMark | null {
+  return readEach(db, entity, [recordId], markOf).get(recordId) ?? null;
+}
+
+export function brigadeRecordMarks(
+  db: Database,
+  entity: CrewEntity,
+  recordIds: readonly string[],
+): Map<string, RecordMarkKind> {
+  return readEach(db, entity, recordIds, markKind);
+}
+
+export function brigadeMarkText({mark, label, reason, error}: RecordMark): string {
+  const why = mark === 'rejected' && reason ? ` - ${reason}` : '';
+  return `Заказчику: ${label}${why}${error ? ` · не отправлено: ${error}` : ''}`;
+}
+
+interface StoredBody {
+  attempted?: unknown;
+  srv?: Record<string, unknown> | null;
+}
+
+const text = (value: unknown) => (typeof value === 'string' ? value : null);
+const among = <T>(values: readonly T[], value: unknown) => values.find(v => v === value) ?? null;
+
+function chipStateOf({latest, accepted: source = latest}: Standing): RecordChipState {
+  const stored = storedJson(source.body) as StoredBody | null;
+  const srv = stored?.srv ?? {};
+  return {
+    status: source.status,
+    attempted: stored === null || stored.attempted === true,
+    reject_reason: source.reject_reason,
+    // An edit that came after the acceptance must not look accepted itself.
+    error: source.error ?? latest.error,
+    owner_rev: typeof srv.owner_rev === 'number' ? srv.owner_rev : 0,
+    after_owner_edit: srv.after_owner_edit === true,
+    unaccepted_at: text(srv.unaccepted_at),
+    unaccept_reason: text(srv.unaccept_reason),
+    unaccept_requested_at: text(srv.unaccept_requested_at),
+    unaccept_answer: among(['kept', 'undone'] as const, srv.unaccept_answer),
+    unaccept_note: text(srv.unaccept_note),
+    unaccept_phase: among(['requested', 'failed'] as const, srv.unaccept_phase),
+    replaced_at: text(srv.replaced_at),
+    fix_pending: srv.fix_pending === true,
+    fix_failed: srv.fix_failed === true,
+    fixed_at: text(srv.fixed_at),
+    request_id: source.request_id,
+    space: source.space,
+  };
+}
+
+export function brigadeRecordChipStates(
+  db: Database,
+  entity: CrewEntity,
+  recordIds: readonly string[],
+): Map<string, RecordChipState> {
+  return readEach(db, entity, recordIds, chipStateOf);
+}
+
+export function brigadeRecordChipState(
+  db: Database,
+  entity: CrewEntity,
+  recordId: string,
+): RecordChipState | null {
+  return brigadeRecordChipStates(db, entity, [recordId]).get(recordId) ?? null;
+}

@@ -1,0 +1,85 @@
+import {and, desc, eq, inArray, or, sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {jsonList} from '#/db/json-list';
+import {brigadeReports, teamDrafts} from '#/db/schema/team';
+import {storedJson} from '#/db/stored-json';
+import type {CrewEntity} from './links';
+
+export type RequestDraft = typeof teamDrafts.$inferSelect;
+
+export const ACCEPTED_STATUSES = ['approved', 'applied'];
+
+export function isAccepted({status}: {status: string}): boolean {
+  return ACCEPTED_STATUSES.includes(status);
+}
+
+/** Whether the request may be on the server. Of a damaged body nobody can tell, so it may. */
+export function isAttempted({body}: Pick<RequestDraft, 'body'>): boolean {
+  const stored = storedJson(body) as {attempted?: unknown} | null;
+  return stored === null || stored.attempted === true;
+}
+
+export function isUnsent(draft: Pick<RequestDraft, 'status' | 'body'>): boolean {
+  return draft.status === 'draft' && !isAttempted(draft);
+}
+
+/** All that was prepared for the owner of this record, newest first: the rows follow it through its edits. */
+export function recordRevisions(
+  db: Database,
+  entity: CrewEntity,
+  recordId: string,
+): RequestDraft[] {
+  return db
+    .select()
+    .from(teamDrafts)
+    .where(and(eq(teamDrafts.record_entity, entity), eq(teamDrafts.local_id, recordId)))
+    .orderBy(desc(teamDrafts.rev))
+    .all();
+}
+
+export function latestDraft(
+  db: Database,
+  entity: CrewEntity,
+  recordId: string,
+): RequestDraft | null {
+  return recordRevisions(db, entity, recordId)[0] ?? null;
+}
+
+/** Whether the owner has accepted any revision of the record. */
+export function isAcceptedRecord(db: Database, entity: CrewEntity, recordId: string): boolean {
+  return recordRevisions(db, entity, recordId).some(isAccepted);
+}
+
+export interface HoldingReport {
+  id: string;
+  status: string;
+}
+
+const HOLDING = ['queued', 'submitted', 'withdrawing', 'accepted'];
+
+/** The member's report to the owner that holds the record; an accepted one goes first. */
+export function recordReport(
+  db: Database,
+  entity: CrewEntity,
+  recordId: string,
+): HoldingReport | null {
+  return reportHolding(db, recordRevisions(db, entity, recordId));
+}
+
+export function reportHolding(
+  db: Database,
+  revisions: readonly RequestDraft[],
+): HoldingReport | null {
+  if (revisions.length === 0) return null;
+  const requests = revisions.map(revision => revision.request_id);
+  const {id, status, request_ids} = brigadeReports;
+  const mentioned = requests.map(request => sql`instr(${request_ids}, ${request}) > 0`);
+  const holding = db
+    .select({id, status, request_ids})
+    .from(brigadeReports)
+    .where(and(inArray(status, HOLDING), or(...mentioned)))
+    .all()
+    .filter(report => requests.some(request => jsonList(report.request_ids).includes(request)));
+  const report = holding.find(report => report.status === 'accepted') ?? holding[0];
+  return report ? {id: report.id, status: report.status} : null;
+}

@@ -1,0 +1,134 @@
+import {and, eq} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
+import {hasLive} from '#/db/has-rows';
+import {trash} from '#/db/schema/records';
+import {teamDrafts} from '#/db/schema/team';
+import {
+  assertBrigadeWritable,
+  assertRevisable,
+  isOwnerApplying,
+  linkOfRecord,
+} from '#/ledger/crews/guards';
+import type {BrigadeLink, CrewEntity} from '#/ledger/crews/links';
+import type {CrewRecordHooks} from '#/ledger/crews/record-hooks';
+import type {RequestDraft} from '#/ledger/crews/revisions';
+import {isAccepted, isUnsent, recordRevisions} from '#/ledger/crews/revisions';
+import {carryFrozenPrices} from '#/team/member/mirror/prices';
+import {uuid5} from '#/team/name-ids';
+import {command, OUT_OF_BOUNDS} from './command';
+import {DraftBody} from './draft-format';
+import {changeDraft, removeDraft} from './draft-rows';
+import {recordBody} from './record-body';
+
+/** Turns every save and deletion on an owner's object into a request to him, in the same transaction. */
+export const recordDrafting: CrewRecordHooks = {saved, deleting};
+
+interface CrewRecord {
+  entity: CrewEntity;
+  id: string;
+  link: BrigadeLink;
+}
+
+function saved(
+  tx: Database,
+  entity: CrewEntity,
+  id: string,
+  deps: ServiceDeps,
+  replaces: string | null,
+): void {
+  const link = linkOfRecord(tx, entity, id);
+  if (!link) return;
+  assertBrigadeWritable(tx, link);
+  const revisions = replaces ? recordRevisions(tx, entity, replaces) : [];
+  const [latest] = revisions;
+  if (replaces && latest) moveRevisions(tx, entity, replaces, id);
+  if (isOwnerApplying()) return;
+
+  const now = deps.now();
+  if (replaces && revisions.some(isAccepted) && isInTrash(tx, replaces)) {
+    // Accepted before its deletion arrived: the owner has it already.
+    if (entity === 'outputs') carryFrozenPrices(tx, replaces, id, now);
+    return;
+  }
+  assertRevisable(tx, revisions);
+  withdraw(tx, revisions, now);
+  const record = {entity, id, link};
+  if (latest && isUnsent(latest)) rewriteRevision(tx, record, latest, now);
+  else addRevision(tx, record, latest, now);
+}
+
+function deleting(tx: Database, entity: CrewEntity, id: string, deps: ServiceDeps): void {
+  if (isOwnerApplying() || !linkOfRecord(tx, entity, id)) return;
+  const revisions = recordRevisions(tx, entity, id);
+  const [latest] = revisions;
+  assertRevisable(tx, revisions);
+  withdraw(tx, revisions, deps.now());
+  if (latest && isUnsent(latest)) removeDraft(tx, latest.id);
+}
+
+function isInTrash(tx: Database, recordId: string): boolean {
+  return hasLive(tx, trash, eq(trash.record_id, recordId));
+}
+
+function moveRevisions(tx: Database, entity: CrewEntity, from: string, to: string): void {
+  tx.update(teamDrafts)
+    .set({local_id: to})
+    .where(and(eq(teamDrafts.record_entity, entity), eq(teamDrafts.local_id, from)))
+    .run();
+}
+
+/** Not the latest alone: an earlier revision waits again once its acceptance is undone. */
+function withdraw(tx: Database, revisions: readonly RequestDraft[], now: string): void {
+  for (const revision of revisions) {
+    const {id, status} = revision;
+    const mayWait = status === 'pending' || (status === 'draft' && !isUnsent(revision));
+    if (mayWait) changeDraft(tx, id, {status: 'cancelling', error: null}, now);
+  }
+}
+
+function rewriteRevision(
+  tx: Database,
+  record: CrewRecord,
+  unsent: RequestDraft,
+  now: string,
+): void {
+  const {body} = sendable(tx, record, unsent);
+  changeDraft(tx, unsent.id, {body, error: null}, now);
+}
+
+function addRevision(
+  tx: Database,
+  record: CrewRecord,
+  previous: RequestDraft | undefined,
+  now: string,
+): void {
+  const {account, space, owner_object_id: object_id} = record.link;
+  const record_id = previous?.record_id ?? record.id;
+  const rev = (previous?.rev ?? 0) + 1;
+  const request_id = uuid5(record_id, `rev:${rev}`);
+  const revision = {request_id, object_id, record_entity: record.entity, record_id, rev};
+  const {kind, body} = sendable(tx, record, revision);
+  tx.insert(teamDrafts)
+    .values({
+      ...{id: uuid5(request_id, 'draft'), account, space, ...revision, local_id: record.id},
+      ...{kind, body: JSON.stringify(body), status: 'draft', created_at: now, updated_at: now},
+    })
+    .onConflictDoNothing({target: teamDrafts.id})
+    .run();
+}
+
+type Revision = Pick<
+  RequestDraft,
+  'request_id' | 'object_id' | 'record_entity' | 'record_id' | 'rev'
+>;
+
+/** What could never leave the phone is refused now, while the member has the form before him. */
+function sendable(tx: Database, {entity, id, link}: CrewRecord, revision: Revision) {
+  const content = recordBody(tx, entity, id, link, revision.request_id);
+  if (!DraftBody.safeParse(content.body).success || !command({...revision, ...content})) {
+    throw new DomainError(OUT_OF_BOUNDS);
+  }
+  return content;
+}

@@ -1,0 +1,64 @@
+import type {Quantity} from '#/domain';
+import {roundQty} from '#/domain';
+import type {DraftMaterial, DraftProposal} from './draft-format';
+import {TEXT_MAX} from './draft-format';
+
+function named(name: string, unit: string, nameless: string) {
+  return {
+    name: name.trim().slice(0, TEXT_MAX.name) || nameless,
+    unit: unit.trim().slice(0, TEXT_MAX.unit) || 'шт',
+  };
+}
+
+export function namedMaterial({name, unit}: {name: string; unit: string}) {
+  return named(name, unit, 'Материал');
+}
+
+export function proposalLine(
+  objectWorkId: string,
+  name: string,
+  unit: string,
+  qty: Quantity,
+  price: number,
+): DraftProposal {
+  return {id: objectWorkId, ...named(name, unit, 'Работа'), qty, ...(price > 0 && {price})};
+}
+
+export interface WrittenOff {
+  name: string;
+  unit: string;
+  qty: Quantity;
+  customer_qty: Quantity;
+  /** The owner's id of the material, where he has handed it over. */
+  ref: string | null;
+}
+
+/** The part that the owner handed over, then the member's own. */
+export function splitGiven({name, unit, qty, customer_qty, ref}: WrittenOff): DraftMaterial[] {
+  const given = ref ? roundQty(Math.max(0, Math.min(qty, customer_qty))) : 0;
+  const own = roundQty(qty - given);
+  return [
+    ...(ref && given > 0 ? [{name, unit, qty: given, ref}] : []),
+    ...(own > 0 ? [{name, unit, qty: own}] : []),
+  ];
+}
+
+export function materialLines(lines: readonly DraftMaterial[]): DraftMaterial[] {
+  return summed(
+    lines.map(line => ({...line, ...namedMaterial(line)})),
+    ({ref, name, unit}) => (ref ? `ref:${ref}` : `${name}|${unit}`),
+  );
+}
+
+/** One line for each key, where it first appeared. */
+export function summed<Line extends {qty: Quantity}>(
+  lines: readonly Line[],
+  keyOf: (line: Line) => string,
+): Line[] {
+  const merged = new Map<string, Line>();
+  for (const line of lines) {
+    const first = merged.get(keyOf(line));
+    merged.set(keyOf(line), first ? {...first, qty: roundQty(first.qty + line.qty)} : line);
+  }
+  return [...merged.values()];
+}

@@ -1,0 +1,119 @@
+import {eq} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {objects} from '#/db/schema/ledger';
+import {brigadeLinks} from '#/db/schema/team';
+import {isColorIndex} from '#/domain';
+import type {BrigadeLink} from '#/ledger/crews/links';
+import {brigadeLink, isActiveLink} from '#/ledger/crews/links';
+import {materialTerms} from '#/ledger/crews/terms';
+import type {SharedObjectView} from '#/server/formats/team/crews';
+import {withoutCapture, writeTeamState} from '#/team/capture/state';
+import {uuid5} from '#/team/name-ids';
+import type {OfferedWork} from './price-list';
+import {mirrorPriceList} from './price-list';
+
+/** An object that an owner shares with this member. */
+export interface OfferedObject {
+  space: string;
+  space_name: string;
+  brigade: string | null;
+  color: number | null;
+  member_id: string | null;
+  /** The owner's id of it. */
+  object_id: string;
+  name: string;
+  address: string | null;
+  view: SharedObjectView | null;
+}
+
+/** The id that an owner's object has on the phones of his crews. */
+export function brigadeObjectId(space: string, ownerObjectId: string): string {
+  return uuid5(space, ownerObjectId);
+}
+
+/** Keeps the owners' objects among the member's own. Part of the caller's transaction. */
+export function materializeBrigadeObjects(
+  db: Database,
+  account: number,
+  entries: readonly OfferedObject[],
+  localObjects: boolean,
+  now: string,
+): void {
+  withoutCapture(db, () => {
+    writeTeamState(db, {member_local: Number(localObjects)});
+    const links = db.select().from(brigadeLinks).where(eq(brigadeLinks.account, account)).all();
+    if (!localObjects) {
+      for (const link of links) close(db, link, 'disabled_at', now);
+      return;
+    }
+    for (const entry of entries) materializeOne(db, account, entry, now);
+    const offered = new Set(entries.map(entry => brigadeObjectId(entry.space, entry.object_id)));
+    for (const link of links) {
+      if (!offered.has(link.object_id)) close(db, link, 'revoked_at', now);
+    }
+  });
+}
+
+function changeLink(db: Database, objectId: string, values: Partial<BrigadeLink>): void {
+  db.update(brigadeLinks).set(values).where(eq(brigadeLinks.object_id, objectId)).run();
+}
+
+/** The history stays. */
+function close(db: Database, link: BrigadeLink, how: 'disabled_at' | 'revoked_at', now: string) {
+  if (link[how]) return;
+  changeLink(db, link.object_id, {[how]: now, updated_at: now});
+  db.update(objects)
+    .set({status: 'archived', updated_at: now})
+    .where(eq(objects.id, link.object_id))
+    .run();
+}
+
+function hasWorkType(work: SharedObjectView['works'][number]): work is OfferedWork {
+  return work.work_type_id !== undefined;
+}
+
+function materializeOne(db: Database, account: number, entry: OfferedObject, now: string): void {
+  const {space, name, address, view} = entry;
+  if (!view?.works.every(hasWorkType)) return;
+  const id = brigadeObjectId(space, entry.object_id);
+  const object = db.select().from(objects).where(eq(objects.id, id)).get();
+  const link = brigadeLink(db, id);
+  if (object && !link) return;
+
+  const born = {created_at: now, updated_at: now};
+  const reopened = link !== null && !isActiveLink(link);
+  if (!object) {
+    db.insert(objects)
+      .values({id, name, address, status: 'active', ...born})
+      .run();
+  } else if (reopened || object.deleted_at || differs(object, {name, address})) {
+    db.update(objects)
+      .set({name, address, deleted_at: null, updated_at: now, ...(reopened && {status: 'active'})})
+      .where(eq(objects.id, id))
+      .run();
+  }
+
+  const crew = crewOf(account, entry);
+  if (!link) {
+    db.insert(brigadeLinks)
+      .values({object_id: id, space, owner_object_id: entry.object_id, ...crew, ...born})
+      .run();
+  } else if (reopened || differs(link, crew)) {
+    changeLink(db, id, {...crew, revoked_at: null, disabled_at: null, updated_at: now});
+  }
+
+  const rateChanged = mirrorPriceList(db, {object_id: id, space}, view.works, now);
+  if (rateChanged) changeLink(db, id, {rates_at: now});
+}
+
+function crewOf(account: number, {space_name, brigade, color, member_id, view}: OfferedObject) {
+  return {
+    ...{account, space_name, brigade, member_id},
+    color: isColorIndex(color) ? color : null,
+    material_terms: materialTerms(view?.material_terms),
+  };
+}
+
+function differs<Row>(row: Row, values: Partial<Row>): boolean {
+  return (Object.keys(values) as (keyof Row)[]).some(key => row[key] !== values[key]);
+}

@@ -1,0 +1,49 @@
+import type {SQL} from 'drizzle-orm';
+import {and, eq} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {teamMemberObjects} from '#/db/schema/team';
+import {storedJson} from '#/db/stored-json';
+import {inRussian} from '#/domain';
+import {SharedObjectView} from '#/server/formats/team/crews';
+import {memberAccount} from '#/team/member/membership';
+import type {OfferedObject} from './materialize';
+
+/** An owner's object as the server last listed it; `object_id` is the owner's id. */
+export interface MemberObject extends Omit<typeof teamMemberObjects.$inferSelect, 'view'> {
+  view: SharedObjectView | null;
+}
+
+export function memberObjects(db: Database): MemberObject[] {
+  return readObjects(db).sort((a, b) => inRussian(a.name, b.name));
+}
+
+export function memberObject(db: Database, space: string, objectId: string): MemberObject | null {
+  const which = and(eq(teamMemberObjects.space, space), eq(teamMemberObjects.object_id, objectId));
+  return readObjects(db, which)[0] ?? null;
+}
+
+function readObjects(db: Database, which?: SQL): MemberObject[] {
+  const account = memberAccount(db);
+  if (account === null) return [];
+  return db
+    .select()
+    .from(teamMemberObjects)
+    .where(and(eq(teamMemberObjects.account, account), which))
+    .all()
+    .map(row => ({...row, view: SharedObjectView.safeParse(storedJson(row.view)).data ?? null}));
+}
+
+export function storeMemberObjects(
+  tx: Database,
+  account: number,
+  entries: readonly OfferedObject[],
+  fetched_at: string,
+): void {
+  tx.delete(teamMemberObjects).where(eq(teamMemberObjects.account, account)).run();
+  for (const {space, space_name, brigade, object_id, name, address, view} of entries) {
+    const listed = {account, space, space_name, brigade, object_id, name, address, fetched_at};
+    tx.insert(teamMemberObjects)
+      .values({...listed, view: JSON.stringify(view)})
+      .run();
+  }
+}

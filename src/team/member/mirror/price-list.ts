@@ -1,0 +1,95 @@
+import {eq} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {isOneOf} from '#/db/one-of';
+import {objectWorks, workTypes} from '#/db/schema/ledger';
+import {brigadeWorks} from '#/db/schema/team';
+import type {Money, WorkUnit} from '#/domain';
+import {kopecks} from '#/domain';
+import {proposedWorkIds} from '#/ledger/crews/proposals';
+import type {SharedObjectView} from '#/server/formats/team/crews';
+import {uuid5} from '#/team/name-ids';
+import {repriceUnaccepted} from './prices';
+
+export type OfferedWork = SharedObjectView['works'][number] & {work_type_id: string};
+
+interface Line {
+  id: string;
+  remote_id: string;
+  work_type_id: string;
+  name: string;
+  unit: WorkUnit;
+  price: Money;
+}
+
+/** Makes the object's price list the owner's; says whether a rate has changed. */
+export function mirrorPriceList(
+  db: Database,
+  {object_id, space}: {object_id: string; space: string},
+  works: readonly OfferedWork[],
+  now: string,
+): boolean {
+  const lines = works.map(work => lineOf(space, work));
+  const stored = db.select().from(objectWorks).where(eq(objectWorks.object_id, object_id)).all();
+  const change = (id: string, values: {price?: Money; deleted_at: string | null}) =>
+    db
+      .update(objectWorks)
+      .set({...values, updated_at: now})
+      .where(eq(objectWorks.id, id))
+      .run();
+
+  // First, since a line that the owner has made anew needs the place of its work on the object.
+  const kept = new Set([...lines.map(({id}) => id), ...proposedWorkIds(db, object_id)]);
+  for (const {id, deleted_at} of stored) {
+    if (!deleted_at && !kept.has(id)) change(id, {deleted_at: now});
+  }
+  mirrorWorkTypes(db, lines, now);
+
+  const known = new Map(stored.map(work => [work.id, work]));
+  let rateChanged = false;
+  for (const {id, remote_id, work_type_id, price} of lines) {
+    const work = known.get(id);
+    if (!work) {
+      const row = {id, object_id, work_type_id, price, created_at: now, updated_at: now};
+      db.insert(objectWorks).values(row).run();
+      const origin = {object_work_id: id, object_id, space, remote_id};
+      db.insert(brigadeWorks).values(origin).onConflictDoNothing().run();
+      continue;
+    }
+    if (work.price !== price || work.deleted_at) change(id, {price, deleted_at: null});
+    if (work.price !== price) {
+      repriceUnaccepted(db, id, price, {now: () => now});
+      rateChanged = true;
+    }
+  }
+  return rateChanged;
+}
+
+function lineOf(space: string, {id, work_type_id, name, unit, price}: OfferedWork): Line {
+  return {
+    id: uuid5(space, id),
+    remote_id: id,
+    work_type_id: uuid5(space, work_type_id),
+    name,
+    // The owner's app may know units that this one doesn't; they are shown as they come.
+    unit: unit as WorkUnit,
+    price: kopecks(price ?? 0),
+  };
+}
+
+/** They are born deleted, which keeps them out of the member's own price list. */
+function mirrorWorkTypes(db: Database, lines: readonly Line[], now: string): void {
+  const ids = lines.map(line => line.work_type_id);
+  const stored = db.select().from(workTypes).where(isOneOf(workTypes.id, ids)).all();
+  const known = new Map(stored.map(type => [type.id, type]));
+  for (const {work_type_id: id, name, unit, price} of lines) {
+    const type = known.get(id);
+    if (!type) {
+      const times = {created_at: now, updated_at: now, deleted_at: now};
+      db.insert(workTypes)
+        .values({id, name, unit, default_price: price, ...times})
+        .run();
+    } else if (type.name !== name || type.unit !== unit) {
+      db.update(workTypes).set({name, unit, updated_at: now}).where(eq(workTypes.id, id)).run();
+    }
+  }
+}

@@ -1,0 +1,103 @@
+import {and, eq, inArray, isNull, ne, notExists, sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {outputItems, outputs} from '#/db/schema/ledger';
+import {brigadeWorks, teamDrafts} from '#/db/schema/team';
+import type {Money} from '#/domain';
+import {kopecks, lineAmount, sumKopecks} from '#/domain';
+import {ACCEPTED_STATUSES} from '#/ledger/crews/revisions';
+import {withoutCapture} from '#/team/capture/state';
+
+/** After the owner has changed a rate. */
+export function repriceUnaccepted(
+  db: Database,
+  objectWorkId: string,
+  price: Money,
+  clock: Pick<ServiceDeps, 'now'>,
+): void {
+  const acceptance = db
+    .select({id: teamDrafts.id})
+    .from(teamDrafts)
+    .where(
+      and(
+        eq(teamDrafts.record_entity, 'outputs'),
+        eq(teamDrafts.local_id, outputs.id),
+        inArray(teamDrafts.status, ACCEPTED_STATUSES),
+      ),
+    );
+  const behind = db
+    .selectDistinct({id: outputs.id})
+    .from(outputItems)
+    .innerJoin(outputs, eq(outputs.id, outputItems.output_id))
+    .where(
+      and(
+        eq(outputItems.object_work_id, objectWorkId),
+        ne(outputItems.price, price),
+        isNull(outputItems.deleted_at),
+        isNull(outputs.deleted_at),
+        notExists(acceptance),
+      ),
+    )
+    .all();
+  for (const {id} of behind) {
+    reprice(db, id, ({work}) => (work === objectWorkId ? price : undefined), clock.now());
+  }
+}
+
+/** The prices at which the owner has accepted an output become its own. */
+export function applyFrozenPrices(
+  db: Database,
+  outputId: string,
+  lines: readonly {ref?: string | null; price?: number | null}[],
+  now: string,
+): void {
+  const accepted = new Map<string | null, Money>();
+  for (const {ref, price} of lines) {
+    if (ref && typeof price === 'number') accepted.set(ref, kopecks(price));
+  }
+  withoutCapture(db, () => reprice(db, outputId, ({ref}) => accepted.get(ref), now));
+}
+
+/** An accepted output that comes back from the trash is not priced at today's rates. */
+export function carryFrozenPrices(db: Database, fromId: string, toId: string, now: string): void {
+  const frozen = new Map(itemsOf(db, fromId).map(({work, price}) => [work, price]));
+  reprice(db, toId, ({work}) => frozen.get(work), now);
+}
+
+/** Of an output in the trash, those that went with it. */
+function itemsOf(db: Database, outputId: string) {
+  const {id, object_work_id: work, qty, price, amount} = outputItems;
+  return db
+    .select({id, work, qty, price, amount, ref: brigadeWorks.remote_id})
+    .from(outputItems)
+    .innerJoin(outputs, eq(outputs.id, outputItems.output_id))
+    .leftJoin(brigadeWorks, eq(brigadeWorks.object_work_id, work))
+    .where(and(eq(outputs.id, outputId), sql`${outputItems.deleted_at} is ${outputs.deleted_at}`))
+    .all();
+}
+
+type Item = ReturnType<typeof itemsOf>[number];
+
+function reprice(
+  db: Database,
+  outputId: string,
+  priceOf: (item: Item) => Money | undefined,
+  updated_at: string,
+): void {
+  const amounts: Money[] = [];
+  let changed = false;
+  for (const item of itemsOf(db, outputId)) {
+    const price = priceOf(item) ?? item.price;
+    const amount = price === item.price ? item.amount : lineAmount(item.qty, price);
+    amounts.push(amount);
+    if (price === item.price) continue;
+    db.update(outputItems)
+      .set({price, amount, updated_at})
+      .where(eq(outputItems.id, item.id))
+      .run();
+    changed = true;
+  }
+  if (!changed) return;
+  const total = sumKopecks(amounts);
+  db.update(outputs).set({total, updated_at}).where(eq(outputs.id, outputId)).run();
+}

@@ -1,0 +1,109 @@
+import {and, asc, eq, isNotNull, isNull} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {DomainError} from '#/db/domain-error';
+import {hasAny} from '#/db/has-rows';
+import {brigadeLinks, teamDrafts} from '#/db/schema/team';
+import {storageOrder} from '#/db/storage-order';
+import {unindexed} from '#/db/unindexed';
+import type {CrewEntity} from '#/ledger/crews/links';
+import type {RequestDraft} from '#/ledger/crews/revisions';
+import {isAccepted, recordRevisions} from '#/ledger/crews/revisions';
+import type {TeamApi} from '#/server/client/team/team-api';
+import {command} from '#/team/member/drafts/command';
+import type {Draft, DraftFile} from '#/team/member/drafts/draft-format';
+import {isRecordBound, readDraft} from '#/team/member/drafts/draft-format';
+import {changeDraft, draftRow, noteError, rowOfSameRequest} from '#/team/member/drafts/draft-rows';
+import {memberAccount} from '#/team/member/membership';
+import {errorText, isPermanentTeamError} from '#/team/sync/failures';
+import {takeRequest} from './answers';
+import type {CancelApi} from './cancels';
+import {cancelVersions} from './cancels';
+import type {PassContext} from './pass-context';
+
+export type SendApi = CancelApi & Pick<TeamApi, 'uploadFile' | 'createRequest'>;
+
+const TOO_LATE = 'Заказчик уже принял прежнюю версию записи - эта правка не отправлена';
+const DAMAGED = 'Запись повреждена - сохраните её заново';
+
+/** Cancels go first, so that the revision which waited for one leaves in the same pass. */
+export async function sendDrafts(
+  db: Database,
+  api: SendApi,
+  context: PassContext,
+): Promise<{sent: number; failed: number}> {
+  await cancelVersions(db, api, context);
+  const counts = {sent: 0, failed: 0};
+  for (const id of waitingIds(db)) {
+    // The member goes on working while the drafts before this one are sent.
+    const row = draftRow(db, id);
+    if (row?.status !== 'draft' || row.error !== null) continue;
+    try {
+      if (isDue(db, row) && (await send(db, api, row, context))) counts.sent++;
+    } catch (error) {
+      if (!isPermanentTeamError(error)) throw error;
+      const refused = rowOfSameRequest(db, row);
+      if (refused?.status === 'draft') noteError(db, refused, errorText(error), context.now());
+      counts.failed++;
+    }
+  }
+  return counts;
+}
+
+/** Oldest first: a purchase reaches the owner before the write-off of what was bought. */
+function waitingIds(db: Database): string[] {
+  const {id, account, status, error, created_at} = teamDrafts;
+  return db
+    .select({id})
+    .from(teamDrafts)
+    .where(and(eq(unindexed(account), memberAccount(db)), eq(status, 'draft'), isNull(error)))
+    .orderBy(asc(created_at), storageOrder(teamDrafts))
+    .all()
+    .map(row => row.id);
+}
+
+/** A revision waits while its object is switched off or an earlier one is being withdrawn. */
+function isDue(db: Database, row: RequestDraft): boolean {
+  if (!isRecordBound(row)) return true;
+  const {space, owner_object_id, disabled_at} = brigadeLinks;
+  const ofObject = and(eq(space, row.space), eq(owner_object_id, row.object_id));
+  if (hasAny(db, brigadeLinks, and(ofObject, isNotNull(disabled_at)))) return false;
+  const revisions = recordRevisions(db, row.record_entity as CrewEntity, row.local_id!);
+  if (revisions.some(({status}) => status === 'cancelling')) return false;
+  if (revisions.some(isAccepted)) throw new DomainError(TOO_LATE);
+  return true;
+}
+
+/** False when the member has taken the draft back before its post. */
+async function send(
+  db: Database,
+  api: SendApi,
+  row: RequestDraft,
+  context: PassContext,
+): Promise<boolean> {
+  const draft = readDraft(row);
+  const sent = draft && command(draft);
+  if (!draft || !sent) throw new DomainError(DAMAGED);
+  const {id, space, object_id, body} = draft;
+  // From here on an edit makes a new revision instead of changing this one.
+  if (!body.attempted) changeDraft(db, id, {body: {...body, attempted: true}}, context.now());
+
+  for (const file of body.files.filter(({uploaded}) => !uploaded)) {
+    await api.uploadFile(space, object_id, file.file_id, context.fileRef(file));
+    const current = rowOfSameRequest(db, row);
+    const waiting = current?.status === 'draft' && readDraft(current);
+    if (!waiting) return false;
+    markUploaded(db, waiting, file, context.now());
+  }
+
+  const request = await api.createRequest(space, sent);
+  const answered = rowOfSameRequest(db, row);
+  if (answered) takeRequest(db, answered, request, context);
+  return true;
+}
+
+function markUploaded(db: Database, {id, body}: Draft, {file_id}: DraftFile, now: string): void {
+  const files = body.files.map(file =>
+    file.file_id === file_id ? {...file, uploaded: true} : file,
+  );
+  changeDraft(db, id, {body: {...body, files}}, now);
+}

@@ -1,0 +1,31 @@
+import type {Database} from '#/db/database';
+import type {TeamApi} from '#/server/client/team/team-api';
+import {memberAccount} from '#/team/member/membership';
+import {isPermanentTeamError} from '#/team/sync/failures';
+import type {PassContext} from './pass-context';
+import {refreshMemberObjects} from './refresh-objects';
+import {sendDrafts} from './sends';
+import {refreshDraftStatuses} from './statuses';
+
+type Step = (db: Database, api: TeamApi, context: PassContext) => Promise<unknown>;
+
+/** In this order; the failure of one ends the pass. */
+const STEPS: readonly Step[] = [
+  sendDrafts,
+  (db, api, {now, newId}) => refreshDraftStatuses(db, api, now, newId),
+];
+
+/** Brings a crew member's phone and the server into step. */
+export async function syncMember(db: Database, api: TeamApi, context: PassContext): Promise<void> {
+  // Records leave even when the objects could not be read.
+  const failure = await refreshMemberObjects(db, api, context.now).then(
+    () => null,
+    (error: unknown) => ({error}),
+  );
+  if (memberAccount(db) === null) {
+    if (failure) throw failure.error;
+    return;
+  }
+  for (const step of STEPS) await step(db, api, context);
+  if (failure && !isPermanentTeamError(failure.error)) throw failure.error;
+}
