@@ -74,7 +74,7 @@ export function openBooks(iso?: string) {
 }
 
 /** Every row of every table. */
-function everything(db: Database): unknown[] {
+export function everything(db: Database): unknown[] {
   const tables = db.all<{name: string}>(
     sql`select name from sqlite_master where type = 'table' order by name`,
   );

@@ -26,7 +26,7 @@ function startOfDay(date: string, daysLater = 0): string {
 }
 
 /** `writeoffDay` within the period, for write-offs without an output. */
-function isFreeWithin({from, to}: Period): SQL | undefined {
+export function isFreeWithin({from, to}: Period): SQL | undefined {
   return and(
     isNull(writeoffs.output_id),
     or(

@@ -6,6 +6,7 @@ export const ASSISTANT_MAX_USER_CHARS = 4000;
 export const ASSISTANT_MAX_TOOL_CHARS = 30_000;
 export const ASSISTANT_MAX_ANSWER_CHARS = 20_000;
 export const ASSISTANT_MAX_CALLS = 16;
+export const ASSISTANT_MAX_FINDING_ID_CHARS = 200;
 
 const CallId = z.string().min(1).max(128);
 
@@ -181,7 +182,7 @@ export const ASSISTANT_TOOLS = {
   ),
   propose_audit_fix: tool(
     'Предложить исправление находки проверки данных по её finding_id из run_audit. В базу не пишет.',
-    {finding_id: z.string().min(1).max(200)},
+    {finding_id: z.string().min(1).max(ASSISTANT_MAX_FINDING_ID_CHARS)},
   ),
 };
 

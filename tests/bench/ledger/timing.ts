@@ -47,7 +47,7 @@ export function saveTime(books: Books, save: Save): number {
   });
 }
 
-interface Statement {
+export interface Statement {
   sql: string;
   params: readonly SqlValue[];
 }
@@ -70,7 +70,7 @@ export function statementsTime(books: Books, save: Save): number {
   });
 }
 
-function noting({connection}: Books, noted: Statement[]): Database {
+export function noting({connection}: Books, noted: Statement[]): Database {
   return queryHandle({
     ...connection,
     prepareSync(sql) {

@@ -1,0 +1,47 @@
+import {auditFindings} from '#/assistant/audit/audit-data';
+import {applyAuditFix} from '#/assistant/audit/audit-fixes';
+import {mergeMaterials} from '#/assistant/audit/merge-materials';
+import {mergeWorkTypes} from '#/assistant/audit/merge-works';
+import {applyBulk} from '#/assistant/prices/bulk-prices';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
+import type {PriceUpdate} from '#/ledger/prices/work-types';
+import {namedMaterial, namedWork} from './mending-proposals';
+import type {AssistantProposal} from './proposal';
+
+/** Makes the change that the user has confirmed; gives the default prices that it changed. */
+export function applyProposal(
+  db: Database,
+  proposal: AssistantProposal,
+  deps: ServiceDeps,
+): PriceUpdate[] {
+  switch (proposal.kind) {
+    case 'merge_materials': {
+      const {keep, drop} = proposal;
+      mergeMaterials(db, namedMaterial(db, keep.id).id, namedMaterial(db, drop.id).id, deps);
+      return [];
+    }
+    case 'merge_works': {
+      const {keep, drop} = proposal;
+      mergeWorkTypes(db, namedWork(db, keep.id).id, namedWork(db, drop.id).id, deps);
+      return [];
+    }
+    case 'set_prices':
+      return applyBulk(db, proposal.objectId, proposal.changes, deps);
+    case 'audit_fix':
+      assertStillFound(db, proposal);
+      applyAuditFix(db, proposal.fix, deps);
+      return [];
+    default:
+      throw new DomainError('Откройте «Проверить» и сохраните на экране');
+  }
+}
+
+/** The user has agreed to this very fix, and the books may have moved on since. */
+function assertStillFound(db: Database, {findingId, fix}: AssistantProposal<'audit_fix'>): void {
+  const finding = auditFindings(db).find(({id}) => id === findingId);
+  if (JSON.stringify(finding?.fix) !== JSON.stringify(fix)) {
+    throw new DomainError('Находка уже исправлена или изменилась. Запустите проверку заново.');
+  }
+}

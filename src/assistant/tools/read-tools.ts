@@ -1,0 +1,191 @@
+import {auditFindings} from '#/assistant/audit/audit-data';
+import type {Database} from '#/db/database';
+import type {AuditFinding, BilledObjectFinance, ObjectStatus} from '#/domain';
+import {OBJECT_STATUSES, roundQty} from '#/domain';
+import {listObjectReports} from '#/ledger/bills/billing';
+import {getHomeMoney} from '#/ledger/money/home-money';
+import {getObjectFinance, getObjectsFinance} from '#/ledger/objects/object-finance';
+import {listObjects} from '#/ledger/objects/objects';
+import {listOutputs} from '#/ledger/output/outputs';
+import {listObjectPrice} from '#/ledger/prices/object-price-list';
+import {listWorkTypes} from '#/ledger/prices/work-types';
+import {listMaterials} from '#/ledger/stock/materials';
+import {materialPlaces, objectStock} from '#/ledger/stock/warehouse';
+import type {AssistantToolName, ToolArgs} from '#/server/formats/assistant';
+import {MOST_ROWS, namedObject, rubles, shortFindingId} from './figures';
+import {getCash, getMaterialUsage, getOutputs} from './period-tools';
+
+export type ReadToolName = Exclude<AssistantToolName, `propose_${string}`>;
+
+type ReadTool<Name extends ReadToolName> = (
+  db: Database,
+  args: ToolArgs<Name>,
+  today: string,
+) => unknown;
+
+const MOST_REPORTS = 20;
+const RECENT_OUTPUTS = 15;
+
+/** What the model may ask about the books; each answers with the figures of the matching screen. */
+export const READ_TOOLS: {[Name in ReadToolName]: ReadTool<Name>} = {
+  get_overview: (db, _, today) => overview(db, today),
+  list_objects: objectsWithMoney,
+  get_object: objectInDetail,
+  get_price: priceList,
+  get_stock: stock,
+  get_outputs: getOutputs,
+  get_material_usage: getMaterialUsage,
+  get_cash: getCash,
+  run_audit: findings,
+};
+
+function overview(db: Database, today: string) {
+  const month = {from: `${today.slice(0, 7)}-01`, to: today};
+  const money = getHomeMoney(db, month);
+  const objects = listObjects(db, OBJECT_STATUSES);
+  const found = auditFindings(db);
+  const objectsThatAre = (status: ObjectStatus) =>
+    objects.filter(object => object.status === status).length;
+  const findingsOf = (severity: AuditFinding['severity']) =>
+    found.filter(finding => finding.severity === severity).length;
+  return {
+    month,
+    money_month: {
+      revenue: rubles(money.revenue),
+      work_fact: rubles(money.earned),
+      reports_markup_and_edits: rubles(money.billedExtra),
+      material_sold_by_reports: rubles(money.billedMaterial),
+      work_without_sent_report: rubles(money.notReported),
+      material_cost: rubles(money.material),
+      consumables: rubles(money.consumables),
+      margin: rubles(money.margin),
+      cash_in: rubles(money.cashIn),
+      cash_out: rubles(money.cashOut),
+    },
+    customers_owe_total: rubles(money.owed),
+    advances_total: rubles(money.advances),
+    objects: {
+      active: objectsThatAre('active'),
+      done: objectsThatAre('done'),
+      archived: objectsThatAre('archived'),
+    },
+    audit_findings: {
+      error: findingsOf('error'),
+      warn: findingsOf('warn'),
+      info: findingsOf('info'),
+    },
+  };
+}
+
+function financeFigures({billed, billedParts, ...finance}: BilledObjectFinance) {
+  return {
+    revenue: rubles(billed),
+    accepted_work: rubles(billedParts.work),
+    accepted_material_sold: rubles(billedParts.material),
+    work_without_accepted_report: rubles(billedParts.notReported),
+    material_cost: rubles(finance.material),
+    margin: rubles(finance.margin),
+    received: rubles(finance.received),
+    debt: rubles(finance.debt),
+  };
+}
+
+function objectsWithMoney(db: Database, {status: asked = 'active'}: ToolArgs<'list_objects'>) {
+  const objects = listObjects(db, asked === 'all' ? OBJECT_STATUSES : [asked]).slice(0, MOST_ROWS);
+  const finance = getObjectsFinance(
+    db,
+    objects.map(object => object.id),
+  );
+  return objects.map(({id, name, status}) => ({
+    id,
+    name,
+    status,
+    ...financeFigures(finance.get(id)!),
+  }));
+}
+
+function objectInDetail(db: Database, {object_id}: ToolArgs<'get_object'>) {
+  const {id, name, status} = namedObject(db, object_id);
+  return {
+    id,
+    name,
+    status,
+    finance: financeFigures(getObjectFinance(db, id)),
+    reports: listObjectReports(db, id)
+      .sort((a, b) => Date.parse(b.period.to) - Date.parse(a.period.to))
+      .slice(0, MOST_REPORTS)
+      .map(report => ({
+        period: `${report.period.from}..${report.period.to}`,
+        status: report.status,
+        billed: rubles(report.billed),
+      })),
+    stock_on_object: objectStock(db, id),
+    recent_outputs: listOutputs(db, id, RECENT_OUTPUTS).map(output => ({
+      date: output.work_date,
+      total: rubles(output.total),
+    })),
+  };
+}
+
+function objectScope(db: Database, objectId: string): string {
+  return `объект «${namedObject(db, objectId).name}»`;
+}
+
+function priceList(db: Database, {object_id}: ToolArgs<'get_price'>) {
+  if (object_id) {
+    return {
+      scope: objectScope(db, object_id),
+      works: listObjectPrice(db, object_id).map(line => ({
+        work_id: line.work_type_id,
+        name: line.name,
+        unit: line.unit,
+        price: rubles(line.price),
+        default_price: rubles(line.default_price),
+      })),
+    };
+  }
+  return {
+    scope: 'прайс по умолчанию',
+    works: listWorkTypes(db).map(({id, name, unit, default_price}) => ({
+      work_id: id,
+      name,
+      unit,
+      price: rubles(default_price),
+    })),
+  };
+}
+
+function stock(db: Database, {object_id}: ToolArgs<'get_stock'>) {
+  if (object_id) return {scope: objectScope(db, object_id), materials: objectStock(db, object_id)};
+  const places = materialPlaces(db);
+  return {
+    scope: 'всё',
+    materials: listMaterials(db)
+      .slice(0, MOST_ROWS)
+      .map(material => ({
+        material_id: material.id,
+        name: material.name,
+        unit: material.unit,
+        total: roundQty(material.stock_qty),
+        from_customer: roundQty(material.customer_qty),
+        avg_price: rubles(material.avg_price),
+        reusable: material.is_reusable,
+        places: places.get(material.id) ?? [],
+      })),
+  };
+}
+
+function findings(db: Database) {
+  return {
+    findings: auditFindings(db)
+      .slice(0, MOST_ROWS)
+      .map(({id, kind, severity, title, detail, fix}) => ({
+        finding_id: shortFindingId(id),
+        kind,
+        severity,
+        title,
+        detail,
+        can_fix: fix !== undefined,
+      })),
+  };
+}
