@@ -10,13 +10,15 @@ import {backups} from './backups';
 import {content} from './content';
 import {CREW_FAMILIES} from './crews/families';
 import {feedback} from './feedback';
-import type {Family} from './frame/family';
+import type {Family, Route} from './frame/family';
 import {Refusal} from './frame/refusal';
 import type {Services} from './frame/services';
 import {notify} from './notify';
 import {fiscalReceipts} from './recognition/fiscal-receipts';
 import {imports} from './recognition/imports';
 import {recognition} from './recognition/routes';
+import {customerVisits} from './reports/customer-visits';
+import {LINK_PATH, reportLinks} from './reports/links';
 import {changes} from './team/changes';
 import {outputDrafts} from './team/output-drafts';
 import {spaceFiles} from './team/space-files';
@@ -40,6 +42,8 @@ const FAMILIES: Family[] = [
   imports,
   recognition,
   fiscalReceipts,
+  reportLinks,
+  customerVisits,
   spaces,
   spaceFiles,
   changes,
@@ -48,6 +52,11 @@ const FAMILIES: Family[] = [
   backups,
 ];
 
+/** Whether an address of the origin is the server's; all others are the app's. */
+export function isServerPath(pathname: string): boolean {
+  return [API_PATH, LINK_PATH].some(path => `${pathname}/`.startsWith(`${path}/`));
+}
+
 export type Fetch = (request: Request) => Promise<Response>;
 
 /** A small server that stands in for the maker's: it does what the phones rely on and no more. */
@@ -55,9 +64,12 @@ export function createStandIn(services: Services): Fetch {
   const families = [...FAMILIES, accountDeletion(FAMILIES)];
   services.store.ensureTables(families.map(family => family.tables ?? '').join('\n'));
 
-  const app = new Hono().basePath(API_PATH);
-  for (const route of families.flatMap(family => family.routes)) {
-    app.on(route.method, route.path, ({req}) => route.serve(req.raw, req.param(), services));
+  const app = new Hono();
+  const mount = (base: string, route: Route) =>
+    app.on(route.method, base + route.path, ({req}) => route.serve(req.raw, req.param(), services));
+  for (const {routes, pages = []} of families) {
+    for (const route of routes) mount(API_PATH, route);
+    for (const page of pages) mount('', page);
   }
   app.notFound(() => new Refusal(404, 'На сервере нет такого адреса.').toResponse());
   app.onError(error => {

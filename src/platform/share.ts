@@ -21,8 +21,8 @@ export async function shareFile(uri: string, {type, title, uti}: SharedFileInfo)
   });
 }
 
-/** Offers the apps that can take the text, or copies it where none can be offered. */
-export async function shareText(text: string): Promise<'offered' | 'copied'> {
+/** Offers the apps that can take the text, or copies it where none can be offered and that is allowed. */
+export async function shareText(text: string): Promise<'offered' | 'copied' | 'refused'> {
   await Share.share({message: text});
   return 'offered';
 }

@@ -9,8 +9,10 @@ export async function shareFile(uri: string): Promise<void> {
   link.click();
 }
 
-/** The text waits on the clipboard. */
-export async function shareText(text: string): Promise<'copied'> {
-  await setClipboardString(text);
-  return 'copied';
+/** The text waits on the clipboard, which a browser may refuse when the last press is long past. */
+export function shareText(text: string): Promise<'copied' | 'refused'> {
+  return setClipboardString(text).then(
+    () => 'copied',
+    () => 'refused',
+  );
 }

@@ -11,6 +11,8 @@ export interface Family {
   /** CREATE statements. Rows of an account go with it through `ON DELETE CASCADE`. */
   tables?: string;
   routes: Route[];
+  /** Routes for people's browsers, at the root of the origin. */
+  pages?: Route[];
   /** Removes what no cascade reaches, such as files. The account and its devices' ties are still there. */
   forgetAccount?: (services: Services, accountId: number) => void;
 }

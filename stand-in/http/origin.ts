@@ -2,7 +2,7 @@ import type {RequestListener, Server, ServerResponse} from 'node:http';
 import {createServer} from 'node:http';
 import type {AddressInfo} from 'node:net';
 import {getRequestListener} from '@hono/node-server';
-import {API_PATH} from '../stand-in';
+import {isServerPath} from '../stand-in';
 
 export interface Listening {
   url: string;
@@ -25,7 +25,7 @@ export function createOrigin(app: RequestListener, api: Api): Server {
   return createServer((request, response) => {
     const [pathname = ''] = (request.url ?? '').split('?');
     const code = JOIN_PAGE.exec(pathname)?.[1];
-    if (`${pathname}/`.startsWith(`${API_PATH}/`)) void answer(request, response);
+    if (isServerPath(pathname)) void answer(request, response);
     else if (code) response.writeHead(302, {Location: `/join/${code}`}).end();
     else app(request, response);
   });

@@ -31,7 +31,7 @@ export const MESSENGER_ORIGIN = 'https://max.example';
 
 export interface SeenRequest {
   method: string;
-  /** Under the base address. */
+  /** Under the base address; a customer's page has its whole path. */
   path: string;
   /** With its "?", or empty. */
   query: string;
@@ -81,7 +81,7 @@ export class ControlledStandIn {
   receive(request: Request): Promise<Response> {
     const {method, headers} = request;
     const {pathname, search} = new URL(request.url);
-    const path = pathname.slice(API_PATH.length);
+    const path = pathname.startsWith(API_PATH) ? pathname.slice(API_PATH.length) : pathname;
     this.seen.push({method, path, query: search, headers});
     const fault = this.faults.take(method, path);
     return fault ? fault(request, this.serve) : this.serve(request);
@@ -116,6 +116,15 @@ export class ControlledStandIn {
   /** From now on the tax service knows the receipt whose QR code holds these numbers. */
   fileReceipt(numbers: FiscalNumbers, receipt: FiscalReceipt): void {
     fileFiscalReceipt(this.services.store, numbers, receipt);
+  }
+
+  /** As the customer does on the page of the link. */
+  acceptLink(url: string, name: string): Promise<Response> {
+    return this.postForm(url, {part: 'acceptance', name});
+  }
+
+  commentOnLink(url: string, name: string, text: string): Promise<Response> {
+    return this.postForm(url, {part: 'comment', name, text});
   }
 
   letters() {
@@ -187,6 +196,10 @@ export class ControlledStandIn {
   finish(): void {
     const {unscripted} = this.model;
     if (unscripted.length > 0) throw new Error(`The model had no script for: ${unscripted.join()}`);
+  }
+
+  private postForm(url: string, fields: Record<string, string>): Promise<Response> {
+    return this.serve(new Request(url, {method: 'POST', body: new URLSearchParams(fields)}));
   }
 
   private spaceWithId(id: string) {

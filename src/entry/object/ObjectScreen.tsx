@@ -1,6 +1,7 @@
 import {router} from 'expo-router';
 import {FeedDays} from '#/entry/feed/FeedDays';
 import {CrewCards} from '#/entry/object/crews/OwnerBlocks';
+import {useLinkStatuses} from '#/reports/sending/useLinkStatuses';
 import {useTeamLive} from '#/team/hosts/useTeamLive';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import type {ActionTile} from '#/ui/kit/ActionTiles';
@@ -32,7 +33,9 @@ type ObjectCardProps = {data: ObjectCardData; reload: () => void};
 function ObjectCard({data, reload}: ObjectCardProps) {
   const {object, feed} = data;
   const menu = useObjectMenu(data, reload);
-  const refresh = useTeamLive(reload);
+  const refreshTeam = useTeamLive(reload);
+  const refreshLinks = useLinkStatuses(object.id, reload);
+  const refresh = () => refreshTeam().then(refreshLinks);
   return (
     <>
       <FeedDays

@@ -16,6 +16,9 @@ const LIGHT_TINT = '#faf6ef';
 const STRIPE = '#f7f7f5';
 const LINE = '#e1dcd3';
 
+/** For what stands on one page with the report. */
+export const REPORT_COLORS = {ACCENT, LINE, MUTED, TINT};
+
 /**
  * Rows, photos and the signatures are never cut by the end of a page, titles stay with what follows
  * them and sums with what precedes them.

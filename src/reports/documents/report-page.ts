@@ -5,8 +5,14 @@ import {REPORT_PAGE_STYLE} from './report-page-style';
 import type {TableLine} from './report-table';
 import {reportTable} from './report-table';
 
+/** Markup that a page around the report adds at the end of its head and of its body. */
+interface Additions {
+  head: string;
+  foot: string;
+}
+
 /** The report as the customer reads it: one page that holds everything it needs, ready to print. */
-export function renderReportHtml(model: ReportModel): string {
+export function renderReportHtml(model: ReportModel, added?: Additions): string {
   const {intro, rows, customer_materials, photos} = model;
   const withMaterials = rows.some(row => row.section === 'material');
   return `<!DOCTYPE html>
@@ -14,7 +20,7 @@ export function renderReportHtml(model: ReportModel): string {
 <head>
 <meta charset="utf-8">
 <title>Отчёт о выполненных работах</title>
-<style>${REPORT_PAGE_STYLE}</style>
+<style>${REPORT_PAGE_STYLE}</style>${added?.head ?? ''}
 </head>
 <body>
 ${head(model)}
@@ -24,7 +30,7 @@ ${intro ? `<p class="intro">${escapeHtml(intro)}</p>` : ''}
 ${works(model)}
 ${customer_materials.length > 0 ? customerMaterials(customer_materials) : ''}
 ${photos.length > 0 ? photoBlock(photos) : ''}
-<div class="signatures"><div>Исполнитель</div><div>Принял</div></div>
+<div class="signatures"><div>Исполнитель</div><div>Принял</div></div>${added?.foot ?? ''}
 </body>
 </html>`;
 }

@@ -1,7 +1,9 @@
 import {Stack} from 'expo-router';
-import {useMemo} from 'react';
+import {useMemo, useState} from 'react';
 import {toIsoDate} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
+import {useOnline} from '#/platform/network';
+import {listTemplates} from '#/reports/blanks/templates';
 import {editorRows, ReportEditor} from '#/reports/editor/ReportEditor';
 import type {ReportDesk} from '#/reports/session/task-runner';
 import {reportSurroundings} from '#/reports/session/task-runner';
@@ -47,13 +49,15 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
   const db = useWorkspaceDb();
   const [desk, session] = useReportDesk(objectId, id);
   const [checks] = useDbQuery(() => reportChecks(db, objectId), [db, objectId]);
+  const online = useOnline();
+  const [templates] = useState(() => listTemplates(db));
   const today = toIsoDate(new Date());
   const {head, lines, markup, includeMaterials, resetKey} = session;
   const period = reportPeriod(session, today);
   const around = useMemo(() => reportSurroundings(db, head, period), [db, head, period]);
   const {send, act, remove, sheet, closeSheet} = useReportActions(desk, id, around);
 
-  const view = reportView(session, around, checks, today);
+  const view = reportView(session, around, checks, today, {online, templates});
   if ('empty' in view) return <EmptyScreen {...view.empty} />;
   const {floating} = view.send;
   const saveEdits = () => desk.tell({type: 'editsKept'});

@@ -1,8 +1,12 @@
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import type {Period} from '#/domain';
+import {closeRetiredLinks} from '#/reports/sending/close-links';
+import type {LinkRevoker} from '#/reports/sending/link-revocations';
+import {pendingLinkRevocations} from '#/reports/sending/link-revocations';
 import {withdrawReport} from '#/reports/sending/sent-reports';
-import {askToWithdraw} from '#/reports/session/questions';
+import {askToWithdraw, tellLinkStaysOpen} from '#/reports/session/questions';
+import {keloClient} from '#/server/clients';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
 
@@ -18,8 +22,13 @@ export function confirmWithdraw(
   db: Database,
   {id, ...report}: WithdrawnReport,
   after: () => void,
+  client: LinkRevoker = keloClient(),
 ): void {
   askToWithdraw(appAlert, report, () => {
-    if (attempt(() => withdrawReport(db, id, seedDeps))) after();
+    if (!attempt(() => withdrawReport(db, id, seedDeps))) return;
+    void closeRetiredLinks(db, client).then(hasEnded => {
+      if (hasEnded && pendingLinkRevocations(db, id) > 0) tellLinkStaysOpen(appAlert);
+    });
+    after();
   });
 }

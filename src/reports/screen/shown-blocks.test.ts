@@ -1,5 +1,6 @@
 import {describe, expect, it, test} from 'vitest';
 import {extraLine, factLines, overrideLinePrice} from '#/domain';
+import type {Template} from '#/reports/blanks/templates';
 import {reportDraft} from '#/reports/lines/draft-lines';
 import {getReportModel} from '#/reports/lines/period-model';
 import type {Report} from '#/reports/records/records';
@@ -10,6 +11,7 @@ import {reportSurroundings} from '#/reports/session/task-runner';
 import type {ReportSession, SessionEvent} from '#/reports/session/transitions';
 import {follow, openSession, reportPeriod} from '#/reports/session/transitions';
 import {openReportBooks} from '../../../tests/books/report-books';
+import type {SendMeans} from './send-block';
 import type {ReportView} from './shown-blocks';
 import {reportView} from './shown-blocks';
 
@@ -23,6 +25,7 @@ interface State {
   events?: SessionEvent[];
   worked?: boolean;
   checks?: string[];
+  means?: Partial<SendMeans>;
   changes?: Partial<ReportSession>;
 }
 
@@ -30,7 +33,15 @@ const plain = (view: unknown) =>
   JSON.parse(JSON.stringify(view).replaceAll('\u00a0', ' ')) as unknown;
 
 /** A report of two sockets at 100 ₽, on its screen. */
-function viewOf({head = {}, around = {}, events = [], worked = true, checks = [], changes}: State) {
+function viewOf({
+  head = {},
+  around = {},
+  events = [],
+  worked = true,
+  checks = [],
+  changes,
+  means,
+}: State) {
   const {db, deps, site, priced, work} = openReportBooks(`${TODAY}T09:00:00.000Z`);
   const socket = priced('Розетка', 100_00);
   if (worked) work(socket, 2, '2026-03-10');
@@ -46,7 +57,8 @@ function viewOf({head = {}, around = {}, events = [], worked = true, checks = []
   session = {...session, ...changes};
   const shownPeriod = reportPeriod(session, TODAY);
   const surroundings = {...reportSurroundings(db, session.head, shownPeriod), ...around};
-  return plain(reportView(session, surroundings, checks, TODAY)) as ReportView;
+  const atHand = {online: true, templates: [], ...means};
+  return plain(reportView(session, surroundings, checks, TODAY, atHand)) as ReportView;
 }
 
 const paid = (status: 'sent' | 'accepted' | 'paid', amount: number) => ({
@@ -68,7 +80,7 @@ function blocks({title, head, period, contents, canEdit, drift, zones, send, ...
     period: period?.notes.map(note => note.text).join() ?? null,
     contents: contents !== null && canEdit,
     zones: zones !== null,
-    send: [send.floating, ...send.tiles].map(way => way?.title).join(),
+    send: [send.floating, ...send.tiles, send.blanks].flatMap(way => way?.title ?? []).join(),
     save: send.canSaveEdits,
     remove: view.canDelete,
   };
@@ -83,7 +95,7 @@ const DRAFT = {
   period: '',
   contents: true,
   zones: false,
-  send: 'PDF,Принят на словах',
+  send: 'PDF,Ссылкой,Excel,Принят на словах',
   save: false,
   remove: true,
 };
@@ -93,9 +105,10 @@ const VERSION = {
   chip: 'sent',
   buttons: 'accept,pay,withdraw',
   period: null,
-  send: 'PDF · новая версия',
+  send: 'PDF · новая версия,Ссылкой (новая версия),Excel',
   remove: false,
 };
+const templates = [{id: 'act', name: 'Акт'} as Template];
 const NOTHING = {sum: '0 ₽', contents: false, send: ''};
 
 describe('the screen of', () => {
@@ -125,7 +138,17 @@ describe('the screen of', () => {
           'Пересекается с отправленным отчётом за 01.03.2026 - 02.03.2026: отчёты идут подряд.',
       },
     ],
-    ['a draft without work', {worked: false}, {...DRAFT, sum: '0 ₽', send: ''}],
+    [
+      'a draft with blanks',
+      {means: {templates}},
+      {...DRAFT, send: `${DRAFT.send},Бланки заказчиков`},
+    ],
+    [
+      'a draft without a network',
+      {means: {online: false, templates}},
+      {...DRAFT, send: 'PDF,Принят на словах'},
+    ],
+    ['a draft without work', {worked: false, means: {templates}}, {...DRAFT, sum: '0 ₽', send: ''}],
     ['a sent report', {head: SENT, around: paid('sent', 0)}, VERSION],
     [
       'a sent report that the books have left behind',

@@ -16,13 +16,13 @@ import {billedLines} from '#/reports/lines/edited-lines';
 import type {Report} from '#/reports/records/records';
 import {reportSplitZones} from '#/reports/records/records';
 import {acceptedNote, sentNote} from '#/reports/records/status-texts';
-import {SEND_WAYS} from '#/reports/sending/send-ways';
-import type {ReportFormat} from '#/reports/sending/sent-reports';
 import {acceptedByHand} from '#/reports/sending/sent-reports';
 import type {ReportSurroundings} from '#/reports/session/task-runner';
 import type {ReportSession} from '#/reports/session/transitions';
 import {billedModel, isDraft, reportPeriod} from '#/reports/session/transitions';
 import type {IconName} from '#/ui/kit/icon-drawings';
+import type {SendBlock, SendMeans} from './send-block';
+import {sendBlock} from './send-block';
 
 /** A line of text; a warning stands out. */
 export interface ViewNote {
@@ -50,14 +50,6 @@ export interface ContentsCard {
   notes: ViewNote[];
 }
 
-export interface SendButton {
-  format: ReportFormat;
-  icon: IconName;
-  title: string;
-  /** How it is read out. */
-  label: string;
-}
-
 /** What the screen of a report shows; a block that it doesn't show is null or false. */
 export interface ReportView {
   title: string;
@@ -70,13 +62,7 @@ export interface ReportView {
   zones: {on: boolean} | null;
   /** Whether the text for the customer can be put together from the report. */
   canSumUp: boolean;
-  send: {
-    title: string | null;
-    /** The screen leaves room for it. */
-    floating: SendButton | null;
-    tiles: SendButton[];
-    canSaveEdits: boolean;
-  };
+  send: SendBlock;
   canDelete: boolean;
   /** What is unpaid, as the payment form takes it. */
   outstanding: string;
@@ -106,12 +92,13 @@ export function reportView(
   around: ReportSurroundings,
   checks: readonly string[],
   today: string,
+  means: SendMeans,
 ): ReportView | EmptyReportView {
   const {head, failure} = session;
   if (!head) return emptyView('Отчёт не найден', 'Возможно, черновик удалён.');
   if (failure !== null) return emptyView('Отчёт недоступен', failure);
   try {
-    return fullView(standingOf(session, head, around, today), checks);
+    return fullView(standingOf(session, head, around, today), checks, means);
   } catch (error) {
     return emptyView('Отчёт недоступен', error instanceof Error ? error.message : String(error));
   }
@@ -132,7 +119,7 @@ function standingOf(
   return {session, head, today, draft, model, totals, drifted, around};
 }
 
-function fullView(standing: Standing, checks: readonly string[]): ReportView {
+function fullView(standing: Standing, checks: readonly string[], means: SendMeans): ReportView {
   const {session, head, draft, model, totals, drifted, around} = standing;
   const hasRows = model !== null && model.rows.length > 0;
   const {payment} = around;
@@ -151,7 +138,7 @@ function fullView(standing: Standing, checks: readonly string[]): ReportView {
     canEdit: model !== null,
     zones: draft && around.zones >= 2 ? {on: reportSplitZones(head)} : null,
     canSumUp: hasRows,
-    send: sendBlock(draft, hasRows || (model !== null && totals.billed !== 0), session.dirty),
+    send: sendBlock(session, hasRows || (model !== null && totals.billed !== 0), means),
     canDelete: draft,
     outstanding: kopecksToInput(unpaid(payment)),
   };
@@ -270,20 +257,5 @@ function contentsCard(
       })),
     total: formatRub(total),
     notes: [...notes, ...checks.map(text => ({text, warning: true}))],
-  };
-}
-
-function sendBlock(draft: boolean, canSend: boolean, dirty: boolean): ReportView['send'] {
-  const offered = (floating: boolean) =>
-    SEND_WAYS.filter(way => canSend && Boolean(way.floating) === floating).flatMap(way => {
-      const title = draft ? way.title : way.newVersion;
-      if (!title) return [];
-      return [{format: way.format, icon: way.icon, title, label: way.floating ?? title}];
-    });
-  return {
-    title: canSend ? (draft ? 'Отправить заказчику' : 'Отправить новую версию') : null,
-    floating: offered(true)[0] ?? null,
-    tiles: offered(false),
-    canSaveEdits: !draft && dirty,
   };
 }

@@ -2,22 +2,28 @@ import {useFocusEffect} from 'expo-router';
 import {useCallback, useEffect, useRef, useState, useSyncExternalStore} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {onBackground} from '#/platform/app-state';
+import {closeRetiredLinks} from '#/reports/sending/close-links';
 import {askToKeepEdits} from '#/reports/session/questions';
 import type {ReportDesk} from '#/reports/session/task-runner';
 import {openReportDesk} from '#/reports/session/task-runner';
 import type {ReportSession} from '#/reports/session/transitions';
 import {isDraft} from '#/reports/session/transitions';
+import {useWorkspaceClient} from '#/server/clients';
 import {attempt} from '#/ui/errors/show-error';
 import {useLeaveGuard} from '#/ui/hooks/useLeaveGuard';
+import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {leave} from '#/ui/navigation/leave';
 import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace/context';
+
+const REVOCATIONS = ['report_link_revocations'];
 
 /** The report on its screen; whatever is changed here gets into the books before the screen goes. */
 export function useReportDesk(objectId: string, id: string): [ReportDesk, ReportSession] {
   const db = useWorkspaceDb();
+  const client = useWorkspaceClient();
   const {appAlert} = useWorkspaceActions();
   const goOn = useRef(() => {});
-  const [desk] = useState(() =>
+  const [desk] = useState<ReportDesk>(() =>
     openReportDesk(db, {objectId, id}, seedDeps, {
       attempt,
       askToKeepEdits: () =>
@@ -25,6 +31,7 @@ export function useReportDesk(objectId: string, id: string): [ReportDesk, Report
           drop: () => desk.tell({type: 'editsDropped'}),
           keep: () => desk.tell({type: 'editsKept', leaving: true}),
         }),
+      closeLinks: () => void closeRetiredLinks(db, client()).then(desk.reload),
       leave: () => goOn.current(),
       goBack: () => leave({pathname: '/report/[objectId]', params: {objectId}}),
     }),
@@ -36,6 +43,9 @@ export function useReportDesk(objectId: string, id: string): [ReportDesk, Report
     goOn.current = letGo;
   }, [letGo]);
   useFocusEffect(useCallback(() => desk.reload(), [desk]));
+  // The background pass closes links too, and the note on an open one must go with them.
+  const revocations = useTableVersion(REVOCATIONS);
+  useEffect(() => desk.reload(), [desk, revocations]);
   useEffect(() => {
     const stopListening = onBackground(desk.saveNow);
     return () => {

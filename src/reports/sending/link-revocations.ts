@@ -25,6 +25,10 @@ export function queueLinkRevocation(
     .run();
 }
 
+export function unqueueLinkRevocation(db: Database, linkId: number): void {
+  db.delete(queue).where(eq(queue.link_id, linkId)).run();
+}
+
 /** How many links still wait to be closed, of one report or of all. */
 export function pendingLinkRevocations(db: Database, reportId?: string): number {
   const waiting = db
@@ -58,7 +62,7 @@ async function revokeQueued(db: Database, client: LinkRevoker): Promise<number> 
     } catch {
       continue;
     }
-    db.delete(queue).where(eq(queue.link_id, id)).run();
+    unqueueLinkRevocation(db, id);
     revoked += 1;
   }
   return revoked;

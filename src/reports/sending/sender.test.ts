@@ -7,7 +7,7 @@ import {openSession} from '#/reports/session/transitions';
 import {TOO_MUCH} from '../../../tests/books/books';
 import type {AcceptanceSheet} from './acceptance';
 import {acceptanceDate} from './acceptance';
-import type {PressedReport} from './sender';
+import type {PressedReport, SendingSteps} from './sender';
 import {reportSender} from './sender';
 import type {SentVersion} from './sent-reports';
 
@@ -17,6 +17,7 @@ const MARCH = {from: '2026-03-01', to: '2026-03-31'};
 const happened: string[] = [];
 const write = vi.fn();
 const openSheet = vi.fn();
+const link = vi.fn<SendingSteps['link']>();
 let here = true;
 
 /** Notes every dialog and gives these answers, one after the other. */
@@ -35,6 +36,7 @@ function senderOf(...answers: string[]) {
     showError: error => happened.push((error as Error).message),
     isCurrent: () => here,
     write,
+    link,
   });
 }
 
@@ -71,6 +73,7 @@ beforeEach(() => {
   happened.length = 0;
   write.mockReset();
   openSheet.mockReset();
+  link.mockReset().mockImplementation(make);
   here = true;
 });
 
@@ -126,6 +129,33 @@ describe('a document', () => {
     await sending;
     expect(happened).toEqual(['document']);
     expect(write).not.toHaveBeenCalled();
+  });
+});
+
+describe('a link', () => {
+  it.each([
+    [null, false, '', ['document']],
+    [TODAY, false, 'Отправить новую версию', ['Отчёт уже принят', 'document']],
+    [TODAY, false, 'Отмена', ['Отчёт уже принят']],
+    [TODAY, true, 'Отправить новую версию', ['Период пересекается']],
+  ])('accepted before: %s; overlap: %s; %s', async (accepted, overlap, answer, expected) => {
+    senderOf(answer).sendLink(pressed(accepted, overlap));
+    await new Promise(setImmediate);
+    expect(happened).toEqual(expected);
+    expect(write).not.toHaveBeenCalled();
+  });
+
+  it('keeps every other way waiting until it has ended', async () => {
+    const {sendLink, sendDocument, acceptVerbally} = senderOf();
+    link.mockRejectedValueOnce(new Error('offline'));
+    sendLink(pressed());
+    sendLink(pressed());
+    acceptVerbally(pressed());
+    await sendDocument('excel', make, pressed());
+    await new Promise(setImmediate);
+    sendLink(pressed());
+    expect(happened).toEqual(['offline', 'document']);
+    expect(openSheet).not.toHaveBeenCalled();
   });
 });
 

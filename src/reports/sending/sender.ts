@@ -1,8 +1,14 @@
 import type {Period, ReportModel} from '#/domain';
 import {billedLines, materialWarning} from '#/reports/lines/edited-lines';
+import type {ReportContent} from '#/reports/records/records';
 import {totalsToStore} from '#/reports/records/records';
 import type {Ask} from '#/reports/session/questions';
-import {askToKeepAcceptance, askWhetherSent, tellOverlap} from '#/reports/session/questions';
+import {
+  askToKeepAcceptance,
+  askToLinkAnew,
+  askWhetherSent,
+  tellOverlap,
+} from '#/reports/session/questions';
 import type {ReportSession} from '#/reports/session/transitions';
 import {billedModel, reportPeriod} from '#/reports/session/transitions';
 import type {AcceptanceSheet} from './acceptance';
@@ -25,6 +31,8 @@ export interface SendingSteps {
   isCurrent(): boolean;
   /** Marks the report sent. */
   write(version: SentVersion, pressed: ReportSession): void;
+  /** Makes the link, which marks the report sent, and hands it over. */
+  link(content: ReportContent, model: ReportModel, pressed: ReportSession): Promise<void>;
 }
 
 export interface ReportSender {
@@ -34,6 +42,8 @@ export interface ReportSender {
     make: (model: ReportModel) => Promise<void>,
     pressed: PressedReport,
   ) => Promise<void>;
+  /** A link needs nobody's word: the report is sent as soon as the server has it. */
+  sendLink: (pressed: PressedReport) => void;
   /** The customer accepts without a document. */
   acceptVerbally: (pressed: PressedReport) => void;
 }
@@ -54,28 +64,45 @@ export function reportSender(steps: SendingSteps): ReportSender {
     return null;
   }
 
+  /** Gives false when it has failed, or something else was being sent. */
+  async function alone(session: ReportSession, send: () => Promise<void>): Promise<boolean> {
+    if (busy) return false;
+    busy = true;
+    try {
+      // The customer must not get what the books would then refuse to mark as sent.
+      totalsToStore(billedLines(session));
+      await send();
+      return true;
+    } catch (error) {
+      steps.showError(error);
+      return false;
+    } finally {
+      busy = false;
+    }
+  }
+
   return {
     async sendDocument(format, make, pressed) {
       const report = ready(pressed);
       if (!report) return;
-      busy = true;
-      try {
-        // The customer must not get what the books would then refuse to mark as sent.
-        totalsToStore(billedLines(pressed.session));
-        await make(report.model);
-      } catch (error) {
-        return steps.showError(error);
-      } finally {
-        busy = false;
-      }
-      if (!steps.isCurrent()) return;
       const {session} = pressed;
+      const isMade = await alone(session, () => make(report.model));
+      if (!isMade || !steps.isCurrent()) return;
       const version = {period: report.period, lines: billedLines(session), format};
       askWhetherSent(steps.ask, materialWarning(session), () => {
         const write = (keepAccepted: boolean) => steps.write({...version, keepAccepted}, session);
         if (session.head?.accepted_at) askToKeepAcceptance(steps.ask, write);
         else write(false);
       });
+    },
+    sendLink(pressed) {
+      const report = ready(pressed);
+      if (!report) return;
+      const {session} = pressed;
+      const content = {period: report.period, lines: billedLines(session)};
+      const send = () => void alone(session, () => steps.link(content, report.model, session));
+      if (session.head?.accepted_at) askToLinkAnew(steps.ask, send);
+      else send();
     },
     acceptVerbally(pressed) {
       const report = ready(pressed);

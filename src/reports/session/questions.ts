@@ -61,6 +61,20 @@ export function askToKeepAcceptance(ask: Ask, decide: (keepAccepted: boolean) =>
   );
 }
 
+export function askToLinkAnew(ask: Ask, send: () => void): void {
+  ask('Отчёт уже принят', 'Новая ссылка - новая версия: заказчик примет её по ссылке заново.', [
+    {text: 'Отмена', style: 'cancel'},
+    {text: 'Отправить новую версию', onPress: send},
+  ]);
+}
+
+export function tellLinkStaysOpen(ask: Ask): void {
+  ask(
+    'Отзыв ожидает подключения',
+    'Старая ссылка пока доступна. Приложение повторит отзыв при появлении связи.',
+  );
+}
+
 export function askToWithdraw(
   ask: Ask,
   {period, isLink}: {period: Period; isLink: boolean},

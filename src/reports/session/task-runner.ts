@@ -27,6 +27,8 @@ export interface DeskScreen {
   /** Runs a write; a refusal is shown and gives false. */
   attempt(write: () => void): boolean;
   askToKeepEdits(): void;
+  /** Has the server close the links that reports no longer use. */
+  closeLinks(): void;
   leave(): void;
   goBack(): void;
 }
@@ -36,6 +38,10 @@ export interface ReportDesk {
   tell: (event: SessionEvent) => void;
   /** Reads the report again after others have changed it. */
   reload: () => void;
+  /** The report has gone out as it was at the press, and with that an earlier link is retired. */
+  sent: (pressed: ReportSession) => void;
+  /** Has `make` send the report as a link; what is changed meanwhile waits for the outcome. */
+  linked: <T>(pressed: ReportSession, make: () => Promise<T>) => Promise<T>;
   subscribe: (listener: () => void) => () => void;
   /** Saves a draft without waiting for the timer: its screen or the whole app goes out of sight. */
   saveNow: () => void;
@@ -86,7 +92,8 @@ export function openReportDesk(
       case 'saveDraft':
         return save(() => saveDraft(db, id, task, deps));
       case 'saveEdits':
-        return save(() => saveSentEdits(db, id, task.lines, deps));
+        save(() => saveSentEdits(db, id, task.lines, deps));
+        return screen.closeLinks();
       case 'storeMarkup': {
         const {section, percent} = task;
         const store = () => setObjectMarkup(db, objectId, section, percent, deps);
@@ -119,6 +126,21 @@ export function openReportDesk(
     session: () => session,
     tell,
     reload,
+    sent(pressed) {
+      tell({type: 'saved', as: pressed});
+      screen.closeLinks();
+    },
+    async linked(pressed, make) {
+      tell({type: 'linkBegun'});
+      try {
+        const made = await make();
+        tell({type: 'saved', as: pressed});
+        return made;
+      } finally {
+        tell({type: 'linkEnded'});
+        screen.closeLinks();
+      }
+    },
     subscribe(listener) {
       listeners.add(listener);
       return () => listeners.delete(listener);

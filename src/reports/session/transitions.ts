@@ -41,6 +41,8 @@ export interface ReportSession extends ReportEditState {
   dirty: boolean;
   /** The leave waits for the edits to be saved. */
   leaving: boolean;
+  /** A link is being made, which can send the report at any moment: a draft waits for the outcome. */
+  linking: boolean;
   /** Another number makes the editor start afresh. */
   resetKey: number;
 }
@@ -61,6 +63,8 @@ export type SessionEvent =
   /** The books hold the lines of the screen; after a sending, those it had when that began. */
   | {type: 'saved'; as?: ReportSession}
   | {type: 'saveFailed'}
+  | {type: 'linkBegun'}
+  | {type: 'linkEnded'}
   /** The user saves the edits of a sent report, from its screen or on leaving it. */
   | {type: 'editsKept'; leaving?: boolean}
   | {type: 'editsDropped'}
@@ -163,6 +167,7 @@ export function openSession(head: Report | null, today: string): SessionStep {
     intro: {typed: ''},
     dirty: false,
     leaving: false,
+    linking: false,
     resetKey: 0,
   };
   return settled(session, today);
@@ -170,6 +175,7 @@ export function openSession(head: Report | null, today: string): SessionStep {
 
 /** What each change comes down to: lines for other days, or a draft that saves itself. */
 function settled(session: ReportSession, today: string): SessionStep {
+  if (session.linking) return {session, todo: []};
   const wanted = wantedBasis(session, today);
   if (isBuiltFor(session, wanted)) {
     return {session, todo: session.dirty && isDraft(session) ? [{do: 'saveLater'}] : []};
@@ -186,8 +192,13 @@ function withoutLines(session: ReportSession, basis: Basis | null): ReportSessio
 }
 
 function saveDraftNow(session: ReportSession): SessionTask[] {
-  const {basis} = session;
-  return basis ? [{do: 'saveDraft', period: basis.period, lines: billedLines(session)}] : [];
+  const {basis, linking} = session;
+  if (!basis || linking) return [];
+  return [{do: 'saveDraft', period: basis.period, lines: billedLines(session)}];
+}
+
+function saveChangedDraft(session: ReportSession): SessionTask[] {
+  return session.dirty && isDraft(session) ? saveDraftNow(session) : [];
 }
 
 function edited(
@@ -240,7 +251,7 @@ export function follow(session: ReportSession, event: SessionEvent, today: strin
       return change ? edited(session, change, today) : only();
     }
     case 'zonesSwitched':
-      return only({do: 'splitZones', on: event.on});
+      return session.linking ? only() : only({do: 'splitZones', on: event.on});
     case 'introTyped':
       return {session: {...session, intro: {typed: event.text}}, todo: []};
     case 'introComposed':
@@ -250,7 +261,7 @@ export function follow(session: ReportSession, event: SessionEvent, today: strin
       return settled({...session, head, dirty: head !== null && session.dirty}, today);
     }
     case 'timerFired':
-      return only(...(session.dirty && isDraft(session) ? saveDraftNow(session) : []));
+      return only(...saveChangedDraft(session));
     case 'saved':
       return {
         session: {...session, dirty: isEditedSince(session, event.as), leaving: false},
@@ -258,6 +269,10 @@ export function follow(session: ReportSession, event: SessionEvent, today: strin
       };
     case 'saveFailed':
       return {session: {...session, leaving: false}, todo: []};
+    case 'linkBegun':
+      return {session: {...session, linking: true}, todo: saveChangedDraft(session)};
+    case 'linkEnded':
+      return {session: {...session, linking: false}, todo: [{do: 'readHead'}]};
     case 'editsKept':
       return {
         session: {...session, leaving: event.leaving ?? false},

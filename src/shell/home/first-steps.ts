@@ -7,7 +7,6 @@ import {cashOps, objects, outputs, purchases} from '#/db/schema/ledger';
 import {reports} from '#/db/schema/records';
 import {getSetting, setSetting} from '#/db/settings';
 import {listObjects} from '#/ledger/objects/objects';
-import {features} from '#/ui/features';
 
 /** What a new user does first, in this order. */
 const STEPS = [
@@ -32,9 +31,7 @@ const STEPS = [
   {
     key: 'report',
     title: 'Отправьте первый отчёт заказчику',
-    hint: features.reportLinks
-      ? 'PDF или ссылка за период - заказчик видит работы и материал, вы - кто сколько должен.'
-      : 'PDF за период - заказчик видит работы и материал, вы - кто сколько должен.',
+    hint: 'PDF или ссылка за период - заказчик видит работы и материал, вы - кто сколько должен.',
     isDone: (db: Database) => hasLive(db, reports, isNotNull(reports.sent_at)),
   },
   {

@@ -6,6 +6,14 @@ export function sendText(text: string): void {
   shareText(text)
     .then(way => {
       if (way === 'copied') appAlert('Текст скопирован', 'Вставьте его в сообщение.');
+      if (way === 'refused') showText(text);
     })
     .catch(showError);
+}
+
+function showText(text: string): void {
+  appAlert('Скопируйте текст', text, [
+    {text: 'Закрыть', style: 'cancel'},
+    {text: 'Скопировать', onPress: () => sendText(text)},
+  ]);
 }

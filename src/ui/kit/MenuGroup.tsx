@@ -5,7 +5,8 @@ import {Icon} from './Icon';
 
 export type MenuRow = {
   icon: IconName;
-  /** Unique within its group. */
+  /** Only where two rows of a group can have one title. */
+  key?: string;
   title: string;
   hint?: string;
   onPress: () => void;
@@ -20,9 +21,9 @@ export function MenuGroup({rows}: {rows: readonly MenuRow[]}) {
   const palette = usePalette();
   return (
     <View style={[styles.group, {backgroundColor: palette.surface}]}>
-      {rows.map(({icon, title, hint, onPress}) => (
+      {rows.map(({key, icon, title, hint, onPress}) => (
         <Pressable
-          key={title}
+          key={key ?? title}
           role="button"
           aria-label={hint ? `${title}. ${hint}` : title}
           onPress={onPress}

@@ -1,5 +1,6 @@
 import {cache, fileIn, writeBytes} from '#/platform/files';
 import {shareFile} from '#/platform/share';
+import {XLSX_TYPE} from './xlsx-type';
 
 /** Hands a workbook over as a file of that name; resolves once the sheet of apps has closed. */
 export async function shareXlsxBytes(
@@ -10,7 +11,7 @@ export async function shareXlsxBytes(
   const file = fileIn(cache, `${baseName}.xlsx`);
   await writeBytes(file, bytes);
   await shareFile(file, {
-    type: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet',
+    type: XLSX_TYPE,
     uti: 'org.openxmlformats.spreadsheetml.sheet',
     title,
   });

@@ -1,0 +1,56 @@
+import type {Template} from '#/reports/blanks/templates';
+import type {SendWay} from '#/reports/sending/send-ways';
+import {SEND_WAYS} from '#/reports/sending/send-ways';
+import type {ReportSession} from '#/reports/session/transitions';
+import {isDraft} from '#/reports/session/transitions';
+
+/** What the phone has at hand for sending. */
+export interface SendMeans {
+  online: boolean;
+  templates: readonly Template[];
+}
+
+export interface SendButton extends Pick<SendWay, 'format' | 'icon' | 'title'> {
+  /** How it is read out. */
+  label: string;
+}
+
+export interface SendBlock {
+  title: string | null;
+  /** The screen leaves room for it. */
+  floating: SendButton | null;
+  tiles: SendButton[];
+  canSaveEdits: boolean;
+  note: string | null;
+  blanks: (SendButton & Pick<SendMeans, 'templates'>) | null;
+}
+
+export function sendBlock(
+  session: ReportSession,
+  canSend: boolean,
+  {online, templates}: SendMeans,
+): SendBlock {
+  const draft = isDraft(session);
+  const open = SEND_WAYS.filter(way => canSend && (online || !way.needsServer));
+  const offered = (wanted: SendWay['place']) =>
+    open.flatMap(({format, place, icon, label, ...titles}) => {
+      const title = draft ? titles.title : titles.newVersion;
+      return place === wanted && title ? [{format, icon, title, label: label ?? title}] : [];
+    });
+  const [blanks] = offered('blanks');
+  return {
+    title: canSend ? (draft ? 'Отправить заказчику' : 'Отправить новую версию') : null,
+    floating: offered('floating')[0] ?? null,
+    tiles: offered('tile'),
+    canSaveEdits: !draft && session.dirty,
+    note: sendNote(session, online),
+    blanks: blanks && templates.length > 0 ? {...blanks, templates} : null,
+  };
+}
+
+function sendNote({linking}: ReportSession, online: boolean): string | null {
+  if (!online) {
+    return 'Ссылка, Excel и бланки заказчиков собираются на сервере - нужна сеть. PDF работает и без сети.';
+  }
+  return linking ? 'Готовлю ссылку…' : null;
+}

@@ -1,0 +1,75 @@
+import {useState} from 'react';
+import {seedDeps} from '#/db/app-db';
+import {toIsoDate} from '#/domain';
+import {fileExists} from '#/platform/kept-files';
+import type {Template} from '#/reports/blanks/templates';
+import {sharePdf} from '#/reports/documents/report-pdf';
+import {shareInBlank, shareXlsx} from '#/reports/documents/report-workbooks';
+import type {AcceptanceSheet} from '#/reports/sending/acceptance';
+import {sendReportLink, shareText} from '#/reports/sending/report-links';
+import {reportSender} from '#/reports/sending/sender';
+import type {ReportFormat} from '#/reports/sending/sent-reports';
+import {sendAndAccept, sendReport, VERBAL_ACCEPT} from '#/reports/sending/sent-reports';
+import {askToKeepEdits} from '#/reports/session/questions';
+import type {ReportDesk, ReportSurroundings} from '#/reports/session/task-runner';
+import {useWorkspaceClient} from '#/server/clients';
+import {appAlert} from '#/ui/dialogs/app-alert';
+import {sendText} from '#/ui/dialogs/send-text';
+import {attempt, showError} from '#/ui/errors/show-error';
+import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace/context';
+
+/** The question for the day of an acceptance, and what follows the answer. */
+export interface OpenSheet extends AcceptanceSheet {
+  accept: (date: string) => void;
+}
+
+const photo = (uri: string) => ({uri, name: 'photo.jpg', type: 'image/jpeg'});
+
+/** Sends the report in the way of that format; the format "template" comes with its blank. */
+export function useReportSending(
+  desk: ReportDesk,
+  id: string,
+  overlap: ReportSurroundings['overlap'],
+  showSheet: (sheet: OpenSheet) => void,
+): (format: ReportFormat, blank?: Template) => void {
+  const db = useWorkspaceDb();
+  const client = useWorkspaceClient();
+  const {appAlert: ask, isCurrent} = useWorkspaceActions();
+  const [sender] = useState(() =>
+    reportSender({
+      ask,
+      showError,
+      isCurrent,
+      write(version, pressed) {
+        if (attempt(() => sendReport(db, id, version, seedDeps))) desk.sent(pressed);
+      },
+      openSheet(question, version, pressed) {
+        const accept = (date: string) => {
+          const write = () => sendAndAccept(db, id, version, seedDeps, VERBAL_ACCEPT, date);
+          if (attempt(write)) desk.sent(pressed);
+        };
+        showSheet({...question, accept});
+      },
+      async link(content, billed, pressed) {
+        const model = {...billed, photos: billed.photos.filter(fileExists)};
+        const version = {...content, reportId: id, model, photo};
+        const url = await desk.linked(pressed, () =>
+          sendReportLink(db, client(), version, seedDeps),
+        );
+        sendText(shareText(model, url));
+        // The screen was left as a draft's, which asks nothing.
+        if (!isCurrent() && desk.session().dirty) {
+          askToKeepEdits(appAlert, {drop() {}, keep: () => desk.tell({type: 'editsKept'})});
+        }
+      },
+    }),
+  );
+
+  return (format, blank) => {
+    const pressed = {session: desk.session(), overlap, today: toIsoDate(new Date())};
+    if (format === 'verbal') sender.acceptVerbally(pressed);
+    else if (format === 'link') sender.sendLink(pressed);
+    else if (blank) void sender.sendDocument(format, model => shareInBlank(blank, model), pressed);
+    else void sender.sendDocument(format, format === 'excel' ? shareXlsx : sharePdf, pressed);
+  };
+}

@@ -1,0 +1,146 @@
+import {describe, expect, it, test} from 'vitest';
+import {extraLine} from '#/domain';
+import {parseComments} from '#/ledger/bills/link-comments';
+import {getReportHead} from '#/reports/records/records';
+import {openBilledBooks} from '../../../tests/books/billed-books';
+import {SAMPLE_REPORT} from '../../../tests/books/sample-report';
+import {testPhone} from '../../../tests/server/phone';
+import {JPEG} from '../../../tests/server/pictures';
+import {testStandIn} from '../../../tests/server/stand-in';
+import {flushLinkRevocations, pendingLinkRevocations} from './link-revocations';
+import {refreshLinkStatuses, sendReportLink, shareText} from './report-links';
+import {acceptReport, MANUAL_ACCEPT} from './sent-reports';
+
+const MARCH = {from: '2026-03-01', to: '2026-03-31'};
+const APRIL = {from: '2026-04-01', to: '2026-04-05'};
+const REVOKING = /^DELETE \/reports/;
+const ASKING = /status$/;
+
+async function open() {
+  const books = openBilledBooks('2026-04-05T09:00:00.000Z');
+  const {db, deps} = books;
+  const standIn = testStandIn(deps);
+  const {client, files} = await testPhone(standIn, {contents: {db, deps}});
+  files.set('wall.jpg', JPEG);
+  const site = books.object();
+  const id = books.report(site, [MARCH.from, MARCH.to]);
+  const send = ({reportId = id, period = MARCH, photos = 0, price = 1_000_00} = {}) => {
+    const model = {...SAMPLE_REPORT, photos: Array<string>(photos).fill('wall.jpg')};
+    const lines = [extraLine('Доставка', 'усл', 1, price)];
+    const photo = (uri: string) => ({uri, name: 'photo.jpg', type: 'image/jpeg'});
+    return sendReportLink(db, client, {reportId, period, lines, model, photo}, deps);
+  };
+  return {
+    ...books,
+    standIn,
+    client,
+    site,
+    id,
+    send,
+    head: () => getReportHead(db, id)!,
+    refresh: () => refreshLinkStatuses(db, client, site, deps),
+    opens: async (url: string) => (await standIn.fetch(url)).ok,
+  };
+}
+
+describe('sending a link', () => {
+  it('makes the bill a debt, and takes the first twelve photos along', async () => {
+    const {db, standIn, send, head} = await open();
+    const url = await send({photos: 20});
+    const link = {link_url: url, link_status: 'active'};
+    expect(head()).toMatchObject({format: 'link', total_billed: 1_000_00, ...link});
+    expect(pendingLinkRevocations(db)).toBe(0);
+    expect((await (await standIn.fetch(url)).text()).match(/<img/g)).toHaveLength(12);
+  });
+
+  it('anew drops the answers and closes the old one, at the latest with the next flush', async () => {
+    const {db, client, standIn, id, send, head, refresh, opens} = await open();
+    const first = await send();
+    await standIn.acceptLink(first, 'Анна');
+    await refresh();
+    const second = await send();
+    expect(head()).toMatchObject({accepted_at: null, accepted_by: null, comments_json: null});
+    expect(await opens(first)).toBe(false);
+
+    standIn.faults.dropRequest(REVOKING);
+    const third = await send();
+    expect([pendingLinkRevocations(db, id), await opens(second)]).toEqual([1, true]);
+    await flushLinkRevocations(db, client);
+    expect([await opens(second), await opens(third)]).toEqual([false, true]);
+  });
+
+  it('changes nothing when the server fails', async () => {
+    const {standIn, send, head} = await open();
+    const before = head();
+    standIn.faults.dropRequest('POST /reports');
+    await expect(send()).rejects.toMatchObject({kind: 'network'});
+    expect(head()).toEqual(before);
+  });
+
+  it('that the books refuse closes the new link and keeps the old', async () => {
+    const {client, site, report, send, head, opens} = await open();
+    const url = await send();
+    const before = head();
+    report(site, ['2026-03-31', '2026-04-02'], {sent_at: before.sent_at});
+    await expect(send({price: 5_00})).rejects.toThrow('Период пересекается');
+    expect(head()).toEqual(before);
+    expect(await opens(url)).toBe(true);
+    expect(await client.reportLinkStatus(before.link_id! + 1)).toMatchObject({status: 'revoked'});
+  });
+});
+
+describe('asking after the links of an object', () => {
+  it('brings acceptance and comments, and ends when the link has', async () => {
+    const {deps, standIn, send, head, refresh} = await open();
+    expect(await refresh()).toBe(0);
+    const url = await send();
+    await standIn.commentOnLink(url, 'Анна', 'Спасибо');
+    await standIn.acceptLink(url, 'Анна');
+    const accepted_at = deps.now();
+    deps.at('2026-05-05T09:00:00.000Z');
+    expect([await refresh(), await refresh()]).toEqual([1, 0]);
+    expect(standIn.requests(ASKING)).toHaveLength(1);
+    const state = {link_status: 'expired', updated_at: deps.now()};
+    expect(head()).toMatchObject({accepted_by: 'Анна', accepted_at, ...state});
+    expect(parseComments(head().comments_json)).toMatchObject([{author: 'Анна', text: 'Спасибо'}]);
+  });
+
+  it('goes on after one that fails', async () => {
+    const {standIn, site, report, send, refresh} = await open();
+    await send();
+    await send({reportId: report(site, [APRIL.from, APRIL.to]), period: APRIL});
+    standIn.faults.answer(ASKING, 200, {status: 'accepted'});
+    expect(await refresh()).toBe(1);
+  });
+
+  it('keeps an acceptance that was marked while the answer was on its way', async () => {
+    const {db, deps, standIn, id, send, head, refresh} = await open();
+    await send();
+    const answer = standIn.faults.hold(ASKING);
+    const asking = refresh();
+    await answer.arrived;
+    acceptReport(db, id, deps);
+    answer.release();
+    await asking;
+    expect(head()).toMatchObject({accepted_by: MANUAL_ACCEPT, comments_json: '[]'});
+  });
+
+  it('leaves a report alone that has another link by then', async () => {
+    const {standIn, send, head, refresh} = await open();
+    await standIn.acceptLink(await send(), 'Анна');
+    const answer = standIn.faults.hold(ASKING);
+    const asking = refresh();
+    await answer.arrived;
+    await send();
+    const renewed = head();
+    answer.release();
+    await asking;
+    expect(head()).toEqual(renewed);
+  });
+});
+
+test('the message names the object and the days above the link', () => {
+  expect(shareText(SAMPLE_REPORT, 'https://…/r/1')).toBe(
+    'Отчёт о работах: Квартира, 01.03.2025 - 31.03.2025\nhttps://…/r/1',
+  );
+});

@@ -1,0 +1,128 @@
+import type {Page} from '@playwright/test';
+import {expect, test} from './fixtures';
+import {expectShown, openTabs, shown} from './opening';
+import {answer, button} from './steps';
+
+test.use({permissions: ['clipboard-read', 'clipboard-write']});
+
+const DEAD = 'Ссылка больше не действует';
+
+/** Sockets at 350 ₽ in two rooms, with 20 m of cable at 50 ₽ and two photos, one of them lost. */
+async function openDraft(page: Page): Promise<void> {
+  await openTabs(page);
+  const id = await page.evaluate(async () => {
+    const {appDb: db, expoDb, seedDeps: deps, ledger, files} = app;
+    const photo_uris = ['lost.jpg', 'wall.jpg'].map(name =>
+      files.fileIn(files.documents, 'photos', name),
+    );
+    const picture = document.createElement('canvas').toDataURL('image/jpeg');
+    await files.writeBase64(photo_uris[1]!, picture.split(',')[1]!);
+    ledger.createWorkType(db, {name: 'Монтаж розетки', unit: 'шт', default_price: 350_00}, deps);
+    const cable = {name: 'Кабель', unit: 'м', is_consumable: false} as const;
+    const material_id = ledger.createMaterial(db, cable, deps);
+    const bought = [{material_id, qty: 100, price: 50_00}];
+    ledger.createManualPurchase(db, {doc_date: '2026-03-01', items: bought}, deps);
+    const object_id = ledger.createObject(db, {name: 'Дом'}, deps);
+    const object_work_id = expoDb.getAllSync<{id: string}>('SELECT id FROM object_works')[0]!.id;
+    const output = (note: string, qty: number) => ({
+      object_id,
+      work_date: '2026-03-10',
+      note,
+      items: [{object_work_id, qty}],
+      writeoffs: [{material_id, qty: 10}],
+    });
+    ledger.createOutput(db, {...output('Кухня', 6), photo_uris}, deps);
+    ledger.createOutput(db, output('Спальня', 4), deps);
+    return object_id;
+  });
+  await page.goto(`/object/${id}`);
+  await button(page, 'Отчёты').click();
+  await button(page, 'Новый отчёт').click();
+}
+
+async function copiedLink(page: Page): Promise<string> {
+  await answer(page, 'Текст скопирован');
+  const [message, url] = (await page.evaluate(() => navigator.clipboard.readText())).split('\n');
+  expect(message).toContain('Отчёт о работах: Дом, 10.03.2026 - ');
+  return url!;
+}
+
+test('the customer reads, comments and accepts a link, and a link taken back dies', async ({
+  page,
+  context,
+  standIn,
+  anotherPhone,
+}) => {
+  await openDraft(page);
+  await button(page, 'Добавить строку сверх учёта').click();
+  await button(page, 'Своя строка').click();
+  await page.getByLabel('Наименование').fill('Скидка');
+  await page.getByLabel('Цена, ₽').last().fill('-100,50');
+  await button(page, 'Добавить в отчёт').click();
+  standIn.faults.answer('POST /reports', 500, {detail: 'Сервер занят.'});
+  await button(page, 'Ссылкой').click();
+  await answer(page, 'Сервер занят.');
+  expect(standIn.requests(/^GET \/reports/)).toEqual([]);
+  await button(page, 'Ссылкой').click();
+  const first = await copiedLink(page);
+  await expect(button(page, 'Провести оплату 4 399,50 ₽')).toBeVisible();
+
+  const customer = await anotherPhone();
+  await customer.goto(first);
+  await expect(customer.locator('.rows tbody tr').filter({hasText: '₽'})).toHaveText([
+    /1Монтаж розеткишт6350\s₽2\s100\s₽/,
+    /Итого: Кухня2\s100\s₽/,
+    /2Монтаж розеткишт4350\s₽1\s400\s₽/,
+    /Итого: Спальня1\s400\s₽/,
+    /3Скидка.*100,50\s₽/,
+    /Итого: Без зоны.100,50\s₽/,
+    /Итого по работам3\s399,50\s₽/,
+    /4Кабельм2050\s₽1\s000\s₽/,
+    /Итого по материалам1\s000\s₽/,
+    /Итого4\s399,50\s₽/,
+  ]);
+  await expect(customer.locator('img')).toHaveJSProperty('naturalWidth', 300);
+  for (const text of ['Когда закончите?', 'Купите наши окна']) {
+    await customer.getByLabel('Ваше имя').last().fill('Анна');
+    await customer.getByLabel('Комментарий').fill(text);
+    await button(customer, 'Отправить комментарий').click();
+    await expect(customer.getByRole('article').last()).toContainText(text);
+  }
+  await customer.getByLabel('Ваше имя').first().fill('Анна Смирнова');
+  await button(customer, 'Принять работы').click();
+  await expect(customer.getByRole('status')).toContainText('Работы приняты: Анна Смирнова');
+
+  const report = page.url();
+  await button(page, 'Назад').click();
+  await expect(button(page, 'Новый отчёт')).toBeVisible();
+  await button(page, 'Назад').click();
+  await expectShown(page, 'Принят: Анна Смирнова', 'Заказчик должен 4 399,50 ₽');
+  await button(page, 'Анна: Когда закончите?').click();
+  await answer(page, 'Когда закончите?', 'Скрыть');
+  await expect(shown(page, 'Когда закончите?')).toBeHidden();
+  await button(page, 'Анна: Купите наши окна').click();
+  await answer(page, 'Купите наши окна', 'Пожаловаться');
+  await expect(page.locator('textarea')).toHaveValue(/Текст: «Купите наши окна»/);
+
+  await page.goto(report);
+  await button(page, 'Ссылкой (новая версия)').click();
+  await answer(page, 'Отчёт уже принят', 'Отправить новую версию');
+  const second = await copiedLink(page);
+  await customer.reload();
+  await expect(customer.getByRole('heading')).toHaveText(DEAD);
+
+  await context.setOffline(true);
+  await expect(shown(page, 'собираются на сервере - нужна сеть')).toBeVisible();
+  await expect(button(page, 'Excel')).toBeHidden();
+  await button(page, 'Отменить отправку').click();
+  await answer(page, 'без сети она пока доступна', 'Отозвать');
+  await answer(page, 'Отзыв ожидает подключения');
+  const note = shown(page, 'Отзыв прежней ссылки ещё не подтверждён');
+  await expect(note).toBeVisible();
+  await customer.goto(second);
+  await customer.getByLabel('Ваше имя').first().fill('Анна');
+  await context.setOffline(false);
+  await expect(note).toBeHidden();
+  await button(customer, 'Принять работы').click();
+  await expect(customer.getByRole('heading')).toHaveText(DEAD);
+});
