@@ -1,7 +1,7 @@
 import {expect, test} from 'vitest';
 import {removeObjectWork} from '#/ledger/prices/object-price-list';
-import {MAX_TEAM_FILE_BYTES} from '#/server/formats/team/spaces';
 import type {MemberCommand} from '#/server/formats/team/requests';
+import {MAX_TEAM_FILE_BYTES} from '#/server/formats/team/spaces';
 import type {CrewMember, CrewOwner} from '../../tests/server/crew';
 import {joinCrew, MEMBER, withCrew, withTwoCrews} from '../../tests/server/crew';
 import {bareDevice} from '../../tests/server/device';

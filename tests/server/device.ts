@@ -24,7 +24,8 @@ export async function bareDevice(standIn: ControlledStandIn, phone?: string) {
       body: isRaw ? (body as BodyInit) : JSON.stringify(body),
     });
     const text = await response.text();
-    return {status: response.status, body: (text ? JSON.parse(text) : null) as Body};
+    const isFile = response.headers.get('Content-Type') === 'application/octet-stream';
+    return {status: response.status, body: (text && !isFile ? JSON.parse(text) : null) as Body};
   }
 
   /** Asks for a code for the number or e-mail address, and gives it to the route. */
