@@ -1,6 +1,6 @@
 import {settingsThatAre} from '#/domain';
 import type {SqlRunner} from './sql-runner';
-import {countRows, quoted, tablesOf} from './sql-runner';
+import {countRows, hasColumn, quoted, tablesOf} from './sql-runner';
 
 /** A copy leaves them out, and a restore leaves the phone's own in place. */
 export const DEVICE_SETTINGS: readonly string[] = settingsThatAre('phone');
@@ -18,16 +18,24 @@ const PHONE_TABLES = [
   'report_link_revocations',
 ];
 
+/** The one team table with rows of the books: without them a member's records would be new work. */
+export const REQUEST_DRAFTS = '_team_drafts';
+
 export function isTeamTable(table: string): boolean {
   return table.startsWith('_team_');
 }
 
 export function isRestoredTable(table: string): boolean {
+  if (table === REQUEST_DRAFTS) return true;
   return !PHONE_TABLES.includes(table) && !table.startsWith('_razu_') && !isTeamTable(table);
 }
 
 export function restorableTables(runner: SqlRunner, schema = 'main'): string[] {
-  return tablesOf(runner, schema).filter(isRestoredTable).sort();
+  // In an old schema no draft is tied to a record yet.
+  const tiesDrafts = hasColumn(runner, REQUEST_DRAFTS, 'record_id', schema);
+  return tablesOf(runner, schema)
+    .filter(table => (table === REQUEST_DRAFTS ? tiesDrafts : isRestoredTable(table)))
+    .sort();
 }
 
 export const ALL_ROWS = '1';
@@ -35,6 +43,7 @@ export const ALL_ROWS = '1';
 /** The rows of a table that travel with the books, as a condition in SQL; the others are the phone's. */
 export function travellingRows(table: string): string {
   if (table === 'settings') return `key NOT IN (${DEVICE_SETTINGS.map(key => `'${key}'`).join()})`;
+  if (table === REQUEST_DRAFTS) return 'record_id IS NOT NULL';
   return isRestoredTable(table) ? ALL_ROWS : '0';
 }
 

@@ -1,4 +1,4 @@
-import {MIGRATION_JOURNAL} from '#/backup/scope';
+import {MIGRATION_JOURNAL, REQUEST_DRAFTS} from '#/backup/scope';
 import type {SqlRunner} from '#/backup/sql-runner';
 import {columnsOf, quoted, tablesOf} from '#/backup/sql-runner';
 import {storedJson} from '#/db/stored-json';
@@ -6,7 +6,7 @@ import {storedJson} from '#/db/stored-json';
 const FILE = 'file://';
 
 /** Their files come and go while the rows stay. */
-const LOOSE_TABLES = ['llm_jobs', 'settings'];
+const LOOSE_TABLES = ['llm_jobs', 'settings', REQUEST_DRAFTS];
 
 interface ReferenceOptions {
   include?: (table: string) => boolean;

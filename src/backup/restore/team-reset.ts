@@ -1,3 +1,4 @@
+import {REQUEST_DRAFTS, restorableTables, travellingRows} from '#/backup/scope';
 import type {SqlRunner} from '#/backup/sql-runner';
 import {hasColumn, tablesOf} from '#/backup/sql-runner';
 
@@ -31,6 +32,13 @@ export function withTeamReset<T>(runner: SqlRunner, replace: () => T): T {
     runner.exec(`DELETE FROM main._team_payouts
       WHERE status = 'cancelled' OR (status = 'sent' AND edit_pending = 0)`);
   }
+  if (restorableTables(runner).includes(REQUEST_DRAFTS)) markDraftsAttempted(runner);
   runner.exec('INSERT INTO main._team_state (id) VALUES (1)');
   return result;
+}
+
+/** What was unsent in the copy may have left since: an edit or a deletion has to cancel it. */
+function markDraftsAttempted(runner: SqlRunner): void {
+  runner.exec(`UPDATE main.${REQUEST_DRAFTS} SET body = json_set(body, '$.attempted', json('true'))
+    WHERE ${travellingRows(REQUEST_DRAFTS)} AND status = 'draft' AND json_valid(body)`);
 }
