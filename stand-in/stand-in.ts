@@ -19,6 +19,8 @@ import {imports} from './recognition/imports';
 import {recognition} from './recognition/routes';
 import {customerVisits} from './reports/customer-visits';
 import {LINK_PATH, reportLinks} from './reports/links';
+import {reportCommands} from './reports/commands';
+import {reportSheets} from './reports/render';
 import {changes} from './team/changes';
 import {outputDrafts} from './team/output-drafts';
 import {spaceFiles} from './team/space-files';
@@ -44,6 +46,8 @@ const FAMILIES: Family[] = [
   fiscalReceipts,
   reportLinks,
   customerVisits,
+  reportSheets,
+  reportCommands,
   spaces,
   spaceFiles,
   changes,

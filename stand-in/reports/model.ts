@@ -5,7 +5,7 @@ import {ReportModelSchema} from '#/server/formats/reports';
 const {rows, customer_materials} = ReportModelSchema.shape;
 
 /** A discount is a line with a negative price. */
-const SignedKopecks = z.int();
+export const SignedKopecks = z.int();
 
 /** A report as phones send it: with discounts, and with the zones that tell equal rows apart. */
 export const SentModelSchema: z.ZodType<ReportModel> = ReportModelSchema.omit({

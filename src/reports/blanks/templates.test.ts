@@ -2,7 +2,7 @@ import {eq} from 'drizzle-orm';
 import {describe, expect, it} from 'vitest';
 import {reportTemplates} from '#/db/schema/records';
 import {fixedDeps, memoryDb} from '../../../tests/support';
-import {ACT_MAPPING} from '../../../tests/workbooks/act-mapping';
+import {ACT_MAPPING} from '../../../tests/workbooks/act';
 import {demoReportModel} from './demo-report';
 import {
   deleteTemplate,
