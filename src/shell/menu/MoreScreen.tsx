@@ -16,7 +16,6 @@ import {availableRows, MenuGroup} from '#/ui/kit/MenuGroup';
 import {PressRow} from '#/ui/kit/PressRow';
 import {Screen} from '#/ui/kit/Screen';
 import {spacing, type, usePalette} from '#/ui/theme';
-import {availableParts} from './available';
 import {CHANNELS, openChannel} from './channels';
 import {Plaque} from './Plaque';
 
@@ -80,12 +79,7 @@ export function MoreScreen() {
           {
             icon: 'library',
             title: 'Справочники',
-            hint: availableParts([
-              'прайс',
-              'нормы расхода',
-              features.reportTemplates && 'бланки',
-              'расходка',
-            ]),
+            hint: 'прайс, нормы расхода, бланки, расходка',
             onPress: () => router.push('/menu/refs'),
           },
           {

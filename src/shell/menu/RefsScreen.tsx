@@ -1,11 +1,11 @@
 import {router} from 'expo-router';
-import {features} from '#/ui/features';
-import {availableRows, MenuGroup} from '#/ui/kit/MenuGroup';
+import type {MenuRow} from '#/ui/kit/MenuGroup';
+import {MenuGroup} from '#/ui/kit/MenuGroup';
 import {Screen} from '#/ui/kit/Screen';
 import {ConsumablesCard} from './ConsumablesCard';
 
 export function RefsScreen() {
-  const rows = availableRows([
+  const rows: MenuRow[] = [
     {
       icon: 'calculator',
       title: 'Прайс по умолчанию',
@@ -18,13 +18,13 @@ export function RefsScreen() {
       hint: 'сколько материала на единицу работы',
       onPress: () => router.push('/settings/norms'),
     },
-    features.reportTemplates && {
+    {
       icon: 'file-spreadsheet',
       title: 'Мои бланки отчётов',
       hint: 'свои формы заказчика',
       onPress: () => router.push('/settings/templates'),
     },
-  ]);
+  ];
   return (
     <Screen>
       <MenuGroup rows={rows} />
