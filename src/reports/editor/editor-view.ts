@@ -1,7 +1,7 @@
 import type {LineTotals, Money, ReportLine} from '#/domain';
-import {formatRub, kopecks, reportTotals, sectionTotals} from '#/domain';
+import {formatRub, kopecks, sectionTotals} from '#/domain';
 import type {EditedLine, ReportEditState} from '#/reports/lines/edited-lines';
-import {billedLines} from '#/reports/lines/edited-lines';
+import {billedLines, materialsBilled} from '#/reports/lines/edited-lines';
 
 const isMaterialByFact = ({kind, stock, qty_fact}: ReportLine) =>
   kind === 'material' && !stock && qty_fact > 0;
@@ -40,7 +40,7 @@ export function editorView(state: ReportEditState): EditorView {
       used > 0
         ? `списано на объект за период: ${used} поз.`
         : 'за период материал на объект не списывали',
-    materialsBilled: reportTotals(materials).billed,
+    materialsBilled: materialsBilled(state),
     totals: totalRows(visible),
   };
 }

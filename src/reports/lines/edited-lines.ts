@@ -1,5 +1,5 @@
-import type {ReportLine} from '#/domain';
-import {formatRub, lineAmount, sumKopecks, visibleLines} from '#/domain';
+import type {Money, ReportLine} from '#/domain';
+import {formatRub, lineAmount, reportTotals, sumKopecks, visibleLines} from '#/domain';
 import type {ObjectMarkup} from '#/reports/records/markup';
 
 /** A line while it is edited; the number is its own for as long as the app runs and is never stored. */
@@ -27,6 +27,11 @@ export function withUid(line: ReportLine): EditedLine {
 /** What is stored and sent. */
 export function billedLines({lines, includeMaterials}: ReportEditState): EditedLine[] {
   return visibleLines(lines, includeMaterials);
+}
+
+/** What a percent of the material is taken of. */
+export function materialsBilled(state: ReportEditState): Money {
+  return reportTotals(billedLines(state).filter(line => line.kind === 'material')).billed;
 }
 
 /** Material that costs the object and that the customer doesn't pay for. */

@@ -1,23 +1,28 @@
 import {Stack} from 'expo-router';
 import {useMemo, useState} from 'react';
+import {seedDeps} from '#/db/app-db';
 import {toIsoDate} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {useOnline} from '#/platform/network';
 import {listTemplates} from '#/reports/blanks/templates';
+import {applyVoice} from '#/reports/commands/apply-voice';
+import {CommandCard, ReportVoiceCommands} from '#/reports/commands/ReportVoiceCommands';
 import {editorRows, ReportEditor} from '#/reports/editor/ReportEditor';
 import type {ReportDesk} from '#/reports/session/task-runner';
 import {reportSurroundings} from '#/reports/session/task-runner';
 import type {ReportSession} from '#/reports/session/transitions';
 import {introText, reportPeriod} from '#/reports/session/transitions';
+import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
+import {Choice} from '#/ui/kit/Choice';
 import {EmptyScreen} from '#/ui/kit/EmptyScreen';
 import {Fab} from '#/ui/kit/Fab';
 import {LongScreen} from '#/ui/kit/LongScreen';
 import {SpacedRow} from '#/ui/kit/SpacedRow';
 import {Toggle} from '#/ui/kit/Toggle';
-import {useWorkspaceDb} from '#/ui/workspace/context';
+import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace/context';
 import {AcceptSheet} from './AcceptSheet';
 import {contentsRows} from './contents-rows';
 import {CustomerTextCard} from './CustomerTextCard';
@@ -32,6 +37,12 @@ import {useReportActions} from './useReportActions';
 import {useReportDesk} from './useReportDesk';
 
 type ReportScreenProps = {objectId: string; id: string};
+
+const EDIT_MODES = [
+  {value: 'hand', label: 'Руками'},
+  {value: 'voice', label: 'Голосом'},
+] as const;
+type EditMode = (typeof EDIT_MODES)[number]['value'];
 
 /** One customer's bill: checked, changed, sent, accepted and paid. */
 export function ReportScreen({objectId, id}: ReportScreenProps) {
@@ -49,8 +60,10 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
   const db = useWorkspaceDb();
   const [desk, session] = useReportDesk(objectId, id);
   const [checks] = useDbQuery(() => reportChecks(db, objectId), [db, objectId]);
+  const {appAlert: ask} = useWorkspaceActions();
   const online = useOnline();
   const [templates] = useState(() => listTemplates(db));
+  const [mode, setMode] = useState<EditMode>('hand');
   const today = toIsoDate(new Date());
   const {head, lines, markup, includeMaterials, resetKey} = session;
   const period = reportPeriod(session, today);
@@ -75,31 +88,41 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
         onIncludeMaterials={on => desk.tell({type: 'materialsSwitched', on})}
         resetKey={resetKey}
       >
-        <LongScreen
-          bottom={floating ? 'stackFab' : undefined}
-          rows={[
-            ...reportRows(view, session, desk),
-            // Not the list's foot, which would stand under the first lines until all are drawn.
-            <SpacedRow key="send">
-              <CustomerTextCard desk={desk} text={introText(session)} canSumUp={view.canSumUp} />
-              <SendSection send={view.send} onSend={send} onSaveEdits={saveEdits} />
-              {view.canDelete && (
-                <Button title="Удалить черновик" icon="trash-2" kind="danger" onPress={remove} />
-              )}
-            </SpacedRow>,
-          ]}
+        <ReportVoiceCommands
+          state={desk.session}
+          onApply={commands =>
+            attempt(() => applyVoice(db, {objectId, desk, ask}, commands, seedDeps))
+          }
+          online={online}
+          resetKey={resetKey}
+          open={view.canEdit && mode === 'voice'}
         >
-          <HeadCard view={view.head} onAction={action => act(action, view)} />
-          {view.drift && <DriftCard drift={view.drift} onSave={saveEdits} />}
-          {view.period && (
-            <PeriodCard
-              session={session}
-              today={today}
-              notes={view.period.notes}
-              onType={dates => desk.tell({type: 'datesTyped', ...dates})}
-            />
-          )}
-        </LongScreen>
+          <LongScreen
+            bottom={floating ? 'stackFab' : undefined}
+            rows={[
+              ...reportRows(view, session, desk, {mode, setMode}),
+              // Not the list's foot, which would stand under the first lines until all are drawn.
+              <SpacedRow key="send">
+                <CustomerTextCard desk={desk} text={introText(session)} canSumUp={view.canSumUp} />
+                <SendSection send={view.send} onSend={send} onSaveEdits={saveEdits} />
+                {view.canDelete && (
+                  <Button title="Удалить черновик" icon="trash-2" kind="danger" onPress={remove} />
+                )}
+              </SpacedRow>,
+            ]}
+          >
+            <HeadCard view={view.head} onAction={action => act(action, view)} />
+            {view.drift && <DriftCard drift={view.drift} onSave={saveEdits} />}
+            {view.period && (
+              <PeriodCard
+                session={session}
+                today={today}
+                notes={view.period.notes}
+                onType={dates => desk.tell({type: 'datesTyped', ...dates})}
+              />
+            )}
+          </LongScreen>
+        </ReportVoiceCommands>
       </ReportEditor>
       {floating && (
         <Fab
@@ -131,9 +154,18 @@ function reportRows(
   {contents, zones, canEdit}: ReportView,
   session: ReportSession,
   desk: ReportDesk,
+  {mode, setMode}: {mode: EditMode; setMode: (mode: EditMode) => void},
 ) {
   return [
     ...(contents ? contentsRows(contents) : []),
+    ...(canEdit
+      ? [
+          <SpacedRow key="mode">
+            <Choice options={EDIT_MODES} value={mode} onChange={setMode} />
+            {mode === 'voice' && <CommandCard />}
+          </SpacedRow>,
+        ]
+      : []),
     ...(zones
       ? [
           <SpacedRow key="zones">
@@ -148,6 +180,6 @@ function reportRows(
           </SpacedRow>,
         ]
       : []),
-    ...(canEdit ? editorRows(session, session.resetKey) : []),
+    ...(canEdit && mode === 'hand' ? editorRows(session, session.resetKey) : []),
   ];
 }

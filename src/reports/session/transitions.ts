@@ -55,6 +55,8 @@ export type SessionEvent =
   | {type: 'materialsSwitched'; on: boolean}
   | {type: 'markupPicked'; section: MarkupSection; percent: number}
   | {type: 'markupStored'; section: MarkupSection; percent: number}
+  /** The markups of the state are stored already. */
+  | {type: 'commandsApplied'; state: ReportEditState}
   | {type: 'zonesSwitched'; on: boolean}
   | {type: 'introTyped'; text: string}
   | {type: 'introComposed'}
@@ -250,6 +252,8 @@ export function follow(session: ReportSession, event: SessionEvent, today: strin
       const change = withMarkup(session, event.section, event.percent);
       return change ? edited(session, change, today) : only();
     }
+    case 'commandsApplied':
+      return edited(session, event.state, today);
     case 'zonesSwitched':
       return session.linking ? only() : only({do: 'splitZones', on: event.on});
     case 'introTyped':

@@ -29,14 +29,16 @@ export interface VoiceState {
 export function useVoiceInput(
   onClip: ClipHandler,
   options?: VoiceOptions,
-): VoiceState & {toggle: () => void} {
+): VoiceState & {toggle: () => void; drop: () => void} {
   const [phase, setPhase] = useState<VoicePhase>('idle');
   const [input] = useState(() => new VoiceInput(device, setPhase));
-  useFocusEffect(useCallback(() => () => input.leave(), [input]));
+  const drop = useCallback(() => input.leave(), [input]);
+  useFocusEffect(useCallback(() => drop, [drop]));
   return {
     recorder: input,
     recording: phase === 'recording',
     busy: phase === 'busy',
     toggle: () => void input.toggle(onClip, options),
+    drop,
   };
 }
