@@ -6,6 +6,7 @@ import {accountDeletion} from './account/deletion';
 import {devices} from './account/devices';
 import {maxSignIn} from './account/max-sign-in';
 import {sourceSurvey} from './account/source-survey';
+import {assistant} from './assistant';
 import {backups} from './backups';
 import {content} from './content';
 import {CREW_FAMILIES} from './crews/families';
@@ -48,6 +49,7 @@ const FAMILIES: Family[] = [
   customerVisits,
   reportSheets,
   reportCommands,
+  assistant,
   spaces,
   spaceFiles,
   changes,

@@ -16,7 +16,7 @@ export interface ModelSettings {
 }
 
 const ToolCallSchema = z.object({
-  id: z.string(),
+  id: z.string().nullish(),
   function: z.object({name: z.string(), arguments: z.string()}),
 });
 const ChoiceSchema = z.object({
@@ -65,7 +65,7 @@ class Exchange {
     const {content, tool_calls} = choices[0].message;
     return {
       text: content ?? '',
-      toolCalls: (tool_calls ?? []).map(call => ({id: call.id, ...call.function})),
+      toolCalls: (tool_calls ?? []).map(call => ({id: call.id ?? '', ...call.function})),
     };
   }
 

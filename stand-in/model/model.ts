@@ -5,6 +5,7 @@ export type Part =
   | {kind: 'picture' | 'audio' | 'file'; name: string; type: string; bytes: Bytes};
 
 export interface ToolCall {
+  /** Empty when the model gave none. */
   id: string;
   name: string;
   /** JSON text, as the model wrote it. */

@@ -78,10 +78,14 @@ export function recogniser<T extends LlmTask, A extends Asked>({
       // Tidying raises too, at a sum that money can't hold.
       return tidy(reading as Reading<T>, asked);
     } catch {
-      const message = 'Не удалось разобрать ответ модели.';
-      throw new Refusal(422, {code: 'llm_invalid_output', message, raw: text});
+      throw unusableAnswer(text);
     }
   };
+}
+
+export function unusableAnswer(raw: string): Refusal {
+  const message = 'Не удалось разобрать ответ модели.';
+  return new Refusal(422, {code: 'llm_invalid_output', message, raw});
 }
 
 export function words(text: string): Part {
