@@ -248,8 +248,6 @@ test("the assistant's proposal is booked by one of its forms only", async ({page
   const supplier = page.getByLabel('Поставщик').filter({visible: true});
   await expect(supplier).toHaveValue('');
   await button(page, 'Провести приход').click();
-  await expect(supplier).toHaveValue('Первая форма');
-  await button(page, 'Провести приход').click();
   await expect(shown(page, 'Предложение устарело')).toBeVisible();
   expect((await booked(page)).paid).toEqual([[120000, null]]);
 });

@@ -49,6 +49,13 @@ export function finishHandoff(id: string, note = ''): void {
   for (const listener of [...listeners]) listener();
 }
 
+/** Books a proposal that is still pending, and finishes it with the note that `book` gives. */
+export function bookHandoff({id, kind}: Handoff, book: () => string): boolean {
+  if (!peekHandoff(id, kind)) return false;
+  finishHandoff(id, book());
+  return true;
+}
+
 /** The notes of the hand-offs finished since the last call, by their ids. */
 export function takeFinished(): Map<string, string> {
   const taken = finished;

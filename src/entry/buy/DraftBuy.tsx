@@ -1,5 +1,8 @@
 import {useState} from 'react';
-import {finishHandoff, peekHandoff} from '#/assistant/handoffs/handoffs';
+import type {Handoff} from '#/assistant/handoffs/handoffs';
+import {bookHandoff} from '#/assistant/handoffs/handoffs';
+import type {CloseHandoff} from '#/assistant/handoffs/useHandoff';
+import {useHandoff} from '#/assistant/handoffs/useHandoff';
 import {seedDeps} from '#/db/app-db';
 import {listObjects} from '#/ledger/objects/objects';
 import {updateBuyReminder} from '#/notify/buy-reminder';
@@ -17,15 +20,11 @@ import {Screen} from '#/ui/kit/Screen';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 
-type Handoff = NonNullable<ReturnType<typeof readHandoff>>;
-
-const readHandoff = (id: string) => peekHandoff(id, 'buy_add');
-
 /** The items that the assistant proposes, to be checked and added together. */
 export function DraftBuy({draft}: {draft: string}) {
-  const [handoff] = useState(() => readHandoff(draft));
+  const [handoff, close] = useHandoff(draft, 'buy_add');
   return handoff ? (
-    <ProposedItems handoff={handoff} />
+    <ProposedItems handoff={handoff} close={close} />
   ) : (
     <EmptyScreen
       title="Предложение устарело"
@@ -34,16 +33,18 @@ export function DraftBuy({draft}: {draft: string}) {
   );
 }
 
-function ProposedItems({handoff: {id, objectId, drafts}}: {handoff: Handoff}) {
+function ProposedItems({handoff, close}: {handoff: Handoff<'buy_add'>; close: CloseHandoff}) {
+  const {objectId, drafts} = handoff;
   const db = useWorkspaceDb();
   const [place, setPlace] = useState(objectId);
   const [lines, setLines] = useState<readonly VoiceBuyDraft[]>(drafts);
   const [objects] = useDbQuery(() => listObjects(db), [db]);
-  const save = useSave(() => {
+  const book = () => {
     const added = db.transaction(tx => saveVoiceBuys(tx, place, lines, seedDeps));
     updateBuyReminder();
-    finishHandoff(id, `добавлено ${added}`);
-  });
+    return `добавлено ${added}`;
+  };
+  const save = useSave(() => bookHandoff(handoff, book), close);
   const changeLine: ChangeLine<VoiceBuyDraft> = (key, changed) =>
     setLines(old => changedLine(old, key, changed));
   const count = lines.filter(line => line.include).length;

@@ -1,6 +1,7 @@
-import {useMemo, useState} from 'react';
+import {useMemo} from 'react';
 import type {Handoff} from '#/assistant/handoffs/handoffs';
-import {peekHandoff} from '#/assistant/handoffs/handoffs';
+import type {CloseHandoff} from '#/assistant/handoffs/useHandoff';
+import {useHandoff} from '#/assistant/handoffs/useHandoff';
 import {seedDeps} from '#/db/app-db';
 import {updateBuyReminder} from '#/notify/buy-reminder';
 import {syncEveningReminder} from '#/notify/evening-sync';
@@ -16,9 +17,9 @@ import {ReceiptForm} from './ReceiptForm';
 
 /** The purchase that the assistant proposes. */
 export function ProposedReceipt({id}: {id: string}) {
-  const [handoff, setHandoff] = useState(() => peekHandoff(id, 'receipt'));
+  const [handoff, close] = useHandoff(id, 'receipt');
   return handoff ? (
-    <Proposal handoff={handoff} onStale={() => setHandoff(null)} />
+    <Proposal handoff={handoff} close={close} />
   ) : (
     <EmptyScreen
       title="Предложение устарело"
@@ -27,20 +28,17 @@ export function ProposedReceipt({id}: {id: string}) {
   );
 }
 
-function Proposal({handoff, onStale}: {handoff: Handoff<'receipt'>; onStale: () => void}) {
+function Proposal({handoff, close}: {handoff: Handoff<'receipt'>; close: CloseHandoff}) {
   const db = useWorkspaceDb();
   const opened = useMemo(() => openProposedReceipt(handoff), [handoff]);
-  const save = useSave(
-    (entry: ReceiptEntry) => {
-      const isBooked = postProposedReceipt(db, handoff, receiptInput(entry, 'voice'), seedDeps);
-      if (isBooked) {
-        void syncEveningReminder();
-        updateBuyReminder();
-      }
-      return isBooked;
-    },
-    isBooked => (isBooked ? leave('/') : onStale()),
-  );
+  const save = useSave((entry: ReceiptEntry) => {
+    const isBooked = postProposedReceipt(db, handoff, receiptInput(entry, 'voice'), seedDeps);
+    if (isBooked) {
+      void syncEveningReminder();
+      updateBuyReminder();
+    }
+    return isBooked;
+  }, close);
   return (
     <ReceiptForm
       opened={opened}

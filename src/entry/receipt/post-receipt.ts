@@ -1,5 +1,5 @@
 import type {Handoff} from '#/assistant/handoffs/handoffs';
-import {finishHandoff, peekHandoff} from '#/assistant/handoffs/handoffs';
+import {bookHandoff} from '#/assistant/handoffs/handoffs';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
@@ -90,13 +90,13 @@ export function postJobReceipt(
 /** False, and nothing booked, when another form has booked the proposal already. */
 export function postProposedReceipt(
   db: Database,
-  {id, lines}: Handoff<'receipt'>,
+  handoff: Handoff<'receipt'>,
   input: PurchaseInput,
   deps: ServiceDeps,
 ): boolean {
-  if (!peekHandoff(id, 'receipt')) return false;
-  const llm_raw = JSON.stringify({assistant: lines});
-  db.transaction(tx => book(tx, {...input, source: 'voice_llm', llm_raw}, deps));
-  finishHandoff(id, `позиций ${input.items.length}`);
-  return true;
+  return bookHandoff(handoff, () => {
+    const llm_raw = JSON.stringify({assistant: handoff.lines});
+    db.transaction(tx => book(tx, {...input, source: 'voice_llm', llm_raw}, deps));
+    return `позиций ${input.items.length}`;
+  });
 }

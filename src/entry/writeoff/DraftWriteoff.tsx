@@ -1,6 +1,8 @@
 import {useMemo, useState} from 'react';
 import type {Handoff} from '#/assistant/handoffs/handoffs';
-import {finishHandoff, peekHandoff} from '#/assistant/handoffs/handoffs';
+import {bookHandoff} from '#/assistant/handoffs/handoffs';
+import type {CloseHandoff} from '#/assistant/handoffs/useHandoff';
+import {useHandoff} from '#/assistant/handoffs/useHandoff';
 import {seedDeps} from '#/db/app-db';
 import {toIsoDate} from '#/domain';
 import {listObjects} from '#/ledger/objects/objects';
@@ -24,9 +26,9 @@ import {doubtAbout, proposedLines, readWriteoff, withOwnLine} from './writeoff-f
 
 /** The write-offs that the assistant proposes, to be checked and booked together. */
 export function DraftWriteoff({draft}: {draft: string}) {
-  const [handoff] = useState(() => peekHandoff(draft, 'writeoff'));
+  const [handoff, close] = useHandoff(draft, 'writeoff');
   return handoff ? (
-    <ProposedWriteoffs handoff={handoff} />
+    <ProposedWriteoffs handoff={handoff} close={close} />
   ) : (
     <EmptyScreen
       title="Предложение устарело"
@@ -35,7 +37,9 @@ export function DraftWriteoff({draft}: {draft: string}) {
   );
 }
 
-function ProposedWriteoffs({handoff}: {handoff: Handoff<'writeoff'>}) {
+type ProposedWriteoffsProps = {handoff: Handoff<'writeoff'>; close: CloseHandoff};
+
+function ProposedWriteoffs({handoff, close}: ProposedWriteoffsProps) {
   const db = useWorkspaceDb();
   const [place, setPlace] = useState(handoff.objectId);
   const [lines, setLines] = useState(() => proposedLines(handoff.lines));
@@ -46,10 +50,11 @@ function ProposedWriteoffs({handoff}: {handoff: Handoff<'writeoff'>}) {
 
   const writeoffs = lines.flatMap(line => readWriteoff({...line, place}, date.iso) ?? []);
   const isReady = lines.length > 0 && writeoffs.length === lines.length;
-  const save = useSave(() => {
+  const book = () => {
     createManualWriteoffs(db, writeoffs, seedDeps);
-    finishHandoff(handoff.id, `позиций ${writeoffs.length}`);
-  });
+    return `позиций ${writeoffs.length}`;
+  };
+  const save = useSave(() => bookHandoff(handoff, book), close);
   const changeLine = (key: number, changed: Partial<ProposedLine>) =>
     setLines(old => old.map(line => (line.key === key ? {...line, ...changed} : line)));
   return (
