@@ -32,13 +32,11 @@ export function AppHeader({title, attention}: AppHeaderProps) {
         </Text>
         <View style={styles.buttons}>
           {features.crews && <WorkspaceChip />}
-          {features.assistant && (
-            <HeaderButton
-              icon="sparkles"
-              label="Ассистент"
-              onPress={() => router.push('/assistant')}
-            />
-          )}
+          <HeaderButton
+            icon="sparkles"
+            label="Ассистент"
+            onPress={() => router.push('/assistant')}
+          />
           <ThemeToggle />
         </View>
       </View>

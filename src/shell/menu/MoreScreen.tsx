@@ -30,8 +30,8 @@ export function MoreScreen() {
   const [name, reload] = useDbQuery(() => getSetting(appDb, 'profile_name') || 'Профиль');
   const refresh = useScreenRefresh(reload);
   const writeToUs = () => router.push({pathname: '/feedback', params: {screen: 'menu'}});
-  const rest = availableRows([
-    features.assistant && {
+  const rest: MenuRow[] = [
+    {
       icon: 'sparkles',
       title: 'Ассистент',
       hint: 'спросите своими словами про деньги и данные',
@@ -55,7 +55,7 @@ export function MoreScreen() {
       hint: `версия ${versionLabel()}, оферта, политика`,
       onPress: () => router.push('/menu/about'),
     },
-  ]);
+  ];
   return (
     <Screen bottom="tabs" onRefresh={refresh}>
       <ProfileRow name={name} />

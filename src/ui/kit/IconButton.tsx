@@ -12,11 +12,13 @@ export type IconButtonProps = {
   disabled?: boolean;
   /** The icon is muted, as beside many others of its kind. */
   quiet?: boolean;
+  /** Of the icon, where `style` gives the button a fill. */
+  color?: string;
   style?: StyleProp<ViewStyle>;
 };
 
 /** A bare icon to press, with the room that any button has. */
-export function IconButton({icon, label, onPress, disabled, quiet, style}: IconButtonProps) {
+export function IconButton({icon, label, onPress, disabled, quiet, color, style}: IconButtonProps) {
   const {ink, inkMuted} = usePalette();
   return (
     <Pressable
@@ -31,7 +33,7 @@ export function IconButton({icon, label, onPress, disabled, quiet, style}: IconB
         disabled && styles.disabled,
       ]}
     >
-      <Icon name={icon} size={22} color={quiet ? inkMuted : ink} />
+      <Icon name={icon} size={22} color={color ?? (quiet ? inkMuted : ink)} />
     </Pressable>
   );
 }

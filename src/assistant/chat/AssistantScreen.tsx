@@ -1,0 +1,86 @@
+import {router} from 'expo-router';
+import {useRef, useState} from 'react';
+import {StyleSheet, View} from 'react-native';
+import {handoffRoute} from '#/assistant/handoffs/handoffs';
+import {BulkConfirmSheet, bulkNote} from '#/assistant/prices/BulkConfirmSheet';
+import type {BulkLine} from '#/assistant/prices/price-ops';
+import type {AssistantProposal} from '#/assistant/proposals/proposal';
+import {usePalette} from '#/ui/theme';
+import {useWorkspaceDb} from '#/ui/workspace/context';
+import {useObjectPriceOffer} from '#/widgets/prices/useObjectPriceOffer';
+import {useVoiceInput} from '#/widgets/voice/useVoiceInput';
+import {Bubble, ProgressBubble} from './Bubbles';
+import {ChatList} from './ChatList';
+import {Introduction} from './Introduction';
+import {ProposalCard} from './ProposalCard';
+import type {TypedQuestion} from './QuestionRow';
+import {QuestionRow} from './QuestionRow';
+import {useConversation} from './useConversation';
+
+type PriceCheck = {index: number; proposal: AssistantProposal<'set_prices'>; lines: BulkLine[]};
+
+export function AssistantScreen() {
+  const {bg} = usePalette();
+  const [conversation, {items, progress}] = useConversation();
+  const {offer, sheet: offerSheet} = useObjectPriceOffer(useWorkspaceDb());
+  const [check, setCheck] = useState<PriceCheck | null>(null);
+  const questionRow = useRef<TypedQuestion>(null);
+  const voice = useVoiceInput(clip => {
+    questionRow.current?.clear();
+    return conversation.askByVoice(clip);
+  });
+  const isWaiting = progress !== '';
+
+  const ask = (question: string) => {
+    questionRow.current?.clear();
+    void conversation.ask(question);
+  };
+  const decide = (index: number, yes: boolean, lines?: BulkLine[]) => {
+    const next = conversation.decide(index, yes, lines);
+    if (next?.open === 'form') router.push(handoffRoute(next.handoff));
+    if (next?.open === 'offer') offer(next.updates);
+    if (next?.open === 'prices') {
+      setCheck({index, proposal: next.proposal, lines: next.proposal.changes});
+    }
+  };
+  return (
+    <View style={[styles.screen, {backgroundColor: bg}]}>
+      <ChatList>
+        {items.length === 0 && (
+          <Introduction disabled={isWaiting || voice.recording || voice.busy} onAsk={ask} />
+        )}
+        {items.map((item, index) =>
+          item.kind === 'proposal' ? (
+            <ProposalCard
+              key={index}
+              item={item}
+              disabled={isWaiting}
+              onApply={() => decide(index, true)}
+              onDecline={() => decide(index, false)}
+            />
+          ) : (
+            <Bubble key={index} {...item} />
+          ),
+        )}
+        {isWaiting && <ProgressBubble label={progress} />}
+      </ChatList>
+      {check && (
+        <BulkConfirmSheet
+          title={check.proposal.objectId ? `«${check.proposal.objectName}»` : 'прайс по умолчанию'}
+          note={bulkNote(check.proposal.objectId)}
+          lines={check.lines}
+          onChange={lines => setCheck({...check, lines})}
+          onSave={() => {
+            setCheck(null);
+            decide(check.index, true, check.lines);
+          }}
+          onClose={() => setCheck(null)}
+        />
+      )}
+      {offerSheet}
+      <QuestionRow ref={questionRow} voice={voice} isWaiting={isWaiting} onAsk={ask} />
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({screen: {flex: 1}});

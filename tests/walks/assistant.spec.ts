@@ -1,0 +1,181 @@
+import type {Page} from '@playwright/test';
+import type {Wish} from '../server/assistant';
+import {lastTold, scriptTools} from '../server/assistant';
+import type {ScriptedModel} from '../server/scripted-model';
+import {fakeDevices, filesIn, speak} from './devices';
+import {expect, test} from './fixtures';
+import {shown} from './opening';
+import {openWithPrices, savedPrices} from './price-steps';
+import {answer, button, giveConsent} from './steps';
+
+test.use(fakeDevices());
+
+const CABLE = 'Кабель ВВГнг-LS 3×1,5';
+
+const field = (page: Page) => page.getByPlaceholder('Вопрос - текстом или голосом');
+
+async function openChat(page: Page) {
+  const books = await openWithPrices(page);
+  await giveConsent(page);
+  await button(page, 'Ассистент').click();
+  return books;
+}
+
+/** Asks, and waits for the answer that the model gives after these tools. */
+async function ask(page: Page, model: ScriptedModel, question: string, ...wishes: Wish[]) {
+  if (wishes.length > 0) scriptTools(model, ...wishes);
+  model.script('assistant', `Ответ на «${question}»`);
+  await field(page).fill(question);
+  await button(page, 'Отправить').click();
+  await expect(shown(page, `Ответ на «${question}»`)).toBeVisible();
+  return lastTold(model);
+}
+
+const rows = (page: Page, query: string) =>
+  page.evaluate(text => app.expoDb.getAllSync<object>(text).map(Object.values), query);
+
+test('a question is answered from the books while the chat is left, and the next one is spoken', async ({
+  page,
+  standIn: {model, faults},
+}) => {
+  await openChat(page);
+  const marked = '**Никто** <a href="https://a.example">не должен</a>';
+  scriptTools(model, ['get_overview'], ['list_objects']);
+  model.script('assistant', marked);
+  const first = faults.hold('/assistant');
+  const second = faults.hold('/assistant');
+  await button(page, 'Кто из заказчиков мне должен?').click();
+  await expect(shown(page, 'Думаю…')).toBeVisible();
+  await page.goBack();
+  first.release();
+  await second.arrived;
+  await button(page, 'Ассистент').click();
+  await expect(shown(page, 'Смотрю объекты…')).toBeVisible();
+  await expect(button(page, 'Спросить голосом')).toBeDisabled();
+  await field(page).fill('А кому должен я?');
+  await expect(button(page, 'Отправить')).toBeDisabled();
+  second.release();
+  await expect(shown(page, marked)).toBeVisible();
+  expect(JSON.stringify(lastTold(model).results)).toMatch(/customers_owe_total.*"Дом"/);
+
+  faults.dropRequest('/assistant');
+  await button(page, 'Отправить').click();
+  await expect(shown(page, 'Ассистенту нужен интернет')).toBeVisible();
+
+  model.script('assistant_voice', {text: 'Какая маржа?'});
+  model.script('assistant', 'Пока нулевая.');
+  await speak(page, 'Спросить голосом', 'Остановить запись и спросить');
+  await expect(shown(page, 'Пока нулевая.')).toBeVisible();
+  await expect(field(page)).toHaveValue('');
+  expect(lastTold(model).questions).toEqual(['Кто из заказчиков мне должен?', 'Какая маржа?']);
+  expect(await filesIn(page, 'voice')).toEqual([]);
+});
+
+test('merges, a fix and new prices are applied in the chat, and the model hears of it', async ({
+  page,
+  standIn: {model},
+}) => {
+  const {socket, cable} = await openChat(page);
+  const twins = await page.evaluate(() => {
+    const {appDb: db, seedDeps: deps, ledger} = app;
+    const material = (name: string) =>
+      ledger.createMaterial(db, {name, unit: 'м', is_consumable: false}, deps);
+    return {
+      work: ledger.createWorkType(db, {name: 'Точка', unit: 'шт', default_price: 100}, deps),
+      materials: ['Провод', 'Гофра 20', 'гофра-20'].map(material),
+    };
+  });
+  const {results} = await ask(page, model, 'Проверь', ['run_audit']);
+  const finding_id = /"finding_id":"([^"]+)"/.exec(JSON.stringify(results))?.[1];
+  const reason = 'одно и то же';
+  await ask(
+    page,
+    model,
+    'Наведи порядок',
+    ['propose_merge_materials', {keep_id: cable, drop_id: twins.materials[0], reason}],
+    ['propose_merge_works', {keep_id: socket, drop_id: twins.work, reason}],
+    ['propose_audit_fix', {finding_id}],
+    ['propose_buy_add', {lines: [{name: 'Гипс'}]}],
+  );
+  await expect(button(page, 'Не надо').last()).toBeInViewport();
+  await expect(shown(page, `Почему: ${reason}`)).toHaveCount(2);
+  for (const count of [1, 2, 3]) {
+    await button(page, 'Применить').first().click();
+    await expect(shown(page, 'Применено')).toHaveCount(count);
+  }
+  await button(page, 'Не надо').click();
+  await expect(shown(page, 'Отклонено')).toBeVisible();
+  expect(await rows(page, 'SELECT count(*) FROM materials WHERE deleted_at IS NULL')).toEqual([
+    [2],
+  ]);
+
+  const raise: Wish = ['propose_raise_prices', {object_id: null, percent: 10, reason: ''}];
+  expect((await ask(page, model, 'Подними цены', raise)).questions.at(-1)).toMatch(
+    /«Провод» в «Кабель.* - применено; объединить «Точка» в «Розетка» - применено; .+ - применено; в «Купить» \(1\) - отклонено\]\nПодними цены$/,
+  );
+  await button(page, 'Проверить').click();
+  await button(page, 'Отмена').click();
+  await button(page, 'Проверить').click();
+  await page.getByRole('checkbox', {name: /^Штроба/}).click();
+  await button(page, 'Сохранить (1)').click();
+  await button(page, 'Обновить (1)').click();
+  await expect(shown(page, 'Применено')).toHaveCount(4);
+  expect(await savedPrices(page)).toEqual({
+    list: {Розетка: 550, Штроба: 300},
+    object: {Розетка: 550},
+  });
+  expect((await ask(page, model, 'Спасибо')).questions.at(-1)).toBe(
+    '[Решения по предложениям: цены по умолчанию (2) - применено (1 из 2)]\nСпасибо',
+  );
+});
+
+test('four proposals are saved in their forms, each once', async ({page, standIn: {model}}) => {
+  const {house: object_id} = await openChat(page);
+  const cable = {name: CABLE, unit: 'м'};
+  await ask(
+    page,
+    model,
+    'Запиши',
+    ['propose_price_pull', {object_id}],
+    ['propose_receipt', {object_id, lines: [{...cable, qty: 100, price_rub: 60}]}],
+    ['propose_writeoff', {object_id, lines: [{...cable, qty: 30}]}],
+    ['propose_buy_add', {object_id, lines: [{name: 'Гипс', qty: 5, unit: 'кг', who: 'customer'}]}],
+  );
+  const check = button(page, 'Проверить').first();
+  const applied = shown(page, 'Применено');
+
+  await check.click();
+  await button(page, 'Добавить (1)').click();
+  await answer(page, 'Добавлено работ: 1');
+  await page.goBack();
+  await expect(applied).toHaveCount(1);
+
+  // Both taps come before the form covers the button.
+  await check.evaluate((element: HTMLElement) => [element.click(), element.click()]);
+  await button(page, 'Провести приход').click();
+  await expect(applied).toHaveCount(2);
+
+  for (const save of ['Списать', 'Добавить в список (1)']) {
+    await check.click();
+    const lower = await button(page, save).elementHandle();
+    await page.evaluate(() => app.router.push(location.pathname + location.search));
+    await lower?.waitForElementState('hidden');
+    await button(page, save).click();
+    await expect(shown(page, 'Предложение устарело')).toBeVisible();
+    await page.goBack();
+  }
+  await expect(applied).toHaveCount(4);
+
+  expect(await rows(page, 'SELECT stock_qty, avg_price FROM materials')).toEqual([[70, 6000]]);
+  expect(await rows(page, 'SELECT name, qty, who FROM buy_items')).toEqual([
+    ['Гипс', 5, 'customer'],
+  ]);
+  expect((await ask(page, model, 'Всё?')).questions.at(-1)).toBe(
+    `[Решения по предложениям: ${[
+      'подтянуть работы в «Дом» (1) - сохранено (добавлено 1)',
+      'приход на «Дом» (1) - сохранено (позиций 1)',
+      'списание на «Дом» (1) - сохранено (позиций 1)',
+      'в «Купить» (1) - сохранено (добавлено 1)',
+    ].join('; ')}]\nВсё?`,
+  );
+});
