@@ -1,7 +1,6 @@
 import {router} from 'expo-router';
 import {StyleSheet, Text, View} from 'react-native';
 import {useSafeAreaInsets} from 'react-native-safe-area-context';
-import {features} from '#/ui/features';
 import {LogoMark} from '#/ui/kit/LogoMark';
 import {HeaderButton} from '#/ui/tabs/HeaderButton';
 import {ThemeToggle} from '#/ui/tabs/ThemeToggle';
@@ -31,7 +30,7 @@ export function AppHeader({title, attention}: AppHeaderProps) {
           {title}
         </Text>
         <View style={styles.buttons}>
-          {features.crews && <WorkspaceChip />}
+          <WorkspaceChip />
           <HeaderButton
             icon="sparkles"
             label="Ассистент"

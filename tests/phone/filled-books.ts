@@ -79,5 +79,8 @@ export function fillBooks() {
     wanted,
     payment,
     report,
+    // Crews and their invites are kept by the server alone.
+    crew: deps.newId(),
+    inviteCode: 'ABCDEF-GH2345',
   };
 }

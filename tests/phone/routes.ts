@@ -8,6 +8,8 @@ type Entry = keyof FilledBooks;
 const PARAMETERS: Record<string, Entry> = {
   'confirm/receipt/[id]': 'receipt',
   'confirm/voice/[id]': 'dictation',
+  'crew/[id]': 'crew',
+  'join/[code]': 'inviteCode',
   'material/[id]': 'material',
   'object/[id]': 'object',
   'report/[objectId]': 'object',

@@ -11,13 +11,18 @@ const MODULE = 8;
 
 export function holdCodeToCamera(text: string): void {
   const {modules} = create(text);
-  const side = modules.size * MODULE;
+  holdPictureToCamera(modules.size * MODULE, (x, y) =>
+    Boolean(modules.get(Math.floor(y / MODULE), Math.floor(x / MODULE))),
+  );
+}
+
+/** A square in black and white, of an even number of points a side. */
+export function holdPictureToCamera(side: number, isDark: (x: number, y: number) => boolean): void {
   const [left, top] = [(WIDTH - side) / 2, (HEIGHT - side) / 2];
   const brightness = Buffer.alloc(WIDTH * HEIGHT, 235);
   for (let y = 0; y < side; y++) {
     for (let x = 0; x < side; x++) {
-      const isDark = modules.get(Math.floor(y / MODULE), Math.floor(x / MODULE));
-      if (isDark) brightness[(top + y) * WIDTH + left + x] = 16;
+      if (isDark(x, y)) brightness[(top + y) * WIDTH + left + x] = 16;
     }
   }
   const head = Buffer.from(`YUV4MPEG2 W${WIDTH} H${HEIGHT} F10:1 Ip A1:1 C420jpeg\nFRAME\n`);

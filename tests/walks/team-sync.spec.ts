@@ -124,7 +124,7 @@ test('a space that the server has lost is rebuilt, and home says so until it is 
   await openBooks(page);
   await signIn(page, standIn);
   await expect.poll(() => onServer(standIn, 'objects', 'name')).toEqual(['Дом']);
-  await expect(page.getByRole('button', {name: 'Открыть «Бригада»'})).toBeHidden();
+  await expect(page.getByRole('button', {name: 'Открыть «Бригада»'})).toBeVisible();
   await shown(page, 'Дом', {exact: true}).click();
   await expect(shown(page, ALL_SENT)).toBeVisible();
 

@@ -222,7 +222,12 @@ test('on an owner’s object a crew member bears only what the terms leave him',
       owner_object_id: own,
       request_ids: '[]',
       status: 'accepted',
-      lines: JSON.stringify([counted, {...counted, counted: false}, {...counted, kind: 'work'}]),
+      lines: JSON.stringify([
+        counted,
+        {...counted, counted: false},
+        {...counted, kind: 'work'},
+        {...counted, material_terms: 'member'},
+      ]),
     })
     .run();
 
@@ -238,4 +243,7 @@ test('on an owner’s object a crew member bears only what the terms leave him',
     ];
     expect(finance.get(site)?.material).toBe(sumKopecks(borne) + used);
   }
+
+  db.update(brigadeReports).set({status: 'returned'}).run();
+  expect(reportTransit(db, report_id)).toBe(0);
 });

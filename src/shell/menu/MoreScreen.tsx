@@ -6,7 +6,6 @@ import {HELP_URL} from '#/domain/maker';
 import {versionLabel} from '#/platform/app-info';
 import {openLink} from '#/platform/links';
 import {showError} from '#/ui/errors/show-error';
-import {features} from '#/ui/features';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
 import {Icon} from '#/ui/kit/Icon';
@@ -65,15 +64,13 @@ export function MoreScreen() {
         hint="ошибка, идея, вопрос"
         onPress={writeToUs}
       />
-      {features.crews && (
-        <Plaque
-          icon="users"
-          caption="Совместный доступ"
-          title="Бригада"
-          hint="объекты, участники и синхронизация"
-          onPress={() => router.push('/brigade')}
-        />
-      )}
+      <Plaque
+        icon="users"
+        caption="Совместный доступ"
+        title="Бригада"
+        hint="объекты, участники и синхронизация"
+        onPress={() => router.push('/brigade')}
+      />
       <MenuGroup
         rows={availableRows([
           {

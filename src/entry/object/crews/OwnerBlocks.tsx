@@ -2,6 +2,7 @@ import {router} from 'expo-router';
 import {formatRub} from '#/domain';
 import {readBrigadeMap} from '#/ledger/crews/brigade-map';
 import type {BuildingObject} from '#/ledger/objects/objects';
+import {features} from '#/ui/features';
 import {Button} from '#/ui/kit/Button';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
@@ -29,7 +30,7 @@ export function CrewsWaiting({waiting}: {waiting: WaitingForOwner | null}) {
   const [newest] = handovers;
   return (
     <>
-      {newest && (
+      {features.handovers && newest && (
         <Button
           title={`Материал бригад: ждёт вас - ${handovers.length}`}
           kind="secondary"
@@ -77,7 +78,7 @@ export function CrewCards({object: {id, shared_at}, crews, reload}: CrewCardsPro
       {applied + failed > 0 && (
         <Muted>{`Изменения с ПК: проведено ${applied}, ошибок ${failed}`}</Muted>
       )}
-      {shared_at && onObject.length > 0 && (
+      {features.crewReports && shared_at && onObject.length > 0 && (
         <Button
           title="Отчёты бригад по объекту"
           kind="secondary"

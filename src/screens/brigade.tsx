@@ -1,0 +1,1 @@
+export {BrigadeScreen as default} from '#/team/crews/hub/BrigadeScreen';

@@ -1,0 +1,6 @@
+import {useLocalSearchParams} from 'expo-router';
+import {RatesScreen} from '#/team/crews/rates/RatesScreen';
+
+export default function RatesRoute() {
+  return <RatesScreen {...useLocalSearchParams<{id: string; object?: string}>()} />;
+}

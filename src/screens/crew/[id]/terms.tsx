@@ -1,0 +1,6 @@
+import {useLocalSearchParams} from 'expo-router';
+import {TermsScreen} from '#/team/crews/rates/TermsScreen';
+
+export default function TermsRoute() {
+  return <TermsScreen {...useLocalSearchParams<{id: string}>()} />;
+}

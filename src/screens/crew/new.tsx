@@ -1,0 +1,1 @@
+export {NewCrewScreen as default} from '#/team/crews/card/NewCrewScreen';

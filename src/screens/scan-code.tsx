@@ -1,0 +1,1 @@
+export {ScanCodeScreen as default} from '#/team/crews/joining/ScanCodeScreen';

@@ -1,0 +1,102 @@
+import {router} from 'expo-router';
+import {StyleSheet, Text, View} from 'react-native';
+import type {MemberBrigadeMark} from '#/ledger/crews/links';
+import type {Membership} from '#/ledger/crews/memberships';
+import {memberBrigades} from '#/ledger/crews/memberships';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useTableVersion} from '#/ui/hooks/useTableVersion';
+import {Card} from '#/ui/kit/Card';
+import type {IconName} from '#/ui/kit/Icon';
+import {Icon} from '#/ui/kit/Icon';
+import {ListItem} from '#/ui/kit/ListItem';
+import {Pill} from '#/ui/kit/Pill';
+import {Title} from '#/ui/kit/Text';
+import {fs, spacing, type, usePalette} from '#/ui/theme';
+import {useWorkspaceDb} from '#/ui/workspace/context';
+import {Dot} from '#/widgets/crews/Dot';
+import {ObjectAvatar} from '#/widgets/crews/ObjectAvatar';
+import {toneColors} from '#/widgets/crews/SoftChip';
+
+const CLOSED = 'доступ закрыт';
+
+/** Where less than this is left beside the chip, the chip takes a line of its own. */
+const HEADING_WIDTH = 130;
+
+const openObject = (id: string) => router.push({pathname: '/object/[id]', params: {id}});
+
+/** The crews of other owners in which the user works. */
+export function MemberBrigades() {
+  const db = useWorkspaceDb();
+  const version = useTableVersion(['brigade_links', 'objects']);
+  const [crews] = useDbQuery(() => memberBrigades(db), [db, version]);
+  if (crews.length === 0) return null;
+  return (
+    <>
+      <Title>Я в бригадах</Title>
+      {crews.map(crew => (
+        <BrigadeCard key={crew.space} b={crew} open={openObject} />
+      ))}
+    </>
+  );
+}
+
+export function BrigadeCard({b, open}: {b: Membership; open: (objectId: string) => void}) {
+  const palette = usePalette();
+  const {owner_name: owner, color, active} = b;
+  const brigade = b.brigade?.trim() || null;
+  const name = brigade ?? owner ?? 'Бригада';
+  const mark: MemberBrigadeMark = {id: b.mark_id, name, color, owner, brigade, active};
+  return (
+    <Card>
+      <View style={[styles.row, styles.head]}>
+        <Dot mark={mark} size={24} ring={palette.surface} />
+        <Text
+          numberOfLines={2}
+          style={[type.heading, styles.text, {minWidth: fs(HEADING_WIDTH), color: palette.ink}]}
+        >
+          {brigade ? `«${brigade}»` : name}
+        </Text>
+        <AccessChip active={active} />
+      </View>
+      {owner && <InfoRow icon="user">{`Пригласил: ${owner}`}</InfoRow>}
+      <InfoRow icon="building-2">{`Объектов: ${b.objects.length}`}</InfoRow>
+      <View style={[styles.objects, {borderColor: palette.line}]}>
+        {b.objects.map(object => (
+          <ListItem
+            key={object.id}
+            title={object.name}
+            right={object.active ? null : CLOSED}
+            leading={
+              <ObjectAvatar name={object.name} objectId={object.id} size={36} square mark={mark} />
+            }
+            onPress={() => open(object.id)}
+          />
+        ))}
+      </View>
+    </Card>
+  );
+}
+
+export function InfoRow({icon, children}: {icon: IconName; children: string}) {
+  const {inkMuted} = usePalette();
+  return (
+    <View style={styles.row}>
+      <Icon name={icon} size={18} color={inkMuted} />
+      <Text numberOfLines={1} style={[type.small, styles.text, {color: inkMuted}]}>
+        {children}
+      </Text>
+    </View>
+  );
+}
+
+export function AccessChip({active}: {active: boolean}) {
+  const {bg, fg} = toneColors(usePalette(), active ? 'ok' : 'muted');
+  return <Pill label={active ? 'активен' : CLOSED} fill={bg} ink={fg} />;
+}
+
+const styles = StyleSheet.create({
+  row: {flexDirection: 'row', alignItems: 'center', gap: spacing.sm},
+  head: {flexWrap: 'wrap'},
+  text: {flex: 1},
+  objects: {borderTopWidth: StyleSheet.hairlineWidth},
+});

@@ -1,0 +1,156 @@
+import {expect, it, test, vi} from 'vitest';
+import {brigadeGiven} from '#/db/schema/team';
+import {readBrigadeMap} from '#/ledger/crews/brigade-map';
+import {describeError} from '#/ui/errors/error-texts';
+import type {CrewOwner} from '../../../tests/server/crew';
+import {withCrew} from '../../../tests/server/crew';
+import {inviteLink} from './codes';
+import type {InviteRow} from './crew-rows';
+import type {OwnerPhone} from './owner-team';
+import {OwnerTeam} from './owner-team';
+
+const POST_INVITE = /^POST .*\/invites$/;
+const GET_MEMBERS = /^GET .*\/members$/;
+
+/** The owner's screen, and all that it has put before him. */
+async function openScreen(owner: CrewOwner, own: Partial<OwnerPhone> = {}) {
+  const {db, deps, client} = owner;
+  const {account_id: account} = await client.team.sharedSpaces();
+  const errors: string[] = [];
+  const shared: string[] = [];
+  const appAlert = vi.fn<OwnerPhone['appAlert']>();
+  const team = new OwnerTeam({
+    db,
+    deps,
+    session: {account, client},
+    showError: error => errors.push(describeError(error).title),
+    share: text => shared.push(text),
+    appAlert,
+    ...own,
+  });
+  await team.loadOnFocus();
+  const rows = () => team.getSnapshot().rows;
+  const invites = () => rows().filter((row): row is InviteRow => row.kind === 'invite');
+  return {team, rows, invites, errors, shared, appAlert};
+}
+
+it("hands out an invite in the owner's name, and marks its objects", async () => {
+  const {owner} = await withCrew();
+  const {team, invites, shared} = await openScreen(owner);
+  expect(team.getSnapshot()).toMatchObject({space: owner.space, ownerName: null, loaded: true});
+  const created = vi.fn();
+  await team.saveOwnerName(' ИП  Орлов ');
+  await team.createInvite(' Север ', [owner.garage.id], created, 4);
+
+  const {id, code} = invites()[0]!;
+  expect(created).toHaveBeenCalledExactlyOnceWith(id);
+  expect(shared).toEqual([expect.stringContaining(inviteLink(code))]);
+  expect(shared[0]).toContain('от ИП Орлов в бригаду «Север»');
+  expect(readBrigadeMap(owner.db).get(owner.garage.id)).toEqual([
+    {id, name: 'Север', color: 4, invite: true},
+  ]);
+});
+
+test.each([
+  ['the same colour', 1, 1],
+  ['another colour', 2, 2],
+])('an invite whose answer was lost, asked for again in %s', async (_, color, made) => {
+  const {owner, standIn} = await withCrew();
+  const {team, invites, errors} = await openScreen(owner);
+  const objects = [owner.house.id, owner.garage.id];
+  standIn.faults.loseAnswer(POST_INVITE);
+  await team.createInvite('Север', objects, () => {}, 1);
+  await team.createInvite('Север ', [...objects].reverse(), () => {}, color);
+  expect(errors).toEqual(['Нет связи с сервером']);
+  expect(invites()).toHaveLength(made);
+});
+
+it('shares the code of a new invite although the list fails to load', async () => {
+  const {owner, standIn} = await withCrew();
+  const {team, errors, shared} = await openScreen(owner);
+  const created = vi.fn();
+  standIn.faults.dropRequest(GET_MEMBERS);
+  await team.createInvite('Север', [owner.house.id], created);
+  expect([errors.length, shared.length, created.mock.calls.length]).toEqual([0, 1, 1]);
+});
+
+it('changes crews and invites alike; a reissued invite has a new code and no colour', async () => {
+  const {owner, member} = await withCrew();
+  const {team, rows, invites, errors} = await openScreen(owner);
+  await team.createInvite('Север', [owner.house.id], () => {});
+  for (const row of rows()) {
+    await team.rename(row, ` ${row.label} 2 `);
+    await team.recolor(row, 7);
+  }
+  await team.setScope(member.id, []);
+  expect(rows()).toMatchObject([
+    {label: 'Электрики 2', color: 7, objects: []},
+    {label: 'Север 2', color: 7},
+  ]);
+
+  const old = invites()[0]!;
+  await team.reissueInvite(old, [owner.garage.id], ' ', () => {});
+  expect(invites()).toMatchObject([{label: 'Север 2', color: null, objects: [owner.garage.id]}]);
+  expect(invites()[0]!.code).not.toBe(old.code);
+  await team.cancelInvite(invites()[0]!);
+  expect([invites(), errors]).toEqual([[], []]);
+});
+
+it('revokes a crew only when told so, and warns of material that it still holds', async () => {
+  const {owner, member} = await withCrew();
+  const {team, rows, appAlert} = await openScreen(owner);
+  team.revoke(rows()[0]!);
+  const given = {member_id: member.id, object_id: owner.house.id, qty: 3};
+  const handed = {id: 'given', part: 'stock', source: 'handover', ref_id: 'handover'};
+  owner.db
+    .insert(brigadeGiven)
+    .values({...given, material_id: owner.materials.cable, ...handed, created_at: owner.deps.now()})
+    .run();
+  const revoked = new Promise<void>(done => team.revoke(rows()[0]!, done));
+
+  const [plain, warned] = appAlert.mock.calls;
+  expect(plain![1]).not.toContain('Забрать остаток');
+  expect(warned![1]).toContain('Забрать остаток');
+  expect(await owner.team.members(owner.space)).toMatchObject([{revoked_at: null}]);
+  warned![2]!.find(button => button.text === 'Отозвать')!.onPress!();
+  await revoked;
+  expect(rows()).toMatchObject([{kind: 'revoked'}]);
+  expect(readBrigadeMap(owner.db).size).toBe(0);
+});
+
+it('keeps its list through a failed load, which a line tells on focus and a dialog by hand', async () => {
+  const {owner, standIn} = await withCrew();
+  const {team, rows, errors} = await openScreen(owner);
+  standIn.faults.dropRequest(GET_MEMBERS, 2);
+  await team.load();
+  expect(team.getSnapshot()).toMatchObject({loadError: false, busy: false});
+  await team.loadOnFocus();
+  expect(team.getSnapshot().loadError).toBe(true);
+  expect([errors, rows().length]).toEqual([['Нет связи с сервером'], 1]);
+  await team.load();
+  expect(team.getSnapshot().loadError).toBe(false);
+});
+
+it('ignores a second action, and the answer to the first once the screen is gone', async () => {
+  const {owner, standIn} = await withCrew();
+  const {team, errors, shared, invites} = await openScreen(owner);
+  const created = vi.fn();
+  const post = standIn.faults.hold(POST_INVITE);
+  const first = team.createInvite('Север', [owner.house.id], created);
+  await team.createInvite('Юг', [owner.house.id], created);
+  await post.arrived;
+  expect(team.getSnapshot().busy).toBe(true);
+  team.setShown(false);
+  post.release();
+  await first;
+
+  expect(await owner.team.invites(owner.space)).toMatchObject([{name: 'Север'}]);
+  expect([errors, shared, invites(), created.mock.calls]).toEqual([[], [], [], []]);
+});
+
+it("holds nothing of the books' space for another account", async () => {
+  const {owner, member} = await withCrew();
+  const {team} = await openScreen(owner, {session: member});
+  expect(team.getSnapshot()).toMatchObject({space: null, rows: [], loadError: true});
+  await expect(team.ensureSpace()).rejects.toThrow('принадлежит другому аккаунту');
+});

@@ -1,0 +1,254 @@
+import {and, isNotNull, isNull} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {objects} from '#/db/schema/ledger';
+import {inRussian} from '#/domain';
+import {saveBrigadeMap} from '#/ledger/crews/brigade-map';
+import {memberHasGiven} from '#/ledger/crews/reserve';
+import type {KeloClient} from '#/server/client/kelo-client';
+import type {TeamApi} from '#/server/client/team/team-api';
+import type {Invite} from '#/server/formats/team/crews';
+import {readTeamState, teamSpace} from '#/team/capture/state';
+import {ensureTeamSpace} from '#/team/sync/space';
+import type {appAlert} from '#/ui/dialogs/app-alert';
+import {inviteShareText} from './codes';
+import type {CrewRow} from './crew-rows';
+import {brigadeMapOf, crewRows, until} from './crew-rows';
+
+export interface OwnerPhone {
+  db: Database;
+  deps: ServiceDeps;
+  /** None while nobody is signed in. */
+  session: {account: number; client: KeloClient} | null;
+  showError: (error: unknown) => void;
+  appAlert: typeof appAlert;
+  share: (text: string) => void;
+}
+
+export interface OwnerTeamState {
+  space: string | null;
+  rows: readonly CrewRow[];
+  /** Undefined until the first load. */
+  ownerName: string | null | undefined;
+  busy: boolean;
+  loaded: boolean;
+  loadError: boolean;
+}
+
+export interface TeamObject {
+  id: string;
+  name: string;
+}
+
+type Done = () => void;
+type Created = (inviteId: string) => void;
+type OnServer = (api: TeamApi, space: string) => Promise<unknown>;
+
+const REVOKE_TEXT =
+  'Бригада больше не увидит объекты. Её непринятые записи останутся у вас: их можно принять или отклонить.';
+const STILL_GIVEN_TEXT =
+  'У бригады остался выданный вами материал. После отзыва закройте его: «Материал у бригады» → «Забрать остаток».';
+
+/** The objects that can be shown to a crew, by name. */
+export function teamObjects(db: Database): TeamObject[] {
+  return db
+    .select({id: objects.id, name: objects.name})
+    .from(objects)
+    .where(and(isNotNull(objects.shared_at), isNull(objects.deleted_at)))
+    .all()
+    .sort((a, b) => inRussian(a.name, b.name));
+}
+
+/** The crews of one account as one screen sees them, and all that the owner does to them. */
+export class OwnerTeam {
+  private state: OwnerTeamState;
+  private readonly listeners = new Set<() => void>();
+  private isShown = true;
+  /** The invite whose answer hasn't come: asked for again, it goes under the same id. */
+  private unanswered: {key: string; id: string} | null = null;
+
+  constructor(private readonly phone: OwnerPhone) {
+    const isOwn = readTeamState(phone.db).account === phone.session?.account;
+    this.state = {
+      space: isOwn ? teamSpace(phone.db) : null,
+      rows: [],
+      ownerName: undefined,
+      busy: false,
+      loaded: false,
+      loadError: false,
+    };
+  }
+
+  readonly getSnapshot = (): OwnerTeamState => this.state;
+
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
+  };
+
+  /** Answers that come while it isn't shown are dropped. */
+  setShown(isShown: boolean): void {
+    this.isShown = isShown;
+  }
+
+  /** A failure is told by `loadError` alone. */
+  async loadOnFocus(): Promise<void> {
+    if (this.phone.session) await this.reload().catch(() => this.set({loadError: true}));
+  }
+
+  readonly api = (): TeamApi => this.session().client.team;
+
+  /** Asks the books every time: sync may have rebuilt the space since. */
+  readonly ensureSpace = async (): Promise<string> => {
+    const {db, deps} = this.phone;
+    const {client, account} = this.session();
+    const space = await ensureTeamSpace(db, client.razu, account, () => deps.newId());
+    if (space !== this.state.space) this.set({space});
+    return space;
+  };
+
+  /** One at a time: while another runs, it does nothing. Its failure becomes a dialog. */
+  readonly task = async (action: () => Promise<unknown>): Promise<void> => {
+    if (this.state.busy || !this.isShown) return;
+    this.set({busy: true});
+    try {
+      await action();
+    } catch (error) {
+      if (this.isShown) this.phone.showError(error);
+    } finally {
+      this.set({busy: false});
+    }
+  };
+
+  /** A task of one call, whose answer is taken while the screen is shown. */
+  readonly ask = <T>(
+    call: (api: TeamApi, space: string) => Promise<T>,
+    take: (answer: T) => unknown,
+  ): Promise<void> =>
+    this.task(async () => {
+      const answer = await call(this.api(), await this.ensureSpace());
+      if (this.isShown) await take(answer);
+    });
+
+  readonly load = (): Promise<void> => this.task(() => this.reload());
+
+  readonly saveOwnerName = (name: string, done?: Done): Promise<void> =>
+    this.ask(
+      (api, space) => api.setOwnerName(space, name),
+      saved => {
+        this.set({ownerName: saved.owner_name});
+        done?.();
+      },
+    );
+
+  readonly createInvite = (
+    name: string,
+    objectIds: readonly string[],
+    created: Created,
+    color: number | null = null,
+  ): Promise<void> =>
+    this.ask(
+      (api, space) => {
+        const key = JSON.stringify([[...objectIds].sort(), name.trim(), color]);
+        if (this.unanswered?.key !== key) this.unanswered = {key, id: this.phone.deps.newId()};
+        return api.invite(space, this.unanswered.id, objectIds, name.trim(), color);
+      },
+      invite => {
+        this.unanswered = null;
+        return this.handOut(invite, name.trim(), created);
+      },
+    );
+
+  /** The old code stops working first, since it holds one of the few places. */
+  readonly reissueInvite = (
+    row: CrewRow,
+    objectIds: readonly string[],
+    name: string,
+    created: Created,
+  ): Promise<void> => {
+    const label = name.trim() || row.label;
+    return this.ask(
+      async (api, space) => {
+        await api.revokeInvite(space, row.id);
+        return api.invite(space, this.phone.deps.newId(), objectIds, label);
+      },
+      invite => this.handOut(invite, label, created),
+    );
+  };
+
+  readonly rename = ({id, kind}: CrewRow, name: string, done?: Done): Promise<void> =>
+    this.change(
+      (api, space) => api[kind === 'invite' ? 'renameInvite' : 'rename'](space, id, name.trim()),
+      done,
+    );
+
+  readonly recolor = ({id, kind}: CrewRow, color: number, done?: Done): Promise<void> =>
+    this.change(
+      (api, space) => api[kind === 'invite' ? 'recolorInvite' : 'recolor'](space, id, color),
+      done,
+    );
+
+  readonly setScope = (member: string, objectIds: readonly string[], done?: Done): Promise<void> =>
+    this.change((api, space) => api.scope(space, member, objectIds), done);
+
+  readonly cancelInvite = ({id}: CrewRow, done?: Done): Promise<void> =>
+    this.change((api, space) => api.revokeInvite(space, id), done);
+
+  readonly revoke = ({id, label}: CrewRow, done?: Done): void => {
+    if (!this.isShown) return;
+    this.phone.appAlert(
+      `Отозвать доступ «${label}»?`,
+      memberHasGiven(this.phone.db, id) ? `${REVOKE_TEXT}\n\n${STILL_GIVEN_TEXT}` : REVOKE_TEXT,
+      [
+        {text: 'Отмена', style: 'cancel'},
+        {
+          text: 'Отозвать',
+          style: 'destructive',
+          onPress: () => void this.change((api, space) => api.revoke(space, id), done),
+        },
+      ],
+    );
+  };
+
+  readonly shareCode = (name: string, code: string, expiresAt: string): void =>
+    this.phone.share(inviteShareText(name, code, until(expiresAt), this.state.ownerName ?? null));
+
+  private session() {
+    if (!this.phone.session) throw new Error('Войдите в аккаунт с доступом к Razu');
+    return this.phone.session;
+  }
+
+  private set(change: Partial<OwnerTeamState>): void {
+    this.state = {...this.state, ...change};
+    for (const listener of this.listeners) listener();
+  }
+
+  private async reload(): Promise<void> {
+    const api = this.api();
+    const space = await this.ensureSpace();
+    const [members, invites, ownerName] = await Promise.all([
+      api.members(space),
+      api.invites(space),
+      api.ownerName(space),
+    ]);
+    if (!this.isShown) return;
+    const rows = crewRows(members, invites);
+    saveBrigadeMap(this.phone.db, brigadeMapOf(rows), this.phone.deps);
+    this.set({rows, ownerName, loaded: true, loadError: false});
+  }
+
+  private change(call: OnServer, done?: Done): Promise<void> {
+    return this.ask(call, async () => {
+      await this.reload();
+      if (this.isShown) done?.();
+    });
+  }
+
+  private async handOut(invite: Invite, name: string, created: Created): Promise<void> {
+    // The invite is made, whether the list can be read or not.
+    await this.reload().catch(() => {});
+    if (!this.isShown) return;
+    this.shareCode(name, invite.code, invite.expires_at);
+    created(invite.id);
+  }
+}
