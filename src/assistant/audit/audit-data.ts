@@ -1,4 +1,4 @@
-import {and, count, eq, inArray, isNotNull, isNull, sql} from 'drizzle-orm';
+import {and, count, eq, exists, inArray, isNotNull, isNull, sql} from 'drizzle-orm';
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import type {RecordTable} from '#/db/has-rows';
@@ -23,6 +23,7 @@ import type {BuildingObject} from '#/ledger/objects/objects';
 import {listObjects} from '#/ledger/objects/objects';
 import {listObjectPrices} from '#/ledger/prices/object-price-list';
 
+type PurchaseLines = AuditData['purchases'][number]['items'];
 type NameOf = (objectId: string) => string;
 
 /** What is wrong with the books as they are now, the findings that the user has hidden among it. */
@@ -35,16 +36,12 @@ export function collectAuditData(db: Database): AuditData {
   const objects = listObjects(db, OBJECT_STATUSES);
   const names = new Map(objects.map(({id, name}) => [id, name]));
   const nameOf: NameOf = id => names.get(id) ?? '';
-  const bought = readPurchaseItems(db);
   const recorded = readOutputs(db, nameOf);
   return {
     materials: readMaterials(db),
     workTypes: readWorkTypes(db),
     objectPrices: readObjectPrices(db, objects),
-    purchases: readPurchases(db).map(purchase => ({
-      ...purchase,
-      items: bought.get(purchase.id) ?? [],
-    })),
+    purchases: readPurchases(db),
     outputs: recorded,
     manualWriteoffs: readManualWriteoffs(db, recorded, nameOf),
     objects: withMoney(db, objects),
@@ -63,7 +60,7 @@ function references(db: Database, table: RecordTable, column: SQLiteColumn) {
     .select({id: sql<string>`${column}`, rows: count()})
     .from(table)
     .where(isNull(table.deleted_at))
-    .groupBy(unindexed(column))
+    .groupBy(column)
     .all();
   const byId = new Map(counts.map(({id, rows}) => [id, rows]));
   return (id: string) => byId.get(id) ?? 0;
@@ -105,32 +102,22 @@ function readObjectPrices(db: Database, objects: BuildingObject[]): AuditData['o
   );
 }
 
-function readPurchases(db: Database) {
+/** The lines come packed with their purchase: fetching them cell by cell takes several times as long. */
+function readPurchases(db: Database): AuditData['purchases'] {
+  const {material_id, qty, price} = purchaseItems;
+  const line = sql`json_object('material_id', ${material_id}, 'qty', ${qty}, 'price', ${price})`;
+  const lines = db
+    .select({packed: sql`json_group_array(${line} order by ${storageOrder(purchaseItems)})`})
+    .from(purchaseItems)
+    .where(and(eq(purchaseItems.purchase_id, purchases.id), isNull(purchaseItems.deleted_at)));
+  const items = sql`${lines}`.mapWith((packed: string) => JSON.parse(packed) as PurchaseLines);
   const {id, object_id, doc_date, supplier, total, is_customer_supplied} = purchases;
   return db
-    .select({id, object_id, doc_date, supplier, total, is_customer_supplied})
+    .select({id, object_id, doc_date, supplier, total, is_customer_supplied, items})
     .from(purchases)
     .where(isNull(purchases.deleted_at))
     .orderBy(storageOrder(purchases))
     .all();
-}
-
-function readPurchaseItems(db: Database) {
-  const {purchase_id, material_id, qty, price} = purchaseItems;
-  const items = db
-    .select({purchase_id, material_id, qty, price})
-    .from(purchaseItems)
-    .where(isNull(purchaseItems.deleted_at))
-    .orderBy(storageOrder(purchaseItems))
-    .all();
-  const byPurchase = new Map<string, AuditData['purchases'][number]['items']>();
-  for (const [id, own] of groupBy(items, item => item.purchase_id)) {
-    byPurchase.set(
-      id,
-      own.map(({material_id, qty, price}) => ({material_id, qty, price})),
-    );
-  }
-  return byPurchase;
 }
 
 function readOutputs(db: Database, nameOf: NameOf): AuditData['outputs'] {
@@ -142,11 +129,13 @@ function readOutputs(db: Database, nameOf: NameOf): AuditData['outputs'] {
     .select({id: objectWorks.id})
     .from(objectWorks)
     .where(inArray(objectWorks.work_type_id, normedWorks));
-  const normedOutputs = db
-    .select({id: outputItems.output_id})
+  // Left to itself, SQLite would go through every line with a norm for each output.
+  const normedItems = db
+    .select({id: outputItems.id})
     .from(outputItems)
     .where(
       and(
+        eq(outputItems.output_id, outputs.id),
         isNull(outputItems.deleted_at),
         inArray(unindexed(outputItems.object_work_id), normedLines),
       ),
@@ -160,14 +149,14 @@ function readOutputs(db: Database, nameOf: NameOf): AuditData['outputs'] {
       id: outputs.id,
       object_id: outputs.object_id,
       work_date: outputs.work_date,
-      has_norms: inArray(outputs.id, normedOutputs).mapWith(Boolean),
+      has_norms: exists(normedItems).mapWith(Boolean),
       writeoffs: sql<number>`${writtenOff}`,
     })
     .from(outputs)
     .where(isNull(outputs.deleted_at))
     .orderBy(storageOrder(outputs))
     .all()
-    .map(output => ({...output, object_name: nameOf(output.object_id)}));
+    .map(output => Object.assign(output, {object_name: nameOf(output.object_id)}));
 }
 
 function readManualWriteoffs(
