@@ -32,7 +32,8 @@ export function standardSheet(model: ReportModel): Uint8Array {
     ...reportTable(model).map(tableRow),
     ...customerMaterials(model.customer_materials),
   ];
-  return XlsxPackage({kind: 'report', sheets: [{name: 'Отчёт', columns: COLUMNS, rows}]});
+  const sheet = {name: 'Отчёт', columns: COLUMNS, fitsRows: true, rows};
+  return XlsxPackage({kind: 'report', sheets: [sheet]});
 }
 
 function details({object, period, performer, customer, foreman}: ReportModel): string[] {

@@ -106,7 +106,15 @@ test('the customer reads, comments and accepts a link, and a link taken back die
 
   await page.goto(report);
   await button(page, 'Ссылкой (новая версия)').click();
+  await page.evaluate(() => {
+    const {clipboard} = navigator;
+    clipboard.writeText = () => {
+      Reflect.deleteProperty(clipboard, 'writeText');
+      return Promise.reject(new DOMException('The press is long past', 'NotAllowedError'));
+    };
+  });
   await answer(page, 'Отчёт уже принят', 'Отправить новую версию');
+  await answer(page, 'Отчёт о работах: Дом', 'Скопировать');
   const second = await copiedLink(page);
   await customer.reload();
   await expect(customer.getByRole('heading')).toHaveText(DEAD);

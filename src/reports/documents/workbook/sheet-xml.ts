@@ -17,6 +17,8 @@ export interface Sheet {
   name: string;
   /** At most 26. */
   columns: readonly Column[];
+  /** Each row gets the height that its texts need: not every program works that out itself. */
+  fitsRows?: boolean;
   /** From the first on, each with its cells from column A; a row without cells stays empty. */
   rows: readonly (readonly Cell[])[];
 }
@@ -28,6 +30,13 @@ const TITLE_ROW = 4;
 
 /** Spreadsheet programs take no longer text in a cell. */
 const LONGEST_TEXT = 32_767;
+
+/** In points. */
+const LINE_HEIGHT = 15;
+const ROW_PADDING = 4;
+const TALLEST_ROW = 409;
+/** Of a column's width: letters are wider than the digits that it counts, and words wrap whole. */
+const USED_WIDTH = 0.85;
 
 function columnLetter(index: number): string {
   return String.fromCharCode(65 + index);
@@ -46,7 +55,7 @@ export function sheetXml(sheet: Sheet, {printed}: {printed: boolean}): string {
   const before = `<sheetViews><sheetView workbookViewId="0">${titles}</sheetView></sheetViews>`;
   const after = `<autoFilter ref="A${TITLE_ROW}:${column}${row}"/><printOptions horizontalCentered="1"/><pageMargins left="0.3" right="0.3" top="0.5" bottom="0.5" header="0.2" footer="0.2"/>`;
   const page = `<pageSetup paperSize="9" orientation="${printed ? 'landscape' : 'portrait'}" fitToWidth="1" fitToHeight="0"/>`;
-  const content = `<cols>${columns.map(colXml).join('')}</cols><sheetData>${rows.map(rowXml).join('')}</sheetData>`;
+  const content = `<cols>${columns.map(colXml).join('')}</cols><sheetData>${rows.map((cells, index) => rowXml(sheet, cells, index)).join('')}</sheetData>`;
   return `<worksheet xmlns="${SPREADSHEET}"><sheetPr><pageSetUpPr fitToPage="1"/></sheetPr>${printed ? before + content + after : content}${page}</worksheet>`;
 }
 
@@ -55,10 +64,19 @@ function colXml({width, hidden}: Column, index: number): string {
   return `<col min="${number}" max="${number}" width="${width}"${hidden ? ' hidden="1"' : ''} customWidth="1"/>`;
 }
 
-function rowXml(cells: readonly Cell[], index: number): string {
+function rowHeight(columns: readonly Column[], cells: readonly Cell[]): number {
+  const lines = columns.map(({width}, index) => {
+    const value = cells[index]?.value;
+    return typeof value === 'string' ? Math.ceil(value.length / (width * USED_WIDTH)) : 0;
+  });
+  return Math.min(Math.max(1, ...lines) * LINE_HEIGHT + ROW_PADDING, TALLEST_ROW);
+}
+
+function rowXml({columns, fitsRows}: Sheet, cells: readonly Cell[], index: number): string {
   if (cells.length === 0) return '';
   const number = index + 1;
-  return `<row r="${number}">${cells.map((cell, column) => cellXml(cell, columnLetter(column) + number)).join('')}</row>`;
+  const height = fitsRows ? ` ht="${rowHeight(columns, cells)}"` : '';
+  return `<row r="${number}"${height}>${cells.map((cell, column) => cellXml(cell, columnLetter(column) + number)).join('')}</row>`;
 }
 
 function cellXml({value, style}: Cell, reference: string): string {

@@ -53,6 +53,14 @@ describe('a cell', () => {
   });
 });
 
+test('a fitted row is as tall as its longest text needs', () => {
+  const rows = [5, 40, 9000].map(length => [{value: 1}, {value: 'я'.repeat(length)}]);
+  const sheet = {name: 'Лист', columns: [{width: 5}, {width: 20}], fitsRows: true, rows};
+  const parts = openStrictly(XlsxPackage({kind: 'report', sheets: [sheet]}));
+  const drawn = listOf(parts.get('xl/worksheets/sheet1.xml')!, 'sheetData');
+  expect(drawn.map(row => row.attributes.ht)).toEqual(['19', '49', '409']);
+});
+
 test('a summary filters from its titles on and prints all rows', () => {
   const titles = [
     {value: 'Дата', style: 1},
