@@ -1,6 +1,5 @@
-import {readFile} from 'node:fs/promises';
 import type {Page} from '@playwright/test';
-import {strFromU8, unzipSync} from 'fflate';
+import {downloaded} from './downloads';
 import {expect, test} from './fixtures';
 import {openTabs} from './opening';
 
@@ -15,18 +14,6 @@ async function openBooks(page: Page): Promise<string> {
     ledger.createObject(db, {name: 'Баня'}, deps);
     return ledger.createObject(db, {name: 'Дом'}, deps);
   });
-}
-
-/** The first sheet of the workbook that the button hands over. */
-async function downloaded(page: Page, name: string): Promise<{file: string; sheet: string}> {
-  const handedOver = page.waitForEvent('download');
-  await button(page, name).click();
-  const download = await handedOver;
-  const parts = unzipSync(await readFile(await download.path()));
-  return {
-    file: download.suggestedFilename(),
-    sheet: strFromU8(parts['xl/worksheets/sheet1.xml']!),
-  };
 }
 
 test('a new price reaches the objects and the price list that goes out', async ({page}) => {

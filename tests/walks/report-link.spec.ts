@@ -1,4 +1,5 @@
 import type {Page} from '@playwright/test';
+import {downloaded} from './downloads';
 import {expect, test} from './fixtures';
 import {expectShown, openTabs, shown} from './opening';
 import {answer, button} from './steps';
@@ -133,4 +134,10 @@ test('the customer reads, comments and accepts a link, and a link taken back die
   await expect(note).toBeHidden();
   await button(customer, 'Принять работы').click();
   await expect(customer.getByRole('heading')).toHaveText(DEAD);
+
+  const {file, sheet} = await downloaded(page, 'Excel');
+  expect(file).toMatch(/^Отчёт_Дом_10\.03\.2026-.+\.xlsx$/);
+  expect(sheet).toContain('<v>4399.5</v>');
+  await answer(page, 'Отправили заказчику?', 'Да');
+  await expect(button(page, 'Провести оплату 4 399,50 ₽')).toBeVisible();
 });
