@@ -1,6 +1,6 @@
 import {beforeEach, expect, test, vi} from 'vitest';
 import {SAMPLE_REPORT} from '../../../tests/books/sample-report';
-import {ACT_MAPPING} from '../../../tests/workbooks/act-mapping';
+import {ACT_MAPPING} from '../../../tests/workbooks/act';
 import {shareInBlank, shareXlsx} from './report-workbooks';
 
 const {render, share} = vi.hoisted(() => ({render: vi.fn(), share: vi.fn()}));
