@@ -22,7 +22,7 @@ const MARK = {
   active: true,
 };
 
-const CREWS: CrewData = {member: null, waiting: null, cabinet: {applied: 3, failed: 1}};
+const CREWS: CrewData = {member: null, waiting: null, cabinet: {applied: 3, failed: 1}, twin: null};
 
 const SYNC: TeamStatusView = {
   status: 'ok',

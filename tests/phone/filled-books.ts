@@ -15,6 +15,7 @@ import {startLines} from '#/reports/lines/draft-lines';
 import {createReport} from '#/reports/records/records';
 import {startDatabase} from '#/shell/start/start-database';
 import {RECEIPT, receiptItem} from '../server/receipts';
+import {shareObject} from '../team/shared-object';
 
 export type FilledBooks = ReturnType<typeof fillBooks>;
 
@@ -68,7 +69,11 @@ export function fillBooks() {
   takeJob(db, dictation, 0);
   settleJob(db, dictation, {status: 'done', result_json: JSON.stringify(heard)});
 
+  const {space, object_id: sharedObject} = shareObject(db);
+
   return {
+    space,
+    sharedObject,
     receipt,
     dictation,
     object: object_id,

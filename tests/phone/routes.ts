@@ -14,6 +14,8 @@ const PARAMETERS: Record<string, Entry> = {
   'object/[id]': 'object',
   'report/[objectId]': 'object',
   'report/[objectId]/[id]': 'report',
+  'team/[space]': 'space',
+  'team/[space]/[object]': 'sharedObject',
 };
 
 /** Forms that are opened a second time, on a record. */

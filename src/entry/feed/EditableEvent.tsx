@@ -1,20 +1,28 @@
 import {router} from 'expo-router';
 import {StyleSheet, View} from 'react-native';
+import type {RecordChipState} from '#/ledger/crews/record-status';
 import type {FeedEvent} from '#/ledger/feeds/events';
 import {Icon} from '#/ui/kit/Icon';
 import {PressRow} from '#/ui/kit/PressRow';
 import {Muted} from '#/ui/kit/Text';
 import {spacing, TAP_MIN, usePalette} from '#/ui/theme';
+import {RecordStatus} from '#/widgets/crews/BrigadeRecordStatus';
 import {CategoryDot} from './CategoryDot';
 import {eventOpening} from './event-opening';
 import {eventLine} from './event-texts';
 import {eventMark} from './feed-marks';
 import {FeedEventView} from './FeedEventView';
 
-type EditableEventProps = {e: FeedEvent; objectId: string | null; onChanged: () => void};
+type EditableEventProps = {
+  e: FeedEvent;
+  /** Of a record that a crew member has entered for an owner. */
+  state?: RecordChipState;
+  objectId: string | null;
+  onChanged: () => void;
+};
 
 /** An event as a line that opens what stands behind it. */
-export function EditableEvent({e, objectId, onChanged}: EditableEventProps) {
+export function EditableEvent({e, state, objectId, onChanged}: EditableEventProps) {
   const palette = usePalette();
   const opening = eventOpening(e, objectId);
   const line = (
@@ -23,6 +31,7 @@ export function EditableEvent({e, objectId, onChanged}: EditableEventProps) {
       <CategoryDot mark={eventMark(e)} size={28} />
       <View style={styles.content}>
         <FeedEventView e={e} onChanged={onChanged} />
+        {state && <RecordStatus state={state} />}
         {opening?.note && <Muted>{opening.note}</Muted>}
       </View>
       {opening?.chevron && (

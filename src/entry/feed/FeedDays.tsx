@@ -4,6 +4,8 @@ import {Text, View} from 'react-native';
 import {formatDate, formatRub} from '#/domain';
 import type {FeedDay} from '#/ledger/feeds/events';
 import {journalTotals} from '#/ledger/feeds/journal';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {CardSlice} from '#/ui/kit/Card';
 import {LongScreen} from '#/ui/kit/LongScreen';
 import {Row} from '#/ui/kit/Row';
@@ -11,8 +13,12 @@ import type {ScreenOptions} from '#/ui/kit/ScreenFrame';
 import {Body} from '#/ui/kit/Text';
 import {type, usePalette} from '#/ui/theme';
 import {useFlushOnBlur, useReloadOnDeleteDone} from '#/ui/undo/usePendingDelete';
+import {useWorkspaceDb} from '#/ui/workspace/context';
+import {RECORD_STATUS_TABLES} from '#/widgets/crews/BrigadeRecordStatus';
 import {EditableEvent} from './EditableEvent';
 import {eventKey, placeAbove, withoutEvent} from './feed-days';
+import type {RecordStates} from './record-states';
+import {recordStates} from './record-states';
 
 type FeedDaysProps = ScreenOptions & {
   days: readonly FeedDay[];
@@ -30,17 +36,26 @@ type FeedDaysProps = ScreenOptions & {
 export function FeedDays({days, objectId, onChanged, showPlace = false, ...screen}: FeedDaysProps) {
   const deleting = useReloadOnDeleteDone(onChanged)?.key;
   useFlushOnBlur();
+  const db = useWorkspaceDb();
+  const version = useTableVersion(RECORD_STATUS_TABLES);
+  const [states] = useDbQuery(() => recordStates(db, days), [db, days, version]);
   const rows = useMemo(
     () =>
-      withoutEvent(days, deleting).flatMap(day => dayRows(day, {objectId, onChanged, showPlace})),
-    [days, deleting, objectId, onChanged, showPlace],
+      withoutEvent(days, deleting).flatMap(day =>
+        dayRows(day, states, {objectId, onChanged, showPlace}),
+      ),
+    [days, states, deleting, objectId, onChanged, showPlace],
   );
   return <LongScreen rows={rows} {...screen} />;
 }
 
 type DayOptions = Pick<FeedDaysProps, 'objectId' | 'onChanged' | 'showPlace'>;
 
-function dayRows(day: FeedDay, {objectId, onChanged, showPlace}: DayOptions): ReactElement[] {
+function dayRows(
+  day: FeedDay,
+  states: RecordStates,
+  {objectId, onChanged, showPlace}: DayOptions,
+): ReactElement[] {
   return [
     <CardSlice key={day.date} first>
       <DayHead day={day} />
@@ -53,6 +68,7 @@ function dayRows(day: FeedDay, {objectId, onChanged, showPlace}: DayOptions): Re
             {place ? <Place name={place} /> : null}
             <EditableEvent
               e={event}
+              state={states[eventKey(event)]}
               objectId={event.at ? event.at.objectId : objectId}
               onChanged={onChanged}
             />

@@ -1,6 +1,7 @@
 import {router} from 'expo-router';
 import {FeedDays} from '#/entry/feed/FeedDays';
 import {CrewCards} from '#/entry/object/crews/OwnerBlocks';
+import {TwinCard} from '#/entry/object/crews/TwinCard';
 import {useLinkStatuses} from '#/reports/sending/useLinkStatuses';
 import {useTeamLive} from '#/team/hosts/useTeamLive';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -52,6 +53,7 @@ function ObjectCard({data, reload}: ObjectCardProps) {
         }
       >
         <MoneyCard data={data} reload={reload} />
+        <TwinCard objectId={object.id} twin={data.crews.twin} reload={reload} />
         <CrewCards object={object} crews={data.crews} reload={reload} />
         <UnfinishedCards data={data} reload={reload} />
         <ActionTiles tiles={objectTiles(object.id)} />

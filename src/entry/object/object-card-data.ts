@@ -59,7 +59,7 @@ export function readObjectCard(db: Database, id: string, now: Date): ObjectCardD
     drafts: outputDraftPool(db, id),
     reportDrafts: reportDrafts(db, id),
     drift: reportDrift(db, id),
-    crews: readCrewData(db, object),
+    crews: readCrewData(db, object, now),
     feed: getObjectFeed(db, id),
     empty: !objectHasRecords(db, id),
   };

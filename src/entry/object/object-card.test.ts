@@ -19,6 +19,7 @@ const noCrews: MoneyData['crews'] = {
   member: null,
   waiting: null,
   cabinet: {applied: 0, failed: 0},
+  twin: null,
 };
 const member = {potential: 70_000, payouts: [], handovers: []};
 

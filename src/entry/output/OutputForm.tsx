@@ -146,7 +146,13 @@ export function OutputForm({opened, jobId}: OutputFormProps) {
     parseRuDate(entry.date) !== null;
   return (
     <Screen>
-      {edited && <RecordHead objectId={edited.output.object_id} date={edited.output.work_date} />}
+      {edited && (
+        <RecordHead
+          objectId={edited.output.object_id}
+          date={edited.output.work_date}
+          record={{entity: 'outputs', id: edited.output.id}}
+        />
+      )}
       <OutputHead
         opened={opened}
         state={state}

@@ -1,14 +1,19 @@
 import {router} from 'expo-router';
 import {StyleSheet, View} from 'react-native';
 import {maskRuDate, parseRuDate} from '#/domain';
+import {parseTeamObjectKey} from '#/ledger/crews/object-key';
 import {draftSavedLabel} from '#/ledger/output/output-drafts';
 import {NOTE_MAX} from '#/ledger/output/outputs';
+import {teamObjectChoices} from '#/team/member/routing/targets';
 import {DateField} from '#/ui/dates/DateField';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
 import {SquareButton} from '#/ui/kit/SquareButton';
 import {Muted} from '#/ui/kit/Text';
 import {spacing} from '#/ui/theme';
+import {useWorkspaceDb} from '#/ui/workspace/context';
+import {memberDraftRoute} from '#/widgets/crews/member-draft-route';
 import type {NamedObject} from '#/widgets/places/place-options';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import type {OpenedOutput} from './open-output';
@@ -26,6 +31,13 @@ type OutputHeadProps = {
 export function OutputHead({opened, state, objects, onObject, onChange}: OutputHeadProps) {
   const {objectId, entry, draftSavedAt, move} = state;
   const isEdit = opened.mode === 'edit';
+  const db = useWorkspaceDb();
+  const [crewObjects] = useDbQuery(() => (isEdit ? [] : teamObjectChoices(db)), [db, isEdit]);
+  const choose = (id: string | null) => {
+    const crewObject = parseTeamObjectKey(id);
+    if (crewObject) router.replace(memberDraftRoute(crewObject, 'work'));
+    else if (id) onObject(id);
+  };
   return (
     <Card>
       {!opened.objectIsGiven && (
@@ -35,7 +47,8 @@ export function OutputHead({opened, state, objects, onObject, onChange}: OutputH
               label={isEdit ? 'Объект (можно перенести на другой)' : 'Объект'}
               objects={objects}
               value={objectId ?? undefined}
-              onChange={id => id && onObject(id)}
+              crewObjects={crewObjects}
+              onChange={choose}
             />
           </View>
           {!isEdit && (
@@ -53,7 +66,9 @@ export function OutputHead({opened, state, objects, onObject, onChange}: OutputH
           {`Черновик от ${draftSavedLabel(draftSavedAt) || 'прошлого раза'} - продолжаете с того же места.`}
         </Muted>
       )}
-      {objects.length === 0 && !objectId && <Muted>Сначала создайте объект.</Muted>}
+      {objects.length + crewObjects.length === 0 && !objectId && (
+        <Muted>Сначала создайте объект.</Muted>
+      )}
       <DateField
         label="Дата работ"
         state={{

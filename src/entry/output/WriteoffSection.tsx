@@ -1,9 +1,9 @@
-import {Pressable, StyleSheet, Text, View} from 'react-native';
 import {useState} from 'react';
-import {newLineKey} from '#/entry/record/line-key';
+import {Pressable, StyleSheet, Text, View} from 'react-native';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
+import {newLineKey} from '#/ui/kit/line-key';
 import {Muted, Title} from '#/ui/kit/Text';
 import {TextLink} from '#/ui/kit/TextLink';
 import {AppSwitch} from '#/ui/kit/Toggle';

@@ -6,11 +6,13 @@ import {useBookingInPlaceOf} from '#/entry/jobs/failed-job';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {RecordHead} from '#/entry/record/RecordHead';
 import {splitPurchase} from '#/ledger/buying/purchase-edits';
+import {parseTeamObjectKey} from '#/ledger/crews/object-key';
 import {listObjects} from '#/ledger/objects/objects';
 import {listMaterials} from '#/ledger/stock/materials';
 import {customerToggleAllowed} from '#/ledger/stock/places';
 import {updateBuyReminder} from '#/notify/buy-reminder';
 import {syncEveningReminder} from '#/notify/evening-sync';
+import {teamObjectChoices} from '#/team/member/routing/targets';
 import {DateField} from '#/ui/dates/DateField';
 import {useRuDate} from '#/ui/dates/useRuDate';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -25,6 +27,7 @@ import {Muted, Title} from '#/ui/kit/Text';
 import {Toggle} from '#/ui/kit/Toggle';
 import {readAmount} from '#/ui/numbers/typed-numbers';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {memberDraftRoute} from '#/widgets/crews/member-draft-route';
 import {MaterialLine} from '#/widgets/materials/MaterialLine';
 import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
 import {deleteUnusedPhoto} from '#/widgets/photos/unused-photo';
@@ -54,6 +57,10 @@ export function PurchaseForm({opened, jobId}: PurchaseFormProps) {
   const [entry, setEntry] = useState(start);
   const date = useRuDate(opened.date);
   const [objects] = useDbQuery(() => listObjects(db), [db]);
+  const [crewObjects] = useDbQuery(
+    () => (edited ? [] : teamObjectChoices(db, 'purchase')),
+    [db, edited],
+  );
   const [materials] = useDbQuery(() => listMaterials(db), [db]);
   const {place, supplier, lines, photos} = entry;
   const change = (changed: Partial<PurchaseEntry>) => setEntry(old => ({...old, ...changed}));
@@ -61,6 +68,11 @@ export function PurchaseForm({opened, jobId}: PurchaseFormProps) {
     setEntry(old => ({...old, lines: edit(old.lines)}));
   const changeLine = (key: number, changed: Partial<PurchaseEntryLine>) =>
     changeLines(old => old.map(line => (line.key === key ? {...line, ...changed} : line)));
+  const pickPlace = (chosen: string | null) => {
+    const crewObject = parseTeamObjectKey(chosen);
+    if (crewObject) router.replace(memberDraftRoute(crewObject, 'purchase', {photos}));
+    else change({place: chosen});
+  };
 
   const mayBeCustomers = useMemo(
     () => customerToggleAllowed(db, place, edited?.purchase.id),
@@ -90,7 +102,11 @@ export function PurchaseForm({opened, jobId}: PurchaseFormProps) {
       {edited && (
         <>
           <PurchaseSummary saved={edited} materials={materials} />
-          <RecordHead objectId={edited.purchase.object_id} date={edited.purchase.doc_date} />
+          <RecordHead
+            objectId={edited.purchase.object_id}
+            date={edited.purchase.doc_date}
+            record={{entity: 'purchases', id: edited.purchase.id}}
+          />
         </>
       )}
       {!edited && (
@@ -118,8 +134,9 @@ export function PurchaseForm({opened, jobId}: PurchaseFormProps) {
           label="Куда: склад или объект"
           none="На склад"
           objects={objects}
+          crewObjects={crewObjects}
           value={place}
-          onChange={chosen => change({place: chosen})}
+          onChange={pickPlace}
         />
         {mayBeCustomers ? (
           <Toggle

@@ -1,9 +1,9 @@
 import type {Money} from '#/domain';
 import {kopecksToInput, lineAmount, roundQty, sumKopecks} from '#/domain';
-import {newLineKey} from '#/entry/record/line-key';
 import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import type {PurchaseInput, PurchaseLine} from '#/ledger/buying/purchases';
 import type {Material} from '#/ledger/stock/materials';
+import {newLineKey} from '#/ui/kit/line-key';
 import {readAmount, readQty, totalOrNone} from '#/ui/numbers/typed-numbers';
 import type {ChosenPlace} from '#/widgets/places/place-options';
 

@@ -73,7 +73,13 @@ export function SingleWriteoff({opened}: {opened: OpenedWriteoff}) {
   const title = isUse ? 'Отметить использование' : 'Списать';
   return (
     <Screen>
-      {edited && <RecordHead objectId={edited.objectId} date={edited.date} />}
+      {edited && (
+        <RecordHead
+          objectId={edited.objectId}
+          date={edited.date}
+          record={{entity: 'writeoffs', id: edited.id}}
+        />
+      )}
       {(material || edited?.kind !== 'use') && (
         <Card>
           {edited?.kind === 'use' ? (

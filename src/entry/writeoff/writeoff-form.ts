@@ -1,8 +1,8 @@
 import type {MatchedLine} from '#/assistant/proposals/proposal';
 import {formatQty, formatRub, LOW_CONFIDENCE, roundQty} from '#/domain';
-import {newLineKey} from '#/entry/record/line-key';
 import type {ReusableState, UseInput, UseResult} from '#/ledger/stock/reusable';
 import type {ManualWriteoffInput} from '#/ledger/stock/writeoff-booking';
+import {newLineKey} from '#/ui/kit/line-key';
 import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
 
 /** A tool serves many objects before it is worn out. */

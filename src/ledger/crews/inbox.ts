@@ -2,13 +2,7 @@ import type {Database} from '#/db/database';
 import {teamInbox} from '#/db/schema/team';
 import type {Money} from '#/domain';
 import {sumKopecks} from '#/domain';
-
-export interface RequestChip {
-  key: string;
-  label: string;
-  tone: 'muted' | 'info' | 'attention' | 'bad' | 'ok';
-  detail: string | null;
-}
+import type {RequestChip} from './chips';
 
 /** A crew's request as the owner's screens show it. */
 export interface InboxRow {

@@ -6,7 +6,7 @@ import {storageOrder} from '#/db/storage-order';
 import type {CashKind, Money, Period, Quantity} from '#/domain';
 import {groupBy} from '#/domain';
 import type {LinkComment} from '#/ledger/bills/link-comments';
-import type {RequestChip} from '#/ledger/crews/inbox';
+import type {RequestChip} from '#/ledger/crews/chips';
 import type {RecordOrigin} from '#/ledger/crews/origins';
 import type {OutputDetails} from '#/ledger/output/outputs';
 

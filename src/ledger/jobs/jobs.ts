@@ -102,6 +102,12 @@ export function jobContext(job: Pick<Job, 'context_json'>): JobContext | null {
   return CONTEXT_KINDS.includes(context?.kind) ? context : null;
 }
 
+/** The owner's object of a job that becomes a draft for him, and no record of the user's books. */
+export function jobCrew(job: Pick<Job, 'context_json'>): VoiceOutputContext['team'] | null {
+  const context = jobContext(job);
+  return (context?.kind === 'voice_output' && context.team) || null;
+}
+
 export function jobFiles(job: Pick<Job, 'context_json' | 'payload_uri'>): string[] {
   const context = jobContext(job);
   const further = context?.kind === 'receipt' ? (context.extra_uris ?? []) : [];

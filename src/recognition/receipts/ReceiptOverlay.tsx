@@ -1,4 +1,6 @@
 import {useState} from 'react';
+import type {Database} from '#/db/database';
+import {parseTeamObjectKey} from '#/ledger/crews/object-key';
 import {MAX_RECEIPT_PHOTOS} from '#/ledger/jobs/jobs';
 import {listObjects} from '#/ledger/objects/objects';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -6,12 +8,14 @@ import type {ActionTile} from '#/ui/kit/ActionTiles';
 import {ActionTiles} from '#/ui/kit/ActionTiles';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
+import type {ChoiceOption} from '#/ui/kit/Choice';
 import {Choice} from '#/ui/kit/Choice';
 import {Screen} from '#/ui/kit/Screen';
 import {SheetHeader} from '#/ui/kit/SheetHeader';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {fromSheet} from '#/ui/navigation/from-sheet';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {memberDraftRoute} from '#/widgets/crews/member-draft-route';
 import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import {RECEIPT_PHOTOS} from './receipt-files';
@@ -57,9 +61,21 @@ function parseTitle(isPackage: boolean, count: number): string {
   return count > 1 ? `Разобрать ${count} фото как один чек` : 'Разобрать сейчас';
 }
 
-export function ReceiptOverlay({mode: firstMode, later, shared, objectId}: ReceiptParams) {
+type ReceiptOverlayProps = ReceiptParams & {
+  /** A crew member's objects whose purchases go to their owner. */
+  crewChoices: (db: Database, kind: 'purchase') => ChoiceOption<string>[];
+};
+
+export function ReceiptOverlay({
+  mode: firstMode,
+  later,
+  shared,
+  objectId,
+  crewChoices,
+}: ReceiptOverlayProps) {
   const db = useWorkspaceDb();
   const [objects] = useDbQuery(() => listObjects(db), [db]);
+  const [crewObjects] = useDbQuery(() => crewChoices(db, 'purchase'), [db, crewChoices]);
   const [mode, setMode] = useState<keyof typeof TEXTS>(
     firstMode === 'package' ? 'package' : 'document',
   );
@@ -67,6 +83,12 @@ export function ReceiptOverlay({mode: firstMode, later, shared, objectId}: Recei
   const isPackage = mode === 'package';
   const capture = useReceiptCapture({place, isPackage, takesShared: shared === '1'});
   const {busy, photos, sharedPdf} = capture;
+  const pickPlace = (chosen: string | null) => {
+    const crewObject = parseTeamObjectKey(chosen);
+    if (!crewObject) return setPlace(chosen);
+    capture.handOver();
+    fromSheet(memberDraftRoute(crewObject, 'purchase', {photos}));
+  };
 
   const texts = TEXTS[mode];
   const isForLater = later === '1';
@@ -114,8 +136,9 @@ export function ReceiptOverlay({mode: firstMode, later, shared, objectId}: Recei
           label="Куда: склад или объект"
           none="На склад"
           objects={objects}
+          crewObjects={crewObjects}
           value={place}
-          onChange={setPlace}
+          onChange={pickPlace}
         />
       </Card>
       <Card>

@@ -12,7 +12,7 @@ export class SheetFiles {
     if (this.isClosed) this.deleteHeld();
   }
 
-  /** From now on a job names them. */
+  /** From now on a job or another form names them. */
   give(uris: readonly string[]): void {
     for (const uri of uris) {
       this.held.delete(uri);

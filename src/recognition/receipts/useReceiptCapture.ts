@@ -91,6 +91,8 @@ export function useReceiptCapture({place, isPackage, takesShared}: CaptureOption
       files.hold(uris);
       setPhotos(uris);
     },
+    /** The photos go on to another screen, and outlive the sheet. */
+    handOver: () => files.give(photos),
     parse: () => run(() => recognise(enqueuePhotos())),
     parseShared: (pdf: KeptPdf) =>
       run(() => {

@@ -1,9 +1,11 @@
 import {router} from 'expo-router';
+import type {ReactElement} from 'react';
 import {useMemo, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {writtenRows} from '#/db/kept-reading';
 import {formatRub, toIsoDate} from '#/domain';
 import {syncBuyReminder} from '#/ledger/buying/buy-reminder';
+import {getJob, jobCrew} from '#/ledger/jobs/jobs';
 import {listMaterials} from '#/ledger/stock/materials';
 import {deleteFile} from '#/platform/kept-files';
 import {reminders} from '#/platform/reminders';
@@ -39,9 +41,17 @@ type Posting = {
   onPosted: () => void;
 };
 
-export function ConfirmVoiceScreen({id, onPosted}: Posting & {id: string}) {
+type ConfirmVoiceProps = Posting & {
+  id: string;
+  /** Shown instead for what a crew member has dictated for an owner. */
+  forOwner: ReactElement;
+};
+
+export function ConfirmVoiceScreen({id, onPosted, forOwner}: ConfirmVoiceProps) {
   const db = useWorkspaceDb();
   const [dictation] = useState(() => openDictation(db, id, toIsoDate(new Date())));
+  const [job] = useState(() => getJob(db, id));
+  if (job && jobCrew(job)) return forOwner;
   return dictation ? (
     <PersonalConfirmVoice dictation={dictation} onPosted={onPosted} />
   ) : (

@@ -1,6 +1,8 @@
 import {useState} from 'react';
 import {StyleSheet, Text, View} from 'react-native';
 import {seedDeps} from '#/db/app-db';
+import type {Database} from '#/db/database';
+import {parseTeamObjectKey} from '#/ledger/crews/object-key';
 import type {JobContext} from '#/ledger/jobs/jobs';
 import {enqueueJob} from '#/ledger/jobs/jobs';
 import {getObject, listObjects} from '#/ledger/objects/objects';
@@ -10,6 +12,7 @@ import {useSheetRecognition} from '#/recognition/jobs/useRecognition';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
+import type {ChoiceOption} from '#/ui/kit/Choice';
 import {Screen} from '#/ui/kit/Screen';
 import {SheetHeader} from '#/ui/kit/SheetHeader';
 import {Muted} from '#/ui/kit/Text';
@@ -46,14 +49,28 @@ const WAITING = {
 
 const LEAST_MS = 1000;
 
+type VoiceOverlayProps = {
+  mode?: string;
+  objectId?: string;
+  /** A crew member's objects whose work goes to their owner. */
+  crewChoices: (db: Database) => ChoiceOption<string>[];
+  /** The job for such an object; null for any other. */
+  crewJob: (db: Database, place: string) => JobContext | null;
+};
+
 /** The sheet in which the user says what was done or, with the mode "receipt", what was bought. */
-export function VoiceOverlay({mode, objectId}: {mode?: string; objectId?: string}) {
+export function VoiceOverlay({mode, objectId, crewChoices, crewJob}: VoiceOverlayProps) {
   const db = useWorkspaceDb();
   const isWork = mode !== 'receipt';
   const texts = isWork ? WORK : PURCHASE;
   const [objects] = useDbQuery(() => listObjects(db), [db]);
+  const [crewObjects] = useDbQuery(
+    () => (isWork ? crewChoices(db) : []),
+    [db, isWork, crewChoices],
+  );
+  const offered = objects.length + crewObjects.length;
   const [chosen, setChosen] = useState(() => (objectId && getObject(db, objectId)?.id) || null);
-  const place = chosen ?? (isWork && objects.length === 1 ? objects[0]!.id : null);
+  const place = chosen ?? (isWork && offered === 1 ? (objects[0]?.id ?? null) : null);
   const lacksObject = isWork && place === null;
 
   const recognise = useSheetRecognition(WAITING);
@@ -61,7 +78,11 @@ export function VoiceOverlay({mode, objectId}: {mode?: string; objectId?: string
     ({uri}, keep) => {
       const context: JobContext =
         isWork && place
-          ? {kind: 'voice_output', object_id: place, ctx: buildVoiceContext(db, place)}
+          ? (crewJob(db, place) ?? {
+              kind: 'voice_output',
+              object_id: place,
+              ctx: buildVoiceContext(db, place),
+            })
           : {kind: 'voice_receipt', object_id: place, ctx: buildReceiptContext(db)};
       const jobId = enqueueJob(db, {payload_uri: uri, context}, seedDeps);
       keep();
@@ -77,10 +98,19 @@ export function VoiceOverlay({mode, objectId}: {mode?: string; objectId?: string
     <Screen>
       <SheetHeader title={texts.title} />
       <Card>
-        {lacksObject && objects.length === 0 ? (
+        {lacksObject && offered === 0 ? (
           <Muted>Сначала создайте объект на вкладке «Объекты».</Muted>
         ) : (
-          <PlaceChoice {...texts.place} objects={objects} value={place} onChange={setChosen} />
+          <PlaceChoice
+            {...texts.place}
+            objects={objects}
+            crewObjects={crewObjects}
+            value={place}
+            onChange={setChosen}
+          />
+        )}
+        {parseTeamObjectKey(place) && (
+          <Muted>Объект бригады: работы уйдут владельцу на проверку, в ваш учёт не попадут.</Muted>
         )}
       </Card>
       <VoiceStage

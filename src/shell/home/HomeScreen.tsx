@@ -26,6 +26,7 @@ import type {HomeFigures} from './home-figures';
 import {readHomeFigures} from './home-figures';
 import {InsightCards} from './InsightCards';
 import {MarginCard} from './MarginCard';
+import {MemberHint} from './MemberHint';
 import {ZeroCostCard} from './ZeroCostCard';
 
 /** What changes the figures while the user looks at them, such as a deletion that waited. */
@@ -46,6 +47,7 @@ export function HomeScreen() {
     >
       <UpdateBanner />
       <TeamNotice />
+      <MemberHint />
       {space === null && <GuideCard />}
       <InsightCards debts={figures.balances} />
       {space === null && <StaleBackupCard />}

@@ -19,6 +19,7 @@ import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useMemberMarks} from '#/widgets/crews/member-marks';
 import {useTeamAvailable} from '#/widgets/crews/useTeamAvailable';
+import {MemberObjectsSection} from './MemberObjectsSection';
 import type {ObjectFilter} from './object-totals';
 import {ofStatus, totalCells} from './object-totals';
 import {ObjectRow} from './ObjectRow';
@@ -56,6 +57,7 @@ export function ObjectsScreen() {
       <LongScreen
         bottom="fab"
         onRefresh={refresh}
+        foot={<MemberObjectsSection />}
         rows={shown.rows.map(object => (
           <ObjectRow
             key={object.id}

@@ -1,5 +1,6 @@
 import {DomainError} from '#/db/domain-error';
 import {LinkError} from '#/platform/link-address';
+import {FormError} from './form-error';
 
 export const SHARE_BUSY_TITLE = 'Окно «Поделиться» ещё занято';
 export const SHARE_BUSY_TEXT =
@@ -59,6 +60,7 @@ export function describeError(error: unknown): ErrorDialog {
   }
   const {message} = error;
   if (error instanceof DomainError) return {title: 'Проверьте данные', message};
+  if (error instanceof FormError) return {title: 'Ошибка', message};
   // The backup room lies above this one too.
   if (error instanceof LinkError || error.name === 'BackupError') return {title: 'Ошибка', message};
   switch (serverFailureKind(error)) {

@@ -1,5 +1,5 @@
 import {StyleSheet, Text, View} from 'react-native';
-import type {RequestChip} from '#/ledger/crews/inbox';
+import type {RequestChip} from '#/ledger/crews/chips';
 import type {ThemePalette} from '#/ui/theme';
 import {radius, type, usePalette} from '#/ui/theme';
 

@@ -1,5 +1,6 @@
 import {useMemo} from 'react';
 import {getObject} from '#/ledger/objects/objects';
+import type {ChoiceOption} from '#/ui/kit/Choice';
 import {Choice} from '#/ui/kit/Choice';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
@@ -17,15 +18,25 @@ type PlaceChoiceProps = {
   /** The name of the place without an object («На склад»), where it can be chosen. */
   none?: string;
   except?: ChosenPlace;
+  /** A crew member's objects outside his books, which follow his own. */
+  crewObjects?: readonly ChoiceOption<string>[];
 };
 
 /** The choice of an object, or of the warehouse. */
-export function PlaceChoice({label, objects, value, onChange, none, except}: PlaceChoiceProps) {
+export function PlaceChoice({
+  label,
+  objects,
+  value,
+  onChange,
+  none,
+  except,
+  crewObjects = [],
+}: PlaceChoiceProps) {
   const db = useWorkspaceDb();
   const marks = useMemberMarks();
   const current = useMemo(() => (value ? getObject(db, value) : null), [db, value]);
   const dotOf = (id: string) => markDot(marks, id);
-  const options = placeOptions({objects, current, none, except, dotOf});
+  const options = [...placeOptions({objects, current, none, except, dotOf}), ...crewObjects];
   if (options.length === 0) return <Muted>{`${label}: объектов пока нет`}</Muted>;
   return (
     <Choice

@@ -1,6 +1,7 @@
 import type {Database} from '#/db/database';
 import {readOr} from '#/db/read-or';
 import type {Money} from '#/domain';
+import {toIsoDate} from '#/domain';
 import {pendingInbox, pendingTotal} from '#/ledger/crews/inbox';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {brigadePotential} from '#/ledger/crews/potential';
@@ -10,6 +11,8 @@ import {handoverNotices, payoutNotices} from '#/team/member/notices';
 import type {CabinetSummary} from '#/team/owner/cabinet';
 import {cabinetSummary} from '#/team/owner/cabinet';
 import {handoversNeedingOwner} from '#/team/owner/handovers';
+import type {Twin} from './twin';
+import {readTwin} from './twin';
 
 /** What a crew member sees of an object that belongs to his crew's owner. */
 export interface MemberSide {
@@ -31,10 +34,12 @@ export interface CrewData {
   member: MemberSide | null;
   waiting: WaitingForOwner | null;
   cabinet: CabinetSummary;
+  twin: Twin | null;
 }
 
 /** Damaged records of a crew must not take the object's own books off the screen. */
-export function readCrewData(db: Database, {id}: BuildingObject): CrewData {
+export function readCrewData(db: Database, object: BuildingObject, now: Date): CrewData {
+  const {id} = object;
   const isMember = isBrigadeObject(db, id);
   return {
     member: isMember
@@ -52,5 +57,6 @@ export function readCrewData(db: Database, {id}: BuildingObject): CrewData {
           handovers: handoversNeedingOwner(db, id),
         })),
     cabinet: readOr({applied: 0, failed: 0}, () => cabinetSummary(db, id)),
+    twin: isMember ? null : readOr(null, () => readTwin(db, object, toIsoDate(now))),
   };
 }

@@ -1,8 +1,16 @@
 import {useLocalSearchParams} from 'expo-router';
 import {syncEveningReminder} from '#/notify/evening-sync';
 import {ConfirmVoiceScreen} from '#/recognition/voice/ConfirmVoiceScreen';
+import {MemberVoiceConfirm} from '#/team/member/screens/MemberVoiceConfirm';
 
 export default function ConfirmVoiceRoute() {
   const {id} = useLocalSearchParams<{id: string}>();
-  return <ConfirmVoiceScreen key={id} id={id} onPosted={() => void syncEveningReminder()} />;
+  return (
+    <ConfirmVoiceScreen
+      key={id}
+      id={id}
+      onPosted={() => void syncEveningReminder()}
+      forOwner={<MemberVoiceConfirm jobId={id} />}
+    />
+  );
 }

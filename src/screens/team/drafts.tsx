@@ -1,0 +1,1 @@
+export {MemberDraftsScreen as default} from '#/team/member/screens/MemberDraftsScreen';

@@ -1,0 +1,185 @@
+import {router} from 'expo-router';
+import {useState} from 'react';
+import {seedDeps} from '#/db/app-db';
+import {formatQty, toIsoDate} from '#/domain';
+import type {Job} from '#/ledger/jobs/jobs';
+import {discardJob, jobCrew, jobFiles, jobResult, liveJob} from '#/ledger/jobs/jobs';
+import {deleteFile} from '#/platform/kept-files';
+import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
+import {requestMemberSync} from '#/team/hosts/team-sync';
+import type {MemberObject} from '#/team/member/mirror/member-objects';
+import {memberObject} from '#/team/member/mirror/member-objects';
+import type {CrewWork} from '#/team/member/routing/work-lines';
+import {workLabel, worksOf} from '#/team/member/routing/work-lines';
+import {DateField} from '#/ui/dates/DateField';
+import {useRuDate} from '#/ui/dates/useRuDate';
+import {appAlert} from '#/ui/dialogs/app-alert';
+import {attempt} from '#/ui/errors/show-error';
+import {useSave} from '#/ui/hooks/useSave';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {Choice} from '#/ui/kit/Choice';
+import {EmptyScreen} from '#/ui/kit/EmptyScreen';
+import {Field} from '#/ui/kit/Field';
+import {Screen} from '#/ui/kit/Screen';
+import {Body, Muted, Title} from '#/ui/kit/Text';
+import {useWorkspaceDb} from '#/ui/workspace/context';
+import {typedNumber} from './draft-form';
+import {useMemberData} from './useMemberData';
+import type {UnmatchedEntry, VoiceEntry, VoiceRecord} from './voice-form';
+import {sendQuestion, sendVoiceRecord, voiceEntry, voiceRecord} from './voice-form';
+
+/** Work dictated on a crew's object, to be checked and sent to its owner. */
+export function MemberVoiceConfirm({jobId}: {jobId: string}) {
+  const db = useWorkspaceDb();
+  const [job] = useState(() => liveJob(db, jobId));
+  const crew = job && jobCrew(job);
+  const [object] = useMemberData(
+    () => crew && memberObject(db, crew.space, crew.object_id),
+    [db, job],
+  );
+  if (!job || !crew) {
+    return (
+      <EmptyScreen title="Запись не найдена" hint="Возможно, её уже отправили или отбросили." />
+    );
+  }
+  return object?.view ? (
+    <MemberVoiceForm job={job} object={object} />
+  ) : (
+    <EmptyScreen
+      title="Объект бригады недоступен"
+      hint="Доступ закрыт или список объектов ещё не загрузился. Запись сохранится в разборе."
+    />
+  );
+}
+
+type FormProps = {job: Job; object: MemberObject};
+
+function changedAt<T>(list: readonly T[], at: number, changed: Partial<T>): T[] {
+  return list.map((one, index) => (index === at ? {...one, ...changed} : one));
+}
+
+function MemberVoiceForm({job, object}: FormProps) {
+  const today = toIsoDate(new Date());
+  const date = useRuDate(today);
+  const [entry, setEntry] = useState(() => voiceEntry(object, jobResult(job)));
+  return (
+    <Screen>
+      <Card>
+        <Title>{object.name}</Title>
+        <Body bold>Объект бригады - уйдёт владельцу на проверку</Body>
+        {entry.transcript ? <Muted>{`«${entry.transcript}»`}</Muted> : null}
+        <DateField label="Дата" state={date} max={today} />
+      </Card>
+      {entry.lines.length > 0 && (
+        <Card>
+          <Title>Работы</Title>
+          {entry.lines.map((line, index) => (
+            <Field
+              key={line.ref}
+              label={line.label}
+              value={line.typed}
+              onChangeText={typed =>
+                setEntry(old => ({...old, lines: changedAt(old.lines, index, {typed})}))
+              }
+              parse={typedNumber}
+              calc
+            />
+          ))}
+        </Card>
+      )}
+      {entry.unmatched.length > 0 && (
+        <Card>
+          <Title>Не нашлось в прайсе объекта</Title>
+          <Muted>
+            Выберите работу из прайса бригады или оставьте сказанное примечанием для владельца.
+          </Muted>
+          {entry.unmatched.map((item, index) => (
+            <UnmatchedCard
+              key={index}
+              item={item}
+              works={worksOf(object)}
+              onChange={changed =>
+                setEntry(old => ({...old, unmatched: changedAt(old.unmatched, index, changed)}))
+              }
+            />
+          ))}
+        </Card>
+      )}
+      <Field
+        label="Примечание владельцу"
+        value={entry.note}
+        onChangeText={note => setEntry(old => ({...old, note}))}
+      />
+      <Finish job={job} object={object} date={date.iso} entry={entry} />
+    </Screen>
+  );
+}
+
+const TO_NOTE = {value: '__note__', label: 'В примечание'};
+
+type UnmatchedCardProps = {
+  item: UnmatchedEntry;
+  works: readonly CrewWork[];
+  onChange: (changed: Partial<UnmatchedEntry>) => void;
+};
+
+function UnmatchedCard({item: {said, qty, unit, ref, typed}, works, onChange}: UnmatchedCardProps) {
+  return (
+    <Card>
+      <Body bold>{qty === 0 ? `«${said}»` : `«${said}» · ${formatQty(qty)} ${unit}`}</Body>
+      <Choice
+        options={[TO_NOTE, ...works.map(work => ({value: work.id, label: workLabel(work)}))]}
+        value={ref ?? TO_NOTE.value}
+        onChange={value => onChange({ref: value === TO_NOTE.value ? null : value})}
+      />
+      {ref && (
+        <Field
+          label="Объём"
+          value={typed}
+          onChangeText={text => onChange({typed: text})}
+          parse={typedNumber}
+        />
+      )}
+    </Card>
+  );
+}
+
+function Finish({job, object, date, entry}: FormProps & {date: string | null; entry: VoiceEntry}) {
+  const db = useWorkspaceDb();
+  const {refreshQueueCounts} = useWorkspaceQueue();
+  const params = {space: object.space, object: object.object_id};
+
+  const send = useSave(
+    (record: VoiceRecord) => {
+      sendVoiceRecord(db, job.id, object, record, seedDeps);
+      jobFiles(job).forEach(deleteFile);
+      refreshQueueCounts();
+      requestMemberSync();
+    },
+    () => router.replace({pathname: '/team/[space]/[object]', params}),
+  );
+  const askToSend = () => {
+    const record = voiceRecord(date, entry, worksOf(object));
+    appAlert('Отправить владельцу?', sendQuestion(object.name, record), [
+      {text: 'Отмена', style: 'cancel'},
+      {text: 'Отправить', onPress: () => send(record)},
+    ]);
+  };
+
+  const discard = useSave(() => {
+    discardJob(db, job.id, seedDeps).forEach(deleteFile);
+    refreshQueueCounts();
+  });
+  const askToDiscard = () =>
+    appAlert('Отбросить запись?', 'Разбор голоса удалится, владельцу ничего не уйдёт.', [
+      {text: 'Отмена', style: 'cancel'},
+      {text: 'Отбросить', style: 'destructive', onPress: discard},
+    ]);
+  return (
+    <>
+      <Button title="Отправить владельцу" onPress={() => attempt(askToSend)} />
+      <Button title="Отбросить запись" kind="secondary" onPress={askToDiscard} />
+    </>
+  );
+}

@@ -1,0 +1,49 @@
+import {formatDate, formatQty, formatRub, kopecks} from '#/domain';
+import type {Draft, DraftItem} from '#/team/member/drafts/draft-format';
+import {DRAFT_STATUS_LABEL, isEditable} from '#/team/member/drafts/draft-format';
+
+type Shown = Pick<Draft, 'kind' | 'status' | 'body' | 'error' | 'reject_reason'>;
+
+export type DraftAction = 'edit' | 'return' | 'retry' | 'deleteLocally' | 'delete';
+
+/** Its send has begun, so that the server may have it. */
+const mayHaveLeft = ({status, body}: Shown) => status === 'draft' && body.attempted;
+
+export function draftActions(draft: Shown): DraftAction[] {
+  const isOwn = isEditable(draft) && !mayHaveLeft(draft);
+  const offered: [DraftAction, boolean][] = [
+    ['edit', isOwn],
+    ['return', draft.status === 'pending' || mayHaveLeft(draft)],
+    ['retry', !!draft.error],
+    ['deleteLocally', !!draft.error],
+    ['delete', isOwn],
+  ];
+  return offered.flatMap(([action, isOffered]) => (isOffered ? action : []));
+}
+
+function itemText({label, name, qty, unit, price}: DraftItem): string {
+  const priced = price === undefined ? '' : ` × ${formatRub(kopecks(price))}`;
+  return `${label ?? name ?? ''}: ${formatQty(qty)}${unit ? ` ${unit}` : ''}${priced}`;
+}
+
+export const PAYER_LABEL = {owner: 'Оплатил владелец', member: 'Оплатил сам'};
+
+export function draftTexts(draft: Shown): {head: string; lines: string[]; faults: string[]} {
+  const {kind, status, body, error, reject_reason} = draft;
+  const word = mayHaveLeft(draft) && !error ? 'отправляется' : DRAFT_STATUS_LABEL[status];
+  const lines = [
+    body.object_name,
+    ...body.items.map(itemText),
+    kind === 'purchase' && !body.customer && PAYER_LABEL[body.paid_by],
+    body.files.length > 0 && `Файлов: ${body.files.length}`,
+  ];
+  const faults = [
+    status === 'rejected' && reject_reason && `Причина: ${reject_reason}`,
+    error && `Не отправлено: ${error}`,
+  ];
+  return {
+    head: [kind === 'work' ? 'Работы' : 'Закупка', formatDate(body.date), word].join(' · '),
+    lines: lines.flatMap(text => text || []),
+    faults: faults.flatMap(text => text || []),
+  };
+}

@@ -1,0 +1,105 @@
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {formatQty, roundQty} from '#/domain';
+import {confirmJob} from '#/ledger/jobs/jobs';
+import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
+import {saveDraftTx} from '#/team/member/drafts/free-drafts';
+import type {MemberObject} from '#/team/member/mirror/member-objects';
+import {memberObject} from '#/team/member/mirror/member-objects';
+import {draftNames} from '#/team/member/routing/targets';
+import type {CrewWork, DraftLine, UnmatchedItem} from '#/team/member/routing/work-lines';
+import {
+  mergeLines,
+  unmatchedNote,
+  voiceToMemberDraft,
+  workLine,
+  worksOf,
+} from '#/team/member/routing/work-lines';
+import {FormError} from '#/ui/errors/form-error';
+import {requireSendable, typedNumber} from './draft-form';
+
+export interface UnmatchedEntry extends UnmatchedItem {
+  /** The work chosen for it; null while it goes into the note. */
+  ref: string | null;
+  typed: string;
+}
+
+/** What is typed into the form of a dictated record for the owner, but for its date. */
+export interface VoiceEntry {
+  transcript: string;
+  lines: (DraftLine & {typed: string})[];
+  unmatched: UnmatchedEntry[];
+  note: string;
+}
+
+export interface VoiceRecord {
+  date: string;
+  items: DraftLine[];
+  note: string;
+}
+
+export function voiceEntry(object: Pick<MemberObject, 'view'>, result: unknown): VoiceEntry {
+  const heard = VoiceOutputResultSchema.safeParse(result).data ?? {items: [], transcript: ''};
+  const {lines, unmatched, transcript} = voiceToMemberDraft(object, heard);
+  const typed = (qty: number) => (qty === 0 ? '' : formatQty(qty));
+  return {
+    transcript,
+    lines: lines.map(line => ({...line, typed: typed(line.qty)})),
+    unmatched: unmatched.map(item => ({...item, ref: null, typed: typed(item.qty)})),
+    note: '',
+  };
+}
+
+function listedWork(works: readonly CrewWork[], ref: string): CrewWork {
+  const work = works.find(({id}) => id === ref);
+  if (!work) throw new FormError('Этой работы уже нет в прайсе объекта - выберите другую');
+  return work;
+}
+
+/** `date` is null while its field names no day. */
+export function voiceRecord(
+  date: string | null,
+  {lines, unmatched, note}: VoiceEntry,
+  works: readonly CrewWork[],
+): VoiceRecord {
+  if (!date) throw new FormError('Проверьте дату');
+  const items = mergeLines(
+    [...lines, ...unmatched].flatMap(({ref, typed}) => {
+      const qty = roundQty(typedNumber(typed) ?? 0);
+      return ref && qty > 0 ? workLine(listedWork(works, ref), qty) : [];
+    }),
+  );
+  if (items.length === 0) {
+    throw new FormError('Нет работ из прайса объекта: выберите работу для сказанного');
+  }
+  requireSendable(items);
+  const noted = unmatched.filter(item => item.ref === null);
+  return {date, items, note: unmatchedNote(noted, note)};
+}
+
+export function sendQuestion(objectName: string, {items, note}: VoiceRecord): string {
+  return [
+    objectName,
+    items.map(({label, qty}) => `${label}: ${formatQty(qty)}`).join('\n'),
+    note,
+    'В ваш учёт запись не попадёт. Без связи - уйдёт, когда связь появится.',
+  ]
+    .filter(Boolean)
+    .join('\n\n');
+}
+
+/** Saves the draft in place of the job, once. */
+export function sendVoiceRecord(
+  db: Database,
+  jobId: string,
+  object: MemberObject,
+  record: VoiceRecord,
+  deps: ServiceDeps,
+): void {
+  const {space, object_id} = object;
+  // The price list may have changed while the question stood open.
+  const works = worksOf(memberObject(db, space, object_id));
+  record.items.forEach(({ref}) => listedWork(works, ref));
+  const body = {...record, customer: false, files: [], ...draftNames(object)};
+  confirmJob(db, jobId, tx => saveDraftTx(tx, {space, object_id, kind: 'work', body}, deps), deps);
+}

@@ -1,0 +1,128 @@
+import type {Page} from '@playwright/test';
+import type {ControlledStandIn} from '../server/controls';
+import {JPEG} from '../server/pictures';
+import {fakeDevices, speak} from './devices';
+import {expect, test} from './fixtures';
+import {expectShown, openTabs, shown} from './opening';
+import {fileOf} from './price-steps';
+import {signIn} from './signing-in';
+import {answer, button, giveConsent} from './steps';
+
+test.use(fakeDevices());
+
+const CREW_OBJECT = 'Бригада «Электрики» · Дом - уйдёт владельцу на проверку';
+
+const field = (page: Page, name: string) => page.getByRole('textbox', {name, exact: true});
+
+async function attach(page: Page, name: string, file: ReturnType<typeof fileOf>): Promise<void> {
+  const choosing = page.waitForEvent('filechooser');
+  await button(page, name).click();
+  await (await choosing).setFiles(file);
+}
+
+/** Books with a house that has a price for chasing and cable in stock; gives the ids of both. */
+async function openHouse(page: Page) {
+  await openTabs(page);
+  return page.evaluate(() => {
+    const {appDb: db, seedDeps: deps, ledger} = app;
+    ledger.createWorkType(db, {name: 'Штроба', unit: 'м', default_price: 90_00}, deps);
+    const object_id = ledger.createObject(db, {name: 'Дом'}, deps);
+    const cable = {name: 'Кабель', unit: 'м', is_consumable: false} as const;
+    const items = [{material_id: ledger.createMaterial(db, cable, deps), qty: 100, price: 47_00}];
+    ledger.createManualPurchase(db, {doc_date: '2026-03-02', object_id, items}, deps);
+    return {id: object_id, chasing: ledger.listObjectPrice(db, object_id)[0]!.object_work_id};
+  });
+}
+
+/** The owner's house, and the code that lets a crew onto it. */
+async function invitation(owner: Page, standIn: ControlledStandIn) {
+  const house = await openHouse(owner);
+  await signIn(owner, standIn);
+  const pushed = () => standIn.spaces().flatMap(space => standIn.spaceRecords(space.id));
+  await expect.poll(() => pushed().map(record => record.entity)).toContain('purchase_items');
+  const {code} = await owner.evaluate(
+    ([space, id]) => app.keloClient().team.invite(space, app.seedDeps.newId(), [id], 'Электрики'),
+    [standIn.spaces()[0]!.id, house.id] as const,
+  );
+  await owner.close();
+  return {...house, code};
+}
+
+test('without mirrors a member sends a purchase, dictated work and what he booked as his own', async ({
+  page,
+  standIn,
+  anotherPhone,
+}) => {
+  test.slow();
+  standIn.crews.withoutLocalObjects();
+  const [house, own] = await Promise.all([
+    invitation(await anotherPhone(), standIn),
+    openHouse(page),
+  ]);
+  const waiting = () => standIn.crews.waiting().map(({lines}) => lines.map(line => line.qty));
+  await signIn(page, standIn, '+79005550001');
+  await giveConsent(page);
+  await page.evaluate(code => app.keloClient().team.join(code), house.code);
+  await page.reload();
+  await expect(shown(page, 'Вы в бригаде')).toBeVisible();
+  await button(page, 'Понятно').click();
+  await expect(shown(page, 'Вы в бригаде')).toBeHidden();
+
+  await test.step('a photographed receipt becomes a purchase with a PDF', async () => {
+    await page.evaluate(() => app.router.push('/receipt'));
+    await attach(page, 'Из галереи', fileOf('чек.jpg', JPEG, 'image/jpeg'));
+    await expect(button(page, 'Открыть фото')).toBeVisible();
+    await shown(page, CREW_OBJECT).click();
+    await button(page, '+ Кабель · м').click();
+    await button(page, 'Сохранить и отправить').click();
+    await answer(page, 'Проверьте количество и цену');
+    await field(page, 'Количество, м').fill('20');
+    await field(page, 'Цена за единицу из документа, ₽').fill('62,5');
+    await shown(page, 'Оплатил сам').click();
+    await attach(page, '+ PDF', fileOf('накладная.pdf', '%PDF-1.4', 'application/pdf'));
+    await expect(shown(page, 'PDF: накладная.pdf')).toBeVisible();
+    await button(page, 'Сохранить и отправить').dblclick();
+    await expect.poll(waiting).toEqual([[20]]);
+    expect(standIn.spaceFiles(standIn.spaces()[0]!.id)).toHaveLength(2);
+  });
+
+  await test.step('it goes back to the drafts, and out again corrected', async () => {
+    await page.getByRole('tab', {name: 'Объекты'}).click();
+    await page.getByRole('button', {name: /^Дом .* Объект открыт бригадам/}).click();
+    await expectShown(page, '· отправлено', 'Кабель: 20 × 62,50 ₽', 'Оплатил сам', 'Файлов: 2');
+    await button(page, 'Вернуть в черновики').click();
+    await answer(page, 'Вернуть в черновики?', 'Вернуть');
+    await field(page, 'Количество').fill('25');
+    await button(page, 'Сохранить и отправить').click();
+    await expect.poll(waiting).toEqual([[25]]);
+  });
+
+  await test.step('what is dictated and not in the price list goes in the note', async () => {
+    const rest = {unit: 'м', price: 0, amount: 0, confidence: 1, spoken_price: null};
+    const items = [
+      {...rest, work_name: 'штробил', work_match: house.chasing, qty: 8},
+      {...rest, work_name: 'штукатурка', work_match: null, qty: 2.5},
+    ];
+    standIn.model.script('voice_output', {transcript: 'день', items, writeoffs: [], warnings: []});
+    await page.evaluate(() => app.router.push('/voice'));
+    await shown(page, CREW_OBJECT).click();
+    await speak(page, 'Начать запись', 'Закончить запись');
+    await field(page, 'Штроба (м)').fill('9');
+    await button(page, 'Отправить владельцу').click();
+    await answer(page, 'Не нашлось в прайсе: штукатурка 2.5 м', 'Отправить');
+    await expect(shown(page, 'Штроба (м): 9')).toBeVisible();
+    await expect.poll(waiting).toEqual([[25], [9]]);
+  });
+
+  await test.step('work booked on his own house of that name moves to the owner', async () => {
+    await page.evaluate(id => app.router.push(`/object/${id}`), own.id);
+    await button(page, 'Выработка вручную').click();
+    await page.getByRole('textbox', {name: /^Объём, м/}).fill('4');
+    await button(page, 'Провести выработку').click();
+    await button(page, 'Перенести запись владельцу').click();
+    await answer(page, '• Штроба (м) - 4', 'Перенести');
+    await answer(page, 'Записей: 1. Они в «Объекты → Дом».');
+    await expect(shown(page, 'Это объект бригады?')).toBeHidden();
+    await expect.poll(waiting).toEqual([[25], [9], [4]]);
+  });
+});
