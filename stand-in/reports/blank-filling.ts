@@ -4,7 +4,7 @@ import type {ReportModel, ReportRow} from '#/domain';
 import {formatDate, formatPeriod, NO_ZONE} from '#/domain';
 import {writableText} from '#/reports/documents/workbook/markup-text';
 import {Refusal} from '../frame/refusal';
-import {lastRow, mergedRanges, openBlank} from './blank-workbook';
+import {blankBytes, lastRow, mergedRanges, openBlank} from './blank-workbook';
 
 type Value = string | number | null;
 type HeaderField = ReportMapping['header'][number]['field'];
@@ -36,7 +36,7 @@ export async function filledBlank(bytes: Uint8Array, mapping: ReportMapping, mod
   const taken = singles.map(({cell}) => cell);
   fillTable(sheet, shown, mapping.table, model.rows, taken);
   for (const {cell, value} of singles) write(cell, value);
-  return workbook.outputAsync();
+  return blankBytes(workbook);
 }
 
 function misfit(what: string): Refusal {

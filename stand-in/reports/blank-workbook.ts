@@ -9,14 +9,22 @@ const MAX_UNPACKED_BYTES = 60 * MIB;
 /** Of a sheet; a form says what it is long before that. */
 const MAX_CELLS_TOLD = 2000;
 
-const SHARED_TEXTS = 'xl/sharedStrings.xml';
+// The library makes a number of a text of digits, and a tax number would print as 5E+11.
+// Such texts carry a mark while it reads them.
+const PART_WITH_TEXTS = /^xl\/(worksheets\/[^/]+|sharedStrings)\.xml$/;
+const TEXT_OF_DIGITS = /(<(?:si|is)><t(?: [^<>]*)?>)(-?[\d.]+<\/t>)/g;
+const MARK = '\ue000';
 
 export async function openBlank(bytes: Uint8Array): Promise<Workbook> {
   try {
     const parts = unpacked(bytes);
-    if (parts[SHARED_TEXTS]) parts[SHARED_TEXTS] = digitsAsText(parts[SHARED_TEXTS]);
+    for (const [path, xml] of Object.entries(parts)) {
+      if (PART_WITH_TEXTS.test(path)) parts[path] = withMarkedDigits(xml);
+    }
     // Packed anew, for the library would unpack more than the directory declares.
-    return await XlsxPopulate.fromDataAsync(zipSync(parts, {level: 0}));
+    const workbook = await XlsxPopulate.fromDataAsync(zipSync(parts, {level: 0}));
+    workbook.sheets().flatMap(cellsIn).forEach(unmarkDigits);
+    return workbook;
   } catch (error) {
     if (error instanceof Refusal) throw error;
     throw new Refusal(422, 'Не получилось открыть бланк. Пересохраните его в Excel как .xlsx.');
@@ -34,10 +42,23 @@ function unpacked(bytes: Uint8Array): Record<string, Uint8Array> {
   });
 }
 
-/** The library makes a number of a plain text of digits: a tax number would print as 5E+11. */
-function digitsAsText(xml: Uint8Array): Uint8Array {
-  const digits = /<si>(<t(?: [^<>]*)?>-?[\d.]+<\/t>)<\/si>/g;
-  return strToU8(strFromU8(xml).replace(digits, '<si><r>$1</r></si>'));
+function withMarkedDigits(xml: Uint8Array): Uint8Array {
+  return strToU8(strFromU8(xml).replace(TEXT_OF_DIGITS, `$1${MARK}$2`));
+}
+
+function unmarkDigits(cell: Cell): void {
+  const value = cell.value();
+  if (typeof value === 'string' && value.startsWith(MARK)) cell.value(value.slice(1));
+}
+
+/** The library writes the parts that a file came without as empty ones, which are no XML. */
+export async function blankBytes(workbook: Workbook): Promise<Uint8Array> {
+  const written = await workbook.outputAsync();
+  return zipSync(unzipSync(written, {filter: ({originalSize}) => originalSize > 0}));
+}
+
+function cellsIn(sheet: Sheet): Cell[] {
+  return sheet._rows.flatMap(row => row?._cells.filter(cell => cell !== undefined) ?? []);
 }
 
 export function mergedRanges(sheet: Sheet): string[] {
@@ -55,7 +76,7 @@ export function blankText(workbook: Workbook): string {
 }
 
 function sheetText(sheet: Sheet): string {
-  const filled = sheet._rows.flatMap(row => row?._cells.flatMap(cellLines) ?? []);
+  const filled = cellsIn(sheet).flatMap(cellLines);
   const merged = mergedRanges(sheet).slice(0, MAX_CELLS_TOLD);
   return [
     `Лист «${sheet.name()}»`,
@@ -64,8 +85,8 @@ function sheetText(sheet: Sheet): string {
   ].join('\n');
 }
 
-function cellLines(cell: Cell | undefined): string[] {
-  const text = cell && cellText(cell).replace(/\s+/g, ' ').trim().slice(0, 300);
+function cellLines(cell: Cell): string[] {
+  const text = cellText(cell).replace(/\s+/g, ' ').trim().slice(0, 300);
   return text ? [`${cell.address()}: ${text}`] : [];
 }
 

@@ -52,6 +52,12 @@ describe('a filled blank', () => {
     parseStrictXml(strFromU8(unzipSync(bytes)['xl/sharedStrings.xml']!));
   });
 
+  test('gets no empty parts where its file has no properties', async () => {
+    const bare = unzipSync(await actBlank(), {filter: ({name}) => !name.startsWith('docProps')});
+    const parts = unzipSync(await filledBlank(zipSync(bare), ACT_MAPPING, DEMO));
+    expect(Object.keys(parts).filter(name => !(name in bare))).toEqual([]);
+  });
+
   test.each([
     [{max_rows: 12}, 12, 'Розетка'],
     [{max_rows: 1e9}, 1, undefined],

@@ -1,5 +1,6 @@
 import XlsxPopulate from 'xlsx-populate';
 import type {ReportMapping} from '#/content/report-templates';
+import {openBlank} from '../../stand-in/reports/blank-workbook';
 
 /** Where a report goes in a customer's act with room for twelve rows. */
 export const ACT_MAPPING: ReportMapping = {
@@ -44,12 +45,10 @@ export async function actBlank() {
 
 /** What the cells of a workbook's first sheet hold, by address. */
 export async function cellsOf(bytes: Uint8Array) {
-  const sheet = (await XlsxPopulate.fromDataAsync(bytes)).sheet(0)!;
+  const sheet = (await openBlank(bytes)).sheet(0)!;
   const held = (address: string) => {
     const formula = sheet.cell(address).formula();
-    const value = sheet.cell(address).value();
-    if (formula) return {formula};
-    return typeof value === 'object' ? value.text?.() : value;
+    return formula ? {formula} : sheet.cell(address).value();
   };
   return (...addresses: string[]) => addresses.map(held);
 }
