@@ -1,3 +1,4 @@
+import type {Locator} from '@playwright/test';
 import type {ReportCommand} from '../../src/server/formats/reports';
 import {command} from '../books/report-commands';
 import {fakeDevices, filesIn, speak, watchDevices} from './devices';
@@ -54,4 +55,33 @@ test('a report is changed by a typed and by a spoken command', async ({page, sta
   await page.context().setOffline(true);
   await expect(shown(page, 'Нужен интернет.')).toBeVisible();
   await expect(button(page, 'Сказать')).toBeDisabled();
+});
+
+test('the text and the plan outlast a look at the top of a long report', async ({
+  page,
+  standIn,
+}) => {
+  await openDraft(page, 80);
+  // The list draws a few heights of the window, so a low one needs fewer lines.
+  await page.setViewportSize({width: 390, height: 480});
+  const scrollDownTo = (target: Locator) =>
+    expect(async () => {
+      await page.mouse.move(200, 200);
+      await page.mouse.wheel(0, 700);
+      await expect(target).toBeVisible({timeout: 200});
+    }).toPass({intervals: [0]});
+  const voice = page.getByRole('radio', {name: 'Голосом'});
+  const field = page.getByLabel('или текстом');
+  await scrollDownTo(voice);
+  await voice.click();
+  const commands = [command('include_materials', {on: true})];
+  standIn.model.script('report_command', {transcript: 'с материалом', commands, warnings: []});
+  await field.fill('с материалом');
+  await button(page, 'Разобрать').click();
+  await expect(button(page, 'Применить (1)')).toBeVisible();
+
+  await page.getByLabel('С', {exact: true}).focus();
+  await expect(field).toHaveCount(0);
+  await scrollDownTo(button(page, 'Применить (1)'));
+  await expect(field).toHaveValue('с материалом');
 });

@@ -59,7 +59,8 @@ const styles = StyleSheet.create({
     borderWidth: 1.5,
     borderRadius: radius.md,
   },
-  title: {flexShrink: 1, textAlign: 'center'},
+  // Without the least width a browser lets a long file name stick out.
+  title: {flexShrink: 1, minWidth: 0, textAlign: 'center'},
   pressed: {opacity: 0.7, transform: [{scale: 0.98}]},
   disabled: {opacity: 0.4},
 });
