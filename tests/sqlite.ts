@@ -63,3 +63,11 @@ export function watchTables(connection: SqlConnection, changed: (table: string) 
     0,
   );
 }
+
+/** The tables in which the work has changed a row, by name. */
+export async function tablesWrittenBy(db: Database, work: () => unknown): Promise<string[]> {
+  const written = new Set<string>();
+  watchTables(connectionOf(db), table => written.add(table));
+  await work();
+  return [...written].sort();
+}

@@ -7,6 +7,7 @@ import {
   givenRowsOf,
   givenSummary,
   hasReserve,
+  memberHasGiven,
   reservedOwnTotal,
   reserveOf,
 } from './reserve';
@@ -103,4 +104,12 @@ test('the summary tells what became of given material, by name', () => {
     ['Материал', ''],
   ]);
   expect(givenSummary(db, {memberId: 'petr'})).toEqual([]);
+});
+
+test('a member has given material until all of it is gone', () => {
+  const {db, give} = crewBooks();
+  give({});
+  give({member_id: 'petr'});
+  give({member_id: 'petr', qty: -5, source: 'return'});
+  expect(['ivan', 'petr', 'oleg'].filter(member => memberHasGiven(db, member))).toEqual(['ivan']);
 });

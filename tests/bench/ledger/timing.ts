@@ -22,7 +22,7 @@ export function timed(action: () => unknown): number {
   return performance.now() - start;
 }
 
-type Save = (db: Database, books: Books) => () => unknown;
+type Save<Of = Books> = (db: Database, books: Of) => () => unknown;
 
 /** Every run begins with the same books. */
 function undone(db: Database, work: (tx: Database) => void): void {
@@ -37,7 +37,7 @@ function undone(db: Database, work: (tx: Database) => void): void {
   }
 }
 
-export function saveTime(books: Books, save: Save): number {
+export function saveTime<Of extends {db: Database}>(books: Of, save: Save<Of>): number {
   return quickest(() => {
     let time = 0;
     undone(books.db, tx => {

@@ -1,0 +1,268 @@
+import {eq} from 'drizzle-orm';
+import {beforeEach, describe, expect, it, test, vi} from 'vitest';
+import {teamDrafts, teamState} from '#/db/schema/team';
+import {isActiveBrigadeObject} from '#/ledger/crews/links';
+import {memberProposalsEnabled} from '#/ledger/crews/proposals';
+import {brigadeRecordChipState} from '#/ledger/crews/record-status';
+import {getDraft, saveDraft} from '#/team/member/drafts/free-drafts';
+import {hasOutgoingDrafts, memberAccount} from '#/team/member/membership';
+import {memberObjects} from '#/team/member/mirror/member-objects';
+import {tablesWrittenBy} from '../../../../tests/sqlite';
+import type {WorkingMember} from '../../../../tests/team/member-books';
+import {workingMember} from '../../../../tests/team/member-books';
+import {returnToDraft} from './cancels';
+import {refreshMemberObjects} from './refresh-objects';
+
+const SPACES = '/razu/shared/spaces';
+const VIEW = /^GET .*\/objects\/[^/]+$/;
+const UPLOAD = /^PUT .*\/files\//;
+const POST = /^POST .*\/requests$/;
+const CANCEL = /\/cancel$/;
+const LIST = '/razu/shared/requests';
+
+beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
+
+const states = ({rows}: WorkingMember) => rows().map(({status, error}) => error ?? status);
+const waiting = ({standIn}: WorkingMember) =>
+  standIn.crews.waiting().map(request => request.items[0]!.qty);
+const firstRequest = ({rows}: WorkingMember) => rows()[0]!.request_id;
+
+/** Lets something happen while the answer to a call of the pass is on its way. */
+async function during(phone: WorkingMember, call: RegExp, happen: () => unknown): Promise<void> {
+  const held = phone.standIn.faults.hold(call);
+  const pass = phone.pass();
+  await held.arrived;
+  await happen();
+  held.release();
+  await pass;
+}
+
+async function expectQuiet({db, pass}: WorkingMember): Promise<void> {
+  expect(await tablesWrittenBy(db, pass)).toEqual(['_team_member_objects', '_team_state']);
+}
+
+describe('shared objects', () => {
+  it('are revoked while their view is refused, and kept while it is only out of reach', async () => {
+    const phone = await workingMember();
+    const {db, site, standIn, pass} = phone;
+    phone.work(10);
+    standIn.faults.dropRequest(VIEW);
+    await expect(pass()).rejects.toThrow();
+    expect([isActiveBrigadeObject(db, site), waiting(phone)]).toEqual([true, [10]]);
+    standIn.faults.answer(VIEW, 404, {detail: 'Объект не найден'});
+    await pass();
+    expect([isActiveBrigadeObject(db, site), memberObjects(db)]).toEqual([false, []]);
+    await pass();
+    expect(isActiveBrigadeObject(db, site)).toBe(true);
+    expect(memberObjects(db)).toMatchObject([{name: 'Дом', brigade: 'Электрики'}]);
+  });
+
+  it('are not revoked by a refresh that began before they were given', async () => {
+    const phone = await workingMember();
+    const {db, deps, owner, member, space} = phone;
+    await during(phone, VIEW, async () => {
+      await owner.team.scope(space, member.id, [owner.house.id, owner.garage.id]);
+      await refreshMemberObjects(db, member.team, () => deps.now());
+    });
+    expect(memberObjects(db).map(({name}) => name)).toEqual(['Гараж', 'Дом']);
+  });
+
+  it('refused as a whole end the membership and the pass', async () => {
+    const phone = await workingMember();
+    phone.work(10);
+    phone.standIn.faults.answer(SPACES, 403, {detail: 'Нет доступа'});
+    await expect(phone.pass()).rejects.toMatchObject({status: 403});
+    expect([memberAccount(phone.db), states(phone)]).toEqual([null, ['draft']]);
+  });
+
+  it('switched off hold their records back', async () => {
+    const phone = await workingMember();
+    phone.work(10);
+    phone.standIn.crews.withoutLocalObjects();
+    await phone.pass();
+    expect(states(phone)).toEqual(['draft']);
+    await expectQuiet(phone);
+  });
+});
+
+test("the server's switches are stored, the setting only when it changes", async () => {
+  const {db, standIn, member, pass} = await workingMember();
+  const spaces = {...(await member.team.sharedSpaces()), proposals: true, handovers: true};
+  standIn.faults.answer(SPACES, 200, spaces, 2);
+  await pass();
+  expect(memberProposalsEnabled(db)).toBe(true);
+  expect(db.select().from(teamState).get()).toMatchObject({member_handovers: 1, member_local: 1});
+  expect(await tablesWrittenBy(db, pass)).not.toContain('settings');
+});
+
+describe('sending', () => {
+  it('goes oldest first and resumes at the file where it broke off', async () => {
+    const phone = await workingMember();
+    const {standIn, work, photo, pass} = phone;
+    work(10, {photo_uris: ['a', 'b', 'c'].map(photo)});
+    work(5);
+    standIn.faults.deliverTwice(UPLOAD);
+    standIn.faults.dropRequest(UPLOAD);
+    await expect(pass()).rejects.toThrow();
+    await pass();
+    expect([waiting(phone), states(phone)]).toEqual([
+      [10, 5],
+      ['pending', 'pending'],
+    ]);
+    expect(standIn.requests(UPLOAD)).toHaveLength(4);
+    await expectQuiet(phone);
+  });
+
+  it('takes a record as it is when its turn comes', async () => {
+    const phone = await workingMember();
+    phone.work(1, {photo_uris: [phone.photo('a')]});
+    const [corrected, deleted] = [phone.work(10), phone.work(3)];
+    await during(phone, UPLOAD, () => [phone.edit(corrected, 12), phone.remove(deleted)]);
+    expect(waiting(phone)).toEqual([1, 12]);
+  });
+
+  it('leaves its error on a bad draft and goes on, until that record is saved again', async () => {
+    const phone = await workingMember();
+    const {db, standIn, work, pass} = phone;
+    const ids = [work(1, {photo_uris: ['file:///photos/gone.jpg']}), work(2), work(3), work(4)];
+    db.update(teamDrafts).set({body: '{'}).where(eq(teamDrafts.local_id, ids[1]!)).run();
+    standIn.faults.answer(POST, 422, {detail: 'Такого дня нет'});
+    await pass();
+    expect(states(phone)).toEqual([
+      'Файл не найден на телефоне',
+      'Запись повреждена - сохраните её заново',
+      'Такого дня нет',
+      'pending',
+    ]);
+    await expectQuiet(phone);
+    ids.slice(0, 3).forEach((id, n) => phone.edit(id, 11 + n));
+    await pass();
+    expect(waiting(phone)).toEqual([4, 11, 12, 13]);
+  });
+
+  it('does not hang a refusal on a record that was deleted meanwhile', async () => {
+    const phone = await workingMember();
+    const id = phone.work(10);
+    phone.standIn.faults.add(POST, () => {
+      phone.remove(id);
+      return Promise.resolve(Response.json({detail: 'Такого дня нет'}, {status: 422}));
+    });
+    await phone.pass();
+    expect([states(phone), hasOutgoingDrafts(phone.db)]).toEqual([['cancelling'], true]);
+  });
+});
+
+test('a refused cancel holds the next revision back, and every pass tries it again', async () => {
+  const phone = await workingMember();
+  const id = phone.work(10);
+  await phone.pass();
+  phone.edit(id, 12);
+  phone.standIn.faults.answer(CANCEL, 403, {detail: 'Нет доступа к бригаде'}, 2);
+  await phone.pass();
+  expect(states(phone)).toEqual(['Нет доступа к бригаде', 'draft']);
+  await expectQuiet(phone);
+  await phone.pass();
+  expect([states(phone), waiting(phone)]).toEqual([['cancelled', 'pending'], [12]]);
+});
+
+describe("the owner's decision", () => {
+  /** Ten metres that the owner accepts at 54 ₽, whereupon he raises the rate to 63 ₽. */
+  async function accepted(answer: 'heard' | 'lost' = 'heard') {
+    const phone = await workingMember();
+    const id = phone.work(10);
+    if (answer === 'lost') phone.standIn.faults.loseAnswer(POST);
+    await phone.pass().catch(() => {});
+    phone.standIn.crews.accept(firstRequest(phone));
+    await phone.owner.setShare(phone.member.id, 70);
+    return {...phone, id};
+  }
+
+  test.each(['heard', 'lost'] as const)('freezes the price; the post was %s', async answer => {
+    const phone = await accepted(answer);
+    await phone.pass();
+    expect([states(phone), phone.total(phone.id)]).toEqual([['approved'], 540_00]);
+    expect(phone.total(phone.work(10))).toBe(630_00);
+  });
+
+  it('shows on an edit that came too late, which can be saved once it is undone', async () => {
+    const phone = await accepted();
+    const edited = phone.edit(phone.id, 12);
+    await phone.pass();
+    expect(phone.total(edited)).toBe(648_00);
+    expect(brigadeRecordChipState(phone.db, 'outputs', edited)).toMatchObject({
+      status: 'approved',
+      error: 'Заказчик уже принял прежнюю версию записи - эта правка не отправлена',
+    });
+    await expectQuiet(phone);
+    phone.standIn.crews.undoAcceptance(firstRequest(phone));
+    await phone.pass();
+    phone.edit(edited, 12);
+    await phone.pass();
+    expect([states(phone), waiting(phone)]).toEqual([['cancelled', 'pending'], [12]]);
+  });
+
+  it('holds for a record that comes back from the trash', async () => {
+    const phone = await accepted();
+    phone.remove(phone.id);
+    await phone.pass();
+    const local_id = phone.restoreLast();
+    await phone.pass();
+    expect(phone.rows()).toMatchObject([{status: 'approved', local_id}]);
+    expect([phone.total(local_id), waiting(phone)]).toEqual([540_00, []]);
+  });
+
+  it('is found beyond the first page, with its reason', async () => {
+    const phone = await workingMember();
+    phone.work(10);
+    await phone.pass();
+    phone.standIn.crews.reject(firstRequest(phone), 'Не тот этаж');
+    const [own] = await phone.member.team.myRequests();
+    const requests = Array.from({length: 100}, () => ({...own, id: phone.deps.newId()}));
+    phone.standIn.faults.answer(LIST, 200, {requests});
+    phone.standIn.faults.answer(LIST, 200, {requests: [own]});
+    await phone.pass();
+    expect(phone.rows()).toMatchObject([{status: 'rejected', reject_reason: 'Не тот этаж'}]);
+    expect(phone.standIn.requests(LIST).at(-1)?.query).toBe('?limit=100&offset=100');
+  });
+});
+
+describe('a free-standing draft', () => {
+  async function withFreeDraft() {
+    const phone = await workingMember();
+    const {db, deps, space, owner, member} = phone;
+    const items = [{ref: owner.house.chasing, qty: 10}];
+    const body = {date: '2026-03-10', items, note: '', customer: false, files: [], object_name: ''};
+    const id = saveDraft(db, {space, object_id: owner.house.id, kind: 'work', body}, deps);
+    return {...phone, id, takeBack: () => returnToDraft(db, member.team, id, deps)};
+  }
+
+  type Phone = Awaited<ReturnType<typeof withFreeDraft>>;
+
+  test.each<[string, (phone: Phone) => Promise<unknown>]>([
+    ['after its post', ({pass, takeBack}) => pass().then(takeBack)],
+    ['during its post', phone => during(phone, POST, phone.takeBack)],
+    [
+      'when its post never arrived',
+      ({standIn, pass, takeBack}) => {
+        standIn.faults.dropRequest(POST);
+        return pass().catch(takeBack);
+      },
+    ],
+  ])('is taken back %s, and goes again as a new request', async (_, sendAndTakeBack) => {
+    const phone = await withFreeDraft();
+    await sendAndTakeBack(phone);
+    const draft = getDraft(phone.db, phone.id);
+    expect([draft?.status, draft?.body.attempted, waiting(phone)]).toEqual(['draft', false, []]);
+    await phone.pass();
+    expect([states(phone), waiting(phone)]).toEqual([['pending'], [10]]);
+  });
+
+  it('stays with the owner once he has accepted it', async () => {
+    const phone = await withFreeDraft();
+    await phone.pass();
+    phone.standIn.crews.accept(firstRequest(phone));
+    await expect(phone.takeBack()).rejects.toMatchObject({status: 409});
+    await phone.pass();
+    await expect(phone.takeBack()).rejects.toThrow('Владелец уже принял запись');
+  });
+});
