@@ -15,6 +15,7 @@ import {saveTime} from './ledger/timing';
 const RECORDS = 20_000;
 const A_DAY = 6;
 const AIM = 2;
+const ROUNDS = 8;
 const TODAY = '2026-03-10';
 const WORKS = ['Штроба', 'Кабель в гофре', 'Лоток'];
 
@@ -69,9 +70,13 @@ export function memberRecords(): void {
 
   console.log(`ms, ${RECORDS} records on each`.padEnd(32), ' personal', '     crew');
   for (const name of Object.keys(crew) as (keyof typeof crew)[]) {
-    const [own, owners] = [personal, crew].map(cases =>
-      saveTime(books, tx => () => cases[name](tx)),
-    ) as [number, number];
+    const time = (cases: typeof crew) => saveTime(books, tx => () => cases[name](tx));
+    let [own, owners] = [Infinity, Infinity];
+    // In turns, so that a busy moment of the machine doesn't fall on one side alone.
+    for (let round = 0; round < ROUNDS; round++) {
+      own = Math.min(own, time(personal));
+      owners = Math.min(owners, time(crew));
+    }
     const columns = [own, owners].map(ms => ms.toFixed(2).padStart(9));
     const ratio = `× ${(owners / own).toFixed(2)}${owners > AIM * own ? `, over ${AIM}` : ''}`;
     console.log(name.padEnd(32), ...columns, ' ', ratio);

@@ -1,6 +1,7 @@
-import {eq} from 'drizzle-orm';
+import {eq, getTableColumns, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
+import {prepared} from '#/db/prepared';
 import {objectWorks, outputs, purchases, writeoffs} from '#/db/schema/ledger';
 import {brigadeLinks, teamState} from '#/db/schema/team';
 import type {BrigadeLink, CrewEntity} from './links';
@@ -42,21 +43,25 @@ export function assertBrigadeWritable(db: Database, link: BrigadeLink): void {
   }
 }
 
-const RECORDS = {outputs, purchases, writeoffs};
+function linkQuery(records: typeof outputs | typeof purchases | typeof writeoffs) {
+  return prepared(db =>
+    db
+      .select(getTableColumns(brigadeLinks))
+      .from(records)
+      .innerJoin(brigadeLinks, eq(brigadeLinks.object_id, records.object_id))
+      .where(eq(records.id, sql.placeholder('id'))),
+  );
+}
 
-export function linkOfRecord(
-  db: Database,
-  entity: CrewEntity,
-  recordId: string,
-): BrigadeLink | null {
-  const table = RECORDS[entity];
-  const record = db
-    .select({link: brigadeLinks})
-    .from(table)
-    .innerJoin(brigadeLinks, eq(brigadeLinks.object_id, table.object_id))
-    .where(eq(table.id, recordId))
-    .get();
-  return record?.link ?? null;
+const LINK_OF = {
+  outputs: linkQuery(outputs),
+  purchases: linkQuery(purchases),
+  writeoffs: linkQuery(writeoffs),
+};
+
+/** Null for a record of the member's own objects. */
+export function linkOfRecord(db: Database, entity: CrewEntity, id: string): BrigadeLink | null {
+  return LINK_OF[entity](db).get({id}) ?? null;
 }
 
 function assertNotHeld(report: HoldingReport | null): void {

@@ -1,28 +1,11 @@
-import type {SQL} from 'drizzle-orm';
-import {and, asc, eq, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
-import {
-  materials,
-  objects,
-  objectWorks,
-  outputItems,
-  outputPhotos,
-  outputs,
-  purchaseItems,
-  purchasePhotos,
-  purchases,
-  workTypes,
-  writeoffs,
-} from '#/db/schema/ledger';
-import {brigadeMaterials, brigadeWorks, teamState} from '#/db/schema/team';
-import {storageOrder} from '#/db/storage-order';
 import {writeoffDay} from '#/domain';
 import type {BrigadeLink, CrewEntity} from '#/ledger/crews/links';
 import {memberProposalsEnabled} from '#/ledger/crews/proposals';
 import type {RequestKind} from '#/server/formats/team/requests';
 import {uuid5} from '#/team/name-ids';
-import type {DraftBody, DraftFile, DraftMaterial} from './draft-format';
+import type {DraftBody, DraftFile} from './draft-format';
 import {
   mimeOfFile,
   REQUEST_FILES_LIMIT,
@@ -30,6 +13,17 @@ import {
   REQUEST_PROPOSALS_LIMIT,
   TEXT_MAX,
 } from './draft-format';
+import {
+  outputFiles,
+  outputHead,
+  outputMaterials,
+  outputWorks,
+  purchaseFiles,
+  purchaseHead,
+  purchaseLines,
+  writeoffHead,
+  writeoffMaterials,
+} from './record-queries';
 import {materialLines, namedMaterial, proposalLine, splitGiven, summed} from './request-lines';
 
 const NOT_IN_PRICE_LIST =
@@ -96,24 +90,14 @@ function filesOf(uris: readonly string[], requestId: string): DraftFile[] {
   }));
 }
 
-function workContent(db: Database, outputId: string, link: BrigadeLink): Content {
-  const output = db
-    .select({date: outputs.work_date, note: outputs.note, object: objects.name})
-    .from(outputs)
-    .innerJoin(objects, eq(objects.id, outputs.object_id))
-    .where(eq(outputs.id, outputId))
-    .get()!;
-  const {items, proposals} = workLines(db, outputId);
-  const used = writtenOff(db, link, eq(writeoffs.output_id, outputId));
+function workContent(db: Database, id: string, {space}: BrigadeLink): Content {
+  const output = outputHead(db).get({id})!;
+  const {items, proposals} = workLines(db, id);
+  const used = materialLines(outputMaterials(db).all({id, space}).flatMap(splitGiven));
   assertAtMost(REQUEST_LINES_LIMIT, [...items, ...proposals], TOO_MANY.works);
   assertAtMost(REQUEST_PROPOSALS_LIMIT, proposals, TOO_MANY.proposals);
   assertAtMost(REQUEST_LINES_LIMIT, used, TOO_MANY.materials);
-  const photos = db
-    .select({uri: outputPhotos.uri})
-    .from(outputPhotos)
-    .where(and(eq(outputPhotos.output_id, outputId), isNull(outputPhotos.deleted_at)))
-    .orderBy(storageOrder(outputPhotos))
-    .all();
+  const photos = outputFiles(db).all({id});
   return {
     ...output,
     items,
@@ -123,23 +107,8 @@ function workContent(db: Database, outputId: string, link: BrigadeLink): Content
   };
 }
 
-function workLines(db: Database, outputId: string) {
-  const lines = db
-    .select({
-      work: outputItems.object_work_id,
-      qty: outputItems.qty,
-      ref: brigadeWorks.remote_id,
-      price: objectWorks.price,
-      name: workTypes.name,
-      unit: workTypes.unit,
-    })
-    .from(outputItems)
-    .innerJoin(objectWorks, eq(objectWorks.id, outputItems.object_work_id))
-    .innerJoin(workTypes, eq(workTypes.id, objectWorks.work_type_id))
-    .leftJoin(brigadeWorks, eq(brigadeWorks.object_work_id, outputItems.object_work_id))
-    .where(and(eq(outputItems.output_id, outputId), isNull(outputItems.deleted_at)))
-    .orderBy(storageOrder(outputItems))
-    .all();
+function workLines(db: Database, id: string) {
+  const lines = outputWorks(db).all({id});
   const works = summed(lines, ({ref, work}) => ref ?? work);
   const proposed = works.filter(({ref}) => !ref);
   if (proposed.length > 0 && !memberProposalsEnabled(db)) throw new DomainError(NOT_IN_PRICE_LIST);
@@ -153,34 +122,11 @@ function workLines(db: Database, outputId: string) {
   };
 }
 
-function purchaseContent(db: Database, purchaseId: string): Content {
-  const {photo, ...purchase} = db
-    .select({
-      date: purchases.doc_date,
-      note: purchases.supplier,
-      customer: purchases.is_customer_supplied,
-      photo: purchases.photo_uri,
-      object: objects.name,
-    })
-    .from(purchases)
-    .innerJoin(objects, eq(objects.id, purchases.object_id))
-    .where(eq(purchases.id, purchaseId))
-    .get()!;
-  const {qty, price} = purchaseItems;
-  const lines = db
-    .select({name: materials.name, unit: materials.unit, qty, price})
-    .from(purchaseItems)
-    .innerJoin(materials, eq(materials.id, purchaseItems.material_id))
-    .where(and(eq(purchaseItems.purchase_id, purchaseId), isNull(purchaseItems.deleted_at)))
-    .orderBy(storageOrder(purchaseItems))
-    .all();
+function purchaseContent(db: Database, id: string): Content {
+  const {photo, ...purchase} = purchaseHead(db).get({id})!;
+  const lines = purchaseLines(db).all({id});
   assertAtMost(REQUEST_LINES_LIMIT, lines, TOO_MANY.items);
-  const photos = db
-    .select({uri: purchasePhotos.uri})
-    .from(purchasePhotos)
-    .where(and(eq(purchasePhotos.purchase_id, purchaseId), isNull(purchasePhotos.deleted_at)))
-    .orderBy(asc(purchasePhotos.position), storageOrder(purchasePhotos))
-    .all();
+  const photos = purchaseFiles(db).all({id});
   return {
     ...purchase,
     paid_by: 'member',
@@ -194,43 +140,14 @@ function purchaseContent(db: Database, purchaseId: string): Content {
   };
 }
 
-function writeoffContent(db: Database, writeoffId: string, link: BrigadeLink): Content {
-  const writeoff = db
-    .select({for_date: writeoffs.for_date, created_at: writeoffs.created_at, object: objects.name})
-    .from(writeoffs)
-    .innerJoin(objects, eq(objects.id, writeoffs.object_id))
-    .where(eq(writeoffs.id, writeoffId))
-    .get()!;
+function writeoffContent(db: Database, id: string, {space}: BrigadeLink): Content {
+  const writeoff = writeoffHead(db).get({id})!;
+  const used = materialLines(writeoffMaterials(db).all({id, space}).flatMap(splitGiven));
   return {
     object: writeoff.object,
     date: writeoffDay(writeoff),
-    items: writtenOff(db, link, eq(writeoffs.id, writeoffId)).map(({ref, name, unit, qty}) =>
+    items: used.map(({ref, name, unit, qty}) =>
       ref ? {ref, given: true, qty, label: name} : {ref: null, name, unit, qty, label: name},
     ),
   };
-}
-
-const handoversAreOn = sql`(select ${teamState.member_handovers} = 1 from ${teamState})`;
-
-function writtenOff(db: Database, {space}: BrigadeLink, which: SQL): DraftMaterial[] {
-  const handedOver = and(
-    eq(brigadeMaterials.material_id, writeoffs.material_id),
-    eq(brigadeMaterials.space, space),
-    handoversAreOn,
-  );
-  const lines = db
-    .select({
-      name: materials.name,
-      unit: materials.unit,
-      qty: writeoffs.qty,
-      customer_qty: writeoffs.customer_qty,
-      ref: brigadeMaterials.remote_id,
-    })
-    .from(writeoffs)
-    .innerJoin(materials, eq(materials.id, writeoffs.material_id))
-    .leftJoin(brigadeMaterials, handedOver)
-    .where(and(which, isNull(writeoffs.deleted_at)))
-    .orderBy(storageOrder(writeoffs))
-    .all();
-  return materialLines(lines.flatMap(splitGiven));
 }
