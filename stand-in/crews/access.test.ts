@@ -9,6 +9,9 @@ const OTHER_OWNER = '+79005550008';
 const REVOKED = '+79005550009';
 const O = '/razu/spaces/:space';
 const M = '/razu/shared/spaces/:space';
+const CONDUIT = {name: 'Гофра', unit: 'м', qty: 3, price: 11_00};
+const BOOKED = {entity: 'outputs', id: uuid(8)};
+const UNDO_ERROR = 'Работа вошла в акт на 900 ₽';
 
 /** The member is the one whose crew, object and request the paths name. */
 const CALLERS = [
@@ -51,6 +54,31 @@ const ROUTES: Row[] = [
   [`GET ${M}/objects/:object`, MEMBER_ALONE],
   [`PUT ${M}/objects/:object/files/:file`, MEMBER_ALONE, () => formOf({}, [['upload', JPEG]])],
   [`POST ${M}/requests`, MEMBER_ALONE, ({member}) => member.command()],
+  [`GET ${O}/requests`, OWNER_ALONE],
+  [`GET ${O}/requests/feed`, OWNER_ALONE],
+  [`GET ${O}/requests/to-apply`, OWNER_ALONE],
+  [`POST ${O}/requests/lookup`, OWNER_ALONE, ({ids}) => ({ids: [ids.request]})],
+  [`POST ${M}/requests/:undoing/unaccept`, MEMBER_ALONE, () => ({reason: 'Ошибся'})],
+  [`POST ${O}/requests/:undoing/keep`, OWNER_ALONE, () => ({note: ''})],
+  [`POST ${O}/requests/:undoing/unaccept`, OWNER_ALONE],
+  [`POST ${O}/requests/:undoing/unaccept/failed`, OWNER_ALONE, () => ({error: UNDO_ERROR})],
+  [
+    `POST ${O}/requests/:proposing/proposals/:good/accept`,
+    OWNER_ALONE,
+    ({owner}) => ({owner_rev: 0, object_work_id: owner.house.socket, brigade_price: null}),
+  ],
+  [`POST ${O}/requests/:proposing/proposals/:bad/reject`, OWNER_ALONE, () => ({owner_rev: 1})],
+  [`POST ${O}/requests/:proposing/reject`, OWNER_ALONE, () => ({reason: 'Не сделано'})],
+  [`POST ${O}/requests/:purchase/consent`, OWNER_ALONE, () => ({consent: true})],
+  [
+    `POST ${O}/requests/:purchase/edit`,
+    OWNER_ALONE,
+    () => ({owner_rev: 0, date: '2026-03-09', note: '', items: [CONDUIT]}),
+  ],
+  [`POST ${O}/requests/:purchase/approve`, OWNER_ALONE],
+  [`POST ${O}/requests/:purchase/applied`, OWNER_ALONE, () => ({records: []})],
+  [`POST ${O}/requests/:purchase/unaccept`, OWNER_ALONE],
+  [`POST ${O}/requests/:purchase/unaccept/confirm?gen=0`, OWNER_ALONE],
   [`POST ${M}/requests/:request/cancel`, MEMBER_ALONE, () => ({seen_owner_rev: 0})],
   ['POST /razu/shared/join', ANY_OUTSIDER, ({invite}) => ({code: invite.code})],
   // Last, or the owner would come to the line above with a dead code.
@@ -68,6 +96,15 @@ async function busySpace() {
     second: await second.post({object_id: garage.id, items: [{ref: garage.socket, qty: 1}]}),
     revoked: await revoked.post(),
   };
+  const proposals = [9, 10].map(n => ({id: uuid(n), name: 'Щит', unit: 'шт', qty: 1}));
+  const proposing = await member.post({proposals});
+  const purchase = await member.post({kind: 'purchase', paid_by: 'member', items: [CONDUIT]});
+  const undoing = await member.post();
+  await owner.team.approve(space, undoing.id);
+  await owner.team.applied(space, undoing.id, [BOOKED]);
+  await member.team.askUnaccept(space, undoing.id, 'Не тот этаж');
+  await owner.team.unaccept(space, undoing.id);
+  await owner.team.unacceptFailed(space, undoing.id, UNDO_ERROR);
   await owner.team.revoke(space, revoked.id);
   const invite = await owner.team.invite(space, uuid(5), [house.id]);
 
@@ -88,6 +125,11 @@ async function busySpace() {
     invite: invite.id,
     object: house.id,
     request: requests.member.id,
+    purchase: purchase.id,
+    undoing: undoing.id,
+    proposing: proposing.id,
+    good: uuid(9),
+    bad: uuid(10),
   };
   return {...crews, revoked, requests, invite, ids};
 }
@@ -103,6 +145,7 @@ function secretsFrom(number: string | undefined, world: World): unknown[] {
   const ofSecond = [second.id, 'Отделочники', requests.second.id, 40_50, 157_50];
   return [
     ...[...ownersPrices, ...shares, ...fields, invite.code],
+    ...['applied_record_ids', BOOKED.id, 'unaccept_error', UNDO_ERROR],
     ...[revoked.id, 'Прежние', requests.revoked.id],
     ...(number === MEMBER ? [] : [...ofMember, ...Object.values(house), 'Дом']),
     ...(number === SECOND_MEMBER ? [] : [...ofSecond, ...Object.values(garage), 'Гараж']),
@@ -120,7 +163,10 @@ function keysAndValues(json: unknown): unknown[] {
 
 test('the table has every route of the crews', () => {
   const served = CREW_FAMILIES.flatMap(({routes}) => routes.map(r => `${r.method} ${r.path}`));
-  expect(ROUTES.map(([address]) => address)).toEqual(expect.arrayContaining(served));
+  const shape = (address: string) => address.replace(/:\w+/g, ':').replace(/\?.*/, '');
+  expect(ROUTES.map(([address]) => shape(address))).toEqual(
+    expect.arrayContaining(served.map(shape)),
+  );
 });
 
 test.each(CALLERS.map(([name, number], column) => ({name, number, column})))(
@@ -140,11 +186,16 @@ test.each(CALLERS.map(([name, number], column) => ({name, number, column})))(
   },
 );
 
-test('another owner reaches no crew and no invite through his own space', async () => {
+test('another owner reaches no crew, invite or request through his own space', async () => {
   const world = await busySpace();
   const device = await bareDevice(world.standIn, OTHER_OWNER);
   const ids = {...world.ids, space: uuid(7)};
-  for (const [address, , body] of ROUTES.filter(([path]) => /:member|:invite/.test(path))) {
+  const naming = ROUTES.filter(
+    ([path]) => path.includes(O) && /(members|invites|requests)\/:/.test(path),
+  );
+  for (const [address, , body] of naming) {
     expect((await device.send(filled(address, ids), body?.(world))).status, address).toBe(404);
   }
+  const found = await device.send(filled(`POST ${O}/requests/lookup`, ids), {ids: [ids.request]});
+  expect(found.body).toEqual({requests: []});
 });

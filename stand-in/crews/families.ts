@@ -3,6 +3,7 @@ import {agreements} from './agreements';
 import {invites} from './invites';
 import {memberRequests} from './member-requests';
 import {members} from './members';
+import {ownerRequests} from './owner-requests';
 import {rates} from './rates';
 import {requestFiles} from './request-files';
 import {requests} from './requests';
@@ -20,4 +21,5 @@ export const CREW_FAMILIES: Family[] = [
   requestFiles,
   requests,
   memberRequests,
+  ownerRequests,
 ];

@@ -9,16 +9,23 @@ import type {Services} from '../frame/services';
 import type {Store} from '../frame/store';
 import type {Crew} from './crew';
 import {membership, memberships, visibleObject} from './crew';
-import {checkContent, memberCopy} from './request-content';
+import {checkContent} from './request-content';
 import {hasUploaded} from './request-files';
+import {Paging, Remark} from './request-inputs';
+import {memberCopy} from './request-views';
 import type {CrewRequest} from './requests';
-import {findRequest, isAccepted, saveRequest, selectRequests} from './requests';
+import {
+  changeRequest,
+  findRequest,
+  isAccepted,
+  NO_UNDO,
+  saveRequest,
+  selectRequests,
+  unknownRequest,
+} from './requests';
+import {askToUndo} from './undo';
 
-const PageQuery = z.object({
-  space: AnyUuid.optional(),
-  limit: z.coerce.number().int().min(1).max(1000).default(100),
-  offset: z.coerce.number().int().min(0).default(0),
-});
+const PageQuery = Paging.extend({space: AnyUuid.optional()});
 
 export const memberRequests: Family = {
   tables: `
@@ -42,15 +49,28 @@ export const memberRequests: Family = {
     route('POST /razu/shared/spaces/:space/requests/:request/cancel', {
       access: 'account',
       json: z.object({seen_owner_rev: Count.default(0)}),
-      answer(call) {
+      answer(call, {seen_owner_rev}) {
         const {store} = call;
         const crew = membership(call);
         const id = checked(AnyUuid, call.params.request);
         const request = findRequest(store, id);
-        if (request && isSentBy(crew, request)) return memberCopy(store, cancel(store, request));
+        if (request && isSentBy(crew, request)) {
+          return memberCopy(store, cancel(store, request, seen_owner_rev));
+        }
         // Its post may still be on the way.
         store.run('INSERT OR IGNORE INTO crew_early_cancels VALUES (?, ?)', crew.account_id, id);
-        return new Refusal(404, 'Запись не найдена');
+        return unknownRequest();
+      },
+    }),
+    route('POST /razu/shared/spaces/:space/requests/:request/unaccept', {
+      access: 'account',
+      json: z.object({reason: Remark}),
+      answer(call, {reason}) {
+        const {store, params} = call;
+        const crew = membership(call);
+        const request = findRequest(store, params.request ?? '');
+        if (!request || !isSentBy(crew, request)) throw unknownRequest();
+        return memberCopy(store, changeRequest(store, request, askToUndo(call, request, reason)));
       },
     }),
     route('GET /razu/shared/requests', {
@@ -82,8 +102,10 @@ function take({store, clock}: Services, crew: Crew, command: MemberCommand): Cre
   if (isOutdated || wasCancelledEarly(store, request)) {
     return saveRequest(store, {...request, status: 'cancelled'});
   }
-  for (const earlier of revisions) if (earlier.status === 'pending') cancel(store, earlier);
-  return saveRequest(store, request);
+  // One that the owner has edited gives way only to a cancel that names his revision.
+  for (const earlier of revisions) if (earlier.status === 'pending') cancel(store, earlier, 0);
+  const after_owner_edit = revisions.some(({owner_rev}) => owner_rev > 0);
+  return saveRequest(store, {...request, after_owner_edit});
 }
 
 function arrived(
@@ -102,6 +124,14 @@ function arrived(
     decided_at: null,
     reject_reason: null,
     frozen: null,
+    consent: false,
+    owner_rev: 0,
+    owner_edited_at: null,
+    after_owner_edit: false,
+    apply_gen: 0,
+    applied_at: null,
+    applied_record_ids: null,
+    ...NO_UNDO,
   };
 }
 
@@ -115,9 +145,10 @@ function wasCancelledEarly(store: Store, {account_id, id}: CrewRequest): boolean
   return store.get(sql, account_id, id) !== undefined;
 }
 
-function cancel(store: Store, request: CrewRequest): CrewRequest {
+function cancel(store: Store, request: CrewRequest, seenOwnerRev: number): CrewRequest {
   if (request.status === 'cancelled') return request;
   if (request.status !== 'pending') throw new Refusal(409, 'Заказчик уже рассмотрел эту запись');
+  if (seenOwnerRev < request.owner_rev) throw new Refusal(409, 'Заказчик уже изменил эту запись');
   return saveRequest(store, {...request, status: 'cancelled'});
 }
 

@@ -6,6 +6,7 @@ import {AnyUuid, Count} from '#/server/formats/team/values';
 import type {Family} from '../frame/family';
 import {route} from '../frame/family';
 import {MIB, readQuery} from '../frame/incoming';
+import type {Services} from '../frame/services';
 import type {Store} from '../frame/store';
 import {agree, inForce, INHERIT_NEEDS_OBJECT} from './agreements';
 import type {Crew} from './crew';
@@ -19,10 +20,14 @@ const NO_PAY: Pay = {mode: 'none', value: 0};
 const WHOLE_SHARE = 10_000;
 const HIGHEST_PRICE = 100_000_000;
 
+export const CrewPrice = Count.refine(
+  price => price <= HIGHEST_PRICE,
+  'Цена бригады - не больше 1 000 000 ₽',
+);
+
 const RateChange = z
-  .object({work_type_id: AnyUuid, mode: z.enum([...RateMode.options, 'inherit']), value: Count})
-  .refine(({mode, value}) => mode !== 'share' || value <= WHOLE_SHARE, 'Доля - не больше 100 %')
-  .refine(({value}) => value <= HIGHEST_PRICE, 'Цена бригады - не больше 1 000 000 ₽');
+  .object({work_type_id: AnyUuid, mode: z.enum([...RateMode.options, 'inherit']), value: CrewPrice})
+  .refine(({mode, value}) => mode !== 'share' || value <= WHOLE_SHARE, 'Доля - не больше 100 %');
 
 const RateChanges = z
   .object({object_id: AnyUuid.optional(), rates: z.array(RateChange)})
@@ -62,6 +67,17 @@ export const rates: Family = {
 /** What the crew gets for a unit of the line today; null without a rate. */
 export function crewPrice(store: Store, member: string, line: PriceLine): number | null {
   return priceBy(payFor(store, member, line.work_type_id, line.object_id).value, line.price);
+}
+
+/** On the line's object alone. */
+export function fixCrewPrice(
+  services: Services,
+  member: string,
+  line: PriceLine,
+  value: number,
+): void {
+  const pay: Pay = {mode: 'fixed', value};
+  agree(services, {member, subject: line.work_type_id, object: line.object_id}, pay);
 }
 
 function payFor(store: Store, member: string, workType: string, object?: string) {

@@ -1,5 +1,4 @@
 import {isIsoDate, lineAmount} from '#/domain';
-import type {MemberRequest} from '#/server/formats/team/requests';
 import {Refusal} from '../frame/refusal';
 import type {Store} from '../frame/store';
 import {OwnerBooks} from './owner-books';
@@ -56,34 +55,8 @@ export function crewLines(store: Store, request: CrewRequest, {prices}: Pricing)
     request.kind === 'work' ? books.priceLine(ref)!.work : books.find('materials', ref)!;
   return request.items.map((item, index) => {
     const {ref = null, qty} = item;
-    const {name, unit} = ref ? cardOf(ref) : item;
+    const {name = null, unit = null} = ref ? cardOf(ref) : item;
     const price = prices[index] ?? null;
     return {ref, name, unit, qty, price, amount: price === null ? null : lineAmount(qty, price)};
   });
-}
-
-/** Field by field, so that nothing of the owner's slips in. */
-export function memberCopy(store: Store, request: CrewRequest): MemberRequest {
-  const pricing = pricingOf(store, request);
-  const lines = crewLines(store, request, pricing);
-  return {
-    id: request.id,
-    space_id: request.space_id,
-    object_id: request.object_id,
-    kind: request.kind,
-    status: request.status,
-    date: request.date,
-    note: request.note,
-    lines,
-    total: lines.reduce((sum, {amount}) => sum + (amount ?? 0), 0),
-    materials: request.materials ?? [],
-    proposals: request.proposals,
-    material_terms: pricing.terms,
-    record_entity: request.record_entity ?? null,
-    record_id: request.record_id ?? null,
-    rev: request.rev ?? null,
-    created_at: request.created_at,
-    decided_at: request.decided_at,
-    reject_reason: request.reject_reason,
-  };
 }

@@ -1,6 +1,12 @@
 import type {MaterialTerms} from '#/ledger/crews/terms';
-import type {MemberCommand, ProposalLine, RequestStatus} from '#/server/formats/team/requests';
+import type {
+  AppliedRecord,
+  MemberCommand,
+  ProposalLine,
+  RequestStatus,
+} from '#/server/formats/team/requests';
 import type {Family} from '../frame/family';
+import {Refusal} from '../frame/refusal';
 import type {Store} from '../frame/store';
 
 /** What a request is worth to the crew, and on which terms. */
@@ -10,8 +16,33 @@ export interface Pricing {
   terms: MaterialTerms;
 }
 
+/** The crew's wish to undo the last acceptance, and what has come of it. */
+export interface Undo {
+  unaccept_reason: string | null;
+  unaccept_requested_at: string | null;
+  unaccept_answer: 'kept' | 'undone' | null;
+  unaccept_note: string | null;
+  unaccept_answered_at: string | null;
+  /** "requested" while the owner's phone has yet to reverse its records. */
+  unaccept_phase: 'requested' | 'failed' | null;
+  /** For the owner alone: it speaks of his books. */
+  unaccept_error: string | null;
+  unaccepted_at: string | null;
+}
+
+export const NO_UNDO: Undo = {
+  unaccept_reason: null,
+  unaccept_requested_at: null,
+  unaccept_answer: null,
+  unaccept_note: null,
+  unaccept_answered_at: null,
+  unaccept_phase: null,
+  unaccept_error: null,
+  unaccepted_at: null,
+};
+
 /** A member's record as the server holds it. */
-export interface CrewRequest extends Omit<MemberCommand, 'proposals'> {
+export interface CrewRequest extends Omit<MemberCommand, 'proposals'>, Undo {
   space_id: string;
   member_id: string;
   /** Its sender: he keeps his requests when he is revoked and invited again. */
@@ -23,7 +54,19 @@ export interface CrewRequest extends Omit<MemberCommand, 'proposals'> {
   reject_reason: string | null;
   /** While it is null, prices and terms follow the present ones. */
   frozen: Pricing | null;
+  /** The owner repays this purchase whatever the terms say. */
+  consent: boolean;
+  owner_rev: number;
+  owner_edited_at: string | null;
+  after_owner_edit: boolean;
+  /** How many approvals went before the last one. */
+  apply_gen: number;
+  applied_at: string | null;
+  applied_record_ids: AppliedRecord[] | null;
 }
+
+/** What a step changes in a request; null when its result is there already. */
+export type Changes = Partial<CrewRequest> | null;
 
 export const requests: Family = {
   // `changed` counts all changes: the clock gives two of them the same time.
@@ -40,6 +83,7 @@ export const requests: Family = {
       status TEXT AS (request ->> 'status')
     );
     CREATE INDEX crew_requests_by_crew ON crew_requests (member_id, status);
+    CREATE INDEX crew_requests_by_space ON crew_requests (space_id, status);
     CREATE INDEX crew_requests_by_sender ON crew_requests (account_id, changed);
     CREATE INDEX crew_requests_by_record ON crew_requests (account_id, record_id);`,
   routes: [],
@@ -56,6 +100,10 @@ export function saveRequest(store: Store, request: CrewRequest): CrewRequest {
     JSON.stringify(request),
   );
   return request;
+}
+
+export function changeRequest(store: Store, request: CrewRequest, changes: Changes): CrewRequest {
+  return changes ? saveRequest(store, {...request, ...changes}) : request;
 }
 
 /** `clauses` is all that follows WHERE. */
@@ -80,4 +128,25 @@ export function waitingCount(store: Store, member: string): number {
 
 export function isAccepted({status}: CrewRequest): boolean {
   return status === 'approved' || status === 'applied';
+}
+
+export function hasOpenProposal(proposals: ProposalLine[]): boolean {
+  return proposals.some(({status}) => status === 'open');
+}
+
+export function unknownRequest(): Refusal {
+  return new Refusal(404, 'Запись не найдена');
+}
+
+const STANDING: Record<RequestStatus, string> = {
+  pending: 'Запись ещё не принята',
+  approved: 'Запись уже принята',
+  applied: 'Запись уже принята',
+  rejected: 'Запись уже отклонена',
+  cancelled: 'Бригада отозвала или изменила эту запись',
+};
+
+/** Refuses a step by telling where the request stands. */
+export function wrongStatus({status}: CrewRequest): Refusal {
+  return new Refusal(409, STANDING[status]);
 }

@@ -1,9 +1,11 @@
-import {memberCopy, pricingOf} from '../../stand-in/crews/request-content';
-import type {CrewRequest} from '../../stand-in/crews/requests';
-import {findRequest, saveRequest, selectRequests} from '../../stand-in/crews/requests';
+import {approve, reject} from '../../stand-in/crews/decisions';
+import {memberCopy} from '../../stand-in/crews/request-views';
+import type {Changes, CrewRequest} from '../../stand-in/crews/requests';
+import {changeRequest, findRequest, selectRequests} from '../../stand-in/crews/requests';
+import {confirmUndo, startUndo} from '../../stand-in/crews/undo';
 import type {Services} from '../../stand-in/frame/services';
 
-/** What a test can learn of the crews' requests and do to them, past the routes. */
+/** What a test can learn of the crews' requests and decide on them without the owner's phone. */
 export class CrewControls {
   constructor(private readonly services: Services) {}
 
@@ -25,29 +27,23 @@ export class CrewControls {
     return this.requests().filter(request => request.status === 'pending');
   }
 
-  /** At the prices and terms of this moment. */
   accept(id: string): void {
-    const {store, clock} = this.services;
-    this.change(id, request => ({
-      status: 'approved',
-      decided_at: clock.now(),
-      frozen: pricingOf(store, request),
-    }));
+    this.step(id, request => approve(this.services, request));
   }
 
-  reject(id: string, reject_reason: string): void {
-    const decided_at = this.services.clock.now();
-    this.change(id, () => ({status: 'rejected', decided_at, reject_reason}));
+  reject(id: string, reason: string): void {
+    this.step(id, request => reject(this.services, request, reason));
   }
 
   undoAcceptance(id: string): void {
-    this.change(id, () => ({status: 'pending', decided_at: null, frozen: null}));
+    this.step(id, startUndo);
+    this.step(id, request => confirmUndo(this.services, request, request.apply_gen));
   }
 
-  private change(id: string, changes: (request: CrewRequest) => Partial<CrewRequest>): void {
+  private step(id: string, changes: (request: CrewRequest) => Changes): void {
     const {store} = this.services;
     const request = findRequest(store, id);
     if (!request) throw new Error(`There is no request ${id}.`);
-    saveRequest(store, {...request, ...changes(request)});
+    changeRequest(store, request, changes(request));
   }
 }
