@@ -1,11 +1,11 @@
 import type {Page} from '@playwright/test';
 import type {ControlledStandIn} from '../server/controls';
 import {JPEG} from '../server/pictures';
+import {inviteCrew, joinByLink, openOwner, openWorker} from './crews';
 import {fakeDevices, speak} from './devices';
 import {expect, test} from './fixtures';
-import {expectShown, openTabs, shown} from './opening';
+import {expectShown, shown} from './opening';
 import {fileOf} from './price-steps';
-import {signIn} from './signing-in';
 import {answer, button, giveConsent} from './steps';
 
 test.use(fakeDevices());
@@ -20,32 +20,29 @@ async function attach(page: Page, name: string, file: ReturnType<typeof fileOf>)
   await (await choosing).setFiles(file);
 }
 
-/** Books with a house that has a price for chasing and cable in stock; gives the ids of both. */
-async function openHouse(page: Page) {
-  await openTabs(page);
+/** A worker with a house of his own, named like the owner's; gives its id. */
+async function openWithOwnHouse(page: Page, standIn: ControlledStandIn): Promise<string> {
+  await openWorker(page, standIn);
+  await giveConsent(page);
   return page.evaluate(() => {
     const {appDb: db, seedDeps: deps, ledger} = app;
-    ledger.createWorkType(db, {name: 'Штроба', unit: 'м', default_price: 90_00}, deps);
-    const object_id = ledger.createObject(db, {name: 'Дом'}, deps);
-    const cable = {name: 'Кабель', unit: 'м', is_consumable: false} as const;
-    const items = [{material_id: ledger.createMaterial(db, cable, deps), qty: 100, price: 47_00}];
-    ledger.createManualPurchase(db, {doc_date: '2026-03-02', object_id, items}, deps);
-    return {id: object_id, chasing: ledger.listObjectPrice(db, object_id)[0]!.object_work_id};
+    ledger.createWorkType(db, {name: 'Штроба', unit: 'м', default_price: 70_00}, deps);
+    return ledger.createObject(db, {name: 'Дом'}, deps);
   });
 }
 
-/** The owner's house, and the code that lets a crew onto it. */
+/** The code of a crew on the owner's house, and the id of the only work there. */
 async function invitation(owner: Page, standIn: ControlledStandIn) {
-  const house = await openHouse(owner);
-  await signIn(owner, standIn);
-  const pushed = () => standIn.spaces().flatMap(space => standIn.spaceRecords(space.id));
-  await expect.poll(() => pushed().map(record => record.entity)).toContain('purchase_items');
-  const {code} = await owner.evaluate(
-    ([space, id]) => app.keloClient().team.invite(space, app.seedDeps.newId(), [id], 'Электрики'),
-    [standIn.spaces()[0]!.id, house.id] as const,
-  );
+  await openOwner(owner, standIn);
+  const code = await inviteCrew(owner);
+  const chasing = await owner.evaluate(() => {
+    const [house] = app.expoDb.getAllSync<{id: string}>(
+      `SELECT id FROM objects WHERE name = 'Дом'`,
+    );
+    return app.ledger.listObjectPrice(app.appDb, house!.id)[0]!.object_work_id;
+  });
   await owner.close();
-  return {...house, code};
+  return {code, chasing};
 }
 
 test('without mirrors a member sends a purchase, dictated work and what he booked as his own', async ({
@@ -55,15 +52,11 @@ test('without mirrors a member sends a purchase, dictated work and what he booke
 }) => {
   test.slow();
   standIn.crews.withoutLocalObjects();
-  const [house, own] = await Promise.all([
-    invitation(await anotherPhone(), standIn),
-    openHouse(page),
-  ]);
+  const {code, chasing} = await invitation(await anotherPhone(), standIn);
+  const ownHouse = await openWithOwnHouse(page, standIn);
   const waiting = () => standIn.crews.waiting().map(({lines}) => lines.map(line => line.qty));
-  await signIn(page, standIn, '+79005550001');
-  await giveConsent(page);
-  await page.evaluate(code => app.keloClient().team.join(code), house.code);
-  await page.reload();
+  await joinByLink(page, code);
+  await page.goto('/');
   await expect(shown(page, 'Вы в бригаде')).toBeVisible();
   await button(page, 'Понятно').click();
   await expect(shown(page, 'Вы в бригаде')).toBeHidden();
@@ -83,7 +76,7 @@ test('without mirrors a member sends a purchase, dictated work and what he booke
     await expect(shown(page, 'PDF: накладная.pdf')).toBeVisible();
     await button(page, 'Сохранить и отправить').dblclick();
     await expect.poll(waiting).toEqual([[20]]);
-    expect(standIn.spaceFiles(standIn.spaces()[0]!.id)).toHaveLength(2);
+    expect(standIn.spaces().flatMap(({id}) => standIn.spaceFiles(id))).toHaveLength(2);
   });
 
   await test.step('it goes back to the drafts, and out again corrected', async () => {
@@ -100,7 +93,7 @@ test('without mirrors a member sends a purchase, dictated work and what he booke
   await test.step('what is dictated and not in the price list goes in the note', async () => {
     const rest = {unit: 'м', price: 0, amount: 0, confidence: 1, spoken_price: null};
     const items = [
-      {...rest, work_name: 'штробил', work_match: house.chasing, qty: 8},
+      {...rest, work_name: 'штробил', work_match: chasing, qty: 8},
       {...rest, work_name: 'штукатурка', work_match: null, qty: 2.5},
     ];
     standIn.model.script('voice_output', {transcript: 'день', items, writeoffs: [], warnings: []});
@@ -115,7 +108,7 @@ test('without mirrors a member sends a purchase, dictated work and what he booke
   });
 
   await test.step('work booked on his own house of that name moves to the owner', async () => {
-    await page.evaluate(id => app.router.push(`/object/${id}`), own.id);
+    await page.evaluate(id => app.router.push(`/object/${id}`), ownHouse);
     await button(page, 'Выработка вручную').click();
     await page.getByRole('textbox', {name: /^Объём, м/}).fill('4');
     await button(page, 'Провести выработку').click();
