@@ -97,7 +97,7 @@ export async function addObjectWorkGuarded(
   }
 }
 
-function rethrow(error: unknown): never {
+export function rethrow(error: unknown): never {
   throw error;
 }
 

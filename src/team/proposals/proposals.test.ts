@@ -1,0 +1,145 @@
+import {describe, expect, it, test, vi} from 'vitest';
+import {proposedWorkIds, setMemberProposalsEnabled} from '#/ledger/crews/proposals';
+import type {Ask} from '#/ledger/prices/new-work';
+import {listObjectPrice} from '#/ledger/prices/object-price-list';
+import {createWorkType, listWorkTypes} from '#/ledger/prices/work-types';
+import {uuid5} from '#/team/name-ids';
+import {expectRefused} from '../../../tests/books/books';
+import {CHASING, openMemberBooks, SPACE, workingMember} from '../../../tests/team/member-books';
+import type {ProposalDecision} from './accept';
+import {acceptProposal, objectWorkFor, suggestTarget} from './accept';
+import {openProposals, proposalText} from './proposal';
+import {addProposedWork, proposeWorkGuarded} from './propose';
+
+const LAMP = {name: 'Люстра', unit: 'шт'} as const;
+
+const NEW_LAMP: ProposalDecision = {
+  ...LAMP,
+  target: {kind: 'none'},
+  ownerPrice: 900_00,
+  alsoDefault: false,
+  brigadePrice: 400_00,
+};
+
+const pressing =
+  (text: string): Ask =>
+  (_title, _message, answers) =>
+    answers.find(answer => answer.text === text)!.onPress();
+
+test.each([
+  [2.0004, 150_00, '2 - цена бригады 150 ₽ (предложено)'],
+  [1500.5, 0, '1500,5 - цена бригады 0 ₽ (предложено)'],
+  [1.5, null, '1,5 - цену бригада не указала'],
+])('%s at %s reads "%s"', (qty, price, text) => {
+  expect(proposalText({...LAMP, qty, price}).replace(/\s/g, ' ')).toBe(`«Люстра» шт, ${text}`);
+});
+
+describe('the member', () => {
+  it('proposes a named work on an open object of an owner who allows it', async () => {
+    const {db, deps, site, object, mirror} = openMemberBooks();
+    const propose =
+      (objectId: string, name = 'Люстра') =>
+      () =>
+        addProposedWork(db, objectId, {...LAMP, name}, deps);
+    const failed = vi.fn();
+    expect(await proposeWorkGuarded(vi.fn(), db, site, LAMP, deps, failed)).toBeNull();
+    expect(failed.mock.calls).toMatchObject([
+      [{message: 'Предложить работу пока нельзя - запишите её в примечании'}],
+    ]);
+    setMemberProposalsEnabled(db, true, deps);
+    expectRefused(db, propose(object()), 'Предложить работу можно только на объекте бригады');
+    expectRefused(db, propose(site, '  '), 'Впишите название работы');
+
+    const id = propose(site, ' Люстра   большая')();
+    mirror();
+    expect(listObjectPrice(db, site)).toContainEqual(
+      expect.objectContaining({object_work_id: id, name: 'Люстра большая', price: 0}),
+    );
+    expect(listWorkTypes(db)).toEqual([]);
+    mirror([]);
+    expect(propose(site)).toThrow('Заказчик закрыл доступ');
+  });
+
+  it.each([
+    ['Штроба', 'Взять её', 'the owner’s'],
+    ['Штроба', 'Отмена', 'none'],
+    ['Штроба стен', 'Да, взять её', 'the owner’s'],
+    ['Штроба стен', 'Нет, добавить новую', 'his own'],
+  ] as const)('types "%s", presses "%s" and gets %s', async (name, button, outcome) => {
+    const {db, deps, site} = openMemberBooks();
+    setMemberProposalsEnabled(db, true, deps);
+    const id = await proposeWorkGuarded(pressing(button), db, site, {name, unit: 'м'}, deps);
+    const own = [...proposedWorkIds(db, site)];
+    expect(own).toHaveLength(outcome === 'his own' ? 1 : 0);
+    expect(id).toBe(
+      {'the owner’s': uuid5(SPACE, CHASING.id), none: null, 'his own': own[0]}[outcome],
+    );
+  });
+});
+
+describe('the owner', () => {
+  /** The member has hung two lamps, which the price list lacks. */
+  async function proposed() {
+    const phone = await workingMember();
+    const {db, deps, site, owner, space} = phone;
+    const object_work_id = addProposedWork(db, site, {...LAMP, price: 500_00}, deps);
+    phone.work(2, {items: [{object_work_id, qty: 2}]});
+    await phone.pass();
+    const request = (await owner.team.requests(space))[0]!;
+    const proposal = openProposals(request)[0]!;
+    const accept = (syncNow: () => Promise<unknown>) =>
+      acceptProposal(owner.db, owner.team, space, request, proposal, NEW_LAMP, owner.deps, syncNow);
+    return {...phone, accept};
+  }
+
+  it('is offered a work of the object first, then one of his main list', async () => {
+    const {db, deps, house} = (await workingMember()).owner;
+    const workTypeId = createWorkType(db, {...LAMP, default_price: 800_00}, deps);
+    createWorkType(db, {name: 'Штроба стен', unit: 'м', default_price: 1}, deps);
+    const suggested = (name: string, unit: string) => suggestTarget(db, house.id, {name, unit});
+    expect(suggested('Штроба стен', 'м')).toEqual({
+      target: {
+        kind: 'object',
+        objectWorkId: house.chasing,
+        name: 'Штроба',
+        unit: 'м',
+        price: 90_00,
+      },
+      same: false,
+    });
+    expect(suggested('Щит', 'шт')).toEqual({target: {kind: 'none'}, same: false});
+    const {target, same} = suggested('люстра', 'шт');
+    expect([target, same]).toEqual([{kind: 'main', workTypeId, ...LAMP, price: 800_00}, true]);
+
+    const object_work_id = objectWorkFor(db, house.id, {...NEW_LAMP, target}, deps);
+    expect(listObjectPrice(db, house.id)).toContainEqual(
+      expect.objectContaining({object_work_id, work_type_id: workTypeId, price: 900_00}),
+    );
+  });
+
+  it('makes the work once however often he presses, and the member’s record takes it', async () => {
+    const {db, site, owner, accept, pass, rows, total} = await proposed();
+    const stuck = vi.fn(async () => {});
+    await expect(accept(stuck)).rejects.toThrow('Работа ещё не появилась на сервере');
+    expect(stuck).toHaveBeenCalledTimes(2);
+
+    const request = await accept(vi.fn(owner.push).mockResolvedValueOnce());
+    expect(openProposals(request)).toEqual([]);
+    expect(request.lines).toMatchObject([{qty: 2, brigade_price: 400_00, owner_price: 900_00}]);
+    const lamps = (lines: {name: string}[]) => lines.filter(({name}) => name === 'Люстра');
+    expect(lamps(listObjectPrice(owner.db, owner.house.id))).toHaveLength(1);
+    expect(lamps(listWorkTypes(owner.db))).toEqual([]);
+
+    await pass();
+    expect(total(rows()[0]!.local_id!)).toBe(800_00);
+    expect(lamps(listObjectPrice(db, site))).toMatchObject([{price: 400_00}]);
+  });
+
+  it('hears of any other refusal at once', async () => {
+    const {standIn, owner, accept} = await proposed();
+    standIn.crews.reject(standIn.crews.waiting()[0]!.id, 'Не заказывал');
+    const push = vi.fn(owner.push);
+    await expect(accept(push)).rejects.toThrow('Запись уже отклонена');
+    expect(push).toHaveBeenCalledOnce();
+  });
+});
