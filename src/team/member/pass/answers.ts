@@ -6,8 +6,14 @@ import {isAccepted} from '#/ledger/crews/revisions';
 import type {MemberRequest} from '#/server/formats/team/requests';
 import type {DraftBody, DraftServerMirror} from '#/team/member/drafts/draft-format';
 import {isRecordBound, readDraft} from '#/team/member/drafts/draft-format';
-import {changeDraft} from '#/team/member/drafts/draft-rows';
+import {changeDraft, draftRow, noteError} from '#/team/member/drafts/draft-rows';
 import {applyFrozenPrices} from '#/team/member/mirror/prices';
+import {
+  applyOwnerVersion,
+  laterRevisions,
+  ownerVersionPending,
+} from '#/team/member/versions/owner-versions';
+import {errorText} from '#/team/sync/failures';
 
 /**
  * The one way a request gets from the server into its row, whether it answers a post or a cancel or
@@ -19,7 +25,51 @@ export function takeRequest(
   request: MemberRequest,
   deps: ServiceDeps,
 ): number {
-  const {status, reject_reason, lines} = request;
+  if (!bringsOwnerVersion(db, row, request)) return takeStanding(db, row, request, deps);
+  try {
+    takeOwnerVersion(db, row, request, deps);
+  } catch (error) {
+    // The row keeps its status and the revision that it has seen, so the next pass tries again.
+    noteError(db, row, errorText(error), deps.now());
+  }
+  return 1;
+}
+
+/** The owner's version replaces what the member has not sent, but no revision that came after. */
+export function bringsOwnerVersion(
+  db: Database,
+  row: RequestDraft,
+  request: MemberRequest,
+): boolean {
+  const draft = isRecordBound(row) && request.owner_rev ? readDraft(row) : null;
+  if (!draft || !ownerVersionPending(draft.body.srv?.owner_rev ?? null, request)) return false;
+  return (
+    row.status === 'cancelling' || laterRevisions(db, row).every(({status}) => status === 'draft')
+  );
+}
+
+function takeOwnerVersion(
+  db: Database,
+  row: RequestDraft,
+  request: MemberRequest,
+  deps: ServiceDeps,
+): void {
+  immediately(db, tx => {
+    applyOwnerVersion(tx, row, request, deps);
+    const moved = draftRow(tx, row.id)!;
+    takeStanding(tx, moved, request, deps);
+    // The rewrite has priced the output at today's rates.
+    freezePrices(tx, moved, request, deps.now());
+  });
+}
+
+function takeStanding(
+  db: Database,
+  row: RequestDraft,
+  request: MemberRequest,
+  deps: ServiceDeps,
+): number {
+  const {status, reject_reason} = request;
   if (row.status === 'cancelling' && status === 'pending') return 0;
   const body = isRecordBound(row) ? bodyWithNewMirror(row, request) : null;
   const isNewStatus = row.status !== status || row.reject_reason !== reject_reason;
@@ -29,11 +79,15 @@ export function takeRequest(
   immediately(db, tx => {
     const change = {...(body && {body}), ...(isNewStatus && {status, reject_reason, error: null})};
     changeDraft(tx, row.id, change, now);
-    if (isAccepted(request) && row.record_entity === 'outputs' && row.local_id) {
-      applyFrozenPrices(tx, row.local_id, lines, now);
-    }
+    freezePrices(tx, row, request, now);
   });
   return Number(body !== null) + Number(isNewStatus);
+}
+
+function freezePrices(tx: Database, row: RequestDraft, request: MemberRequest, now: string): void {
+  if (isAccepted(request) && row.record_entity === 'outputs' && row.local_id) {
+    applyFrozenPrices(tx, row.local_id, request.lines, now);
+  }
 }
 
 /** Null when the stored mirror says the same. */

@@ -13,7 +13,7 @@ import {changeDraft, draftRow, noteError, rowOfSameRequest} from '#/team/member/
 import {assertFreeStanding} from '#/team/member/drafts/free-drafts';
 import {memberAccount} from '#/team/member/membership';
 import {errorStatus, errorText, isPermanentTeamError} from '#/team/sync/failures';
-import {takeRequest} from './answers';
+import {bringsOwnerVersion, takeRequest} from './answers';
 import {readRequests} from './statuses';
 
 export type CancelApi = Pick<TeamApi, 'cancelRequest' | 'myRequests'>;
@@ -57,6 +57,8 @@ async function cancelVersion(
   if (request && answered) takeRequest(db, answered, request, deps);
   const row = rowOfSameRequest(db, sent);
   if (row?.status !== 'cancelling') return;
+  // A version that could not be written has left its own error, which says more.
+  if (request && bringsOwnerVersion(db, row, request)) return;
   if (refusal) noteError(db, row, errorText(refusal), deps.now());
   else if (!request) changeDraft(db, row.id, {status: 'cancelled', error: null}, deps.now());
 }

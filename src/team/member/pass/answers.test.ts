@@ -1,0 +1,101 @@
+import {expect, test} from 'vitest';
+import {brigadeRecordChipState} from '#/ledger/crews/record-status';
+import {addObjectWork} from '#/ledger/prices/object-price-list';
+import {tablesWrittenBy} from '../../../../tests/sqlite';
+import {workingMember} from '../../../../tests/team/member-books';
+import {passContext} from './pass-context';
+import {sendDrafts} from './sends';
+import {refreshDraftStatuses} from './statuses';
+
+const UNKNOWN_WORK = 'В версии заказчика работа, которой нет в прайсе объекта - обновите объекты';
+
+/** Ten metres of chasing at 54 ₽ that have reached the owner. */
+async function sentWork() {
+  const phone = await workingMember();
+  const {db, owner, space, rows} = phone;
+  const id = phone.work(10);
+  await phone.pass();
+  const request = rows()[0]!.request_id;
+
+  function correct(qty: number, ref = owner.house.chasing) {
+    const edit = {owner_rev: 0, date: '2026-03-10', note: '', items: [{ref, qty}]};
+    return owner.team.ownerEdit(space, request, edit);
+  }
+
+  function record() {
+    const {local_id} = rows()[0]!;
+    const chip = brigadeRecordChipState(db, 'outputs', local_id!);
+    return {...chip, id: local_id!, total: phone.total(local_id!), revisions: rows().length};
+  }
+  return {...phone, id, request, correct, record};
+}
+
+test.each([
+  {edited: false, replaced_at: null},
+  {edited: true, replaced_at: expect.any(String) as string},
+])(
+  'a correction comes with the accepted price; edited meanwhile: $edited',
+  async ({edited, replaced_at}) => {
+    const {db, owner, member, standIn, id, request, edit, correct, record, pass} = await sentWork();
+    if (edited) edit(id, 12);
+    await correct(8);
+    standIn.crews.accept(request);
+    await owner.setShare(member.id, 70);
+    await pass();
+    expect(record()).toMatchObject({
+      ...{status: 'approved', error: null, owner_rev: 1, replaced_at},
+      ...{total: 432_00, revisions: 1},
+    });
+    expect(await tablesWrittenBy(db, pass)).not.toContain('_team_drafts');
+  },
+);
+
+test('an edit made after the correction was seen takes its place', async () => {
+  const {standIn, edit, correct, record, pass} = await sentWork();
+  await correct(8);
+  await pass();
+  edit(record().id, 9);
+  await pass();
+  expect(standIn.crews.waiting()).toMatchObject([{rev: 2, items: [{qty: 9}]}]);
+  expect(record()).toMatchObject({status: 'pending', after_owner_edit: true, total: 486_00});
+});
+
+test('a correction of an undone acceptance replaces the edit that came too late', async () => {
+  const {standIn, id, request, edit, correct, record, pass} = await sentWork();
+  edit(id, 12);
+  standIn.crews.accept(request);
+  await pass();
+  standIn.crews.undoAcceptance(request);
+  await correct(11);
+  await pass();
+  expect(record()).toMatchObject({status: 'pending', error: null, total: 594_00, revisions: 1});
+});
+
+test.each([false, true])(
+  'a version with a work still unknown waits for the next pass; edited meanwhile: %s',
+  async edited => {
+    const {db, deps, owner, member, standIn, rows, ...phone} = await sentWork();
+    const lamp = {name: 'Люстра', unit: 'шт', price: 1000_00} as const;
+    const ref = addObjectWork(owner.db, owner.house.id, lamp, owner.deps);
+    await owner.push();
+    await phone.correct(2, ref);
+    standIn.crews.accept(phone.request);
+    if (edited) phone.edit(phone.id, 12);
+
+    const context = passContext(deps, () => true);
+    async function passWithOldPriceList() {
+      await sendDrafts(db, member.team, context);
+      await refreshDraftStatuses(db, member.team, context.now, context.newId);
+    }
+    await passWithOldPriceList();
+    expect(rows()[0]).toMatchObject({
+      status: edited ? 'cancelling' : 'pending',
+      error: UNKNOWN_WORK,
+    });
+    expect(await tablesWrittenBy(db, passWithOldPriceList)).toEqual([]);
+
+    await phone.pass();
+    expect(phone.record()).toMatchObject({status: 'approved', error: null, revisions: 1});
+    expect(phone.record().owner_rev).toBe(1);
+  },
+);

@@ -1,0 +1,156 @@
+import {and, eq, isNull} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
+import {objectWorks, outputItems, outputs} from '#/db/schema/ledger';
+import {brigadeWorks} from '#/db/schema/team';
+import {kopecks, roundQty} from '#/domain';
+import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
+import {proposedWorkIds} from '#/ledger/crews/proposals';
+import {getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
+import type {OutputLine} from '#/ledger/output/outputs';
+import {typedNameKey} from '#/ledger/prices/work-types';
+import {createMaterial, listMaterials} from '#/ledger/stock/materials';
+import {getWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
+import type {MemberRequest} from '#/server/formats/team/requests';
+import {namedMaterial} from '#/team/member/drafts/request-lines';
+
+/** A request as the owner has corrected it. */
+export type OwnerVersion = Pick<
+  MemberRequest,
+  'status' | 'owner_rev' | 'owner_edited_at' | 'date' | 'note' | 'lines' | 'proposals'
+>;
+
+type Line = OwnerVersion['lines'][number];
+
+const UNKNOWN_WORK = 'В версии заказчика работа, которой нет в прайсе объекта - обновите объекты';
+
+export function rewriteOutput(
+  tx: Database,
+  id: string,
+  {date, note, lines, proposals = []}: OwnerVersion,
+  deps: ServiceDeps,
+): string {
+  const current = getOutputForEdit(tx, id);
+  if (!current) throw new DomainError('Выработка удалена');
+  const {output, writeoffs, photos} = current;
+  const recorded = new Set(current.items.map(item => item.object_work_id));
+  const stillProposed = proposals.filter(({id, status}) => status === 'open' && recorded.has(id));
+  const items = [
+    ...ownersWorks(tx, output.object_id, lines),
+    ...stillProposed.map(({id, qty}) => ({object_work_id: id, qty})),
+  ];
+  if (items.length === 0) throw new DomainError('В версии заказчика нет работ');
+
+  const rewritten = {
+    object_id: output.object_id,
+    work_date: date ?? output.work_date,
+    note: note ?? output.note,
+    items,
+    writeoffs: writeoffs.map(({material_id, qty}) => ({material_id, qty})),
+    photo_uris: photos,
+    source: output.source,
+    allow_removed_work_ids: items.map(item => item.object_work_id),
+  };
+  const newId = updateOutput(tx, id, rewritten, deps);
+  const own = proposedWorkIds(tx, output.object_id);
+  for (const {id, status} of proposals) {
+    if (status === 'accepted' && own.has(id)) retireUnused(tx, id, deps.now());
+  }
+  return newId;
+}
+
+function ownersWorks(tx: Database, objectId: string, lines: readonly Line[]): OutputLine[] {
+  const mirrored = tx.select().from(brigadeWorks).where(eq(brigadeWorks.object_id, objectId)).all();
+  return lines.map(({ref, qty}) => {
+    const work = ref && mirrored.find(({remote_id}) => remote_id === ref);
+    if (!work) throw new DomainError(UNKNOWN_WORK);
+    return {object_work_id: work.object_work_id, qty: Number(qty)};
+  });
+}
+
+/** The owner has taken the work into his price list, from where it comes as an ordinary one. */
+function retireUnused(tx: Database, objectWorkId: string, now: string): void {
+  const use = tx
+    .select({id: outputItems.id})
+    .from(outputItems)
+    .innerJoin(outputs, eq(outputs.id, outputItems.output_id))
+    .where(
+      and(
+        eq(outputItems.object_work_id, objectWorkId),
+        isNull(outputItems.deleted_at),
+        isNull(outputs.deleted_at),
+      ),
+    )
+    .limit(1)
+    .get();
+  if (use) return;
+  tx.update(objectWorks)
+    .set({deleted_at: now, updated_at: now})
+    .where(eq(objectWorks.id, objectWorkId))
+    .run();
+}
+
+export function rewritePurchase(
+  tx: Database,
+  id: string,
+  {date, note, lines}: OwnerVersion,
+  deps: ServiceDeps,
+): string {
+  const current = getPurchaseForEdit(tx, id);
+  if (!current) throw new DomainError('Закупка удалена');
+  if (lines.length === 0) throw new DomainError('В версии заказчика нет позиций');
+  const {purchase, photos} = current;
+  const materialFor = materialFinder(tx, deps);
+  const items = lines.map((line, position) => {
+    const item = current.items[position];
+    return {
+      material_id: materialFor(line, item?.material_id),
+      qty: Number(line.qty),
+      price: kopecks(purchase.is_customer_supplied ? 0 : (line.price ?? item?.price ?? 0)),
+    };
+  });
+
+  const rewritten = {
+    object_id: purchase.object_id,
+    doc_date: date ?? purchase.doc_date,
+    supplier: note ?? purchase.supplier,
+    items,
+    is_customer_supplied: purchase.is_customer_supplied,
+    photo_uris: photos,
+    no_document: purchase.no_document,
+    source: purchase.source,
+  };
+  return updatePurchase(tx, id, rewritten, deps);
+}
+
+/** Finds or makes the material that a line names; among namesakes the one bought so far goes first. */
+function materialFinder(tx: Database, deps: ServiceDeps) {
+  const keyOf = ({name, unit}: {name: string; unit: string}) =>
+    `${typedNameKey(name)}|${typedNameKey(unit)}`;
+  const live = listMaterials(tx).map(card => ({id: card.id, key: keyOf(namedMaterial(card))}));
+
+  return (line: Line, boughtSoFar: string | undefined): string => {
+    const card = namedMaterial({name: line.name ?? '', unit: line.unit ?? ''});
+    const key = keyOf(card);
+    const namesakes = live.filter(material => material.key === key);
+    const known = namesakes.find(({id}) => id === boughtSoFar) ?? namesakes[0];
+    if (known) return known.id;
+    const id = createMaterial(tx, {...card, is_consumable: false}, deps);
+    live.push({id, key});
+    return id;
+  };
+}
+
+export function rewriteWriteoff(
+  tx: Database,
+  id: string,
+  {lines}: OwnerVersion,
+  deps: ServiceDeps,
+): string {
+  const {material_id, object_id} = getWriteoff(tx, id);
+  // What the owner handed over and the member's own part travel as two lines.
+  const qty = roundQty(lines.reduce((sum, line) => sum + Number(line.qty), 0));
+  if (!(qty > 0)) throw new DomainError('В версии заказчика нет количества');
+  return updateWriteoff(tx, id, {material_id, object_id, qty}, deps);
+}
