@@ -4,8 +4,10 @@ import {queryHandle} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {migrateTo} from '#/db/migrate';
 import type {SqlConnection} from '#/db/sql-connection';
+import {setCrewInbox} from '#/ledger/crews/inbox';
 import {setCrewRecordHooks} from '#/ledger/crews/record-hooks';
 import {recordDrafting} from '#/team/member/drafts/record-drafts';
+import {storedInbox} from '#/team/owner/inbox/waiting';
 import {memoryConnection, snapshotOf} from './sqlite';
 
 const snapshots = new Map<number | undefined, Uint8Array>();
@@ -13,6 +15,7 @@ const snapshots = new Map<number | undefined, Uint8Array>();
 /** A fresh database at the current schema; with a number, only the first so many migrations have run. */
 export function memoryDb(upTo?: number): Database {
   setCrewRecordHooks(recordDrafting);
+  setCrewInbox(storedInbox);
   let snapshot = snapshots.get(upTo);
   if (!snapshot) {
     const connection = memoryConnection();

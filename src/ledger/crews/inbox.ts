@@ -1,11 +1,11 @@
 import type {Database} from '#/db/database';
+import {hasAny} from '#/db/has-rows';
 import {teamInbox} from '#/db/schema/team';
 import type {Money} from '#/domain';
-import {sumKopecks} from '#/domain';
 import type {RequestChip} from './chips';
 
-/** A crew's request as the owner's screens show it. */
-export interface InboxRow {
+/** What a feed shows of a crew's request. */
+export interface ShownRequest {
   request: {
     id: string;
     object_id: string | null;
@@ -17,27 +17,34 @@ export interface InboxRow {
   };
   title: string;
   lines: string[];
-  /** What the owner owes for it. */
+  /** What it comes to in the owner's books. */
   amount: Money;
   chip: RequestChip;
   /** Whether the owner has to act. */
   attention: boolean;
 }
 
+export interface Days {
+  from?: string | null;
+  to?: string | null;
+}
+
+/** Requests are stored as the server sends them, and the team knows how to read that. */
+export interface CrewInbox {
+  pendingInbox(db: Database, objectId: string | null | undefined, days: Days): ShownRequest[];
+  unacceptAsks(db: Database, requestIds: readonly string[]): ReadonlyMap<string, ShownRequest>;
+}
+
+let inbox: CrewInbox | null = null;
+
+export function setCrewInbox(reader: CrewInbox | null): void {
+  inbox = reader;
+}
+
+export function crewInbox(): CrewInbox | null {
+  return inbox;
+}
+
 export function hasInbox(db: Database): boolean {
-  return db.select({id: teamInbox.request_id}).from(teamInbox).limit(1).all().length > 0;
-}
-
-/** Requests that wait for the owner, of one object or of all. No crew can send any to this phone yet. */
-export function pendingInbox(_db: Database, _objectId?: string | null): InboxRow[] {
-  return [];
-}
-
-export function pendingTotal(db: Database, objectId: string): Money {
-  return sumKopecks(pendingInbox(db, objectId).map(row => row.amount));
-}
-
-/** Requests whose crew asks to undo the acceptance, by the id of each record made from them. */
-export function unacceptAsks(_db: Database): Map<string, InboxRow> {
-  return new Map();
+  return hasAny(db, teamInbox);
 }

@@ -1,5 +1,5 @@
 import type {Database} from '#/db/database';
-import {pendingInbox, unacceptAsks} from '#/ledger/crews/inbox';
+import {crewInbox} from '#/ledger/crews/inbox';
 import type {HandoverLine} from '#/ledger/crews/member-handovers';
 import {
   HANDOVER_SOURCE,
@@ -44,8 +44,9 @@ export function handoverEvents(
 }
 
 /** On the owner's phone: what crews have sent and he has yet to accept. */
-export function waitingRequests(db: Database, {place}: FeedScope): Placed[] {
-  return pendingInbox(db, place).flatMap(({request, ...row}) => {
+export function waitingRequests(db: Database, scope: FeedScope): Placed[] {
+  const waiting = crewInbox()?.pendingInbox(db, scope.place, scope) ?? [];
+  return waiting.flatMap(({request, ...row}) => {
     const {id, object_id, date, brigade, member_id, kind: recordKind} = request;
     if (!date) return [];
     const event = {kind: 'brigade' as const, id, date, brigade, member_id, recordKind, ...row};
@@ -55,12 +56,14 @@ export function waitingRequests(db: Database, {place}: FeedScope): Placed[] {
 
 /** Marks records that were made from a crew's request. */
 export function withOrigins(db: Database, records: Placed[]): Placed[] {
-  const origins = recordOrigins(db);
+  const ids = records.map(({event}) => event.id);
+  const origins = recordOrigins(db, ids);
   if (origins.size === 0) return records;
-  const asks = unacceptAsks(db);
+  const requestIds = new Set([...origins.values()].map(origin => origin.request_id));
+  const asks = crewInbox()?.unacceptAsks(db, [...requestIds]);
   const originOf = (recordId: string): FeedOrigin | null => {
     const origin = origins.get(recordId);
-    const ask = asks.get(recordId);
+    const ask = asks?.get(recordId);
     // The owner's own commands from the web leave records in the same journal.
     if (!origin || (!origin.member_id && !ask)) return null;
     return ask ? {...origin, ask: ask.chip, reason: ask.request.unaccept_reason || null} : origin;

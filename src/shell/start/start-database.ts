@@ -3,9 +3,11 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {engineMessage, isDamagedFile} from '#/db/engine-message';
 import {migrateTo, pendingMigrations} from '#/db/migrate';
+import {setCrewInbox} from '#/ledger/crews/inbox';
 import {setCrewRecordHooks} from '#/ledger/crews/record-hooks';
 import {afterMigrations, beforeMigrations} from '#/team/capture/triggers';
 import {recordDrafting} from '#/team/member/drafts/record-drafts';
+import {storedInbox} from '#/team/owner/inbox/waiting';
 
 export type DatabaseReadiness =
   {status: 'loading'} | {status: 'ready'} | {status: 'error'; message: string};
@@ -20,12 +22,17 @@ export interface StartStep {
 
 /** In this order, at every start. */
 const startSteps: StartStep[] = [
-  {name: 'Записи бригад', run: () => setCrewRecordHooks(recordDrafting)},
+  {name: 'Записи бригад', run: plugInCrews},
   {name: 'Снятие триггеров', optional: true, run: setTriggersAside},
   {name: 'Миграции', run: db => migrateTo(db)},
   {name: 'Установка триггеров', optional: true, run: putTriggersBack},
   {name: 'Начальные данные', run: seedShippedContent},
 ];
+
+function plugInCrews(): void {
+  setCrewRecordHooks(recordDrafting);
+  setCrewInbox(storedInbox);
+}
 
 function setTriggersAside(db: Database): void {
   if (pendingMigrations(db) > 0) beforeMigrations(db);

@@ -3,6 +3,7 @@ import {onForeground} from '#/platform/app-state';
 import {exists} from '#/platform/files';
 import {onOnline} from '#/platform/network';
 import {keloClient, memberBackgroundClient, scopedKeloClient} from '#/server/clients';
+import {deviceApplyDeps} from '#/team/files/attachments';
 import {deviceTeamFiles} from '#/team/files/device-files';
 import type {TeamPhone} from '#/team/passes/team-phone';
 
@@ -13,6 +14,7 @@ export const thisPhone: TeamPhone = {
   scopedClient: scopedKeloClient,
   sessionClient: memberBackgroundClient,
   teamFiles: deviceTeamFiles,
+  applyDeps: deviceApplyDeps,
   hasFile: exists,
   onForeground,
   onOnline,

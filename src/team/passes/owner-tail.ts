@@ -13,6 +13,7 @@ export interface TailContext {
   /** Bound to the owner's account. */
   client: KeloClient;
   space: string;
+  applyDeps: TeamPhone['applyDeps'];
 }
 
 export interface TailStep {
@@ -54,13 +55,13 @@ export class OwnerTail {
   }
 
   private async runPart(part: Part, account: number, forced: boolean): Promise<void> {
-    const {db, deps, scopedClient} = this.phone;
+    const {db, deps, scopedClient, applyDeps} = this.phone;
     const space = teamSpace(db);
     const now = nowMs(this.phone);
     const rests = startedWithin(EVERY_MS[part], this.lastStart.get(part) ?? -Infinity, now);
     if (space === null || (rests && !forced)) return;
     this.lastStart.set(part, now);
-    const context = {db, deps, client: scopedClient(account), space};
+    const context = {db, deps, client: scopedClient(account), space, applyDeps};
     for (const {name, run} of this.steps.filter(step => step.part === part)) {
       try {
         await run(context);

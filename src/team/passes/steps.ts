@@ -1,4 +1,8 @@
 import {syncMember} from '#/team/member/pass/sync-member';
+import {applyApprovedRequests} from '#/team/owner/apply/acceptance';
+import {backfillLabor} from '#/team/owner/apply/labor';
+import {refreshInbox} from '#/team/owner/inbox/stored-requests';
+import {reconcileOwner} from '#/team/owner/inbox/unaccept';
 import {freshSendState, syncOutputDrafts} from '#/team/owner/output-draft-summaries';
 import type {TailStep} from './owner-tail';
 import type {TeamSteps} from './team-passes';
@@ -7,10 +11,39 @@ import {nowMs} from './team-phone';
 /** In this order. Made once for a process, since a step may remember what it has sent. */
 export function teamSteps(): TeamSteps {
   return {
-    tail: [outputDraftsStep()],
+    tail: [inboxStep, reconcileStep, requestsStep, laborStep, outputDraftsStep()],
     member: [(db, client, context) => syncMember(db, client.team, context)],
   };
 }
+
+const inboxStep: TailStep = {
+  name: 'team inbox',
+  part: 'inbox',
+  run: ({db, deps, client, space}) => refreshInbox(db, client.team, space, deps.now()),
+};
+
+const reconcileStep: TailStep = {
+  name: 'team inbox',
+  part: 'inbox',
+  run: ({db, deps, client, space}) => reconcileOwner(db, client.team, space, deps),
+};
+
+const requestsStep: TailStep = {
+  name: 'team requests',
+  part: 'apply',
+  run: async ({db, client, space, applyDeps}) => {
+    const context = applyDeps(client.razu, space);
+    const batch = await applyApprovedRequests(db, client.team, space, context).catch(() => null);
+    const reasons = batch?.errors.map(({reason}) => reason) ?? [];
+    if (reasons.length > 0) console.warn('team requests', reasons.join('; '));
+  },
+};
+
+const laborStep: TailStep = {
+  name: 'team labor',
+  part: 'apply',
+  run: ({db, deps, client, space}) => backfillLabor(db, client.team, space, () => deps.now()),
+};
 
 function outputDraftsStep(): TailStep {
   let state = freshSendState();

@@ -1,4 +1,5 @@
 import {SinglePass} from '#/domain/waiting/single-pass';
+import {forgetOutcomes} from '#/team/owner/apply/outcomes';
 import {forgetTeamSync} from '#/team/sync/sync-team';
 import type {TickReason} from './live-schedule';
 import {TEAM_FOCUS_GAP_MS} from './live-schedule';
@@ -97,6 +98,7 @@ export class TeamPasses {
 
   readonly teamBooksReplaced = (): void => {
     forgetTeamSync(this.phone.db);
+    forgetOutcomes();
     this.applyNowOnForeground();
     void this.owner?.runner.run();
   };

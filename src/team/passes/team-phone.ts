@@ -4,6 +4,7 @@ import type {KeloClient} from '#/server/client/kelo-client';
 import type {RazuApi} from '#/server/client/team/razu-api';
 import {authStampOf} from '#/server/identity/account-store';
 import type {VerifiedTeamFiles} from '#/team/files/verified-files';
+import type {ApplyContext} from '#/team/owner/apply/application';
 
 export type Stop = () => void;
 
@@ -16,6 +17,7 @@ export interface TeamPhone {
   scopedClient: (account: number) => KeloClient;
   sessionClient: () => KeloClient;
   teamFiles: (api: RazuApi) => VerifiedTeamFiles;
+  applyDeps: (api: RazuApi, space: string) => ApplyContext;
   hasFile: (uri: string) => boolean;
   onForeground: (listener: () => void) => Stop;
   onOnline: (listener: () => void) => Stop;

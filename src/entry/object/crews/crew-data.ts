@@ -2,7 +2,6 @@ import type {Database} from '#/db/database';
 import {readOr} from '#/db/read-or';
 import type {Money} from '#/domain';
 import {toIsoDate} from '#/domain';
-import {pendingInbox, pendingTotal} from '#/ledger/crews/inbox';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {brigadePotential} from '#/ledger/crews/potential';
 import type {BuildingObject} from '#/ledger/objects/objects';
@@ -11,6 +10,7 @@ import {handoverNotices, payoutNotices} from '#/team/member/notices';
 import type {CabinetSummary} from '#/team/owner/cabinet';
 import {cabinetSummary} from '#/team/owner/cabinet';
 import {handoversNeedingOwner} from '#/team/owner/handovers';
+import {pendingInbox, totalOf} from '#/team/owner/inbox/waiting';
 import type {Twin} from './twin';
 import {readTwin} from './twin';
 
@@ -49,14 +49,13 @@ export function readCrewData(db: Database, object: BuildingObject, now: Date): C
           handovers: readOr([], () => handoverNotices(db, id)),
         }
       : null,
-    waiting: isMember
-      ? null
-      : readOr(null, () => ({
-          total: pendingTotal(db, id),
-          rows: pendingInbox(db, id).length,
-          handovers: handoversNeedingOwner(db, id),
-        })),
+    waiting: isMember ? null : readOr(null, () => waitingForOwner(db, id)),
     cabinet: readOr({applied: 0, failed: 0}, () => cabinetSummary(db, id)),
     twin: isMember ? null : readOr(null, () => readTwin(db, object, toIsoDate(now))),
   };
+}
+
+function waitingForOwner(db: Database, objectId: string): WaitingForOwner {
+  const rows = pendingInbox(db, objectId);
+  return {total: totalOf(rows), rows: rows.length, handovers: handoversNeedingOwner(db, objectId)};
 }

@@ -1,0 +1,106 @@
+import type {Database} from '#/db/database';
+import {DomainError} from '#/db/domain-error';
+import {immediately} from '#/db/immediately';
+import type {RecordRef} from '#/ledger/crews/origins';
+import {givenRowsOf} from '#/ledger/crews/reserve';
+import {isObjectShared} from '#/ledger/crews/sharing';
+import type {OwnerRequest} from '#/server/formats/team/requests';
+import {isUnsupportedRequest, UPDATE_APP_TO_APPLY} from '#/server/formats/team/requests';
+import type {Sha1} from '#/team/name-ids';
+import type {Booking, PlacedRequest} from './booking';
+import {bookRequest} from './booking';
+import {givenFromRecords, hasGivenLines, journalGiven} from './given-rows';
+import {budgetDeps, findRecords, ID_BUDGET, requestIds} from './id-budget';
+import {appliedGen, appliedRecords, journalRequest} from './journal';
+import {saveLabor} from './labor';
+import type {MaterialChoices} from './material-choice';
+import {genOf} from './request-terms';
+import {serial} from './serial';
+
+export interface ApplyContext {
+  now: () => string;
+  sha1: Sha1;
+  /** Gives the address of an attachment on this phone. */
+  saveFile: (fileId: string, mime: string) => Promise<string>;
+}
+
+/** Enters the request in the books without a word to the server. */
+export function applyRequestLocally(
+  db: Database,
+  request: OwnerRequest,
+  context: ApplyContext,
+  choices: MaterialChoices = {},
+): Promise<RecordRef[]> {
+  return serial(() => applyNow(db, request, context, choices));
+}
+
+/** However often it is started, the request enters the books once. Only for a task of `serial`. */
+export async function applyNow(
+  db: Database,
+  given: OwnerRequest,
+  context: ApplyContext,
+  choices: MaterialChoices,
+): Promise<RecordRef[]> {
+  const known = journaled(db, given);
+  if (known) return known;
+  const request = placed(db, given);
+  const ids = await requestIds(request.id, context.sha1, ID_BUDGET, genOf(request));
+  const photos: string[] = [];
+  for (const {id, mime} of request.files) photos.push(await context.saveFile(id, mime));
+  return immediately(
+    db,
+    tx => journaled(tx, request) ?? enter(tx, {request, choices, photos}, ids, context.now()),
+  );
+}
+
+function journaled(db: Database, request: OwnerRequest): RecordRef[] | null {
+  const gen = appliedGen(db, request.id);
+  if (gen === null) return null;
+  if (gen < genOf(request)) {
+    throw new DomainError(
+      'Приёмку отменили: прежние записи ещё откатываются - повторите через минуту',
+    );
+  }
+  return appliedRecords(db, request.id);
+}
+
+export function assertSupported(request: OwnerRequest): void {
+  if (isUnsupportedRequest(request)) throw new DomainError(UPDATE_APP_TO_APPLY);
+}
+
+function placed(db: Database, request: OwnerRequest): PlacedRequest {
+  assertSupported(request);
+  const {object_id, date} = request;
+  if (!object_id || !date) throw new DomainError('В заявке нет объекта или даты');
+  if (!isObjectShared(db, object_id)) {
+    throw new DomainError('Объект заявки не открыт бригадам на этом телефоне');
+  }
+  return {...request, object_id, date};
+}
+
+function enter(tx: Database, booking: Booking, ids: readonly string[], now: string): RecordRef[] {
+  const {request} = booking;
+  const existing = findRecords(tx, ids);
+  const records =
+    existing.length > 0 ? adopt(tx, request, existing, now) : create(tx, booking, ids, now);
+  journalRequest(tx, request, records, now);
+  saveLabor(tx, request, now);
+  return records;
+}
+
+function create(tx: Database, booking: Booking, ids: readonly string[], now: string): RecordRef[] {
+  const deps = budgetDeps(ids, now);
+  const {given, mayBeEmpty} = bookRequest(tx, booking, deps);
+  const records = findRecords(tx, deps.drawn());
+  if (records.length === 0 && !mayBeEmpty) throw new DomainError('Заявка не создала записей');
+  journalGiven(tx, booking.request, given, now);
+  return records;
+}
+
+/** The rows have come by sync or with a copy; the journal travels with neither. */
+function adopt(tx: Database, request: PlacedRequest, records: RecordRef[], now: string) {
+  if (hasGivenLines(request) && givenRowsOf(tx, request.id, 'writeoff').length === 0) {
+    journalGiven(tx, request, givenFromRecords(tx, request, records), now);
+  }
+  return records;
+}

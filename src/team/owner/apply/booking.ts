@@ -1,0 +1,134 @@
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
+import type {MaterialQty} from '#/domain';
+import {createManualPurchase} from '#/ledger/buying/purchases';
+import {createOutput} from '#/ledger/output/outputs';
+import {createUse} from '#/ledger/stock/reusable';
+import {withWriteoffPlan, writeoffMaterial} from '#/ledger/stock/writeoff-booking';
+import type {OwnerRequest} from '#/server/formats/team/requests';
+import type {UsedGiven} from './given-rows';
+import type {MaterialChoices} from './material-choice';
+import {MATERIAL_LINE, purchaseItems, writeoffMaterial_} from './material-choice';
+import {itemLines, purchaseWithoutRecords, termsOf, workLines} from './request-terms';
+import {writeoffPlanner} from './writeoff-planner';
+
+export type PlacedRequest = OwnerRequest & {object_id: string; date: string};
+
+export interface Booking {
+  request: PlacedRequest;
+  choices: MaterialChoices;
+  photos: readonly string[];
+}
+
+export interface Booked {
+  given: readonly UsedGiven[];
+  /** Whether it is in order that no row came of it. */
+  mayBeEmpty: boolean;
+}
+
+/** A line that uses material up; `key` is the one under which the owner's choice stands. */
+interface UsedLine {
+  key: number;
+  ref?: string | null;
+  name: string | null;
+  unit: string | null;
+  qty: number;
+  given?: boolean;
+}
+
+/** Makes the ledger's records of a request. Part of the caller's transaction. */
+export function bookRequest(tx: Database, booking: Booking, deps: ServiceDeps): Booked {
+  const {kind} = booking.request;
+  if (kind === 'work') return bookWork(tx, booking, deps);
+  return kind === 'writeoff' ? bookWriteoffs(tx, booking, deps) : bookPurchase(tx, booking, deps);
+}
+
+function crewNote({brigade, note}: OwnerRequest): string {
+  const crew = brigade ? `Бригада «${brigade}»` : 'Бригада';
+  return note?.trim() ? `${crew}: ${note.trim()}` : crew;
+}
+
+/** What the lines take of the owner's material under the crew's terms, and from where. */
+function planMaterial(tx: Database, {request, choices}: Booking, lines: readonly UsedLine[]) {
+  const {terms} = termsOf(request);
+  const asFarAsThereIs = terms === 'given_only';
+  const resolve = writeoffMaterial_(tx, choices, asFarAsThereIs);
+  const planner = writeoffPlanner(tx, request);
+
+  function materialOf({key, ref, name, unit}: UsedLine): string | null {
+    if (name && unit) return resolve(key, name, unit);
+    if (!ref) throw new DomainError('В списании бригады нет материала');
+    return ref;
+  }
+
+  const items = lines.flatMap((line): MaterialQty[] => {
+    const {ref, given} = line;
+    if (given && ref) return [{material_id: ref, qty: planner.given_(ref, line.qty)}];
+    const material_id = terms === 'member' ? null : materialOf(line);
+    if (!material_id) return [];
+    const qty = planner.byName(material_id, line.qty, asFarAsThereIs);
+    return qty > 0 ? [{material_id, qty}] : [];
+  });
+  return {items, planner};
+}
+
+function bookWork(tx: Database, booking: Booking, deps: ServiceDeps): Booked {
+  const {request, photos} = booking;
+  const used = (request.materials ?? []).map((item, index) => ({
+    ...item,
+    key: MATERIAL_LINE + index,
+    given: Boolean(item.ref),
+  }));
+  const {items, planner} = planMaterial(tx, booking, used);
+  const output = {
+    object_id: request.object_id,
+    work_date: request.date,
+    items: workLines(request).map(({ref, qty}) => ({object_work_id: ref, qty})),
+    writeoffs: items,
+    source: 'manual' as const,
+    note: crewNote(request),
+    photo_uris: photos,
+  };
+  withWriteoffPlan(planner.plan, () => createOutput(tx, output, deps));
+  return {given: planner.given, mayBeEmpty: false};
+}
+
+function bookWriteoffs(tx: Database, booking: Booking, deps: ServiceDeps): Booked {
+  const {request} = booking;
+  const {object_id, date} = request;
+  const used = itemLines(request).map((line, key) => ({...line, key}));
+  const {items, planner} = planMaterial(tx, booking, used);
+  withWriteoffPlan(planner.plan, () => {
+    for (const {material_id, qty} of items) {
+      if (planner.isReusable(material_id)) {
+        createUse(tx, {material_id, object_id, use_date: date}, deps);
+      } else {
+        writeoffMaterial(tx, {material_id, qty, object_id, for_date: date}, deps);
+      }
+    }
+  });
+  // Reusable material that is in use on the object already books nothing.
+  const hasUses = items.some(item => planner.isReusable(item.material_id));
+  return {given: planner.given, mayBeEmpty: hasUses || termsOf(request).terms !== 'compensate'};
+}
+
+function bookPurchase(
+  tx: Database,
+  {request, choices, photos}: Booking,
+  deps: ServiceDeps,
+): Booked {
+  if (purchaseWithoutRecords(request)) return {given: [], mayBeEmpty: true};
+  const purchase = {
+    object_id: request.object_id,
+    doc_date: request.date,
+    supplier: crewNote(request),
+    items: purchaseItems(tx, request, choices, deps),
+    is_customer_supplied: request.customer,
+    photo_uris: photos,
+    no_document: photos.length === 0,
+    cash_out: request.paid_by !== 'member',
+  };
+  createManualPurchase(tx, purchase, deps);
+  return {given: [], mayBeEmpty: false};
+}

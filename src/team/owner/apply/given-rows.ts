@@ -1,0 +1,80 @@
+import type {Database} from '#/db/database';
+import {isOneOf} from '#/db/one-of';
+import {writeoffs} from '#/db/schema/ledger';
+import {storageOrder} from '#/db/storage-order';
+import type {MaterialQty, Quantity} from '#/domain';
+import {roundQty} from '#/domain';
+import type {RecordRef} from '#/ledger/crews/origins';
+import {addGiven} from '#/ledger/crews/reserve';
+import type {OwnerRequest} from '#/server/formats/team/requests';
+import {uuid5} from '#/team/name-ids';
+import {genOf, itemLines} from './request-terms';
+
+/** What one line has used up of the material that the owner handed to the crew. */
+export interface UsedGiven {
+  material_id: string;
+  customer: Quantity;
+  own: Quantity;
+}
+
+const PARTS = ['customer', 'own'] as const;
+
+const givenLines = (request: OwnerRequest) =>
+  request.kind === 'writeoff' ? itemLines(request).filter(line => line.given) : [];
+
+export function hasGivenLines(request: OwnerRequest): boolean {
+  return givenLines(request).length > 0 || (request.materials ?? []).some(item => item.ref);
+}
+
+/** Takes the material out of the crew's reserve. */
+export function journalGiven(
+  db: Database,
+  request: OwnerRequest & {object_id: string},
+  entries: readonly UsedGiven[],
+  now: string,
+): void {
+  const {id: ref_id, member_id, object_id} = request;
+  entries
+    .flatMap(({material_id, ...used}) => PARTS.map(part => ({material_id, part, qty: -used[part]})))
+    .filter(({qty}) => qty < 0)
+    .forEach((row, index) => {
+      const id = uuid5(ref_id, `given:${genOf(request)}:${index}`);
+      addGiven(db, {id, member_id, object_id, ...row, source: 'writeoff', ref_id}, now);
+    });
+}
+
+/** What the planner once decided, read back from the write-offs that it led to. */
+export function givenFromRecords(
+  db: Database,
+  request: OwnerRequest,
+  records: readonly RecordRef[],
+): UsedGiven[] {
+  const ids = records.map(({id}) => id);
+  const booked = db
+    .select()
+    .from(writeoffs)
+    .where(isOneOf(writeoffs.id, ids))
+    .orderBy(storageOrder(writeoffs))
+    .all()
+    .map(({material_id, qty, customer_qty: customer}) => ({
+      material_id,
+      customer,
+      own: roundQty(qty - customer),
+    }));
+  return [...givenLines(request), ...(request.materials ?? [])].flatMap(({ref, qty}) =>
+    ref ? takeFrom(booked, {material_id: ref, qty}) : [],
+  );
+}
+
+/** Lowers `booked` by what it takes. */
+function takeFrom(booked: UsedGiven[], {material_id, qty}: MaterialQty): UsedGiven {
+  const taken = {material_id, customer: 0, own: 0};
+  for (const left of booked.filter(row => row.material_id === material_id)) {
+    for (const part of PARTS) {
+      const share = Math.min(left[part], roundQty(qty - taken.customer - taken.own));
+      left[part] = roundQty(left[part] - share);
+      taken[part] = roundQty(taken[part] + share);
+    }
+  }
+  return taken;
+}

@@ -1,0 +1,48 @@
+import {sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
+import type {RecordRef} from '#/ledger/crews/origins';
+import {ENTITY_ORDER} from '#/team/capture/entity-order';
+import type {Sha1} from '#/team/name-ids';
+import {uuidV5} from '#/team/name-ids';
+
+export const ID_BUDGET = 120;
+
+/** The ids that the rows of one application take, so that a repeat finds them instead of making more. */
+export function requestIds(id: string, sha1: Sha1, count = ID_BUDGET, gen = 0): Promise<string[]> {
+  const prefix = gen > 0 ? `team-request:${gen}:` : 'team-request:';
+  return Promise.all(Array.from({length: count}, (_, index) => uuidV5(id, prefix + index, sha1)));
+}
+
+export interface BudgetDeps extends ServiceDeps {
+  drawn(): string[];
+}
+
+/** Hands out the ids in their order, at one moment. */
+export function budgetDeps(ids: readonly string[], now: string): BudgetDeps {
+  let count = 0;
+  return {
+    now: () => now,
+    newId() {
+      const id = ids[count++];
+      if (!id) throw new DomainError('Заявка слишком большая для проводки');
+      return id;
+    },
+    drawn: () => ids.slice(0, count),
+  };
+}
+
+const IN_EVERY_TABLE = sql.raw(
+  ENTITY_ORDER.map(
+    entity => `SELECT '${entity}' AS entity, id FROM wanted CROSS JOIN ${entity} USING (id)`,
+  ).join(' UNION ALL '),
+);
+
+/** The rows under these ids, deleted ones too, table by table. */
+export function findRecords(db: Database, ids: readonly string[]): RecordRef[] {
+  const wanted = sql`SELECT value AS id FROM json_each(${JSON.stringify(ids)})`;
+  return db
+    .all<RecordRef>(sql`WITH wanted AS MATERIALIZED (${wanted}) ${IN_EVERY_TABLE}`)
+    .map(({entity, id}) => ({entity, id}));
+}

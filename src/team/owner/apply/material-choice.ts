@@ -1,0 +1,102 @@
+import {isNull} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
+import {materials} from '#/db/schema/ledger';
+import {groupBy, kopecks} from '#/domain';
+import type {PurchaseLine} from '#/ledger/buying/purchases';
+import {createMaterial} from '#/ledger/stock/materials';
+import type {OwnerRequest, RequestItemLine} from '#/server/formats/team/requests';
+import {itemLines} from './request-terms';
+
+/** The keys of a work's materials begin here, clear of those of its lines. */
+export const MATERIAL_LINE = 100;
+
+interface Named {
+  name: string;
+  unit: string;
+}
+
+export type MaterialChoice = {existing: string} | {create: Named};
+
+/** The owner's own word on which material a line means, by the line's key. */
+export type MaterialChoices = Readonly<Record<number, MaterialChoice | undefined>>;
+
+export class MaterialChoiceNeeded extends DomainError {
+  constructor(
+    readonly line: number,
+    message: string,
+  ) {
+    super(message);
+  }
+}
+
+const plain = (text: string) => text.trim().replace(/\s+/g, ' ').toLocaleLowerCase('ru');
+
+/** Materials with one key are one and the same to a crew. */
+export function materialKey({name, unit}: Named): string {
+  return `${plain(name)}|${plain(unit)}`;
+}
+
+/** Gives the one live material that a line names, if there is any. The cards are read at the first need. */
+function materialFinder(db: Database) {
+  let byKey: Map<string, {id: string}[]> | undefined;
+  const {id, name, unit, deleted_at} = materials;
+  const live = db.select({id, name, unit}).from(materials).where(isNull(deleted_at));
+  return (line: number, named: Named): string | null => {
+    byKey ??= groupBy(live.all(), materialKey);
+    const [first, second] = byKey.get(materialKey(named)) ?? [];
+    if (!second) return first?.id ?? null;
+    const several = `Нужен выбор материала: в справочнике несколько «${named.name}»`;
+    throw new MaterialChoiceNeeded(line, several);
+  };
+}
+
+/** Finds the owner's material behind a name that a crew has written off. */
+export function writeoffMaterial_(db: Database, choices: MaterialChoices, missingAllowed: boolean) {
+  const find = materialFinder(db);
+  return (line: number, name: string, unit: string): string | null => {
+    const choice = choices[line];
+    if (choice && 'existing' in choice) return choice.existing;
+    const found = find(line, {name, unit});
+    if (found || missingAllowed) return found;
+    const missing = `Нужен выбор материала: в справочнике нет «${name}» (${unit})`;
+    throw new MaterialChoiceNeeded(line, missing);
+  };
+}
+
+/** The lines of a crew's purchase; what the owner has no card for gets one. */
+export function purchaseItems(
+  db: Database,
+  request: OwnerRequest,
+  choices: MaterialChoices,
+  deps: ServiceDeps,
+): PurchaseLine[] {
+  const find = materialFinder(db);
+  const made = new Map<string, string>();
+
+  function newMaterial(named: Named): string {
+    const key = materialKey(named);
+    const id = made.get(key) ?? createMaterial(db, {...named, is_consumable: false}, deps);
+    made.set(key, id);
+    return id;
+  }
+
+  function materialOf(line: RequestItemLine, index: number): string {
+    if (line.ref) return line.ref;
+    const choice = choices[index];
+    if (choice && 'existing' in choice) return choice.existing;
+    const {name, unit} = choice?.create ?? line;
+    const named = {name: name?.trim() ?? '', unit: unit?.trim() ?? ''};
+    if (!named.name || !named.unit) {
+      throw new DomainError('У нового материала заявки нет названия или единицы');
+    }
+    return (choice ? null : find(index, named)) ?? newMaterial(named);
+  }
+
+  return itemLines(request).map((line, index) => ({
+    material_id: materialOf(line, index),
+    qty: line.qty,
+    price: request.customer ? 0 : kopecks(line.price),
+  }));
+}

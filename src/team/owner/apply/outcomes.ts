@@ -1,0 +1,42 @@
+import {errorText} from '#/team/sync/failures';
+import {MaterialChoiceNeeded} from './material-choice';
+
+export interface ApplyError {
+  reason: string;
+  /** No further try can succeed until the owner has chosen a material. */
+  needsChoice: boolean;
+}
+
+// Kept for the life of the process only: the next pass brings back whatever still holds.
+const errors = new Map<string, ApplyError>();
+const settled = new Set<string>();
+
+/** Why the last try to enter the request in the books failed. */
+export function applyError(requestId: string): ApplyError | undefined {
+  return errors.get(requestId);
+}
+
+export function rememberApplyError(requestId: string, error: unknown): void {
+  const needsChoice = error instanceof MaterialChoiceNeeded;
+  errors.set(requestId, {reason: errorText(error), needsChoice});
+}
+
+/** It made no records, and the server refuses to call that applied. */
+export function isSettled(requestId: string): boolean {
+  return settled.has(requestId);
+}
+
+export function settle(requestId: string): void {
+  errors.delete(requestId);
+  settled.add(requestId);
+}
+
+export function forgetOutcome(requestId: string): void {
+  errors.delete(requestId);
+  settled.delete(requestId);
+}
+
+export function forgetOutcomes(): void {
+  errors.clear();
+  settled.clear();
+}

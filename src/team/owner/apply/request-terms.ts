@@ -1,0 +1,42 @@
+import type {MaterialTerms} from '#/ledger/crews/terms';
+import {materialTerms} from '#/ledger/crews/terms';
+import type {OwnerRequest, RequestItemLine, RequestWorkLine} from '#/server/formats/team/requests';
+
+export const NO_STOCK_NOTE = 'материал заказчика - примется без прихода на ваш склад';
+
+/** Terms count only for a request that carries a record of the member's own books. */
+export function termsOf(request: OwnerRequest): {terms: MaterialTerms; consent: boolean} {
+  return {
+    terms: request.record_entity ? materialTerms(request.material_terms) : 'compensate',
+    consent: request.consent === true,
+  };
+}
+
+/** The crew says that it has got the owner's own material: nothing arrives in his stock. */
+export function receivedWithoutStock({kind, customer, record_entity}: OwnerRequest): boolean {
+  return kind === 'purchase' && customer && Boolean(record_entity);
+}
+
+export function purchaseWithoutRecords(request: OwnerRequest): boolean {
+  if (request.kind !== 'purchase') return false;
+  const {terms, consent} = termsOf(request);
+  return (
+    receivedWithoutStock(request) || terms === 'member' || (terms === 'given_only' && !consent)
+  );
+}
+
+export function workLines({lines}: OwnerRequest): RequestWorkLine[] {
+  return lines.filter(line => 'work_type_id' in line);
+}
+
+export function itemLines({lines}: OwnerRequest): RequestItemLine[] {
+  return lines.filter(line => 'price' in line);
+}
+
+export function genOf(request: OwnerRequest): number {
+  return request.apply_gen ?? 0;
+}
+
+export function isAcceptedRequest({status}: OwnerRequest): boolean {
+  return status === 'approved' || status === 'applied';
+}

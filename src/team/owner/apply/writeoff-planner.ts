@@ -1,0 +1,93 @@
+import type {Database} from '#/db/database';
+import {DomainError} from '#/db/domain-error';
+import type {ObjectAllocation, Quantity} from '#/domain';
+import {allocateGiven, allocateObjectOnly, formatQty, roundQty} from '#/domain';
+import type {CrewReserve} from '#/ledger/crews/reserve';
+import {reserveOf} from '#/ledger/crews/reserve';
+import type {Material} from '#/ledger/stock/materials';
+import {getMaterialOrThrow} from '#/ledger/stock/materials';
+import {placeQty} from '#/ledger/stock/places';
+import type {WriteoffPlanLine} from '#/ledger/stock/writeoff-booking';
+import type {UsedGiven} from './given-rows';
+
+/** One material on the object, as the lines so far leave it. */
+interface Stock {
+  material: Material;
+  lying: CrewReserve;
+  /** Held by this crew. */
+  mine: CrewReserve;
+  /** Held by all crews. */
+  all: CrewReserve;
+}
+
+function subtract({customer, objectOwn}: ObjectAllocation, ...stocks: CrewReserve[]): void {
+  for (const stock of stocks) {
+    stock.customer = roundQty(stock.customer - customer);
+    stock.own = roundQty(stock.own - objectOwn);
+  }
+}
+
+const onObject = ({lying}: Stock) => ({objectCustomer: lying.customer, objectOwn: lying.own});
+
+/** Decides where each write-off of a request comes from, before any is booked. Never from the warehouse. */
+export function writeoffPlanner(
+  db: Database,
+  {object_id, member_id}: {object_id: string; member_id: string},
+) {
+  const plan: WriteoffPlanLine[] = [];
+  const given: UsedGiven[] = [];
+  const stocks = new Map<string, Stock>();
+
+  function stockOf(materialId: string): Stock {
+    const stock = stocks.get(materialId) ?? {
+      material: getMaterialOrThrow(db, materialId),
+      lying: placeQty(db, materialId, object_id),
+      mine: reserveOf(db, object_id, materialId, member_id),
+      all: reserveOf(db, object_id, materialId),
+    };
+    stocks.set(materialId, stock);
+    return stock;
+  }
+
+  /** Out of what the owner has handed to this crew. */
+  function given_(material_id: string, qty: Quantity): Quantity {
+    const stock = stockOf(material_id);
+    const {material, lying, mine, all} = stock;
+    const taken = allocateGiven(onObject(stock), mine, qty);
+    if (taken.short > 0) {
+      const held = formatQty(roundQty(mine.own + mine.customer));
+      throw new DomainError(
+        `Не хватает выданного бригаде «${material.name}»: у неё ${held} ${material.unit}, списано ${formatQty(qty)}. Передайте материал или поправьте запись`,
+      );
+    }
+    subtract(taken, lying, mine, all);
+    const {customer, objectOwn} = taken;
+    if (!material.is_reusable) plan.push({material_id, qty, customer, objectOwn});
+    given.push({material_id, customer, own: objectOwn});
+    return qty;
+  }
+
+  /** Out of what lies on the object and no crew holds; gives how much of it that covers. */
+  function byName(material_id: string, wanted: Quantity, shortAllowed: boolean): Quantity {
+    const stock = stockOf(material_id);
+    const {material, lying, all} = stock;
+    if (material.is_reusable) return wanted;
+    const reserved = {reservedCustomer: all.customer, reservedOwn: all.own};
+    const taken = allocateObjectOnly({...onObject(stock), ...reserved}, wanted);
+    if (taken.short > 0 && !shortAllowed) {
+      const free = formatQty(Math.max(0, roundQty(wanted - taken.short)));
+      throw new DomainError(
+        `Не хватает «${material.name}» на объекте: свободно ${free} ${material.unit} (без выданного бригаде), бригада списала ${formatQty(wanted)}. Со склада не списывается - оформите приход на объект`,
+      );
+    }
+    const {customer, objectOwn} = taken;
+    const qty = roundQty(customer + objectOwn);
+    if (qty <= 0) return 0;
+    subtract(taken, lying);
+    plan.push({material_id, qty, customer, objectOwn});
+    return qty;
+  }
+
+  const isReusable = (materialId: string) => stockOf(materialId).material.is_reusable;
+  return {plan, given, given_, byName, isReusable};
+}

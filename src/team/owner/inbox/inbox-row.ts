@@ -1,0 +1,85 @@
+import type {Money} from '#/domain';
+import {formatQty, sumKopecks} from '#/domain';
+import {brigadeChip, needsOwner} from '#/ledger/crews/chips';
+import type {ShownRequest} from '#/ledger/crews/inbox';
+import type {OwnerRequest} from '#/server/formats/team/requests';
+import {isUnsupportedRequest, UPDATE_APP_TO_APPLY} from '#/server/formats/team/requests';
+import {applyError} from '#/team/owner/apply/outcomes';
+import {
+  NO_STOCK_NOTE,
+  purchaseWithoutRecords,
+  receivedWithoutStock,
+  termsOf,
+  workLines,
+} from '#/team/owner/apply/request-terms';
+
+/** A crew's request as the owner's screens show it. */
+export interface InboxRow extends ShownRequest {
+  request: OwnerRequest;
+}
+
+const TITLES: Record<OwnerRequest['kind'], string> = {
+  work: 'Выработка',
+  purchase: 'Закупка',
+  writeoff: 'Списание',
+  unknown: 'Запись нового вида',
+};
+
+export function inboxRow(request: OwnerRequest): InboxRow {
+  const unsupported = isUnsupportedRequest(request);
+  const apply_error = unsupported ? UPDATE_APP_TO_APPLY : applyError(request.id)?.reason;
+  const chip = brigadeChip({...request, apply_error}, 'owner');
+  return {
+    request,
+    chip,
+    attention: needsOwner(chip),
+    amount: ownerAmount(request),
+    title: TITLES[request.kind],
+    lines: unsupported ? [UPDATE_APP_TO_APPLY] : linesOf(request),
+  };
+}
+
+const givenMark = (isGiven: unknown) => (isGiven ? ' · выдано вами' : '');
+
+function linesOf(request: OwnerRequest): string[] {
+  const lines = request.lines.map(line => {
+    const text = `${line.name ?? 'Позиция'}: ${formatQty(line.qty)} ${line.unit ?? ''}`.trim();
+    return text + givenMark('given' in line && line.given);
+  });
+  const used = (request.materials ?? []).map(
+    ({name, qty, unit, ref}) => `списано: ${name} ${formatQty(qty)} ${unit}${givenMark(ref)}`,
+  );
+  const note = receivedWithoutStock(request) ? NO_STOCK_NOTE : termsNote(request);
+  return [...lines, ...used, ...(note ? [note] : [])];
+}
+
+/** What the request comes to in the owner's books. */
+export function ownerAmount(request: OwnerRequest): Money {
+  if (request.kind === 'work') {
+    return sumKopecks(workLines(request).map(line => line.owner_amount ?? 0));
+  }
+  if (request.kind !== 'purchase' || request.customer) return 0;
+  const staysOut = isUnsupportedRequest(request) || purchaseWithoutRecords(request);
+  return staysOut ? 0 : (request.total ?? 0);
+}
+
+/** What the crew's terms do to the material of this request, if anything. */
+export function termsNote(request: OwnerRequest): string | null {
+  const {kind, materials = []} = request;
+  const {terms, consent} = termsOf(request);
+  const hasMaterial = kind === 'work' ? materials.length > 0 : kind !== 'unknown';
+  if (terms === 'compensate' || !hasMaterial) return null;
+  if (terms === 'member') return 'материал за счёт бригады - в ваш учёт не войдёт';
+  if (kind !== 'purchase') return 'только ваш материал: материал бригады в учёт не войдёт';
+  if (!canConsent(request)) return null;
+  return consent
+    ? 'докупка бригады - вы согласились компенсировать'
+    : 'докупка бригады - компенсируется, только если вы согласитесь';
+}
+
+/** Whether it is up to the owner to repay this purchase. */
+export function canConsent(request: OwnerRequest): boolean {
+  const {kind, paid_by, customer} = request;
+  const isBoughtByCrew = kind === 'purchase' && paid_by === 'member' && !customer;
+  return isBoughtByCrew && termsOf(request).terms === 'given_only';
+}

@@ -1,0 +1,110 @@
+import type {SQL} from 'drizzle-orm';
+import {eq, sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {DomainError} from '#/db/domain-error';
+import {immediately} from '#/db/immediately';
+import {teamInbox} from '#/db/schema/team';
+import {storageOrder} from '#/db/storage-order';
+import {storedJson} from '#/db/stored-json';
+import type {TeamApi} from '#/server/client/team/team-api';
+import {OwnerRequest} from '#/server/formats/team/requests';
+import {errorStatus} from '#/team/sync/failures';
+
+const PAGE = 500;
+const MOST_REQUESTS = 5000;
+
+type Feed = Pick<TeamApi, 'ownerFeed' | 'requests' | 'toApply'>;
+
+/** Replaces the phone's copy of what crews have sent, whole or not at all; gives the length of the list. */
+export async function refreshInbox(
+  db: Database,
+  api: Feed,
+  space: string,
+  fetched_at: string,
+): Promise<number> {
+  const requests = await readFeed(api, space);
+  const rows = new Map<string, typeof teamInbox.$inferInsert>();
+  for (const request of requests) {
+    const {id: request_id, member_id, object_id, kind, date} = request;
+    const row = {request_id, space, member_id, object_id, kind, date, fetched_at};
+    if (!rows.has(request_id)) rows.set(request_id, {...row, ...standing(request)});
+  }
+  immediately(db, tx => {
+    if (isStored(tx, [...rows.values()])) return;
+    // Those of a lost space go too: nothing else would ever take them out of the feed.
+    tx.delete(teamInbox)
+      .where(sql`1`)
+      .run();
+    for (const row of rows.values()) tx.insert(teamInbox).values(row).run();
+  });
+  return requests.length;
+}
+
+async function readFeed(api: Feed, space: string): Promise<OwnerRequest[]> {
+  try {
+    const requests: OwnerRequest[] = [];
+    for (let offset = 0; offset < MOST_REQUESTS; offset += PAGE) {
+      const page = await api.ownerFeed(space, offset);
+      requests.push(...page);
+      if (page.length < PAGE) break;
+    }
+    return requests;
+  } catch (error) {
+    if (errorStatus(error) !== 404) throw error;
+    return [...(await api.requests(space, {status: 'pending'})), ...(await api.toApply(space))];
+  }
+}
+
+const standing = (request: OwnerRequest) => ({
+  status: request.status,
+  view: JSON.stringify(request),
+});
+
+function isStored(db: Database, rows: readonly {space: string; view: string}[]): boolean {
+  const {space, view} = teamInbox;
+  const stored = db.select({space, view}).from(teamInbox).orderBy(storageOrder(teamInbox)).all();
+  return (
+    stored.length === rows.length &&
+    rows.every(
+      (row, index) => row.view === stored[index]?.view && row.space === stored[index].space,
+    )
+  );
+}
+
+/** Keeps the server's answer about one request until the next refresh. */
+export function storeAnswer(db: Database, request: OwnerRequest): void {
+  db.update(teamInbox).set(standing(request)).where(eq(teamInbox.request_id, request.id)).run();
+}
+
+export function inboxViews(
+  db: Database,
+  {requestId, objectId}: {requestId?: string | null; objectId?: string | null} = {},
+): OwnerRequest[] {
+  if (requestId) return viewsWhere(db, eq(teamInbox.request_id, requestId));
+  return viewsWhere(db, objectId ? eq(teamInbox.object_id, objectId) : undefined);
+}
+
+/** Checking a view is what costs, so the database chooses first. One that fails the check is left out. */
+export function viewsWhere(db: Database, condition: SQL | undefined): OwnerRequest[] {
+  return db
+    .select({view: teamInbox.view})
+    .from(teamInbox)
+    .where(condition)
+    .orderBy(storageOrder(teamInbox))
+    .all()
+    .flatMap(({view}) => OwnerRequest.safeParse(storedJson(view)).data ?? []);
+}
+
+/** Accepted, and the crew's wish to undo that is unanswered, or an undo has begun. */
+export const IS_OPEN_UNACCEPT = sql`case
+  when ${teamInbox.status} in ('approved', 'applied') and json_valid(${teamInbox.view})
+  then ${teamInbox.view} ->> 'unaccept_phase' is not null
+    or (${teamInbox.view} ->> 'unaccept_requested_at' is not null
+      and ${teamInbox.view} ->> 'unaccept_answer' is null)
+  end`;
+
+export function assertInboxEditable({status}: OwnerRequest): void {
+  if (status !== 'pending') {
+    throw new DomainError('Запись уже принята или отменена - обновите ленту');
+  }
+}

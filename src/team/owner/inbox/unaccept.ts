@@ -1,0 +1,107 @@
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import type {RecordRef} from '#/ledger/crews/origins';
+import type {TeamApi} from '#/server/client/team/team-api';
+import type {OwnerRequest} from '#/server/formats/team/requests';
+import {sha1Sync} from '#/team/name-ids';
+import {findRecords, ID_BUDGET, requestIds} from '#/team/owner/apply/id-budget';
+import {
+  appliedGen,
+  journalRequest,
+  markReported,
+  unreportedRequests,
+} from '#/team/owner/apply/journal';
+import {genOf, isAcceptedRequest} from '#/team/owner/apply/request-terms';
+import {serial} from '#/team/owner/apply/serial';
+import {errorText} from '#/team/sync/failures';
+import {reverseLocal} from './reversal';
+import {IS_OPEN_UNACCEPT, storeAnswer, viewsWhere} from './stored-requests';
+
+const LOOKUP_PORTION = 200;
+
+type Undoing = Pick<TeamApi, 'unacceptConfirm' | 'unacceptFailed'>;
+
+/** Takes the request out of the books and tells the server how that went. A lost report leaves it out. */
+export async function finishUnaccept(
+  db: Database,
+  api: Undoing,
+  space: string,
+  request: OwnerRequest,
+  deps: ServiceDeps,
+): Promise<'done' | 'failed'> {
+  const {id} = request;
+  const gen = genOf(request);
+  await recoverJournalRow(db, request, deps);
+  try {
+    if (!(await reverseLocal(db, id, gen, deps))) return 'done';
+  } catch (error) {
+    await api.unacceptFailed(space, id, errorText(error));
+    return 'failed';
+  }
+  const answer = await api.unacceptConfirm(space, id, gen);
+  if (answer.id === id) storeAnswer(db, answer);
+  return 'done';
+}
+
+/**
+ * A restore or a new phone has the records without the journal. The row stays unreported, so that
+ * it is tested against the server.
+ */
+function recoverJournalRow(db: Database, request: OwnerRequest, deps: ServiceDeps): Promise<void> {
+  return serial(async () => {
+    if (appliedGen(db, request.id) !== null) return;
+    const records = await recordsOnceMade(db, request);
+    if (records.length > 0 || request.status === 'applied') {
+      journalRequest(db, request, records, deps.now());
+    }
+  });
+}
+
+async function recordsOnceMade(db: Database, request: OwnerRequest): Promise<RecordRef[]> {
+  if (request.applied_record_ids?.length) return request.applied_record_ids;
+  const sha1 = (bytes: Uint8Array) => Promise.resolve(sha1Sync(bytes));
+  return findRecords(db, await requestIds(request.id, sha1, ID_BUDGET, genOf(request)));
+}
+
+/**
+ * Finishes the undos that have begun, and reverses what the server no longer counts as accepted;
+ * gives how many. Whatever fails is met again by the next call.
+ */
+export async function reconcileOwner(
+  db: Database,
+  api: Undoing & Pick<TeamApi, 'lookup'>,
+  space: string,
+  deps: ServiceDeps,
+): Promise<number> {
+  let count = 0;
+  const counting = (step: Promise<unknown>) =>
+    step.then(
+      acted => acted && count++,
+      () => {},
+    );
+
+  for (const request of viewsWhere(db, IS_OPEN_UNACCEPT)) {
+    await counting(
+      request.unaccept_phase === 'requested'
+        ? finishUnaccept(db, api, space, request, deps)
+        : recoverJournalRow(db, request, deps),
+    );
+  }
+
+  // Read before the server is asked: its answer says nothing of what is applied meanwhile.
+  const gens = unreportedRequests(db);
+  const ids = [...gens.keys()];
+  for (let from = 0; from < ids.length; from += LOOKUP_PORTION) {
+    const portion = ids.slice(from, from + LOOKUP_PORTION);
+    for (const request of await api.lookup(space, portion).catch(() => [])) {
+      const gen = gens.get(request.id);
+      if (gen === undefined) continue;
+      if (!isAcceptedRequest(request) || gen < genOf(request)) {
+        await counting(reverseLocal(db, request.id, gen, deps));
+      } else if (request.status === 'applied') {
+        markReported(db, request, deps.now());
+      }
+    }
+  }
+  return count;
+}
