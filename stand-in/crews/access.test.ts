@@ -80,6 +80,12 @@ const ROUTES: Row[] = [
   [`POST ${O}/requests/:purchase/unaccept`, OWNER_ALONE],
   [`POST ${O}/requests/:purchase/unaccept/confirm?gen=0`, OWNER_ALONE],
   [`POST ${M}/requests/:request/cancel`, MEMBER_ALONE, () => ({seen_owner_rev: 0})],
+  [`POST ${M}/reports`, MEMBER_ALONE, ({member, ids}) => member.report([ids.request])],
+  ['GET /razu/shared/reports', ANY_ACCOUNT],
+  [`GET ${O}/member-reports`, OWNER_ALONE],
+  [`POST ${O}/member-reports/:report/accept`, OWNER_ALONE],
+  [`POST ${O}/member-reports/:unwanted/return`, OWNER_ALONE, () => ({reason: 'Не весь месяц'})],
+  [`POST ${M}/reports/:unwanted/withdraw`, MEMBER_ALONE],
   ['POST /razu/shared/join', ANY_OUTSIDER, ({invite}) => ({code: invite.code})],
   // Last, or the owner would come to the line above with a dead code.
   [`POST ${O}/invites/:invite/revoke`, OWNER_ALONE],
@@ -105,6 +111,8 @@ async function busySpace() {
   await member.team.askUnaccept(space, undoing.id, 'Не тот этаж');
   await owner.team.unaccept(space, undoing.id);
   await owner.team.unacceptFailed(space, undoing.id, UNDO_ERROR);
+  const report = await member.submit([(await member.post()).id]);
+  const unwanted = await member.submit([(await member.post()).id]);
   await owner.team.revoke(space, revoked.id);
   const invite = await owner.team.invite(space, uuid(5), [house.id]);
 
@@ -128,6 +136,8 @@ async function busySpace() {
     purchase: purchase.id,
     undoing: undoing.id,
     proposing: proposing.id,
+    report: report.id,
+    unwanted: unwanted.id,
     good: uuid(9),
     bad: uuid(10),
   };
@@ -191,7 +201,7 @@ test('another owner reaches no crew, invite or request through his own space', a
   const device = await bareDevice(world.standIn, OTHER_OWNER);
   const ids = {...world.ids, space: uuid(7)};
   const naming = ROUTES.filter(
-    ([path]) => path.includes(O) && /(members|invites|requests)\/:/.test(path),
+    ([path]) => path.includes(O) && /(members|invites|requests|reports)\/:/.test(path),
   );
   for (const [address, , body] of naming) {
     expect((await device.send(filled(address, ids), body?.(world))).status, address).toBe(404);

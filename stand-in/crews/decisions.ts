@@ -5,11 +5,17 @@ import type {Services} from '../frame/services';
 import {checkContent, pricingOf} from './request-content';
 import type {Edit} from './request-inputs';
 import type {Changes, CrewRequest} from './requests';
-import {hasOpenProposal, isAccepted, NO_UNDO, wrongStatus} from './requests';
+import {assertNotBilled, hasOpenProposal, isAccepted, NO_UNDO, wrongStatus} from './requests';
 
-export function approve({store, clock}: Services, request: CrewRequest): Changes {
+export function approve(services: Services, request: CrewRequest): Changes {
   if (isAccepted(request)) return null;
   assertWaiting(request);
+  assertOutsideReports(request);
+  return approval(services, request);
+}
+
+/** Of a pending request, alone or with its report. */
+export function approval({store, clock}: Services, request: CrewRequest): Changes {
   if (hasOpenProposal(request.proposals)) {
     throw new Refusal(409, 'Сначала примите или отклоните предложенные работы');
   }
@@ -45,6 +51,7 @@ export function edit(services: Services, request: CrewRequest, asked: Edit): Cha
   const edited = {...request, ...content};
   assertWaiting(request);
   if (isDeepStrictEqual(edited, request)) return null;
+  assertOutsideReports(request);
   const revision = nextOwnerRevision(services, request, owner_rev);
   if (isEmpty(edited)) throw new Refusal(422, 'Нет работ');
   checkContent(services.store, edited);
@@ -56,6 +63,7 @@ export function setConsent(request: CrewRequest, consent: boolean): Changes {
     throw new Refusal(409, 'Возместить можно только закупку, которую оплатила бригада');
   }
   if (request.consent === consent) return null;
+  assertNotBilled(request);
   assertWaiting(request);
   return {consent};
 }
@@ -71,6 +79,10 @@ export function nextOwnerRevision({clock}: Services, request: CrewRequest, seen:
 
 export function isEmpty({items, proposals}: Pick<CrewRequest, 'items' | 'proposals'>): boolean {
   return items.length === 0 && !hasOpenProposal(proposals);
+}
+
+function assertOutsideReports({report_id}: CrewRequest): void {
+  if (report_id) throw new Refusal(409, 'Запись в отчёте бригады - примите или верните отчёт');
 }
 
 function assertWaiting(request: CrewRequest): void {

@@ -1,10 +1,13 @@
 import type {Family} from '../frame/family';
 import {agreements} from './agreements';
 import {invites} from './invites';
+import {memberReports} from './member-reports';
 import {memberRequests} from './member-requests';
 import {members} from './members';
+import {ownerReports} from './owner-reports';
 import {ownerRequests} from './owner-requests';
 import {rates} from './rates';
+import {reports} from './reports';
 import {requestFiles} from './request-files';
 import {requests} from './requests';
 import {sharedObjects} from './shared-objects';
@@ -22,4 +25,7 @@ export const CREW_FAMILIES: Family[] = [
   requests,
   memberRequests,
   ownerRequests,
+  reports,
+  memberReports,
+  ownerReports,
 ];

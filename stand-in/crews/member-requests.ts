@@ -9,6 +9,7 @@ import type {Services} from '../frame/services';
 import type {Store} from '../frame/store';
 import type {Crew} from './crew';
 import {membership, memberships, visibleObject} from './crew';
+import {Identified, idTaken, isSentByCaller} from './repeats';
 import {checkContent} from './request-content';
 import {hasUploaded} from './request-files';
 import {Paging, Remark} from './request-inputs';
@@ -37,12 +38,11 @@ export const memberRequests: Family = {
   routes: [
     route('POST /razu/shared/spaces/:space/requests', {
       access: 'account',
-      // Only the id so far: a repeat is answered whatever else it says.
-      json: z.looseObject({id: AnyUuid}),
+      json: Identified,
       answer(call, body) {
         const crew = membership(call);
         const known = findRequest(call.store, body.id);
-        if (known && !isSentBy(crew, known)) throw new Refusal(409, 'Этот номер записи уже занят');
+        if (known && !isSentByCaller(call, known)) throw idTaken();
         return memberCopy(call.store, known ?? take(call, crew, checked(MemberCommand, body)));
       },
     }),
@@ -54,7 +54,7 @@ export const memberRequests: Family = {
         const crew = membership(call);
         const id = checked(AnyUuid, call.params.request);
         const request = findRequest(store, id);
-        if (request && isSentBy(crew, request)) {
+        if (request && isSentByCaller(call, request)) {
           return memberCopy(store, cancel(store, request, seen_owner_rev));
         }
         // Its post may still be on the way.
@@ -67,9 +67,9 @@ export const memberRequests: Family = {
       json: z.object({reason: Remark}),
       answer(call, {reason}) {
         const {store, params} = call;
-        const crew = membership(call);
+        membership(call);
         const request = findRequest(store, params.request ?? '');
-        if (!request || !isSentBy(crew, request)) throw unknownRequest();
+        if (!request || !isSentByCaller(call, request)) throw unknownRequest();
         return memberCopy(store, changeRequest(store, request, askToUndo(call, request, reason)));
       },
     }),
@@ -82,10 +82,6 @@ export const memberRequests: Family = {
     }),
   ],
 };
-
-function isSentBy(crew: Crew, request: CrewRequest): boolean {
-  return request.account_id === crew.account_id && request.space_id === crew.space_id;
-}
 
 function take({store, clock}: Services, crew: Crew, command: MemberCommand): CrewRequest {
   visibleObject(store, crew, command.object_id);
@@ -131,6 +127,8 @@ function arrived(
     apply_gen: 0,
     applied_at: null,
     applied_record_ids: null,
+    report_id: null,
+    in_accepted_report: false,
     ...NO_UNDO,
   };
 }
@@ -148,6 +146,7 @@ function wasCancelledEarly(store: Store, {account_id, id}: CrewRequest): boolean
 function cancel(store: Store, request: CrewRequest, seenOwnerRev: number): CrewRequest {
   if (request.status === 'cancelled') return request;
   if (request.status !== 'pending') throw new Refusal(409, 'Заказчик уже рассмотрел эту запись');
+  if (request.report_id) throw new Refusal(409, 'Запись в отчёте - сначала отзовите отчёт');
   if (seenOwnerRev < request.owner_rev) throw new Refusal(409, 'Заказчик уже изменил эту запись');
   return saveRequest(store, {...request, status: 'cancelled'});
 }

@@ -7,7 +7,14 @@ import {readQuery} from '../frame/incoming';
 import {ownSpace} from '../team/spaces';
 import {approve, edit, markApplied, reject, setConsent} from './decisions';
 import {acceptProposal, rejectProposal} from './proposals';
-import {Edit, Paging, ProposalAcceptance, ProposalRejection, Remark} from './request-inputs';
+import {
+  Edit,
+  Paging,
+  ProposalAcceptance,
+  ProposalRejection,
+  Rejection,
+  Remark,
+} from './request-inputs';
 import {ownerCopy} from './request-views';
 import type {Changes, CrewRequest} from './requests';
 import {changeRequest, findRequest, selectRequests, unknownRequest} from './requests';
@@ -22,13 +29,6 @@ const ListQuery = Paging.extend({
 });
 
 const GenQuery = z.object({gen: z.coerce.number().int().min(0).default(0)});
-
-const Rejection = z.object({
-  reason: z
-    .string()
-    .trim()
-    .refine(reason => reason !== '', 'Укажите причину'),
-});
 
 const OBJECT = `request ->> 'object_id'`;
 const PHASE = `request ->> 'unaccept_phase'`;

@@ -8,6 +8,16 @@ export const Paging = z.object({
   offset: z.coerce.number().int().min(0).default(0),
 });
 
+/** Of the lists of reports, payouts and handovers. */
+export const LongPaging = Paging.extend({limit: Paging.shape.limit.unwrap().default(500)});
+
+export const Rejection = z.object({
+  reason: z
+    .string()
+    .trim()
+    .refine(reason => reason !== '', 'Укажите причину'),
+});
+
 /** A few words that go with a step; none is null. */
 export const Remark = z
   .string()

@@ -65,6 +65,7 @@ function sharedView(store: Store, request: CrewRequest) {
     created_at: request.created_at,
     decided_at: request.decided_at,
     reject_reason: request.reject_reason,
+    report_id: request.report_id,
     owner_rev: request.owner_rev,
     owner_edited_at: request.owner_edited_at,
     after_owner_edit: request.after_owner_edit,

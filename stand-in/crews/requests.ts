@@ -63,6 +63,9 @@ export interface CrewRequest extends Omit<MemberCommand, 'proposals'>, Undo {
   apply_gen: number;
   applied_at: string | null;
   applied_record_ids: AppliedRecord[] | null;
+  /** The submitted or accepted report that lists it. */
+  report_id: string | null;
+  in_accepted_report: boolean;
 }
 
 /** What a step changes in a request; null when its result is there already. */
@@ -132,6 +135,11 @@ export function isAccepted({status}: CrewRequest): boolean {
 
 export function hasOpenProposal(proposals: ProposalLine[]): boolean {
   return proposals.some(({status}) => status === 'open');
+}
+
+/** The member's phone no longer watches an accepted report, so nothing in it may change. */
+export function assertNotBilled({in_accepted_report}: CrewRequest): void {
+  if (in_accepted_report) throw new Refusal(409, 'Запись в принятом отчёте - приёмку не отменить');
 }
 
 export function unknownRequest(): Refusal {

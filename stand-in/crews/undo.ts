@@ -1,12 +1,13 @@
 import {Refusal} from '../frame/refusal';
 import type {Services} from '../frame/services';
 import type {Changes, CrewRequest} from './requests';
-import {isAccepted, wrongStatus} from './requests';
+import {assertNotBilled, isAccepted, wrongStatus} from './requests';
 
 const NOT_RUNNING = 'Отмена приёмки не начата';
 
 export function askToUndo({clock}: Services, request: CrewRequest, reason: string | null): Changes {
   if (!isAccepted(request)) throw new Refusal(409, 'Запись не принята - отменять нечего');
+  assertNotBilled(request);
   const isOpen = request.unaccept_requested_at !== null && request.unaccept_answer === null;
   if (isOpen && request.unaccept_reason === reason) return null;
   return {
@@ -39,6 +40,7 @@ export function keepAccepted(
 export function startUndo(request: CrewRequest): Changes {
   if (request.unaccept_phase === 'requested' || request.unaccepted_at) return null;
   if (!isAccepted(request)) throw wrongStatus(request);
+  assertNotBilled(request);
   return {unaccept_phase: 'requested', unaccept_error: null};
 }
 

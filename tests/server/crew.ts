@@ -4,6 +4,7 @@ import {upsertNorm} from '#/ledger/prices/norms';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {createWorkType} from '#/ledger/prices/work-types';
 import {createMaterial} from '#/ledger/stock/materials';
+import type {NewReport} from '#/server/client/team/member-calls';
 import type {MemberCommand} from '#/server/formats/team/requests';
 import type {Clock} from '../../stand-in/frame/services';
 import {OWNER, syncingPhone} from '../team/syncing-phone';
@@ -102,7 +103,20 @@ export async function joinCrew(
   /** Straight to the server, past his own books. */
   const post = (changes?: Partial<MemberCommand>) => team.createRequest(space, command(changes));
 
-  return {...phone, team, id, account, code, command, post};
+  /** Of these requests, for the first ten days of March in the house unless told otherwise. */
+  const report = (requests: string[], changes: Partial<NewReport> = {}): NewReport => ({
+    id: phone.deps.newId(),
+    object_id: owner.house.id,
+    period_from: '2026-03-01',
+    period_to: '2026-03-10',
+    requests,
+    ...changes,
+  });
+
+  const submit = (requests: string[], changes?: Partial<NewReport>) =>
+    team.submitReport(space, report(requests, changes));
+
+  return {...phone, team, id, account, code, command, post, report, submit};
 }
 
 /** The owner and one crew on his house at 60 %: chasing is 54 ₽ for it, a socket 210 ₽. */
