@@ -8,6 +8,7 @@ import {maxSignIn} from './account/max-sign-in';
 import {sourceSurvey} from './account/source-survey';
 import {assistant} from './assistant';
 import {backups} from './backups';
+import {CABINET_FAMILIES} from './cabinet/families';
 import {content} from './content';
 import {CREW_FAMILIES} from './crews/families';
 import {feedback} from './feedback';
@@ -55,6 +56,7 @@ const FAMILIES: Family[] = [
   changes,
   outputDrafts,
   ...CREW_FAMILIES,
+  ...CABINET_FAMILIES,
   backups,
 ];
 

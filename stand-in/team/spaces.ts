@@ -82,7 +82,7 @@ export function listSpaces(store: Store): TeamSpace[] {
   return store.all('SELECT * FROM spaces ORDER BY rowid');
 }
 
-function spaceOfAccount(store: Store, accountId: number): TeamSpace | undefined {
+export function spaceOfAccount(store: Store, accountId: number): TeamSpace | undefined {
   return store.get('SELECT * FROM spaces WHERE account_id = ?', accountId);
 }
 

@@ -22,6 +22,7 @@ import type {SpaceFile} from '../../stand-in/team/space-files';
 import {keepSpaceFile, listSpaceFiles, spaceFiles} from '../../stand-in/team/space-files';
 import {listSpaces, spaceWithId} from '../../stand-in/team/spaces';
 import {publishVersion} from '../../stand-in/versions';
+import {CabinetControls} from './cabinet-controls';
 import {CrewControls} from './crew-controls';
 import type {Target} from './faults';
 import {Faults, isTarget} from './faults';
@@ -44,6 +45,7 @@ export class ControlledStandIn {
   readonly model = new ScriptedModel();
   readonly services: Services;
   readonly crews: CrewControls;
+  readonly cabinet: CabinetControls;
   private readonly serve: Fetch;
   private readonly seen: SeenRequest[] = [];
   private readonly codes = new Map<string, string>();
@@ -62,6 +64,7 @@ export class ControlledStandIn {
       offersLocalObjects: true,
     };
     this.crews = new CrewControls(this.services);
+    this.cabinet = new CabinetControls(this.services);
     this.serve = createStandIn(this.services);
   }
 
