@@ -60,7 +60,12 @@ export function CrewMarks() {
         </Fragment>
       ))}
       <CrewsWaiting waiting={{total: 123_456_789, rows: 12, handovers: [{member_id: 'm1'}]}} />
-      <CrewCards object={{id: 'house', shared_at: '2026-03-01'}} crews={CREWS} reload={() => {}} />
+      <CrewCards
+        object={{id: 'house', shared_at: '2026-03-01'}}
+        crews={CREWS}
+        requests={{pending: 2, toApply: 1}}
+        reload={() => {}}
+      />
       <TeamSyncStatus view={SYNC} onRetry={() => {}} />
       <View>
         <Body>Без бригад</Body>

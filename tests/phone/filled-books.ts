@@ -1,5 +1,6 @@
 import {applyPresetFromCache} from '#/content/onboarding';
 import {appDb as db, seedDeps as deps} from '#/db/app-db';
+import {teamInbox} from '#/db/schema/team';
 import {localDay} from '#/domain';
 import {addBuyItem} from '#/ledger/buying/buy-list';
 import {createManualPurchase} from '#/ledger/buying/purchases';
@@ -15,6 +16,7 @@ import {startLines} from '#/reports/lines/draft-lines';
 import {createReport} from '#/reports/records/records';
 import {startDatabase} from '#/shell/start/start-database';
 import {RECEIPT, receiptItem} from '../server/receipts';
+import {requestWith, WORK_LINE} from '../team/owner-requests';
 import {shareObject} from '../team/shared-object';
 
 export type FilledBooks = ReturnType<typeof fillBooks>;
@@ -71,7 +73,14 @@ export function fillBooks() {
 
   const {space, object_id: sharedObject} = shareObject(db);
 
+  const request = requestWith({object_id, date: today, lines: [WORK_LINE]});
+  const view = JSON.stringify(request);
+  db.insert(teamInbox)
+    .values({...request, request_id: request.id, space, view, fetched_at: deps.now()})
+    .run();
+
   return {
+    request: request.id,
     space,
     sharedObject,
     receipt,

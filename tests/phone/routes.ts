@@ -14,6 +14,7 @@ const PARAMETERS: Record<string, Entry> = {
   'object/[id]': 'object',
   'report/[objectId]': 'object',
   'report/[objectId]/[id]': 'report',
+  'team/inbox/[id]': 'request',
   'team/[space]': 'space',
   'team/[space]/[object]': 'sharedObject',
 };

@@ -1,31 +1,21 @@
-import type {Page} from '@playwright/test';
 import {
+  addPhoto,
   crewRow,
   giveShare,
   inviteCrew,
   joinByLink,
   openCrew,
+  openHouse,
   openHub,
   openOwner,
   openWorker,
+  output,
+  volume,
+  waitingOf,
 } from './crews';
 import {expect, test} from './fixtures';
 import {expectShown, shown} from './opening';
 import {answer, button} from './steps';
-
-const volume = (page: Page) => page.getByRole('textbox', {name: /^Объём, м/});
-const output = (page: Page, metres: number) => shown(page, `Штроба: ${metres} м`);
-
-async function waitingOf(worker: Page) {
-  const requests = await worker.evaluate(() => app.keloClient().team.myRequests());
-  return requests.filter(request => request.status === 'pending');
-}
-
-/** A new start runs a pass at once. */
-async function openHouse(worker: Page): Promise<void> {
-  await worker.goto('/objects');
-  await shown(worker, 'Дом', {exact: true}).click();
-}
 
 test('a worker joins, enters records with and without a network, and is revoked', async ({
   page: owner,
@@ -50,11 +40,7 @@ test('a worker joins, enters records with and without a network, and is revoked'
     await button(worker, 'Выработка вручную').first().click();
     await volume(worker).fill('10');
     await expectShown(worker, '540 ₽');
-    const chosen = worker.waitForEvent('filechooser');
-    await button(worker, 'Из галереи').click();
-    const photo = {name: 'стена.png', mimeType: 'image/png', buffer: await worker.screenshot()};
-    await (await chosen).setFiles(photo);
-    await expect(button(worker, 'Открыть фото')).toBeVisible();
+    await addPhoto(worker);
     await button(worker, 'Провести выработку').click();
     await expect(output(worker, 10)).toBeVisible();
 

@@ -84,3 +84,25 @@ export async function giveShare(owner: Page, percent: number, name = CREW): Prom
   await owner.getByRole('button', {name: /^Сохранить \(изменено: \d+\)$/}).click();
   await expect(shown(owner, /^Сохранено: \d+$/)).toBeVisible();
 }
+
+export const volume = (page: Page) => page.getByRole('textbox', {name: /^Объём, м/});
+export const output = (page: Page, metres: number) => shown(page, `Штроба: ${metres} м`);
+
+export async function waitingOf(worker: Page) {
+  const requests = await worker.evaluate(() => app.keloClient().team.myRequests());
+  return requests.filter(request => request.status === 'pending');
+}
+
+/** A new start runs a pass at once. */
+export async function openHouse(page: Page): Promise<void> {
+  await page.goto('/objects');
+  await shown(page, 'Дом', {exact: true}).click();
+}
+
+export async function addPhoto(worker: Page): Promise<void> {
+  const chosen = worker.waitForEvent('filechooser');
+  await button(worker, 'Из галереи').click();
+  const photo = {name: 'стена.png', mimeType: 'image/png', buffer: await worker.screenshot()};
+  await (await chosen).setFiles(photo);
+  await expect(button(worker, 'Открыть фото')).toBeVisible();
+}

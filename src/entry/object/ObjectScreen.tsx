@@ -4,6 +4,7 @@ import {CrewCards} from '#/entry/object/crews/OwnerBlocks';
 import {TwinCard} from '#/entry/object/crews/TwinCard';
 import {useLinkStatuses} from '#/reports/sending/useLinkStatuses';
 import {useTeamLive} from '#/team/hosts/useTeamLive';
+import {useRequestCounts} from '#/team/owner/screens/useRequestCounts';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import type {ActionTile} from '#/ui/kit/ActionTiles';
 import {ActionTiles} from '#/ui/kit/ActionTiles';
@@ -36,7 +37,8 @@ function ObjectCard({data, reload}: ObjectCardProps) {
   const menu = useObjectMenu(data, reload);
   const refreshTeam = useTeamLive(reload);
   const refreshLinks = useLinkStatuses(object.id, reload);
-  const refresh = () => refreshTeam().then(refreshLinks);
+  const [requests, refreshRequests] = useRequestCounts(object.id, reload);
+  const refresh = () => refreshTeam().then(() => Promise.all([refreshLinks(), refreshRequests()]));
   return (
     <>
       <FeedDays
@@ -54,7 +56,7 @@ function ObjectCard({data, reload}: ObjectCardProps) {
       >
         <MoneyCard data={data} reload={reload} />
         <TwinCard objectId={object.id} twin={data.crews.twin} reload={reload} />
-        <CrewCards object={object} crews={data.crews} reload={reload} />
+        <CrewCards object={object} crews={data.crews} requests={requests} reload={reload} />
         <UnfinishedCards data={data} reload={reload} />
         <ActionTiles tiles={objectTiles(object.id)} />
         <LyingMaterial data={data} onMoveAll={menu.moveLeftovers} />

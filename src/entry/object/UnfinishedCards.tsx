@@ -1,14 +1,12 @@
 import {router} from 'expo-router';
-import {Pressable, StyleSheet} from 'react-native';
 import {formatPeriod, formatRub} from '#/domain';
 import {DRAFT_KIND_LABEL} from '#/entry/drafts/draft-texts';
 import {useDiscardOutputDraft, useOpenOutputDraft} from '#/entry/drafts/output-draft-actions';
 import type {OutputDraftEntry} from '#/ledger/output/output-drafts';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
-import {LONG_PRESS_MS} from '#/ui/kit/PressRow';
 import {Body, Muted} from '#/ui/kit/Text';
-import {usePalette} from '#/ui/theme';
+import {NoticeCard} from './NoticeCard';
 import type {ObjectCardData} from './object-card-data';
 
 type UnfinishedCardsProps = {data: ObjectCardData; reload: () => void};
@@ -22,16 +20,17 @@ export function UnfinishedCards({data, reload}: UnfinishedCardsProps) {
   return (
     <>
       {data.drafts.map(draft => (
-        <DraftCard
+        <NoticeCard
           key={draft.key}
           title={draftTitle(draft)}
           note={draftNote(draft)}
           onPress={() => openDraft(draft)}
-          onDiscard={() => discardDraft(draft)}
+          onLongPress={() => discardDraft(draft)}
+          hint="Долгое нажатие - удалить черновик"
         />
       ))}
       {data.reportDrafts.map(({id, period, billed}) => (
-        <DraftCard
+        <NoticeCard
           key={id}
           title={`Черновик отчёта · ${formatPeriod(period)} · ${formatRub(billed)}`}
           note="Не отправлен - нажмите, чтобы продолжить."
@@ -62,26 +61,3 @@ function draftNote(draft: OutputDraftEntry): string {
     ? 'Вы начали проверять и вышли - нажмите, чтобы продолжить и провести.'
     : 'Голос разобран, ждёт проверки - нажмите, чтобы провести.';
 }
-
-type DraftCardProps = {title: string; note: string; onPress: () => void; onDiscard?: () => void};
-
-function DraftCard({title, note, onPress, onDiscard}: DraftCardProps) {
-  const {bronzeTint, line} = usePalette();
-  return (
-    <Pressable
-      role="button"
-      accessibilityHint={onDiscard && 'Долгое нажатие - удалить черновик'}
-      onPress={onPress}
-      onLongPress={onDiscard}
-      delayLongPress={LONG_PRESS_MS}
-      style={({pressed}) => pressed && styles.pressed}
-    >
-      <Card style={{backgroundColor: bronzeTint, borderColor: line}}>
-        <Body bold>{title}</Body>
-        <Muted>{note}</Muted>
-      </Card>
-    </Pressable>
-  );
-}
-
-const styles = StyleSheet.create({pressed: {opacity: 0.7}});

@@ -2,6 +2,7 @@ import {memo} from 'react';
 import {StyleSheet, View} from 'react-native';
 import type {Money} from '#/domain';
 import {formatRub, parseQty} from '#/domain';
+import {PROPOSED_MARK} from '#/team/proposals/proposal';
 import {Field} from '#/ui/kit/Field';
 import {Body, Muted} from '#/ui/kit/Text';
 import {spacing} from '#/ui/theme';
@@ -15,6 +16,8 @@ type WorkVolumeProps = {
   price: Money;
   /** As typed. */
   volume: string;
+  /** By a crew member, to the object's owner. */
+  isProposed: boolean;
   /** The user has just picked the work, to type its volume at once. */
   isPicked: boolean;
   changeWorks: ChangeWorks;
@@ -25,6 +28,7 @@ export const WorkVolume = memo(function WorkVolume({
   work,
   price,
   volume,
+  isProposed,
   isPicked,
   changeWorks,
 }: WorkVolumeProps) {
@@ -32,7 +36,7 @@ export const WorkVolume = memo(function WorkVolume({
   return (
     <View style={styles.work}>
       <Body bold>{name}</Body>
-      <Muted>{`${formatRub(price)} за ${unit}${remark(work)}`}</Muted>
+      <Muted>{priceLine(work, price, isProposed)}</Muted>
       <Field
         label={`Объём, ${unit} - можно «12+8+15»`}
         value={volume}
@@ -45,6 +49,13 @@ export const WorkVolume = memo(function WorkVolume({
     </View>
   );
 });
+
+function priceLine(work: WorkRow, price: Money, isProposed: boolean): string {
+  const priced = `${formatRub(price)} за ${work.unit}`;
+  if (!isProposed) return priced + remark(work);
+  const asked = price > 0 ? priced : `без цены, ${work.unit}`;
+  return `${asked} · ${PROPOSED_MARK}: заказчик добавит в прайс или откажет`;
+}
 
 function remark({pending, removed}: WorkRow): string {
   if (pending) return ' · добавится в прайс объекта при сохранении';

@@ -2,9 +2,11 @@ import {useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {formatRub} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
+import {memberProposalsEnabled} from '#/ledger/crews/proposals';
 import {addObjectWorkGuarded} from '#/ledger/prices/new-work';
 import {syncObjectPrice} from '#/ledger/prices/object-price-list';
 import {DOUBLE_TAP_MS} from '#/platform/double-tap-ms';
+import {proposeWorkGuarded} from '#/team/proposals/propose';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt, showError} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
@@ -15,7 +17,7 @@ import {Muted, Title} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {LettersMissing} from '#/widgets/materials/LettersMissing';
 import type {NewWork} from '#/widgets/prices/NewWorkForm';
-import {NewWorkForm} from '#/widgets/prices/NewWorkForm';
+import {NewWorkForm, PROPOSAL_FORM} from '#/widgets/prices/NewWorkForm';
 import {sameObjectWork} from './add-work';
 import type {OutputState} from './output-state';
 import {openAddedWork} from './output-state';
@@ -40,6 +42,8 @@ export function WorksSection({objectId, state, works, change, changeWorks}: Work
   const [isAdding, setAdding] = useState(false);
   const [picked, setPicked] = useState<string | null>(null);
   const {entry, prices, list} = state;
+  const isCrewObject = isBrigadeObject(db, objectId);
+  const mayAdd = !isCrewObject || memberProposalsEnabled(db);
   const isLong = !fewWorks(works.count);
   const showsAll = isLong && list.showAll;
   const changeList = (changed: Partial<WorkList>) =>
@@ -61,9 +65,10 @@ export function WorksSection({objectId, state, works, change, changeWorks}: Work
     );
   };
   const addWork = async (work: NewWork): Promise<boolean> => {
-    const id =
-      sameObjectWork(db, objectId, work) ??
-      (await addObjectWorkGuarded(appAlert, db, objectId, work, seedDeps, showError));
+    const id = isCrewObject
+      ? await proposeWorkGuarded(appAlert, db, objectId, work, seedDeps, showError)
+      : (sameObjectWork(db, objectId, work) ??
+        (await addObjectWorkGuarded(appAlert, db, objectId, work, seedDeps, showError)));
     if (id === null) return false;
     works.readAgain();
     change(({list: {added, ...others}, ...old}) => ({
@@ -110,6 +115,7 @@ export function WorksSection({objectId, state, works, change, changeWorks}: Work
             work={row}
             price={prices[row.object_work_id] ?? row.price}
             volume={entry.qty[row.object_work_id] ?? ''}
+            isProposed={works.proposed.has(row.object_work_id)}
             isPicked={row.object_work_id === picked}
             changeWorks={changeWorks}
           />
@@ -140,16 +146,19 @@ export function WorksSection({objectId, state, works, change, changeWorks}: Work
           value={works.total === null ? '-' : formatRub(works.total)}
           strong
         />
-        {!isAdding && !isBrigadeObject(db, objectId) && (
+        {!isAdding && mayAdd && (
           <Button
-            title="Работа, которой нет в прайсе"
+            title={isCrewObject ? 'Предложить работу' : 'Работа, которой нет в прайсе'}
             icon="plus"
             kind="secondary"
             onPress={() => setAdding(true)}
           />
         )}
       </Card>
-      {isAdding && (
+      {isAdding && isCrewObject && mayAdd && (
+        <NewWorkForm title="Предложить работу" {...PROPOSAL_FORM} qtyField onAdd={addWork} />
+      )}
+      {isAdding && !isCrewObject && (
         <NewWorkForm
           hint="Работа добавится в прайс этого объекта и сразу в эту выработку."
           offerDefault

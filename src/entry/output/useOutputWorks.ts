@@ -1,4 +1,5 @@
 import {useMemo, useReducer} from 'react';
+import {proposedWorkIds} from '#/ledger/crews/proposals';
 import {workFrequency} from '#/ledger/output/usage-frequency';
 import {listObjectPrice, objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
@@ -31,6 +32,7 @@ export function useOutputWorks(state: OutputState, {mode, saved}: OpenedOutput) 
         missing.map(line => line.from_object_work_id),
       ),
       recorded: new Set(move?.works ?? savedWorks),
+      proposed: objectId ? proposedWorkIds(db, objectId) : new Set<string>(),
       uses: workFrequency(db),
     };
     // eslint-disable-next-line react-hooks/exhaustive-deps -- the last two say when to read again
@@ -41,6 +43,7 @@ export function useOutputWorks(state: OutputState, {mode, saved}: OpenedOutput) 
   const lines = withSavedLines(volumes.items, mode === 'edit' && saved ? saved.items : []);
   return {
     count: rows.length,
+    proposed: read.proposed,
     ...splitWorks(rows, entry.qty, list),
     ...volumes,
     /** What is saved, where `items` has one entry a work. */

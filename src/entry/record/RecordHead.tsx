@@ -1,9 +1,9 @@
 import {useMemo} from 'react';
 import {sentReportWarning} from '#/ledger/bills/sent-report-warning';
 import type {CrewEntity} from '#/ledger/crews/links';
+import {BrigadeRecordStatus} from '#/team/member/screens/BrigadeRecordStatus';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
-import {BrigadeRecordStatus} from '#/widgets/crews/BrigadeRecordStatus';
 
 type RecordHeadProps = {
   objectId: string | null;

@@ -33,6 +33,7 @@ import {openDictation, pricedWorks} from './dictation';
 import type {VoiceConfirmDraft} from './draft';
 import {included, isBuysOnly, liveId, mainButton} from './draft';
 import {useVoiceDraft} from './useVoiceDraft';
+import type {AddWorkGuarded} from './WorkCard';
 import {WorkCard} from './WorkCard';
 import {WriteoffCard} from './WriteoffCard';
 
@@ -41,26 +42,35 @@ type Posting = {
   onPosted: () => void;
 };
 
-type ConfirmVoiceProps = Posting & {
+type Steps = Posting & {
+  /** For a work that the price list of an owner's object lacks. */
+  proposeWork: AddWorkGuarded;
+};
+
+type ConfirmVoiceProps = Steps & {
   id: string;
   /** Shown instead for what a crew member has dictated for an owner. */
   forOwner: ReactElement;
 };
 
-export function ConfirmVoiceScreen({id, onPosted, forOwner}: ConfirmVoiceProps) {
+export function ConfirmVoiceScreen({id, forOwner, ...steps}: ConfirmVoiceProps) {
   const db = useWorkspaceDb();
   const [dictation] = useState(() => openDictation(db, id, toIsoDate(new Date())));
   const [job] = useState(() => getJob(db, id));
   if (job && jobCrew(job)) return forOwner;
   return dictation ? (
-    <PersonalConfirmVoice dictation={dictation} onPosted={onPosted} />
+    <PersonalConfirmVoice dictation={dictation} {...steps} />
   ) : (
     <EmptyScreen title="Нечего подтверждать" hint="Запись уже проведена или не разобрана." />
   );
 }
 
 /** A dictated day, to be checked line by line and booked into the user's own books. */
-export function PersonalConfirmVoice({dictation, onPosted}: Posting & {dictation: Dictation}) {
+export function PersonalConfirmVoice({
+  dictation,
+  onPosted,
+  proposeWork,
+}: Steps & {dictation: Dictation}) {
   const db = useWorkspaceDb();
   const {object, result, start} = dictation;
   const {draft, date, ...form} = useVoiceDraft(dictation);
@@ -99,6 +109,7 @@ export function PersonalConfirmVoice({dictation, onPosted}: Posting & {dictation
           dictation={dictation}
           onChange={form.changeWork}
           onWorkAdded={readWorks}
+          proposeWork={proposeWork}
         />
       ))}
       <Card>

@@ -2,6 +2,7 @@ import {memo} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {Money} from '#/domain';
 import {formatRub, kopecksToInput, LOW_CONFIDENCE, parseQty, parseRubles} from '#/domain';
+import {memberProposalsEnabled} from '#/ledger/crews/proposals';
 import {addObjectWorkGuarded} from '#/ledger/prices/new-work';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {showError} from '#/ui/errors/show-error';
@@ -12,11 +13,14 @@ import {Toggle} from '#/ui/kit/Toggle';
 import {WarnCard} from '#/ui/kit/WarnCard';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {NewWork} from '#/widgets/prices/NewWorkForm';
-import {NewWorkForm} from '#/widgets/prices/NewWorkForm';
+import {NewWorkForm, PROPOSAL_FORM} from '#/widgets/prices/NewWorkForm';
 import type {Dictation, PricedWork} from './dictation';
 import type {ChangeLine, VoiceWorkLine} from './draft';
 import {chosenWork} from './draft';
 import {VoiceWorkPicker} from './VoiceWorkPicker';
+
+/** How a work gets into an object's price list, after any questions to the user. */
+export type AddWorkGuarded = typeof addObjectWorkGuarded;
 
 type WorkCardProps = {
   line: VoiceWorkLine;
@@ -24,6 +28,7 @@ type WorkCardProps = {
   dictation: Pick<Dictation, 'object' | 'isCrewObject'>;
   onChange: ChangeLine<VoiceWorkLine>;
   onWorkAdded: () => void;
+  proposeWork: AddWorkGuarded;
 };
 
 type LineProps = {line: VoiceWorkLine; change: (changed: Partial<VoiceWorkLine>) => void};
@@ -40,6 +45,7 @@ export const WorkCard = memo(function WorkCard({
   dictation: {object, isCrewObject},
   onChange,
   onWorkAdded,
+  proposeWork,
 }: WorkCardProps) {
   const work = works.find(({id}) => id === line.work_match);
   const doubt = doubtAbout(line, work);
@@ -61,12 +67,16 @@ export const WorkCard = memo(function WorkCard({
             value={work?.id ?? null}
             onChange={id => change(chosenWork(works.find(other => other.id === id)!))}
           />
-          {!isCrewObject &&
-            (work ? (
-              <PriceUpdate line={line} change={change} listed={work.price} />
-            ) : (
-              <AddWork line={line} change={change} objectId={object.id} onAdded={onWorkAdded} />
-            ))}
+          {work && !isCrewObject && <PriceUpdate line={line} change={change} listed={work.price} />}
+          {!work && (
+            <AddWork
+              line={line}
+              change={change}
+              objectId={object.id}
+              onAdded={onWorkAdded}
+              propose={isCrewObject ? proposeWork : null}
+            />
+          )}
           <Field
             label={`Объём, ${work?.unit ?? ''}`}
             value={line.qty}
@@ -103,19 +113,42 @@ function PriceUpdate({line, change, listed}: LineProps & {listed: Money}) {
   );
 }
 
-type AddWorkProps = LineProps & {objectId: string; onAdded: () => void};
+type AddWorkProps = LineProps & {
+  objectId: string;
+  onAdded: () => void;
+  /** On an owner's object a crew member can only propose a work. */
+  propose: AddWorkGuarded | null;
+};
 
-function AddWork({line, change, objectId, onAdded}: AddWorkProps) {
+function AddWork({line, change, objectId, onAdded, propose}: AddWorkProps) {
   const db = useWorkspaceDb();
   const {said, unit, spoken} = line;
   const add = async (work: NewWork) => {
-    const id = await addObjectWorkGuarded(appAlert, db, objectId, work, seedDeps, showError);
+    const guarded = propose ?? addObjectWorkGuarded;
+    const id = await guarded(appAlert, db, objectId, work, seedDeps, showError);
     if (id === null) return false;
     onAdded();
     change(chosenWork({id, price: work.price}));
     return true;
   };
-  return line.adding ? (
+  if (propose && !memberProposalsEnabled(db)) return null;
+  if (!line.adding) {
+    return (
+      <Button
+        title={propose ? `Предложить «${said}» заказчику` : `Добавить «${said}» в прайс объекта`}
+        kind="secondary"
+        onPress={() => change({adding: true})}
+      />
+    );
+  }
+  return propose ? (
+    <NewWorkForm
+      title="Предложить работу заказчику"
+      {...PROPOSAL_FORM}
+      initial={{name: said, unit, price: spoken ?? undefined}}
+      onAdd={add}
+    />
+  ) : (
     <NewWorkForm
       title={
         spoken === null
@@ -126,12 +159,6 @@ function AddWork({line, change, objectId, onAdded}: AddWorkProps) {
       initial={{name: said, unit, price: spoken ?? parseRubles(line.price) ?? undefined}}
       offerDefault
       onAdd={add}
-    />
-  ) : (
-    <Button
-      title={`Добавить «${said}» в прайс объекта`}
-      kind="secondary"
-      onPress={() => change({adding: true})}
     />
   );
 }

@@ -33,6 +33,14 @@ type NewWorkFormProps = {
   buttonTitle?: string;
 };
 
+/** The form as a crew member proposes a work to the object's owner with it. */
+export const PROPOSAL_FORM = {
+  hint: 'Работы нет в прайсе заказчика. Он добавит её в свой прайс и подтвердит цену или откажет - остальная запись не ждёт ответа.',
+  priceLabel: 'Ваша цена, ₽ (можно не указывать)',
+  priceOptional: true,
+  buttonTitle: 'Предложить',
+} satisfies Partial<NewWorkFormProps>;
+
 /** Takes a work that is not in a price list yet. */
 export function NewWorkForm({
   onAdd,

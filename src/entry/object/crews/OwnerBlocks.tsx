@@ -1,7 +1,9 @@
 import {router} from 'expo-router';
 import {formatRub} from '#/domain';
+import {NoticeCard} from '#/entry/object/NoticeCard';
 import {readBrigadeMap} from '#/ledger/crews/brigade-map';
 import type {BuildingObject} from '#/ledger/objects/objects';
+import type {RequestCounts} from '#/team/owner/screens/useRequestCounts';
 import {features} from '#/ui/features';
 import {Button} from '#/ui/kit/Button';
 import {Muted} from '#/ui/kit/Text';
@@ -51,15 +53,17 @@ export function CrewsWaiting({waiting}: {waiting: WaitingForOwner | null}) {
 type CrewCardsProps = {
   object: Pick<BuildingObject, 'id' | 'shared_at'>;
   crews: CrewData;
+  requests: RequestCounts;
   reload: () => void;
 };
 
-/** Below the object's money: its crews' rates and reports, and what the web cabinet has of it. */
-export function CrewCards({object: {id, shared_at}, crews, reload}: CrewCardsProps) {
+/** Below the object's money: its crews' rates, reports and requests, and what the web cabinet has of it. */
+export function CrewCards({object: {id, shared_at}, crews, requests, reload}: CrewCardsProps) {
   const onObject = readBrigadeMap(useWorkspaceDb()).get(id) ?? [];
   if (!useTeamAvailable()) return null;
   const joined = onObject.filter(crew => !crew.invite);
   const {applied, failed} = crews.cabinet;
+  const openRequests = () => router.push({pathname: '/object/[id]/requests', params: {id}});
   return (
     <>
       {joined.map(crew => (
@@ -78,11 +82,30 @@ export function CrewCards({object: {id, shared_at}, crews, reload}: CrewCardsPro
       {applied + failed > 0 && (
         <Muted>{`Изменения с ПК: проведено ${applied}, ошибок ${failed}`}</Muted>
       )}
+      {requests.toApply > 0 && (
+        <NoticeCard
+          danger
+          title={`Принято, не проведено: ${requests.toApply}`}
+          note={
+            shared_at
+              ? 'Записи бригад приняты, но не проведены на телефоне. Откройте и нажмите «Повторить проводку».'
+              : 'Объект ещё не в кабинете: он откроется сам при следующей синхронизации, потом записи можно провести.'
+          }
+          onPress={openRequests}
+        />
+      )}
       {features.crewReports && shared_at && onObject.length > 0 && (
         <Button
           title="Отчёты бригад по объекту"
           kind="secondary"
           onPress={() => router.push({pathname: '/team/reports', params: {object: id}})}
+        />
+      )}
+      {shared_at && requests.pending > 0 && (
+        <NoticeCard
+          title={`От бригад: ${requests.pending}`}
+          note="Записи ждут решения: принять или отклонить."
+          onPress={openRequests}
         />
       )}
     </>

@@ -2,6 +2,7 @@ import {useLocalSearchParams} from 'expo-router';
 import {syncEveningReminder} from '#/notify/evening-sync';
 import {ConfirmVoiceScreen} from '#/recognition/voice/ConfirmVoiceScreen';
 import {MemberVoiceConfirm} from '#/team/member/screens/MemberVoiceConfirm';
+import {proposeWorkGuarded} from '#/team/proposals/propose';
 
 export default function ConfirmVoiceRoute() {
   const {id} = useLocalSearchParams<{id: string}>();
@@ -10,6 +11,7 @@ export default function ConfirmVoiceRoute() {
       key={id}
       id={id}
       onPosted={() => void syncEveningReminder()}
+      proposeWork={proposeWorkGuarded}
       forOwner={<MemberVoiceConfirm jobId={id} />}
     />
   );

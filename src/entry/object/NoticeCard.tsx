@@ -1,0 +1,40 @@
+import {Pressable, StyleSheet} from 'react-native';
+import {Card} from '#/ui/kit/Card';
+import {LONG_PRESS_MS} from '#/ui/kit/PressRow';
+import {Body, Muted} from '#/ui/kit/Text';
+import {usePalette} from '#/ui/theme';
+
+type NoticeCardProps = {
+  title: string;
+  note: string;
+  /** Something went wrong, rather than merely waits. */
+  danger?: boolean;
+  onPress: () => void;
+  onLongPress?: () => void;
+  /** For screen readers. */
+  hint?: string;
+};
+
+/** What waits for the user on an object; a tap leads there. */
+export function NoticeCard({title, note, danger, onPress, onLongPress, hint}: NoticeCardProps) {
+  const {bronzeTint, line} = usePalette();
+  return (
+    <Pressable
+      role="button"
+      accessibilityHint={hint}
+      onPress={onPress}
+      onLongPress={onLongPress}
+      delayLongPress={LONG_PRESS_MS}
+      style={({pressed}) => pressed && styles.pressed}
+    >
+      <Card style={!danger && {backgroundColor: bronzeTint, borderColor: line}}>
+        <Body bold={!danger} danger={danger}>
+          {title}
+        </Body>
+        <Muted>{note}</Muted>
+      </Card>
+    </Pressable>
+  );
+}
+
+const styles = StyleSheet.create({pressed: {opacity: 0.7}});

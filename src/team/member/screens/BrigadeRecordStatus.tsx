@@ -1,0 +1,103 @@
+import {useState} from 'react';
+import {nowIso} from '#/db/app-db';
+import {brigadeChip} from '#/ledger/crews/chips';
+import type {CrewEntity} from '#/ledger/crews/links';
+import type {RecordChipState} from '#/ledger/crews/record-status';
+import {brigadeRecordChipState} from '#/ledger/crews/record-status';
+import {recordReport} from '#/ledger/crews/revisions';
+import {memberBackgroundClient} from '#/server/clients';
+import {requestMemberSync} from '#/team/hosts/team-sync';
+import {noteUndoAsked} from '#/team/member/drafts/undo-asked';
+import {seenOwnerReplace} from '#/team/member/versions/owner-versions';
+import {attempt} from '#/ui/errors/show-error';
+import {useBusy} from '#/ui/hooks/useBusy';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useTableVersion} from '#/ui/hooks/useTableVersion';
+import {Button} from '#/ui/kit/Button';
+import {Field} from '#/ui/kit/Field';
+import {Muted} from '#/ui/kit/Text';
+import {useWorkspaceDb} from '#/ui/workspace/context';
+import {SoftChip} from '#/widgets/crews/SoftChip';
+
+export const IN_ACCEPTED_REPORT = 'В принятом отчёте - изменить можно только исправлением';
+
+/** What the state of a member's record is read from. */
+export const RECORD_STATUS_TABLES = ['_team_drafts', 'brigade_reports'];
+
+/** Null for a record that is for no owner. */
+export function useBrigadeRecordChip(entity: CrewEntity, id: string | null | undefined) {
+  const db = useWorkspaceDb();
+  const version = useTableVersion(RECORD_STATUS_TABLES);
+  const [status] = useDbQuery(() => {
+    const state = id ? brigadeRecordChipState(db, entity, id) : null;
+    if (!id || !state) return null;
+    const report = recordReport(db, entity, id)?.status ?? null;
+    return {state, chip: brigadeChip(state, 'member'), report};
+  }, [db, entity, id, version]);
+  return status;
+}
+
+/** How far a crew member's record has come with the object's owner, and what he can do about it. */
+export function BrigadeRecordStatus({entity, id}: {entity: CrewEntity; id?: string | null}) {
+  const db = useWorkspaceDb();
+  const status = useBrigadeRecordChip(entity, id);
+  if (!status) return null;
+  const {state, chip, report} = status;
+  return (
+    <>
+      <RecordStatus state={state} />
+      {chip.key === 'owner_replaced' && (
+        <>
+          <Muted>
+            Вы правили запись без связи, а заказчик успел изменить её раньше - действует его версия.
+          </Muted>
+          <Button
+            title="Понятно"
+            kind="secondary"
+            onPress={() => attempt(() => seenOwnerReplace(db, state.request_id, nowIso()))}
+          />
+        </>
+      )}
+      {(chip.key === 'accepted' || chip.key === 'kept') &&
+        (report === 'accepted' ? <Muted>{IN_ACCEPTED_REPORT}</Muted> : <AskToUndo state={state} />)}
+    </>
+  );
+}
+
+function AskToUndo({state: {space, request_id}}: {state: RecordChipState}) {
+  const db = useWorkspaceDb();
+  const [reason, setReason] = useState<string | null>(null);
+  const [busy, run] = useBusy();
+  if (reason === null) {
+    return (
+      <Button title="Попросить отменить приёмку" kind="secondary" onPress={() => setReason('')} />
+    );
+  }
+  const ask = async () => {
+    const request = await memberBackgroundClient().team.askUnaccept(
+      space,
+      request_id,
+      reason.trim(),
+    );
+    noteUndoAsked(db, request, nowIso());
+    setReason(null);
+    requestMemberSync();
+  };
+  return (
+    <>
+      <Field label="Что нужно изменить (заказчик увидит)" value={reason} onChangeText={setReason} />
+      <Button title="Попросить" disabled={busy || !reason.trim()} onPress={() => run(ask)} />
+      <Button title="Отмена" kind="secondary" disabled={busy} onPress={() => setReason(null)} />
+    </>
+  );
+}
+
+/** The state alone, as for a list, which reads the states of all its lines at once. */
+export function RecordStatus({state}: {state: RecordChipState}) {
+  return (
+    <>
+      <SoftChip chip={brigadeChip(state, 'member')} prefix="Заказчику: " />
+      {state.error ? <Muted>{`не отправлено: ${state.error}`}</Muted> : null}
+    </>
+  );
+}

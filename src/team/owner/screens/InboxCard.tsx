@@ -1,0 +1,145 @@
+import {router} from 'expo-router';
+import {useState} from 'react';
+import {seedDeps} from '#/db/app-db';
+import type {OwnerRequest, ProposalLine} from '#/server/formats/team/requests';
+import {refreshTeamNow} from '#/team/hosts/team-sync';
+import {applyError} from '#/team/owner/apply/outcomes';
+import type {ProposalDecision} from '#/team/proposals/accept';
+import {acceptProposal} from '#/team/proposals/accept';
+import {appAlert} from '#/ui/dialogs/app-alert';
+import {FormError} from '#/ui/errors/form-error';
+import {attempt, showError} from '#/ui/errors/show-error';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {Muted} from '#/ui/kit/Text';
+import {ApplyErrorCard} from './ApplyErrorCard';
+import {editBody} from './edit-form';
+import {IN_CREW_REPORT, inboxFlags, undoTexts} from './inbox-card';
+import {InboxHead} from './InboxHead';
+import {LinesCard, useEditForm} from './LinesCard';
+import type {Picks} from './material-choices';
+import type {OwnerSession} from './owner-session';
+import {acceptNow, fetchInbox} from './owner-session';
+import {ProposalsCard} from './ProposalsCard';
+import {RejectForm} from './RejectForm';
+import {UndoCard} from './UndoCard';
+import {useDecisions} from './useDecisions';
+
+type InboxCardProps = {session: OwnerSession; req: OwnerRequest; onChanged: () => void};
+
+/** One request with all that the owner can decide on it. */
+export function InboxCard({session, req, onChanged}: InboxCardProps) {
+  const {db, space} = session;
+  const {team} = session.client;
+  const {busy, run} = useDecisions(() => fetchInbox(session).then(onChanged));
+  const edit = useEditForm(req);
+  const [choices, setChoices] = useState<Picks>({});
+  const {pending, unsupported, postable} = inboxFlags(req);
+  const undo = undoTexts(req);
+  const failure = req.status === 'approved' && applyError(req.id);
+
+  const save = () =>
+    attempt(() => {
+      const body = editBody(req, edit.form);
+      run(() => team.ownerEdit(space, req.id, body));
+    });
+  const accept = () =>
+    pending && req.report_id
+      ? showError(new FormError(IN_CREW_REPORT))
+      : run(() => acceptNow(session, req, choices));
+  // Outside the exclusive pass: it waits for a pass of its own.
+  const takeProposal = (proposal: ProposalLine, decision: ProposalDecision) =>
+    run(() => acceptProposal(db, team, space, req, proposal, decision, seedDeps, refreshTeamNow));
+  const askToRejectProposal = ({id, name}: ProposalLine) =>
+    appAlert(
+      'Отклонить строку?',
+      `Бригада увидит, что «${name}» не добавлена. Остальная запись ждёт приёмки.`,
+      [
+        {text: 'Нет', style: 'cancel'},
+        {
+          text: 'Отклонить строку',
+          style: 'destructive',
+          onPress: () => run(() => team.proposalReject(space, req.id, id, req.owner_rev ?? 0)),
+        },
+      ],
+    );
+
+  return (
+    <>
+      <InboxHead
+        req={req}
+        busy={busy}
+        onConsent={consent => run(() => team.consent(space, req.id, consent))}
+      />
+      <ProposalsCard
+        db={db}
+        req={req}
+        busy={busy}
+        editable={pending && !unsupported}
+        onAccept={takeProposal}
+        onReject={askToRejectProposal}
+      />
+      {undo && <UndoCard session={session} req={req} texts={undo} busy={busy} run={run} />}
+      <LinesCard req={req} edit={edit} busy={busy} onSave={save} />
+      {pending && !edit.changed && (
+        <Verdict
+          req={req}
+          busy={busy}
+          onAccept={accept}
+          onReject={reason => run(() => team.reject(space, req.id, reason))}
+        />
+      )}
+      {failure && (
+        <ApplyErrorCard
+          req={req}
+          reason={failure.reason}
+          choices={choices}
+          busy={busy}
+          onChange={setChoices}
+        />
+      )}
+      {postable && <Button title="Провести" disabled={busy} onPress={accept} />}
+      {req.object_id && (
+        <Button
+          title="К объекту"
+          kind="secondary"
+          onPress={() => router.push({pathname: '/object/[id]', params: {id: req.object_id}})}
+        />
+      )}
+    </>
+  );
+}
+
+type VerdictProps = {
+  req: OwnerRequest;
+  busy: boolean;
+  onAccept: () => void;
+  onReject: (reason: string) => void;
+};
+
+function Verdict({req, busy, onAccept, onReject}: VerdictProps) {
+  const [isRejecting, setRejecting] = useState(false);
+  const {unsupported, proposalsOpen} = inboxFlags(req);
+  return isRejecting ? (
+    <Card>
+      <RejectForm busy={busy} onReject={onReject} onClose={() => setRejecting(false)} />
+    </Card>
+  ) : (
+    <>
+      {!unsupported && (
+        <Button title="Принять" disabled={busy || proposalsOpen} onPress={onAccept} />
+      )}
+      {proposalsOpen && (
+        <Muted>
+          Сначала решите по предложенной бригадой работе - добавьте её или отклоните строку.
+        </Muted>
+      )}
+      <Button
+        title="Отклонить"
+        kind="secondary"
+        disabled={busy}
+        onPress={() => setRejecting(true)}
+      />
+    </>
+  );
+}

@@ -1,0 +1,58 @@
+import {formatRub} from '#/domain';
+import type {OwnerRequest} from '#/server/formats/team/requests';
+import {UPDATE_APP_TO_APPLY} from '#/server/formats/team/requests';
+import {receivedWithoutStock} from '#/team/owner/apply/request-terms';
+import {inboxRow} from '#/team/owner/inbox/inbox-row';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {Body, Muted, Title} from '#/ui/kit/Text';
+import {BrigadeTag} from '#/widgets/crews/BrigadeTag';
+import {SoftChip} from '#/widgets/crews/SoftChip';
+import {crewMoneyNote, inboxFlags, termsLine} from './inbox-card';
+
+type InboxHeadProps = {req: OwnerRequest; busy: boolean; onConsent: (consent: boolean) => void};
+
+/** Whose request it is, where it stands, and what of it will enter the books. */
+export function InboxHead({req, busy, onConsent}: InboxHeadProps) {
+  const {title, amount, chip} = inboxRow(req);
+  const {pending, unsupported, consentOffered} = inboxFlags(req);
+  const money = crewMoneyNote(req);
+  const terms = termsLine(req);
+  return (
+    <Card>
+      <BrigadeTag
+        name={req.brigade}
+        memberId={req.member_id}
+        right={req.kind === 'writeoff' ? undefined : formatRub(amount)}
+      />
+      <Title>{req.object_name ? `${title} · ${req.object_name}` : title}</Title>
+      <SoftChip chip={chip} />
+      {money && <Muted>{money}</Muted>}
+      {unsupported && <Body danger>{UPDATE_APP_TO_APPLY}</Body>}
+      {receivedWithoutStock(req) && (
+        <Muted>
+          Материал заказчика (то есть ваш): примется «получено, без прихода» - на ваш склад и в
+          деньги не войдёт.
+        </Muted>
+      )}
+      {pending && !unsupported && <Muted>В учёт и итоги войдёт после приёмки.</Muted>}
+      {terms && <Muted>{terms}</Muted>}
+      {consentOffered && (
+        <Button
+          title={
+            req.consent ? 'Не компенсировать эту закупку' : 'Согласен компенсировать эту закупку'
+          }
+          kind="secondary"
+          disabled={busy}
+          onPress={() => onConsent(!req.consent)}
+        />
+      )}
+      {pending && Boolean(req.report_id) && (
+        <Body>
+          В отправленном отчёте бригады - принимается вместе с отчётом; править - после возврата
+          отчёта.
+        </Body>
+      )}
+    </Card>
+  );
+}

@@ -1,0 +1,149 @@
+import {Fragment, useState} from 'react';
+import {formatRub} from '#/domain';
+import type {ListedMaterial} from '#/ledger/stock/materials';
+import type {OwnerRequest} from '#/server/formats/team/requests';
+import {isUnsupportedRequest, UPDATE_APP_TO_APPLY} from '#/server/formats/team/requests';
+import {applyError} from '#/team/owner/apply/outcomes';
+import {receivedWithoutStock} from '#/team/owner/apply/request-terms';
+import {appAlert} from '#/ui/dialogs/app-alert';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {Body, Muted, Title} from '#/ui/kit/Text';
+import type {ChoiceLine, Picks} from './material-choices';
+import {candidatesOf, newMaterialLines} from './material-choices';
+import {MaterialButtons} from './MaterialButtons';
+import type {OwnerSession} from './owner-session';
+import {acceptNow} from './owner-session';
+import {RejectForm} from './RejectForm';
+import {lineText, requestTitle} from './request-lines';
+import {RequestFiles} from './RequestFiles';
+import type {Decisions} from './useDecisions';
+
+type RequestCardProps = Decisions & {
+  session: OwnerSession;
+  req: OwnerRequest;
+  /** The owner's live materials. */
+  materials: readonly ListedMaterial[];
+};
+
+/** A request that waits for a decision, or was accepted and is not in the books yet. */
+export function RequestCard({session, req, materials, busy, run}: RequestCardProps) {
+  const [isRejecting, setRejecting] = useState(false);
+  const [choices, setChoices] = useState<Picks>({});
+  const pending = req.status === 'pending';
+  const supported = !isUnsupportedRequest(req);
+  const failure = supported && !pending && applyError(req.id);
+  const crew = req.brigade || 'Бригада';
+
+  const askToReject = (reason: string) =>
+    appAlert('Отклонить запись?', `Бригада увидит причину: «${reason}».`, [
+      {text: 'Отмена', style: 'cancel'},
+      {
+        text: 'Отклонить',
+        style: 'destructive',
+        onPress: () => run(() => session.client.team.reject(session.space, req.id, reason)),
+      },
+    ]);
+
+  return (
+    <Card>
+      <Title>{requestTitle(req)}</Title>
+      {supported ? (
+        <>
+          {receivedWithoutStock(req) && (
+            <Muted>Примется «получено, без прихода» - на ваш склад и в деньги не войдёт.</Muted>
+          )}
+          <Muted>{req.note ? `${crew} · ${req.note}` : crew}</Muted>
+          <RequestLines
+            req={req}
+            materials={materials}
+            choices={choices}
+            busy={busy}
+            onChange={setChoices}
+          />
+          {req.files.length > 0 && <RequestFiles session={session} files={req.files} busy={busy} />}
+        </>
+      ) : (
+        <>
+          <Muted>{crew}</Muted>
+          <Body danger>{UPDATE_APP_TO_APPLY}</Body>
+        </>
+      )}
+      {failure && <Body danger>{`Не проведено: ${failure.reason}`}</Body>}
+      {supported && !isRejecting && (
+        <Button
+          title={pending ? 'Принять' : 'Повторить проводку'}
+          disabled={busy}
+          onPress={() => run(() => acceptNow(session, req, choices))}
+        />
+      )}
+      {pending && !isRejecting && (
+        <Button
+          title="Отклонить"
+          kind="secondary"
+          disabled={busy}
+          onPress={() => setRejecting(true)}
+        />
+      )}
+      {isRejecting && (
+        <RejectForm busy={busy} onReject={askToReject} onClose={() => setRejecting(false)} />
+      )}
+    </Card>
+  );
+}
+
+type Choosing = {
+  materials: readonly ListedMaterial[];
+  choices: Picks;
+  busy: boolean;
+  onChange: (choices: Picks) => void;
+};
+
+function RequestLines({req, ...choosing}: Choosing & {req: OwnerRequest}) {
+  const isPurchase = req.kind === 'purchase';
+  const unmatched = newMaterialLines(req);
+  return (
+    <>
+      {isPurchase && req.paid_by === 'member' && <Body bold>Оплатила бригада</Body>}
+      {req.lines.map((line, index) => {
+        const toMatch = unmatched.find(({key}) => key === index);
+        return (
+          <Fragment key={index}>
+            <Muted>{lineText(req, line)}</Muted>
+            {toMatch && <MaterialMatch line={toMatch} {...choosing} />}
+          </Fragment>
+        );
+      })}
+      {isPurchase && req.total !== null && <Body>{`Итого ${formatRub(req.total)}`}</Body>}
+    </>
+  );
+}
+
+function MaterialMatch({line, materials, choices, busy, onChange}: Choosing & {line: ChoiceLine}) {
+  const {[line.key]: choice, ...others} = choices;
+  const candidates = candidatesOf(line, materials);
+  return (
+    <>
+      {choice ? (
+        <Body>{`В справочнике: ${materials.find(({id}) => id === choice.existing)?.name ?? ''}`}</Body>
+      ) : (
+        <Muted>{`«${line.name}»: возьмём из справочника с тем же названием и единицей, иначе добавим новый`}</Muted>
+      )}
+      <MaterialButtons
+        materials={candidates.materials}
+        withStock={candidates.areNamesakes}
+        chosen={choice?.existing}
+        busy={busy}
+        onChoose={existing => onChange({...others, [line.key]: {existing}})}
+      />
+      {choice && (
+        <Button
+          title="Нет, добавить новый"
+          kind="secondary"
+          disabled={busy}
+          onPress={() => onChange(others)}
+        />
+      )}
+    </>
+  );
+}

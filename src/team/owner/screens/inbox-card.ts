@@ -1,0 +1,83 @@
+import {formatRub} from '#/domain';
+import {compensablePurchase} from '#/ledger/crews/potential';
+import type {OwnerRequest} from '#/server/formats/team/requests';
+import {isUnsupportedRequest} from '#/server/formats/team/requests';
+import {isAcceptedRequest, termsOf} from '#/team/owner/apply/request-terms';
+import {canConsent, termsNote} from '#/team/owner/inbox/inbox-row';
+import {openProposals} from '#/team/proposals/proposal';
+
+export const IN_CREW_REPORT = 'Запись в отчёте бригады - примите отчёт целиком («Отчёты бригад»)';
+
+const TERMS_FIXED = '. Условие зафиксировано при приёмке - изменить можно через «Отменить приёмку»';
+
+/** What the state of a request lets the owner do with it. */
+export function inboxFlags(req: OwnerRequest) {
+  const pending = req.status === 'pending';
+  const unsupported = isUnsupportedRequest(req);
+  const accepted = isAcceptedRequest(req);
+  const asked = Boolean(req.unaccept_requested_at) && !req.unaccept_answer;
+  return {
+    pending,
+    unsupported,
+    accepted,
+    editable: pending && !req.report_id && !unsupported,
+    consentOffered: pending && canConsent(req),
+    proposalsOpen: openProposals(req).length > 0,
+    /** The crew waits for an answer to its request to undo the acceptance. */
+    asked: accepted && asked,
+    undoOpen: accepted && (asked || Boolean(req.unaccept_phase)),
+    fixing: accepted && req.fix_pending === true && req.unaccept_phase === 'requested',
+    postable: req.status === 'approved' && !req.unaccept_phase && !unsupported,
+  };
+}
+
+/** Who paid a purchase, or what the crew earns by a work. */
+export function crewMoneyNote(req: OwnerRequest): string | null {
+  if (req.kind === 'work') return `бригаде по её ставке: ${formatRub(req.total ?? 0)}`;
+  if (req.kind !== 'purchase' || req.paid_by !== 'member') return null;
+  const {terms, consent} = termsOf(req);
+  const purchase = {paid_by: req.paid_by, is_customer_supplied: req.customer};
+  return compensablePurchase(purchase, terms, consent)
+    ? 'Оплатила бригада - войдёт в отчёт бригады к компенсации'
+    : 'Оплатила бригада';
+}
+
+export function termsLine(req: OwnerRequest): string | null {
+  const note = termsNote(req);
+  return note && inboxFlags(req).accepted ? note + TERMS_FIXED : note;
+}
+
+export interface UndoTexts {
+  heading: string;
+  reason: string | null;
+  failure: string | null;
+  progress: string | null;
+}
+
+/** Null while nobody wants the acceptance undone. */
+export function undoTexts(req: OwnerRequest): UndoTexts | null {
+  const {undoOpen, fixing, asked} = inboxFlags(req);
+  if (!undoOpen) return null;
+  const reason = req.unaccept_reason && !req.unaccept_answer ? `«${req.unaccept_reason}»` : null;
+  if (fixing) {
+    const progress =
+      'Исправление применяется, подождите: телефон откатит прежние записи и проведёт исправленную.';
+    return {heading: 'Исправление записи', reason, failure: null, progress};
+  }
+  return {
+    heading: asked ? 'Бригада просит отменить приёмку' : 'Отмена приёмки',
+    reason,
+    failure: req.unaccept_phase === 'failed' ? undoFailure(req) : null,
+    progress:
+      req.unaccept_phase === 'requested'
+        ? 'Отмена начата (например, в кабинете) - нажмите «Отменить приёмку», чтобы этот телефон откатил записи.'
+        : null,
+  };
+}
+
+function undoFailure({fix_failed, unaccept_error}: OwnerRequest): string {
+  const error = unaccept_error ?? '';
+  return fix_failed
+    ? `Исправить не вышло: ${error} - повторите исправление в кабинете`
+    : `Отменить не вышло: ${error}`;
+}

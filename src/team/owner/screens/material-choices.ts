@@ -1,0 +1,54 @@
+import type {OwnerRequest} from '#/server/formats/team/requests';
+import {MATERIAL_LINE, materialKey} from '#/team/owner/apply/material-choice';
+import {similarMaterials} from '#/widgets/materials/similar-materials';
+
+interface Named {
+  name: string;
+  unit: string;
+}
+
+/** A line of a request for which the owner may pick one of his materials. */
+export interface ChoiceLine extends Named {
+  key: number;
+}
+
+export interface Candidates<Material> {
+  materials: Material[];
+  /** All bear the line's own name, so that only their stock tells them apart. */
+  areNamesakes: boolean;
+}
+
+export function candidatesOf<Material extends Named>(
+  line: Named,
+  live: readonly Material[],
+): Candidates<Material> {
+  const key = materialKey(line);
+  const namesakes = live.filter(material => materialKey(material) === key);
+  if (namesakes.length > 1) return {materials: namesakes, areNamesakes: true};
+  const ofUnit = live.filter(material => material.unit === line.unit);
+  return {materials: similarMaterials(line.name, ofUnit), areNamesakes: false};
+}
+
+const choiceLine = (line: {name: string | null; unit: string | null}, key: number): ChoiceLine => ({
+  key,
+  name: line.name ?? '',
+  unit: line.unit ?? '',
+});
+
+/** The lines of a purchase that name no material of the owner's. */
+export function newMaterialLines({kind, lines}: OwnerRequest): ChoiceLine[] {
+  if (kind !== 'purchase') return [];
+  return lines.flatMap((line, index) => (line.ref ? [] : choiceLine(line, index)));
+}
+
+/** The lines for which a choice may let a failed application through. */
+export function choiceLines(req: OwnerRequest, live: readonly Named[]): ChoiceLine[] {
+  if (req.kind === 'writeoff') return req.lines.map(choiceLine);
+  if (req.kind === 'work') {
+    return (req.materials ?? []).map((item, index) => choiceLine(item, MATERIAL_LINE + index));
+  }
+  return newMaterialLines(req).filter(line => candidatesOf(line, live).areNamesakes);
+}
+
+/** The materials that the owner has picked, by the keys of their lines. */
+export type Picks = Readonly<Record<number, {existing: string}>>;

@@ -1,0 +1,45 @@
+import {formatDate, formatQty, formatRub} from '#/domain';
+import type {OwnerRequest, RequestWorkLine} from '#/server/formats/team/requests';
+import {isUnsupportedRequest} from '#/server/formats/team/requests';
+
+export type RequestLine = OwnerRequest['lines'][number];
+
+export function isWorkLine(line: RequestLine): line is RequestWorkLine {
+  return 'work_type_id' in line;
+}
+
+export const lineName = ({name}: RequestLine) => name || 'Позиция';
+
+export const lineQty = ({qty, unit}: RequestLine) => `${formatQty(qty)} ${unit ?? ''}`.trim();
+
+export const requestDate = ({date}: OwnerRequest) => (date ? formatDate(date) : '');
+
+function kindTitle(req: OwnerRequest): string {
+  if (isUnsupportedRequest(req)) return 'Запись нового вида';
+  if (req.kind === 'work') return 'Работы';
+  if (req.kind === 'writeoff') return 'Списание';
+  return req.customer ? 'Материал заказчика' : 'Закупка';
+}
+
+export function requestTitle(req: OwnerRequest): string {
+  return [kindTitle(req), requestDate(req)].filter(Boolean).join(' · ');
+}
+
+/** A line with its money, for the list of an object's requests. */
+export function lineText({kind}: OwnerRequest, line: RequestLine): string {
+  const text = `${lineName(line)}: ${lineQty(line)}`;
+  if (isWorkLine(line)) {
+    const {owner_amount: owner, brigade_amount: crew} = line;
+    const forOwner = typeof owner === 'number' ? ` · по вашей цене ${formatRub(owner)}` : '';
+    return text + forOwner + (crew === null ? '' : ` · бригаде ${formatRub(crew)}`);
+  }
+  if (kind === 'writeoff') return text;
+  return `${text} × ${formatRub(line.price)} = ${formatRub(line.amount)}`;
+}
+
+/** What a work brings the owner and the crew, where the server names the owner's price. */
+export function workAmounts(line: RequestLine): string | null {
+  if (!isWorkLine(line) || typeof line.owner_amount !== 'number') return null;
+  const crew = formatRub(line.brigade_amount ?? 0);
+  return `по вашей цене ${formatRub(line.owner_amount)} · бригаде ${crew}`;
+}

@@ -1,0 +1,39 @@
+import {useFocusEffect} from 'expo-router';
+import {useCallback, useState} from 'react';
+import {isObjectShared} from '#/ledger/crews/sharing';
+import {useWorkspace} from '#/ui/workspace/context';
+import {fetchInbox, ownerSession, pendingOn, toApplyOn} from './owner-session';
+
+export interface RequestCounts {
+  pending: number;
+  /** Accepted, and not in the books yet. */
+  toApply: number;
+}
+
+/**
+ * Asks after the crews' requests for an object whenever its card comes into sight, and gives the
+ * way to ask again. Without an answer a count stays as it was.
+ */
+export function useRequestCounts(
+  objectId: string,
+  reload: () => void,
+): [counts: RequestCounts, refresh: () => Promise<void>] {
+  const workspace = useWorkspace();
+  const [pending, setPending] = useState(0);
+  const [toApply, setToApply] = useState(0);
+  const refresh = useCallback(
+    async (forced = false) => {
+      const session = ownerSession(workspace);
+      if (!session) return;
+      await Promise.allSettled([
+        isObjectShared(session.db, objectId) &&
+          pendingOn(session, objectId).then(({length}) => setPending(length)),
+        toApplyOn(session, objectId).then(({length}) => setToApply(length)),
+        fetchInbox(session, forced).then(reload),
+      ]);
+    },
+    [workspace, objectId, reload],
+  );
+  useFocusEffect(useCallback(() => void refresh(true), [refresh]));
+  return [{pending, toApply}, refresh];
+}
