@@ -1,3 +1,5 @@
+import {bytesToHex} from '@noble/hashes/utils.js';
+
 const TIME_BYTES = 6;
 const RANDOM_BYTES = 10;
 
@@ -21,6 +23,6 @@ export function uuidText(source: Uint8Array, version: number): string {
   const bytes = Uint8Array.from(source.subarray(0, 16));
   bytes[6] = (bytes[6]! & 0x0f) | (version << 4);
   bytes[8] = (bytes[8]! & 0x3f) | 0x80;
-  const hex = Array.from(bytes, byte => byte.toString(16).padStart(2, '0')).join('');
+  const hex = bytesToHex(bytes);
   return hex.replace(/^(.{8})(.{4})(.{4})(.{4})(.{12})$/, '$1-$2-$3-$4-$5');
 }

@@ -31,7 +31,7 @@ export class MaterialChoiceNeeded extends DomainError {
   }
 }
 
-const plain = (text: string) => text.trim().replace(/\s+/g, ' ').toLocaleLowerCase('ru');
+const plain = (text: string) => text.trim().replace(/\s+/g, ' ').toLowerCase();
 
 /** Materials with one key are one and the same to a crew. */
 export function materialKey({name, unit}: Named): string {

@@ -31,15 +31,16 @@ export async function finishUnaccept(
 ): Promise<'done' | 'failed'> {
   const {id} = request;
   const gen = genOf(request);
+  const keep = (answer: OwnerRequest) => answer.id === id && storeAnswer(db, answer);
   await recoverJournalRow(db, request, deps);
   try {
     if (!(await reverseLocal(db, id, gen, deps))) return 'done';
   } catch (error) {
-    await api.unacceptFailed(space, id, errorText(error));
+    // Or a reconcile without a fresh feed would take the undo for one that still runs.
+    keep(await api.unacceptFailed(space, id, errorText(error)));
     return 'failed';
   }
-  const answer = await api.unacceptConfirm(space, id, gen);
-  if (answer.id === id) storeAnswer(db, answer);
+  keep(await api.unacceptConfirm(space, id, gen));
   return 'done';
 }
 

@@ -1,0 +1,218 @@
+import {describe, expect, test} from 'vitest';
+import {cashOps, materialUses, purchases, writeoffs} from '#/db/schema/ledger';
+import {dropWriteoffGiven, givenRowsOf} from '#/ledger/crews/reserve';
+import {getOutputForEdit} from '#/ledger/output/output-edits';
+import {listMaterials} from '#/ledger/stock/materials';
+import type {OwnerRequest} from '#/server/formats/team/requests';
+import {UPDATE_APP_TO_APPLY} from '#/server/formats/team/requests';
+import {uuid5} from '#/team/name-ids';
+import {everything, expectPlacesMatchCards} from '../../../../tests/books/books';
+import {uuid} from '../../../../tests/server/team-replies';
+import type {OwnerBooks} from '../../../../tests/team/owner-books';
+import {itemLine, openOwnerBooks} from '../../../../tests/team/owner-books';
+import {dropFromJournal} from './journal';
+
+const times = <T>(count: number, make: (index: number) => T) =>
+  Array.from({length: count}, (_, index) => make(index));
+const photos = (count: number) => times(count, n => ({id: uuid(n), mime: 'image/jpeg', size: 4}));
+const cableOf = (qty: number, ref?: string) => ({name: 'Кабель', unit: 'м', qty, ref});
+
+async function expectUntouched({db, apply}: OwnerBooks, request: OwnerRequest, failure: object) {
+  const before = everything(db);
+  await expect(apply(request)).rejects.toMatchObject({name: 'DomainError', ...failure});
+  expect(everything(db)).toEqual(before);
+}
+
+test("a work enters the books once, at the owner's price, with material, photos and labour", async () => {
+  const {db, work, apply, figures, at, cable, house} = openOwnerBooks();
+  const request = work({note: ' кухня ', files: photos(1), materials: [cableOf(12)]});
+
+  const [records, again] = await Promise.all([apply(request), apply(request)]);
+
+  expect(records).toEqual(
+    ['outputs', 'output_items', 'output_photos', 'writeoffs'].map((entity, index) => ({
+      entity,
+      id: uuid5(request.id, `team-request:${index}`),
+    })),
+  );
+  expect(again).toEqual(records);
+  expect(figures()).toEqual({earned: 900_00, material: 600_00, labor: 540_00});
+  expect(at(cable, house)).toEqual([88, 0]);
+  expect(getOutputForEdit(db, records[0]!.id)).toMatchObject({
+    output: {work_date: '2026-03-09', note: 'Бригада «Электрики»: кухня'},
+    photos: [`file:///team/requests/${uuid(0)}.jpg`],
+  });
+});
+
+// 100 m lie on the house, 20 of them with the crew. A work and a write-off use 5 m of the given cable
+// and so many of the crew's; a purchase brings 10 m.
+test.each([
+  ['compensate', 'work', {}, 10, 85],
+  ['compensate', 'writeoff', {}, 10, 85],
+  ['compensate', 'purchase', {}, 0, 110],
+  ['compensate', 'purchase', {customer: true}, 0, 100],
+  ['member', 'work', {}, 10, 95],
+  ['member', 'writeoff', {}, 10, 95],
+  ['member', 'purchase', {consent: true}, 0, 100],
+  ['member', 'purchase', {record_entity: null}, 0, 110],
+  ['given_only', 'work', {}, 10, 85],
+  ['given_only', 'work', {}, 300, 15],
+  ['given_only', 'writeoff', {}, 300, 15],
+  ['given_only', 'purchase', {}, 0, 100],
+  ['given_only', 'purchase', {consent: true}, 0, 110],
+] as const)('under %s a %s %j of %d m leaves %d m', async (terms, kind, changes, qty, left) => {
+  const books = openOwnerBooks();
+  const {cable, house} = books;
+  books.hand(20);
+  const content = {
+    work: {materials: [cableOf(5, cable), cableOf(qty)]},
+    writeoff: {lines: [itemLine({ref: cable, given: true, qty: 5}), itemLine({qty})]},
+    purchase: {},
+  }[kind];
+
+  await books.apply(books[kind]({material_terms: terms, ...content, ...changes}));
+
+  expect(books.at(cable, house)).toEqual([left, 0]);
+  expect(books.at(cable, null)).toEqual([500, 0]);
+  expect(books.figures().material).toBe(Math.max(0, 100 - left) * 50_00);
+  expect(books.held().own).toBe(kind === 'purchase' ? 20 : 15);
+  expect(books.db.select().from(cashOps).all()).toEqual([]);
+  expectPlacesMatchCards(books.db);
+});
+
+describe('material', () => {
+  test("given material is the customer's first, and its rows come back when only the records survived", async () => {
+    const {db, buy, hand, held, writeoff, apply, at, cable, house} = openOwnerBooks();
+    buy(cable, 4, 0, house, {is_customer_supplied: true});
+    hand(3, 'customer');
+    hand(10);
+    const given = (qty: number) => itemLine({ref: cable, given: true, qty});
+    const request = writeoff({apply_gen: 2, lines: [given(2), given(5), itemLine({qty: 3})]});
+
+    const records = await apply(request);
+
+    const rows = givenRowsOf(db, request.id);
+    expect(rows.map(({id, part, qty}) => [id, part, qty])).toEqual([
+      [uuid5(request.id, 'given:2:0'), 'customer', -2],
+      [uuid5(request.id, 'given:2:1'), 'customer', -1],
+      [uuid5(request.id, 'given:2:2'), 'own', -4],
+    ]);
+    expect(records[0]!.id).toBe(uuid5(request.id, 'team-request:2:0'));
+    expect([held(), at(cable, house)]).toEqual([{own: 6, customer: 0}, [94, 0]]);
+
+    for (const loseGiven of [false, true]) {
+      dropFromJournal(db, request.id);
+      if (loseGiven) dropWriteoffGiven(db, request.id);
+      expect(await apply(request)).toEqual(records);
+      expect(givenRowsOf(db, request.id)).toEqual(rows);
+      expect(at(cable, house)).toEqual([94, 0]);
+    }
+  });
+
+  test('two lines never take the same stock, nor what another crew holds', async () => {
+    const books = openOwnerBooks();
+    books.hand(8);
+    books.hand(30, 'own', uuid(7));
+    const given = cableOf(5, books.cable);
+    await expectUntouched(books, books.work({materials: [given, given]}), {
+      message:
+        'Не хватает выданного бригаде «Кабель»: у неё 3 м, списано 5. Передайте материал или поправьте запись',
+    });
+    await expectUntouched(books, books.work({materials: [cableOf(40), cableOf(40)]}), {
+      message:
+        'Не хватает «Кабель» на объекте: свободно 22 м (без выданного бригаде), бригада списала 40. Со склада не списывается - оформите приход на объект',
+    });
+  });
+
+  test('a name that fits no card, or several, waits for the choice of the owner', async () => {
+    const books = openOwnerBooks();
+    const {work, writeoff, purchase, apply, cable} = books;
+    const wire = {name: 'Провод', unit: 'м', qty: 4};
+    const unknown = work({materials: [{...cableOf(1), name: ' КАБЕЛЬ '}, wire]});
+    await expectUntouched(books, unknown, {
+      line: 101,
+      message: 'Нужен выбор материала: в справочнике нет «Провод» (м)',
+    });
+    await apply(unknown, {101: {existing: cable}});
+    expect(await apply(writeoff({lines: [itemLine(wire)], material_terms: 'given_only'}))).toEqual(
+      [],
+    );
+
+    books.material({name: 'кабель'});
+    for (const request of [writeoff(), purchase()]) {
+      const message = 'Нужен выбор материала: в справочнике несколько «Кабель»';
+      await expectUntouched(books, request, {line: 0, message});
+    }
+    await apply(purchase(), {0: {existing: cable}});
+    expect(books.at(cable, books.house)).toEqual([105, 0]);
+  });
+
+  test('a write-off of reusable material is a use, once on an object', async () => {
+    const {db, material, buy, writeoff, apply} = openOwnerBooks();
+    const drill = {name: 'Бур', unit: 'шт'};
+    buy(material({...drill, is_reusable: true, resource_objects: 10}), 1, 1000_00);
+    const lines = [itemLine({...drill, qty: 1})];
+
+    await apply(writeoff({lines: [...lines, itemLine()]}));
+
+    expect(await apply(writeoff({lines}))).toEqual([]);
+    expect(db.select().from(materialUses).all()).toMatchObject([
+      {use_date: '2026-03-09', cost: 100_00, output_id: null},
+    ]);
+    expect(db.select().from(writeoffs).all()).toMatchObject([{qty: 10, for_date: '2026-03-09'}]);
+  });
+});
+
+describe('a purchase', () => {
+  test("makes one card for one new name, and takes the owner's cash only if he paid", async () => {
+    const {db, purchase, apply} = openOwnerBooks();
+    const lines = ['Гофра  20', ' гофра 20', 'Кабель'].map(name => itemLine({name}));
+    const choices = {2: {create: {name: 'Кабель ВВГ', unit: 'м'}}};
+
+    await apply(purchase({lines, paid_by: 'owner', brigade: null}), choices);
+
+    expect(listMaterials(db).map(({name, stock_qty}) => [name, stock_qty])).toEqual([
+      ['Гофра  20', 20],
+      ['Кабель', 600],
+      ['Кабель ВВГ', 10],
+    ]);
+    expect(db.select().from(cashOps).all()).toMatchObject([{amount: 1800_00, note: 'Бригада'}]);
+    expect(db.select().from(purchases).all().at(-1)).toMatchObject({no_document: true});
+  });
+
+  test('of the largest size draws 102 ids; a larger one leaves nothing behind', async () => {
+    const books = openOwnerBooks();
+    const ofSize = (count: number) =>
+      books.purchase({
+        paid_by: 'owner',
+        lines: times(count, n => itemLine({name: `Материал ${n}`})),
+        files: photos(10),
+      });
+    await expectUntouched(books, ofSize(37), {message: 'Заявка слишком большая для проводки'});
+    expect(await books.apply(ofSize(30))).toHaveLength(102);
+  });
+});
+
+test.each<[string, 'work' | 'writeoff' | 'purchase', Partial<OwnerRequest>]>([
+  [UPDATE_APP_TO_APPLY, 'work', {record_entity: 'cash_ops'}],
+  ['В заявке нет объекта или даты', 'work', {date: null}],
+  ['Объект заявки не открыт бригадам на этом телефоне', 'work', {object_id: uuid(5)}],
+  ['В списании бригады нет материала', 'writeoff', {lines: [itemLine({name: null})]}],
+  ['Заявка не создала записей', 'writeoff', {lines: []}],
+  [
+    'У нового материала заявки нет названия или единицы',
+    'purchase',
+    {lines: [itemLine({unit: ' '})]},
+  ],
+])('refuses with "%s"', (message, kind, changes) => {
+  const books = openOwnerBooks();
+  return expectUntouched(books, books[kind](changes), {message});
+});
+
+test('a new acceptance waits until the earlier one has left the books', async () => {
+  const books = openOwnerBooks();
+  const request = books.work();
+  await books.apply(request);
+  const message = 'Приёмку отменили: прежние записи ещё откатываются - повторите через минуту';
+  await expectUntouched(books, {...request, apply_gen: 1}, {message});
+});

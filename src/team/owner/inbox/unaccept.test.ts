@@ -1,0 +1,162 @@
+import {describe, expect, test, vi} from 'vitest';
+import {addToJournal} from '#/ledger/crews/origins';
+import {getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {listTrash} from '#/ledger/trash/trash';
+import type {OwnerRequest} from '#/server/formats/team/requests';
+import {
+  appliedGen,
+  dropFromJournal,
+  journalRequest,
+  unreportedRequests,
+} from '#/team/owner/apply/journal';
+import {everything} from '../../../../tests/books/books';
+import {AT, uuid} from '../../../../tests/server/team-replies';
+import {itemLine, openOwnerBooks, SPACE, storeFeed} from '../../../../tests/team/owner-books';
+import {reverseLocal} from './reversal';
+import {inboxViews} from './stored-requests';
+import {finishUnaccept, reconcileOwner} from './unaccept';
+import {unacceptAsks} from './waiting';
+
+const NOTHING = {earned: 0, material: 0, labor: 0};
+const WORKED = {earned: 900_00, material: 0, labor: 540_00};
+
+/** With a server that knows `known`, and calls every confirmed request pending. */
+function undoingBooks() {
+  const books = openOwnerBooks();
+  const {db, deps} = books;
+  const known: OwnerRequest[] = [];
+  const api = {
+    unacceptConfirm: vi.fn((_: string, id: string) =>
+      Promise.resolve(books.work({id, status: 'pending'})),
+    ),
+    unacceptFailed: vi.fn(() => Promise.resolve(books.work())),
+    lookup: vi.fn((_: string, ids: readonly string[]) =>
+      Promise.resolve(known.filter(({id}) => ids.slice(0, 200).includes(id))),
+    ),
+  };
+  return {
+    ...books,
+    api,
+    known,
+    finish: (request: OwnerRequest) => finishUnaccept(db, api, SPACE, request, deps),
+    reconcile: () => reconcileOwner(db, api, SPACE, deps),
+  };
+}
+
+test('an undo takes back work, material, labour and uses, edited or not, past the trash', async () => {
+  const books = undoingBooks();
+  const {db, deps, cable, house, apply, finish} = books;
+  const drill = {name: 'Бур', unit: 'шт'};
+  books.buy(books.material({...drill, is_reusable: true}), 1, 1000_00);
+  books.hand(20);
+  const work = books.work({materials: [{name: 'Кабель', unit: 'м', qty: 5, ref: cable}]});
+  const writeoff = books.writeoff({lines: [itemLine(), itemLine({...drill, qty: 1})]});
+  const purchase = books.purchase({lines: [itemLine({name: 'Гофра'})]});
+  const [output] = await apply(work);
+  await Promise.all([apply(writeoff), apply(purchase)]);
+  const {output: row, items, writeoffs} = getOutputForEdit(db, output!.id)!;
+  updateOutput(db, row.id, {...row, items, writeoffs, note: 'Кухня'}, deps);
+  await storeFeed(db, [work]);
+
+  for (const request of [work, writeoff, purchase]) expect(await finish(request)).toBe('done');
+
+  expect(books.figures()).toEqual(NOTHING);
+  expect([books.at(cable, house), books.held().own]).toEqual([[100, 0], 20]);
+  expect(listTrash(db, deps)).toEqual([]);
+  expect(inboxViews(db)).toMatchObject([{status: 'pending'}]);
+});
+
+test("a reversal that the ledger refuses changes nothing, and is reported in the ledger's words", async () => {
+  const {db, deps, api, purchase, apply, finish, house} = undoingBooks();
+  const request = purchase({lines: [itemLine({name: 'Гофра'})]});
+  const [material] = await apply(request);
+  createManualWriteoff(db, {material_id: material!.id, qty: 8, object_id: house}, deps);
+  const before = everything(db);
+
+  expect(await finish(request)).toBe('failed');
+
+  expect(everything(db)).toEqual(before);
+  expect(api.unacceptFailed.mock.calls).toEqual([
+    [SPACE, request.id, expect.stringContaining('Гофра')],
+  ]);
+  expect(api.unacceptConfirm).not.toHaveBeenCalled();
+});
+
+describe('without the journal, as after a restore', () => {
+  test.each([
+    ['applied', true],
+    ['approved', false],
+  ] as const)('the ask on an %s request shows, and the undo finds it', async (status, isNamed) => {
+    const {db, known, work, apply, finish, reconcile, figures} = undoingBooks();
+    const made = work({apply_gen: 1, status, unaccept_requested_at: AT});
+    const records = await apply(made);
+    const request = {...made, applied_record_ids: isNamed ? records : null};
+    known.push(request);
+    await storeFeed(db, known);
+
+    dropFromJournal(db, request.id);
+    await reconcile();
+    expect(unacceptAsks(db).has(records[0]!.id)).toBe(true);
+
+    dropFromJournal(db, request.id);
+    await finish(request);
+    expect(figures()).toEqual(NOTHING);
+  });
+
+  test('a request that never entered the books gets no row, and can still enter them', async () => {
+    const {db, work, reconcile} = undoingBooks();
+    const request = work({unaccept_requested_at: AT});
+    await storeFeed(db, [request]);
+    await reconcile();
+    expect(appliedGen(db, request.id)).toBeNull();
+  });
+});
+
+describe('a late reversal leaves a newer application alone', () => {
+  test('when it waited behind it', async () => {
+    const {db, deps, api, work, apply, finish, figures} = undoingBooks();
+    const request = work();
+    await apply(request);
+    const [, , outcome] = await Promise.all([
+      reverseLocal(db, request.id, 0, deps),
+      apply({...request, apply_gen: 1}),
+      finish(request),
+    ]);
+    expect([outcome, figures()]).toEqual(['done', WORKED]);
+    expect(api.unacceptConfirm).not.toHaveBeenCalled();
+  });
+
+  test("when the server's answer is old by the time it comes", async () => {
+    const {db, deps, api, work, apply, reconcile, figures} = undoingBooks();
+    const request = work();
+    await apply(request);
+    api.lookup.mockImplementationOnce(async () => {
+      await reverseLocal(db, request.id, 0, deps);
+      await apply({...request, apply_gen: 1});
+      return [{...request, status: 'pending'}];
+    });
+    expect([await reconcile(), figures()]).toEqual([0, WORKED]);
+  });
+});
+
+test.each<[Partial<OwnerRequest>, string]>([
+  [{status: 'approved'}, 'left unreported'],
+  [{status: 'applied'}, 'reported'],
+  [{status: 'applied', apply_gen: 1}, 'reversed'],
+  [{status: 'pending'}, 'reversed'],
+  [{status: 'cancelled'}, 'reversed'],
+])('behind 200 others, an application that the server calls %j is %s', async (answer, fate) => {
+  const {db, api, known, work, apply, reconcile, figures} = undoingBooks();
+  addToJournal(db, {request_id: uuid(1), created_at: AT}, []);
+  for (let n = 0; n < 200; n++) journalRequest(db, work(), [], AT);
+  const request = work();
+  await apply(request);
+  known.push({...request, ...answer});
+
+  expect(await reconcile()).toBe(fate === 'reversed' ? 1 : 0);
+
+  expect(figures()).toEqual(fate === 'reversed' ? NOTHING : WORKED);
+  expect(unreportedRequests(db).has(request.id)).toBe(fate === 'left unreported');
+  expect(api.lookup.mock.calls.map(([, ids]) => ids.length)).toEqual([200, 1]);
+});
