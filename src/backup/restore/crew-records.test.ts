@@ -1,4 +1,4 @@
-import {expect, test} from 'vitest';
+import {describe, expect, it, test} from 'vitest';
 import {queryArchive, withEntries} from '../../../tests/backup/archives';
 import {insertRow} from '../../../tests/backup/books';
 import {BackupPhone} from '../../../tests/backup/phone';
@@ -11,6 +11,7 @@ import {testStandIn} from '../../../tests/server/stand-in';
 import {connectionOf, snapshotOf} from '../../../tests/sqlite';
 import {memoryDb} from '../../../tests/support';
 import {DB_ENTRY} from '#/backup/archive/entries';
+import {brigadeRecordChipState} from '#/ledger/crews/record-status';
 import {listObjects} from '#/ledger/objects/objects';
 import {deleteOutput, updateOutput} from '#/ledger/output/output-edits';
 import {createOutput} from '#/ledger/output/outputs';
@@ -37,6 +38,14 @@ async function signedIn(standIn: ControlledStandIn, phone: BackupPhone) {
     remove: (id: string) => deleteOutput(db, id, deps),
     pass: () => syncMember(db, client.team, context),
     readObjects: () => refreshMemberObjects(db, client.team, context.now),
+    /** The one live output: its id, and its total with the status on its chip. */
+    record() {
+      const [live] = phone.sql.all<{id: string; total: number}>(
+        'SELECT id, total FROM outputs WHERE deleted_at IS NULL',
+      );
+      const chip = brigadeRecordChipState(db, 'outputs', live!.id)!;
+      return {id: live!.id, shown: [live!.total, chip.error ?? chip.status]};
+    },
   };
 }
 
@@ -95,6 +104,55 @@ test('what left after the copy is not sent twice, and can still be corrected or 
     [30, 1, 'cancelled'],
     [22, 2, 'pending'],
   ]);
+});
+
+describe.each([
+  ['had been sent', true],
+  ['had not left yet', false],
+])('a record that %s when it was copied, and was corrected since,', (_, wasSent) => {
+  /** The copy says 10 m at 54 ₽, the server 12 m. */
+  async function restored() {
+    const phones = await twoPhones();
+    const {lost, next, onLost, standIn} = phones;
+    const id = onLost.enter(10);
+    if (wasSent) await onLost.pass();
+    const archive = await lost.copy();
+    const corrected = onLost.correct(id, 11);
+    if (wasSent) await onLost.pass();
+    onLost.correct(corrected, 12);
+    await onLost.pass();
+    await next.restore(archive);
+    const waiting = () => standIn.crews.waiting().map(({items}) => items[0]!.qty);
+    return {...phones, waiting};
+  }
+
+  it('says what the owner has, and takes his decision', async () => {
+    const {standIn, onNext, waiting} = await restored();
+    await onNext.pass();
+    expect([onNext.record().shown, waiting()]).toEqual([[648_00, 'pending'], [12]]);
+    standIn.crews.accept(standIn.crews.waiting()[0]!.id);
+    await onNext.pass();
+    expect(onNext.record().shown).toEqual([648_00, 'approved']);
+  });
+
+  it('is corrected again only once the server has told of it', async () => {
+    const {standIn, onNext, waiting} = await restored();
+    standIn.faults.dropRequest('/razu/shared/requests');
+    await expect(onNext.readObjects()).rejects.toThrow();
+    expect(() => onNext.correct(onNext.record().id, 14)).toThrow('Войдите в аккаунт');
+    await onNext.readObjects();
+    onNext.correct(onNext.record().id, 14);
+    await onNext.pass();
+    expect([onNext.record().shown, waiting()]).toEqual([[756_00, 'pending'], [14]]);
+  });
+
+  it('leaves nothing waiting when it is deleted', async () => {
+    const {onNext, waiting} = await restored();
+    await onNext.readObjects();
+    onNext.remove(onNext.record().id);
+    await onNext.pass();
+    expect(waiting()).toEqual([]);
+  });
 });
 
 test('only drafts of records travel, with a restore and with its undo, whatever file they name', async () => {

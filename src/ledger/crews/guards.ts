@@ -12,6 +12,8 @@ import {isAccepted, recordReport, recordRevisions, reportHolding} from './revisi
 export const ACCEPTED =
   'Заказчик уже принял эту запись. Чтобы изменить её - «Попросить отменить приёмку»';
 export const IN_REPORT = 'Запись в отчёте заказчику: чтобы изменить её, сначала отзовите отчёт';
+export const OTHER_ACCOUNT =
+  'Войдите в аккаунт участника бригады, чтобы вести записи на её объекте';
 
 let ownerApplying = false;
 
@@ -39,7 +41,7 @@ export function assertBrigadeWritable(db: Database, link: BrigadeLink): void {
   }
   const state = db.select({account: teamState.member_account}).from(teamState).get();
   if ((state?.account ?? null) !== link.account) {
-    throw new DomainError('Войдите в аккаунт участника бригады, чтобы вести записи на её объекте');
+    throw new DomainError(OTHER_ACCOUNT);
   }
 }
 

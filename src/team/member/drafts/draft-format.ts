@@ -72,6 +72,8 @@ export const DraftServerMirror = z.object({
   fix_pending: z.literal(true).optional(),
   fix_failed: z.literal(true).optional(),
   fixed_at: z.string().optional(),
+  /** Tells a second acceptance, at other prices, from the first. */
+  decided_at: z.string().optional(),
 });
 export type DraftServerMirror = z.infer<typeof DraftServerMirror>;
 

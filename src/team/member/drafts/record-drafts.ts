@@ -10,6 +10,7 @@ import {
   assertRevisable,
   isOwnerApplying,
   linkOfRecord,
+  OTHER_ACCOUNT,
 } from '#/ledger/crews/guards';
 import type {BrigadeLink, CrewEntity} from '#/ledger/crews/links';
 import type {CrewRecordHooks} from '#/ledger/crews/record-hooks';
@@ -18,9 +19,10 @@ import {isAccepted, isUnsent, recordRevisions} from '#/ledger/crews/revisions';
 import {carryFrozenPrices} from '#/team/member/mirror/prices';
 import {uuid5} from '#/team/name-ids';
 import {command, OUT_OF_BOUNDS} from './command';
-import {DraftBody} from './draft-format';
+import {DraftBody, readDraft} from './draft-format';
 import {changeDraft, removeDraft} from './draft-rows';
 import {recordBody} from './record-body';
+import {saysTheSame} from './request-lines';
 
 /** Turns every save and deletion on an owner's object into a request to him, in the same transaction. */
 export const recordDrafting: CrewRecordHooks = {saved, deleting};
@@ -47,25 +49,52 @@ function saved(
   if (isOwnerApplying()) return;
 
   const now = deps.now();
+  const record = {entity, id, link};
   if (replaces && revisions.some(isAccepted) && isInTrash(tx, replaces)) {
     // Accepted before its deletion arrived: the owner has it already.
     if (entity === 'outputs') carryFrozenPrices(tx, replaces, id, now);
-    return;
+    return compareWithAccepted(tx, record, revisions, now);
   }
   assertRevisable(tx, revisions);
+  assertSameSender(link, revisions);
   withdraw(tx, revisions, now);
-  const record = {entity, id, link};
   if (latest && isUnsent(latest)) rewriteRevision(tx, record, latest, now);
   else addRevision(tx, record, latest, now);
 }
 
 function deleting(tx: Database, entity: CrewEntity, id: string, deps: ServiceDeps): void {
-  if (isOwnerApplying() || !linkOfRecord(tx, entity, id)) return;
+  const link = linkOfRecord(tx, entity, id);
+  if (isOwnerApplying() || !link) return;
   const revisions = recordRevisions(tx, entity, id);
   const [latest] = revisions;
   assertRevisable(tx, revisions);
+  assertSameSender(link, revisions);
   withdraw(tx, revisions, deps.now());
   if (latest && isUnsent(latest)) removeDraft(tx, latest.id);
+}
+
+/** Only the account that sent a request can withdraw it, and a link passes to whoever signs in. */
+function assertSameSender(link: BrigadeLink, revisions: readonly RequestDraft[]): void {
+  if (revisions.some(({account}) => account !== link.account)) throw new DomainError(OTHER_ACCOUNT);
+}
+
+/** What comes back from the trash may not be what was accepted, and must not pass for it. */
+function compareWithAccepted(
+  tx: Database,
+  record: CrewRecord,
+  revisions: readonly RequestDraft[],
+  now: string,
+): void {
+  const accepted = readDraft(revisions.find(isAccepted)!);
+  if (!accepted) return;
+  const {id, request_id, body} = accepted;
+  if (body.srv?.owner_rev) {
+    // The owner's version may have found no record to rewrite: the next pass brings it again.
+    changeDraft(tx, id, {body: {...body, srv: {...body.srv, owner_rev: 0}}}, now);
+    return;
+  }
+  const restored = recordBody(tx, record.entity, record.id, record.link, request_id);
+  if (!saysTheSame(restored.body, body)) addRevision(tx, record, revisions[0], now);
 }
 
 function isInTrash(tx: Database, recordId: string): boolean {

@@ -62,3 +62,24 @@ export function summed<Line extends {qty: Quantity}>(
   }
   return [...merged.values()];
 }
+
+type Text = string | null;
+
+interface Said {
+  date: Text;
+  note?: Text;
+  items: readonly {ref?: Text; name?: Text; qty: Quantity; price?: number | null}[];
+  proposals?: readonly {id: string; qty: Quantity}[];
+}
+
+/** Whether two versions of a request have the same day, note and lines. */
+export function saysTheSame(a: Said, b: Said): boolean {
+  const text = ({date, note, items, proposals = []}: Said) =>
+    JSON.stringify([
+      date,
+      note ?? '',
+      items.map(({ref, name, qty, price}) => [ref ?? name, roundQty(qty), price ?? 0]),
+      proposals.map(({id, qty}) => [id, roundQty(qty)]),
+    ]);
+  return text(a) === text(b);
+}

@@ -1,7 +1,7 @@
 import {and, eq, inArray, isNull, ne, notExists, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {outputItems, outputs} from '#/db/schema/ledger';
+import {objectWorks, outputItems, outputs} from '#/db/schema/ledger';
 import {brigadeWorks, teamDrafts} from '#/db/schema/team';
 import type {Money} from '#/domain';
 import {kopecks, lineAmount, sumKopecks} from '#/domain';
@@ -56,6 +56,13 @@ export function applyFrozenPrices(
     if (ref && typeof price === 'number') accepted.set(ref, kopecks(price));
   }
   withoutCapture(db, () => reprice(db, outputId, ({ref}) => accepted.get(ref), now));
+}
+
+/** After an acceptance was undone. */
+export function applyPresentPrices(db: Database, outputId: string, now: string): void {
+  const rateOf = ({work}: Item) =>
+    db.select().from(objectWorks).where(eq(objectWorks.id, work)).get()?.price;
+  withoutCapture(db, () => reprice(db, outputId, rateOf, now));
 }
 
 /** An accepted output that comes back from the trash is not priced at today's rates. */

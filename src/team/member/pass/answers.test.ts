@@ -60,6 +60,17 @@ test('an edit made after the correction was seen takes its place', async () => {
   expect(record()).toMatchObject({status: 'pending', after_owner_edit: true, total: 486_00});
 });
 
+test('a correction that was accepted while the record lay in the trash comes back with it', async () => {
+  const {standIn, id, request, remove, restoreLast, correct, record, pass} = await sentWork();
+  remove(id);
+  await correct(8);
+  standIn.crews.accept(request);
+  await pass();
+  restoreLast();
+  await pass();
+  expect(record()).toMatchObject({status: 'approved', owner_rev: 1, total: 432_00, revisions: 1});
+});
+
 test('a correction of an undone acceptance replaces the edit that came too late', async () => {
   const {standIn, id, request, edit, correct, record, pass} = await sentWork();
   edit(id, 12);

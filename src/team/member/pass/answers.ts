@@ -7,7 +7,7 @@ import type {MemberRequest} from '#/server/formats/team/requests';
 import type {DraftBody, DraftServerMirror} from '#/team/member/drafts/draft-format';
 import {isRecordBound, readDraft} from '#/team/member/drafts/draft-format';
 import {changeDraft, draftRow, noteError} from '#/team/member/drafts/draft-rows';
-import {applyFrozenPrices} from '#/team/member/mirror/prices';
+import {applyFrozenPrices, applyPresentPrices} from '#/team/member/mirror/prices';
 import {
   applyOwnerVersion,
   laterRevisions,
@@ -26,12 +26,7 @@ export function takeRequest(
   deps: ServiceDeps,
 ): number {
   if (!bringsOwnerVersion(db, row, request)) return takeStanding(db, row, request, deps);
-  try {
-    takeOwnerVersion(db, row, request, deps);
-  } catch (error) {
-    // The row keeps its status and the revision that it has seen, so the next pass tries again.
-    noteError(db, row, errorText(error), deps.now());
-  }
+  takeVersion(db, row, request, deps);
   return 1;
 }
 
@@ -48,19 +43,25 @@ export function bringsOwnerVersion(
   );
 }
 
-function takeOwnerVersion(
+/** Writes the request as the server holds it into the member's record. */
+export function takeVersion(
   db: Database,
   row: RequestDraft,
   request: MemberRequest,
   deps: ServiceDeps,
 ): void {
-  immediately(db, tx => {
-    applyOwnerVersion(tx, row, request, deps);
-    const moved = draftRow(tx, row.id)!;
-    takeStanding(tx, moved, request, deps);
-    // The rewrite has priced the output at today's rates.
-    freezePrices(tx, moved, request, deps.now());
-  });
+  try {
+    immediately(db, tx => {
+      applyOwnerVersion(tx, row, request, deps);
+      const moved = draftRow(tx, row.id)!;
+      takeStanding(tx, moved, request, deps);
+      // The rewrite has priced the output at today's rates.
+      followPrices(tx, moved, request, deps.now());
+    });
+  } catch (error) {
+    // The row keeps its status and the revision that it has seen, so the next pass tries again.
+    noteError(db, row, errorText(error), deps.now());
+  }
 }
 
 function takeStanding(
@@ -79,14 +80,20 @@ function takeStanding(
   immediately(db, tx => {
     const change = {...(body && {body}), ...(isNewStatus && {status, reject_reason, error: null})};
     changeDraft(tx, row.id, change, now);
-    freezePrices(tx, row, request, now);
+    followPrices(tx, row, request, now);
   });
   return Number(body !== null) + Number(isNewStatus);
 }
 
-function freezePrices(tx: Database, row: RequestDraft, request: MemberRequest, now: string): void {
-  if (isAccepted(request) && row.record_entity === 'outputs' && row.local_id) {
-    applyFrozenPrices(tx, row.local_id, request.lines, now);
+/** An acceptance freezes an output's prices, and its undo lets them follow the rates again. */
+function followPrices(tx: Database, row: RequestDraft, request: MemberRequest, now: string): void {
+  if (row.record_entity !== 'outputs' || !row.local_id) return;
+  if (isAccepted(request)) {
+    // A work accepted without a rate counts 0, whatever rate it has got since.
+    const lines = request.lines.map(line => (line.price === null ? {...line, price: 0} : line));
+    applyFrozenPrices(tx, row.local_id, lines, now);
+  } else if (isAccepted(row)) {
+    applyPresentPrices(tx, row.local_id, now);
   }
 }
 
@@ -106,7 +113,7 @@ function isSameMirror(a: DraftServerMirror, b: DraftServerMirror): boolean {
 }
 
 export function srvOf(request: MemberRequest): DraftServerMirror {
-  const {fix_pending, fix_failed, fixed_at, material_terms, consent = false} = request;
+  const {fix_pending, fix_failed, fixed_at, decided_at, material_terms, consent = false} = request;
   return {
     owner_rev: request.owner_rev ?? 0,
     owner_edited_at: request.owner_edited_at ?? null,
@@ -120,6 +127,7 @@ export function srvOf(request: MemberRequest): DraftServerMirror {
     ...(fix_pending && {fix_pending}),
     ...(fix_failed && {fix_failed}),
     ...(fixed_at && {fixed_at}),
+    ...(decided_at && {decided_at}),
     ...(material_terms && {material_terms, consent}),
   };
 }

@@ -3,6 +3,7 @@ import {immediately} from '#/db/immediately';
 import {PROPOSALS_SETTING, setMemberProposalsEnabled} from '#/ledger/crews/proposals';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {SharedSpaces} from '#/server/formats/team/crews';
+import type {MemberRequest} from '#/server/formats/team/requests';
 import {writeTeamState} from '#/team/capture/state';
 import {resetMemberAccount, setMemberHandoversEnabled} from '#/team/member/membership';
 import type {OfferedObject} from '#/team/member/mirror/materialize';
@@ -10,6 +11,8 @@ import {materializeBrigadeObjects} from '#/team/member/mirror/materialize';
 import {storeMemberObjects} from '#/team/member/mirror/member-objects';
 import {uuid5} from '#/team/name-ids';
 import {errorStatus, isPermanentTeamError} from '#/team/sync/failures';
+import {catchUp, mayBeBehind, sentRequests} from './catch-up';
+import type {RequestsApi} from './statuses';
 
 export type ObjectsApi = Pick<TeamApi, 'sharedSpaces' | 'sharedObjects' | 'sharedView'>;
 
@@ -19,7 +22,7 @@ const NOT_A_MEMBER: readonly unknown[] = [401, 403, 404];
 /** Reads what owners share with this account and mirrors it; gives the number of objects. */
 export async function refreshMemberObjects(
   db: Database,
-  api: ObjectsApi,
+  api: ObjectsApi & RequestsApi,
   now: () => string,
 ): Promise<number> {
   const mayWrite = takeTurn(db);
@@ -31,7 +34,8 @@ export async function refreshMemberObjects(
 
   const entries: OfferedObject[] = [];
   for (const space of answer.spaces) entries.push(...(await offeredObjects(api, space)));
-  if (mayWrite('objects')) immediately(db, tx => storeObjects(tx, answer, entries, now()));
+  const sent = mayBeBehind(db, answer.account_id) ? await sentRequests(api) : [];
+  if (mayWrite('objects')) immediately(db, tx => storeObjects(tx, answer, entries, sent, now()));
   return entries.length;
 }
 
@@ -75,9 +79,12 @@ function storeObjects(
   tx: Database,
   {account_id: account, local_objects}: SharedSpaces,
   entries: readonly OfferedObject[],
+  sent: readonly MemberRequest[],
   now: string,
 ): void {
+  const isBehind = mayBeBehind(tx, account);
   writeTeamState(tx, {member_account: account});
   storeMemberObjects(tx, account, entries, now);
   materializeBrigadeObjects(tx, account, entries, local_objects === true, now);
+  if (isBehind) catchUp(tx, account, sent, now);
 }

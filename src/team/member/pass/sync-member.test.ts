@@ -19,6 +19,7 @@ const UPLOAD = /^PUT .*\/files\//;
 const POST = /^POST .*\/requests$/;
 const CANCEL = /\/cancel$/;
 const LIST = '/razu/shared/requests';
+const TOO_LATE = 'Заказчик уже принял прежнюю версию записи - эта правка не отправлена';
 
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
 
@@ -184,6 +185,42 @@ describe("the owner's decision", () => {
     expect(phone.total(phone.work(10))).toBe(630_00);
   });
 
+  it('freezes a work that had no rate at nothing', async () => {
+    const phone = await workingMember();
+    const {owner, member, space} = phone;
+    const none = {work_type_id: owner.works.chasing, mode: 'none', value: 0} as const;
+    await owner.team.saveRates(space, member.id, [none]);
+    const id = phone.work(10);
+    await phone.pass();
+    phone.standIn.crews.accept(firstRequest(phone));
+    await owner.setShare(member.id, 70);
+    await phone.pass();
+    expect([states(phone), phone.total(id)]).toEqual([['approved'], 0]);
+  });
+
+  test.each([
+    ['pending', false],
+    ['approved', true],
+  ])('once undone, gives way to the present rate; it is then %s', async (status, again) => {
+    const phone = await accepted();
+    await phone.pass();
+    phone.standIn.moveClock(60);
+    phone.standIn.crews.undoAcceptance(firstRequest(phone));
+    if (again) phone.standIn.crews.accept(firstRequest(phone));
+    await phone.pass();
+    expect([states(phone), phone.total(phone.id)]).toEqual([[status], 630_00]);
+    await expectQuiet(phone);
+  });
+
+  it('does not cover an edit that went to the trash unsent and comes back', async () => {
+    const phone = await accepted();
+    phone.remove(phone.edit(phone.id, 12));
+    await phone.pass();
+    phone.restoreLast();
+    await phone.pass();
+    expect([states(phone), waiting(phone)]).toEqual([['approved', TOO_LATE], []]);
+  });
+
   it('shows on an edit that came too late, which can be saved once it is undone', async () => {
     const phone = await accepted();
     const edited = phone.edit(phone.id, 12);
@@ -191,7 +228,7 @@ describe("the owner's decision", () => {
     expect(phone.total(edited)).toBe(648_00);
     expect(brigadeRecordChipState(phone.db, 'outputs', edited)).toMatchObject({
       status: 'approved',
-      error: 'Заказчик уже принял прежнюю версию записи - эта правка не отправлена',
+      error: TOO_LATE,
     });
     await expectQuiet(phone);
     phone.standIn.crews.undoAcceptance(firstRequest(phone));

@@ -1,0 +1,99 @@
+import {and, eq, isNotNull} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {hasAny} from '#/db/has-rows';
+import {isOneOf} from '#/db/one-of';
+import {teamDrafts} from '#/db/schema/team';
+import {groupBy} from '#/domain';
+import type {RequestDraft} from '#/ledger/crews/revisions';
+import type {MemberRequest} from '#/server/formats/team/requests';
+import type {Draft} from '#/team/member/drafts/draft-format';
+import {readDraft} from '#/team/member/drafts/draft-format';
+import {draftRow} from '#/team/member/drafts/draft-rows';
+import {saysTheSame} from '#/team/member/drafts/request-lines';
+import {memberAccount} from '#/team/member/membership';
+import {uuid5} from '#/team/name-ids';
+import {takeVersion} from './answers';
+import type {RequestsApi} from './statuses';
+import {readRequests} from './statuses';
+
+const recordsOf = (account: number) =>
+  and(eq(teamDrafts.account, account), isNotNull(teamDrafts.record_id));
+
+/**
+ * Books that come from a copy may lack what was sent after it was made. Until the account is
+ * confirmed no record can be changed, so that is the time to learn it.
+ */
+export function mayBeBehind(db: Database, account: number): boolean {
+  return memberAccount(db) !== account && hasAny(db, teamDrafts, recordsOf(account));
+}
+
+export async function sentRequests(api: RequestsApi): Promise<MemberRequest[]> {
+  const sent: MemberRequest[] = [];
+  await readRequests(api, {}, page => {
+    sent.push(...page);
+    return 'more';
+  });
+  return sent;
+}
+
+/** Makes each record go on from the last revision that the server has of it. */
+export function catchUp(
+  tx: Database,
+  account: number,
+  sent: readonly MemberRequest[],
+  now: string,
+): void {
+  const ofRecord = groupBy(sent, request => request.record_id ?? '');
+  const known = and(recordsOf(account), isOneOf(teamDrafts.record_id, [...ofRecord.keys()]));
+  const rows = tx.select().from(teamDrafts).where(known).all();
+  for (const [record, revisions] of groupBy(rows, row => row.record_id!)) {
+    const request = lastOf(ofRecord.get(record)!);
+    const draft = readDraft(lastOf(revisions));
+    const row = draft && rowBehind(tx, draft, request, now);
+    let drawn = 0;
+    const newId = () => uuid5(request.id, `row:${drawn++}`);
+    if (row) takeVersion(tx, row, request, {now: () => now, newId});
+  }
+}
+
+function lastOf<Revision extends {rev?: number | null}>(revisions: readonly Revision[]): Revision {
+  return revisions.reduce((last, one) => ((one.rev ?? 0) > (last.rev ?? 0) ? one : last));
+}
+
+/** The row for a request that says more than the record does; null when the record is up to date. */
+function rowBehind(
+  tx: Database,
+  latest: Draft,
+  request: MemberRequest,
+  now: string,
+): RequestDraft | null {
+  if ((request.rev ?? 0) > (latest.rev ?? 0)) return addSentRevision(tx, latest, request, now);
+  // A draft that has not left is corrected in place, under the same id.
+  const wasUnsent = latest.request_id === request.id && latest.status === 'draft';
+  if (!wasUnsent || !latest.body.attempted) return null;
+  return saysTheSame(latest.body, contentOf(request)) ? null : draftRow(tx, latest.id);
+}
+
+function addSentRevision(
+  tx: Database,
+  previous: Draft,
+  {id: request_id, rev, status, reject_reason}: MemberRequest,
+  now: string,
+): RequestDraft {
+  const body = JSON.stringify({...previous.body, attempted: true, srv: undefined});
+  const row = {
+    ...{...previous, id: uuid5(request_id, 'draft'), request_id, rev: rev!, body},
+    ...{status, reject_reason, error: null, created_at: now, updated_at: now},
+  };
+  tx.insert(teamDrafts).values(row).run();
+  return row;
+}
+
+function contentOf({kind, date, note, lines, proposals}: MemberRequest) {
+  const items = lines.map(({price, qty, ...line}) => ({
+    ...line,
+    qty: Number(qty),
+    price: kind === 'purchase' ? price : null,
+  }));
+  return {date, note, items, proposals};
+}
