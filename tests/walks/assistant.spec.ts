@@ -179,3 +179,45 @@ test('four proposals are saved in their forms, each once', async ({page, standIn
     ].join('; ')}]\nВсё?`,
   );
 });
+
+test('a proposal that has waited books nothing on an object or a material that is gone', async ({
+  page,
+  standIn: {model},
+}) => {
+  const {house: object_id, cable} = await openChat(page);
+  const wire = await page.evaluate(() => {
+    const card = {name: 'Провод', unit: 'м', is_consumable: false};
+    return app.ledger.createMaterial(app.appDb, card, app.seedDeps);
+  });
+  const lines = [{name: CABLE, unit: 'м', qty: 30}];
+  await ask(
+    page,
+    model,
+    'Запиши',
+    ['propose_merge_materials', {keep_id: wire, drop_id: cable, reason: ''}],
+    ['propose_buy_add', {object_id, lines}],
+    ['propose_writeoff', {object_id, lines}],
+    ['propose_writeoff', {object_id, lines: [{...lines[0], name: 'Провод'}]}],
+  );
+  await button(page, 'Применить').click();
+  await page.evaluate(() => app.expoDb.execSync('UPDATE objects SET deleted_at = updated_at'));
+  const check = button(page, 'Проверить');
+
+  await check.last().click();
+  await expect(button(page, 'Списать')).toBeDisabled();
+  await page.getByRole('radio', {name: 'Корректировка склада'}).click();
+  await button(page, 'Списать').click();
+  await expect(check).toHaveCount(2);
+
+  await check.last().click();
+  await expect(shown(page, 'Не нашёл на складе - выберите материал')).toBeVisible();
+  await page.goBack();
+
+  await check.first().click();
+  await expect(button(page, 'Добавить в список (1)')).toBeDisabled();
+  await page.getByRole('radio', {name: 'Склад'}).click();
+  await button(page, 'Добавить в список (1)').click();
+  await expect(check).toHaveCount(1);
+  expect(await rows(page, 'SELECT name, object_id FROM buy_items')).toEqual([[CABLE, null]]);
+  expect(await rows(page, 'SELECT qty, object_id FROM writeoffs')).toEqual([[30, null]]);
+});

@@ -14,6 +14,7 @@ import {unitsAgree, voiceBuyDrafts} from '#/recognition/voice-buys';
 import type {ToolArgs} from '#/server/formats/assistant';
 import type {ReceiptItem, ReceiptResult} from '#/server/formats/receipts';
 import {totalOrNone} from '#/ui/numbers/typed-numbers';
+import type {ChosenPlace} from '#/widgets/places/place-options';
 
 type SaidLine = ToolArgs<'propose_receipt'>['lines'][number];
 type SaidBuy = ToolArgs<'propose_buy_add'>['lines'][number];
@@ -39,6 +40,20 @@ export function draftObject(db: Database, objectId: string | null | undefined): 
     );
   }
   return {id: object.id, name: object.name};
+}
+
+/** A proposal can outlast its object; its form then opens with no place chosen. */
+export function proposedPlace(db: Database, objectId: string | null): ChosenPlace {
+  return objectId === null ? null : getObject(db, objectId)?.id;
+}
+
+/** It can outlast a material too, such as one that another proposal has merged. */
+export function withLiveMaterials<Line extends {material_id: string | null}>(
+  db: Database,
+  lines: readonly Line[],
+): Line[] {
+  const live = new Set<string | null>(listMaterials(db).map(({id}) => id));
+  return lines.map(line => (live.has(line.material_id) ? line : {...line, material_id: null}));
 }
 
 export function pullWorks(db: Database, objectId: string): PulledWork[] {

@@ -1,6 +1,7 @@
 import {useState} from 'react';
 import type {Handoff} from '#/assistant/handoffs/handoffs';
 import {bookHandoff} from '#/assistant/handoffs/handoffs';
+import {proposedPlace, withLiveMaterials} from '#/assistant/handoffs/prefill';
 import type {CloseHandoff} from '#/assistant/handoffs/useHandoff';
 import {useHandoff} from '#/assistant/handoffs/useHandoff';
 import {seedDeps} from '#/db/app-db';
@@ -36,11 +37,11 @@ export function DraftBuy({draft}: {draft: string}) {
 function ProposedItems({handoff, close}: {handoff: Handoff<'buy_add'>; close: CloseHandoff}) {
   const {objectId, drafts} = handoff;
   const db = useWorkspaceDb();
-  const [place, setPlace] = useState(objectId);
-  const [lines, setLines] = useState<readonly VoiceBuyDraft[]>(drafts);
+  const [place, setPlace] = useState(() => proposedPlace(db, objectId));
+  const [lines, setLines] = useState<readonly VoiceBuyDraft[]>(() => withLiveMaterials(db, drafts));
   const [objects] = useDbQuery(() => listObjects(db), [db]);
   const book = () => {
-    const added = db.transaction(tx => saveVoiceBuys(tx, place, lines, seedDeps));
+    const added = db.transaction(tx => saveVoiceBuys(tx, place ?? null, lines, seedDeps));
     updateBuyReminder();
     return `добавлено ${added}`;
   };
@@ -71,7 +72,7 @@ function ProposedItems({handoff, close}: {handoff: Handoff<'buy_add'>; close: Cl
       <Button
         title={count > 0 ? `Добавить в список (${count})` : 'Добавить в список'}
         icon="check"
-        disabled={count === 0}
+        disabled={count === 0 || place === undefined}
         onPress={save}
       />
     </Screen>

@@ -1,6 +1,7 @@
 import {useMemo, useState} from 'react';
 import type {Handoff} from '#/assistant/handoffs/handoffs';
 import {bookHandoff} from '#/assistant/handoffs/handoffs';
+import {proposedPlace, withLiveMaterials} from '#/assistant/handoffs/prefill';
 import type {CloseHandoff} from '#/assistant/handoffs/useHandoff';
 import {useHandoff} from '#/assistant/handoffs/useHandoff';
 import {seedDeps} from '#/db/app-db';
@@ -41,14 +42,17 @@ type ProposedWriteoffsProps = {handoff: Handoff<'writeoff'>; close: CloseHandoff
 
 function ProposedWriteoffs({handoff, close}: ProposedWriteoffsProps) {
   const db = useWorkspaceDb();
-  const [place, setPlace] = useState(handoff.objectId);
-  const [lines, setLines] = useState(() => proposedLines(handoff.lines));
+  const [place, setPlace] = useState(() => proposedPlace(db, handoff.objectId));
+  const [lines, setLines] = useState(() => withLiveMaterials(db, proposedLines(handoff.lines)));
   const date = useRuDate(toIsoDate(new Date()));
   const [objects] = useDbQuery(() => listObjects(db), [db]);
   const [all] = useDbQuery(() => listMaterials(db), [db]);
   const materials = useMemo(() => all.filter(material => !material.is_reusable), [all]);
 
-  const writeoffs = lines.flatMap(line => readWriteoff({...line, place}, date.iso) ?? []);
+  const writeoffs =
+    place === undefined
+      ? []
+      : lines.flatMap(line => readWriteoff({...line, place}, date.iso) ?? []);
   const isReady = lines.length > 0 && writeoffs.length === lines.length;
   const book = () => {
     createManualWriteoffs(db, writeoffs, seedDeps);
@@ -82,7 +86,7 @@ function ProposedWriteoffs({handoff, close}: ProposedWriteoffsProps) {
               }
               line={line}
               materials={materials}
-              objectId={place}
+              objectId={place ?? null}
               showStock
               onChange={changed =>
                 changeLine(line.key, changed.material_id ? {...changed, confidence: 1} : changed)
