@@ -41,6 +41,14 @@ async function openDraft(page: Page): Promise<void> {
   await button(page, 'Новый отчёт').click();
 }
 
+async function addDiscount(page: Page): Promise<void> {
+  await button(page, 'Добавить строку сверх учёта').click();
+  await button(page, 'Своя строка').click();
+  await page.getByLabel('Наименование').fill('Скидка');
+  await page.getByLabel('Цена, ₽').last().fill('-100,50');
+  await button(page, 'Добавить в отчёт').click();
+}
+
 async function copiedLink(page: Page): Promise<string> {
   await answer(page, 'Текст скопирован');
   const [message, url] = (await page.evaluate(() => navigator.clipboard.readText())).split('\n');
@@ -55,11 +63,7 @@ test('the customer reads, comments and accepts a link, and a link taken back die
   anotherPhone,
 }) => {
   await openDraft(page);
-  await button(page, 'Добавить строку сверх учёта').click();
-  await button(page, 'Своя строка').click();
-  await page.getByLabel('Наименование').fill('Скидка');
-  await page.getByLabel('Цена, ₽').last().fill('-100,50');
-  await button(page, 'Добавить в отчёт').click();
+  await addDiscount(page);
   standIn.faults.answer('POST /reports', 500, {detail: 'Сервер занят.'});
   await button(page, 'Ссылкой').click();
   await answer(page, 'Сервер занят.');
@@ -140,4 +144,34 @@ test('the customer reads, comments and accepts a link, and a link taken back die
   expect(sheet).toContain('<v>4399.5</v>');
   await answer(page, 'Отправили заказчику?', 'Да');
   await expect(button(page, 'Провести оплату 4 399,50 ₽')).toBeVisible();
+});
+
+test('a change made while the link is on its way outlasts the screen', async ({page, standIn}) => {
+  await openDraft(page);
+  const upload = standIn.faults.hold('POST /reports');
+  await button(page, 'Ссылкой').click();
+  await upload.arrived;
+  await addDiscount(page);
+  await button(page, 'Назад').click();
+  await expect(button(page, 'Новый отчёт')).toBeVisible();
+  upload.release();
+
+  await answer(page, 'Сохранить изменения?', 'Сохранить');
+  const sent = await standIn.fetch(await copiedLink(page));
+  expect(await sent.text()).toMatch(/Итого<.*4\s500\s₽/);
+  await expectShown(page, '4 399,50 ₽ отправлен');
+
+  const renewal = standIn.faults.hold('POST /reports');
+  await page.getByRole('button', {name: /^Отчёт .*отправлен$/}).click();
+  await page.getByRole('switch', {name: 'Включить материалы по факту'}).click();
+  await button(page, 'Ссылкой (новая версия)').click();
+  await renewal.arrived;
+  await button(page, 'Назад').click();
+  await answer(page, 'Сохранить изменения?', 'Не сохранять');
+  await expect(button(page, 'Новый отчёт')).toBeVisible();
+  await button(page, 'Назад').click();
+  await expectShown(page, 'Заказчик должен 4 399,50 ₽');
+  renewal.release();
+  await copiedLink(page);
+  await expectShown(page, 'Заказчик должен 3 399,50 ₽');
 });

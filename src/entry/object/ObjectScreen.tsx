@@ -6,6 +6,7 @@ import {useLinkStatuses} from '#/reports/sending/useLinkStatuses';
 import {useTeamLive} from '#/team/hosts/useTeamLive';
 import {useRequestCounts} from '#/team/owner/screens/useRequestCounts';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import type {ActionTile} from '#/ui/kit/ActionTiles';
 import {ActionTiles} from '#/ui/kit/ActionTiles';
 import {EmptyScreen} from '#/ui/kit/EmptyScreen';
@@ -22,7 +23,9 @@ import {useObjectMenu} from './useObjectMenu';
 
 export function ObjectScreen({id}: {id: string}) {
   const db = useWorkspaceDb();
-  const [data, reload] = useDbQuery(() => readObjectCard(db, id, new Date()), [db, id]);
+  // A link can send its report, and so make a debt, after the report's screen was left.
+  const bills = useTableVersion(['reports']);
+  const [data, reload] = useDbQuery(() => readObjectCard(db, id, new Date()), [db, id, bills]);
   return data ? (
     <ObjectCard data={data} reload={reload} />
   ) : (

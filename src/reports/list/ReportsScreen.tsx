@@ -7,6 +7,7 @@ import {createReport} from '#/reports/records/records';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
+import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {Card} from '#/ui/kit/Card';
 import {Fab} from '#/ui/kit/Fab';
 import {Screen} from '#/ui/kit/Screen';
@@ -19,7 +20,8 @@ export function ReportsScreen({objectId}: {objectId: string}) {
   const db = useWorkspaceDb();
   const [{name, reports}, reload] = useDbQuery(
     () => ({name: getObject(db, objectId)?.name, reports: listObjectReports(db, objectId)}),
-    [db, objectId],
+    // A link can send its report after the report's screen was left.
+    [db, objectId, useTableVersion(['reports'])],
   );
   const refresh = useScreenRefresh(reload);
   const open = (id: string) =>

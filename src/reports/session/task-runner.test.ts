@@ -247,14 +247,21 @@ describe('while a link is on its way', () => {
     expect(screen.closeLinks).toHaveBeenCalledOnce();
   });
 
-  it('changes are saved in the draft once the link has failed', async () => {
-    const {desk, stored, end, ended} = linking();
-    change(desk, 5);
-    end(Promise.reject(new Error('offline')));
-    await expect(ended).rejects.toThrow('offline');
-    vi.advanceTimersByTime(800);
-    expect(stored()).toEqual(['Розетка 5', 'Щит 1']);
-  });
+  it.each(['open', 'left'])(
+    'changes are saved once the link has failed, screen %s',
+    async where => {
+      const {desk, stored, end, ended} = linking();
+      change(desk, 5);
+      if (where === 'left') {
+        desk.tell({type: 'leaving'});
+        desk.saveNow();
+      }
+      end(Promise.reject(new Error('offline')));
+      await expect(ended).rejects.toThrow('offline');
+      vi.advanceTimersByTime(800);
+      expect(stored()).toEqual(['Розетка 5', 'Щит 1']);
+    },
+  );
 });
 
 describe('the text for the customer', () => {
