@@ -1,4 +1,5 @@
 import {useState} from 'react';
+import {PcCabinetSection} from '#/account/cabinet/PcCabinetSection';
 import {EmailCode} from '#/account/sign-in/EmailCode';
 import {MaxLogin} from '#/account/sign-in/MaxLogin';
 import {PhoneCode, PhoneResend} from '#/account/sign-in/PhoneCode';
@@ -16,9 +17,11 @@ type AccountScreenProps = {
   via?: string;
   /** The server has deleted the account, with all that it kept for it. */
   onDeleted: () => void;
+  /** A computer has been let into the web cabinet. */
+  onComputerApproved: () => void;
 };
 
-export function AccountScreen({via, onDeleted}: AccountScreenProps) {
+export function AccountScreen({via, onDeleted, onComputerApproved}: AccountScreenProps) {
   const actions = useAccount(onDeleted);
   const {account, busy, phoneCode} = actions;
   const emailLoginAvailable = useSignInWays().email;
@@ -30,7 +33,12 @@ export function AccountScreen({via, onDeleted}: AccountScreenProps) {
   if (account) {
     return (
       <Screen key="signed-in" onRefresh={actions.refresh}>
-        <SignedIn account={account} actions={actions} emailLoginAvailable={emailLoginAvailable} />
+        <SignedIn
+          account={account}
+          actions={actions}
+          emailLoginAvailable={emailLoginAvailable}
+          cabinet={<PcCabinetSection loggedIn onApproved={onComputerApproved} />}
+        />
       </Screen>
     );
   }

@@ -1,3 +1,4 @@
+import type {ReactNode} from 'react';
 import {useState} from 'react';
 import {EmailCode} from '#/account/sign-in/EmailCode';
 import {PhoneCode, PhoneResend} from '#/account/sign-in/PhoneCode';
@@ -14,9 +15,14 @@ import type {AccountActions} from './useAccount';
 
 const DELETION_WORD = 'УДАЛИТЬ';
 
-type SignedInProps = {account: AccountView; actions: AccountActions; emailLoginAvailable: boolean};
+type SignedInProps = {
+  account: AccountView;
+  actions: AccountActions;
+  emailLoginAvailable: boolean;
+  cabinet: ReactNode;
+};
 
-export function SignedIn({account, actions, emailLoginAvailable}: SignedInProps) {
+export function SignedIn({account, actions, emailLoginAvailable, cabinet}: SignedInProps) {
   const [changingPhone, setChangingPhone] = useState(false);
   const [bindingEmail, setBindingEmail] = useState(false);
   const [deleting, setDeleting] = useState(false);
@@ -62,6 +68,7 @@ export function SignedIn({account, actions, emailLoginAvailable}: SignedInProps)
       {changingPhone && (
         <PhoneCard account={account} actions={actions} close={() => setChangingPhone(false)} />
       )}
+      {cabinet}
       <MenuGroup rows={waysOut} />
       {deleting && <DeletionCard actions={actions} close={() => setDeleting(false)} />}
     </>
@@ -72,7 +79,10 @@ function phoneChange(account: AccountView): string {
   return account.phone ? 'Сменить номер' : 'Привязать номер';
 }
 
-function WaysIn({account: {phone, email}, emailLoginAvailable}: Omit<SignedInProps, 'actions'>) {
+function WaysIn({
+  account: {phone, email},
+  emailLoginAvailable,
+}: Omit<SignedInProps, 'actions' | 'cabinet'>) {
   const lacksOne = !phone || (emailLoginAvailable && !email);
   return (
     <Card>

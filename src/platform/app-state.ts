@@ -13,6 +13,11 @@ export function isAppActive(): boolean {
   return AppState.currentState === 'active';
 }
 
+/** Also in the first moments, before the phone has told the app's state. */
+export function mayBeActive(): boolean {
+  return isAppActive() || AppState.currentState === 'unknown';
+}
+
 export function onActiveChange(listener: (active: boolean) => void): () => void {
   const subscription = AppState.addEventListener('change', state => listener(state === 'active'));
   return () => subscription.remove();

@@ -7,6 +7,7 @@ import {DialogHost} from '#/ui/dialogs/DialogHost';
 import {UndoBar} from '#/ui/undo/UndoBar';
 import {RequiredUpdateHost} from '#/update/RequiredUpdateModal';
 import {OtaToast} from '#/update/script/OtaToast';
+import {PortalLoginHost} from './PortalLoginHost';
 
 /** What lives beside the screens as long as the app; a later one lies over those before it. */
 export const hosts: readonly ComponentType[] = [
@@ -15,6 +16,7 @@ export const hosts: readonly ComponentType[] = [
   NotifyHost,
   NotificationTaps,
   SourceAskWatcher,
+  PortalLoginHost,
   OtaToast,
   DialogHost,
   RequiredUpdateHost,

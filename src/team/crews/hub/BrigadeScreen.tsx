@@ -1,5 +1,6 @@
 import {router} from 'expo-router';
 import {useState} from 'react';
+import {PC_CABINET_LINK} from '#/account/cabinet/cabinet-view';
 import type {CrewRow} from '#/team/crews/crew-rows';
 import {liveCrews, MAX_BRIGADES} from '#/team/crews/crew-rows';
 import {MemberJoin} from '#/team/crews/joining/MemberJoin';
@@ -39,6 +40,11 @@ export function BrigadeScreen() {
         value={team.ownerName}
         busy={team.busy}
         onSave={(name, done) => void team.saveOwnerName(name, done)}
+      />
+      <ListItem
+        title={PC_CABINET_LINK}
+        subtitle="вход с компьютера, компьютеры с доступом"
+        onPress={() => router.push('/account')}
       />
       <MemberBrigades />
       <Collapsible
