@@ -1,14 +1,16 @@
 import {and, count, desc, eq, gte, isNotNull, isNull, lte, not, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {jsonList} from '#/db/json-list';
 import {isOneOf} from '#/db/one-of';
 import {cashOps, outputs} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
-import {brigadeLinks} from '#/db/schema/team';
+import {brigadeLinks, brigadeReports, teamDrafts} from '#/db/schema/team';
 import {storageOrder} from '#/db/storage-order';
 import {unindexed} from '#/db/unindexed';
 import type {BilledReport, Money, Period, ReportLineKind} from '#/domain';
 import {kopecks, sumKopecks} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
+import {isListed} from '#/ledger/crews/revisions';
 import {sumOfLineAmounts} from './billing-amounts';
 
 export interface ReportPayment {
@@ -68,11 +70,17 @@ const coveredMoment = sql`max(coalesce(${reports.sent_at}, ''), coalesce(${repor
 /** `reportCovers`, with `coveredUntil` as the moment of sending. */
 const isCovered = and(isWorkOfPeriod, sql`${outputs.created_at} <= ${coveredMoment}`);
 
+const isAcceptedByOwner = eq(brigadeReports.status, 'accepted');
+
+/** A crew's report also bills late work of earlier periods: such work is covered where it is listed. */
+const isBilledToOwner = isListed('outputs', outputs.id, isAcceptedByOwner);
+
 const isLiveLineOf = (kind: ReportLineKind) =>
   and(eq(reportLines.kind, kind), isNull(reportLines.deleted_at));
 
 /** For queries over outputs: whether any counted report covers the output. */
-export const isReported = sql`exists (select 1 from ${reports} where ${and(isCounted, isCovered)})`;
+export const isReported = sql`(
+  exists (select 1 from ${reports} where ${and(isCounted, isCovered)}) or ${isBilledToOwner})`;
 
 /** The reports that count as billed, by object and in storage order; without their material. */
 export function countedReportsByObject(
@@ -143,11 +151,35 @@ export function workInReports(db: Database, reportIds: readonly string[]): Map<s
   const rows = db
     .select({id: reports.id, work: sql<number>`sum(${outputs.total})`})
     .from(reports)
-    .innerJoin(outputs, isCovered)
+    .innerJoin(outputs, and(isCovered, not(isBilledToOwner)))
     .where(isOneOf(reports.id, reportIds))
     .groupBy(reports.id)
     .all();
-  return new Map(rows.map(({id, work}) => [id, kopecks(work)]));
+  const covered = new Map<string, Money>();
+  for (const {id, work} of [...rows, ...workBilledToOwners(db, reportIds)]) {
+    covered.set(id, kopecks((covered.get(id) ?? 0) + work));
+  }
+  return covered;
+}
+
+/** Each output that one of the given reports lists, as the owner has accepted it. */
+function workBilledToOwners(db: Database, reportIds: readonly string[]) {
+  const accepted = db
+    .select({id: brigadeReports.report_id, requests: brigadeReports.request_ids})
+    .from(brigadeReports)
+    .where(and(isAcceptedByOwner, isOneOf(brigadeReports.report_id, reportIds)))
+    .all();
+  if (accepted.length === 0) return [];
+  const reportOf = new Map(
+    accepted.flatMap(({id, requests}) => jsonList(requests).map(request => [String(request), id])),
+  );
+  return db
+    .select({request: teamDrafts.request_id, work: outputs.total})
+    .from(teamDrafts)
+    .innerJoin(outputs, and(eq(outputs.id, teamDrafts.local_id), isNull(outputs.deleted_at)))
+    .where(isOneOf(teamDrafts.request_id, [...reportOf.keys()]))
+    .all()
+    .map(({request, work}) => ({id: reportOf.get(request)!, work}));
 }
 
 /**
@@ -179,6 +211,7 @@ export function workOutsideReports(
           and ${outputs.work_date} between given.since and given.till
           and ${outputs.created_at} <= given.moment
       )
+      and not ${isBilledToOwner}
     group by ${unindexed(outputs.object_id)}`);
   return new Map(rows.map(({object, work}) => [object, kopecks(work)]));
 }

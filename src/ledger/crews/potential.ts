@@ -1,13 +1,47 @@
-import {and, asc, eq, inArray, isNull, sql} from 'drizzle-orm';
+import {and, eq, inArray, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {outputs, purchases} from '#/db/schema/ledger';
+import {outputs, purchases, writeoffs} from '#/db/schema/ledger';
 import {brigadeReports, teamDrafts} from '#/db/schema/team';
 import {storedJson} from '#/db/stored-json';
-import type {Money} from '#/domain';
-import {sumKopecks} from '#/domain';
-import {brigadeLink} from './links';
+import type {Money, Period} from '#/domain';
+import {sumKopecks, writeoffDay} from '#/domain';
+import type {CrewEntity} from './links';
+import {brigadeLink, brigadeObjectIds} from './links';
+import type {RequestDraft} from './revisions';
+import {isListed} from './revisions';
 import type {MaterialTerms} from './terms';
 import {materialTerms} from './terms';
+
+/** A member's record on an owner's object, and what it brings him. */
+export interface RecordEntry {
+  entity: CrewEntity;
+  id: string;
+  date: string;
+  /** 0 unless it is counted. */
+  amount: Money;
+  counted: boolean;
+  /** The newest one. */
+  draft: Pick<RequestDraft, 'request_id' | 'status' | 'error'> | null;
+}
+
+interface StoredRecord {
+  entity: CrewEntity;
+  id: string;
+  day: string | null;
+  created_at: string;
+  total: Money;
+  supplied: number;
+  request_id: string | null;
+  status: string;
+  error: string | null;
+  body: string | null;
+}
+
+interface PurchaseRequest {
+  paid_by?: unknown;
+  /** What the server fixed for this purchase, before the terms of the object. */
+  srv?: {material_terms?: unknown; consent?: unknown} | null;
+}
 
 /** Whether the owner pays the member back for the purchase. */
 export function compensablePurchase(
@@ -22,85 +56,100 @@ export function compensablePurchase(
   );
 }
 
-interface PurchaseRequest {
-  paid_by?: unknown;
-  /** What the server fixed for this purchase, before the terms of the object. */
-  srv?: {material_terms?: unknown; consent?: unknown} | null;
+export function paidBy({paid_by}: PurchaseRequest): 'member' | 'owner' {
+  return paid_by === 'member' ? 'member' : 'owner';
+}
+
+export function purchaseTerms(
+  {srv}: PurchaseRequest,
+  objectTerms: unknown,
+): {terms: MaterialTerms; consent: boolean} {
+  return srv?.material_terms
+    ? {terms: materialTerms(srv.material_terms), consent: srv.consent === true}
+    : {terms: materialTerms(objectTerms), consent: false};
+}
+
+/** By day, without those that lie in a report to the owner whose status is among `exceptIn`. */
+export function objectRecords(
+  db: Database,
+  objectId: string,
+  period: Period | null = null,
+  exceptIn: readonly string[] = [],
+): RecordEntry[] {
+  const objectTerms = brigadeLink(db, objectId)?.material_terms;
+  return storedRecords(db, objectId, period, exceptIn)
+    .map(record => entryOf(record, objectTerms))
+    .filter(({date}) => !period || (period.from <= date && date <= period.to))
+    .sort((a, b) => (a.date < b.date || (a.date === b.date && a.id < b.id) ? -1 : 1));
 }
 
 /** What the member has coming on the object for records the owner has neither accepted nor refused. */
 export function brigadePotential(db: Database, objectId: string): Money {
-  const accepted = acceptedRecords(db);
-  const isPending = ({status, record}: {status: string | null; record: string | null}) =>
-    status !== 'rejected' && status !== 'cancelled' && !accepted.has(record);
   return sumKopecks(
-    [...workRecords(db, objectId), ...repaidPurchases(db, objectId)]
-      .filter(isPending)
+    objectRecords(db, objectId, null, ['accepted'])
+      .filter(({draft}) => draft?.status !== 'rejected' && draft?.status !== 'cancelled')
       .map(record => record.amount),
   );
 }
 
-/** Records of which the owner accepted some version with a report. */
-function acceptedRecords(db: Database): Set<string | null> {
-  const ids = brigadeReports.request_ids;
-  const requests = sql`(
-    select value from ${brigadeReports}, json_each(iif(json_valid(${ids}), ${ids}, '[]'))
-    where ${brigadeReports.status} = 'accepted')`;
-  const rows = db
-    .selectDistinct({record: teamDrafts.record_id})
-    .from(teamDrafts)
-    .where(inArray(teamDrafts.request_id, requests))
-    .all();
-  return new Set(rows.map(({record}) => record).filter(record => record !== null));
+export function brigadeMoneyOfObjects(db: Database): Map<string, Money> {
+  return new Map([...brigadeObjectIds(db)].map(id => [id, brigadePotential(db, id)]));
 }
 
-/** A record comes with each of its drafts, the newest last. */
-function withNewestDraft<Row extends {id: string}>(rows: Row[]): Row[] {
+function storedRecords(
+  db: Database,
+  objectId: string,
+  period: Period | null,
+  exceptIn: readonly string[],
+): StoredRecord[] {
+  const isLive = (table: typeof outputs | typeof purchases | typeof writeoffs) =>
+    and(eq(table.object_id, objectId), isNull(table.deleted_at));
+  // The day of a write-off that has none of its own depends on the phone's time zone.
+  const mayBeInPeriod = period
+    ? sql`(day is null or day between ${period.from} and ${period.to})`
+    : sql`true`;
+  const isExcepted = isListed(
+    sql`record.entity`,
+    sql`record.id`,
+    and(eq(brigadeReports.object_id, objectId), inArray(brigadeReports.status, [...exceptIn])),
+  );
+  const rows = db.all<StoredRecord>(sql`
+    with record (entity, id, day, created_at, total, supplied) as materialized (
+      select 'outputs', id, work_date, null, total, 0 from ${outputs} where ${isLive(outputs)}
+      union all
+      select 'purchases', id, doc_date, null, total, is_customer_supplied from ${purchases}
+        where ${isLive(purchases)}
+      union all
+      select 'writeoffs', id, nullif(for_date, ''), created_at, 0, 0 from ${writeoffs}
+        where ${isLive(writeoffs)} and output_id is null
+    )
+    select record.*, draft.request_id, draft.status, draft.error,
+      iif(record.entity = 'purchases', draft.body, null) as body
+    from record
+    left join ${teamDrafts} as draft
+      on draft.record_entity = record.entity and draft.local_id = record.id
+    where ${mayBeInPeriod} and not ${isExcepted}
+    order by draft.rev`);
+  // A record comes with each of its drafts, the newest last.
   return [...new Map(rows.map(row => [row.id, row])).values()];
 }
 
-function workRecords(db: Database, objectId: string) {
-  const rows = db
-    .select({
-      id: outputs.id,
-      amount: outputs.total,
-      status: teamDrafts.status,
-      record: teamDrafts.record_id,
-    })
-    .from(outputs)
-    .leftJoin(
-      teamDrafts,
-      and(eq(teamDrafts.record_entity, 'outputs'), eq(teamDrafts.local_id, outputs.id)),
-    )
-    .where(and(eq(outputs.object_id, objectId), isNull(outputs.deleted_at)))
-    .orderBy(asc(teamDrafts.rev))
-    .all();
-  return withNewestDraft(rows);
+function entryOf(record: StoredRecord, objectTerms: unknown): RecordEntry {
+  const {entity, id, day, created_at, request_id, status, error} = record;
+  const counted = entity === 'purchases' ? isRepaid(record, objectTerms) : entity === 'outputs';
+  return {
+    entity,
+    id,
+    date: day ?? writeoffDay({for_date: null, created_at}),
+    amount: counted ? record.total : 0,
+    counted,
+    draft: request_id === null ? null : {request_id, status, error},
+  };
 }
 
-function repaidPurchases(db: Database, objectId: string) {
-  const objectTerms = brigadeLink(db, objectId)?.material_terms;
-  const rows = db
-    .select({
-      id: purchases.id,
-      amount: purchases.total,
-      is_customer_supplied: purchases.is_customer_supplied,
-      status: teamDrafts.status,
-      record: teamDrafts.record_id,
-      body: teamDrafts.body,
-    })
-    .from(purchases)
-    .leftJoin(
-      teamDrafts,
-      and(eq(teamDrafts.record_entity, 'purchases'), eq(teamDrafts.local_id, purchases.id)),
-    )
-    .where(and(eq(purchases.object_id, objectId), isNull(purchases.deleted_at)))
-    .orderBy(asc(teamDrafts.rev))
-    .all();
-  return withNewestDraft(rows).filter(({is_customer_supplied, body}) => {
-    const {paid_by, srv} = (storedJson(body) ?? {}) as PurchaseRequest;
-    const terms = materialTerms(srv?.material_terms || objectTerms);
-    const consent = Boolean(srv?.material_terms) && srv?.consent === true;
-    return compensablePurchase({paid_by, is_customer_supplied}, terms, consent);
-  });
+function isRepaid({body, supplied}: StoredRecord, objectTerms: unknown): boolean {
+  const request = (storedJson(body) ?? {}) as PurchaseRequest;
+  const {terms, consent} = purchaseTerms(request, objectTerms);
+  const purchase = {paid_by: paidBy(request), is_customer_supplied: supplied === 1};
+  return compensablePurchase(purchase, terms, consent);
 }

@@ -1,3 +1,4 @@
+import type {SQL, SQLWrapper} from 'drizzle-orm';
 import {and, desc, eq, inArray, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {jsonList} from '#/db/json-list';
@@ -55,7 +56,8 @@ export interface HoldingReport {
   status: string;
 }
 
-const HOLDING = ['queued', 'submitted', 'withdrawing', 'accepted'];
+/** A report to the owner in one of these holds its records. */
+export const ACTIVE_REPORT_STATUSES = ['queued', 'submitted', 'withdrawing', 'accepted'];
 
 /** The member's report to the owner that holds the record; an accepted one goes first. */
 export function recordReport(
@@ -77,9 +79,24 @@ export function reportHolding(
   const holding = db
     .select({id, status, request_ids})
     .from(brigadeReports)
-    .where(and(inArray(status, HOLDING), or(...mentioned)))
+    .where(and(inArray(status, ACTIVE_REPORT_STATUSES), or(...mentioned)))
     .all()
     .filter(report => requests.some(request => jsonList(report.request_ids).includes(request)));
   const report = holding.find(report => report.status === 'accepted') ?? holding[0];
   return report ? {id: report.id, status: report.status} : null;
+}
+
+/** Whether one of `which` reports to the owner lists any revision of the record. They are read once. */
+export function isListed(
+  entity: SQLWrapper | CrewEntity,
+  id: SQLWrapper,
+  which: SQL | undefined,
+): SQL {
+  const ids = brigadeReports.request_ids;
+  return sql`exists (
+    select 1 from ${teamDrafts}
+    where ${teamDrafts.record_entity} = ${entity} and ${teamDrafts.local_id} = ${id}
+      and ${teamDrafts.request_id} in (
+        select value from ${brigadeReports}, json_each(iif(json_valid(${ids}), ${ids}, '[]'))
+        where ${which}))`;
 }

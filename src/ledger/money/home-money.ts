@@ -13,8 +13,7 @@ import {
   workInReports,
   workOutsideReports,
 } from '#/ledger/bills/billing';
-import {brigadeObjectIds} from '#/ledger/crews/links';
-import {brigadePotential} from '#/ledger/crews/potential';
+import {brigadeMoneyOfObjects} from '#/ledger/crews/potential';
 import {isWithinLimit} from '#/ledger/limits';
 import {getMonthSummary} from './cash';
 
@@ -254,14 +253,14 @@ export function openBalances(
   balances: ReadonlyMap<string, ObjectBalance>,
 ): OpenBalances {
   const debts = [...balances.values()].map(balance => balance.debt);
-  const crewObjects = brigadeObjectIds(db);
+  const crewObjects = brigadeMoneyOfObjects(db);
   const own = [...balances].filter(([id]) => !crewObjects.has(id));
   const ofCrews = [...balances.keys()].filter(id => crewObjects.has(id));
   return {
     owed: sumKopecks(debts.filter(debt => debt > 0)),
     advances: sumKopecks(debts.filter(debt => debt < 0).map(debt => -debt)),
     unbilled: sumKopecks(own.map(([, balance]) => balance.unbilled)),
-    brigadePending: sumKopecks(ofCrews.map(id => brigadePotential(db, id))),
+    brigadePending: sumKopecks(ofCrews.map(id => crewObjects.get(id)!)),
   };
 }
 

@@ -1,4 +1,5 @@
 import {Stack} from 'expo-router';
+import type {ComponentType} from 'react';
 import {useMemo, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {toIsoDate} from '#/domain';
@@ -38,6 +39,9 @@ import {useReportDesk} from './useReportDesk';
 
 type ReportScreenProps = {objectId: string; id: string};
 
+/** What stands in the editor's place on an object that an owner shares with the user's crew. */
+type CrewView = {crewView: ComponentType<ReportScreenProps>};
+
 const EDIT_MODES = [
   {value: 'hand', label: 'Руками'},
   {value: 'voice', label: 'Голосом'},
@@ -45,15 +49,9 @@ const EDIT_MODES = [
 type EditMode = (typeof EDIT_MODES)[number]['value'];
 
 /** One customer's bill: checked, changed, sent, accepted and paid. */
-export function ReportScreen({objectId, id}: ReportScreenProps) {
-  return isBrigadeObject(useWorkspaceDb(), objectId) ? (
-    <EmptyScreen
-      title="Раздел ещё не готов"
-      hint="Отчёт по объекту бригады появится в одном из следующих обновлений."
-    />
-  ) : (
-    <OrdinaryReportScreen key={id} objectId={objectId} id={id} />
-  );
+export function ReportScreen({objectId, id, crewView}: ReportScreenProps & CrewView) {
+  const View = isBrigadeObject(useWorkspaceDb(), objectId) ? crewView : OrdinaryReportScreen;
+  return <View key={id} objectId={objectId} id={id} />;
 }
 
 function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {

@@ -1,6 +1,8 @@
 import {useLocalSearchParams} from 'expo-router';
 import {ReportScreen} from '#/reports/screen/ReportScreen';
+import {BrigadeReportView} from '#/team/member/reports/BrigadeReportView';
 
 export default function ReportRoute() {
-  return <ReportScreen {...useLocalSearchParams<{objectId: string; id: string}>()} />;
+  const params = useLocalSearchParams<{objectId: string; id: string}>();
+  return <ReportScreen {...params} crewView={BrigadeReportView} />;
 }

@@ -1,6 +1,8 @@
 import type {Database} from '#/db/database';
+import {brigadeReportWriter} from '#/reports/sending/sent-reports';
 import type {TeamApi} from '#/server/client/team/team-api';
 import {memberAccount} from '#/team/member/membership';
+import {refreshBrigadeReports, sendBrigadeReports} from '#/team/member/reports/report-pass';
 import {isPermanentTeamError} from '#/team/sync/failures';
 import type {PassContext} from './pass-context';
 import {refreshMemberObjects} from './refresh-objects';
@@ -12,7 +14,9 @@ type Step = (db: Database, api: TeamApi, context: PassContext) => Promise<unknow
 /** In this order; the failure of one ends the pass. */
 const STEPS: readonly Step[] = [
   sendDrafts,
+  (db, api, context) => sendBrigadeReports(db, api, brigadeReportWriter, context),
   (db, api, {now, newId}) => refreshDraftStatuses(db, api, now, newId),
+  (db, api, context) => refreshBrigadeReports(db, api, brigadeReportWriter, context),
 ];
 
 /** Brings a crew member's phone and the server into step. */

@@ -1,0 +1,134 @@
+import {expect, test} from 'vitest';
+import {formatDate, localDay} from '#/domain';
+import {IN_REPORT} from '#/ledger/crews/guards';
+import {brigadePotential} from '#/ledger/crews/potential';
+import {getHomeMoney} from '#/ledger/money/home-money';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {reportForPeriod} from '#/reports/records/records';
+import {brigadeReportWriter} from '#/reports/sending/sent-reports';
+import {billingMember, march} from '../../../../tests/team/billing-member';
+import {openMemberBooks} from '../../../../tests/team/member-books';
+import {composeBrigadeReport} from './compose';
+import {queueBrigadeReport, retryBrigadeReport} from './queue';
+import {readReportCard} from './report-card';
+import {acceptedLines} from './report-lines';
+
+test('a report takes what the period brings the member, and holds it until it is withdrawn', async () => {
+  const {db, deps, site, standIn, material_id, work, edit, buy, pass, draft} =
+    await billingMember();
+  work(1);
+  await pass();
+  standIn.crews.reject(standIn.crews.waiting()[0]!.id, 'Не сделано');
+  const chasing = work(10);
+  work(100, {work_date: '2026-02-28'});
+  buy(11_00);
+  createManualWriteoff(db, {object_id: site, material_id, qty: 1}, deps);
+  const report = draft();
+  expect(report.queue).toThrow('не отправлено 3. Нужна связь.');
+
+  await pass();
+  const composed = report.queue();
+  expect(composed).toMatchObject({works: 540_00, materials: 33_00, total: 573_00, rejected: 1});
+  expect(composed.requestIds).toHaveLength(3);
+  expect(report.head()).toMatchObject({format: 'brigade', total_billed: 573_00});
+  expect(report.queue).toThrow('Отчёт уже отправлен заказчику');
+  expect(draft(march(9, 10)).queue).toThrow('За период нет записей');
+  expect(() => edit(chasing, 11)).toThrow(IN_REPORT);
+
+  expect(report.withdraw()).toBe('withdrawn');
+  expect(report.head()).toMatchObject({sent_at: null, format: null});
+  edit(chasing, 11);
+});
+
+test('a report has room for 500 records', () => {
+  const {db, deps, site, work, sent} = openMemberBooks();
+  for (let n = 0; n < 500; n++) work(1, {work_date: '2026-03-09'});
+  work(1);
+  sent(1, 'pending');
+  const queue = (to: number) =>
+    queueBrigadeReport(
+      db,
+      reportForPeriod(db, site, march(1, to), deps),
+      brigadeReportWriter,
+      deps,
+    );
+  expect(() => queue(10)).toThrow('В одном отчёте до 500 записей - разделите период');
+  expect(queue(9).total).toBe(500 * 54_00);
+});
+
+test('what an accepted report lacks is billed with the next one, and counted once', async () => {
+  const {db, deps, site, standIn, work, edit, pass, queued, finance} = await billingMember();
+  const faulty = work(1, {work_date: '2026-03-03'});
+  work(10, {work_date: '2026-03-04'});
+  const first = await queued(march(3, 5));
+  await pass();
+  standIn.crews.reject(standIn.crews.waiting()[0]!.id, 'Там два метра');
+  await first.accept();
+  await pass();
+
+  deps.at('2026-03-11T09:00:00.000Z');
+  edit(faulty, 2, {work_date: '2026-03-03'});
+  work(100, {work_date: '2026-03-05'});
+  work(1000, {work_date: '2026-03-02'});
+  expect(composeBrigadeReport(db, site, march(1, 1)).entries).toEqual([]);
+  const second = await queued(march(6, 10));
+  await pass();
+  expect(second.row().total).toBe(102 * 54_00);
+  await second.accept();
+  await pass();
+
+  const [billed, left] = [112 * 54_00, 1000 * 54_00];
+  expect(finance()).toMatchObject({debt: billed, unbilled: left, billed: billed + left});
+  expect(brigadePotential(db, site)).toBe(left);
+  expect(getHomeMoney(db, march(1, 31))).toMatchObject({reported: billed, revenue: billed + left});
+  expect(getHomeMoney(db, march(6, 31)).revenue).toBe(0);
+});
+
+test('the card follows the report from the draft to its acceptance', async () => {
+  const {db, site, standIn, work, pass, draft} = await billingMember();
+  work(10);
+  const report = draft();
+  const card = (period = march(1, 10)) => readReportCard(db, site, report.id, period)!;
+  const said = () => [...card().notes, ...card().totals!.notes].map(({text}) => text).join('\n');
+  expect(said()).toContain('Ещё не дошли до заказчика: 1.');
+  expect(card()).toMatchObject({canSend: false, isPeriodSaved: true});
+  await pass();
+  expect(card()).toMatchObject({canSend: true, totals: {total: 540_00}});
+  expect(card(march(1, 9))).toMatchObject({canSend: false, isPeriodSaved: false});
+  expect(card(march(10, 1))).toMatchObject({canSend: false, totals: null});
+
+  report.queue();
+  await pass();
+  await report.sendBack('Не весь месяц');
+  await pass();
+  expect(card()).toMatchObject({canSend: true, notes: [{text: 'Заказчик вернул: Не весь месяц'}]});
+
+  report.queue();
+  standIn.faults.answer(/POST .*\/reports$/, 409, {detail: 'Запись занята'});
+  await pass();
+  expect(said()).toContain('Статус: ждёт связи\nНе отправлено: Запись занята');
+  expect(card()).toMatchObject({isDraft: false, canWithdraw: true, canRetry: true});
+  retryBrigadeReport(db, report.id);
+  await pass();
+  const {accepted_at} = await report.accept();
+  await pass();
+  expect(said()).toBe(`Статус: принят заказчиком ${formatDate(localDay(accepted_at!))}`);
+  expect(card()).toMatchObject({canWithdraw: false, totals: {label: 'Заказчик должен'}});
+  expect(report.withdraw).toThrow('Заказчик уже принял отчёт');
+});
+
+const group = (kind: string, line: object, counted = true) => ({kind, counted, lines: [line]});
+
+test.each([
+  [[group('work', {name: ' ', qty: '2.5'})], [['work', 'Работа', 'шт', 2.5, 0]]],
+  [[group('purchase', {unit: ' м', qty: 3, price: 7})], [['material', 'Материал', 'м', 3, 7]]],
+  [[group('work', {qty: 1}, false)], []],
+  [[group('work', {qty: 1}), {kind: 'work'}], []],
+])('the owner’s groups %j give the lines %j', (groups, lines) => {
+  expect(
+    acceptedLines(JSON.stringify(groups)).map(line => [
+      ...[line.kind, line.name, line.unit],
+      ...[line.qty_billed, line.price_billed],
+    ]),
+  ).toEqual(lines);
+});
