@@ -166,6 +166,9 @@ test('a restore waits for the answer that a pass is waiting for, and sync then s
 
   // The pass has sent all before the restore, so the server gives back what the copy lacked.
   await expect.poll(() => volumesOnPhone(page)).toEqual([10, 20, 30]);
+  // A push that the new start cuts off would be tried again only after half a minute.
+  const unsent = () => page.evaluate(() => app.expoDb.getAllSync('SELECT 1 FROM _team_dirty'));
+  await expect.poll(unsent).toEqual([]);
   await page.goto('/');
   await shown(page, 'Дом', {exact: true}).click();
   await expect(shown(page, ALL_SENT)).toBeVisible();

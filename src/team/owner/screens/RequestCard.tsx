@@ -5,6 +5,7 @@ import type {OwnerRequest} from '#/server/formats/team/requests';
 import {isUnsupportedRequest, UPDATE_APP_TO_APPLY} from '#/server/formats/team/requests';
 import {applyError} from '#/team/owner/apply/outcomes';
 import {receivedWithoutStock} from '#/team/owner/apply/request-terms';
+import {openProposals, proposalText} from '#/team/proposals/proposal';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
@@ -114,6 +115,9 @@ function RequestLines({req, ...choosing}: Choosing & {req: OwnerRequest}) {
           </Fragment>
         );
       })}
+      {openProposals(req).map(proposal => (
+        <Muted key={proposal.id}>{proposalText(proposal)}</Muted>
+      ))}
       {isPurchase && req.total !== null && <Body>{`Итого ${formatRub(req.total)}`}</Body>}
     </>
   );

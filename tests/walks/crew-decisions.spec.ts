@@ -1,0 +1,268 @@
+import type {Page} from '@playwright/test';
+import type {ControlledStandIn} from '../server/controls';
+import {
+  addPhoto,
+  giveShare,
+  inviteCrew,
+  joinByLink,
+  openHouse,
+  openOwner,
+  openWorker,
+  output,
+  volume,
+  waitingOf,
+} from './crews';
+import {expect, test} from './fixtures';
+import {expectShown, shown} from './opening';
+import {answer, button} from './steps';
+
+const field = (page: Page, name: string | RegExp) =>
+  page.getByRole('textbox', {name}).filter({visible: true});
+const chip = (page: Page, name: string) =>
+  page.getByRole('img', {name, exact: true}).filter({visible: true});
+
+/** The crew works for 60 % of the owner's prices; the worker stands on the house. */
+async function hire(owner: Page, worker: Page, standIn: ControlledStandIn, material: string) {
+  await openOwner(owner, standIn);
+  const code = await inviteCrew(owner);
+  await openWorker(worker, standIn);
+  await worker.evaluate(name => {
+    app.ledger.createMaterial(app.appDb, {name, unit: 'м', is_consumable: false}, app.seedDeps);
+  }, material);
+  await joinByLink(worker, code);
+  await giveShare(owner, 60);
+  await openHouse(worker);
+}
+
+/** Without a new start: the card asks after the crews' requests when it comes into sight. */
+async function returnToHouse(owner: Page) {
+  await owner.evaluate(() => app.router.dismissTo('/'));
+  await owner.getByRole('tab', {name: 'Объекты'}).click();
+  await shown(owner, 'Дом', {exact: true}).last().click();
+}
+
+async function buy(worker: Page, material: string, metres: number, price: number) {
+  await button(worker, 'Закупка вручную').first().click();
+  await worker.getByRole('radio', {name: material}).click();
+  await field(worker, /^Количество/).fill(String(metres));
+  await field(worker, 'Цена за единицу').fill(String(price));
+  await button(worker, 'Провести приход').click();
+  await expect(shown(worker, 'Закупка', {exact: true})).toBeVisible();
+}
+
+async function correctOutput(worker: Page, from: number, to: number) {
+  await output(worker, from).click();
+  await volume(worker).first().fill(String(to));
+  await button(worker, 'Сохранить изменения').click();
+  await expect.poll(() => waitingOf(worker)).toMatchObject([{lines: [{qty: to}]}]);
+}
+
+async function accept(owner: Page) {
+  await button(owner, 'Принять').click();
+  await expect(chip(owner, 'принято')).toBeVisible();
+  await button(owner, 'К объекту').click();
+}
+
+/** In rubles and metres. */
+function books(owner: Page) {
+  return owner.evaluate(
+    () =>
+      app.expoDb.getAllSync<object>(
+        `SELECT
+           (SELECT total(total) / 100 FROM outputs WHERE deleted_at IS NULL) AS work,
+           (SELECT total(cost) / 100 FROM writeoffs WHERE deleted_at IS NULL) AS material,
+           (SELECT total(labor) / 100 FROM brigade_labor) AS labor,
+           (SELECT total(amount) / 100 FROM cash_ops WHERE deleted_at IS NULL) AS spent,
+           (SELECT total(stock_qty) FROM materials) AS stock,
+           (SELECT count(*) FROM output_photos JOIN outputs ON outputs.id = output_id
+            WHERE outputs.deleted_at IS NULL) AS photos`,
+      )[0],
+  );
+}
+
+test('the owner corrects, accepts and undoes a record, and the work counts once', async ({
+  page: owner,
+  standIn,
+  anotherPhone,
+}) => {
+  const worker = await anotherPhone();
+  await hire(owner, worker, standIn, 'Кабель');
+  // The owner's 100 m at 47 ₽ and the crew's 50 m at 56 ₽ make 50 ₽ a metre; only his own cost him cash.
+  const bought = {work: 0, material: 0, labor: 0, spent: 4700, stock: 150, photos: 0};
+  const worked = {...bought, material: 200, stock: 146, photos: 1};
+
+  await test.step('the worker buys cable and uses it', async () => {
+    await buy(worker, 'Кабель', 50, 56);
+    await button(worker, 'Выработка вручную').first().click();
+    await volume(worker).fill('10');
+    await button(worker, 'Списать материал').click();
+    await worker.getByRole('radio', {name: 'Кабель'}).click();
+    await field(worker, 'Количество, м').fill('4');
+    await addPhoto(worker);
+    await button(worker, 'Провести выработку').click();
+    await expect.poll(() => waitingOf(worker)).toHaveLength(2);
+  });
+
+  await test.step('the owner corrects a quantity, which waits for the network', async () => {
+    await returnToHouse(owner);
+    await expectShown(owner, 'От бригад: 2', 'ожидает приёмки от бригад: 3 700 ₽ · записей 2');
+    await owner.context().setOffline(true);
+    await output(owner, 10).click();
+    await field(owner, 'Количество').fill('12');
+    await expect(button(owner, 'Принять')).toBeHidden();
+    await button(owner, 'Сохранить правку').click();
+    await answer(owner, 'Нет связи с сервером');
+    await expect(field(owner, 'Количество')).toHaveValue('12');
+
+    await owner.context().setOffline(false);
+    await button(owner, 'Сохранить правку').click();
+    await expect(chip(owner, 'вы изменили')).toBeVisible();
+    await openHouse(worker);
+    await expect(output(worker, 12)).toBeVisible();
+    await expect(chip(worker, 'Заказчику: изменил заказчик')).toBeVisible();
+  });
+
+  await test.step('he accepts both', async () => {
+    await button(owner, 'К объекту').click();
+    await shown(owner, /^От бригад: 2/).click();
+    await button(owner, 'Посмотреть файлы (1)').click();
+    await expect(button(owner, 'Открыть фото').locator('img')).toHaveCount(1);
+    await button(owner, 'Принять').last().click();
+    await expect(button(owner, 'Принять')).toHaveCount(1);
+    expect(await books(owner)).toEqual(bought);
+    await button(owner, 'Принять').click();
+    await expect(shown(owner, 'Записей, которые ждут решения, нет.')).toBeVisible();
+
+    await owner.goBack();
+    await expect(shown(owner, /^От бригад:/)).toBeHidden();
+    expect(await books(owner)).toEqual({...worked, work: 1080, labor: 648});
+    await expectShown(owner, 'Выручка 1 080 ₽', 'Маржа 232 ₽', 'Бригадам (труд): −648 ₽');
+  });
+
+  await test.step("the worker's price no longer follows a new rate", async () => {
+    await giveShare(owner, 70);
+    await openHouse(worker);
+    await expect(chip(worker, 'Заказчику: принято заказчиком')).toHaveCount(2);
+    await button(worker, 'Выработка вручную').first().click();
+    await expectShown(worker, '63 ₽ за м');
+    await worker.goBack();
+    await expect(button(worker, 'Выработка, 648 ₽')).toBeVisible();
+  });
+
+  await test.step('he asks to undo, and the books are as before', async () => {
+    await output(worker, 12).click();
+    await button(worker, 'Попросить отменить приёмку').click();
+    await field(worker, 'Что нужно изменить').fill('было 15 метров');
+    await button(worker, 'Попросить').click();
+    await expect(chip(worker, 'Заказчику: просите отменить приёмку')).toBeVisible();
+
+    await returnToHouse(owner);
+    await chip(owner, 'просит отменить приёмку').first().click();
+    await expectShown(owner, 'Бригада просит отменить приёмку', '«было 15 метров»');
+    await button(owner, 'Отменить приёмку').click();
+    await answer(owner, 'Отменить приёмку?', 'Отменить приёмку');
+    await expect(button(owner, 'Принять')).toBeVisible();
+    expect(await books(owner)).toEqual(bought);
+  });
+
+  await test.step('corrected and accepted again, the work counts once', async () => {
+    await openHouse(worker);
+    await expect(chip(worker, 'Заказчику: принято заказчиком')).toHaveCount(1);
+    await correctOutput(worker, 12, 15);
+    await button(owner, 'К объекту').click();
+    await output(owner, 15).click();
+    await accept(owner);
+    await expectShown(owner, 'Выручка 1 350 ₽', 'Маржа 205 ₽');
+    expect(await books(owner)).toEqual({...worked, work: 1350, labor: 945});
+  });
+});
+
+test('the owner decides on proposed works, rejects a record and chooses a material', async ({
+  page: owner,
+  standIn,
+  anotherPhone,
+}) => {
+  const worker = await anotherPhone();
+  await hire(owner, worker, standIn, 'Кабель ВВГ');
+
+  await test.step('the worker proposes two works', async () => {
+    await button(worker, 'Выработка вручную').first().click();
+    await volume(worker).fill('10');
+    for (const [name, price] of [
+      ['Ниша под щит', '300'],
+      ['Вынос мусора', ''],
+    ] as const) {
+      await button(worker, 'Предложить работу').click();
+      await field(worker, 'Название').fill(name);
+      await field(worker, 'Ваша цена').fill(price);
+      await field(worker, /если уже знаете/).fill('2');
+      await button(worker, 'Предложить').click();
+    }
+    await expectShown(worker, '300 ₽ за шт · предложено', 'без цены, шт · предложено');
+    await button(worker, 'Провести выработку').click();
+    await expect.poll(() => waitingOf(worker)).toHaveLength(1);
+  });
+
+  await test.step('one is taken with a rate, and one rejected', async () => {
+    await returnToHouse(owner);
+    await output(owner, 10).click();
+    await expect(button(owner, 'Принять')).toBeDisabled();
+    await button(owner, 'Добавить в прайс объекта и принять').first().click();
+    await field(owner, 'Ваша цена на объекте').fill('500');
+    await field(owner, 'Ставка бригады').fill('250');
+    await button(owner, 'Добавить и принять строку').click();
+    await expectShown(owner, 'добавлена в прайс', 'по вашей цене 1 000 ₽ · бригаде 500 ₽');
+    await button(owner, 'Отклонить строку').click();
+    await answer(owner, '«Вынос мусора» не добавлена', 'Отклонить строку');
+    await expect(button(owner, 'Принять')).toBeEnabled();
+
+    await openHouse(worker);
+    await expectShown(worker, 'Ниша под щит: 2 шт × 250 ₽');
+    await expect(shown(worker, 'Вынос мусора')).toBeHidden();
+  });
+
+  await test.step('a rejected record is corrected and sent again', async () => {
+    await button(owner, 'Отклонить').click();
+    await field(owner, 'Причина').fill('штробы 8 метров');
+    await button(owner, 'Отклонить').click();
+    await expect(chip(owner, 'отклонено')).toBeVisible();
+
+    await openHouse(worker);
+    await expectShown(worker, 'отклонено заказчиком: штробы 8 метров');
+    await output(worker, 10).click();
+    await volume(worker).fill('8');
+    await button(worker, 'Сохранить изменения').click();
+    await expect.poll(() => waitingOf(worker)).toHaveLength(1);
+
+    await button(owner, 'К объекту').click();
+    await output(owner, 8).click();
+    await accept(owner);
+    expect(await books(owner)).toMatchObject({work: 8 * 90 + 2 * 500, labor: 8 * 54 + 2 * 250});
+  });
+
+  await test.step('a write-off waits for the owner to choose its material', async () => {
+    await buy(worker, 'Кабель ВВГ', 20, 50);
+    await worker.evaluate(() => app.router.push('/writeoff/new'));
+    await worker.getByRole('radio', {name: 'Дом'}).click();
+    await worker.getByRole('radio', {name: 'Кабель ВВГ'}).click();
+    await field(worker, 'Количество, м').fill('5');
+    await button(worker, 'Списать').click();
+    await expect.poll(() => waitingOf(worker)).toHaveLength(2);
+
+    await returnToHouse(owner);
+    await shown(owner, 'Списание · в учёт войдёт после приёмки').click();
+    await button(owner, 'Принять').click();
+    await answer(owner, 'Нужен выбор материала: в справочнике нет «Кабель ВВГ» (м)');
+    await button(owner, 'К объекту').click();
+    await shown(owner, 'Принято, не проведено: 1').click();
+    await expectShown(owner, 'Не проведено: Нужен выбор материала', 'Повторить проводку');
+    await owner.goBack();
+    await owner.goBack();
+
+    await button(owner, 'Это «Кабель» · есть 100 м').click();
+    await expectShown(owner, '«Кабель ВВГ» (м): списать «Кабель»');
+    await button(owner, 'Провести').click();
+    await expect(chip(owner, 'принято')).toBeVisible();
+    expect(await books(owner)).toMatchObject({material: 5 * 47, stock: 95});
+  });
+});
