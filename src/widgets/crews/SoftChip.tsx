@@ -1,7 +1,7 @@
 import {StyleSheet, Text, View} from 'react-native';
 import type {RequestChip} from '#/ledger/crews/chips';
 import type {ThemePalette} from '#/ui/theme';
-import {radius, type, usePalette} from '#/ui/theme';
+import {type, usePalette} from '#/ui/theme';
 
 export function toneColors(
   palette: ThemePalette,
@@ -40,6 +40,7 @@ const styles = StyleSheet.create({
     maxWidth: '100%',
     paddingHorizontal: 10,
     paddingVertical: 3,
-    borderRadius: radius.pill,
+    // Round ends on one line; a reason of several lines must stay inside the corners.
+    borderRadius: 14,
   },
 });
