@@ -12,10 +12,18 @@ import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Collapsible} from '#/ui/kit/Collapsible';
 import {ListItem} from '#/ui/kit/ListItem';
+import {MenuGroup} from '#/ui/kit/MenuGroup';
 import {Screen} from '#/ui/kit/Screen';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {MemberBrigades} from './MemberBrigades';
 import {OwnerNameCard} from './OwnerNameCard';
+
+const CABINET_ROW = {
+  icon: 'monitor',
+  title: PC_CABINET_LINK,
+  hint: 'вход с компьютера, компьютеры с доступом',
+  onPress: () => router.push('/account'),
+} as const;
 
 /** The owner's crews, and the crews in which he works himself. */
 export function BrigadeScreen() {
@@ -41,11 +49,7 @@ export function BrigadeScreen() {
         busy={team.busy}
         onSave={(name, done) => void team.saveOwnerName(name, done)}
       />
-      <ListItem
-        title={PC_CABINET_LINK}
-        subtitle="вход с компьютера, компьютеры с доступом"
-        onPress={() => router.push('/account')}
-      />
+      <MenuGroup rows={[CABINET_ROW]} />
       <MemberBrigades />
       <Collapsible
         title="Присоединиться к чужой бригаде"
