@@ -86,6 +86,17 @@ const ROUTES: Row[] = [
   [`POST ${O}/member-reports/:report/accept`, OWNER_ALONE],
   [`POST ${O}/member-reports/:unwanted/return`, OWNER_ALONE, () => ({reason: 'Не весь месяц'})],
   [`POST ${M}/reports/:unwanted/withdraw`, MEMBER_ALONE],
+  [`GET ${O}/handovers`, OWNER_ALONE],
+  [`POST ${O}/handovers`, OWNER_ALONE, ({ids}) => ({id: ids.give})],
+  ['GET /razu/shared/handovers', ANY_ACCOUNT],
+  [`POST ${M}/handovers/:missing/dispute`, MEMBER_ALONE, () => ({note: 'Нет бухты'})],
+  [`POST ${O}/handovers/:missing/cancel`, OWNER_ALONE, () => ({reason: ''})],
+  [`POST ${M}/handovers/:give/receive`, MEMBER_ALONE],
+  [`POST ${M}/handovers`, MEMBER_ALONE, ({cableBack}) => cableBack(uuid(22))],
+  [`POST ${O}/handovers/:back/accept`, OWNER_ALONE],
+  [`POST ${O}/handovers/:lost/reject`, OWNER_ALONE, () => ({reason: ''})],
+  [`GET ${O}/members/:member/given`, OWNER_ALONE],
+  [`POST ${O}/members/:member/take-back`, OWNER_ALONE, ({cableBack}) => cableBack(uuid(23))],
   ['POST /razu/shared/join', ANY_OUTSIDER, ({invite}) => ({code: invite.code})],
   // Last, or the owner would come to the line above with a dead code.
   [`POST ${O}/invites/:invite/revoke`, OWNER_ALONE],
@@ -113,6 +124,12 @@ async function busySpace() {
   await owner.team.unacceptFailed(space, undoing.id, UNDO_ERROR);
   const report = await member.submit([(await member.post()).id]);
   const unwanted = await member.submit([(await member.post()).id]);
+  const [give, missing] = [await owner.give(member.id), await owner.give(member.id)];
+  await member.team.receiveHandover(space, give.id);
+  const lines = [{material_id: owner.materials.cable, qty: 1}];
+  const cableBack = (id: string) => ({id, object_id: house.id, note: '', lines});
+  const back = await member.team.createReturn(space, cableBack(uuid(20)));
+  const lost = await member.team.createReturn(space, cableBack(uuid(21)));
   await owner.team.revoke(space, revoked.id);
   const invite = await owner.team.invite(space, uuid(5), [house.id]);
 
@@ -138,10 +155,14 @@ async function busySpace() {
     proposing: proposing.id,
     report: report.id,
     unwanted: unwanted.id,
+    give: give.id,
+    missing: missing.id,
+    back: back.id,
+    lost: lost.id,
     good: uuid(9),
     bad: uuid(10),
   };
-  return {...crews, revoked, requests, invite, ids};
+  return {...crews, revoked, requests, invite, ids, cableBack};
 }
 
 /** All that a caller other than the owner must never be told, as it would stand in JSON. */
@@ -155,6 +176,7 @@ function secretsFrom(number: string | undefined, world: World): unknown[] {
   const ofSecond = [second.id, 'Отделочники', requests.second.id, 40_50, 157_50];
   return [
     ...[...ownersPrices, ...shares, ...fields, invite.code],
+    ...['part', 'source_object_id'],
     ...['applied_record_ids', BOOKED.id, 'unaccept_error', UNDO_ERROR],
     ...[revoked.id, 'Прежние', requests.revoked.id],
     ...(number === MEMBER ? [] : [...ofMember, ...Object.values(house), 'Дом']),
@@ -201,7 +223,7 @@ test('another owner reaches no crew, invite or request through his own space', a
   const device = await bareDevice(world.standIn, OTHER_OWNER);
   const ids = {...world.ids, space: uuid(7)};
   const naming = ROUTES.filter(
-    ([path]) => path.includes(O) && /(members|invites|requests|reports)\/:/.test(path),
+    ([path]) => path.includes(O) && /(members|invites|requests|handovers|reports)\/:/.test(path),
   );
   for (const [address, , body] of naming) {
     expect((await device.send(filled(address, ids), body?.(world))).status, address).toBe(404);

@@ -1,5 +1,6 @@
 import type {Family} from '../frame/family';
 import {agreements} from './agreements';
+import {handovers} from './handovers';
 import {invites} from './invites';
 import {memberReports} from './member-reports';
 import {memberRequests} from './member-requests';
@@ -28,4 +29,5 @@ export const CREW_FAMILIES: Family[] = [
   reports,
   memberReports,
   ownerReports,
+  handovers,
 ];

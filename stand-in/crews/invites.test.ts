@@ -41,6 +41,7 @@ test('an invite becomes one crew with its name, colour and objects, however its 
     local_objects: true,
     material_terms: true,
     proposals: true,
+    handovers: true,
   });
 
   const other = await testPhone(standIn, {signedInAs: SECOND_MEMBER});

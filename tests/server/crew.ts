@@ -4,6 +4,7 @@ import {upsertNorm} from '#/ledger/prices/norms';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {createWorkType} from '#/ledger/prices/work-types';
 import {createMaterial} from '#/ledger/stock/materials';
+import type {NewHandover} from '#/server/client/team/handover-calls';
 import type {NewReport} from '#/server/client/team/member-calls';
 import type {MemberCommand} from '#/server/formats/team/requests';
 import type {Clock} from '../../stand-in/frame/services';
@@ -62,8 +63,16 @@ export async function crewOwner(standIn: ControlledStandIn) {
     await client.team.saveRates(space, member, rates, object);
   }
 
+  /** Forty metres of cable from the warehouse to the house: straight to the server, past his books. */
+  const give = (member_id: string, changes?: Partial<NewHandover>) =>
+    client.team.createHandover(space, {
+      ...{id: deps.newId(), member_id, object_id: house.id, source_object_id: null, note: ''},
+      lines: [{material_id: materials.cable, name: 'Кабель', unit: 'м', qty: 40, part: 'own'}],
+      ...changes,
+    });
+
   const {team} = client;
-  return {...phone, standIn, team, space, works, materials, house, garage, push, setShare};
+  return {...phone, standIn, team, space, works, materials, house, garage, push, setShare, give};
 }
 
 interface Joining {

@@ -1,3 +1,4 @@
+import type {SQL} from 'drizzle-orm';
 import {desc, eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {jsonList} from '#/db/json-list';
@@ -30,24 +31,40 @@ function handoverLine(stored: unknown): HandoverLine[] {
   return [{material_id, remote_id, name, unit, qty}];
 }
 
-/** What the owner handed over, on one object or on all; newest first. */
-export function memberHandovers(db: Database, objectId?: string | null): MemberHandover[] {
+function handoversWhere(db: Database, condition: SQL | undefined): MemberHandover[] {
   return db
     .select()
     .from(brigadeHandovers)
-    .where(objectId ? eq(brigadeHandovers.object_id, objectId) : undefined)
+    .where(condition)
     .orderBy(desc(brigadeHandovers.created_at))
     .all()
     .map(handover => ({...handover, parsed: jsonList(handover.lines).flatMap(handoverLine)}));
 }
 
-/** What the member gave back to the owner, on one object or on all; newest first. */
-export function memberReturns(db: Database, objectId?: string | null): MemberReturn[] {
+function returnsWhere(db: Database, condition: SQL | undefined): MemberReturn[] {
   return db
     .select()
     .from(brigadeReturns)
-    .where(objectId ? eq(brigadeReturns.object_id, objectId) : undefined)
+    .where(condition)
     .orderBy(desc(brigadeReturns.created_at))
     .all()
     .map(returned => ({...returned, parsed: jsonList(returned.lines).flatMap(handoverLine)}));
+}
+
+/** What the owner handed over, on one object or on all; newest first. */
+export function memberHandovers(db: Database, objectId?: string | null): MemberHandover[] {
+  return handoversWhere(db, objectId ? eq(brigadeHandovers.object_id, objectId) : undefined);
+}
+
+/** What went back to the owner, on one object or on all; newest first. */
+export function memberReturns(db: Database, objectId?: string | null): MemberReturn[] {
+  return returnsWhere(db, objectId ? eq(brigadeReturns.object_id, objectId) : undefined);
+}
+
+export function memberHandover(db: Database, id: string): MemberHandover | undefined {
+  return handoversWhere(db, eq(brigadeHandovers.id, id))[0];
+}
+
+export function memberReturn(db: Database, id: string): MemberReturn | undefined {
+  return returnsWhere(db, eq(brigadeReturns.id, id))[0];
 }

@@ -1,4 +1,5 @@
 import type {Database} from '#/db/database';
+import {localDay} from '#/domain';
 import {crewInbox} from '#/ledger/crews/inbox';
 import type {HandoverLine} from '#/ledger/crews/member-handovers';
 import {
@@ -31,13 +32,13 @@ export function handoverEvents(
   const received = memberHandovers(db, objectId).flatMap(handover => {
     const {applied_at, received_at} = handover;
     if (!applied_at) return [];
-    const date = (received_at || applied_at).slice(0, 10);
+    const date = localDay(received_at || applied_at);
     return eventsOf(handover, {date, direction: 'in', label: HANDOVER_SOURCE});
   });
   const returned = memberReturns(db, objectId)
     .filter(({status, restored_at}) => status !== 'rejected' || !restored_at)
     .flatMap(back => {
-      const date = back.created_at.slice(0, 10);
+      const date = localDay(back.created_at);
       return eventsOf(back, {date, direction: 'out', label: RETURN_SOURCE});
     });
   return [...received, ...returned];

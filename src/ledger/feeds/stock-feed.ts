@@ -10,7 +10,7 @@ import {
 } from '#/db/schema/ledger';
 import {brigadeGiven, teamHandovers} from '#/db/schema/team';
 import {storageOrder} from '#/db/storage-order';
-import {groupBy, roundQty, writeoffDay} from '#/domain';
+import {groupBy, localDay, roundQty, writeoffDay} from '#/domain';
 import type {ObjectNames} from '#/ledger/stock/place-names';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import {handoverEvents} from './crew-events';
@@ -87,7 +87,7 @@ export function givenMovements(
       events.push({
         kind: 'handover',
         id,
-        date: created_at.slice(0, 10),
+        date: localDay(created_at),
         name,
         unit,
         qty: Math.abs(qty),

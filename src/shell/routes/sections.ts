@@ -8,7 +8,7 @@ const TITLES: Record<string, string> = {
   'object/[id]/price': 'Прайс объекта',
   'object/[id]/material': 'Материал в марже',
   'object/[id]/requests': 'От бригад',
-  'object/[id]/given': 'Выдано бригадам',
+  'object/[id]/given': 'Материал от заказчика',
   'object/[id]/summary': 'Полная сводка объекта',
   'output/new': 'Выработка',
   'purchase/new': 'Приход',

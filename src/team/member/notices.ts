@@ -14,11 +14,11 @@ export interface HandoverNotice extends PayoutNotice {
 
 type NoticeTable = typeof brigadePayouts | typeof brigadeHandovers | typeof brigadeReturns;
 
-function unread(db: Database, table: NoticeTable, objectId: string): PayoutNotice[] {
+function unread(db: Database, table: NoticeTable, objectId?: string | null): PayoutNotice[] {
   return db
     .select({id: table.id, text: table.notice})
     .from(table)
-    .where(and(eq(table.object_id, objectId), isNotNull(table.notice)))
+    .where(and(objectId ? eq(table.object_id, objectId) : undefined, isNotNull(table.notice)))
     .all()
     .flatMap(({id, text}) => (text ? {id, text} : []));
 }
@@ -34,7 +34,7 @@ export function dismissPayoutNotice(db: Database, id: string, seenAt: string): v
     .run();
 }
 
-export function handoverNotices(db: Database, objectId: string): HandoverNotice[] {
+export function handoverNotices(db: Database, objectId?: string | null): HandoverNotice[] {
   return [
     ...unread(db, brigadeHandovers, objectId).map(row => ({...row, kind: 'handover' as const})),
     ...unread(db, brigadeReturns, objectId).map(row => ({...row, kind: 'return' as const})),

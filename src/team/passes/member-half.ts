@@ -1,6 +1,7 @@
 import type {Database} from '#/db/database';
 import {TimerSlot} from '#/domain/waiting/timers';
 import type {KeloClient} from '#/server/client/kelo-client';
+import {outgoingReturns} from '#/team/member/handovers/returns';
 import {
   hasOutgoingDrafts,
   hasOutgoingReports,
@@ -42,7 +43,8 @@ export class MemberHalf {
     const {db} = phone;
     this.loop = new MemberSyncLoop({
       allowed: () => this.alive && !isHeld() && memberSyncAllowed(db),
-      outgoing: () => hasOutgoingDrafts(db) || hasOutgoingReports(db),
+      outgoing: () =>
+        hasOutgoingDrafts(db) || hasOutgoingReports(db) || outgoingReturns(db).length > 0,
       sync: () => underWay.track(this.sync(steps)),
       schedule: delay => this.runAfter(delay, true),
       nowMs: () => nowMs(phone),

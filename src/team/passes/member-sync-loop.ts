@@ -7,7 +7,7 @@ export const MEMBER_EVERY_MS = 300_000;
 
 export interface MemberSyncCallbacks {
   allowed(): boolean;
-  /** Whether drafts or reports wait to be sent. */
+  /** Whether drafts, reports or returns wait to be sent. */
   outgoing(): boolean;
   sync(): Promise<void>;
   /** A forced run after the delay, in place of the one scheduled before. */

@@ -21,6 +21,8 @@ export interface TailStep {
   name: string;
   /** Whether it fetches what crews have sent, or acts on the books and reports to the server. */
   part: 'inbox' | 'apply';
+  /** Whether something that the owner has entered waits to be sent: then the step doesn't rest. */
+  hasOutgoing?: (db: Database, space: string) => boolean;
   run: (context: TailContext) => Promise<unknown>;
 }
 
@@ -58,11 +60,16 @@ export class OwnerTail {
     const {db, deps, scopedClient, applyDeps} = this.phone;
     const space = teamSpace(db);
     const now = nowMs(this.phone);
-    const rests = startedWithin(EVERY_MS[part], this.lastStart.get(part) ?? -Infinity, now);
-    if (space === null || (rests && !forced)) return;
-    this.lastStart.set(part, now);
+    if (space === null) return;
+    const lastStart = this.lastStart.get(part) ?? -Infinity;
+    const isDue = forced || !startedWithin(EVERY_MS[part], lastStart, now);
+    const steps = this.steps.filter(
+      step => step.part === part && (isDue || step.hasOutgoing?.(db, space)),
+    );
+    if (isDue) this.lastStart.set(part, now);
+    if (steps.length === 0) return;
     const context = {db, deps, client: scopedClient(account), space, applyDeps};
-    for (const {name, run} of this.steps.filter(step => step.part === part)) {
+    for (const {name, run} of steps) {
       try {
         await run(context);
       } catch (error) {

@@ -1,6 +1,8 @@
 import {syncMember} from '#/team/member/pass/sync-member';
 import {applyApprovedRequests} from '#/team/owner/apply/acceptance';
 import {backfillLabor} from '#/team/owner/apply/labor';
+import {hasOutgoingHandovers} from '#/team/owner/handovers/handover-rows';
+import {syncHandovers} from '#/team/owner/handovers/sync-handovers';
 import {refreshInbox} from '#/team/owner/inbox/stored-requests';
 import {reconcileOwner} from '#/team/owner/inbox/unaccept';
 import {freshSendState, syncOutputDrafts} from '#/team/owner/output-draft-summaries';
@@ -11,7 +13,7 @@ import {nowMs} from './team-phone';
 /** In this order. Made once for a process, since a step may remember what it has sent. */
 export function teamSteps(): TeamSteps {
   return {
-    tail: [inboxStep, reconcileStep, requestsStep, laborStep, outputDraftsStep()],
+    tail: [inboxStep, reconcileStep, handoversStep, requestsStep, laborStep, outputDraftsStep()],
     member: [(db, client, context) => syncMember(db, client.team, context)],
   };
 }
@@ -26,6 +28,13 @@ const reconcileStep: TailStep = {
   name: 'team inbox',
   part: 'inbox',
   run: ({db, deps, client, space}) => reconcileOwner(db, client.team, space, deps),
+};
+
+const handoversStep: TailStep = {
+  name: 'team handovers',
+  part: 'apply',
+  hasOutgoing: hasOutgoingHandovers,
+  run: ({db, deps, client, space}) => syncHandovers(db, client.team, space, deps),
 };
 
 const requestsStep: TailStep = {

@@ -27,6 +27,12 @@ export function errorStatus(error: unknown): number | null {
   return typeof status === 'number' ? status : null;
 }
 
+/** How a server answers that doesn't have the feature at all. */
+export function isNotOffered(error: unknown): boolean {
+  const status = errorStatus(error);
+  return status === 404 || status === 405;
+}
+
 /** The wait after so many failures in a row. */
 export function teamBackoffMs(failures: number): number {
   return Math.min(LONGEST_DELAY_MS, FIRST_DELAY_MS * 2 ** Math.max(0, failures - 1));

@@ -4,7 +4,6 @@ import {seedDeps} from '#/db/app-db';
 import {formatRub} from '#/domain';
 import {dismissHandoverNotice, dismissPayoutNotice} from '#/team/member/notices';
 import {attempt} from '#/ui/errors/show-error';
-import {features} from '#/ui/features';
 import {Button} from '#/ui/kit/Button';
 import {Body, Muted} from '#/ui/kit/Text';
 import {spacing} from '#/ui/theme';
@@ -31,13 +30,12 @@ export function MemberBlocks({objectId, member, reload}: MemberBlocksProps) {
           onRead={() => dismiss(seenAt => dismissHandoverNotice(db, id, kind, seenAt))}
         />
       ))}
-      {features.handovers && (
-        <Button
-          title="Материал от заказчика"
-          kind="secondary"
-          onPress={() => router.push({pathname: '/object/[id]/given', params: {id: objectId}})}
-        />
-      )}
+
+      <Button
+        title="Материал от заказчика"
+        kind="secondary"
+        onPress={() => router.push({pathname: '/object/[id]/given', params: {id: objectId}})}
+      />
       {payouts.map(({id, text}) => (
         <Notice
           key={id}

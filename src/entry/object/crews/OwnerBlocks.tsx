@@ -32,7 +32,7 @@ export function CrewsWaiting({waiting}: {waiting: WaitingForOwner | null}) {
   const [newest] = handovers;
   return (
     <>
-      {features.handovers && newest && (
+      {newest && (
         <Button
           title={`Материал бригад: ждёт вас - ${handovers.length}`}
           kind="secondary"

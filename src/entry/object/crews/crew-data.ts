@@ -9,7 +9,7 @@ import type {HandoverNotice, PayoutNotice} from '#/team/member/notices';
 import {handoverNotices, payoutNotices} from '#/team/member/notices';
 import type {CabinetSummary} from '#/team/owner/cabinet';
 import {cabinetSummary} from '#/team/owner/cabinet';
-import {handoversNeedingOwner} from '#/team/owner/handovers';
+import {handoversNeedingOwner} from '#/team/owner/handovers/handover-rows';
 import {pendingInbox, totalOf} from '#/team/owner/inbox/waiting';
 import type {Twin} from './twin';
 import {readTwin} from './twin';

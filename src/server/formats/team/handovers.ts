@@ -1,6 +1,9 @@
 import {z} from 'zod';
 import {AnyUuid, Count, Decimal, Offered, TeamQty, Timestamp} from './values';
 
+/** Of a give, and of a crew's return. */
+export const HANDOVER_LINES_MAX = 30;
+
 export const HandoverKind = z.enum(['give', 'return']);
 export type HandoverKind = z.infer<typeof HandoverKind>;
 

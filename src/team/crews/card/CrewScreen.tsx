@@ -8,7 +8,6 @@ import {crewStatus, sameObjects} from '#/team/crews/crew-rows';
 import type {OwnerTeamView} from '#/team/crews/useOwnerTeam';
 import {useOwnerTeam} from '#/team/crews/useOwnerTeam';
 import {useTextOf} from '#/team/crews/useTextOf';
-import {features} from '#/ui/features';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
@@ -179,9 +178,8 @@ function CrewSections({id}: {id: string}) {
     <>
       <Button title="Расценки бригады" kind="secondary" onPress={opener('rates')} />
       <Button title="Условия по материалам" kind="secondary" onPress={opener('terms')} />
-      {features.handovers && (
-        <Button title="Материал у бригады" kind="secondary" onPress={opener('material')} />
-      )}
+
+      <Button title="Материал у бригады" kind="secondary" onPress={opener('material')} />
     </>
   );
 }

@@ -1,6 +1,7 @@
 import type {Database} from '#/db/database';
 import {brigadeReportWriter} from '#/reports/sending/sent-reports';
 import type {TeamApi} from '#/server/client/team/team-api';
+import {syncMemberHandovers} from '#/team/member/handovers/sync-handovers';
 import {memberAccount} from '#/team/member/membership';
 import {refreshBrigadeReports, sendBrigadeReports} from '#/team/member/reports/report-pass';
 import {isPermanentTeamError} from '#/team/sync/failures';
@@ -17,6 +18,7 @@ const STEPS: readonly Step[] = [
   (db, api, context) => sendBrigadeReports(db, api, brigadeReportWriter, context),
   (db, api, {now, newId}) => refreshDraftStatuses(db, api, now, newId),
   (db, api, context) => refreshBrigadeReports(db, api, brigadeReportWriter, context),
+  syncMemberHandovers,
 ];
 
 /** Brings a crew member's phone and the server into step. */

@@ -1,7 +1,7 @@
 import {expect, it} from 'vitest';
 import {teamHandovers} from '#/db/schema/team';
-import {openBooks} from '../../../tests/books/books';
-import {handoversNeedingOwner} from './handovers';
+import {openBooks} from '../../../../tests/books/books';
+import {handoversNeedingOwner} from './handover-rows';
 
 it('asks for the owner where a crew returns material or never got it', () => {
   const {db} = openBooks();
@@ -23,8 +23,7 @@ it('asks for the owner where a crew returns material or never got it', () => {
       handover('elsewhere', '05', {kind: 'return', object_id: 'other'}),
     ])
     .run();
-  expect(handoversNeedingOwner(db, 'site')).toEqual([
-    {member_id: 'disputes'},
-    {member_id: 'returns'},
-  ]);
+  const waiting = (object?: string) => handoversNeedingOwner(db, object).map(({id}) => id);
+  expect(waiting('site')).toEqual(['disputes', 'returns']);
+  expect(waiting()).toEqual(['elsewhere', 'disputes', 'returns']);
 });

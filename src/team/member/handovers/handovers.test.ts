@@ -1,0 +1,167 @@
+import {eq, sql} from 'drizzle-orm';
+import {expect, test, vi} from 'vitest';
+import {brigadeLinks} from '#/db/schema/team';
+import {memberHandovers, memberReturns} from '#/ledger/crews/member-handovers';
+import {handoverEvents} from '#/ledger/feeds/crew-events';
+import {createMaterial, getMaterialOrThrow} from '#/ledger/stock/materials';
+import {deleteMaterial} from '#/ledger/trash/deletion';
+import {handoverNotices} from '#/team/member/notices';
+import {cancelHandover} from '#/team/owner/handovers/gives';
+import {takeBackRemainder} from '#/team/owner/handovers/returns';
+import {expectRefused} from '../../../../tests/books/books';
+import {uuid} from '../../../../tests/server/team-replies';
+import {tablesWrittenBy} from '../../../../tests/sqlite';
+import type {HandingOver} from '../../../../tests/team/handing-over';
+import {handingOver} from '../../../../tests/team/handing-over';
+import {memberGiven, pendingHandovers} from './given';
+import {finishedLine, returnStatusLine, stockLine} from './given-texts';
+import {createReturn} from './returns';
+import {disputeHandover, syncMemberHandovers} from './sync-handovers';
+import {applyMemberHandover} from './views';
+
+const RETURN = /^POST \/razu\/shared\/.*\/handovers$/;
+
+const notices = ({db}: HandingOver) => handoverNotices(db).map(notice => notice.text);
+const sync = ({db, member, deps}: HandingOver) => syncMemberHandovers(db, member.team, deps);
+
+test('a give that he reports missing waits for the owner’s cancel', async () => {
+  const world = await handingOver();
+  const {db, deps, owner, member} = world;
+  const id = await world.sent(1.5);
+  expect(notices(world)).toEqual(['Заказчик передал материал: Кабель 1,5 м - отметьте «Получил»']);
+  await disputeHandover(db, member.team, id, ' ', deps);
+  expect(pendingHandovers(db)).toMatchObject([{member_note: 'Не получил'}]);
+
+  cancelHandover(owner.db, id, owner.deps, 'Не довезли');
+  await world.bothPass();
+  expect(notices(world)).toEqual(['Заказчик отменил передачу: Кабель 1,5 м (Не довезли)']);
+  expect(finishedLine(memberHandovers(db)[0]!)).toMatch(
+    /^\d\d\.\d\d\.\d{4}: Кабель 1,5 м - отменено заказчиком \(Не довезли\)$/,
+  );
+  await expect(world.receive(id)).rejects.toThrow('Заказчик отменил эту передачу');
+  await expect(disputeHandover(db, member.team, id, '', deps)).rejects.toThrow(
+    'Передача уже получена или отменена',
+  );
+});
+
+test('a receipt enters the stock once, and then nothing is asked or written', async () => {
+  const world = await handingOver();
+  const id = await world.received(40);
+  world.standIn.faults.dropRequest(/receive$/);
+  const again = () => world.receive(id).then(() => sync(world));
+  expect(await tablesWrittenBy(world.db, again)).toEqual([]);
+  expect([world.metres()[3], notices(world)]).toEqual([40, []]);
+});
+
+test('a view makes its own cards, on the local day, and only on an object of this phone', async () => {
+  const {db, deps, space, house, site} = await handingOver();
+  const night = '2026-03-31T22:30:00.000Z';
+  const view = {
+    ...{id: uuid(1), space_id: space, object_id: house, kind: 'give' as const, status: 'received'},
+    ...{rev: 2, lines: [{material_id: uuid(2), qty: 3}], created_at: night, received_at: night},
+  };
+  const views = [{...view, object_id: uuid(3)}, view, view, {...view, rev: 1, status: 'sent'}];
+  expect(views.map(next => applyMemberHandover(db, next, deps))).toEqual([
+    false,
+    true,
+    false,
+    false,
+  ]);
+  const card = getMaterialOrThrow(db, memberGiven(db, site)[0]!.material_id);
+  expect(card).toMatchObject({name: 'Материал', unit: 'шт', stock_qty: 3, customer_qty: 3});
+  expect(handoverEvents(db, site)[0]?.event.date).toBe('2026-04-01');
+});
+
+test('a return is refused for the first rule that it breaks', async () => {
+  const {db, deps, site, received, giveBack} = await handingOver();
+  await received(5);
+  const own = createMaterial(db, {name: 'Гофра', unit: 'м', is_consumable: false}, deps);
+  const returning = (...ids: string[]) =>
+    createReturn(db, {object_id: site, lines: ids.map(id => ({material_id: id, qty: 1}))}, deps);
+  const cases: [() => unknown, string][] = [
+    [() => returning(), 'Возврат: от 1 до 30 позиций'],
+    [() => returning(own), 'Вернуть можно только материал от заказчика'],
+    [() => giveBack(0.0004), 'Количество возврата должно быть больше нуля'],
+    [() => giveBack(5.001), 'Вернуть «Кабель» можно не больше 5 м - столько на объекте'],
+  ];
+  for (const [call, message] of cases) expectRefused(db, call, message);
+  db.update(brigadeLinks)
+    .set({revoked_at: deps.now()})
+    .where(eq(brigadeLinks.object_id, site))
+    .run();
+  expectRefused(db, () => giveBack(5), 'Вернуть можно с объекта бригады, пока доступ открыт');
+});
+
+test('a refused return comes back once, also to a card that he has deleted', async () => {
+  const world = await handingOver();
+  const {db, deps, owner, space, site} = world;
+  await world.received(40);
+  const id = world.giveBack(40);
+  await world.pass();
+  expect(stockLine(memberGiven(db, site)[0]!)).toBe('получено 40 м · лежит 0 м · в возврате 40');
+  deleteMaterial(db, world.membersCable, deps);
+
+  await owner.team.rejectReturn(space, id, 'Не привезли');
+  expect([await sync(world), await sync(world), world.metres()[3]]).toEqual([1, 0, 40]);
+  expect(notices(world)).toEqual([
+    'Заказчик не получил возврат (Не привезли) - материал снова на объекте',
+  ]);
+  expect(returnStatusLine(memberReturns(db)[0]!)).toBe('заказчик не получил - Не привезли');
+});
+
+test('a return waits out a passing failure, and is put back after a refusal', async () => {
+  const world = await handingOver();
+  const {standIn, db} = world;
+  await world.received(40);
+  world.giveBack(15);
+  standIn.faults.answer(RETURN, 503);
+  await expect(sync(world)).rejects.toThrow();
+  expect([memberReturns(db)[0]?.status, world.metres()[3]]).toEqual(['queued', 25]);
+
+  await world.owner.team.revoke(world.space, world.member.id);
+  await sync(world);
+  expect([memberReturns(db)[0]?.status, world.metres()[3]]).toEqual(['rejected', 40]);
+  expect(notices(world)).toEqual([
+    'Возврат не принят: Нет доступа к бригаде - материал снова на объекте',
+  ]);
+});
+
+test('an answer that can’t be applied is no refusal and stops no other row', async () => {
+  const world = await handingOver();
+  const {db} = world;
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  await world.received(40);
+  world.giveBack(15);
+  world.give(7);
+  await world.ownerPass();
+  db.run(sql`CREATE TRIGGER broken BEFORE UPDATE ON brigade_returns WHEN new.rev > 0
+    BEGIN SELECT raise(ABORT, 'broken'); END`);
+  await sync(world);
+  expect(memberReturns(db)).toMatchObject([{status: 'sent', rev: 0, restored_at: null}]);
+  expect(pendingHandovers(db)).toHaveLength(1);
+
+  db.run(sql`DROP TRIGGER broken`);
+  await sync(world);
+  expect([memberReturns(db)[0]?.rev, world.metres()[3]]).toEqual([1, 25]);
+  warn.mockRestore();
+});
+
+test('a rejected write-off is pointed out until it is corrected, and the rest can be taken back', async () => {
+  const world = await handingOver();
+  const {db, owner, member, space, site, house} = world;
+  await world.received(40);
+  const using = (qty: number) => ({writeoffs: [{material_id: world.membersCable, qty}]});
+  const output = world.work(10, using(12));
+  await world.pass();
+  await owner.team.reject(space, world.rows()[0]!.request_id, 'Много');
+  await world.pass();
+  expect(memberGiven(db, site)).toMatchObject([{here: 28, rejected_writeoffs: 12}]);
+  world.edit(output, 10, using(10));
+  await world.pass();
+  expect(memberGiven(db, site)).toMatchObject([{here: 30, rejected_writeoffs: 0}]);
+
+  await takeBackRemainder(owner.db, owner.team, space, member.id, house, owner.deps);
+  await world.pass();
+  expect(world.metres()).toEqual([90, 10, 10, 0]);
+  expect(notices(world)).toEqual(['Заказчик забрал материал: Кабель 30 м']);
+});

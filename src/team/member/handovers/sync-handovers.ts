@@ -1,0 +1,133 @@
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
+import {immediately} from '#/db/immediately';
+import {TEAM_PASS_DEADLINE_MS, withDeadline} from '#/domain/waiting/deadline';
+import {SerialChain} from '#/domain/waiting/serial-chain';
+import {memberHandover, memberReturn} from '#/ledger/crews/member-handovers';
+import type {TeamApi} from '#/server/client/team/team-api';
+import type {MemberHandover as HandoverView} from '#/server/formats/team/handovers';
+import {withoutCapture} from '#/team/capture/state';
+import {errorText, isNotOffered, isPermanentTeamError} from '#/team/sync/failures';
+import {readPages} from '#/team/sync/pages';
+import type {ReturnInput} from './returns';
+import {changeReturn, createReturn, outgoingReturns, putBack} from './returns';
+import {applyMemberHandover, newsAmong} from './views';
+
+const chain = new SerialChain();
+
+/** One job at a time, and none for longer than a pass. A job can't wait for another. */
+export function memberHandoverSerial<T>(job: () => T | Promise<T>): Promise<T> {
+  return chain.run(() => withDeadline(Promise.resolve(job()), TEAM_PASS_DEADLINE_MS));
+}
+
+/** The material enters the stock only once the server has taken the receipt. */
+export function receiveHandover(
+  db: Database,
+  api: Pick<TeamApi, 'receiveHandover'>,
+  id: string,
+  deps: ServiceDeps,
+): Promise<void> {
+  return memberHandoverSerial(async () => {
+    const row = memberHandover(db, id);
+    if (!row) throw new DomainError('Передача не найдена');
+    if (row.status === 'cancelled') throw new DomainError('Заказчик отменил эту передачу');
+    if (row.applied_at) return;
+    const answer = await api.receiveHandover(row.space, id);
+    immediately(db, tx => applyMemberHandover(tx, answer, deps));
+  });
+}
+
+export function disputeHandover(
+  db: Database,
+  api: Pick<TeamApi, 'disputeHandover'>,
+  id: string,
+  note: string,
+  deps: ServiceDeps,
+): Promise<void> {
+  return memberHandoverSerial(async () => {
+    const row = memberHandover(db, id);
+    if (row?.status !== 'sent') throw new DomainError('Передача уже получена или отменена');
+    const answer = await api.disputeHandover(row.space, id, note);
+    immediately(db, tx => applyMemberHandover(tx, answer, deps));
+  });
+}
+
+export function createReturnQueued(
+  db: Database,
+  input: ReturnInput,
+  deps: ServiceDeps,
+): Promise<string> {
+  return memberHandoverSerial(() => createReturn(db, input, deps));
+}
+
+/** Gives the number of changes. */
+export function syncMemberHandovers(
+  db: Database,
+  api: Pick<TeamApi, 'createReturn' | 'myHandovers'>,
+  deps: ServiceDeps,
+): Promise<number> {
+  return memberHandoverSerial(async () => {
+    let changes = await sendReturns(db, api, deps);
+    try {
+      await readPages(async paging => {
+        const {handovers} = await api.myHandovers(paging);
+        immediately(db, tx => {
+          for (const view of newsAmong(tx, handovers)) if (applyOrSkip(tx, view, deps)) changes++;
+        });
+        return handovers.length;
+      });
+    } catch (error) {
+      if (!isNotOffered(error)) throw error;
+    }
+    return changes;
+  });
+}
+
+/** Gives the number of returns that the server took. */
+export async function sendReturns(
+  db: Database,
+  api: Pick<TeamApi, 'createReturn'>,
+  deps: ServiceDeps,
+): Promise<number> {
+  let sent = 0;
+  for (const {id, owner_object_id: object_id} of outgoingReturns(db)) {
+    const row = memberReturn(db, id);
+    if (row?.status !== 'queued') continue;
+    if (!row.attempted) changeReturn(db, id, {attempted: 1}, deps.now());
+    const lines = row.parsed.map(({remote_id, qty}) => ({material_id: remote_id, qty}));
+    const answer = await api
+      .createReturn(row.space, {id, object_id, note: row.note ?? '', lines})
+      .catch((error: unknown) => {
+        if (!isPermanentTeamError(error)) throw error;
+        immediately(db, tx => takeRefusal(tx, id, errorText(error), deps));
+      });
+    if (!answer) continue;
+    immediately(db, tx => takeAnswer(tx, id, answer, deps));
+    sent++;
+  }
+  return sent;
+}
+
+function takeAnswer(db: Database, id: string, answer: HandoverView, deps: ServiceDeps): void {
+  const isQueued = memberReturn(db, id)?.status === 'queued';
+  if (isQueued) changeReturn(db, id, {status: 'sent', rev: 0}, deps.now());
+  applyOrSkip(db, answer, deps);
+}
+
+function takeRefusal(db: Database, id: string, error: string, deps: ServiceDeps): void {
+  const row = memberReturn(db, id);
+  if (row?.status !== 'queued') return;
+  withoutCapture(db, () => putBack(db, row, `Возврат не принят: ${error}`, deps));
+  changeReturn(db, id, {status: 'rejected', error}, deps.now());
+}
+
+/** A record that can't be applied stops no other, and comes again with the next list. */
+function applyOrSkip(db: Database, view: HandoverView, deps: ServiceDeps): boolean {
+  try {
+    return db.transaction(tx => applyMemberHandover(tx, view, deps));
+  } catch (error) {
+    console.warn('team handover', view.id, errorText(error));
+    return false;
+  }
+}

@@ -1,0 +1,102 @@
+import {eq} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
+import {hasAny} from '#/db/has-rows';
+import {stockMoves} from '#/db/schema/ledger';
+import {roundQty} from '#/domain';
+import type {GivenEntry, GivenSource} from '#/ledger/crews/reserve';
+import {addGiven, givenRowsOf, reserveOf} from '#/ledger/crews/reserve';
+import {insertMove} from '#/ledger/stock/moves';
+import {uuid5} from '#/team/name-ids';
+import type {GiveLine, Handover} from './handover-rows';
+
+/** What the books need of a handover. Each step here is part of the caller's transaction. */
+export type Bookable = Pick<
+  Handover,
+  'id' | 'space' | 'member_id' | 'object_id' | 'source_object_id' | 'parsed'
+>;
+
+type Entry = Omit<GivenEntry, 'member_id' | 'object_id' | 'ref_id'>;
+
+export const FLOAT_ERROR = 1e-9;
+
+export function handoverMoveId(space: string, handoverId: string, line: number): string {
+  return uuid5(space, `handover-move:${handoverId}:${line}`);
+}
+
+const isBooked = (db: Database, id: string, source: GivenSource) =>
+  givenRowsOf(db, id, source).length > 0;
+
+/** Changes the crew's reserve, and carries the material from or to the warehouse if a move is named. */
+function book(db: Database, handover: Bookable, entry: Entry, date: string, deps: ServiceDeps) {
+  const {id: ref_id, member_id, object_id} = handover;
+  const {material_id, qty, move_id} = entry;
+  // First, or a move back would find the material reserved.
+  addGiven(db, {...entry, member_id, object_id, ref_id}, deps.now());
+  if (!move_id || hasAny(db, stockMoves, eq(stockMoves.id, move_id))) return;
+  const way = qty > 0 ? {to_object_id: object_id} : {from_object_id: object_id};
+  const move = {material_id, ...way, qty: Math.abs(qty), move_date: date};
+  insertMove(db, move, {now: () => deps.now(), newId: () => move_id});
+}
+
+export function bookGive(db: Database, give: Bookable, date: string, deps: ServiceDeps): void {
+  const {id, space, source_object_id} = give;
+  if (isBooked(db, id, 'handover')) return;
+  give.parsed.forEach(({material_id, part, qty}, line) => {
+    const ids = {
+      id: uuid5(space, `given:${id}:${line}`),
+      move_id: source_object_id ? null : handoverMoveId(space, id, line),
+    };
+    book(db, give, {...ids, material_id, part, qty, source: 'handover'}, date, deps);
+  });
+}
+
+/** At most once, and only a give that was booked. */
+export function reverseGive(db: Database, give: Bookable, date: string, deps: ServiceDeps): void {
+  const {id, space, source_object_id} = give;
+  if (!isBooked(db, id, 'handover') || isBooked(db, id, 'cancel')) return;
+  give.parsed.forEach(({material_id, part, qty}, line) => {
+    const ids = {
+      id: uuid5(space, `given-cancel:${id}:${line}`),
+      move_id: source_object_id ? null : uuid5(space, `handover-unmove:${id}:${line}`),
+    };
+    book(db, give, {...ids, material_id, part, qty: -qty, source: 'cancel'}, date, deps);
+  });
+}
+
+/** Own material goes to the warehouse; the customer's stays on his object and is only released. */
+export function applyReturn(db: Database, back: Bookable, date: string, deps: ServiceDeps): void {
+  const {id, space} = back;
+  if (isBooked(db, id, 'return')) return;
+  let row = 0;
+  for (const line of back.parsed) {
+    const {material_id} = line;
+    for (const {part, qty} of returnedParts(db, back, line)) {
+      const ids = {
+        id: uuid5(space, `given-return:${id}:${row}`),
+        move_id: part === 'own' ? uuid5(space, `handover-return-move:${id}:${row}`) : null,
+      };
+      book(db, back, {...ids, material_id, part, qty: -qty, source: 'return'}, date, deps);
+      row++;
+    }
+  }
+}
+
+/** A return takes own material first. */
+function returnedParts(db: Database, back: Bookable, {material_id, name, qty}: GiveLine) {
+  const held = reserveOf(db, back.object_id, material_id, back.member_id);
+  const total = roundQty(held.own + held.customer);
+  if (qty > total + FLOAT_ERROR) {
+    throw new DomainError(
+      `Возврат «${name || 'материал'}» ${qty} больше выданного этой бригаде (${total}) - проверьте передачи`,
+    );
+  }
+  const own = roundQty(Math.min(qty, held.own));
+  const customer = roundQty(Math.min(qty - own, held.customer));
+  const parts = [
+    {part: 'customer', qty: customer},
+    {part: 'own', qty: own},
+  ] as const;
+  return parts.filter(share => share.qty > 0);
+}

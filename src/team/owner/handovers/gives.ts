@@ -1,0 +1,125 @@
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {stamp} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
+import {immediately} from '#/db/immediately';
+import {teamHandovers} from '#/db/schema/team';
+import type {Quantity} from '#/domain';
+import {localDay, roundQty} from '#/domain';
+import {reserveOf} from '#/ledger/crews/reserve';
+import {isObjectShared} from '#/ledger/crews/sharing';
+import {getMaterialOrThrow} from '#/ledger/stock/materials';
+import {placeQty} from '#/ledger/stock/places';
+import {cut} from '#/server/client/team/team-call';
+import {HANDOVER_LINES_MAX} from '#/server/formats/team/handovers';
+import {TEXT_MAX} from '#/team/member/drafts/draft-format';
+import {bookGive, FLOAT_ERROR, reverseGive} from './booking';
+import type {GiveLine, Handover} from './handover-rows';
+import {changeHandover, findHandover} from './handover-rows';
+
+export interface GiveInput {
+  space: string;
+  member_id: string;
+  brigade: string | null;
+  object_id: string;
+  /** Null for the warehouse. */
+  source_object_id: string | null;
+  lines: readonly Pick<GiveLine, 'material_id' | 'qty' | 'part'>[];
+  note?: string | null;
+  date: string;
+}
+
+/** How much can be given now: from the warehouse (no source), or from what no crew holds on the object. */
+export function transferable(
+  db: Database,
+  materialId: string,
+  objectId: string,
+  source: string | null,
+  part: GiveLine['part'],
+): Quantity {
+  const place = source ? objectId : null;
+  if (!place && part === 'customer') return 0;
+  const free = placeQty(db, materialId, place)[part] - reserveOf(db, place, materialId)[part];
+  return roundQty(Math.max(0, free));
+}
+
+function checkInput(db: Database, input: GiveInput): GiveLine[] {
+  const {object_id, source_object_id: source, lines} = input;
+  if (!isObjectShared(db, object_id)) {
+    throw new DomainError('Передать можно только на объект, открытый бригадам');
+  }
+  if (source && source !== object_id) {
+    throw new DomainError('Передать можно со склада или с самого объекта бригады');
+  }
+  if (lines.length === 0 || lines.length > HANDOVER_LINES_MAX) {
+    throw new DomainError(`Передача: от 1 до ${HANDOVER_LINES_MAX} позиций`);
+  }
+  return lines.map((_, index) => checkLine(db, input, index));
+}
+
+function checkLine(db: Database, input: GiveInput, index: number): GiveLine {
+  const {object_id, source_object_id: source, lines} = input;
+  const {material_id, part, qty: asked} = lines[index]!;
+  const qty = roundQty(asked);
+  if (!(qty > 0)) throw new DomainError('Количество передачи должно быть больше нуля');
+  if (lines.findIndex(line => line.material_id === material_id && line.part === part) < index) {
+    throw new DomainError('Материал повторяется в передаче');
+  }
+  if (!source && part !== 'own') throw new DomainError('Со склада передаётся только свой материал');
+  const {name, unit, is_reusable} = getMaterialOrThrow(db, material_id);
+  if (is_reusable) throw new DomainError('Многоразовое не передаётся бригаде');
+  const limit = transferable(db, material_id, object_id, source, part);
+  if (qty > limit + FLOAT_ERROR) {
+    const where = source ? 'на объекте без уже выданного' : 'на складе';
+    throw new DomainError(`Передать «${name}» можно не больше ${limit} ${unit} - столько ${where}`);
+  }
+  const named = {name: name.slice(0, TEXT_MAX.name), unit: unit.slice(0, TEXT_MAX.unit)};
+  return {material_id, ...named, qty, part};
+}
+
+/** Booked and reserved at once; the next pass tells the server. */
+export function createHandover(db: Database, input: GiveInput, deps: ServiceDeps): string {
+  return immediately(db, tx => {
+    const parsed = checkInput(tx, input);
+    const {space, member_id, brigade, object_id, source_object_id} = input;
+    const give = {...stamp(deps), space, member_id, brigade, object_id, source_object_id};
+    bookGive(tx, {...give, parsed}, input.date, deps);
+    const note = cut(input.note?.trim() ?? '') || null;
+    tx.insert(teamHandovers)
+      .values({...give, kind: 'give', status: 'queued', lines: JSON.stringify(parsed), note})
+      .run();
+    return give.id;
+  });
+}
+
+/** A give that the server may know is reversed only once the server agrees: the crew may have it by now. */
+export function cancelHandover(
+  db: Database,
+  id: string,
+  deps: ServiceDeps,
+  reason = '',
+): 'cancelled' | 'cancel_queued' {
+  return immediately(db, tx => {
+    const give = findHandover(tx, id);
+    if (give?.kind !== 'give') throw new DomainError('Передача не найдена');
+    const {status, attempted} = give;
+    if (status === 'received') {
+      throw new DomainError(
+        'Бригада уже получила материал - отменить нельзя. Остаток бригада возвращает сама',
+      );
+    }
+    if (status === 'cancelled' || status === 'cancel_queued') return status;
+    const queued = {status: 'cancel_queued', reason: reason.trim() || null, error: null};
+    changeHandover(tx, id, queued, deps.now());
+    if (attempted && status !== 'failed') return 'cancel_queued';
+    cancelUnknownGive(tx, give, deps);
+    return 'cancelled';
+  });
+}
+
+/** For a give that the server doesn't have. Part of the caller's transaction. */
+export function cancelUnknownGive(db: Database, give: Handover, deps: ServiceDeps): void {
+  const now = deps.now();
+  reverseGive(db, give, localDay(now), deps);
+  changeHandover(db, give.id, {status: 'cancelled', error: null}, now);
+}

@@ -1,0 +1,286 @@
+import {eq} from 'drizzle-orm';
+import {expect, test, vi} from 'vitest';
+import {materials, stockMoves} from '#/db/schema/ledger';
+import {brigadeGiven, teamHandovers} from '#/db/schema/team';
+import {createManualPurchase} from '#/ledger/buying/purchases';
+import {memberHandovers, memberReturns} from '#/ledger/crews/member-handovers';
+import {reserveOf} from '#/ledger/crews/reserve';
+import {placeQty} from '#/ledger/stock/places';
+import {OwnerTail} from '#/team/passes/owner-tail';
+import {teamSteps} from '#/team/passes/steps';
+import type {TeamPhone} from '#/team/passes/team-phone';
+import {expectPlacesMatchCards, expectRefused} from '../../../../tests/books/books';
+import {uuid} from '../../../../tests/server/team-replies';
+import {tablesWrittenBy} from '../../../../tests/sqlite';
+import type {HandingOver} from '../../../../tests/team/handing-over';
+import {handingOver} from '../../../../tests/team/handing-over';
+import {handoverMoveId} from './booking';
+import {cancelTitle, rememberedCrew} from './crew-material';
+import type {GiveInput} from './gives';
+import {cancelHandover, transferable} from './gives';
+import {findHandover, handoversEnabled, handoverText, listHandovers} from './handover-rows';
+import {decideReturn, takeBackRemainder} from './returns';
+
+const CREATE = /^POST \/razu\/spaces\/.*\/handovers$/;
+const CANCEL = /handovers\/.*\/cancel$/;
+
+const cancel = ({owner}: HandingOver, id: string) => cancelHandover(owner.db, id, owner.deps);
+const accept = ({owner, space}: HandingOver, id: string) =>
+  decideReturn(owner.db, owner.team, space, id, true, owner.deps);
+const takeBack = ({owner, member, space, house}: HandingOver) =>
+  takeBackRemainder(owner.db, owner.team, space, member.id, house, owner.deps);
+
+test('a give is refused for the first rule that it breaks', async () => {
+  const {owner, give, cable, house} = await handingOver();
+  const {box} = owner.materials;
+  owner.db.update(materials).set({is_reusable: true}).where(eq(materials.id, box)).run();
+  const line = {material_id: cable, qty: 1, part: 'own' as const};
+  const cases: [Partial<GiveInput>, string][] = [
+    [{object_id: uuid(1)}, 'Передать можно только на объект, открытый бригадам'],
+    [{source_object_id: owner.garage.id}, 'Передать можно со склада или с самого объекта бригады'],
+    [{lines: []}, 'Передача: от 1 до 30 позиций'],
+    [{lines: Array.from({length: 31}, () => line)}, 'Передача: от 1 до 30 позиций'],
+    [{lines: [{...line, qty: 0.0004}]}, 'Количество передачи должно быть больше нуля'],
+    [{lines: [{...line, qty: NaN}]}, 'Количество передачи должно быть больше нуля'],
+    [{lines: [line, line]}, 'Материал повторяется в передаче'],
+    [{lines: [{...line, part: 'customer'}]}, 'Со склада передаётся только свой материал'],
+    [{lines: [{...line, material_id: uuid(1)}]}, 'Материал не найден'],
+    [{lines: [{...line, material_id: box}]}, 'Многоразовое не передаётся бригаде'],
+    [{lines: [{...line, qty: 60}]}, 'Передать «Кабель» можно не больше 59.5 м - столько на складе'],
+    [
+      {source_object_id: house},
+      'Передать «Кабель» можно не больше 0 м - столько на объекте без уже выданного',
+    ],
+    [{space: 'space'}, 'Некорректный идентификатор бригады'],
+  ];
+  give(40.5);
+  for (const [changes, message] of cases) expectRefused(owner.db, () => give(1, changes), message);
+});
+
+test('a give that never left is reversed at once, and once', async () => {
+  const world = await handingOver();
+  const {owner, space, give, metres, bothPass} = world;
+  const id = give(100);
+  expect(metres()).toEqual([0, 100, 100, 0]);
+  expect(owner.db.select().from(stockMoves).all()[1]?.id).toBe(handoverMoveId(space, id, 0));
+  expect([cancel(world, id), cancel(world, id)]).toEqual(['cancelled', 'cancelled']);
+  await bothPass();
+  expect(metres()).toEqual([100, 0, 0, 0]);
+  expect(memberHandovers(world.db)).toEqual([]);
+});
+
+interface LostAnswer {
+  call: string;
+  path: RegExp;
+  /** Gives the step that makes the call. */
+  before: (world: HandingOver) => Promise<() => Promise<unknown>>;
+  metres: number[];
+  statuses: string[];
+}
+
+test.each<LostAnswer>([
+  {
+    call: 'give',
+    path: CREATE,
+    before: ({sent}) => Promise.resolve(() => sent(40)),
+    metres: [60, 40, 40, 0],
+    statuses: ['sent'],
+  },
+  {
+    call: 'cancel',
+    path: CANCEL,
+    async before(world) {
+      cancel(world, await world.sent(40));
+      return world.ownerPass;
+    },
+    metres: [100, 0, 0, 0],
+    statuses: ['cancelled'],
+  },
+  {
+    call: 'receipt',
+    path: /receive$/,
+    async before({sent, receive}) {
+      const id = await sent(40);
+      return () => receive(id);
+    },
+    metres: [60, 40, 40, 40],
+    statuses: ['received'],
+  },
+  {
+    call: 'return',
+    path: /^POST \/razu\/shared\/.*\/handovers$/,
+    async before({received, giveBack, pass}) {
+      await received(40);
+      giveBack(40);
+      return pass;
+    },
+    metres: [60, 40, 40, 0],
+    statuses: ['sent', 'received'],
+  },
+  {
+    call: 'acceptance of a return',
+    path: /accept$/,
+    async before(world) {
+      await world.received(40);
+      const id = world.giveBack(15);
+      await world.bothPass();
+      return () => accept(world, id);
+    },
+    metres: [75, 25, 25, 25],
+    statuses: ['accepted', 'received'],
+  },
+  {
+    call: 'take-back',
+    path: /take-back$/,
+    async before(world) {
+      await world.received(40);
+      return () => takeBack(world);
+    },
+    metres: [100, 0, 0, 0],
+    statuses: ['accepted', 'received'],
+  },
+])('both books end right when the answer to a $call is lost', async ({path, before, ...end}) => {
+  const world = await handingOver();
+  const {standIn, owner, db, bothPass} = world;
+  const step = await before(world);
+  standIn.faults.loseAnswer(path);
+  await expect(step()).rejects.toMatchObject({kind: 'network'});
+  await bothPass();
+
+  expect(world.metres()).toEqual(end.metres);
+  for (const rows of [listHandovers(owner.db), [...memberReturns(db), ...memberHandovers(db)]]) {
+    expect(rows.map(row => row.status).sort()).toEqual([...end.statuses].sort());
+  }
+  [owner.db, db].forEach(expectPlacesMatchCards);
+  expect(await tablesWrittenBy(owner.db, bothPass)).toEqual([]);
+  expect(world.metres()).toEqual(end.metres);
+});
+
+test('a give that is cancelled while its post is on the way never arrives', async () => {
+  const world = await handingOver();
+  const deliver = world.standIn.faults.deliverLate(CREATE);
+  const id = world.give(40);
+  await expect(world.ownerPass()).rejects.toThrow();
+  expect(cancel(world, id)).toBe('cancel_queued');
+  await world.ownerPass();
+  expect((await deliver())[0]?.status).toBe(409);
+  await world.bothPass();
+  expect(world.metres()).toEqual([100, 0, 0, 0]);
+});
+
+test('a cancel that comes after the receipt leaves the material with the crew', async () => {
+  const world = await handingOver();
+  const id = await world.sent(40);
+  await world.receive(id);
+  expect(cancel(world, id)).toBe('cancel_queued');
+  await world.ownerPass();
+  expect(world.metres()).toEqual([60, 40, 40, 40]);
+  expect(() => cancel(world, id)).toThrow('Бригада уже получила материал - отменить нельзя.');
+});
+
+test('a refused give stops no other, and stays booked until it is cancelled', async () => {
+  const world = await handingOver();
+  const {owner, give} = world;
+  const [refused, good] = [give(1.5, {object_id: owner.garage.id}), give(40)];
+  await world.ownerPass();
+  const row = findHandover(owner.db, refused)!;
+  expect([handoverText(row), cancelTitle(row)]).toEqual([
+    'Передано: Кабель 1.5 м · не отправлено · Этот объект бригаде не открыт - отмените передачу',
+    'Отменить (не отправлено - материал вернётся)',
+  ]);
+  expect(findHandover(owner.db, good)?.status).toBe('sent');
+  expect([world.metres()[0], cancel(world, refused), world.metres()[0]]).toEqual([
+    58.5,
+    'cancelled',
+    60,
+  ]);
+});
+
+test('a return takes own material to the warehouse first, then releases the customer’s', async () => {
+  const world = await handingOver();
+  const {owner, cable, house} = world;
+  const items = [{material_id: cable, qty: 10, price: 0}];
+  const brought = {doc_date: '2026-03-09', object_id: house, items, is_customer_supplied: true};
+  createManualPurchase(owner.db, brought, owner.deps);
+  await world.received(3);
+  const lines = [{material_id: cable, qty: 4, part: 'customer' as const}];
+  await world.received(4, {source_object_id: house, lines});
+  expect(transferable(owner.db, cable, house, house, 'customer')).toBe(6);
+
+  const id = world.giveBack(5);
+  await world.bothPass();
+  await accept(world, id);
+  expect(placeQty(owner.db, cable, house)).toEqual({own: 0, customer: 10});
+  expect(reserveOf(owner.db, house, cable)).toEqual({own: 0, customer: 2});
+  expect(world.metres()).toEqual([100, 0, 0, 2]);
+});
+
+test('a take-back that the books refuse is booked by a later pass', async () => {
+  const world = await handingOver();
+  const {owner} = world;
+  expect(await takeBack(world)).toBe(0);
+  await world.received(40);
+  const reserve = (qty: number) => owner.db.update(brigadeGiven).set({qty}).run();
+  reserve(30);
+  await expect(takeBack(world)).rejects.toThrow(
+    'Принят сервером, будет проведён при сверке: Возврат «Кабель» 40 больше выданного этой бригаде (30) - проверьте передачи',
+  );
+  await world.ownerPass();
+  expect(await tablesWrittenBy(owner.db, world.ownerPass)).toEqual([]);
+  reserve(40);
+  await world.bothPass();
+  expect(world.metres()).toEqual([100, 0, 0, 0]);
+  expect(listHandovers(owner.db).map(row => row.error)).toEqual([null, null]);
+});
+
+test('handovers made elsewhere are booked, whatever their order and a bad one among them', async () => {
+  const world = await handingOver();
+  const {owner, member, space, cable, house} = world;
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  await owner.give(member.id, {id: uuid(1)});
+  await member.team.receiveHandover(space, uuid(1));
+  const lines = [{material_id: cable, qty: 15}];
+  await owner.team.takeBack(space, member.id, {id: uuid(2), object_id: house, note: '', lines});
+  const unknown = {material_id: uuid(9), name: 'Лоток', unit: 'м', qty: 1, part: 'own' as const};
+  await owner.give(member.id, {id: uuid(3), lines: [unknown]});
+
+  await world.bothPass();
+  expect(world.metres()).toEqual([75, 25, 25, 25]);
+  expect(warn).toHaveBeenCalledWith('team handover', uuid(3), 'Материал не найден');
+  warn.mockRestore();
+});
+
+test('a cancel at night is booked on the local day', async () => {
+  const world = await handingOver();
+  const id = world.give(40);
+  world.owner.deps.at('2026-03-31T22:30:00.000Z');
+  cancel(world, id);
+  expect(world.owner.db.select().from(stockMoves).all().at(-1)?.move_date).toBe('2026-04-01');
+});
+
+test('a server without handovers ends the step quietly, and one that has them says so', async () => {
+  const {standIn, owner, ownerPass} = await handingOver();
+  standIn.faults.answer(/^GET .*handovers$/, 404);
+  await ownerPass();
+  expect(handoversEnabled(owner.db)).toBe(false);
+  await ownerPass();
+  expect(handoversEnabled(owner.db)).toBe(true);
+});
+
+test('a waiting give goes out with the next pass, however lately the last one ran', async () => {
+  const {owner, give} = await handingOver();
+  const phone = {...owner, scopedClient: () => owner.client} as unknown as TeamPhone;
+  const steps = teamSteps().tail.filter(step => step.name === 'team handovers');
+  const tail = new OwnerTail(phone, steps);
+  await tail.run(1);
+  give(40);
+  await tail.run(1);
+  expect(owner.db.select().from(teamHandovers).get()?.status).toBe('sent');
+});
+
+test('without a network the crew is the one last seen on the objects', () => {
+  const [crew, other] = ['a', 'b'].map(id => ({id, name: 'Электрики', color: null}));
+  const map = new Map(Object.entries({house: [other!, crew!], shed: [other!], garage: [crew!]}));
+  const remembered = {id: 'a', label: 'Электрики', kind: 'member', objects: ['house', 'garage']};
+  expect([rememberedCrew(map, 'a'), rememberedCrew(map, 'c')]).toEqual([remembered, undefined]);
+});
