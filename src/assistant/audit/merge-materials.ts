@@ -13,7 +13,7 @@ import {
 } from '#/db/schema/ledger';
 import type {Money} from '#/domain';
 import {roundMoney, roundQty} from '#/domain';
-import {hasReserve, RESERVED_MATERIAL} from '#/ledger/crews/reserve';
+import {hasReserve, moveGiven, RESERVED_MATERIAL} from '#/ledger/crews/reserve';
 import {amountToStore} from '#/ledger/limits';
 import {renameMaterialInDrafts} from '#/ledger/output/output-drafts';
 import type {Material} from '#/ledger/stock/materials';
@@ -48,6 +48,7 @@ export function mergeMaterials(
     }
     mergeNorms(tx, 'material_id', keepId, dropId, now);
     mergeUses(tx, keepId, dropId, now);
+    moveGiven(tx, dropId, keepId);
     renameMaterialInDrafts(tx, dropId, keepId, deps);
   });
 }

@@ -16,6 +16,7 @@ import {storageOrder} from '#/db/storage-order';
 import type {Money, Quantity} from '#/domain';
 import {formatQty, reverseIncomingCustomer, reverseIncomingOwn, roundQty} from '#/domain';
 import {assertBrigadeRecordChangeable, assertNoBrigadeMove} from '#/ledger/crews/guards';
+import {isPaidByCrew} from '#/ledger/crews/inbox';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {brigadeRecordDeleting, recordReplaced} from '#/ledger/crews/record-hooks';
 import {RESERVED_MATERIAL, reservedOwnTotal, reserveOf} from '#/ledger/crews/reserve';
@@ -73,9 +74,9 @@ function livePurchase(db: Database, purchaseId: string): PurchaseForEdit {
   return found;
 }
 
-/** Whether the next version takes the money out of cash; a purchase that cost nothing couldn't say. */
+/** Whether the next version takes the money out of cash; of one that cost nothing only a crew can say no. */
 function isPaidByUser(db: Database, {id, total}: Purchase): boolean {
-  if (total === 0) return true;
+  if (total === 0) return !isPaidByCrew(db, id);
   const payments = db
     .select({id: cashOps.id})
     .from(cashOps)

@@ -1,8 +1,10 @@
+import {and, eq, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasAny} from '#/db/has-rows';
 import {teamInbox} from '#/db/schema/team';
 import type {Money} from '#/domain';
 import type {RequestChip} from './chips';
+import {recordOrigins} from './origins';
 
 /** What a feed shows of a crew's request. */
 export interface ShownRequest {
@@ -47,4 +49,13 @@ export function crewInbox(): CrewInbox | null {
 
 export function hasInbox(db: Database): boolean {
   return hasAny(db, teamInbox);
+}
+
+/** Whether the purchase came from a request that says that the crew has paid. */
+export function isPaidByCrew(db: Database, purchaseId: string): boolean {
+  const origin = recordOrigins(db, [purchaseId]).get(purchaseId);
+  if (!origin) return false;
+  const {request_id, view} = teamInbox;
+  const crewPaid = sql`iif(json_valid(${view}), ${view} ->> 'paid_by', null) = 'member'`;
+  return hasAny(db, teamInbox, and(eq(request_id, origin.request_id), crewPaid));
 }

@@ -146,6 +146,12 @@ export function dropWriteoffGiven(db: Database, refId: string): void {
     .run();
 }
 
+/** At a merge of materials: an undo may yet give a crew back what it has used up. */
+export function moveGiven(db: Database, fromId: string, toId: string): void {
+  const {material_id} = brigadeGiven;
+  db.update(brigadeGiven).set({material_id: toId}).where(eq(material_id, fromId)).run();
+}
+
 export function givenSummary(
   db: Database,
   filter: {memberId?: string | null; objectId?: string | null} = {},

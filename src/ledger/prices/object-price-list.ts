@@ -4,7 +4,6 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {hasLive} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {objects, objectWorks, workTypes} from '#/db/schema/ledger';
 import {brigadeLinks} from '#/db/schema/team';
@@ -279,19 +278,21 @@ export function removeObjectWork(db: Database, lineId: string, deps: ServiceDeps
 
 export function restoreObjectWork(db: Database, lineId: string, deps: ServiceDeps): void {
   assertNotBrigadeObjectWork(db, lineId);
-  if (hasLiveTwin(db, lineId)) throw new DomainError('Эта работа уже есть в прайсе объекта');
+  if (liveTwinOf(db, lineId)) throw new DomainError('Эта работа уже есть в прайсе объекта');
   db.update(objectWorks)
     .set({deleted_at: null, updated_at: deps.now()})
     .where(eq(objectWorks.id, lineId))
     .run();
 }
 
-function hasLiveTwin(db: Database, lineId: string): boolean {
+/** The line that has taken a removed one's place, as after a merge of works. */
+export function liveTwinOf(db: Database, lineId: string): string | null {
   const line = db.select().from(objectWorks).where(eq(objectWorks.id, lineId)).get();
-  if (!line?.deleted_at) return false;
-  const {object_id, work_type_id} = objectWorks;
+  if (!line?.deleted_at) return null;
+  const {id, object_id, work_type_id, deleted_at} = objectWorks;
   const isSameWork = and(eq(object_id, line.object_id), eq(work_type_id, line.work_type_id));
-  return hasLive(db, objectWorks, isSameWork);
+  const twins = db.select({id}).from(objectWorks);
+  return twins.where(and(isSameWork, isNull(deleted_at))).get()?.id ?? null;
 }
 
 /** Applies a whole table of prices to the object, or none of it. */

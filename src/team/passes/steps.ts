@@ -1,3 +1,4 @@
+import {hasPulled} from '#/team/capture/state';
 import {syncMember} from '#/team/member/pass/sync-member';
 import {applyApprovedRequests} from '#/team/owner/apply/acceptance';
 import {backfillLabor} from '#/team/owner/apply/labor';
@@ -51,7 +52,10 @@ const requestsStep: TailStep = {
 const laborStep: TailStep = {
   name: 'team labor',
   part: 'apply',
-  run: ({db, deps, client, space}) => backfillLabor(db, client.team, space, () => deps.now()),
+  // It is done once, and passes over work that is not in the books yet.
+  run: async ({db, deps, client, space}) => {
+    if (hasPulled(db)) await backfillLabor(db, client.team, space, () => deps.now());
+  },
 };
 
 function outputDraftsStep(): TailStep {

@@ -1,7 +1,10 @@
 import {describe, expect, test} from 'vitest';
+import {mergeWorkTypes} from '#/assistant/audit/merge-works';
 import {cashOps, materialUses, purchases, writeoffs} from '#/db/schema/ledger';
+import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {dropWriteoffGiven, givenRowsOf} from '#/ledger/crews/reserve';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
+import {addObjectWork, listObjectPrice} from '#/ledger/prices/object-price-list';
 import {listMaterials} from '#/ledger/stock/materials';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {UPDATE_APP_TO_APPLY} from '#/server/formats/team/requests';
@@ -9,7 +12,7 @@ import {uuid5} from '#/team/name-ids';
 import {everything, expectPlacesMatchCards} from '../../../../tests/books/books';
 import {uuid} from '../../../../tests/server/team-replies';
 import type {OwnerBooks} from '../../../../tests/team/owner-books';
-import {itemLine, openOwnerBooks} from '../../../../tests/team/owner-books';
+import {itemLine, openOwnerBooks, storeFeed} from '../../../../tests/team/owner-books';
 import {dropFromJournal} from './journal';
 
 const times = <T>(count: number, make: (index: number) => T) =>
@@ -215,4 +218,28 @@ test('a new acceptance waits until the earlier one has left the books', async ()
   await books.apply(request);
   const message = 'Приёмку отменили: прежние записи ещё откатываются - повторите через минуту';
   await expectUntouched(books, {...request, apply_gen: 1}, {message});
+});
+
+test('a work that was merged into another while it waited enters the books as that one', async () => {
+  const {db, deps, house, work, apply, figures} = openOwnerBooks();
+  addObjectWork(db, house, {name: 'Штробление', unit: 'м', price: 100_00}, deps);
+  const [dropped, kept] = listObjectPrice(db, house);
+  mergeWorkTypes(db, kept!.work_type_id, dropped!.work_type_id, deps);
+
+  await apply(work());
+
+  expect(figures()).toMatchObject({earned: 1000_00, labor: 540_00});
+});
+
+test('a purchase that the crew paid takes no cash when the owner fills in its prices', async () => {
+  const {db, deps, cable, purchase, apply} = openOwnerBooks();
+  const request = purchase({lines: [itemLine({price: 0, amount: 0})], total: 0});
+  await storeFeed(db, [request]);
+  const [made] = await apply(request);
+
+  const {doc_date, object_id} = getPurchaseForEdit(db, made!.id)!.purchase;
+  const items = [{material_id: cable, qty: 10, price: 60_00}];
+  updatePurchase(db, made!.id, {doc_date, object_id, items}, deps);
+
+  expect(db.select().from(cashOps).all()).toEqual([]);
 });

@@ -10,12 +10,16 @@ import type {Sha1} from '#/team/name-ids';
 import type {Booking, PlacedRequest} from './booking';
 import {bookRequest} from './booking';
 import {givenFromRecords, hasGivenLines, journalGiven} from './given-rows';
-import {budgetDeps, findRecords, ID_BUDGET, requestIds} from './id-budget';
+import {budgetDeps, findRecords, ID_BUDGET, requestIds, undoneIds} from './id-budget';
 import {appliedGen, appliedRecords, journalRequest} from './journal';
 import {saveLabor} from './labor';
 import type {MaterialChoices} from './material-choice';
 import {genOf} from './request-terms';
 import {serial} from './serial';
+import {standingRecords} from './standing-records';
+
+const STILL_REVERSING =
+  'Приёмку отменили: прежние записи ещё откатываются - повторите через минуту';
 
 export interface ApplyContext {
   now: () => string;
@@ -44,6 +48,7 @@ export async function applyNow(
   const known = journaled(db, given);
   if (known) return known;
   const request = placed(db, given);
+  assertNothingLeft(db, await undoneIds(request, context.sha1));
   const ids = await requestIds(request.id, context.sha1, ID_BUDGET, genOf(request));
   const photos: string[] = [];
   for (const {id, mime} of request.files) photos.push(await context.saveFile(id, mime));
@@ -56,12 +61,15 @@ export async function applyNow(
 function journaled(db: Database, request: OwnerRequest): RecordRef[] | null {
   const gen = appliedGen(db, request.id);
   if (gen === null) return null;
-  if (gen < genOf(request)) {
-    throw new DomainError(
-      'Приёмку отменили: прежние записи ещё откатываются - повторите через минуту',
-    );
-  }
+  if (gen < genOf(request)) throw new DomainError(STILL_REVERSING);
   return appliedRecords(db, request.id);
+}
+
+/** An older copy brings the records of an undone acceptance back, and no journal row to tell of them. */
+function assertNothingLeft(db: Database, undone: readonly string[]): void {
+  if (undone.length > 0 && standingRecords(db, findRecords(db, undone)).length > 0) {
+    throw new DomainError(STILL_REVERSING);
+  }
 }
 
 export function assertSupported(request: OwnerRequest): void {

@@ -4,12 +4,13 @@ import {DomainError} from '#/db/domain-error';
 import type {MaterialQty} from '#/domain';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createOutput} from '#/ledger/output/outputs';
+import {liveTwinOf} from '#/ledger/prices/object-price-list';
 import {createUse} from '#/ledger/stock/reusable';
 import {withWriteoffPlan, writeoffMaterial} from '#/ledger/stock/writeoff-booking';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import type {UsedGiven} from './given-rows';
 import type {MaterialChoices} from './material-choice';
-import {MATERIAL_LINE, purchaseItems, writeoffMaterial_} from './material-choice';
+import {handedMaterial, MATERIAL_LINE, purchaseItems, writeoffMaterial_} from './material-choice';
 import {itemLines, purchaseWithoutRecords, termsOf, workLines} from './request-terms';
 import {writeoffPlanner} from './writeoff-planner';
 
@@ -63,8 +64,10 @@ function planMaterial(tx: Database, {request, choices}: Booking, lines: readonly
   }
 
   const items = lines.flatMap((line): MaterialQty[] => {
-    const {ref, given} = line;
-    if (given && ref) return [{material_id: ref, qty: planner.given_(ref, line.qty)}];
+    if (line.given && line.ref) {
+      const handed = handedMaterial(tx, line.ref, choices[line.key]);
+      return [{material_id: handed, qty: planner.given_(handed, line.qty)}];
+    }
     const material_id = terms === 'member' ? null : materialOf(line);
     if (!material_id) return [];
     const qty = planner.byName(material_id, line.qty, asFarAsThereIs);
@@ -84,7 +87,10 @@ function bookWork(tx: Database, booking: Booking, deps: ServiceDeps): Booked {
   const output = {
     object_id: request.object_id,
     work_date: request.date,
-    items: workLines(request).map(({ref, qty}) => ({object_work_id: ref, qty})),
+    items: workLines(request).map(({ref, qty}) => ({
+      object_work_id: liveTwinOf(tx, ref) ?? ref,
+      qty,
+    })),
     writeoffs: items,
     source: 'manual' as const,
     note: crewNote(request),

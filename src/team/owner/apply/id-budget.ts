@@ -3,9 +3,11 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import type {RecordRef} from '#/ledger/crews/origins';
+import type {OwnerRequest} from '#/server/formats/team/requests';
 import {ENTITY_ORDER} from '#/team/capture/entity-order';
 import type {Sha1} from '#/team/name-ids';
 import {uuidV5} from '#/team/name-ids';
+import {undoneGens} from './request-terms';
 
 export const ID_BUDGET = 120;
 
@@ -13,6 +15,14 @@ export const ID_BUDGET = 120;
 export function requestIds(id: string, sha1: Sha1, count = ID_BUDGET, gen = 0): Promise<string[]> {
   const prefix = gen > 0 ? `team-request:${gen}:` : 'team-request:';
   return Promise.all(Array.from({length: count}, (_, index) => uuidV5(id, prefix + index, sha1)));
+}
+
+/** The budgets of all the request's undone acceptances. */
+export async function undoneIds(request: OwnerRequest, sha1: Sha1): Promise<string[]> {
+  const budgets = Array.from({length: undoneGens(request)}, (_, gen) =>
+    requestIds(request.id, sha1, ID_BUDGET, gen),
+  );
+  return (await Promise.all(budgets)).flat();
 }
 
 export interface BudgetDeps extends ServiceDeps {

@@ -1,7 +1,8 @@
-import {isNull} from 'drizzle-orm';
+import {eq, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {hasLive} from '#/db/has-rows';
 import {materials} from '#/db/schema/ledger';
 import {groupBy, kopecks} from '#/domain';
 import type {PurchaseLine} from '#/ledger/buying/purchases';
@@ -63,6 +64,12 @@ export function writeoffMaterial_(db: Database, choices: MaterialChoices, missin
     const missing = `Нужен выбор материала: в справочнике нет «${name}» (${unit})`;
     throw new MaterialChoiceNeeded(line, missing);
   };
+}
+
+/** Handed-over material is known by its card; only where that was merged away does the owner choose. */
+export function handedMaterial(db: Database, ref: string, choice?: MaterialChoice): string {
+  const isChosen = choice && 'existing' in choice;
+  return isChosen && !hasLive(db, materials, eq(materials.id, ref)) ? choice.existing : ref;
 }
 
 /** The lines of a crew's purchase; what the owner has no card for gets one. */

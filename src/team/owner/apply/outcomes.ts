@@ -10,6 +10,7 @@ export interface ApplyError {
 // Kept for the life of the process only: the next pass brings back whatever still holds.
 const errors = new Map<string, ApplyError>();
 const settled = new Set<string>();
+const swept = new Map<string, number>();
 
 /** Why the last try to enter the request in the books failed. */
 export function applyError(requestId: string): ApplyError | undefined {
@@ -31,6 +32,15 @@ export function settle(requestId: string): void {
   settled.add(requestId);
 }
 
+/** The books were searched for what is left of this many undone acceptances of the request. */
+export function isSwept(requestId: string, undone: number): boolean {
+  return swept.get(requestId) === undone;
+}
+
+export function markSwept(requestId: string, undone: number): void {
+  swept.set(requestId, undone);
+}
+
 export function forgetOutcome(requestId: string): void {
   errors.delete(requestId);
   settled.delete(requestId);
@@ -39,4 +49,5 @@ export function forgetOutcome(requestId: string): void {
 export function forgetOutcomes(): void {
   errors.clear();
   settled.clear();
+  swept.clear();
 }

@@ -37,6 +37,11 @@ export function genOf(request: OwnerRequest): number {
   return request.apply_gen ?? 0;
 }
 
+/** How many acceptances were undone: the generations below this one count no more. */
+export function undoneGens(request: OwnerRequest): number {
+  return genOf(request) + (!isAcceptedRequest(request) && request.unaccepted_at ? 1 : 0);
+}
+
 export function isAcceptedRequest({status}: OwnerRequest): boolean {
   return status === 'approved' || status === 'applied';
 }

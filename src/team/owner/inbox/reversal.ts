@@ -1,10 +1,8 @@
-import {and, eq, isNull} from 'drizzle-orm';
+import {and, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {hasLive} from '#/db/has-rows';
 import {immediately} from '#/db/immediately';
 import {isOneOf} from '#/db/one-of';
-import {materialUses, outputs, purchases, writeoffs} from '#/db/schema/ledger';
 import {trash} from '#/db/schema/records';
 import {deletePurchase} from '#/ledger/buying/purchase-edits';
 import type {RecordRef} from '#/ledger/crews/origins';
@@ -16,6 +14,7 @@ import {appliedGen, appliedRecords, dropFromJournal} from '#/team/owner/apply/jo
 import {dropLabor} from '#/team/owner/apply/labor';
 import {forgetOutcome} from '#/team/owner/apply/outcomes';
 import {serial} from '#/team/owner/apply/serial';
+import {standingRecords} from '#/team/owner/apply/standing-records';
 
 /**
  * Takes generation `gen` of the request out of the books, whole or not at all. False when they hold
@@ -30,12 +29,7 @@ export function reverseLocal(
   return serial(() => {
     const isReversed = immediately(db, tx => {
       if ((appliedGen(tx, requestId) ?? gen) > gen) return false;
-      const records = appliedRecords(tx, requestId) ?? [];
-      deleteRecords(tx, records, deps);
-      takeOutOfTrash(tx, records, deps.now());
-      dropFromJournal(tx, requestId);
-      dropLabor(tx, requestId);
-      dropWriteoffGiven(tx, requestId);
+      takeBack(tx, requestId, appliedRecords(tx, requestId) ?? [], deps);
       return true;
     });
     if (isReversed) forgetOutcome(requestId);
@@ -43,21 +37,23 @@ export function reverseLocal(
   });
 }
 
-/** An output answers for its own write-offs and uses; new materials and places stay. */
-function deleteRecords(tx: Database, records: readonly RecordRef[], deps: ServiceDeps): void {
-  const isWork = records.some(({entity}) => entity === 'outputs');
-  for (const {entity, id} of records) {
-    if (entity === 'outputs') {
-      if (hasLive(tx, outputs, eq(outputs.id, id))) deleteOutput(tx, id, deps);
-    } else if (entity === 'purchases') {
-      if (hasLive(tx, purchases, eq(purchases.id, id))) deletePurchase(tx, id, deps);
-    } else if (entity === 'writeoffs') {
-      const isFree = and(eq(writeoffs.id, id), isNull(writeoffs.output_id));
-      if (hasLive(tx, writeoffs, isFree)) deleteWriteoff(tx, id, deps);
-    } else if (entity === 'material_uses' && !isWork) {
-      if (hasLive(tx, materialUses, eq(materialUses.id, id))) deleteUse(tx, id, deps);
-    }
+/** These records, and all else that the books keep of the request. Part of the caller's transaction. */
+export function takeBack(
+  tx: Database,
+  requestId: string,
+  records: readonly RecordRef[],
+  deps: ServiceDeps,
+): void {
+  for (const {entity, id} of standingRecords(tx, records)) {
+    if (entity === 'outputs') deleteOutput(tx, id, deps);
+    else if (entity === 'purchases') deletePurchase(tx, id, deps);
+    else if (entity === 'writeoffs') deleteWriteoff(tx, id, deps);
+    else deleteUse(tx, id, deps);
   }
+  takeOutOfTrash(tx, records, deps.now());
+  dropFromJournal(tx, requestId);
+  dropLabor(tx, requestId);
+  dropWriteoffGiven(tx, requestId);
 }
 
 /** Brought back, a record would stand beside the one of the next acceptance. */

@@ -1,6 +1,8 @@
 import {describe, expect, test, vi} from 'vitest';
+import {mergeMaterials} from '#/assistant/audit/merge-materials';
 import {addToJournal} from '#/ledger/crews/origins';
-import {getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
+import {reserveOf} from '#/ledger/crews/reserve';
+import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {listTrash} from '#/ledger/trash/trash';
 import type {OwnerRequest} from '#/server/formats/team/requests';
@@ -16,7 +18,7 @@ import {itemLine, openOwnerBooks, SPACE, storeFeed} from '../../../../tests/team
 import {reverseLocal} from './reversal';
 import {inboxViews} from './stored-requests';
 import {finishUnaccept, reconcileOwner} from './unaccept';
-import {unacceptAsks} from './waiting';
+import {pendingInbox, unacceptAsks} from './waiting';
 
 const NOTHING = {earned: 0, material: 0, labor: 0};
 const WORKED = {earned: 900_00, material: 0, labor: 540_00};
@@ -81,6 +83,35 @@ test("a reversal that the ledger refuses changes nothing, and is reported in the
     [SPACE, request.id, expect.stringContaining('Гофра')],
   ]);
   expect(api.unacceptConfirm).not.toHaveBeenCalled();
+});
+
+test('an ask that no record in the feed could show waits there itself', async () => {
+  const {db, deps, buy, material, work, writeoff, apply} = undoingBooks();
+  const drill = {name: 'Бур', unit: 'шт'};
+  buy(material({...drill, is_reusable: true}), 1, 1000_00);
+  const asked = {status: 'applied', unaccept_requested_at: AT} as const;
+  const [marked, deleted] = [work(asked), work(asked)];
+  const use = writeoff({...asked, lines: [itemLine({...drill, qty: 1})]});
+  const [[output]] = await Promise.all([apply(deleted), apply(marked), apply(use)]);
+  deleteOutput(db, output!.id, deps);
+  await storeFeed(db, [marked, deleted, use]);
+
+  expect(pendingInbox(db).map(row => row.request.id)).toEqual([deleted.id, use.id]);
+});
+
+test('given material that was merged into another goes back to the crew, and is used up again', async () => {
+  const {db, deps, cable, house, material, hand, writeoff, apply, finish} = undoingBooks();
+  hand(10);
+  const request = writeoff({lines: [itemLine({ref: cable, given: true})]});
+  await apply(request);
+  const wire = material({name: 'Кабель ВВГ'});
+  mergeMaterials(db, wire, cable, deps);
+
+  await finish(request);
+  expect(reserveOf(db, house, wire).own).toBe(10);
+
+  await apply({...request, apply_gen: 1}, {0: {existing: wire}});
+  expect(reserveOf(db, house, wire).own).toBe(0);
 });
 
 describe('without the journal, as after a restore', () => {

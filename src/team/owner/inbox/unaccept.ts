@@ -1,19 +1,12 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import type {RecordRef} from '#/ledger/crews/origins';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {OwnerRequest} from '#/server/formats/team/requests';
-import {sha1Sync} from '#/team/name-ids';
-import {findRecords, ID_BUDGET, requestIds} from '#/team/owner/apply/id-budget';
-import {
-  appliedGen,
-  journalRequest,
-  markReported,
-  unreportedRequests,
-} from '#/team/owner/apply/journal';
+import {hasPulled} from '#/team/capture/state';
+import {markReported, unreportedRequests} from '#/team/owner/apply/journal';
 import {genOf, isAcceptedRequest} from '#/team/owner/apply/request-terms';
-import {serial} from '#/team/owner/apply/serial';
 import {errorText} from '#/team/sync/failures';
+import {recoverJournal, recoverJournalRow} from './recovery';
 import {reverseLocal} from './reversal';
 import {IS_OPEN_UNACCEPT, storeAnswer, viewsWhere} from './stored-requests';
 
@@ -45,26 +38,6 @@ export async function finishUnaccept(
 }
 
 /**
- * A restore or a new phone has the records without the journal. The row stays unreported, so that
- * it is tested against the server.
- */
-function recoverJournalRow(db: Database, request: OwnerRequest, deps: ServiceDeps): Promise<void> {
-  return serial(async () => {
-    if (appliedGen(db, request.id) !== null) return;
-    const records = await recordsOnceMade(db, request);
-    if (records.length > 0 || request.status === 'applied') {
-      journalRequest(db, request, records, deps.now());
-    }
-  });
-}
-
-async function recordsOnceMade(db: Database, request: OwnerRequest): Promise<RecordRef[]> {
-  if (request.applied_record_ids?.length) return request.applied_record_ids;
-  const sha1 = (bytes: Uint8Array) => Promise.resolve(sha1Sync(bytes));
-  return findRecords(db, await requestIds(request.id, sha1, ID_BUDGET, genOf(request)));
-}
-
-/**
  * Finishes the undos that have begun, and reverses what the server no longer counts as accepted;
  * gives how many. Whatever fails is met again by the next call.
  */
@@ -81,6 +54,7 @@ export async function reconcileOwner(
       () => {},
     );
 
+  if (hasPulled(db)) await recoverJournal(db, deps);
   for (const request of viewsWhere(db, IS_OPEN_UNACCEPT)) {
     await counting(
       request.unaccept_phase === 'requested'

@@ -13,10 +13,20 @@ import {IS_OPEN_UNACCEPT, viewsWhere} from './stored-requests';
 const JOURNALED = sql`(select ${teamApplied.records} from ${teamApplied}
   where ${teamApplied.request_id} = ${teamInbox.request_id})`;
 
+/** A use carries no mark in the feed, and a record that the owner has deleted is not there. */
+const SHOWS_IN_FEED = sql`exists (select 1 from json_each(${JOURNALED}) record where ${sql.raw(
+  ['outputs', 'purchases', 'writeoffs']
+    .map(
+      table =>
+        `exists (select 1 from ${table} where id = record.value ->> 'id' and deleted_at is null)`,
+    )
+    .join(' or '),
+)})`;
+
 /** Not in the books yet; or asked back, with no record in the feed that could show it. */
-const WAITS = sql`case coalesce(${JOURNALED}, '')
-  when '' then ${teamInbox.status} in ('pending', 'approved')
-  when '[]' then ${IS_OPEN_UNACCEPT}
+const WAITS = sql`case
+  when ${IS_OPEN_UNACCEPT} and json_valid(${JOURNALED}) then not ${SHOWS_IN_FEED}
+  when ${teamInbox.status} in ('pending', 'approved') then ${JOURNALED} is null
   end`;
 
 /** Requests that wait for the owner, of one object or of all. */

@@ -1,0 +1,190 @@
+import {sql} from 'drizzle-orm';
+import {afterEach, beforeEach, expect, test, vi} from 'vitest';
+import {withTeamReset} from '#/backup/restore/team-reset';
+import {restorableTables} from '#/backup/scope';
+import type {SqlRunner} from '#/backup/sql-runner';
+import type {Database} from '#/db/database';
+import {addGiven, reserveOf} from '#/ledger/crews/reserve';
+import {getObjectFinance} from '#/ledger/objects/object-finance';
+import {createObject} from '#/ledger/objects/objects';
+import {getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
+import {placeQty} from '#/ledger/stock/places';
+import {acceptRequest} from '#/team/owner/apply/acceptance';
+import {forgetOutcomes} from '#/team/owner/apply/outcomes';
+import {teamSteps} from '#/team/passes/steps';
+import {forgetTeamSync} from '#/team/sync/sync-team';
+import {withCrew} from '../../../../tests/server/crew';
+import {applyDepsInMemory} from '../../../../tests/team/applying';
+import type {SyncingPhone} from '../../../../tests/team/syncing-phone';
+import {syncingPhone} from '../../../../tests/team/syncing-phone';
+import {finishUnaccept} from './unaccept';
+import {pendingInbox} from './waiting';
+
+beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
+afterEach(() => void vi.restoreAllMocks());
+
+const ONCE = {earned: 900_00, labor: 540_00, cable: 88, held: 8};
+const NOT_AT_ALL = {earned: 0, labor: 0, cable: 100, held: 20};
+
+/** Gives the way back to the books as they are now. */
+function takeCopy(db: Database): () => void {
+  const exec = (text: string) => void db.run(sql.raw(text));
+  const all: SqlRunner['all'] = (text, params = []) =>
+    db.all(
+      sql.raw(params.reduce<string>((to, value) => to.replace('?', `'${String(value)}'`), text)),
+    );
+  const runner = {exec, run: exec, all};
+  const tables = restorableTables(runner);
+  for (const table of tables) exec(`CREATE TEMP TABLE copy_${table} AS SELECT * FROM ${table}`);
+  return () => {
+    exec('PRAGMA foreign_keys = OFF');
+    withTeamReset(runner, () => {
+      for (const table of tables) {
+        exec(`DELETE FROM ${table}`);
+        exec(`INSERT INTO ${table} SELECT * FROM copy_${table}`);
+      }
+    });
+    exec('PRAGMA foreign_keys = ON');
+    forgetTeamSync(db);
+    forgetOutcomes();
+  };
+}
+
+/** A crew that holds 20 m of the owner's cable has sent ten metres of chasing with 12 m of it. */
+async function sentWork() {
+  forgetOutcomes();
+  const {standIn, owner, member, space} = await withCrew();
+  const {team, house} = owner;
+  const {cable} = owner.materials;
+  const handed = {member_id: member.id, object_id: house.id, material_id: cable, qty: 20};
+  const ids = {id: owner.deps.newId(), ref_id: owner.deps.newId()};
+  addGiven(owner.db, {...ids, ...handed, part: 'own', source: 'handover'}, owner.deps.now());
+  const {id} = await member.post({materials: [{name: 'Кабель', unit: 'м', qty: 12, ref: cable}]});
+
+  function on({db, deps, files, client, sync}: SyncingPhone) {
+    const context = applyDepsInMemory(deps, files, client.razu, space);
+    async function tail(): Promise<void> {
+      const given = {db, deps, client, space, applyDeps: () => context};
+      for (const step of teamSteps().tail) await step.run(given);
+    }
+    return {
+      ...{db, deps, sync, tail},
+      async pass() {
+        expect(await sync()).toMatchObject({kind: 'done'});
+        await tail();
+      },
+      accept: async () =>
+        acceptRequest(db, team, space, (await team.lookup(space, [id]))[0]!, context),
+      undo: async () => finishUnaccept(db, team, space, await team.unaccept(space, id), deps),
+      books() {
+        const {earned, labor} = getObjectFinance(db, house.id);
+        const held = reserveOf(db, house.id, cable).own;
+        return {earned, labor, cable: placeQty(db, cable, house.id).own, held};
+      },
+    };
+  }
+
+  return {
+    ...on(owner),
+    setShare: (percent: number) => owner.setShare(member.id, percent),
+    takeCopy() {
+      owner.deps.at(new Date(Date.parse(owner.deps.now()) + 60_000).toISOString());
+      return takeCopy(owner.db);
+    },
+    async newPhone() {
+      const phone = await syncingPhone(standIn);
+      // Books without an object don't sync.
+      createObject(phone.db, {name: 'Баня'}, phone.deps);
+      return on(phone);
+    },
+  };
+}
+
+test('a copy from before an undo brings back no work to be accepted a second time', async () => {
+  const work = await sentWork();
+  await work.accept();
+  const restore = work.takeCopy();
+  await work.pass();
+  await work.undo();
+  await work.pass();
+
+  restore();
+  await work.sync();
+  await expect(work.accept()).rejects.toThrow('прежние записи ещё откатываются');
+
+  await work.pass();
+  expect(work.books()).toEqual(ONCE);
+});
+
+test.each([
+  ['undone', false, NOT_AT_ALL],
+  ['accepted again at another rate', true, {...ONCE, labor: 450_00}],
+])('a copy follows a request that was %s since', async (_, isAgain, books) => {
+  const work = await sentWork();
+  await work.accept();
+  const restore = work.takeCopy();
+  await work.pass();
+  await work.undo();
+  await work.setShare(50);
+  if (isAgain) await work.accept();
+  await work.pass();
+
+  restore();
+  await work.pass();
+
+  expect(work.books()).toEqual(books);
+});
+
+test('work accepted after the copy has its labour and given material, and is undone after an edit', async () => {
+  const work = await sentWork();
+  const restore = work.takeCopy();
+  const [made] = await work.accept();
+  await work.pass();
+
+  restore();
+  await work.pass();
+  expect(work.books()).toEqual(ONCE);
+
+  const {output, items, writeoffs} = getOutputForEdit(work.db, made!.id)!;
+  updateOutput(work.db, output.id, {...output, items, writeoffs, note: 'Кухня'}, work.deps);
+  await work.undo();
+  expect(work.books()).toMatchObject({earned: 0, labor: 0, held: 20});
+});
+
+test('a new phone whose first pull has failed still gets the labour', async () => {
+  const work = await sentWork();
+  await work.accept();
+  await work.pass();
+  const phone = await work.newPhone();
+
+  await phone.tail();
+  await phone.pass();
+
+  expect(phone.books()).toEqual({...ONCE, held: 0});
+});
+
+test('an undo on a new phone that came before the rows is finished when they come', async () => {
+  const work = await sentWork();
+  await work.accept();
+  await work.pass();
+  const phone = await work.newPhone();
+
+  await phone.undo();
+  await phone.pass();
+
+  expect(phone.books()).toEqual({...NOT_AT_ALL, held: 0});
+});
+
+test('what another phone has undone waits again on this one', async () => {
+  const work = await sentWork();
+  await work.accept();
+  await work.pass();
+  const phone = await work.newPhone();
+  await phone.pass();
+  await phone.undo();
+  await phone.sync();
+
+  await work.pass();
+
+  expect([work.books(), pendingInbox(work.db).length]).toEqual([NOT_AT_ALL, 1]);
+});

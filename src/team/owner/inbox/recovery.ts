@@ -1,0 +1,121 @@
+import {and, eq, or, sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {immediately} from '#/db/immediately';
+import {teamApplied, teamInbox} from '#/db/schema/team';
+import type {RecordRef} from '#/ledger/crews/origins';
+import {givenRowsOf, reserveOf} from '#/ledger/crews/reserve';
+import type {OwnerRequest} from '#/server/formats/team/requests';
+import {sha1Sync} from '#/team/name-ids';
+import {givenFromRecords, hasGivenLines, journalGiven} from '#/team/owner/apply/given-rows';
+import {findRecords, ID_BUDGET, requestIds, undoneIds} from '#/team/owner/apply/id-budget';
+import {appliedGen, appliedRecords, journalRequest} from '#/team/owner/apply/journal';
+import {saveLabor} from '#/team/owner/apply/labor';
+import {isSwept, markSwept} from '#/team/owner/apply/outcomes';
+import {genOf, isAcceptedRequest, undoneGens} from '#/team/owner/apply/request-terms';
+import {serial} from '#/team/owner/apply/serial';
+import {standingRecords} from '#/team/owner/apply/standing-records';
+import {errorText} from '#/team/sync/failures';
+import {takeBack} from './reversal';
+import {viewsWhere} from './stored-requests';
+
+// The journal is in no copy and on no server. After a restore or on a new phone the books hold what
+// the copy and the sync have brought, and only the server's requests say what of it still counts.
+
+const sha1 = (bytes: Uint8Array) => Promise.resolve(sha1Sync(bytes));
+
+const {view} = teamInbox;
+
+const JOURNALED_GEN = sql`(select ${teamApplied.gen} from ${teamApplied}
+  where ${teamApplied.request_id} = ${teamInbox.request_id})`;
+
+/** `undoneGens`, read by the database. */
+const UNDONE_GENS = sql`case when json_valid(${view}) then coalesce(${view} ->> 'apply_gen', 0)
+  + (${teamInbox.status} not in ('approved', 'applied') and ${view} ->> 'unaccepted_at' is not null)
+  end`;
+
+const IS_OUT_OF_STEP = or(
+  and(eq(teamInbox.status, 'applied'), sql`${JOURNALED_GEN} is null`),
+  sql`coalesce(${JOURNALED_GEN}, 0) < ${UNDONE_GENS}`,
+);
+
+/**
+ * Takes out what is left of acceptances that were undone without these books, and journals those
+ * that stand, so that their records are followed from now on. Only for books that have the server's rows.
+ */
+export async function recoverJournal(db: Database, deps: ServiceDeps): Promise<void> {
+  for (const request of viewsWhere(db, IS_OUT_OF_STEP)) {
+    await serial(async () => {
+      await sweepUndone(db, request, deps);
+      if (request.status === 'applied') await journalAgain(db, request, deps);
+    }).catch((error: unknown) => console.warn('team journal', errorText(error)));
+  }
+}
+
+/** The row stays unreported, so that it is tested against the server. */
+export function recoverJournalRow(
+  db: Database,
+  request: OwnerRequest,
+  deps: ServiceDeps,
+): Promise<void> {
+  return serial(() => journalAgain(db, request, deps));
+}
+
+/** An undone generation never counts again, so it does no harm when the request is old. */
+async function sweepUndone(db: Database, request: OwnerRequest, deps: ServiceDeps): Promise<void> {
+  const undone = undoneGens(request);
+  const gen = appliedGen(db, request.id);
+  if (undone <= (gen ?? 0)) return;
+  if (gen !== null) {
+    // Another phone of the owner's has reversed it, and the sync brings that.
+    const records = appliedRecords(db, request.id) ?? [];
+    if (standingRecords(db, records).length > 0) return;
+    immediately(db, tx => takeBack(tx, request.id, records, deps));
+  } else if (isAcceptedRequest(request) || !isSwept(request.id, undone)) {
+    const ids = await undoneIds(request, sha1);
+    immediately(db, tx => takeBack(tx, request.id, findRecords(tx, ids), deps));
+    markSwept(request.id, undone);
+  }
+}
+
+async function journalAgain(db: Database, request: OwnerRequest, deps: ServiceDeps): Promise<void> {
+  if (appliedGen(db, request.id) !== null) return;
+  const records = await recordsOnceMade(db, request);
+  if (records.length === 0 && request.status !== 'applied') return;
+  immediately(db, tx => {
+    const now = deps.now();
+    journalRequest(tx, request, records, now);
+    if (!isInBooks(tx, request, records)) return;
+    saveLabor(tx, request, now);
+    useUpGiven(tx, request, records, now);
+  });
+}
+
+async function recordsOnceMade(db: Database, request: OwnerRequest): Promise<RecordRef[]> {
+  if (request.applied_record_ids?.length) return request.applied_record_ids;
+  return findRecords(db, await requestIds(request.id, sha1, ID_BUDGET, genOf(request)));
+}
+
+/** Deleted rows count, since labour outlasts the owner's deletion; not where an undo may have deleted them. */
+function isInBooks(db: Database, request: OwnerRequest, records: readonly RecordRef[]): boolean {
+  const isAsked = request.unaccept_requested_at && !request.unaccept_answer;
+  if (isAsked || request.unaccept_phase) return standingRecords(db, records).length > 0;
+  const ids = records.map(({id}) => id);
+  return findRecords(db, ids).length > 0;
+}
+
+/** A handover that the books don't know leaves nothing to use up. */
+function useUpGiven(
+  db: Database,
+  request: OwnerRequest,
+  records: readonly RecordRef[],
+  now: string,
+): void {
+  const {id, object_id, member_id} = request;
+  if (!object_id || !hasGivenLines(request) || givenRowsOf(db, id, 'writeoff').length > 0) return;
+  const used = givenFromRecords(db, request, records).map(({material_id, customer, own}) => {
+    const held = reserveOf(db, object_id, material_id, member_id);
+    return {material_id, customer: Math.min(customer, held.customer), own: Math.min(own, held.own)};
+  });
+  journalGiven(db, {...request, object_id}, used, now);
+}
