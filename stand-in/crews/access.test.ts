@@ -86,6 +86,12 @@ const ROUTES: Row[] = [
   [`POST ${O}/member-reports/:report/accept`, OWNER_ALONE],
   [`POST ${O}/member-reports/:unwanted/return`, OWNER_ALONE, () => ({reason: 'Не весь месяц'})],
   [`POST ${M}/reports/:unwanted/withdraw`, MEMBER_ALONE],
+  [`GET ${O}/settlement`, OWNER_ALONE],
+  [`GET ${O}/payouts`, OWNER_ALONE],
+  [`POST ${O}/payouts`, OWNER_ALONE, ({member}) => member.advance(100_00)],
+  [`POST ${O}/payouts/:payout/edit`, OWNER_ALONE, () => ({base_rev: 1, amount: 200_00})],
+  [`POST ${O}/payouts/:payout/cancel`, OWNER_ALONE, () => ({reason: ''})],
+  ['GET /razu/shared/payouts', ANY_ACCOUNT],
   [`GET ${O}/handovers`, OWNER_ALONE],
   [`POST ${O}/handovers`, OWNER_ALONE, ({ids}) => ({id: ids.give})],
   ['GET /razu/shared/handovers', ANY_ACCOUNT],
@@ -124,6 +130,7 @@ async function busySpace() {
   await owner.team.unacceptFailed(space, undoing.id, UNDO_ERROR);
   const report = await member.submit([(await member.post()).id]);
   const unwanted = await member.submit([(await member.post()).id]);
+  const {payouts} = await owner.team.createPayouts(space, member.advance(300_00));
   const [give, missing] = [await owner.give(member.id), await owner.give(member.id)];
   await member.team.receiveHandover(space, give.id);
   const lines = [{material_id: owner.materials.cable, qty: 1}];
@@ -155,6 +162,7 @@ async function busySpace() {
     proposing: proposing.id,
     report: report.id,
     unwanted: unwanted.id,
+    payout: payouts[0]!.id,
     give: give.id,
     missing: missing.id,
     back: back.id,
@@ -223,7 +231,8 @@ test('another owner reaches no crew, invite or request through his own space', a
   const device = await bareDevice(world.standIn, OTHER_OWNER);
   const ids = {...world.ids, space: uuid(7)};
   const naming = ROUTES.filter(
-    ([path]) => path.includes(O) && /(members|invites|requests|handovers|reports)\/:/.test(path),
+    ([path]) =>
+      path.includes(O) && /(members|invites|requests|handovers|reports|payouts)\/:/.test(path),
   );
   for (const [address, , body] of naming) {
     expect((await device.send(filled(address, ids), body?.(world))).status, address).toBe(404);

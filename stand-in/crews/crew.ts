@@ -60,6 +60,15 @@ export function saveCrew(store: Store, crew: Crew): void {
     JSON.stringify(crew.objects),
     crew.revoked_at,
   );
+  for (const object of crew.objects) {
+    store.run('INSERT OR IGNORE INTO crew_objects_ever VALUES (?, ?)', crew.id, object);
+  }
+}
+
+/** Now or at any time before. */
+export function hasHadObject(store: Store, member: string, object: string): boolean {
+  const sql = 'SELECT 1 FROM crew_objects_ever WHERE member_id = ? AND object_id = ?';
+  return store.get(sql, member, object) !== undefined;
 }
 
 export function isLive(crew: Crew): boolean {
@@ -67,9 +76,9 @@ export function isLive(crew: Crew): boolean {
 }
 
 /** The owner's door: the crew that a path of his names, a revoked one too. */
-export function ownCrew(call: Call<'account'>): Crew {
+export function ownCrew(call: Call<'account'>, member = call.params.member): Crew {
   const crews = crewsWith(call.store, 'space_id', ownSpace(call, call.params.space).id);
-  const crew = crews.find(({id}) => id === call.params.member);
+  const crew = crews.find(({id}) => id === member);
   if (!crew) throw new Refusal(404, 'Бригада не найдена');
   return crew;
 }

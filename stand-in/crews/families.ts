@@ -7,10 +7,13 @@ import {memberRequests} from './member-requests';
 import {members} from './members';
 import {ownerReports} from './owner-reports';
 import {ownerRequests} from './owner-requests';
+import {payoutRoutes} from './payout-routes';
+import {payouts} from './payouts';
 import {rates} from './rates';
 import {reports} from './reports';
 import {requestFiles} from './request-files';
 import {requests} from './requests';
+import {settlement} from './settlement';
 import {sharedObjects} from './shared-objects';
 import {terms} from './terms';
 
@@ -29,5 +32,8 @@ export const CREW_FAMILIES: Family[] = [
   reports,
   memberReports,
   ownerReports,
+  payouts,
+  payoutRoutes,
+  settlement,
   handovers,
 ];

@@ -41,6 +41,7 @@ test('an invite becomes one crew with its name, colour and objects, however its 
     local_objects: true,
     material_terms: true,
     proposals: true,
+    payouts: true,
     handovers: true,
   });
 

@@ -1,5 +1,4 @@
 import {z} from 'zod';
-import {isIsoDate} from '#/domain';
 import {AnyUuid} from '#/server/formats/team/values';
 import type {Call, Family} from '../frame/family';
 import {route} from '../frame/family';
@@ -12,11 +11,9 @@ import {withdrawReport} from './report-steps';
 import {memberReportCopy} from './report-views';
 import type {CrewReport} from './reports';
 import {findReport, saveReport, selectReports, unknownReport} from './reports';
-import {LongPaging, Remark} from './request-inputs';
+import {Day, LongPaging, Remark} from './request-inputs';
 import type {CrewRequest} from './requests';
 import {changeRequest, findRequest} from './requests';
-
-const Day = z.string().refine(isIsoDate, 'Некорректная дата');
 
 const Submission = z
   .object({

@@ -21,7 +21,12 @@ export const members: Family = {
       objects TEXT NOT NULL,
       revoked_at TEXT
     );
-    CREATE UNIQUE INDEX crews_live ON crews (account_id, space_id) WHERE revoked_at IS NULL;`,
+    CREATE UNIQUE INDEX crews_live ON crews (account_id, space_id) WHERE revoked_at IS NULL;
+    CREATE TABLE crew_objects_ever (
+      member_id TEXT NOT NULL REFERENCES crews ON DELETE CASCADE,
+      object_id TEXT NOT NULL,
+      PRIMARY KEY (member_id, object_id)
+    );`,
   routes: [
     route('GET /razu/spaces/:space/members', {
       access: 'account',

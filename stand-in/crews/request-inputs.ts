@@ -1,4 +1,5 @@
 import {z} from 'zod';
+import {isIsoDate} from '#/domain';
 import {MemberCommand} from '#/server/formats/team/requests';
 import {AnyUuid, Count} from '#/server/formats/team/values';
 import {CrewPrice} from './rates';
@@ -10,6 +11,8 @@ export const Paging = z.object({
 
 /** Of the lists of reports, payouts and handovers. */
 export const LongPaging = Paging.extend({limit: Paging.shape.limit.unwrap().default(500)});
+
+export const Day = z.string().refine(isIsoDate, 'Некорректная дата');
 
 export const Rejection = z.object({
   reason: z

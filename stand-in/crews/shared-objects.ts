@@ -45,6 +45,7 @@ function spacesView(call: Call<'account'>): SharedSpaces {
     local_objects: call.offersLocalObjects,
     material_terms: true,
     proposals: true,
+    payouts: true,
     handovers: true,
   };
 }

@@ -1,9 +1,16 @@
+import {randomUUID} from 'node:crypto';
+import type {PayoutEdit} from '#/server/client/team/settlement-calls';
+import {crewsWith} from '../../stand-in/crews/crew';
 import {approve, reject} from '../../stand-in/crews/decisions';
+import {cancelPayout, createPayouts, editPayout, findPayout} from '../../stand-in/crews/payouts';
 import {memberCopy} from '../../stand-in/crews/request-views';
 import type {Changes, CrewRequest} from '../../stand-in/crews/requests';
 import {changeRequest, findRequest, selectRequests} from '../../stand-in/crews/requests';
 import {confirmUndo, startUndo} from '../../stand-in/crews/undo';
 import type {Services} from '../../stand-in/frame/services';
+
+type PayoutChanges = Omit<PayoutEdit, 'base_rev'>;
+type CabinetPayout = PayoutChanges & {object_id: string; amount: number};
 
 /** What a test can learn of the crews' requests and decide on them without the owner's phone. */
 export class CrewControls {
@@ -38,6 +45,23 @@ export class CrewControls {
   undoAcceptance(id: string): void {
     this.step(id, startUndo);
     this.step(id, request => confirmUndo(this.services, request, request.apply_gen));
+  }
+
+  /** Enters a payout as the web cabinet does, and gives its id. */
+  pay(member: string, {pay_date = '2026-03-10', note = '', ...line}: CabinetPayout): string {
+    const id = randomUUID();
+    const batch = {batch_id: null, pay_date, note, lines: [{id, report_id: null, ...line}]};
+    createPayouts(this.services, crewsWith(this.services.store, 'id', member)[0]!, batch, 'lk');
+    return id;
+  }
+
+  editPayout(id: string, changes: PayoutChanges): void {
+    const payout = findPayout(this.services.store, id)!;
+    editPayout(this.services, payout, {base_rev: payout.rev, ...changes});
+  }
+
+  cancelPayout(id: string, reason: string | null = null): void {
+    cancelPayout(this.services, findPayout(this.services.store, id)!, reason);
   }
 
   private step(id: string, changes: (request: CrewRequest) => Changes): void {

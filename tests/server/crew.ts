@@ -6,6 +6,7 @@ import {createWorkType} from '#/ledger/prices/work-types';
 import {createMaterial} from '#/ledger/stock/materials';
 import type {NewHandover} from '#/server/client/team/handover-calls';
 import type {NewReport} from '#/server/client/team/member-calls';
+import type {PayoutBatch} from '#/server/client/team/settlement-calls';
 import type {MemberCommand} from '#/server/formats/team/requests';
 import type {Clock} from '../../stand-in/frame/services';
 import {OWNER, syncingPhone} from '../team/syncing-phone';
@@ -125,7 +126,13 @@ export async function joinCrew(
   const submit = (requests: string[], changes?: Partial<NewReport>) =>
     team.submitReport(space, report(requests, changes));
 
-  return {...phone, team, id, account, code, command, post, report, submit};
+  /** The batch with which the owner pays him so much on his first object. */
+  const advance = (amount: number, line: Partial<PayoutBatch['lines'][number]> = {}) => ({
+    ...{member_id: id, batch_id: null, pay_date: '2026-03-10', note: ''},
+    lines: [{id: owner.deps.newId(), object_id: objects[0]!, report_id: null, amount, ...line}],
+  });
+
+  return {...phone, team, id, account, code, command, post, report, submit, advance};
 }
 
 /** The owner and one crew on his house at 60 %: chasing is 54 ₽ for it, a socket 210 ₽. */

@@ -61,6 +61,15 @@ export function hasPulled(db: Database): boolean {
   return hasAny(db, teamState, gt(teamState.cursor, 0));
 }
 
+/** Whether the server has said that it offers payouts, to the owner or to the member. */
+export function payoutsEnabled(db: Database): boolean {
+  return hasAny(db, teamState, and(eq(teamState.id, 1), eq(teamState.payouts, 1)));
+}
+
+export function setPayoutsEnabled(db: Database, enabled = false): void {
+  if (payoutsEnabled(db) !== enabled) writeTeamState(db, {payouts: Number(enabled)});
+}
+
 export function hasSharedObjects(db: Database): boolean {
   return hasAny(db, objects, isNotNull(objects.shared_at));
 }

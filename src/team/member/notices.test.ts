@@ -24,6 +24,7 @@ it('shows each notice of the object until it is read', () => {
   db.insert(brigadeHandovers).values(handover).run();
   db.insert(brigadeReturns).values(returned).run();
   expect(payoutNotices(db, site)).toEqual([{id: payout.id, text: 'Выплата'}]);
+  expect(payoutNotices(db).map(({text}) => text)).toEqual(['Выплата', 'Чужая']);
   expect(handoverNotices(db, site).map(({text, kind}) => [text, kind])).toEqual([
     ['Передача', 'handover'],
     ['Возврат', 'return'],

@@ -23,7 +23,7 @@ function unread(db: Database, table: NoticeTable, objectId?: string | null): Pay
     .flatMap(({id, text}) => (text ? {id, text} : []));
 }
 
-export function payoutNotices(db: Database, objectId: string): PayoutNotice[] {
+export function payoutNotices(db: Database, objectId?: string): PayoutNotice[] {
   return unread(db, brigadePayouts, objectId);
 }
 

@@ -7,6 +7,8 @@ import {syncHandovers} from '#/team/owner/handovers/sync-handovers';
 import {refreshInbox} from '#/team/owner/inbox/stored-requests';
 import {reconcileOwner} from '#/team/owner/inbox/unaccept';
 import {freshSendState, syncOutputDrafts} from '#/team/owner/output-draft-summaries';
+import {hasOutgoingPayouts} from '#/team/owner/payouts/sends';
+import {syncPayouts} from '#/team/owner/payouts/sync-payouts';
 import type {TailStep} from './owner-tail';
 import type {TeamSteps} from './team-passes';
 import {nowMs} from './team-phone';
@@ -14,7 +16,15 @@ import {nowMs} from './team-phone';
 /** In this order. Made once for a process, since a step may remember what it has sent. */
 export function teamSteps(): TeamSteps {
   return {
-    tail: [inboxStep, reconcileStep, handoversStep, requestsStep, laborStep, outputDraftsStep()],
+    tail: [
+      inboxStep,
+      reconcileStep,
+      handoversStep,
+      requestsStep,
+      laborStep,
+      outputDraftsStep(),
+      payoutsStep,
+    ],
     member: [(db, client, context) => syncMember(db, client.team, context)],
   };
 }
@@ -68,3 +78,10 @@ function outputDraftsStep(): TailStep {
     },
   };
 }
+
+const payoutsStep: TailStep = {
+  name: 'team payouts',
+  part: 'apply',
+  hasOutgoing: hasOutgoingPayouts,
+  run: ({db, deps, client, space}) => syncPayouts(db, client.team, space, deps),
+};

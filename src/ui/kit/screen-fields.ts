@@ -21,6 +21,10 @@ export class ScreenFields {
     this.offset = offset;
   }
 
+  scrollTo(y: number): void {
+    this.scrollView?.scrollTo({y, animated: true});
+  }
+
   /** Gives the way to call the pending check off. */
   keyboardMoved(visibleBottom: number | null): () => void {
     this.visibleBottom = visibleBottom;

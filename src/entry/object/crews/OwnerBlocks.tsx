@@ -4,7 +4,6 @@ import {NoticeCard} from '#/entry/object/NoticeCard';
 import {readBrigadeMap} from '#/ledger/crews/brigade-map';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import type {RequestCounts} from '#/team/owner/screens/useRequestCounts';
-import {features} from '#/ui/features';
 import {Button} from '#/ui/kit/Button';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
@@ -94,7 +93,7 @@ export function CrewCards({object: {id, shared_at}, crews, requests, reload}: Cr
           onPress={openRequests}
         />
       )}
-      {features.crewReports && shared_at && onObject.length > 0 && (
+      {shared_at && onObject.length > 0 && (
         <Button
           title="Отчёты бригад по объекту"
           kind="secondary"

@@ -1,6 +1,12 @@
 import {z} from 'zod';
 import {AnyUuid, CalendarDay, Kopecks, Offered, Timestamp} from './values';
 
+/** A hundred million rubles, in kopecks. */
+export const MAX_PAYOUT = 100_000_000_00;
+export const MAX_PAYOUT_LINES = 50;
+/** Of a note, and of the reason for a cancel. */
+export const PAYOUT_TEXT_MAX = 300;
+
 export const PayoutStatus = z.enum(['active', 'cancelled']);
 export type PayoutStatus = z.infer<typeof PayoutStatus>;
 

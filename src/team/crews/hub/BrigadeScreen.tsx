@@ -7,7 +7,6 @@ import {MemberJoin} from '#/team/crews/joining/MemberJoin';
 import type {OwnerTeamView} from '#/team/crews/useOwnerTeam';
 import {useOwnerTeam} from '#/team/crews/useOwnerTeam';
 import {useTeamLive} from '#/team/hosts/useTeamLive';
-import {features} from '#/ui/features';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Collapsible} from '#/ui/kit/Collapsible';
@@ -94,7 +93,7 @@ function OwnCrews({team}: {team: OwnerTeamView}) {
           <CrewItem key={row.id} row={row} title={row.label} subtitle={subtitle(row)} />
         ))}
       </Card>
-      {features.crewReports && live.length > 0 && (
+      {live.length > 0 && (
         <Button
           title="Отчёты бригад и долг"
           kind="secondary"

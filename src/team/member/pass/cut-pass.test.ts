@@ -7,8 +7,8 @@ import {workingMember} from '../../../../tests/team/member-books';
 const FATES = ['never arrives', 'loses its answer', 'arrives after the next pass', 'is answered'];
 const ACTIONS = ['waits', 'edits', 'deletes'] as const;
 
-/** Spaces, objects, a view, a cancel, twice an upload and a post, the statuses, the handovers. */
-const CALLS = 10;
+/** Spaces, objects, a view, a cancel, twice an upload and a post, the statuses, payouts, handovers. */
+const CALLS = 11;
 
 const ANY_CALL = /^/;
 

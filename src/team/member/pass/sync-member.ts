@@ -3,6 +3,7 @@ import {brigadeReportWriter} from '#/reports/sending/sent-reports';
 import type {TeamApi} from '#/server/client/team/team-api';
 import {syncMemberHandovers} from '#/team/member/handovers/sync-handovers';
 import {memberAccount} from '#/team/member/membership';
+import {refreshBrigadePayouts} from '#/team/member/payouts/received-payouts';
 import {refreshBrigadeReports, sendBrigadeReports} from '#/team/member/reports/report-pass';
 import {isPermanentTeamError} from '#/team/sync/failures';
 import type {PassContext} from './pass-context';
@@ -18,6 +19,7 @@ const STEPS: readonly Step[] = [
   (db, api, context) => sendBrigadeReports(db, api, brigadeReportWriter, context),
   (db, api, {now, newId}) => refreshDraftStatuses(db, api, now, newId),
   (db, api, context) => refreshBrigadeReports(db, api, brigadeReportWriter, context),
+  refreshBrigadePayouts,
   syncMemberHandovers,
 ];
 

@@ -1,0 +1,72 @@
+import {eq} from 'drizzle-orm';
+import {expect, it, vi} from 'vitest';
+import {brigadePayouts} from '#/db/schema/team';
+import {readTeamState, teamDirtyCount} from '#/team/capture/state';
+import {brigadeObjectId} from '#/team/member/mirror/materialize';
+import {dismissPayoutNotice, payoutNotices} from '#/team/member/notices';
+import {tablesWrittenBy} from '../../../../tests/sqlite';
+import {payingOwner, payoutCash} from '../../../../tests/team/paying';
+import {memberPayoutCashId, refreshBrigadePayouts} from './received-payouts';
+
+async function paidMember() {
+  const paying = await payingOwner();
+  const {db, deps, team} = paying.member;
+  const refresh = () => refreshBrigadePayouts(db, team, deps);
+  return {...paying, crews: paying.standIn.crews, db, deps, refresh};
+}
+
+it('follows a payout from its entry to its cancel, and tells the member each change once', async () => {
+  const {crews, db, deps, member, space, site, line, refresh} = await paidMember();
+  async function told(): Promise<string[]> {
+    await refresh();
+    const notices = payoutNotices(db, site);
+    for (const {id} of notices) dismissPayoutNotice(db, id, deps.now());
+    return notices.map(({text}) => text.replaceAll(/\s/g, ' '));
+  }
+  crews.cancelPayout(crews.pay(member.id, line(1_00)));
+  const id = crews.pay(member.id, {...line(500_00), note: ' '});
+  expect(await told()).toEqual(['Заказчик отметил выплату 500 ₽']);
+  const income = {id: memberPayoutCashId(space, id), kind: 'in', category: 'customer_payment'};
+  expect(payoutCash(db)).toMatchObject([{...income, object_id: site, note: 'Выплата заказчика'}]);
+  expect(await tablesWrittenBy(db, refresh)).toEqual([]);
+
+  crews.editPayout(id, {note: ''});
+  expect(await told()).toEqual([]);
+  crews.editPayout(id, {note: 'за март'});
+  expect(await told()).toEqual(['Заказчик изменил выплату: 500 ₽ - «за март»']);
+  crews.editPayout(id, {amount: 450_00});
+  expect(await told()).toHaveLength(1);
+  expect(payoutCash(db)).toMatchObject([{amount: 450_00, note: 'Выплата заказчика: за март'}]);
+
+  crews.cancelPayout(id, 'Ошибка');
+  expect(await told()).toEqual(['Заказчик отменил выплату 450 ₽ (Ошибка)']);
+  expect([payoutCash(db), teamDirtyCount(db)]).toEqual([[], 0]);
+});
+
+it('takes a payout once its object is on the phone', async () => {
+  const {crews, db, owner, member, space, refresh, memberPass} = await paidMember();
+  await owner.team.scope(space, member.id, [owner.house.id, owner.garage.id]);
+  crews.pay(member.id, {object_id: owner.garage.id, amount: 70_00});
+  expect(await refresh()).toBe(0);
+  await memberPass();
+  expect(payoutCash(db)).toMatchObject([{object_id: brigadeObjectId(space, owner.garage.id)}]);
+});
+
+it('skips a payout that cannot be entered, and takes the others', async () => {
+  const {crews, db, member, line, refresh} = await paidMember();
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  crews.pay(member.id, line(10_00));
+  const bad = crews.pay(member.id, {...line(20_00), pay_date: '2026-02-30'});
+  expect(await refresh()).toBe(1);
+  expect(db.select().from(brigadePayouts).where(eq(brigadePayouts.id, bad)).all()).toEqual([]);
+  expect(readTeamState(db).suppressed).toBe(false);
+  warn.mockRestore();
+});
+
+it('ends quietly only where the server has no payouts', async () => {
+  const {standIn, refresh} = await paidMember();
+  standIn.faults.answer('/razu/shared/payouts', 405);
+  expect(await refresh()).toBe(0);
+  standIn.faults.answer('/razu/shared/payouts', 500);
+  await expect(refresh()).rejects.toMatchObject({status: 500});
+});

@@ -1,0 +1,143 @@
+import {eq, sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {prepared} from '#/db/prepared';
+import {cashOps} from '#/db/schema/ledger';
+import {brigadePayouts, brigadeReports} from '#/db/schema/team';
+import {formatRub} from '#/domain';
+import {isBrigadeObject} from '#/ledger/crews/links';
+import {deletePayoutCash, writePayoutCash} from '#/ledger/money/payout-cash';
+import type {TeamApi} from '#/server/client/team/team-api';
+import type {MemberPayout} from '#/server/formats/team/payouts';
+import {setPayoutsEnabled, withoutCapture} from '#/team/capture/state';
+import {brigadeObjectId} from '#/team/member/mirror/materialize';
+import {uuid5} from '#/team/name-ids';
+import {errorStatus} from '#/team/sync/failures';
+import {mergeEach} from '#/team/sync/merge-each';
+
+export const PAYOUT_NOTE = 'Выплата заказчика';
+
+const PAGE = 500;
+const MOST_READ = 5000;
+
+type StoredPayout = typeof brigadePayouts.$inferSelect;
+
+export function memberPayoutCashId(space: string, payoutId: string): string {
+  return uuid5(space, `payout:${payoutId}`);
+}
+
+export function payoutNote(note: string): string {
+  return [PAYOUT_NOTE, note.trim()].filter(Boolean).join(': ');
+}
+
+/** Enters what owners have paid the member as their payments; gives the number of revisions taken over. */
+export async function refreshBrigadePayouts(
+  db: Database,
+  api: Pick<TeamApi, 'myPayouts'>,
+  clock: ServiceDeps,
+): Promise<number> {
+  let taken = 0;
+  for (let offset = 0; offset < MOST_READ; offset += PAGE) {
+    const page = await api.myPayouts({limit: PAGE, offset}).catch((error: unknown) => {
+      if ([404, 405].includes(errorStatus(error) ?? 0)) return null;
+      throw error;
+    });
+    if (!page) break;
+    setPayoutsEnabled(db, page.enabled);
+    const news = page.payouts.filter(payout => isNews(db, payout));
+    taken += mergeEach(db, 'member payouts', news, (tx, payout) =>
+      applyMemberPayout(tx, payout, clock),
+    );
+    if (page.payouts.length < PAGE) break;
+  }
+  return taken;
+}
+
+const revisionOf = prepared(db =>
+  db
+    .select({rev: brigadePayouts.rev})
+    .from(brigadePayouts)
+    .where(eq(brigadePayouts.id, sql.placeholder('id'))),
+);
+
+function isNews(db: Database, {id, rev}: MemberPayout): boolean {
+  return (revisionOf(db).all({id})[0]?.rev ?? 0) < rev;
+}
+
+/** False for a known revision, and for an object that the phone lacks: that one comes again. */
+export function applyMemberPayout(tx: Database, payout: MemberPayout, clock: ServiceDeps): boolean {
+  if (!isNews(tx, payout)) return false;
+  const {id, space_id: space, report_id, rev, status, amount, pay_date, cancel_reason} = payout;
+  const stored = tx.select().from(brigadePayouts).where(eq(brigadePayouts.id, id)).get();
+  const object_id = localObject(tx, payout, stored);
+  if (!object_id) return false;
+
+  const cash_op_id = memberPayoutCashId(space, id);
+  const now = clock.now();
+  const row = {
+    ...{space, object_id, cash_op_id, report_id, rev, status, amount, pay_date, cancel_reason},
+    notice: noticeOf(tx, payout, object_id, stored),
+    seen_at: null,
+    updated_at: now,
+  };
+  withoutCapture(tx, () => {
+    if (status === 'active') writeIncome(tx, payout, row, now);
+    else deletePayoutCash(tx, cash_op_id, now);
+    tx.insert(brigadePayouts)
+      .values({...row, id})
+      .onConflictDoUpdate({target: brigadePayouts.id, set: row})
+      .run();
+  });
+  return true;
+}
+
+/** A cancel reaches the income where it lies, wherever the owner had moved the payout before. */
+function localObject(
+  db: Database,
+  payout: MemberPayout,
+  stored?: StoredPayout,
+): string | undefined {
+  const id = brigadeObjectId(payout.space_id, payout.object_id);
+  if (isBrigadeObject(db, id)) return id;
+  return payout.status === 'cancelled' ? stored?.object_id : undefined;
+}
+
+function writeIncome(
+  db: Database,
+  {amount, pay_date: op_date, report_id: sentReport, note}: MemberPayout,
+  {cash_op_id: id, object_id}: Pick<StoredPayout, 'cash_op_id' | 'object_id'>,
+  now: string,
+): void {
+  const report_id = sentReport && ownReportOf(db, sentReport);
+  const income = {kind: 'in', category: 'customer_payment', note: payoutNote(note)} as const;
+  writePayoutCash(db, {...income, id, amount, op_date, object_id, report_id}, now);
+}
+
+/** The report in the member's own books behind one that he has sent. */
+function ownReportOf(db: Database, sentId: string): string | null {
+  const reports = db.select({id: brigadeReports.report_id}).from(brigadeReports);
+  return reports.where(eq(brigadeReports.id, sentId)).get()?.id ?? null;
+}
+
+function noticeOf(
+  db: Database,
+  payout: MemberPayout,
+  objectId: string,
+  stored?: StoredPayout,
+): string | null {
+  const amount = formatRub(payout.amount);
+  const stood = stored?.status === 'active';
+  if (payout.status === 'cancelled') {
+    const reason = payout.cancel_reason ? ` (${payout.cancel_reason})` : '';
+    return stood ? `Заказчик отменил выплату ${amount}${reason}` : null;
+  }
+  const note = payout.note.trim() && ` - «${payout.note.trim()}»`;
+  if (!stood) return `Заказчик отметил выплату ${amount}${note}`;
+  const cash = db.select().from(cashOps).where(eq(cashOps.id, stored.cash_op_id)).get();
+  const isChanged =
+    stored.amount !== payout.amount ||
+    stored.pay_date !== payout.pay_date ||
+    stored.object_id !== objectId ||
+    (cash !== undefined && cash.note !== payoutNote(payout.note));
+  return isChanged ? `Заказчик изменил выплату: ${amount}${note}` : stored.notice;
+}

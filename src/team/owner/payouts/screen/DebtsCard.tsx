@@ -1,0 +1,40 @@
+import {Fragment} from 'react';
+import {formatRub} from '#/domain';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {Row} from '#/ui/kit/Row';
+import {Muted, Title} from '#/ui/kit/Text';
+import type {DebtRow} from './debts';
+import {crewName} from './debts';
+
+type DebtsCardProps = {
+  rows: readonly DebtRow[];
+  payoutsOn: boolean;
+  onPay?: (row: DebtRow) => void;
+};
+
+export function DebtsCard({rows, payoutsOn, onPay}: DebtsCardProps) {
+  return (
+    <Card>
+      <Title>Долг бригадам</Title>
+      {rows.map(row => (
+        <Fragment key={row.member_id}>
+          <Row
+            strong
+            label={crewName(row)}
+            value={row.value}
+            tone={row.debt > 0 ? 'minus' : 'neutral'}
+          />
+          <Muted>{row.figures}</Muted>
+          {row.unsent > 0 && <Muted>{`ещё не дошло: ${formatRub(row.unsent)}`}</Muted>}
+          {onPay && <Button title="Выплатить" kind="secondary" onPress={() => onPay(row)} />}
+        </Fragment>
+      ))}
+      <Muted>
+        {payoutsOn
+          ? 'Долг - по принятым отчётам минус выплаты. Выплата сверх долга - аванс бригаде.'
+          : 'Долг - по принятым отчётам.'}
+      </Muted>
+    </Card>
+  );
+}

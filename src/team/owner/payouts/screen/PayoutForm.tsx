@@ -1,0 +1,165 @@
+import {useMemo, useRef, useState} from 'react';
+import {seedDeps} from '#/db/app-db';
+import type {Database} from '#/db/database';
+import {formatRub, kopecksToInput, localDay, parseRubles} from '#/domain';
+import {PAYOUT_TEXT_MAX} from '#/server/formats/team/payouts';
+import type {PayoutRow} from '#/team/owner/payouts/payout-rows';
+import {editPayout, queuePayout} from '#/team/owner/payouts/payouts';
+import {DateField} from '#/ui/dates/DateField';
+import {useRuDate} from '#/ui/dates/useRuDate';
+import {appAlert} from '#/ui/dialogs/app-alert';
+import {useSave} from '#/ui/hooks/useSave';
+import {Button} from '#/ui/kit/Button';
+import {ButtonRow} from '#/ui/kit/ButtonRow';
+import {Card} from '#/ui/kit/Card';
+import {Choice} from '#/ui/kit/Choice';
+import {Field} from '#/ui/kit/Field';
+import {Body, Muted, Title} from '#/ui/kit/Text';
+import type {PayoutChoices, PayoutTarget} from './debts';
+import {crewName} from './debts';
+import type {Overrides} from './payout-plan';
+import {
+  ADVANCE,
+  basisOn,
+  basisOptions,
+  lineLabel,
+  objectOptions,
+  overDebtQuestion,
+  planOf,
+  startAdvanceObject,
+  startAmount,
+  withOverrides,
+} from './payout-plan';
+
+type FormProps = {db: Database; onDone: () => void; onCancel: () => void};
+
+/** A new payout, spread over the crew's unpaid reports. */
+export function PayoutForm({db, target, onDone, onCancel}: FormProps & {target: PayoutTarget}) {
+  const {space, member_id, brigade, debt, objects, preset} = target;
+  const [amount, setAmount] = useState(() => startAmount(target));
+  const [advanceObject, setAdvanceObject] = useState(() => startAdvanceObject(target));
+  const [overrides, setOverrides] = useState<Overrides>({});
+  const [note, setNote] = useState('');
+  const date = useRuDate(localDay(seedDeps.now()));
+  const plan = useMemo(
+    () => planOf(db, target, amount, advanceObject),
+    [db, target, amount, advanceObject],
+  );
+  const {lines, total, isPayable} = withOverrides(plan.lines, overrides);
+  const replanning = (set: (value: string) => void) => (value: string) => {
+    set(value);
+    setOverrides({});
+  };
+
+  const queue = useSave(
+    (pay_date: string) =>
+      queuePayout(db, {space, member_id, brigade, pay_date, note, lines}, seedDeps),
+    onDone,
+  );
+  // A second press can come before the question is drawn.
+  const isAsking = useRef(false);
+  function pay(): void {
+    const day = date.iso;
+    if (!day || !total || isAsking.current) return;
+    const question = overDebtQuestion(debt, total);
+    if (!question) return queue(day);
+    isAsking.current = true;
+    const answered = (yes: boolean) => () => {
+      isAsking.current = false;
+      if (yes) queue(day);
+    };
+    appAlert('Больше долга', question, [
+      {text: 'Отмена', style: 'cancel', onPress: answered(false)},
+      {text: 'Внести аванс', onPress: answered(true)},
+    ]);
+  }
+
+  return (
+    <Card>
+      <Title>{`Выплата · ${crewName(target)}`}</Title>
+      <Muted>{`Долг: ${formatRub(debt)}. Сначала гасится самый ранний принятый отчёт, остаток - аванс.`}</Muted>
+      <Field
+        label="Сумма, ₽"
+        parse={parseRubles}
+        value={amount}
+        onChangeText={replanning(setAmount)}
+      />
+      <DateField label="Дата выплаты" state={date} />
+      {!preset && objects.length > 1 && (
+        <Choice
+          label="Аванс - на объект"
+          options={objectOptions(objects)}
+          value={advanceObject}
+          onChange={replanning(setAdvanceObject)}
+        />
+      )}
+      {plan.error !== null && <Body danger>{plan.error}</Body>}
+      {plan.lines.map((line, index) => (
+        <Field
+          key={line.report_id ?? ADVANCE}
+          label={lineLabel(target, line)}
+          parse={parseRubles}
+          value={overrides[index] ?? kopecksToInput(line.amount)}
+          onChangeText={text => setOverrides({...overrides, [index]: text})}
+        />
+      ))}
+      {total !== null && (lines.length > 1 || Object.keys(overrides).length > 0) && (
+        <Muted>{`Итого: ${formatRub(total)}`}</Muted>
+      )}
+      <NoteField value={note} onChangeText={setNote} />
+      <ButtonRow>
+        <Button title="Выплатить" disabled={!date.iso || !isPayable} onPress={pay} />
+        <Button title="Отмена" kind="secondary" onPress={onCancel} />
+      </ButtonRow>
+    </Card>
+  );
+}
+
+type EditFormProps = FormProps & PayoutChoices & {row: PayoutRow};
+
+export function PayoutEditForm({db, row, objects, reports, onDone, onCancel}: EditFormProps) {
+  const [amountText, setAmountText] = useState(() => kopecksToInput(row.amount));
+  const [note, setNote] = useState(row.note ?? '');
+  const [object_id, setObject] = useState(row.object_id);
+  const [basis, setBasis] = useState(row.report_id ?? ADVANCE);
+  const date = useRuDate(row.pay_date);
+  const amount = parseRubles(amountText) ?? 0;
+  const options = objectOptions(objects, row.object_id);
+  const save = useSave(() => {
+    const edit = {amount, pay_date: date.iso ?? '', note, object_id, report_id: basis || null};
+    editPayout(db, row.id, edit, seedDeps);
+  }, onDone);
+  return (
+    <Card>
+      <Title>{`Изменить выплату · ${crewName(row)}`}</Title>
+      <Field label="Сумма, ₽" parse={parseRubles} value={amountText} onChangeText={setAmountText} />
+      <DateField label="Дата выплаты" state={date} />
+      {options.length > 1 && (
+        <Choice
+          label="Объект"
+          options={options}
+          value={object_id}
+          onChange={id => {
+            setObject(id);
+            setBasis(basisOn(reports, id, basis));
+          }}
+        />
+      )}
+      <Choice
+        label="Основание"
+        options={basisOptions(reports, object_id)}
+        value={basis}
+        onChange={setBasis}
+      />
+      <NoteField value={note} onChangeText={setNote} />
+      <ButtonRow>
+        <Button title="Сохранить" disabled={amount <= 0 || !date.iso} onPress={save} />
+        <Button title="Отмена" kind="secondary" onPress={onCancel} />
+      </ButtonRow>
+    </Card>
+  );
+}
+
+function NoteField(input: {value: string; onChangeText: (text: string) => void}) {
+  return <Field label="Заметка (её увидит бригада)" maxLength={PAYOUT_TEXT_MAX} {...input} />;
+}

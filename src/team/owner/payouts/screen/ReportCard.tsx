@@ -1,0 +1,111 @@
+import type {ReactElement} from 'react';
+import {useState} from 'react';
+import {formatRub} from '#/domain';
+import type {MemberReportLine, OwnerReport} from '#/server/formats/team/crew-reports';
+import {Button} from '#/ui/kit/Button';
+import {ButtonRow} from '#/ui/kit/ButtonRow';
+import {cardSlices} from '#/ui/kit/Card';
+import {Field} from '#/ui/kit/Field';
+import {Row} from '#/ui/kit/Row';
+import {Body, Muted, Title} from '#/ui/kit/Text';
+import {recordLabel, recordLineText, reportStanding, reportTitle} from './desk-texts';
+
+const REASON_MAX = 300;
+
+type ReportCardProps = {
+  r: OwnerReport;
+  busy: boolean;
+  /** Whether its records are shown. */
+  open: boolean;
+  onToggle: () => void;
+  onAccept: () => void;
+  onReturn: (reason: string) => void;
+  onPay?: () => void;
+};
+
+/** One report of a crew, as rows of a `LongScreen`: it may have hundreds of records. */
+export function reportCard(props: ReportCardProps): ReactElement[] {
+  const {r, open} = props;
+  return cardSlices([
+    <Summary key={r.id} {...props} />,
+    ...(open ? r.lines : []).map(record => (
+      <ReportRecord key={`${r.id} ${record.request_id}`} record={record} />
+    )),
+    ...(r.status === 'submitted' ? [<Decision key={`${r.id} decision`} {...props} />] : []),
+  ]);
+}
+
+function Summary({r, busy, open, onToggle, onPay}: ReportCardProps) {
+  const isWaiting = r.status === 'submitted';
+  return (
+    <>
+      <Title>{reportTitle(r)}</Title>
+      <Muted>{reportStanding(r)}</Muted>
+      <Row label="Работы (ставка бригады)" value={formatRub(r.works_total)} />
+      <Row label="Закупки бригады (компенсация)" value={formatRub(r.materials_total)} />
+      <Row
+        strong
+        label={r.status === 'accepted' ? 'Долг бригаде по отчёту' : 'Итого'}
+        value={formatRub(r.total)}
+      />
+      {isWaiting && (
+        <Muted>До приёмки сумма по текущей ставке: поменяете ставку - пересчитается.</Muted>
+      )}
+      {isWaiting && r.unpriced > 0 && (
+        <Body
+          danger
+        >{`Без расценки работ: ${r.unpriced}. Задайте расценку бригады, потом примите.`}</Body>
+      )}
+      {r.return_reason ? <Muted>{`Причина возврата: ${r.return_reason}`}</Muted> : null}
+      {onPay && (
+        <Button title="Выплатить по отчёту" kind="secondary" disabled={busy} onPress={onPay} />
+      )}
+      <Button
+        title={open ? 'Скрыть записи' : `Записи: ${r.lines.length}`}
+        kind="secondary"
+        onPress={onToggle}
+      />
+    </>
+  );
+}
+
+function ReportRecord({record}: {record: MemberReportLine}) {
+  return (
+    <>
+      <Row secondary label={recordLabel(record)} value={formatRub(record.total)} />
+      {record.lines.map((line, index) => (
+        <Muted key={index}>{recordLineText(line)}</Muted>
+      ))}
+    </>
+  );
+}
+
+function Decision({r, busy, onAccept, onReturn}: ReportCardProps) {
+  const [reason, setReason] = useState<string | null>(null);
+  if (reason === null) {
+    return (
+      <ButtonRow>
+        <Button title="Принять" disabled={busy || r.unpriced > 0} onPress={onAccept} />
+        <Button title="Вернуть" kind="secondary" disabled={busy} onPress={() => setReason('')} />
+      </ButtonRow>
+    );
+  }
+  return (
+    <>
+      <Field
+        label="Причина - её увидит бригада"
+        maxLength={REASON_MAX}
+        value={reason}
+        onChangeText={setReason}
+      />
+      <ButtonRow>
+        <Button
+          title="Вернуть"
+          disabled={busy || !reason.trim()}
+          onPress={() => onReturn(reason.trim())}
+        />
+        <Button title="Отмена" kind="secondary" onPress={() => setReason(null)} />
+      </ButtonRow>
+    </>
+  );
+}
