@@ -10,7 +10,7 @@ export const MAX_AMOUNT: Money = 10_000_000_000_00;
 /** What costs nothing needs a limit of its own; a pasted barcode is above it. */
 export const MAX_QTY: Quantity = 10_000_000_000;
 
-const TOO_MUCH = 'Слишком большая сумма или количество - проверьте цифры';
+export const TOO_MUCH = 'Слишком большая сумма или количество - проверьте цифры';
 
 export function isWithinLimit(amount: number): boolean {
   return Math.abs(amount) <= MAX_AMOUNT;

@@ -7,7 +7,7 @@ import type {TeamSteps} from '#/team/passes/team-passes';
 import {TeamPasses} from '#/team/passes/team-passes';
 import type {Stop, TeamPhone} from '#/team/passes/team-phone';
 import {connectionOf, watchTables} from '../sqlite';
-import {applyDepsInMemory} from '../team/applying';
+import {applyDepsInMemory, commandDepsInMemory} from '../team/applying';
 import type {TestPhone} from './phone';
 
 type Hosted = Omit<TestPhone, 'files' | 'signIn'> & Partial<Pick<TestPhone, 'files'>>;
@@ -49,6 +49,7 @@ export function hosted(
     sessionClient,
     teamFiles,
     applyDeps: (api, space) => applyDepsInMemory(phone.deps, files, api, space),
+    commandDeps: (api, space) => commandDepsInMemory(phone.deps, files, api, space),
     hasFile: uri => files?.has(uri) ?? false,
     onForeground: listener => on(['foreground'], listener),
     onOnline: listener => on(['online'], listener),

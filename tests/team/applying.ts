@@ -2,6 +2,7 @@ import type {ServiceDeps} from '#/db/deps';
 import type {RazuApi} from '#/server/client/team/razu-api';
 import {sha1Sync} from '#/team/name-ids';
 import type {ApplyContext} from '#/team/owner/apply/application';
+import type {CabinetDeps} from '#/team/owner/commands/runner';
 import type {Contents} from '../server/phone';
 
 /** Attachments come from the server and land among the phone's `files`. */
@@ -21,4 +22,9 @@ export function applyDepsInMemory(
       return uri;
     },
   };
+}
+
+export function commandDepsInMemory(...phone: Parameters<typeof applyDepsInMemory>): CabinetDeps {
+  const {now, sha1, saveFile} = applyDepsInMemory(...phone);
+  return {now, sha1, nowMs: () => Date.parse(now()), saveFile: id => saveFile(id, 'image/jpeg')};
 }

@@ -41,6 +41,8 @@ import {boughtMaterials, settleEdit, usedAtPlace} from './purchase-rebooking';
 import type {Purchase, PurchaseInput, PurchaseItem} from './purchases';
 import {createManualPurchase} from './purchases';
 
+export const PURCHASE_GONE = 'Закупка уже удалена';
+
 export interface PurchaseForEdit {
   purchase: Purchase;
   items: PurchaseItem[];
@@ -70,7 +72,7 @@ export function getPurchaseForEdit(db: Database, purchaseId: string): PurchaseFo
 
 function livePurchase(db: Database, purchaseId: string): PurchaseForEdit {
   const found = getPurchaseForEdit(db, purchaseId);
-  if (!found) throw new DomainError('Закупка уже удалена');
+  if (!found) throw new DomainError(PURCHASE_GONE);
   return found;
 }
 

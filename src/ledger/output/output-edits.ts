@@ -40,7 +40,7 @@ export interface OutputMoveLine {
   to_object_work_id: string | null;
 }
 
-const OUTPUT_GONE = 'Выработка уже удалена';
+export const OUTPUT_GONE = 'Выработка уже удалена';
 
 function liveWriteoffs(db: Database, outputId: string): Writeoff[] {
   return db

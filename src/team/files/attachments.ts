@@ -49,6 +49,17 @@ export async function previewRequestFile(
   return (await fetched(api, {space, fileId, damaged: damagedRequestFile, placeOf: () => uri})).uri;
 }
 
+/** What entering the web cabinet's commands needs of the phone. */
+export function deviceCommandDeps(api: Downloads, space: string) {
+  return {
+    now: nowIso,
+    nowMs: () => Date.now(),
+    sha1: deviceSha1,
+    saveFile: deviceCommandFile(api, space),
+    dropFile: deviceDropCommandFile(),
+  };
+}
+
 /** Keeps the files that come with commands of the web cabinet. */
 export function deviceCommandFile(api: Downloads, space: string) {
   return (fileId: string) =>

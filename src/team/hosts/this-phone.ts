@@ -3,7 +3,7 @@ import {onForeground} from '#/platform/app-state';
 import {exists} from '#/platform/files';
 import {onOnline} from '#/platform/network';
 import {keloClient, memberBackgroundClient, scopedKeloClient} from '#/server/clients';
-import {deviceApplyDeps} from '#/team/files/attachments';
+import {deviceApplyDeps, deviceCommandDeps} from '#/team/files/attachments';
 import {deviceTeamFiles} from '#/team/files/device-files';
 import type {TeamPhone} from '#/team/passes/team-phone';
 
@@ -15,6 +15,7 @@ export const thisPhone: TeamPhone = {
   sessionClient: memberBackgroundClient,
   teamFiles: deviceTeamFiles,
   applyDeps: deviceApplyDeps,
+  commandDeps: deviceCommandDeps,
   hasFile: exists,
   onForeground,
   onOnline,

@@ -14,6 +14,7 @@ export interface TailContext {
   client: KeloClient;
   space: string;
   applyDeps: TeamPhone['applyDeps'];
+  commandDeps: TeamPhone['commandDeps'];
 }
 
 export interface TailStep {
@@ -57,7 +58,7 @@ export class OwnerTail {
   }
 
   private async runPart(part: Part, account: number, forced: boolean): Promise<void> {
-    const {db, deps, scopedClient, applyDeps} = this.phone;
+    const {db, deps, scopedClient, applyDeps, commandDeps} = this.phone;
     const space = teamSpace(db);
     const now = nowMs(this.phone);
     if (space === null) return;
@@ -68,7 +69,7 @@ export class OwnerTail {
     );
     if (isDue) this.lastStart.set(part, now);
     if (steps.length === 0) return;
-    const context = {db, deps, client: scopedClient(account), space, applyDeps};
+    const context = {db, deps, client: scopedClient(account), space, applyDeps, commandDeps};
     for (const {name, run} of steps) {
       try {
         await run(context);

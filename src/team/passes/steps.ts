@@ -2,6 +2,7 @@ import {hasPulled} from '#/team/capture/state';
 import {syncMember} from '#/team/member/pass/sync-member';
 import {applyApprovedRequests} from '#/team/owner/apply/acceptance';
 import {backfillLabor} from '#/team/owner/apply/labor';
+import {applyCabinetCommands} from '#/team/owner/commands/runner';
 import {hasOutgoingHandovers} from '#/team/owner/handovers/handover-rows';
 import {syncHandovers} from '#/team/owner/handovers/sync-handovers';
 import {refreshInbox} from '#/team/owner/inbox/stored-requests';
@@ -21,6 +22,7 @@ export function teamSteps(): TeamSteps {
       reconcileStep,
       handoversStep,
       requestsStep,
+      commandsStep,
       laborStep,
       outputDraftsStep(),
       payoutsStep,
@@ -56,6 +58,16 @@ const requestsStep: TailStep = {
     const batch = await applyApprovedRequests(db, client.team, space, context).catch(() => null);
     const reasons = batch?.errors.map(({reason}) => reason) ?? [];
     if (reasons.length > 0) console.warn('team requests', reasons.join('; '));
+  },
+};
+
+const commandsStep: TailStep = {
+  name: 'team commands',
+  part: 'apply',
+  run: async ({db, client, space, commandDeps}) => {
+    const deps = commandDeps(client.razu, space);
+    const {failed, retry} = await applyCabinetCommands(db, client.team, space, deps);
+    if (failed + retry > 0) console.warn('team commands', `ошибок ${failed}, повтор ${retry}`);
   },
 };
 

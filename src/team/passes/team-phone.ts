@@ -5,6 +5,7 @@ import type {RazuApi} from '#/server/client/team/razu-api';
 import {authStampOf} from '#/server/identity/account-store';
 import type {VerifiedTeamFiles} from '#/team/files/verified-files';
 import type {ApplyContext} from '#/team/owner/apply/application';
+import type {CabinetDeps} from '#/team/owner/commands/runner';
 
 export type Stop = () => void;
 
@@ -18,6 +19,7 @@ export interface TeamPhone {
   sessionClient: () => KeloClient;
   teamFiles: (api: RazuApi) => VerifiedTeamFiles;
   applyDeps: (api: RazuApi, space: string) => ApplyContext;
+  commandDeps: (api: RazuApi, space: string) => CabinetDeps;
   hasFile: (uri: string) => boolean;
   onForeground: (listener: () => void) => Stop;
   onOnline: (listener: () => void) => Stop;

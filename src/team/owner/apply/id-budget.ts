@@ -30,13 +30,17 @@ export interface BudgetDeps extends ServiceDeps {
 }
 
 /** Hands out the ids in their order, at one moment. */
-export function budgetDeps(ids: readonly string[], now: string): BudgetDeps {
+export function budgetDeps(
+  ids: readonly string[],
+  now: string,
+  usedUp = 'Заявка слишком большая для проводки',
+): BudgetDeps {
   let count = 0;
   return {
     now: () => now,
     newId() {
       const id = ids[count++];
-      if (!id) throw new DomainError('Заявка слишком большая для проводки');
+      if (!id) throw new DomainError(usedUp);
       return id;
     },
     drawn: () => ids.slice(0, count),

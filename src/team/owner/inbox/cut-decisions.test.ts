@@ -8,7 +8,7 @@ import {forgetOutcomes} from '#/team/owner/apply/outcomes';
 import {teamSteps} from '#/team/passes/steps';
 import {withCrew} from '../../../../tests/server/crew';
 import {JPEG} from '../../../../tests/server/pictures';
-import {applyDepsInMemory} from '../../../../tests/team/applying';
+import {applyDepsInMemory, commandDepsInMemory} from '../../../../tests/team/applying';
 import {finishUnaccept} from './unaccept';
 
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
@@ -33,7 +33,8 @@ async function sentWork() {
   const shown = await onServer();
 
   async function tail(): Promise<void> {
-    const given = {db, deps, client, space, applyDeps: () => context};
+    const commandDeps = () => commandDepsInMemory(deps, files, client.razu, space);
+    const given = {db, deps, client, space, applyDeps: () => context, commandDeps};
     for (const step of teamSteps().tail) await step.run(given);
   }
 

@@ -14,7 +14,7 @@ import {forgetOutcomes} from '#/team/owner/apply/outcomes';
 import {teamSteps} from '#/team/passes/steps';
 import {forgetTeamSync} from '#/team/sync/sync-team';
 import {withCrew} from '../../../../tests/server/crew';
-import {applyDepsInMemory} from '../../../../tests/team/applying';
+import {applyDepsInMemory, commandDepsInMemory} from '../../../../tests/team/applying';
 import type {SyncingPhone} from '../../../../tests/team/syncing-phone';
 import {syncingPhone} from '../../../../tests/team/syncing-phone';
 import {finishUnaccept} from './unaccept';
@@ -64,7 +64,8 @@ async function sentWork() {
   function on({db, deps, files, client, sync}: SyncingPhone) {
     const context = applyDepsInMemory(deps, files, client.razu, space);
     async function tail(): Promise<void> {
-      const given = {db, deps, client, space, applyDeps: () => context};
+      const commandDeps = () => commandDepsInMemory(deps, files, client.razu, space);
+      const given = {db, deps, client, space, applyDeps: () => context, commandDeps};
       for (const step of teamSteps().tail) await step.run(given);
     }
     return {

@@ -1,0 +1,136 @@
+import {eq} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
+import {hasAny} from '#/db/has-rows';
+import {objectWorks, workTypes} from '#/db/schema/ledger';
+import type {Money} from '#/domain';
+import {createManualPurchase} from '#/ledger/buying/purchases';
+import {createCashOp, deleteCashOp, updateCashOp} from '#/ledger/money/cash';
+import {editObjectFields, renameObject} from '#/ledger/objects/objects';
+import {getOutputForEdit, OUTPUT_GONE, updateOutput} from '#/ledger/output/output-edits';
+import {createOutput} from '#/ledger/output/outputs';
+import {addKnownWorkToObject, setObjectWorkPrice} from '#/ledger/prices/object-price-list';
+import {createWorkType, setWorkTypePrice} from '#/ledger/prices/work-types';
+import {insertMove} from '#/ledger/stock/moves';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {existingByKey, fixedId, normKey, shareDictionaryTx, toWorkUnit} from './dictionaries';
+import type {Handler, Handlers} from './handler';
+import {ref} from './handler';
+import type {BaseKind, Payloads} from './payloads';
+import {purchaseInput} from './purchase-input';
+import {found, liveObject, liveRow, PRICE_LINE_GONE, seenCashOp, WORK_TYPE_GONE} from './seen';
+
+/** A hidden work takes its price as well. */
+function repriceWork(tx: Database, workTypeId: string, price: Money, deps: ServiceDeps): string {
+  if (!hasAny(tx, workTypes, eq(workTypes.id, workTypeId))) throw new DomainError(WORK_TYPE_GONE);
+  setWorkTypePrice(tx, workTypeId, price, deps);
+  return workTypeId;
+}
+
+const importPrices: Handler<'price_import'> = (tx, {object_id, items}, deps, {extraId}) => {
+  liveObject(tx, object_id);
+  const known = existingByKey(tx, 'work_types');
+
+  function pricedWork(line: Payloads['price_import']['items'][number], index: number): string {
+    if ('work_type_id' in line) return repriceWork(tx, line.work_type_id, line.price, deps);
+    const {name} = line.new_work_type;
+    const unit = toWorkUnit(line.new_work_type.unit);
+    const key = normKey(name, unit);
+    const namesake = known.get(key);
+    if (namesake) return repriceWork(tx, namesake, line.price, deps);
+    const ownId = fixedId(deps, extraId('work_type', index));
+    const id = createWorkType(tx, {name, unit, default_price: line.price}, ownId);
+    known.set(key, id);
+    shareDictionaryTx(tx, 'work_types', id);
+    return id;
+  }
+
+  return items.flatMap((line, index) => {
+    const work = ref('work_types', pricedWork(line, index));
+    if (!object_id) return work;
+    const lineId = addKnownWorkToObject(tx, object_id, work.id, line.price, deps);
+    return [work, ref('object_works', lineId)];
+  });
+};
+
+export const BASE_HANDLERS: Handlers<BaseKind> = {
+  work_type_price: (tx, {work_type_id, price}, deps) => [
+    ref('work_types', repriceWork(tx, work_type_id, price, deps)),
+  ],
+
+  object_work_price(tx, {object_work_id, price}, deps) {
+    liveRow(tx, objectWorks, object_work_id, PRICE_LINE_GONE);
+    setObjectWorkPrice(tx, object_work_id, price, deps);
+    return [ref('object_works', object_work_id)];
+  },
+
+  output_create(tx, output, deps) {
+    createOutput(tx, {...output, writeoffs: []}, deps);
+    return [];
+  },
+
+  output_edit(tx, {output_id, ...edited}, deps) {
+    const old = found(getOutputForEdit(tx, output_id), OUTPUT_GONE);
+    const {source, transcript, llm_raw} = old.output;
+    // The cabinet has no way to name these.
+    const kept = {source, transcript, llm_raw, photo_uris: old.photos, writeoffs: old.writeoffs};
+    const allow_removed_work_ids = old.items.map(line => line.object_work_id);
+    updateOutput(tx, output_id, {...edited, ...kept, allow_removed_work_ids}, deps);
+    return [ref('outputs', output_id)];
+  },
+
+  purchase_create(tx, payload, deps, context) {
+    const purchase = {
+      ...purchaseInput(tx, payload, deps, context),
+      photo_uris: context.file ? [context.file] : [],
+      no_document: !context.file,
+    };
+    createManualPurchase(tx, purchase, deps);
+    return [];
+  },
+
+  stock_move(tx, move, deps) {
+    liveObject(tx, move.from_object_id);
+    liveObject(tx, move.to_object_id);
+    insertMove(tx, move, deps);
+    return [];
+  },
+
+  writeoff(tx, writeoff, deps) {
+    liveObject(tx, writeoff.object_id);
+    createManualWriteoff(tx, writeoff, deps);
+    return [];
+  },
+
+  price_import: importPrices,
+
+  object_rename(tx, {object_id, name}, deps) {
+    renameObject(tx, object_id, name, deps);
+    return [ref('objects', object_id)];
+  },
+
+  cash_op_create(tx, op, deps) {
+    liveObject(tx, op.object_id);
+    return [ref('cash_ops', createCashOp(tx, op, deps))];
+  },
+
+  cash_op_edit(tx, {cash_op_id, expected, ...op}, deps) {
+    const old = seenCashOp(tx, cash_op_id, expected);
+    liveObject(tx, op.object_id);
+    const report_id = old.object_id === op.object_id ? old.report_id : null;
+    const newId = updateCashOp(tx, cash_op_id, {...op, report_id}, deps);
+    return [ref('cash_ops', cash_op_id), ref('cash_ops', newId)];
+  },
+
+  cash_op_delete(tx, {cash_op_id, expected}, deps) {
+    seenCashOp(tx, cash_op_id, expected);
+    deleteCashOp(tx, cash_op_id, deps);
+    return [ref('cash_ops', cash_op_id)];
+  },
+
+  object_edit(tx, {object_id, fields, expected}, deps) {
+    editObjectFields(tx, object_id, fields, expected, deps);
+    return [ref('objects', object_id)];
+  },
+};

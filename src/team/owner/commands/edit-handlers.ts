@@ -1,0 +1,157 @@
+import type {Database} from '#/db/database';
+import {outputs} from '#/db/schema/ledger';
+import {
+  addBuyItem,
+  deleteBuyItem,
+  getBuyItem,
+  setBuyDone,
+  updateBuyItem,
+} from '#/ledger/buying/buy-list';
+import {
+  deletePurchase,
+  getPurchaseForEdit,
+  PURCHASE_GONE,
+  updatePurchase,
+} from '#/ledger/buying/purchase-edits';
+import {createObject, setObjectStatus} from '#/ledger/objects/objects';
+import {deleteOutputTx, OUTPUT_GONE} from '#/ledger/output/output-edits';
+import {deleteMove, getMove, updateMove} from '#/ledger/stock/moves';
+import {deleteWriteoff, getWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
+import {setObjectMarkup} from '#/reports/records/markup';
+import {openForTeamTx} from '#/team/capture/opening';
+import {DICTIONARY_HANDLERS} from './dictionary-handlers';
+import type {EditKind} from './edit-payloads';
+import type {Handlers} from './handler';
+import {ref} from './handler';
+import type {Payloads} from './payloads';
+import {attachPhoto, detachPhoto} from './photos';
+import {purchaseInput} from './purchase-input';
+import {
+  assertSeen,
+  found,
+  liveObject,
+  liveRow,
+  MOVE_CHANGED,
+  OUTPUT_CHANGED,
+  PURCHASE_CHANGED,
+  WRITEOFF_CHANGED,
+} from './seen';
+
+function seenPurchase(db: Database, {purchase_id, expected}: Payloads['purchase_delete']) {
+  const old = found(getPurchaseForEdit(db, purchase_id), PURCHASE_GONE);
+  assertSeen(old.purchase, expected, PURCHASE_CHANGED);
+  return old;
+}
+
+function assertSeenMove(db: Database, {move_id, expected}: Payloads['stock_move_delete']): void {
+  assertSeen(found(getMove(db, move_id), 'Перемещение уже удалено'), expected, MOVE_CHANGED);
+}
+
+const liveBuyItem = (db: Database, id: string) =>
+  found(getBuyItem(db, id), 'Позиция «Купить» уже удалена');
+
+export const EDIT_HANDLERS: Handlers<EditKind> = {
+  output_delete(tx, {output_id, expected}, deps) {
+    assertSeen(liveRow(tx, outputs, output_id, OUTPUT_GONE), expected, OUTPUT_CHANGED);
+    deleteOutputTx(tx, output_id, deps);
+    return [ref('outputs', output_id)];
+  },
+
+  purchase_edit(tx, payload, deps, context) {
+    const {purchase: old, photos} = seenPurchase(tx, payload);
+    liveObject(tx, old.object_id);
+    const purchase = {
+      ...purchaseInput(tx, payload, deps, context),
+      photo_uris: photos,
+      no_document: old.no_document && photos.length === 0,
+      source: old.source,
+      llm_raw: old.llm_raw,
+    };
+    updatePurchase(tx, old.id, purchase, deps);
+    return [ref('purchases', old.id)];
+  },
+
+  purchase_delete(tx, payload, deps) {
+    const {id} = seenPurchase(tx, payload).purchase;
+    deletePurchase(tx, id, deps);
+    return [ref('purchases', id)];
+  },
+
+  writeoff_edit(tx, {writeoff_id, expected, ...writeoff}, deps) {
+    assertSeen(getWriteoff(tx, writeoff_id), expected, WRITEOFF_CHANGED);
+    liveObject(tx, writeoff.object_id);
+    updateWriteoff(tx, writeoff_id, writeoff, deps);
+    return [ref('writeoffs', writeoff_id)];
+  },
+
+  writeoff_delete(tx, {writeoff_id, expected}, deps) {
+    assertSeen(getWriteoff(tx, writeoff_id), expected, WRITEOFF_CHANGED);
+    deleteWriteoff(tx, writeoff_id, deps);
+    return [ref('writeoffs', writeoff_id)];
+  },
+
+  stock_move_edit(tx, move, deps) {
+    assertSeenMove(tx, move);
+    liveObject(tx, move.from_object_id);
+    liveObject(tx, move.to_object_id);
+    updateMove(tx, move.move_id, move, deps);
+    return [ref('stock_moves', move.move_id)];
+  },
+
+  stock_move_delete(tx, move, deps) {
+    assertSeenMove(tx, move);
+    deleteMove(tx, move.move_id, deps);
+    return [ref('stock_moves', move.move_id)];
+  },
+
+  object_create(tx, object, deps) {
+    const id = createObject(tx, object, deps);
+    // The cabinet sees only what is open.
+    openForTeamTx(tx, id, deps);
+    return [ref('objects', id)];
+  },
+
+  object_status(tx, {object_id, status}, deps) {
+    liveObject(tx, object_id);
+    setObjectStatus(tx, object_id, status, deps);
+    return [ref('objects', object_id)];
+  },
+
+  object_markup(tx, {object_id, works_pct, materials_pct}, deps) {
+    liveObject(tx, object_id);
+    if (works_pct !== undefined) setObjectMarkup(tx, object_id, 'work', works_pct, deps);
+    if (materials_pct !== undefined) {
+      setObjectMarkup(tx, object_id, 'material', materials_pct, deps);
+    }
+    return [ref('objects', object_id)];
+  },
+
+  ...DICTIONARY_HANDLERS,
+
+  buy_item_add(tx, item, deps) {
+    liveObject(tx, item.object_id);
+    return [ref('buy_items', addBuyItem(tx, item, deps))];
+  },
+
+  buy_item_edit(tx, {buy_item_id, ...item}, deps) {
+    liveBuyItem(tx, buy_item_id);
+    liveObject(tx, item.object_id);
+    updateBuyItem(tx, buy_item_id, item, deps);
+    return [ref('buy_items', buy_item_id)];
+  },
+
+  buy_item_done(tx, {buy_item_id, done}, deps) {
+    liveBuyItem(tx, buy_item_id);
+    setBuyDone(tx, buy_item_id, done, deps);
+    return [ref('buy_items', buy_item_id)];
+  },
+
+  buy_item_delete(tx, {buy_item_id}, deps) {
+    liveBuyItem(tx, buy_item_id);
+    deleteBuyItem(tx, buy_item_id, deps);
+    return [ref('buy_items', buy_item_id)];
+  },
+
+  attach_photo: attachPhoto,
+  detach_photo: detachPhoto,
+};

@@ -1,0 +1,38 @@
+import {eq} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {cashOps, objectWorks, outputs} from '#/db/schema/ledger';
+import type {OwnerCommand} from './application';
+
+/** The kinds that may name their object only through a row of the books. */
+const THROUGH_ROW = new Map([
+  ['object_work_price', {field: 'object_work_id', table: objectWorks}],
+  ['cash_op_delete', {field: 'cash_op_id', table: cashOps}],
+  ['output_edit', {field: 'output_id', table: outputs}],
+]);
+
+const fieldOf = (record: unknown, field: string) =>
+  (record as Record<string, unknown> | null | undefined)?.[field];
+
+function textOf(record: unknown, field: string): string | null {
+  const value = fieldOf(record, field);
+  return typeof value === 'string' ? value : null;
+}
+
+const endOf = (move: unknown) => textOf(move, 'to_object_id') ?? textOf(move, 'from_object_id');
+
+/** The object whose card counts the command. The payload is unchecked, and may be any JSON. */
+export function objectOf(db: Database, {kind, payload}: Omit<OwnerCommand, 'id'>): string | null {
+  const named = textOf(payload, 'object_id');
+  if (named !== null) return named;
+  if (kind === 'stock_move') return endOf(payload);
+  const through = THROUGH_ROW.get(kind);
+  const rowId = through && textOf(payload, through.field);
+  if (rowId) {
+    const {table} = through;
+    const row = db.select({object: table.object_id}).from(table).where(eq(table.id, rowId)).get();
+    return row?.object ?? null;
+  }
+  const expected = fieldOf(payload, 'expected');
+  const seen = textOf(expected, 'object_id') ?? endOf(expected);
+  return seen ?? (kind === 'stock_move_edit' ? endOf(payload) : null);
+}

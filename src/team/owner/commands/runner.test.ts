@@ -1,0 +1,222 @@
+import {sql} from 'drizzle-orm';
+import {afterEach, beforeEach, expect, test, vi} from 'vitest';
+import {kopecks} from '#/domain';
+import {listPurchases} from '#/ledger/buying/purchases';
+import {getObject} from '#/ledger/objects/objects';
+import {placeQty} from '#/ledger/stock/places';
+import {cabinetSummary} from '#/team/owner/cabinet';
+import {everything, TOO_MUCH} from '../../../../tests/books/books';
+import {crewOwner, OWNER} from '../../../../tests/server/crew';
+import {JPEG} from '../../../../tests/server/pictures';
+import {testStandIn} from '../../../../tests/server/stand-in';
+import {commandDepsInMemory} from '../../../../tests/team/applying';
+import {DAY, NOWHERE, openCabinetBooks} from '../../../../tests/team/cabinet-books';
+import {commandRow, unreportedCommands} from './command-journal';
+import {objectOf} from './object-of';
+import {applyCabinetCommands, FK_MISSING, permanentReason} from './runner';
+
+beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
+afterEach(() => void vi.restoreAllMocks());
+
+const NOTHING = {applied: 0, failed: 0, retry: 0};
+const FILES = /files\//;
+const STATUS = /^GET .*commands\/[\da-f-]{36}$/;
+
+async function withComputer() {
+  const standIn = testStandIn();
+  const owner = await crewOwner(standIn);
+  const {db, deps, files, client, space} = owner;
+  const house = owner.house.id;
+  const material_id = owner.materials.cable;
+  const computer = standIn.cabinet.letIn(OWNER);
+  const commandDeps = commandDepsInMemory(deps, files, client.razu, space);
+  return {
+    ...{db, house, computer, push: owner.push, faults: standIn.faults},
+    run: () => applyCabinetCommands(db, client.team, space, commandDeps),
+    wait: (ms: number) => deps.at(new Date(commandDeps.nowMs() + ms).toISOString()),
+    cable: () => placeQty(db, material_id, house).own,
+    records: () => standIn.spaceRecords(space),
+    useCable: (qty: number) => computer.leave('writeoff', {material_id, object_id: house, qty}),
+    buyCable: (qty: number) =>
+      computer.leave('purchase_create', {
+        ...{object_id: house, doc_date: DAY, items: [{material_id, qty, price: 47_00}]},
+        file_id: computer.upload(JPEG),
+      }),
+  };
+}
+
+test('each command gets its outcome at the server and its count on the card', async () => {
+  const {db, house, computer, run, push, records, buyCable} = await withComputer();
+  const unknown = computer.leave('toString', {object_id: house});
+  const malformed = computer.leave('writeoff', 7);
+  const bought = buyCable(10);
+
+  expect(await run()).toEqual({applied: 1, failed: 2, retry: 0});
+
+  expect([unknown, malformed].map(id => computer.outcome(id))).toEqual(
+    [
+      'Неизвестная команда кабинета: toString - обновите приложение на телефоне',
+      'Команда кабинета не по формату',
+    ].map(error => ({status: 'failed', error})),
+  );
+  const purchase = {entity: 'purchases', id: listPurchases(db)[0]!.id};
+  expect(computer.outcome(bought)).toHaveProperty('records.0', purchase);
+  expect(cabinetSummary(db, house)).toEqual({applied: 1, failed: 1});
+  await push();
+  expect(records()).toContainEqual(expect.objectContaining(purchase));
+
+  const settled = everything(db);
+  expect(await run()).toEqual(NOTHING);
+  expect(everything(db)).toEqual(settled);
+});
+
+test('a server without commands is no failure, a broken list is one', async () => {
+  const {faults, run} = await withComputer();
+  faults.answer(/to-apply$/, 404);
+  expect(await run()).toEqual({...NOTHING, skipped: 'no-route'});
+  faults.answer(/to-apply$/, 200, {commands: [{id: 'x'}]});
+  await expect(run()).rejects.toThrow();
+});
+
+test('a command waits ever longer for its file, and later ones overtake it', async () => {
+  const {db, faults, run, wait, cable, buyCable, useCable} = await withComputer();
+  const waiting = buyCable(10);
+  useCable(1);
+  faults.answer(FILES, 404, '', Infinity);
+  expect(await run()).toEqual({...NOTHING, applied: 1, retry: 1});
+  expect(commandRow(db, waiting)?.error).toMatch(/^Вложение с ПК не скачалось: ./);
+
+  for (const [before, minutes] of [0.5, 1, 2, 4, 8, 16, 30, 30].entries()) {
+    wait(minutes * 60_000 - 1);
+    expect(await run()).toEqual({...NOTHING, retry: 1});
+    expect(commandRow(db, waiting)?.attempts).toBe(before + 1);
+    wait(1);
+    if (before === 7) faults.clear();
+    await run();
+  }
+  expect(commandRow(db, waiting)).toMatchObject({status: 'applied', error: null, attempts: 8});
+  expect(cable()).toBe(109);
+});
+
+test('a command that is withdrawn while an earlier one is applied stays out for good', async () => {
+  const {db, computer, faults, run, cable, buyCable, useCable} = await withComputer();
+  buyCable(10);
+  const withdrawn = useCable(1);
+  const held = faults.hold(FILES);
+  const counts = run();
+  await held.arrived;
+  computer.cancel(withdrawn);
+  held.release();
+
+  expect(await counts).toEqual({...NOTHING, applied: 1, cancelled: 1});
+  expect(commandRow(db, withdrawn)).toMatchObject({status: 'skipped', error: 'cancelled'});
+  faults.answer(/to-apply$/, 200, {commands: [{id: withdrawn, kind: 'writeoff'}]});
+  expect(await run()).toEqual(NOTHING);
+  expect(cable()).toBe(110);
+});
+
+test('without its status a command waits, unless the server has no such route', async () => {
+  const {db, faults, run, useCable} = await withComputer();
+  const id = useCable(1);
+  faults.answer(STATUS, 500);
+  expect(await run()).toEqual({...NOTHING, retry: 1});
+  expect(commandRow(db, id)).toBeUndefined();
+  faults.answer(STATUS, 404);
+  expect(await run()).toEqual({...NOTHING, applied: 1});
+});
+
+test('an outcome is still reported when the server no longer lists the command', async () => {
+  const {computer, faults, run, useCable} = await withComputer();
+  const id = useCable(1);
+  faults.answer(/applied$/, 500);
+  await run();
+  computer.cancel(id);
+  expect(await run()).toEqual(NOTHING);
+  expect(computer.outcome(id).status).toBe('applied');
+});
+
+test.each(
+  ['the list', 'a status', 'the file', 'applied', 'another status', 'failed'].map(
+    (name, call) => [name, call] as const,
+  ),
+)('a run that is cut at %s loses no command and applies none twice', async (_, call) => {
+  const {db, house, computer, faults, run, wait, cable, buyCable} = await withComputer();
+  const cuts = [
+    () => faults.dropRequest(/^/, Infinity),
+    () => faults.answer(/^/, 500),
+    () => faults.loseAnswer(/^/),
+  ];
+  for (const [before, cut] of cuts.entries()) {
+    const ids = [buyCable(10), computer.leave('object_rename', {object_id: house})];
+    faults.add(/^/, (request, pass) => pass(request), call);
+    cut();
+    await run().catch(() => {});
+
+    faults.clear();
+    wait(30_000);
+    await run();
+
+    expect(ids.map(id => computer.outcome(id).status)).toEqual(['applied', 'failed']);
+    expect(cable()).toBe(110 + 10 * before);
+    expect(unreportedCommands(db)).toEqual([]);
+  }
+});
+
+const refuseWrites = (table: string) =>
+  sql.raw(`CREATE TEMP TRIGGER broken BEFORE INSERT ON ${table}
+    BEGIN SELECT RAISE(ABORT, 'disk I/O error'); END`);
+const MEND = sql`DROP TRIGGER broken`;
+
+test('an app that dies between the books and the journal applies nothing twice', async () => {
+  const {db, computer, run, cable, useCable} = await withComputer();
+  const id = useCable(1);
+  db.run(refuseWrites('_team_commands'));
+  await expect(run()).rejects.toThrow();
+  expect([cable(), computer.outcome(id).status]).toEqual([99, 'pending']);
+
+  db.run(MEND);
+  await run();
+  expect([cable(), computer.outcome(id).status]).toEqual([99, 'applied']);
+});
+
+test('trouble of the database undoes the command, and is noted without its SQL', async () => {
+  const {db, house, computer, run} = await withComputer();
+  const id = computer.leave('object_rename', {object_id: house, name: 'Дача'});
+  db.run(refuseWrites('_team_applied'));
+  expect(await run()).toEqual({...NOTHING, retry: 1});
+  expect(commandRow(db, id)?.error).toBe('disk I/O error');
+  expect(getObject(db, house)?.name).toBe('Дом');
+});
+
+test('a missing row and a sum beyond all measure will not pass', () => {
+  const {db} = openCabinetBooks();
+  function reasonOf(action: () => unknown) {
+    try {
+      return action();
+    } catch (error) {
+      return permanentReason(error);
+    }
+  }
+  expect(reasonOf(() => db.run(sql`UPDATE outputs SET object_id = ${NOWHERE}`))).toBe(FK_MISSING);
+  expect(reasonOf(() => kopecks(1e16))).toBe(TOO_MUCH);
+});
+
+test('a command counts for the object that it names, or that its record lies on', () => {
+  const {db, house, line, ids} = openCabinetBooks();
+  const cases: [string, unknown, string | null][] = [
+    ['writeoff_edit', {object_id: 'new', expected: {object_id: 'old'}}, 'new'],
+    ['writeoff_edit', {object_id: null, expected: {object_id: 'old'}}, 'old'],
+    ['object_work_price', {object_work_id: line}, house],
+    ['object_work_price', {object_work_id: NOWHERE}, null],
+    ['cash_op_delete', {cash_op_id: ids.cashOp, expected: {object_id: 'old'}}, house],
+    ['output_edit', {output_id: ids.output}, house],
+    ['stock_move', {from_object_id: 'from', to_object_id: 'to'}, 'to'],
+    ['stock_move', {from_object_id: 'from', to_object_id: null}, 'from'],
+    ['stock_move_edit', {to_object_id: 'to', expected: {from_object_id: 'old'}}, 'old'],
+    ['stock_move_edit', {to_object_id: 'to', expected: 1}, 'to'],
+    ['constructor', [], null],
+    ['stock_move', null, null],
+  ];
+  const counted = cases.map(([kind, payload]) => [kind, payload, objectOf(db, {kind, payload})]);
+  expect(counted).toEqual(cases);
+});

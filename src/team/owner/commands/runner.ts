@@ -1,0 +1,139 @@
+import type {Database} from '#/db/database';
+import {DomainError} from '#/db/domain-error';
+import {engineMessage} from '#/db/engine-message';
+import type {RecordRef} from '#/ledger/crews/origins';
+import {TOO_MUCH} from '#/ledger/limits';
+import type {KeloClient} from '#/server/client/kelo-client';
+import {errorStatus, errorText, failureReason, teamBackoffMs} from '#/team/sync/failures';
+import type {CommandDeps, OwnerCommand} from './application';
+import {applyOwnerCommand} from './application';
+import type {CommandRow, Outcome} from './command-journal';
+import {commandRow, markCommandReported, unreportedCommands, writeOutcome} from './command-journal';
+import {objectOf} from './object-of';
+import {isCommandKind} from './payloads';
+
+export const FK_MISSING =
+  'Связанной записи нет на телефоне - обновите страницу кабинета и повторите';
+
+export const unknownKind = (kind: string) =>
+  `Неизвестная команда кабинета: ${kind.slice(0, 40)} - обновите приложение на телефоне`;
+
+export type CommandsApi = Pick<
+  KeloClient['team'],
+  'commandsToApply' | 'commandStatus' | 'commandApplied' | 'commandFailed'
+>;
+
+export interface CabinetDeps extends CommandDeps {
+  nowMs: () => number;
+}
+
+export interface CabinetCounts {
+  applied: number;
+  failed: number;
+  retry: number;
+  cancelled?: number;
+  skipped?: 'no-route';
+}
+
+type Counter = Exclude<keyof CabinetCounts, 'skipped'>;
+
+interface Run {
+  db: Database;
+  api: CommandsApi;
+  space: string;
+  deps: CabinetDeps;
+}
+
+/** Enters what the owner did in the web cabinet, and tells the server what became of each command. */
+export async function applyCabinetCommands(
+  db: Database,
+  api: CommandsApi,
+  space: string,
+  deps: CabinetDeps,
+): Promise<CabinetCounts> {
+  const counts: CabinetCounts = {applied: 0, failed: 0, retry: 0};
+  const commands = await api.commandsToApply(space).catch((error: unknown) => {
+    if (errorStatus(error) === 404) return null;
+    throw error;
+  });
+  if (!commands) return {...counts, skipped: 'no-route'};
+  const run = {db, api, space, deps};
+  for (const command of commands) {
+    const counter = await dealWith(run, command);
+    if (counter) counts[counter] = (counts[counter] ?? 0) + 1;
+  }
+  const listed = new Set(commands.map(({id}) => id));
+  for (const row of unreportedCommands(db)) if (!listed.has(row.id)) await report(run, row);
+  return counts;
+}
+
+async function dealWith(run: Run, command: OwnerCommand): Promise<Counter | null> {
+  const {db, deps} = run;
+  const {id, kind} = command;
+  const known = commandRow(db, id);
+  if (known?.status === 'skipped') return null;
+  if (known?.status === 'applied' || known?.status === 'failed') {
+    await report(run, known);
+    return known.status;
+  }
+  if (known?.next_at && Date.parse(known.next_at) > deps.nowMs()) return 'retry';
+
+  const object_id = objectOf(db, command);
+  // Asked afresh: the owner may have withdrawn it while earlier ones were being applied.
+  const status = await liveStatus(run, id);
+  if (status === 'unknown') return 'retry';
+  const outcome: Outcome =
+    status === 'pending'
+      ? await attempt(run, command, known?.attempts ?? 0)
+      : {status: 'skipped', error: status, reported: 1};
+  writeOutcome(db, {id, kind, object_id}, outcome, deps.now());
+  if (outcome.status === 'skipped') return 'cancelled';
+  if (outcome.status !== 'retry') await report(run, commandRow(db, id)!);
+  return outcome.status;
+}
+
+/** A server without this route can't withdraw a command. */
+async function liveStatus({api, space}: Run, id: string): Promise<string> {
+  try {
+    return (await api.commandStatus(space, id)).status;
+  } catch (error) {
+    return errorStatus(error) === 404 ? 'pending' : 'unknown';
+  }
+}
+
+async function attempt({db, deps}: Run, command: OwnerCommand, before: number): Promise<Outcome> {
+  try {
+    if (!isCommandKind(command.kind)) throw new DomainError(unknownKind(command.kind));
+    const records = await applyOwnerCommand(db, command, deps);
+    return {status: 'applied', records: JSON.stringify(records), error: null};
+  } catch (error) {
+    const reason = permanentReason(error);
+    if (reason !== null) return {status: 'failed', error: errorText(reason)};
+    const attempts = before + 1;
+    const next_at = new Date(deps.nowMs() + teamBackoffMs(attempts)).toISOString();
+    return {status: 'retry', error: failureReason(error), attempts, next_at};
+  }
+}
+
+/** Why a command is given up; null when the trouble may pass. */
+export function permanentReason(error: unknown): string | null {
+  if (error instanceof DomainError) return error.message;
+  if (error instanceof RangeError) return TOO_MUCH;
+  return /FOREIGN KEY constraint failed/i.test(engineMessage(error)) ? FK_MISSING : null;
+}
+
+/** What doesn't get through is sent again by a later run. */
+async function report({db, api, space, deps}: Run, row: CommandRow): Promise<void> {
+  if (row.reported) return;
+  try {
+    if (row.status === 'applied') {
+      await api.commandApplied(space, row.id, JSON.parse(row.records || '[]') as RecordRef[]);
+    } else {
+      await api.commandFailed(space, row.id, row.error || 'Ошибка');
+    }
+  } catch (error) {
+    // With 409 the server has an outcome already.
+    if (errorStatus(error) !== 409) return;
+  }
+  markCommandReported(db, row.id, deps.now());
+}
