@@ -1,16 +1,12 @@
-import type {Database} from '#/db/database';
 import type {OwnerPayout} from '#/server/formats/team/payouts';
 import {refreshBrigadePayouts} from '#/team/member/payouts/received-payouts';
 import {syncPayouts} from '#/team/owner/payouts/sync-payouts';
-import {tablesWrittenBy} from '../sqlite';
 import {fixedDeps} from '../support';
 import {HOUSE, openMemberBooks, ownerId, SPACE} from '../team/member-books';
 import {contractorsBooks, NOW, TODAY} from './ledger/ten-years';
+import {nothingToSend, printPasses} from './team/passes';
 
 const PAYOUTS = 2000;
-const RUNS = 10;
-
-const nothingToSend = () => Promise.reject(new Error('Nothing waits to be sent.'));
 
 /** A server that lists so many payouts on the object, without a network between. */
 function listing(object_id: string) {
@@ -29,30 +25,15 @@ function listing(object_id: string) {
   };
 }
 
-async function printPasses(side: string, db: Database, pass: () => Promise<unknown>) {
-  async function timedPass(): Promise<number> {
-    const start = performance.now();
-    await pass();
-    return performance.now() - start;
-  }
-  const first = await timedPass();
-  let idle = Infinity;
-  const written = await tablesWrittenBy(db, async () => {
-    for (let run = 0; run < RUNS; run++) idle = Math.min(idle, await timedPass());
-  });
-  console.log(
-    `${side}, ${PAYOUTS} payouts: all new ${first.toFixed(0)} ms;`,
-    `nothing new ${idle.toFixed(0)} ms (aim: 250), writing ${written.join(', ') || 'nothing'}`,
-  );
-}
-
 /** Times the payouts' step of both passes, the owner's after ten busy years. */
 export async function payouts(): Promise<void> {
   const deps = fixedDeps(NOW);
   const {db, house} = contractorsBooks({yearsBefore: true});
   const owners = listing(house);
-  await printPasses('owner', db, () => syncPayouts(db, owners, SPACE, deps));
+  await printPasses(`owner, ${PAYOUTS} payouts`, db, () => syncPayouts(db, owners, SPACE, deps));
   const member = openMemberBooks().db;
   const members = listing(HOUSE);
-  await printPasses('member', member, () => refreshBrigadePayouts(member, members, deps));
+  await printPasses(`member, ${PAYOUTS} payouts`, member, () =>
+    refreshBrigadePayouts(member, members, deps),
+  );
 }

@@ -9,6 +9,7 @@ import type {TeamApi} from '#/server/client/team/team-api';
 import type {MemberHandover as HandoverView} from '#/server/formats/team/handovers';
 import {withoutCapture} from '#/team/capture/state';
 import {errorText, isNotOffered, isPermanentTeamError} from '#/team/sync/failures';
+import {mergeEach} from '#/team/sync/merge-each';
 import {readPages} from '#/team/sync/pages';
 import type {ReturnInput} from './returns';
 import {changeReturn, createReturn, outgoingReturns, putBack} from './returns';
@@ -72,9 +73,7 @@ export function syncMemberHandovers(
     try {
       await readPages(async paging => {
         const {handovers} = await api.myHandovers(paging);
-        immediately(db, tx => {
-          for (const view of newsAmong(tx, handovers)) if (applyOrSkip(tx, view, deps)) changes++;
-        });
+        changes += applyEach(db, newsAmong(db, handovers), deps);
         return handovers.length;
       });
     } catch (error) {
@@ -112,7 +111,7 @@ export async function sendReturns(
 function takeAnswer(db: Database, id: string, answer: HandoverView, deps: ServiceDeps): void {
   const isQueued = memberReturn(db, id)?.status === 'queued';
   if (isQueued) changeReturn(db, id, {status: 'sent', rev: 0}, deps.now());
-  applyOrSkip(db, answer, deps);
+  applyEach(db, [answer], deps);
 }
 
 function takeRefusal(db: Database, id: string, error: string, deps: ServiceDeps): void {
@@ -122,12 +121,6 @@ function takeRefusal(db: Database, id: string, error: string, deps: ServiceDeps)
   changeReturn(db, id, {status: 'rejected', error}, deps.now());
 }
 
-/** A record that can't be applied stops no other, and comes again with the next list. */
-function applyOrSkip(db: Database, view: HandoverView, deps: ServiceDeps): boolean {
-  try {
-    return db.transaction(tx => applyMemberHandover(tx, view, deps));
-  } catch (error) {
-    console.warn('team handover', view.id, errorText(error));
-    return false;
-  }
+function applyEach(db: Database, views: HandoverView[], deps: ServiceDeps): number {
+  return mergeEach(db, 'team handover', views, (tx, view) => applyMemberHandover(tx, view, deps));
 }

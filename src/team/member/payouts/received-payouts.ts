@@ -12,13 +12,11 @@ import type {MemberPayout} from '#/server/formats/team/payouts';
 import {setPayoutsEnabled, withoutCapture} from '#/team/capture/state';
 import {brigadeObjectId} from '#/team/member/mirror/materialize';
 import {uuid5} from '#/team/name-ids';
-import {errorStatus} from '#/team/sync/failures';
+import {isNotOffered} from '#/team/sync/failures';
 import {mergeEach} from '#/team/sync/merge-each';
+import {readPages} from '#/team/sync/pages';
 
 export const PAYOUT_NOTE = 'Выплата заказчика';
-
-const PAGE = 500;
-const MOST_READ = 5000;
 
 type StoredPayout = typeof brigadePayouts.$inferSelect;
 
@@ -37,19 +35,19 @@ export async function refreshBrigadePayouts(
   clock: ServiceDeps,
 ): Promise<number> {
   let taken = 0;
-  for (let offset = 0; offset < MOST_READ; offset += PAGE) {
-    const page = await api.myPayouts({limit: PAGE, offset}).catch((error: unknown) => {
-      if ([404, 405].includes(errorStatus(error) ?? 0)) return null;
+  await readPages(async paging => {
+    const page = await api.myPayouts(paging).catch((error: unknown) => {
+      if (isNotOffered(error)) return null;
       throw error;
     });
-    if (!page) break;
+    if (!page) return 0;
     setPayoutsEnabled(db, page.enabled);
     const news = page.payouts.filter(payout => isNews(db, payout));
     taken += mergeEach(db, 'member payouts', news, (tx, payout) =>
       applyMemberPayout(tx, payout, clock),
     );
-    if (page.payouts.length < PAGE) break;
-  }
+    return page.payouts.length;
+  });
   return taken;
 }
 

@@ -1,14 +1,12 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import type {TeamApi} from '#/server/client/team/team-api';
+import {readPages} from '#/team/sync/pages';
 import {mergePayouts} from './merge';
 import type {SendingApi} from './sends';
 import {sendPayouts} from './sends';
 
 type ListingApi = Pick<TeamApi, 'payouts'>;
-
-const PAGE = 500;
-const MOST_READ = 5000;
 
 /** The list is read whatever became of the sending: it tells what a lost answer would have. */
 export async function syncPayouts(
@@ -32,10 +30,10 @@ export async function reconcilePayouts(
   clock: ServiceDeps,
 ): Promise<number> {
   let changed = 0;
-  for (let offset = 0; offset < MOST_READ; offset += PAGE) {
-    const page = await api.payouts(space, {limit: PAGE, offset});
+  await readPages(async paging => {
+    const page = await api.payouts(space, paging);
     changed += mergePayouts(db, page, clock);
-    if (page.payouts.length < PAGE) break;
-  }
+    return page.payouts.length;
+  });
   return changed;
 }
