@@ -1,3 +1,4 @@
+import {eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {isOneOf} from '#/db/one-of';
@@ -66,8 +67,6 @@ function applyGive(
   const {id, space_id: space, rev, status, created_at} = view;
   const now = deps.now();
   const lines = mirrorLines(db, view, now);
-  const arrives = status === 'received' && !row?.applied_at;
-  if (arrives) moveLines(db, object_id, lines, 'in', deps);
   const columns = {
     ...{space, object_id, rev, status},
     lines: JSON.stringify(lines),
@@ -75,12 +74,24 @@ function applyGive(
     member_note: view.member_note ?? null,
     reason: view.reject_reason ?? null,
     received_at: view.received_at ?? null,
-    ...(arrives ? {applied_at: now, notice: null} : {notice: giveNotice(view, row)}),
+    notice: giveNotice(view, row),
     updated_at: now,
   };
   db.insert(brigadeHandovers)
     .values({id, created_at, ...columns})
     .onConflictDoUpdate({target: brigadeHandovers.id, set: columns})
+    .run();
+  if (status === 'received') applyReceived(db, memberHandover(db, id)!, deps);
+}
+
+/** Takes a received handover into the object's stock, once. */
+export function applyReceived(db: Database, row: MemberHandover, deps: ServiceDeps): void {
+  if (row.applied_at) return;
+  const now = deps.now();
+  moveLines(db, row.object_id, row.parsed, 'in', deps);
+  db.update(brigadeHandovers)
+    .set({applied_at: now, notice: null, updated_at: now})
+    .where(eq(brigadeHandovers.id, row.id))
     .run();
 }
 
