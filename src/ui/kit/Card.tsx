@@ -61,7 +61,9 @@ const styles = StyleSheet.create({
     paddingHorizontal: spacing.md,
     // Overlaps the slice above, or the background would shine through the seam.
     marginTop: -1,
-    paddingTop: spacing.sm + 1,
+    paddingTop: spacing.sm,
+    // What the next slice covers: never the border of a button.
+    paddingBottom: 1,
     gap: spacing.sm,
   },
   first: {

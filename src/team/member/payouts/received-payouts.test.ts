@@ -5,6 +5,7 @@ import {readTeamState, teamDirtyCount} from '#/team/capture/state';
 import {brigadeObjectId} from '#/team/member/mirror/materialize';
 import {dismissPayoutNotice, payoutNotices} from '#/team/member/notices';
 import {tablesWrittenBy} from '../../../../tests/sqlite';
+import {billingMember} from '../../../../tests/team/billing-member';
 import {payingOwner, payoutCash} from '../../../../tests/team/paying';
 import {memberPayoutCashId, refreshBrigadePayouts} from './received-payouts';
 
@@ -41,6 +42,17 @@ it('follows a payout from its entry to its cancel, and tells the member each cha
   crews.cancelPayout(id, 'Ошибка');
   expect(await told()).toEqual(['Заказчик отменил выплату 450 ₽ (Ошибка)']);
   expect([payoutCash(db), teamDirtyCount(db)]).toEqual([[], 0]);
+});
+
+it('books the payout of a report on the report in his own books', async () => {
+  const {standIn, db, owner, member, work, queued, pass} = await billingMember();
+  work(10);
+  const report = await queued();
+  await pass();
+  const {id: report_id} = await report.accept();
+  standIn.crews.pay(member.id, {object_id: owner.house.id, report_id, amount: 540_00});
+  await pass();
+  expect(payoutCash(db)).toMatchObject([{report_id: report.id}]);
 });
 
 it('takes a payout once its object is on the phone', async () => {

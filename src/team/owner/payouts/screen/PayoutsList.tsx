@@ -5,7 +5,7 @@ import {isStanding} from '#/team/owner/payouts/payout-rows';
 import {isEditable} from '#/team/owner/payouts/payouts';
 import {Button} from '#/ui/kit/Button';
 import {ButtonRow} from '#/ui/kit/ButtonRow';
-import {cardSlices} from '#/ui/kit/Card';
+import {cardSlices, Gap} from '#/ui/kit/Card';
 import {Row} from '#/ui/kit/Row';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import type {ObjectNames} from './debts';
@@ -43,6 +43,7 @@ function Payout({row, names, busy, onCancel, onRetry, onEdit}: PayoutActions & {
   );
   return (
     <>
+      <Gap size={0} />
       <Row
         label={payoutLabel(row, names)}
         value={formatRub(row.amount)}

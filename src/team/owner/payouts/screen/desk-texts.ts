@@ -1,7 +1,7 @@
 import {formatDate, formatQty, formatRub, localDay} from '#/domain';
 import type {MemberReportLine, OwnerReport, ReportStatus} from '#/server/formats/team/crew-reports';
 import type {PayoutRow} from '#/team/owner/payouts/payout-rows';
-import {errorStatus, failureReason} from '#/team/sync/failures';
+import {failureReason, isNotOffered} from '#/team/sync/failures';
 import type {ObjectNames} from './debts';
 import {crewName} from './debts';
 
@@ -20,7 +20,7 @@ const PAYOUT_STATUS: Record<string, string> = {
 };
 
 export function loadErrorText(error: unknown): string {
-  if ([404, 405].includes(errorStatus(error) ?? 0)) {
+  if (isNotOffered(error)) {
     return 'Сервер ещё не умеет отчёты бригад - обновится сам.';
   }
   return error instanceof Error ? failureReason(error) : 'Нет связи с сервером';

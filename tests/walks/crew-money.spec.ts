@@ -1,0 +1,167 @@
+import type {Page} from '@playwright/test';
+import {giveShare, inviteCrew, joinByLink, openHub, openOwner, openWorker} from './crews';
+import {expect, test} from './fixtures';
+import {expectReady, expectShown, shown} from './opening';
+import {answer, button} from './steps';
+
+const field = (page: Page, name: string) =>
+  page.getByRole('textbox', {name, exact: true}).filter({visible: true});
+
+/** A start of the app, with the pass that it brings. */
+async function startAt(page: Page, path: string): Promise<void> {
+  await page.goto(path);
+  await expectReady(page);
+}
+
+/** Ten metres at 54 ₽ and a purchase of 33 ₽ early in March, five metres later; gives the house. */
+function enterWork(worker: Page): Promise<string> {
+  return worker.evaluate(() => {
+    const {appDb: db, expoDb, seedDeps: deps, ledger} = app;
+    const {object_id} = expoDb.getAllSync<{object_id: string}>('SELECT * FROM brigade_links')[0]!;
+    const {object_work_id} = ledger.listObjectPrice(db, object_id)[0]!;
+    for (const [work_date, qty] of [
+      ['2025-03-05', 10],
+      ['2025-03-15', 5],
+    ] as const) {
+      const items = [{object_work_id, qty}];
+      ledger.createOutput(db, {object_id, work_date, items, writeoffs: []}, deps);
+    }
+    const conduit = {name: 'Гофра', unit: 'м', is_consumable: false};
+    const items = [{material_id: ledger.createMaterial(db, conduit, deps), qty: 3, price: 11_00}];
+    ledger.createManualPurchase(db, {doc_date: '2025-03-06', object_id, items}, deps);
+    return object_id;
+  });
+}
+
+async function draftReport(worker: Page, house: string, from: string, to: string): Promise<void> {
+  await startAt(worker, `/report/${house}`);
+  await button(worker, 'Новый отчёт').click();
+  await field(worker, 'С').fill(from);
+  await field(worker, 'По').fill(to);
+}
+
+async function sendReport(worker: Page, total: RegExp): Promise<void> {
+  await button(worker, 'Отправить заказчику').click();
+  await answer(worker, total, 'Отправить');
+  await expect(shown(worker, 'Статус: отправлен заказчику')).toBeVisible();
+}
+
+async function acceptReport(owner: Page, total: RegExp): Promise<void> {
+  await button(owner, 'Приняты').click();
+  await button(owner, 'Ждут').click();
+  await button(owner, 'Принять').click();
+  await answer(owner, total, 'Принять');
+  await expect(shown(owner, 'Отчётов, которые ждут приёмки, нет.')).toBeVisible();
+}
+
+/** In rubles: what the owner has paid crews, by his cash operations. */
+function paidOut(owner: Page): Promise<number> {
+  return owner.evaluate(
+    () =>
+      app.expoDb.getAllSync<{paid: number}>(
+        `SELECT total(amount) / 100 AS paid FROM cash_ops
+          WHERE kind = 'out' AND category = 'brigade_payout' AND deleted_at IS NULL`,
+      )[0]!.paid,
+  );
+}
+
+test('a crew bills its work and is paid, and both phones tell the same story', async ({
+  page: owner,
+  standIn,
+  anotherPhone,
+}) => {
+  const worker = await anotherPhone();
+  await Promise.all([openOwner(owner, standIn), openWorker(worker, standIn)]);
+  await joinByLink(worker, await inviteCrew(owner));
+  await giveShare(owner, 60);
+  const house = await enterWork(worker);
+
+  async function expectOwner(debt: string, paid: number, ...texts: string[]): Promise<void> {
+    await expectShown(owner, `Долг бригадам Электрики ${debt}`, ...texts);
+    expect(await paidOut(owner)).toBe(paid);
+  }
+  async function expectWorker(...texts: string[]): Promise<void> {
+    await startAt(worker, `/object/${house}`);
+    await expectShown(worker, ...texts);
+  }
+
+  await test.step('a report is no debt yet, and comes back with a reason', async () => {
+    await draftReport(worker, house, '01.03.2025', '10.03.2025');
+    await sendReport(worker, /573\s₽/);
+    await openHub(owner);
+    await button(owner, 'Отчёты бригад и долг').click();
+    await expectOwner('0 ₽', 0, 'ожидает приёмки 843 ₽ (ещё не долг)', 'Итого 573 ₽');
+    await button(owner, 'Записи: 2').click();
+    await expectShown(owner, 'Штроба: 10 м × 54 ₽', '06.03.2025 · закупка 33 ₽');
+    await button(owner, 'Вернуть').click();
+    await field(owner, 'Причина - её увидит бригада').fill('Где чек?');
+    await button(owner, 'Вернуть').click();
+    await answer(owner, '«Где чек?»', 'Вернуть');
+    await expect(shown(owner, 'Отчётов, которые ждут приёмки, нет.')).toBeVisible();
+    await worker.reload();
+    await expectShown(worker, 'Заказчик вернул: Где чек?');
+  });
+
+  await test.step('sent again and accepted with a second one, it is', async () => {
+    await sendReport(worker, /573\s₽/);
+    await acceptReport(owner, /573\s₽/);
+    await expectOwner('573 ₽', 0, 'ожидает приёмки 270 ₽');
+    await expectWorker('Заказчик должен 573 ₽', 'ожидает приёмки заказчиком: 270 ₽');
+    await draftReport(worker, house, '11.03.2025', '20.03.2025');
+    await sendReport(worker, /270\s₽/);
+    await acceptReport(owner, /270\s₽/);
+    await expectOwner('843 ₽', 0, 'принято 843 ₽ · выплачено 0 ₽');
+    await expectWorker('Заказчик должен 843 ₽', 'выплачено заказчиком 0 ₽');
+  });
+
+  await test.step('a payout of both with an advance outlasts a restart without a network', async () => {
+    standIn.faults.dropRequest(/\/payouts$/, Infinity);
+    await button(owner, 'Выплатить').click();
+    await field(owner, 'Сумма, ₽').fill('1000');
+    await expect(field(owner, 'Дом · аванс')).toHaveValue('157');
+    await button(owner, 'Выплатить').evaluate((pay: HTMLElement) => [pay.click(), pay.click()]);
+    await answer(owner, 'Разница станет авансом', 'Внести аванс');
+    await expectOwner('аванс 157 ₽', 1000, 'ещё не дошло: 1 000 ₽');
+    await expect(owner.getByRole('dialog')).toBeHidden();
+    await owner.reload();
+    await expect(shown(owner, 'ждёт связи')).toHaveCount(3);
+    await expectOwner('аванс 157 ₽', 1000);
+    standIn.faults.clear();
+    await owner.context().setOffline(true);
+    await owner.context().setOffline(false);
+    await expect(shown(owner, /· выплачено$/)).toHaveCount(3);
+    await expectOwner('аванс 157 ₽', 1000, 'принято 843 ₽ · выплачено 1 000 ₽');
+    await expectWorker(
+      'Мы должны (аванс) 157 ₽',
+      'выплачено заказчиком 1 000 ₽',
+      ...[573, 270, 157].map(amount => `Заказчик отметил выплату ${amount} ₽`),
+    );
+  });
+
+  await test.step('the advance is corrected', async () => {
+    await button(owner, 'Изменить').last().click();
+    await expect(field(owner, 'Сумма, ₽')).toBeInViewport();
+    await field(owner, 'Сумма, ₽').fill('100');
+    await field(owner, 'Заметка (её увидит бригада)').fill('наличными');
+    await button(owner, 'Сохранить').click();
+    await expectOwner('аванс 100 ₽', 943, 'заметка: наличными');
+    await expectWorker('Мы должны (аванс) 100 ₽', 'Заказчик изменил выплату: 100 ₽ - «наличными»');
+  });
+
+  await test.step('the payout of the second report is cancelled, and its rest paid once', async () => {
+    await button(owner, 'Отменить').nth(1).click();
+    await answer(owner, /270\s₽/, 'Отменить выплату');
+    await expectOwner('170 ₽', 673, 'по отчёту · отменена');
+    await expectWorker(
+      'Заказчик должен 170 ₽',
+      'выплачено заказчиком 673 ₽',
+      'Заказчик отменил выплату 270 ₽',
+    );
+    await button(owner, 'Приняты').click();
+    await button(owner, 'Выплатить по отчёту').first().click();
+    await expect(field(owner, 'Сумма, ₽')).toHaveValue('170');
+    await expect(field(owner, 'Сумма, ₽')).toBeInViewport();
+    await button(owner, 'Выплатить').dblclick();
+    await expectOwner('0 ₽', 843, 'принято 843 ₽ · выплачено 843 ₽');
+  });
+});
