@@ -1,3 +1,5 @@
+import {messageOf} from '#/domain/error-message';
+
 /** What each driver puts before the engine's own words. Android writes the code as one character. */
 const PREFIX =
   /^(?:[^]*→ Caused by: )?(?:SQLITE_\w+: sqlite3 result code|Error code) (?:\d+|[^]): /;
@@ -7,8 +9,7 @@ export function engineMessage(error: unknown): string {
   let innermost = error;
   while (innermost instanceof Error && innermost.cause instanceof Error)
     innermost = innermost.cause;
-  const message = innermost instanceof Error ? innermost.message : String(innermost);
-  return message.replace(PREFIX, '');
+  return messageOf(innermost).replace(PREFIX, '');
 }
 
 const DAMAGED = /file is not a database|database disk image is malformed|malformed database schema/;

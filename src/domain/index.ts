@@ -31,3 +31,4 @@ export * from './price-table';
 export * from './price-table-template';
 export * from './xlsx-cells';
 export * from './maker';
+export * from './error-message';

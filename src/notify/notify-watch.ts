@@ -1,5 +1,6 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {messageOf} from '#/domain';
 import {sha256Hex} from '#/domain/sha256';
 import {SharedRun} from '#/domain/waiting/shared-run';
 import {SingleFlight} from '#/domain/waiting/single-flight';
@@ -96,7 +97,7 @@ export class NotifyWatch {
 
   private noteFailure(error: unknown): void {
     this.state.needsRetry = true;
-    console.warn('push-токены:', error instanceof Error ? error.message : error);
+    console.warn('push-токены:', messageOf(error));
   }
 
   private async flush(): Promise<void> {

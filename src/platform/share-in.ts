@@ -1,5 +1,5 @@
 import {clearSharedPayloads, getResolvedSharedPayloadsAsync, getSharedPayloads} from 'expo-sharing';
-import {uuidv7} from '#/domain';
+import {messageOf, uuidv7} from '#/domain';
 import {onForeground} from './app-state';
 import {cache, copyFile, fileIn} from './files';
 import {randomBytes} from './random';
@@ -35,7 +35,7 @@ export function watchShares({onShare, onError}: ShareListener): () => void {
       const share = await takeShare();
       if (share) onShare(share);
     } catch (error) {
-      onError(error instanceof Error ? error.message : String(error));
+      onError(messageOf(error));
     } finally {
       taking = false;
     }

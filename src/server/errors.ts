@@ -1,10 +1,7 @@
 export type KeloErrorKind =
   'network' | 'server' | 'rejected' | 'quota' | 'invalid_output' | 'consent';
 
-/** Is followed by the device's own words for the failure, in brackets. */
-export const NO_CONNECTION = 'нет связи с сервером';
-
-/** A failed request. The message is Russian text for the user, or the server's own. */
+/** A failed request. The message is Russian text or the server's own; the user gets `messageOf` it. */
 export class KeloError extends Error {
   override name = 'KeloError';
 

@@ -62,7 +62,7 @@ test('a receipt waits for the consent, the network and a limit, fails, and is re
   await context.setOffline(true);
   await page.evaluate(() => app.identity.giveAiConsent(app.appDb, app.seedDeps));
   await button(page, 'Разобрать сейчас').click();
-  await expect(shown(page, /^не отправилось \(нет связи с сервером/)).toBeVisible();
+  await expect(shown(page, /^не отправилось \(нет связи с сервером\)/)).toBeVisible();
 
   standIn.faults.answer(RECEIPT_ROUTE, 402, limitUntil('2099-01-01'));
   await context.setOffline(false);

@@ -1,5 +1,6 @@
+import {messageOf} from '#/domain';
 import type {TeamApi} from '#/server/client/team/team-api';
-import {KeloError, NO_CONNECTION} from '#/server/errors';
+import {KeloError} from '#/server/errors';
 
 const LONGEST_MESSAGE = 300;
 
@@ -33,7 +34,7 @@ export async function denyLogin(api: TeamApi, id: string): Promise<LoginResult> 
 
 function failed(error: unknown): LoginResult {
   const status = statusOf(error);
-  const message = messageOf(error);
+  const message = messageOf(error).slice(0, LONGEST_MESSAGE);
   return status === undefined || status === 429 || status >= 500
     ? {kind: 'retry', text: `Не получилось отправить: ${message}. Попробуйте ещё раз.`}
     : {kind: 'rejected', text: message};
@@ -42,10 +43,4 @@ function failed(error: unknown): LoginResult {
 /** None unless the server has judged the answer. */
 function statusOf(error: unknown): number | undefined {
   return error instanceof KeloError && error.kind !== 'network' ? error.status : undefined;
-}
-
-function messageOf(error: unknown): string {
-  const text = error instanceof Error ? error.message : String(error);
-  // The device's own words for a lost connection are English.
-  return text.startsWith(NO_CONNECTION) ? NO_CONNECTION : text.slice(0, LONGEST_MESSAGE);
 }

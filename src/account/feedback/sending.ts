@@ -1,5 +1,6 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {messageOf} from '#/domain';
 import type {KeloClient} from '#/server/client/kelo-client';
 import {KeloError} from '#/server/errors';
 import {currentAccount} from '#/server/identity/account-store';
@@ -120,5 +121,5 @@ function willPass(error: unknown): boolean {
 function failureMessage(error: unknown, draft: FeedbackDraft): string {
   if (!(error instanceof KeloError)) return 'Не удалось отправить, черновик сохранили.';
   if (error.status === 415) return FEEDBACK_IMAGE_FORMAT_MESSAGE;
-  return draft.queued ? draftMessage(draft) : error.message;
+  return draft.queued ? draftMessage(draft) : messageOf(error);
 }

@@ -1,4 +1,5 @@
 import type {AssistantProposal} from '#/assistant/proposals/proposal';
+import {messageOf} from '#/domain';
 import {KeloError} from '#/server/errors';
 
 const MOST_DECISION_CHARS = 1000;
@@ -42,10 +43,10 @@ export function userMessage(decisions: readonly string[], question: string): str
 /** Why a question got no answer. */
 export function chatErrorText(error: unknown): string {
   if (!(error instanceof KeloError)) return 'Что-то пошло не так. Попробуйте ещё раз.';
-  if (error.kind === 'quota') return error.message;
+  if (error.kind === 'quota') return messageOf(error);
   if (error.kind === 'network') {
     return 'Нет связи с сервером. Ассистенту нужен интернет - данные при этом остаются на телефоне.';
   }
   if (error.status === 409) return 'Разговор прервался - отправьте вопрос ещё раз.';
-  return `Ассистент не ответил: ${error.message}`;
+  return `Ассистент не ответил: ${messageOf(error)}`;
 }

@@ -106,7 +106,7 @@ test.each([
   expect(await startApp().runCloudBackup(force)).toBe('done');
   expect(await server.objectsOnServer()).toEqual(sent);
   expect([server.uploadsStarted(), standIn.requests(PUT).length]).toEqual([uploads, uploads]);
-  expect(get('backup_last_error')).toMatch(/^копия на сервер: нет связи с сервером/);
+  expect(get('backup_last_error')).toBe('копия на сервер: нет связи с сервером');
 });
 
 test.each([

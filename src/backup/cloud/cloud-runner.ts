@@ -12,6 +12,7 @@ import type {BackupKeeper} from '#/backup/keeper';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {getSetting, setSetting} from '#/db/settings';
+import {messageOf} from '#/domain';
 import {SharedRun} from '#/domain/waiting/shared-run';
 import {KeloError} from '#/server/errors';
 import type {CloudApi} from './cloud-api';
@@ -195,10 +196,7 @@ export class CloudRunner {
   }
 
   private noteFailure(error: unknown): void {
-    const message = (error instanceof Error ? error.message : String(error)).slice(
-      0,
-      LONGEST_ERROR,
-    );
+    const message = messageOf(error).slice(0, LONGEST_ERROR);
     setSetting(this.db, 'backup_last_error', `копия на сервер: ${message}`, this.deps);
     if (isRefusal(error, FINAL_REFUSALS)) this.dropUpload();
   }

@@ -8,6 +8,7 @@ import type {BackupKeeper} from '#/backup/keeper';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {getSetting, setSetting} from '#/db/settings';
+import {messageOf} from '#/domain';
 import {SharedRun} from '#/domain/waiting/shared-run';
 import type {OpenReader} from '#/platform/open-files';
 import type * as userFolder from '#/platform/user-folder';
@@ -62,7 +63,7 @@ export class FolderRunner {
       await deliver(services, folder, name);
     } catch (failure) {
       const error = readableFailure(failure);
-      const message = error instanceof Error ? error.message : String(error);
+      const message = messageOf(error);
       setSetting(db, 'backup_last_error', message.slice(0, LONGEST_ERROR), deps);
       if (force) throw error;
       return 'skipped';

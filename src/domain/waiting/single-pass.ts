@@ -1,3 +1,4 @@
+import {messageOf} from '#/domain/error-message';
 import {TEAM_PASS_DEADLINE_MS, withDeadline} from './deadline';
 import type {Timers} from './timers';
 import {realTimers} from './timers';
@@ -71,5 +72,5 @@ export function startedWithin(gapMs: number, start: number, now: number): boolea
 }
 
 function warn(error: unknown): void {
-  console.warn('team pass', error instanceof Error ? error.message : String(error));
+  console.warn('team pass', messageOf(error));
 }

@@ -1,5 +1,6 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {messageOf} from '#/domain';
 import {SerialChain} from '#/domain/waiting/serial-chain';
 import type {NotifyApi} from '#/server/client/notify-api';
 import {KeloError} from '#/server/errors';
@@ -63,6 +64,6 @@ export function prefsErrorText(error: unknown): string {
     case 422:
       return 'Сервер не принял настройки - похоже, приложение устарело. Обновите его в «О приложении».';
     default:
-      return `Сервер не сохранил настройки: ${error.message}`;
+      return `Сервер не сохранил настройки: ${messageOf(error)}`;
   }
 }

@@ -6,6 +6,7 @@ import {
   formatRub,
   kopecks,
   kopecksToInput,
+  messageOf,
   parseRuDate,
   reportSections,
   reportTotals,
@@ -100,7 +101,7 @@ export function reportView(
   try {
     return fullView(standingOf(session, head, around, today), checks, means);
   } catch (error) {
-    return emptyView('Отчёт недоступен', error instanceof Error ? error.message : String(error));
+    return emptyView('Отчёт недоступен', messageOf(error));
   }
 }
 

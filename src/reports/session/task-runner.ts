@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import type {Period} from '#/domain';
-import {localDay} from '#/domain';
+import {localDay, messageOf} from '#/domain';
 import type {ReportPayment} from '#/ledger/bills/billing';
 import {reportPayments} from '#/ledger/bills/billing';
 import {reportDraft} from '#/reports/lines/draft-lines';
@@ -80,7 +80,7 @@ export function openReportDesk(
         draft: reportDraft(db, objectId, period, model.rows, id),
       };
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error);
+      const message = messageOf(error);
       return {type: 'buildFailed', basis, message};
     }
   }

@@ -1,4 +1,5 @@
-import {KeloError, NO_CONNECTION} from '#/server/errors';
+import {NO_CONNECTION} from '#/domain';
+import {KeloError} from '#/server/errors';
 
 export interface ServerRequest {
   method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';

@@ -140,7 +140,7 @@ test('a lost connection ends the run and costs no attempt', async () => {
   expect(await run()).toEqual({...NOTHING, done: 1, offline: true});
   expect(ids.map(read)).toMatchObject([
     {status: 'done'},
-    {...second, error: expect.stringContaining('нет связи с сервером') as string},
+    {...second, error: 'нет связи с сервером'},
     third!,
   ]);
 });

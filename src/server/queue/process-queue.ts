@@ -1,5 +1,6 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {messageOf} from '#/domain';
 import type {Job, JobOutcome} from '#/ledger/jobs/jobs';
 import {
   jobContext,
@@ -93,7 +94,7 @@ async function runOne(
 
 function asKeloError(thrown: unknown): KeloError {
   if (thrown instanceof KeloError) return thrown;
-  return new KeloError('rejected', thrown instanceof Error ? thrown.message : String(thrown));
+  return new KeloError('rejected', messageOf(thrown));
 }
 
 function recognised(result: unknown, env: QueueEnvironment): JobOutcome {
@@ -102,7 +103,8 @@ function recognised(result: unknown, env: QueueEnvironment): JobOutcome {
 }
 
 function refused(job: Job, failure: KeloError, env: QueueEnvironment): JobOutcome {
-  const {kind, message: error} = failure;
+  const {kind} = failure;
+  const error = messageOf(failure);
   if (kind === 'network' || kind === 'consent') return {status: 'pending', error};
   const updated_at = env.now();
   if (kind === 'quota') {

@@ -1,3 +1,4 @@
+import {messageOf} from '#/domain';
 import {peekIncoming, shareScreenOpened} from '#/recognition/shared-files';
 
 const RETRY_MS = 800;
@@ -24,7 +25,7 @@ export function openShareScreen(key: string, {navigate, log, delayMs}: OpeningOp
     try {
       navigate();
     } catch (error) {
-      log(`переход: ${error instanceof Error ? error.message : String(error)}`);
+      log(`переход: ${messageOf(error)}`);
     }
     timer = setTimeout(() => ask(tries + 1), RETRY_MS);
   };

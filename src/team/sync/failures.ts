@@ -1,6 +1,7 @@
 import {ZodError} from 'zod';
 import {DomainError} from '#/db/domain-error';
 import {engineMessage} from '#/db/engine-message';
+import {messageOf} from '#/domain';
 
 /** How much of a failure's text the team's tables keep. */
 export const ERROR_TEXT_MAX = 300;
@@ -38,8 +39,9 @@ export function teamBackoffMs(failures: number): number {
   return Math.min(LONGEST_DELAY_MS, FIRST_DELAY_MS * 2 ** Math.max(0, failures - 1));
 }
 
+/** `messageOf`, as long as a table keeps it. */
 export function errorText(error: unknown): string {
-  return (error instanceof Error ? error.message : String(error)).slice(0, ERROR_TEXT_MAX);
+  return messageOf(error).slice(0, ERROR_TEXT_MAX);
 }
 
 /** A failure of the schema library or of JSON. */

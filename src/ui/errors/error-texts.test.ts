@@ -25,7 +25,12 @@ it.each([
     {title: 'Нужно согласие на распознавание', message: 'Нужно согласие', asksConsent: true},
   ],
   [
-    'a lost connection',
+    'a lost connection, without the device’s words',
+    new KeloError('network', 'нет связи с сервером (TypeError: Failed to fetch)'),
+    {title: 'Нет связи с сервером', message: 'Проверьте интернет и попробуйте ещё раз.'},
+  ],
+  [
+    'a silent server',
     new KeloError('network', 'сервер не ответил вовремя'),
     {title: 'Нет связи с сервером', message: 'сервер не ответил вовремя'},
   ],

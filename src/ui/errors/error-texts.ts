@@ -1,4 +1,5 @@
 import {DomainError} from '#/db/domain-error';
+import {messageOf, NO_CONNECTION} from '#/domain';
 import {LinkError} from '#/platform/link-address';
 import {FormError} from './form-error';
 
@@ -7,12 +8,10 @@ export const SHARE_BUSY_TEXT =
   'Телефон ещё ждёт завершения прошлой отправки. Закройте приложение полностью (смахните из списка недавних) и откройте снова - отправка заработает. Копию без этого окна можно сделать в «Автокопия в папку» → «Сделать копию сейчас».';
 
 const SHARE_BUSY_WORDS = 'Another share request is being processed';
+/** Stands in for a message that would only repeat the title. */
+const RETRY = 'Проверьте интернет и попробуйте ещё раз.';
 const CAUSES_READ = 3;
 const LONGEST_TEXT = 400;
-
-function textOf(value: unknown): string {
-  return value instanceof Error ? value.message : String(value);
-}
 
 /** What caused the error, nearest first, three levels deep. */
 function causesOf(error: unknown): unknown[] {
@@ -27,13 +26,13 @@ function causesOf(error: unknown): unknown[] {
 
 export function isShareBusy(error: unknown): boolean {
   if (error == null) return false;
-  return [error, ...causesOf(error)].some(level => textOf(level).includes(SHARE_BUSY_WORDS));
+  return [error, ...causesOf(error)].some(level => messageOf(level).includes(SHARE_BUSY_WORDS));
 }
 
 /** The message of an unexpected failure with what lies behind it, for a screenshot to support. */
 export function withCause(error: Error): string {
-  const lines = [error.message];
-  for (const text of causesOf(error).map(textOf)) {
+  const lines = [messageOf(error)];
+  for (const text of causesOf(error).map(messageOf)) {
     if (text && !lines.includes(text)) lines.push(`Причина: ${text}`);
   }
   return lines.join('\n').slice(0, LONGEST_TEXT);
@@ -58,7 +57,7 @@ export function describeError(error: unknown): ErrorDialog {
   if (!(error instanceof Error)) {
     return {title: 'Ошибка', message: 'Что-то пошло не так', unexpected: true};
   }
-  const {message} = error;
+  const message = messageOf(error);
   if (error instanceof DomainError) return {title: 'Проверьте данные', message};
   if (error instanceof FormError) return {title: 'Ошибка', message};
   // The backup room lies above this one too.
@@ -69,7 +68,7 @@ export function describeError(error: unknown): ErrorDialog {
     case 'consent':
       return {title: 'Нужно согласие на распознавание', message, asksConsent: true};
     case 'network':
-      return {title: 'Нет связи с сервером', message};
+      return {title: 'Нет связи с сервером', message: message === NO_CONNECTION ? RETRY : message};
     default:
       return {title: 'Сервер', message};
   }

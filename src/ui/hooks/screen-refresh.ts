@@ -1,3 +1,5 @@
+import {messageOf} from '#/domain';
+
 export type RefreshOperations = {
   signedIn: () => boolean;
   /** Team sync. */
@@ -14,7 +16,7 @@ async function caught(step: string, run: () => Promise<unknown>): Promise<void> 
   try {
     await run();
   } catch (error) {
-    console.warn(`screen refresh ${step}`, error instanceof Error ? error.message : String(error));
+    console.warn(`screen refresh ${step}`, messageOf(error));
   }
 }
 

@@ -1,5 +1,6 @@
 import {useEffect, useState} from 'react';
 import type {AppVersion} from '#/content/app-version';
+import {messageOf} from '#/domain';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {useBusy} from '#/ui/hooks/useBusy';
 import {Button} from '#/ui/kit/Button';
@@ -39,7 +40,7 @@ function useDownload(): Download {
 }
 
 function offerBrowser(info: AppVersion, error: unknown): void {
-  const reason = error instanceof Error ? error.message : String(error);
+  const reason = messageOf(error);
   appAlert('Не получилось обновить', `${reason}\n\nМожно скачать через браузер.`, [
     {text: 'Отмена', style: 'cancel'},
     {text: 'Через браузер', onPress: () => void openDownload(info)},

@@ -1,5 +1,4 @@
 import {formatMoment} from '#/domain';
-import {NO_CONNECTION} from '#/server/errors';
 import type {TeamStatusView} from '#/team/sync-status';
 
 interface SyncView {
@@ -9,9 +8,7 @@ interface SyncView {
 }
 
 export function syncView(view: TeamStatusView): SyncView {
-  const {status, retryAt, waiting, quarantined} = view;
-  // The device's own words for a lost connection are English.
-  const lastError = view.lastError?.startsWith(NO_CONNECTION) ? NO_CONNECTION : view.lastError;
+  const {status, lastError, retryAt, waiting, quarantined} = view;
   if (status === 'conflict') {
     const reason = lastError ? `: ${lastError}` : '';
     return {
