@@ -32,6 +32,7 @@ import {MaterialLine} from '#/widgets/materials/MaterialLine';
 import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
 import {deleteUnusedPhoto} from '#/widgets/photos/unused-photo';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
+import {CashNote, CustomerSwitch} from './CustomerMaterial';
 import type {PurchaseEntry, PurchaseEntryLine} from './purchase-form';
 import {
   customerOff,
@@ -138,19 +139,15 @@ export function PurchaseForm({opened, jobId}: PurchaseFormProps) {
           value={place}
           onChange={pickPlace}
         />
-        {mayBeCustomers ? (
-          <Toggle
-            label="Материал заказчика"
-            hint="Привёз заказчик для объекта (выберите его выше): спишется только на этот объект, в деньги и ДДС - нет."
-            value={fromCustomer}
-            onChange={isOn => {
-              change({fromCustomer: isOn});
-              if (!isOn) changeLines(old => customerOff(old, materials));
-            }}
-          />
-        ) : (
-          <Muted>Объект бригады: закупка - ваша (материал от заказчика придёт передачей).</Muted>
-        )}
+        <CustomerSwitch
+          allowed={mayBeCustomers}
+          hint="Привёз заказчик для объекта (выберите его выше): спишется только на этот объект, в деньги и ДДС - нет."
+          value={fromCustomer}
+          onChange={isOn => {
+            change({fromCustomer: isOn});
+            if (!isOn) changeLines(old => customerOff(old, materials));
+          }}
+        />
       </Card>
       {lines.map((line, index) => (
         <Card key={line.key}>
@@ -209,11 +206,7 @@ export function PurchaseForm({opened, jobId}: PurchaseFormProps) {
       </Card>
       <Card>
         <Row label="Итого по документу" value={total === null ? '-' : formatRub(total)} strong />
-        <Muted>
-          {fromCustomer
-            ? 'Материал заказчика: в ДДС ничего не уйдёт, маржу не трогает.'
-            : 'Сумма уйдёт расходом в ДДС (категория «Материал»).'}
-        </Muted>
+        <CashNote fromCustomer={fromCustomer} />
       </Card>
       <Button
         title={edited ? 'Сохранить изменения' : 'Провести приход'}

@@ -2,6 +2,7 @@ import type {ReactNode} from 'react';
 import {useCallback, useMemo, useState} from 'react';
 import type {Money} from '#/domain';
 import {formatRub, isIsoDate, toIsoDate} from '#/domain';
+import {CashNote, CustomerSwitch} from '#/entry/purchase/CustomerMaterial';
 import {listObjects} from '#/ledger/objects/objects';
 import type {ListedMaterial} from '#/ledger/stock/materials';
 import {listMaterials} from '#/ledger/stock/materials';
@@ -15,8 +16,7 @@ import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
 import {LongScreen} from '#/ui/kit/LongScreen';
 import {Row} from '#/ui/kit/Row';
-import {IconText, Muted, Title} from '#/ui/kit/Text';
-import {Toggle} from '#/ui/kit/Toggle';
+import {IconText, Title} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import type {OpenedReceipt} from './open-receipt';
@@ -95,16 +95,12 @@ export function ReceiptForm({opened, onSave, busy, beforeSave, afterSave}: Recei
           value={place}
           onChange={setPlace}
         />
-        {mayBeCustomers ? (
-          <Toggle
-            label="Материал заказчика"
-            hint="Чек заказчика: давальческим для выбранного объекта, в деньги и ДДС не попадёт."
-            value={fromCustomer}
-            onChange={setIsSwitchedOn}
-          />
-        ) : (
-          <Muted>Объект бригады: закупка - ваша (материал от заказчика придёт передачей).</Muted>
-        )}
+        <CustomerSwitch
+          allowed={mayBeCustomers}
+          hint="Чек заказчика: давальческим для выбранного объекта, в деньги и ДДС не попадёт."
+          value={fromCustomer}
+          onChange={setIsSwitchedOn}
+        />
       </Card>
       <Title>Позиции</Title>
     </LongScreen>
@@ -143,11 +139,7 @@ function Totals({sum, printed, fromCustomer}: TotalsProps) {
       {printed !== null && (
         <Row label="Итог по чеку" value={formatRub(printed)} danger={printed !== sum} />
       )}
-      <Muted>
-        {fromCustomer
-          ? 'Материал заказчика: в ДДС ничего не уйдёт, маржу не трогает.'
-          : 'Сумма уйдёт расходом в ДДС (категория «Материал»).'}
-      </Muted>
+      <CashNote fromCustomer={fromCustomer} />
     </Card>
   );
 }
