@@ -120,6 +120,9 @@ test('a failed job keeps its file until its form is saved, or it is deleted', as
   await buyCable(page);
   await byHand('Голос');
   await page.getByRole('textbox', {name: /^Объём, шт/}).fill('4');
+  // The draft remembers its job when it is taken up by another way.
+  await button(page, 'Сохранить черновик и выйти').click();
+  await shown(page, /^Дом · вручную/).click();
   await button(page, 'Провести выработку').click();
   await expect(row(page, 'Приход голосом')).toBeVisible();
   await expect(shown(page, 'Распознавание не подключено.')).toHaveCount(1);

@@ -57,7 +57,7 @@ export function OutputForm({opened, jobId}: OutputFormProps) {
   const db = useWorkspaceDb();
   const {mode, saved} = opened;
   const edited = mode === 'edit' ? saved : null;
-  const {state, change, setPhotos, setPosted} = useOutputState(opened);
+  const {state, change, setPhotos, setPosted} = useOutputState(opened, jobId);
   const {objectId, entry} = state;
   const [objects] = useDbQuery(() => listObjects(db), [db]);
   const works = useOutputWorks(state, opened);
@@ -99,7 +99,7 @@ export function OutputForm({opened, jobId}: OutputFormProps) {
     ]);
   };
 
-  const book = useBookingInPlaceOf(jobId);
+  const book = useBookingInPlaceOf(jobId ?? entry.jobId);
   const post = useSave(() => {
     const {lines: items, refused} = works;
     const filled = {state, items, refused, writeoffs: writeoffs.lines};

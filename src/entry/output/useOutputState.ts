@@ -11,9 +11,9 @@ export type ChangeOutput = (change: (old: OutputState) => OutputState) => void;
 
 /**
  * The state of the form. A new entry is stored as a draft with every change, before anything is
- * drawn, so that closing the app loses nothing.
+ * drawn, so that closing the app loses nothing, not even the failed job that the entry stands for.
  */
-export function useOutputState({mode, start}: OpenedOutput) {
+export function useOutputState({mode, start}: OpenedOutput, jobId?: string) {
   const db = useWorkspaceDb();
   const [state, setState] = useState(start);
   const latest = useRef(start);
@@ -23,9 +23,10 @@ export function useOutputState({mode, start}: OpenedOutput) {
   const store = useCallback(
     ({objectId, entry}: OutputState) => {
       if (!keepsDraft || !objectId || phase.current !== 'open') return;
-      attempt(() => saveManualDraft(db, objectId, draftOf(entry), seedDeps));
+      const draft = {...draftOf(entry), ...(jobId && {jobId})};
+      attempt(() => saveManualDraft(db, objectId, draft, seedDeps));
     },
-    [db, keepsDraft],
+    [db, keepsDraft, jobId],
   );
   useEffect(() => {
     store(latest.current);

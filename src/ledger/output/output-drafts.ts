@@ -24,6 +24,8 @@ export interface ManualOutputDraft {
   woSwap: Record<string, string>;
   extraWo: {material_id: string | null; qty: string}[];
   photos: string[];
+  /** The failed recognition job that is entered by hand here. */
+  jobId?: string;
   saved_at: string;
 }
 
@@ -83,6 +85,7 @@ function readDraft(stored: Record<string, unknown>): ManualOutputDraft {
       return [{material_id: isText(line.material_id) ? line.material_id : null, qty: line.qty}];
     }),
     photos: listOf(stored.photos).filter(isText),
+    ...(isText(stored.jobId) && {jobId: stored.jobId}),
     saved_at: isText(stored.saved_at) ? stored.saved_at : '',
   };
 }
