@@ -91,5 +91,5 @@ const styles = StyleSheet.create({
   },
   selected: {boxShadow: '0 1px 2px rgba(0,0,0,0.18)'},
   dot: {width: 8, height: 8, borderRadius: 4},
-  text: {flexShrink: 1},
+  text: {flexShrink: 1, minWidth: 0},
 });

@@ -77,5 +77,5 @@ export function StatusBadge({status, label}: {status: string; label: string}) {
 const styles = StyleSheet.create({
   iconText: {flexDirection: 'row', alignItems: 'flex-start', gap: spacing.sm},
   firstLine: {justifyContent: 'center'},
-  beside: {flex: 1},
+  beside: {flex: 1, minWidth: 0},
 });
