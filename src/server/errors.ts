@@ -1,3 +1,7 @@
+import {ZodError} from 'zod';
+
+export const BROKEN_CONTRACT = 'ответ сервера не по контракту';
+
 export type KeloErrorKind =
   'network' | 'server' | 'rejected' | 'quota' | 'invalid_output' | 'consent';
 
@@ -28,4 +32,9 @@ export function noConsent(): KeloError {
     'consent',
     'Нужно согласие на распознавание: голос и документы обрабатывает модель ИИ (Сингапур, Китай).',
   );
+}
+
+/** A failure of the schema library or of JSON. */
+export function isMalformed(error: unknown): boolean {
+  return error instanceof ZodError || error instanceof SyntaxError;
 }

@@ -1,5 +1,5 @@
 import {z} from 'zod';
-import {KeloError} from '#/server/errors';
+import {BROKEN_CONTRACT, KeloError} from '#/server/errors';
 import {QuotaExceededSchema} from '#/server/formats/refusals';
 import type {Reply} from './transport';
 
@@ -10,7 +10,7 @@ export function parsed<T>(schema: z.ZodType<T>, body: unknown, longestRaw = LONG
   const checked = schema.safeParse(body);
   if (checked.success) return checked.data;
   const raw = JSON.stringify(body ?? null).slice(0, longestRaw);
-  throw new KeloError('invalid_output', 'ответ сервера не по контракту', 200, raw);
+  throw new KeloError('invalid_output', BROKEN_CONTRACT, 200, raw);
 }
 
 const AnyText = z.string().optional().catch(undefined);

@@ -93,7 +93,11 @@ describe('a job fails in its first run, and the next goes on,', () => {
     faults.answer(RECEIPT_ROUTE, 200, '<html>');
     model.script('receipt', 'не знаю');
     expect(await run()).toEqual({...NOTHING, failed: 2});
-    expect(read(noJson)).toMatchObject({status: 'failed', result_json: null});
+    expect(read(noJson)).toMatchObject({
+      status: 'failed',
+      error: 'ответ сервера не по контракту',
+      result_json: null,
+    });
     expect(read(babbled)).toMatchObject({status: 'failed', attempts: 1, result_json: 'не знаю'});
   });
 });

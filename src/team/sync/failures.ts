@@ -1,12 +1,10 @@
-import {ZodError} from 'zod';
 import {DomainError} from '#/db/domain-error';
 import {engineMessage} from '#/db/engine-message';
 import {messageOf} from '#/domain';
+import {BROKEN_CONTRACT, isMalformed} from '#/server/errors';
 
 /** How much of a failure's text the team's tables keep. */
 export const ERROR_TEXT_MAX = 300;
-
-export const BROKEN_CONTRACT = 'ответ сервера не по контракту';
 
 /** Refusals that pass by themselves: not signed in, timed out, too early, too often. */
 const PASSING_STATUSES = [401, 408, 425, 429];
@@ -42,11 +40,6 @@ export function teamBackoffMs(failures: number): number {
 /** `messageOf`, as long as a table keeps it. */
 export function errorText(error: unknown): string {
   return messageOf(error).slice(0, ERROR_TEXT_MAX);
-}
-
-/** A failure of the schema library or of JSON. */
-export function isMalformed(error: unknown): boolean {
-  return error instanceof ZodError || error instanceof SyntaxError;
 }
 
 /** `errorText` for the user's eyes: without SQL, and with `malformed` in place of a library's report. */

@@ -3,9 +3,9 @@ import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import {engineMessage} from '#/db/engine-message';
 import {teamFiles} from '#/db/schema/team';
+import {BROKEN_CONTRACT} from '#/server/errors';
 import type {Entity, WireRecord} from '#/server/formats/team-records';
 import {FILE_FIELDS, FILE_REFERENCE, TEAM_FIELDS, TEAM_REFERENCES} from '#/team/capture/fields';
-import {BROKEN_CONTRACT} from './failures';
 
 export const CHANGED_ON_BOTH_SIDES =
   'Есть изменения одной записи на телефоне и сервере. Нужна сверка перед синхронизацией.';
