@@ -4,6 +4,7 @@ import type {GivenRow, MemberHandover, OwnerHandover} from '#/server/formats/tea
 import type {Services} from '../frame/services';
 import type {Store} from '../frame/store';
 import type {Crew} from './crew';
+import {jsonRows} from './json-rows';
 import {selectRequests} from './requests';
 
 /** A give, a crew's return or the owner's take-back, as the server holds it. */
@@ -13,7 +14,6 @@ export interface CrewHandover extends Omit<OwnerHandover, 'brigade'> {
   made_by: 'owner' | 'member';
 }
 
-// `changed` counts all changes: the clock gives two of them the same time.
 export const HANDOVER_TABLES = `
   CREATE TABLE crew_handovers (
     id TEXT PRIMARY KEY,
@@ -32,17 +32,13 @@ export const HANDOVER_TABLES = `
     PRIMARY KEY (space_id, give_id)
   );`;
 
-function save(store: Store, handover: CrewHandover): CrewHandover {
-  store.run(
-    `INSERT INTO crew_handovers (id, member_id, changed, handover)
-      VALUES (?, ?, (SELECT coalesce(max(changed), 0) + 1 FROM crew_handovers), ?)
-      ON CONFLICT (id) DO UPDATE SET changed = excluded.changed, handover = excluded.handover`,
-    handover.id,
-    handover.member_id,
-    JSON.stringify(handover),
-  );
-  return handover;
-}
+const rows = jsonRows<CrewHandover>('crew_handovers', 'handover');
+
+export const {
+  find: findHandover,
+  pageOfSpace: handoversOfSpace,
+  pageOfMember: handoversOfMember,
+} = rows;
 
 type Content = Pick<CrewHandover, 'id' | 'kind' | 'made_by' | 'object_id' | 'lines'>;
 
@@ -54,7 +50,7 @@ export function addHandover(
   const {id: member_id, space_id, account_id} = crew;
   const now = clock.now();
   const start = {status: 'sent', rev: 1, created_at: now, updated_at: now};
-  return save(store, {member_id, space_id, account_id, ...start, ...content});
+  return rows.save(store, {member_id, space_id, account_id, ...start, ...content});
 }
 
 export function changeHandover(
@@ -62,22 +58,12 @@ export function changeHandover(
   handover: CrewHandover,
   changes: Partial<CrewHandover>,
 ): CrewHandover {
-  return save(store, {...handover, ...changes, rev: handover.rev + 1, updated_at: clock.now()});
-}
-
-/** `clauses` is all that follows WHERE. */
-export function selectHandovers(
-  store: Store,
-  clauses: string,
-  ...values: (string | number)[]
-): CrewHandover[] {
-  return store
-    .all<{handover: string}>(`SELECT handover FROM crew_handovers WHERE ${clauses}`, ...values)
-    .map(row => JSON.parse(row.handover) as CrewHandover);
-}
-
-export function findHandover(store: Store, id: string): CrewHandover | undefined {
-  return selectHandovers(store, 'id = ?', id)[0];
+  return rows.save(store, {
+    ...handover,
+    ...changes,
+    rev: handover.rev + 1,
+    updated_at: clock.now(),
+  });
 }
 
 /** Field by field, so that nothing slips in of where the owner took the material from. */
@@ -101,10 +87,11 @@ export function ownerView(handover: CrewHandover, crews: readonly Crew[]): Owner
 type MaterialMovement = Movement & Pick<GivenRow, 'object_id' | 'material_id' | 'name' | 'unit'>;
 
 function handedOver(store: Store, crew: Crew): MaterialMovement[] {
-  return selectHandovers(store, 'member_id = ? ORDER BY rowid', crew.id).flatMap(
-    ({kind: type, status, object_id, lines}) =>
+  return rows
+    .select(store, 'member_id = ? ORDER BY rowid', crew.id)
+    .flatMap(({kind: type, status, object_id, lines}) =>
       lines.map(line => ({...line, object_id, type, status})),
-  );
+    );
 }
 
 function writtenOff(store: Store, crew: Crew): MaterialMovement[] {

@@ -11,7 +11,7 @@ import {Refusal} from '../frame/refusal';
 import type {Store} from '../frame/store';
 import {ownSpace} from '../team/spaces';
 import type {Crew} from './crew';
-import {crewsWith, isLive, membership, memberships, ownCrew, visibleObject} from './crew';
+import {crewsWith, isLive, membership, ownCrew, visibleObject} from './crew';
 import type {CrewHandover} from './handovers-stored';
 import {
   addHandover,
@@ -19,9 +19,10 @@ import {
   findHandover,
   givenRows,
   HANDOVER_TABLES,
+  handoversOfMember,
+  handoversOfSpace,
   memberView,
   ownerView,
-  selectHandovers,
 } from './handovers-stored';
 import {createdByMember, Identified, idTaken, isSentByCaller} from './repeats';
 import {LongPaging, Remark} from './request-inputs';
@@ -57,11 +58,10 @@ export const handovers: Family = {
     route('GET /razu/spaces/:space/handovers', {
       access: 'account',
       read: incoming => readQuery(incoming, LongPaging),
-      answer(call, {limit, offset}) {
+      answer(call, page) {
         const {id} = ownSpace(call, call.params.space);
         const crews = crewsWith(call.store, 'space_id', id);
-        const page = 'space_id = ? ORDER BY changed DESC LIMIT ? OFFSET ?';
-        const rows = selectHandovers(call.store, page, id, limit, offset);
+        const rows = handoversOfSpace(call.store, id, page);
         return {enabled: true, handovers: rows.map(row => ownerView(row, crews))};
       },
     }),
@@ -111,13 +111,10 @@ export const handovers: Family = {
     route('GET /razu/shared/handovers', {
       access: 'account',
       read: incoming => readQuery(incoming, LongPaging),
-      answer(call, {limit, offset}) {
-        const spaces = JSON.stringify(memberships(call).map(crew => crew.space_id));
-        const page = `account_id = ? AND +space_id IN (SELECT value FROM json_each(?))
-          ORDER BY changed DESC LIMIT ? OFFSET ?`;
-        const rows = selectHandovers(call.store, page, call.accountId, spaces, limit, offset);
-        return {enabled: true, handovers: rows.map(memberView)};
-      },
+      answer: (call, page) => ({
+        enabled: true,
+        handovers: handoversOfMember(call, page).map(memberView),
+      }),
     }),
     route('POST /razu/shared/spaces/:space/handovers', {
       access: 'account',

@@ -5,12 +5,12 @@ import {route} from '../frame/family';
 import {checked, readQuery} from '../frame/incoming';
 import {Refusal} from '../frame/refusal';
 import type {Crew} from './crew';
-import {membership, memberships, visibleObject} from './crew';
+import {membership, visibleObject} from './crew';
 import {createdByMember, Identified, isSentByCaller} from './repeats';
 import {withdrawReport} from './report-steps';
 import {memberReportCopy} from './report-views';
 import type {CrewReport} from './reports';
-import {findReport, saveReport, selectReports, unknownReport} from './reports';
+import {findReport, reportsOfMember, saveReport, unknownReport} from './reports';
 import {Day, LongPaging, Remark} from './request-inputs';
 import type {CrewRequest} from './requests';
 import {changeRequest, findRequest} from './requests';
@@ -50,16 +50,8 @@ export const memberReports: Family = {
     route('GET /razu/shared/reports', {
       access: 'account',
       read: incoming => readQuery(incoming, LongPaging),
-      answer: (call, {limit, offset}) => ({
-        reports: selectReports(
-          call.store,
-          `account_id = ? AND space_id IN (SELECT value FROM json_each(?))
-            ORDER BY changed DESC LIMIT ? OFFSET ?`,
-          call.accountId,
-          JSON.stringify(memberships(call).map(crew => crew.space_id)),
-          limit,
-          offset,
-        ).map(report => memberReportCopy(call.store, report)),
+      answer: (call, page) => ({
+        reports: reportsOfMember(call, page).map(report => memberReportCopy(call.store, report)),
       }),
     }),
   ],

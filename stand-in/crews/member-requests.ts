@@ -1,14 +1,14 @@
 import {z} from 'zod';
 import {MemberCommand} from '#/server/formats/team/requests';
 import {AnyUuid, Count} from '#/server/formats/team/values';
-import type {Call, Family} from '../frame/family';
+import type {Family} from '../frame/family';
 import {route} from '../frame/family';
 import {checked, readQuery} from '../frame/incoming';
 import {Refusal} from '../frame/refusal';
 import type {Services} from '../frame/services';
 import type {Store} from '../frame/store';
 import type {Crew} from './crew';
-import {membership, memberships, visibleObject} from './crew';
+import {membership, visibleObject} from './crew';
 import {Identified, idTaken, isSentByCaller} from './repeats';
 import {checkContent} from './request-content';
 import {hasUploaded} from './request-files';
@@ -20,6 +20,7 @@ import {
   findRequest,
   isAccepted,
   NO_UNDO,
+  requestsOfMember,
   saveRequest,
   selectRequests,
   unknownRequest,
@@ -77,7 +78,7 @@ export const memberRequests: Family = {
       access: 'account',
       read: incoming => readQuery(incoming, PageQuery),
       answer: (call, query) => ({
-        requests: pageOf(call, query).map(request => memberCopy(call.store, request)),
+        requests: requestsOfMember(call, query).map(request => memberCopy(call.store, request)),
       }),
     }),
   ],
@@ -149,20 +150,4 @@ function cancel(store: Store, request: CrewRequest, seenOwnerRev: number): CrewR
   if (request.report_id) throw new Refusal(409, 'Запись в отчёте - сначала отзовите отчёт');
   if (seenOwnerRev < request.owner_rev) throw new Refusal(409, 'Заказчик уже изменил эту запись');
   return saveRequest(store, {...request, status: 'cancelled'});
-}
-
-/** The last changed first: a phone reads the first pages only. */
-function pageOf(call: Call<'account'>, {space, limit, offset}: z.infer<typeof PageQuery>) {
-  const spaces = memberships(call)
-    .map(crew => crew.space_id)
-    .filter(id => !space || id === space);
-  return selectRequests(
-    call.store,
-    `account_id = ? AND space_id IN (SELECT value FROM json_each(?))
-      ORDER BY changed DESC LIMIT ? OFFSET ?`,
-    call.accountId,
-    JSON.stringify(spaces),
-    limit,
-    offset,
-  );
 }

@@ -6,7 +6,7 @@ import {route} from '../frame/family';
 import {readQuery} from '../frame/incoming';
 import {Refusal} from '../frame/refusal';
 import {ownSpace} from '../team/spaces';
-import {memberships, ownCrew} from './crew';
+import {ownCrew} from './crew';
 import type {Payout} from './payouts';
 import {
   cancelPayout,
@@ -15,7 +15,8 @@ import {
   findPayout,
   memberPayoutCopy,
   ownerPayoutCopy,
-  selectPayouts,
+  payoutsOfMember,
+  payoutsOfSpace,
 } from './payouts';
 import {Day, LongPaging, Remark} from './request-inputs';
 
@@ -43,10 +44,9 @@ export const payoutRoutes: Family = {
     route('GET /razu/spaces/:space/payouts', {
       access: 'account',
       read: incoming => readQuery(incoming, LongPaging),
-      answer(call, {limit, offset}) {
+      answer(call, page) {
         const space = ownSpace(call, call.params.space).id;
-        const page = 'space_id = ? ORDER BY changed DESC LIMIT ? OFFSET ?';
-        return ownerList(call, selectPayouts(call.store, page, space, limit, offset));
+        return ownerList(call, payoutsOfSpace(call.store, space, page));
       },
     }),
     route('POST /razu/spaces/:space/payouts', {
@@ -69,16 +69,8 @@ export const payoutRoutes: Family = {
     route('GET /razu/shared/payouts', {
       access: 'account',
       read: incoming => readQuery(incoming, LongPaging),
-      answer: (call, {limit, offset}) => ({
-        payouts: selectPayouts(
-          call.store,
-          `account_id = ? AND space_id IN (SELECT value FROM json_each(?))
-            ORDER BY changed DESC LIMIT ? OFFSET ?`,
-          call.accountId,
-          JSON.stringify(memberships(call).map(crew => crew.space_id)),
-          limit,
-          offset,
-        ).map(memberPayoutCopy),
+      answer: (call, page) => ({
+        payouts: payoutsOfMember(call, page).map(memberPayoutCopy),
         enabled: true,
       }),
     }),

@@ -7,6 +7,7 @@ import type {Services} from '../frame/services';
 import type {Store} from '../frame/store';
 import type {Crew} from './crew';
 import {crewsWith, hasHadObject} from './crew';
+import {jsonRows} from './json-rows';
 import {idTaken} from './repeats';
 import {findReport} from './reports';
 
@@ -28,20 +29,14 @@ export const payouts: Family = {
   routes: [],
 };
 
-/** `clauses` is all that follows WHERE. */
-export function selectPayouts(
-  store: Store,
-  clauses: string,
-  ...values: (string | number)[]
-): Payout[] {
-  return store
-    .all<{payout: string}>(`SELECT payout FROM crew_payouts WHERE ${clauses}`, ...values)
-    .map(row => JSON.parse(row.payout) as Payout);
-}
+const rows = jsonRows<Payout>('crew_payouts', 'payout');
 
-export function findPayout(store: Store, id: string): Payout | undefined {
-  return selectPayouts(store, 'id = ?', id)[0];
-}
+export const {
+  select: selectPayouts,
+  find: findPayout,
+  pageOfSpace: payoutsOfSpace,
+  pageOfMember: payoutsOfMember,
+} = rows;
 
 /** Lines that are known stay as they are, whatever the batch says of them. */
 export function createPayouts(
@@ -62,7 +57,7 @@ export function createPayouts(
       ...{created_at: now, updated_at: now},
     };
     checkBasis(store, payout);
-    return savePayout(store, payout);
+    return rows.save(store, payout);
   });
 }
 
@@ -100,19 +95,7 @@ function checkBasis(store: Store, {member_id, object_id, report_id}: Payout): vo
 }
 
 function revise({store, clock}: Services, payout: Payout): Payout {
-  return savePayout(store, {...payout, rev: payout.rev + 1, updated_at: clock.now()});
-}
-
-function savePayout(store: Store, payout: Payout): Payout {
-  store.run(
-    `INSERT INTO crew_payouts (id, member_id, changed, payout)
-      VALUES (?, ?, (SELECT coalesce(max(changed), 0) + 1 FROM crew_payouts), ?)
-      ON CONFLICT (id) DO UPDATE SET changed = excluded.changed, payout = excluded.payout`,
-    payout.id,
-    payout.member_id,
-    JSON.stringify(payout),
-  );
-  return payout;
+  return rows.save(store, {...payout, rev: payout.rev + 1, updated_at: clock.now()});
 }
 
 /** Field by field, so that nothing of the owner's slips in. */

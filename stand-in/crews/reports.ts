@@ -2,6 +2,7 @@ import type {MemberReportLine, ReportStatus} from '#/server/formats/team/crew-re
 import type {Family} from '../frame/family';
 import {Refusal} from '../frame/refusal';
 import type {Store} from '../frame/store';
+import {jsonRows} from './json-rows';
 import type {CrewRequest} from './requests';
 import {findRequest} from './requests';
 
@@ -51,33 +52,12 @@ export const reports: Family = {
   routes: [],
 };
 
-/** Stores a new report or the next state of one, as the last changed. */
-export function saveReport(store: Store, report: CrewReport): CrewReport {
-  store.run(
-    `INSERT INTO crew_reports (id, member_id, changed, report)
-      VALUES (?, ?, (SELECT coalesce(max(changed), 0) + 1 FROM crew_reports), ?)
-      ON CONFLICT (id) DO UPDATE SET changed = excluded.changed, report = excluded.report`,
-    report.id,
-    report.member_id,
-    JSON.stringify(report),
-  );
-  return report;
-}
-
-/** `clauses` is all that follows WHERE. */
-export function selectReports(
-  store: Store,
-  clauses: string,
-  ...values: (string | number)[]
-): CrewReport[] {
-  return store
-    .all<{report: string}>(`SELECT report FROM crew_reports WHERE ${clauses}`, ...values)
-    .map(row => JSON.parse(row.report) as CrewReport);
-}
-
-export function findReport(store: Store, id: string): CrewReport | undefined {
-  return selectReports(store, 'id = ?', id)[0];
-}
+export const {
+  save: saveReport,
+  select: selectReports,
+  find: findReport,
+  pageOfMember: reportsOfMember,
+} = jsonRows<CrewReport>('crew_reports', 'report');
 
 /** In the order of `listed`. */
 export function requestsOf(store: Store, {listed}: CrewReport): CrewRequest[] {

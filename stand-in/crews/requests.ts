@@ -8,6 +8,7 @@ import type {
 import type {Family} from '../frame/family';
 import {Refusal} from '../frame/refusal';
 import type {Store} from '../frame/store';
+import {jsonRows} from './json-rows';
 
 /** What a request is worth to the crew, and on which terms. */
 export interface Pricing {
@@ -72,7 +73,6 @@ export interface CrewRequest extends Omit<MemberCommand, 'proposals'>, Undo {
 export type Changes = Partial<CrewRequest> | null;
 
 export const requests: Family = {
-  // `changed` counts all changes: the clock gives two of them the same time.
   tables: `
     CREATE TABLE crew_requests (
       arrival INTEGER PRIMARY KEY,
@@ -92,36 +92,15 @@ export const requests: Family = {
   routes: [],
 };
 
-/** Stores a new request or the next state of one, as the last changed. */
-export function saveRequest(store: Store, request: CrewRequest): CrewRequest {
-  store.run(
-    `INSERT INTO crew_requests (id, member_id, changed, request)
-      VALUES (?, ?, (SELECT coalesce(max(changed), 0) + 1 FROM crew_requests), ?)
-      ON CONFLICT (id) DO UPDATE SET changed = excluded.changed, request = excluded.request`,
-    request.id,
-    request.member_id,
-    JSON.stringify(request),
-  );
-  return request;
-}
+export const {
+  save: saveRequest,
+  select: selectRequests,
+  find: findRequest,
+  pageOfMember: requestsOfMember,
+} = jsonRows<CrewRequest>('crew_requests', 'request');
 
 export function changeRequest(store: Store, request: CrewRequest, changes: Changes): CrewRequest {
   return changes ? saveRequest(store, {...request, ...changes}) : request;
-}
-
-/** `clauses` is all that follows WHERE. */
-export function selectRequests(
-  store: Store,
-  clauses: string,
-  ...values: (string | number)[]
-): CrewRequest[] {
-  return store
-    .all<{request: string}>(`SELECT request FROM crew_requests WHERE ${clauses}`, ...values)
-    .map(row => JSON.parse(row.request) as CrewRequest);
-}
-
-export function findRequest(store: Store, id: string): CrewRequest | undefined {
-  return selectRequests(store, 'id = ?', id)[0];
 }
 
 export function waitingCount(store: Store, member: string): number {
