@@ -20,6 +20,16 @@ export function isPermanentTeamError(error: unknown): boolean {
   return status >= 400 && status <= 499 && !PASSING_STATUSES.includes(status);
 }
 
+/** Only a failure of the call itself is a refusal, never one to take its answer. */
+export async function outcomeOf<T>(call: Promise<T>): Promise<{answer: T} | {refusal: unknown}> {
+  try {
+    return {answer: await call};
+  } catch (refusal) {
+    if (!isPermanentTeamError(refusal)) throw refusal;
+    return {refusal};
+  }
+}
+
 /** The status of the reply that a failure stands for, if any. */
 export function errorStatus(error: unknown): number | null {
   const status = typeof error === 'object' && error !== null && 'status' in error && error.status;

@@ -2,15 +2,22 @@ import type {Database} from '#/db/database';
 import {immediately} from '#/db/immediately';
 import {failureReason} from './failures';
 
+/** Told why a row was skipped, after that row's changes are rolled back. */
+type Skipped<Row> = (tx: Database, row: Row, reason: string) => void;
+
+export function warnAs(subject: string): Skipped<{id: string}> {
+  return (_, {id}, reason) => console.warn(subject, id, reason);
+}
+
 /**
  * Merges a page of the server's rows and counts those that changed something. A row that fails is
- * skipped with a warning: it stops no other, and comes again with the next list.
+ * skipped: it stops no other, and comes again with the next list.
  */
-export function mergeEach<Row extends {id: string}>(
+export function mergeEach<Row>(
   db: Database,
-  warning: string,
   rows: readonly Row[],
   merge: (tx: Database, row: Row) => boolean,
+  skipped: Skipped<Row>,
 ): number {
   return immediately(db, page => {
     let changed = 0;
@@ -18,7 +25,7 @@ export function mergeEach<Row extends {id: string}>(
       try {
         if (page.transaction(tx => merge(tx, row))) changed++;
       } catch (error) {
-        console.warn(warning, row.id, failureReason(error));
+        skipped(page, row, failureReason(error));
       }
     }
     return changed;

@@ -126,6 +126,28 @@ test('a return waits out a passing failure, and is put back after a refusal', as
   ]);
 });
 
+test.each([
+  ['accepts', 25, 'Заказчик принял возврат'],
+  ['refuses', 40, 'Заказчик не получил возврат (Пусто) - материал снова на объекте'],
+])('a return that was put back reaches the owner, who %s it', async (decision, left, notice) => {
+  const world = await handingOver();
+  const {standIn, owner, space} = world;
+  await world.received(40);
+  const id = world.giveBack(15);
+  const deliver = standIn.faults.deliverLate(RETURN);
+  await expect(sync(world)).rejects.toThrow();
+  standIn.faults.answer(RETURN, 409);
+  await sync(world);
+  await deliver();
+  await sync(world);
+  expect([world.metres()[3], notices(world)]).toEqual([25, []]);
+
+  if (decision === 'accepts') await owner.team.acceptReturn(space, id);
+  else await owner.team.rejectReturn(space, id, 'Пусто');
+  await world.bothPass();
+  expect([world.metres().slice(2), notices(world)]).toEqual([[left, left], [notice]]);
+});
+
 test('an answer that can’t be applied is no refusal and stops no other row', async () => {
   const world = await handingOver();
   const {db} = world;

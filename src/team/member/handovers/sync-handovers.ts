@@ -8,8 +8,8 @@ import {memberHandover, memberReturn} from '#/ledger/crews/member-handovers';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {MemberHandover as HandoverView} from '#/server/formats/team/handovers';
 import {withoutCapture} from '#/team/capture/state';
-import {errorText, isNotOffered, isPermanentTeamError} from '#/team/sync/failures';
-import {mergeEach} from '#/team/sync/merge-each';
+import {errorText, isNotOffered, outcomeOf} from '#/team/sync/failures';
+import {mergeEach, warnAs} from '#/team/sync/merge-each';
 import {readPages} from '#/team/sync/pages';
 import type {ReturnInput} from './returns';
 import {changeReturn, createReturn, outgoingReturns, putBack} from './returns';
@@ -95,15 +95,14 @@ export async function sendReturns(
     if (row?.status !== 'queued') continue;
     if (!row.attempted) changeReturn(db, id, {attempted: 1}, deps.now());
     const lines = row.parsed.map(({remote_id, qty}) => ({material_id: remote_id, qty}));
-    const answer = await api
-      .createReturn(row.space, {id, object_id, note: row.note ?? '', lines})
-      .catch((error: unknown) => {
-        if (!isPermanentTeamError(error)) throw error;
-        immediately(db, tx => takeRefusal(tx, id, errorText(error), deps));
-      });
-    if (!answer) continue;
-    immediately(db, tx => takeAnswer(tx, id, answer, deps));
-    sent++;
+    const outcome = await outcomeOf(
+      api.createReturn(row.space, {id, object_id, note: row.note ?? '', lines}),
+    );
+    immediately(db, tx => {
+      if ('answer' in outcome) takeAnswer(tx, id, outcome.answer, deps);
+      else takeRefusal(tx, id, errorText(outcome.refusal), deps);
+    });
+    if ('answer' in outcome) sent++;
   }
   return sent;
 }
@@ -122,5 +121,10 @@ function takeRefusal(db: Database, id: string, error: string, deps: ServiceDeps)
 }
 
 function applyEach(db: Database, views: HandoverView[], deps: ServiceDeps): number {
-  return mergeEach(db, 'team handover', views, (tx, view) => applyMemberHandover(tx, view, deps));
+  return mergeEach(
+    db,
+    views,
+    (tx, view) => applyMemberHandover(tx, view, deps),
+    warnAs('team handover'),
+  );
 }

@@ -109,6 +109,11 @@ function giveNotice(view: HandoverView, row: MemberHandover | undefined): string
 function applyReturnStatus(db: Database, view: HandoverView, row: MemberReturn, deps: ServiceDeps) {
   const {status, rev, reject_reason: reason = null} = view;
   const changes: Partial<MemberReturn> = {status, rev, reason, error: null};
+  if (status !== 'rejected' && row.restored_at) {
+    // It was put back after a refusal, and yet an earlier post got through.
+    moveLines(db, row.object_id, row.parsed, 'out', deps);
+    Object.assign(changes, {restored_at: null, notice: null});
+  }
   if (status === 'rejected' && !row.restored_at) {
     putBack(db, row, `Заказчик не получил возврат${inBrackets(reason)}`, deps);
   } else if (status === 'accepted' && row.status !== 'accepted') {

@@ -13,7 +13,7 @@ import {setPayoutsEnabled, withoutCapture} from '#/team/capture/state';
 import {brigadeObjectId} from '#/team/member/mirror/materialize';
 import {uuid5} from '#/team/name-ids';
 import {isNotOffered} from '#/team/sync/failures';
-import {mergeEach} from '#/team/sync/merge-each';
+import {mergeEach, warnAs} from '#/team/sync/merge-each';
 import {readPages} from '#/team/sync/pages';
 
 export const PAYOUT_NOTE = 'Выплата заказчика';
@@ -43,8 +43,11 @@ export async function refreshBrigadePayouts(
     if (!page) return 0;
     setPayoutsEnabled(db, page.enabled);
     const news = page.payouts.filter(payout => isNews(db, payout));
-    taken += mergeEach(db, 'member payouts', news, (tx, payout) =>
-      applyMemberPayout(tx, payout, clock),
+    taken += mergeEach(
+      db,
+      news,
+      (tx, payout) => applyMemberPayout(tx, payout, clock),
+      warnAs('member payouts'),
     );
     return page.payouts.length;
   });

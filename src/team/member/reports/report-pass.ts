@@ -10,6 +10,7 @@ import type {TeamApi} from '#/server/client/team/team-api';
 import type {MemberReport} from '#/server/formats/team/crew-reports';
 import {memberAccount} from '#/team/member/membership';
 import {errorStatus, errorText, isPermanentTeamError} from '#/team/sync/failures';
+import {mergeEach, warnAs} from '#/team/sync/merge-each';
 import {applyReportView} from './report-answers';
 import type {BrigadeReport, ReportWriter} from './report-rows';
 import {brigadeReportRow, changeBrigadeReport, dropSubmission} from './report-rows';
@@ -124,15 +125,13 @@ export async function refreshBrigadeReports(
   let changes = 0;
   for (let offset = 0; watched.size > 0 && offset < MOST_READ; offset += PAGE) {
     const page = await api.myReports({limit: PAGE, offset});
-    for (const view of page) {
-      if (!watched.delete(view.id)) continue;
-      try {
-        if (takeView(db, view.id, view, writer, deps)) changes++;
-      } catch (failure) {
-        // It stays watched, and comes again with the next pass.
-        console.warn('crew report', errorText(failure));
-      }
-    }
+    const views = page.filter(view => watched.delete(view.id));
+    changes += mergeEach(
+      db,
+      views,
+      (tx, view) => takeView(tx, view.id, view, writer, deps),
+      warnAs('crew report'),
+    );
     if (page.length < PAGE) break;
   }
   return changes;

@@ -19,10 +19,21 @@ export type Bookable = Pick<
 
 type Entry = Omit<GivenEntry, 'member_id' | 'object_id' | 'ref_id'>;
 
+interface Booking {
+  /** What the ids of its given rows and its moves are named after. */
+  row: string;
+  move: string;
+  source: 'handover' | 'cancel';
+}
+
+const GIVE: Booking = {row: 'given', move: 'handover-move', source: 'handover'};
+const REVERSAL: Booking = {row: 'given-cancel', move: 'handover-unmove', source: 'cancel'};
+const GIVE_AGAIN: Booking = {row: 'given-again', move: 'handover-move-again', source: 'handover'};
+
 export const FLOAT_ERROR = 1e-9;
 
 export function handoverMoveId(space: string, handoverId: string, line: number): string {
-  return uuid5(space, `handover-move:${handoverId}:${line}`);
+  return uuid5(space, `${GIVE.move}:${handoverId}:${line}`);
 }
 
 const isBooked = (db: Database, id: string, source: GivenSource) =>
@@ -40,29 +51,37 @@ function book(db: Database, handover: Bookable, entry: Entry, date: string, deps
   insertMove(db, move, {now: () => deps.now(), newId: () => move_id});
 }
 
-export function bookGive(db: Database, give: Bookable, date: string, deps: ServiceDeps): void {
+function bookLines(
+  db: Database,
+  give: Bookable,
+  {row, move, source}: Booking,
+  date: string,
+  deps: ServiceDeps,
+): void {
   const {id, space, source_object_id} = give;
-  if (isBooked(db, id, 'handover')) return;
+  const sign = source === 'cancel' ? -1 : 1;
   give.parsed.forEach(({material_id, part, qty}, line) => {
     const ids = {
-      id: uuid5(space, `given:${id}:${line}`),
-      move_id: source_object_id ? null : handoverMoveId(space, id, line),
+      id: uuid5(space, `${row}:${id}:${line}`),
+      move_id: source_object_id ? null : uuid5(space, `${move}:${id}:${line}`),
     };
-    book(db, give, {...ids, material_id, part, qty, source: 'handover'}, date, deps);
+    book(db, give, {...ids, material_id, part, qty: sign * qty, source}, date, deps);
   });
+}
+
+export function bookGive(db: Database, give: Bookable, date: string, deps: ServiceDeps): void {
+  if (!isBooked(db, give.id, 'handover')) bookLines(db, give, GIVE, date, deps);
 }
 
 /** At most once, and only a give that was booked. */
 export function reverseGive(db: Database, give: Bookable, date: string, deps: ServiceDeps): void {
-  const {id, space, source_object_id} = give;
-  if (!isBooked(db, id, 'handover') || isBooked(db, id, 'cancel')) return;
-  give.parsed.forEach(({material_id, part, qty}, line) => {
-    const ids = {
-      id: uuid5(space, `given-cancel:${id}:${line}`),
-      move_id: source_object_id ? null : uuid5(space, `handover-unmove:${id}:${line}`),
-    };
-    book(db, give, {...ids, material_id, part, qty: -qty, source: 'cancel'}, date, deps);
-  });
+  if (!isBooked(db, give.id, 'handover') || isBooked(db, give.id, 'cancel')) return;
+  bookLines(db, give, REVERSAL, date, deps);
+}
+
+/** For a give that the crew has received although the phone had reversed it. Its ids make it happen once. */
+export function restoreGive(db: Database, give: Bookable, date: string, deps: ServiceDeps): void {
+  if (isBooked(db, give.id, 'cancel')) bookLines(db, give, GIVE_AGAIN, date, deps);
 }
 
 /** Own material goes to the warehouse; the customer's stays on his object and is only released. */

@@ -168,6 +168,26 @@ test('a give that is cancelled while its post is on the way never arrives', asyn
   expect(world.metres()).toEqual([100, 0, 0, 0]);
 });
 
+test.each([
+  ['is cancelled there too', false, 'cancelled', [100, 0, 0, 0]],
+  ['is booked again if the crew has received it', true, 'received', [60, 40, 40, 40]],
+])('a refused and reversed give that the server has %s', async (_, received, status, metres) => {
+  const world = await handingOver();
+  const {standIn, owner, ownerPass} = world;
+  const deliver = standIn.faults.deliverLate(CREATE);
+  const id = world.give(40);
+  await expect(ownerPass()).rejects.toThrow();
+  standIn.faults.answer(CREATE, 409);
+  await ownerPass();
+  expect(cancel(world, id)).toBe('cancelled');
+  await deliver();
+  if (received) await world.pass().then(() => world.receive(id));
+
+  await world.bothPass();
+  expect([findHandover(owner.db, id)?.status, world.metres()]).toEqual([status, metres]);
+  expect(await tablesWrittenBy(owner.db, world.bothPass)).toEqual([]);
+});
+
 test('a cancel that comes after the receipt leaves the material with the crew', async () => {
   const world = await handingOver();
   const id = await world.sent(40);

@@ -3,7 +3,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {teamHandovers} from '#/db/schema/team';
 import {localDay} from '#/domain';
 import type {OwnerHandover} from '#/server/formats/team/handovers';
-import {applyReturn, bookGive, reverseGive} from './booking';
+import {applyReturn, bookGive, restoreGive, reverseGive} from './booking';
 import type {GiveLine, HandoverRow} from './handover-rows';
 import {changeHandover, findHandover} from './handover-rows';
 
@@ -60,13 +60,17 @@ export function applyServerHandover(
   if (!isNews(remote, local)) return false;
   const now = deps.now();
   const applied_at = local?.applied_at ?? (isAcceptedReturn(remote) ? now : null);
-  const columns = {...columnsOf(remote, space, now), applied_at, error: null};
+  // The phone took a refusal for the last word and has reversed the give: an earlier post got through.
+  const isUnwanted = local?.status === 'cancelled' && status === 'sent';
+  const cancelling = isUnwanted && {status: 'cancel_queued', reason: local.reason};
+  const columns = {...columnsOf(remote, space, now), ...cancelling, applied_at, error: null};
 
   const handover = {id, ...columns, parsed: linesOf(remote)};
   const decidedOn = localDay(decided_at ?? now);
   if (isAcceptedReturn(remote)) applyReturn(db, handover, decidedOn, deps);
   else if (kind === 'give' && status === 'cancelled') reverseGive(db, handover, decidedOn, deps);
   else if (kind === 'give') bookGive(db, handover, localDay(created_at), deps);
+  if (status === 'received') restoreGive(db, handover, localDay(remote.received_at ?? now), deps);
 
   db.insert(teamHandovers)
     .values({id, created_at, ...columns})

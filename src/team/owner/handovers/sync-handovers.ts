@@ -5,13 +5,8 @@ import {isOneOf} from '#/db/one-of';
 import {teamHandovers} from '#/db/schema/team';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {OwnerHandover} from '#/server/formats/team/handovers';
-import {
-  errorStatus,
-  errorText,
-  failureReason,
-  isNotOffered,
-  isPermanentTeamError,
-} from '#/team/sync/failures';
+import {errorStatus, errorText, isNotOffered, outcomeOf} from '#/team/sync/failures';
+import {mergeEach} from '#/team/sync/merge-each';
 import {readPages} from '#/team/sync/pages';
 import {cancelUnknownGive} from './gives';
 import type {Handover} from './handover-rows';
@@ -50,35 +45,27 @@ export async function sendHandovers(
   for (const {id} of outgoingHandovers(db, space)) {
     const give = findHandover(db, id);
     if (give?.status !== 'queued' && give?.status !== 'cancel_queued') continue;
-    try {
-      await (give.status === 'queued' ? sendGive : sendCancel)(db, api, give, deps);
+    const outcome = await outcomeOf(post(db, api, give, deps));
+    if ('answer' in outcome) {
+      mergeHandovers(db, [outcome.answer], space, deps);
       counts.sent++;
-    } catch (error) {
-      if (!isPermanentTeamError(error)) throw error;
-      noteRefusal(db, give, error, deps.now());
+    } else if (give.status === 'cancel_queued' && errorStatus(outcome.refusal) === 404) {
+      immediately(db, tx => cancelUnknownGive(tx, give, deps));
+      counts.sent++;
+    } else {
+      noteRefusal(db, give, outcome.refusal, deps.now());
       counts.failed++;
     }
   }
   return counts;
 }
 
-async function sendGive(db: Database, api: SendApi, give: Handover, deps: ServiceDeps) {
-  const {id, space, note, parsed} = give;
+function post(db: Database, api: SendApi, give: Handover, deps: ServiceDeps) {
+  const {id, space, note, reason, parsed} = give;
+  if (give.status === 'cancel_queued') return api.cancelHandover(space, id, reason ?? '');
   // From here on a cancel has to ask the server.
   if (!give.attempted) changeHandover(db, id, {attempted: 1}, deps.now());
-  const answer = await api.createHandover(space, {...give, note: note ?? '', lines: parsed});
-  immediately(db, tx => merge(tx, answer, space, deps));
-}
-
-async function sendCancel(db: Database, api: SendApi, give: Handover, deps: ServiceDeps) {
-  const {id, space, reason} = give;
-  const answer = await api.cancelHandover(space, id, reason ?? '').catch((error: unknown) => {
-    if (errorStatus(error) === 404) return null;
-    throw error;
-  });
-  immediately(db, tx =>
-    answer ? merge(tx, answer, space, deps) : cancelUnknownGive(tx, give, deps),
-  );
+  return api.createHandover(space, {...give, note: note ?? '', lines: parsed});
 }
 
 function noteRefusal(db: Database, give: Handover, error: unknown, now: string): void {
@@ -100,9 +87,7 @@ export async function reconcileHandovers(
   await readPages(async paging => {
     const {handovers, enabled} = await api.handovers(space, paging);
     setHandoversEnabled(db, enabled);
-    immediately(db, tx => {
-      for (const remote of newsAmong(tx, handovers)) if (merge(tx, remote, space, deps)) changed++;
-    });
+    changed += mergeHandovers(db, newsAmong(db, handovers), space, deps);
     return handovers.length;
   });
   return changed;
@@ -117,12 +102,16 @@ function newsAmong(db: Database, page: OwnerHandover[]): OwnerHandover[] {
   return page.filter(remote => isNews(remote, known.get(remote.id)));
 }
 
-/** A record that can't be booked stops no other, and is not taken for the server's refusal. */
-function merge(db: Database, remote: OwnerHandover, space: string, deps: ServiceDeps): boolean {
-  try {
-    return db.transaction(tx => applyServerHandover(tx, remote, space, deps));
-  } catch (error) {
-    noteFailedMerge(db, remote, space, failureReason(error), deps.now());
-    return false;
-  }
+function mergeHandovers(
+  db: Database,
+  remotes: OwnerHandover[],
+  space: string,
+  deps: ServiceDeps,
+): number {
+  return mergeEach(
+    db,
+    remotes,
+    (tx, remote) => applyServerHandover(tx, remote, space, deps),
+    (tx, remote, reason) => noteFailedMerge(tx, remote, space, reason, deps.now()),
+  );
 }

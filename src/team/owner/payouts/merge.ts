@@ -6,7 +6,7 @@ import {teamPayouts} from '#/db/schema/team';
 import {deletePayoutCash} from '#/ledger/money/payout-cash';
 import type {OwnerPayout, OwnerPayoutList} from '#/server/formats/team/payouts';
 import {setPayoutsEnabled} from '#/team/capture/state';
-import {mergeEach} from '#/team/sync/merge-each';
+import {mergeEach, warnAs} from '#/team/sync/merge-each';
 import type {PayoutRow} from './payout-rows';
 import {
   editBaseOf,
@@ -29,7 +29,12 @@ export const EDITED_ELSEWHERE = `${EDIT_REFUSED}: выплату изменил�
 export function mergePayouts(db: Database, list: OwnerPayoutList, clock: ServiceDeps): number {
   setPayoutsEnabled(db, list.enabled);
   const news = list.payouts.filter(payout => isNews(db, payout));
-  return mergeEach(db, 'team payouts', news, (tx, row) => applyServerRow(tx, row, clock.now()));
+  return mergeEach(
+    db,
+    news,
+    (tx, row) => applyServerRow(tx, row, clock.now()),
+    warnAs('team payouts'),
+  );
 }
 
 const standingOf = prepared(db =>

@@ -9,7 +9,7 @@ import {storageOrder} from '#/db/storage-order';
 import type {PayoutEdit} from '#/server/client/team/settlement-calls';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {OwnerPayout} from '#/server/formats/team/payouts';
-import {ERROR_TEXT_MAX, errorStatus, errorText, isPermanentTeamError} from '#/team/sync/failures';
+import {ERROR_TEXT_MAX, errorStatus, errorText, outcomeOf} from '#/team/sync/failures';
 import {applyServerRow, EDIT_REFUSED, EDITED_ELSEWHERE, mergePayouts} from './merge';
 import type {PayoutRow, PayoutValues} from './payout-rows';
 import {
@@ -78,16 +78,6 @@ export async function sendPayouts(
 
 function rowsWhere(db: Database, condition: SQL | undefined): PayoutRow[] {
   return db.select().from(teamPayouts).where(condition).orderBy(storageOrder(teamPayouts)).all();
-}
-
-/** Only a failure of the call itself is a refusal, never one to take its answer. */
-async function outcomeOf<T>(call: Promise<T>): Promise<{answer: T} | {refusal: unknown}> {
-  try {
-    return {answer: await call};
-  } catch (refusal) {
-    if (!isPermanentTeamError(refusal)) throw refusal;
-    return {refusal};
-  }
 }
 
 async function sendBatch({db, api, space, clock, counts}: Sending, first: PayoutRow) {
