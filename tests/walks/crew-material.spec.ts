@@ -87,9 +87,16 @@ test('the owner’s cable goes to a crew, is used, returned and taken back', asy
     await expectMetres(100, 100, 0, 0);
   });
 
-  await test.step('given again, it is received', async () => {
+  await test.step('given again during a slow load, it is received', async () => {
+    const loading = standIn.faults.hold(/^GET \/razu\/spaces\/.*\/handovers$/);
+    await owner.reload();
+    await loading.arrived;
     await give('40');
+    await expect(button(owner, 'Передаём...')).toBeDisabled();
+    loading.release();
     await expectShown(owner, 'Передано: Кабель 40 м · в пути');
+    await button(owner, 'Забрать остаток').click();
+    await answer(owner, 'Забирать нечего: у бригады нет полученного остатка');
     await comesToShow(worker, 'Кабель - 40 м');
     await expectShown(worker, 'Кабель 50,5 м - отменено заказчиком');
     await expectMetres(60, 140, 40, 0);
@@ -112,9 +119,14 @@ test('the owner’s cable goes to a crew, is used, returned and taken back', asy
     await owner.goBack();
   });
 
-  await test.step('one return is refused, the next accepted', async () => {
+  await test.step('a return outlasts a restart without a network and is refused, the next accepted', async () => {
+    standIn.faults.dropRequest(/\/razu\/shared\//, Infinity);
     await giveBack('10');
     await expectMetres(60, 128, 28, 18);
+    await worker.reload();
+    await expectShown(worker, 'Кабель 10 м ждёт связи');
+    standIn.faults.clear();
+    await comesToShow(worker, 'в пути');
     await comesToShow(owner, 'Возврат: Кабель 10 м · в пути');
     await button(owner, 'Не получил').click();
     await owner.getByLabel('Причина').fill('Не привезли');

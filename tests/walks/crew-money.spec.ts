@@ -40,10 +40,14 @@ async function draftReport(worker: Page, house: string, from: string, to: string
   await field(worker, 'По').fill(to);
 }
 
-async function sendReport(worker: Page, total: RegExp): Promise<void> {
+async function sendReport(
+  worker: Page,
+  total: RegExp,
+  status = 'отправлен заказчику',
+): Promise<void> {
   await button(worker, 'Отправить заказчику').click();
   await answer(worker, total, 'Отправить');
-  await expect(shown(worker, 'Статус: отправлен заказчику')).toBeVisible();
+  await expect(shown(worker, `Статус: ${status}`)).toBeVisible();
 }
 
 async function acceptReport(owner: Page, total: RegExp): Promise<void> {
@@ -85,9 +89,21 @@ test('a crew bills its work and is paid, and both phones tell the same story', a
     await expectShown(worker, ...texts);
   }
 
-  await test.step('a report is no debt yet, and comes back with a reason', async () => {
+  async function reconnect(page: Page): Promise<void> {
+    standIn.faults.clear();
+    await page.context().setOffline(true);
+    await page.context().setOffline(false);
+  }
+
+  await test.step('a report outlasts a restart without a network, is no debt yet, and comes back', async () => {
     await draftReport(worker, house, '01.03.2025', '10.03.2025');
-    await sendReport(worker, /573\s₽/);
+    await expect(button(worker, 'Отправить заказчику')).toBeEnabled();
+    standIn.faults.dropRequest(/\/razu\/shared\//, Infinity);
+    await sendReport(worker, /573\s₽/, 'ждёт связи');
+    await worker.reload();
+    await expectShown(worker, 'Статус: ждёт связи');
+    await reconnect(worker);
+    await expectShown(worker, 'Статус: отправлен заказчику');
     await openHub(owner);
     await button(owner, 'Отчёты бригад и долг').click();
     await expectOwner('0 ₽', 0, 'ожидает приёмки 843 ₽ (ещё не долг)', 'Итого 573 ₽');
@@ -126,9 +142,7 @@ test('a crew bills its work and is paid, and both phones tell the same story', a
     await owner.reload();
     await expect(shown(owner, 'ждёт связи')).toHaveCount(3);
     await expectOwner('аванс 157 ₽', 1000);
-    standIn.faults.clear();
-    await owner.context().setOffline(true);
-    await owner.context().setOffline(false);
+    await reconnect(owner);
     await expect(shown(owner, /· выплачено$/)).toHaveCount(3);
     await expectOwner('аванс 157 ₽', 1000, 'принято 843 ₽ · выплачено 1 000 ₽');
     await expectWorker(
