@@ -1,15 +1,15 @@
 import {eq, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {stamp} from '#/db/deps';
-import {consumptionNorms, materials, workTypes} from '#/db/schema/ledger';
+import {materials, workTypes} from '#/db/schema/ledger';
 import {getSetting, setSetting} from '#/db/settings';
 import {storageOrder} from '#/db/storage-order';
 import type {KnownWork} from '#/domain';
-import {kopecks, WorkIndex} from '#/domain';
+import {WorkIndex} from '#/domain';
 import {EMPTY_PRESET} from './onboarding';
 import {readCachedPreset} from './pack-store';
-import type {PresetMaterial, PresetNorm, PresetWorkType} from './preset-format';
+import type {PresetMaterial, PresetWorkType} from './preset-format';
+import {addPresetNorms, insertPresetMaterial, insertPresetWork} from './preset-rows';
 
 /** What was created or brought back. */
 export interface AddedCounts {
@@ -36,7 +36,7 @@ export function addPresetWorks(db: Database, key: string, deps: ServiceDeps): Ad
     const preset = readCachedPreset(tx, key);
     const works = addWorks(tx, preset.work_types, deps);
     const cards = addMaterials(tx, preset.materials, deps);
-    const norms = addNorms(tx, preset.consumption_norms, works.ids, cards.ids, deps);
+    const norms = addPresetNorms(tx, preset.consumption_norms, works.ids, cards.ids, deps);
     const keys = addedPresetKeys(tx).add(key);
     setSetting(tx, 'active_preset', [...keys].join(','), deps);
     return {works: works.count, materials: cards.count, norms};
@@ -58,7 +58,7 @@ function addWorks(tx: Database, works: readonly PresetWorkType[], deps: ServiceD
     if (!there) added.count++;
     added.ids.set(
       work.key,
-      there?.id ?? (gone ? bringBack(tx, gone.id, deps) : createWork(tx, work, deps)),
+      there?.id ?? (gone ? bringBack(tx, gone.id, deps) : insertPresetWork(tx, work, deps)),
     );
   }
   return added;
@@ -72,16 +72,6 @@ function bringBack(tx: Database, workTypeId: string, deps: ServiceDeps): string 
   return workTypeId;
 }
 
-function createWork(
-  tx: Database,
-  {key, name, unit, default_price}: PresetWorkType,
-  deps: ServiceDeps,
-): string {
-  const row = {...stamp(deps), name, unit, default_price: kopecks(default_price), preset_key: key};
-  tx.insert(workTypes).values(row).run();
-  return row.id;
-}
-
 function addMaterials(tx: Database, cards: readonly PresetMaterial[], deps: ServiceDeps): Added {
   const live = tx
     .select()
@@ -90,18 +80,13 @@ function addMaterials(tx: Database, cards: readonly PresetMaterial[], deps: Serv
     .orderBy(storageOrder(materials))
     .all();
   const added: Added = {ids: new Map(), count: 0};
-  for (const {key, name, unit, is_consumable, low_stock_threshold = null} of cards) {
+  for (const material of cards) {
+    const {key, name, unit} = material;
     const there =
       live.find(card => card.preset_key === key) ??
       live.find(card => card.unit === unit && materialKey(card.name) === materialKey(name));
-    if (there) {
-      added.ids.set(key, there.id);
-      continue;
-    }
-    const row = {...stamp(deps), name, unit, is_consumable, low_stock_threshold, preset_key: key};
-    tx.insert(materials).values(row).run();
-    added.ids.set(key, row.id);
-    added.count++;
+    if (!there) added.count++;
+    added.ids.set(key, there?.id ?? insertPresetMaterial(tx, material, deps));
   }
   return added;
 }
@@ -109,28 +94,4 @@ function addMaterials(tx: Database, cards: readonly PresetMaterial[], deps: Serv
 /** «Кабель 3×1,5» is also written with an asterisk or a letter. */
 function materialKey(name: string): string {
   return name.toLowerCase().replaceAll('ё', 'е').replace(/[×*х]/g, 'x').replace(/\s+/g, ' ').trim();
-}
-
-/** Gives the number of new norms; one that is there keeps its quantity. */
-function addNorms(
-  tx: Database,
-  norms: readonly PresetNorm[],
-  workIds: ReadonlyMap<string, string>,
-  materialIds: ReadonlyMap<string, string>,
-  deps: ServiceDeps,
-): number {
-  const pair = (norm: {work_type_id: string; material_id: string}) =>
-    `${norm.work_type_id}/${norm.material_id}`;
-  const live = tx.select().from(consumptionNorms).where(isNull(consumptionNorms.deleted_at)).all();
-  const known = new Set(live.map(pair));
-  const missing = norms.flatMap(({work_key, material_key, qty_per_unit}) => {
-    const [work_type_id, material_id] = [workIds.get(work_key), materialIds.get(material_key)];
-    if (!work_type_id || !material_id) return [];
-    const norm = {...stamp(deps), work_type_id, material_id, qty_per_unit};
-    if (known.has(pair(norm))) return [];
-    known.add(pair(norm));
-    return norm;
-  });
-  if (missing.length > 0) tx.insert(consumptionNorms).values(missing).run();
-  return missing.length;
 }

@@ -1,12 +1,12 @@
-import {and, eq, isNull} from 'drizzle-orm';
+import {eq, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {stamp} from '#/db/deps';
-import {consumptionNorms, materials, workTypes} from '#/db/schema/ledger';
+import {materials, workTypes} from '#/db/schema/ledger';
 import type {KnownWork} from '#/domain';
-import {kopecks, WorkIndex} from '#/domain';
+import {WorkIndex} from '#/domain';
 import {signature} from './merge-presets';
 import type {Preset, PresetMaterial, PresetWorkType} from './preset-format';
+import {addPresetNorms, insertPresetMaterial, insertPresetWork} from './preset-rows';
 
 /**
  * Adds a trade's works, materials and norms to the books, inside the caller's transaction.
@@ -15,29 +15,7 @@ import type {Preset, PresetMaterial, PresetWorkType} from './preset-format';
 export function applyPreset(tx: Database, preset: Preset, deps: ServiceDeps): void {
   const workIds = addWorkTypes(tx, preset.work_types, deps);
   const materialIds = addMaterials(tx, preset.materials, deps);
-
-  for (const {work_key, material_key, qty_per_unit} of preset.consumption_norms) {
-    const work_type_id = workIds.get(work_key);
-    const material_id = materialIds.get(material_key);
-    if (!work_type_id || !material_id) {
-      throw new Error(`Норма ссылается на неизвестный ключ: ${work_key}/${material_key}`);
-    }
-    const known = tx
-      .select({id: consumptionNorms.id})
-      .from(consumptionNorms)
-      .where(
-        and(
-          eq(consumptionNorms.work_type_id, work_type_id),
-          eq(consumptionNorms.material_id, material_id),
-          isNull(consumptionNorms.deleted_at),
-        ),
-      )
-      .get();
-    if (known) continue;
-    tx.insert(consumptionNorms)
-      .values({...stamp(deps), work_type_id, material_id, qty_per_unit})
-      .run();
-  }
+  addPresetNorms(tx, preset.consumption_norms, workIds, materialIds, deps);
 }
 
 /** The work type that each key of the preset stands for. */
@@ -59,16 +37,9 @@ function addWorkTypes(
   for (const row of rows) {
     const match = known.match(row);
     if (match.kind !== 'same') {
-      const work = {
-        ...stamp(deps),
-        name: row.name,
-        unit: row.unit,
-        default_price: kopecks(row.default_price),
-        preset_key: row.key,
-      };
-      tx.insert(workTypes).values(work).run();
-      known.add(work);
-      ids.set(row.key, work.id);
+      const id = insertPresetWork(tx, row, deps);
+      known.add({id, name: row.name, unit: row.unit, preset_key: row.key});
+      ids.set(row.key, id);
       continue;
     }
     const work = match.ref;
@@ -98,15 +69,12 @@ function addMaterials(
     if (preset_key) byPresetKey.set(preset_key, id);
   }
   const ids = new Map<string, string>();
-  for (const {key, name, unit, is_consumable, low_stock_threshold = null} of rows) {
+  for (const row of rows) {
+    const {key, name, unit} = row;
     const sign = signature({name, unit: unit.trim()});
     let id = byPresetKey.get(key) ?? bySignature.get(sign);
     if (!id) {
-      const material = {...stamp(deps), name, unit, is_consumable, low_stock_threshold};
-      tx.insert(materials)
-        .values({...material, preset_key: key})
-        .run();
-      id = material.id;
+      id = insertPresetMaterial(tx, row, deps);
       byPresetKey.set(key, id);
       bySignature.set(sign, id);
     }
