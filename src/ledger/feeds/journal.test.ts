@@ -126,6 +126,16 @@ describe('the feed of an object', () => {
     ]);
   });
 
+  it('shows a report sent after midnight on the day of the phone’s calendar', () => {
+    const {db, object, report} = openBilledBooks();
+    const house = object();
+    report(house, ['2026-03-01', '2026-03-31'], {sent_at: '2026-03-31T22:30:00.000Z'});
+    const reportsIn = (from: string, to: string) =>
+      eventsOf(getJournal(db, {kind: 'all', from, to}), 'report');
+    expect(reportsIn('2026-03-01', '2026-03-31')).toEqual([]);
+    expect(reportsIn('2026-04-01', '2026-04-30')).toMatchObject([{date: '2026-04-01'}]);
+  });
+
   it('shows material that came from the owner and went back, unless it came back again', () => {
     const {db, crewObject, deps} = openBilledBooks();
     const object_id = crewObject();

@@ -1,29 +1,33 @@
-import {and, eq, getTableColumns, isNotNull, isNull, sql} from 'drizzle-orm';
+import {and, eq, isNotNull, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {reports} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
+import {localDay} from '#/domain';
 import type {ReportPayment} from '#/ledger/bills/billing';
 import {reportPayments} from '#/ledger/bills/billing';
 import {hiddenCommentKeys, parseComments, visibleComments} from '#/ledger/bills/link-comments';
 import type {FeedScope, Placed} from './record-events';
-import {isDayWithin} from './record-events';
+import {isDayWithin, isWithin} from './record-events';
 
 /** What was sent to customers. */
 export function reportEvents(db: Database, scope: FeedScope): Placed[] {
-  const date = sql<string>`substr(${reports.sent_at}, 1, 10)`;
   const sent = db
-    .select({...getTableColumns(reports), date})
+    .select()
     .from(reports)
     .where(
       and(
         isNull(reports.deleted_at),
         isNotNull(reports.sent_at),
         scope.place ? eq(reports.object_id, scope.place) : undefined,
-        isDayWithin(date, scope),
+        // Only the script knows the local day; it is at most one away from the stored one.
+        isDayWithin(sql`date(${reports.sent_at}, '+1 day')`, {from: scope.from}),
+        isDayWithin(sql`date(${reports.sent_at}, '-1 day')`, {to: scope.to}),
       ),
     )
     .orderBy(storageOrder(reports))
-    .all();
+    .all()
+    .map(report => ({...report, date: localDay(report.sent_at!)}))
+    .filter(({date}) => isWithin(date, scope));
   if (sent.length === 0) return [];
 
   const hidden = hiddenCommentKeys(db);
