@@ -46,12 +46,21 @@ test('an object is made once, finished without its material, archived, and an em
     );
     const items = [{material_id: cable, qty: 10, price: 5000}];
     ledger.createManualPurchase(db, {doc_date: '2026-03-01', object_id: site!.id, items}, deps);
+    for (const flat of [1, 2, 3, 4, 5]) {
+      const name = `Жилой комплекс «Северное сияние», корпус 12, квартира ${flat}`;
+      ledger.createObject(db, {name}, deps);
+    }
   });
+  await page.setViewportSize({width: 360, height: 640});
   await page.reload();
   await expectReady(page);
   await button(page, 'Завершить объект').click();
   await expect(page.getByRole('dialog')).toContainText('На объекте осталось: Кабель 10 м.');
   await button(page, 'Завершить и переместить остатки').click();
+  // More answers than a small screen holds leave the question and the way out within reach.
+  await expect(shown(page, /^Кабель - 10 м/)).toBeInViewport();
+  await button(page, 'Отмена').click();
+  await button(page, 'Переместить остатки').click();
   await button(page, 'На склад').click();
   await expect(page.getByRole('dialog')).toContainText('На склад: позиций 1.');
   await button(page, 'Понятно').click();
@@ -69,7 +78,10 @@ test('an object is made once, finished without its material, archived, and an em
   await button(page, 'Удалить').click();
   await expect(page).not.toHaveURL(/\/object\//);
   expect(
-    await read(page, 'SELECT name, status, deleted_at IS NULL AS live FROM objects ORDER BY name'),
+    await read(
+      page,
+      `SELECT name, status, deleted_at IS NULL AS live FROM objects WHERE name NOT LIKE 'Жилой%' ORDER BY name`,
+    ),
   ).toEqual([
     {name: 'Дом', status: 'archived', live: 1},
     {name: 'Ошибка', status: 'active', live: 0},

@@ -1,5 +1,5 @@
 import {useSyncExternalStore} from 'react';
-import {ScrollView, StyleSheet, Text, View} from 'react-native';
+import {ScrollView, StyleSheet, Text, useWindowDimensions, View} from 'react-native';
 import {Button} from '#/ui/kit/Button';
 import {ModalLayer} from '#/ui/kit/ModalLayer';
 import {spacing, type, usePalette} from '#/ui/theme';
@@ -25,6 +25,7 @@ export function DialogHost() {
 
 function DialogLayer({dialog}: {dialog: AppDialog}) {
   const palette = usePalette();
+  const {height} = useWindowDimensions();
   return (
     <ModalLayer name={dialog.title} onDismiss={() => dismissDialog(dialog)}>
       {/* The focus comes to the card: a second Enter must not press its first button. */}
@@ -40,7 +41,14 @@ function DialogLayer({dialog}: {dialog: AppDialog}) {
             <Text style={[type.body, {color: palette.inkMuted}]}>{dialog.message}</Text>
           </ScrollView>
         ) : null}
-        <View style={styles.buttons}>
+        {/* Many long answers scroll, and leave the message its room. */}
+        <ScrollView
+          persistentScrollbar
+          alwaysBounceVertical={false}
+          keyboardShouldPersistTaps="handled"
+          style={[styles.answers, {maxHeight: height / 2}]}
+          contentContainerStyle={styles.buttons}
+        >
           {shownButtons(dialog.buttons).map(({title, kind, button}, index) => (
             <Button
               key={index}
@@ -49,7 +57,7 @@ function DialogLayer({dialog}: {dialog: AppDialog}) {
               onPress={() => closeDialog(dialog.id, button)}
             />
           ))}
-        </View>
+        </ScrollView>
       </View>
     </ModalLayer>
   );
@@ -66,5 +74,7 @@ const styles = StyleSheet.create({
     borderRadius: 20,
   },
   message: {flexGrow: 0, flexShrink: 1},
-  buttons: {gap: spacing.sm},
+  // The padding keeps the ring of a focused button from being cut off.
+  answers: {flexGrow: 0, flexShrink: 0, margin: -spacing.xs},
+  buttons: {gap: spacing.sm, padding: spacing.xs},
 });
