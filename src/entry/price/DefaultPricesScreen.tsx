@@ -1,5 +1,6 @@
 import {useMemo, useState} from 'react';
 import {defaultBulkRows} from '#/assistant/prices/bulk-prices';
+import {BulkStartButton} from '#/assistant/prices/BulkStartButton';
 import {useBulkPrices} from '#/assistant/prices/useBulkPrices';
 import {seedDeps} from '#/db/app-db';
 import type {Money} from '#/domain';
@@ -20,7 +21,6 @@ import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
-import {Button} from '#/ui/kit/Button';
 import {SpacedRow} from '#/ui/kit/SpacedRow';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
@@ -117,14 +117,7 @@ export function DefaultPricesScreen() {
         единицу. Новые работы попадут в объекты при создании или по кнопке «Подтянуть» в прайсе
         объекта.
       </Muted>
-      {works.length > 1 && (
-        <Button
-          title="Выбрать - поменять цены разом"
-          icon="square-check"
-          kind="secondary"
-          onPress={bulk.start}
-        />
-      )}
+      {works.length > 1 && <BulkStartButton onPress={bulk.start} />}
     </SpacedRow>
   );
   return (

@@ -1,5 +1,6 @@
 import {useMemo} from 'react';
 import {objectBulkRows} from '#/assistant/prices/bulk-prices';
+import {BulkStartButton} from '#/assistant/prices/BulkStartButton';
 import {useBulkPrices} from '#/assistant/prices/useBulkPrices';
 import {seedDeps} from '#/db/app-db';
 import {formatRub} from '#/domain';
@@ -19,7 +20,6 @@ import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt, showError} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
-import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {EmptyScreen} from '#/ui/kit/EmptyScreen';
 import {ListItem} from '#/ui/kit/ListItem';
@@ -129,12 +129,7 @@ function EditablePrices({id, pull}: ObjectPriceScreenProps) {
   }
   const bulkStart = (
     <SpacedRow key="bulk">
-      <Button
-        title="Выбрать - поменять цены разом"
-        icon="square-check"
-        kind="secondary"
-        onPress={bulk.start}
-      />
+      <BulkStartButton onPress={bulk.start} />
     </SpacedRow>
   );
   return (
