@@ -1,1 +1,5 @@
-export {OnboardingScreen as default} from '#/shell/onboarding/OnboardingScreen';
+import {OnboardingScreen} from '#/shell/onboarding/OnboardingScreen';
+
+export default function OnboardingPage() {
+  return <OnboardingScreen />;
+}

@@ -18,6 +18,8 @@ import {useFontsReady} from './useFontsReady';
 import {useNavigationTheme} from './useNavigationTheme';
 
 export function RootLayout() {
+  // Also when the database does not open: a newer script may be what mends it.
+  useOtaChecks();
   const database = useDatabaseReady();
   const fontsReady = useFontsReady();
   return (
@@ -43,7 +45,6 @@ function Root({database, fontsReady}: RootProps) {
 
 function App() {
   useBackgroundWork();
-  useOtaChecks();
   useWindowTheme();
   const isLight = useIsLight();
   return (
