@@ -70,3 +70,17 @@ test("the QR on the owner's screen takes a worker into the crew, and works once"
   await owner.reload();
   await expect(shown(owner, 'Бригада не найдена: возможно, приглашение уже принято')).toBeVisible();
 });
+
+test("the objects' list shows each crew as soon as it is invited", async ({page, standIn}) => {
+  await openOwner(page, standIn);
+  for (const [crew, crews] of [
+    ['Электрики', 'Электрики'],
+    ['Сантехники', 'Электрики, Сантехники'],
+  ]) {
+    await inviteCrew(page, crew);
+    await page.evaluate(() => app.router.dismissTo('/objects'));
+    await expect(
+      page.getByRole('button', {name: /рассчитались/}).getByLabel(`Бригады: ${crews}`),
+    ).toBeVisible();
+  }
+});

@@ -2,7 +2,6 @@ import {router} from 'expo-router';
 import {useState} from 'react';
 import type {Database} from '#/db/database';
 import {OBJECT_STATUSES} from '#/domain';
-import {readBrigadeMap} from '#/ledger/crews/brigade-map';
 import {OBJECT_STATUS_LABEL} from '#/ledger/labels';
 import {getObjectsFinance} from '#/ledger/objects/object-finance';
 import type {BuildingObject} from '#/ledger/objects/objects';
@@ -18,6 +17,7 @@ import {StatGrid} from '#/ui/kit/StatGrid';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useMemberMarks} from '#/widgets/crews/member-marks';
+import {useBrigadeMap} from '#/widgets/crews/useBrigadeMap';
 import {useTeamAvailable} from '#/widgets/crews/useTeamAvailable';
 import {MemberObjectsSection} from './MemberObjectsSection';
 import type {ObjectFilter} from './object-totals';
@@ -50,7 +50,7 @@ export function ObjectsScreen() {
   const refresh = useTeamLive(reload, {every: TEAM_LIVE_SLOW_MS});
   const teamAvailable = useTeamAvailable();
   const memberMarks = useMemberMarks();
-  const crews = readBrigadeMap(db);
+  const crews = useBrigadeMap();
 
   return (
     <>

@@ -29,20 +29,36 @@ export function BrigadeTag({name, memberId, right}: BrigadeTagProps) {
   const color = ownerBrigadeColor(useWorkspaceDb(), memberId) ?? palette.inkMuted;
   return (
     <View style={styles.tag}>
-      <View style={[styles.dot, {backgroundColor: color}]} />
-      <Text
-        numberOfLines={1}
-        style={[type.body, fontOf(type.bodyStrong), styles.name, {color: palette.ink}]}
-      >
-        {brigadeTitle(name)}
-      </Text>
+      <View style={styles.crew}>
+        <View style={[styles.dot, {backgroundColor: color}]} />
+        <Text
+          numberOfLines={1}
+          style={[type.body, fontOf(type.bodyStrong), styles.name, {color: palette.ink}]}
+        >
+          {brigadeTitle(name)}
+        </Text>
+      </View>
       {right ? <MoneyText text={right} style={type.bodyStrong} color={palette.ink} /> : null}
     </View>
   );
 }
 
 const styles = StyleSheet.create({
-  tag: {flexDirection: 'row', alignItems: 'center', gap: spacing.sm},
+  // The amount takes a line of its own rather than the room of the name.
+  tag: {
+    flexDirection: 'row',
+    flexWrap: 'wrap',
+    justifyContent: 'flex-end',
+    alignItems: 'center',
+    columnGap: spacing.sm,
+  },
+  crew: {
+    flexGrow: 1,
+    maxWidth: '100%',
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: spacing.sm,
+  },
   dot: {width: 10, height: 10, borderRadius: 5},
-  name: {flex: 1},
+  name: {flexShrink: 1},
 });

@@ -4,6 +4,8 @@ import {brigadeLink} from '#/ledger/crews/links';
 import {ownerDisplayName} from '#/ledger/crews/owner-name';
 import {materialTerms} from '#/ledger/crews/terms';
 import {appAlert} from '#/ui/dialogs/app-alert';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {IconButton} from '#/ui/kit/IconButton';
 import {spacing, type, usePalette} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace/context';
@@ -17,7 +19,9 @@ const OPEN_TEXT =
 /** On a crew member's phone, the terms of an object that belongs to a crew's owner. */
 export function MemberBrigadeStrip({objectId}: {objectId: string}) {
   const palette = usePalette();
-  const link = brigadeLink(useWorkspaceDb(), objectId);
+  const db = useWorkspaceDb();
+  const version = useTableVersion(['brigade_links']);
+  const [link] = useDbQuery(() => brigadeLink(db, objectId), [db, objectId, version]);
   if (!link) return null;
 
   const closed = Boolean(link.revoked_at || link.disabled_at);
@@ -45,7 +49,10 @@ export function MemberBrigadeStrip({objectId}: {objectId: string}) {
           <View
             style={[
               styles.marker,
-              {backgroundColor: `${brigadeColor(link.color, link.member_id ?? link.space)}40`},
+              {
+                height: type.bodyStrong.lineHeight * 0.38,
+                backgroundColor: `${brigadeColor(link.color, link.member_id ?? link.space)}40`,
+              },
             ]}
           />
           <Text style={[type.bodyStrong, {color: palette.ink}]}>{title}</Text>
@@ -69,5 +76,5 @@ const styles = StyleSheet.create({
   },
   title: {maxWidth: '100%'},
   // Like the stroke of a marker under the words.
-  marker: {position: 'absolute', left: 0, right: 0, bottom: 0, height: '38%'},
+  marker: {position: 'absolute', left: 0, right: 0, bottom: 0},
 });

@@ -1,15 +1,14 @@
 import {StyleSheet, Text, View} from 'react-native';
 import type {BrigadeMark} from '#/ledger/crews/brigade-map';
-import {readBrigadeMap} from '#/ledger/crews/brigade-map';
 import {Icon} from '#/ui/kit/Icon';
 import {type, usePalette} from '#/ui/theme';
-import {useWorkspaceDb} from '#/ui/workspace/context';
 import {Dot} from './Dot';
+import {useBrigadeMap} from './useBrigadeMap';
 
 const MOST_CORNER_DOTS = 3;
 
 function useCrewsOf(objectId: string): readonly BrigadeMark[] {
-  return readBrigadeMap(useWorkspaceDb()).get(objectId) ?? [];
+  return useBrigadeMap().get(objectId) ?? [];
 }
 
 function namesOf(crews: readonly BrigadeMark[]): string {

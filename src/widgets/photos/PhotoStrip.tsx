@@ -1,9 +1,10 @@
 import {useEffect, useRef, useState} from 'react';
-import {StyleSheet, View} from 'react-native';
+import {StyleSheet} from 'react-native';
 import type {PhotoSource} from '#/platform/image-picker';
 import {isPdf} from '#/platform/kept-files';
 import {showError} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
+import {ButtonRow} from '#/ui/kit/ButtonRow';
 import {Muted} from '#/ui/kit/Text';
 import {PdfTile} from '#/ui/photos/PdfTile';
 import {PhotoViewer} from '#/ui/photos/PhotoViewer';
@@ -76,24 +77,20 @@ export function PhotoStrip({
         <Muted>{hint}</Muted>
       )}
       {uris.length < max && (
-        <View style={styles.buttons}>
-          <View style={styles.button}>
-            <Button
-              title="Снять"
-              icon="camera"
-              kind="secondary"
-              onPress={() => void add('camera').catch(showError)}
-            />
-          </View>
-          <View style={styles.button}>
-            <Button
-              title="Из галереи"
-              icon="image"
-              kind="secondary"
-              onPress={() => void add('gallery').catch(showError)}
-            />
-          </View>
-        </View>
+        <ButtonRow>
+          <Button
+            title="Снять"
+            icon="camera"
+            kind="secondary"
+            onPress={() => void add('camera').catch(showError)}
+          />
+          <Button
+            title="Из галереи"
+            icon="image"
+            kind="secondary"
+            onPress={() => void add('gallery').catch(showError)}
+          />
+        </ButtonRow>
       )}
     </>
   );
@@ -101,6 +98,4 @@ export function PhotoStrip({
 
 const styles = StyleSheet.create({
   strip: {gap: spacing.sm},
-  buttons: {flexDirection: 'row', gap: spacing.sm},
-  button: {flex: 1},
 });

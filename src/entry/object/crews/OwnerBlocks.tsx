@@ -1,20 +1,19 @@
 import {router} from 'expo-router';
 import {formatRub} from '#/domain';
 import {NoticeCard} from '#/entry/object/NoticeCard';
-import {readBrigadeMap} from '#/ledger/crews/brigade-map';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import type {RequestCounts} from '#/team/owner/screens/useRequestCounts';
 import {Button} from '#/ui/kit/Button';
 import {Muted} from '#/ui/kit/Text';
-import {useWorkspaceDb} from '#/ui/workspace/context';
 import {TeamBadge, TeamCrewLine} from '#/widgets/crews/owner-badges';
+import {useBrigadeMap} from '#/widgets/crews/useBrigadeMap';
 import {useTeamAvailable} from '#/widgets/crews/useTeamAvailable';
 import type {CrewData, WaitingForOwner} from './crew-data';
 import {LiveSyncStatus} from './LiveSyncStatus';
 
 /** Under the object's name: that crews work on it, and which. */
 export function CrewsAtWork({objectId}: {objectId: string}) {
-  const crews = readBrigadeMap(useWorkspaceDb()).get(objectId) ?? [];
+  const crews = useBrigadeMap().get(objectId) ?? [];
   if (!useTeamAvailable() || crews.length === 0) return null;
   return (
     <>
@@ -58,7 +57,7 @@ type CrewCardsProps = {
 
 /** Below the object's money: its crews' rates, reports and requests, and what the web cabinet has of it. */
 export function CrewCards({object: {id, shared_at}, crews, requests, reload}: CrewCardsProps) {
-  const onObject = readBrigadeMap(useWorkspaceDb()).get(id) ?? [];
+  const onObject = useBrigadeMap().get(id) ?? [];
   if (!useTeamAvailable()) return null;
   const joined = onObject.filter(crew => !crew.invite);
   const {applied, failed} = crews.cabinet;
