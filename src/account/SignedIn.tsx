@@ -7,7 +7,8 @@ import {supportIdOf} from '#/server/identity/account-texts';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
-import {availableRows, MenuGroup} from '#/ui/kit/MenuGroup';
+import type {MenuRow} from '#/ui/kit/MenuGroup';
+import {MenuGroup} from '#/ui/kit/MenuGroup';
 import {Row} from '#/ui/kit/Row';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {SupportIdRow} from './SupportIdRow';
@@ -26,7 +27,7 @@ export function SignedIn({account, actions, emailLoginAvailable, cabinet}: Signe
   const [changingPhone, setChangingPhone] = useState(false);
   const [bindingEmail, setBindingEmail] = useState(false);
   const [deleting, setDeleting] = useState(false);
-  const changes = availableRows([
+  const changes: (MenuRow | false)[] = [
     !changingPhone && {
       icon: 'phone',
       title: phoneChange(account),
@@ -38,8 +39,8 @@ export function SignedIn({account, actions, emailLoginAvailable, cabinet}: Signe
         title: account.email ? 'Сменить почту' : 'Привязать почту',
         onPress: () => setBindingEmail(true),
       },
-  ]);
-  const waysOut = availableRows([
+  ];
+  const waysOut: (MenuRow | false)[] = [
     {
       icon: 'log-out',
       title: 'Выйти',
@@ -52,7 +53,7 @@ export function SignedIn({account, actions, emailLoginAvailable, cabinet}: Signe
       hint: 'Номер, почта, копии на сервере',
       onPress: () => setDeleting(true),
     },
-  ]);
+  ];
   return (
     <>
       <Card>
@@ -61,7 +62,7 @@ export function SignedIn({account, actions, emailLoginAvailable, cabinet}: Signe
         <SupportIdRow id={supportIdOf(account)} />
       </Card>
       <WaysIn account={account} emailLoginAvailable={emailLoginAvailable} />
-      {changes.length > 0 && <MenuGroup rows={changes} />}
+      <MenuGroup rows={changes} />
       {bindingEmail && (
         <EmailCard account={account} actions={actions} close={() => setBindingEmail(false)} />
       )}

@@ -1,1 +1,1 @@
-export {MissingSection as default} from '#/shell/routes/MissingSection';
+export {NotFoundScreen as default} from '#/shell/routes/NotFoundScreen';

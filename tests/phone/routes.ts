@@ -30,7 +30,7 @@ export const ON_RECORDS: [route: string, parameter: string, record: Entry][] = [
 ];
 
 /** Routes that may send the user on at once; every other must stay open. */
-export const LEADING_ON = ['+not-found', 'onboarding'];
+export const LEADING_ON = ['onboarding'];
 
 /** Every file of the screens' folder that is a screen, without its ending. */
 export const ROUTES = getMockContext(SCREENS)

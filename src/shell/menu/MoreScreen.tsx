@@ -11,7 +11,7 @@ import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
 import {Icon} from '#/ui/kit/Icon';
 import {LetterAvatar} from '#/ui/kit/LetterAvatar';
 import type {MenuRow} from '#/ui/kit/MenuGroup';
-import {availableRows, MenuGroup} from '#/ui/kit/MenuGroup';
+import {MenuGroup} from '#/ui/kit/MenuGroup';
 import {PressRow} from '#/ui/kit/PressRow';
 import {Screen} from '#/ui/kit/Screen';
 import {spacing, type, usePalette} from '#/ui/theme';
@@ -72,7 +72,7 @@ export function MoreScreen() {
         onPress={() => router.push('/brigade')}
       />
       <MenuGroup
-        rows={availableRows([
+        rows={[
           {
             icon: 'library',
             title: 'Справочники',
@@ -103,10 +103,10 @@ export function MoreScreen() {
             hint: 'тема, размер текста, вибро',
             onPress: () => router.push('/menu/settings'),
           },
-        ])}
+        ]}
       />
       <MenuGroup rows={rest} />
-      {CHANNEL_ROWS.length > 0 && <MenuGroup rows={CHANNEL_ROWS} />}
+      <MenuGroup rows={CHANNEL_ROWS} />
     </Screen>
   );
 }

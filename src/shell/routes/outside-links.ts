@@ -37,7 +37,13 @@ export function redirectSystemPath({
   // The files shared with it open a screen of their own.
   if (SHARE_LINK.test(link)) return initial ? '/' : null;
   if (INVITE_LINK.test(link)) return path;
-  return notifyLinkPath(link) ?? targetToPath(resolveRoute(withoutScheme(link)) ?? HOME);
+  return linkedPath(link) ?? targetToPath(HOME);
+}
+
+/** Null for a link that is no notification's and names no allowed screen. */
+export function linkedPath(link: string): string | null {
+  const target = resolveRoute(withoutScheme(link));
+  return notifyLinkPath(link) ?? (target && targetToPath(target));
 }
 
 function withoutScheme(link: string): string {

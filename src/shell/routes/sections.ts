@@ -1,6 +1,6 @@
 import {PROFILE_TITLE} from '#/server/identity/account-texts';
 
-/** The title of each screen over the tabs, by its route; a fixed path before a pattern that it fits too. */
+/** The title of each screen over the tabs, by its route. */
 const TITLES: Record<string, string> = {
   'object/new': 'Новый объект',
   'object/[id]': 'Объект',
@@ -76,17 +76,4 @@ export function isSheet(route: string): boolean {
 
 export function sectionTitle(route: string): string | undefined {
   return TITLES[route.replace(/\/index$/, '')];
-}
-
-/** The title of the section at a path, whether its screen is there yet or not. */
-export function titleAtPath(path: string): string | undefined {
-  const segments = path.split('/').filter(Boolean);
-  const route = Object.keys(TITLES).find(name => {
-    const parts = name.split('/');
-    return (
-      parts.length === segments.length &&
-      parts.every((part, index) => part === segments[index] || part.startsWith('['))
-    );
-  });
-  return route && TITLES[route];
 }

@@ -12,13 +12,11 @@ export type MenuRow = {
   onPress: () => void;
 };
 
-/** Leaves out the rows that a condition has turned to false. */
-export function availableRows(rows: readonly (MenuRow | false)[]): MenuRow[] {
-  return rows.filter(row => row !== false);
-}
-
-export function MenuGroup({rows}: {rows: readonly MenuRow[]}) {
+/** A row that a condition has turned to false is left out, and a group without rows isn't drawn. */
+export function MenuGroup({rows: offered}: {rows: readonly (MenuRow | false)[]}) {
   const palette = usePalette();
+  const rows = offered.filter(row => row !== false);
+  if (rows.length === 0) return null;
   return (
     <View style={[styles.group, {backgroundColor: palette.surface}]}>
       {rows.map(({key, icon, title, hint, onPress}) => (
