@@ -1,11 +1,17 @@
 import {useLocalSearchParams} from 'expo-router';
 import {AccountScreen} from '#/account/AccountScreen';
 import {forgetCloudLocal} from '#/backup/cloud/cloud-backup';
+import {seedDeps} from '#/db/app-db';
+import {forgetTeamAccount} from '#/team/deleted-account';
 import {openAllForCabinet} from '#/team/hosts/open-for-cabinet';
+import {useWorkspace} from '#/ui/workspace/context';
 
 export default function AccountRoute() {
   const {via} = useLocalSearchParams<{via?: string}>();
-  return (
-    <AccountScreen via={via} onDeleted={forgetCloudLocal} onComputerApproved={openAllForCabinet} />
-  );
+  const {db, account} = useWorkspace();
+  const forget = () => {
+    forgetCloudLocal();
+    if (account !== null) forgetTeamAccount(db, account, seedDeps);
+  };
+  return <AccountScreen via={via} onDeleted={forget} onComputerApproved={openAllForCabinet} />;
 }

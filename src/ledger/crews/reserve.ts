@@ -1,5 +1,6 @@
 import {and, eq, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
 import {materials} from '#/db/schema/ledger';
 import {brigadeGiven} from '#/db/schema/team';
 import type {Quantity} from '#/domain';
@@ -127,6 +128,17 @@ export function addGiven(db: Database, entry: GivenEntry, createdAt: string): vo
     .values({...entry, qty, move_id: entry.move_id ?? null, created_at: createdAt})
     .onConflictDoNothing({target: brigadeGiven.id})
     .run();
+}
+
+/** For when there are no crews any more: what they held stays on its object, free to be used. */
+export function releaseReserves(db: Database, deps: ServiceDeps): void {
+  for (const {member_id, object_id, material_id, ...line} of givenSummary(db)) {
+    for (const part of ['own', 'customer'] as const) {
+      const id = deps.newId();
+      const entry = {id, member_id, object_id, material_id, part, ref_id: id};
+      addGiven(db, {...entry, qty: -line[part], source: 'return'}, deps.now());
+    }
+  }
 }
 
 export function givenRowsOf(db: Database, refId: string, source?: GivenSource | null): GivenRow[] {

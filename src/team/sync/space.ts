@@ -95,6 +95,15 @@ export function resetLostSpace(db: Database): void {
   });
 }
 
+/** For a space that went with its account: the next one to sign in gets the books as a first one would. */
+export function releaseSpace(db: Database): void {
+  immediately(db, tx => {
+    tx.update(objects).set({shared_at: null}).where(isNotNull(objects.shared_at)).run();
+    resetLostSpace(tx);
+    writeTeamState(tx, {account: null});
+  });
+}
+
 /** Captures every shared row again, and gives the number of objects. */
 export async function rescanTeam(db: Database, pause: Pause = giveWay): Promise<number> {
   immediately(db, armCapture);

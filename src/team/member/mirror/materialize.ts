@@ -41,7 +41,7 @@ export function materializeBrigadeObjects(
 ): void {
   withoutCapture(db, () => {
     writeTeamState(db, {member_local: Number(localObjects)});
-    const links = db.select().from(brigadeLinks).where(eq(brigadeLinks.account, account)).all();
+    const links = linksOf(db, account);
     if (!localObjects) {
       for (const link of links) close(db, link, 'disabled_at', now);
       return;
@@ -52,6 +52,15 @@ export function materializeBrigadeObjects(
       if (!offered.has(link.object_id)) close(db, link, 'revoked_at', now);
     }
   });
+}
+
+/** The account works in no crew any more. Part of the caller's transaction. */
+export function revokeBrigadeObjects(db: Database, account: number, now: string): void {
+  for (const link of linksOf(db, account)) close(db, link, 'revoked_at', now);
+}
+
+function linksOf(db: Database, account: number): BrigadeLink[] {
+  return db.select().from(brigadeLinks).where(eq(brigadeLinks.account, account)).all();
 }
 
 function changeLink(db: Database, objectId: string, values: Partial<BrigadeLink>): void {
