@@ -106,3 +106,34 @@ test('a price list shared by another app lands in the review', async ({page}) =>
   await button(page, 'Проверить').click();
   await expect(shown(page, '500 ₽ → 550 ₽ за шт')).toBeVisible();
 });
+
+test('the long lists of both price screens’ sheets scroll to their ends', async ({page}) => {
+  await openTabs(page);
+  const house = await page.evaluate(() => {
+    const {appDb: db, seedDeps: deps, ledger} = app;
+    const withoutWorks = ledger.createObject(db, {name: 'Дом'}, deps);
+    for (let n = 10; n < 30; n++) {
+      ledger.createWorkType(db, {name: `Работа ${n}`, unit: 'шт', default_price: 50000}, deps);
+    }
+    ledger.createObject(db, {name: 'Гараж'}, deps);
+    return withoutWorks;
+  });
+  const sheet = page.getByRole('dialog');
+  async function scrollToLastWork(): Promise<void> {
+    await sheet.getByText('Работа 10').hover();
+    await expect(async () => {
+      await page.mouse.wheel(0, 1000);
+      await expect(sheet.getByText('Работа 29')).toBeInViewport({timeout: 500});
+    }).toPass();
+  }
+
+  await page.goto('/settings/prices');
+  await button(page, 'Выбрать - поменять цены разом').click();
+  await page.getByRole('checkbox', {name: /^Выбрать все/}).click();
+  for (const title of ['+ %', 'Дальше', 'Сохранить (20)']) await button(page, title).click();
+  await expect(button(page, 'Обновить (20)')).toBeVisible();
+  await scrollToLastWork();
+
+  await page.goto(`/object/${house}/price?pull=1`);
+  await scrollToLastWork();
+});

@@ -121,42 +121,45 @@ export function DefaultPricesScreen() {
     </SpacedRow>
   );
   return (
-    <VoicePrices
-      hint="Например: «розетка шестьсот, точка света семьсот, кабель по сто за метр». Знакомые работы получат новую цену, новые - добавятся."
-      buildContext={() => buildPricesContext(db)}
-      onSave={saveDictated}
-    >
-      {({controls, review}) => (
-        <PriceEditor
-          above={[...review, intro]}
-          lines={works.map(({id, name, unit, default_price: price}) => ({id, name, unit, price}))}
-          onSave={setPrice}
-          onRename={(id, name) => change(() => renameWorkType(db, id, name, seedDeps))}
-          renameHint="Название общее: поменяется во всех объектах и прошлых выработках. Отправленные отчёты останутся как были."
-          onRemove={askToRemove}
-          onRefresh={refresh}
-          foot={
-            <>
-              <NewWorkForm onAdd={addWork} />
-              <AddPresetCard onAdded={reload} />
-            </>
-          }
-        >
-          <PriceDocuments />
-          {controls}
-          {sheet}
-          {changedWork && (
-            <UnitSheet
-              work={changedWork}
-              onChange={unit => {
-                if (change(() => setWorkTypeUnit(db, changedWork.id, unit, seedDeps)))
-                  setUnitOf(null);
-              }}
-              onClose={() => setUnitOf(null)}
-            />
-          )}
-        </PriceEditor>
-      )}
-    </VoicePrices>
+    <>
+      <VoicePrices
+        hint="Например: «розетка шестьсот, точка света семьсот, кабель по сто за метр». Знакомые работы получат новую цену, новые - добавятся."
+        buildContext={() => buildPricesContext(db)}
+        onSave={saveDictated}
+      >
+        {({controls, review}) => (
+          <PriceEditor
+            above={[...review, intro]}
+            lines={works.map(({id, name, unit, default_price: price}) => ({id, name, unit, price}))}
+            onSave={setPrice}
+            onRename={(id, name) => change(() => renameWorkType(db, id, name, seedDeps))}
+            renameHint="Название общее: поменяется во всех объектах и прошлых выработках. Отправленные отчёты останутся как были."
+            onRemove={askToRemove}
+            onRefresh={refresh}
+            foot={
+              <>
+                <NewWorkForm onAdd={addWork} />
+                <AddPresetCard onAdded={reload} />
+              </>
+            }
+          >
+            <PriceDocuments />
+            {controls}
+            {changedWork && (
+              <UnitSheet
+                work={changedWork}
+                onChange={unit => {
+                  if (change(() => setWorkTypeUnit(db, changedWork.id, unit, seedDeps)))
+                    setUnitOf(null);
+                }}
+                onClose={() => setUnitOf(null)}
+              />
+            )}
+          </PriceEditor>
+        )}
+      </VoicePrices>
+      {/* Inside the price list, a browser would not let the sheet's own list scroll. */}
+      {sheet}
+    </>
   );
 }

@@ -133,56 +133,59 @@ function EditablePrices({id, pull}: ObjectPriceScreenProps) {
     </SpacedRow>
   );
   return (
-    <ObjectVoicePrices id={id} onSaved={reload}>
-      {({controls, review}) => (
-        <PriceEditor
-          above={rows.length > 1 ? [...review, bulkStart] : review}
-          lines={priceLines(rows, setPrice)}
-          onSave={setPrice}
-          onRename={rename}
-          renameHint="Название общее: поменяется во всех объектах с этой работой и в прошлых выработках. Отправленные отчёты останутся как были."
-          onRemove={askToRemove}
-          onRefresh={refresh}
-          foot={
-            <>
-              {removed.length > 0 && (
-                <Card>
-                  <Title>Убранные из объекта</Title>
-                  {removed.map(row => (
-                    <ListItem
-                      key={row.object_work_id}
-                      title={row.name}
-                      subtitle={priceOf(row)}
-                      right="вернуть"
-                      onPress={() =>
-                        change(() => restoreObjectWork(db, row.object_work_id, seedDeps))
-                      }
-                    />
-                  ))}
-                </Card>
-              )}
-              <NewWorkForm hint="Работа появится в этом объекте." offerDefault onAdd={addWork} />
-            </>
-          }
-        >
-          {sheet}
-          <Muted>
-            Тап по цене или названию - правка, корзина или долгое нажатие - убрать из объекта. Цены
-            объекта не меняются, когда вы правите прайс по умолчанию.
-          </Muted>
-          <MenuGroup
-            rows={[
-              {
-                icon: 'download',
-                title: 'Подтянуть новые работы',
-                hint: 'Из прайса по умолчанию',
-                onPress: pullAll,
-              },
-            ]}
-          />
-          {controls}
-        </PriceEditor>
-      )}
-    </ObjectVoicePrices>
+    <>
+      <ObjectVoicePrices id={id} onSaved={reload}>
+        {({controls, review}) => (
+          <PriceEditor
+            above={rows.length > 1 ? [...review, bulkStart] : review}
+            lines={priceLines(rows, setPrice)}
+            onSave={setPrice}
+            onRename={rename}
+            renameHint="Название общее: поменяется во всех объектах с этой работой и в прошлых выработках. Отправленные отчёты останутся как были."
+            onRemove={askToRemove}
+            onRefresh={refresh}
+            foot={
+              <>
+                {removed.length > 0 && (
+                  <Card>
+                    <Title>Убранные из объекта</Title>
+                    {removed.map(row => (
+                      <ListItem
+                        key={row.object_work_id}
+                        title={row.name}
+                        subtitle={priceOf(row)}
+                        right="вернуть"
+                        onPress={() =>
+                          change(() => restoreObjectWork(db, row.object_work_id, seedDeps))
+                        }
+                      />
+                    ))}
+                  </Card>
+                )}
+                <NewWorkForm hint="Работа появится в этом объекте." offerDefault onAdd={addWork} />
+              </>
+            }
+          >
+            <Muted>
+              Тап по цене или названию - правка, корзина или долгое нажатие - убрать из объекта.
+              Цены объекта не меняются, когда вы правите прайс по умолчанию.
+            </Muted>
+            <MenuGroup
+              rows={[
+                {
+                  icon: 'download',
+                  title: 'Подтянуть новые работы',
+                  hint: 'Из прайса по умолчанию',
+                  onPress: pullAll,
+                },
+              ]}
+            />
+            {controls}
+          </PriceEditor>
+        )}
+      </ObjectVoicePrices>
+      {/* Inside the price list, a browser would not let the sheet's own list scroll. */}
+      {sheet}
+    </>
   );
 }
