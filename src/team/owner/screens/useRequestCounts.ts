@@ -1,6 +1,11 @@
 import {useFocusEffect} from 'expo-router';
 import {useCallback, useState} from 'react';
 import {isObjectShared} from '#/ledger/crews/sharing';
+import type {OwnerRequest} from '#/server/formats/team/requests';
+import {appliedGen} from '#/team/owner/apply/journal';
+import {genOf} from '#/team/owner/apply/request-terms';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {useWorkspace} from '#/ui/workspace/context';
 import {fetchInbox, ownerSession, pendingOn, toApplyOn} from './owner-session';
 
@@ -20,7 +25,13 @@ export function useRequestCounts(
 ): [counts: RequestCounts, refresh: () => Promise<void>] {
   const workspace = useWorkspace();
   const [pending, setPending] = useState(0);
-  const [toApply, setToApply] = useState(0);
+  const [accepted, setAccepted] = useState<readonly OwnerRequest[]>([]);
+  // A pass may book them while the card is in sight.
+  const [toApply] = useDbQuery(
+    () =>
+      accepted.filter(request => appliedGen(workspace.db, request.id) !== genOf(request)).length,
+    [workspace, accepted, useTableVersion(['_team_applied'])],
+  );
   const refresh = useCallback(
     async (forced = false) => {
       const session = ownerSession(workspace);
@@ -28,7 +39,7 @@ export function useRequestCounts(
       await Promise.allSettled([
         isObjectShared(session.db, objectId) &&
           pendingOn(session, objectId).then(({length}) => setPending(length)),
-        toApplyOn(session, objectId).then(({length}) => setToApply(length)),
+        toApplyOn(session, objectId).then(setAccepted),
         fetchInbox(session, forced).then(reload),
       ]);
     },
