@@ -1,5 +1,6 @@
 import type {Page} from '@playwright/test';
 import {OFFICE_PC} from '../server/cabinet-controls';
+import type {ControlledStandIn} from '../server/controls';
 import {openHub} from './crews';
 import {fakeDevices} from './devices';
 import {CAMERA_FILE, holdCodeToCamera} from './fake-camera';
@@ -14,7 +15,23 @@ const OWNER = '+79001234567';
 
 const sheetOf = (page: Page) => page.getByRole('dialog', {name: 'Вход в кабинет на компьютере'});
 
-test('a computer is let in by its code, and all are signed out at once', async ({
+/** Past the ledger, which would open it for the team at once. */
+const addUnopenedObject = (page: Page) =>
+  page.evaluate(() => {
+    const now = app.seedDeps.now();
+    app.expoDb.getAllSync(
+      `INSERT INTO objects (id, created_at, updated_at, name) VALUES (?, ?, ?, 'Дом')`,
+      [app.seedDeps.newId(), now, now],
+    );
+  });
+
+const objectsOnServer = (standIn: ControlledStandIn) =>
+  standIn
+    .spaces()
+    .flatMap(space => standIn.spaceRecords(space.id))
+    .flatMap(({entity, data}) => (entity === 'objects' ? [data.name] : []));
+
+test('a computer is let in by its code and sees the objects, and all are signed out at once', async ({
   page,
   standIn,
 }) => {
@@ -41,6 +58,7 @@ test('a computer is let in by its code, and all are signed out at once', async (
   await expect(field).toHaveValue(code);
   expect(computer.isIn()).toBe(false);
 
+  await addUnopenedObject(page);
   standIn.faults.loseAnswer('/razu/portal/approve');
   const approve = async () => {
     await button(page, 'Подтвердить вход').click();
@@ -52,6 +70,7 @@ test('a computer is let in by its code, and all are signed out at once', async (
   await expect(shown(page, 'Компьютер подключён. Вернитесь в браузер.')).toBeVisible();
   await expect(field).toHaveValue('');
   expect(computer.isIn()).toBe(true);
+  await expect.poll(() => objectsOnServer(standIn)).toEqual(['Дом']);
 
   await button(page, 'Выйти из всех кабинетов на ПК').click();
   await answer(page, 'Завершить все сессии кабинета?', 'Выйти');
@@ -60,6 +79,19 @@ test('a computer is let in by its code, and all are signed out at once', async (
   ).toBeVisible();
   await expect(button(page, 'Отозвать')).toBeHidden();
   expect([computer.isIn(), remembered.isIn()]).toEqual([false, false]);
+});
+
+test('a computer that is let in by its number sees the objects', async ({page, standIn}) => {
+  await openTabs(page);
+  await signIn(page, standIn, OWNER);
+  const {number} = standIn.cabinet.askSignIn(OWNER);
+  // No screen of team data is in sight here, which would open the object with a pass of its own.
+  await page.goto('/more');
+  await expect(sheetOf(page)).toBeVisible();
+  await addUnopenedObject(page);
+
+  await button(page, `Число ${number}`).click();
+  await expect.poll(() => objectsOnServer(standIn)).toEqual(['Дом']);
 });
 
 test('a stranger’s sign-in waits for a tab and is denied, within reach in the largest text', async ({
