@@ -8,7 +8,6 @@ const accepted = (more: Partial<RequestState>) => ({status: 'approved', ...more}
 
 test.each<[RequestState, member: ChipKey, owner: ChipKey, ownerActs: boolean]>([
   [{status: 'draft'}, 'draft', 'draft', false],
-  [{status: 'draft', attempted: true}, 'sent', 'sent', true],
   [{status: 'cancelling'}, 'sent', 'sent', true],
   [{status: 'cancelled', owner_rev: 1}, 'cancelled', 'cancelled', false],
   [{status: 'rejected', unaccepted_at: AT}, 'rejected', 'rejected', false],

@@ -6,7 +6,6 @@ type Text = string | null;
 /** Where a crew's request stands, as the server or the member's draft tells it. */
 export interface RequestState {
   status: string;
-  attempted?: boolean;
   apply_error?: Text;
   reject_reason?: Text;
   owner_rev?: number | null;
@@ -86,7 +85,8 @@ function keyOf(state: RequestState, side: ChipSide): ChipKey {
   const {status} = state;
   if (status === 'approved' || status === 'applied') return acceptedKey(state, side);
   if (status === 'rejected' || status === 'cancelled') return status;
-  return status === 'draft' && !state.attempted ? 'draft' : waitingKey(state, side);
+  // Also after a send has begun: on a bad network the owner may not have it for days.
+  return status === 'draft' ? 'draft' : waitingKey(state, side);
 }
 
 function acceptedKey(state: RequestState, side: ChipSide): ChipKey {

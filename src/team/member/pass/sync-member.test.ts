@@ -1,6 +1,7 @@
 import {eq} from 'drizzle-orm';
 import {beforeEach, describe, expect, it, test, vi} from 'vitest';
 import {teamDrafts, teamState} from '#/db/schema/team';
+import {brigadeChip} from '#/ledger/crews/chips';
 import {isActiveBrigadeObject} from '#/ledger/crews/links';
 import {memberProposalsEnabled} from '#/ledger/crews/proposals';
 import {brigadeRecordChipState} from '#/ledger/crews/record-status';
@@ -112,6 +113,17 @@ describe('sending', () => {
     ]);
     expect(standIn.requests(UPLOAD)).toHaveLength(4);
     await expectQuiet(phone);
+  });
+
+  it('calls a record sent only once the server has it', async () => {
+    const {db, standIn, work, pass} = await workingMember();
+    const id = work(10);
+    const label = () => brigadeChip(brigadeRecordChipState(db, 'outputs', id)!, 'member').label;
+    standIn.faults.dropRequest(POST);
+    await expect(pass()).rejects.toThrow();
+    expect(label()).toBe('черновик');
+    await pass();
+    expect(label()).toBe('отправлено заказчику');
   });
 
   it('takes a record as it is when its turn comes', async () => {
