@@ -1,5 +1,6 @@
 import {expect, it} from 'vitest';
 import {deletePurchase} from '#/ledger/buying/purchase-edits';
+import {consumeJob, enqueueJob} from '#/ledger/jobs/jobs';
 import {deleteOutput, updateOutput} from '#/ledger/output/output-edits';
 import {createOutput} from '#/ledger/output/outputs';
 import {addObjectWork} from '#/ledger/prices/object-price-list';
@@ -34,4 +35,13 @@ it('keeps a photo for its record, and for the thirty days in which that can come
   expect(isPhotoInUse(db, PHOTO, deps)).toBe(true);
   deletePurchase(db, purchase, deps);
   expect(isPhotoInUse(db, PHOTO, deps)).toBe(true);
+});
+
+it('keeps the pages of a receipt for as long as its job is there', () => {
+  const {db, deps} = openBooks('2026-03-10T09:00:00.000Z');
+  const context = {kind: 'receipt' as const, object_id: null, ctx: {}, extra_uris: [PHOTO]};
+  const job = enqueueJob(db, {payload_uri: 'file:///receipts/top.jpg', context}, deps);
+  expect(isPhotoInUse(db, PHOTO, deps)).toBe(true);
+  consumeJob(db, job, deps);
+  expect(isPhotoInUse(db, PHOTO, deps)).toBe(false);
 });

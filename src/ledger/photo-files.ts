@@ -5,9 +5,10 @@ import type {ServiceDeps} from '#/db/deps';
 import {outputPhotos, purchasePhotos, purchases} from '#/db/schema/ledger';
 import {trash} from '#/db/schema/records';
 import {teamDrafts} from '#/db/schema/team';
+import {jobFiles, listJobs} from '#/ledger/jobs/jobs';
 import {trashCutoff} from '#/ledger/trash/trash';
 
-/** Whether a record names the file, or one that can still be brought back from the trash. */
+/** Whether a job or a record names the file, also a record that can be brought back from the trash. */
 export function isPhotoInUse(db: Database, uri: string, {now}: Pick<ServiceDeps, 'now'>): boolean {
   const restorable = and(
     isNull(trash.restored_at),
@@ -30,7 +31,8 @@ export function isPhotoInUse(db: Database, uri: string, {now}: Pick<ServiceDeps,
     isNamedBy(outputPhotos, outputPhotos.uri, outputPhotos.output_id) ||
     isNamedBy(purchasePhotos, purchasePhotos.uri, purchasePhotos.purchase_id) ||
     isNamedBy(purchases, purchases.photo_uri, purchases.id) ||
-    isOnWayToOwner(db, uri)
+    isOnWayToOwner(db, uri) ||
+    listJobs(db).some(job => jobFiles(job).includes(uri))
   );
 }
 

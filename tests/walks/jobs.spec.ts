@@ -5,6 +5,7 @@ import {JPEG} from '../server/pictures';
 import {limitUntil, RECEIPT, RECEIPT_JOB, RECEIPT_ROUTE} from '../server/receipts';
 import {expect, test} from './fixtures';
 import {openTabs, shown} from './opening';
+import {booked} from './receipt-steps';
 
 const button = (page: Page, name: string) => page.getByRole('button', {name, exact: true});
 const row = (page: Page, label: string) =>
@@ -90,7 +91,7 @@ test('a receipt waits for the consent, the network and a limit, fails, and is re
   await expect(page).toHaveURL(/\/confirm\/receipt\/[\w-]{36}$/);
 });
 
-test('a failed job keeps its file until its form is saved, or it is deleted', async ({
+test('a failed job keeps its file until it is entered or deleted, and a purchase takes the receipt', async ({
   page,
   standIn,
 }) => {
@@ -117,6 +118,7 @@ test('a failed job keeps its file until its form is saved, or it is deleted', as
 
   await byHand('Чек / накладная');
   await expect(page.getByRole('radio', {name: 'Дом', exact: true})).toBeChecked();
+  await expect(button(page, 'Открыть фото')).toBeVisible();
   await buyCable(page);
   await byHand('Голос');
   await page.getByRole('textbox', {name: /^Объём, шт/}).fill('4');
@@ -126,12 +128,14 @@ test('a failed job keeps its file until its form is saved, or it is deleted', as
   await button(page, 'Провести выработку').click();
   await expect(row(page, 'Приход голосом')).toBeVisible();
   await expect(shown(page, 'Распознавание не подключено.')).toHaveCount(1);
-  expect(await keptFiles(page)).toHaveLength(1);
+  expect(await keptFiles(page)).toHaveLength(2);
 
   await row(page, 'Приход голосом').click();
   await answer(page, 'Удалить');
   await expect(shown(page, 'Всё сделано, ничего не ждёт.')).toBeVisible();
-  expect(await keptFiles(page)).toEqual([]);
+  const {attached} = await booked(page);
+  expect(attached).toHaveLength(1);
+  expect(await keptFiles(page)).toEqual(attached);
 });
 
 const TROUBLES: Record<string, (faults: Faults) => unknown> = {

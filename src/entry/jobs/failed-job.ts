@@ -1,13 +1,13 @@
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import {dropFailedJob} from '#/ledger/jobs/jobs';
-import {deleteFile} from '#/platform/kept-files';
 import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {deleteUnusedPhoto} from '#/widgets/photos/unused-photo';
 
 type Booking = (tx: Database) => unknown;
 
-/** Takes a failed job away with its files; they all stay when `bookInstead` is refused. */
+/** Takes a failed job away with the files that no record took; all stays when `bookInstead` is refused. */
 export function useDropFailedJob(): (jobId: string, bookInstead?: Booking) => void {
   const db = useWorkspaceDb();
   const {refreshQueueCounts} = useWorkspaceQueue();
@@ -16,7 +16,7 @@ export function useDropFailedJob(): (jobId: string, bookInstead?: Booking) => vo
       bookInstead?.(tx);
       return dropFailedJob(tx, jobId, seedDeps);
     });
-    files.forEach(deleteFile);
+    files.forEach(uri => deleteUnusedPhoto(db, uri));
     refreshQueueCounts();
   };
 }

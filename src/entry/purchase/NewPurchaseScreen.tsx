@@ -6,11 +6,11 @@ import type {PurchaseParams} from './purchase-record';
 import {openPurchase} from './purchase-record';
 import {PurchaseForm} from './PurchaseForm';
 
-export function NewPurchaseScreen({jobId, ...params}: PurchaseParams) {
+export function NewPurchaseScreen(params: PurchaseParams) {
   const db = useWorkspaceDb();
   const [opened] = useState(() => openPurchase(db, params, toIsoDate(new Date())));
   return opened ? (
-    <PurchaseForm opened={opened} jobId={jobId} />
+    <PurchaseForm opened={opened} jobId={params.jobId} />
   ) : (
     <EmptyScreen title="Закупка недоступна" hint="Запись уже удалена." />
   );

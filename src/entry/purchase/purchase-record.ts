@@ -6,6 +6,7 @@ import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import type {PurchaseInput} from '#/ledger/buying/purchases';
 import {createManualPurchase} from '#/ledger/buying/purchases';
+import {jobFiles, liveJob} from '#/ledger/jobs/jobs';
 import {getObject} from '#/ledger/objects/objects';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import type {PurchaseEntry} from './purchase-form';
@@ -32,7 +33,7 @@ export interface OpenedPurchase {
 /** Null when the purchase to edit is gone. */
 export function openPurchase(
   db: Database,
-  {objectId, buyId, editId}: PurchaseParams,
+  {objectId, buyId, editId, jobId}: PurchaseParams,
   today: string,
 ): OpenedPurchase | null {
   if (editId) {
@@ -45,7 +46,7 @@ export function openPurchase(
     place: place && getObject(db, place) ? place : null,
     supplier: '',
     lines: withNewLine([]),
-    photos: [],
+    photos: jobId ? documentOf(db, jobId) : [],
     fromCustomer: item?.who === 'customer',
     noDocument: false,
   };
@@ -54,6 +55,12 @@ export function openPurchase(
     start.lines = start.lines.map(line => ({...line, material_id: item.material_id, qty}));
   }
   return {edited: null, buyId: item?.id ?? null, date: today, start};
+}
+
+/** The user copies from the receipt that wasn't recognised, and the purchase keeps it. */
+function documentOf(db: Database, jobId: string): string[] {
+  const job = liveJob(db, jobId);
+  return job?.kind === 'receipt' && job.status === 'failed' ? jobFiles(job) : [];
 }
 
 function openedForEdit(edited: PurchaseForEdit): OpenedPurchase {
