@@ -3,15 +3,12 @@ import type {ControlledStandIn} from '../server/controls';
 import {MESSENGER_ORIGIN} from '../server/controls';
 import {expect, test} from './fixtures';
 import {openTabs, shown} from './opening';
-import {signIn} from './signing-in';
+import {provePhone, signIn} from './signing-in';
+import {button, field} from './steps';
 
 const PHONE = '+79001234567';
 const NEW_PHONE = '+79007654321';
 const EMAIL = 'ivan@example.com';
-
-const button = (page: Page, name: string | RegExp) =>
-  page.getByRole('button', {name, exact: true}).filter({visible: true});
-const field = (page: Page, name: string) => page.getByRole('textbox', {name, exact: true});
 
 async function openProfile(page: Page): Promise<void> {
   await openTabs(page);
@@ -22,14 +19,6 @@ async function openProfile(page: Page): Promise<void> {
 async function openSignIn(page: Page): Promise<void> {
   await openProfile(page);
   await button(page, 'Войти по SMS').click();
-}
-
-async function provePhone(page: Page, standIn: ControlledStandIn, phone: string, confirm: string) {
-  await field(page, 'Номер телефона').fill(phone);
-  await button(page, 'Прислать SMS').click();
-  await expect(shown(page, 'Отправили SMS с кодом из 4 цифр.')).toBeVisible();
-  await field(page, 'Код').fill(standIn.lastCode(phone));
-  await button(page, confirm).click();
 }
 
 async function proveEmail(page: Page, standIn: ControlledStandIn, confirm: string) {

@@ -1,7 +1,8 @@
 import {readFileSync} from 'node:fs';
 import type {Page} from '@playwright/test';
+import {enableCloud, openCopies, openRestoreOnNewPhone} from './copy-steps';
 import {expect, test} from './fixtures';
-import {expectReady, openApp, openTabs, shown} from './opening';
+import {expectReady, openTabs, shown} from './opening';
 import {signIn} from './signing-in';
 
 const DAY_MS = 86_400_000;
@@ -33,17 +34,6 @@ async function openBooks(page: Page): Promise<void> {
   );
 }
 
-async function openCopies(page: Page): Promise<void> {
-  await page.getByRole('tab', {name: 'Ещё'}).click();
-  await button(page, /^Данные и копии/).click();
-  await expect(page.getByRole('heading', {name: 'Резервная копия'})).toBeVisible();
-}
-
-async function openRestoreOnNewPhone(page: Page): Promise<void> {
-  await openApp(page);
-  await button(page, 'Восстановить данные из копии').click();
-}
-
 async function pickCopy(page: Page, buffer: Buffer): Promise<void> {
   const choosing = page.waitForEvent('filechooser');
   await button(page, 'Выбрать файл копии').click();
@@ -62,16 +52,6 @@ async function takeBack(page: Page): Promise<void> {
   await button(page, 'Вернуть данные как было').click();
   await answer(page, 'Вернуть как было?', 'Вернуть');
   await answer(page, 'Данные возвращены к состоянию до восстановления.', 'Понятно');
-}
-
-/** Switches the cloud copy on and sends the first one; gives the key as it was shown. */
-async function enableCloud(page: Page): Promise<string> {
-  await button(page, 'Включить копию на сервере').click();
-  await answer(page, 'Хранить копию на сервере?', 'Даю согласие');
-  const key = await shown(page, /^(\w{4}-){5}\w{4}$/).innerText();
-  await button(page, 'Я сохранил ключ').click();
-  await expect(shown(page, 'Последняя копия на сервере:')).toBeVisible();
-  return key;
 }
 
 test('a saved copy brings the books to a new phone, and the restore can be taken back', async ({

@@ -1,17 +1,17 @@
 import type {Page} from '@playwright/test';
-import {giveShare, inviteCrew, joinByLink, openHub, openOwner, openWorker} from './crews';
+import {
+  acceptReport,
+  giveShare,
+  inviteCrew,
+  joinByLink,
+  openHub,
+  openOwner,
+  openWorker,
+  sendReport,
+} from './crews';
 import {expect, test} from './fixtures';
-import {expectReady, expectShown, shown} from './opening';
-import {answer, button} from './steps';
-
-const field = (page: Page, name: string) =>
-  page.getByRole('textbox', {name, exact: true}).filter({visible: true});
-
-/** A start of the app, with the pass that it brings. */
-async function startAt(page: Page, path: string): Promise<void> {
-  await page.goto(path);
-  await expectReady(page);
-}
+import {expectShown, shown, startAt} from './opening';
+import {answer, button, field} from './steps';
 
 /** Ten metres at 54 ₽ and a purchase of 33 ₽ early in March, five metres later; gives the house. */
 function enterWork(worker: Page): Promise<string> {
@@ -38,24 +38,6 @@ async function draftReport(worker: Page, house: string, from: string, to: string
   await button(worker, 'Новый отчёт').click();
   await field(worker, 'С').fill(from);
   await field(worker, 'По').fill(to);
-}
-
-async function sendReport(
-  worker: Page,
-  total: RegExp,
-  status = 'отправлен заказчику',
-): Promise<void> {
-  await button(worker, 'Отправить заказчику').click();
-  await answer(worker, total, 'Отправить');
-  await expect(shown(worker, `Статус: ${status}`)).toBeVisible();
-}
-
-async function acceptReport(owner: Page, total: RegExp): Promise<void> {
-  await button(owner, 'Приняты').click();
-  await button(owner, 'Ждут').click();
-  await button(owner, 'Принять').click();
-  await answer(owner, total, 'Принять');
-  await expect(shown(owner, 'Отчётов, которые ждут приёмки, нет.')).toBeVisible();
 }
 
 /** In rubles: what the owner has paid crews, by his cash operations. */

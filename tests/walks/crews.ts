@@ -106,3 +106,21 @@ export async function addPhoto(worker: Page): Promise<void> {
   await (await chosen).setFiles(photo);
   await expect(button(worker, 'Открыть фото')).toBeVisible();
 }
+
+export async function sendReport(
+  worker: Page,
+  total: RegExp,
+  status = 'отправлен заказчику',
+): Promise<void> {
+  await button(worker, 'Отправить заказчику').click();
+  await answer(worker, total, 'Отправить');
+  await expect(shown(worker, `Статус: ${status}`)).toBeVisible();
+}
+
+export async function acceptReport(owner: Page, total: RegExp): Promise<void> {
+  await button(owner, 'Приняты').click();
+  await button(owner, 'Ждут').click();
+  await button(owner, 'Принять').click();
+  await answer(owner, total, 'Принять');
+  await expect(shown(owner, 'Отчётов, которые ждут приёмки, нет.')).toBeVisible();
+}

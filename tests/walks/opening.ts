@@ -56,3 +56,9 @@ export async function expectShown(page: Page, ...texts: string[]): Promise<void>
     await expect(page.locator('#root')).toContainText(new RegExp(escaped), {useInnerText: true});
   }
 }
+
+/** A start of the app, with the pass that it brings. */
+export async function startAt(page: Page, path: string): Promise<void> {
+  await page.goto(path);
+  await expectReady(page);
+}

@@ -37,3 +37,23 @@ export function booked(page: Page) {
     };
   });
 }
+
+export async function choose(
+  page: Page,
+  way: string,
+  file: string | {name: string; buffer: Buffer},
+) {
+  const chooser = page.waitForEvent('filechooser');
+  await button(page, way).click();
+  await (
+    await chooser
+  ).setFiles(typeof file === 'string' ? file : {...file, mimeType: 'application/pdf'});
+}
+
+export async function photograph(page: Page, count = 1): Promise<void> {
+  await button(page, 'Чек на склад').click();
+  for (let taken = 1; taken <= count; taken++) {
+    await choose(page, 'Снять', 'assets/icon.png');
+    await expect(button(page, 'Открыть фото')).toHaveCount(taken);
+  }
+}

@@ -4,7 +4,7 @@ import {limitUntil, RECEIPT, RECEIPT_ROUTE, receiptItem} from '../server/receipt
 import {expectOnlyNamedFiles} from './captured-files';
 import {expect, test} from './fixtures';
 import {shown} from './opening';
-import {book, booked, line, openWithCable} from './receipt-steps';
+import {book, booked, choose, line, openWithCable, photograph} from './receipt-steps';
 import {answer, button, giveConsent} from './steps';
 
 test.afterEach(expectOnlyNamedFiles);
@@ -12,22 +12,6 @@ test.afterEach(expectOnlyNamedFiles);
 const radio = (page: Page, name: string) => page.getByRole('radio', {name, exact: true});
 const kept = async (page: Page) => (await booked(page)).kept;
 const DOWELS = {...RECEIPT, items: [receiptItem()]};
-
-async function choose(page: Page, way: string, file: string | {name: string; buffer: Buffer}) {
-  const chooser = page.waitForEvent('filechooser');
-  await button(page, way).click();
-  await (
-    await chooser
-  ).setFiles(typeof file === 'string' ? file : {...file, mimeType: 'application/pdf'});
-}
-
-async function photograph(page: Page, count = 1): Promise<void> {
-  await button(page, 'Чек на склад').click();
-  for (let taken = 1; taken <= count; taken++) {
-    await choose(page, 'Снять', 'assets/icon.png');
-    await expect(button(page, 'Открыть фото')).toHaveCount(taken);
-  }
-}
 
 test('a receipt of two photos gets a third, and is booked once with all of them', async ({
   page,

@@ -2,6 +2,7 @@ import type {Page} from '@playwright/test';
 import {downloaded} from './downloads';
 import {expect, test} from './fixtures';
 import {expectShown, openTabs, shown} from './opening';
+import {copiedLink} from './report-steps';
 import {answer, button} from './steps';
 
 test.use({permissions: ['clipboard-read', 'clipboard-write']});
@@ -47,13 +48,6 @@ async function addDiscount(page: Page): Promise<void> {
   await page.getByLabel('Наименование').fill('Скидка');
   await page.getByLabel('Цена, ₽').last().fill('-100,50');
   await button(page, 'Добавить в отчёт').click();
-}
-
-async function copiedLink(page: Page): Promise<string> {
-  await answer(page, 'Текст скопирован');
-  const [message, url] = (await page.evaluate(() => navigator.clipboard.readText())).split('\n');
-  expect(message).toContain('Отчёт о работах: Дом, 10.03.2026 - ');
-  return url!;
 }
 
 test('the customer reads, comments and accepts a link, and a link taken back dies', async ({

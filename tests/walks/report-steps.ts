@@ -1,7 +1,7 @@
 import type {Page} from '@playwright/test';
 import {expect} from '@playwright/test';
 import {openTabs} from './opening';
-import {button, giveConsent} from './steps';
+import {answer, button, giveConsent} from './steps';
 
 /** The draft of a report on ten sockets at 350 ₽, and on so many further works that cost nothing. */
 export async function openDraft(page: Page, further = 0): Promise<void> {
@@ -22,4 +22,11 @@ export async function openDraft(page: Page, further = 0): Promise<void> {
   await page.goto(`/report/${house}`);
   await button(page, 'Новый отчёт').click();
   await expect(button(page, 'Отправить PDF')).toBeVisible();
+}
+
+export async function copiedLink(page: Page, from = '10.03.2026 - '): Promise<string> {
+  await answer(page, 'Текст скопирован');
+  const [message, url] = (await page.evaluate(() => navigator.clipboard.readText())).split('\n');
+  expect(message).toContain(`Отчёт о работах: Дом, ${from}`);
+  return url!;
 }

@@ -1,7 +1,7 @@
 import type {Page} from '@playwright/test';
 import {expect} from '@playwright/test';
 
-export const button = (page: Page, name: string) =>
+export const button = (page: Page, name: string | RegExp) =>
   page.getByRole('button', {name, exact: true}).filter({visible: true});
 
 /** Expects the dialog, and answers it. */
@@ -13,3 +13,6 @@ export async function answer(page: Page, text: string | RegExp, name = 'Поня
 
 export const giveConsent = (page: Page) =>
   page.evaluate(() => app.identity.giveAiConsent(app.appDb, app.seedDeps));
+
+export const field = (page: Page, name: string | RegExp) =>
+  page.getByRole('textbox', {name, exact: true}).filter({visible: true});
