@@ -21,6 +21,15 @@ const PHONE_TABLES = [
 /** The one team table with rows of the books: without them a member's records would be new work. */
 export const REQUEST_DRAFTS = '_team_drafts';
 
+/**
+ * Gives and payouts that are booked, and that the server may never have heard of. It can't rebuild
+ * them as it does the others, and without its row such an entry could be neither sent nor cancelled.
+ */
+export const UNSENT_ROWS: Readonly<Record<string, string>> = {
+  _team_handovers: `status IN ('queued', 'cancel_queued', 'failed')`,
+  _team_payouts: `status = 'queued'`,
+};
+
 export function isTeamTable(table: string): boolean {
   return table.startsWith('_team_');
 }
@@ -44,7 +53,7 @@ export const ALL_ROWS = '1';
 export function travellingRows(table: string): string {
   if (table === 'settings') return `key NOT IN (${DEVICE_SETTINGS.map(key => `'${key}'`).join()})`;
   if (table === REQUEST_DRAFTS) return 'record_id IS NOT NULL';
-  return isRestoredTable(table) ? ALL_ROWS : '0';
+  return isRestoredTable(table) ? ALL_ROWS : (UNSENT_ROWS[table] ?? '0');
 }
 
 /** Stands for the version of a database's schema. */

@@ -171,7 +171,7 @@ export class MemoryPool implements Pool {
   }
 }
 
-function removeVfsFile(path: string): void {
+export function removeVfsFile(path: string): void {
   const {capi, wasm} = sqlite3;
   const vfs = new capi.sqlite3_vfs(capi.sqlite3_vfs_find(VFS)) as unknown as Record<string, number>;
   const name = wasm.allocCString(path, false);

@@ -1,4 +1,5 @@
 import type {OwnerHandover} from '#/server/formats/team/handovers';
+import {writeTeamState} from '#/team/capture/state';
 import {syncMemberHandovers} from '#/team/member/handovers/sync-handovers';
 import {syncHandovers} from '#/team/owner/handovers/sync-handovers';
 import {fixedDeps} from '../support';
@@ -32,6 +33,7 @@ function listing(object_id: string, materials: string[]) {
 export async function handovers(): Promise<void> {
   const deps = fixedDeps(NOW);
   const {db, house, materials} = contractorsBooks({yearsBefore: true});
+  writeTeamState(db, {cursor: 1});
   const owners = listing(house, materials);
   const rows = `${HANDOVERS} handovers`;
   await printPasses(`owner, ${rows}`, db, () => syncHandovers(db, owners, SPACE, deps));

@@ -85,6 +85,7 @@ describe('a copy', () => {
     shareObjects(phone);
     const own = ['_team_versions', '_team_payouts', 'razu_return_marks'];
     for (const table of own) insertRow(phone, table, {});
+    phone.sql.exec(`UPDATE _team_payouts SET status = 'sent'`);
     insertRow(phone, 'report_link_revocations', {link_id: 1});
     setSetting(phone.db, 'account', '{}', phone.deps);
     const counts = [...own, 'report_link_revocations', 'backup_state', 'settings', '_team_state']

@@ -1,7 +1,20 @@
 import {BackupError, TOO_NEW} from '#/backup/backup-error';
-import {ALL_ROWS, migrationCount, restorableTables, travellingRows} from '#/backup/scope';
+import {
+  ALL_ROWS,
+  migrationCount,
+  restorableTables,
+  travellingRows,
+  UNSENT_ROWS,
+} from '#/backup/scope';
 import type {SqlRunner} from '#/backup/sql-runner';
-import {columnsOf, countRows, inTransaction, quoted, withAttached} from '#/backup/sql-runner';
+import {
+  columnsOf,
+  countRows,
+  inTransaction,
+  quoted,
+  tablesOf,
+  withAttached,
+} from '#/backup/sql-runner';
 import {RETURN_UNFINISHED, transfersIn} from '#/backup/transfers';
 import {engineMessage, isDamagedFile} from '#/db/engine-message';
 import {rebuildPlaces} from './rebuild-places';
@@ -120,6 +133,7 @@ function replaceTables(runner: SqlRunner, folders: Folders): RestoreResult {
     fillTable(runner, table, folders);
     rows += countRows(runner, `main.${quoted(table)}`);
   }
+  addUnsentRows(runner);
   if (!common.includes('material_stock')) {
     rebuildPlaces(runner, restorableTables(runner, 'bak').includes('customer_stock'));
   }
@@ -152,6 +166,18 @@ function fillTable(runner: SqlRunner, table: string, {from, to}: Folders): void 
      SELECT ${values.join()} FROM bak.${quoted(table)} WHERE ${travellingRows(table)} ORDER BY rowid`,
     params,
   );
+}
+
+/** They may have left since the copy was made. Where the phone has the row too, it knows better. */
+function addUnsentRows(runner: SqlRunner): void {
+  const copied = tablesOf(runner, 'bak');
+  for (const [table, unsent] of Object.entries(UNSENT_ROWS)) {
+    if (!copied.includes(table)) continue;
+    const names = commonColumns(runner, table).map(({name}) => name);
+    const columns = names.filter(name => name !== 'attempted').map(quoted);
+    runner.exec(`INSERT OR IGNORE INTO main.${table} (${columns.join()}, attempted)
+      SELECT ${columns.join()}, 1 FROM bak.${table} WHERE ${unsent} ORDER BY rowid`);
+  }
 }
 
 function commonTables(runner: SqlRunner): string[] {

@@ -12,7 +12,6 @@ const QUEUE_TABLES = [
   '_team_applied',
   '_team_commands',
   '_team_inbox',
-  '_team_handovers',
 ];
 
 /** Crews learn nothing of the replacement, and after it team work starts from scratch. */
@@ -20,6 +19,7 @@ export function withTeamReset<T>(runner: SqlRunner, replace: () => T): T {
   const tables = tablesOf(runner);
   if (!tables.includes('_team_state')) return replace();
   runner.exec('UPDATE main._team_state SET suppressed = 1 WHERE id = 1');
+  if (tables.includes('_team_handovers')) runner.exec('DELETE FROM main._team_handovers WHERE 1');
   const result = replace();
   if (hasColumn(runner, 'objects', 'shared_at')) {
     runner.exec('UPDATE main.objects SET shared_at = NULL WHERE shared_at IS NOT NULL');
@@ -27,14 +27,20 @@ export function withTeamReset<T>(runner: SqlRunner, replace: () => T): T {
   for (const table of QUEUE_TABLES) {
     if (tables.includes(table)) runner.exec(`DELETE FROM main.${table} WHERE 1`);
   }
-  // The server's list rebuilds these with their cash operations; what waits to be sent it doesn't know.
-  if (tables.includes('_team_payouts')) {
-    runner.exec(`DELETE FROM main._team_payouts
-      WHERE status = 'cancelled' OR (status = 'sent' AND edit_pending = 0)`);
-  }
+  if (tables.includes('_team_payouts')) resetPayouts(runner);
   if (restorableTables(runner).includes(REQUEST_DRAFTS)) markDraftsAttempted(runner);
   runner.exec('INSERT INTO main._team_state (id) VALUES (1)');
   return result;
+}
+
+/** The server's list rebuilds payouts with their cash operations; what never reached it, it doesn't know. */
+function resetPayouts(runner: SqlRunner): void {
+  runner.exec(`UPDATE main.cash_ops SET deleted_at = payout.updated_at, updated_at = payout.updated_at
+    FROM main._team_payouts payout
+    WHERE payout.cash_op_id = cash_ops.id AND payout.status IN ('cancelled', 'cancel_queued')
+      AND cash_ops.deleted_at IS NULL`);
+  runner.exec(`DELETE FROM main._team_payouts
+    WHERE status = 'cancelled' OR (status = 'sent' AND edit_pending = 0)`);
 }
 
 /** What was unsent in the copy may have left since: an edit or a deletion has to cancel it. */

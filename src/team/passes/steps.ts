@@ -5,6 +5,7 @@ import {backfillLabor} from '#/team/owner/apply/labor';
 import {applyCabinetCommands} from '#/team/owner/commands/runner';
 import {hasOutgoingHandovers} from '#/team/owner/handovers/handover-rows';
 import {syncHandovers} from '#/team/owner/handovers/sync-handovers';
+import {bookLostRequests} from '#/team/owner/inbox/recovery';
 import {refreshInbox} from '#/team/owner/inbox/stored-requests';
 import {reconcileOwner} from '#/team/owner/inbox/unaccept';
 import {freshSendState, syncOutputDrafts} from '#/team/owner/output-draft-summaries';
@@ -21,14 +22,19 @@ export function teamSteps(): TeamSteps {
       inboxStep,
       reconcileStep,
       handoversStep,
-      requestsStep,
-      commandsStep,
-      laborStep,
+      oncePulled(requestsStep),
+      oncePulled(commandsStep),
+      oncePulled(laborStep),
       outputDraftsStep(),
       payoutsStep,
     ],
     member: [(db, client, context) => syncMember(db, client.team, context)],
   };
+}
+
+/** Restored books lack records and have old stock until the server's rows have come. */
+function oncePulled(step: TailStep): TailStep {
+  return {...step, run: async context => hasPulled(context.db) && step.run(context)};
 }
 
 const inboxStep: TailStep = {
@@ -55,6 +61,7 @@ const requestsStep: TailStep = {
   part: 'apply',
   run: async ({db, client, space, applyDeps}) => {
     const context = applyDeps(client.razu, space);
+    await bookLostRequests(db, context);
     const batch = await applyApprovedRequests(db, client.team, space, context).catch(() => null);
     const reasons = batch?.errors.map(({reason}) => reason) ?? [];
     if (reasons.length > 0) console.warn('team requests', reasons.join('; '));
@@ -74,10 +81,7 @@ const commandsStep: TailStep = {
 const laborStep: TailStep = {
   name: 'team labor',
   part: 'apply',
-  // It is done once, and passes over work that is not in the books yet.
-  run: async ({db, deps, client, space}) => {
-    if (hasPulled(db)) await backfillLabor(db, client.team, space, () => deps.now());
-  },
+  run: ({db, deps, client, space}) => backfillLabor(db, client.team, space, () => deps.now()),
 };
 
 function outputDraftsStep(): TailStep {

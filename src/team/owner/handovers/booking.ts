@@ -36,6 +36,11 @@ export function handoverMoveId(space: string, handoverId: string, line: number):
   return uuid5(space, `${GIVE.move}:${handoverId}:${line}`);
 }
 
+/** All that the sync brings of a give that was cancelled after the copy in which it still waits. */
+export function wasCarriedBack(db: Database, {id, space}: Bookable): boolean {
+  return hasAny(db, stockMoves, eq(stockMoves.id, uuid5(space, `${REVERSAL.move}:${id}:0`)));
+}
+
 const isBooked = (db: Database, id: string, source: GivenSource) =>
   givenRowsOf(db, id, source).length > 0;
 

@@ -5,9 +5,11 @@ import {isOneOf} from '#/db/one-of';
 import {teamHandovers} from '#/db/schema/team';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {OwnerHandover} from '#/server/formats/team/handovers';
+import {hasPulled} from '#/team/capture/state';
 import {errorStatus, errorText, isNotOffered, outcomeOf} from '#/team/sync/failures';
 import {mergeEach} from '#/team/sync/merge-each';
 import {readPages} from '#/team/sync/pages';
+import {wasCarriedBack} from './booking';
 import {cancelUnknownGive} from './gives';
 import type {Handover} from './handover-rows';
 import {
@@ -27,11 +29,21 @@ export async function syncHandovers(
   space: string,
   deps: ServiceDeps,
 ): Promise<void> {
+  // Restored books would carry material a second time whose move is yet to come from the server.
+  if (!hasPulled(db)) return;
+  cancelCarriedBack(db, space, deps.now());
   try {
     await sendHandovers(db, api, space, deps);
     await reconcileHandovers(db, api, space, deps);
   } catch (error) {
     if (!isNotOffered(error)) throw error;
+  }
+}
+
+function cancelCarriedBack(db: Database, space: string, now: string): void {
+  for (const give of outgoingHandovers(db, space)) {
+    if (give.status !== 'queued' || !wasCarriedBack(db, give)) continue;
+    changeHandover(db, give.id, {status: 'cancel_queued'}, now);
   }
 }
 

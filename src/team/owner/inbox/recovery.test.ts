@@ -1,9 +1,4 @@
-import {sql} from 'drizzle-orm';
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
-import {withTeamReset} from '#/backup/restore/team-reset';
-import {restorableTables} from '#/backup/scope';
-import type {SqlRunner} from '#/backup/sql-runner';
-import type {Database} from '#/db/database';
 import {addGiven, reserveOf} from '#/ledger/crews/reserve';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {createObject} from '#/ledger/objects/objects';
@@ -12,7 +7,7 @@ import {placeQty} from '#/ledger/stock/places';
 import {acceptRequest} from '#/team/owner/apply/acceptance';
 import {forgetOutcomes} from '#/team/owner/apply/outcomes';
 import {teamSteps} from '#/team/passes/steps';
-import {forgetTeamSync} from '#/team/sync/sync-team';
+import {takeCopy} from '../../../../tests/backup/copies';
 import {withCrew} from '../../../../tests/server/crew';
 import {applyDepsInMemory, commandDepsInMemory} from '../../../../tests/team/applying';
 import type {SyncingPhone} from '../../../../tests/team/syncing-phone';
@@ -25,30 +20,6 @@ afterEach(() => void vi.restoreAllMocks());
 
 const ONCE = {earned: 900_00, labor: 540_00, cable: 88, held: 8};
 const NOT_AT_ALL = {earned: 0, labor: 0, cable: 100, held: 20};
-
-/** Gives the way back to the books as they are now. */
-function takeCopy(db: Database): () => void {
-  const exec = (text: string) => void db.run(sql.raw(text));
-  const all: SqlRunner['all'] = (text, params = []) =>
-    db.all(
-      sql.raw(params.reduce<string>((to, value) => to.replace('?', `'${String(value)}'`), text)),
-    );
-  const runner = {exec, run: exec, all};
-  const tables = restorableTables(runner);
-  for (const table of tables) exec(`CREATE TEMP TABLE copy_${table} AS SELECT * FROM ${table}`);
-  return () => {
-    exec('PRAGMA foreign_keys = OFF');
-    withTeamReset(runner, () => {
-      for (const table of tables) {
-        exec(`DELETE FROM ${table}`);
-        exec(`INSERT INTO ${table} SELECT * FROM copy_${table}`);
-      }
-    });
-    exec('PRAGMA foreign_keys = ON');
-    forgetTeamSync(db);
-    forgetOutcomes();
-  };
-}
 
 /** A crew that holds 20 m of the owner's cable has sent ten metres of chasing with 12 m of it. */
 async function sentWork() {
@@ -150,6 +121,18 @@ test('work accepted after the copy has its labour and given material, and is und
   updateOutput(work.db, output.id, {...output, items, writeoffs, note: 'Кухня'}, work.deps);
   await work.undo();
   expect(work.books()).toMatchObject({earned: 0, labor: 0, held: 20});
+});
+
+test('work that was accepted after the copy and never pushed enters the books again, once', async () => {
+  const work = await sentWork();
+  const restore = work.takeCopy();
+  await work.accept();
+
+  restore();
+  await work.pass();
+  await work.pass();
+
+  expect(work.books()).toEqual(ONCE);
 });
 
 test('a new phone whose first pull has failed still gets the labour', async () => {

@@ -4,9 +4,11 @@ import type {ServiceDeps} from '#/db/deps';
 import {immediately} from '#/db/immediately';
 import {teamApplied, teamInbox} from '#/db/schema/team';
 import type {RecordRef} from '#/ledger/crews/origins';
-import {givenRowsOf, reserveOf} from '#/ledger/crews/reserve';
+import {givenRowsOf} from '#/ledger/crews/reserve';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {sha1Sync} from '#/team/name-ids';
+import type {ApplyContext} from '#/team/owner/apply/application';
+import {applyRequestLocally} from '#/team/owner/apply/application';
 import {givenFromRecords, hasGivenLines, journalGiven} from '#/team/owner/apply/given-rows';
 import {findRecords, ID_BUDGET, requestIds, undoneIds} from '#/team/owner/apply/id-budget';
 import {appliedGen, appliedRecords, journalRequest} from '#/team/owner/apply/journal';
@@ -34,10 +36,9 @@ const UNDONE_GENS = sql`case when json_valid(${view}) then coalesce(${view} ->> 
   + (${teamInbox.status} not in ('approved', 'applied') and ${view} ->> 'unaccepted_at' is not null)
   end`;
 
-const IS_OUT_OF_STEP = or(
-  and(eq(teamInbox.status, 'applied'), sql`${JOURNALED_GEN} is null`),
-  sql`coalesce(${JOURNALED_GEN}, 0) < ${UNDONE_GENS}`,
-);
+const LACKS_JOURNAL = and(eq(teamInbox.status, 'applied'), sql`${JOURNALED_GEN} is null`);
+
+const IS_OUT_OF_STEP = or(LACKS_JOURNAL, sql`coalesce(${JOURNALED_GEN}, 0) < ${UNDONE_GENS}`);
 
 /**
  * Takes out what is left of acceptances that were undone without these books, and journals those
@@ -50,6 +51,25 @@ export async function recoverJournal(db: Database, deps: ServiceDeps): Promise<v
       if (request.status === 'applied') await journalAgain(db, request, deps);
     }).catch((error: unknown) => console.warn('team journal', errorText(error)));
   }
+}
+
+/**
+ * Enters once more what was accepted after the copy and never pushed; only for books that have the
+ * server's rows. It stays unreported, so that it is tested against the server.
+ */
+export async function bookLostRequests(db: Database, context: ApplyContext): Promise<void> {
+  for (const request of viewsWhere(db, LACKS_JOURNAL)) {
+    if (request.unaccept_phase === 'requested' || !isLost(db, request)) continue;
+    await applyRequestLocally(db, request, context).catch((error: unknown) =>
+      console.warn('team journal', errorText(error)),
+    );
+  }
+}
+
+/** Even a row that was edited or deleted since stays in the books, and travels. */
+function isLost(db: Database, {applied_record_ids}: OwnerRequest): boolean {
+  const ids = (applied_record_ids ?? []).map(({id}) => id);
+  return ids.length > 0 && findRecords(db, ids).length === 0;
 }
 
 /** The row stays unreported, so that it is tested against the server. */
@@ -79,7 +99,7 @@ async function sweepUndone(db: Database, request: OwnerRequest, deps: ServiceDep
 }
 
 async function journalAgain(db: Database, request: OwnerRequest, deps: ServiceDeps): Promise<void> {
-  if (appliedGen(db, request.id) !== null) return;
+  if (appliedGen(db, request.id) !== null || isLost(db, request)) return;
   const records = await recordsOnceMade(db, request);
   if (records.length === 0 && request.status !== 'applied') return;
   immediately(db, tx => {
@@ -104,18 +124,14 @@ function isInBooks(db: Database, request: OwnerRequest, records: readonly Record
   return findRecords(db, ids).length > 0;
 }
 
-/** A handover that the books don't know leaves nothing to use up. */
+/** Whatever the crew holds by now: the gives that it came from may be rebuilt only later. */
 function useUpGiven(
   db: Database,
   request: OwnerRequest,
   records: readonly RecordRef[],
   now: string,
 ): void {
-  const {id, object_id, member_id} = request;
+  const {id, object_id} = request;
   if (!object_id || !hasGivenLines(request) || givenRowsOf(db, id, 'writeoff').length > 0) return;
-  const used = givenFromRecords(db, request, records).map(({material_id, customer, own}) => {
-    const held = reserveOf(db, object_id, material_id, member_id);
-    return {material_id, customer: Math.min(customer, held.customer), own: Math.min(own, held.own)};
-  });
-  journalGiven(db, {...request, object_id}, used, now);
+  journalGiven(db, {...request, object_id}, givenFromRecords(db, request, records), now);
 }

@@ -85,6 +85,17 @@ test("a reversal that the ledger refuses changes nothing, and is reported in the
   expect(api.unacceptConfirm).not.toHaveBeenCalled();
 });
 
+test('a stored undo that the owner has answered with "kept" since reverses nothing', async () => {
+  const {db, api, known, work, apply, reconcile, figures} = undoingBooks();
+  const request = work({status: 'applied', unaccept_requested_at: AT});
+  await apply(request);
+  await storeFeed(db, [{...request, unaccept_phase: 'requested'}]);
+  known.push({...request, unaccept_answer: 'kept'});
+
+  expect([await reconcile(), figures()]).toEqual([0, WORKED]);
+  expect(api.unacceptConfirm).not.toHaveBeenCalled();
+});
+
 test('an ask that no record in the feed could show waits there itself', async () => {
   const {db, deps, buy, material, work, writeoff, apply} = undoingBooks();
   const drill = {name: 'Бур', unit: 'шт'};

@@ -37,6 +37,21 @@ export async function finishUnaccept(
   return 'done';
 }
 
+/** The stored row may be old: an undo that has failed since may have been answered with "kept". */
+async function resumeUnaccept(
+  db: Database,
+  api: Undoing & Pick<TeamApi, 'lookup'>,
+  space: string,
+  stored: OwnerRequest,
+  deps: ServiceDeps,
+): Promise<'done' | 'failed' | null> {
+  const [request] = await api.lookup(space, [stored.id]);
+  if (!request) return null;
+  if (request.unaccept_phase === 'requested') return finishUnaccept(db, api, space, request, deps);
+  storeAnswer(db, request);
+  return null;
+}
+
 /**
  * Finishes the undos that have begun, and reverses what the server no longer counts as accepted;
  * gives how many. Whatever fails is met again by the next call.
@@ -58,7 +73,7 @@ export async function reconcileOwner(
   for (const request of viewsWhere(db, IS_OPEN_UNACCEPT)) {
     await counting(
       request.unaccept_phase === 'requested'
-        ? finishUnaccept(db, api, space, request, deps)
+        ? resumeUnaccept(db, api, space, request, deps)
         : recoverJournalRow(db, request, deps),
     );
   }

@@ -1,0 +1,111 @@
+import {describe, expect, test} from 'vitest';
+import {takeCopy} from '../../../tests/backup/copies';
+import {applyDepsInMemory} from '../../../tests/team/applying';
+import {handingOver} from '../../../tests/team/handing-over';
+import {payingOwner} from '../../../tests/team/paying';
+import {teamPayouts} from '#/db/schema/team';
+import {acceptRequest} from '#/team/owner/apply/acceptance';
+import {cancelHandover} from '#/team/owner/handovers/gives';
+import {listHandovers} from '#/team/owner/handovers/handover-rows';
+import {refreshInbox} from '#/team/owner/inbox/stored-requests';
+import {reconcileOwner} from '#/team/owner/inbox/unaccept';
+
+describe('a give', () => {
+  async function giving() {
+    const crew = await handingOver();
+    const {db, deps, push} = crew.owner;
+    await push();
+
+    function copy() {
+      const restore = takeCopy(db);
+      deps.at('2026-03-10T10:00:00.000Z');
+      return restore;
+    }
+    return {
+      ...{...crew, copy, push},
+      statuses: () => listHandovers(db).map(({status}) => status),
+      /** In the house, and reserved there. */
+      inHouse: () => crew.metres().slice(1, 3),
+    };
+  }
+
+  test('that was unsent in the copy goes out, and can be cancelled', async () => {
+    const {owner, give, copy, push, ownerPass, statuses, inHouse} = await giving();
+    const id = give(40);
+
+    copy()();
+    await push();
+    await ownerPass();
+    expect([statuses(), inHouse()]).toEqual([['sent'], [40, 40]]);
+
+    cancelHandover(owner.db, id, owner.deps);
+    await ownerPass();
+    expect([statuses(), inHouse()]).toEqual([['cancelled'], [0, 0]]);
+  });
+
+  test('that was unsent in the copy stays cancelled when its material has gone back', async () => {
+    const {owner, give, copy, push, ownerPass, statuses, inHouse} = await giving();
+    const id = give(40);
+    const restore = copy();
+    cancelHandover(owner.db, id, owner.deps);
+    await push();
+
+    restore();
+    await push();
+    await ownerPass();
+
+    expect([statuses(), inHouse()]).toEqual([['cancelled'], [0, 0]]);
+  });
+
+  test('made after the copy is rebuilt after the pull, less what the crew has used', async () => {
+    const {owner, member, space, cable, received, copy, push, ownerPass, inHouse} = await giving();
+    const {db, deps, team, files, client} = owner;
+    const restore = copy();
+    await received(40);
+    const {id} = await member.post({materials: [{name: 'Кабель', unit: 'м', qty: 12, ref: cable}]});
+    const [request] = await team.lookup(space, [id]);
+    await acceptRequest(
+      db,
+      team,
+      space,
+      request!,
+      applyDepsInMemory(deps, files, client.razu, space),
+    );
+    await push();
+
+    restore();
+    await ownerPass();
+    await push();
+    await refreshInbox(db, team, space, deps.now());
+    await reconcileOwner(db, team, space, deps);
+    await ownerPass();
+
+    expect(inHouse()).toEqual([28, 28]);
+  });
+});
+
+describe('a payout that was unsent in the copy', () => {
+  test('goes out from a phone that never knew it', async () => {
+    const {db, pay, sync, books} = await payingOwner();
+    pay([100_00]);
+    const restore = takeCopy(db);
+    db.delete(teamPayouts).run();
+
+    restore();
+    await sync();
+
+    expect(await books()).toEqual({owner: [100_00], member: [100_00]});
+  });
+
+  test('leaves no expense on the phone that has cancelled it since', async () => {
+    const {db, pay, cancel, sync, books} = await payingOwner();
+    const [id] = pay([100_00]);
+    const restore = takeCopy(db);
+    cancel(id!);
+
+    restore();
+    await sync();
+
+    expect(await books()).toEqual({owner: [], member: []});
+  });
+});

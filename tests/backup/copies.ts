@@ -1,0 +1,29 @@
+import {randomUUID} from 'node:crypto';
+import {onTestFinished} from 'vitest';
+import {stripDeviceSettings} from '#/backup/archive/strip-snapshot';
+import {restoreFromCopy} from '#/backup/restore/restore-from-copy';
+import {sqlRunner} from '#/backup/sql-runner';
+import type {Database} from '#/db/database';
+import {forgetOutcomes} from '#/team/owner/apply/outcomes';
+import {forgetTeamSync} from '#/team/sync/sync-team';
+import {connectionOf} from '../sqlite';
+import {removeVfsFile} from './storage';
+
+const DOCUMENTS = 'file:///documents/';
+
+/** Puts the copy in the place of these books, or of another phone's. */
+export type Restore = (into?: Database) => void;
+
+/** The database of a copy, without the archive around it. */
+export function takeCopy(db: Database): Restore {
+  const path = `/copy-${randomUUID()}.db`;
+  const runner = sqlRunner(connectionOf(db));
+  runner.exec(`VACUUM INTO '${path}'`);
+  onTestFinished(() => removeVfsFile(path));
+  stripDeviceSettings(runner, path);
+  return (into = db) => {
+    restoreFromCopy(sqlRunner(connectionOf(into)), path, DOCUMENTS, DOCUMENTS);
+    forgetTeamSync(into);
+    forgetOutcomes();
+  };
+}
