@@ -1,3 +1,4 @@
+import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import {createObject} from '#/ledger/objects/objects';
 import type {PushBatch} from '#/server/formats/team-records';
@@ -6,49 +7,50 @@ import type {TeamSyncOutcome} from '#/team/sync/sync-team';
 import type {Dice} from '../books/random-bookkeeping';
 import {diceOf, startBookkeeping} from '../books/random-bookkeeping';
 import type {ControlledStandIn} from '../server/controls';
-import {ConnectionLost} from '../server/faults';
 import type {Contents} from '../server/phone';
 import {testStandIn} from '../server/stand-in';
+import {memoryDb} from '../support';
 import {referencesOf} from './expected-records';
-import {reopened} from './syncing-books';
-import type {SyncingPhone, Waiting} from './syncing-phone';
+import type {SyncingPhone} from './syncing-phone';
 import {OWNER, STRANGER, syncingPhone} from './syncing-phone';
+import {Life, Troubles} from './troubles';
 
 const TURNS = 40;
 const LONGEST_BACKOFF_MS = 1_800_000;
-const FAULTS = ['lost', 'answer lost', 'twice', 'late', '500'] as const;
-const NEVER = new Promise<never>(() => {});
+
+const isCreation = (request: string) => request === 'POST spaces';
 
 type Role = 'owner' | 'second';
 
-/** One life of the app on a phone. */
 interface Process {
+  life: Life;
+  /** The books, whatever becomes of this life. */
+  file: Database;
   phone: SyncingPhone;
-  /** Resolves when it is killed. */
-  killed: Promise<null>;
   steps: Promise<unknown>[];
 }
 
 /** Two phones and a server, with a seed that decides on every request and every wait. */
 export class Simulation {
   readonly standIn: ControlledStandIn = testStandIn();
-  readonly events: string[] = [];
+  readonly events: string[];
   readonly conflicts = new Set<string>();
   /** Records that reached the server before a row that they name. */
   readonly early: string[] = [];
   private readonly dice: Dice;
+  private readonly troubles: Troubles;
   private readonly books: ReturnType<typeof startBookkeeping>;
   private readonly processes = {} as Record<Role, Process>;
   private readonly arrived = new Set<string>();
-  private late: {isCreation: boolean; deliver: () => Promise<unknown>}[] = [];
   private signedInAs = OWNER;
-  private isQuiet = true;
   private hasSynced = false;
   /** A step survives one loss of its space, and not before it has had one. */
   private mayLoseSpace = false;
 
   constructor(seed: number) {
     this.dice = diceOf(-seed);
+    this.troubles = new Troubles(this.standIn, this.dice);
+    this.events = this.troubles.events;
     this.books = startBookkeeping(seed);
   }
 
@@ -60,7 +62,7 @@ export class Simulation {
     await this.start('owner', this.books);
     await this.startEmpty();
     for (let entry = this.dice.upTo(60); entry > 0; entry--) this.keepBooks();
-    this.isQuiet = false;
+    this.troubles.isQuiet = false;
     for (let turn = 0; turn < TURNS; turn++) {
       for (let entry = this.dice.upTo(3); entry > 0; entry--) this.keepBooks();
       this.mayLoseSpace = this.hasSpace();
@@ -72,28 +74,25 @@ export class Simulation {
 
   /** No faults, the owner's account, time passes, and he presses "Повторить" once. */
   private async settle(): Promise<void> {
-    this.isQuiet = true;
+    this.troubles.isQuiet = true;
     this.events.push('quiet');
-    await this.deliverLate();
+    await this.troubles.deliverLate();
     if (this.signedInAs !== OWNER) await this.changeAccount();
     await this.turn('owner', true);
     for (const role of ['second', 'owner'] as const) await this.turn(role, false);
   }
 
   private async turn(role: Role, retry: boolean): Promise<void> {
-    const {phone, killed, steps} = this.processes[role];
-    if (this.isQuiet || this.dice.chance(0.9)) {
+    const {life, file, phone, steps} = this.processes[role];
+    if (this.troubles.isQuiet || this.dice.chance(0.9)) {
       phone.deps.at(new Date(Date.parse(phone.deps.now()) + LONGEST_BACKOFF_MS).toISOString());
     }
     this.events.push(`${role} syncs`);
-    steps.push(phone.sync(retry).then(outcome => this.note(role, outcome)));
-    for (let step = steps.shift(); step; step = steps.shift()) {
-      if ((await Promise.race([step, killed])) !== null) continue;
-      await this.start(role, {...phone, db: reopened(phone.db)});
-      break;
-    }
+    steps.push(life.upToItsEnd(phone.sync(retry).then(outcome => this.note(role, outcome))));
+    for (let step = steps.shift(); step; step = steps.shift()) await step;
+    if (life.isOver) await this.start(role, {...phone, db: file});
     // Later it would bring a lost space back, or take the name from the other phone.
-    await this.deliverLate(({isCreation}) => isCreation);
+    await this.troubles.deliverLate(isCreation);
   }
 
   private note(role: Role, outcome: TeamSyncOutcome): void {
@@ -117,30 +116,16 @@ export class Simulation {
     createObject(db, {name: 'Баня'}, deps);
   }
 
-  private async start(role: Role, contents?: Contents): Promise<SyncingPhone> {
-    let kill!: (nothing: null) => void;
-    const killed = new Promise<null>(resolve => (kill = resolve));
-    let isDead = false;
-    const moment = async (name: string) => {
-      if (isDead) return NEVER;
-      if (this.isQuiet) return;
-      if (role === 'owner') await this.meddle();
-      if (!this.dice.chance(0.012)) return;
-      this.events.push(`${role} is killed ${name}`);
-      isDead = true;
-      kill(null);
-      return NEVER;
-    };
-    const waiting: Waiting = async (name, work) => {
-      await moment(`before ${name}`);
-      try {
-        return await work();
-      } finally {
-        await moment(`after ${name}`);
-      }
-    };
-    const phone = await syncingPhone(this.standIn, {contents, waiting, fetch: this.network(role)});
-    this.processes[role] = {phone, killed, steps: []};
+  private async start(role: Role, contents: Partial<Contents> = {}): Promise<SyncingPhone> {
+    const file = contents.db ?? memoryDb();
+    const meddle = role === 'owner' ? () => this.meddle() : undefined;
+    const life = new Life(this.troubles, role, file, meddle);
+    const phone = await syncingPhone(this.standIn, {
+      contents: {...contents, db: life.db},
+      waiting: life.waiting,
+      fetch: this.network(meddle),
+    });
+    this.processes[role] = {life, file, phone, steps: []};
     return phone;
   }
 
@@ -148,7 +133,7 @@ export class Simulation {
   private async meddle(odds = 1): Promise<void> {
     const {dice} = this;
     if (dice.chance(0.06)) this.keepBooks();
-    if (dice.chance(0.03)) await this.deliverLate(({isCreation}) => !isCreation);
+    if (dice.chance(0.03)) await this.troubles.deliverLate(request => !isCreation(request));
     if (!this.hasSynced || !this.hasSpace()) return;
     const isAway = this.signedInAs !== OWNER;
     if (dice.chance(odds * (isAway ? 0.1 : 0.004))) await this.changeAccount();
@@ -164,62 +149,31 @@ export class Simulation {
   private async changeAccount(): Promise<void> {
     this.signedInAs = this.signedInAs === OWNER ? STRANGER : OWNER;
     this.events.push(`sign-in as ${this.signedInAs}`);
-    await this.quietly(() => this.phone('owner').signIn(this.signedInAs));
+    await this.troubles.quietly(() => this.phone('owner').signIn(this.signedInAs));
   }
 
   private stepBeside(): void {
-    const {phone, steps} = this.processes.owner;
+    const {life, phone, steps} = this.processes.owner;
     this.events.push('a step beside');
-    steps.push(phone.step().then(outcome => this.note('owner', outcome)));
+    steps.push(life.upToItsEnd(phone.step().then(outcome => this.note('owner', outcome))));
   }
 
   private async loseSpace(): Promise<void> {
     this.mayLoseSpace = false;
     this.events.push('the space is lost');
     this.standIn.loseSpace(teamSpace(this.books.db)!);
-    await this.quietly(() => this.startEmpty());
+    await this.troubles.quietly(() => this.startEmpty());
   }
 
-  private async quietly(work: () => Promise<unknown>): Promise<void> {
-    const wasQuiet = this.isQuiet;
-    this.isQuiet = true;
-    // Codes are sent only so often.
-    this.standIn.moveClock(3600);
-    await work();
-    this.isQuiet = wasQuiet;
-  }
-
-  private async deliverLate(isDue: (request: {isCreation: boolean}) => boolean = () => true) {
-    const due = this.late.filter(isDue);
-    this.late = this.late.filter(request => !due.includes(request));
-    for (const {deliver} of due) await deliver();
-  }
-
-  private network(role: Role): ControlledStandIn['fetch'] {
-    let lastStatus = 0;
-    return async (url, init) => {
-      const name = `${init?.method ?? 'GET'} ${url.split('/razu/')[1] ?? url}`;
-      const deliver = async () => {
-        const response = await this.standIn.fetch(url, {...init, signal: null});
-        this.events.push(`  ${name}: ${response.status}`);
-        if (response.ok && /^POST .*changes$/.test(name))
-          this.noteArrival(url, init!.body as string);
-        return response;
-      };
+  private network(meddle?: () => Promise<void>): ControlledStandIn['fetch'] {
+    return this.troubles.network({
+      meddle,
       // A 404 that the list of spaces can't explain is a conflict, by design.
-      const isSpared = this.isQuiet || lastStatus === 404;
-      const fault = !isSpared && this.dice.chance(0.1) ? this.dice.pick(FAULTS) : null;
-      lastStatus = 0;
-      if (fault) this.events.push(`  ${name}: ${fault}`);
-      if (role === 'owner' && !this.isQuiet) await this.meddle();
-      if (fault === '500') return new Response(null, {status: 500});
-      if (fault === 'late') this.late.push({isCreation: name === 'POST spaces', deliver});
-      if (fault === 'answer lost' || fault === 'twice') await deliver();
-      if (fault && fault !== 'twice') throw new ConnectionLost();
-      const response = await deliver();
-      lastStatus = response.status;
-      return response;
-    };
+      sparesAfter: status => status === 404,
+      answered: (name, {url, body}, {ok}) => {
+        if (ok && /^POST .*changes$/.test(name)) this.noteArrival(url, body as string);
+      },
+    });
   }
 
   private noteArrival(address: string, body: string): void {

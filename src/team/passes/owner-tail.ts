@@ -27,6 +27,7 @@ export interface TailStep {
   run: (context: TailContext) => Promise<unknown>;
 }
 
+type TailPhone = Pick<TeamPhone, 'db' | 'deps' | 'scopedClient' | 'applyDeps' | 'commandDeps'>;
 type Part = TailStep['part'];
 
 const EVERY_MS: Record<Part, number> = {inbox: 30_000, apply: 120_000};
@@ -36,7 +37,7 @@ export class OwnerTail {
   private readonly lastStart = new Map<Part, number>();
 
   constructor(
-    private readonly phone: TeamPhone,
+    private readonly phone: TailPhone,
     private readonly steps: readonly TailStep[],
   ) {}
 

@@ -3,14 +3,9 @@ import {teamHasOutgoing} from '#/team/capture/state';
 import {liveInScope, liveOnServer} from '../../../tests/team/expected-records';
 import {Simulation} from '../../../tests/team/simulation';
 import {digestOf} from '../../../tests/team/syncing-phone';
+import {seedsToRun} from '../../../tests/team/troubles';
 
-// SEEDS=17 runs one seed alone, SEEDS=1-300 all of these.
-const [first = 1, last = first] = String(process.env.SEEDS ?? '1-6')
-  .split('-')
-  .map(Number);
-const seeds = Array.from({length: last - first + 1}, (_, i) => first + i);
-
-test.each(seeds)(
+test.each(seedsToRun('1-6'))(
   'whatever happens, nothing is lost, doubled or misdirected: seed %i',
   async seed => {
     const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});

@@ -1,0 +1,151 @@
+import {expect, onTestFailed, onTestFinished, test, vi} from 'vitest';
+import {isAccepted} from '#/ledger/crews/revisions';
+import {getObjectFinance} from '#/ledger/objects/object-finance';
+import type {Content, Request} from '../../tests/team/crew-simulation/outcome';
+import {
+  contentOf,
+  counts,
+  heldByOwnersBooks,
+  membersBooks,
+  ownersCable,
+  paidByOwner,
+  standingRecords,
+  stuckRows,
+  sum,
+} from '../../tests/team/crew-simulation/outcome';
+import type {Phone} from '../../tests/team/crew-simulation/simulation';
+import {CrewSimulation} from '../../tests/team/crew-simulation/simulation';
+import {seedsToRun} from '../../tests/team/troubles';
+
+test.each(seedsToRun('1-6'))(
+  'whatever happens, the owner, his crews and the server tell one story: seed %i',
+  async seed => {
+    const simulation = new CrewSimulation(seed);
+    const {events, phones} = simulation;
+    const warn = vi.spyOn(console, 'warn').mockImplementation((...words) => {
+      events.push(`  warning: ${words.join(' ')}`);
+    });
+    onTestFinished(() => warn.mockRestore());
+    onTestFailed(() => {
+      const story = events.filter(event => !/^ {2}GET .*: 200$/.test(event));
+      console.error(`SEEDS=${seed} went so:\n${story.join('\n')}`);
+    });
+    await simulation.run();
+
+    expect(simulation.leaks).toEqual([]);
+    for (const {name, app} of phones) expect(stuckRows(app.db), `queues of ${name}`).toEqual([]);
+    expectBookedOnce(simulation);
+    for (const member of phones.slice(1)) {
+      for (const object of member.crew!.objects) {
+        const account = accountOf(simulation, member, object);
+        expectSameRecords(account);
+        await expectSameDebt(simulation, account);
+        await expectSameMaterial(simulation, account);
+      }
+    }
+  },
+);
+
+const told = (records: readonly Content[]) =>
+  records.map(({text, cable}) => `${text}, cable ${cable}`).sort();
+
+const cableIn = (records: readonly Content[]) => sum(records.map(({cable}) => cable));
+
+function expectBookedOnce({standIn, firm, phones, movedStockUnpulled}: CrewSimulation): void {
+  const {db} = phones[0]!.app;
+  const requests = standIn.crews.requests().filter(counts);
+  const unfinished = requests.filter(one => one.status === 'approved' || one.unaccept_phase);
+  expect(unfinished, 'unfinished decisions').toEqual([]);
+  const records = requests.map(request => request.record_id);
+  expect(records, 'revisions that count').toEqual([...new Set(records)]);
+
+  for (const {id} of [firm.house, firm.garage]) {
+    const accepted = requests.filter(request => request.object_id === id && isAccepted(request));
+    expect(told(standingRecords(db, id)), 'records').toEqual(told(accepted.map(contentOf)));
+    const labor = sum(accepted.filter(({kind}) => kind === 'work').map(({total}) => total!));
+    expect(getObjectFinance(db, id).labor, 'labour').toBe(labor);
+    const {inStock, byRecords} = ownersCable(db, firm, id);
+    // Of a restored row and the server's the later one holds, and a row of stock is a total.
+    if (!movedStockUnpulled) expect(inStock, 'stock').toBe(byRecords);
+  }
+}
+
+/** One crew on one object. */
+function accountOf({standIn, firm}: CrewSimulation, member: Phone, object: string) {
+  const crew = member.crew!;
+  const isHis = (row: {member_id: string; object_id: string | null}) =>
+    row.member_id === crew.id && row.object_id === object;
+  return {
+    ...{crew, object, isHis, restores: member.restores, wasRestored: member.restores.length > 0},
+    books: membersBooks(member.app.db, firm, crew, object),
+    requests: standIn.crews.requests().filter(isHis).filter(counts),
+  };
+}
+
+type Account = ReturnType<typeof accountOf>;
+
+/** The member's records are his requests that count; each way in which they may part is named. */
+function expectSameRecords({books, requests, restores, wasRestored}: Account): void {
+  const wasAccepted = (request: Request) => isAccepted(request) || request.unaccepted_at !== null;
+  for (const request of requests) {
+    const {id, record_id, status, kind, owner_rev} = request;
+    const record = books.records.find(one => one.record_id === record_id);
+    const draft = books.drafts.find(one => one.record_id === record_id);
+    if (!draft) {
+      expect(wasRestored, `${id} was first entered after his copy`).toBe(true);
+    } else if (!record) {
+      const {created_at} = books.trash.find(line => line.record_id === draft.local_id)!;
+      const liesInCopysTrash = restores.some(({copiedAt}) => created_at <= copiedAt);
+      const isTooLate = wasAccepted(request) || owner_rev > 0;
+      expect(isTooLate || liesInCopysTrash, `${id} is deleted, and counts`).toBe(true);
+    } else if (record.status === 'draft') {
+      expect(wasAccepted(request), `${id} was edited too late`).toBe(true);
+    } else {
+      // An output that is rewritten from its request keeps the write-offs that it had on the phone.
+      const {text, cable} = contentOf(request);
+      const mayDiffer = kind === 'work' && (owner_rev > 0 || wasRestored);
+      expect(record, id).toMatchObject({status, text, ...(!mayDiffer && {cable})});
+    }
+  }
+  // What he deleted after his copy comes back as withdrawn.
+  const uncounted = ['rejected', 'draft', ...(wasRestored ? ['cancelled'] : [])];
+  const unknown = books.records.filter(
+    record => !uncounted.includes(record.status) && !requests.some(isOf(record)),
+  );
+  expect(unknown, 'records that the server lacks').toEqual([]);
+}
+
+const isOf = (record: {record_id: string | null}) => (request: Request) =>
+  request.record_id === record.record_id;
+
+async function expectSameDebt({firm, phones: [owner], team}: CrewSimulation, account: Account) {
+  const {crew, books, isHis, wasRestored} = account;
+  const {members, rows} = await team.settlement(firm.space);
+  const {payouts} = members.find(row => row.member_id === crew.id)!;
+  // Of a payout that was lost with the phone, in no copy and unsent, the sync may have saved the expense.
+  const isLost = (made: string) =>
+    owner!.restores.some(
+      ({copiedAt, at, onNewPhone}) => onNewPhone && copiedAt < made && made < at,
+    );
+  const paid = paidByOwner(owner!.app.db, crew).filter(op => op.is_named || !isLost(op.created_at));
+  expect(sum(paid.map(({amount}) => amount)), "the owner's payouts").toBe(payouts);
+
+  // A report made after his copy doesn't come back to the member's phone.
+  const forgotten = (await team.allMemberReports(firm.space, 'accepted')).filter(
+    report => wasRestored && isHis(report) && !books.reports.some(({id}) => id === report.id),
+  );
+  const debt = books.finance.debt + sum(forgotten.map(({total}) => total));
+  expect(debt, "the member's debt").toBe(rows.find(isHis)!.debt);
+}
+
+async function expectSameMaterial({firm, phones: [owner], team}: CrewSimulation, account: Account) {
+  const {crew, object, books, requests} = account;
+  const [given] = (await team.given(firm.space, crew.id, object)).rows;
+  const {balance = 0, written_pending = 0} = given ?? {};
+  const reserve = heldByOwnersBooks(owner!.app.db, firm, crew, object);
+  expect(reserve, "the owner's reserve").toBe(balance + written_pending);
+  // They differ by no more than the records do.
+  expect(books.cable + cableIn(books.records), "the member's cable").toBe(
+    balance + cableIn(requests.map(contentOf)),
+  );
+}

@@ -1,0 +1,117 @@
+import {sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {trash} from '#/db/schema/records';
+import {brigadeReports, teamDrafts} from '#/db/schema/team';
+import {reserveOf} from '#/ledger/crews/reserve';
+import {isAccepted, recordRevisions} from '#/ledger/crews/revisions';
+import {getObjectFinance} from '#/ledger/objects/object-finance';
+import {placeQty} from '#/ledger/stock/places';
+import {teamHasOutgoing} from '#/team/capture/state';
+import {brigadeMaterialId} from '#/team/member/handovers/given-materials';
+import {brigadeObjectId} from '#/team/member/mirror/materialize';
+import type {ControlledStandIn} from '../../server/controls';
+import type {Crew, Firm} from './actors';
+import {recordsOf} from './member';
+
+// What each side says in the end, in forms that can be laid beside each other.
+
+export type Request = ReturnType<ControlledStandIn['crews']['requests']>[number];
+
+export const sum = (values: readonly number[]) => values.reduce((a, b) => a + b, 0);
+
+export const counts = (request: Request) => request.status === 'pending' || isAccepted(request);
+
+const ENTITY = {work: 'outputs', purchase: 'purchases', writeoff: 'writeoffs'} as const;
+
+export interface Content {
+  /** Its kind, day and quantity. */
+  text: string;
+  /** What it uses of the material that the owner has given. */
+  cable: number;
+}
+
+export function contentOf({kind, date, items, materials = []}: Request): Content {
+  const cable = sum((kind === 'writeoff' ? items : materials).map(({qty}) => qty));
+  return {text: `${ENTITY[kind]} ${date}: ${items[0]!.qty}`, cable};
+}
+
+/** Without the owner's own purchases, which are all at 47 ₽. */
+export function standingRecords(db: Database, object: string): (Content & {id: string})[] {
+  const live = sql`r.deleted_at IS NULL AND r.object_id = ${object}`;
+  const qtyIn = (table: string, link: string) =>
+    sql.raw(`(SELECT total(qty) FROM ${table} WHERE ${link} = r.id AND deleted_at IS NULL)`);
+  return db
+    .values<[string, string, string, number, number]>(
+      sql`SELECT id, 'outputs', work_date, ${qtyIn('output_items', 'output_id')},
+          ${qtyIn('writeoffs', 'output_id')} FROM outputs r WHERE ${live}
+        UNION ALL SELECT id, 'purchases', doc_date, ${qtyIn('purchase_items', 'purchase_id')}, 0
+          FROM purchases r WHERE ${live} AND total % 4700 <> 0
+        UNION ALL SELECT id, 'writeoffs', for_date, qty, qty
+          FROM writeoffs r WHERE ${live} AND output_id IS NULL`,
+    )
+    .map(([id, entity, day, qty, cable]) => ({id, text: `${entity} ${day}: ${qty}`, cable}));
+}
+
+/** What the owner's cable on an object comes to by his records, and by his stock. */
+export function ownersCable(db: Database, {materials: {cable}}: Firm, object: string) {
+  const [[byRecords]] = db.values<[number]>(sql`SELECT
+    (SELECT total(qty) FROM purchase_items i JOIN purchases p ON p.id = purchase_id
+      WHERE material_id = ${cable} AND object_id = ${object})
+    + (SELECT total(iif(to_object_id = ${object}, qty, -qty)) FROM stock_moves
+      WHERE deleted_at IS NULL AND ${object} IN (from_object_id, to_object_id))
+    - (SELECT total(qty) FROM writeoffs WHERE deleted_at IS NULL AND object_id = ${object})`) as [
+    [number],
+  ];
+  return {byRecords, inStock: placeQty(db, cable, object).own};
+}
+
+/** The expenses in the owner's cash; `is_named` when a payout of his stands behind one. */
+export function paidByOwner(db: Database, {name}: Crew) {
+  return db.all<{amount: number; created_at: string; is_named: number}>(sql`
+    SELECT amount, created_at, id IN (SELECT cash_op_id FROM _team_payouts) AS is_named FROM cash_ops
+    WHERE deleted_at IS NULL AND category = 'brigade_payout' AND note = ${`Бригада «${name}»`}`);
+}
+
+export function heldByOwnersBooks(db: Database, firm: Firm, crew: Crew, object: string): number {
+  return reserveOf(db, object, firm.materials.cable, crew.id).own;
+}
+
+const WAITING = {
+  _team_quarantine: '1',
+  _team_applied: 'reported_at IS NULL',
+  _team_handovers: `status IN ('queued', 'cancel_queued', 'failed') OR error IS NOT NULL`,
+  _team_payouts: `status IN ('queued', 'cancel_queued') OR edit_pending`,
+  // An edit that came after the acceptance stays on the phone, and says so.
+  _team_drafts: `status = 'cancelling'
+    OR (status = 'draft' AND coalesce(error, '') NOT LIKE 'Заказчик уже принял прежнюю версию%')`,
+  brigade_reports: `status IN ('queued', 'withdrawing')`,
+  brigade_returns: `status = 'queued'`,
+};
+
+export function stuckRows(db: Database): unknown[] {
+  const rows = Object.entries(WAITING).flatMap(([table, waits]) =>
+    db.all<object>(sql.raw(`SELECT '${table}' AS queue, * FROM ${table} WHERE ${waits}`)),
+  );
+  return teamHasOutgoing(db) ? [...rows, 'the outbox'] : rows;
+}
+
+/** A member's books on one of the owner's objects. */
+export function membersBooks(db: Database, firm: Firm, crew: Crew, object: string) {
+  const {space, materials} = firm;
+  const site = brigadeObjectId(space, object);
+  const standing = standingRecords(db, site);
+  const records = recordsOf(db, space, {...crew, objects: [object]}).map(({entity, id}) => {
+    const {record_id, status} = recordRevisions(db, entity, id)[0]!;
+    return {...standing.find(record => record.id === id)!, record_id, status};
+  });
+  const cable = placeQty(db, brigadeMaterialId(space, materials.cable), site);
+  return {
+    records,
+    drafts: db.select().from(teamDrafts).all(),
+    trash: db.select().from(trash).all(),
+    reports: db.select().from(brigadeReports).all(),
+    finance: getObjectFinance(db, site),
+    // A record that was rewritten beyond his stock of the owner's cable overdraws his own.
+    cable: cable.customer + cable.own,
+  };
+}

@@ -1,0 +1,232 @@
+import {localDay} from '#/domain';
+import type {OwnerRequest} from '#/server/formats/team/requests';
+import {teamSpace} from '#/team/capture/state';
+import {acceptRequest, applyApprovedRequests} from '#/team/owner/apply/acceptance';
+import {cancelTitle} from '#/team/owner/handovers/crew-material';
+import {cancelHandover, createHandover} from '#/team/owner/handovers/gives';
+import {handoversNeedingOwner, listHandovers} from '#/team/owner/handovers/handover-rows';
+import {decideReturn, takeBackRemainder} from '#/team/owner/handovers/returns';
+import {syncHandovers} from '#/team/owner/handovers/sync-handovers';
+import {inboxViews} from '#/team/owner/inbox/stored-requests';
+import {finishUnaccept} from '#/team/owner/inbox/unaccept';
+import {isStanding} from '#/team/owner/payouts/payout-rows';
+import {
+  cancelPayout,
+  editPayout,
+  listPayouts,
+  planPayout,
+  queuePayout,
+} from '#/team/owner/payouts/payouts';
+import {syncPayouts} from '#/team/owner/payouts/sync-payouts';
+import {editBody, startTexts} from '#/team/owner/screens/edit-form';
+import {inboxFlags} from '#/team/owner/screens/inbox-card';
+import {OwnerTail} from '#/team/passes/owner-tail';
+import {teamSteps} from '#/team/passes/steps';
+import {applyDepsInMemory, commandDepsInMemory} from '../applying';
+import type {SyncingPhone} from '../syncing-phone';
+import type {Act, App, Crew, Firm} from './actors';
+import {SYNCS, withAny} from './actors';
+
+/** No sum of work at these shares comes to a price of the owner's. */
+const SHARES = [45_00, 60_00, 65_00];
+
+/** The owner's passes, and what his screens let him do with what they show. */
+export class OwnerApp implements App {
+  readonly db;
+  readonly acts: Act[];
+  readonly team;
+  private readonly tail: OwnerTail;
+
+  constructor(
+    private readonly phone: SyncingPhone,
+    private readonly firm: Firm,
+  ) {
+    const {db, deps, files, client} = phone;
+    this.db = db;
+    this.team = client.team;
+    this.tail = new OwnerTail(
+      {
+        ...{db, deps, scopedClient: () => client},
+        applyDeps: (api, space) => applyDepsInMemory(deps, files, api, space),
+        commandDeps: (api, space) => commandDepsInMemory(deps, files, api, space),
+      },
+      teamSteps().tail,
+    );
+    const onScreens = [...this.decisions(), ...this.money(), ...this.material()];
+    this.acts = [
+      {name: SYNCS, odds: 14, waits: true, run: () => this.pass()},
+      // The crews' screens open only once the server has confirmed the space.
+      ...onScreens.map(act => ({...act, run: () => (teamSpace(db) ? act.run() : undefined)})),
+    ];
+  }
+
+  async pass(): Promise<string> {
+    const {kind} = await this.phone.sync();
+    if (kind !== 'conflict') await this.tail.run(0);
+    return kind;
+  }
+
+  /** A crew that has used more than it still had is given the difference, and returns are accepted. */
+  async tidyUp(): Promise<void> {
+    const {db, team, firm} = this;
+    const {deps} = this.phone;
+    for (const {id, status} of listHandovers(db)) {
+      if (status === 'failed') cancelHandover(db, id, deps);
+    }
+    for (const crew of firm.crews) {
+      for (const row of (await team.given(firm.space, crew.id)).rows) {
+        const short = row.written_accepted + row.returned + row.returned_pending - row.received;
+        if (short > 0) this.give(crew, row.object_id, null, short);
+      }
+    }
+    for (const {id} of this.sentReturns()) await decideReturn(db, team, firm.space, id, true, deps);
+  }
+
+  private get applyDeps() {
+    const {deps, files, client} = this.phone;
+    return applyDepsInMemory(deps, files, client.razu, this.firm.space);
+  }
+
+  private decisions(): Act[] {
+    const {db, team} = this;
+    const {space, dice, crews, works} = this.firm;
+    type Flags = ReturnType<typeof inboxFlags>;
+    const decision = (
+      name: string,
+      odds: number,
+      isOffered: (flags: Flags, request: OwnerRequest) => unknown,
+      decide: (request: OwnerRequest) => Promise<unknown>,
+    ): Act => ({
+      ...{name, odds, waits: true},
+      run: () => {
+        const shown = inboxViews(db).filter(request => isOffered(inboxFlags(request), request));
+        return withAny(dice, shown, request =>
+          decide(request).finally(() => this.readInboxAgain()),
+        );
+      },
+    });
+    const undo = async ({id}: OwnerRequest) =>
+      finishUnaccept(db, team, space, await team.unaccept(space, id), this.phone.deps);
+    const setShare = ({id}: Crew) => {
+      const share = {mode: 'share', value: dice.pick(SHARES)} as const;
+      return team.saveRates(space, id, [{work_type_id: works.chasing, ...share}]);
+    };
+    return [
+      decision(
+        'accepts',
+        12,
+        ({editable, postable}) => editable || postable,
+        request => acceptRequest(db, team, space, request, this.applyDeps),
+      ),
+      decision(
+        'rejects',
+        1,
+        ({pending}) => pending,
+        ({id}) => team.reject(space, id, 'Не то'),
+      ),
+      decision(
+        'corrects',
+        2,
+        ({editable}) => editable,
+        request => this.correct(request),
+      ),
+      decision('undoes', 8, ({undoOpen}) => undoOpen, undo),
+      decision(
+        'keeps',
+        3,
+        ({asked}) => asked,
+        ({id}) => team.keepAccepted(space, id),
+      ),
+      {name: 'sets a rate', odds: 1, run: () => withAny(dice, crews, setShare)},
+    ];
+  }
+
+  private readInboxAgain(): Promise<void> {
+    return this.tail.refreshInbox(0, true);
+  }
+
+  private correct(request: OwnerRequest): Promise<unknown> {
+    const lines = startTexts(request).map(line => ({...line, qty: '1'}));
+    const edit = editBody(request, {date: request.date, note: request.note ?? '', lines});
+    return this.team.ownerEdit(this.firm.space, request.id, edit);
+  }
+
+  private money(): Act[] {
+    const {db, team} = this;
+    const {deps} = this.phone;
+    const {space, dice, crews} = this.firm;
+    const amount = () => (1 + dice.upTo(900)) * 100 + 1;
+    const standing = () => listPayouts(db).filter(isStanding);
+
+    const decideReport = async () => {
+      await syncPayouts(db, team, space, deps).catch(() => {});
+      return withAny(dice, await team.memberReports(space), async ({id}) => {
+        if (dice.chance(0.25)) return team.returnReport(space, id, 'Проверьте');
+        await team.acceptReport(space, id);
+        await applyApprovedRequests(db, team, space, this.applyDeps);
+        return 'accepted';
+      });
+    };
+    const pay = async ({id, name, objects}: Crew) => {
+      const accepted = await team.allMemberReports(space, 'accepted');
+      const reports = accepted.filter(report => report.member_id === id);
+      const lines = planPayout(db, id, amount(), reports, dice.pick(objects));
+      const pay_date = localDay(deps.now());
+      return queuePayout(db, {space, member_id: id, brigade: name, pay_date, lines}, deps);
+    };
+    return [
+      {name: 'decides on a report', odds: 4, waits: true, run: decideReport},
+      {name: 'pays', odds: 3, run: () => withAny(dice, crews, pay)},
+      {
+        name: 'edits a payout',
+        odds: 2,
+        run: () =>
+          withAny(dice, standing(), row =>
+            editPayout(db, row.id, {...row, amount: amount()}, deps),
+          ),
+      },
+      {
+        ...{name: 'cancels a payout', odds: 1, waits: true},
+        run: () => withAny(dice, standing(), ({id}) => cancelPayout(db, id, deps)),
+      },
+    ];
+  }
+
+  private material(): Act[] {
+    const {db, team} = this;
+    const {deps} = this.phone;
+    const {space, dice, crews} = this.firm;
+    const give = (crew: Crew) => {
+      const object = dice.pick(crew.objects);
+      return this.give(crew, object, dice.pick([null, object]), 5 + dice.upTo(20));
+    };
+    const cancel = () =>
+      withAny(dice, listHandovers(db).filter(cancelTitle), ({id}) => cancelHandover(db, id, deps));
+    const decide = () =>
+      withAny(dice, this.sentReturns(), ({id}) =>
+        decideReturn(db, team, space, id, dice.chance(0.7), deps),
+      );
+    const takeBack = ({id, objects}: Crew) =>
+      takeBackRemainder(db, team, space, id, dice.pick(objects), deps);
+    const look = () => syncHandovers(db, team, space, deps).then(() => '');
+    return [
+      {name: 'gives', odds: 5, run: () => withAny(dice, crews, give)},
+      {name: 'cancels a give', odds: 1, run: cancel},
+      {name: 'decides on a return', odds: 5, run: decide},
+      {name: 'takes back', odds: 1, run: () => withAny(dice, crews, takeBack)},
+      {name: "opens a crew's material", odds: 3, run: look},
+    ].map(act => ({...act, waits: true}));
+  }
+
+  private sentReturns() {
+    return handoversNeedingOwner(this.db).filter(({kind}) => kind === 'return');
+  }
+
+  private give(crew: Crew, object_id: string, source_object_id: string | null, qty: number) {
+    const {deps} = this.phone;
+    const {space, materials} = this.firm;
+    const lines = [{material_id: materials.cable, qty, part: 'own' as const}];
+    const to = {space, member_id: crew.id, brigade: crew.name, object_id, source_object_id};
+    return `${createHandover(this.db, {...to, lines, date: localDay(deps.now())}, deps)} ${qty} m`;
+  }
+}

@@ -1,0 +1,254 @@
+import type {Database} from '#/db/database';
+import {DomainError} from '#/db/domain-error';
+import {materialStock} from '#/db/schema/ledger';
+import {createManualPurchase} from '#/ledger/buying/purchases';
+import {createMaterial} from '#/ledger/stock/materials';
+import {KeloError} from '#/server/errors';
+import {hasPulled} from '#/team/capture/state';
+import {ensureTeamTriggers} from '#/team/capture/triggers';
+import {forgetOutcomes} from '#/team/owner/apply/outcomes';
+import type {Restore} from '../../backup/copies';
+import {takeCopy} from '../../backup/copies';
+import type {Dice} from '../../books/random-bookkeeping';
+import {diceOf} from '../../books/random-bookkeeping';
+import type {ControlledStandIn} from '../../server/controls';
+import type {CrewOwner} from '../../server/crew';
+import {crewOwner, joinCrew, MEMBER, SECOND_MEMBER} from '../../server/crew';
+import type {Contents} from '../../server/phone';
+import {testPhone} from '../../server/phone';
+import {testStandIn} from '../../server/stand-in';
+import {fixedDeps, memoryDb} from '../../support';
+import {syncingPhone} from '../syncing-phone';
+import {Life, Troubles} from '../troubles';
+import type {Act, App, Crew, Firm} from './actors';
+import {CONDUIT, SYNCS} from './actors';
+import {MemberApp} from './member';
+import {OwnerApp} from './owner';
+
+const TURNS = 100;
+const LONGEST_BACKOFF_S = 1800;
+const QUIET_ROUNDS = 3;
+
+/** Of the works and of the cable, and the names under which a reply would carry them. */
+const OWNERS_PRICE = /[:"](9000|35000|4700)[,}"]|"(owner_price|owner_amount|base_price)"/;
+
+type Start = (
+  contents: Contents,
+  fetch: ControlledStandIn['fetch'],
+  isNew: boolean,
+) => Promise<App>;
+
+interface Copy {
+  copiedAt: string;
+  restore: Restore;
+}
+
+export interface Phone {
+  name: string;
+  /** Null for the owner's. */
+  crew: Crew | null;
+  contents: Contents;
+  start: Start;
+  life: Life;
+  app: App;
+  /** How many acts are under way on it. */
+  busy: number;
+  copy?: Copy;
+  restores: {copiedAt: string; at: string; onNewPhone: boolean}[];
+}
+
+/** An owner, two crews and the server, with a seed that decides on every act, request and kill. */
+export class CrewSimulation {
+  private readonly clock = fixedDeps();
+  readonly standIn = testStandIn(this.clock);
+  readonly phones: Phone[] = [];
+  readonly events: string[];
+  /** Replies to a member that hold a price of the owner. */
+  readonly leaks: string[] = [];
+  /** Whether the owner has changed his stock between a restore and the first pull after it. */
+  movedStockUnpulled = false;
+  firm!: Firm;
+  /** The owner's way to the server, once all is quiet. */
+  team!: CrewOwner['team'];
+  private readonly dice: Dice;
+  private readonly troubles: Troubles;
+  /** Whether an act that waits is under way, of the owner and of a member: both members' share a chain. */
+  private readonly gates = new Set<boolean>();
+
+  constructor(seed: number) {
+    this.dice = diceOf(seed);
+    this.troubles = new Troubles(this.standIn, this.dice);
+    this.events = this.troubles.events;
+  }
+
+  async run(): Promise<void> {
+    const {dice, troubles} = this;
+    await this.setUp();
+    troubles.isQuiet = false;
+    for (let turn = 0; turn < TURNS; turn++) {
+      this.wait(dice.chance(0.2) ? LONGEST_BACKOFF_S : 1 + dice.upTo(120));
+      const phone = dice.chance(0.15) ? this.phones[0]! : dice.pick(this.phones);
+      if (!phone.copy && dice.chance(0.03)) this.copy(phone);
+      else if (phone.copy && dice.chance(0.08)) await this.restore(phone, phone.copy);
+      else await this.actOn(phone);
+    }
+    await this.settle();
+    this.team = (this.phones[0]!.app as OwnerApp).team;
+  }
+
+  private async setUp(): Promise<void> {
+    const {standIn, dice} = this;
+    forgetOutcomes();
+    const owner = await crewOwner(standIn);
+    await stockUp(owner);
+    const {house, garage} = owner;
+    this.firm = {...owner, crews: [], dice};
+    await this.addPhone('owner', null, owner, async (contents, fetch) => {
+      return new OwnerApp(await syncingPhone(standIn, {contents, fetch}), this.firm);
+    });
+    for (const [name, number, objects] of [
+      ['Электрики', MEMBER, [house.id]],
+      ['Отделочники', SECOND_MEMBER, [house.id, garage.id]],
+    ] as const) {
+      const member = await joinCrew(owner, {name, number, objects: [...objects]});
+      const crew = {id: member.id, name, objects: [...objects]};
+      const conduit = createMaterial(member.db, CONDUIT, member.deps);
+      this.firm.crews.push(crew);
+      await this.addPhone(name, crew, member, async (contents, fetch, isNew) => {
+        const signedInAs = isNew ? number : undefined;
+        const phone = await testPhone(standIn, {contents, signedInAs, device: {fetch}});
+        ensureTeamTriggers(phone.db);
+        return new MemberApp(phone, this.firm, crew, conduit);
+      });
+    }
+    for (const {app} of this.phones) await app.pass();
+  }
+
+  private async addPhone(name: string, crew: Crew | null, own: Contents, start: Start) {
+    const deps = {...this.clock, newId: () => own.deps.newId()};
+    const contents = {db: own.db, deps, files: own.files};
+    const phone = {name, crew, contents, start, busy: 0, restores: []} as Partial<Phone> as Phone;
+    this.phones.push(phone);
+    await this.launch(phone);
+  }
+
+  private async launch(phone: Phone, isNew = false): Promise<void> {
+    const life = new Life(this.troubles, phone.name, phone.contents.db);
+    const network = this.troubles.network({
+      meddle: () => this.meddle(),
+      answered: async (name, _, response) => {
+        const found = phone.crew && OWNERS_PRICE.exec(await response.clone().text());
+        if (found) this.leaks.push(`${name}: ${found[0]}`);
+      },
+    });
+    if (!phone.crew) forgetOutcomes();
+    phone.life = life;
+    phone.app = await phone.start(
+      {...phone.contents, db: life.db},
+      (url, init) => life.waiting('a request', () => network(url, init)),
+      isNew,
+    );
+  }
+
+  private wait(seconds: number): void {
+    this.clock.at(new Date(Date.parse(this.clock.now()) + seconds * 1000).toISOString());
+  }
+
+  /** What else happens while a request is on its way. */
+  private async meddle(): Promise<void> {
+    const {dice} = this;
+    this.wait(1);
+    if (dice.chance(0.03)) await this.troubles.deliverLate();
+    if (dice.chance(0.08)) await this.actOn(dice.pick(this.phones));
+  }
+
+  /** One of the things that can be done on the phone now. */
+  private async actOn(phone: Phone): Promise<void> {
+    const gate = phone.crew === null;
+    const acts = phone.app.acts.filter(({waits}) => !waits || !this.gates.has(gate));
+    const lots = acts.flatMap(act => Array<Act>(act.odds).fill(act));
+    for (let isDone = false; !isDone && !phone.life.isOver;) {
+      const act = this.dice.pick(lots);
+      if (act.waits) this.gates.add(gate);
+      phone.busy++;
+      isDone = await this.attempt(phone, act);
+      phone.busy--;
+      if (act.waits) this.gates.delete(gate);
+      isDone ||= phone.busy > 0 || lots.length < phone.app.acts.length;
+    }
+    if (phone.life.isOver && phone.busy === 0) await this.launch(phone);
+  }
+
+  /** False when there was nothing to do it to. The user is told of a refusal and of a bad network. */
+  private async attempt({name, life, crew, contents}: Phone, act: Act): Promise<boolean> {
+    const {events} = this;
+    const start = events.push(`${name} ${act.name}`);
+    const stockBefore = act.name !== SYNCS && unpulledStock(contents.db, crew);
+    try {
+      const told = await act.run();
+      if (typeof told === 'string') events[start - 1] += ` ${told}`;
+      else if (events.length === start) return !events.pop();
+    } catch (error) {
+      const isShown = error instanceof DomainError || error instanceof KeloError;
+      if (!isShown && !life.isOver) throw error;
+      events[start - 1] += ` - ${(error as Error).message}`;
+    }
+    if (stockBefore && stockBefore !== unpulledStock(contents.db, crew)) {
+      this.movedStockUnpulled = true;
+    }
+    return true;
+  }
+
+  private copy(phone: Phone): void {
+    this.events.push(`${phone.name} makes a copy`);
+    phone.copy = {copiedAt: this.clock.now(), restore: takeCopy(phone.contents.db)};
+  }
+
+  private async restore(phone: Phone, {copiedAt, restore}: Copy): Promise<void> {
+    const onNewPhone = this.dice.chance(0.4);
+    this.events.push(`${phone.name} restores the copy${onNewPhone ? ' on a new phone' : ''}`);
+    if (onNewPhone) phone.contents.db = memoryDb();
+    await this.troubles.quietly(() => this.launch(phone, onNewPhone));
+    restore(phone.app.db);
+    if (this.dice.chance(0.7)) phone.copy = undefined;
+    phone.restores.push({copiedAt, at: this.clock.now(), onNewPhone});
+  }
+
+  /** No faults, time passes, and each user sees to what his phone shows him as gone wrong. */
+  private async settle(): Promise<void> {
+    this.troubles.isQuiet = true;
+    this.events.push('quiet');
+    await this.troubles.deliverLate();
+    for (let round = 0; round < QUIET_ROUNDS; round++) {
+      for (const {app} of this.phones) {
+        await this.passOf(app);
+        await app.tidyUp();
+      }
+    }
+    for (const {app} of [...this.phones, this.phones[0]!]) await this.passOf(app);
+  }
+
+  private async passOf(app: App): Promise<void> {
+    this.wait(LONGEST_BACKOFF_S);
+    await app.pass();
+  }
+}
+
+/** The owner's stock as a text, while his books wait for the server's rows. */
+function unpulledStock(db: Database, crew: Crew | null): string | null {
+  return crew || hasPulled(db) ? null : JSON.stringify(db.select().from(materialStock).all());
+}
+
+/** Enough of everything: only what a crew was given can run short. */
+async function stockUp({db, deps, house, garage, materials, push}: CrewOwner): Promise<void> {
+  const conduit = createMaterial(db, CONDUIT, deps);
+  const items = [materials.cable, conduit].map(material_id => ({
+    material_id,
+    qty: 1000,
+    price: 47_00,
+  }));
+  for (const object_id of [null, house.id, garage.id]) {
+    createManualPurchase(db, {doc_date: '2026-02-27', object_id, items}, deps);
+  }
+  await push();
+}
