@@ -2,11 +2,13 @@ import {sql} from 'drizzle-orm';
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import {kopecks} from '#/domain';
 import {listPurchases} from '#/ledger/buying/purchases';
-import {getObject} from '#/ledger/objects/objects';
+import {createObject, getObject} from '#/ledger/objects/objects';
 import {placeQty} from '#/ledger/stock/places';
 import {cabinetSummary} from '#/team/owner/cabinet';
 import {everything, TOO_MUCH} from '../../../../tests/books/books';
 import {crewOwner, OWNER} from '../../../../tests/server/crew';
+import {hosted} from '../../../../tests/server/hosted-phone';
+import {testPhone} from '../../../../tests/server/phone';
 import {JPEG} from '../../../../tests/server/pictures';
 import {testStandIn} from '../../../../tests/server/stand-in';
 import {commandDepsInMemory} from '../../../../tests/team/applying';
@@ -219,4 +221,26 @@ test('a command counts for the object that it names, or that its record lies on'
   ];
   const counted = cases.map(([kind, payload]) => [kind, payload, objectOf(db, {kind, payload})]);
   expect(counted).toEqual(cases);
+});
+
+test("a new phone judges no command before it has the server's rows", async () => {
+  const standIn = testStandIn();
+  const {house} = await crewOwner(standIn);
+  const computer = standIn.cabinet.letIn(OWNER);
+  const command = computer.leave('object_status', {object_id: house.id, status: 'done'});
+  const phone = await testPhone(standIn);
+  createObject(phone.db, {name: 'Баня'}, phone.deps);
+  await phone.signIn(OWNER);
+  standIn.faults.dropRequest(/changes$/, Infinity);
+  const {passes, identity} = hosted(phone);
+  await vi.waitUntil(identity.getSnapshot);
+
+  await passes.refreshTeamNow();
+  expect(computer.outcome(command)).toEqual({status: 'pending'});
+
+  standIn.faults.clear();
+  passes.requestTeamRetry();
+  await passes.refreshTeamNow();
+  expect(computer.outcome(command).status).toBe('applied');
+  expect(getObject(phone.db, house.id)?.status).toBe('done');
 });

@@ -4,6 +4,8 @@ import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {createObject} from '#/ledger/objects/objects';
 import {getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {placeQty} from '#/ledger/stock/places';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {openAllForTeam} from '#/team/capture/opening';
 import {acceptRequest} from '#/team/owner/apply/acceptance';
 import {forgetOutcomes} from '#/team/owner/apply/outcomes';
 import {teamSteps} from '#/team/passes/steps';
@@ -58,6 +60,9 @@ async function sentWork() {
 
   return {
     ...on(owner),
+    approve: () => team.approve(space, id),
+    useCable: (qty: number) =>
+      createManualWriteoff(owner.db, {material_id: cable, object_id: house.id, qty}, owner.deps),
     setShare: (percent: number) => owner.setShare(member.id, percent),
     takeCopy() {
       owner.deps.at(new Date(Date.parse(owner.deps.now()) + 60_000).toISOString());
@@ -133,6 +138,21 @@ test('work that was accepted after the copy and never pushed enters the books ag
   await work.pass();
 
   expect(work.books()).toEqual(ONCE);
+});
+
+test('the pass books nothing on the stock of a copy that has not caught up', async () => {
+  const work = await sentWork();
+  const restore = work.takeCopy();
+  work.useCable(40);
+  await work.pass();
+  await work.approve();
+
+  restore();
+  await openAllForTeam(work.db, work.deps);
+  await work.tail();
+  await work.pass();
+
+  expect(work.books()).toEqual({...ONCE, cable: 48});
 });
 
 test('a new phone whose first pull has failed still gets the labour', async () => {
