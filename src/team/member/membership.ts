@@ -1,4 +1,4 @@
-import {and, inArray, isNotNull, isNull} from 'drizzle-orm';
+import {and, inArray, isNotNull, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasAny} from '#/db/has-rows';
 import {brigadeReports, teamDrafts, teamState} from '#/db/schema/team';
@@ -26,10 +26,16 @@ export function setMemberHandoversEnabled(db: Database, enabled: boolean): void 
     .run();
 }
 
+const {body} = teamDrafts;
+
+/** After a restore nobody knows whether a held draft has left since, and it goes like any other. */
+export const IS_NOT_HELD = sql`iif(json_valid(${body}), ${body} ->> 'held' is null or ${body} ->> 'attempted', 1)`;
+
 /** A withdrawal is as urgent as a record: until it arrives the owner can accept what was deleted. */
 export function hasOutgoingDrafts(db: Database): boolean {
   const {status, error} = teamDrafts;
-  return hasAny(db, teamDrafts, and(inArray(status, ['draft', 'cancelling']), isNull(error)));
+  const isOutgoing = and(inArray(status, ['draft', 'cancelling']), isNull(error), IS_NOT_HELD);
+  return hasAny(db, teamDrafts, isOutgoing);
 }
 
 export function hasOutgoingReports(db: Database): boolean {

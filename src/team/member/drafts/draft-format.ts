@@ -88,6 +88,8 @@ export const DraftBody = z
     space_name: z.string().max(TEXT_MAX.name).optional(),
     /** From the moment a send starts: the request may be on the server. */
     attempted: z.boolean().default(false),
+    /** Taken back from the owner: it stays on the phone until it is saved again. */
+    held: z.literal(true).optional(),
     paid_by: PaidBy.default('owner'),
     materials: z.array(DraftMaterial).max(REQUEST_LINES_LIMIT).optional(),
     proposals: z.array(DraftProposal).max(REQUEST_PROPOSALS_LIMIT).optional(),

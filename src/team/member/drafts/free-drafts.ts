@@ -75,7 +75,7 @@ export function saveDraftTx(
   const account = memberAccount(tx);
   if (account === null) throw new DomainError('Войдите в аккаунт участника бригады');
   const {space, object_id, kind} = input;
-  const body = {...checkedBody(input.body), attempted: false};
+  const body = {...checkedBody(input.body), attempted: false, held: undefined};
   checkKind(kind, body);
   if (input.id && !fixed) return rewriteDraft(tx, input.id, kind, body, deps);
 

@@ -111,6 +111,6 @@ export async function returnToDraft(
   const row = rowOfSameRequest(db, sent);
   const draft = row && readDraft(row);
   if (!draft) return;
-  const body = {...draft.body, attempted: false};
+  const body = {...draft.body, attempted: false, held: true as const};
   changeDraft(db, id, {status: 'draft', request_id: deps.newId(), body, error: null}, deps.now());
 }

@@ -13,7 +13,7 @@ import {command} from '#/team/member/drafts/command';
 import type {Draft, DraftFile} from '#/team/member/drafts/draft-format';
 import {isRecordBound, readDraft} from '#/team/member/drafts/draft-format';
 import {changeDraft, draftRow, noteError, rowOfSameRequest} from '#/team/member/drafts/draft-rows';
-import {memberAccount} from '#/team/member/membership';
+import {IS_NOT_HELD, memberAccount} from '#/team/member/membership';
 import {errorText, isPermanentTeamError} from '#/team/sync/failures';
 import {takeRequest} from './answers';
 import type {CancelApi} from './cancels';
@@ -52,10 +52,11 @@ export async function sendDrafts(
 /** Oldest first: a purchase reaches the owner before the write-off of what was bought. */
 function waitingIds(db: Database): string[] {
   const {id, account, status, error, created_at} = teamDrafts;
+  const waits = and(eq(status, 'draft'), isNull(error), IS_NOT_HELD);
   return db
     .select({id})
     .from(teamDrafts)
-    .where(and(eq(unindexed(account), memberAccount(db)), eq(status, 'draft'), isNull(error)))
+    .where(and(eq(unindexed(account), memberAccount(db)), waits))
     .orderBy(asc(created_at), storageOrder(teamDrafts))
     .all()
     .map(row => row.id);

@@ -281,8 +281,10 @@ describe('a free-standing draft', () => {
     const {db, deps, space, owner, member} = phone;
     const items = [{ref: owner.house.chasing, qty: 10}];
     const body = {date: '2026-03-10', items, note: '', customer: false, files: [], object_name: ''};
-    const id = saveDraft(db, {space, object_id: owner.house.id, kind: 'work', body}, deps);
-    return {...phone, id, takeBack: () => returnToDraft(db, member.team, id, deps)};
+    const save = (id?: string) =>
+      saveDraft(db, {id, space, object_id: owner.house.id, kind: 'work', body}, deps);
+    const id = save();
+    return {...phone, id, save, takeBack: () => returnToDraft(db, member.team, id, deps)};
   }
 
   type Phone = Awaited<ReturnType<typeof withFreeDraft>>;
@@ -297,11 +299,14 @@ describe('a free-standing draft', () => {
         return pass().catch(takeBack);
       },
     ],
-  ])('is taken back %s, and goes again as a new request', async (_, sendAndTakeBack) => {
+  ])('is taken back %s, and goes again once it is saved', async (_, sendAndTakeBack) => {
     const phone = await withFreeDraft();
     await sendAndTakeBack(phone);
+    await phone.pass();
     const draft = getDraft(phone.db, phone.id);
     expect([draft?.status, draft?.body.attempted, waiting(phone)]).toEqual(['draft', false, []]);
+    expect(hasOutgoingDrafts(phone.db)).toBe(false);
+    phone.save(phone.id);
     await phone.pass();
     expect([states(phone), waiting(phone)]).toEqual([['pending'], [10]]);
   });
