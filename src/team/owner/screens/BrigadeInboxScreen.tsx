@@ -1,6 +1,7 @@
 import {useEffect} from 'react';
 import {inboxViews} from '#/team/owner/inbox/stored-requests';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {Card} from '#/ui/kit/Card';
 import {Screen} from '#/ui/kit/Screen';
 import {Muted} from '#/ui/kit/Text';
@@ -11,7 +12,8 @@ import {fetchInbox, ownerSession} from './owner-session';
 export function BrigadeInboxScreen({id}: {id: string}) {
   const workspace = useWorkspace();
   const {db} = workspace;
-  const [req, reload] = useDbQuery(() => inboxViews(db, {requestId: id})[0], [db, id]);
+  const version = useTableVersion(['_team_inbox']);
+  const [req, reload] = useDbQuery(() => inboxViews(db, {requestId: id})[0], [db, id, version]);
   const session = ownerSession(workspace);
 
   // A notification can be ahead of the stored copy.
