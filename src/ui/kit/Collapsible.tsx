@@ -25,9 +25,7 @@ export function Collapsible({title, subtitle, initiallyOpen = false, children}: 
         style={styles.head}
       >
         <View style={styles.texts}>
-          <Text numberOfLines={1} style={[type.bodyStrong, {color: ink}]}>
-            {title}
-          </Text>
+          <Text style={[type.bodyStrong, {color: ink}]}>{title}</Text>
           {subtitle ? (
             <Text numberOfLines={1} style={[type.small, {color: inkMuted}]}>
               {subtitle}

@@ -14,6 +14,12 @@ type RowProps = {
 
 /** Where less than this is left beside the value, the value takes a line of its own. */
 const LABEL_WIDTH = 110;
+const LETTER_WIDTH = 9;
+
+/** No word is to be broken for the value's sake. */
+function labelWidth(label: string): number {
+  return Math.max(LABEL_WIDTH, ...label.split(' ').map(word => word.length * LETTER_WIDTH));
+}
 
 export function Row({label, value, strong, danger, tone, secondary}: RowProps) {
   const palette = usePalette();
@@ -26,7 +32,7 @@ export function Row({label, value, strong, danger, tone, secondary}: RowProps) {
         style={[
           secondary ? type.small : type.body,
           styles.label,
-          {flexBasis: fs(LABEL_WIDTH), color: palette.textMuted},
+          {flexBasis: fs(labelWidth(label)), color: palette.textMuted},
         ]}
       >
         {label}

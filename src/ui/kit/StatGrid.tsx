@@ -68,13 +68,14 @@ function Cell({cell, labelBelow}: {cell: StatCell; labelBelow?: boolean}) {
 
 /** The width of a character beside the size of its font, on average. */
 const CHARACTER = 0.55;
+/** Bold figures of equal width are wider. */
+const FIGURE = 0.63;
 
 /** Whether half a row would cut the amount, drawn as small as it may be, or the two lines of the label. */
 function needsWholeRow({label, value}: StatCell, appWidth: number): boolean {
   const room = appWidth / 2 - 60;
   return (
-    value.length * CHARACTER * fs(16) * 0.75 > room ||
-    label.length * CHARACTER * fs(12) > 1.8 * room
+    value.length * FIGURE * fs(16) * 0.75 > room || label.length * CHARACTER * fs(12) > 1.8 * room
   );
 }
 

@@ -57,7 +57,7 @@ export function MemberBrigadeStrip({objectId}: {objectId: string}) {
           />
           <Text style={[type.bodyStrong, {color: palette.ink}]}>{title}</Text>
         </View>
-        {owner && <Text style={[type.body, {color: palette.ink}]}>· {owner}</Text>}
+        {owner && <Text style={[type.body, styles.title, {color: palette.ink}]}>· {owner}</Text>}
         <Text style={[type.small, {color: palette.inkMuted}]}>{status}</Text>
       </View>
       <IconButton quiet icon="circle-help" label="Что это значит" onPress={explain} />
