@@ -48,14 +48,19 @@ function assertMovable(available: Quantity, qty: Quantity): void {
 }
 
 /** Carries own material to another place; card and costs stay. Part of the caller's transaction. */
-export function insertMove(db: Database, input: MoveInput, deps: ServiceDeps): string {
+export function insertMove(
+  db: Database,
+  input: MoveInput,
+  deps: ServiceDeps,
+  {evenReusable = false} = {},
+): string {
   const {material_id, from_object_id: from, to_object_id: to, move_date} = input;
   if (!isIsoDate(move_date)) throw new DomainError('Некорректная дата перемещения');
   assertPlaces(db, from, to);
   const material = getMaterialOrThrow(db, material_id);
   assertMovable(freeOwn(db, material_id, from), roundQty(input.qty));
   const qty = qtyToStore(roundQty(input.qty));
-  if (material.is_reusable) {
+  if (material.is_reusable && !evenReusable) {
     throw new DomainError('Многоразовое не перемещается - оно «используется» на объектах');
   }
   addToPlace(db, material_id, from, {own: -qty}, deps);

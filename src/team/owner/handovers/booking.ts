@@ -2,14 +2,15 @@ import {eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {hasAny} from '#/db/has-rows';
-import {stockMoves} from '#/db/schema/ledger';
+import {hasAny, hasLive} from '#/db/has-rows';
+import {materials, stockMoves} from '#/db/schema/ledger';
 import {roundQty} from '#/domain';
 import type {GivenEntry, GivenSource} from '#/ledger/crews/reserve';
 import {addGiven, givenRowsOf, reserveOf} from '#/ledger/crews/reserve';
 import {insertMove} from '#/ledger/stock/moves';
 import {uuid5} from '#/team/name-ids';
 import type {GiveLine, Handover} from './handover-rows';
+import {listHandovers} from './handover-rows';
 
 /** What the books need of a handover. Each step here is part of the caller's transaction. */
 export type Bookable = Pick<
@@ -53,7 +54,20 @@ function book(db: Database, handover: Bookable, entry: Entry, date: string, deps
   if (!move_id || hasAny(db, stockMoves, eq(stockMoves.id, move_id))) return;
   const way = qty > 0 ? {to_object_id: object_id} : {from_object_id: object_id};
   const move = {material_id, ...way, qty: Math.abs(qty), move_date: date};
-  insertMove(db, move, {now: () => deps.now(), newId: () => move_id});
+  // The card may have been marked reusable while the crew held the material.
+  insertMove(db, move, {now: () => deps.now(), newId: () => move_id}, {evenReusable: true});
+}
+
+/** The server goes on naming a card that was merged away; the rows of its gives have followed the merge. */
+function presentCard(db: Database, {member_id, object_id}: Bookable, materialId: string): string {
+  if (hasLive(db, materials, eq(materials.id, materialId))) return materialId;
+  for (const {id, space, parsed} of listHandovers(db, {memberId: member_id, objectId: object_id})) {
+    const line = parsed.findIndex(({material_id}) => material_id === materialId);
+    const rowId = uuid5(space, `${GIVE.row}:${id}:${line}`);
+    const booked = givenRowsOf(db, id, 'handover').find(row => row.id === rowId);
+    if (booked) return booked.material_id;
+  }
+  return materialId;
 }
 
 function bookLines(
@@ -65,7 +79,8 @@ function bookLines(
 ): void {
   const {id, space, source_object_id} = give;
   const sign = source === 'cancel' ? -1 : 1;
-  give.parsed.forEach(({material_id, part, qty}, line) => {
+  give.parsed.forEach(({material_id: named, part, qty}, line) => {
+    const material_id = presentCard(db, give, named);
     const ids = {
       id: uuid5(space, `${row}:${id}:${line}`),
       move_id: source_object_id ? null : uuid5(space, `${move}:${id}:${line}`),
@@ -95,8 +110,8 @@ export function applyReturn(db: Database, back: Bookable, date: string, deps: Se
   if (isBooked(db, id, 'return')) return;
   let row = 0;
   for (const line of back.parsed) {
-    const {material_id} = line;
-    for (const {part, qty} of returnedParts(db, back, line)) {
+    const material_id = presentCard(db, back, line.material_id);
+    for (const {part, qty} of returnedParts(db, back, {...line, material_id})) {
       const ids = {
         id: uuid5(space, `given-return:${id}:${row}`),
         move_id: part === 'own' ? uuid5(space, `handover-return-move:${id}:${row}`) : null,

@@ -1,10 +1,12 @@
 import {eq} from 'drizzle-orm';
 import {expect, test, vi} from 'vitest';
+import {mergeMaterials} from '#/assistant/audit/merge-materials';
 import {materials, stockMoves} from '#/db/schema/ledger';
 import {brigadeGiven, teamHandovers} from '#/db/schema/team';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {memberHandovers, memberReturns} from '#/ledger/crews/member-handovers';
-import {reserveOf} from '#/ledger/crews/reserve';
+import {addGiven, dropWriteoffGiven, reserveOf} from '#/ledger/crews/reserve';
+import {createMaterial} from '#/ledger/stock/materials';
 import {placeQty} from '#/ledger/stock/places';
 import {OwnerTail} from '#/team/passes/owner-tail';
 import {teamSteps} from '#/team/passes/steps';
@@ -233,6 +235,40 @@ test('a return takes own material to the warehouse first, then releases the cust
   expect(placeQty(owner.db, cable, house)).toEqual({own: 0, customer: 10});
   expect(reserveOf(owner.db, house, cable)).toEqual({own: 0, customer: 2});
   expect(world.metres()).toEqual([100, 0, 0, 2]);
+});
+
+/** Each changes the card of the 40 m that the crew holds, and gives the card that they are on then. */
+const CARD_CHANGES = {
+  'merged while it was written off'({owner: {db, deps}, member, house, cable}: HandingOver) {
+    const used = {member_id: member.id, object_id: house, material_id: cable, ref_id: uuid(2)};
+    addGiven(db, {...used, id: uuid(1), part: 'own', qty: -40, source: 'writeoff'}, deps.now());
+    const wire = createMaterial(db, {name: 'Кабель ВВГ', unit: 'м', is_consumable: false}, deps);
+    mergeMaterials(db, wire, cable, deps);
+    dropWriteoffGiven(db, used.ref_id);
+    return wire;
+  },
+  'marked reusable'({owner, cable}: HandingOver) {
+    owner.db.update(materials).set({is_reusable: true}).where(eq(materials.id, cable)).run();
+    return cable;
+  },
+};
+
+test.each(Object.entries(CARD_CHANGES))('material that was %s comes back', async (_, change) => {
+  const world = await handingOver();
+  const {owner, house} = world;
+  await world.received(40);
+  const card = change(world);
+  const metres = () => [
+    ...[null, house].map(place => placeQty(owner.db, card, place).own),
+    reserveOf(owner.db, house, card).own,
+  ];
+  const id = world.giveBack(15);
+  await world.bothPass();
+  await accept(world, id);
+  expect(metres()).toEqual([75, 25, 25]);
+  await takeBack(world);
+  expect(metres()).toEqual([100, 0, 0]);
+  expectPlacesMatchCards(owner.db);
 });
 
 test('a take-back that the books refuse is booked by a later pass', async () => {
