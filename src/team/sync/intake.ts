@@ -2,10 +2,12 @@ import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import type {Entity, RemoteRecord} from '#/server/formats/team-records';
-import {DICTIONARIES, ENTITY_ORDER, OBJECT_TABLES} from '#/team/capture/entity-order';
+import {DICTIONARIES, ENTITY_ORDER} from '#/team/capture/entity-order';
 import {writeTeamState} from '#/team/capture/state';
-import {hasVersion, literal, ofObject, PARENTS, touchRows} from '#/team/capture/statements';
+import {hasVersion, literal, PARENTS, touchRows} from '#/team/capture/statements';
+import {MovedRecords} from './moved-records';
 import {applyRows, CHANGED_ON_BOTH_SIDES, recountStock} from './remote-rows';
+import {retireTwins, takeInTwin} from './twins';
 import type {Known} from './versions';
 import {knownOf, leaveOutbox, setVersions} from './versions';
 
@@ -33,6 +35,15 @@ interface Arrival extends Known {
   objects: unknown[];
 }
 
+const MOVABLE: readonly Entity[] = [
+  'outputs',
+  'purchases',
+  'writeoffs',
+  'cash_ops',
+  'stock_moves',
+  'material_uses',
+];
+
 /** The phone has the row, but never heard the server confirm it: it came from a restored copy. */
 const isRestored = ({version, changedAt}: Arrival) => version === 0 && changedAt !== null;
 
@@ -44,6 +55,10 @@ const isRestored = ({version, changedAt}: Arrival) => version === 0 && changedAt
 export class Intake {
   private readonly restoredObjects = new Set<unknown>();
   private readonly behind = new Set<unknown>();
+  /** The restored objects that the server holds alive: a start over must not pass for a move. */
+  private readonly liveObjects = new Set<unknown>();
+  /** Null once the survey is over. */
+  private moved: MovedRecords | null = new MovedRecords();
 
   /** Without a restored object nothing can be behind. */
   needsSurveyOf(entity: Entity): boolean {
@@ -56,11 +71,26 @@ export class Intake {
       const {record, changedAt, objects} = arrival;
       if (slice.entity === 'objects' && isRestored(arrival)) {
         this.restoredObjects.add(record.id);
-        if (hasAppliedRows(db, record.id)) this.behind.add(record.id);
+        if (!record.deleted) this.liveObjects.add(record.id);
+        if (wasFoundBehind(db, record.id)) this.behind.add(record.id);
       } else if (changedAt === null && !record.deleted) {
         for (const id of objects) if (this.restoredObjects.has(id)) this.behind.add(id);
       }
+      if (MOVABLE.includes(slice.entity)) this.noteMove(arrival);
     }
+  }
+
+  private noteMove({record, changedAt, objects}: Arrival): void {
+    for (const id of objects.filter(id => id !== null)) {
+      if (changedAt === null) this.moved?.noteNew(record, id);
+      if (record.deleted && this.liveObjects.has(id)) this.moved?.noteDeleted(record, id);
+    }
+  }
+
+  /** An object that a record has left is behind too, or the record would count on both. */
+  private endSurvey(): void {
+    for (const id of this.moved?.objectsLeft() ?? []) this.behind.add(id);
+    this.moved = null;
   }
 
   /** The records that `apply` would write; refuses when one of them has changed here too. */
@@ -71,25 +101,37 @@ export class Intake {
   apply(tx: Database, slice: Slice): void {
     const {entity} = slice;
     const winners = this.winners(tx, slice);
+    if (entity === 'objects') this.markBehind(tx, slice);
     if (winners.length === 0) return;
     const records = winners.map(({record}) => record);
+    const twins = this.restoredObjects.size > 0 ? retireTwins(tx, entity, records) : [];
     writeTeamState(tx, {suppressed: 1});
     applyRows(tx, entity, records);
+    writeTeamState(tx, {suppressed: 0});
+    leaveOutbox(
+      tx,
+      winners.filter(({waits}) => waits).map(({record}) => record),
+    );
+    // A restored object stays at the version 0 until `adopt`, so that a repeat still knows it for one.
+    setVersions(
+      tx,
+      records.filter(({id}) => entity !== 'objects' || !this.restoredObjects.has(id)),
+    );
+    for (const twin of twins) takeInTwin(tx, twin);
     if (entity === 'material_stock') {
       recountStock(
         tx,
         records.map(({data}) => data.material_id as string),
       );
     }
-    writeTeamState(tx, {suppressed: 0});
-    leaveOutbox(
-      tx,
-      winners.filter(({waits}) => waits).map(({record}) => record),
-    );
-    // A restored object stays without a version until `adopt`, so that a repeat still knows it for one.
+  }
+
+  /** With the version 0, for the repeat of a pull that is cut short: its new rows are new no more. */
+  private markBehind(tx: Database, {entity, records}: Slice): void {
+    const behind = records.filter(({id}) => this.behind.has(id));
     setVersions(
       tx,
-      records.filter(({id}) => entity !== 'objects' || !this.restoredObjects.has(id)),
+      behind.map(({id}) => ({entity, id, revision: 0})),
     );
   }
 
@@ -100,6 +142,7 @@ export class Intake {
   }
 
   private winners(db: Database, slice: Slice): Arrival[] {
+    this.endSurvey();
     return arrivals(db, slice).filter(arrival => {
       if (isRestored(arrival)) return this.overrules(arrival);
       if (arrival.waits) throw new DomainError(CHANGED_ON_BOTH_SIDES);
@@ -152,12 +195,6 @@ function objectsOf({entity, id, data}: RemoteRecord): unknown[] {
   return [entity === 'objects' ? id : data.object_id];
 }
 
-/** Left by a pull that found the object behind and was cut short: its new rows are new no more. */
-function hasAppliedRows(db: Database, objectId: string): boolean {
-  const tests = OBJECT_TABLES.map(
-    entity => `EXISTS (SELECT 1 FROM _team_versions WHERE entity = ${literal(entity)})
-      AND EXISTS (SELECT 1 FROM ${entity} r WHERE ${ofObject(entity, 'r', objectId)}
-        AND r.deleted_at IS NULL AND ${hasVersion(entity, 'r.id')})`,
-  );
-  return db.all(sql.raw(`SELECT 1 WHERE ${tests.join(' OR ')}`)).length > 0;
+function wasFoundBehind(db: Database, objectId: string): boolean {
+  return db.all(sql.raw(`SELECT 1 WHERE ${hasVersion('objects', literal(objectId))}`)).length > 0;
 }

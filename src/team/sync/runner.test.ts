@@ -2,8 +2,11 @@ import {sql} from 'drizzle-orm';
 import {describe, expect, it, vi} from 'vitest';
 import {queryHandle} from '#/db/database';
 import {addBuyItem, updateBuyItem} from '#/ledger/buying/buy-list';
+import {updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {updateOutput} from '#/ledger/output/output-edits';
+import {createOutput} from '#/ledger/output/outputs';
+import {ensureObjectWork} from '#/ledger/prices/object-price-list';
 import {placeQty} from '#/ledger/stock/places';
 import type {PushBatch, WireRecord} from '#/server/formats/team-records';
 import {readTeamState, teamQuarantine} from '#/team/capture/state';
@@ -265,8 +268,95 @@ describe('after a restore', () => {
     expect(onServer('object_works')).toMatchObject([{data: {price: 150}}]);
   });
 
-  it('comes to the same end wherever a large pull is killed', async () => {
-    const {restore, standIn} = await copyThatIsBehind(201);
+  /** The copy holds the 10 m on the house; afterwards they went to the shed as 12 m. */
+  async function copyFromBeforeMove(others: number) {
+    const books = await openSyncingBooks();
+    const {db, deps, object, work, priced, sync, later} = books;
+    const shed = object('Сарай');
+    const output = work(priced('Штроба', 100, 'м'), 10);
+    const items = [{object_work_id: priced('Подрозетник', 100, 'м', shed), qty: 12}];
+    wishes(books, others);
+    await sync();
+    const restore = backUp(books);
+    later(60);
+    updateOutput(db, output, {object_id: shed, work_date: DAY, items, writeoffs: []}, deps);
+    db.run(sql`UPDATE buy_items SET deleted_at = ${deps.now()}`);
+    await sync();
+    return {...books, restore};
+  }
+
+  it('counts a moved purchase once, and still brings back what was deleted elsewhere', async () => {
+    const books = await openSyncingBooks();
+    const {deps, site, object, material, buy, wish, later} = books;
+    const [cable, shed] = [material(), object('Сарай')];
+    const purchase = buy(cable, 5, 100, site);
+    wish('Гофра', object('Гараж'));
+    await books.sync();
+    const restore = backUp(books);
+    later(60);
+    const items = [{material_id: cable, qty: 5, price: 100}];
+    updatePurchase(books.db, purchase, {doc_date: DAY, object_id: shed, items}, deps);
+    books.db.run(sql`UPDATE buy_items SET deleted_at = ${deps.now()}`);
+    await books.sync();
+
+    const {db, sync} = await restore();
+    expect(await sync()).toMatchObject(DONE);
+    expect(column(db, 'SELECT object_id FROM purchases WHERE deleted_at IS NULL')).toEqual([shed]);
+    expect([site, shed].map(place => placeQty(db, cable, place).own)).toEqual([0, 5]);
+    expect(column(db, 'SELECT name FROM buy_items WHERE deleted_at IS NULL')).toEqual(['Гофра']);
+  });
+
+  it('lets the copy win over a start over that followed a move', async () => {
+    const {deps, restore, standIn, space, onServer, later} = await copyFromBeforeMove(0);
+    later(60);
+    const live = onServer().filter(({deleted}) => !deleted);
+    standIn.writeRecords(
+      space(),
+      ...live.map(record => ({...record, deleted: true, updated_at: deps.now()})),
+    );
+    const {db, sync} = await restore();
+    expect(await sync()).toMatchObject(DONE);
+    expect(column(db, LIVE_WORK)).toEqual([10]);
+  });
+
+  it('joins a stock row and a price line entered before the first pull with the server’s', async () => {
+    const books = await openSyncingBooks();
+    const {deps, site, object, material, buy, work, priced, later, onServer} = books;
+    const cable = material();
+    priced('Штроба', 100, 'м', object('Сарай'));
+    await books.sync();
+    const restore = backUp(books);
+    const [workType] = column(books.db, 'SELECT id FROM work_types');
+    buy(cable, 5, 100, site);
+    work(ensureObjectWork(books.db, site, workType!, 100, deps), 10);
+    await books.sync();
+
+    const {db, sync} = await restore();
+    later(60);
+    const bought = [{material_id: cable, qty: 2, price: 100}];
+    createManualPurchase(db, {doc_date: DAY, object_id: site, items: bought}, deps);
+    const line = ensureObjectWork(db, site, workType!, 150, deps);
+    const items = [{object_work_id: line, qty: 3}];
+    createOutput(db, {object_id: site, work_date: DAY, items, writeoffs: []}, deps);
+    const restoreAgain = backUp({...books, db});
+    expect(await sync()).toMatchObject(DONE);
+    expect(onServer('material_stock').filter(({deleted}) => !deleted)).toHaveLength(1);
+
+    const prices = `SELECT w.price FROM output_items JOIN object_works w ON w.id = object_work_id
+      WHERE w.deleted_at IS NULL`;
+    expect(column(db, prices)).toEqual([150, 150]);
+    for (const phone of [{db, sync}, await books.secondPhone(), await restoreAgain()]) {
+      expect(await phone.sync()).toMatchObject(DONE);
+      expect(placeQty(phone.db, cable, site).own).toBe(7);
+      expect(column(phone.db, 'SELECT stock_qty FROM materials')).toEqual([7]);
+    }
+  });
+
+  it.each([
+    ['an edit', copyThatIsBehind],
+    ['a move', copyFromBeforeMove],
+  ])('comes to the same end of %s wherever a large pull is killed', async (_, copy) => {
+    const {restore, standIn} = await copy(201);
     for (let lastPause = 2, isKilled = true; isKilled; lastPause++) {
       let pauses = 0;
       let kill!: (isKilled: boolean) => void;
