@@ -23,7 +23,7 @@ export function teamSteps(): TeamSteps {
       reconcileStep,
       handoversStep,
       oncePulled(requestsStep),
-      oncePulled(commandsStep),
+      commandsStep,
       oncePulled(laborStep),
       outputDraftsStep(),
       payoutsStep,
@@ -72,6 +72,8 @@ const commandsStep: TailStep = {
   name: 'team commands',
   part: 'apply',
   run: async ({db, client, space, commandDeps}) => {
+    // Like `oncePulled`, but an empty space has no rows to wait for and can have commands.
+    if (!hasPulled(db) && (await client.razu.pull(space, 0)).server_revision > 0) return;
     const deps = commandDeps(client.razu, space);
     const {failed, retry} = await applyCabinetCommands(db, client.team, space, deps);
     if (failed + retry > 0) console.warn('team commands', `ошибок ${failed}, повтор ${retry}`);

@@ -123,6 +123,28 @@ test('another account that signs in during a run gets nothing of the books', asy
   expect(status().lastError).toBe('Общий учёт на этом телефоне принадлежит другому аккаунту');
 });
 
+test('the cabinet’s commands wait for the rows of a first pull, but not for an empty space', async () => {
+  const {standIn, db, passes, pay} = await owner();
+  const asked = () => standIn.requests(/commands\/to-apply$/).length;
+  async function asksOnRefresh(): Promise<boolean> {
+    const before = asked();
+    await Promise.all([passes.refreshTeamNow(), seconds(1)]);
+    return asked() > before;
+  }
+  pay();
+  await seconds(5);
+  db.update(teamState).set({cursor: 0}).run();
+  standIn.faults.dropRequest(PULL);
+  expect(await asksOnRefresh()).toBe(false);
+  await seconds(60);
+  expect(await asksOnRefresh()).toBe(true);
+
+  standIn.loseSpace(standIn.spaces()[0]!.id);
+  standIn.faults.dropRequest(PUSH, Infinity);
+  expect(await asksOnRefresh()).toBe(true);
+  expect(db.select().from(teamState).get()?.cursor).toBe(0);
+});
+
 test('a start without a network knows the account, and one that has none starts no pass', async () => {
   const phone = await owner();
   const {standIn, db, deps, pay} = phone;
