@@ -15,6 +15,14 @@ const PAGE_HISTORY = require.resolve('./src/platform/page-history.web.ts');
 /** Zod's messages in other languages: the user never sees its messages at all. */
 const ZOD_TRANSLATIONS = /^\.\.\/locales\/index\.c?js$/;
 
+/** Metro asks `path in LIBRARIES`. They load as their makers ordered it, side effects and all. */
+const LIBRARIES = new Proxy({}, {has: (_, path) => /[\\/]node_modules[\\/]/.test(path)});
+
+// A module of the app is evaluated when something of it is first used, not when it is imported.
+config.transformer.getTransformOptions = async () => ({
+  transform: {experimentalImportSupport: true, inlineRequires: {blockList: LIBRARIES}},
+});
+
 config.resolver.assetExts.push('wasm');
 config.resolver.resolveRequest = (context, name, platform) => {
   if (UNUSED_WORKERS.test(name)) return {type: 'empty'};

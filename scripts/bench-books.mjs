@@ -3,18 +3,20 @@ import {mkdir, mkdtemp, rm, writeFile} from 'node:fs/promises';
 import {tmpdir} from 'node:os';
 import path from 'node:path';
 import {chromium} from '@playwright/test';
+import {accountServer} from './bench-account.mjs';
 import {buildWeb, ROOT} from './build-web.mjs';
 import {findChromium} from './chromium.mjs';
 import {serve} from './serve.mjs';
 
 const CHUNK = 2000;
 
-/** `connection` holds the books; `measure` gets the page, its address and the build's folder. */
+/** `connection` holds the books; `measure` gets the page, its address, the build's folder and `signIn`. */
 export async function withBooksInChromium(connection, measure) {
   const folder = path.join(ROOT, 'dist/bench-books');
   await buildWeb(folder, {walks: true});
   const files = await writeRows(connection, path.join(folder, 'books'));
-  const {url, stop} = await serve(folder, 0);
+  const {standIn, signIn} = accountServer();
+  const {url, stop} = await serve(folder, 0, standIn);
   const profile = await mkdtemp(path.join(tmpdir(), 'bench-'));
   const browser = await chromium.launchPersistentContext(profile, {
     executablePath: await findChromium(),
@@ -26,7 +28,7 @@ export async function withBooksInChromium(connection, measure) {
     await page.goto(url);
     await page.waitForFunction(() => document.querySelector('#root')?.textContent);
     await page.evaluate(loadRows, files);
-    await measure({page, url, folder});
+    await measure({page, url, folder, signIn});
   } finally {
     await browser.close();
     await stop();

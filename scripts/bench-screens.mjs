@@ -12,16 +12,9 @@ const TABS = {
 
 /** `connection` holds the books, `now` is the moment at which they end. */
 export function measureScreens(connection, now) {
-  return withBooksInChromium(connection, async ({page, url}) => {
+  return withBooksInChromium(connection, async ({page, url, signIn}) => {
     await page.clock.setFixedTime(now);
-    const home = [];
-    for (let round = 0; round < ROUNDS; round++) {
-      const start = performance.now();
-      await page.goto(url, {waitUntil: 'commit'});
-      await page.getByText(TABS.Главная, {exact: true}).first().waitFor();
-      home.push(performance.now() - start);
-    }
-    console.log(`home with its figures: ${median(home)} ms (aim: 1000)`);
+    console.log(`home with its figures: ${await homeShownAfter(page, url)} ms (aim: 1000)`);
 
     // The other tabs are prepared meanwhile.
     await page.waitForTimeout(5000);
@@ -37,7 +30,21 @@ export function measureScreens(connection, now) {
         `change to «${tab}»: ${median(times)} ms, at most ${Math.max(...times)} (aim: 100)`,
       );
     }
+
+    await signIn(page, url);
+    console.log(`home, signed in: ${await homeShownAfter(page, url)} ms (aim: 1000)`);
   });
+}
+
+async function homeShownAfter(page, url) {
+  const times = [];
+  for (let round = 0; round < ROUNDS; round++) {
+    const start = performance.now();
+    await page.goto(url, {waitUntil: 'commit'});
+    await page.getByText(TABS.Главная, {exact: true}).first().waitFor();
+    times.push(performance.now() - start);
+  }
+  return median(times);
 }
 
 /** Runs in the page: from the press to the frame that shows the tab with the text. */

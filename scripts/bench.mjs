@@ -10,6 +10,7 @@ import {tmpdir} from 'node:os';
 import path from 'node:path';
 import {chromium} from '@playwright/test';
 import {createViteServer} from 'vitest/node';
+import {accountServer} from './bench-account.mjs';
 import {measureBackup} from './bench-backup.mjs';
 import {measureReviews} from './bench-reviews.mjs';
 import {measureScreens, median} from './bench-screens.mjs';
@@ -56,11 +57,13 @@ async function runModules(folder) {
 async function measureStart() {
   const folder = path.join(ROOT, 'dist/bench');
   await buildWeb(folder);
-  const {url, stop} = await serve(folder, 0);
+  const {standIn, signIn} = accountServer();
+  const {url, stop} = await serve(folder, 0, standIn);
   const executablePath = await findChromium();
 
   const first = [];
   const later = [];
+  const signedIn = [];
   for (let round = 0; round < 5; round++) {
     // A profile on the disk: without one Chromium keeps files in another process and is far slower.
     const profile = await mkdtemp(path.join(tmpdir(), 'bench-'));
@@ -70,12 +73,24 @@ async function measureStart() {
     await page.goto(`${url}/metadata.json`);
     first.push(await shownAfter(page, url));
     for (let again = 0; again < 3; again++) later.push(await shownAfter(page, url));
+    if (round === 0) {
+      await skipQuestions(page);
+      await signIn(page, url);
+      for (let again = 0; again < 15; again++) signedIn.push(await shownAfter(page, url));
+    }
     await browser.close();
     await rm(profile, {recursive: true, force: true});
   }
   await stop();
   console.log(`first start, new database migrated and seeded: ${median(first)} ms (aim: 1000)`);
   console.log(`later start: ${median(later)} ms (aim: 300)`);
+  console.log(`later start, signed in, to the home screen: ${median(signedIn)} ms (aim: 300)`);
+}
+
+async function skipQuestions(page) {
+  await page.getByRole('button', {name: 'Настрою сам'}).click();
+  await page.getByRole('button', {name: 'Объект добавлю позже'}).click();
+  await page.getByRole('tab', {name: 'Главная'}).waitFor();
 }
 
 async function shownAfter(page, url) {

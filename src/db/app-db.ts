@@ -4,12 +4,10 @@ import {randomBytes} from '#/platform/random';
 import {onTableChange, openConnection} from './connection';
 import type {Database} from './database';
 import {queryHandle} from './database';
-import {sameDatabasePath} from './database-path';
+import {APP_DATABASE, sameDatabasePath} from './database-path';
 import type {ServiceDeps} from './deps';
 import {setKeyStore} from './secrets';
 import type {SqlConnection} from './sql-connection';
-
-const FILE = 'varnek-kelo.db';
 
 /** Why the database could not be opened; the start shows it instead of a screen. */
 export let openingError: unknown = null;
@@ -24,7 +22,7 @@ setKeyStore({readKey, writeKey}, randomBytes);
 
 function openAppDatabase(): SqlConnection {
   try {
-    const connection = openConnection(FILE, {changeEvents: true});
+    const connection = openConnection(APP_DATABASE, {changeEvents: true});
     connection.execSync('PRAGMA journal_mode = WAL');
     return connection;
   } catch (error) {

@@ -6,6 +6,7 @@ import type {
   FileRequest,
   Request,
   Start,
+  StartNews,
   StartProblem,
 } from './browser/messages';
 import {readAnswer, write} from './browser/messages';
@@ -23,8 +24,11 @@ let channel: Channel | null = null;
 let takeLateAnswer: (() => void) | null = null;
 let problem = 'База ещё не загружена.';
 
-/** Starts SQLite, which loads asynchronously; afterwards connections open at once, as on the phone. */
-export async function startDatabaseWorker(): Promise<void> {
+/**
+ * Starts SQLite, which loads asynchronously; afterwards connections open at once, as on the phone.
+ * `meanwhile` is called once the worker runs: a page that is busy before that holds the worker up.
+ */
+export async function startDatabaseWorker(meanwhile: () => void): Promise<void> {
   if (!globalThis.crossOriginIsolated) {
     problem = 'Страница открыта без защиты, которая нужна базе. Откройте её через npm start.';
     return;
@@ -32,7 +36,8 @@ export async function startDatabaseWorker(): Promise<void> {
   const buffer = channelBuffer();
   const worker = new Worker(new URL('./browser/worker', window.location.href));
   const answer = await new Promise<StartProblem | null>(resolve => {
-    worker.onmessage = (event: MessageEvent<StartProblem | null>) => resolve(event.data);
+    worker.onmessage = ({data}: MessageEvent<StartNews>) =>
+      data === 'running' ? meanwhile() : resolve(data);
     worker.onerror = event => resolve({message: event.message});
     worker.postMessage({buffer, wasmUrl: new URL(wasm, window.location.href).href} satisfies Start);
   });

@@ -1,3 +1,5 @@
+export const APP_DATABASE = 'varnek-kelo.db';
+
 /** Change events and connections spell the path of one file differently. */
 export function normalizedDatabasePath(path: string): string {
   const plain = path.replace(/^file:\/\//, '');

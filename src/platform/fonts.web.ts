@@ -7,7 +7,13 @@ import type {TextStyle} from 'react-native';
 
 const faces = {GolosText_400Regular, GolosText_500Medium, GolosText_600SemiBold, GolosText_700Bold};
 
-export async function loadFonts(): Promise<void> {
+let loading: Promise<void> | undefined;
+
+export function loadFonts(): Promise<void> {
+  return (loading ??= addFaces());
+}
+
+async function addFaces(): Promise<void> {
   await Promise.all(
     Object.entries(faces).map(([name, module]) => {
       // Each face answers for every weight, or the browser thickens the bold one once more.

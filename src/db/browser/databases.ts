@@ -15,6 +15,8 @@ interface OpenDatabase {
 /** The worker's open databases, one for each connection of the page. */
 export class Databases {
   private readonly open: (OpenDatabase | undefined)[] = [];
+  /** Opened before the page has asked for it. */
+  private readonly ahead = new Map<string, WasmDatabase>();
 
   constructor(
     private readonly sqlite3: Sqlite3Static,
@@ -40,16 +42,29 @@ export class Databases {
     }
   }
 
+  /** Reading the schema takes a while, in which the page can draw. */
+  openAhead(name: string): void {
+    let db: WasmDatabase | undefined;
+    try {
+      db = this.connect(`/${name}`);
+      db.exec('SELECT 1 FROM sqlite_master LIMIT 1');
+      this.ahead.set(`/${name}`, db);
+    } catch {
+      // The page meets the same error when it opens the file, and shows it.
+      db?.close();
+    }
+  }
+
   closeAll(): void {
+    for (const db of this.ahead.values()) db.close();
     for (const database of this.open) if (database) close(database);
   }
 
   private openFile(name: string, changeEvents: boolean): Answer {
     const path = `/${name}`;
-    const db = new this.pool.OpfsSAHPoolDb(path);
+    const db = this.ahead.get(path) ?? this.connect(path);
+    this.ahead.delete(path);
     const changed: OpenDatabase['changed'] = new Map();
-    // Before anything else touches the file: else the journal of a killed browser makes it unreadable.
-    db.exec('PRAGMA locking_mode = exclusive');
     if (changeEvents) {
       this.sqlite3.capi.sqlite3_update_hook(
         db.pointer!,
@@ -60,6 +75,13 @@ export class Databases {
     const statements = new WasmStatements(this.sqlite3, db);
     const connection = this.open.push({db, statements, changed}) - 1;
     return {opened: {connection, path}};
+  }
+
+  private connect(path: string): WasmDatabase {
+    const db = new this.pool.OpfsSAHPoolDb(path);
+    // Before anything else touches the file: else the journal of a killed browser makes it unreadable.
+    db.exec('PRAGMA locking_mode = exclusive');
+    return db;
   }
 
   private changesOf({db, changed}: OpenDatabase): TableChange[] {

@@ -26,13 +26,16 @@ export type Answer =
   | {opened: {connection: number; path: string}}
   | {result: SqlAnswer | null; changed: TableChange[]};
 
-/** What the page tells the worker once; the worker answers with null, or with why it can't store data. */
+/** What the page tells the worker once. */
 export interface Start {
   buffer: SharedArrayBuffer;
   wasmUrl: string;
 }
 
 export type StartProblem = 'open elsewhere' | {message: string};
+
+/** The worker answers that it runs, and later with null or with why it can't store data. */
+export type StartNews = 'running' | StartProblem | null;
 
 /** JSON has no word for these values, and a row holds no objects of its own. */
 type Packed = {blob: number[]} | {integer: string} | {real: string};

@@ -1,10 +1,11 @@
 import './sqlite-settings';
 import type {Sqlite3Static} from '@sqlite.org/sqlite-wasm';
 import sqlite3InitModule from '@sqlite.org/sqlite-wasm';
+import {APP_DATABASE} from '#/db/database-path';
 import {engineMessage} from '#/db/engine-message';
 import {Channel} from './channel';
 import {Databases} from './databases';
-import type {Start, StartProblem} from './messages';
+import type {Start, StartNews} from './messages';
 import {readRequest, write} from './messages';
 import {PoolFiles} from './pool-files';
 import {openPool, takeStorage} from './storage';
@@ -14,13 +15,15 @@ const load = sqlite3InitModule as (options: {locateFile(): string}) => Promise<S
 self.onmessage = (event: MessageEvent<Start>) => void start(event.data);
 
 async function start({buffer, wasmUrl}: Start): Promise<void> {
-  const report = (problem: StartProblem | null) => self.postMessage(problem);
+  const report = (news: StartNews) => self.postMessage(news);
+  report('running');
   try {
     const [sqlite3, free] = await Promise.all([load({locateFile: () => wasmUrl}), takeStorage()]);
     if (!free) return report('open elsewhere');
     const pool = await openPool(sqlite3);
     const databases = new Databases(sqlite3, pool);
     report(null);
+    databases.openAhead(APP_DATABASE);
     answerUntilPageLeaves(new Channel(buffer, 'worker'), databases, new PoolFiles(sqlite3, pool));
     databases.closeAll();
     self.close();

@@ -2,6 +2,8 @@ import {ThemeProvider} from 'expo-router';
 import {useEffect} from 'react';
 import {ActivityIndicator, StatusBar, StyleSheet, Text, View} from 'react-native';
 import {GestureHandlerRootView} from 'react-native-gesture-handler';
+import {foregroundBehavior} from '#/notify/push/foreground';
+import {presentInForeground} from '#/platform/notifications';
 import {hideSplash} from '#/platform/splash';
 import {TeamHost} from '#/team/hosts/TeamHost';
 import {useWindowTheme} from '#/ui/hooks/useWindowTheme';
@@ -16,6 +18,9 @@ import type {DatabaseReadiness} from './start-database';
 import {useDatabaseReady} from './useDatabaseReady';
 import {useFontsReady} from './useFontsReady';
 import {useNavigationTheme} from './useNavigationTheme';
+
+// Before anything is drawn: a notification that comes before there is a handler isn't shown.
+presentInForeground(foregroundBehavior);
 
 export function RootLayout() {
   // Also when the database does not open: a newer script may be what mends it.
