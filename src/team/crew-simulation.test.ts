@@ -47,14 +47,16 @@ test.each(seedsToRun('1-6'))(
 );
 
 const told = (records: readonly Content[]) =>
-  records.map(({text, cable}) => `${text}, cable ${cable}`).sort();
+  records.map(({entity, day, qty, cable}) => `${entity} ${day}: ${qty}, cable ${cable}`).sort();
 
 const cableIn = (records: readonly Content[]) => sum(records.map(({cable}) => cable));
 
 function expectBookedOnce({standIn, firm, phones, movedStockUnpulled}: CrewSimulation): void {
   const {db} = phones[0]!.app;
   const requests = standIn.crews.requests().filter(counts);
-  const unfinished = requests.filter(one => one.status === 'approved' || one.unaccept_phase);
+  const unfinished = requests.filter(
+    one => one.status === 'approved' || one.unaccept_phase === 'requested',
+  );
   expect(unfinished, 'unfinished decisions').toEqual([]);
   const records = requests.map(request => request.record_id);
   expect(records, 'revisions that count').toEqual([...new Set(records)]);
@@ -101,10 +103,10 @@ function expectSameRecords({books, requests, restores, wasRestored}: Account): v
     } else if (record.status === 'draft') {
       expect(wasAccepted(request), `${id} was edited too late`).toBe(true);
     } else {
-      // An output that is rewritten from its request keeps the write-offs that it had on the phone.
-      const {text, cable} = contentOf(request);
-      const mayDiffer = kind === 'work' && (owner_rev > 0 || wasRestored);
-      expect(record, id).toMatchObject({status, text, ...(!mayDiffer && {cable})});
+      // Rewritten from its request, an output keeps its own write-offs, and a write-off its own day.
+      const own = {work: {cable: record.cable}, writeoff: {day: record.day}, purchase: {}}[kind];
+      const mayBeRewritten = owner_rev > 0 || wasRestored;
+      expect(record, id).toMatchObject({status, ...contentOf(request), ...(mayBeRewritten && own)});
     }
   }
   // What he deleted after his copy comes back as withdrawn.

@@ -6,7 +6,10 @@ import type {CrewOwner} from '../../server/crew';
 export const DAYS = 10;
 export const march = (day: number) => `2026-03-${String(day).padStart(2, '0')}`;
 
-/** Lies on every object in plenty, and is written off by its name. */
+/** The day of the owner's own records. */
+export const OWN_DAY = '2026-02-27';
+
+/** What crews buy. Once the owner has used it up, he can't undo the purchase. */
 export const CONDUIT = {name: 'Гофра', unit: 'м', is_consumable: false};
 
 /** The name of the act that runs a pass. */
@@ -23,6 +26,8 @@ export interface Firm extends Pick<
   CrewOwner,
   'space' | 'works' | 'materials' | 'house' | 'garage'
 > {
+  /** The owner's card. */
+  conduit: string;
   crews: Crew[];
   dice: Dice;
 }

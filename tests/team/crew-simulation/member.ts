@@ -92,7 +92,7 @@ export class MemberApp implements App {
     const revisions = ({entity, id}: RecordEntry) => recordRevisions(db, entity, id);
     const open = () => records().filter(record => !revisions(record).some(isAccepted));
     const enter = () => {
-      const entity = dice.pick(['outputs', 'outputs', 'purchases', 'writeoffs'] as const);
+      const entity = dice.pick(['outputs', 'purchases', 'writeoffs'] as const);
       return this.save(entity, dice.pick(this.crew.objects));
     };
     const edit = () =>

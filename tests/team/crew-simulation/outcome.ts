@@ -11,6 +11,7 @@ import {brigadeMaterialId} from '#/team/member/handovers/given-materials';
 import {brigadeObjectId} from '#/team/member/mirror/materialize';
 import type {ControlledStandIn} from '../../server/controls';
 import type {Crew, Firm} from './actors';
+import {OWN_DAY} from './actors';
 import {recordsOf} from './member';
 
 // What each side says in the end, in forms that can be laid beside each other.
@@ -24,18 +25,22 @@ export const counts = (request: Request) => request.status === 'pending' || isAc
 const ENTITY = {work: 'outputs', purchase: 'purchases', writeoff: 'writeoffs'} as const;
 
 export interface Content {
-  /** Its kind, day and quantity. */
-  text: string;
+  entity: string;
+  day: string;
+  qty: number;
   /** What it uses of the material that the owner has given. */
   cable: number;
 }
 
 export function contentOf({kind, date, items, materials = []}: Request): Content {
   const cable = sum((kind === 'writeoff' ? items : materials).map(({qty}) => qty));
-  return {text: `${ENTITY[kind]} ${date}: ${items[0]!.qty}`, cable};
+  return {entity: ENTITY[kind], day: date, qty: items[0]!.qty, cable};
 }
 
-/** Without the owner's own purchases, which are all at 47 ₽. */
+/** What `crewOwner` has bought before the story begins. */
+const FIRST_CABLE = 4700_00;
+
+/** Without the owner's own. */
 export function standingRecords(db: Database, object: string): (Content & {id: string})[] {
   const live = sql`r.deleted_at IS NULL AND r.object_id = ${object}`;
   const qtyIn = (table: string, link: string) =>
@@ -45,11 +50,11 @@ export function standingRecords(db: Database, object: string): (Content & {id: s
       sql`SELECT id, 'outputs', work_date, ${qtyIn('output_items', 'output_id')},
           ${qtyIn('writeoffs', 'output_id')} FROM outputs r WHERE ${live}
         UNION ALL SELECT id, 'purchases', doc_date, ${qtyIn('purchase_items', 'purchase_id')}, 0
-          FROM purchases r WHERE ${live} AND total % 4700 <> 0
+          FROM purchases r WHERE ${live} AND doc_date <> ${OWN_DAY} AND total <> ${FIRST_CABLE}
         UNION ALL SELECT id, 'writeoffs', for_date, qty, qty
-          FROM writeoffs r WHERE ${live} AND output_id IS NULL`,
+          FROM writeoffs r WHERE ${live} AND output_id IS NULL AND for_date <> ${OWN_DAY}`,
     )
-    .map(([id, entity, day, qty, cable]) => ({id, text: `${entity} ${day}: ${qty}`, cable}));
+    .map(([id, entity, day, qty, cable]) => ({id, entity, day, qty, cable}));
 }
 
 /** What the owner's cable on an object comes to by his records, and by his stock. */
@@ -59,9 +64,8 @@ export function ownersCable(db: Database, {materials: {cable}}: Firm, object: st
       WHERE material_id = ${cable} AND object_id = ${object})
     + (SELECT total(iif(to_object_id = ${object}, qty, -qty)) FROM stock_moves
       WHERE deleted_at IS NULL AND ${object} IN (from_object_id, to_object_id))
-    - (SELECT total(qty) FROM writeoffs WHERE deleted_at IS NULL AND object_id = ${object})`) as [
-    [number],
-  ];
+    - (SELECT total(qty) FROM writeoffs WHERE deleted_at IS NULL AND object_id = ${object}
+      AND material_id = ${cable})`) as [[number]];
   return {byRecords, inStock: placeQty(db, cable, object).own};
 }
 

@@ -1,4 +1,7 @@
 import {localDay} from '#/domain';
+import {placeQty} from '#/ledger/stock/places';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {teamSpace} from '#/team/capture/state';
 import {acceptRequest, applyApprovedRequests} from '#/team/owner/apply/acceptance';
@@ -23,9 +26,10 @@ import {inboxFlags} from '#/team/owner/screens/inbox-card';
 import {OwnerTail} from '#/team/passes/owner-tail';
 import {teamSteps} from '#/team/passes/steps';
 import {applyDepsInMemory, commandDepsInMemory} from '../applying';
+import {column} from '../syncing-books';
 import type {SyncingPhone} from '../syncing-phone';
 import type {Act, App, Crew, Firm} from './actors';
-import {SYNCS, withAny} from './actors';
+import {OWN_DAY, SYNCS, withAny} from './actors';
 
 /** No sum of work at these shares comes to a price of the owner's. */
 const SHARES = [45_00, 60_00, 65_00];
@@ -55,6 +59,7 @@ export class OwnerApp implements App {
     const onScreens = [...this.decisions(), ...this.money(), ...this.material()];
     this.acts = [
       {name: SYNCS, odds: 14, waits: true, run: () => this.pass()},
+      ...this.ownRecords(),
       // The crews' screens open only once the server has confirmed the space.
       ...onScreens.map(act => ({...act, run: () => (teamSpace(db) ? act.run() : undefined)})),
     ];
@@ -66,10 +71,11 @@ export class OwnerApp implements App {
     return kind;
   }
 
-  /** A crew that has used more than it still had is given the difference, and returns are accepted. */
+  /** He frees what undos wait for, gives a crew what it has used beyond its stock, and accepts returns. */
   async tidyUp(): Promise<void> {
     const {db, team, firm} = this;
     const {deps} = this.phone;
+    for (const id of this.ownWriteoffs()) deleteWriteoff(db, id, deps);
     for (const {id, status} of listHandovers(db)) {
       if (status === 'failed') cancelHandover(db, id, deps);
     }
@@ -85,6 +91,26 @@ export class OwnerApp implements App {
   private get applyDeps() {
     const {deps, files, client} = this.phone;
     return applyDepsInMemory(deps, files, client.razu, this.firm.space);
+  }
+
+  private ownRecords(): Act[] {
+    const {db, deps} = this.phone;
+    const {dice, house, conduit: material_id} = this.firm;
+    const useUp = () => {
+      const qty = placeQty(db, material_id, house.id).own;
+      const writeoff = {material_id, qty, object_id: house.id, for_date: OWN_DAY};
+      return qty > 0 ? createManualWriteoff(db, writeoff, deps) : undefined;
+    };
+    const putBack = () => withAny(dice, this.ownWriteoffs(), id => deleteWriteoff(db, id, deps));
+    return [
+      {name: 'uses up what crews have bought', odds: 4, run: useUp},
+      {name: 'deletes a write-off of his', odds: 2, run: putBack},
+    ];
+  }
+
+  private ownWriteoffs(): string[] {
+    const own = `SELECT id FROM writeoffs WHERE deleted_at IS NULL AND for_date = '${OWN_DAY}'`;
+    return column(this.db, own);
   }
 
   private decisions(): Act[] {

@@ -21,7 +21,7 @@ import {fixedDeps, memoryDb} from '../../support';
 import {syncingPhone} from '../syncing-phone';
 import {Life, Troubles} from '../troubles';
 import type {Act, App, Crew, Firm} from './actors';
-import {CONDUIT, SYNCS} from './actors';
+import {CONDUIT, OWN_DAY, SYNCS} from './actors';
 import {MemberApp} from './member';
 import {OwnerApp} from './owner';
 
@@ -100,9 +100,10 @@ export class CrewSimulation {
     const {standIn, dice} = this;
     forgetOutcomes();
     const owner = await crewOwner(standIn);
+    const conduit = createMaterial(owner.db, CONDUIT, owner.deps);
     await stockUp(owner);
     const {house, garage} = owner;
-    this.firm = {...owner, crews: [], dice};
+    this.firm = {...owner, conduit, crews: [], dice};
     await this.addPhone('owner', null, owner, async (contents, fetch) => {
       return new OwnerApp(await syncingPhone(standIn, {contents, fetch}), this.firm);
     });
@@ -112,13 +113,13 @@ export class CrewSimulation {
     ] as const) {
       const member = await joinCrew(owner, {name, number, objects: [...objects]});
       const crew = {id: member.id, name, objects: [...objects]};
-      const conduit = createMaterial(member.db, CONDUIT, member.deps);
+      const ownConduit = createMaterial(member.db, CONDUIT, member.deps);
       this.firm.crews.push(crew);
       await this.addPhone(name, crew, member, async (contents, fetch, isNew) => {
         const signedInAs = isNew ? number : undefined;
         const phone = await testPhone(standIn, {contents, signedInAs, device: {fetch}});
         ensureTeamTriggers(phone.db);
-        return new MemberApp(phone, this.firm, crew, conduit);
+        return new MemberApp(phone, this.firm, crew, ownConduit);
       });
     }
     for (const {app} of this.phones) await app.pass();
@@ -174,7 +175,6 @@ export class CrewSimulation {
       isDone = await this.attempt(phone, act);
       phone.busy--;
       if (act.waits) this.gates.delete(gate);
-      isDone ||= phone.busy > 0 || lots.length < phone.app.acts.length;
     }
     if (phone.life.isOver && phone.busy === 0) await this.launch(phone);
   }
@@ -239,16 +239,11 @@ function unpulledStock(db: Database, crew: Crew | null): string | null {
   return crew || hasPulled(db) ? null : JSON.stringify(db.select().from(materialStock).all());
 }
 
-/** Enough of everything: only what a crew was given can run short. */
+/** Enough cable everywhere: only what a crew was given can run short. */
 async function stockUp({db, deps, house, garage, materials, push}: CrewOwner): Promise<void> {
-  const conduit = createMaterial(db, CONDUIT, deps);
-  const items = [materials.cable, conduit].map(material_id => ({
-    material_id,
-    qty: 1000,
-    price: 47_00,
-  }));
+  const items = [{material_id: materials.cable, qty: 1000, price: 47_00}];
   for (const object_id of [null, house.id, garage.id]) {
-    createManualPurchase(db, {doc_date: '2026-02-27', object_id, items}, deps);
+    createManualPurchase(db, {doc_date: OWN_DAY, object_id, items}, deps);
   }
   await push();
 }
