@@ -227,18 +227,25 @@ function reportedWork(db: Database, {from, to}: Period): Money {
   return kopecks(work?.total ?? 0);
 }
 
-/** The debt and the unbilled work of `getObjectFinance` for every live object, the newest first. */
+/**
+ * The debt and the unbilled work of `getObjectFinance` for every live object, the newest first.
+ * Finding unbilled work means reading all the work: with `unbilledOf`, that of other objects is left at zero.
+ */
 export function objectBalances(
   db: Database,
   reports: readonly ReportInForce[] = readReportsInForce(db),
+  unbilledOf?: readonly string[],
 ): Map<string, ObjectBalance> {
   const debts = new Map(receivedByObject(db).map(({objectId, total}) => [objectId, -total]));
   for (const {objectId, totalBilled} of reports) {
     debts.set(objectId, (debts.get(objectId) ?? 0) + totalBilled);
   }
+  const wanted = unbilledOf && new Set(unbilledOf);
+  const covering = reports.filter(({objectId}) => wanted?.has(objectId) ?? true);
   const unbilled = workOutsideReports(
     db,
-    reports.map(report => report.id),
+    covering.map(report => report.id),
+    unbilledOf,
   );
   return new Map(
     newestObjects(db).map(id => [

@@ -1,14 +1,10 @@
 import {router} from 'expo-router';
-import {useState} from 'react';
 import {StaleBackupCard} from '#/backup/screens/StaleBackupCard';
-import {keptReading} from '#/db/kept-reading';
 import {formatRub} from '#/domain';
 import {PendingImportCard} from '#/entry/price/PendingImportCard';
 import {TeamNotice} from '#/team/hosts/TeamNotice';
 import {useTeamLive} from '#/team/hosts/useTeamLive';
 import {TEAM_LIVE_SLOW_MS} from '#/team/passes/live-schedule';
-import {useDbQuery} from '#/ui/hooks/useDbQuery';
-import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {Card, CardSlice} from '#/ui/kit/Card';
 import {ListItem} from '#/ui/kit/ListItem';
 import {LongScreen} from '#/ui/kit/LongScreen';
@@ -23,19 +19,15 @@ import {useTeamAvailable} from '#/widgets/crews/useTeamAvailable';
 import {GuideCard} from './GuideCard';
 import {HeroActions} from './HeroActions';
 import type {HomeFigures} from './home-figures';
-import {readHomeFigures} from './home-figures';
 import {InsightCards} from './InsightCards';
 import {MarginCard} from './MarginCard';
 import {MemberHint} from './MemberHint';
+import {useHomeFigures} from './useHomeFigures';
 import {ZeroCostCard} from './ZeroCostCard';
 
-/** What changes the figures while the user looks at them, such as a deletion that waited. */
-const BOOKS = ['objects', 'outputs', 'purchases', 'writeoffs', 'cash_ops', 'reports'];
-
 export function HomeScreen() {
-  const {db, space} = useWorkspace();
-  const [read] = useState(() => keptReading(db, now => readHomeFigures(db, now)));
-  const [figures, reload] = useDbQuery(read, [useTableVersion(BOOKS)]);
+  const {space} = useWorkspace();
+  const {figures, zeroCost, reload} = useHomeFigures();
   const refresh = useTeamLive(reload, {every: TEAM_LIVE_SLOW_MS});
   const teamAvailable = useTeamAvailable();
   const marks = useMemberMarks();
@@ -52,7 +44,7 @@ export function HomeScreen() {
       <InsightCards debts={figures.balances} />
       {space === null && <StaleBackupCard />}
       <PendingImportCard />
-      {figures.zeroCost.length > 0 && <ZeroCostCard groups={figures.zeroCost} onRecost={reload} />}
+      {zeroCost.length > 0 && <ZeroCostCard groups={zeroCost} onRecost={reload} />}
       <MarginCard figures={figures} />
       <HeroActions />
     </LongScreen>

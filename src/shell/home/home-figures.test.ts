@@ -1,7 +1,16 @@
+import fc from 'fast-check';
 import {expect, it, test} from 'vitest';
+import {OBJECT_STATUSES} from '#/domain';
 import type {HomeMoney} from '#/ledger/money/home-money';
+import {getHomeMoney, objectBalances} from '#/ledger/money/home-money';
 import {openBilledBooks} from '../../../tests/books/billed-books';
-import {homeCells, marginParts, readHomeFigures} from './home-figures';
+import {
+  homeCells,
+  marginParts,
+  readHomeFigures,
+  readLooseEnds,
+  withLooseEnds,
+} from './home-figures';
 
 const plain = (text: string) => text.replaceAll('\u00a0', ' ');
 
@@ -28,6 +37,34 @@ it('reads the month, the one before and the objects in work', () => {
     money: {revenue: 150_000, margin: 150_000, owed: 100_000, advances: 20_000, unbilled: 150_000},
   });
   expect(figures.balances.get(done)).toEqual({debt: 100_000, unbilled: 0});
+});
+
+it('comes to the money of the whole books with the loose ends, whichever objects are in work', () => {
+  const day = fc.integer({min: 10, max: 28}).map(date => `2026-03-${date}`);
+  const moment = day.map(date => `${date}T12:00:00.000Z`);
+  const site = fc.nat({max: 2});
+  const amount = fc.nat({max: 100_000});
+  const history = fc.record({
+    statuses: fc.array(fc.constantFrom(...OBJECT_STATUSES), {minLength: 3, maxLength: 3}),
+    works: fc.array(fc.tuple(site, day, amount, moment), {maxLength: 12}),
+    reports: fc.array(fc.tuple(site, day, day, amount, fc.option(moment)), {maxLength: 6}),
+  });
+  fc.assert(
+    fc.property(history, ({statuses, works, reports}) => {
+      const {db, object, work, report} = openBilledBooks();
+      const sites = statuses.map(status => object('Дом', {status}));
+      for (const [at, date, total, created_at] of works) {
+        work(sites[at]!, date, total, {created_at});
+      }
+      for (const [at, a, b, total_billed, sent_at] of reports) {
+        report(sites[at]!, a < b ? [a, b] : [b, a], {total_billed, sent_at});
+      }
+      const figures = withLooseEnds(readHomeFigures(db, new Date(2026, 2, 30)), readLooseEnds(db));
+      expect(figures.money).toEqual(getHomeMoney(db, {from: '2026-03-01', to: '2026-03-31'}));
+      expect(figures.balances).toEqual(objectBalances(db));
+    }),
+    {numRuns: 40},
+  );
 });
 
 test.each([

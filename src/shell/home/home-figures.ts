@@ -1,6 +1,8 @@
 import type {Database} from '#/db/database';
 import type {Money} from '#/domain';
-import {formatMonth, formatRub, monthPeriod} from '#/domain';
+import {formatMonth, formatRub, monthPeriod, sumKopecks} from '#/domain';
+import {workOutsideReports} from '#/ledger/bills/billing';
+import {brigadeObjectIds} from '#/ledger/crews/links';
 import type {HomeMoney, ObjectBalance, ZeroCostGroup} from '#/ledger/money/home-money';
 import {
   objectBalances,
@@ -25,20 +27,27 @@ export interface HomeFigures {
   overdue: boolean;
   /** Those in work. */
   objects: {id: string; name: string; margin: Money; debt: Money}[];
+}
+
+/** What is seldom there, and takes reading all the years to find. */
+export interface LooseEnds {
+  /** Work that no report bills, on any object. */
+  unbilled: {id: string; work: Money; isOwn: boolean}[];
   zeroCost: ZeroCostGroup[];
 }
 
+export const NO_LOOSE_ENDS: LooseEnds = {unbilled: [], zeroCost: []};
+
+/** Unbilled work is that of the objects in work; `withLooseEnds` adds the others'. */
 export function readHomeFigures(db: Database, now: Date): HomeFigures {
   const reports = readReportsInForce(db);
-  const balances = objectBalances(db, reports);
+  const active = listObjects(db);
+  const inWork = active.map(object => object.id);
+  const balances = objectBalances(db, reports, inWork);
   const money = {...periodMoney(db, monthPeriod(now), reports), ...openBalances(db, balances)};
   const before = new Date(now.getFullYear(), now.getMonth() - 1, 1);
   const marginBefore = periodMoney(db, monthPeriod(before), reports).margin;
-  const active = listObjects(db);
-  const finances = getObjectsFinance(
-    db,
-    active.map(object => object.id),
-  );
+  const finances = getObjectsFinance(db, inWork);
   return {
     month: formatMonth(now),
     money,
@@ -49,8 +58,29 @@ export function readHomeFigures(db: Database, now: Date): HomeFigures {
       const {margin, debt} = finances.get(id)!;
       return {id, name, margin, debt};
     }),
+  };
+}
+
+export function readLooseEnds(db: Database): LooseEnds {
+  const reportIds = readReportsInForce(db).map(report => report.id);
+  const ofCrews = brigadeObjectIds(db);
+  const unbilled = [...workOutsideReports(db, reportIds)];
+  return {
+    unbilled: unbilled.map(([id, work]) => ({id, work, isOwn: !ofCrews.has(id)})),
     zeroCost: zeroCostWriteoffs(db),
   };
+}
+
+/** The figures with the unbilled work of objects that are no longer in work. */
+export function withLooseEnds(figures: HomeFigures, {unbilled}: LooseEnds): HomeFigures {
+  const inWork = new Set(figures.objects.map(object => object.id));
+  const left = unbilled.filter(({id}) => figures.balances.has(id) && !inWork.has(id));
+  if (left.length === 0) return figures;
+  const balances = new Map(figures.balances);
+  for (const {id, work} of left) balances.set(id, {...balances.get(id)!, unbilled: work});
+  const own = left.filter(({isOwn}) => isOwn).map(({work}) => work);
+  const money = {...figures.money, unbilled: sumKopecks([figures.money.unbilled, ...own])};
+  return {...figures, balances, money};
 }
 
 /** The grid under the month's margin; `openDebts` leads to the objects. */

@@ -7,18 +7,23 @@ describe('QueryRuns', () => {
   let written: number;
 
   /** A screen that has just opened and read `name`. */
-  function screen(name: string, dependencies: unknown[] = []) {
-    return new QueryRuns(() => name, dependencies, {
-      store: value => stored.push(value),
-      fail: error => stored.push(String(error)),
-      whenSettled: run => {
-        pending.push(run);
-        return () => {
-          pending = pending.filter(waiting => waiting !== run);
-        };
+  function screen(name: string, dependencies: unknown[] = [], patient = false) {
+    return new QueryRuns(
+      () => name,
+      dependencies,
+      {
+        store: value => stored.push(value),
+        fail: error => stored.push(String(error)),
+        whenSettled: run => {
+          pending.push(run);
+          return () => {
+            pending = pending.filter(waiting => waiting !== run);
+          };
+        },
+        writtenRows: () => written,
       },
-      writtenRows: () => written,
-    });
+      patient,
+    );
   }
   function settle() {
     for (const run of pending.splice(0)) run();
@@ -42,6 +47,19 @@ describe('QueryRuns', () => {
     expect(stored).toEqual([]);
     settle();
     expect(stored).toEqual(['склад']);
+  });
+
+  it('lets a patient query wait for the screen, on its opening and after a write', () => {
+    const runs = screen('склад', [], true);
+    for (const before of [[], ['склад']]) {
+      runs.focus();
+      runs.opened();
+      expect(stored).toEqual(before);
+      settle();
+      expect(stored).toEqual([...before, 'склад']);
+      runs.blur();
+      written++;
+    }
   });
 
   it.each([

@@ -39,7 +39,7 @@ export type QueryHost<T> = {
 export class QueryRuns<T> {
   private focused = false;
   /** The opening run has just read what the first focus would read again. */
-  private fresh = true;
+  private fresh: boolean;
   private writtenAtLastRun: number;
   private cancel: (() => void) | null = null;
 
@@ -47,7 +47,10 @@ export class QueryRuns<T> {
     private query: () => T,
     private dependencies: Dependencies,
     private readonly host: QueryHost<T>,
+    /** It has no opening run, and waits for the screen to settle after a write, too. */
+    private readonly patient = false,
   ) {
+    this.fresh = !patient;
     this.writtenAtLastRun = host.writtenRows();
   }
 
@@ -82,7 +85,7 @@ export class QueryRuns<T> {
   }
 
   private catchUp(): void {
-    if (this.host.writtenRows() === this.writtenAtLastRun) this.schedule();
+    if (this.patient || this.host.writtenRows() === this.writtenAtLastRun) this.schedule();
     else this.run();
   }
 

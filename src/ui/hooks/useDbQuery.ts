@@ -12,25 +12,32 @@ const LONGEST_WAIT_MS = 400;
  * What `query` reads from the workspace database, and a way to read it again.
  * While its screen shows it is not told about writes: call `reload` after one, or put
  * `useTableVersion` among the dependencies to follow writes made elsewhere.
+ * With `untilSettled` the screen never waits for it, and has that value until the first reading.
  */
 export function useDbQuery<T>(
   query: () => T,
   dependencies: Dependencies = [],
+  patient?: {untilSettled: T},
 ): [value: T, reload: () => void] {
   const db = useWorkspaceDb();
-  const [value, setValue] = useState(query);
+  const [value, setValue] = useState(patient ? patient.untilSettled : query);
   const [runs] = useState(
     () =>
-      new QueryRuns<T>(query, dependencies, {
-        store: next => setValue(old => (sameData(old, next) ? old : next)),
-        // Raised while drawing, it ends this screen and not the app.
-        fail: error =>
-          setValue(() => {
-            throw error;
-          }),
-        whenSettled: run => whenIdle(run, LONGEST_WAIT_MS),
-        writtenRows: () => writtenRows(db),
-      }),
+      new QueryRuns<T>(
+        query,
+        dependencies,
+        {
+          store: next => setValue(old => (sameData(old, next) ? old : next)),
+          // Raised while drawing, it ends this screen and not the app.
+          fail: error =>
+            setValue(() => {
+              throw error;
+            }),
+          whenSettled: run => whenIdle(run, LONGEST_WAIT_MS),
+          writtenRows: () => writtenRows(db),
+        },
+        patient !== undefined,
+      ),
   );
   useEffect(() => runs.update(query, dependencies));
   useFocusEffect(

@@ -40,7 +40,7 @@ import {
 } from '#/recognition/contexts';
 import {periodWriteoffs} from '#/reports/lines/period-writeoffs';
 import {attentionCounts, attentionItems} from '#/server/attention/attention';
-import {readHomeFigures} from '#/shell/home/home-figures';
+import {readHomeFigures, readLooseEnds} from '#/shell/home/home-figures';
 import type {Books} from './ten-years';
 import {MONTH, NOW} from './ten-years';
 
@@ -94,8 +94,14 @@ export const READS: Record<string, Read> = {
     run: ({db}) => readHomeFigures(db, today),
     sql: books => [
       ...READS['home: money of the month']!.sql(books),
-      ...READS['home: write-offs without a cost']!.sql(books),
       ...READS['objects: finance of those in work']!.sql(books),
+    ],
+  },
+  'home: loose ends, after it is drawn': {
+    run: ({db}) => readLooseEnds(db),
+    sql: books => [
+      ...READS['home: money of the month']!.sql(books).slice(6),
+      ...READS['home: write-offs without a cost']!.sql(books),
     ],
   },
   'home: tasks for today': {
