@@ -28,6 +28,8 @@ import {OwnerApp} from './owner';
 const TURNS = 100;
 const LONGEST_BACKOFF_S = 1800;
 const QUIET_ROUNDS = 3;
+/** For an act that has something to be done to: after a restore there may be none. */
+const MOST_TRIES = 20;
 
 /** Of the works and of the cable, and the names under which a reply would carry them. */
 const OWNERS_PRICE = /[:"](9000|35000|4700)[,}"]|"(owner_price|owner_amount|base_price)"/;
@@ -168,13 +170,14 @@ export class CrewSimulation {
     const gate = phone.crew === null;
     const acts = phone.app.acts.filter(({waits}) => !waits || !this.gates.has(gate));
     const lots = acts.flatMap(act => Array<Act>(act.odds).fill(act));
-    for (let isDone = false; !isDone && !phone.life.isOver;) {
+    for (let left = MOST_TRIES; left > 0 && !phone.life.isOver; left--) {
       const act = this.dice.pick(lots);
       if (act.waits) this.gates.add(gate);
       phone.busy++;
-      isDone = await this.attempt(phone, act);
+      const isDone = await this.attempt(phone, act);
       phone.busy--;
       if (act.waits) this.gates.delete(gate);
+      if (isDone) break;
     }
     if (phone.life.isOver && phone.busy === 0) await this.launch(phone);
   }
