@@ -1,13 +1,16 @@
 import {sql} from 'drizzle-orm';
 import {describe, expect, it, vi} from 'vitest';
+import type {Database} from '#/db/database';
 import {queryHandle} from '#/db/database';
 import {addBuyItem, updateBuyItem} from '#/ledger/buying/buy-list';
 import {updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {updateOutput} from '#/ledger/output/output-edits';
 import {createOutput} from '#/ledger/output/outputs';
+import {upsertNorm} from '#/ledger/prices/norms';
 import {ensureObjectWork} from '#/ledger/prices/object-price-list';
 import {placeQty} from '#/ledger/stock/places';
+import {createUse} from '#/ledger/stock/reusable';
 import type {PushBatch, WireRecord} from '#/server/formats/team-records';
 import {readTeamState, teamQuarantine} from '#/team/capture/state';
 import {memoryConnection, snapshotOf} from '../../../tests/sqlite';
@@ -350,6 +353,36 @@ describe('after a restore', () => {
       expect(placeQty(phone.db, cable, site).own).toBe(7);
       expect(column(phone.db, 'SELECT stock_qty FROM materials')).toEqual([7]);
     }
+  });
+
+  it('keeps one norm, at its later figure, and one use where both sides have made them', async () => {
+    const books = await openSyncingBooks();
+    const {deps, site, material, priced, later, onServer} = books;
+    const [material_id, drill] = [
+      material(),
+      material({name: 'Бур', is_reusable: true, resource_objects: 5}),
+    ];
+    priced('Штроба', 100, 'м');
+    await books.sync();
+    const restore = backUp(books);
+    const work_type_id = column(books.db, 'SELECT id FROM work_types')[0]!;
+    function enter(db: Database, qty_per_unit: number): void {
+      later(60);
+      upsertNorm(db, {work_type_id, material_id, qty_per_unit}, deps);
+      createUse(db, {material_id: drill, object_id: site, use_date: DAY}, deps);
+    }
+    enter(books.db, 2);
+    await books.sync();
+
+    const {db, sync} = await restore();
+    enter(db, 3);
+    expect(await sync()).toMatchObject(DONE);
+
+    const live = (entity: string) => onServer(entity).filter(({deleted}) => !deleted);
+    expect(live('consumption_norms')).toMatchObject([{data: {qty_per_unit: 3}}]);
+    expect(live('material_uses')).toMatchObject(
+      column(db, 'SELECT id FROM material_uses WHERE deleted_at IS NULL').map(id => ({id})),
+    );
   });
 
   it.each([

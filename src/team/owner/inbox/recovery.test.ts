@@ -2,7 +2,7 @@ import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import {addGiven, reserveOf} from '#/ledger/crews/reserve';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {createObject} from '#/ledger/objects/objects';
-import {getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
+import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {placeQty} from '#/ledger/stock/places';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {openAllForTeam} from '#/team/capture/opening';
@@ -12,6 +12,7 @@ import {teamSteps} from '#/team/passes/steps';
 import {takeCopy} from '../../../../tests/backup/copies';
 import {withCrew} from '../../../../tests/server/crew';
 import {applyDepsInMemory, commandDepsInMemory} from '../../../../tests/team/applying';
+import {column} from '../../../../tests/team/syncing-books';
 import type {SyncingPhone} from '../../../../tests/team/syncing-phone';
 import {syncingPhone} from '../../../../tests/team/syncing-phone';
 import {finishUnaccept} from './unaccept';
@@ -61,6 +62,16 @@ async function sentWork() {
   return {
     ...on(owner),
     approve: () => team.approve(space, id),
+    /** The crew buys 100 m more at 53 ₽, and the owner accepts that. */
+    async acceptPurchase() {
+      const items = [{ref: cable, qty: 100, price: 53_00}];
+      const [request] = await team.lookup(space, [
+        (await member.post({kind: 'purchase', items})).id,
+      ]);
+      const context = applyDepsInMemory(owner.deps, owner.files, owner.client.razu, space);
+      await acceptRequest(owner.db, team, space, request!, context);
+    },
+    costs: () => column(owner.db, 'SELECT cost FROM writeoffs'),
     useCable: (qty: number) =>
       createManualWriteoff(owner.db, {material_id: cable, object_id: house.id, qty}, owner.deps),
     setShare: (percent: number) => owner.setShare(member.id, percent),
@@ -138,6 +149,32 @@ test('work that was accepted after the copy and never pushed enters the books ag
   await work.pass();
 
   expect(work.books()).toEqual(ONCE);
+});
+
+test('what was accepted and never pushed enters in its old order, so at its old cost', async () => {
+  const work = await sentWork();
+  const restore = work.takeCopy();
+  await work.acceptPurchase();
+  await work.accept();
+  expect(work.costs()).toEqual([12 * 50_00]);
+
+  restore();
+  await work.pass();
+
+  expect(work.costs()).toEqual([12 * 50_00]);
+});
+
+test('work that the owner has deleted after the copy does not enter again', async () => {
+  const work = await sentWork();
+  const restore = work.takeCopy();
+  const [made] = await work.accept();
+  deleteOutput(work.db, made!.id, work.deps);
+  await work.pass();
+
+  restore();
+  await work.pass();
+
+  expect(work.books()).toMatchObject({earned: 0, labor: ONCE.labor, cable: 100});
 });
 
 test('the pass books nothing on the stock of a copy that has not caught up', async () => {

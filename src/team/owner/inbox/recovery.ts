@@ -58,12 +58,18 @@ export async function recoverJournal(db: Database, deps: ServiceDeps): Promise<v
  * server's rows. It stays unreported, so that it is tested against the server.
  */
 export async function bookLostRequests(db: Database, context: ApplyContext): Promise<void> {
-  for (const request of viewsWhere(db, LACKS_JOURNAL)) {
+  for (const request of inOrderOfBooking(viewsWhere(db, LACKS_JOURNAL))) {
     if (request.unaccept_phase === 'requested' || !isLost(db, request)) continue;
     await applyRequestLocally(db, request, context).catch((error: unknown) =>
       console.warn('team journal', errorText(error)),
     );
   }
+}
+
+/** The feed has the last changed first, but a write-off takes its stock and cost from what came before it. */
+function inOrderOfBooking(feed: readonly OwnerRequest[]): OwnerRequest[] {
+  const bookedAt = ({applied_at, created_at}: OwnerRequest) => Date.parse(applied_at ?? created_at);
+  return [...feed].reverse().sort((a, b) => bookedAt(a) - bookedAt(b));
 }
 
 /** Even a row that was edited or deleted since stays in the books, and travels. */
