@@ -83,11 +83,20 @@ export function openConnection(name: string, {changeEvents = false} = {}): SqlCo
   return opened;
 }
 
-/** The page goes on drawing; only a query that is asked meanwhile waits for the statement's end. */
 export function execInBackground(connection: SqlConnection, sql: string): Promise<void> {
+  return askInBackground({action: 'exec', connection: numbers.get(connection)!, sql});
+}
+
+/** Closing a file that was written waits until all of it is on the disk. */
+export function closeInBackground(path: string): Promise<void> {
+  return askInBackground({action: 'file', request: {action: 'close file', path}});
+}
+
+/** The page goes on drawing; only a query that is asked meanwhile waits for the request's end. */
+function askInBackground(request: Request): Promise<void> {
   return new Promise((resolve, reject) => {
     const line = freeChannel();
-    line.send(write({action: 'exec', connection: numbers.get(connection)!, sql}));
+    line.send(write(request));
     const timer = setInterval(() => line.isMyTurn && takeLateAnswer?.(), ASK_AGAIN_MS);
     takeLateAnswer = () => {
       clearInterval(timer);

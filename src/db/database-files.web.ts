@@ -1,9 +1,10 @@
 import {PooledDatabases} from './browser/pooled-databases';
-import {askForFile, execInBackground, openConnection} from './connection.web';
+import {askForFile, closeInBackground, execInBackground, openConnection} from './connection.web';
 import type {DatabaseStore} from './database-store';
 
 export const databaseFiles: DatabaseStore = new PooledDatabases({
   askForFile,
+  closeInBackground,
   execInBackground,
   connect: path => openConnection(path.slice(1)),
   now: () => Date.now(),

@@ -93,6 +93,10 @@ export class MemoryPool implements Pool {
     private readonly onWrite: OnWrite,
   ) {}
 
+  closeInBackground(path: string): Promise<void> {
+    return promised(() => void this.askForFile({action: 'close file', path}));
+  }
+
   readonly askForFile: Pool['askForFile'] = (request, bytes = new Uint8Array()) => {
     if (request.action !== 'list files') {
       const {action, path} = request;

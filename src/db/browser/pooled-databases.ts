@@ -8,6 +8,7 @@ import type {FileAnswer, FileRequest} from './messages';
 
 export interface Pool extends Pick<DatabaseStore, 'execInBackground'> {
   askForFile(request: FileRequest, bytes?: Uint8Array): FileAnswer['file'] & {bytes: Uint8Array};
+  closeInBackground(path: string): Promise<void>;
   connect(path: string): SqlConnection;
   now(): number;
 }
@@ -95,7 +96,7 @@ export class PooledDatabases implements DatabaseStore {
             this.write(path, size, bytes);
             size += bytes.length;
           }),
-        close: () => promised(() => void this.pool.askForFile({action: 'close file', path})),
+        close: () => this.pool.closeInBackground(path),
       };
     });
   }

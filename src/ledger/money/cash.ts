@@ -14,6 +14,7 @@ import {recordReplaced} from '#/ledger/crews/record-hooks';
 import {laborOfPeriod} from '#/ledger/crews/terms';
 import {amountToStore, dayToStore} from '#/ledger/limits';
 import {putInTrash} from '#/ledger/trash/trash';
+import type {SumByObject} from './material-cost';
 import {useCostByObject, writeoffCostByObject} from './material-cost';
 
 export const BRIGADE_PAYMENT_BY_OWNER = 'Оплату отмечает заказчик';
@@ -155,7 +156,7 @@ export function listCashOps(
 
 const total = (amount: SQLiteColumn) => sql<Money>`coalesce(sum(${amount}), 0)`;
 
-export function getMonthSummary(db: Database, period: Period): MonthSummary {
+export function getMonthSummary(db: Database, period: Period, free?: SumByObject): MonthSummary {
   const {from, to} = period;
   const earned = db
     .select({total: total(outputs.total)})
@@ -170,7 +171,7 @@ export function getMonthSummary(db: Database, period: Period): MonthSummary {
     .all();
   return monthSummary(
     [earned?.total ?? 0],
-    [...writeoffCostByObject(db, period).values(), ...useCostByObject(db, period).values()],
+    [...writeoffCostByObject(db, period, free).values(), ...useCostByObject(db, period).values()],
     cash,
     getConsumablesMode(db),
     laborOfPeriod(db, period),

@@ -16,6 +16,7 @@ import {
 import {brigadeMoneyOfObjects} from '#/ledger/crews/potential';
 import {isWithinLimit} from '#/ledger/limits';
 import {getMonthSummary} from './cash';
+import type {SumByObject} from './material-cost';
 
 /** Write-offs of one material booked before its price was known. */
 export interface ZeroCostGroup {
@@ -199,8 +200,9 @@ export function periodMoney(
   db: Database,
   period: Period,
   reports?: readonly ReportInForce[],
+  free?: SumByObject,
 ): PeriodMoney {
-  const summary = getMonthSummary(db, period);
+  const summary = getMonthSummary(db, period, free);
   const parts = reportRevenueParts(db, period, reports);
   const billedExtra = sumKopecks(parts.map(part => part.extra));
   const billedMaterial = sumKopecks(parts.map(part => part.material));

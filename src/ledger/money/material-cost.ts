@@ -40,8 +40,31 @@ export function isFreeWithin({from, to}: Period): SQL | undefined {
   );
 }
 
+/** Write-offs without an output, for each period. No index knows their days: all are read, but once. */
+export function freeWriteoffCosts(db: Database, periods: readonly Period[]): SumByObject[] {
+  const within = periods.map(isFreeWithin);
+  const costs = within.map(is => sql<Money | null>`sum(${writeoffs.cost}) filter (where ${is})`);
+  const rows = db
+    .select({object: writeoffs.object_id, costs: Object.fromEntries(costs.entries())})
+    .from(writeoffs)
+    .where(and(isNull(writeoffs.output_id), isNull(writeoffs.deleted_at), or(...within)))
+    .groupBy(writeoffs.object_id)
+    .all();
+  return periods.map((_, index) =>
+    sumByObject(
+      rows.flatMap(({object, costs: {[index]: cost = null}}) =>
+        cost === null ? [] : [[object, cost] as const],
+      ),
+    ),
+  );
+}
+
 /** Material written off with an output counts on the day of the work. */
-export function writeoffCostByObject(db: Database, period: Period): SumByObject {
+export function writeoffCostByObject(
+  db: Database,
+  period: Period,
+  free = freeWriteoffCosts(db, [period])[0]!,
+): SumByObject {
   const cost = sql<Money>`sum(${writeoffs.cost})`;
   const withOutputs = db
     .select({object: writeoffs.object_id, cost})
@@ -56,13 +79,7 @@ export function writeoffCostByObject(db: Database, period: Period): SumByObject 
     )
     .groupBy(writeoffs.object_id)
     .all();
-  const free = db
-    .select({object: writeoffs.object_id, cost})
-    .from(writeoffs)
-    .where(and(isNull(writeoffs.deleted_at), isFreeWithin(period)))
-    .groupBy(writeoffs.object_id)
-    .all();
-  return sumByObject([...withOutputs, ...free].map(row => [row.object, row.cost]));
+  return sumByObject([...withOutputs.map(row => [row.object, row.cost] as const), ...free]);
 }
 
 /** The part of it that a crew member bears himself on these objects, which are their owners'. */

@@ -11,6 +11,7 @@ import {
   readReportsInForce,
   zeroCostWriteoffs,
 } from '#/ledger/money/home-money';
+import {freeWriteoffCosts} from '#/ledger/money/material-cost';
 import {getObjectsFinance} from '#/ledger/objects/object-finance';
 import {listObjects} from '#/ledger/objects/objects';
 import {overdueDebt} from '#/reports/records/overdue-debt';
@@ -44,9 +45,11 @@ export function readHomeFigures(db: Database, now: Date): HomeFigures {
   const active = listObjects(db);
   const inWork = active.map(object => object.id);
   const balances = objectBalances(db, reports, inWork);
-  const money = {...periodMoney(db, monthPeriod(now), reports), ...openBalances(db, balances)};
   const before = new Date(now.getFullYear(), now.getMonth() - 1, 1);
-  const marginBefore = periodMoney(db, monthPeriod(before), reports).margin;
+  const [month, monthBefore] = [monthPeriod(now), monthPeriod(before)];
+  const [free, freeBefore] = freeWriteoffCosts(db, [month, monthBefore]);
+  const money = {...periodMoney(db, month, reports, free), ...openBalances(db, balances)};
+  const marginBefore = periodMoney(db, monthBefore, reports, freeBefore).margin;
   const finances = getObjectsFinance(db, inWork);
   return {
     month: formatMonth(now),
