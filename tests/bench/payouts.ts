@@ -1,4 +1,5 @@
 import type {OwnerPayout} from '#/server/formats/team/payouts';
+import {writeTeamState} from '#/team/capture/state';
 import {refreshBrigadePayouts} from '#/team/member/payouts/received-payouts';
 import {syncPayouts} from '#/team/owner/payouts/sync-payouts';
 import {fixedDeps} from '../support';
@@ -29,6 +30,7 @@ function listing(object_id: string) {
 export async function payouts(): Promise<void> {
   const deps = fixedDeps(NOW);
   const {db, house} = contractorsBooks({yearsBefore: true});
+  writeTeamState(db, {cursor: 1});
   const owners = listing(house);
   await printPasses(`owner, ${PAYOUTS} payouts`, db, () => syncPayouts(db, owners, SPACE, deps));
   const member = openMemberBooks().db;

@@ -86,26 +86,45 @@ describe('a give', () => {
 
 describe('a payout that was unsent in the copy', () => {
   test('goes out from a phone that never knew it', async () => {
-    const {db, pay, sync, books} = await payingOwner();
+    const {owner, db, pay, sync, books} = await payingOwner();
     pay([100_00]);
     const restore = takeCopy(db);
     db.delete(teamPayouts).run();
 
     restore();
+    await owner.push();
     await sync();
 
     expect(await books()).toEqual({owner: [100_00], member: [100_00]});
   });
 
   test('leaves no expense on the phone that has cancelled it since', async () => {
-    const {db, pay, cancel, sync, books} = await payingOwner();
+    const {owner, db, pay, cancel, sync, books} = await payingOwner();
     const [id] = pay([100_00]);
     const restore = takeCopy(db);
     cancel(id!);
 
     restore();
+    await owner.push();
     await sync();
 
     expect(await books()).toEqual({owner: [], member: []});
   });
+});
+
+test('a payout made and cancelled after the copy leaves no expense, though the sync holds one', async () => {
+  const {owner, db, pay, cancel, sync, books} = await payingOwner();
+  const restore = takeCopy(db);
+  const [id] = pay([100_00]);
+  await owner.push();
+  await sync();
+  cancel(id!);
+  await sync();
+
+  restore();
+  await sync();
+  await owner.push();
+  await sync();
+
+  expect(await books()).toEqual({owner: [], member: []});
 });

@@ -1,6 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import type {TeamApi} from '#/server/client/team/team-api';
+import {hasPulled} from '#/team/capture/state';
 import {readPages} from '#/team/sync/pages';
 import {mergePayouts} from './merge';
 import type {SendingApi} from './sends';
@@ -15,6 +16,8 @@ export async function syncPayouts(
   space: string,
   clock: ServiceDeps,
 ): Promise<void> {
+  // In restored books the pull would bring back the expense of a payout that was just found cancelled.
+  if (!hasPulled(db)) return;
   try {
     await sendPayouts(db, api, space, clock);
   } finally {
