@@ -1,6 +1,7 @@
 import {REQUEST_DRAFTS, restorableTables, travellingRows} from '#/backup/scope';
 import type {SqlRunner} from '#/backup/sql-runner';
 import {hasColumn, tablesOf} from '#/backup/sql-runner';
+import {NOTE_RESTORED_STOCK} from '#/team/sync/restored-stock';
 
 const QUEUE_TABLES = [
   '_team_state',
@@ -29,6 +30,7 @@ export function withTeamReset<T>(runner: SqlRunner, replace: () => T): T {
   }
   if (tables.includes('_team_payouts')) resetPayouts(runner);
   if (restorableTables(runner).includes(REQUEST_DRAFTS)) markDraftsAttempted(runner);
+  runner.exec(NOTE_RESTORED_STOCK);
   runner.exec('INSERT INTO main._team_state (id) VALUES (1)');
   return result;
 }

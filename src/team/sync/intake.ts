@@ -7,6 +7,7 @@ import {writeTeamState} from '#/team/capture/state';
 import {hasVersion, literal, PARENTS, touchRows} from '#/team/capture/statements';
 import {MovedRecords} from './moved-records';
 import {applyRows, CHANGED_ON_BOTH_SIDES, recountStock} from './remote-rows';
+import {RestoredStock} from './restored-stock';
 import {retireTwins, takeInTwin} from './twins';
 import type {Known} from './versions';
 import {knownOf, leaveOutbox, setVersions} from './versions';
@@ -59,6 +60,7 @@ export class Intake {
   private readonly liveObjects = new Set<unknown>();
   /** Null once the survey is over. */
   private moved: MovedRecords | null = new MovedRecords();
+  private stock: RestoredStock | null = null;
 
   /** Without a restored object nothing can be behind. */
   needsSurveyOf(entity: Entity): boolean {
@@ -105,6 +107,9 @@ export class Intake {
     if (winners.length === 0) return;
     const records = winners.map(({record}) => record);
     const twins = this.restoredObjects.size > 0 ? retireTwins(tx, entity, records) : [];
+    for (const arrival of winners) {
+      if (this.countsOn(tx, arrival)) twins.push(...this.stock!.entriesSince(tx, arrival.record));
+    }
     writeTeamState(tx, {suppressed: 1});
     applyRows(tx, entity, records);
     writeTeamState(tx, {suppressed: 0});
@@ -144,10 +149,18 @@ export class Intake {
   private winners(db: Database, slice: Slice): Arrival[] {
     this.endSurvey();
     return arrivals(db, slice).filter(arrival => {
-      if (isRestored(arrival)) return this.overrules(arrival);
+      if (isRestored(arrival)) return this.countsOn(db, arrival) || this.overrules(arrival);
       if (arrival.waits) throw new DomainError(CHANGED_ON_BOTH_SIDES);
       return true;
     });
+  }
+
+  /** The server's stock replaces the copy's, and what the phone has entered since is added to it. */
+  private countsOn(db: Database, arrival: Arrival): boolean {
+    const {record, objects} = arrival;
+    if (record.entity !== 'material_stock' || !isRestored(arrival)) return false;
+    if (!objects.some(id => this.behind.has(id))) return false;
+    return (this.stock ??= new RestoredStock(db)).isPassedBy(record);
   }
 
   private overrules({record, changedAt, objects}: Arrival): boolean {

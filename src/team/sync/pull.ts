@@ -8,6 +8,7 @@ import type {Incoming} from './incoming';
 import {incomingOf} from './incoming';
 import type {Slice} from './intake';
 import {Intake, newerRecords, slicesOf} from './intake';
+import {forgetRestoredStock} from './restored-stock';
 import type {RunParts} from './run-parts';
 import type {TeamStore} from './store';
 
@@ -36,6 +37,7 @@ export async function pull(parts: RunParts): Promise<void> {
     incoming.noteRevisions(few);
   }
   incoming.clear();
+  forgetRestoredStock(store.db);
 }
 
 async function fetchPages({store, api}: RunParts, incoming: Incoming): Promise<number> {

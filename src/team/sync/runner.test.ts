@@ -2,6 +2,7 @@ import {sql} from 'drizzle-orm';
 import {describe, expect, it, vi} from 'vitest';
 import type {Database} from '#/db/database';
 import {queryHandle} from '#/db/database';
+import {getSetting} from '#/db/settings';
 import {addBuyItem, updateBuyItem} from '#/ledger/buying/buy-list';
 import {updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
@@ -27,6 +28,7 @@ import {
 import type {Waiting} from '../../../tests/team/syncing-phone';
 import {syncingPhone} from '../../../tests/team/syncing-phone';
 import {CHANGED_ON_BOTH_SIDES} from './remote-rows';
+import {NOTE_RESTORED_STOCK} from './restored-stock';
 import {TeamSyncRunner} from './runner';
 import {TeamStore} from './store';
 
@@ -235,6 +237,7 @@ describe('after a restore', () => {
         restored.run(sql.raw(`DELETE FROM _team_${table}`));
       }
       restored.run(sql`UPDATE objects SET shared_at = NULL`);
+      restored.run(sql.raw(NOTE_RESTORED_STOCK));
       return syncingPhone(standIn, {contents: {db: restored, deps, files}, waiting});
     };
   }
@@ -353,6 +356,34 @@ describe('after a restore', () => {
       expect(placeQty(phone.db, cable, site).own).toBe(7);
       expect(column(phone.db, 'SELECT stock_qty FROM materials')).toEqual([7]);
     }
+  });
+
+  it.each([
+    ['both have bought more', 5, 2, 17],
+    ['only the lost phone has', 5, 0, 15],
+    ['only the restored phone has', 0, 2, 12],
+  ])('counts on from the stock of the copy when %s', async (_, lost, restored, metres) => {
+    const books = await openSyncingBooks();
+    const {deps, site, material, buy, wish, later} = books;
+    const cable = material();
+    buy(cable, 10, 100, site);
+    await books.sync();
+    const restore = backUp(books);
+    later(60);
+    if (lost > 0) buy(cable, lost, 100, site);
+    wish('Гофра', site);
+    await books.sync();
+
+    const {db, sync} = await restore();
+    later(60);
+    const items = [{material_id: cable, qty: restored, price: 100}];
+    if (restored > 0) createManualPurchase(db, {doc_date: DAY, object_id: site, items}, deps);
+    for (const phone of [{db, sync}, {db, sync}, await books.secondPhone()]) {
+      expect(await phone.sync()).toMatchObject(DONE);
+      expect(placeQty(phone.db, cable, site).own).toBe(metres);
+      expect(column(phone.db, 'SELECT stock_qty FROM materials')).toEqual([metres]);
+    }
+    expect(getSetting(db, 'team_restored_stock')).toBeNull();
   });
 
   it('keeps one norm, at its later figure, and one use where both sides have made them', async () => {
