@@ -27,9 +27,11 @@ test('changes are told after the work that made them, with file and table', asyn
   const told = await page.evaluate(async () => {
     const {expoDb} = app;
     const changes: string[] = [];
-    const stop = app.onTableChange(({databaseFilePath, tableName}) =>
-      changes.push(`${databaseFilePath === expoDb.databasePath} ${tableName}`),
-    );
+    const stop = app.onTableChange(({databaseFilePath, tableName}) => {
+      // The app's own start may still be writing to its tables.
+      if (!['notes', 'log'].includes(tableName)) return;
+      changes.push(`${databaseFilePath === expoDb.databasePath} ${tableName}`);
+    });
     expoDb.execSync(`
       CREATE TABLE notes (note);
       CREATE TABLE log (note);
