@@ -88,7 +88,8 @@ test('the owner’s cable goes to a crew, is used, returned and taken back', asy
   });
 
   await test.step('given again during a slow load, it is received', async () => {
-    const loading = standIn.faults.hold(/^GET \/razu\/spaces\/.*\/handovers$/);
+    // Every one: the page that is left may still be loading after the cancel.
+    const loading = standIn.faults.hold(/^GET \/razu\/spaces\/.*\/handovers$/, Infinity);
     await owner.reload();
     await loading.arrived;
     await give('40');
