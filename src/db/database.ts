@@ -3,7 +3,7 @@ import type {BaseSQLiteDatabase} from 'drizzle-orm/sqlite-core';
 import type {SqlConnection} from './sql-connection';
 import {schema} from './schema';
 
-export interface RunResult {
+interface RunResult {
   changes: number;
   lastInsertRowId: number;
 }

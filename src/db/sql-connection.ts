@@ -1,14 +1,14 @@
 export type SqlValue = string | number | bigint | boolean | null | Uint8Array;
 export type SqlRow = Record<string, SqlValue>;
 
-export interface SqlRows<T> {
+interface SqlRows<T> {
   readonly changes: number;
   readonly lastInsertRowId: number;
   getAllSync(): T[];
   getFirstSync(): T | null;
 }
 
-export interface SqlStatement {
+interface SqlStatement {
   executeSync(params: readonly SqlValue[]): SqlRows<SqlRow>;
   executeForRawResultSync(params: readonly SqlValue[]): SqlRows<SqlValue[]>;
 }

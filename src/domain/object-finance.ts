@@ -109,7 +109,7 @@ export function reportsInForce<Report extends Pick<BilledReport, 'from' | 'to' |
 }
 
 /** Work recorded after the report went out is not in it, even when dated in its period. */
-export function reportCovers(
+function reportCovers(
   report: Pick<BilledReport, 'from' | 'to' | 'sentAt'>,
   output: Pick<OutputValue, 'date' | 'createdAt'>,
 ): boolean {

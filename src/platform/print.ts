@@ -3,7 +3,7 @@ import {cache, fileIn, moveFile} from './files';
 import {shareFile} from './share';
 
 /** Lengths in points. */
-export interface PrintedSheet {
+interface PrintedSheet {
   width: number;
   height: number;
   /** As in the style of the page, which iOS doesn't look at for them. */

@@ -21,7 +21,7 @@ export interface Crew {
 
 const NAME_MAX = 200;
 
-export const CrewName = z
+const CrewName = z
   .string()
   .trim()
   .refine(

@@ -18,7 +18,7 @@ export type Message =
   | {role: 'assistant'; text: string; toolCalls?: ToolCall[]}
   | {role: 'tool'; callId: string; text: string};
 
-export interface Tool {
+interface Tool {
   name: string;
   description: string;
   /** A JSON schema. */

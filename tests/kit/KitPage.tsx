@@ -41,7 +41,7 @@ const LONG_MATERIAL = 'Кабель силовой ВВГнг(А)-LS 5×16 мм�
 
 const WEIGHTS: TextWeight[] = ['regular', 'medium', 'bold'];
 
-export type KitPart =
+type KitPart =
   'figures' | 'controls' | 'lists' | 'choosers' | 'forms' | 'crews' | 'photos' | 'tabs';
 type KitPageProps = {part: KitPart; theme: ThemeMode; size: number; weight: TextWeight};
 

@@ -5,8 +5,8 @@ import {expectReady, openTabs, shown} from './opening';
 import {signIn} from './signing-in';
 import {answer, button} from './steps';
 
-export const WORKER = '+79005550001';
-export const CREW = 'Электрики';
+const WORKER = '+79005550001';
+const CREW = 'Электрики';
 
 const CODE = /^[A-Z2-7]{6}-[A-Z2-7]{6}$/;
 

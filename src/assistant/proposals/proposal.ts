@@ -54,7 +54,7 @@ interface Changes {
   buy_add: OnObject & {drafts: VoiceBuyDraft[]};
 }
 
-export type ProposalKind = keyof Changes;
+type ProposalKind = keyof Changes;
 
 /** One change that the assistant suggests, of any kind or of the given ones; only the user makes it. */
 export type AssistantProposal<Kind extends ProposalKind = ProposalKind> = {

@@ -18,7 +18,7 @@ export const TOO_LARGE = 'архив больше 4 ГБ - не поддержи
 
 const SAFE_BASE = /^[A-Za-z0-9_-][A-Za-z0-9._-]*$/;
 
-export function splitEntryName(name: string): {folder: string; base: string} | null {
+function splitEntryName(name: string): {folder: string; base: string} | null {
   const slash = name.lastIndexOf('/');
   return slash < 0 ? null : {folder: name.slice(0, slash), base: name.slice(slash + 1)};
 }

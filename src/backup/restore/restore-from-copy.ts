@@ -20,7 +20,7 @@ import {engineMessage, isDamagedFile} from '#/db/engine-message';
 import {rebuildPlaces} from './rebuild-places';
 import {withTeamReset} from './team-reset';
 
-export const NOT_A_COPY = 'это не копия Zurade Doda';
+const NOT_A_COPY = 'это не копия Zurade Doda';
 
 const UNFINISHED_PHASES = ['applied', 'active', 'rolling_back'];
 

@@ -1,7 +1,7 @@
 import type {BackupDevice} from '#/backup/device';
 import {snapshotStatement} from '#/db/database-store';
 
-export const UNDO_WINDOW_MS = 259_200_000;
+const UNDO_WINDOW_MS = 259_200_000;
 
 /**
  * What the last replacement of the books has decided about the safety copy and the files don't show

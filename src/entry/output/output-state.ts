@@ -180,7 +180,7 @@ export function changeWorks(
 }
 
 /** Volumes and prices as they stand on the other object; works without a volume stay behind. */
-export function applyMove(
+function applyMove(
   plan: readonly OutputMoveLine[],
   qty: Volumes,
 ): {qty: Record<string, string>; prices: Record<string, Money>; works: string[]} {

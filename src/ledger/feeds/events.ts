@@ -11,7 +11,7 @@ import type {RecordOrigin} from '#/ledger/crews/origins';
 import type {OutputDetails} from '#/ledger/output/outputs';
 
 /** An object, or the warehouse. */
-export interface FeedPlace {
+interface FeedPlace {
   objectId: string | null;
   name: string;
 }
@@ -88,7 +88,7 @@ export interface UseEvent extends EventOf<'use'> {
   cost: Money;
 }
 
-export interface CashEvent extends EventOf<'cash'> {
+interface CashEvent extends EventOf<'cash'> {
   cashKind: CashKind;
   category: string;
   amount: Money;

@@ -25,7 +25,7 @@ export interface VoiceOutputContext extends JobTarget {
   team?: {space: string; object_id: string};
 }
 
-export interface ReceiptContext extends JobTarget {
+interface ReceiptContext extends JobTarget {
   kind: 'receipt';
   /** Further photos of the document, after the job's own file. */
   extra_uris?: string[];
@@ -34,7 +34,7 @@ export interface ReceiptContext extends JobTarget {
   qr?: string;
 }
 
-export interface VoiceReceiptContext extends JobTarget {
+interface VoiceReceiptContext extends JobTarget {
   kind: 'voice_receipt';
 }
 

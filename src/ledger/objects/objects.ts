@@ -24,7 +24,7 @@ export const OBJECT_EDIT_FIELDS = [
   'start_date',
   'end_date',
 ] as const;
-export type ObjectEditField = (typeof OBJECT_EDIT_FIELDS)[number];
+type ObjectEditField = (typeof OBJECT_EDIT_FIELDS)[number];
 
 /** A value that is left out is an empty one. */
 export type ObjectFields = {[Field in ObjectEditField]?: string | null};

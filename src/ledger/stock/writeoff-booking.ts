@@ -50,7 +50,7 @@ export interface ManualWriteoffInput extends Omit<WriteoffInput, 'output_id'> {
   replaces?: string | null;
 }
 
-export interface WriteoffBooking {
+interface WriteoffBooking {
   cost: Money;
   customer_qty: Quantity;
   object_own_qty: Quantity;

@@ -14,7 +14,7 @@ export const NO_PUSH_TEXT = 'Уведомления на телефон не н�
 export const RUSTORE_INSTALL_TEXT =
   'Без сервисов Google уведомления приходят через RuStore - установите его.';
 
-export interface GroupView extends NotifyGroup {
+interface GroupView extends NotifyGroup {
   hint: string | null;
   /** A choice that differs from the server's value waits to be sent. */
   unsaved: boolean;

@@ -10,7 +10,7 @@ export interface SendMeans {
   templates: readonly Template[];
 }
 
-export interface SendButton extends Pick<SendWay, 'format' | 'icon' | 'title'> {
+interface SendButton extends Pick<SendWay, 'format' | 'icon' | 'title'> {
   /** How it is read out. */
   label: string;
 }

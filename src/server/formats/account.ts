@@ -29,8 +29,7 @@ export const DeviceMeSchema = z.object({
 export type DeviceMe = z.infer<typeof DeviceMeSchema>;
 
 /** The ways by which a code can be asked for a phone number. */
-export const PHONE_CHANNELS = ['call', 'sms', 'voice'] as const;
-export type PhoneChannel = (typeof PHONE_CHANNELS)[number];
+export type PhoneChannel = 'call' | 'sms' | 'voice';
 
 export const AuthCodeSentSchema = z.object({
   channel: z.enum(['call', 'voice', 'sms', 'test', 'email']),
@@ -50,7 +49,6 @@ export const MaxLoginStartSchema = z.object({
   /** Seconds. */
   expires_in: z.int(),
 });
-export type MaxLoginStart = z.infer<typeof MaxLoginStartSchema>;
 
 export const MaxLoginStatusSchema = z.discriminatedUnion('state', [
   z.object({state: z.literal('pending')}),
@@ -69,6 +67,5 @@ export const SourceStatusSchema = z.object({
     .optional()
     .catch(undefined),
 });
-export type SourceStatus = z.infer<typeof SourceStatusSchema>;
 
 export const FeedbackReceivedSchema = z.object({id: z.number()});

@@ -7,4 +7,3 @@ export const ContentResponseSchema = z.object({
     z.object({kind: z.string(), key: z.string(), version: z.int().min(1), payload: z.unknown()}),
   ),
 });
-export type ContentResponse = z.infer<typeof ContentResponseSchema>;

@@ -23,10 +23,8 @@ export const QuotaExceededSchema = z.object({
     message: z.string(),
   }),
 });
-export type QuotaExceeded = z.infer<typeof QuotaExceededSchema>;
 
 /** The body of a 422 for an answer of the model that fails its schema. */
 export const LlmInvalidOutputSchema = z.object({
   detail: z.object({code: z.literal('llm_invalid_output'), message: z.string(), raw: z.string()}),
 });
-export type LlmInvalidOutput = z.infer<typeof LlmInvalidOutputSchema>;

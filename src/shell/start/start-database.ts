@@ -12,7 +12,7 @@ import {storedInbox} from '#/team/owner/inbox/waiting';
 export type DatabaseReadiness =
   {status: 'loading'} | {status: 'ready'} | {status: 'error'; message: string};
 
-export interface StartStep {
+interface StartStep {
   /** Says in the error message what failed. */
   name: string;
   /** A failure is only a warning in the console. */

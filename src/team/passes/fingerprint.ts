@@ -1,7 +1,7 @@
 import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 
-export interface FingerprintColumn {
+interface FingerprintColumn {
   name: string;
   /** As declared, in capitals. */
   type: string;

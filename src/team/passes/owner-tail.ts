@@ -7,7 +7,7 @@ import {teamSpace} from '#/team/capture/state';
 import type {TeamPhone} from './team-phone';
 import {nowMs} from './team-phone';
 
-export interface TailContext {
+interface TailContext {
   db: Database;
   deps: ServiceDeps;
   /** Bound to the owner's account. */

@@ -4,7 +4,7 @@ import {fontOf, fs, radius, spacing, TAB_BAR_SPACE, tapLight, type, usePalette} 
 import type {IconName} from './Icon';
 import {Icon} from './Icon';
 
-export type FabAction = {
+type FabAction = {
   icon: IconName;
   /** What a screen reader says. */
   label: string;

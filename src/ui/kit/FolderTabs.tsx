@@ -3,7 +3,7 @@ import {onKeys} from '#/platform/keyboard';
 import {SidewaysScroll} from '#/ui/tabs/SidewaysScroll';
 import {fontOf, fs, tabular, type, usePalette} from '#/ui/theme';
 
-export type FolderTab<T> = {value: T; label: string; count?: number};
+type FolderTab<T> = {value: T; label: string; count?: number};
 
 type FolderTabsProps<T> = {
   options: readonly FolderTab<T>[];
