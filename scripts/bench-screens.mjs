@@ -41,7 +41,11 @@ async function homeShownAfter(page, url) {
   for (let round = 0; round < ROUNDS; round++) {
     const start = performance.now();
     await page.goto(url, {waitUntil: 'commit'});
-    await page.getByText(TABS.Главная, {exact: true}).first().waitFor();
+    // Asked at every frame: a locator looks again only after pauses of up to half a second.
+    await page.waitForFunction(
+      text => document.querySelector('#root')?.textContent.includes(text),
+      TABS.Главная,
+    );
     times.push(performance.now() - start);
   }
   return median(times);
