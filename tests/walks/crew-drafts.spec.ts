@@ -87,6 +87,7 @@ test('without mirrors a member sends a purchase, dictated work and what he booke
     await answer(page, 'Вернуть в черновики?', 'Вернуть');
     await field(page, 'Количество').fill('25');
     await button(page, 'Сохранить и отправить').click();
+    await expectShown(page, 'Кабель: 25 × 62,50 ₽');
     await expect.poll(waiting).toEqual([[25]]);
   });
 
