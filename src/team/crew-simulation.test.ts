@@ -51,7 +51,7 @@ const told = (records: readonly Content[]) =>
 
 const cableIn = (records: readonly Content[]) => sum(records.map(({cable}) => cable));
 
-function expectBookedOnce({standIn, firm, phones, movedStockUnpulled}: CrewSimulation): void {
+function expectBookedOnce({standIn, firm, phones}: CrewSimulation): void {
   const {db} = phones[0]!.app;
   const requests = standIn.crews.requests().filter(counts);
   const unfinished = requests.filter(
@@ -67,8 +67,7 @@ function expectBookedOnce({standIn, firm, phones, movedStockUnpulled}: CrewSimul
     const labor = sum(accepted.filter(({kind}) => kind === 'work').map(({total}) => total!));
     expect(getObjectFinance(db, id).labor, 'labour').toBe(labor);
     const {inStock, byRecords} = ownersCable(db, firm, id);
-    // Of a restored row and the server's the later one holds, and a row of stock is a total.
-    if (!movedStockUnpulled) expect(inStock, 'stock').toBe(byRecords);
+    expect(inStock, 'stock').toBe(byRecords);
   }
 }
 

@@ -1,10 +1,7 @@
-import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
-import {materialStock} from '#/db/schema/ledger';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createMaterial} from '#/ledger/stock/materials';
 import {KeloError} from '#/server/errors';
-import {hasPulled} from '#/team/capture/state';
 import {ensureTeamTriggers} from '#/team/capture/triggers';
 import {forgetOutcomes} from '#/team/owner/apply/outcomes';
 import type {Restore} from '../../backup/copies';
@@ -21,7 +18,7 @@ import {fixedDeps, memoryDb} from '../../support';
 import {syncingPhone} from '../syncing-phone';
 import {Life, Troubles} from '../troubles';
 import type {Act, App, Crew, Firm} from './actors';
-import {CONDUIT, OWN_DAY, SYNCS} from './actors';
+import {CONDUIT, OWN_DAY} from './actors';
 import {MemberApp} from './member';
 import {OwnerApp} from './owner';
 
@@ -67,8 +64,6 @@ export class CrewSimulation {
   readonly events: string[];
   /** Replies to a member that hold a price of the owner. */
   readonly leaks: string[] = [];
-  /** Whether the owner has changed his stock between a restore and the first pull after it. */
-  movedStockUnpulled = false;
   firm!: Firm;
   /** The owner's way to the server, once all is quiet. */
   team!: CrewOwner['team'];
@@ -183,10 +178,9 @@ export class CrewSimulation {
   }
 
   /** False when there was nothing to do it to. The user is told of a refusal and of a bad network. */
-  private async attempt({name, life, crew, contents}: Phone, act: Act): Promise<boolean> {
+  private async attempt({name, life}: Phone, act: Act): Promise<boolean> {
     const {events} = this;
     const start = events.push(`${name} ${act.name}`);
-    const stockBefore = act.name !== SYNCS && unpulledStock(contents.db, crew);
     try {
       const told = await act.run();
       if (typeof told === 'string') events[start - 1] += ` ${told}`;
@@ -195,9 +189,6 @@ export class CrewSimulation {
       const isShown = error instanceof DomainError || error instanceof KeloError;
       if (!isShown && !life.isOver) throw error;
       events[start - 1] += ` - ${(error as Error).message}`;
-    }
-    if (stockBefore && stockBefore !== unpulledStock(contents.db, crew)) {
-      this.movedStockUnpulled = true;
     }
     return true;
   }
@@ -235,11 +226,6 @@ export class CrewSimulation {
     this.wait(LONGEST_BACKOFF_S);
     await app.pass();
   }
-}
-
-/** The owner's stock as a text, while his books wait for the server's rows. */
-function unpulledStock(db: Database, crew: Crew | null): string | null {
-  return crew || hasPulled(db) ? null : JSON.stringify(db.select().from(materialStock).all());
 }
 
 /** Enough cable everywhere: only what a crew was given can run short. */
