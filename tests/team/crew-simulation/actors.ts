@@ -12,9 +12,6 @@ export const OWN_DAY = '2026-02-27';
 /** What crews buy. Once the owner has used it up, he can't undo the purchase. */
 export const CONDUIT = {name: 'Гофра', unit: 'м', is_consumable: false};
 
-/** The name of the act that runs a pass. */
-export const SYNCS = 'syncs';
-
 export interface Crew {
   id: string;
   name: string;

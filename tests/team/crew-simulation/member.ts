@@ -32,7 +32,7 @@ import {uuid5} from '#/team/name-ids';
 import type {TestPhone} from '../../server/phone';
 import {JPEG} from '../../server/pictures';
 import type {Act, App, Crew, Firm} from './actors';
-import {DAYS, march, SYNCS, withAny} from './actors';
+import {DAYS, march, withAny} from './actors';
 
 const REMOVE = {outputs: deleteOutput, purchases: deletePurchase, writeoffs: deleteWriteoff};
 
@@ -57,7 +57,7 @@ export class MemberApp implements App {
   ) {
     this.db = phone.db;
     this.cable = brigadeMaterialId(firm.space, firm.materials.cable);
-    const pass = {name: SYNCS, odds: 18, waits: true, run: () => this.pass()};
+    const pass = {name: 'syncs', odds: 18, waits: true, run: () => this.pass()};
     this.acts = [pass, ...this.recording(), ...this.billing(), ...this.material()];
   }
 

@@ -29,7 +29,7 @@ import {applyDepsInMemory, commandDepsInMemory} from '../applying';
 import {column} from '../syncing-books';
 import type {SyncingPhone} from '../syncing-phone';
 import type {Act, App, Crew, Firm} from './actors';
-import {OWN_DAY, SYNCS, withAny} from './actors';
+import {OWN_DAY, withAny} from './actors';
 
 /** No sum of work at these shares comes to a price of the owner's. */
 const SHARES = [45_00, 60_00, 65_00];
@@ -58,7 +58,7 @@ export class OwnerApp implements App {
     );
     const onScreens = [...this.decisions(), ...this.money(), ...this.material()];
     this.acts = [
-      {name: SYNCS, odds: 14, waits: true, run: () => this.pass()},
+      {name: 'syncs', odds: 14, waits: true, run: () => this.pass()},
       ...this.ownRecords(),
       // The crews' screens open only once the server has confirmed the space.
       ...onScreens.map(act => ({...act, run: () => (teamSpace(db) ? act.run() : undefined)})),
