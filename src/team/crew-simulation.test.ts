@@ -120,7 +120,7 @@ const isOf = (record: {record_id: string | null}) => (request: Request) =>
   request.record_id === record.record_id;
 
 async function expectSameDebt({firm, phones: [owner], team}: CrewSimulation, account: Account) {
-  const {crew, books, isHis, wasRestored} = account;
+  const {crew, books, isHis} = account;
   const {members, rows} = await team.settlement(firm.space);
   const {payouts} = members.find(row => row.member_id === crew.id)!;
   // Of a payout that was lost with the phone, in no copy and unsent, the sync may have saved the expense.
@@ -131,12 +131,7 @@ async function expectSameDebt({firm, phones: [owner], team}: CrewSimulation, acc
   const paid = paidByOwner(owner!.app.db, crew).filter(op => op.is_named || !isLost(op.created_at));
   expect(sum(paid.map(({amount}) => amount)), "the owner's payouts").toBe(payouts);
 
-  // A report made after his copy doesn't come back to the member's phone.
-  const forgotten = (await team.allMemberReports(firm.space, 'accepted')).filter(
-    report => wasRestored && isHis(report) && !books.reports.some(({id}) => id === report.id),
-  );
-  const debt = books.finance.debt + sum(forgotten.map(({total}) => total));
-  expect(debt, "the member's debt").toBe(rows.find(isHis)!.debt);
+  expect(books.finance.debt, "the member's debt").toBe(rows.find(isHis)!.debt);
 }
 
 async function expectSameMaterial({firm, phones: [owner], team}: CrewSimulation, account: Account) {

@@ -29,3 +29,9 @@ function qualified(namespace: string, name: string, pattern: RegExp): Uint8Array
   if (!pattern.test(namespace)) throw new DomainError('Некорректный идентификатор бригады');
   return concatBytes(hexToBytes(namespace.replaceAll('-', '')), utf8ToBytes(name));
 }
+
+/** One new id after another, for work that has no source of ids at hand. */
+export function idsUnder(namespace: string, name: string): () => string {
+  let drawn = 0;
+  return () => uuid5(namespace, `${name}:${drawn++}`);
+}

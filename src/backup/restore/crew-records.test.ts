@@ -155,6 +155,20 @@ describe.each([
   });
 });
 
+test('a correction that left the lost phone and arrives after the restore is taken over', async () => {
+  const {standIn, lost, next, onLost, onNext} = await twoPhones();
+  const id = onLost.enter(10);
+  await onLost.pass();
+  await next.restore(await lost.copy());
+  onLost.correct(id, 12);
+  const arrive = standIn.faults.deliverLate(/^POST .*\/requests$/);
+  await expect(onLost.pass()).rejects.toThrow();
+  await onNext.pass();
+  await arrive();
+  await onNext.pass();
+  expect(onNext.record().shown).toEqual([648_00, 'pending']);
+});
+
 test('only drafts of records travel, with a restore and with its undo, whatever file they name', async () => {
   const [lost, phone] = [new BackupPhone(), new BackupPhone()];
   const body = JSON.stringify({files: [{uri: 'file:///documents/photos/gone.jpg'}]});

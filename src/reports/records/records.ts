@@ -124,7 +124,7 @@ export function assertNoOverlap(
   db: Database,
   objectId: string,
   period: Period,
-  exceptId: string,
+  exceptId?: string,
 ): void {
   const other = overlappingReport(db, objectId, period, exceptId);
   if (!other) return;

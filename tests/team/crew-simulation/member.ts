@@ -1,5 +1,6 @@
+import {eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {brigadeReports} from '#/db/schema/team';
+import {brigadeReports, teamDrafts} from '#/db/schema/team';
 import {deletePurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import type {CrewEntity} from '#/ledger/crews/links';
@@ -68,12 +69,15 @@ export class MemberApp implements App {
     return 'done';
   }
 
-  /** He confirms what he is given, and takes back a report that the server has refused. */
+  /** He confirms what he is given, and takes back a report that is refused or holds up an edit. */
   async tidyUp(): Promise<void> {
     const {db, deps, client} = this.phone;
     for (const {id} of pendingHandovers(db)) await receiveHandover(db, client.team, id, deps);
-    for (const {report_id, status, error} of this.reports()) {
-      if (status === 'queued' && error) withdrawBrigadeReport(db, report_id, deps);
+    const cancels = db.select().from(teamDrafts).where(eq(teamDrafts.status, 'cancelling')).all();
+    for (const {report_id, status, error, request_ids} of this.reports()) {
+      const holdsUp = cancels.some(row => row.error && request_ids.includes(row.request_id));
+      if (status === 'queued' ? error : status === 'submitted' && holdsUp)
+        withdrawBrigadeReport(db, report_id, deps);
     }
   }
 

@@ -1,7 +1,7 @@
 import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {trash} from '#/db/schema/records';
-import {brigadeReports, teamDrafts} from '#/db/schema/team';
+import {teamDrafts} from '#/db/schema/team';
 import {reserveOf} from '#/ledger/crews/reserve';
 import {isAccepted, recordRevisions} from '#/ledger/crews/revisions';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
@@ -113,7 +113,6 @@ export function membersBooks(db: Database, firm: Firm, crew: Crew, object: strin
     records,
     drafts: db.select().from(teamDrafts).all(),
     trash: db.select().from(trash).all(),
-    reports: db.select().from(brigadeReports).all(),
     finance: getObjectFinance(db, site),
     // A record that was rewritten beyond his stock of the owner's cable overdraws his own.
     cable: cable.customer + cable.own,

@@ -11,10 +11,10 @@ import type {MemberRequest} from '#/server/formats/team/requests';
 import {isEditable, readDraft} from '#/team/member/drafts/draft-format';
 import {changeDraft, draftRow, noteError, rowOfSameRequest} from '#/team/member/drafts/draft-rows';
 import {assertFreeStanding} from '#/team/member/drafts/free-drafts';
+import {readLatest} from '#/team/member/lists';
 import {memberAccount} from '#/team/member/membership';
 import {errorStatus, errorText, isPermanentTeamError} from '#/team/sync/failures';
 import {bringsOwnerVersion, takeRequest} from './answers';
-import {readRequests} from './statuses';
 
 export type CancelApi = Pick<TeamApi, 'cancelRequest' | 'myRequests'>;
 
@@ -82,10 +82,13 @@ async function findRequest(
   {space, request_id}: RequestDraft,
 ): Promise<MemberRequest | null> {
   let found: MemberRequest | undefined;
-  await readRequests(api, {space}, page => {
-    found = page.find(({id}) => id === request_id);
-    return found ? 'enough' : 'more';
-  }).catch(() => {
+  await readLatest(
+    paging => api.myRequests({space, ...paging}),
+    page => {
+      found = page.find(({id}) => id === request_id);
+      return found ? 'enough' : 'more';
+    },
+  ).catch(() => {
     // The refusal stays on the row, and the next pass looks again.
   });
   return found ?? null;

@@ -11,10 +11,8 @@ import {readDraft} from '#/team/member/drafts/draft-format';
 import {draftRow} from '#/team/member/drafts/draft-rows';
 import {saysTheSame} from '#/team/member/drafts/request-lines';
 import {memberAccount} from '#/team/member/membership';
-import {uuid5} from '#/team/name-ids';
+import {idsUnder, uuid5} from '#/team/name-ids';
 import {takeVersion} from './answers';
-import type {RequestsApi} from './statuses';
-import {readRequests} from './statuses';
 
 const recordsOf = (account: number) =>
   and(eq(teamDrafts.account, account), isNotNull(teamDrafts.record_id));
@@ -27,33 +25,26 @@ export function mayBeBehind(db: Database, account: number): boolean {
   return memberAccount(db) !== account && hasAny(db, teamDrafts, recordsOf(account));
 }
 
-export async function sentRequests(api: RequestsApi): Promise<MemberRequest[]> {
-  const sent: MemberRequest[] = [];
-  await readRequests(api, {}, page => {
-    sent.push(...page);
-    return 'more';
-  });
-  return sent;
-}
-
-/** Makes each record go on from the last revision that the server has of it. */
+/** Makes each record go on from the last revision that the server has of it; gives their number. */
 export function catchUp(
   tx: Database,
   account: number,
   sent: readonly MemberRequest[],
   now: string,
-): void {
+): number {
   const ofRecord = groupBy(sent, request => request.record_id ?? '');
   const known = and(recordsOf(account), isOneOf(teamDrafts.record_id, [...ofRecord.keys()]));
   const rows = tx.select().from(teamDrafts).where(known).all();
+  let behind = 0;
   for (const [record, revisions] of groupBy(rows, row => row.record_id!)) {
     const request = lastOf(ofRecord.get(record)!);
     const draft = readDraft(lastOf(revisions));
     const row = draft && rowBehind(tx, draft, request, now);
-    let drawn = 0;
-    const newId = () => uuid5(request.id, `row:${drawn++}`);
-    if (row) takeVersion(tx, row, request, {now: () => now, newId});
+    if (!row) continue;
+    takeVersion(tx, row, request, {now: () => now, newId: idsUnder(request.id, 'row')});
+    behind++;
   }
+  return behind;
 }
 
 function lastOf<Revision extends {rev?: number | null}>(revisions: readonly Revision[]): Revision {

@@ -2,17 +2,24 @@ import type {Database} from '#/db/database';
 import {immediately} from '#/db/immediately';
 import {PROPOSALS_SETTING, setMemberProposalsEnabled} from '#/ledger/crews/proposals';
 import type {TeamApi} from '#/server/client/team/team-api';
+import type {MemberReport} from '#/server/formats/team/crew-reports';
 import type {SharedSpaces} from '#/server/formats/team/crews';
 import type {MemberRequest} from '#/server/formats/team/requests';
 import {writeTeamState} from '#/team/capture/state';
-import {resetMemberAccount, setMemberHandoversEnabled} from '#/team/member/membership';
+import {allLatest} from '#/team/member/lists';
+import {
+  memberAccount,
+  resetMemberAccount,
+  setMemberHandoversEnabled,
+} from '#/team/member/membership';
 import type {OfferedObject} from '#/team/member/mirror/materialize';
 import {materializeBrigadeObjects} from '#/team/member/mirror/materialize';
 import {storeMemberObjects} from '#/team/member/mirror/member-objects';
+import {sentReports, takeOverReports} from '#/team/member/reports/take-over';
 import {uuid5} from '#/team/name-ids';
 import {errorStatus, isPermanentTeamError} from '#/team/sync/failures';
-import {catchUp, mayBeBehind, sentRequests} from './catch-up';
-import type {RequestsApi} from './statuses';
+import {catchUp, mayBeBehind} from './catch-up';
+import type {ListsApi} from './statuses';
 
 export type ObjectsApi = Pick<TeamApi, 'sharedSpaces' | 'sharedObjects' | 'sharedView'>;
 
@@ -22,7 +29,7 @@ const NOT_A_MEMBER: readonly unknown[] = [401, 403, 404];
 /** Reads what owners share with this account and mirrors it; gives the number of objects. */
 export async function refreshMemberObjects(
   db: Database,
-  api: ObjectsApi & RequestsApi,
+  api: ObjectsApi & ListsApi,
   now: () => string,
 ): Promise<number> {
   const mayWrite = takeTurn(db);
@@ -34,7 +41,7 @@ export async function refreshMemberObjects(
 
   const entries: OfferedObject[] = [];
   for (const space of answer.spaces) entries.push(...(await offeredObjects(api, space)));
-  const sent = mayBeBehind(db, answer.account_id) ? await sentRequests(api) : [];
+  const sent = await sentMeanwhile(db, api, answer);
   if (mayWrite('objects')) immediately(db, tx => storeObjects(tx, answer, entries, sent, now()));
   return entries.length;
 }
@@ -75,16 +82,36 @@ async function offeredObjects(
   return entries;
 }
 
+interface Sent {
+  requests: readonly MemberRequest[];
+  reports: readonly MemberReport[];
+}
+
+/** Read only until the account is confirmed. Reports also come to books without a record. */
+async function sentMeanwhile(
+  db: Database,
+  api: ListsApi,
+  {account_id: account, spaces}: SharedSpaces,
+): Promise<Sent> {
+  const mayLackReports = spaces.length > 0 && memberAccount(db) !== account;
+  return {
+    requests: mayBeBehind(db, account) ? await allLatest(paging => api.myRequests(paging)) : [],
+    reports: mayLackReports ? await sentReports(api) : [],
+  };
+}
+
 function storeObjects(
   tx: Database,
   {account_id: account, local_objects}: SharedSpaces,
   entries: readonly OfferedObject[],
-  sent: readonly MemberRequest[],
+  sent: Sent,
   now: string,
 ): void {
-  const isBehind = mayBeBehind(tx, account);
+  const wasConfirmed = memberAccount(tx) === account;
   writeTeamState(tx, {member_account: account});
   storeMemberObjects(tx, account, entries, now);
   materializeBrigadeObjects(tx, account, entries, local_objects === true, now);
-  if (isBehind) catchUp(tx, account, sent, now);
+  if (wasConfirmed) return;
+  catchUp(tx, account, sent.requests, now);
+  takeOverReports(tx, account, sent.reports, now);
 }

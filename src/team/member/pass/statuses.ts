@@ -2,30 +2,19 @@ import {and, eq, ne, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {hasAny} from '#/db/has-rows';
+import {immediately} from '#/db/immediately';
 import {isOneOf} from '#/db/one-of';
 import {teamDrafts} from '#/db/schema/team';
 import {unindexed} from '#/db/unindexed';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {MemberRequest} from '#/server/formats/team/requests';
+import {readLatest} from '#/team/member/lists';
 import {memberAccount} from '#/team/member/membership';
+import {namesUnknownReport, sentReports, takeOverReports} from '#/team/member/reports/take-over';
 import {takeRequest} from './answers';
+import {catchUp} from './catch-up';
 
-export type RequestsApi = Pick<TeamApi, 'myRequests'>;
-
-const PAGE = 100;
-const MOST_READ = 1000;
-
-/** Hands over page after page until `take` says that it has enough. */
-export async function readRequests(
-  api: RequestsApi,
-  filter: {space?: string},
-  take: (page: MemberRequest[]) => 'enough' | 'more',
-): Promise<void> {
-  for (let offset = 0; offset < MOST_READ; offset += PAGE) {
-    const page = await api.myRequests({...filter, limit: PAGE, offset});
-    if (take(page) === 'enough' || page.length < PAGE) return;
-  }
-}
+export type ListsApi = Pick<TeamApi, 'myRequests' | 'myReports'>;
 
 const {body, status, request_id} = teamDrafts;
 const mayBeOnServer = or(
@@ -36,20 +25,33 @@ const mayBeOnServer = or(
 /** Takes over what owners have done with the member's requests; gives the number of changes. */
 export async function refreshDraftStatuses(
   db: Database,
-  api: RequestsApi,
+  api: ListsApi,
   now: ServiceDeps['now'],
   newId: ServiceDeps['newId'],
 ): Promise<number> {
-  const candidate = and(eq(unindexed(teamDrafts.account), memberAccount(db)), mayBeOnServer);
-  if (!hasAny(db, teamDrafts, candidate)) return 0;
+  const account = memberAccount(db);
+  const candidate = and(eq(unindexed(teamDrafts.account), account), mayBeOnServer);
+  if (account === null || !hasAny(db, teamDrafts, candidate)) return 0;
   let changes = 0;
-  await readRequests(api, {}, page => {
-    const requests = new Map(page.map(request => [request.id, request]));
-    const listed = and(isOneOf(request_id, [...requests.keys()]), candidate);
-    for (const row of db.select().from(teamDrafts).where(listed).all()) {
-      changes += takeRequest(db, row, requests.get(row.request_id)!, {now, newId});
-    }
-    return 'more';
-  });
-  return changes;
+  const listed: MemberRequest[] = [];
+  const known = new Set<string>();
+  await readLatest(
+    paging => api.myRequests(paging),
+    page => {
+      listed.push(...page);
+      const requests = new Map(page.map(request => [request.id, request]));
+      const onPage = and(isOneOf(request_id, [...requests.keys()]), candidate);
+      for (const row of db.select().from(teamDrafts).where(onPage).all()) {
+        known.add(row.request_id);
+        changes += takeRequest(db, row, requests.get(row.request_id)!, {now, newId});
+      }
+      return 'more';
+    },
+  );
+
+  // What was on its way when the books were restored arrives after they have caught up.
+  const unknown = listed.filter(({id, record_id}) => record_id && !known.has(id));
+  if (unknown.length > 0) changes += immediately(db, tx => catchUp(tx, account, unknown, now()));
+  if (!namesUnknownReport(db, listed)) return changes;
+  return changes + takeOverReports(db, account, await sentReports(api), now());
 }

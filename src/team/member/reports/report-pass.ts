@@ -8,12 +8,13 @@ import {brigadeReports} from '#/db/schema/team';
 import {storageOrder} from '#/db/storage-order';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {MemberReport} from '#/server/formats/team/crew-reports';
+import {readLatest} from '#/team/member/lists';
 import {memberAccount} from '#/team/member/membership';
 import {errorStatus, errorText, isPermanentTeamError} from '#/team/sync/failures';
 import {mergeEach, warnAs} from '#/team/sync/merge-each';
 import {applyReportView} from './report-answers';
 import type {BrigadeReport, ReportWriter} from './report-rows';
-import {brigadeReportRow, changeBrigadeReport, dropSubmission} from './report-rows';
+import {brigadeReportRow, changeBrigadeReport, dropSubmission, OUTGOING} from './report-rows';
 
 export type ReportsApi = Pick<TeamApi, 'submitReport' | 'withdrawReport' | 'myReports'>;
 
@@ -21,10 +22,6 @@ export type ReportsApi = Pick<TeamApi, 'submitReport' | 'withdrawReport' | 'myRe
 export const LOST_GRACE_MS = 600_000;
 /** So long a withdrawn report is looked for on the server all the same. */
 export const WATCH_MS = 604_800_000;
-
-const PAGE = 100;
-const MOST_READ = 1000;
-const OUTGOING = ['queued', 'withdrawing'];
 
 const {status, error, attempted, updated_at} = brigadeReports;
 
@@ -122,18 +119,21 @@ export async function refreshBrigadeReports(
   deps: ServiceDeps,
 ): Promise<number> {
   const watched = new Set(idsWhere(db, isWatched(deps.now())));
+  if (watched.size === 0) return 0;
   let changes = 0;
-  for (let offset = 0; watched.size > 0 && offset < MOST_READ; offset += PAGE) {
-    const page = await api.myReports({limit: PAGE, offset});
-    const views = page.filter(view => watched.delete(view.id));
-    changes += mergeEach(
-      db,
-      views,
-      (tx, view) => takeView(tx, view.id, view, writer, deps),
-      warnAs('crew report'),
-    );
-    if (page.length < PAGE) break;
-  }
+  await readLatest(
+    paging => api.myReports(paging),
+    page => {
+      const views = page.filter(view => watched.delete(view.id));
+      changes += mergeEach(
+        db,
+        views,
+        (tx, view) => takeView(tx, view.id, view, writer, deps),
+        warnAs('crew report'),
+      );
+      return watched.size > 0 ? 'more' : 'enough';
+    },
+  );
   return changes;
 }
 

@@ -23,6 +23,9 @@ export const BRIGADE_REPORT_LABEL = {
 
 export type BrigadeReportStatus = keyof typeof BRIGADE_REPORT_LABEL;
 
+/** A report in one of these has something to tell the server. */
+export const OUTGOING = ['queued', 'withdrawing'];
+
 export function isActive(row: BrigadeReport | null): boolean {
   return row !== null && ACTIVE_REPORT_STATUSES.includes(row.status);
 }
