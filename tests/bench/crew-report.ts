@@ -5,6 +5,7 @@ import {getHomeMoney} from '#/ledger/money/home-money';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {reportForPeriod, saveReport} from '#/reports/records/records';
 import {brigadeReportWriter} from '#/reports/sending/sent-reports';
+import {readHomeFigures} from '#/shell/home/home-figures';
 import {composeBrigadeReport} from '#/team/member/reports/compose';
 import {queueBrigadeReport} from '#/team/member/reports/queue';
 import {openMemberBooks} from '../team/member-books';
@@ -38,6 +39,7 @@ export function crewReport(): void {
     potential: () => brigadePotential(db, site),
     'finance of the object': () => getObjectFinance(db, site),
     'money at home': () => getHomeMoney(db, period),
+    'all figures at home': () => readHomeFigures(db, new Date(TODAY)),
   })) {
     const ms = quickest(() => timed(read));
     console.log(name.padEnd(32), `${ms.toFixed(1)} ms`.padStart(10));

@@ -72,8 +72,13 @@ const isCovered = and(isWorkOfPeriod, sql`${outputs.created_at} <= ${coveredMome
 
 const isAcceptedByOwner = eq(brigadeReports.status, 'accepted');
 
-/** A crew's report also bills late work of earlier periods: such work is covered where it is listed. */
-const isBilledToOwner = isListed('outputs', outputs.id, isAcceptedByOwner);
+/**
+ * A crew's report also bills late work of earlier periods: such work is covered where it is listed.
+ * Books without such a report are spared the look-up for each output.
+ */
+const isBilledToOwner = sql`(
+  exists (select 1 from ${brigadeReports} where ${isAcceptedByOwner})
+  and ${isListed('outputs', outputs.id, isAcceptedByOwner)})`;
 
 const isLiveLineOf = (kind: ReportLineKind) =>
   and(eq(reportLines.kind, kind), isNull(reportLines.deleted_at));
@@ -184,7 +189,8 @@ function workBilledToOwners(db: Database, reportIds: readonly string[]) {
 
 /**
  * The recorded work that none of the given reports covers, by object: of these objects, or of all.
- * Written out as a table, the reports get an index that spares most of the time.
+ * Written out as a table, the reports get an index that spares most of the time. An output is still
+ * held against those of its object one by one, so what dismisses it sooner is asked first.
  */
 export function workOutsideReports(
   db: Database,
@@ -194,8 +200,8 @@ export function workOutsideReports(
   const given = db
     .select({
       object: sql`${reports.object_id}`.as('object'),
-      since: sql`${reports.period_from}`.as('since'),
       till: sql`${reports.period_to}`.as('till'),
+      since: sql`${reports.period_from}`.as('since'),
       moment: coveredMoment.as('moment'),
     })
     .from(reports)
@@ -205,13 +211,14 @@ export function workOutsideReports(
     select ${outputs.object_id} as object, sum(${outputs.total}) as work
     from ${outputs}
     where ${and(isNull(outputs.deleted_at), objectIds && isOneOf(outputs.object_id, objectIds))}
+      and not ${isBilledToOwner}
       and not exists (
         select 1 from given
         where given.object = ${outputs.object_id}
-          and ${outputs.work_date} between given.since and given.till
+          and ${outputs.work_date} <= given.till
+          and ${outputs.work_date} >= given.since
           and ${outputs.created_at} <= given.moment
       )
-      and not ${isBilledToOwner}
     group by ${unindexed(outputs.object_id)}`);
   return new Map(rows.map(({object, work}) => [object, kopecks(work)]));
 }

@@ -92,8 +92,8 @@ function readZeroCost(db: Database): ZeroCostWriteoff[] {
     .leftJoin(outputs, eq(outputs.id, writeoffs.output_id))
     .where(
       and(
-        isNull(writeoffs.deleted_at),
         eq(writeoffs.cost, 0),
+        isNull(writeoffs.deleted_at),
         isNull(outputs.deleted_at),
         eq(materials.is_reusable, false),
         gt(materials.avg_price, 0),
@@ -231,24 +231,20 @@ function reportedWork(db: Database, {from, to}: Period): Money {
 
 /**
  * The debt and the unbilled work of `getObjectFinance` for every live object, the newest first.
- * Finding unbilled work means reading all the work: with `unbilledOf`, that of other objects is left at zero.
+ * Finding unbilled work means reading all the work, unless `unbilled` gives what is known of it.
  */
 export function objectBalances(
   db: Database,
   reports: readonly ReportInForce[] = readReportsInForce(db),
-  unbilledOf?: readonly string[],
+  unbilled: ReadonlyMap<string, Money> = workOutsideReports(
+    db,
+    reports.map(report => report.id),
+  ),
 ): Map<string, ObjectBalance> {
   const debts = new Map(receivedByObject(db).map(({objectId, total}) => [objectId, -total]));
   for (const {objectId, totalBilled} of reports) {
     debts.set(objectId, (debts.get(objectId) ?? 0) + totalBilled);
   }
-  const wanted = unbilledOf && new Set(unbilledOf);
-  const covering = reports.filter(({objectId}) => wanted?.has(objectId) ?? true);
-  const unbilled = workOutsideReports(
-    db,
-    covering.map(report => report.id),
-    unbilledOf,
-  );
   return new Map(
     newestObjects(db).map(id => [
       id,

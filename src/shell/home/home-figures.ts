@@ -44,13 +44,14 @@ export function readHomeFigures(db: Database, now: Date): HomeFigures {
   const reports = readReportsInForce(db);
   const active = listObjects(db);
   const inWork = active.map(object => object.id);
-  const balances = objectBalances(db, reports, inWork);
+  const finances = getObjectsFinance(db, inWork);
+  const unbilled = new Map([...finances].map(([id, finance]) => [id, finance.unbilled]));
+  const balances = objectBalances(db, reports, unbilled);
   const before = new Date(now.getFullYear(), now.getMonth() - 1, 1);
   const [month, monthBefore] = [monthPeriod(now), monthPeriod(before)];
   const [free, freeBefore] = freeWriteoffCosts(db, [month, monthBefore]);
   const money = {...periodMoney(db, month, reports, free), ...openBalances(db, balances)};
   const marginBefore = periodMoney(db, monthBefore, reports, freeBefore).margin;
-  const finances = getObjectsFinance(db, inWork);
   return {
     month: formatMonth(now),
     money,

@@ -10,7 +10,13 @@ import {listPurchases} from '#/ledger/buying/purchases';
 import {getJournal, getObjectFeed, journalObjects, workedDays} from '#/ledger/feeds/journal';
 import {getMaterialFeed, getStockFeed, getWarehouseFeed} from '#/ledger/feeds/stock-feed';
 import {getMonthSummary, listCashOps} from '#/ledger/money/cash';
-import {getHomeMoney, reportRevenueParts, zeroCostWriteoffs} from '#/ledger/money/home-money';
+import type {ObjectBalance} from '#/ledger/money/home-money';
+import {
+  getHomeMoney,
+  objectBalances,
+  reportRevenueParts,
+  zeroCostWriteoffs,
+} from '#/ledger/money/home-money';
 import {marginByObject} from '#/ledger/money/margin';
 import {getObjectFinance, getObjectsFinance} from '#/ledger/objects/object-finance';
 import {listObjects, objectPeriod} from '#/ledger/objects/objects';
@@ -63,6 +69,14 @@ const newest = (table: string) =>
 const newestId = ({connection}: Books, table: string) =>
   connection.getAllSync<{id: string}>(`select id from ${table} order by rowid desc limit 1`)[0]!.id;
 
+const readBalances = new Map<Books, Map<string, ObjectBalance>>();
+
+/** Home hands its cards the balances that it has read; the lines of its figures time those. */
+function balancesOf(books: Books): Map<string, ObjectBalance> {
+  if (!readBalances.has(books)) readBalances.set(books, objectBalances(books.db));
+  return readBalances.get(books)!;
+}
+
 const workOf = (outputs: string) => [
   `select id, work_date, total, note from outputs where ${live} and ${outputs} order by work_date desc`,
   `select i.output_id, t.name, t.unit, i.qty, i.price, i.amount from outputs o
@@ -105,9 +119,10 @@ export const READS: Record<string, Read> = {
     ],
   },
   'home: tasks for today': {
-    run: ({db}) => homeInsights(db, today),
-    sql: books => [
-      ...READS['home: money of the month']!.sql(books).slice(4),
+    run: books => homeInsights(books.db, today, balancesOf(books)),
+    sql: () => [
+      `select count(*) from llm_jobs where kind = 'receipt' and ${live}`,
+      `select object_id, min(work_date) from outputs where object_id in (select id from objects where status = 'active') and ${live} group by 1`,
       `select material_id from writeoffs where created_at >= '2026-03-01' and ${live} group by +material_id`,
     ],
   },
