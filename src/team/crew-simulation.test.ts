@@ -123,13 +123,7 @@ async function expectSameDebt({firm, phones: [owner], team}: CrewSimulation, acc
   const {crew, books, isHis} = account;
   const {members, rows} = await team.settlement(firm.space);
   const {payouts} = members.find(row => row.member_id === crew.id)!;
-  // Of a payout that was lost with the phone, in no copy and unsent, the sync may have saved the expense.
-  const isLost = (made: string) =>
-    owner!.restores.some(
-      ({copiedAt, at, onNewPhone}) => onNewPhone && copiedAt < made && made < at,
-    );
-  const paid = paidByOwner(owner!.app.db, crew).filter(op => op.is_named || !isLost(op.created_at));
-  expect(sum(paid.map(({amount}) => amount)), "the owner's payouts").toBe(payouts);
+  expect(sum(paidByOwner(owner!.app.db, crew)), "the owner's payouts").toBe(payouts);
 
   expect(books.finance.debt, "the member's debt").toBe(rows.find(isHis)!.debt);
 }

@@ -116,8 +116,8 @@ test('a payout made and cancelled after the copy leaves no expense, though the s
   const {owner, db, pay, cancel, sync, books} = await payingOwner();
   const restore = takeCopy(db);
   const [id] = pay([100_00]);
-  await owner.push();
   await sync();
+  await owner.push();
   cancel(id!);
   await sync();
 
@@ -127,4 +127,26 @@ test('a payout made and cancelled after the copy leaves no expense, though the s
   await sync();
 
   expect(await books()).toEqual({owner: [], member: []});
+});
+
+test.each([
+  ['posted', true, [100_00]],
+  ['never posted', false, []],
+])('a payout in no copy that was %s is in both books or in neither', async (_, isPosted, paid) => {
+  const {standIn, owner, space, db, pay, sync, books} = await payingOwner();
+  const restore = takeCopy(db);
+  pay([100_00]);
+  if (isPosted) await sync();
+  await owner.push();
+  const expenses = standIn
+    .spaceRecords(space)
+    .filter(({data}) => data.category === 'brigade_payout');
+  expect(expenses.map(({data}) => data.amount)).toEqual(paid);
+  db.delete(teamPayouts).run();
+
+  restore();
+  await owner.push();
+  await sync();
+
+  expect(await books()).toEqual({owner: paid, member: paid});
 });

@@ -1,4 +1,7 @@
+import {and, eq} from 'drizzle-orm';
 import {DomainError} from '#/db/domain-error';
+import {hasAny} from '#/db/has-rows';
+import {teamPayouts} from '#/db/schema/team';
 import type {Entity, PendingBatch, WireRecord} from '#/server/formats/team-records';
 import {BATCH_RECORDS} from '#/server/formats/team-records';
 import {ENTITY_ORDER, recordKey} from '#/team/capture/entity-order';
@@ -79,7 +82,7 @@ export class Batches {
     if (this.blocked.get(recordKey(row)) === row.seq) return null;
     try {
       const record = asRecordFault(() => outboxRecord(row));
-      if (this.isHeldBack(record)) return null;
+      if (this.isHeldBack(record) || this.waitsForPayout(record)) return null;
       return namesFile(record) ? await this.prepare(record) : record;
     } catch (error) {
       if (!(error instanceof TeamRecordError)) throw error;
@@ -94,6 +97,15 @@ export class Batches {
       const id = data[field] as string;
       return this.blocked.has(recordKey({entity, id})) && !this.parts.store.version(entity, id);
     });
+  }
+
+  /** Were the phone lost in between, the expense would come back without a payout to send or cancel. */
+  private waitsForPayout({entity, id, data}: WireRecord): boolean {
+    if (entity !== 'cash_ops' || data.category !== 'brigade_payout') return false;
+    const {store} = this.parts;
+    const {cash_op_id, space, status} = teamPayouts;
+    const isUnsent = and(eq(cash_op_id, id), eq(space, store.space()), eq(status, 'queued'));
+    return hasAny(store.db, teamPayouts, isUnsent);
   }
 
   private async prepare(record: WireRecord): Promise<WireRecord> {

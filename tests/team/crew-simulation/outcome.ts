@@ -69,11 +69,11 @@ export function ownersCable(db: Database, {materials: {cable}}: Firm, object: st
   return {byRecords, inStock: placeQty(db, cable, object).own};
 }
 
-/** The expenses in the owner's cash; `is_named` when a payout of his stands behind one. */
-export function paidByOwner(db: Database, {name}: Crew) {
-  return db.all<{amount: number; created_at: string; is_named: number}>(sql`
-    SELECT amount, created_at, id IN (SELECT cash_op_id FROM _team_payouts) AS is_named FROM cash_ops
+/** The expenses in the owner's cash. */
+export function paidByOwner(db: Database, {name}: Crew): number[] {
+  const paid = db.values<[number]>(sql`SELECT amount FROM cash_ops
     WHERE deleted_at IS NULL AND category = 'brigade_payout' AND note = ${`Бригада «${name}»`}`);
+  return paid.flat();
 }
 
 export function heldByOwnersBooks(db: Database, firm: Firm, crew: Crew, object: string): number {
