@@ -1,4 +1,4 @@
-import {and, asc, count, eq, exists, gt, isNotNull} from 'drizzle-orm';
+import {and, asc, count, eq, exists, isNotNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import {hasAny} from '#/db/has-rows';
@@ -54,11 +54,6 @@ export function withoutCapture<T>(db: Database, write: () => T): T {
 export function teamSpace(db: Database): string | null {
   const row = db.select({space: teamState.space}).from(teamState);
   return row.where(and(eq(teamState.id, 1), eq(teamState.space_confirmed, 1))).get()?.space ?? null;
-}
-
-/** False after a restore and on a new phone, until the server's rows have come in whole. */
-export function hasPulled(db: Database): boolean {
-  return hasAny(db, teamState, gt(teamState.cursor, 0));
 }
 
 /** Whether the server has said that it offers payouts, to the owner or to the member. */

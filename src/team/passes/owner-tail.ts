@@ -2,8 +2,9 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {startedWithin} from '#/domain/waiting/single-pass';
 import type {KeloClient} from '#/server/client/kelo-client';
-import {errorText} from '#/team/sync/failures';
 import {teamSpace} from '#/team/capture/state';
+import {errorText} from '#/team/sync/failures';
+import {hasPulled} from '#/team/sync/incoming';
 import type {TeamPhone} from './team-phone';
 import {nowMs} from './team-phone';
 
@@ -20,7 +21,7 @@ interface TailContext {
 export interface TailStep {
   /** Begins the warning when the step fails; the next step runs all the same. */
   name: string;
-  /** Whether it fetches what crews have sent, or acts on the books and reports to the server. */
+  /** Whether it fetches what crews have sent, or, from the first pull on, acts on the books and reports. */
   part: 'inbox' | 'apply';
   /** Whether something that the owner has entered waits to be sent: then the step doesn't rest. */
   hasOutgoing?: (db: Database, space: string) => boolean;
@@ -54,8 +55,8 @@ export class OwnerTail {
     return this.runPart('inbox', account, forced);
   }
 
-  private applyApproved(account: number): Promise<void> {
-    return this.runPart('apply', account, false);
+  private async applyApproved(account: number): Promise<void> {
+    if (hasPulled(this.phone.db)) await this.runPart('apply', account, false);
   }
 
   private async runPart(part: Part, account: number, forced: boolean): Promise<void> {

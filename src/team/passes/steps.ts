@@ -1,4 +1,3 @@
-import {hasPulled} from '#/team/capture/state';
 import {syncMember} from '#/team/member/pass/sync-member';
 import {applyApprovedRequests} from '#/team/owner/apply/acceptance';
 import {backfillLabor} from '#/team/owner/apply/labor';
@@ -22,19 +21,14 @@ export function teamSteps(): TeamSteps {
       inboxStep,
       reconcileStep,
       handoversStep,
-      oncePulled(requestsStep),
+      requestsStep,
       commandsStep,
-      oncePulled(laborStep),
+      laborStep,
       outputDraftsStep(),
       payoutsStep,
     ],
     member: [(db, client, context) => syncMember(db, client.team, context)],
   };
-}
-
-/** Restored books lack records and have old stock until the server's rows have come. */
-function oncePulled(step: TailStep): TailStep {
-  return {...step, run: async context => hasPulled(context.db) && step.run(context)};
 }
 
 const inboxStep: TailStep = {
@@ -72,8 +66,6 @@ const commandsStep: TailStep = {
   name: 'team commands',
   part: 'apply',
   run: async ({db, client, space, commandDeps}) => {
-    // Like `oncePulled`, but an empty space has no rows to wait for and can have commands.
-    if (!hasPulled(db) && (await client.razu.pull(space, 0)).server_revision > 0) return;
     const deps = commandDeps(client.razu, space);
     const {failed, retry} = await applyCabinetCommands(db, client.team, space, deps);
     if (failed + retry > 0) console.warn('team commands', `ошибок ${failed}, повтор ${retry}`);

@@ -6,6 +6,7 @@ import {createObject} from '#/ledger/objects/objects';
 import {rememberAccount} from '#/server/identity/account-store';
 import {teamAutoOpenEnabled} from '#/team/capture/opening';
 import {teamStatusView} from '#/team/sync-status';
+import {forgetTeamSync} from '#/team/sync/sync-team';
 import {seconds, stopTime, taking} from '../../../tests/fake-time';
 import {hosted} from '../../../tests/server/hosted-phone';
 import {testPhone} from '../../../tests/server/phone';
@@ -123,25 +124,28 @@ test('another account that signs in during a run gets nothing of the books', asy
   expect(status().lastError).toBe('Общий учёт на этом телефоне принадлежит другому аккаунту');
 });
 
-test('the cabinet’s commands wait for the rows of a first pull, but not for an empty space', async () => {
+test('all that enters the books waits for the rows of a first pull, but not for an empty space', async () => {
   const {standIn, db, passes, pay} = await owner();
-  const asked = () => standIn.requests(/commands\/to-apply$/).length;
-  async function asksOnRefresh(): Promise<boolean> {
-    const before = asked();
-    await Promise.all([passes.refreshTeamNow(), seconds(1)]);
-    return asked() > before;
+  const LISTS = ['handovers', 'requests/to-apply', 'commands/to-apply', 'payouts'];
+  const asked = (list: string) => standIn.requests(new RegExp(`spaces/[^/]+/${list}$`)).length;
+  const refresh = () => Promise.all([passes.refreshTeamNow(), seconds(1)]);
+  async function askedAfter(wait: () => Promise<unknown>): Promise<string[]> {
+    const before = LISTS.map(asked);
+    await wait();
+    return LISTS.filter((list, i) => asked(list) > before[i]!);
   }
   pay();
   await seconds(5);
   db.update(teamState).set({cursor: 0}).run();
+  forgetTeamSync(db);
   standIn.faults.dropRequest(PULL);
-  expect(await asksOnRefresh()).toBe(false);
-  await seconds(60);
-  expect(await asksOnRefresh()).toBe(true);
+  expect(await askedAfter(refresh)).toEqual([]);
+  // They have not run, so they don't rest either.
+  expect(await askedAfter(() => seconds(60))).toEqual(LISTS);
 
   standIn.loseSpace(standIn.spaces()[0]!.id);
   standIn.faults.dropRequest(PUSH, Infinity);
-  expect(await asksOnRefresh()).toBe(true);
+  expect(await askedAfter(refresh)).toEqual(LISTS);
   expect(db.select().from(teamState).get()?.cursor).toBe(0);
 });
 

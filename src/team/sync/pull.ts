@@ -37,6 +37,7 @@ export async function pull(parts: RunParts): Promise<void> {
     incoming.noteRevisions(few);
   }
   incoming.clear();
+  incoming.isPulled = true;
   forgetRestoredStock(store.db);
 }
 

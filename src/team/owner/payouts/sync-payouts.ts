@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import type {TeamApi} from '#/server/client/team/team-api';
-import {hasPulled} from '#/team/capture/state';
+import {hasPulled} from '#/team/sync/incoming';
 import {readPages} from '#/team/sync/pages';
 import {mergePayouts} from './merge';
 import type {SendingApi} from './sends';
