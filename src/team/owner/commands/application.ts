@@ -55,14 +55,20 @@ const Envelope = z.object({id: RecordId, kind: z.enum(OWNER_COMMAND_KINDS)});
 
 const HANDLERS: Handlers = {...BASE_HANDLERS, ...EDIT_HANDLERS};
 
-/** However often it is started, the command enters the books once, and whole or not at all. */
+type Alongside = (tx: Database, records: RecordRef[]) => void;
+
+/**
+ * However often it is started, the command enters the books once, and whole or not at all.
+ * `alongside` is the last step of that transaction.
+ */
 export async function applyOwnerCommand(
   db: Database,
   given: OwnerCommand,
   deps: CommandDeps,
+  alongside?: Alongside,
 ): Promise<RecordRef[]> {
   const command = checked(given);
-  return serial(() => appliedRecords(db, command.id) ?? applyAnew(db, command, deps));
+  return serial(() => appliedRecords(db, command.id) ?? applyAnew(db, command, deps, alongside));
 }
 
 function checked(command: OwnerCommand): Checked {
@@ -73,7 +79,12 @@ function checked(command: OwnerCommand): Checked {
   return {...envelope, payload} as Checked;
 }
 
-async function applyAnew(db: Database, command: Checked, deps: CommandDeps): Promise<RecordRef[]> {
+async function applyAnew(
+  db: Database,
+  command: Checked,
+  deps: CommandDeps,
+  alongside?: Alongside,
+): Promise<RecordRef[]> {
   const {id, kind, payload} = command;
   const budget = await requestIds(id, deps.sha1, idBudget(db, kind, payload));
   const extra = await extraIds(id, payload, deps.sha1);
@@ -81,7 +92,11 @@ async function applyAnew(db: Database, command: Checked, deps: CommandDeps): Pro
   const file =
     'file_id' in payload && payload.file_id ? await fetched(payload.file_id, deps) : null;
   try {
-    return immediately(db, tx => applyInTx(tx, command, {budget, extra, file}, deps.now()));
+    return immediately(db, tx => {
+      const records = applyInTx(tx, command, {budget, extra, file}, deps.now());
+      alongside?.(tx, records);
+      return records;
+    });
   } catch (error) {
     if (error instanceof DomainError && kind === 'attach_photo' && file) {
       await dropped(payload.file_id, file, deps);

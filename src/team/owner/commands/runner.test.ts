@@ -169,17 +169,23 @@ const refuseWrites = (table: string) =>
     BEGIN SELECT RAISE(ABORT, 'disk I/O error'); END`);
 const MEND = sql`DROP TRIGGER broken`;
 
-test('an app that dies between the books and the journal applies nothing twice', async () => {
-  const {db, computer, run, cable, useCable} = await withComputer();
-  const id = useCable(1);
-  db.run(refuseWrites('_team_commands'));
-  await expect(run()).rejects.toThrow();
-  expect([cable(), computer.outcome(id).status]).toEqual([99, 'pending']);
+test.each([
+  ['waits', false, [99, 'applied']],
+  ['is withdrawn', true, [100, 'cancelled']],
+])(
+  'an app that dies at the journal agrees with the server on a command that %s',
+  async (_, isWithdrawn, end) => {
+    const {db, computer, run, cable, useCable} = await withComputer();
+    const id = useCable(1);
+    db.run(refuseWrites('_team_commands'));
+    await expect(run()).rejects.toThrow();
+    if (isWithdrawn) computer.cancel(id);
 
-  db.run(MEND);
-  await run();
-  expect([cable(), computer.outcome(id).status]).toEqual([99, 'applied']);
-});
+    db.run(MEND);
+    await run();
+    expect([cable(), computer.outcome(id).status]).toEqual(end);
+  },
+);
 
 test('trouble of the database undoes the command, and is noted without its SQL', async () => {
   const {db, house, computer, run} = await withComputer();

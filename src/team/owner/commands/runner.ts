@@ -37,6 +37,8 @@ export interface CabinetCounts {
 
 type Counter = Exclude<keyof CabinetCounts, 'skipped'>;
 
+type Note = (db: Database, outcome: Outcome) => void;
+
 interface Run {
   db: Database;
   api: CommandsApi;
@@ -79,14 +81,15 @@ async function dealWith(run: Run, command: OwnerCommand): Promise<Counter | null
   if (known?.next_at && Date.parse(known.next_at) > deps.nowMs()) return 'retry';
 
   const object_id = objectOf(db, command);
+  const note: Note = (tx, outcome) => writeOutcome(tx, {id, kind, object_id}, outcome, deps.now());
   // Asked afresh: the owner may have withdrawn it while earlier ones were being applied.
   const status = await liveStatus(run, id);
   if (status === 'unknown') return 'retry';
   const outcome: Outcome =
     status === 'pending'
-      ? await attempt(run, command, known?.attempts ?? 0)
+      ? await attempt(run, command, known?.attempts ?? 0, note)
       : {status: 'skipped', error: status, reported: 1};
-  writeOutcome(db, {id, kind, object_id}, outcome, deps.now());
+  note(db, outcome);
   if (outcome.status === 'skipped') return 'cancelled';
   if (outcome.status !== 'retry') await report(run, commandRow(db, id)!);
   return outcome.status;
@@ -101,11 +104,24 @@ async function liveStatus({api, space}: Run, id: string): Promise<string> {
   }
 }
 
-async function attempt({db, deps}: Run, command: OwnerCommand, before: number): Promise<Outcome> {
+const applied = (records: RecordRef[]): Outcome => ({
+  status: 'applied',
+  records: JSON.stringify(records),
+  error: null,
+});
+
+async function attempt(
+  {db, deps}: Run,
+  command: OwnerCommand,
+  before: number,
+  note: Note,
+): Promise<Outcome> {
   try {
     if (!isCommandKind(command.kind)) throw new DomainError(unknownKind(command.kind));
-    const records = await applyOwnerCommand(db, command, deps);
-    return {status: 'applied', records: JSON.stringify(records), error: null};
+    // Noted with the books: after a kill the server may never list the command again.
+    return applied(
+      await applyOwnerCommand(db, command, deps, (tx, made) => note(tx, applied(made))),
+    );
   } catch (error) {
     const reason = permanentReason(error);
     if (reason !== null) return {status: 'failed', error: errorText(reason)};
