@@ -1,3 +1,4 @@
+import type {OwnerRequest} from '#/server/formats/team/requests';
 import {errorText} from '#/team/sync/failures';
 import {MaterialChoiceNeeded} from './material-choice';
 
@@ -10,6 +11,7 @@ export interface ApplyError {
 // Kept for the life of the process only: the next pass brings back whatever still holds.
 const errors = new Map<string, ApplyError>();
 const settled = new Set<string>();
+const lost = new Set<string>();
 const swept = new Map<string, number>();
 
 /** Why the last try to enter the request in the books failed. */
@@ -20,6 +22,21 @@ export function applyError(requestId: string): ApplyError | undefined {
 export function rememberApplyError(requestId: string, error: unknown): void {
   const needsChoice = error instanceof MaterialChoiceNeeded;
   errors.set(requestId, {reason: errorText(error), needsChoice});
+}
+
+/** The server calls it applied, but its records went with a phone and could not be made again. */
+export function rememberLost(requestId: string, error: unknown): void {
+  rememberApplyError(requestId, error);
+  lost.add(requestId);
+}
+
+export function lostRequestIds(): string[] {
+  return [...lost];
+}
+
+/** Accepted, and as far as is known not in the books. */
+export function isUnposted({id, status}: Pick<OwnerRequest, 'id' | 'status'>): boolean {
+  return status === 'approved' || (status === 'applied' && lost.has(id));
 }
 
 /** It made no records, and the server refuses to call that applied. */
@@ -44,10 +61,12 @@ export function markSwept(requestId: string, undone: number): void {
 export function forgetOutcome(requestId: string): void {
   errors.delete(requestId);
   settled.delete(requestId);
+  lost.delete(requestId);
 }
 
 export function forgetOutcomes(): void {
   errors.clear();
   settled.clear();
+  lost.clear();
   swept.clear();
 }

@@ -4,7 +4,7 @@ import {brigadeChip, needsOwner} from '#/ledger/crews/chips';
 import type {ShownRequest} from '#/ledger/crews/inbox';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {isUnsupportedRequest, UPDATE_APP_TO_APPLY} from '#/server/formats/team/requests';
-import {applyError} from '#/team/owner/apply/outcomes';
+import {applyError, isUnposted} from '#/team/owner/apply/outcomes';
 import {
   NO_STOCK_NOTE,
   purchaseWithoutRecords,
@@ -28,7 +28,8 @@ const TITLES: Record<OwnerRequest['kind'], string> = {
 export function inboxRow(request: OwnerRequest): InboxRow {
   const unsupported = isUnsupportedRequest(request);
   const apply_error = unsupported ? UPDATE_APP_TO_APPLY : applyError(request.id)?.reason;
-  const chip = brigadeChip({...request, apply_error}, 'owner');
+  const status = isUnposted(request) ? 'approved' : request.status;
+  const chip = brigadeChip({...request, status, apply_error}, 'owner');
   return {
     request,
     chip,

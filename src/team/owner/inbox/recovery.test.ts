@@ -7,7 +7,11 @@ import {placeQty} from '#/ledger/stock/places';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {openAllForTeam} from '#/team/capture/opening';
 import {acceptRequest} from '#/team/owner/apply/acceptance';
+import type {MaterialChoices} from '#/team/owner/apply/material-choice';
+import {MATERIAL_LINE} from '#/team/owner/apply/material-choice';
 import {forgetOutcomes} from '#/team/owner/apply/outcomes';
+import {inboxFlags} from '#/team/owner/screens/inbox-card';
+import {OwnerTail} from '#/team/passes/owner-tail';
 import {teamSteps} from '#/team/passes/steps';
 import {takeCopy} from '../../../../tests/backup/copies';
 import {withCrew} from '../../../../tests/server/crew';
@@ -16,7 +20,7 @@ import {column} from '../../../../tests/team/syncing-books';
 import type {SyncingPhone} from '../../../../tests/team/syncing-phone';
 import {syncingPhone} from '../../../../tests/team/syncing-phone';
 import {finishUnaccept} from './unaccept';
-import {pendingInbox} from './waiting';
+import {lostAcceptances, pendingInbox} from './waiting';
 
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
 afterEach(() => void vi.restoreAllMocks());
@@ -24,8 +28,8 @@ afterEach(() => void vi.restoreAllMocks());
 const ONCE = {earned: 900_00, labor: 540_00, cable: 88, held: 8};
 const NOT_AT_ALL = {earned: 0, labor: 0, cable: 100, held: 20};
 
-/** A crew that holds 20 m of the owner's cable has sent ten metres of chasing with 12 m of it. */
-async function sentWork() {
+/** A crew that holds 20 m of the owner's cable has sent ten metres of chasing with 12 m of it, or of what it calls `ownName`. */
+async function sentWork(ownName?: string) {
   forgetOutcomes();
   const {standIn, owner, member, space} = await withCrew();
   const {team, house} = owner;
@@ -33,14 +37,15 @@ async function sentWork() {
   const handed = {member_id: member.id, object_id: house.id, material_id: cable, qty: 20};
   const ids = {id: owner.deps.newId(), ref_id: owner.deps.newId()};
   addGiven(owner.db, {...ids, ...handed, part: 'own', source: 'handover'}, owner.deps.now());
-  const {id} = await member.post({materials: [{name: 'Кабель', unit: 'м', qty: 12, ref: cable}]});
+  const used = ownName ? {name: ownName} : {name: 'Кабель', ref: cable};
+  const {id} = await member.post({materials: [{...used, unit: 'м', qty: 12}]});
 
   function on({db, deps, files, client, sync}: SyncingPhone) {
     const context = applyDepsInMemory(deps, files, client.razu, space);
     async function tail(): Promise<void> {
       const commandDeps = () => commandDepsInMemory(deps, files, client.razu, space);
-      const given = {db, deps, client, space, applyDeps: () => context, commandDeps};
-      for (const step of teamSteps().tail) await step.run(given);
+      const phone = {db, deps, scopedClient: () => client, applyDeps: () => context, commandDeps};
+      await new OwnerTail(phone, teamSteps().tail).run(0);
     }
     return {
       ...{db, deps, sync, tail},
@@ -48,8 +53,8 @@ async function sentWork() {
         expect(await sync()).toMatchObject({kind: 'done'});
         await tail();
       },
-      accept: async () =>
-        acceptRequest(db, team, space, (await team.lookup(space, [id]))[0]!, context),
+      accept: async (choices?: MaterialChoices) =>
+        acceptRequest(db, team, space, (await team.lookup(space, [id]))[0]!, context, choices),
       undo: async () => finishUnaccept(db, team, space, await team.unaccept(space, id), deps),
       books() {
         const {earned, labor} = getObjectFinance(db, house.id);
@@ -61,6 +66,7 @@ async function sentWork() {
 
   return {
     ...on(owner),
+    cable,
     approve: () => team.approve(space, id),
     /** The crew buys 100 m more at 53 ₽, and the owner accepts that. */
     async acceptPurchase() {
@@ -149,6 +155,28 @@ test('work that was accepted after the copy and never pushed enters the books ag
   await work.pass();
 
   expect(work.books()).toEqual(ONCE);
+});
+
+test('a lost acceptance that needs a choice of material waits in the feed until it is made', async () => {
+  const work = await sentWork('Провод');
+  const choice = {[MATERIAL_LINE]: {existing: work.cable}};
+  const restore = work.takeCopy();
+  await work.accept(choice);
+
+  restore();
+  await work.pass();
+  const [row, ...others] = pendingInbox(work.db);
+  expect([row?.chip.label, row?.chip.detail, others]).toEqual([
+    'принято, не проведено',
+    'Нужен выбор материала: в справочнике нет «Провод» (м)',
+    [],
+  ]);
+  expect(inboxFlags(row!.request).postable).toBe(true);
+  expect(lostAcceptances(work.db, row!.request.object_id!)).toEqual([row!.request]);
+
+  await work.accept(choice);
+  await work.pass();
+  expect([work.books(), pendingInbox(work.db)]).toEqual([{...ONCE, held: 20}, []]);
 });
 
 test('what was accepted and never pushed enters in its old order, so at its old cost', async () => {

@@ -13,7 +13,7 @@ import {givenFromRecords, hasGivenLines, journalGiven} from '#/team/owner/apply/
 import {findRecords, ID_BUDGET, requestIds, undoneIds} from '#/team/owner/apply/id-budget';
 import {appliedGen, appliedRecords, journalRequest} from '#/team/owner/apply/journal';
 import {saveLabor} from '#/team/owner/apply/labor';
-import {isSwept, markSwept} from '#/team/owner/apply/outcomes';
+import {forgetOutcome, isSwept, markSwept, rememberLost} from '#/team/owner/apply/outcomes';
 import {genOf, isAcceptedRequest, undoneGens} from '#/team/owner/apply/request-terms';
 import {serial} from '#/team/owner/apply/serial';
 import {standingRecords} from '#/team/owner/apply/standing-records';
@@ -55,13 +55,15 @@ export async function recoverJournal(db: Database, deps: ServiceDeps): Promise<v
 
 /**
  * Enters once more what was accepted after the copy and never pushed; only for books that have the
- * server's rows. It stays unreported, so that it is tested against the server.
+ * server's rows. It stays unreported, so that it is tested against the server. What fails waits
+ * for the owner like any acceptance that is not in the books.
  */
 export async function bookLostRequests(db: Database, context: ApplyContext): Promise<void> {
   for (const request of inOrderOfBooking(viewsWhere(db, LACKS_JOURNAL))) {
     if (request.unaccept_phase === 'requested' || !isLost(db, request)) continue;
-    await applyRequestLocally(db, request, context).catch((error: unknown) =>
-      console.warn('team journal', errorText(error)),
+    await applyRequestLocally(db, request, context).then(
+      () => forgetOutcome(request.id),
+      (error: unknown) => rememberLost(request.id, error),
     );
   }
 }

@@ -5,7 +5,9 @@ import {teamApplied, teamInbox} from '#/db/schema/team';
 import type {Money} from '#/domain';
 import {sumKopecks} from '#/domain';
 import type {CrewInbox, Days} from '#/ledger/crews/inbox';
+import type {OwnerRequest} from '#/server/formats/team/requests';
 import {appliedRecords} from '#/team/owner/apply/journal';
+import {lostRequestIds} from '#/team/owner/apply/outcomes';
 import type {InboxRow} from './inbox-row';
 import {inboxRow} from './inbox-row';
 import {IS_OPEN_UNACCEPT, viewsWhere} from './stored-requests';
@@ -23,10 +25,13 @@ const SHOWS_IN_FEED = sql`exists (select 1 from json_each(${JOURNALED}) record w
     .join(' or '),
 )})`;
 
+const isLost = () =>
+  and(eq(teamInbox.status, 'applied'), isOneOf(teamInbox.request_id, lostRequestIds()));
+
 /** Not in the books yet; or asked back, with no record in the feed that could show it. */
-const WAITS = sql`case
+const waits = () => sql`case
   when ${IS_OPEN_UNACCEPT} and json_valid(${JOURNALED}) then not ${SHOWS_IN_FEED}
-  when ${teamInbox.status} in ('pending', 'approved') then ${JOURNALED} is null
+  when ${teamInbox.status} in ('pending', 'approved') or ${isLost()} then ${JOURNALED} is null
   end`;
 
 /** Requests that wait for the owner, of one object or of all. */
@@ -40,9 +45,17 @@ export function pendingInbox(
     objectId ? eq(object_id, objectId) : undefined,
     from ? gte(date, from) : undefined,
     to ? lte(date, to) : undefined,
-    WAITS,
+    waits(),
   );
   return viewsWhere(db, wanted).map(inboxRow);
+}
+
+/** The object's acceptances that the server takes for booked, and that these books lack. */
+export function lostAcceptances(db: Database, objectId: string): OwnerRequest[] {
+  return viewsWhere(
+    db,
+    and(eq(teamInbox.object_id, objectId), isLost(), sql`${JOURNALED} is null`),
+  );
 }
 
 export function totalOf(rows: readonly InboxRow[]): Money {

@@ -3,7 +3,7 @@ import {useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {OwnerRequest, ProposalLine} from '#/server/formats/team/requests';
 import {refreshTeamNow} from '#/team/hosts/team-sync';
-import {applyError} from '#/team/owner/apply/outcomes';
+import {applyError, isUnposted} from '#/team/owner/apply/outcomes';
 import type {ProposalDecision} from '#/team/proposals/accept';
 import {acceptProposal} from '#/team/proposals/accept';
 import {appAlert} from '#/ui/dialogs/app-alert';
@@ -36,7 +36,7 @@ export function InboxCard({session, req, onChanged}: InboxCardProps) {
   const [choices, setChoices] = useState<Picks>({});
   const {pending, unsupported, postable} = inboxFlags(req);
   const undo = undoTexts(req);
-  const failure = req.status === 'approved' && applyError(req.id);
+  const failure = isUnposted(req) && applyError(req.id);
 
   const save = () =>
     attempt(() => {

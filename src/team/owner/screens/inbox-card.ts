@@ -2,6 +2,7 @@ import {formatRub} from '#/domain';
 import {compensablePurchase} from '#/ledger/crews/potential';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {isUnsupportedRequest} from '#/server/formats/team/requests';
+import {isUnposted} from '#/team/owner/apply/outcomes';
 import {isAcceptedRequest, termsOf} from '#/team/owner/apply/request-terms';
 import {canConsent, termsNote} from '#/team/owner/inbox/inbox-row';
 import {openProposals} from '#/team/proposals/proposal';
@@ -27,7 +28,7 @@ export function inboxFlags(req: OwnerRequest) {
     asked: accepted && asked,
     undoOpen: accepted && (asked || Boolean(req.unaccept_phase)),
     fixing: accepted && req.fix_pending === true && req.unaccept_phase === 'requested',
-    postable: req.status === 'approved' && !req.unaccept_phase && !unsupported,
+    postable: isUnposted(req) && !req.unaccept_phase && !unsupported,
   };
 }
 

@@ -7,6 +7,7 @@ import {deviceApplyDeps} from '#/team/files/attachments';
 import {refreshOwnerInbox, teamExclusive} from '#/team/hosts/team-sync';
 import {acceptRequest} from '#/team/owner/apply/acceptance';
 import type {MaterialChoices} from '#/team/owner/apply/material-choice';
+import {lostAcceptances} from '#/team/owner/inbox/waiting';
 import {errorText} from '#/team/sync/failures';
 import type {Workspace} from '#/ui/workspace/context';
 
@@ -42,9 +43,12 @@ export function fetchInbox({account}: OwnerSession, forced = true): Promise<void
 }
 
 /** The object's requests that were accepted and are not in the books yet. */
-export async function toApplyOn({client, space}: OwnerSession, objectId: string) {
+export async function toApplyOn({db, client, space}: OwnerSession, objectId: string) {
   const requests = await client.team.toApply(space, objectId);
-  return requests.filter(request => request.object_id === objectId);
+  return [
+    ...lostAcceptances(db, objectId),
+    ...requests.filter(request => request.object_id === objectId),
+  ];
 }
 
 export function pendingOn({client, space}: OwnerSession, objectId: string) {
