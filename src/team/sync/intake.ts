@@ -9,6 +9,7 @@ import {MovedRecords} from './moved-records';
 import {applyRows, CHANGED_ON_BOTH_SIDES, recountStock} from './remote-rows';
 import {RestoredStock} from './restored-stock';
 import {retireTwins, takeInTwin} from './twins';
+import {movesStock, UndoneTwice} from './undone-twice';
 import type {Known} from './versions';
 import {knownOf, leaveOutbox, setVersions} from './versions';
 
@@ -48,6 +49,12 @@ const MOVABLE: readonly Entity[] = [
 /** The phone has the row, but never heard the server confirm it: it came from a restored copy. */
 const isRestored = ({version, changedAt}: Arrival) => version === 0 && changedAt !== null;
 
+/** The server has deleted a restored row, and not in a change that the copy knows. */
+const isDeletedApart = (arrival: Arrival) =>
+  isRestored(arrival) &&
+  arrival.record.deleted &&
+  Date.parse(arrival.record.updated_at) !== Date.parse(arrival.changedAt!);
+
 /**
  * Decides what one pull does to the books. All slices go through `survey`, then all through `apply`,
  * then all through `adopt`. A restored row wins over its record and only takes the revision, unless
@@ -56,20 +63,28 @@ const isRestored = ({version, changedAt}: Arrival) => version === 0 && changedAt
 export class Intake {
   private readonly restoredObjects = new Set<unknown>();
   private readonly behind = new Set<unknown>();
-  /** The restored objects that the server holds alive: a start over must not pass for a move. */
+  /** The restored objects that the server holds alive. */
   private readonly liveObjects = new Set<unknown>();
   /** Null once the survey is over. */
   private moved: MovedRecords | null = new MovedRecords();
+  private readonly undone = new UndoneTwice();
   private stock: RestoredStock | null = null;
 
-  /** Without a restored object nothing can be behind. */
+  /** Without a restored object nothing can be behind; what moves stock matters also when all are. */
   needsSurveyOf(entity: Entity): boolean {
-    return entity === 'objects' || this.restoredObjects.size > this.behind.size;
+    const settled = movesStock(entity) ? 0 : this.behind.size;
+    return entity === 'objects' || this.restoredObjects.size > settled;
   }
 
   survey(db: Database, slice: Slice): void {
     if (!this.needsSurveyOf(slice.entity)) return;
-    for (const arrival of arrivals(db, slice)) {
+    const found = arrivals(db, slice);
+    this.undone.note(
+      db,
+      slice.entity,
+      found.filter(isDeletedApart).map(({record}) => record.id),
+    );
+    for (const arrival of found) {
       const {record, changedAt, objects} = arrival;
       if (slice.entity === 'objects' && isRestored(arrival)) {
         this.restoredObjects.add(record.id);
@@ -85,13 +100,13 @@ export class Intake {
   private noteMove({record, changedAt, objects}: Arrival): void {
     for (const id of objects.filter(id => id !== null)) {
       if (changedAt === null) this.moved?.noteNew(record, id);
-      if (record.deleted && this.liveObjects.has(id)) this.moved?.noteDeleted(record, id);
+      if (record.deleted && this.restoredObjects.has(id)) this.moved?.noteDeleted(record, id);
     }
   }
 
   /** An object that a record has left is behind too, or the record would count on both. */
   private endSurvey(): void {
-    for (const id of this.moved?.objectsLeft() ?? []) this.behind.add(id);
+    for (const id of this.moved?.objectsLeft(this.liveObjects) ?? []) this.behind.add(id);
     this.moved = null;
   }
 
@@ -160,7 +175,7 @@ export class Intake {
     const {record, objects} = arrival;
     if (record.entity !== 'material_stock' || !isRestored(arrival)) return false;
     if (!objects.some(id => this.behind.has(id))) return false;
-    return (this.stock ??= new RestoredStock(db)).isPassedBy(record);
+    return (this.stock ??= new RestoredStock(db, this.undone)).isPassedBy(record);
   }
 
   private overrules({record, changedAt, objects}: Arrival): boolean {

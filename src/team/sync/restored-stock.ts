@@ -5,6 +5,7 @@ import {getSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
 import type {RemoteRecord} from '#/server/formats/team-records';
 import type {Twin} from './twins';
+import type {UndoneTwice} from './undone-twice';
 
 // Stock is a counter: where the server and a restored phone have both moved a row of the copy,
 // neither figure is right. What the copy held is kept until the first pull, to tell them apart.
@@ -30,7 +31,10 @@ export function forgetRestoredStock(db: Database): void {
 export class RestoredStock {
   private readonly held: Partial<Record<string, Held>> | null;
 
-  constructor(db: Database) {
+  constructor(
+    db: Database,
+    private readonly undone: UndoneTwice,
+  ) {
     this.held = storedJson(getSetting(db, KEY)) as typeof this.held;
   }
 
@@ -41,9 +45,12 @@ export class RestoredStock {
     return !held || Date.parse(updated_at) > Date.parse(held[2]);
   }
 
-  /** What the phone has added to the record's row since the restore, as a row of its own. */
+  /** What the phone alone has added to the record's row since the restore, as a row of its own. */
   entriesSince(db: Database, record: RemoteRecord): Twin[] {
-    const [own, customer] = this.held?.[record.id] ?? [0, 0];
+    const held = this.held?.[record.id];
+    const {own, customer} = held
+      ? this.undone.after(record, {own: held[0], customer: held[1]}, held[2])
+      : {own: 0, customer: 0};
     return db
       .all<Twin['row']>(
         sql`SELECT id, updated_at, own_qty - ${own} AS own_qty, customer_qty - ${customer} AS customer_qty

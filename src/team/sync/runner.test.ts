@@ -12,6 +12,7 @@ import {upsertNorm} from '#/ledger/prices/norms';
 import {ensureObjectWork} from '#/ledger/prices/object-price-list';
 import {placeQty} from '#/ledger/stock/places';
 import {createUse} from '#/ledger/stock/reusable';
+import {deleteObject} from '#/ledger/trash/deletion';
 import type {PushBatch, WireRecord} from '#/server/formats/team-records';
 import {readTeamState, teamQuarantine} from '#/team/capture/state';
 import {memoryConnection, snapshotOf} from '../../../tests/sqlite';
@@ -310,6 +311,18 @@ describe('after a restore', () => {
     expect(column(db, 'SELECT object_id FROM purchases WHERE deleted_at IS NULL')).toEqual([shed]);
     expect([site, shed].map(place => placeQty(db, cable, place).own)).toEqual([0, 5]);
     expect(column(db, 'SELECT name FROM buy_items WHERE deleted_at IS NULL')).toEqual(['Гофра']);
+  });
+
+  it('counts a moved record once when the object that it left was deleted too', async () => {
+    const {db: lost, deps, site, restore, later, sync: send} = await copyFromBeforeMove(0);
+    later(60);
+    deleteObject(lost, site, deps);
+    await send();
+
+    const {db, sync} = await restore();
+    expect(await sync()).toMatchObject(DONE);
+    expect(column(db, LIVE_WORK)).toEqual([12]);
+    expect(column(db, 'SELECT name FROM objects WHERE deleted_at IS NULL')).toEqual(['Сарай']);
   });
 
   it('lets the copy win over a start over that followed a move', async () => {
