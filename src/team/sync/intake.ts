@@ -4,7 +4,7 @@ import {DomainError} from '#/db/domain-error';
 import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import {DICTIONARIES, ENTITY_ORDER} from '#/team/capture/entity-order';
 import {writeTeamState} from '#/team/capture/state';
-import {hasVersion, literal, PARENTS, touchRows} from '#/team/capture/statements';
+import {hasVersion, literal, ofObject, PARENTS, touchRows} from '#/team/capture/statements';
 import {MovedRecords} from './moved-records';
 import {applyRows, CHANGED_ON_BOTH_SIDES, recountStock} from './remote-rows';
 import {RestoredStock} from './restored-stock';
@@ -164,7 +164,7 @@ export class Intake {
   private winners(db: Database, slice: Slice): Arrival[] {
     this.endSurvey();
     return arrivals(db, slice).filter(arrival => {
-      if (isRestored(arrival)) return this.countsOn(db, arrival) || this.overrules(arrival);
+      if (isRestored(arrival)) return this.countsOn(db, arrival) || this.overrules(db, arrival);
       if (arrival.waits) throw new DomainError(CHANGED_ON_BOTH_SIDES);
       return true;
     });
@@ -178,8 +178,9 @@ export class Intake {
     return (this.stock ??= new RestoredStock(db, this.undone)).isPassedBy(record);
   }
 
-  private overrules({record, changedAt, objects}: Arrival): boolean {
+  private overrules(db: Database, {record, changedAt, objects}: Arrival): boolean {
     if (!objects.some(id => this.behind.has(id))) return false;
+    if (record.entity === 'objects' && record.deleted && isUsedSince(db, record)) return false;
     const lead = Date.parse(record.updated_at) - Date.parse(changedAt!);
     // Some deletions leave the time of the row as it was.
     return record.deleted ? lead >= 0 : lead > 0;
@@ -225,4 +226,13 @@ function objectsOf({entity, id, data}: RemoteRecord): unknown[] {
 
 function wasFoundBehind(db: Database, objectId: string): boolean {
   return db.all(sql.raw(`SELECT 1 WHERE ${hasVersion('objects', literal(objectId))}`)).length > 0;
+}
+
+/** What was entered on the object after its deletion on the server would vanish with it. */
+function isUsedSince(db: Database, {id, updated_at}: RemoteRecord): boolean {
+  const since = `deleted_at IS NULL AND julianday(updated_at) > julianday(${literal(updated_at)})`;
+  const entered = MOVABLE.map(
+    entity => `SELECT 1 FROM ${entity} r WHERE ${ofObject(entity, 'r', id)} AND ${since}`,
+  );
+  return db.all(sql.raw(`${entered.join(' UNION ALL ')} LIMIT 1`)).length > 0;
 }

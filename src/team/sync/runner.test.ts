@@ -6,6 +6,7 @@ import {getSetting} from '#/db/settings';
 import {addBuyItem, updateBuyItem} from '#/ledger/buying/buy-list';
 import {updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
+import {createCashOp} from '#/ledger/money/cash';
 import {updateOutput} from '#/ledger/output/output-edits';
 import {createOutput} from '#/ledger/output/outputs';
 import {upsertNorm} from '#/ledger/prices/norms';
@@ -313,17 +314,26 @@ describe('after a restore', () => {
     expect(column(db, 'SELECT name FROM buy_items WHERE deleted_at IS NULL')).toEqual(['Гофра']);
   });
 
-  it('counts a moved record once when the object that it left was deleted too', async () => {
-    const {db: lost, deps, site, restore, later, sync: send} = await copyFromBeforeMove(0);
-    later(60);
-    deleteObject(lost, site, deps);
-    await send();
+  it.each([
+    ['goes', false, ['Сарай']],
+    ['stays for a new entry', true, ['Дом', 'Сарай']],
+  ])(
+    'counts a moved record once when its old object was deleted, which %s',
+    async (_, isUsed, names) => {
+      const {db: lost, deps, site, restore, later, sync: send} = await copyFromBeforeMove(0);
+      later(60);
+      deleteObject(lost, site, deps);
+      await send();
 
-    const {db, sync} = await restore();
-    expect(await sync()).toMatchObject(DONE);
-    expect(column(db, LIVE_WORK)).toEqual([12]);
-    expect(column(db, 'SELECT name FROM objects WHERE deleted_at IS NULL')).toEqual(['Сарай']);
-  });
+      const {db, sync} = await restore();
+      later(60);
+      const fuel = {kind: 'out', category: 'fuel', amount: 100, op_date: DAY} as const;
+      if (isUsed) createCashOp(db, {...fuel, object_id: site}, deps);
+      expect(await sync()).toMatchObject(DONE);
+      expect(column(db, LIVE_WORK)).toEqual([12]);
+      expect(column(db, 'SELECT name FROM objects WHERE deleted_at IS NULL').sort()).toEqual(names);
+    },
+  );
 
   it('lets the copy win over a start over that followed a move', async () => {
     const {deps, restore, standIn, space, onServer, later} = await copyFromBeforeMove(0);
