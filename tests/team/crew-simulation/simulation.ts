@@ -53,7 +53,7 @@ export interface Phone {
   /** How many acts are under way on it. */
   busy: number;
   copy?: Copy;
-  restores: {copiedAt: string; at: string; onNewPhone: boolean}[];
+  restores: {copiedAt: string}[];
 }
 
 /** An owner, two crews and the server, with a seed that decides on every act, request and kill. */
@@ -205,7 +205,7 @@ export class CrewSimulation {
     await this.troubles.quietly(() => this.launch(phone, onNewPhone));
     restore(phone.app.db);
     if (this.dice.chance(0.7)) phone.copy = undefined;
-    phone.restores.push({copiedAt, at: this.clock.now(), onNewPhone});
+    phone.restores.push({copiedAt});
   }
 
   /** No faults, time passes, and each user sees to what his phone shows him as gone wrong. */
