@@ -10,6 +10,7 @@ import type {
   StartProblem,
 } from './browser/messages';
 import {readAnswer, write} from './browser/messages';
+import {engineMessage} from './engine-message';
 import type {SqlAnswer, SqlConnection, TableChange} from './sql-connection';
 import {connectionOver} from './sql-connection';
 
@@ -26,7 +27,7 @@ let problem = 'База ещё не загружена.';
 
 /**
  * Starts SQLite, which loads asynchronously; afterwards connections open at once, as on the phone.
- * `meanwhile` is called once the worker runs: a page that is busy before that holds the worker up.
+ * `meanwhile` is called once the worker has all it needs: a page busy before that holds it up.
  */
 export async function startDatabaseWorker(meanwhile: () => void): Promise<void> {
   if (!globalThis.crossOriginIsolated) {
@@ -36,10 +37,13 @@ export async function startDatabaseWorker(meanwhile: () => void): Promise<void> 
   const buffer = channelBuffer();
   const worker = new Worker(new URL('./browser/worker', window.location.href));
   const answer = await new Promise<StartProblem | null>(resolve => {
+    // The page has nothing to do while the worker starts, so it compiles SQLite for it.
+    const told = WebAssembly.compileStreaming(fetch(wasm))
+      .then(engine => worker.postMessage({buffer, engine} satisfies Start))
+      .catch((error: unknown) => resolve({message: engineMessage(error)}));
     worker.onmessage = ({data}: MessageEvent<StartNews>) =>
-      data === 'running' ? meanwhile() : resolve(data);
+      data === 'running' ? void told.then(meanwhile) : resolve(data);
     worker.onerror = event => resolve({message: event.message});
-    worker.postMessage({buffer, wasmUrl: new URL(wasm, window.location.href).href} satisfies Start);
   });
   if (answer === null) takeUp(new Channel(buffer, 'page'));
   else if (answer === 'open elsewhere') {

@@ -29,7 +29,8 @@ export type Answer =
 /** What the page tells the worker once. */
 export interface Start {
   buffer: SharedArrayBuffer;
-  wasmUrl: string;
+  /** SQLite, compiled. */
+  engine: WebAssembly.Module;
 }
 
 export type StartProblem = 'open elsewhere' | {message: string};

@@ -10,15 +10,29 @@ import {readRequest, write} from './messages';
 import {PoolFiles} from './pool-files';
 import {openPool, takeStorage} from './storage';
 
-const load = sqlite3InitModule as (options: {locateFile(): string}) => Promise<Sqlite3Static>;
+type Instantiate = (
+  imports: WebAssembly.Imports,
+  done: (instance: WebAssembly.Instance, engine: WebAssembly.Module) => void,
+) => void;
 
-self.onmessage = (event: MessageEvent<Start>) => void start(event.data);
+const load = sqlite3InitModule as (options: {
+  instantiateWasm: Instantiate;
+}) => Promise<Sqlite3Static>;
 
-async function start({buffer, wasmUrl}: Start): Promise<void> {
+void start();
+
+async function start(): Promise<void> {
   const report = (news: StartNews) => self.postMessage(news);
+  const told = new Promise<Start>(resolve => {
+    self.onmessage = ({data}: MessageEvent<Start>) => resolve(data);
+  });
   report('running');
   try {
-    const [sqlite3, free] = await Promise.all([load({locateFile: () => wasmUrl}), takeStorage()]);
+    const [{buffer}, sqlite3, free] = await Promise.all([
+      told,
+      told.then(loadSqlite),
+      takeStorage(),
+    ]);
     if (!free) return report('open elsewhere');
     const pool = await openPool(sqlite3);
     const databases = new Databases(sqlite3, pool);
@@ -30,6 +44,12 @@ async function start({buffer, wasmUrl}: Start): Promise<void> {
   } catch (error) {
     report({message: engineMessage(error)});
   }
+}
+
+function loadSqlite({engine}: Start): Promise<Sqlite3Static> {
+  return load({
+    instantiateWasm: (imports, done) => done(new WebAssembly.Instance(engine, imports), engine),
+  });
 }
 
 /** The worker sleeps between requests; no event reaches it any more. */
