@@ -56,7 +56,8 @@ export function useBulkPrices({db, objectId, rows, onApplied}: BulkPricesProps):
   useEffect(() => (selecting ? onBackButton(finish) : undefined), [selecting, finish]);
   const toggle = useCallback((key: string) => setSelected(old => toggleOne(old, key)), []);
 
-  if (!selecting) return {selecting, start: () => setSelecting(true), list: null, bar: null};
+  const start = () => setSelecting(true);
+  if (!selecting) return {selecting, start, list: null, bar: null};
 
   const review = (op: PriceOp) => {
     const lines = bulkLines(rows, selected, op);
@@ -82,7 +83,7 @@ export function useBulkPrices({db, objectId, rows, onApplied}: BulkPricesProps):
   const closeSheet = () => setSheet(null);
   return {
     selecting,
-    start: () => setSelecting(true),
+    start,
     list: (
       <BulkList
         rows={visible}
