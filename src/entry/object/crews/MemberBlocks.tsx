@@ -6,7 +6,7 @@ import {dismissHandoverNotice, dismissPayoutNotice} from '#/team/member/notices'
 import {attempt} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
 import {Body, Muted} from '#/ui/kit/Text';
-import {spacing} from '#/ui/theme';
+import {fs, spacing} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {MemberSide} from './crew-data';
 
@@ -47,10 +47,13 @@ export function MemberBlocks({objectId, member, reload}: MemberBlocksProps) {
   );
 }
 
+/** Where less than this is left beside the button, the button takes a line of its own. */
+const NOTICE_WIDTH = 170;
+
 function Notice({text, onRead}: {text: string; onRead: () => void}) {
   return (
     <View style={styles.notice}>
-      <View style={styles.text}>
+      <View style={[styles.text, {minWidth: fs(NOTICE_WIDTH)}]}>
         <Body>{text}</Body>
       </View>
       <Button title="Понятно" kind="secondary" onPress={onRead} />
@@ -59,6 +62,6 @@ function Notice({text, onRead}: {text: string; onRead: () => void}) {
 }
 
 const styles = StyleSheet.create({
-  notice: {flexDirection: 'row', alignItems: 'center', gap: spacing.sm},
+  notice: {flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', gap: spacing.sm},
   text: {flex: 1},
 });
