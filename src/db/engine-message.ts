@@ -18,3 +18,14 @@ const DAMAGED = /file is not a database|database disk image is malformed|malform
 export function isDamagedFile(message: string): boolean {
   return DAMAGED.test(message);
 }
+
+export const NO_ROOM =
+  'не удалось записать данные - проверьте, есть ли свободное место на телефоне';
+
+/** SQLite (which in a browser knows only of an I/O error), Android and iOS. */
+const FULL_DISK = /disk is full|disk I\/O error|ENOSPC|No space left|out of space|enough space/i;
+
+export function isFullDisk(error: unknown): boolean {
+  if (error instanceof Error && error.name === 'QuotaExceededError') return true;
+  return FULL_DISK.test(engineMessage(error));
+}

@@ -1,6 +1,7 @@
 import {describe, expect, it} from 'vitest';
 import {BackupError} from '#/backup/backup-error';
 import {DomainError} from '#/db/domain-error';
+import {NO_ROOM} from '#/db/engine-message';
 import {KeloError} from '#/server/errors';
 import {describeError, isShareBusy, SHARE_BUSY_TITLE, withCause} from './error-texts';
 
@@ -49,6 +50,11 @@ it.each([
     'something raised that is no error',
     'timeout',
     {title: 'Ошибка', message: 'Что-то пошло не так', unexpected: true},
+  ],
+  [
+    'a full disk',
+    chain('Failed query', 'database or disk is full'),
+    {message: `${NO_ROOM}\nПричина: Failed query\nПричина: database or disk is full`},
   ],
   ['nothing at all', undefined, {message: 'Что-то пошло не так'}],
 ])('tells the user of %s', (_, error, dialog) => {

@@ -1,4 +1,5 @@
 import {DomainError} from '#/db/domain-error';
+import {isFullDisk, NO_ROOM} from '#/db/engine-message';
 import {messageOf, NO_CONNECTION} from '#/domain';
 import {LinkError} from '#/platform/link-address';
 import {FormError} from './form-error';
@@ -38,6 +39,10 @@ export function withCause(error: Error): string {
   return lines.join('\n').slice(0, LONGEST_TEXT);
 }
 
+/** A full disk is the one such failure that the user can do something about. */
+const withAdvice = (error: Error) =>
+  isFullDisk(error) ? new Error(NO_ROOM, {cause: error}) : error;
+
 /** The server room lies above this one, so its error is known by its name. */
 function serverFailureKind(error: Error): string | null {
   return error.name === 'KeloError' && 'kind' in error ? String(error.kind) : null;
@@ -64,7 +69,7 @@ export function describeError(error: unknown): ErrorDialog {
   if (error instanceof LinkError || error.name === 'BackupError') return {title: 'Ошибка', message};
   switch (serverFailureKind(error)) {
     case null:
-      return {title: 'Ошибка', message: withCause(error), unexpected: true};
+      return {title: 'Ошибка', message: withCause(withAdvice(error)), unexpected: true};
     case 'consent':
       return {title: 'Нужно согласие на распознавание', message, asksConsent: true};
     case 'network':
