@@ -52,6 +52,6 @@ export async function refreshDraftStatuses(
   // What was on its way when the books were restored arrives after they have caught up.
   const unknown = listed.filter(({id, record_id}) => record_id && !known.has(id));
   if (unknown.length > 0) changes += immediately(db, tx => catchUp(tx, account, unknown, now()));
-  if (!namesUnknownReport(db, listed)) return changes;
+  if (!namesUnknownReport(db, account, listed)) return changes;
   return changes + takeOverReports(db, account, await sentReports(api), now());
 }

@@ -1,7 +1,9 @@
 import {beforeEach, expect, test, vi} from 'vitest';
 import {IN_REPORT} from '#/ledger/crews/guards';
+import {resetMemberAccount} from '#/team/member/membership';
 import {refreshMemberObjects} from '#/team/member/pass/refresh-objects';
 import {takeCopy} from '../../../../tests/backup/copies';
+import {joinCrew, SECOND_MEMBER} from '../../../../tests/server/crew';
 import {billingMember, march} from '../../../../tests/team/billing-member';
 
 const REPORTS = '/razu/shared/reports';
@@ -95,6 +97,35 @@ test('one that arrives after the restore shows up, so that the edit behind it ca
   await pass();
   expect(waiting()).toEqual([12]);
 });
+
+test.each([
+  ['', false],
+  [' and works there', true],
+])(
+  'another crew that signs in on the phone%s leaves the first one’s report alone',
+  async (_, works) => {
+    const {db, deps, owner, space, work, queued, pass, finance} = await withSentWork();
+    const other = await joinCrew(owner, {number: SECOND_MEMBER, name: 'Отделочники', share: 45});
+    const {id} = await other.submit([(await other.post()).id]);
+    await owner.team.acceptReport(space, id);
+    const report = await queued();
+    const signIn = () => refreshMemberObjects(db, other.team, () => deps.now());
+
+    await signIn();
+    if (works) {
+      work(1);
+      resetMemberAccount(db);
+      await signIn();
+    }
+    await pass();
+    expect(report.row()).toMatchObject({status: 'submitted', total: 540_00});
+    await report.sendBack('Не те объёмы');
+    await pass();
+
+    if (!works) await signIn();
+    expect(finance().debt).toBe(0);
+  },
+);
 
 test('a server without reports keeps nobody from his objects', async () => {
   const {db, standIn, work, confirmAccount} = await withSentWork();

@@ -2,7 +2,7 @@ import {and, eq, gte, inArray, lte} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {isOneOf} from '#/db/one-of';
-import {brigadeReports} from '#/db/schema/team';
+import {brigadeReports, teamDrafts} from '#/db/schema/team';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {assertNoOverlap, reportForPeriod, saveReport} from '#/reports/records/records';
 import {brigadeReportWriter} from '#/reports/sending/sent-reports';
@@ -29,16 +29,30 @@ export function sentReports(api: Pick<TeamApi, 'myReports'>): Promise<MemberRepo
 }
 
 /** Whether one of the requests lies in a report that these books should have and don't. */
-export function namesUnknownReport(db: Database, requests: readonly MemberRequest[]): boolean {
+export function namesUnknownReport(
+  db: Database,
+  account: number,
+  requests: readonly MemberRequest[],
+): boolean {
   const named = new Map(requests.flatMap(one => (one.report_id ? [[one.report_id, one]] : [])));
   if (named.size === 0) return false;
   const isNamed = isOneOf(brigadeReports.id, [...named.keys()]);
   const known = db.select({id: brigadeReports.id}).from(brigadeReports).where(isNamed).all();
   for (const {id} of known) named.delete(id);
   return [...named.values()].some(
-    ({space_id, object_id}) =>
-      object_id && isBrigadeObject(db, brigadeObjectId(space_id, object_id)),
+    ({space_id, object_id}) => object_id && isHisObject(db, account, space_id, object_id),
   );
+}
+
+/** A link passes to whoever signs in, but his reports must not take the days of another crew's work. */
+function isHisObject(db: Database, account: number, space: string, ownerObjectId: string): boolean {
+  if (!isBrigadeObject(db, brigadeObjectId(space, ownerObjectId))) return false;
+  const senders = db
+    .selectDistinct({account: teamDrafts.account})
+    .from(teamDrafts)
+    .where(and(eq(teamDrafts.space, space), eq(teamDrafts.object_id, ownerObjectId)))
+    .all();
+  return senders.length === 0 || senders.some(sender => sender.account === account);
 }
 
 /** `sent` is the server's whole list; gives the number of reports that were new or changed. */
@@ -51,14 +65,14 @@ export function takeOverReports(
   const onServer = new Set(sent.map(({id}) => id));
   // The known ones go first: one that was withdrawn frees its days for the one sent in its place.
   const known = sent.filter(view => brigadeReportRow(db, view.id));
-  const unknown = sent.filter(view => !known.includes(view) && belongsInBooks(db, view));
+  const unknown = sent.filter(view => !known.includes(view) && belongsInBooks(db, account, view));
   return mergeEach(
     db,
     [...known, ...unknown],
     (tx, view) => {
       const deps = {now: () => now, newId: idsUnder(view.id, now)};
       if (unknown.includes(view)) {
-        dropOvertaken(tx, view, onServer, deps);
+        dropOvertaken(tx, account, view, onServer, deps);
         addSubmission(tx, account, view, deps);
       }
       return applyReportView(tx, brigadeReportRow(tx, view.id)!, view, brigadeReportWriter, deps);
@@ -69,14 +83,15 @@ export function takeOverReports(
 
 const siteOf = (view: MemberReport) => brigadeObjectId(view.space_id, view.object_id);
 
-function belongsInBooks(db: Database, view: MemberReport): boolean {
+function belongsInBooks(db: Database, account: number, view: MemberReport): boolean {
   const stands = view.status === 'submitted' || view.status === 'accepted';
-  return stands && isBrigadeObject(db, siteOf(view));
+  return stands && isHisObject(db, account, view.space_id, view.object_id);
 }
 
 /** What never reached the server gives way to the report that it holds for the same days. */
 function dropOvertaken(
   tx: Database,
+  account: number,
   view: MemberReport,
   onServer: ReadonlySet<string>,
   deps: ServiceDeps,
@@ -88,7 +103,9 @@ function dropOvertaken(
     .from(brigadeReports)
     .where(and(eq(object_id, siteOf(view)), inArray(status, OUTGOING), sharesDays))
     .all();
-  for (const row of outgoing) if (!onServer.has(row.id)) dropSubmission(tx, row, deps);
+  for (const row of outgoing) {
+    if (row.account === account && !onServer.has(row.id)) dropSubmission(tx, row, deps);
+  }
 }
 
 /** As if it had been queued here, and its answer were still to come. */
