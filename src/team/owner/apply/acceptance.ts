@@ -32,7 +32,8 @@ export function acceptRequest(
       const request = await approved(api, space, shown);
       const records = await applyNow(db, request, context, choices);
       if (await report(api, space, request, records)) {
-        markReported(db, request, context.now());
+        // The server was not asked about one that it had as applied: the next pass tests that.
+        if (shown.status !== 'applied') markReported(db, request, context.now());
         forgetOutcome(request.id);
       } else {
         settle(request.id);

@@ -5,6 +5,7 @@ import {createObject} from '#/ledger/objects/objects';
 import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {placeQty} from '#/ledger/stock/places';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import type {OwnerRequest} from '#/server/formats/team/requests';
 import {openAllForTeam} from '#/team/capture/opening';
 import {acceptRequest} from '#/team/owner/apply/acceptance';
 import type {MaterialChoices} from '#/team/owner/apply/material-choice';
@@ -53,8 +54,10 @@ async function sentWork(ownName?: string) {
         expect(await sync()).toMatchObject({kind: 'done'});
         await tail();
       },
-      accept: async (choices?: MaterialChoices) =>
-        acceptRequest(db, team, space, (await team.lookup(space, [id]))[0]!, context, choices),
+      async accept(choices?: MaterialChoices, shown?: OwnerRequest) {
+        const request = shown ?? (await team.lookup(space, [id]))[0]!;
+        return acceptRequest(db, team, space, request, context, choices);
+      },
       undo: async () => finishUnaccept(db, team, space, await team.unaccept(space, id), deps),
       books() {
         const {earned, labor} = getObjectFinance(db, house.id);
@@ -177,6 +180,31 @@ test('a lost acceptance that needs a choice of material waits in the feed until 
   await work.accept(choice);
   await work.pass();
   expect([work.books(), pendingInbox(work.db)]).toEqual([{...ONCE, held: 20}, []]);
+});
+
+/** The owner has accepted it with a choice of material on one phone, and the other waits for that choice. */
+async function unpushedOnAnotherPhone() {
+  const work = await sentWork('Провод');
+  const choice = {[MATERIAL_LINE]: {existing: work.cable}};
+  await work.accept(choice);
+  const phone = await work.newPhone();
+  await phone.pass();
+  return {work, phone, choice, shown: pendingInbox(phone.db)[0]!.request};
+}
+
+test('an acceptance that seemed lost is posted once its records have come', async () => {
+  const {work, phone, shown} = await unpushedOnAnotherPhone();
+  await work.sync();
+  await phone.pass();
+  expect([phone.books().earned, inboxFlags(shown).postable]).toEqual([ONCE.earned, false]);
+});
+
+test('a lost acceptance that is posted after its undo leaves the books again', async () => {
+  const {work, phone, choice, shown} = await unpushedOnAnotherPhone();
+  await work.undo();
+  await phone.accept(choice, shown);
+  await phone.pass();
+  expect(phone.books()).toEqual({...NOT_AT_ALL, held: 0});
 });
 
 test('what was accepted and never pushed enters in its old order, so at its old cost', async () => {

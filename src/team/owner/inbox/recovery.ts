@@ -117,6 +117,7 @@ async function journalAgain(db: Database, request: OwnerRequest, deps: ServiceDe
     saveLabor(tx, request, now);
     useUpGiven(tx, request, records, now);
   });
+  if (request.status === 'applied') forgetOutcome(request.id);
 }
 
 async function recordsOnceMade(db: Database, request: OwnerRequest): Promise<RecordRef[]> {
