@@ -5,6 +5,9 @@ import {Text} from 'react-native';
 
 type FittedTextProps = {style: StyleProp<TextStyle>; children: ReactNode};
 
+const SMALLEST = 0.75;
+const STEP = 0.02;
+
 /** Browsers don't fit text by themselves: the line is measured at full size, then scaled. */
 export function FittedText({style, children}: FittedTextProps) {
   const line = useRef<Text>(null);
@@ -13,8 +16,12 @@ export function FittedText({style, children}: FittedTextProps) {
     const {style: zoomed} = text.current as unknown as HTMLElement;
     zoomed.zoom = '1';
     const room = widthOf(line.current) - 1;
-    const needed = widthOf(text.current);
-    if (needed > room) zoomed.zoom = String(Math.max(0.75, room / needed));
+    let zoom = room / widthOf(text.current);
+    // Where letters take whole pixels, a line doesn't shrink in proportion.
+    while (widthOf(text.current) > room && Number(zoomed.zoom) > SMALLEST) {
+      zoomed.zoom = String(Math.max(SMALLEST, zoom));
+      zoom -= STEP;
+    }
   }, []);
   useLayoutEffect(fit);
   return (
