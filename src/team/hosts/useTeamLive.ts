@@ -6,11 +6,12 @@ import {safeTeamFingerprint} from '#/team/passes/fingerprint';
 import {TEAM_LIVE_EVERY_MS} from '#/team/passes/live-schedule';
 import type {LiveReload, LiveSources} from '#/team/passes/live-screen';
 import {LiveScreen} from '#/team/passes/live-screen';
-import {liveTeamTick, refreshTeamNow} from './team-sync';
+import {liveTeamTick, onOwnerStart, refreshTeamNow} from './team-sync';
 
 const SOURCES: LiveSources = {
   tick: liveTeamTick,
   refreshNow: refreshTeamNow,
+  onOwnerStart,
   fingerprint: () => safeTeamFingerprint(appDb),
   appActive: isAppActive,
 };
@@ -28,7 +29,7 @@ export function useTeamLive(
   useFocusEffect(
     useCallback(() => {
       live.focus();
-      return () => live.schedule.blur();
+      return () => live.blur();
     }, [live]),
   );
   return live.refresh;

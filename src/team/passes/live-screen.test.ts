@@ -13,6 +13,7 @@ function liveScreen(reloadOn: LiveReload['reloadOn'] = 'change') {
   const sources = {
     tick,
     refreshNow: () => taking(5),
+    onOwnerStart: () => () => {},
     fingerprint: () => app.data,
     appActive: () => app.active,
   };
@@ -35,7 +36,7 @@ test('ticks follow the end of the one before, also of one that fails or hangs', 
 test('a screen out of sight rests, and ticks at once when it is back', async () => {
   const {app, live, reasons} = liveScreen();
   live.focus();
-  live.schedule.blur();
+  live.blur();
   live.schedule.appState(true);
   await seconds(10);
   expect(live.schedule.armed).toBe(false);

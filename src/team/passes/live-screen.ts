@@ -10,6 +10,7 @@ export interface LiveReload {
 export interface LiveSources {
   tick: (reason: TickReason, everyMs: number) => Promise<void>;
   refreshNow: () => Promise<void>;
+  onOwnerStart: (listener: () => void) => () => void;
   fingerprint: () => string;
   appActive: () => boolean;
 }
@@ -18,6 +19,7 @@ export interface LiveSources {
 export class LiveScreen {
   readonly schedule: LiveSchedule;
   private seen = '';
+  private stopListening = () => {};
 
   constructor(
     private readonly sources: LiveSources,
@@ -43,6 +45,13 @@ export class LiveScreen {
   focus(): void {
     this.look();
     this.schedule.focus();
+    // At the app's start the account comes after the first tick, which had no pass to wait for.
+    this.stopListening = this.sources.onOwnerStart(() => this.schedule.focus());
+  }
+
+  blur(): void {
+    this.stopListening();
+    this.schedule.blur();
   }
 
   readonly refresh = async (): Promise<void> => {

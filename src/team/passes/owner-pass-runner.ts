@@ -44,7 +44,10 @@ export class OwnerPassRunner {
   }
 
   async live(gapMs: number): Promise<void> {
-    if (this.host.active()) await this.gate.runAtMost(gapMs, this.pass());
+    if (!this.host.active()) return;
+    await this.gate.runAtMost(gapMs, this.pass());
+    // The holder may have been an exclusive operation, with a pass waiting behind it.
+    while (this.gate.busy) await this.gate.wait();
   }
 
   /** Ends after a tail that began later than this call. */
