@@ -45,7 +45,7 @@ export function openFolder({cache, fileIn}: BackupFiles): string {
 
 /** Removes the scratch folder of a build or an open, with the database that may lie apart from it. */
 export async function removeScratch({files, databases}: BackupDevice, folder: string) {
-  databases.remove(files.fileIn(folder, DB_ENTRY));
+  await databases.removeInBackground(files.fileIn(folder, DB_ENTRY));
   await files.removeFolder(folder);
 }
 

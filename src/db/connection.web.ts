@@ -91,9 +91,9 @@ export function execInBackground(connection: SqlConnection, sql: string): Promis
   return askInBackground({action: 'exec', connection: numbers.get(connection)!, sql});
 }
 
-/** Closing a file that was written waits until all of it is on the disk. */
-export function closeInBackground(path: string): Promise<void> {
-  return askInBackground({action: 'file', request: {action: 'close file', path}});
+/** For what waits for the disk: closing a file that was written, or removing a large one. */
+export function askForFileInBackground(request: FileRequest): Promise<void> {
+  return askInBackground({action: 'file', request});
 }
 
 /** The page goes on drawing; only a query that is asked meanwhile waits for the request's end. */

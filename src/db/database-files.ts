@@ -7,6 +7,7 @@ import {
   removeFile,
   renameFile,
 } from '#/platform/files';
+import {promised} from '#/platform/open-files';
 import {execInBackground, openConnection} from './connection';
 import {normalizedDatabasePath} from './database-path';
 import type {DatabaseStore} from './database-store';
@@ -26,6 +27,7 @@ function existing(uri: string): string {
 export const databaseFiles: DatabaseStore = {
   exists,
   remove,
+  removeInBackground: uri => promised(() => remove(uri)),
   rename(from, to) {
     remove(to);
     renameFile(from, to);

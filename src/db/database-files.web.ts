@@ -1,10 +1,15 @@
 import {PooledDatabases} from './browser/pooled-databases';
-import {askForFile, closeInBackground, execInBackground, openConnection} from './connection.web';
+import {
+  askForFile,
+  askForFileInBackground,
+  execInBackground,
+  openConnection,
+} from './connection.web';
 import type {DatabaseStore} from './database-store';
 
 export const databaseFiles: DatabaseStore = new PooledDatabases({
   askForFile,
-  closeInBackground,
+  askForFileInBackground,
   execInBackground,
   connect: path => openConnection(path.slice(1)),
   now: () => Date.now(),

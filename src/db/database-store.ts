@@ -9,6 +9,8 @@ export interface DatabaseStore {
   exists(uri: string): boolean;
   /** With its journals; does nothing when there is none. */
   remove(uri: string): void;
+  /** The same for a large one, which a browser takes a while to let go of. */
+  removeInBackground(uri: string): Promise<void>;
   /** A database at `to` is removed first. The time of writing stays. */
   rename(from: string, to: string): void;
   /** Milliseconds since 1970. */

@@ -1,4 +1,5 @@
 import type {BackupFiles} from '#/backup/device';
+import type {FileRequest} from '#/db/browser/messages';
 import {PoolFiles} from '#/db/browser/pool-files';
 import type {Pool} from '#/db/browser/pooled-databases';
 import {VfsFile} from '#/db/browser/vfs-file';
@@ -93,8 +94,8 @@ export class MemoryPool implements Pool {
     private readonly onWrite: OnWrite,
   ) {}
 
-  closeInBackground(path: string): Promise<void> {
-    return promised(() => void this.askForFile({action: 'close file', path}));
+  askForFileInBackground(request: FileRequest): Promise<void> {
+    return promised(() => void this.askForFile(request));
   }
 
   readonly askForFile: Pool['askForFile'] = (request, bytes = new Uint8Array()) => {

@@ -8,7 +8,7 @@ import type {FileAnswer, FileRequest} from './messages';
 
 export interface Pool extends Pick<DatabaseStore, 'execInBackground'> {
   askForFile(request: FileRequest, bytes?: Uint8Array): FileAnswer['file'] & {bytes: Uint8Array};
-  closeInBackground(path: string): Promise<void>;
+  askForFileInBackground(request: FileRequest): Promise<void>;
   connect(path: string): SqlConnection;
   now(): number;
 }
@@ -36,6 +36,12 @@ export class PooledDatabases implements DatabaseStore {
     if (path) this.removeFile(path);
     this.removeStrayJournals();
     for (const link of links) this.removeFile(link);
+  }
+
+  async removeInBackground(uri: string): Promise<void> {
+    const path = this.find(uri);
+    if (path) await this.pool.askForFileInBackground({action: 'remove file', path});
+    this.remove(uri);
   }
 
   rename(from: string, to: string): void {
@@ -96,7 +102,7 @@ export class PooledDatabases implements DatabaseStore {
             this.write(path, size, bytes);
             size += bytes.length;
           }),
-        close: () => this.pool.closeInBackground(path),
+        close: () => this.pool.askForFileInBackground({action: 'close file', path}),
       };
     });
   }
