@@ -15,6 +15,9 @@ const PAGE_HISTORY = require.resolve('./src/platform/page-history.web.ts');
 /** Zod's messages in other languages: the user never sees its messages at all. */
 const ZOD_TRANSLATIONS = /^\.\.\/locales\/index\.c?js$/;
 
+/** Gestures load the animation library for handlers on the screen's own thread, which no browser has. */
+const GESTURES_ANIMATIONS = /[\\/]react-native-gesture-handler[\\/].*reanimatedWrapper\.[jt]s$/;
+
 /** Metro asks `path in LIBRARIES`. They load as their makers ordered it, side effects and all. */
 const LIBRARIES = new Proxy({}, {has: (_, path) => /[\\/]node_modules[\\/]/.test(path)});
 
@@ -32,6 +35,10 @@ config.resolver.resolveRequest = (context, name, platform) => {
   if (WALKS_ENTRY.test(name) && !process.env.WALKS) return {type: 'empty'};
   if (platform === 'web' && name === ROUTERS_HISTORY) {
     return {type: 'sourceFile', filePath: PAGE_HISTORY};
+  }
+  const isForGestures = GESTURES_ANIMATIONS.test(context.originModulePath);
+  if (platform === 'web' && isForGestures && name === 'react-native-reanimated') {
+    return {type: 'empty'};
   }
   return context.resolveRequest(context, name, platform);
 };

@@ -37,18 +37,23 @@ export async function startDatabaseWorker(meanwhile: () => void): Promise<void> 
   const buffer = channelBuffer();
   const worker = new Worker(new URL('./browser/worker', window.location.href));
   const answer = await new Promise<StartProblem | null>(resolve => {
-    // The page has nothing to do while the worker starts, so it compiles SQLite for it.
-    const told = WebAssembly.compileStreaming(fetch(wasm))
+    worker.onmessage = ({data}: MessageEvent<StartNews>) =>
+      data === 'running' ? meanwhile() : resolve(data);
+    worker.onerror = event => resolve({message: event.message});
+    compileSqlite()
       .then(engine => worker.postMessage({buffer, engine} satisfies Start))
       .catch((error: unknown) => resolve({message: engineMessage(error)}));
-    worker.onmessage = ({data}: MessageEvent<StartNews>) =>
-      data === 'running' ? void told.then(meanwhile) : resolve(data);
-    worker.onerror = event => resolve({message: event.message});
   });
   if (answer === null) takeUp(new Channel(buffer, 'page'));
   else if (answer === 'open elsewhere') {
     problem = 'Приложение уже открыто в другой вкладке. Закройте её и обновите эту страницу.';
   } else problem = answer.message;
+}
+
+/** Done by the page while the worker starts. Not as a stream, which the page's own thread would decode. */
+async function compileSqlite(): Promise<WebAssembly.Module> {
+  const file = await fetch(wasm);
+  return WebAssembly.compile(await file.arrayBuffer());
 }
 
 function takeUp(opened: Channel): void {

@@ -24,9 +24,12 @@ void start();
 async function start(): Promise<void> {
   const report = (news: StartNews) => self.postMessage(news);
   const told = new Promise<Start>(resolve => {
-    self.onmessage = ({data}: MessageEvent<Start>) => resolve(data);
+    self.onmessage = ({data}: MessageEvent<Start>) => {
+      // No earlier: the page gets busy at this word, and would hold its own message back.
+      report('running');
+      resolve(data);
+    };
   });
-  report('running');
   try {
     const [{buffer}, sqlite3, free] = await Promise.all([
       told,
