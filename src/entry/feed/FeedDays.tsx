@@ -5,7 +5,6 @@ import {formatDate, formatRub} from '#/domain';
 import type {FeedDay} from '#/ledger/feeds/events';
 import {journalTotals} from '#/ledger/feeds/journal';
 import {RECORD_STATUS_TABLES} from '#/team/member/screens/BrigadeRecordStatus';
-import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {CardSlice} from '#/ui/kit/Card';
 import {LongScreen} from '#/ui/kit/LongScreen';
@@ -38,7 +37,12 @@ export function FeedDays({days, objectId, onChanged, showPlace = false, ...scree
   useFlushOnBlur();
   const db = useWorkspaceDb();
   const version = useTableVersion(RECORD_STATUS_TABLES);
-  const [states] = useDbQuery(() => recordStates(db, days), [db, days, version]);
+  // Read with the days: a chip that came later would move the lines below it from under the finger.
+  const states = useMemo(
+    () => recordStates(db, days),
+    // eslint-disable-next-line react-hooks/exhaustive-deps -- the last says when to read again
+    [db, days, version],
+  );
   const rows = useMemo(
     () =>
       withoutEvent(days, deleting).flatMap(day =>
