@@ -12,7 +12,9 @@ const ROOMS = [
   'reports',
   'recognition',
   'assistant',
+  'sync',
   'team',
+  'crews',
   'backup',
   'notify',
   'update',
@@ -21,20 +23,32 @@ const ROOMS = [
   'screens',
 ];
 
+/** The largest room has a line of its own, held in the same way. */
+const TEAM_FOLDERS = ['crews', 'proposals', 'member', 'owner', 'passes', 'hosts'].map(
+  folder => `team/${folder}`,
+);
+
 const inRooms = rooms => `^src/(${rooms.join('|')})/`;
+
+const eachOnlyEarlier = (rooms, scope) =>
+  rooms.map((room, index) => ({
+    name: `${room.replace('/', '-')}-imports-only-earlier-ones`,
+    severity: 'error',
+    from: {path: inRooms([room])},
+    to: {path: scope, pathNot: inRooms(rooms.slice(0, index + 1))},
+  }));
 
 module.exports = {
   forbidden: [
-    ...ROOMS.map((room, index) => ({
-      name: `${room}-imports-only-earlier-rooms`,
-      severity: 'error',
-      from: {path: inRooms([room])},
-      to: {path: '^src/', pathNot: inRooms(ROOMS.slice(0, index + 1))},
-    })),
+    ...eachOnlyEarlier(ROOMS, '^src/'),
+    ...eachOnlyEarlier(TEAM_FOLDERS, '^src/team/'),
     {
       name: 'every-room-is-listed',
       severity: 'error',
-      from: {path: '^src/', pathNot: inRooms(ROOMS)},
+      from: {
+        path: '^src/',
+        pathNot: inRooms([...ROOMS.filter(room => room !== 'team'), ...TEAM_FOLDERS]),
+      },
       to: {},
     },
     {

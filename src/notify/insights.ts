@@ -14,11 +14,11 @@ import {oldestUnbilledDays} from '#/ledger/bills/billing';
 import {RECEIPT_KINDS} from '#/ledger/jobs/jobs';
 import type {ObjectBalance} from '#/ledger/money/home-money';
 import {objectBalances} from '#/ledger/money/home-money';
+import type {OverdueDebt} from '#/ledger/money/overdue-debt';
+import {overdueDebts} from '#/ledger/money/overdue-debt';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {listObjects} from '#/ledger/objects/objects';
 import {overdrawnMaterials} from '#/ledger/stock/overdrawn';
-import type {OverdueDebt} from '#/reports/records/overdue-debt';
-import {overdueDebts} from '#/reports/records/overdue-debt';
 
 type InsightAction =
   | {label: string; route: 'jobs' | 'receipt' | 'receipt_later'}

@@ -2,7 +2,7 @@ import {useLocalSearchParams} from 'expo-router';
 import {AccountScreen} from '#/account/AccountScreen';
 import {forgetCloudLocal} from '#/backup/cloud/cloud-backup';
 import {seedDeps} from '#/db/app-db';
-import {forgetTeamAccount} from '#/team/deleted-account';
+import {forgetTeamAccount} from '#/team/hosts/deleted-account';
 import {openAllForCabinet} from '#/team/hosts/open-for-cabinet';
 import {useWorkspace} from '#/ui/workspace/context';
 

@@ -1,1 +1,1 @@
-export {BrigadeScreen as default} from '#/team/crews/hub/BrigadeScreen';
+export {BrigadeScreen as default} from '#/crews/hub/BrigadeScreen';

@@ -1,5 +1,5 @@
 import {useLocalSearchParams} from 'expo-router';
-import {ScanCodeScreen} from '#/team/crews/joining/ScanCodeScreen';
+import {ScanCodeScreen} from '#/crews/joining/ScanCodeScreen';
 
 export default function ScanCodeRoute() {
   const {mode} = useLocalSearchParams<{mode?: string}>();

@@ -1,6 +1,7 @@
 import {expect, onTestFailed, onTestFinished, test, vi} from 'vitest';
 import {isAccepted} from '#/ledger/crews/revisions';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
+import {seedsToRun} from '../../tests/sync/troubles';
 import type {Content, Request} from '../../tests/team/crew-simulation/outcome';
 import {
   contentOf,
@@ -15,7 +16,6 @@ import {
 } from '../../tests/team/crew-simulation/outcome';
 import type {Phone} from '../../tests/team/crew-simulation/simulation';
 import {CrewSimulation} from '../../tests/team/crew-simulation/simulation';
-import {seedsToRun} from '../../tests/team/troubles';
 
 test.each(seedsToRun('1-6'))(
   'whatever happens, the owner, his crews and the server tell one story: seed %i',

@@ -10,7 +10,7 @@ import {saveManualDraft} from '#/ledger/output/output-drafts';
 import {createOutput} from '#/ledger/output/outputs';
 import {addObjectWork} from '#/ledger/prices/object-price-list';
 import {createMaterial} from '#/ledger/stock/materials';
-import {ensureTeamTriggers} from '#/team/capture/triggers';
+import {ensureTeamTriggers} from '#/sync/capture/triggers';
 import {BackupPhone} from './phone';
 
 const DAY = '2026-03-10';

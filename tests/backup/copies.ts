@@ -4,8 +4,8 @@ import {stripDeviceSettings} from '#/backup/archive/strip-snapshot';
 import {restoreFromCopy} from '#/backup/restore/restore-from-copy';
 import {sqlRunner} from '#/backup/sql-runner';
 import type {Database} from '#/db/database';
+import {forgetTeamSync} from '#/sync/pass/sync-team';
 import {forgetOutcomes} from '#/team/owner/apply/outcomes';
-import {forgetTeamSync} from '#/team/sync/sync-team';
 import {connectionOf} from '../sqlite';
 import {removeVfsFile} from './storage';
 

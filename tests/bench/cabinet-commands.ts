@@ -2,8 +2,8 @@ import {randomUUID} from 'node:crypto';
 import {teamState} from '#/db/schema/team';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
-import {openForTeam} from '#/team/capture/opening';
-import {sha1Sync} from '#/team/name-ids';
+import {openForTeam} from '#/sync/capture/opening';
+import {sha1Sync} from '#/sync/name-ids';
 import {applyOwnerCommand} from '#/team/owner/commands/application';
 import {contractorsBooks, NOW, TODAY} from './ledger/ten-years';
 

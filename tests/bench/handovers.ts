@@ -1,5 +1,5 @@
 import type {OwnerHandover} from '#/server/formats/team/handovers';
-import {writeTeamState} from '#/team/capture/state';
+import {writeTeamState} from '#/sync/capture/state';
 import {syncMemberHandovers} from '#/team/member/handovers/sync-handovers';
 import {syncHandovers} from '#/team/owner/handovers/sync-handovers';
 import {fixedDeps} from '../support';

@@ -1,5 +1,5 @@
 import type {OwnerPayout} from '#/server/formats/team/payouts';
-import {writeTeamState} from '#/team/capture/state';
+import {writeTeamState} from '#/sync/capture/state';
 import {refreshBrigadePayouts} from '#/team/member/payouts/received-payouts';
 import {syncPayouts} from '#/team/owner/payouts/sync-payouts';
 import {fixedDeps} from '../support';

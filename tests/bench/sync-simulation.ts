@@ -1,11 +1,11 @@
 import {spawn} from 'node:child_process';
 import {once} from 'node:events';
 import {availableParallelism} from 'node:os';
-import {seedsToRun} from '../team/troubles';
+import {seedsToRun} from '../sync/troubles';
 
 /** The simulations of which `npm test` runs a few seeds. */
 export async function manySeeds(): Promise<void> {
-  await runSeeds('src/team/sync/simulation', seedsToRun('1-300'));
+  await runSeeds('src/sync/pass/simulation', seedsToRun('1-300'));
   await runSeeds('src/team/crew-simulation', seedsToRun('1-1000'));
 }
 

@@ -3,7 +3,7 @@ import {View} from 'react-native';
 import type {CrewData} from '#/entry/object/crews/crew-data';
 import {CrewCards, CrewsWaiting} from '#/entry/object/crews/OwnerBlocks';
 import {TeamSyncStatus} from '#/entry/object/crews/TeamSyncStatus';
-import type {TeamStatusView} from '#/team/sync-status';
+import type {TeamStatusView} from '#/sync/sync-status';
 import {Card} from '#/ui/kit/Card';
 import {ListItem} from '#/ui/kit/ListItem';
 import {Screen} from '#/ui/kit/Screen';

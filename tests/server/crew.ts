@@ -9,7 +9,7 @@ import type {NewReport} from '#/server/client/team/member-calls';
 import type {PayoutBatch} from '#/server/client/team/settlement-calls';
 import type {MemberCommand} from '#/server/formats/team/requests';
 import type {Clock} from '../../stand-in/frame/services';
-import {OWNER, syncingPhone} from '../team/syncing-phone';
+import {OWNER, syncingPhone} from '../sync/syncing-phone';
 import type {ControlledStandIn} from './controls';
 import {testPhone} from './phone';
 import {testStandIn} from './stand-in';

@@ -1,6 +1,6 @@
 import {EventEmitter} from 'node:events';
 import {onTestFinished} from 'vitest';
-import {VerifiedTeamFiles} from '#/team/files/verified-files';
+import {VerifiedTeamFiles} from '#/sync/files/verified-files';
 import {identityOf, watchIdentity} from '#/team/passes/identity-watch';
 import {teamSteps} from '#/team/passes/steps';
 import type {TeamSteps} from '#/team/passes/team-passes';

@@ -1,6 +1,6 @@
 import type {ServiceDeps} from '#/db/deps';
 import type {RazuApi} from '#/server/client/team/razu-api';
-import {sha1Sync} from '#/team/name-ids';
+import {sha1Sync} from '#/sync/name-ids';
 import type {ApplyContext} from '#/team/owner/apply/application';
 import type {CabinetDeps} from '#/team/owner/commands/runner';
 import type {Contents} from '../server/phone';

@@ -10,7 +10,7 @@ import {createWorkType} from '#/ledger/prices/work-types';
 import {createMove} from '#/ledger/stock/moves';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteObject} from '#/ledger/trash/deletion';
-import {openForTeam} from '#/team/capture/opening';
+import {openForTeam} from '#/sync/capture/opening';
 import {applyOwnerCommand} from '#/team/owner/commands/application';
 import {uuid} from '../server/team-replies';
 import {openOwnerBooks} from './owner-books';

@@ -4,7 +4,7 @@ import type {SqlRunner} from '#/backup/sql-runner';
 import {hasColumn, inTransaction, quoted, tablesOf, withAttached} from '#/backup/sql-runner';
 import {RETURN_UNFINISHED, transfersIn} from '#/backup/transfers';
 import {storedJson} from '#/db/stored-json';
-import {DICTIONARIES, ENTITY_ORDER} from '#/team/capture/entity-order';
+import {DICTIONARIES, ENTITY_ORDER} from '#/sync/capture/entity-order';
 
 const EMPTIED = [
   'razu_return_marks',

@@ -1,7 +1,7 @@
 import {REQUEST_DRAFTS, restorableTables, travellingRows} from '#/backup/scope';
 import type {SqlRunner} from '#/backup/sql-runner';
 import {hasColumn, tablesOf} from '#/backup/sql-runner';
-import {NOTE_RESTORED_STOCK} from '#/team/sync/restored-stock';
+import {NOTE_RESTORED_STOCK} from '#/sync/pass/restored-stock';
 
 const QUEUE_TABLES = [
   '_team_state',

@@ -1,8 +1,8 @@
 import {router} from 'expo-router';
 import {StyleSheet, View} from 'react-native';
+import {RecordStatus} from '#/crews/records/BrigadeRecordStatus';
 import type {RecordChipState} from '#/ledger/crews/record-status';
 import type {FeedEvent} from '#/ledger/feeds/events';
-import {RecordStatus} from '#/team/member/screens/BrigadeRecordStatus';
 import {Icon} from '#/ui/kit/Icon';
 import {PressRow} from '#/ui/kit/PressRow';
 import {Muted} from '#/ui/kit/Text';

@@ -1,10 +1,10 @@
 import type {ReactElement, ReactNode} from 'react';
 import {useMemo} from 'react';
 import {Text, View} from 'react-native';
+import {RECORD_STATUS_TABLES} from '#/crews/records/BrigadeRecordStatus';
 import {formatDate, formatRub} from '#/domain';
 import type {FeedDay} from '#/ledger/feeds/events';
 import {journalTotals} from '#/ledger/feeds/journal';
-import {RECORD_STATUS_TABLES} from '#/team/member/screens/BrigadeRecordStatus';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {CardSlice} from '#/ui/kit/Card';
 import {LongScreen} from '#/ui/kit/LongScreen';

@@ -1,10 +1,10 @@
 import {router} from 'expo-router';
+import {useRequestCounts} from '#/crews/requests/useRequestCounts';
 import {FeedDays} from '#/entry/feed/FeedDays';
 import {CrewCards} from '#/entry/object/crews/OwnerBlocks';
 import {TwinCard} from '#/entry/object/crews/TwinCard';
 import {useLinkStatuses} from '#/reports/sending/useLinkStatuses';
 import {useTeamLive} from '#/team/hosts/useTeamLive';
-import {useRequestCounts} from '#/team/owner/screens/useRequestCounts';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import type {ActionTile} from '#/ui/kit/ActionTiles';

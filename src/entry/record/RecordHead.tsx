@@ -1,7 +1,7 @@
 import {useMemo} from 'react';
+import {BrigadeRecordStatus} from '#/crews/records/BrigadeRecordStatus';
 import {sentReportWarning} from '#/ledger/bills/sent-report-warning';
 import type {CrewEntity} from '#/ledger/crews/links';
-import {BrigadeRecordStatus} from '#/team/member/screens/BrigadeRecordStatus';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 

@@ -1,1 +1,1 @@
-export {NewCrewScreen as default} from '#/team/crews/card/NewCrewScreen';
+export {NewCrewScreen as default} from '#/crews/card/NewCrewScreen';

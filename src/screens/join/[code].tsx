@@ -1,5 +1,5 @@
 import {useLocalSearchParams} from 'expo-router';
-import {JoinScreen} from '#/team/crews/joining/JoinScreen';
+import {JoinScreen} from '#/crews/joining/JoinScreen';
 
 export default function JoinRoute() {
   return <JoinScreen {...useLocalSearchParams<{code?: string}>()} />;

@@ -1,6 +1,6 @@
 import {useLocalSearchParams} from 'expo-router';
-import type {MemberDraftParams} from '#/team/member/screens/MemberDraftScreen';
-import {MemberDraftScreen} from '#/team/member/screens/MemberDraftScreen';
+import type {MemberDraftParams} from '#/crews/records/MemberDraftScreen';
+import {MemberDraftScreen} from '#/crews/records/MemberDraftScreen';
 
 export default function MemberDraftRoute() {
   return (

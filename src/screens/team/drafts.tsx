@@ -1,1 +1,1 @@
-export {MemberDraftsScreen as default} from '#/team/member/screens/MemberDraftsScreen';
+export {MemberDraftsScreen as default} from '#/crews/records/MemberDraftsScreen';

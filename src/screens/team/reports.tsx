@@ -1,5 +1,5 @@
 import {useLocalSearchParams} from 'expo-router';
-import {BrigadeReportsScreen} from '#/team/owner/payouts/screen/BrigadeReportsScreen';
+import {BrigadeReportsScreen} from '#/crews/money/BrigadeReportsScreen';
 
 export default function BrigadeReportsRoute() {
   return <BrigadeReportsScreen {...useLocalSearchParams<{object?: string}>()} />;

@@ -1,7 +1,7 @@
+import {useMemberData} from '#/crews/records/useMemberData';
 import {seedDeps} from '#/db/app-db';
 import {getSetting, setSetting} from '#/db/settings';
 import {unmirroredObjects} from '#/team/member/routing/targets';
-import {useMemberData} from '#/team/member/screens/useMemberData';
 import {attempt} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';

@@ -12,9 +12,9 @@ import {
   zeroCostWriteoffs,
 } from '#/ledger/money/home-money';
 import {freeWriteoffCosts} from '#/ledger/money/material-cost';
+import {overdueDebt} from '#/ledger/money/overdue-debt';
 import {getObjectsFinance} from '#/ledger/objects/object-finance';
 import {listObjects} from '#/ledger/objects/objects';
-import {overdueDebt} from '#/reports/records/overdue-debt';
 import type {StatCell} from '#/ui/kit/StatGrid';
 import {compareCaption, share} from '#/ui/numbers/money-text';
 

@@ -2,7 +2,7 @@ import type {Href} from 'expo-router';
 import {router} from 'expo-router';
 import type {ReactNode} from 'react';
 import {Pressable, StyleSheet, Text, View} from 'react-native';
-import {useMemberData} from '#/team/member/screens/useMemberData';
+import {useMemberData} from '#/crews/records/useMemberData';
 import {Card} from '#/ui/kit/Card';
 import {LetterAvatar} from '#/ui/kit/LetterAvatar';
 import {Body, Muted, Title} from '#/ui/kit/Text';

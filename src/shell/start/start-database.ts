@@ -5,7 +5,7 @@ import {engineMessage, isDamagedFile} from '#/db/engine-message';
 import {migrateTo, pendingMigrations} from '#/db/migrate';
 import {setCrewInbox} from '#/ledger/crews/inbox';
 import {setCrewRecordHooks} from '#/ledger/crews/record-hooks';
-import {afterMigrations, beforeMigrations} from '#/team/capture/triggers';
+import {afterMigrations, beforeMigrations} from '#/sync/capture/triggers';
 import {recordDrafting} from '#/team/member/drafts/record-drafts';
 import {storedInbox} from '#/team/owner/inbox/waiting';
 

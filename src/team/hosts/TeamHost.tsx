@@ -2,7 +2,7 @@ import type {ReactNode} from 'react';
 import {useEffect, useState, useSyncExternalStore} from 'react';
 import {appDb} from '#/db/app-db';
 import {isSignedIn} from '#/server/identity/account-store';
-import {warnLegacy} from '#/team/capture/warn-legacy';
+import {warnLegacy} from '#/sync/capture/warn-legacy';
 import {identityOf, watchIdentity} from '#/team/passes/identity-watch';
 import {TeamRefreshContext} from '#/ui/hooks/useScreenRefresh';
 import {PersonalWorkspaceProvider} from '#/ui/workspace/context';

@@ -1,7 +1,7 @@
 import {Pressable} from 'react-native';
 import {seedDeps} from '#/db/app-db';
 import {readOr} from '#/db/read-or';
-import {setTeamNotice, teamNotice} from '#/team/sync/notice';
+import {setTeamNotice, teamNotice} from '#/sync/pass/notice';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';

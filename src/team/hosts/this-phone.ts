@@ -3,8 +3,8 @@ import {onForeground} from '#/platform/app-state';
 import {exists} from '#/platform/files';
 import {onOnline} from '#/platform/network';
 import {keloClient, memberBackgroundClient, scopedKeloClient} from '#/server/clients';
-import {deviceApplyDeps, deviceCommandDeps} from '#/team/files/attachments';
-import {deviceTeamFiles} from '#/team/files/device-files';
+import {deviceApplyDeps, deviceCommandDeps} from '#/sync/files/attachments';
+import {deviceTeamFiles} from '#/sync/files/device-files';
 import type {TeamPhone} from '#/team/passes/team-phone';
 
 export const thisPhone: TeamPhone = {

@@ -2,7 +2,7 @@ import {getSetting, setSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
 import {sha256Hex} from '#/domain/sha256';
 import {authStampOf} from '#/server/identity/account-store';
-import {setTeamAutoOpen} from '#/team/capture/opening';
+import {setTeamAutoOpen} from '#/sync/capture/opening';
 import {resetMemberAccount} from '#/team/member/membership';
 import {TeamIdentity} from './team-identity';
 import type {Stop, TeamPhone} from './team-phone';

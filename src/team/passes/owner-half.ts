@@ -1,11 +1,11 @@
 import type {SinglePass} from '#/domain/waiting/single-pass';
 import {TimerSlot} from '#/domain/waiting/timers';
-import {openAllForTeam, teamAutoOpenEnabled, unsharedObjectIds} from '#/team/capture/opening';
-import {errorText} from '#/team/sync/failures';
-import {RESTORED_TEXT, setTeamNotice} from '#/team/sync/notice';
-import {teamHasOutgoing, teamSyncNeeded} from '#/team/capture/state';
-import type {TeamSyncOutcome} from '#/team/sync/sync-team';
-import {syncTeam} from '#/team/sync/sync-team';
+import {openAllForTeam, teamAutoOpenEnabled, unsharedObjectIds} from '#/sync/capture/opening';
+import {teamHasOutgoing, teamSyncNeeded} from '#/sync/capture/state';
+import {errorText} from '#/sync/pass/failures';
+import {RESTORED_TEXT, setTeamNotice} from '#/sync/pass/notice';
+import type {TeamSyncOutcome} from '#/sync/pass/sync-team';
+import {syncTeam} from '#/sync/pass/sync-team';
 import {OwnerPassRunner} from './owner-pass-runner';
 import type {OwnerTail} from './owner-tail';
 import type {Stop, TeamPhone} from './team-phone';

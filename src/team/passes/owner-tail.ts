@@ -2,9 +2,9 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {startedWithin} from '#/domain/waiting/single-pass';
 import type {KeloClient} from '#/server/client/kelo-client';
-import {teamSpace} from '#/team/capture/state';
-import {errorText} from '#/team/sync/failures';
-import {hasPulled} from '#/team/sync/incoming';
+import {teamSpace} from '#/sync/capture/state';
+import {errorText} from '#/sync/pass/failures';
+import {hasPulled} from '#/sync/pass/incoming';
 import type {TeamPhone} from './team-phone';
 import {nowMs} from './team-phone';
 

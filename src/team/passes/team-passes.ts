@@ -1,6 +1,6 @@
 import {SinglePass} from '#/domain/waiting/single-pass';
+import {forgetTeamSync} from '#/sync/pass/sync-team';
 import {forgetOutcomes} from '#/team/owner/apply/outcomes';
-import {forgetTeamSync} from '#/team/sync/sync-team';
 import type {TickReason} from './live-schedule';
 import {TEAM_FOCUS_GAP_MS} from './live-schedule';
 import type {MemberStep} from './member-half';

@@ -3,7 +3,7 @@ import type {ServiceDeps} from '#/db/deps';
 import type {KeloClient} from '#/server/client/kelo-client';
 import type {RazuApi} from '#/server/client/team/razu-api';
 import {authStampOf} from '#/server/identity/account-store';
-import type {VerifiedTeamFiles} from '#/team/files/verified-files';
+import type {VerifiedTeamFiles} from '#/sync/files/verified-files';
 import type {ApplyContext} from '#/team/owner/apply/application';
 import type {CabinetDeps} from '#/team/owner/commands/runner';
 

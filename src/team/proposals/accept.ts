@@ -11,7 +11,7 @@ import {
 import {workTypeRefs} from '#/ledger/prices/work-types';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {OwnerRequest, ProposalLine} from '#/server/formats/team/requests';
-import {errorText} from '#/team/sync/failures';
+import {errorText} from '#/sync/pass/failures';
 import {matchOnObject, proposedName} from './proposal';
 
 /** What the server says of a price line that hasn't reached it. */

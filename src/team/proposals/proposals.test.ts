@@ -3,7 +3,7 @@ import {proposedWorkIds, setMemberProposalsEnabled} from '#/ledger/crews/proposa
 import type {Ask} from '#/ledger/prices/new-work';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {createWorkType, listWorkTypes} from '#/ledger/prices/work-types';
-import {uuid5} from '#/team/name-ids';
+import {uuid5} from '#/sync/name-ids';
 import {expectRefused} from '../../../tests/books/books';
 import {CHASING, openMemberBooks, SPACE, workingMember} from '../../../tests/team/member-books';
 import type {ProposalDecision} from './accept';

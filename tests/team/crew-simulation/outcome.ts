@@ -6,7 +6,7 @@ import {reserveOf} from '#/ledger/crews/reserve';
 import {isAccepted, recordRevisions} from '#/ledger/crews/revisions';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {placeQty} from '#/ledger/stock/places';
-import {teamHasOutgoing} from '#/team/capture/state';
+import {teamHasOutgoing} from '#/sync/capture/state';
 import {brigadeMaterialId} from '#/team/member/handovers/given-materials';
 import {brigadeObjectId} from '#/team/member/mirror/materialize';
 import type {ControlledStandIn} from '../../server/controls';

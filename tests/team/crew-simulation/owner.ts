@@ -1,11 +1,13 @@
+import {cancelTitle} from '#/crews/material/crew-material';
+import {editBody, startTexts} from '#/crews/requests/edit-form';
+import {inboxFlags} from '#/crews/requests/inbox-card';
 import {localDay} from '#/domain';
 import {placeQty} from '#/ledger/stock/places';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
 import type {OwnerRequest} from '#/server/formats/team/requests';
-import {teamSpace} from '#/team/capture/state';
+import {teamSpace} from '#/sync/capture/state';
 import {acceptRequest, applyApprovedRequests} from '#/team/owner/apply/acceptance';
-import {cancelTitle} from '#/team/owner/handovers/crew-material';
 import {cancelHandover, createHandover} from '#/team/owner/handovers/gives';
 import {handoversNeedingOwner, listHandovers} from '#/team/owner/handovers/handover-rows';
 import {decideReturn, takeBackRemainder} from '#/team/owner/handovers/returns';
@@ -21,13 +23,11 @@ import {
   queuePayout,
 } from '#/team/owner/payouts/payouts';
 import {syncPayouts} from '#/team/owner/payouts/sync-payouts';
-import {editBody, startTexts} from '#/team/owner/screens/edit-form';
-import {inboxFlags} from '#/team/owner/screens/inbox-card';
 import {OwnerTail} from '#/team/passes/owner-tail';
 import {teamSteps} from '#/team/passes/steps';
+import {column} from '../../sync/syncing-books';
+import type {SyncingPhone} from '../../sync/syncing-phone';
 import {applyDepsInMemory, commandDepsInMemory} from '../applying';
-import {column} from '../syncing-books';
-import type {SyncingPhone} from '../syncing-phone';
 import type {Act, App, Crew, Firm} from './actors';
 import {OWN_DAY, withAny} from './actors';
 

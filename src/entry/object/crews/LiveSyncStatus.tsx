@@ -1,6 +1,6 @@
 import {readOr} from '#/db/read-or';
 import {isObjectShared} from '#/ledger/crews/sharing';
-import {teamStatusView} from '#/team/sync-status';
+import {teamStatusView} from '#/sync/sync-status';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {useWorkspaceDb} from '#/ui/workspace/context';

@@ -1,8 +1,8 @@
 import {router} from 'expo-router';
+import type {RequestCounts} from '#/crews/requests/useRequestCounts';
 import {formatRub} from '#/domain';
 import {NoticeCard} from '#/entry/object/NoticeCard';
 import type {BuildingObject} from '#/ledger/objects/objects';
-import type {RequestCounts} from '#/team/owner/screens/useRequestCounts';
 import {Button} from '#/ui/kit/Button';
 import {Muted} from '#/ui/kit/Text';
 import {TeamBadge, TeamCrewLine} from '#/widgets/crews/owner-badges';

@@ -1,5 +1,5 @@
+import type {TeamStatusView} from '#/sync/sync-status';
 import {requestTeamRetry} from '#/team/hosts/team-sync';
-import type {TeamStatusView} from '#/team/sync-status';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Body, Muted} from '#/ui/kit/Text';

@@ -1,6 +1,6 @@
 import {seedDeps} from '#/db/app-db';
 import {toIsoDate} from '#/domain';
-import {deviceSha1} from '#/team/files/device-files';
+import {deviceSha1} from '#/sync/files/device-files';
 import {requestMemberSync} from '#/team/hosts/team-sync';
 import {moveTodayToBrigade, planMoveToBrigade} from '#/team/member/routing/move';
 import {attempt} from '#/ui/errors/show-error';

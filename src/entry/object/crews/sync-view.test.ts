@@ -1,5 +1,5 @@
 import {expect, test} from 'vitest';
-import type {TeamStatusView} from '#/team/sync-status';
+import type {TeamStatusView} from '#/sync/sync-status';
 import {syncView} from './sync-view';
 
 const held = {entity: 'outputs', id: 'o1', reason: 'Нет файла фото'};

@@ -1,5 +1,5 @@
 import {formatMoment} from '#/domain';
-import type {TeamStatusView} from '#/team/sync-status';
+import type {TeamStatusView} from '#/sync/sync-status';
 
 interface SyncView {
   lines: {kind: 'title' | 'note' | 'alarm'; text: string}[];

@@ -1,7 +1,7 @@
 import {useLocalSearchParams} from 'expo-router';
+import {MemberVoiceConfirm} from '#/crews/records/MemberVoiceConfirm';
 import {syncEveningReminder} from '#/notify/evening-sync';
 import {ConfirmVoiceScreen} from '#/recognition/voice/ConfirmVoiceScreen';
-import {MemberVoiceConfirm} from '#/team/member/screens/MemberVoiceConfirm';
 import {proposeWorkGuarded} from '#/team/proposals/propose';
 
 export default function ConfirmVoiceRoute() {

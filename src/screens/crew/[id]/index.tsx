@@ -1,5 +1,5 @@
 import {useLocalSearchParams} from 'expo-router';
-import {CrewScreen} from '#/team/crews/card/CrewScreen';
+import {CrewScreen} from '#/crews/card/CrewScreen';
 
 export default function CrewRoute() {
   return <CrewScreen {...useLocalSearchParams<{id: string}>()} />;

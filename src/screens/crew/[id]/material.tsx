@@ -1,5 +1,5 @@
 import {useLocalSearchParams} from 'expo-router';
-import {CrewMaterialScreen} from '#/team/owner/handovers/CrewMaterialScreen';
+import {CrewMaterialScreen} from '#/crews/material/CrewMaterialScreen';
 
 export default function CrewMaterialRoute() {
   return <CrewMaterialScreen {...useLocalSearchParams<{id: string}>()} />;

@@ -1,5 +1,5 @@
 import {useLocalSearchParams} from 'expo-router';
-import {RatesScreen} from '#/team/crews/rates/RatesScreen';
+import {RatesScreen} from '#/crews/rates/RatesScreen';
 
 export default function RatesRoute() {
   return <RatesScreen {...useLocalSearchParams<{id: string; object?: string}>()} />;

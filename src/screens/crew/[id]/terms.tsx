@@ -1,5 +1,5 @@
 import {useLocalSearchParams} from 'expo-router';
-import {TermsScreen} from '#/team/crews/rates/TermsScreen';
+import {TermsScreen} from '#/crews/rates/TermsScreen';
 
 export default function TermsRoute() {
   return <TermsScreen {...useLocalSearchParams<{id: string}>()} />;

@@ -1,5 +1,5 @@
 import {useLocalSearchParams} from 'expo-router';
-import {GivenScreen} from '#/team/member/handovers/GivenScreen';
+import {GivenScreen} from '#/crews/material/GivenScreen';
 
 export default function GivenRoute() {
   return <GivenScreen {...useLocalSearchParams<{id: string}>()} />;

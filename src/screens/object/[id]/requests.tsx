@@ -1,5 +1,5 @@
 import {useLocalSearchParams} from 'expo-router';
-import {ObjectRequestsScreen} from '#/team/owner/screens/ObjectRequestsScreen';
+import {ObjectRequestsScreen} from '#/crews/requests/ObjectRequestsScreen';
 
 export default function ObjectRequestsRoute() {
   const {id} = useLocalSearchParams<{id: string}>();

@@ -1,6 +1,6 @@
 import {useLocalSearchParams} from 'expo-router';
+import {BrigadeReportView} from '#/crews/money/BrigadeReportView';
 import {ReportScreen} from '#/reports/screen/ReportScreen';
-import {BrigadeReportView} from '#/team/member/reports/BrigadeReportView';
 
 export default function ReportRoute() {
   const params = useLocalSearchParams<{objectId: string; id: string}>();

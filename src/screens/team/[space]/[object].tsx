@@ -1,5 +1,5 @@
 import {useLocalSearchParams} from 'expo-router';
-import {MemberObjectScreen} from '#/team/member/screens/MemberObjectScreen';
+import {MemberObjectScreen} from '#/crews/records/MemberObjectScreen';
 
 export default function MemberObjectRoute() {
   return <MemberObjectScreen {...useLocalSearchParams<{space: string; object: string}>()} />;

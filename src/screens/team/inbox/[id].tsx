@@ -1,5 +1,5 @@
 import {useLocalSearchParams} from 'expo-router';
-import {BrigadeInboxScreen} from '#/team/owner/screens/BrigadeInboxScreen';
+import {BrigadeInboxScreen} from '#/crews/requests/BrigadeInboxScreen';
 
 export default function BrigadeInboxRoute() {
   return <BrigadeInboxScreen {...useLocalSearchParams<{id: string}>()} />;

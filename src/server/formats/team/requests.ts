@@ -7,6 +7,9 @@ export type RequestStatus = z.infer<typeof RequestStatus>;
 export const RequestKind = z.enum(['work', 'purchase', 'writeoff']);
 export type RequestKind = z.infer<typeof RequestKind>;
 
+/** The longest texts of a request. */
+export const TEXT_MAX = {name: 200, unit: 20, label: 240, note: 500} as const;
+
 export const KNOWN_RECORD_ENTITIES = ['outputs', 'purchases', 'writeoffs'] as const;
 
 export const UPDATE_APP_TO_APPLY = 'Запись нового вида - обновите приложение, чтобы её принять';

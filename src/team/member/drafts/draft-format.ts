@@ -2,14 +2,12 @@ import {z} from 'zod';
 import {storedJson} from '#/db/stored-json';
 import type {RequestDraft} from '#/ledger/crews/revisions';
 import type {RequestKind, RequestStatus} from '#/server/formats/team/requests';
+import {TEXT_MAX} from '#/server/formats/team/requests';
 import {AnyUuid, CalendarDay, Count, Kopecks, PaidBy} from '#/server/formats/team/values';
 
 export const REQUEST_LINES_LIMIT = 30;
 export const REQUEST_PROPOSALS_LIMIT = 10;
 export const REQUEST_FILES_LIMIT = 10;
-
-/** The longest texts of a request. */
-export const TEXT_MAX = {name: 200, unit: 20, label: 240, note: 500} as const;
 
 const Name = z.string().min(1).max(TEXT_MAX.name);
 const Unit = z.string().min(1).max(TEXT_MAX.unit);

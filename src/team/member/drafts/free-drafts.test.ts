@@ -1,7 +1,7 @@
 import {expect, test} from 'vitest';
 import {teamDrafts} from '#/db/schema/team';
 import type {RequestKind} from '#/server/formats/team/requests';
-import {writeTeamState} from '#/team/capture/state';
+import {writeTeamState} from '#/sync/capture/state';
 import {resetMemberAccount} from '#/team/member/membership';
 import {expectRefused} from '../../../../tests/books/books';
 import {CHASING, HOUSE, openMemberBooks, ownerId, SPACE} from '../../../../tests/team/member-books';

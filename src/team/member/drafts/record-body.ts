@@ -4,14 +4,14 @@ import {writeoffDay} from '#/domain';
 import type {BrigadeLink, CrewEntity} from '#/ledger/crews/links';
 import {memberProposalsEnabled} from '#/ledger/crews/proposals';
 import type {RequestKind} from '#/server/formats/team/requests';
-import {uuid5} from '#/team/name-ids';
+import {TEXT_MAX} from '#/server/formats/team/requests';
+import {uuid5} from '#/sync/name-ids';
 import type {DraftBody, DraftFile} from './draft-format';
 import {
   mimeOfFile,
   REQUEST_FILES_LIMIT,
   REQUEST_LINES_LIMIT,
   REQUEST_PROPOSALS_LIMIT,
-  TEXT_MAX,
 } from './draft-format';
 import {
   outputFiles,

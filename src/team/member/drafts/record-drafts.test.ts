@@ -14,9 +14,9 @@ import {
 } from '#/ledger/crews/record-status';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
-import {writeTeamState} from '#/team/capture/state';
+import {writeTeamState} from '#/sync/capture/state';
+import {uuid5} from '#/sync/name-ids';
 import {setMemberHandoversEnabled} from '#/team/member/membership';
-import {uuid5} from '#/team/name-ids';
 import {expectRefused} from '../../../../tests/books/books';
 import {
   CHASING,

@@ -1,7 +1,7 @@
 import type {Quantity} from '#/domain';
 import {roundQty} from '#/domain';
+import {TEXT_MAX} from '#/server/formats/team/requests';
 import type {DraftMaterial, DraftProposal} from './draft-format';
-import {TEXT_MAX} from './draft-format';
 
 function named(name: string, unit: string, nameless: string) {
   return {

@@ -7,8 +7,8 @@ import {formatQty, roundQty} from '#/domain';
 import type {HandoverLine} from '#/ledger/crews/member-handovers';
 import {moveCustomerStock} from '#/ledger/stock/places';
 import type {MemberHandover as HandoverView} from '#/server/formats/team/handovers';
+import {uuid5} from '#/sync/name-ids';
 import {namedMaterial} from '#/team/member/drafts/request-lines';
-import {uuid5} from '#/team/name-ids';
 
 type Named = {name?: string | null; unit?: string | null; qty: number};
 

@@ -1,5 +1,6 @@
 import {eq, sql} from 'drizzle-orm';
 import {expect, test, vi} from 'vitest';
+import {finishedLine, returnStatusLine, stockLine} from '#/crews/material/given-texts';
 import {brigadeLinks} from '#/db/schema/team';
 import {memberHandovers, memberReturns} from '#/ledger/crews/member-handovers';
 import {handoverEvents} from '#/ledger/feeds/crew-events';
@@ -14,7 +15,6 @@ import {tablesWrittenBy} from '../../../../tests/sqlite';
 import type {HandingOver} from '../../../../tests/team/handing-over';
 import {handingOver} from '../../../../tests/team/handing-over';
 import {memberGiven, pendingHandovers} from './given';
-import {finishedLine, returnStatusLine, stockLine} from './given-texts';
 import {createReturn} from './returns';
 import {disputeHandover, syncMemberHandovers} from './sync-handovers';
 import {applyMemberHandover} from './views';

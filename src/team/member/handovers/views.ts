@@ -7,7 +7,7 @@ import {isBrigadeObject} from '#/ledger/crews/links';
 import type {MemberHandover, MemberReturn} from '#/ledger/crews/member-handovers';
 import {memberHandover, memberReturn} from '#/ledger/crews/member-handovers';
 import type {MemberHandover as HandoverView} from '#/server/formats/team/handovers';
-import {withoutCapture} from '#/team/capture/state';
+import {withoutCapture} from '#/sync/capture/state';
 import {brigadeObjectId} from '#/team/member/mirror/materialize';
 import {inBrackets, linesText, mirrorLines, moveLines} from './given-materials';
 import {changeReturn, putBack} from './returns';

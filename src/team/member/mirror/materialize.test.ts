@@ -6,7 +6,7 @@ import {memberBrigades} from '#/ledger/crews/memberships';
 import {getObject} from '#/ledger/objects/objects';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {listWorkTypes} from '#/ledger/prices/work-types';
-import {readTeamState, writeTeamState} from '#/team/capture/state';
+import {readTeamState, writeTeamState} from '#/sync/capture/state';
 import {expectRefused} from '../../../../tests/books/books';
 import {tablesWrittenBy} from '../../../../tests/sqlite';
 import {

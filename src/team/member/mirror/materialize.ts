@@ -7,8 +7,8 @@ import type {BrigadeLink} from '#/ledger/crews/links';
 import {brigadeLink, isActiveLink} from '#/ledger/crews/links';
 import {materialTerms} from '#/ledger/crews/terms';
 import type {SharedObjectView} from '#/server/formats/team/crews';
-import {withoutCapture, writeTeamState} from '#/team/capture/state';
-import {uuid5} from '#/team/name-ids';
+import {withoutCapture, writeTeamState} from '#/sync/capture/state';
+import {uuid5} from '#/sync/name-ids';
 import type {OfferedWork} from './price-list';
 import {mirrorPriceList} from './price-list';
 

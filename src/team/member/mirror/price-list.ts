@@ -7,7 +7,7 @@ import type {Money, WorkUnit} from '#/domain';
 import {kopecks} from '#/domain';
 import {proposedWorkIds} from '#/ledger/crews/proposals';
 import type {SharedObjectView} from '#/server/formats/team/crews';
-import {uuid5} from '#/team/name-ids';
+import {uuid5} from '#/sync/name-ids';
 import {repriceUnaccepted} from './prices';
 
 export type OfferedWork = SharedObjectView['works'][number] & {work_type_id: string};

@@ -6,7 +6,7 @@ import {brigadeWorks, teamDrafts} from '#/db/schema/team';
 import type {Money} from '#/domain';
 import {kopecks, lineAmount, sumKopecks} from '#/domain';
 import {ACCEPTED_STATUSES} from '#/ledger/crews/revisions';
-import {withoutCapture} from '#/team/capture/state';
+import {withoutCapture} from '#/sync/capture/state';
 
 /** After the owner has changed a rate. */
 export function repriceUnaccepted(

@@ -4,6 +4,7 @@ import {immediately} from '#/db/immediately';
 import type {RequestDraft} from '#/ledger/crews/revisions';
 import {isAccepted} from '#/ledger/crews/revisions';
 import type {MemberRequest} from '#/server/formats/team/requests';
+import {errorText} from '#/sync/pass/failures';
 import type {DraftBody, DraftServerMirror} from '#/team/member/drafts/draft-format';
 import {isRecordBound, readDraft} from '#/team/member/drafts/draft-format';
 import {changeDraft, draftRow, noteError} from '#/team/member/drafts/draft-rows';
@@ -13,7 +14,6 @@ import {
   laterRevisions,
   ownerVersionPending,
 } from '#/team/member/versions/owner-versions';
-import {errorText} from '#/team/sync/failures';
 
 /**
  * The one way a request gets from the server into its row, whether it answers a post or a cancel or

@@ -8,12 +8,12 @@ import type {RequestDraft} from '#/ledger/crews/revisions';
 import {isAccepted, isAttempted} from '#/ledger/crews/revisions';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {MemberRequest} from '#/server/formats/team/requests';
+import {errorStatus, errorText, isPermanentTeamError} from '#/sync/pass/failures';
 import {isEditable, readDraft} from '#/team/member/drafts/draft-format';
 import {changeDraft, draftRow, noteError, rowOfSameRequest} from '#/team/member/drafts/draft-rows';
 import {assertFreeStanding} from '#/team/member/drafts/free-drafts';
 import {readLatest} from '#/team/member/lists';
 import {memberAccount} from '#/team/member/membership';
-import {errorStatus, errorText, isPermanentTeamError} from '#/team/sync/failures';
 import {bringsOwnerVersion, takeRequest} from './answers';
 
 export type CancelApi = Pick<TeamApi, 'cancelRequest' | 'myRequests'>;

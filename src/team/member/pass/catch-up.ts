@@ -6,12 +6,12 @@ import {teamDrafts} from '#/db/schema/team';
 import {groupBy} from '#/domain';
 import type {RequestDraft} from '#/ledger/crews/revisions';
 import type {MemberRequest} from '#/server/formats/team/requests';
+import {idsUnder, uuid5} from '#/sync/name-ids';
 import type {Draft} from '#/team/member/drafts/draft-format';
 import {readDraft} from '#/team/member/drafts/draft-format';
 import {draftRow} from '#/team/member/drafts/draft-rows';
 import {saysTheSame} from '#/team/member/drafts/request-lines';
 import {memberAccount} from '#/team/member/membership';
-import {idsUnder, uuid5} from '#/team/name-ids';
 import {takeVersion} from './answers';
 
 const recordsOf = (account: number) =>

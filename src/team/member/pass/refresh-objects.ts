@@ -5,7 +5,9 @@ import type {TeamApi} from '#/server/client/team/team-api';
 import type {MemberReport} from '#/server/formats/team/crew-reports';
 import type {SharedSpaces} from '#/server/formats/team/crews';
 import type {MemberRequest} from '#/server/formats/team/requests';
-import {writeTeamState} from '#/team/capture/state';
+import {writeTeamState} from '#/sync/capture/state';
+import {uuid5} from '#/sync/name-ids';
+import {errorStatus, isPermanentTeamError} from '#/sync/pass/failures';
 import {allLatest} from '#/team/member/lists';
 import {
   memberAccount,
@@ -16,8 +18,6 @@ import type {OfferedObject} from '#/team/member/mirror/materialize';
 import {materializeBrigadeObjects} from '#/team/member/mirror/materialize';
 import {storeMemberObjects} from '#/team/member/mirror/member-objects';
 import {sentReports, takeOverReports} from '#/team/member/reports/take-over';
-import {uuid5} from '#/team/name-ids';
-import {errorStatus, isPermanentTeamError} from '#/team/sync/failures';
 import {catchUp, mayBeBehind} from './catch-up';
 import type {ListsApi} from './statuses';
 

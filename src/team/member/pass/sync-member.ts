@@ -1,11 +1,11 @@
 import type {Database} from '#/db/database';
 import {brigadeReportWriter} from '#/reports/sending/sent-reports';
 import type {TeamApi} from '#/server/client/team/team-api';
+import {isPermanentTeamError} from '#/sync/pass/failures';
 import {syncMemberHandovers} from '#/team/member/handovers/sync-handovers';
 import {memberAccount} from '#/team/member/membership';
 import {refreshBrigadePayouts} from '#/team/member/payouts/received-payouts';
 import {refreshBrigadeReports, sendBrigadeReports} from '#/team/member/reports/report-pass';
-import {isPermanentTeamError} from '#/team/sync/failures';
 import type {PassContext} from './pass-context';
 import {refreshMemberObjects} from './refresh-objects';
 import {sendDrafts} from './sends';

@@ -1,7 +1,7 @@
 import {eq} from 'drizzle-orm';
 import {expect, it, vi} from 'vitest';
 import {brigadePayouts} from '#/db/schema/team';
-import {readTeamState, teamDirtyCount} from '#/team/capture/state';
+import {readTeamState, teamDirtyCount} from '#/sync/capture/state';
 import {brigadeObjectId} from '#/team/member/mirror/materialize';
 import {dismissPayoutNotice, payoutNotices} from '#/team/member/notices';
 import {tablesWrittenBy} from '../../../../tests/sqlite';

@@ -9,12 +9,12 @@ import {isBrigadeObject} from '#/ledger/crews/links';
 import {deletePayoutCash, writePayoutCash} from '#/ledger/money/payout-cash';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {MemberPayout} from '#/server/formats/team/payouts';
-import {setPayoutsEnabled, withoutCapture} from '#/team/capture/state';
+import {setPayoutsEnabled, withoutCapture} from '#/sync/capture/state';
+import {uuid5} from '#/sync/name-ids';
+import {isNotOffered} from '#/sync/pass/failures';
+import {mergeEach, warnAs} from '#/sync/pass/merge-each';
+import {readPages} from '#/sync/pass/pages';
 import {brigadeObjectId} from '#/team/member/mirror/materialize';
-import {uuid5} from '#/team/name-ids';
-import {isNotOffered} from '#/team/sync/failures';
-import {mergeEach, warnAs} from '#/team/sync/merge-each';
-import {readPages} from '#/team/sync/pages';
 
 export const PAYOUT_NOTE = 'Выплата заказчика';
 

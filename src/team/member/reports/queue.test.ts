@@ -1,4 +1,5 @@
 import {expect, test} from 'vitest';
+import {readReportCard} from '#/crews/money/report-card';
 import {formatDate, localDay} from '#/domain';
 import {IN_REPORT} from '#/ledger/crews/guards';
 import {brigadePotential} from '#/ledger/crews/potential';
@@ -10,7 +11,6 @@ import {billingMember, march} from '../../../../tests/team/billing-member';
 import {openMemberBooks} from '../../../../tests/team/member-books';
 import {composeBrigadeReport} from './compose';
 import {queueBrigadeReport, retryBrigadeReport} from './queue';
-import {readReportCard} from './report-card';
 import {acceptedLines} from './report-lines';
 
 test('a report takes what the period brings the member, and holds it until it is withdrawn', async () => {

@@ -7,12 +7,12 @@ import {createOutput} from '#/ledger/output/outputs';
 import {addObjectWork} from '#/ledger/prices/object-price-list';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import {listTrash} from '#/ledger/trash/trash';
+import type {Sha1} from '#/sync/name-ids';
+import {sha1Sync} from '#/sync/name-ids';
 import {listDrafts} from '#/team/member/drafts/free-drafts';
-import type {Sha1} from '#/team/name-ids';
-import {sha1Sync} from '#/team/name-ids';
-import {describeMovePlan, moveTodayToBrigade, planMoveToBrigade} from './move';
 import {openBooks} from '../../../../tests/books/books';
 import {CABLE, shareObject} from '../../../../tests/team/shared-object';
+import {describeMovePlan, moveTodayToBrigade, planMoveToBrigade} from './move';
 
 const TODAY = '2026-03-10';
 const digest: Sha1 = bytes => Promise.resolve(sha1Sync(bytes));

@@ -14,11 +14,11 @@ import {
 } from '#/db/schema/ledger';
 import {trash} from '#/db/schema/records';
 import {deleteOutputTx} from '#/ledger/output/output-edits';
+import type {Sha1} from '#/sync/name-ids';
+import {uuidV5} from '#/sync/name-ids';
 import {REQUEST_FILES_LIMIT, REQUEST_LINES_LIMIT} from '#/team/member/drafts/draft-format';
 import {saveDraftTx} from '#/team/member/drafts/free-drafts';
 import type {MemberObject} from '#/team/member/mirror/member-objects';
-import type {Sha1} from '#/team/name-ids';
-import {uuidV5} from '#/team/name-ids';
 import {draftFile} from './draft-files';
 import {draftNames} from './targets';
 import type {DraftLine, PersonalItem, UnmatchedItem} from './work-lines';

@@ -2,7 +2,7 @@ import {DomainError} from '#/db/domain-error';
 import {roundQty, zoneKey} from '#/domain';
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import type {SharedObjectView} from '#/server/formats/team/crews';
-import {TEXT_MAX} from '#/team/member/drafts/draft-format';
+import {TEXT_MAX} from '#/server/formats/team/requests';
 import type {MemberObject} from '#/team/member/mirror/member-objects';
 
 export const NOTE_MAX = TEXT_MAX.note;

@@ -6,7 +6,7 @@ import {getOutputForEdit} from '#/ledger/output/output-edits';
 import {listMaterials} from '#/ledger/stock/materials';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {getWriteoff} from '#/ledger/stock/writeoff-edits';
-import {uuid5} from '#/team/name-ids';
+import {uuid5} from '#/sync/name-ids';
 import {addProposedWork} from '#/team/proposals/propose';
 import {expectRefused} from '../../../../tests/books/books';
 import {tablesWrittenBy} from '../../../../tests/sqlite';

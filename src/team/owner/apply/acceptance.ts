@@ -4,7 +4,7 @@ import type {RecordRef} from '#/ledger/crews/origins';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {isUnsupportedRequest, UPDATE_APP_TO_APPLY} from '#/server/formats/team/requests';
-import {errorStatus, errorText} from '#/team/sync/failures';
+import {errorStatus, errorText} from '#/sync/pass/failures';
 import type {ApplyContext} from './application';
 import {applyNow, assertSupported} from './application';
 import {markReported} from './journal';

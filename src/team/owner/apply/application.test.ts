@@ -8,7 +8,7 @@ import {addObjectWork, listObjectPrice} from '#/ledger/prices/object-price-list'
 import {listMaterials} from '#/ledger/stock/materials';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {UPDATE_APP_TO_APPLY} from '#/server/formats/team/requests';
-import {uuid5} from '#/team/name-ids';
+import {uuid5} from '#/sync/name-ids';
 import {everything, expectPlacesMatchCards} from '../../../../tests/books/books';
 import {uuid} from '../../../../tests/server/team-replies';
 import type {OwnerBooks} from '../../../../tests/team/owner-books';

@@ -6,7 +6,7 @@ import {givenRowsOf} from '#/ledger/crews/reserve';
 import {isObjectShared} from '#/ledger/crews/sharing';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {isUnsupportedRequest, UPDATE_APP_TO_APPLY} from '#/server/formats/team/requests';
-import type {Sha1} from '#/team/name-ids';
+import type {Sha1} from '#/sync/name-ids';
 import type {Booking, PlacedRequest} from './booking';
 import {bookRequest} from './booking';
 import {givenFromRecords, hasGivenLines, journalGiven} from './given-rows';

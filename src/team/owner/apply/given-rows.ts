@@ -7,7 +7,7 @@ import {roundQty} from '#/domain';
 import type {RecordRef} from '#/ledger/crews/origins';
 import {addGiven} from '#/ledger/crews/reserve';
 import type {OwnerRequest} from '#/server/formats/team/requests';
-import {uuid5} from '#/team/name-ids';
+import {uuid5} from '#/sync/name-ids';
 import {genOf, itemLines} from './request-terms';
 
 /** What one line has used up of the material that the owner handed to the crew. */

@@ -4,9 +4,9 @@ import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import type {RecordRef} from '#/ledger/crews/origins';
 import type {OwnerRequest} from '#/server/formats/team/requests';
-import {ENTITY_ORDER} from '#/team/capture/entity-order';
-import type {Sha1} from '#/team/name-ids';
-import {uuidV5} from '#/team/name-ids';
+import {ENTITY_ORDER} from '#/sync/capture/entity-order';
+import type {Sha1} from '#/sync/name-ids';
+import {uuidV5} from '#/sync/name-ids';
 import {undoneGens} from './request-terms';
 
 export const ID_BUDGET = 120;

@@ -8,7 +8,7 @@ import type {Money} from '#/domain';
 import {sumKopecks} from '#/domain';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {OwnerRequest} from '#/server/formats/team/requests';
-import {writeTeamState} from '#/team/capture/state';
+import {writeTeamState} from '#/sync/capture/state';
 import {workLines} from './request-terms';
 
 const PAGE = 100;

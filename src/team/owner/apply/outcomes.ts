@@ -1,5 +1,5 @@
 import type {OwnerRequest} from '#/server/formats/team/requests';
-import {errorText} from '#/team/sync/failures';
+import {errorText} from '#/sync/pass/failures';
 import {MaterialChoiceNeeded} from './material-choice';
 
 export interface ApplyError {

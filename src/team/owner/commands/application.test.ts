@@ -14,7 +14,7 @@ import {listObjectPrice, removeObjectWork} from '#/ledger/prices/object-price-li
 import {listWorkTypes} from '#/ledger/prices/work-types';
 import {createManualWriteoffs} from '#/ledger/stock/writeoff-booking';
 import {getWriteoff} from '#/ledger/stock/writeoff-edits';
-import {uuid5} from '#/team/name-ids';
+import {uuid5} from '#/sync/name-ids';
 import {everything, expectPlacesMatchCards} from '../../../../tests/books/books';
 import {uuid} from '../../../../tests/server/team-replies';
 import {DAY, FILE, FILE_URI, openCabinetBooks} from '../../../../tests/team/cabinet-books';

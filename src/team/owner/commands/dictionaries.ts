@@ -5,7 +5,7 @@ import {DomainError} from '#/db/domain-error';
 import {materials, workTypes} from '#/db/schema/ledger';
 import type {WorkUnit} from '#/domain';
 import {normalizeUnit, WORK_UNITS} from '#/domain';
-import {ACTIVE, BUMP, literal, putRows} from '#/team/capture/statements';
+import {ACTIVE, BUMP, literal, putRows} from '#/sync/capture/statements';
 import {materialKey} from '#/team/owner/apply/material-choice';
 
 const TABLES = {work_types: workTypes, materials};

@@ -18,7 +18,7 @@ import {deleteOutputTx, OUTPUT_GONE} from '#/ledger/output/output-edits';
 import {deleteMove, getMove, updateMove} from '#/ledger/stock/moves';
 import {deleteWriteoff, getWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {setObjectMarkup} from '#/reports/records/markup';
-import {openForTeamTx} from '#/team/capture/opening';
+import {openForTeamTx} from '#/sync/capture/opening';
 import {DICTIONARY_HANDLERS} from './dictionary-handlers';
 import type {EditKind} from './edit-payloads';
 import type {Handlers} from './handler';

@@ -4,7 +4,7 @@ import {engineMessage} from '#/db/engine-message';
 import type {RecordRef} from '#/ledger/crews/origins';
 import {TOO_MUCH} from '#/ledger/limits';
 import type {KeloClient} from '#/server/client/kelo-client';
-import {errorStatus, errorText, failureReason, teamBackoffMs} from '#/team/sync/failures';
+import {errorStatus, errorText, failureReason, teamBackoffMs} from '#/sync/pass/failures';
 import type {CommandDeps, OwnerCommand} from './application';
 import {applyOwnerCommand} from './application';
 import type {CommandRow, Outcome} from './command-journal';

@@ -8,7 +8,7 @@ import {roundQty} from '#/domain';
 import type {GivenEntry, GivenSource} from '#/ledger/crews/reserve';
 import {addGiven, givenRowsOf, reserveOf} from '#/ledger/crews/reserve';
 import {insertMove} from '#/ledger/stock/moves';
-import {uuid5} from '#/team/name-ids';
+import {uuid5} from '#/sync/name-ids';
 import type {GiveLine, Handover} from './handover-rows';
 import {listHandovers} from './handover-rows';
 

@@ -12,7 +12,7 @@ import {getMaterialOrThrow} from '#/ledger/stock/materials';
 import {placeQty} from '#/ledger/stock/places';
 import {cut} from '#/server/client/team/team-call';
 import {HANDOVER_LINES_MAX} from '#/server/formats/team/handovers';
-import {TEXT_MAX} from '#/team/member/drafts/draft-format';
+import {TEXT_MAX} from '#/server/formats/team/requests';
 import {bookGive, FLOAT_ERROR, reverseGive} from './booking';
 import type {GiveLine, Handover} from './handover-rows';
 import {changeHandover, findHandover} from './handover-rows';

@@ -1,6 +1,7 @@
 import {eq} from 'drizzle-orm';
 import {expect, test, vi} from 'vitest';
 import {mergeMaterials} from '#/assistant/audit/merge-materials';
+import {cancelTitle, rememberedCrew} from '#/crews/material/crew-material';
 import {materials, stockMoves} from '#/db/schema/ledger';
 import {brigadeGiven, teamHandovers} from '#/db/schema/team';
 import {createManualPurchase} from '#/ledger/buying/purchases';
@@ -17,7 +18,6 @@ import {tablesWrittenBy} from '../../../../tests/sqlite';
 import type {HandingOver} from '../../../../tests/team/handing-over';
 import {handingOver} from '../../../../tests/team/handing-over';
 import {handoverMoveId} from './booking';
-import {cancelTitle, rememberedCrew} from './crew-material';
 import type {GiveInput} from './gives';
 import {cancelHandover, transferable} from './gives';
 import {findHandover, handoversEnabled, handoverText, listHandovers} from './handover-rows';

@@ -5,8 +5,8 @@ import {DomainError} from '#/db/domain-error';
 import {immediately} from '#/db/immediately';
 import {teamHandovers} from '#/db/schema/team';
 import type {TeamApi} from '#/server/client/team/team-api';
-import {uuid5} from '#/team/name-ids';
-import {errorText, failureReason} from '#/team/sync/failures';
+import {uuid5} from '#/sync/name-ids';
+import {errorText, failureReason} from '#/sync/pass/failures';
 import {applyServerHandover, noteFailedMerge} from './merge';
 
 /** If the booking fails, the server keeps the decision and a later pass books it. */

@@ -1,4 +1,5 @@
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
+import {inboxFlags} from '#/crews/requests/inbox-card';
 import {addGiven, reserveOf} from '#/ledger/crews/reserve';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {createObject} from '#/ledger/objects/objects';
@@ -6,20 +7,19 @@ import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/outp
 import {placeQty} from '#/ledger/stock/places';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import type {OwnerRequest} from '#/server/formats/team/requests';
-import {openAllForTeam} from '#/team/capture/opening';
+import {openAllForTeam} from '#/sync/capture/opening';
 import {acceptRequest} from '#/team/owner/apply/acceptance';
 import type {MaterialChoices} from '#/team/owner/apply/material-choice';
 import {MATERIAL_LINE} from '#/team/owner/apply/material-choice';
 import {forgetOutcomes} from '#/team/owner/apply/outcomes';
-import {inboxFlags} from '#/team/owner/screens/inbox-card';
 import {OwnerTail} from '#/team/passes/owner-tail';
 import {teamSteps} from '#/team/passes/steps';
 import {takeCopy} from '../../../../tests/backup/copies';
 import {withCrew} from '../../../../tests/server/crew';
+import {column} from '../../../../tests/sync/syncing-books';
+import type {SyncingPhone} from '../../../../tests/sync/syncing-phone';
+import {syncingPhone} from '../../../../tests/sync/syncing-phone';
 import {applyDepsInMemory, commandDepsInMemory} from '../../../../tests/team/applying';
-import {column} from '../../../../tests/team/syncing-books';
-import type {SyncingPhone} from '../../../../tests/team/syncing-phone';
-import {syncingPhone} from '../../../../tests/team/syncing-phone';
 import {finishUnaccept} from './unaccept';
 import {lostAcceptances, pendingInbox} from './waiting';
 

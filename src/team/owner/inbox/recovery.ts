@@ -6,7 +6,8 @@ import {teamApplied, teamInbox} from '#/db/schema/team';
 import type {RecordRef} from '#/ledger/crews/origins';
 import {givenRowsOf} from '#/ledger/crews/reserve';
 import type {OwnerRequest} from '#/server/formats/team/requests';
-import {sha1Sync} from '#/team/name-ids';
+import {sha1Sync} from '#/sync/name-ids';
+import {errorText} from '#/sync/pass/failures';
 import type {ApplyContext} from '#/team/owner/apply/application';
 import {applyRequestLocally} from '#/team/owner/apply/application';
 import {givenFromRecords, hasGivenLines, journalGiven} from '#/team/owner/apply/given-rows';
@@ -17,7 +18,6 @@ import {forgetOutcome, isSwept, markSwept, rememberLost} from '#/team/owner/appl
 import {genOf, isAcceptedRequest, undoneGens} from '#/team/owner/apply/request-terms';
 import {serial} from '#/team/owner/apply/serial';
 import {standingRecords} from '#/team/owner/apply/standing-records';
-import {errorText} from '#/team/sync/failures';
 import {takeBack} from './reversal';
 import {viewsWhere} from './stored-requests';
 

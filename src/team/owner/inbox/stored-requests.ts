@@ -8,7 +8,7 @@ import {storageOrder} from '#/db/storage-order';
 import {storedJson} from '#/db/stored-json';
 import type {TeamApi} from '#/server/client/team/team-api';
 import {OwnerRequest} from '#/server/formats/team/requests';
-import {errorStatus} from '#/team/sync/failures';
+import {errorStatus} from '#/sync/pass/failures';
 
 const PAGE = 500;
 const MOST_REQUESTS = 5000;

@@ -5,8 +5,8 @@ import {prepared} from '#/db/prepared';
 import {teamPayouts} from '#/db/schema/team';
 import {deletePayoutCash} from '#/ledger/money/payout-cash';
 import type {OwnerPayout, OwnerPayoutList} from '#/server/formats/team/payouts';
-import {setPayoutsEnabled} from '#/team/capture/state';
-import {mergeEach, warnAs} from '#/team/sync/merge-each';
+import {setPayoutsEnabled} from '#/sync/capture/state';
+import {mergeEach, warnAs} from '#/sync/pass/merge-each';
 import type {PayoutRow} from './payout-rows';
 import {
   editBaseOf,

@@ -4,7 +4,7 @@ import type {Database} from '#/db/database';
 import {teamPayouts} from '#/db/schema/team';
 import {storedJson} from '#/db/stored-json';
 import {writePayoutCash} from '#/ledger/money/payout-cash';
-import {uuid5} from '#/team/name-ids';
+import {uuid5} from '#/sync/name-ids';
 
 export type PayoutRow = typeof teamPayouts.$inferSelect;
 

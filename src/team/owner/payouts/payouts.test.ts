@@ -1,5 +1,5 @@
 import {describe, expect, it, vi} from 'vitest';
-import {payoutsEnabled} from '#/team/capture/state';
+import {payoutsEnabled} from '#/sync/capture/state';
 import {uuid} from '../../../../tests/server/team-replies';
 import {tablesWrittenBy} from '../../../../tests/sqlite';
 import type {PayingOwner} from '../../../../tests/team/paying';

@@ -1,5 +1,5 @@
-import {and, eq, isNull} from 'drizzle-orm';
 import type {SQL} from 'drizzle-orm';
+import {and, eq, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {hasAny} from '#/db/has-rows';
@@ -9,7 +9,7 @@ import {storageOrder} from '#/db/storage-order';
 import type {PayoutEdit} from '#/server/client/team/settlement-calls';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {OwnerPayout} from '#/server/formats/team/payouts';
-import {ERROR_TEXT_MAX, errorStatus, errorText, outcomeOf} from '#/team/sync/failures';
+import {ERROR_TEXT_MAX, errorStatus, errorText, outcomeOf} from '#/sync/pass/failures';
 import {applyServerRow, EDIT_REFUSED, EDITED_ELSEWHERE, mergePayouts} from './merge';
 import type {PayoutRow, PayoutValues} from './payout-rows';
 import {

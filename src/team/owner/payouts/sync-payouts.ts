@@ -1,8 +1,8 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import type {TeamApi} from '#/server/client/team/team-api';
-import {hasPulled} from '#/team/sync/incoming';
-import {readPages} from '#/team/sync/pages';
+import {hasPulled} from '#/sync/pass/incoming';
+import {readPages} from '#/sync/pass/pages';
 import {mergePayouts} from './merge';
 import type {SendingApi} from './sends';
 import {sendPayouts} from './sends';

@@ -1,0 +1,157 @@
+import type {ReactNode} from 'react';
+import {useState} from 'react';
+import {formatDate, localDay} from '#/domain';
+import type {GivenSummaryLine} from '#/ledger/crews/reserve';
+import type {Handover} from '#/team/owner/handovers/handover-rows';
+import {handoverText} from '#/team/owner/handovers/handover-rows';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {Field} from '#/ui/kit/Field';
+import {LongScreen} from '#/ui/kit/LongScreen';
+import {Screen} from '#/ui/kit/Screen';
+import {SpacedRow} from '#/ui/kit/SpacedRow';
+import {Body, Muted, Title} from '#/ui/kit/Text';
+import {balanceLine, cancelTitle, serverLine} from './crew-material';
+import {GiveCard} from './GiveCard';
+import type {CrewMaterial} from './useCrewMaterial';
+import {useCrewMaterial} from './useCrewMaterial';
+
+/** The return whose reason is being typed. */
+type Rejecting = {id: string; reason: string} | null;
+
+/** What the owner gives one crew, what the crew holds, and what it gives back. */
+export function CrewMaterialScreen({id}: {id: string}) {
+  const model = useCrewMaterial(id);
+  const [rejecting, setRejecting] = useState<Rejecting>(null);
+  const {team, crew, enabled, summary, handovers} = model;
+  if (!crew) return <NoCrew team={team} />;
+
+  const rows = handovers.map(handover => (
+    <SpacedRow key={handover.id}>
+      <HandoverCard model={model} handover={handover}>
+        {handover.kind === 'return' && handover.status === 'sent' && (
+          <ReturnDecision id={handover.id} {...{model, rejecting, setRejecting}} />
+        )}
+      </HandoverCard>
+    </SpacedRow>
+  ));
+  const whyNot = enabled
+    ? 'Передать можно бригаде с открытым доступом.'
+    : 'Передача материала бригадам не включена.';
+  return (
+    <LongScreen rows={rows} onRefresh={model.refresh}>
+      <Card>
+        <Title>{`Материал у бригады «${crew.label}»`}</Title>
+        <Muted>
+          Выданное остаётся в вашем учёте на объекте бригады. В расход оно попадёт только списанием
+          бригады - один раз, по вашей средней цене (давальческое вашего заказчика - 0 ₽). Сами вы
+          списываете и перемещаете только «на объекте − у бригады».
+        </Muted>
+      </Card>
+      {enabled && team.space && crew.kind === 'member' ? (
+        <GiveCard crew={crew} model={model} />
+      ) : (
+        <Muted>{whyNot}</Muted>
+      )}
+      <Title>Остатки у бригады</Title>
+      {summary.length === 0 && <Muted>Пока ничего не передано.</Muted>}
+      {summary.map(line => (
+        <BalanceCard key={`${line.object_id}:${line.material_id}`} model={model} line={line} />
+      ))}
+      <Title>Передачи и возвраты</Title>
+      {handovers.length === 0 && <Muted>Передач пока нет.</Muted>}
+    </LongScreen>
+  );
+}
+
+function NoCrew({team: {loaded, loadError, load}}: Pick<CrewMaterial, 'team'>) {
+  const notThere = loaded ? 'Бригада не найдена.' : 'Загружаем...';
+  return (
+    <Screen onRefresh={load}>
+      <Card>
+        <Muted>{loadError ? 'Не удалось загрузить бригаду. Проверьте связь.' : notThere}</Muted>
+      </Card>
+    </Screen>
+  );
+}
+
+function BalanceCard({model, line}: {model: CrewMaterial; line: GivenSummaryLine}) {
+  const {team, pressed, balances} = model;
+  const {name, object_id, balance} = line;
+  return (
+    <Card>
+      <Body bold>{`${name} · ${team.objectName(object_id)}`}</Body>
+      <Body>{balanceLine(line)}</Body>
+      {balance > 0 && team.space && (
+        <Button
+          title={pressed === `take:${object_id}` ? 'Забираем...' : 'Забрать остаток'}
+          kind="secondary"
+          disabled={team.busy}
+          onPress={() => model.takeBack(object_id)}
+        />
+      )}
+      <Muted>{serverLine(balances, line)}</Muted>
+    </Card>
+  );
+}
+
+type HandoverCardProps = {model: CrewMaterial; handover: Handover; children: ReactNode};
+
+function HandoverCard({model, handover, children}: HandoverCardProps) {
+  const {team, pressed} = model;
+  const {id, object_id, created_at} = handover;
+  const cancel = cancelTitle(handover);
+  return (
+    <Card>
+      <Body>{handoverText(handover)}</Body>
+      <Muted>{`${team.objectName(object_id)} · ${formatDate(localDay(created_at))}`}</Muted>
+      {cancel && (
+        <Button
+          title={pressed === `cancel:${id}` ? 'Отменяем...' : cancel}
+          kind="secondary"
+          disabled={team.busy}
+          onPress={() => model.cancel(id)}
+        />
+      )}
+      {children}
+    </Card>
+  );
+}
+
+type ReturnDecisionProps = {
+  id: string;
+  model: CrewMaterial;
+  rejecting: Rejecting;
+  setRejecting: (rejecting: Rejecting) => void;
+};
+
+function ReturnDecision({id, model, rejecting, setRejecting}: ReturnDecisionProps) {
+  const {team, pressed} = model;
+  const typeReason = (reason: string) => setRejecting({id, reason});
+  return (
+    <>
+      <Muted>
+        Принятое: своё вернётся на склад, давальческое вашего заказчика останется на объекте
+        (снимется резерв).
+      </Muted>
+      <Button
+        title={pressed === `accept:${id}` ? 'Принимаем...' : 'Принять возврат'}
+        disabled={team.busy}
+        onPress={() => model.accept(id)}
+      />
+      {rejecting?.id === id ? (
+        <>
+          <Field label="Причина" value={rejecting.reason} onChangeText={typeReason} />
+          <Button
+            title={pressed === `reject:${id}` ? 'Отправляем...' : 'Отправить «Не получил»'}
+            kind="secondary"
+            disabled={team.busy}
+            onPress={() => model.reject(id, rejecting.reason, () => setRejecting(null))}
+          />
+        </>
+      ) : (
+        <Button title="Не получил" kind="secondary" onPress={() => typeReason('')} />
+      )}
+    </>
+  );
+}

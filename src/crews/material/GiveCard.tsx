@@ -1,0 +1,87 @@
+import {useState} from 'react';
+import {formatQty, parseQty} from '#/domain';
+import {listMaterials} from '#/ledger/stock/materials';
+import {transferable} from '#/team/owner/handovers/gives';
+import type {GiveLine} from '#/team/owner/handovers/handover-rows';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useTableVersion} from '#/ui/hooks/useTableVersion';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {Choice} from '#/ui/kit/Choice';
+import {Field} from '#/ui/kit/Field';
+import {Body, Muted, Title} from '#/ui/kit/Text';
+import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
+import type {MaterialCrew} from './crew-material';
+import type {CrewMaterial} from './useCrewMaterial';
+
+const SOURCES = [
+  {value: 'warehouse', label: 'Со склада'},
+  {value: 'object', label: 'С этого объекта'},
+] as const;
+
+const PARTS = [
+  {value: 'own', label: 'Свой'},
+  {value: 'customer', label: 'Заказчика (давальческий)'},
+] as const;
+
+const TABLES = ['materials', 'material_stock', 'brigade_given'];
+
+export function GiveCard({crew, model}: {crew: MaterialCrew; model: CrewMaterial}) {
+  const {w, busy, objectName} = model.team;
+  const [chosenObject, setObject] = useState<string | null>(null);
+  const [from, setFrom] = useState<'warehouse' | 'object'>('warehouse');
+  const [chosenPart, setPart] = useState<GiveLine['part']>('own');
+  const [material, setMaterial] = useState<string | null>(null);
+  const [qty, setQty] = useState('');
+
+  const object = crew.objects.find(id => id === chosenObject) ?? crew.objects[0];
+  const source = from === 'object' ? (object ?? null) : null;
+  const part = from === 'object' ? chosenPart : 'own';
+  const version = useTableVersion(TABLES);
+  const [materials] = useDbQuery(
+    () => listMaterials(w.db).filter(card => !card.is_reusable),
+    [w.db, version],
+  );
+  const [limit] = useDbQuery(
+    () => (material && object ? transferable(w.db, material, object, source, part) : 0),
+    [w.db, version, material, object, source, part],
+  );
+
+  function give() {
+    if (!object || !material) return;
+    const lines = [{material_id: material, qty: parseQty(qty) ?? 0, part}];
+    model.give({brigade: crew.label, object_id: object, source_object_id: source, lines}, () => {
+      setQty('');
+      setMaterial(null);
+    });
+  }
+
+  return (
+    <Card>
+      <Title>Передать бригаде</Title>
+      {crew.objects.length > 1 ? (
+        <Choice
+          label="Объект бригады"
+          options={crew.objects.map(id => ({value: id, label: objectName(id)}))}
+          value={object}
+          onChange={setObject}
+        />
+      ) : (
+        <Body>{object ? objectName(object) : 'Нет объектов бригады'}</Body>
+      )}
+      <Choice label="Откуда" options={SOURCES} value={from} onChange={setFrom} />
+      {from === 'object' && (
+        <Choice label="Чей материал" options={PARTS} value={chosenPart} onChange={setPart} />
+      )}
+      <MaterialPicker materials={materials} value={material} onChange={setMaterial} />
+      {material && <Muted>{`Можно передать: ${formatQty(limit)}`}</Muted>}
+      <Field label="Количество" value={qty} onChangeText={setQty} parse={parseQty} />
+      <Button
+        title={model.pressed === 'give' ? 'Передаём...' : 'Передать'}
+        disabled={busy}
+        onPress={give}
+      />
+      <Muted>Бригада подтвердит «Получил». Пока не получили - передачу можно отменить.</Muted>
+    </Card>
+  );
+}

@@ -1,0 +1,180 @@
+import {useState} from 'react';
+import {seedDeps} from '#/db/app-db';
+import type {Database} from '#/db/database';
+import {formatQty, parseQty} from '#/domain';
+import type {MemberHandover} from '#/ledger/crews/member-handovers';
+import {memberHandovers, memberReturns} from '#/ledger/crews/member-handovers';
+import {memberBackgroundClient} from '#/server/clients';
+import {requestMemberSync} from '#/team/hosts/team-sync';
+import {useTeamLive} from '#/team/hosts/useTeamLive';
+import type {GivenMaterial} from '#/team/member/handovers/given';
+import {memberGiven} from '#/team/member/handovers/given';
+import {linesText} from '#/team/member/handovers/given-materials';
+import {
+  createReturnQueued,
+  disputeHandover,
+  receiveHandover,
+} from '#/team/member/handovers/sync-handovers';
+import type {RunBusy} from '#/ui/hooks/useBusy';
+import {useBusy} from '#/ui/hooks/useBusy';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
+import {useTableVersion} from '#/ui/hooks/useTableVersion';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {Field} from '#/ui/kit/Field';
+import {LongScreen} from '#/ui/kit/LongScreen';
+import {SpacedRow} from '#/ui/kit/SpacedRow';
+import {Body, IconText, Muted, Title} from '#/ui/kit/Text';
+import {useWorkspaceDb} from '#/ui/workspace/context';
+import {finishedLine, rejectedLine, returnStatusLine, stockLine, transitLine} from './given-texts';
+
+/** The handover that is being reported missing. */
+type Disputing = {id: string; note: string} | null;
+
+const TABLES = ['brigade_handovers', 'brigade_returns', 'material_stock', '_team_drafts'];
+
+function readGiven(db: Database, objectId: string) {
+  const handovers = memberHandovers(db, objectId);
+  return {
+    inTransit: handovers.filter(({status}) => status === 'sent'),
+    finished: handovers.filter(({status}) => status !== 'sent'),
+    given: memberGiven(db, objectId),
+    returns: memberReturns(db, objectId),
+  };
+}
+
+/** On a crew member's phone: what the owner hands over on this object, and what goes back to him. */
+export function GivenScreen({id}: {id: string}) {
+  const db = useWorkspaceDb();
+  const version = useTableVersion(TABLES);
+  const [data, reload] = useDbQuery(() => readGiven(db, id), [db, id, version]);
+  const {inTransit, finished, given, returns} = data;
+  const [disputing, setDisputing] = useState<Disputing>(null);
+  const [, runBusy] = useBusy();
+  const run: RunBusy = action => runBusy(() => action().then(reload));
+  const refresh = useScreenRefresh(reload);
+  useTeamLive(reload);
+
+  const rows = [
+    ...returns.map(back => (
+      <SpacedRow key={back.id}>
+        <Card>
+          <Body>{linesText(back.parsed)}</Body>
+          <Muted>{returnStatusLine(back)}</Muted>
+        </Card>
+      </SpacedRow>
+    )),
+    ...finished.map(handover => (
+      <SpacedRow key={handover.id}>
+        <Muted>{finishedLine(handover)}</Muted>
+      </SpacedRow>
+    )),
+  ];
+  return (
+    <LongScreen rows={rows} onRefresh={refresh}>
+      <Card>
+        <Title>Материал от заказчика</Title>
+        <Muted>
+          Заказчик выдаёт свой материал на этот объект. Для вас он давальческий: 0 ₽, не
+          компенсируется и в долг не идёт. Списывайте его как обычно - заказчик увидит списание по
+          своему материалу.
+        </Muted>
+      </Card>
+      {inTransit.length > 0 && <Title>В пути</Title>}
+      {inTransit.map(handover => (
+        <TransitCard key={handover.id} {...{handover, run, disputing, setDisputing}} />
+      ))}
+      <Title>На объекте</Title>
+      {given.length === 0 && <Muted>Полученного от заказчика материала нет.</Muted>}
+      {given.map(material => (
+        <MaterialCard key={material.material_id} objectId={id} material={material} run={run} />
+      ))}
+      {returns.length > 0 && <Title>Возвраты</Title>}
+    </LongScreen>
+  );
+}
+
+type TransitCardProps = {
+  handover: MemberHandover;
+  run: RunBusy;
+  disputing: Disputing;
+  setDisputing: (disputing: Disputing) => void;
+};
+
+function TransitCard({handover, run, disputing, setDisputing}: TransitCardProps) {
+  const db = useWorkspaceDb();
+  const {id, parsed} = handover;
+  const typeNote = (note: string) => setDisputing({id, note});
+  const receive = () => receiveHandover(db, memberBackgroundClient().team, id, seedDeps);
+  async function dispute(note: string) {
+    await disputeHandover(db, memberBackgroundClient().team, id, note, seedDeps);
+    setDisputing(null);
+  }
+  return (
+    <Card>
+      {parsed.map(({name, qty, unit}, line) => (
+        <Body key={line}>{`${name} - ${formatQty(qty)} ${unit}`}</Body>
+      ))}
+      {handover.note ? <Muted>{handover.note}</Muted> : null}
+      <Muted>{transitLine(handover)}</Muted>
+      <Button title="Получил всё" onPress={() => run(receive)} />
+      {disputing?.id === id ? (
+        <>
+          <Field
+            label="Что не так (заказчик увидит)"
+            value={disputing.note}
+            onChangeText={typeNote}
+          />
+          <Button
+            title="Отправить «Не получил»"
+            kind="secondary"
+            onPress={() => run(() => dispute(disputing.note))}
+          />
+        </>
+      ) : (
+        <Button title="Не получил / не всё" kind="secondary" onPress={() => typeNote('')} />
+      )}
+      <Muted>
+        «Получил» - только при связи и только целиком. Не сошлось - «Не получил»: заказчик отменит и
+        выдаст заново.
+      </Muted>
+    </Card>
+  );
+}
+
+type MaterialCardProps = {objectId: string; material: GivenMaterial; run: RunBusy};
+
+function MaterialCard({objectId, material, run}: MaterialCardProps) {
+  const db = useWorkspaceDb();
+  const [qty, setQty] = useState('');
+  const {material_id, name, unit, here, rejected_writeoffs} = material;
+  async function giveBack() {
+    const lines = [{material_id, qty: parseQty(qty) ?? 0}];
+    await createReturnQueued(db, {object_id: objectId, lines}, seedDeps);
+    setQty('');
+    requestMemberSync();
+  }
+  return (
+    <Card>
+      <Body bold>{name}</Body>
+      <Muted>{stockLine(material)}</Muted>
+      {rejected_writeoffs > 0 && (
+        <IconText icon="triangle-alert" tone="warn">
+          {rejectedLine(material)}
+        </IconText>
+      )}
+      {here > 0 && (
+        <>
+          <Field
+            label={`Вернуть заказчику, ${unit} (не больше ${formatQty(here)})`}
+            value={qty}
+            onChangeText={setQty}
+            parse={parseQty}
+          />
+          <Button title="Вернуть" kind="secondary" onPress={() => run(giveBack)} />
+        </>
+      )}
+    </Card>
+  );
+}

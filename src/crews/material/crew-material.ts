@@ -1,0 +1,58 @@
+import type {Database} from '#/db/database';
+import {formatQty} from '#/domain';
+import type {BrigadeMap} from '#/ledger/crews/brigade-map';
+import type {GivenSummaryLine} from '#/ledger/crews/reserve';
+import {givenSummary} from '#/ledger/crews/reserve';
+import type {GivenRow} from '#/server/formats/team/handovers';
+import type {CrewRow} from '#/team/crews/crew-rows';
+import type {HandoverRow} from '#/team/owner/handovers/handover-rows';
+import {handoversEnabled, listHandovers} from '#/team/owner/handovers/handover-rows';
+
+export type MaterialCrew = Pick<CrewRow, 'id' | 'label' | 'kind' | 'objects'>;
+
+/** The crew as it was last loaded, so that material can be given without a network. */
+export function rememberedCrew(map: BrigadeMap, id: string): MaterialCrew | undefined {
+  const objects = [...map.keys()].filter(object => map.get(object)!.some(crew => crew.id === id));
+  const mark = [...map.values()].flat().find(crew => crew.id === id);
+  return mark && {id, label: mark.name, kind: mark.invite ? 'invite' : 'member', objects};
+}
+
+export function readCrewMaterial(db: Database, memberId: string) {
+  return {
+    summary: givenSummary(db, {memberId}),
+    handovers: listHandovers(db, {memberId}),
+    enabled: handoversEnabled(db),
+  };
+}
+
+export function balanceLine(line: GivenSummaryLine): string {
+  const {given, cancelled, written, returned, balance, unit} = line;
+  return [
+    `передано ${formatQty(given - cancelled)}`,
+    `списано ${formatQty(written)}`,
+    `возвращено ${formatQty(returned)}`,
+    `у бригады ${formatQty(balance)} ${unit}`,
+  ].join(' · ');
+}
+
+export function serverLine(
+  rows: readonly GivenRow[] | null,
+  {object_id, material_id}: Pick<GivenRow, 'object_id' | 'material_id'>,
+): string {
+  const row = rows?.find(row => row.object_id === object_id && row.material_id === material_id);
+  if (!row) return 'без связи - по журналу телефона';
+  return [
+    `по серверу: в пути ${formatQty(row.in_transit)}`,
+    `получено ${formatQty(row.received)}`,
+    `списано принято ${formatQty(row.written_accepted)}, ждёт ${formatQty(row.written_pending)}`,
+    `возврат ${formatQty(row.returned_pending)} в пути, ${formatQty(row.returned)} принят`,
+    `остаток ${formatQty(row.balance)}`,
+  ].join(' · ');
+}
+
+/** Null where there is nothing to cancel. */
+export function cancelTitle({kind, status}: Pick<HandoverRow, 'kind' | 'status'>): string | null {
+  if (kind !== 'give') return null;
+  if (status === 'failed') return 'Отменить (не отправлено - материал вернётся)';
+  return status === 'queued' || status === 'sent' ? 'Отменить передачу' : null;
+}

@@ -1,0 +1,98 @@
+import {useCallback, useEffect, useState} from 'react';
+import {useOwnerTeam} from '#/crews/useOwnerTeam';
+import {seedDeps} from '#/db/app-db';
+import {DomainError} from '#/db/domain-error';
+import {localDay} from '#/domain';
+import {readBrigadeMap} from '#/ledger/crews/brigade-map';
+import type {GivenRow} from '#/server/formats/team/handovers';
+import {requestTeamRetry, teamExclusive} from '#/team/hosts/team-sync';
+import {useTeamLive} from '#/team/hosts/useTeamLive';
+import type {GiveInput} from '#/team/owner/handovers/gives';
+import {cancelHandover, createHandover} from '#/team/owner/handovers/gives';
+import {decideReturn, takeBackRemainder} from '#/team/owner/handovers/returns';
+import {syncHandovers} from '#/team/owner/handovers/sync-handovers';
+import {showError} from '#/ui/errors/show-error';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useTableVersion} from '#/ui/hooks/useTableVersion';
+import {readCrewMaterial, rememberedCrew} from './crew-material';
+
+export type CrewMaterial = ReturnType<typeof useCrewMaterial>;
+
+type Give = Pick<GiveInput, 'brigade' | 'object_id' | 'source_object_id' | 'lines'>;
+
+const TABLES = ['_team_handovers', 'brigade_given'];
+const NOTHING_HELD = 'Забирать нечего: у бригады нет полученного остатка';
+
+const ignore = () => {};
+
+/** One crew's material by the phone's books and by the server, and all that the owner does with it. */
+export function useCrewMaterial(id: string) {
+  const team = useOwnerTeam();
+  const {api, ensureSpace, w} = team;
+  const {db, account} = w;
+  const version = useTableVersion(TABLES);
+  const [local, reload] = useDbQuery(() => readCrewMaterial(db, id), [db, id, version]);
+  const [balances, setBalances] = useState<GivenRow[] | null>(null);
+  const [pressed, setPressed] = useState<string | null>(null);
+
+  // No task of the team, or a press during a slow load would be dropped; it waits at the gate instead.
+  const load = useCallback(async () => {
+    if (account === null) return;
+    const space = await ensureSpace();
+    await teamExclusive(() => syncHandovers(db, api(), space, seedDeps)).catch(ignore);
+    reload();
+    const given = await api().given(space, id).catch(ignore);
+    setBalances(given?.rows ?? null);
+  }, [account, api, db, ensureSpace, id, reload]);
+  useEffect(() => void load().catch(showError), [load]);
+  const refresh = useTeamLive(() => load().catch(ignore), {reloadOn: 'timer'});
+
+  function act<T>(button: string, work: (space: string) => T, done?: () => void): void {
+    void team.task(async () => {
+      setPressed(button);
+      const space = await ensureSpace();
+      await teamExclusive(() => work(space));
+      reload();
+      done?.();
+      load().catch(ignore);
+    });
+  }
+
+  return {
+    ...local,
+    team,
+    crew: team.loaded
+      ? team.rows.find(row => row.id === id)
+      : rememberedCrew(readBrigadeMap(db), id),
+    balances,
+    refresh,
+    /** The button whose action is under way. */
+    pressed: team.busy ? pressed : null,
+    give(give: Give, done: () => void) {
+      const input = {...give, member_id: id, date: localDay(seedDeps.now())};
+      act(
+        'give',
+        space => createHandover(db, {...input, space}, seedDeps),
+        () => {
+          done();
+          requestTeamRetry();
+        },
+      );
+    },
+    cancel: (give: string) =>
+      act(`cancel:${give}`, () => cancelHandover(db, give, seedDeps), requestTeamRetry),
+    accept: (back: string) =>
+      act(`accept:${back}`, space => decideReturn(db, api(), space, back, true, seedDeps)),
+    reject: (back: string, reason: string, done: () => void) =>
+      act(
+        `reject:${back}`,
+        space => decideReturn(db, api(), space, back, false, seedDeps, reason),
+        done,
+      ),
+    takeBack: (object: string) =>
+      act(`take:${object}`, async space => {
+        const lines = await takeBackRemainder(db, api(), space, id, object, seedDeps);
+        if (lines === 0) throw new DomainError(NOTHING_HELD);
+      }),
+  };
+}

@@ -1,0 +1,162 @@
+import {useState} from 'react';
+import {seedDeps} from '#/db/app-db';
+import {formatPeriod, formatRub, toIsoDate} from '#/domain';
+import {deleteDraft, getReportHead, saveDraft} from '#/reports/records/records';
+import {brigadeReportWriter} from '#/reports/sending/sent-reports';
+import {requestMemberSync} from '#/team/hosts/team-sync';
+import {useTeamLive} from '#/team/hosts/useTeamLive';
+import {
+  queueBrigadeReport,
+  retryBrigadeReport,
+  withdrawBrigadeReport,
+} from '#/team/member/reports/queue';
+import {DateField} from '#/ui/dates/DateField';
+import {useRuDate} from '#/ui/dates/useRuDate';
+import {attempt} from '#/ui/errors/show-error';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useTableVersion} from '#/ui/hooks/useTableVersion';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {EmptyScreen} from '#/ui/kit/EmptyScreen';
+import {Row} from '#/ui/kit/Row';
+import {Screen} from '#/ui/kit/Screen';
+import {Body, Muted, Title} from '#/ui/kit/Text';
+import {leave} from '#/ui/navigation/leave';
+import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace/context';
+import type {CardNote, ReportCard} from './report-card';
+import {readReportCard} from './report-card';
+
+type BrigadeReportViewProps = {objectId: string; id: string};
+
+/** The member's pass changes these at any moment. */
+const TABLES = ['brigade_reports', '_team_drafts', 'brigade_links', 'outputs', 'purchases'];
+
+const CANCEL = {text: 'Отмена', style: 'cancel'} as const;
+
+/** A crew member's report to the owner of the object, whom he calls his customer. */
+export function BrigadeReportView({objectId, id}: BrigadeReportViewProps) {
+  const db = useWorkspaceDb();
+  const today = toIsoDate(new Date());
+  const [opened] = useState(() => getReportHead(db, id));
+  const from = useRuDate(opened?.period_from ?? today);
+  const to = useRuDate(opened?.period_to ?? today);
+  const version = useTableVersion(TABLES);
+  const [card, reload] = useDbQuery(
+    () => readReportCard(db, objectId, id, {from: from.iso, to: to.iso}),
+    [db, objectId, id, from.iso, to.iso, version],
+  );
+  const refresh = useTeamLive(reload);
+
+  if (!card) return <EmptyScreen title="Отчёт не найден" hint="Возможно, он удалён." />;
+  return (
+    <Screen onRefresh={refresh}>
+      <Card>
+        <Title>{card.title}</Title>
+        {card.isDraft ? (
+          <>
+            <DateField label="С" state={from} max={today} />
+            <DateField label="По" state={to} max={today} />
+          </>
+        ) : (
+          card.period && <Body>{formatPeriod(card.period)}</Body>
+        )}
+        <Notes notes={card.notes} />
+      </Card>
+      <Totals totals={card.totals} />
+      <Actions objectId={objectId} id={id} card={card} reload={reload} />
+    </Screen>
+  );
+}
+
+function Notes({notes}: {notes: readonly CardNote[]}) {
+  return notes.map(({text, danger}) =>
+    danger ? (
+      <Body key={text} danger>
+        {text}
+      </Body>
+    ) : (
+      <Muted key={text}>{text}</Muted>
+    ),
+  );
+}
+
+function Totals({totals}: Pick<ReportCard, 'totals'>) {
+  return (
+    <Card>
+      {totals ? (
+        <>
+          <Row label="Работы (по ставке бригады)" value={formatRub(totals.works)} />
+          <Row label="Свои закупки (компенсирует заказчик)" value={formatRub(totals.materials)} />
+          <Row label={totals.label} value={formatRub(totals.total)} strong />
+          <Notes notes={totals.notes} />
+        </>
+      ) : (
+        <Muted>Проверьте даты периода.</Muted>
+      )}
+    </Card>
+  );
+}
+
+type ActionsProps = BrigadeReportViewProps & {card: ReportCard; reload: () => void};
+
+function Actions({objectId, id, card, reload}: ActionsProps) {
+  const db = useWorkspaceDb();
+  const {appAlert} = useWorkspaceActions();
+
+  function tellOwner(change: () => void): void {
+    if (!attempt(change)) return;
+    requestMemberSync();
+    reload();
+  }
+
+  function send(): void {
+    const {period, isPeriodSaved, totals} = card;
+    if (!period) return;
+    if (!isPeriodSaved) {
+      if (!attempt(() => saveDraft(db, id, {period, lines: []}, seedDeps))) return;
+      reload();
+    }
+    const queue = () => queueBrigadeReport(db, id, brigadeReportWriter, seedDeps);
+    appAlert(
+      'Отправить заказчику?',
+      `${formatPeriod(period)}: ${formatRub(totals?.total ?? 0)}.\n\nДолг заказчика появится, когда он примет отчёт. Пока отчёт у заказчика, записи периода не правятся - сначала отзовите отчёт.`,
+      [CANCEL, {text: 'Отправить', onPress: () => tellOwner(queue)}],
+    );
+  }
+
+  function remove(): void {
+    const onPress = () => {
+      if (!attempt(() => deleteDraft(db, id, seedDeps))) return;
+      leave({pathname: '/report/[objectId]', params: {objectId}});
+    };
+    appAlert('Удалить черновик?', 'Работы и закупки в учёте останутся.', [
+      CANCEL,
+      {text: 'Удалить', style: 'destructive', onPress},
+    ]);
+  }
+
+  function withdraw(): void {
+    const onPress = () => tellOwner(() => withdrawBrigadeReport(db, id, seedDeps));
+    appAlert(
+      'Отозвать отчёт?',
+      'Отчёт вернётся в черновики, записи снова можно править. Нужна связь, если отчёт уже ушёл.',
+      [CANCEL, {text: 'Отозвать', style: 'destructive', onPress}],
+    );
+  }
+
+  const retry = () => tellOwner(() => retryBrigadeReport(db, id));
+
+  return card.isDraft ? (
+    <>
+      <Button title="Отправить заказчику" icon="check" disabled={!card.canSend} onPress={send} />
+      <Button title="Удалить черновик" icon="trash-2" kind="secondary" onPress={remove} />
+    </>
+  ) : (
+    <>
+      {card.canWithdraw && (
+        <Button title="Отозвать отчёт" icon="undo-2" kind="secondary" onPress={withdraw} />
+      )}
+      {card.canRetry && <Button title="Повторить отправку" kind="secondary" onPress={retry} />}
+    </>
+  );
+}

@@ -1,0 +1,182 @@
+import {useMemo, useState} from 'react';
+import {StyleSheet, View} from 'react-native';
+import type {OwnerSession} from '#/crews/requests/owner-session';
+import {ownerSession} from '#/crews/requests/owner-session';
+import {listObjects} from '#/ledger/objects/objects';
+import type {OwnerReport, ReportStatus} from '#/server/formats/team/crew-reports';
+import {payoutsEnabled, teamSpace} from '#/sync/capture/state';
+import type {PayoutRow} from '#/team/owner/payouts/payout-rows';
+import {listPayouts, paidLines, unsentTotal} from '#/team/owner/payouts/payouts';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useTableVersion} from '#/ui/hooks/useTableVersion';
+import {Button} from '#/ui/kit/Button';
+import {Card} from '#/ui/kit/Card';
+import {LongScreen} from '#/ui/kit/LongScreen';
+import {Screen} from '#/ui/kit/Screen';
+import {ScrolledTo} from '#/ui/kit/ScrolledTo';
+import {Body, Muted} from '#/ui/kit/Text';
+import {spacing} from '#/ui/theme';
+import {useWorkspace} from '#/ui/workspace/context';
+import type {Crew, PayoutTarget} from './debts';
+import {debtRows, payoutChoices, reportPreset} from './debts';
+import {DebtsCard} from './DebtsCard';
+import {PayoutEditForm, PayoutForm} from './PayoutForm';
+import {payoutsList} from './PayoutsList';
+import {reportCard} from './ReportCard';
+import {useReportsDesk} from './useReportsDesk';
+
+const TABS = [
+  ['submitted', 'Ждут'],
+  ['accepted', 'Приняты'],
+  ['returned', 'Возвращены'],
+] as const;
+
+/** The crews' reports, the owner's debt and his payouts: of all objects, or of one. */
+export function BrigadeReportsScreen({object}: {object?: string}) {
+  const workspace = useWorkspace();
+  const version = useTableVersion(['_team_state']);
+  const [space] = useDbQuery(() => teamSpace(workspace.db), [workspace.db, version]);
+  const session = useMemo(() => space && ownerSession(workspace), [workspace, space]);
+  if (session) {
+    const key = [session.account, space, object].join();
+    return <ReportsDesk key={key} session={session} object={object || undefined} />;
+  }
+  return (
+    <Screen>
+      <Card>
+        <Muted>
+          Отчёты бригад появятся здесь, когда вы войдёте в аккаунт и пройдёт первая синхронизация.
+        </Muted>
+      </Card>
+    </Screen>
+  );
+}
+
+function ReportsDesk({session, object}: {session: OwnerSession; object?: string}) {
+  const {db, space} = session;
+  const [tab, setTab] = useState<ReportStatus>('submitted');
+  const [target, setTarget] = useState<PayoutTarget | null>(null);
+  const [edited, setEdited] = useState<PayoutRow | null>(null);
+  const [allPayouts, setAllPayouts] = useState(false);
+  const [open, setOpen] = useState<Record<string, boolean>>({});
+  const desk = useReportsDesk(session, tab, object);
+  const {loaded, error, busy} = desk;
+  const names = useMemo(() => {
+    const objects = listObjects(db, ['active', 'done', 'archived']);
+    return new Map(objects.map(({id, name}) => [id, name]));
+  }, [db]);
+  const [{payouts, debts, payoutsOn}] = useDbQuery(() => {
+    const payouts = listPayouts(db, {object});
+    return {
+      payouts,
+      debts: loaded ? debtRows(loaded, payouts, member => unsentTotal(db, member)) : [],
+      payoutsOn: loaded?.settlement.payouts_enabled ?? payoutsEnabled(db),
+    };
+  }, [loaded, useTableVersion(['_team_payouts'])]);
+
+  const mayPay = payoutsOn && !target;
+  const choicesOf = (member: string) => payoutChoices(loaded, member, names, object);
+  const targetOf = ({member_id, brigade}: Crew, debt: number): PayoutTarget => ({
+    ...{space, member_id, brigade, debt},
+    ...choicesOf(member_id),
+  });
+  function payReport(r: OwnerReport): void {
+    const preset = reportPreset(r, choicesOf(r.member_id).reports, paidLines(db, r.member_id));
+    setTarget({...targetOf(r, preset.amount), preset});
+  }
+  const closing = (set: (nothing: null) => void) => ({
+    onCancel: () => set(null),
+    onDone() {
+      set(null);
+      void desk.load();
+    },
+  });
+
+  const rows = [
+    ...payoutsList({
+      ...{names, busy, onCancel: desk.cancel, onRetry: desk.retry},
+      rows: payoutsOn ? payouts : [],
+      all: allPayouts,
+      onAll: () => setAllPayouts(true),
+      onEdit: target || edited ? undefined : setEdited,
+    }),
+    <Tabs key="tabs" tab={tab} onChange={setTab} />,
+    ...(loaded?.reports ?? []).flatMap(r =>
+      reportCard({
+        r,
+        busy,
+        open: open[r.id] ?? false,
+        onToggle: () => setOpen({...open, [r.id]: !open[r.id]}),
+        onAccept: () => desk.accept(r),
+        onReturn: reason => desk.sendBack(r, reason),
+        onPay: mayPay && r.status === 'accepted' ? () => payReport(r) : undefined,
+      }),
+    ),
+  ];
+  const foot = loaded
+    ? loaded.reports.length === 0 && <NoReports tab={loaded.tab} />
+    : !error && <Muted>Загружаем...</Muted>;
+
+  return (
+    <LongScreen rows={rows} foot={foot} onRefresh={desk.refresh}>
+      {error !== '' && (
+        <Card>
+          <Body danger>{error}</Body>
+          <Button title="Повторить" kind="secondary" onPress={() => void desk.load()} />
+        </Card>
+      )}
+      {debts.length > 0 && (
+        <DebtsCard
+          rows={debts}
+          payoutsOn={payoutsOn}
+          onPay={mayPay ? row => setTarget(targetOf(row, row.debt)) : undefined}
+        />
+      )}
+      {target && (
+        <ScrolledTo>
+          <PayoutForm db={db} target={target} {...closing(setTarget)} />
+        </ScrolledTo>
+      )}
+      {edited && (
+        <ScrolledTo>
+          <PayoutEditForm
+            db={db}
+            row={edited}
+            {...choicesOf(edited.member_id)}
+            {...closing(setEdited)}
+          />
+        </ScrolledTo>
+      )}
+    </LongScreen>
+  );
+}
+
+function Tabs({tab, onChange}: {tab: ReportStatus; onChange: (tab: ReportStatus) => void}) {
+  return (
+    <View style={styles.tabs}>
+      {TABS.map(([status, title]) => (
+        <View key={status} style={styles.tab}>
+          <Button
+            title={title}
+            kind={status === tab ? 'primary' : 'secondary'}
+            onPress={() => onChange(status)}
+          />
+        </View>
+      ))}
+    </View>
+  );
+}
+
+function NoReports({tab}: {tab: ReportStatus}) {
+  return (
+    <Card>
+      <Muted>{tab === 'submitted' ? 'Отчётов, которые ждут приёмки, нет.' : 'Пока пусто.'}</Muted>
+    </Card>
+  );
+}
+
+const styles = StyleSheet.create({
+  tabs: {flexDirection: 'row', flexWrap: 'wrap', gap: spacing.xs, marginBottom: spacing.md},
+  // Equal thirds of a phone would break the longest title in the middle of the word.
+  tab: {flexGrow: 1},
+});

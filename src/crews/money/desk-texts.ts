@@ -1,0 +1,85 @@
+import {formatDate, formatQty, formatRub, localDay} from '#/domain';
+import type {MemberReportLine, OwnerReport, ReportStatus} from '#/server/formats/team/crew-reports';
+import {failureReason, isNotOffered} from '#/sync/pass/failures';
+import type {PayoutRow} from '#/team/owner/payouts/payout-rows';
+import type {ObjectNames} from './debts';
+import {crewName} from './debts';
+
+const REPORT_STATUS: Record<ReportStatus, string> = {
+  submitted: 'ждёт приёмки',
+  accepted: 'принят',
+  returned: 'возвращён',
+  withdrawn: 'отозван бригадой',
+};
+
+const PAYOUT_STATUS: Record<string, string> = {
+  queued: 'ждёт связи',
+  sent: 'выплачено',
+  cancel_queued: 'отменяется',
+  cancelled: 'отменена',
+};
+
+export function loadErrorText(error: unknown): string {
+  if (isNotOffered(error)) {
+    return 'Сервер ещё не умеет отчёты бригад - обновится сам.';
+  }
+  return error instanceof Error ? failureReason(error) : 'Нет связи с сервером';
+}
+
+export const reportTitle = (r: OwnerReport) => `${crewName(r)} · ${r.object_name || 'объект'}`;
+
+const period = (r: OwnerReport) => `${formatDate(r.period_from)} - ${formatDate(r.period_to)}`;
+
+export function reportStanding(r: OwnerReport): string {
+  const acceptedAt = r.status === 'accepted' && r.accepted_at;
+  const day = acceptedAt ? ` ${formatDate(localDay(acceptedAt))}` : '';
+  return `${period(r)} · ${REPORT_STATUS[r.status]}${day}`;
+}
+
+export function acceptQuestion(r: OwnerReport): string {
+  return `${reportTitle(r)}\n${period(r)}: ${formatRub(r.total)}.\n\nСумма станет вашим долгом бригаде. Записи отчёта, которые ещё ждали решения, примутся по текущей ставке и проведутся у вас как обычно.`;
+}
+
+export function returnQuestion(reason: string): string {
+  return `Бригада увидит причину: «${reason}». Записи останутся, отчёт она пришлёт заново.`;
+}
+
+export function recordLabel({
+  date,
+  kind,
+  counted,
+}: Pick<MemberReportLine, 'date' | 'kind' | 'counted'>) {
+  const day = date ? formatDate(date) : '';
+  if (kind === 'writeoff') return `${day} · списание`;
+  return `${day} · ${kind === 'work' ? 'работа' : 'закупка'}${counted ? '' : ' (не компенсируется)'}`;
+}
+
+export function recordLineText({
+  name,
+  qty,
+  unit,
+  price,
+}: MemberReportLine['lines'][number]): string {
+  const rate = typeof price === 'number' ? formatRub(price) : 'без расценки';
+  return `${name ?? ''}: ${formatQty(Number(qty))} ${unit ?? ''} × ${rate}`;
+}
+
+export function payoutLabel(row: PayoutRow, names: ObjectNames): string {
+  return `${formatDate(row.pay_date)} · ${crewName(row)} · ${names.get(row.object_id) ?? 'объект'}`;
+}
+
+export function payoutStanding({report_id, status, via, cancel_reason}: PayoutRow): string {
+  const basis = report_id ? 'по отчёту' : 'аванс / без отчёта';
+  return [
+    basis,
+    PAYOUT_STATUS[status] ?? status,
+    via === 'lk' && 'внесено в кабинете',
+    cancel_reason,
+  ]
+    .filter(Boolean)
+    .join(' · ');
+}
+
+export function cancelQuestion(row: PayoutRow): string {
+  return `${crewName(row)} · ${formatRub(row.amount)} от ${formatDate(row.pay_date)}. Расход уйдёт из «Денег», долг бригаде вернётся. Бригада увидит отмену.`;
+}

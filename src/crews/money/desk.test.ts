@@ -1,0 +1,141 @@
+import {describe, expect, it} from 'vitest';
+import type {PayoutRow} from '#/team/owner/payouts/payout-rows';
+import {memoryDb} from '../../../tests/support';
+import type {Accounts, PayoutTarget} from './debts';
+import {debtRows, payoutChoices, reportPreset} from './debts';
+import {loadErrorText, recordLabel} from './desk-texts';
+import type {Overrides} from './payout-plan';
+import {
+  ADVANCE,
+  basisOn,
+  lineLabel,
+  objectOptions,
+  overDebtQuestion,
+  planOf,
+  startAdvanceObject,
+  startAmount,
+  withOverrides,
+} from './payout-plan';
+
+const CREW = {member_id: 'crew', brigade: 'Электрики'};
+const noon = (day: number) => new Date(2026, 2, day, 12).toISOString();
+const MARCH = {id: 'march', object_id: 'house', total: 540_00, accepted_at: noon(5)};
+const LATER = {id: 'later', object_id: 'garage', total: 210_00, accepted_at: noon(9)};
+const FIGURES = {...CREW, potential: 0, accepted: 750_00, payouts: 0, debt: 750_00};
+
+const accounts = (figures = {}, confirmed: string[] = []): Accounts => ({
+  settlement: {
+    members: [{...FIGURES, ...figures}],
+    rows: [{...FIGURES, object_id: 'shed', object_name: 'Сарай'}],
+  },
+  accepted: [
+    {...CREW, ...MARCH},
+    {...CREW, ...LATER},
+    {...CREW, ...MARCH, id: 'foreign', member_id: 'other'},
+  ],
+  confirmed: new Set(confirmed),
+});
+
+const NAMES = new Map([['house', 'Дом']]);
+const TARGET: PayoutTarget = {
+  ...{...CREW, space: 'space', debt: 750_00},
+  ...payoutChoices(accounts(), 'crew', NAMES),
+};
+const plain = (text: string) => text.replaceAll(/\s/g, ' ');
+
+describe('the debt to a crew', () => {
+  const sent = {...CREW, id: 'payout', status: 'sent', via: 'phone', amount: 50_00} as PayoutRow;
+  const settled = {payouts: 50_00, debt: 700_00};
+
+  it.each([
+    ['an unsent payout', accounts(), [], 50_00, '700 ₽', 'выплачено 0 ₽'],
+    ['one confirmed since the settlement', accounts(), [sent], 0, '700 ₽', 'выплачено 50 ₽'],
+    ['one in the settlement', accounts(settled, ['payout']), [sent], 0, '700 ₽', 'выплачено 50 ₽'],
+    ['an advance', accounts(), [], 800_00, 'аванс 50 ₽', 'выплачено 0 ₽'],
+    [
+      'waiting work',
+      accounts({potential: 9_00}),
+      [],
+      0,
+      '750 ₽',
+      'выплачено 0 ₽ · ожидает приёмки 9 ₽ (ещё не долг)',
+    ],
+  ])('with %s', (_, given, payouts, unsent, value, figures) => {
+    const row = debtRows(given, payouts, () => unsent)[0]!;
+    expect([row.value, row.figures].map(plain)).toEqual([value, `принято 750 ₽ · ${figures}`]);
+  });
+
+  it('is paid on its own reports and objects', () => {
+    expect(TARGET.reports).toEqual([MARCH, LATER]);
+    expect(TARGET.objects.map(({name}) => name)).toEqual(['Сарай', 'Дом', 'объект']);
+    expect(payoutChoices(accounts(), 'crew', NAMES, 'garage').reports).toEqual([LATER]);
+    const advance = {object_id: 'house', report_id: null, amount: 40_00};
+    expect(reportPreset(MARCH, TARGET.reports, [advance]).amount).toBe(500_00);
+  });
+});
+
+describe('the form of a payout', () => {
+  const db = memoryDb();
+  const preset = {object_id: 'house', report_id: 'march', amount: 500_50};
+
+  it.each<[Partial<PayoutTarget>, string, string | null]>([
+    [{}, '750', 'garage'],
+    [{preset}, '500,5', 'house'],
+    [{debt: -10_00, reports: []}, '0', 'shed'],
+  ])('starts from %o', (changes, amount, object) => {
+    const target = {...TARGET, ...changes};
+    expect([startAmount(target), startAdvanceObject(target)]).toEqual([amount, object]);
+  });
+
+  it('spreads an amount over the reports, unless one report is paid', () => {
+    const {lines} = planOf(db, TARGET, '800', 'shed');
+    expect(lines.map(line => [lineLabel(TARGET, line), line.amount])).toEqual([
+      ['Дом · по отчёту от 05.03.2026', 540_00],
+      ['объект · по отчёту от 09.03.2026', 210_00],
+      ['Сарай · аванс', 50_00],
+    ]);
+    expect(planOf(db, {...TARGET, preset}, '800', null).lines).toEqual([
+      {...preset, amount: 800_00},
+    ]);
+    expect(planOf(db, {...TARGET, reports: []}, '1', null).error).toBe(
+      'Выберите объект для аванса',
+    );
+  });
+
+  it.each<[string, Overrides, number | null, boolean]>([
+    ['750', {1: '100,5'}, 640_50, true],
+    ['750', {1: 'сто'}, 540_00, false],
+    ['750', {0: '90071992547409', 1: '90071992547409'}, null, false],
+    ['0', {}, 0, false],
+  ])('adds up %s with %o', (amount, overrides, total, isPayable) => {
+    const {lines} = planOf(db, TARGET, amount, null);
+    expect(withOverrides(lines, overrides)).toMatchObject({total, isPayable});
+  });
+
+  it('asks before it pays more than the debt', () => {
+    expect(overDebtQuestion(750_00, 750_00)).toBeNull();
+    expect(overDebtQuestion(-10_00, 1)).toContain('станет авансом');
+  });
+
+  it('keeps an edited payout on its object, and its report only there', () => {
+    expect(objectOptions(TARGET.objects, 'gone')[0]).toEqual({value: 'gone', label: 'объект'});
+    const bases = ['house', 'garage'].map(object => basisOn(TARGET.reports, object, 'march'));
+    expect(bases).toEqual(['march', ADVANCE]);
+  });
+});
+
+it.each([
+  ['work', true, 'работа'],
+  ['purchase', false, 'закупка (не компенсируется)'],
+  ['writeoff', false, 'списание'],
+])('names a record of a report: %s', (kind, counted, label) => {
+  expect(recordLabel({date: '2026-03-10', kind, counted})).toBe(`10.03.2026 · ${label}`);
+});
+
+it.each([
+  [Object.assign(new Error('Not Found'), {status: 404}), 'Сервер ещё не умеет отчёты бригад'],
+  [new Error('Сервер занят'), 'Сервер занят'],
+  [undefined, 'Нет связи с сервером'],
+])('says why the reports could not be loaded: %s', (error, text) => {
+  expect(loadErrorText(error)).toContain(text);
+});

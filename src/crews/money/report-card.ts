@@ -1,0 +1,101 @@
+import type {Database} from '#/db/database';
+import type {Money, Period} from '#/domain';
+import {formatDate, localDay} from '#/domain';
+import {brigadeLink} from '#/ledger/crews/links';
+import {getReportHead} from '#/reports/records/records';
+import type {Composition} from '#/team/member/reports/compose';
+import {composeBrigadeReport} from '#/team/member/reports/compose';
+import type {BrigadeReport, BrigadeReportStatus} from '#/team/member/reports/report-rows';
+import {BRIGADE_REPORT_LABEL, currentBrigadeReport} from '#/team/member/reports/report-rows';
+
+export interface CardNote {
+  text: string;
+  danger: boolean;
+}
+
+/** All that the member sees of his report to the owner, and what he can do with it. */
+export interface ReportCard {
+  title: string;
+  isDraft: boolean;
+  /** Null while the dates of a draft name no period. */
+  period: Period | null;
+  isPeriodSaved: boolean;
+  notes: CardNote[];
+  totals: {works: Money; materials: Money; total: Money; label: string; notes: CardNote[]} | null;
+  canSend: boolean;
+  canWithdraw: boolean;
+  canRetry: boolean;
+}
+
+const muted = (text: string): CardNote => ({text, danger: false});
+const danger = (text: string): CardNote => ({text, danger: true});
+
+/** `typed` is what the date fields of a draft say. Null for a report that is gone. */
+export function readReportCard(
+  db: Database,
+  objectId: string,
+  id: string,
+  typed: {from: string | null; to: string | null},
+): ReportCard | null {
+  const report = getReportHead(db, id);
+  if (!report) return null;
+  const row = currentBrigadeReport(db, id);
+  const isDraft = report.sent_at === null;
+  const {from, to} = isDraft ? typed : {from: report.period_from, to: report.period_to};
+  const period = from && to && from <= to ? {from, to} : null;
+  const sent = isDraft ? null : row;
+  const composed = period && !sent ? composeBrigadeReport(db, objectId, period) : null;
+  return {
+    title: `Отчёт заказчику · ${brigadeLink(db, objectId)?.space_name || 'заказчик'}`,
+    isDraft,
+    period,
+    isPeriodSaved: from === report.period_from && to === report.period_to,
+    notes: [...(sent ? [statusNote(sent)] : []), ...troubles(row)],
+    totals: sent ? sentTotals(sent) : composed && composedTotals(composed, isDraft),
+    canSend: isDraft && composed?.unsynced === 0 && composed.requestIds.length > 0,
+    canWithdraw: sent?.status === 'queued' || sent?.status === 'submitted',
+    canRetry: Boolean(sent?.error),
+  };
+}
+
+function statusNote({status, accepted_at}: BrigadeReport): CardNote {
+  const day = accepted_at ? ` ${formatDate(localDay(accepted_at))}` : '';
+  return muted(`Статус: ${BRIGADE_REPORT_LABEL[status as BrigadeReportStatus]}${day}`);
+}
+
+function troubles(row: BrigadeReport | null): CardNote[] {
+  const reason = row?.status === 'returned' && row.return_reason;
+  return [
+    ...(reason ? [danger(`Заказчик вернул: ${reason}`)] : []),
+    ...(row?.error ? [danger(`Не отправлено: ${row.error}`)] : []),
+  ];
+}
+
+const POTENTIAL = 'Потенциально заработал';
+const NO_DEBT_YET = muted(
+  'Долг заказчика появится после приёмки отчёта. До неё ставка может поменяться - сумма пересчитается.',
+);
+
+function sentTotals({status, works_total, materials_total, total}: BrigadeReport) {
+  const figures = {works: works_total, materials: materials_total, total};
+  return status === 'accepted'
+    ? {...figures, label: 'Заказчик должен', notes: []}
+    : {...figures, label: POTENTIAL, notes: [NO_DEBT_YET]};
+}
+
+function composedTotals(composed: Composition, isDraft: boolean) {
+  const {works, materials, total} = composed;
+  const notes = [NO_DEBT_YET, ...(isDraft ? draftNotes(composed) : [])];
+  return {works, materials, total, label: POTENTIAL, notes};
+}
+
+function draftNotes({entries, rejected, unsynced}: Composition): CardNote[] {
+  const leftOut = rejected > 0 ? ` · отклонено заказчиком: ${rejected} (не входят)` : '';
+  const onTheirWay = danger(
+    `Ещё не дошли до заказчика: ${unsynced}. Отправить отчёт можно, когда все записи уйдут (нужна связь).`,
+  );
+  return [
+    muted(`Записей в отчёте: ${entries.length}${leftOut}`),
+    ...(unsynced > 0 ? [onTheirWay] : []),
+  ];
+}

@@ -1,0 +1,105 @@
+import {useFocusEffect} from 'expo-router';
+import {useCallback, useRef, useState} from 'react';
+import type {OwnerSession} from '#/crews/requests/owner-session';
+import {useDecisions} from '#/crews/requests/useDecisions';
+import {seedDeps} from '#/db/app-db';
+import type {OwnerReport, ReportStatus} from '#/server/formats/team/crew-reports';
+import {deviceApplyDeps} from '#/sync/files/attachments';
+import {teamExclusive} from '#/team/hosts/team-sync';
+import {useTeamLive} from '#/team/hosts/useTeamLive';
+import {applyApprovedRequests} from '#/team/owner/apply/acceptance';
+import type {PayoutRow} from '#/team/owner/payouts/payout-rows';
+import {batchKey} from '#/team/owner/payouts/payout-rows';
+import {cancelPayout, listPayouts, retryPayout} from '#/team/owner/payouts/payouts';
+import {syncPayouts} from '#/team/owner/payouts/sync-payouts';
+import {appAlert} from '#/ui/dialogs/app-alert';
+import type {Accounts} from './debts';
+import {confirmedIds} from './debts';
+import {acceptQuestion, cancelQuestion, loadErrorText, returnQuestion} from './desk-texts';
+
+interface Loaded extends Accounts {
+  tab: ReportStatus;
+  reports: OwnerReport[];
+}
+
+/** What fails here shows on its payout or its record, and the next pass tries again. */
+const leaveToPass = () => {};
+
+async function loadDesk(
+  {db, client: {team}, space}: OwnerSession,
+  tab: ReportStatus,
+  object?: string,
+): Promise<Loaded> {
+  await teamExclusive(() => syncPayouts(db, team, space, seedDeps)).catch(leaveToPass);
+  const confirmed = confirmedIds(listPayouts(db, {object}));
+  const [reports, settlement, accepted] = await Promise.all([
+    team.memberReports(space, {status: tab, object}),
+    team.settlement(space, {object}),
+    team.allMemberReports(space, 'accepted'),
+  ]);
+  return {tab, reports, settlement, accepted, confirmed};
+}
+
+/** The reports and debts as the server last gave them, and what the owner does about them. Every load sends his payouts first. */
+export function useReportsDesk(session: OwnerSession, tab: ReportStatus, object?: string) {
+  const {db, client, space} = session;
+  const [loaded, setLoaded] = useState<Loaded | null>(null);
+  const [error, setError] = useState('');
+  // A load after an action is for the tab that is open by then, and only the last load is shown.
+  const wanted = useRef({tab, turn: 0});
+  const load = useCallback(async () => {
+    const turn = ++wanted.current.turn;
+    try {
+      const fresh = await loadDesk(session, wanted.current.tab, object);
+      if (turn !== wanted.current.turn) return;
+      setLoaded(fresh);
+      setError('');
+    } catch (failure) {
+      if (turn === wanted.current.turn) setError(loadErrorText(failure));
+    }
+  }, [session, object]);
+  useFocusEffect(
+    useCallback(() => {
+      wanted.current.tab = tab;
+      void load();
+    }, [load, tab]),
+  );
+  const refresh = useTeamLive(load, {reloadOn: 'timer'});
+  const {busy, run} = useDecisions(load);
+
+  async function acceptNow(id: string): Promise<void> {
+    await client.team.acceptReport(space, id);
+    const context = deviceApplyDeps(client.razu, space);
+    await teamExclusive(() => applyApprovedRequests(db, client.team, space, context)).catch(
+      leaveToPass,
+    );
+  }
+
+  return {
+    ...{loaded, error, busy, load, refresh},
+    accept: (report: OwnerReport) =>
+      appAlert('Принять отчёт?', acceptQuestion(report), [
+        {text: 'Отмена', style: 'cancel'},
+        {text: 'Принять', onPress: () => run(() => acceptNow(report.id))},
+      ]),
+    sendBack: ({id}: OwnerReport, reason: string) =>
+      appAlert('Вернуть отчёт?', returnQuestion(reason), [
+        {text: 'Отмена', style: 'cancel'},
+        {
+          text: 'Вернуть',
+          style: 'destructive',
+          onPress: () => run(() => client.team.returnReport(space, id, reason)),
+        },
+      ]),
+    cancel: (row: PayoutRow) =>
+      appAlert('Отменить выплату?', cancelQuestion(row), [
+        {text: 'Нет', style: 'cancel'},
+        {
+          text: 'Отменить выплату',
+          style: 'destructive',
+          onPress: () => run(() => teamExclusive(() => cancelPayout(db, row.id, seedDeps))),
+        },
+      ]),
+    retry: (row: PayoutRow) => run(() => teamExclusive(() => retryPayout(db, batchKey(row)))),
+  };
+}

@@ -1,0 +1,40 @@
+import {expect, it} from 'vitest';
+import {formatRub, kopecks} from '#/domain';
+import type {Draft} from '#/team/member/drafts/draft-format';
+import {DraftBody} from '#/team/member/drafts/draft-format';
+import {PIPE} from '../../../tests/team/shared-object';
+import type {DraftAction} from './draft-card';
+import {draftActions, draftTexts} from './draft-card';
+
+function draft(status: Draft['status'], attempted: boolean, error: string | null = null) {
+  const items = [
+    {ref: PIPE.id, label: 'Гофра', qty: 2.5},
+    {ref: null, name: 'Дюбель', unit: 'шт', qty: 100, price: 150},
+  ];
+  const entered = {date: '2026-03-05', items, note: '', customer: false, files: []};
+  const body = DraftBody.parse({...entered, object_name: 'Дом', paid_by: 'member', attempted});
+  return {kind: 'purchase', status, body, error, reject_reason: 'нет чека'} as const;
+}
+
+it.each<[...Parameters<typeof draft>, word: string, DraftAction[]]>([
+  ['draft', false, null, 'черновик', ['edit', 'delete']],
+  ['draft', true, null, 'отправляется', ['return']],
+  ['draft', true, 'отказ', 'черновик', ['return', 'retry', 'deleteLocally']],
+  ['draft', false, 'отказ', 'черновик', ['edit', 'retry', 'deleteLocally', 'delete']],
+  ['pending', true, null, 'отправлено', ['return']],
+  ['rejected', true, null, 'отклонено', ['edit', 'delete']],
+  ['cancelled', true, null, 'отменено', ['edit', 'delete']],
+  ['applied', true, null, 'принято', []],
+])('a record in status %s, attempted: %s, error: %s', (status, attempted, error, word, actions) => {
+  const shown = draft(status, attempted, error);
+  expect(draftTexts(shown).head).toBe(`Закупка · 05.03.2026 · ${word}`);
+  expect(draftActions(shown)).toEqual(actions);
+});
+
+it('tells what was bought, who paid, and why it came back', () => {
+  expect(draftTexts(draft('rejected', true))).toMatchObject({
+    lines: ['Дом', 'Гофра: 2,5', `Дюбель: 100 шт × ${formatRub(kopecks(150))}`, 'Оплатил сам'],
+    faults: ['Причина: нет чека'],
+  });
+  expect(draftTexts(draft('draft', true, 'отказ')).faults).toEqual(['Не отправлено: отказ']);
+});

@@ -1,0 +1,72 @@
+import {expect, it} from 'vitest';
+import {enqueueJob, liveJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
+import {listDrafts} from '#/team/member/drafts/free-drafts';
+import {fixedDeps, memoryDb} from '../../../tests/support';
+import {CABLE, PIPE, shareObject, SOCKET} from '../../../tests/team/shared-object';
+import type {VoiceEntry} from './voice-form';
+import {sendVoiceRecord, voiceEntry, voiceRecord} from './voice-form';
+
+const said = (work_name: string, work_match: string | null, qty: number) => ({
+  work_name,
+  work_match,
+  qty,
+  unit: 'м2',
+  price: 0,
+  amount: 0,
+  confidence: 1,
+  spoken_price: null,
+});
+const HEARD = {
+  transcript: 'за день',
+  items: [
+    said('кабель', CABLE.id, 0.1),
+    said('штукатурка', PIPE.id, 2.5),
+    said('ещё кабель', CABLE.id, 0.2),
+    said('розетки', SOCKET.id, 0),
+  ],
+  writeoffs: [],
+  warnings: [],
+};
+const NO_WORK = 'Нет работ из прайса объекта';
+const GONE = 'Этой работы уже нет в прайсе объекта - выберите другую';
+
+const heard = voiceEntry(shareObject(memoryDb()), HEARD);
+const record = (typed: Partial<VoiceEntry> = {}) =>
+  voiceRecord('2026-03-10', {...heard, ...typed}, [CABLE, SOCKET]);
+const choosing = (ref: string) => ({unmatched: heard.unmatched.map(item => ({...item, ref}))});
+
+it('adds up what names one work, and passes the rest on in the note', () => {
+  expect(record({note: ' Второй этаж '})).toMatchObject({
+    items: [{ref: CABLE.id, label: 'Прокладка кабеля (м)', qty: 0.3}],
+    note: 'Второй этаж. Не нашлось в прайсе: штукатурка 2.5 м2; розетки',
+  });
+});
+
+it('adds an item to the work chosen for it, and drops one without a volume', () => {
+  expect(record(choosing(CABLE.id))).toMatchObject({items: [{ref: CABLE.id, qty: 2.8}], note: ''});
+});
+
+it.each<[string, Partial<VoiceEntry>, string]>([
+  ['a cleared volume', {lines: [{...heard.lines[0]!, typed: ''}]}, NO_WORK],
+  ['a damaged result', voiceEntry({view: null}, {items: 1}), NO_WORK],
+  ['a work that is no longer listed', choosing(PIPE.id), GONE],
+  ['too long a note', {unmatched: [], note: 'я'.repeat(501)}, 'длиннее 500 символов (501)'],
+])('refuses %s', (_, typed, message) => expect(() => record(typed)).toThrow(message));
+
+it('turns the job into one draft, and keeps it while a work is gone', () => {
+  const [db, deps] = [memoryDb(), fixedDeps()];
+  const object = shareObject(db);
+  const context = {kind: 'voice_output', object_id: null, ctx: {}} as const;
+  const job = enqueueJob(db, {payload_uri: null, context}, deps);
+  takeJob(db, job, 0);
+  settleJob(db, job, {status: 'done'});
+  const send = () => sendVoiceRecord(db, job, object, record(), deps);
+
+  shareObject(db, {works: [SOCKET]});
+  expect(send).toThrow(GONE);
+  shareObject(db);
+  send();
+  expect(send).toThrow('уже проведена или отброшена');
+  expect(liveJob(db, job)).toBeNull();
+  expect(listDrafts(db)).toMatchObject([{kind: 'work', body: {items: [{qty: 0.3}]}}]);
+});

@@ -1,0 +1,56 @@
+import type {Database} from '#/db/database';
+import type {KeloClient} from '#/server/client/kelo-client';
+import {scopedKeloClient} from '#/server/clients';
+import type {OwnerRequest} from '#/server/formats/team/requests';
+import {teamSpace} from '#/sync/capture/state';
+import {deviceApplyDeps} from '#/sync/files/attachments';
+import {errorText} from '#/sync/pass/failures';
+import {refreshOwnerInbox, teamExclusive} from '#/team/hosts/team-sync';
+import {acceptRequest} from '#/team/owner/apply/acceptance';
+import type {MaterialChoices} from '#/team/owner/apply/material-choice';
+import {lostAcceptances} from '#/team/owner/inbox/waiting';
+import type {Workspace} from '#/ui/workspace/context';
+
+/** What the owner's decisions on his crews' requests go through. */
+export interface OwnerSession {
+  db: Database;
+  account: number;
+  client: KeloClient;
+  space: string;
+}
+
+/** Null until somebody is signed in and the server has confirmed his space. */
+export function ownerSession({db, account}: Workspace): OwnerSession | null {
+  const space = teamSpace(db);
+  if (account === null || space === null) return null;
+  return {db, account, client: scopedKeloClient(account), space};
+}
+
+export function acceptNow(
+  {db, client, space}: OwnerSession,
+  request: OwnerRequest,
+  choices: MaterialChoices,
+): Promise<unknown> {
+  const context = deviceApplyDeps(client.razu, space);
+  return teamExclusive(() => acceptRequest(db, client.team, space, request, context, choices));
+}
+
+/** Never fails. A refresh ends in reversals, so no pass may overlap it. */
+export function fetchInbox({account}: OwnerSession, forced = true): Promise<void> {
+  return teamExclusive(() => refreshOwnerInbox(account, forced)).catch((error: unknown) =>
+    console.warn('team inbox', errorText(error)),
+  );
+}
+
+/** The object's requests that were accepted and are not in the books yet. */
+export async function toApplyOn({db, client, space}: OwnerSession, objectId: string) {
+  const requests = await client.team.toApply(space, objectId);
+  return [
+    ...lostAcceptances(db, objectId),
+    ...requests.filter(request => request.object_id === objectId),
+  ];
+}
+
+export function pendingOn({client, space}: OwnerSession, objectId: string) {
+  return client.team.requests(space, {status: 'pending', object: objectId});
+}

@@ -1,0 +1,73 @@
+import {and, eq, isNull, max, min} from 'drizzle-orm';
+import {insightsConfig} from '#/content/insights-config';
+import type {Database} from '#/db/database';
+import {isOneOf} from '#/db/one-of';
+import {cashOps} from '#/db/schema/ledger';
+import {reports} from '#/db/schema/records';
+import type {Money} from '#/domain';
+import {daysSince} from '#/domain';
+import {getObjectsFinance} from '#/ledger/objects/object-finance';
+import {objectBalances} from './home-money';
+
+/** What customers owe, by object. */
+type Debts = ReadonlyMap<string, {debt: Money}>;
+
+export interface OverdueDebt {
+  objectId: string;
+  amount: Money;
+  /** Since the last payment or, where there was none, since the first report. */
+  days: number;
+  hasPaid: boolean;
+}
+
+function lastPayments(db: Database, objectIds: readonly string[]): Map<string | null, string> {
+  const payments = db
+    .select({object: cashOps.object_id, date: max(cashOps.op_date)})
+    .from(cashOps)
+    .where(
+      and(
+        isOneOf(cashOps.object_id, objectIds),
+        eq(cashOps.category, 'customer_payment'),
+        isNull(cashOps.deleted_at),
+      ),
+    )
+    .groupBy(cashOps.object_id)
+    .all();
+  return new Map(payments.map(({object, date}) => [object, date!]));
+}
+
+function firstReports(db: Database, objectIds: readonly string[]): Map<string, string | null> {
+  const sent = db
+    .select({object: reports.object_id, at: min(reports.sent_at)})
+    .from(reports)
+    .where(and(isOneOf(reports.object_id, objectIds), isNull(reports.deleted_at)))
+    .groupBy(reports.object_id)
+    .all();
+  return new Map(sent.map(({object, at}) => [object, at]));
+}
+
+/** Those of the debts on which the customer has paid nothing for long. */
+export function overdueDebts(db: Database, now: Date, debts: Debts): OverdueDebt[] {
+  const owing = [...debts].filter(([, {debt}]) => debt > 0);
+  if (owing.length === 0) return [];
+  const {debt_days} = insightsConfig(db);
+  const objectIds = owing.map(([objectId]) => objectId);
+  const payments = lastPayments(db, objectIds);
+  const sent = firstReports(db, objectIds);
+  return owing.flatMap(([objectId, {debt: amount}]) => {
+    const payment = payments.get(objectId);
+    const since = payment ?? sent.get(objectId);
+    const days = since ? daysSince(since, now) : 0;
+    return days >= debt_days ? [{objectId, amount, days, hasPaid: payment !== undefined}] : [];
+  });
+}
+
+/** Whether the customer of the object, or of any object, owes without having paid for long. */
+export function overdueDebt(
+  db: Database,
+  now: Date,
+  objectId?: string | null,
+  debts: Debts = objectId ? getObjectsFinance(db, [objectId]) : objectBalances(db),
+): boolean {
+  return overdueDebts(db, now, debts).some(debt => !objectId || debt.objectId === objectId);
+}

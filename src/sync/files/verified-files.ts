@@ -1,0 +1,156 @@
+import {DomainError} from '#/db/domain-error';
+import type {WireRecord} from '#/server/formats/team-records';
+import type {StoredFile} from '#/server/formats/team/spaces';
+import {MAX_TEAM_FILE_BYTES} from '#/server/formats/team/spaces';
+import type {FileField} from '#/sync/capture/fields';
+import {FILE_FIELDS, FILE_REFERENCE} from '#/sync/capture/fields';
+import type {Sha1} from '#/sync/name-ids';
+import {uuidV5} from '#/sync/name-ids';
+
+/** One record can't be sent as it is; the others go on without it. */
+export class TeamRecordError extends Error {
+  override name = 'TeamRecordError';
+
+  constructor(
+    message: string,
+    /** The file field at fault. */
+    readonly field?: FileField,
+  ) {
+    super(message);
+  }
+}
+
+/** Digests are SHA-256 in lower-case hexadecimal digits. */
+export interface TeamFileAdapters {
+  read(uri: string): Promise<Uint8Array>;
+  hash(bytes: Uint8Array): Promise<string>;
+  fileId(space: string, uri: string, sha256: string): Promise<string>;
+  upload(space: string, fileId: string, bytes: Uint8Array, uri: string): Promise<StoredFile>;
+  /** With the digest that the server declares. */
+  download(space: string, fileId: string): Promise<{bytes: Uint8Array; sha256: string}>;
+  /** Gives the address of the file on the phone. */
+  save(fileId: string, bytes: Uint8Array): Promise<string>;
+}
+
+/** The files that both the phone and its space are known to hold. */
+export interface FileRegistry {
+  space(): string;
+  fileInfo(fileId: string): {local_uri: string; sha256: string | null} | null | undefined;
+  fileForUri(uri: string, sha256: string): string | null | undefined;
+  rememberFile(fileId: string, uri: string, sha256: string): void;
+}
+
+/** An upload that is repeated after an interruption addresses the same file on the server. */
+export function teamFileId(space: string, uri: string, sha256: string, sha1: Sha1) {
+  return uuidV5(space, `team-file:${uri}:${sha256}`, sha1);
+}
+
+export function isTeamFileSize(size: number): boolean {
+  return size > 0 && size <= MAX_TEAM_FILE_BYTES;
+}
+
+export function sameBytes(a: Uint8Array, b: Uint8Array): boolean {
+  if (a.length !== b.length) return false;
+  for (let i = 0; i < a.length; i++) if (a[i] !== b[i]) return false;
+  return true;
+}
+
+/** Turns the files that records name into references and back, and trusts no copy unchecked. */
+export class VerifiedTeamFiles {
+  constructor(private readonly adapters: TeamFileAdapters) {}
+
+  checkSize(bytes: Uint8Array): void {
+    if (!isTeamFileSize(bytes.length)) {
+      throw new DomainError('Размер файла бригады вне лимита пилота');
+    }
+  }
+
+  async readLocal(uri: string, field: FileField): Promise<Uint8Array> {
+    let bytes: Uint8Array;
+    try {
+      bytes = await this.adapters.read(uri);
+    } catch {
+      throw new TeamRecordError('Файл не найден на телефоне', field);
+    }
+    if (isTeamFileSize(bytes.length)) return bytes;
+    throw new TeamRecordError('Файл больше 10 МБ или пустой', field);
+  }
+
+  /** A copy of the record that names files of the space in place of the phone's own. */
+  async encode(record: WireRecord, store: FileRegistry): Promise<WireRecord> {
+    const data = {...record.data};
+    for (const field of FILE_FIELDS) {
+      const value = data[field];
+      if (value === undefined || value === null || value === '') continue;
+      data[field] = await this.referenceTo(value, field, store);
+    }
+    return {...record, data};
+  }
+
+  async intact(uri: string, sha256: string | null): Promise<boolean> {
+    try {
+      const bytes = await this.adapters.read(uri);
+      this.checkSize(bytes);
+      return (await this.adapters.hash(bytes)) === sha256;
+    } catch {
+      return false;
+    }
+  }
+
+  /** Fetches what the records name and the phone lacks. Files that came before a failure stay. */
+  async receive(records: readonly Pick<WireRecord, 'data'>[], store: FileRegistry): Promise<void> {
+    const references = records.flatMap(({data}) =>
+      FILE_FIELDS.flatMap(field => (data[field] ? [data[field] as string] : [])),
+    );
+    for (const reference of new Set(references)) {
+      await this.receiveFile(reference.slice(FILE_REFERENCE.length), store);
+    }
+  }
+
+  private async referenceTo(value: unknown, field: FileField, store: FileRegistry) {
+    const address = typeof value === 'string' ? value : '';
+    if (address.startsWith('file://')) {
+      return FILE_REFERENCE + (await this.uploaded(address, field, store));
+    }
+    if (!address.startsWith(FILE_REFERENCE)) {
+      throw new TeamRecordError('Неизвестный путь файла', field);
+    }
+    if (store.fileInfo(address.slice(FILE_REFERENCE.length))) return address;
+    throw new TeamRecordError('Файл ещё не подготовлен', field);
+  }
+
+  private async uploaded(uri: string, field: FileField, store: FileRegistry): Promise<string> {
+    const bytes = await this.readLocal(uri, field);
+    const sha256 = await this.adapters.hash(bytes);
+    const known = store.fileForUri(uri, sha256);
+    if (known) return known;
+
+    const space = store.space();
+    const id = await this.adapters.fileId(space, uri, sha256);
+    const stored = await this.adapters.upload(space, id, bytes, uri);
+    if (stored.id !== id || stored.sha256 !== sha256) {
+      throw new DomainError('Загруженный файл отличается от снимка');
+    }
+    store.rememberFile(id, uri, sha256);
+    return id;
+  }
+
+  private async receiveFile(id: string, store: FileRegistry): Promise<void> {
+    const known = store.fileInfo(id);
+    if (known && (await this.intact(known.local_uri, known.sha256))) return;
+
+    const {bytes, sha256} = await this.adapters.download(store.space(), id);
+    this.checkSize(bytes);
+    if ((await this.adapters.hash(bytes)) !== sha256) {
+      throw new DomainError('Файл сервера не прошёл проверку');
+    }
+    if (known && known.sha256 !== sha256) {
+      throw new DomainError('Файл сервера отличается от известного телефону');
+    }
+    const uri = await this.adapters.save(id, bytes);
+    if (!sameBytes(await this.adapters.read(uri), bytes)) {
+      throw new DomainError('Копия файла не прошла проверку');
+    }
+    store.rememberFile(id, uri, sha256);
+  }
+}

@@ -1,0 +1,238 @@
+import {sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {DomainError} from '#/db/domain-error';
+import type {Entity, RemoteRecord} from '#/server/formats/team-records';
+import {DICTIONARIES, ENTITY_ORDER} from '#/sync/capture/entity-order';
+import {writeTeamState} from '#/sync/capture/state';
+import {hasVersion, literal, ofObject, PARENTS, touchRows} from '#/sync/capture/statements';
+import {MovedRecords} from './moved-records';
+import {applyRows, CHANGED_ON_BOTH_SIDES, recountStock} from './remote-rows';
+import {RestoredStock} from './restored-stock';
+import {retireTwins, takeInTwin} from './twins';
+import {movesStock, UndoneTwice} from './undone-twice';
+import type {Known} from './versions';
+import {knownOf, leaveOutbox, setVersions} from './versions';
+
+/** Pulled records of one entity. */
+export interface Slice {
+  entity: Entity;
+  records: readonly RemoteRecord[];
+}
+
+/** In the order of applying: a row that goes makes room for the one that replaces it. */
+export function slicesOf(records: readonly RemoteRecord[]): Slice[] {
+  const sorted = [...records].sort((a, b) => Number(b.deleted) - Number(a.deleted));
+  return ENTITY_ORDER.map(entity => ({
+    entity,
+    records: sorted.filter(record => record.entity === entity),
+  })).filter(slice => slice.records.length > 0);
+}
+
+/** A record that is newer than what the phone knows, beside the phone's own row. */
+interface Arrival extends Known {
+  record: RemoteRecord;
+  /** When the phone's row was last changed; null when it has none. */
+  changedAt: string | null;
+  /** Those that the record belongs to. */
+  objects: unknown[];
+}
+
+const MOVABLE: readonly Entity[] = [
+  'outputs',
+  'purchases',
+  'writeoffs',
+  'cash_ops',
+  'stock_moves',
+  'material_uses',
+];
+
+/** The phone has the row, but never heard the server confirm it: it came from a restored copy. */
+const isRestored = ({version, changedAt}: Arrival) => version === 0 && changedAt !== null;
+
+/** The server has deleted a restored row, and not in a change that the copy knows. */
+const isDeletedApart = (arrival: Arrival) =>
+  isRestored(arrival) &&
+  arrival.record.deleted &&
+  Date.parse(arrival.record.updated_at) !== Date.parse(arrival.changedAt!);
+
+/**
+ * Decides what one pull does to the books. All slices go through `survey`, then all through `apply`,
+ * then all through `adopt`. A restored row wins over its record and only takes the revision, unless
+ * the copy of its object is behind the server.
+ */
+export class Intake {
+  private readonly restoredObjects = new Set<unknown>();
+  private readonly behind = new Set<unknown>();
+  /** The restored objects that the server holds alive. */
+  private readonly liveObjects = new Set<unknown>();
+  /** Null once the survey is over. */
+  private moved: MovedRecords | null = new MovedRecords();
+  private readonly undone = new UndoneTwice();
+  private stock: RestoredStock | null = null;
+
+  /** Without a restored object nothing can be behind; what moves stock matters also when all are. */
+  needsSurveyOf(entity: Entity): boolean {
+    const settled = movesStock(entity) ? 0 : this.behind.size;
+    return entity === 'objects' || this.restoredObjects.size > settled;
+  }
+
+  survey(db: Database, slice: Slice): void {
+    if (!this.needsSurveyOf(slice.entity)) return;
+    const found = arrivals(db, slice);
+    this.undone.note(
+      db,
+      slice.entity,
+      found.filter(isDeletedApart).map(({record}) => record.id),
+    );
+    for (const arrival of found) {
+      const {record, changedAt, objects} = arrival;
+      if (slice.entity === 'objects' && isRestored(arrival)) {
+        this.restoredObjects.add(record.id);
+        if (!record.deleted) this.liveObjects.add(record.id);
+        if (wasFoundBehind(db, record.id)) this.behind.add(record.id);
+      } else if (changedAt === null && !record.deleted) {
+        for (const id of objects) if (this.restoredObjects.has(id)) this.behind.add(id);
+      }
+      if (MOVABLE.includes(slice.entity)) this.noteMove(arrival);
+    }
+  }
+
+  private noteMove({record, changedAt, objects}: Arrival): void {
+    for (const id of objects.filter(id => id !== null)) {
+      if (changedAt === null) this.moved?.noteNew(record, id);
+      if (record.deleted && this.restoredObjects.has(id)) this.moved?.noteDeleted(record, id);
+    }
+  }
+
+  /** An object that a record has left is behind too, or the record would count on both. */
+  private endSurvey(): void {
+    for (const id of this.moved?.objectsLeft(this.liveObjects) ?? []) this.behind.add(id);
+    this.moved = null;
+  }
+
+  /** The records that `apply` would write; refuses when one of them has changed here too. */
+  toApply(db: Database, slice: Slice): RemoteRecord[] {
+    return this.winners(db, slice).map(({record}) => record);
+  }
+
+  apply(tx: Database, slice: Slice): void {
+    const {entity} = slice;
+    const winners = this.winners(tx, slice);
+    if (entity === 'objects') this.markBehind(tx, slice);
+    if (winners.length === 0) return;
+    const records = winners.map(({record}) => record);
+    const twins = this.restoredObjects.size > 0 ? retireTwins(tx, entity, records) : [];
+    for (const arrival of winners) {
+      if (this.countsOn(tx, arrival)) twins.push(...this.stock!.entriesSince(tx, arrival.record));
+    }
+    writeTeamState(tx, {suppressed: 1});
+    applyRows(tx, entity, records);
+    writeTeamState(tx, {suppressed: 0});
+    leaveOutbox(
+      tx,
+      winners.filter(({waits}) => waits).map(({record}) => record),
+    );
+    // A restored object stays at the version 0 until `adopt`, so that a repeat still knows it for one.
+    setVersions(
+      tx,
+      records.filter(({id}) => entity !== 'objects' || !this.restoredObjects.has(id)),
+    );
+    for (const twin of twins) takeInTwin(tx, twin);
+    if (entity === 'material_stock') {
+      recountStock(
+        tx,
+        records.map(({data}) => data.material_id as string),
+      );
+    }
+  }
+
+  /** With the version 0, for the repeat of a pull that is cut short: its new rows are new no more. */
+  private markBehind(tx: Database, {entity, records}: Slice): void {
+    const behind = records.filter(({id}) => this.behind.has(id));
+    setVersions(
+      tx,
+      behind.map(({id}) => ({entity, id, revision: 0})),
+    );
+  }
+
+  adopt(tx: Database, {entity, records}: Slice): void {
+    const adopted = newerRecords(tx, records);
+    setVersions(tx, adopted);
+    if (DICTIONARIES.includes(entity)) reviveCards(tx, entity, adopted);
+  }
+
+  private winners(db: Database, slice: Slice): Arrival[] {
+    this.endSurvey();
+    return arrivals(db, slice).filter(arrival => {
+      if (isRestored(arrival)) return this.countsOn(db, arrival) || this.overrules(db, arrival);
+      if (arrival.waits) throw new DomainError(CHANGED_ON_BOTH_SIDES);
+      return true;
+    });
+  }
+
+  /** The server's stock replaces the copy's, and what the phone has entered since is added to it. */
+  private countsOn(db: Database, arrival: Arrival): boolean {
+    const {record, objects} = arrival;
+    if (record.entity !== 'material_stock' || !isRestored(arrival)) return false;
+    if (!objects.some(id => this.behind.has(id))) return false;
+    return (this.stock ??= new RestoredStock(db, this.undone)).isPassedBy(record);
+  }
+
+  private overrules(db: Database, {record, changedAt, objects}: Arrival): boolean {
+    if (!objects.some(id => this.behind.has(id))) return false;
+    if (record.entity === 'objects' && record.deleted && isUsedSince(db, record)) return false;
+    const lead = Date.parse(record.updated_at) - Date.parse(changedAt!);
+    // Some deletions leave the time of the row as it was.
+    return record.deleted ? lead >= 0 : lead > 0;
+  }
+}
+
+/** With a version a card is supplied no more: rows that need it later would name a deleted one. */
+function reviveCards(tx: Database, entity: Entity, adopted: readonly RemoteRecord[]): void {
+  const ids = adopted.filter(({deleted}) => deleted).map(({id}) => literal(id));
+  if (ids.length === 0) return;
+  tx.run(sql.raw(touchRows(entity, `id IN (${ids.join(', ')}) AND deleted_at IS NULL`)));
+}
+
+export function newerRecords(db: Database, records: readonly RemoteRecord[]): RemoteRecord[] {
+  const known = knownOf(db, records);
+  return records.filter(({revision}, i) => revision > known[i]!.version);
+}
+
+function arrivals(db: Database, {entity, records}: Slice): Arrival[] {
+  const parent = PARENTS[entity];
+  const ids = JSON.stringify(records.map(({id, data}) => [id, parent && data[parent.link]]));
+  const objectOfParent = parent
+    ? sql`(SELECT object_id FROM ${sql.identifier(parent.entity)} WHERE id = ids.value ->> 1)`
+    : sql`NULL`;
+  const local = db.values<[string | null, string | null]>(sql`
+    SELECT (SELECT updated_at FROM ${sql.identifier(entity)} WHERE id = ids.value ->> 0),
+      ${objectOfParent}
+    FROM json_each(${ids}) ids ORDER BY ids.key`);
+  return knownOf(db, records)
+    .map(({version, waits}, i): Arrival => {
+      const record = records[i]!;
+      const [changedAt, object] = local[i]!;
+      return {version, waits, record, changedAt, objects: parent ? [object] : objectsOf(record)};
+    })
+    .filter(({record, version}) => record.revision > version);
+}
+
+function objectsOf({entity, id, data}: RemoteRecord): unknown[] {
+  if (DICTIONARIES.includes(entity)) return [];
+  if (entity === 'stock_moves') return [data.from_object_id, data.to_object_id];
+  return [entity === 'objects' ? id : data.object_id];
+}
+
+function wasFoundBehind(db: Database, objectId: string): boolean {
+  return db.all(sql.raw(`SELECT 1 WHERE ${hasVersion('objects', literal(objectId))}`)).length > 0;
+}
+
+/** What was entered on the object after its deletion on the server would vanish with it. */
+function isUsedSince(db: Database, {id, updated_at}: RemoteRecord): boolean {
+  const since = `deleted_at IS NULL AND julianday(updated_at) > julianday(${literal(updated_at)})`;
+  const entered = MOVABLE.map(
+    entity => `SELECT 1 FROM ${entity} r WHERE ${ofObject(entity, 'r', id)} AND ${since}`,
+  );
+  return db.all(sql.raw(`${entered.join(' UNION ALL ')} LIMIT 1`)).length > 0;
+}

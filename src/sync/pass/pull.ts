@@ -1,0 +1,110 @@
+import {DomainError} from '#/db/domain-error';
+import type {Entity} from '#/server/formats/team-records';
+import {PullResult} from '#/server/formats/team-records';
+import {FILE_FIELDS, TEAM_FIELDS} from '#/sync/capture/fields';
+import {checkContent, namesFile} from '#/sync/capture/record-check';
+import {teamHasOutgoing} from '#/sync/capture/state';
+import type {Incoming} from './incoming';
+import {incomingOf} from './incoming';
+import type {Slice} from './intake';
+import {Intake, newerRecords, slicesOf} from './intake';
+import {forgetRestoredStock} from './restored-stock';
+import type {RunParts} from './run-parts';
+import type {TeamStore} from './store';
+
+export function incomingFor(store: TeamStore): Incoming {
+  return incomingOf(store.db, store.space(), () => store.maxVersion());
+}
+
+/** Nothing is applied until the last page and the files are there and no record clashes. */
+export async function pull(parts: RunParts): Promise<void> {
+  const {store, files} = parts;
+  const incoming = incomingFor(store);
+  const cursor = await fetchPages(parts, incoming);
+  const few = incoming.few();
+  if (few === null) {
+    await applyInSlices(parts, incoming);
+    store.applyRemote([], cursor);
+  } else {
+    if (few.some(namesFile)) {
+      const intake = new Intake();
+      const slices = slicesOf(few);
+      for (const slice of slices) intake.survey(store.db, slice);
+      const records = slices.flatMap(slice => intake.toApply(store.db, slice));
+      await files.receive(records, store);
+    }
+    store.applyRemote(few, cursor);
+    incoming.noteRevisions(few);
+  }
+  incoming.clear();
+  incoming.isPulled = true;
+  forgetRestoredStock(store.db);
+}
+
+async function fetchPages({store, api}: RunParts, incoming: Incoming): Promise<number> {
+  let after = incoming.resume(store.cursor());
+  for (;;) {
+    const page = PullResult.parse(await api.pull(store.space(), after));
+    store.requireSameBooks();
+    try {
+      checkPage(page, after, incoming.maxVersion);
+    } catch (error) {
+      // The earlier pages are of a server that can't be trusted.
+      incoming.clear();
+      throw error;
+    }
+    incoming.add(newerRecords(store.db, page.records), page.cursor);
+    after = page.cursor;
+    if (!page.has_more) return after;
+  }
+}
+
+function checkPage(page: PullResult, after: number, maxVersion: number): void {
+  const {records, cursor, has_more, server_revision} = page;
+  if (server_revision < maxVersion) {
+    throw new DomainError('Серверная копия старее локальных подтверждений. Нужна сверка.');
+  }
+  const movesOn = has_more ? records.length > 0 && cursor > after : cursor === server_revision;
+  if (cursor < after || cursor > server_revision || !movesOn) {
+    throw new DomainError('Сервер вернул неверный курсор синхронизации');
+  }
+  let previous = after;
+  for (const record of records) {
+    if (record.revision <= previous || record.revision > cursor) {
+      throw new DomainError('Сервер вернул неверный порядок ревизий');
+    }
+    previous = checkContent(record).revision;
+  }
+}
+
+const hasFileField = (entity: Entity) =>
+  FILE_FIELDS.some(field => TEAM_FIELDS[entity].includes(field));
+
+/** The cursor stays where it is meanwhile, so that a kill costs only a repeat. */
+async function applyInSlices({store, files, pause}: RunParts, incoming: Incoming): Promise<void> {
+  const {db} = store;
+  const intake = new Intake();
+
+  async function each(work: (slice: Slice) => unknown, isWanted?: (entity: Entity) => boolean) {
+    for (const slice of incoming.slices(isWanted)) {
+      await work(slice);
+      await pause();
+    }
+  }
+
+  await each(
+    slice => intake.survey(db, slice),
+    entity => intake.needsSurveyOf(entity),
+  );
+  await each(slice => files.receive(intake.toApply(db, slice), store), hasFileField);
+  await each(
+    slice => intake.toApply(db, slice),
+    () => teamHasOutgoing(db),
+  );
+  await each(slice => store.receiving(tx => intake.apply(tx, slice)));
+  await each(slice => {
+    store.receiving(tx => intake.adopt(tx, slice));
+    incoming.noteRevisions(slice.records);
+    incoming.remove(slice);
+  });
+}

@@ -1,0 +1,94 @@
+import {eq, sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {DomainError} from '#/db/domain-error';
+import {engineMessage} from '#/db/engine-message';
+import {teamFiles} from '#/db/schema/team';
+import {BROKEN_CONTRACT} from '#/server/errors';
+import type {Entity, WireRecord} from '#/server/formats/team-records';
+import {FILE_FIELDS, FILE_REFERENCE, TEAM_FIELDS, TEAM_REFERENCES} from '#/sync/capture/fields';
+
+export const CHANGED_ON_BOTH_SIDES =
+  'Есть изменения одной записи на телефоне и сервере. Нужна сверка перед синхронизацией.';
+
+/** Their live rows are unique in some columns, which one row may take over from another. */
+const TAKING_TURNS: readonly Entity[] = ['object_works', 'consumption_norms', 'material_uses'];
+
+/** Writes records of one entity into its table. Columns that don't travel are left as they are. */
+export function applyRows(tx: Database, entity: Entity, records: readonly WireRecord[]): void {
+  if (records.length === 0) return;
+  const leaving = records.filter(record => record.deleted || TAKING_TURNS.includes(entity));
+  try {
+    if (entity === 'material_stock') {
+      vacatePlaces(tx, leaving);
+      upsert(
+        tx,
+        entity,
+        records.filter(record => !record.deleted),
+      );
+    } else {
+      markDeleted(tx, entity, leaving);
+      upsert(tx, entity, records);
+    }
+  } catch (error) {
+    const message = engineMessage(error);
+    if (message.includes('UNIQUE constraint')) throw new DomainError(CHANGED_ON_BOTH_SIDES);
+    if (!message.includes('FOREIGN KEY constraint')) throw error;
+    console.warn('team sync', `${entity}: ${message}`);
+    throw new Error(BROKEN_CONTRACT);
+  }
+}
+
+/** A deleted stock row would keep its place from any other, and come back with what it held. */
+function vacatePlaces(tx: Database, records: readonly WireRecord[]): void {
+  const ids = JSON.stringify(records.map(({id}) => id));
+  tx.run(sql`DELETE FROM material_stock WHERE id IN (SELECT value FROM json_each(${ids}))`);
+}
+
+function markDeleted(tx: Database, entity: Entity, records: readonly WireRecord[]): void {
+  if (records.length === 0) return;
+  const table = sql.identifier(entity);
+  const rows = JSON.stringify(records.map(({id, updated_at}) => [id, updated_at]));
+  tx.run(sql`
+    UPDATE ${table} SET deleted_at = gone.value ->> 1, updated_at = gone.value ->> 1
+    FROM json_each(${rows}) gone WHERE ${table}.id = gone.value ->> 0`);
+}
+
+function upsert(tx: Database, entity: Entity, records: readonly WireRecord[]): void {
+  const fields = TEAM_FIELDS[entity];
+  const columns = ['id', 'updated_at', 'deleted_at', ...fields];
+  const rows = records.map(({id, updated_at, deleted, data}) => [
+    ...[id, updated_at, deleted ? updated_at : null],
+    ...fields.map(field => localValue(tx, field, data[field])),
+  ]);
+  const valueOf = (column: string) => `record.value ->> ${columns.indexOf(column)}`;
+  const inserted = new Map(columns.map(column => [column, valueOf(column)]));
+  if (entity === 'objects') inserted.set('shared_at', valueOf('updated_at'));
+  // A deleted record may name a row that left before the server saw it; it needs no row here.
+  const hasPlace = TEAM_REFERENCES[entity].map(
+    ({field, entity: target}) =>
+      `(${valueOf(field)} IS NULL OR EXISTS (SELECT 1 FROM ${target} WHERE id = ${valueOf(field)}))`,
+  );
+  const updated = columns.slice(1).map(column => `${column} = excluded.${column}`);
+  tx.run(sql`
+    INSERT INTO ${sql.identifier(entity)} (${sql.raw([...inserted.keys()].join(', '))})
+    SELECT ${sql.raw([...inserted.values()].join(', '))} FROM json_each(${JSON.stringify(rows)}) record
+    WHERE ${sql.raw(`${valueOf('deleted_at')} IS NULL OR (${hasPlace.join(' AND ') || 1})`)}
+    ON CONFLICT (id) DO UPDATE SET ${sql.raw(updated.join(', '))}`);
+}
+
+function localValue(tx: Database, field: string, value: unknown): unknown {
+  if (!value || !FILE_FIELDS.some(name => name === field)) return value;
+  const fileId = (value as string).slice(FILE_REFERENCE.length);
+  const file = tx.select().from(teamFiles).where(eq(teamFiles.file_id, fileId)).get();
+  if (!file) throw new DomainError('Файл бригады ещё не загружен');
+  return file.local_uri;
+}
+
+/** The cards' quantities, from their places. The average price does not travel and is not made up. */
+export function recountStock(tx: Database, materialIds: readonly string[]): void {
+  tx.run(sql`
+    UPDATE materials SET (stock_qty, customer_qty) = (
+      SELECT round(total(own_qty) + total(customer_qty), 3), round(total(customer_qty), 3)
+      FROM material_stock WHERE material_id = materials.id AND deleted_at IS NULL)
+    WHERE id IN (SELECT value FROM json_each(${JSON.stringify(materialIds)}))`);
+}

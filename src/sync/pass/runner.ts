@@ -1,0 +1,97 @@
+import {DomainError} from '#/db/domain-error';
+import type {Pause} from '#/domain/waiting/pause';
+import {giveWay} from '#/domain/waiting/pause';
+import {SharedRun} from '#/domain/waiting/shared-run';
+import {isMalformed} from '#/server/errors';
+import type {PendingBatch, PushBatch} from '#/server/formats/team-records';
+import {BATCH_RECORDS} from '#/server/formats/team-records';
+import {teamDirtyCount} from '#/sync/capture/state';
+import {Batches} from './batches';
+import {errorStatus, failureReason} from './failures';
+import {incomingFor, pull} from './pull';
+import type {ChangesApi, FileLayer, RunParts} from './run-parts';
+import type {TeamStore} from './store';
+import {DAMAGED_BATCH, QueueChangedError} from './store';
+
+const BATCHES_OF_RUN = 100;
+
+/** With these the server says of the batch itself that it will never take it. */
+const BATCH_REFUSALS: readonly unknown[] = [400, 409, 413, 422];
+
+export interface TeamSyncSummary {
+  /** Outbox rows that are left and not set aside. */
+  pending: number;
+  quarantined: number;
+  cursor: number;
+}
+
+/** Brings phone and space up to date with each other. Cut short anywhere, the next run goes on. */
+export class TeamSyncRunner {
+  /** After a failed run: the batch in flight is refused or damaged, and can never arrive. */
+  batchIsVoid = false;
+  private readonly parts: RunParts;
+  private readonly running = new SharedRun<TeamSyncSummary>();
+
+  constructor(
+    store: TeamStore,
+    api: ChangesApi,
+    files: FileLayer,
+    newId: () => string,
+    pause: Pause = giveWay,
+  ) {
+    this.parts = {store, api, files, newId, pause};
+  }
+
+  run(): Promise<TeamSyncSummary> {
+    return this.running.join(() => this.runOnce());
+  }
+
+  private async runOnce(): Promise<TeamSyncSummary> {
+    const {store, pause} = this.parts;
+    this.batchIsVoid = false;
+    const unconfirmed = this.unconfirmed();
+    if (unconfirmed) await this.send(unconfirmed.batch);
+    await pull(this.parts);
+    const batches = new Batches(this.parts);
+    for (let count = 0; count < BATCHES_OF_RUN; count++) {
+      const stored = await batches.next();
+      if (!stored) break;
+      if (this.save(stored)) await this.send(stored.batch);
+      // Confirming one full batch and building the next are too much for one stretch.
+      if (stored.dirty.length === BATCH_RECORDS) await pause();
+    }
+    await pull(this.parts);
+    const quarantined = store.quarantined().length;
+    return {pending: teamDirtyCount(store.db) - quarantined, quarantined, cursor: store.cursor()};
+  }
+
+  private unconfirmed(): PendingBatch | undefined {
+    try {
+      return this.parts.store.pending();
+    } catch (error) {
+      this.batchIsVoid = error instanceof DomainError || isMalformed(error);
+      throw this.batchIsVoid ? new DomainError(failureReason(error, DAMAGED_BATCH)) : error;
+    }
+  }
+
+  /** False when one of its rows was withdrawn while the files went up. */
+  private save(stored: PendingBatch): boolean {
+    try {
+      this.parts.store.savePending(stored);
+      return true;
+    } catch (error) {
+      if (error instanceof QueueChangedError) return false;
+      throw error;
+    }
+  }
+
+  private async send(batch: PushBatch): Promise<void> {
+    const {store, api} = this.parts;
+    const answer = await api.push(store.space(), batch).catch((error: unknown) => {
+      this.batchIsVoid = BATCH_REFUSALS.includes(errorStatus(error));
+      throw error;
+    });
+    store.acknowledge(answer);
+    incomingFor(store).noteRevisions(answer.saved);
+  }
+}

@@ -1,0 +1,35 @@
+import {expect, onTestFailed, onTestFinished, test, vi} from 'vitest';
+import {teamHasOutgoing} from '#/sync/capture/state';
+import {liveInScope, liveOnServer} from '../../../tests/sync/expected-records';
+import {Simulation} from '../../../tests/sync/simulation';
+import {digestOf} from '../../../tests/sync/syncing-phone';
+import {seedsToRun} from '../../../tests/sync/troubles';
+
+test.each(seedsToRun('1-6'))(
+  'whatever happens, nothing is lost, doubled or misdirected: seed %i',
+  async seed => {
+    const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+    onTestFinished(() => warn.mockRestore());
+    const simulation = new Simulation(seed);
+    const {standIn, events, conflicts, early} = simulation;
+    onTestFailed(() => console.error(`SEEDS=${seed} ended with\n${events.slice(-60).join('\n')}`));
+    await simulation.run();
+
+    conflicts.delete('Общий учёт на этом телефоне принадлежит другому аккаунту');
+    expect([...conflicts]).toEqual([]);
+    expect(early).toEqual([]);
+
+    const [space, ...ofOthers] = standIn.spaces();
+    expect(ofOthers).toEqual([]);
+    const stored = standIn.spaceFiles(space!.id);
+    const onServer = liveOnServer(standIn.spaceRecords(space!.id), reference =>
+      digestOf(stored.find(({id}) => reference.endsWith(id))!.bytes),
+    );
+    for (const role of ['owner', 'second'] as const) {
+      const {db, files} = simulation.phone(role);
+      expect(teamHasOutgoing(db), role).toBe(false);
+      const onPhone = liveInScope(db, uri => digestOf(files.get(uri)!), onServer);
+      expect(onServer, role).toEqual(onPhone);
+    }
+  },
+);

@@ -1,0 +1,334 @@
+import {and, asc, eq, gt, max, not, sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {DomainError} from '#/db/domain-error';
+import {hasAny} from '#/db/has-rows';
+import {immediately} from '#/db/immediately';
+import {teamDirty, teamFiles, teamPending, teamQuarantine, teamVersions} from '#/db/schema/team';
+import type {Entity, WireRecord} from '#/server/formats/team-records';
+import {PendingBatch, PushResult, RecordId, RemoteRecord} from '#/server/formats/team-records';
+import {ENTITY_ORDER, recordKey} from '#/sync/capture/entity-order';
+import {syncColumn, syncTable} from '#/sync/capture/fields';
+import {checkContent, validateTeamRecord} from '#/sync/capture/record-check';
+import type {QuarantinedRecord, TeamState} from '#/sync/capture/state';
+import {
+  quarantineInForce,
+  readTeamState,
+  teamQuarantine as listQuarantine,
+  teamSpace,
+  writeTeamState,
+} from '#/sync/capture/state';
+import {ERROR_TEXT_MAX, failureReason} from './failures';
+import {Intake, slicesOf} from './intake';
+import {applyRows, recountStock} from './remote-rows';
+import type {RecordName} from './versions';
+import {knownOf, leaveOutbox, setVersions} from './versions';
+
+export const DAMAGED_BATCH = 'Пачка синхронизации повреждена';
+
+/** The user was quicker than the batch; it has to be built anew. */
+export class QueueChangedError extends DomainError {
+  constructor() {
+    super('Очередь изменилась во время подготовки пачки');
+  }
+}
+
+export interface OutboxRow extends RecordName {
+  seq: number;
+  body: string;
+}
+
+export interface OutboxItem {
+  record: WireRecord;
+  seq: number;
+}
+
+export type SetAside = QuarantinedRecord & {seq: number};
+
+export const NO_FAILURE = {status: 'ok', last_error: null, retry_at: null, attempts: 0};
+
+const OUTBOX_ROW = {
+  entity: teamDirty.entity,
+  id: teamDirty.record_id,
+  seq: teamDirty.seq,
+  body: teamDirty.body,
+};
+
+const cut = (reason: string) => reason.slice(0, ERROR_TEXT_MAX);
+
+/** The record that an outbox row holds; raises when it can't be sent. */
+export function outboxRecord(row: OutboxRow): WireRecord {
+  const record = validateTeamRecord(JSON.parse(row.body), true);
+  if (recordKey(record) !== recordKey(row)) {
+    throw new DomainError('Очередь синхронизации повреждена');
+  }
+  return record;
+}
+
+export function recordFailure(error: unknown): string {
+  return failureReason(error, 'Запись не прошла проверку');
+}
+
+/** The durable side of sync. Every write is one transaction, and goes through `tx`. */
+export class TeamStore {
+  constructor(readonly db: Database) {}
+
+  /** Raises in a store whose work has been overtaken, as by a restore; this one's never is. */
+  requireSameBooks(): void {}
+
+  tx<T>(work: (tx: Database) => T): T {
+    this.requireSameBooks();
+    return immediately(this.db, work);
+  }
+
+  state(): TeamState {
+    return readTeamState(this.db);
+  }
+
+  space(): string {
+    this.requireSameBooks();
+    const space = teamSpace(this.db);
+    if (!space) throw new DomainError('Общий учёт ещё не создан на сервере');
+    return space;
+  }
+
+  cursor(): number {
+    return this.state().cursor;
+  }
+
+  /** Reads every version there is. */
+  maxVersion(): number {
+    const highest = max(teamVersions.revision);
+    return this.db.select({highest}).from(teamVersions).get()?.highest ?? 0;
+  }
+
+  version(entity: string, id: string, db = this.db): number {
+    return knownOf(db, [{entity, id}])[0]!.version;
+  }
+
+  /** The whole outbox, checked and in order. A run reads it piecemeal, with `outboxRows`. */
+  dirty(): OutboxItem[] {
+    const skipped = new Set(this.quarantined().map(recordKey));
+    const items: OutboxItem[] = [];
+    const unfit: SetAside[] = [];
+    for (const row of this.db.select(OUTBOX_ROW).from(teamDirty).all()) {
+      try {
+        if (!skipped.has(recordKey(row))) items.push({record: outboxRecord(row), seq: row.seq});
+      } catch (error) {
+        unfit.push({...row, reason: recordFailure(error)});
+      }
+    }
+    this.quarantineAll(unfit);
+    const place = ({record}: OutboxItem) => ENTITY_ORDER.indexOf(record.entity);
+    return items.sort((a, b) => place(a) - place(b) || a.seq - b.seq);
+  }
+
+  /** The next rows of an entity, by id. */
+  outboxRows(entity: Entity, afterId: string, limit: number): OutboxRow[] {
+    return this.db
+      .select(OUTBOX_ROW)
+      .from(teamDirty)
+      .where(and(eq(teamDirty.entity, entity), gt(teamDirty.record_id, afterId)))
+      .orderBy(asc(teamDirty.record_id))
+      .limit(limit)
+      .all();
+  }
+
+  quarantine(entity: string, id: string, seq: number, reason: string): void {
+    this.quarantineAll([{entity, id, seq, reason}]);
+  }
+
+  quarantineAll(records: readonly SetAside[]): void {
+    if (records.length === 0) return;
+    const target = [teamQuarantine.entity, teamQuarantine.record_id];
+    this.tx(tx => {
+      tx.delete(teamQuarantine)
+        .where(not(quarantineInForce(tx)))
+        .run();
+      for (const {entity, id, seq, reason} of records) {
+        const set = {seq, reason: cut(reason)};
+        tx.insert(teamQuarantine)
+          .values({entity, record_id: id, ...set})
+          .onConflictDoUpdate({target, set})
+          .run();
+      }
+    });
+  }
+
+  quarantined(): QuarantinedRecord[] {
+    return listQuarantine(this.db);
+  }
+
+  /** The captures that are set aside, by record key. */
+  quarantinedSeqs(): Map<string, number> {
+    const rows = this.db.select().from(teamQuarantine).where(quarantineInForce(this.db)).all();
+    return new Map(rows.map(({entity, record_id: id, seq}) => [recordKey({entity, id}), seq]));
+  }
+
+  markSuccess(): void {
+    const {status, last_error, retry_at, attempts} = this.state();
+    // Nearly every step ends here, and a write would wake whoever watches the state.
+    if (status === 'ok' && last_error === null && retry_at === null && attempts === 0) return;
+    this.tx(tx => writeTeamState(tx, NO_FAILURE));
+  }
+
+  /** Gives the number of failures in a row. */
+  markTransient(reason: string, retryAt: string): number {
+    return this.tx(tx => {
+      const attempts = readTeamState(tx).attempts + 1;
+      writeTeamState(tx, {last_error: cut(reason), attempts, retry_at: retryAt});
+      return attempts;
+    });
+  }
+
+  /** A batch that the server may have taken is to be kept: only its own id makes the repeat harmless. */
+  markConflict(reason: string, {keepBatch = false} = {}): void {
+    this.tx(tx => {
+      const conflict = storedBatch(tx);
+      writeTeamState(tx, {status: 'conflict', last_error: cut(reason), retry_at: null, conflict});
+      if (!keepBatch) dropBatch(tx);
+    });
+  }
+
+  clearConflict(): void {
+    this.tx(tx => writeTeamState(tx, {...NO_FAILURE, conflict: null}));
+  }
+
+  pending(db = this.db): PendingBatch | undefined {
+    const text = storedBatch(db);
+    return text === undefined ? undefined : checkedBatch(JSON.parse(text));
+  }
+
+  savePending(stored: PendingBatch): void {
+    const checked = checkedBatch(stored);
+    const {changes} = checked.batch;
+    this.tx(tx => {
+      if (hasAny(tx, teamPending)) throw new DomainError('Предыдущая пачка ещё не подтверждена');
+      const stands = knownOf(tx, changes).every(
+        ({version, waits}, i) => waits && version === changes[i]!.base_revision,
+      );
+      if (!stands) throw new QueueChangedError();
+      tx.insert(teamPending)
+        .values({id: 1, batch: JSON.stringify(checked)})
+        .run();
+    });
+  }
+
+  acknowledge(answer: PushResult): void {
+    const result = PushResult.parse(answer);
+    this.tx(tx => {
+      const stored = this.pending(tx);
+      if (!stored) throw new DomainError('Нет отправленной пачки');
+      if (!confirms(result, stored)) {
+        throw new DomainError('Подтверждение не соответствует отправленной пачке');
+      }
+      setVersions(tx, result.saved);
+      leaveOutbox(tx, stored.dirty);
+      dropBatch(tx);
+    });
+  }
+
+  setVersion(tx: Database, entity: string, id: string, revision: number): void {
+    setVersions(tx, [{entity, id, revision}]);
+  }
+
+  fileInfo(fileId: string): typeof teamFiles.$inferSelect | undefined {
+    return this.db.select().from(teamFiles).where(eq(teamFiles.file_id, fileId)).get();
+  }
+
+  fileForUri(uri: string, sha256: string): string | undefined {
+    const same = and(eq(teamFiles.local_uri, uri), eq(teamFiles.sha256, sha256));
+    return this.db.select({id: teamFiles.file_id}).from(teamFiles).where(same).get()?.id;
+  }
+
+  /** A file may move, but an id never changes its content. */
+  rememberFile(fileId: string, uri: string, sha256: string): void {
+    const file_id = RecordId.parse(fileId);
+    if (!uri.startsWith('file://') || !/^[\da-f]{64}$/.test(sha256)) {
+      throw new DomainError('Некорректный файл бригады');
+    }
+    this.tx(tx => {
+      const known = this.fileInfo(file_id);
+      if (known && known.sha256 !== sha256) throw new DomainError('Нельзя заменить файл бригады');
+      if (known?.local_uri === uri) return;
+      tx.insert(teamFiles)
+        .values({file_id, local_uri: uri, sha256})
+        .onConflictDoUpdate({target: teamFiles.file_id, set: {local_uri: uri}})
+        .run();
+    });
+  }
+
+  /** All of it or nothing. */
+  applyRemote(pulled: readonly RemoteRecord[], cursor: number): void {
+    const records = pulled.map(record => checkContent(RemoteRecord.parse(record)));
+    if (new Set(records.map(recordKey)).size < records.length) {
+      throw new DomainError('Повтор записи в снимке сервера');
+    }
+    if (records.length === 0 && cursor === this.cursor()) return;
+    this.receiving(tx => {
+      const reaches = (revision: number) => cursor >= revision;
+      const revisions = [this.cursor(), ...records.map(({revision}) => revision)];
+      if (!Number.isSafeInteger(cursor) || !revisions.every(reaches)) {
+        throw new DomainError('Неверный курсор синхронизации');
+      }
+      const intake = new Intake();
+      const slices = slicesOf(records);
+      for (const slice of slices) intake.survey(tx, slice);
+      for (const slice of slices) intake.apply(tx, slice);
+      for (const slice of slices) intake.adopt(tx, slice);
+      writeTeamState(tx, {cursor});
+    });
+  }
+
+  /** A transaction that takes pulled records: a pull never runs past an unconfirmed push. */
+  receiving(work: (tx: Database) => void): void {
+    this.tx(tx => {
+      if (hasAny(tx, teamPending)) throw new DomainError('Сначала подтвердите отправленную пачку');
+      work(tx);
+    });
+  }
+
+  localExists(tx: Database, {entity, id}: WireRecord): boolean {
+    return hasAny(tx, syncTable(entity), sql`${syncColumn(entity, 'id')} = ${id}`);
+  }
+
+  applyRow(tx: Database, record: WireRecord): void {
+    applyRows(tx, record.entity, [record]);
+  }
+
+  recountStock(tx: Database, materialIds: readonly string[]): void {
+    recountStock(tx, materialIds);
+  }
+}
+
+function storedBatch(db: Database): string | undefined {
+  return db.select().from(teamPending).where(eq(teamPending.id, 1)).get()?.batch;
+}
+
+function dropBatch(tx: Database): void {
+  tx.delete(teamPending).where(eq(teamPending.id, 1)).run();
+}
+
+function checkedBatch(value: unknown): PendingBatch {
+  const stored = PendingBatch.parse(value);
+  const {changes} = stored.batch;
+  const keys = stored.dirty.map(recordKey);
+  const isWhole =
+    keys.length === changes.length &&
+    new Set(keys).size === keys.length &&
+    changes.every((change, i) => recordKey(change) === keys[i]);
+  if (!isWhole) throw new DomainError(DAMAGED_BATCH);
+  for (const change of changes) checkContent(change);
+  return stored;
+}
+
+/** Every change once, each with a revision that the server can have given it. */
+function confirms({saved, server_revision}: PushResult, {batch}: PendingBatch): boolean {
+  const revisions = new Map(saved.map(entry => [recordKey(entry), entry.revision]));
+  return (
+    saved.length === batch.changes.length &&
+    batch.changes.every(change => {
+      const revision = revisions.get(recordKey(change)) ?? 0;
+      return revision > change.base_revision && revision <= server_revision;
+    })
+  );
+}

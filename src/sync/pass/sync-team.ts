@@ -1,0 +1,197 @@
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import type {Pause} from '#/domain/waiting/pause';
+import {giveWay} from '#/domain/waiting/pause';
+import {SerialChain} from '#/domain/waiting/serial-chain';
+import {sessionChanged} from '#/server/client/sessions';
+import {authStampOf} from '#/server/identity/account-store';
+import {teamSyncNeeded} from '#/sync/capture/state';
+import {errorStatus, failureReason, isPermanentTeamError, teamBackoffMs} from './failures';
+import {forgetIncoming} from './incoming';
+import type {ChangesApi, FileLayer} from './run-parts';
+import type {TeamSyncSummary} from './runner';
+import {TeamSyncRunner} from './runner';
+import type {SpacesApi} from './space';
+import {claimTeamSpace, ensureTeamSpace, rescanTeam, resetLostSpace} from './space';
+import {TeamStore} from './store';
+
+export interface TeamSyncApi extends SpacesApi, ChangesApi {
+  status(): Promise<{account_id: number | null}>;
+}
+
+export interface TeamSyncDeps extends ServiceDeps {
+  files: FileLayer;
+  pause?: Pause;
+}
+
+export type TeamSyncOutcome =
+  | {kind: 'idle'}
+  | {kind: 'waiting'; retryAt: string}
+  | {kind: 'conflict'; reason: string}
+  | {kind: 'retry'; retryAt: string; reason: string}
+  | {kind: 'done'; result: TeamSyncSummary; restored?: true};
+
+const chains = new WeakMap<Database, SerialChain>();
+const runningStores = new WeakMap<Database, StepStore>();
+
+/**
+ * One step of the owner's sync; it waits for those asked for before it. It fails only when the
+ * database does. `api` and the files must be bound to the account, not to whoever is signed in.
+ */
+export function syncTeam(
+  db: Database,
+  api: TeamSyncApi,
+  account: number,
+  deps: TeamSyncDeps,
+  clearConflict = false,
+): Promise<TeamSyncOutcome> {
+  const chain = chains.get(db) ?? new SerialChain();
+  chains.set(db, chain);
+  return chain.run(() => new SyncStep(db, api, account, deps).take(clearConflict));
+}
+
+/** For when the books have been replaced: nothing learned of the old ones is kept or written. */
+export function forgetTeamSync(db: Database): void {
+  runningStores.get(db)?.giveUp();
+  forgetIncoming(db);
+}
+
+/** Writes only while the books are those that its step began with. */
+class StepStore extends TeamStore {
+  private expected: string | null = this.whose();
+
+  /** After the step itself has changed the space. */
+  follow(): void {
+    if (this.expected !== null) this.expected = this.whose();
+  }
+
+  giveUp(): void {
+    this.expected = null;
+  }
+
+  isOvertaken(): boolean {
+    return this.whose() !== this.expected;
+  }
+
+  override requireSameBooks(): void {
+    if (this.isOvertaken()) throw new Error('The books were replaced under the step');
+  }
+
+  private whose(): string {
+    const {account, space} = this.state();
+    return `${account} ${space}`;
+  }
+}
+
+class SyncStep {
+  private readonly store: StepStore;
+  private readonly stamp: string;
+  private runner: TeamSyncRunner | null = null;
+
+  constructor(
+    private readonly db: Database,
+    private readonly api: TeamSyncApi,
+    private readonly account: number,
+    private readonly deps: TeamSyncDeps,
+  ) {
+    this.store = new StepStore(db);
+    this.stamp = authStampOf(db);
+    runningStores.set(db, this.store);
+  }
+
+  async take(clearConflict: boolean): Promise<TeamSyncOutcome> {
+    const {db, store} = this;
+    if (!teamSyncNeeded(db)) return {kind: 'idle'};
+    if (clearConflict) store.clearConflict();
+    const {status, last_error, retry_at, account, space} = store.state();
+    if (status === 'conflict') return {kind: 'conflict', reason: last_error ?? 'нужна сверка'};
+    if (retry_at && Date.parse(retry_at) > Date.parse(this.deps.now())) {
+      return {kind: 'waiting', retryAt: retry_at};
+    }
+    try {
+      return await (account === this.account && !space ? this.rebuild() : this.sync(space));
+    } catch (error) {
+      if (store.isOvertaken()) return {kind: 'idle'};
+      throw error;
+    }
+  }
+
+  private async sync(space: string | null): Promise<TeamSyncOutcome> {
+    try {
+      return {kind: 'done', result: await this.run()};
+    } catch (error) {
+      const verdict =
+        space && errorStatus(error) === 404 ? await this.lookFor(space, error) : {error};
+      if (verdict !== 'lost') return this.fail(verdict.error);
+    }
+    this.store.requireSameBooks();
+    resetLostSpace(this.db);
+    this.store.follow();
+    return this.rebuild();
+  }
+
+  private async rebuild(): Promise<TeamSyncOutcome> {
+    await rescanTeam(this.db, this.pause);
+    try {
+      return {kind: 'done', result: await this.run(), restored: true};
+    } catch (error) {
+      return this.fail(error);
+    }
+  }
+
+  private async run(): Promise<TeamSyncSummary> {
+    const {db, api, account, store} = this;
+    const newId = () => this.deps.newId();
+    store.requireSameBooks();
+    claimTeamSpace(db, account, newId);
+    store.follow();
+    await ensureTeamSpace(db, api, account, newId);
+    store.follow();
+    this.runner = new TeamSyncRunner(store, api, this.deps.files, newId, this.pause);
+    const summary = await this.runner.run();
+    store.requireSameBooks();
+    store.markSuccess();
+    return summary;
+  }
+
+  private readonly pause: Pause = async () => {
+    await (this.deps.pause ?? giveWay)();
+    this.store.requireSameBooks();
+  };
+
+  /** Another account's device gets the same 404, and a list without the space. */
+  private async lookFor(space: string, notFound: unknown): Promise<'lost' | {error: unknown}> {
+    this.store.requireSameBooks();
+    const listed = await this.api.spaces().catch(() => null);
+    if (!listed || listed.some(({id}) => id === space)) return {error: notFound};
+    try {
+      // The server knows of a sign-in before the phone does, whose answer may even be lost.
+      const {account_id} = await this.api.status();
+      return account_id === this.account && this.isSameSession()
+        ? 'lost'
+        : {error: sessionChanged()};
+    } catch (error) {
+      return {error};
+    }
+  }
+
+  private isSameSession(): boolean {
+    return authStampOf(this.db) === this.stamp;
+  }
+
+  private fail(failure: unknown): TeamSyncOutcome {
+    const {store} = this;
+    // What the server told somebody else is no verdict on this account's books.
+    const error =
+      errorStatus(failure) === null || this.isSameSession() ? failure : sessionChanged();
+    const reason = failureReason(error);
+    if (isPermanentTeamError(error)) {
+      store.markConflict(reason, {keepBatch: !this.runner?.batchIsVoid});
+      return {kind: 'conflict', reason};
+    }
+    const delay = teamBackoffMs(store.state().attempts + 1);
+    const retryAt = new Date(Date.parse(this.deps.now()) + delay).toISOString();
+    store.markTransient(reason, retryAt);
+    return {kind: 'retry', retryAt, reason};
+  }
+}

@@ -1,0 +1,19 @@
+import type {Database} from '#/db/database';
+import type {QuarantinedRecord} from '#/sync/capture/state';
+import {readTeamState, teamDirtyCount, teamQuarantine} from '#/sync/capture/state';
+
+/** How far the owner's books have got on their way to the server. */
+export interface TeamStatusView {
+  status: 'ok' | 'conflict';
+  lastError: string | null;
+  /** Before this moment nothing is tried again. */
+  retryAt: string | null;
+  /** Changed records that are still to be sent. */
+  waiting: number;
+  quarantined: QuarantinedRecord[];
+}
+
+export function teamStatusView(db: Database): TeamStatusView {
+  const {status, last_error: lastError, retry_at: retryAt} = readTeamState(db);
+  return {status, lastError, retryAt, waiting: teamDirtyCount(db), quarantined: teamQuarantine(db)};
+}

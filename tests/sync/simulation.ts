@@ -1,0 +1,187 @@
+import type {Database} from '#/db/database';
+import {DomainError} from '#/db/domain-error';
+import {createObject} from '#/ledger/objects/objects';
+import type {PushBatch} from '#/server/formats/team-records';
+import {teamSpace} from '#/sync/capture/state';
+import type {TeamSyncOutcome} from '#/sync/pass/sync-team';
+import type {Dice} from '../books/random-bookkeeping';
+import {diceOf, startBookkeeping} from '../books/random-bookkeeping';
+import type {ControlledStandIn} from '../server/controls';
+import type {Contents} from '../server/phone';
+import {testStandIn} from '../server/stand-in';
+import {memoryDb} from '../support';
+import {referencesOf} from './expected-records';
+import type {SyncingPhone} from './syncing-phone';
+import {OWNER, STRANGER, syncingPhone} from './syncing-phone';
+import {Life, Troubles} from './troubles';
+
+const TURNS = 40;
+const LONGEST_BACKOFF_MS = 1_800_000;
+
+const isCreation = (request: string) => request === 'POST spaces';
+
+type Role = 'owner' | 'second';
+
+interface Process {
+  life: Life;
+  /** The books, whatever becomes of this life. */
+  file: Database;
+  phone: SyncingPhone;
+  steps: Promise<unknown>[];
+}
+
+/** Two phones and a server, with a seed that decides on every request and every wait. */
+export class Simulation {
+  readonly standIn: ControlledStandIn = testStandIn();
+  readonly events: string[];
+  readonly conflicts = new Set<string>();
+  /** Records that reached the server before a row that they name. */
+  readonly early: string[] = [];
+  private readonly dice: Dice;
+  private readonly troubles: Troubles;
+  private readonly books: ReturnType<typeof startBookkeeping>;
+  private readonly processes = {} as Record<Role, Process>;
+  private readonly arrived = new Set<string>();
+  private signedInAs = OWNER;
+  private hasSynced = false;
+  /** A step survives one loss of its space, and not before it has had one. */
+  private mayLoseSpace = false;
+
+  constructor(seed: number) {
+    this.dice = diceOf(-seed);
+    this.troubles = new Troubles(this.standIn, this.dice);
+    this.events = this.troubles.events;
+    this.books = startBookkeeping(seed);
+  }
+
+  phone(role: Role): SyncingPhone {
+    return this.processes[role].phone;
+  }
+
+  async run(): Promise<void> {
+    await this.start('owner', this.books);
+    await this.startEmpty();
+    for (let entry = this.dice.upTo(60); entry > 0; entry--) this.keepBooks();
+    this.troubles.isQuiet = false;
+    for (let turn = 0; turn < TURNS; turn++) {
+      for (let entry = this.dice.upTo(3); entry > 0; entry--) this.keepBooks();
+      this.mayLoseSpace = this.hasSpace();
+      await this.meddle(4);
+      await this.turn(this.dice.chance(0.7) ? 'owner' : 'second', this.dice.chance(0.5));
+    }
+    await this.settle();
+  }
+
+  /** No faults, the owner's account, time passes, and he presses "Повторить" once. */
+  private async settle(): Promise<void> {
+    this.troubles.isQuiet = true;
+    this.events.push('quiet');
+    await this.troubles.deliverLate();
+    if (this.signedInAs !== OWNER) await this.changeAccount();
+    await this.turn('owner', true);
+    for (const role of ['second', 'owner'] as const) await this.turn(role, false);
+  }
+
+  private async turn(role: Role, retry: boolean): Promise<void> {
+    const {life, file, phone, steps} = this.processes[role];
+    if (this.troubles.isQuiet || this.dice.chance(0.9)) {
+      phone.deps.at(new Date(Date.parse(phone.deps.now()) + LONGEST_BACKOFF_MS).toISOString());
+    }
+    this.events.push(`${role} syncs`);
+    steps.push(life.upToItsEnd(phone.sync(retry).then(outcome => this.note(role, outcome))));
+    for (let step = steps.shift(); step; step = steps.shift()) await step;
+    if (life.isOver) await this.start(role, {...phone, db: file});
+    // Later it would bring a lost space back, or take the name from the other phone.
+    await this.troubles.deliverLate(isCreation);
+  }
+
+  private note(role: Role, outcome: TeamSyncOutcome): void {
+    this.events.push(`${role}: ${JSON.stringify(outcome)}`);
+    if (outcome.kind === 'conflict') this.conflicts.add(outcome.reason);
+    if (outcome.kind === 'done' && role === 'owner') this.hasSynced = true;
+  }
+
+  private keepBooks(): void {
+    const {name, run} = this.dice.chance(0.35) ? this.books.nextPaperwork() : this.books.next();
+    try {
+      run();
+      this.events.push(name);
+    } catch (error) {
+      if (!(error instanceof DomainError)) throw error;
+    }
+  }
+
+  private async startEmpty(): Promise<void> {
+    const {db, deps} = await this.start('second');
+    createObject(db, {name: 'Баня'}, deps);
+  }
+
+  private async start(role: Role, contents: Partial<Contents> = {}): Promise<SyncingPhone> {
+    const file = contents.db ?? memoryDb();
+    const meddle = role === 'owner' ? () => this.meddle() : undefined;
+    const life = new Life(this.troubles, role, file, meddle);
+    const phone = await syncingPhone(this.standIn, {
+      contents: {...contents, db: life.db},
+      waiting: life.waiting,
+      fetch: this.network(meddle),
+    });
+    this.processes[role] = {life, file, phone, steps: []};
+    return phone;
+  }
+
+  /** What else happens while the owner's phone waits; `odds` makes the rare things likelier. */
+  private async meddle(odds = 1): Promise<void> {
+    const {dice} = this;
+    if (dice.chance(0.06)) this.keepBooks();
+    if (dice.chance(0.03)) await this.troubles.deliverLate(request => !isCreation(request));
+    if (!this.hasSynced || !this.hasSpace()) return;
+    const isAway = this.signedInAs !== OWNER;
+    if (dice.chance(odds * (isAway ? 0.1 : 0.004))) await this.changeAccount();
+    if (odds === 1 && dice.chance(0.01)) this.stepBeside();
+    if (this.mayLoseSpace && dice.chance(odds * 0.003)) await this.loseSpace();
+  }
+
+  private hasSpace(): boolean {
+    const space = teamSpace(this.books.db);
+    return this.standIn.spaces().some(({id}) => id === space);
+  }
+
+  private async changeAccount(): Promise<void> {
+    this.signedInAs = this.signedInAs === OWNER ? STRANGER : OWNER;
+    this.events.push(`sign-in as ${this.signedInAs}`);
+    await this.troubles.quietly(() => this.phone('owner').signIn(this.signedInAs));
+  }
+
+  private stepBeside(): void {
+    const {life, phone, steps} = this.processes.owner;
+    this.events.push('a step beside');
+    steps.push(life.upToItsEnd(phone.step().then(outcome => this.note('owner', outcome))));
+  }
+
+  private async loseSpace(): Promise<void> {
+    this.mayLoseSpace = false;
+    this.events.push('the space is lost');
+    this.standIn.loseSpace(teamSpace(this.books.db)!);
+    await this.troubles.quietly(() => this.startEmpty());
+  }
+
+  private network(meddle?: () => Promise<void>): ControlledStandIn['fetch'] {
+    return this.troubles.network({
+      meddle,
+      // A 404 that the list of spaces can't explain is a conflict, by design.
+      sparesAfter: status => status === 404,
+      answered: (name, {url, body}, {ok}) => {
+        if (ok && /^POST .*changes$/.test(name)) this.noteArrival(url, body as string);
+      },
+    });
+  }
+
+  private noteArrival(address: string, body: string): void {
+    for (const {entity, id, data} of (JSON.parse(body) as PushBatch).changes) {
+      for (const [, named] of referencesOf(data)) {
+        if (!this.arrived.has(address + named)) this.early.push(`${entity}:${id} before ${named}`);
+      }
+      this.arrived.add(`${address}${entity}:${id}`);
+    }
+  }
+}
