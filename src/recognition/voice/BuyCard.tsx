@@ -1,5 +1,5 @@
 import {memo} from 'react';
-import {parseQty, toIsoDate} from '#/domain';
+import {parseQty} from '#/domain';
 import {BUY_SIDES} from '#/ledger/buying/buy-list';
 import type {VoiceBuyDraft} from '#/recognition/voice-buys';
 import {dueOptions} from '#/recognition/voice-buys';
@@ -7,6 +7,7 @@ import {Card} from '#/ui/kit/Card';
 import {Choice} from '#/ui/kit/Choice';
 import {Field} from '#/ui/kit/Field';
 import {Toggle} from '#/ui/kit/Toggle';
+import {useToday} from '#/ui/workspace/context';
 import type {ChangeLine} from './draft';
 
 type BuyCardProps = {
@@ -21,6 +22,7 @@ type BuyCardProps = {
 /** An item that is proposed for the buy list. */
 export const BuyCard = memo(function BuyCard({line, hint, due, onChange}: BuyCardProps) {
   const {key, name, unit} = line;
+  const today = useToday();
   return (
     <Card>
       <Toggle
@@ -41,7 +43,7 @@ export const BuyCard = memo(function BuyCard({line, hint, due, onChange}: BuyCar
           />
           <Choice
             label="Срок"
-            options={dueOptions(toIsoDate(new Date()), due)}
+            options={dueOptions(today, due)}
             value={line.due_date ?? 'none'}
             onChange={day => onChange(key, {due_date: day === 'none' ? null : day})}
           />

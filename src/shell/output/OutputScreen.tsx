@@ -13,6 +13,7 @@ import {
 } from '#/ledger/feeds/journal';
 import {outputDraftPool} from '#/ledger/output/output-drafts';
 import {useWorkspaceQueueCounts} from '#/server/queue/workspace-queue';
+import type {MonthView} from '#/ui/dates/calendar-month';
 import {monthRange} from '#/ui/dates/calendar-month';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
@@ -34,14 +35,16 @@ const KINDS: readonly {value: Kind; label: string}[] = [
 
 const ALL_OBJECTS = '__all__';
 
-function currentMonth() {
+function currentMonth(): MonthView {
   const today = new Date();
   return {year: today.getFullYear(), month: today.getMonth()};
 }
 
 export function OutputScreen() {
   const db = useWorkspaceDb();
-  const [view, setView] = useState(currentMonth);
+  // Until the user turns to a month or a day, it is whichever is current.
+  const [chosen, setChosen] = useState<MonthView | null>(null);
+  const view = chosen ?? currentMonth();
   const [day, setDay] = useState<string | null>(null);
   const [place, setPlace] = useState(ALL_OBJECTS);
   const [kind, setKind] = useState<Kind>('all');
@@ -93,9 +96,12 @@ export function OutputScreen() {
         <DraftPoolList drafts={drafts} onChanged={reloadDrafts} />
         <WorkCalendar
           view={view}
-          onView={setView}
+          onView={setChosen}
           selected={day}
-          onSelect={setDay}
+          onSelect={date => {
+            setChosen(view);
+            setDay(date);
+          }}
           marked={journalDays(month)}
           workedDates={new Set(worked)}
           firstEver={worked[0] ?? null}

@@ -38,7 +38,6 @@ describe('QueryRuns', () => {
   it('reads again on each return to the screen, not on its opening', () => {
     const runs = screen('склад');
     runs.focus();
-    runs.opened();
     settle();
     expect(stored).toEqual([]);
 
@@ -53,7 +52,6 @@ describe('QueryRuns', () => {
     const runs = screen('склад', [], true);
     for (const before of [[], ['склад']]) {
       runs.focus();
-      runs.opened();
       expect(stored).toEqual(before);
       settle();
       expect(stored).toEqual([...before, 'склад']);
@@ -126,9 +124,16 @@ describe('QueryRuns', () => {
 
   it('reads again when a screen that was prepared out of sight first shows', () => {
     const runs = screen('склад');
-    runs.opened();
+    runs.preparedOutOfSight();
     runs.focus();
     settle();
+    expect(stored).toEqual(['склад']);
+  });
+
+  it('reads again at once where something was written between its first reading and the focus', () => {
+    const runs = screen('склад');
+    written++;
+    runs.focus();
     expect(stored).toEqual(['склад']);
   });
 

@@ -59,14 +59,16 @@ export class QueryRuns<T> {
     this.writtenAtLastRun = this.host.writtenRows();
   };
 
-  /** A screen prepared out of sight shows later, when what it read may be out of date. */
-  opened(): void {
-    if (!this.focused) this.fresh = false;
+  /** Such a screen shows later, when what it read may be out of date. */
+  preparedOutOfSight(): void {
+    this.fresh = false;
   }
 
   focus(): void {
     this.focused = true;
-    if (!this.fresh) this.catchUp();
+    const isOverwritten = this.host.writtenRows() !== this.writtenAtLastRun;
+    if (isOverwritten && !this.patient) this.run();
+    else if (!this.fresh) this.schedule();
     this.fresh = false;
   }
 
@@ -82,11 +84,6 @@ export class QueryRuns<T> {
     this.dependencies = dependencies;
     this.fresh = false;
     if (this.focused) this.schedule();
-  }
-
-  private catchUp(): void {
-    if (this.patient || this.host.writtenRows() === this.writtenAtLastRun) this.schedule();
-    else this.run();
   }
 
   private schedule(): void {

@@ -1,8 +1,8 @@
-import {useFocusEffect} from 'expo-router';
+import {useFocusEffect, useNavigation} from 'expo-router';
 import {useCallback, useEffect, useState} from 'react';
 import {writtenRows} from '#/db/kept-reading';
 import {whenIdle} from '#/platform/idle';
-import {useWorkspaceDb} from '#/ui/workspace/context';
+import {useToday, useWorkspaceDb} from '#/ui/workspace/context';
 import type {Dependencies} from './query-runs';
 import {QueryRuns, sameData} from './query-runs';
 
@@ -11,15 +11,17 @@ const LONGEST_WAIT_MS = 400;
 /**
  * What `query` reads from the workspace database, and a way to read it again.
  * While its screen shows it is not told about writes: call `reload` after one, or put
- * `useTableVersion` among the dependencies to follow writes made elsewhere.
+ * `useTableVersion` among the inputs to follow writes made elsewhere. A new day is read by itself.
  * With `untilSettled` the screen never waits for it, and has that value until the first reading.
  */
 export function useDbQuery<T>(
   query: () => T,
-  dependencies: Dependencies = [],
+  inputs: Dependencies = [],
   patient?: {untilSettled: T},
 ): [value: T, reload: () => void] {
   const db = useWorkspaceDb();
+  const navigation = useNavigation();
+  const dependencies = [useToday(), ...inputs];
   const [value, setValue] = useState(patient ? patient.untilSettled : query);
   const [runs] = useState(
     () =>
@@ -46,6 +48,9 @@ export function useDbQuery<T>(
       return () => runs.blur();
     }, [runs]),
   );
-  useEffect(() => runs.opened(), [runs]);
+  useEffect(() => {
+    // The router tells of the focus only after a further render, also where the screen opened with it.
+    if (!navigation.isFocused()) runs.preparedOutOfSight();
+  }, [runs, navigation]);
   return [value, runs.reload];
 }

@@ -1,9 +1,10 @@
 import {router} from 'expo-router';
 import type {ReactNode} from 'react';
-import {createContext, useContext, useEffect, useMemo, useState} from 'react';
+import {createContext, useContext, useEffect, useMemo, useState, useSyncExternalStore} from 'react';
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import {appAlert} from '#/ui/dialogs/app-alert';
+import {currentDay, watchDay} from './day';
 import {whileCurrent} from './while-current';
 
 export type Workspace = {
@@ -18,6 +19,7 @@ export type Workspace = {
 };
 
 const WorkspaceContext = createContext<Workspace | null>(null);
+const TodayContext = createContext('');
 
 type ProviderProps = {db: Database; account?: number | null; children: ReactNode};
 
@@ -26,10 +28,21 @@ export function PersonalWorkspaceProvider({db, account = null, children}: Provid
     () => ({key: 'personal', name: 'Личное', db, account, space: null}),
     [db, account],
   );
-  return <WorkspaceContext value={workspace}>{children}</WorkspaceContext>;
+  return (
+    <WorkspaceContext value={workspace}>
+      <TodayContext value={useSyncExternalStore(watchDay, currentDay)}>{children}</TodayContext>
+    </WorkspaceContext>
+  );
 }
 
+/** The local date. */
+export function useToday(): string {
+  return useContext(TodayContext);
+}
+
+/** Whatever reads the books also draws again on a new day, and with it all that it works out from the clock. */
 export function useWorkspace(): Workspace {
+  useToday();
   const workspace = useContext(WorkspaceContext);
   if (!workspace) throw new DomainError('Экран должен находиться внутри PersonalWorkspaceProvider');
   return workspace;
