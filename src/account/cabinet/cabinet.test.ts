@@ -125,6 +125,7 @@ describe('an answer', () => {
     text: `Не получилось отправить: ${why}. Попробуйте ещё раз.`,
   });
   const rejected = {kind: 'rejected', text: 'Отказ'};
+  const unreadable = retry('ответ сервера не по контракту');
   const denied = {kind: 'denied', text: 'Вход отклонён.'};
 
   test.each([
@@ -133,7 +134,8 @@ describe('an answer', () => {
     [410, rejected, denied],
     [429, retry('Отказ'), retry('Отказ')],
     [503, retry('Отказ'), retry('Отказ')],
-  ])('that is refused with %i', async (status, approval, denial) => {
+    [200, unreadable, unreadable],
+  ])('that meets a %i', async (status, approval, denial) => {
     const {team, faults, cabinet} = await setUp();
     const {number, computer} = cabinet.askSignIn(OWNER);
     faults.answer(ANSWER, status, {detail: 'Отказ'}, 2);

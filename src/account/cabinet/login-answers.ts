@@ -40,7 +40,7 @@ function failed(error: unknown): LoginResult {
     : {kind: 'rejected', text: message};
 }
 
-/** None unless the server has judged the answer. */
+/** None unless the server has refused the answer: after a reply that can't be read it may stand. */
 function statusOf(error: unknown): number | undefined {
-  return error instanceof KeloError && error.kind !== 'network' ? error.status : undefined;
+  return error instanceof KeloError && error.kind !== 'invalid_output' ? error.status : undefined;
 }

@@ -56,7 +56,9 @@ function failure(error: unknown): SyncOutcome {
 }
 
 export function prefsErrorText(error: unknown): string {
-  if (!(error instanceof KeloError)) return 'Не удалось прочитать ответ сервера. Попробуйте позже.';
+  if (!(error instanceof KeloError) || error.kind === 'invalid_output') {
+    return 'Не удалось прочитать ответ сервера. Попробуйте позже.';
+  }
   if (error.retryable) return OFFLINE_TEXT;
   switch (error.status) {
     case 401:

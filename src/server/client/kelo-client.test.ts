@@ -194,6 +194,7 @@ describe('what comes back', () => {
 
   test.each<[string, Call, unknown, string]>([
     ['a reply', c => c.me(), long, JSON.stringify(long).slice(0, 20_000)],
+    ['notification settings', c => c.notify.prefs(), {groups: []}, '{"groups":[]}'],
     ["a letter's number", c => c.sendFeedback(letter), long, JSON.stringify(long).slice(0, 2000)],
     [
       'one price list of two',

@@ -1,5 +1,4 @@
 import {expect, test} from 'vitest';
-import {ZodError} from 'zod';
 import type {PushProvider} from '#/server/formats/notify';
 import {wire} from '../../../tests/server/wire';
 
@@ -21,9 +20,9 @@ test('each call is one request', async () => {
   ]);
 });
 
-test('a wrong provider or token is refused before sending, and a wrong reply by its schema', async () => {
-  const {client, lines} = wire({groups: []});
-  const {putPushToken, deletePushToken, prefs} = client.notify;
+test('a wrong provider or token is refused before sending', async () => {
+  const {client, lines} = wire();
+  const {putPushToken, deletePushToken} = client.notify;
   const unknown = 'fcm&all=1' as PushProvider;
   await expect(putPushToken(unknown, '')).rejects.toThrow('Неизвестный поставщик push');
   await expect(deletePushToken(unknown)).rejects.toThrow('Неизвестный поставщик push');
@@ -31,5 +30,4 @@ test('a wrong provider or token is refused before sending, and a wrong reply by 
     await expect(putPushToken('fcm', token)).rejects.toThrow('Некорректный push-токен');
   }
   expect(lines).toEqual([]);
-  await expect(prefs()).rejects.toBeInstanceOf(ZodError);
 });

@@ -4,21 +4,20 @@ import type {Pipeline} from './pipeline';
 import {DELETE, GET, postJson} from './requests';
 import type {ServerRequest} from './transport';
 
-/** Push tokens and preferences. A reply that doesn't match fails with its schema's own error. */
-export function createNotifyApi({authed}: Pick<Pipeline, 'authed'>) {
-  const askPrefs = async (request: ServerRequest) =>
-    NotifyPrefsSchema.parse(await (await authed('/notify/prefs', request)).json());
+/** Push tokens and preferences. */
+export function createNotifyApi({ask, tell}: Pick<Pipeline, 'ask' | 'tell'>) {
+  const askPrefs = (request: ServerRequest) => ask(NotifyPrefsSchema, '/notify/prefs', request);
 
   return {
     putPushToken: async (provider: PushProvider, token: string): Promise<void> => {
       checkProvider(provider);
       if (!token || token.length > PUSH_TOKEN_MAX) throw new Error('Некорректный push-токен');
-      await authed('/push/token', putJson({provider, token}));
+      await tell('/push/token', putJson({provider, token}));
     },
 
     deletePushToken: async (provider: PushProvider): Promise<void> => {
       checkProvider(provider);
-      await authed(`/push/token?provider=${provider}`, DELETE);
+      await tell(`/push/token?provider=${provider}`, DELETE);
     },
 
     prefs: () => askPrefs(GET),

@@ -1,5 +1,4 @@
 import {afterEach, beforeEach, describe, expect, test, vi} from 'vitest';
-import {ZodError} from 'zod';
 import {getSetting, setSetting} from '#/db/settings';
 import {testPhone} from '../../../tests/server/phone';
 import {testStandIn} from '../../../tests/server/stand-in';
@@ -37,7 +36,7 @@ describe('the token', () => {
     faults.answer('/register-device', 503);
     faults.answer('/register-device', 200, {device_token: 'short'});
     await expect(client.me()).rejects.toMatchObject({kind: 'server'});
-    await expect(client.me()).rejects.toBeInstanceOf(ZodError);
+    await expect(client.me()).rejects.toMatchObject({kind: 'invalid_output'});
     await expect(client.me()).resolves.toMatchObject({account: null});
   });
 
@@ -113,7 +112,7 @@ describe('a refusal', () => {
       kind: 'server',
       message: 'сервер ответил 503',
     });
-    await expect(client.me()).rejects.toBeInstanceOf(SyntaxError);
+    await expect(client.me()).rejects.toThrow(new SyntaxError('ответ сервера не по контракту'));
   });
 });
 

@@ -108,7 +108,7 @@ export class Pipeline {
     const {platform, appVersion, setToken} = this.deps;
     const request = postJson({platform, app_version: appVersion});
     const reply = await this.anonymous('/register-device', request);
-    const {device_token} = RegisterDeviceResponseSchema.parse(await reply.json());
+    const {device_token} = parsed(RegisterDeviceResponseSchema, await reply.json());
     setToken(device_token);
     return device_token;
   }

@@ -1,5 +1,5 @@
 import {NO_CONNECTION} from '#/domain';
-import {KeloError} from '#/server/errors';
+import {BROKEN_CONTRACT, KeloError} from '#/server/errors';
 
 export interface ServerRequest {
   method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
@@ -45,8 +45,17 @@ export async function send(
     status: response.status,
     headers: response.headers,
     bytes,
-    json: async () => JSON.parse(new TextDecoder().decode(await bytes())) as unknown,
+    json: async () => readJson(await bytes()),
   };
+}
+
+/** A public network may answer with its own sign-in page: its user reads no English of an engine. */
+function readJson(body: Uint8Array): unknown {
+  try {
+    return JSON.parse(new TextDecoder().decode(body));
+  } catch {
+    throw new SyntaxError(BROKEN_CONTRACT);
+  }
 }
 
 function watcher(path: string, timeoutMs: number, connection: AbortController): Watch {

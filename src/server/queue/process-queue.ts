@@ -16,7 +16,7 @@ import {
 import type {KeloClient} from '#/server/client/kelo-client';
 import type {JobOptions} from '#/server/client/model-calls';
 import type {FileRef} from '#/server/client/requests';
-import {BROKEN_CONTRACT, isMalformed, KeloError} from '#/server/errors';
+import {KeloError} from '#/server/errors';
 import type {ReceiptContext} from '#/server/formats/receipts';
 import type {VoiceOutputContext} from '#/server/formats/voice';
 
@@ -93,8 +93,7 @@ async function runOne(
 }
 
 function asKeloError(thrown: unknown): KeloError {
-  if (thrown instanceof KeloError) return thrown;
-  return new KeloError('rejected', isMalformed(thrown) ? BROKEN_CONTRACT : messageOf(thrown));
+  return thrown instanceof KeloError ? thrown : new KeloError('rejected', messageOf(thrown));
 }
 
 function recognised(result: unknown, env: QueueEnvironment): JobOutcome {

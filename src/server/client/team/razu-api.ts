@@ -1,3 +1,4 @@
+import {parsed} from '#/server/client/replies';
 import type {FileRef} from '#/server/client/requests';
 import {GET} from '#/server/client/requests';
 import {Sha256, Space, SpaceStatus, StoredFile} from '#/server/formats/team/spaces';
@@ -33,7 +34,7 @@ export function createRazuApi(pipeline: TeamPipeline) {
       const path = idPath`/razu/spaces/${space}/files/${fileId}`;
       const reply = await pipeline.authed(path, GET, FILE_TIMEOUT_MS);
       const bytes = await reply.bytes();
-      return {bytes, sha256: Sha256.parse(reply.headers.get('X-Content-SHA256'))};
+      return {bytes, sha256: parsed(Sha256, reply.headers.get('X-Content-SHA256'))};
     },
   };
 }

@@ -1,5 +1,4 @@
 import {afterEach, describe, expect, test, vi} from 'vitest';
-import {ZodError} from 'zod';
 import type {KeloClient} from '#/server/client/kelo-client';
 import * as said from '../../../../tests/server/team-replies';
 import {AT, DAY, uuid} from '../../../../tests/server/team-replies';
@@ -219,20 +218,19 @@ test.each<[Call, string]>([
   expect(lines).toEqual([]);
 });
 
-test.each<[Call, Response, new (...given: never[]) => Error]>([
-  [t => t.members(S), Response.json({members: [said.member, {}]}), ZodError],
-  [t => t.portalRequests(), Response.json([]), ZodError],
-  [t => t.revoke(S, A), Response.json({ok: false}), ZodError],
-  [t => t.commandApplied(S, A, []), new Response(), SyntaxError],
-  [t => t.razu.downloadVerified(S, A), new Response('x'), ZodError],
+test.each<[Call, Response]>([
+  [t => t.members(S), Response.json({members: [said.member, {}]})],
+  [t => t.portalRequests(), Response.json([])],
+  [t => t.revoke(S, A), Response.json({ok: false})],
+  [t => t.commandApplied(S, A, []), new Response()],
+  [t => t.razu.downloadVerified(S, A), new Response('x')],
   [
     t => t.razu.downloadVerified(S, A),
     new Response('x', {headers: {'X-Content-SHA256': 'A'.repeat(64)}}),
-    ZodError,
   ],
-])("a bad reply to %s fails with the library's error", async (call, reply, error) => {
+])('a bad reply to %s is told in Russian', async (call, reply) => {
   const {api} = wired(null, {fetch: () => Promise.resolve(reply)});
-  await expect(call(api)).rejects.toBeInstanceOf(error);
+  await expect(call(api)).rejects.toThrow(/^ответ сервера не по контракту$/);
 });
 
 test.each([

@@ -1,11 +1,12 @@
 import {z} from 'zod';
 import type {Pipeline} from '#/server/client/pipeline';
+import {parsed} from '#/server/client/replies';
 import type {FileRef} from '#/server/client/requests';
 import {postJson} from '#/server/client/requests';
 import type {ServerRequest} from '#/server/client/transport';
 import {AnyUuid} from '#/server/formats/team/values';
 
-export type TeamPipeline = Pick<Pipeline, 'authed' | 'formFile'>;
+export type TeamPipeline = Pick<Pipeline, 'ask' | 'authed' | 'formFile'>;
 
 export const FILE_TIMEOUT_MS = 60_000;
 
@@ -13,17 +14,14 @@ export type Paging = {limit?: number; offset?: number};
 
 type Pairs = Record<string, string | number | boolean | null | undefined>;
 
-/** The requests of team mode. A reply that doesn't match fails with its schema's own error. */
-export function teamCalls({authed, formFile}: TeamPipeline) {
-  async function call<T>(
+/** The requests of team mode. */
+export function teamCalls({ask, authed, formFile}: TeamPipeline) {
+  const call = <T>(
     schema: z.ZodType<T>,
     path: string,
     method: ServerRequest['method'] = 'GET',
     body?: unknown,
-  ): Promise<T> {
-    const request = body === undefined ? {method} : {...postJson(body), method};
-    return schema.parse(await (await authed(path, request)).json());
-  }
+  ): Promise<T> => ask(schema, path, body === undefined ? {method} : {...postJson(body), method});
 
   return {
     call,
@@ -38,7 +36,7 @@ export function teamCalls({authed, formFile}: TeamPipeline) {
       const body = new FormData();
       body.append('upload', await formFile(file), file.name);
       const reply = await authed(path, {method: 'PUT', body}, FILE_TIMEOUT_MS);
-      return schema.parse(await reply.json());
+      return parsed(schema, await reply.json());
     },
   };
 }
