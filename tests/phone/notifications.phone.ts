@@ -6,15 +6,20 @@ import {
   requestPermissionsAsync,
   scheduleNotificationAsync,
 } from 'expo-notifications';
-import {expoDb} from '#/db/app-db';
+import {appDb, expoDb, seedDeps} from '#/db/app-db';
+import {setSetting} from '#/db/settings';
+import {deleteOutput} from '#/ledger/output/output-edits';
 import {open, press, settle, startApp} from './app';
+import type {FilledBooks} from './filled-books';
 import {fillBooks} from './filled-books';
 
 const permission = (granted: boolean, canAskAgain: boolean) => ({granted, canAskAgain}) as never;
 
+let books: FilledBooks;
+
 beforeAll(() => {
   jest.useFakeTimers({now: new Date(2026, 2, 10, 12)});
-  fillBooks();
+  books = fillBooks();
   // Work was done today, and nothing bought.
   expoDb.execSync(`UPDATE purchases SET created_at = '2026-03-01T09:00:00.000Z'`);
   expoDb.execSync(`DELETE FROM llm_jobs WHERE kind = 'receipt'`);
@@ -50,4 +55,14 @@ it("schedules the day's reminder once it is permitted, and takes it back with it
   await settle();
   expect(cancelScheduledNotificationAsync).toHaveBeenCalledWith('evening-receipts');
   expect(scheduleNotificationAsync).not.toHaveBeenCalled();
+});
+
+it('schedules it again for work that comes back from the trash', async () => {
+  setSetting(appDb, 'evening_reminder', '1', seedDeps);
+  deleteOutput(appDb, books.output, seedDeps);
+  await startApp();
+  await open('/trash');
+  expect(scheduleNotificationAsync).not.toHaveBeenCalled();
+  await press('button', 'Вернуть «Выработка»');
+  expect(scheduleNotificationAsync).toHaveBeenCalledTimes(1);
 });

@@ -10,6 +10,7 @@ import {deleteOutput} from '#/ledger/output/output-edits';
 import {deleteMove} from '#/ledger/stock/moves';
 import {deleteUse} from '#/ledger/stock/reusable';
 import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
+import {syncEveningReminder} from '#/notify/evening-sync';
 import {attempt} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
 import {leave} from '#/ui/navigation/leave';
@@ -51,7 +52,9 @@ export function DeleteRecordButton({kind, id, objectId, date}: DeleteRecordButto
       `${kind}-${id}`,
       date ? `${label} за ${formatDate(date)}` : label,
       // Runs when this screen is gone, so a refusal must not depend on it.
-      () => void attempt(() => remove(db, id, seedDeps)),
+      () => {
+        if (attempt(() => remove(db, id, seedDeps))) void syncEveningReminder();
+      },
       () => {},
     );
     leave('/');

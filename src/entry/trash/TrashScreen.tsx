@@ -5,6 +5,7 @@ import {formatRub} from '#/domain';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import type {TrashRow} from '#/ledger/trash/trash';
 import {listTrash, TRASH_DAYS} from '#/ledger/trash/trash';
+import {syncEveningReminder} from '#/notify/evening-sync';
 import {DOUBLE_TAP_MS} from '#/platform/double-tap-ms';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -28,6 +29,7 @@ export function TrashScreen() {
     if (restored.current.has(id)) return;
     if (!attempt(() => void restoreFromTrash(db, id, seedDeps))) return;
     restored.current.add(id);
+    void syncEveningReminder();
     // The line stays meanwhile, or the second half of a double tap brings back the next.
     setTimeout(reload, DOUBLE_TAP_MS);
   };
