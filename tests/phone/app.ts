@@ -1,5 +1,6 @@
 import {expect, jest} from '@jest/globals';
 import {act, fireEvent, screen} from '@testing-library/react-native';
+import type {Href} from 'expo-router';
 import {router} from 'expo-router';
 import {renderRouter} from 'expo-router/testing-library';
 
@@ -16,7 +17,7 @@ export async function startApp(): Promise<{getPathname(): string}> {
 }
 
 export async function open(address: string): Promise<void> {
-  act(() => router.push(address));
+  act(() => router.push(address as Href));
   await settle();
 }
 

@@ -1,3 +1,4 @@
+import type {Href} from 'expo-router';
 import {router} from 'expo-router';
 import {putHandoff} from '#/assistant/handoffs/handoffs';
 import * as backups from '#/backup/backups';
@@ -29,8 +30,11 @@ import {showKit} from '../kit/show';
 /** Does what the router does on a phone with a link that the system hands over. */
 function openLink(link: string): void {
   const path = redirectSystemPath({path: link, initial: false});
-  if (path !== null) router.navigate(path);
+  if (path !== null) router.navigate(path as Href);
 }
+
+/** With addresses as the browser shows them, where the app names routes. */
+type Navigation = Record<'push' | 'dismissTo', (address: string) => void> & {back(): void};
 
 /** What walks may reach of the running app, as `app` in its page. Only builds made for walks carry it. */
 const app = {
@@ -57,7 +61,7 @@ const app = {
   openConnection,
   openLink,
   putHandoff,
-  router,
+  router: router as Navigation,
   runQueue,
   seedDeps,
   shareIn,

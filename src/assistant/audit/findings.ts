@@ -3,6 +3,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {jsonList} from '#/db/json-list';
 import {getSetting, setSetting} from '#/db/settings';
 import type {AuditFinding, AuditTarget} from '#/domain';
+import type {RoutePath} from '#/ui/navigation/route-path';
 
 const SETTING = 'audit_dismissed';
 const MOST_DISMISSED = 200;
@@ -49,7 +50,7 @@ export function splitFindings(
 }
 
 export function targetRoute(target: AuditTarget): {
-  pathname: string;
+  pathname: RoutePath;
   params: Record<string, string>;
 } {
   const {id} = target;

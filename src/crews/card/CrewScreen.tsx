@@ -172,7 +172,7 @@ function AccessCard({team, row}: CrewProps) {
 }
 
 function CrewSections({id}: {id: string}) {
-  const opener = (section: string) => () =>
+  const opener = (section: 'rates' | 'terms' | 'material') => () =>
     router.push({pathname: `/crew/[id]/${section}`, params: {id}});
   return (
     <>

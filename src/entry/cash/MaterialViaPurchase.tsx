@@ -2,10 +2,11 @@ import {router} from 'expo-router';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Muted, Title} from '#/ui/kit/Text';
+import type {RoutePath} from '#/ui/navigation/route-path';
 
 /** Money for material belongs to a purchase, or the stock would never hear of it. */
 export function MaterialViaPurchase({objectId}: {objectId: string | null}) {
-  const open = (pathname: string, params?: Record<string, string>) => () =>
+  const open = (pathname: RoutePath, params?: Record<string, string>) => () =>
     router.replace({pathname, params: {...params, ...(objectId && {objectId})}});
   return (
     <Card>

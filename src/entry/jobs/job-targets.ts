@@ -5,7 +5,7 @@ import {jobContext} from '#/ledger/jobs/jobs';
 export function manualEntryOf(job: Job) {
   const objectId = job.kind === 'voice_receipt' ? null : jobContext(job)?.object_id;
   return {
-    pathname: job.kind === 'voice_output' ? '/output/new' : '/purchase/new',
+    pathname: `/${job.kind === 'voice_output' ? 'output' : 'purchase'}/new` as const,
     params: {jobId: job.id, ...(objectId ? {objectId} : {})},
   };
 }

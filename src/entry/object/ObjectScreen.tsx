@@ -13,6 +13,7 @@ import {EmptyScreen} from '#/ui/kit/EmptyScreen';
 import {Fab} from '#/ui/kit/Fab';
 import {MenuGroup} from '#/ui/kit/MenuGroup';
 import {Muted, Title} from '#/ui/kit/Text';
+import type {RoutePath} from '#/ui/navigation/route-path';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {LyingMaterial} from './LyingMaterial';
 import {MoneyCard} from './MoneyCard';
@@ -81,7 +82,7 @@ function ObjectCard({data, reload}: ObjectCardProps) {
 /** What can be recorded on the object. */
 function objectTiles(id: string): ActionTile[] {
   const open =
-    (pathname: string, params: Record<string, string> = {objectId: id}) =>
+    (pathname: RoutePath, params: Record<string, string> = {objectId: id}) =>
     () =>
       router.push({pathname, params});
   return [

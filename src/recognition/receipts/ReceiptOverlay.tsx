@@ -14,6 +14,7 @@ import {Screen} from '#/ui/kit/Screen';
 import {SheetHeader} from '#/ui/kit/SheetHeader';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {fromSheet} from '#/ui/navigation/from-sheet';
+import type {RoutePath} from '#/ui/navigation/route-path';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {memberDraftRoute} from '#/widgets/crews/member-draft-route';
 import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
@@ -95,7 +96,7 @@ export function ReceiptOverlay({
   const canSend = !busy && photos.length > 0;
   const takesOtherWays = !busy && !isPackage;
   const takesFile = takesOtherWays && photos.length === 0;
-  const leaveFor = (pathname: string, params?: Record<string, string>) => () =>
+  const leaveFor = (pathname: RoutePath, params?: Record<string, string>) => () =>
     fromSheet({pathname, params: {...params, ...(place && {objectId: place})}});
 
   const tiles: ActionTile[] = [];

@@ -182,7 +182,7 @@ type FinishProps = Posting & {
 function Finish({dictation, draft, workDate, warnings, onPosted}: FinishProps) {
   const db = useWorkspaceDb();
   const {refreshQueueCounts} = useWorkspaceQueue();
-  const objectRoute = {pathname: '/object/[id]', params: {id: dictation.object.id}};
+  const objectRoute = {pathname: '/object/[id]', params: {id: dictation.object.id}} as const;
   const goBack = () => leave(objectRoute);
 
   const post = useSave(

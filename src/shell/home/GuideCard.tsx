@@ -6,10 +6,11 @@ import {Button} from '#/ui/kit/Button';
 import {ButtonRow} from '#/ui/kit/ButtonRow';
 import {Card} from '#/ui/kit/Card';
 import {Muted, Title} from '#/ui/kit/Text';
+import type {RoutePath} from '#/ui/navigation/route-path';
 import type {GuideStep} from './first-steps';
 import {dismissGuideStep, nextGuideStep} from './first-steps';
 
-const ACTIONS: Record<GuideStep['key'], {title: string; pathname: string}> = {
+const ACTIONS: Record<GuideStep['key'], {title: string; pathname: RoutePath}> = {
   object: {title: 'Новый объект', pathname: '/object/new'},
   output: {title: 'Надиктовать', pathname: '/voice'},
   purchase: {title: 'Сфотографировать чек', pathname: '/receipt'},

@@ -1,3 +1,4 @@
+import type {Href} from 'expo-router';
 import {router, useFocusEffect, useLocalSearchParams, usePathname} from 'expo-router';
 import {useCallback} from 'react';
 import {Button} from '#/ui/kit/Button';
@@ -19,6 +20,6 @@ export function NotFoundScreen() {
 }
 
 function Elsewhere({path}: {path: string}) {
-  useFocusEffect(useCallback(() => router.dismissTo(path), [path]));
+  useFocusEffect(useCallback(() => router.dismissTo(path as Href), [path]));
   return null;
 }

@@ -10,7 +10,10 @@ export function targetForNotification(
   nowMs: number,
 ): RouteTarget | null {
   // A changing `at` moves a warehouse tab that is open already.
-  const buyList = {pathname: '/(tabs)/warehouse', params: {view: 'buy', at: String(nowMs)}};
+  const buyList: RouteTarget = {
+    pathname: '/(tabs)/warehouse',
+    params: {view: 'buy', at: String(nowMs)},
+  };
   if (identifier === EVENING_ID) return {pathname: '/receipt', params: {later: '1'}};
   if (identifier === BUY_ID) return buyList;
   if (typeof data !== 'object' || data === null) return null;

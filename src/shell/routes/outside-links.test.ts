@@ -1,5 +1,6 @@
 import {describe, expect, it, test} from 'vitest';
 import {notifyLinkPath, redirectSystemPath} from './outside-links';
+import type {RouteTarget} from './targets';
 import {resolveRoute, targetToPath} from './targets';
 
 describe('a path from outside', () => {
@@ -33,7 +34,7 @@ describe('a path from outside', () => {
   });
 });
 
-test.each([
+test.each<[RouteTarget, string]>([
   [{pathname: '/(tabs)/more'}, '/more'],
   [{pathname: '/(tabs)'}, '/'],
   [{pathname: '/team/[space]/[object]', params: {space: 's1', object: 'o2'}}, '/team/s1/o2'],

@@ -1,7 +1,8 @@
+import type {UnknownInputParams} from 'expo-router';
 import {PROFILE_TITLE} from '#/server/identity/account-texts';
 
 /** The title of each screen over the tabs, by its route. */
-const TITLES: Record<string, string> = {
+export const TITLES = {
   'object/new': 'Новый объект',
   'object/[id]': 'Объект',
   'object/[id]/edit': 'Данные объекта',
@@ -65,7 +66,20 @@ const TITLES: Record<string, string> = {
   receipt: 'Чек',
   margin: 'Маржа',
   source: 'Откуда узнали',
-};
+} satisfies Record<string, string>;
+
+type Tab = 'objects' | 'output' | 'warehouse' | 'more';
+type Route = '/' | '/(tabs)' | `/${Tab | `(tabs)/${Tab}` | keyof typeof TITLES}`;
+
+declare module 'expo-router' {
+  // eslint-disable-next-line @typescript-eslint/no-namespace -- the router offers no other way
+  namespace ExpoRouter {
+    /** The router goes only where there is a screen: the type checker refuses any other route. */
+    interface __routes {
+      href: Route | {pathname: Route; params?: UnknownInputParams};
+    }
+  }
+}
 
 /** Rise from the bottom over the screen that opened them. */
 const SHEETS = ['voice', 'receipt', 'margin', 'source'];
@@ -75,5 +89,5 @@ export function isSheet(route: string): boolean {
 }
 
 export function sectionTitle(route: string): string | undefined {
-  return TITLES[route.replace(/\/index$/, '')];
+  return (TITLES as Record<string, string>)[route.replace(/\/index$/, '')];
 }

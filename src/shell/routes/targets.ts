@@ -1,6 +1,8 @@
+import type {RoutePath} from '#/ui/navigation/route-path';
+
 export interface RouteTarget {
-  /** A route's path as its file names it, such as "/object/[id]"; a tab may come with its group. */
-  pathname: string;
+  /** A tab may come with its group. */
+  pathname: RoutePath;
   params?: Record<string, string>;
 }
 
@@ -9,7 +11,7 @@ export const HOME: RouteTarget = {pathname: '/'};
 const ID = '([A-Za-z0-9_-]{1,64})';
 
 /** What links and notifications may open, the first match winning. */
-const ALLOWED: readonly [path: string, pathname: string, ...params: string[]][] = [
+const ALLOWED: readonly [path: string, pathname: RoutePath, ...params: string[]][] = [
   ['/', '/'],
   ['/team/inbox', '/brigade'],
   [`/team/inbox/${ID}`, '/team/inbox/[id]', 'id'],
@@ -40,7 +42,7 @@ export function resolveRoute(route: unknown): RouteTarget | null {
 }
 
 export function targetToPath({pathname, params = {}}: RouteTarget): string {
-  let path = pathname.replace('/(tabs)', '');
+  let path: string = pathname.replace('/(tabs)', '');
   const query: string[] = [];
   for (const [name, value] of Object.entries(params)) {
     const encoded = encodeURIComponent(value);

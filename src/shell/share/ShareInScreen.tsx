@@ -15,6 +15,7 @@ import {Card} from '#/ui/kit/Card';
 import {Screen} from '#/ui/kit/Screen';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {leave} from '#/ui/navigation/leave';
+import type {RoutePath} from '#/ui/navigation/route-path';
 import {useWorkspace} from '#/ui/workspace/context';
 import {logShare} from './share-log';
 
@@ -104,6 +105,6 @@ function useFilesToDirect(key: string): readonly SharedFile[] {
   return files;
 }
 
-function handOver(pathname: string): void {
+function handOver(pathname: RoutePath): void {
   router.replace({pathname, params: {shared: '1'}});
 }

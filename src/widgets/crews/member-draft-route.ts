@@ -15,7 +15,7 @@ export function memberDraftRoute(
 ) {
   const carried = photos.length > 0 && {photos: JSON.stringify(photos)};
   return {
-    pathname: '/team/draft',
+    pathname: '/team/draft' as const,
     params: {space, object: objectId, kind, ...(id && {id}), ...carried},
   };
 }
