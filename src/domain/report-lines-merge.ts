@@ -74,7 +74,7 @@ export function carryAdjustments<Line extends ReportLine>(
     const candidates: readonly Line[] = storedByPosition.get(position) ?? [];
     if (candidates.length === 1) return candidates.find(isChanged);
     if (!zoneKey(line.zone)) return undefined;
-    return candidates.findLast(own => !zoneKey(own.zone) && isChanged(own));
+    return candidates.filter(own => !zoneKey(own.zone) && isChanged(own)).at(-1);
   }
 
   return [

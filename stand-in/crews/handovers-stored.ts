@@ -109,7 +109,7 @@ export function givenRows(store: Store, crew: Crew): GivenRow[] {
   const movements = [...handedOver(store, crew), ...writtenOff(store, crew)];
   const groups = groupBy(movements, ({object_id, material_id}) => `${object_id}:${material_id}`);
   return [...groups.values()].flatMap(group => {
-    const give = group.findLast(({type}) => type === 'give');
+    const give = group.filter(({type}) => type === 'give').at(-1);
     if (!give) return [];
     const {object_id, material_id, name, unit} = give;
     return {object_id, material_id, name, unit, ...givenBalance(group)};

@@ -78,7 +78,7 @@ function checkRelations(parts: Parts): void {
     }
   }
   const frame = ['[Content_Types].xml', '_rels/.rels', 'xl/_rels/workbook.xml.rels'];
-  expect([...found.values(), ...frame].toSorted()).toEqual([...parts.keys()].toSorted());
+  expect([...found.values(), ...frame].sort()).toEqual([...parts.keys()].sort());
 
   const sheets = listOf(parts.get('xl/workbook.xml')!, 'sheets').map(sheet => sheet.attributes);
   for (const sheet of sheets) {

@@ -211,7 +211,10 @@ describe('opening', () => {
       manifest({format_version: 3}),
     ],
     ['в копии 0 файлов из 1 - архив неполный', entries({'photos/house.jpg': null})],
-    ['архив повреждён', (archive: Uint8Array) => archive.with(5000, archive[5000]! ^ 1)],
+    [
+      'архив повреждён',
+      (archive: Uint8Array) => archive.map((byte, at) => (at === 5000 ? byte ^ 1 : byte)),
+    ],
   ])('refuses and keeps nothing: %s', async (message, spoil) => {
     const phone = phoneWith('house');
     await expect(phone.open(spoil(await phone.copy()))).rejects.toThrow(message);

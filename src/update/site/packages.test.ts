@@ -97,7 +97,7 @@ test.each([
 it('checks a kept package each time, and throws away one that has changed', async () => {
   const {packages, contents, names, installer} = phone();
   await packages.downloadAndInstall(ANNOUNCED);
-  contents.set(APK, BYTES.toReversed());
+  contents.set(APK, BYTES.slice().reverse());
   await expect(packages.downloadAndInstall(ANNOUNCED)).rejects.toThrow(DAMAGED);
   expect(names()).toEqual([]);
   expect(installer).toHaveBeenCalledOnce();

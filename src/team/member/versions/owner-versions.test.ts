@@ -29,7 +29,9 @@ function openCorrected() {
 
   /** The owner's version of the record that was entered last. */
   function correct(changes: Partial<OwnerVersion>): string | null {
-    const row = rows().findLast(({rev}) => rev === 1)!;
+    const row = rows()
+      .filter(({rev}) => rev === 1)
+      .at(-1)!;
     const version: OwnerVersion = {status: 'pending', owner_rev: 1, date: null, lines: []};
     return applyOwnerVersion(db, row, {...version, ...changes}, deps);
   }
