@@ -1,5 +1,6 @@
 import {useState} from 'react';
-import type {BuildingObject, ObjectInput} from '#/ledger/objects/objects';
+import type {BuildingObject, ObjectInput, ObjectTextField} from '#/ledger/objects/objects';
+import {OBJECT_TEXT_FIELDS} from '#/ledger/objects/objects';
 import {DateField} from '#/ui/dates/DateField';
 import type {DateState} from '#/ui/dates/useRuDate';
 import {useOptionalRuDate} from '#/ui/dates/useRuDate';
@@ -18,28 +19,17 @@ type ObjectFormProps = {
   ownerFields?: boolean;
 };
 
-const TEXT_FIELDS = [
-  'name',
-  'address',
-  'customer_name',
-  'customer_phone',
-  'foreman_name',
-  'foreman_phone',
-  'note',
-] as const;
-type TextField = (typeof TEXT_FIELDS)[number];
-
 export function ObjectForm({initial, submitTitle, onSubmit, ownerFields}: ObjectFormProps) {
   const [texts, setTexts] = useState(
     () =>
-      Object.fromEntries(TEXT_FIELDS.map(name => [name, initial?.[name] ?? ''])) as Record<
-        TextField,
+      Object.fromEntries(OBJECT_TEXT_FIELDS.map(name => [name, initial?.[name] ?? ''])) as Record<
+        ObjectTextField,
         string
       >,
   );
   const start = useOptionalRuDate(initial?.start_date ?? null);
   const end = useOptionalRuDate(initial?.end_date ?? null);
-  const field = (name: TextField) => ({
+  const field = (name: ObjectTextField) => ({
     value: texts[name],
     onChangeText: (text: string) => setTexts(old => ({...old, [name]: text})),
   });

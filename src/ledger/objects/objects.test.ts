@@ -14,6 +14,7 @@ import {
   getObject,
   listObjects,
   OBJECT_CHANGED,
+  OBJECT_TEXT_FIELDS,
   objectPeriod,
   renameObject,
   setObjectStatus,
@@ -66,6 +67,14 @@ describe('a new object', () => {
       setObjectOpener(null);
     }
   });
+});
+
+test('what is saved again unchanged keeps every text', () => {
+  const {db, deps} = openBooks();
+  const texts = Object.fromEntries(OBJECT_TEXT_FIELDS.map(field => [field, `${field} 1`]));
+  const id = createObject(db, {name: '', ...texts}, deps);
+  updateObject(db, id, getObject(db, id)!, deps);
+  expect(getObject(db, id)).toMatchObject(texts);
 });
 
 test('an edit on the phone rewrites everything', () => {

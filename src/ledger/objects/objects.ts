@@ -13,7 +13,8 @@ import {syncObjectPrice} from '#/ledger/prices/object-price-list';
 /** A building site. */
 export type BuildingObject = typeof objects.$inferSelect;
 
-export const OBJECT_EDIT_FIELDS = [
+/** The form and the save both go by this list: what one of them missed would be erased. */
+export const OBJECT_TEXT_FIELDS = [
   'name',
   'address',
   'customer_name',
@@ -21,9 +22,10 @@ export const OBJECT_EDIT_FIELDS = [
   'foreman_name',
   'foreman_phone',
   'note',
-  'start_date',
-  'end_date',
 ] as const;
+export type ObjectTextField = (typeof OBJECT_TEXT_FIELDS)[number];
+
+export const OBJECT_EDIT_FIELDS = [...OBJECT_TEXT_FIELDS, 'start_date', 'end_date'] as const;
 type ObjectEditField = (typeof OBJECT_EDIT_FIELDS)[number];
 
 /** A value that is left out is an empty one. */
@@ -69,7 +71,7 @@ function objectColumns(fields: ObjectFields) {
     note: text(fields.note),
     start_date,
     end_date,
-  };
+  } satisfies Record<ObjectEditField, string | null>;
 }
 
 /** The object comes with the default price list. */
