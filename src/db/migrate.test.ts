@@ -10,7 +10,7 @@ const content = (db: Database) => db.all(sql`SELECT type, name, sql FROM sqlite_
 
 describe('the migration set', () => {
   it('has a text for each entry of the journal, in rising order', () => {
-    expect(journal.entries.map(entry => entry.idx)).toEqual([...Array(35).keys()]);
+    expect(journal.entries.map(entry => entry.idx)).toEqual([...journal.entries.keys()]);
     const times = journal.entries.map(entry => entry.when);
     expect(times).toEqual([...new Set(times)].sort((a, b) => a - b));
     for (const {statements} of readMigrations(migrationTexts)) {
@@ -19,8 +19,8 @@ describe('the migration set', () => {
   });
 
   it('is refused whole when a text is missing', () => {
-    expect(() => readMigrations(migrationTexts.slice(0, 34))).toThrow(
-      'Missing migration: 0034_member_handovers',
+    expect(() => readMigrations(migrationTexts.slice(0, -1))).toThrow(
+      `Missing migration: ${journal.entries.at(-1)!.tag}`,
     );
   });
 });
@@ -28,7 +28,7 @@ describe('the migration set', () => {
 describe('an upgrade', () => {
   it('runs what the database lacks, and nothing twice', () => {
     const db = memoryDb(0);
-    expect(pendingMigrations(db)).toBe(35);
+    expect(pendingMigrations(db)).toBe(journal.entries.length);
     migrateTo(db, 12);
     expect(pendingMigrations(db)).toBe(23);
     migrateTo(db);
@@ -43,7 +43,7 @@ describe('an upgrade', () => {
   it('counts every migration as pending in a new file, and none less than zero', () => {
     const db = memoryDb(0);
     db.run(sql`DROP TABLE __drizzle_migrations`);
-    expect(pendingMigrations(db)).toBe(35);
+    expect(pendingMigrations(db)).toBe(journal.entries.length);
     expect(pendingMigrations(memoryDb(), 30)).toBe(0);
   });
 

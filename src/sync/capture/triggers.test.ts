@@ -17,6 +17,7 @@ import {
   ensureTeamTriggers,
   TEAM_TRIGGER_COUNT,
   teamTriggerNames,
+  TRIGGER_PREFIX,
 } from './triggers';
 
 describe('capture', () => {
@@ -147,10 +148,11 @@ describe('the triggers', () => {
 
   it('are mended where one is missing or out of date, and armed where something is shared', () => {
     const {db} = openCapturedBooks();
-    db.run(sql`DROP TRIGGER team_v2_outputs_enter`);
+    const trigger = `${TRIGGER_PREFIX}outputs_enter`;
+    db.run(sql.raw(`DROP TRIGGER ${trigger}`));
     db.run(sql`CREATE TRIGGER team_v1_old AFTER INSERT ON objects BEGIN SELECT 1; END`);
     db.run(sql`DELETE FROM _team_state`);
-    expect(ensureTeamTriggers(db)).toEqual(['team_v2_outputs_enter']);
+    expect(ensureTeamTriggers(db)).toEqual([trigger]);
     expect([teamTriggerNames(db).length, TEAM_TRIGGER_COUNT()]).toEqual([76, 76]);
     expect(readTeamState(db).armed).toBe(true);
   });

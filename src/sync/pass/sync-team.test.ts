@@ -3,6 +3,7 @@ import {describe, expect, it, vi} from 'vitest';
 import {deleteObject} from '#/ledger/trash/deletion';
 import {openForTeam} from '#/sync/capture/opening';
 import {readTeamState, teamDirtyCount, writeTeamState} from '#/sync/capture/state';
+import {TRIGGER_PREFIX} from '#/sync/capture/triggers';
 import {column, openSyncingBooks, PULL, PUSH, reopened} from '../../../tests/sync/syncing-books';
 import type {Waiting} from '../../../tests/sync/syncing-phone';
 import {OWNER, STRANGER, syncingPhone} from '../../../tests/sync/syncing-phone';
@@ -221,7 +222,7 @@ describe('a lost space', () => {
     const item = wish();
     wish('Личное', object('Гараж'));
     db.run(sql`UPDATE objects SET deleted_at = updated_at WHERE id = ${gone}`);
-    db.run(sql`DROP TRIGGER team_v2_buy_items_upd`);
+    db.run(sql.raw(`DROP TRIGGER ${TRIGGER_PREFIX}buy_items_upd`));
     resetLostSpace(db);
     expect(await rescanTeam(db)).toBe(1);
     expect(column(db, 'SELECT record_id FROM _team_dirty ORDER BY seq')).toEqual([site, item]);
