@@ -30,7 +30,7 @@ describe('an upgrade', () => {
     const db = memoryDb(0);
     expect(pendingMigrations(db)).toBe(journal.entries.length);
     migrateTo(db, 12);
-    expect(pendingMigrations(db)).toBe(23);
+    expect(pendingMigrations(db)).toBe(journal.entries.length - 12);
     migrateTo(db);
     expect(pendingMigrations(db)).toBe(0);
 
@@ -55,7 +55,7 @@ describe('an upgrade', () => {
 
     expect(() => migrateTo(db)).toThrow();
     expect(content(db)).toEqual(before);
-    expect(pendingMigrations(db)).toBe(27);
+    expect(pendingMigrations(db)).toBe(journal.entries.length - 8);
 
     db.run(sql`DROP TABLE trash`);
     migrateTo(db);

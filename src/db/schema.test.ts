@@ -17,7 +17,6 @@ describe('a migrated database', () => {
       WHERE type = 'table' AND name NOT LIKE 'sqlite_%' AND name <> '__drizzle_migrations'
     `);
     expect(found.map(table => table.name).sort()).toEqual(tables.map(table => table.name).sort());
-    expect(found).toHaveLength(51);
   });
 
   it.each(tables.map(table => [table.name, table] as const))(
