@@ -3,11 +3,14 @@
 // `jest.mock` here; the files of `src/platform` are never replaced, since they are what is tested.
 import {jest} from '@jest/globals';
 import {randomFillSync as mockRandomFill} from 'node:crypto';
+import {imageManipulator as mockManipulator} from './camera-photos';
 import {nativeSqlite as mockSqlite} from './native-sqlite';
 
 jest.mock('../../node_modules/expo-sqlite/build/ExpoSQLite', () => mockSqlite);
 
 jest.mock('expo-crypto/build/ExpoCrypto', () => ({getRandomValues: mockRandomFill}));
+
+jest.mock('expo-image-manipulator', () => mockManipulator);
 
 jest.mock('expo-secure-store', () => {
   const keys = new Map<string, string>();

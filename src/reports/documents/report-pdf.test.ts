@@ -12,8 +12,8 @@ vi.mock('#/platform/print', () => ({
   },
 }));
 // Later photos are read faster.
-vi.mock('#/platform/kept-files', () => ({
-  toDataUri: (uri: string) =>
+vi.mock('./printed-photos', () => ({
+  printedPhoto: (uri: string) =>
     new Promise(resolve => {
       setTimeout(() => resolve(uri === '2.jpg' ? null : `data:${uri}`), 20 - parseInt(uri));
     }),
