@@ -11,8 +11,6 @@ export type PhotoSource = 'camera' | 'gallery';
 export interface PickedPhoto {
   uri: string;
   type: string;
-  /** Bytes, where the picker reports them. */
-  size?: number;
 }
 
 interface PhotoOptions {
@@ -45,9 +43,5 @@ export async function pickPhotos(
           allowsMultipleSelection: limit > 1,
           selectionLimit: limit,
         });
-  return (assets ?? []).map(({uri, mimeType, fileSize}) => ({
-    uri,
-    type: mimeType || 'image/jpeg',
-    size: fileSize,
-  }));
+  return (assets ?? []).map(({uri, mimeType}) => ({uri, type: mimeType || 'image/jpeg'}));
 }

@@ -1,5 +1,6 @@
 import {Image, StyleSheet, View} from 'react-native';
 import {useDisplayUri} from '#/platform/display-uri';
+import {fileSize} from '#/platform/files';
 import {pickPhotos} from '#/platform/image-picker';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {showError} from '#/ui/errors/show-error';
@@ -17,7 +18,8 @@ export function ScreenshotField({uri, disabled, onChange}: ScreenshotFieldProps)
   const pick = async () => {
     const [picture] = await pickPhotos('gallery', {quality: 0.8});
     if (!picture) return;
-    if ((picture.size ?? 0) > FEEDBACK_MAX_IMAGE_BYTES) {
+    // The picker itself tells the size of the original, and gives a smaller copy.
+    if ((await fileSize(picture.uri)) > FEEDBACK_MAX_IMAGE_BYTES) {
       appAlert(
         'Скриншот слишком большой',
         'Нужен файл до 5 МБ. Выберите другой или отправьте без скриншота.',

@@ -71,8 +71,8 @@ export function usePriceImport(pending: boolean) {
     if (holdsNothing(result)) {
       return sayEmpty(result, 'Проверьте, что в файле есть названия работ и цены.');
     }
-    const plan = planImport(db, result);
-    open({plan: plan.files.size > 0 ? plan : {...plan, files: sourceNames(files)}});
+    // The server knows the files by the plain names under which they travelled.
+    open({plan: {...planImport(db, result), files: sourceNames(files)}});
   };
   const startComputer = async () => {
     // The context, and the files after it, go to the model.
