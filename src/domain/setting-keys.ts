@@ -69,6 +69,7 @@ const TRAITS = {
   push_registered: ['personal', 'phone', 'lasting'],
   warehouse_groups: ['personal'],
   source_asked: ['phone', 'lasting'],
+  taken_shares: ['phone', 'lasting'],
   team_restored_stock: ['phone'],
 } satisfies Record<string, readonly SettingTrait[]>;
 

@@ -18,6 +18,7 @@ import {leave} from '#/ui/navigation/leave';
 import type {RoutePath} from '#/ui/navigation/route-path';
 import {useWorkspace} from '#/ui/workspace/context';
 import {logShare} from './share-log';
+import {answered} from './taken-shares';
 
 const GUESSES = {
   price:
@@ -30,6 +31,7 @@ const GUESSES = {
 export function ShareInScreen() {
   const {key} = useWorkspace();
   const files = useFilesToDirect(key);
+  useEffect(() => () => answered(appDb, seedDeps), []);
   if (files.length === 0) {
     return (
       <Screen>

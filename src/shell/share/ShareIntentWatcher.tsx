@@ -9,6 +9,7 @@ import {appAlert} from '#/ui/dialogs/app-alert';
 import {useWorkspace} from '#/ui/workspace/context';
 import {logShare} from './share-log';
 import {openShareScreen} from './share-opening';
+import {answered, askAbout, wasTaken} from './taken-shares';
 
 const SETTLING_MS = 300;
 
@@ -26,6 +27,7 @@ export function ShareIntentWatcher() {
     };
     ask(0);
     const stopWatching = watchShares({
+      wasTaken: id => wasTaken(appDb, id),
       onShare: share => {
         if (receive(share, key)) ask(SETTLING_MS);
       },
@@ -43,11 +45,13 @@ export function ShareIntentWatcher() {
 function receive(share: IncomingShare, key: string): boolean {
   const files = share.files.map(sharedFile);
   log(`пришло: ${describe(files, share.type)}`);
+  askAbout(appDb, share.id, seedDeps);
   if (files.length === 0) {
     appAlert(
       'Нечего принять',
       'Приложение принимает файлы: PDF, фото, Excel. Текст и ссылки - нет.',
     );
+    answered(appDb, seedDeps);
     return false;
   }
   setIncoming(files, key);

@@ -1,0 +1,2 @@
+/** An iPhone forgets a share once it was taken. */
+export function shareId(): undefined {}
