@@ -70,6 +70,7 @@ const TRAITS = {
   warehouse_groups: ['personal'],
   source_asked: ['phone', 'lasting'],
   taken_shares: ['phone', 'lasting'],
+  photo_errand: ['phone', 'lasting'],
   team_restored_stock: ['phone'],
 } satisfies Record<string, readonly SettingTrait[]>;
 

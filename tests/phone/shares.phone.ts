@@ -57,9 +57,7 @@ function createActivity(intent = createdWith) {
 
 async function shareIntoRunningApp(intent: Intent): Promise<void> {
   mockIntent = intent;
-  const listeners = jest
-    .mocked(Linking.addEventListener)
-    .mock.calls.map(([, listener]) => listener);
+  const listeners = listening.mock.calls.map(([, listener]) => listener);
   act(() => listeners.forEach(listener => listener({url: 'zuradedoda://expo-sharing'})));
   await settle();
 }

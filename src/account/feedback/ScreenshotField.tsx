@@ -1,11 +1,12 @@
 import {Image, StyleSheet, View} from 'react-native';
 import {useDisplayUri} from '#/platform/display-uri';
 import {fileSize} from '#/platform/files';
-import {pickPhotos} from '#/platform/image-picker';
+import type {PickedPhoto} from '#/platform/image-picker';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {showError} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
 import {radius, spacing, usePalette} from '#/ui/theme';
+import {usePhotoErrand} from '#/widgets/photos/photo-errand';
 import {copyScreenshot, FEEDBACK_MAX_IMAGE_BYTES} from './screenshots';
 
 type ScreenshotFieldProps = {
@@ -15,8 +16,7 @@ type ScreenshotFieldProps = {
 };
 
 export function ScreenshotField({uri, disabled, onChange}: ScreenshotFieldProps) {
-  const pick = async () => {
-    const [picture] = await pickPhotos('gallery', {quality: 0.8});
+  const take = async ([picture]: readonly PickedPhoto[]) => {
     if (!picture) return;
     // The picker itself tells the size of the original, and gives a smaller copy.
     if ((await fileSize(picture.uri)) > FEEDBACK_MAX_IMAGE_BYTES) {
@@ -28,6 +28,7 @@ export function ScreenshotField({uri, disabled, onChange}: ScreenshotFieldProps)
     }
     onChange(await copyScreenshot(picture));
   };
+  const ask = usePhotoErrand({onReturn: ({photos}) => void take(photos).catch(showError)});
   if (!uri) {
     return (
       <Button
@@ -35,7 +36,7 @@ export function ScreenshotField({uri, disabled, onChange}: ScreenshotFieldProps)
         icon="image"
         kind="secondary"
         disabled={disabled}
-        onPress={() => void pick().catch(showError)}
+        onPress={() => void ask('gallery', {quality: 0.8}).then(take).catch(showError)}
       />
     );
   }

@@ -185,6 +185,7 @@ export function OutputForm({opened, jobId}: OutputFormProps) {
               key={mode === 'new' ? objectId : mode}
               uris={entry.photos}
               onChange={photos => setPhotos(objectId, photos)}
+              params={mode === 'new' ? {objectId} : undefined}
             />
           </Card>
         </>

@@ -4,7 +4,7 @@ import {seedDeps} from '#/db/app-db';
 import {addReceiptPhoto, discardJob, getJob} from '#/ledger/jobs/jobs';
 import {updateBuyReminder} from '#/notify/buy-reminder';
 import {syncEveningReminder} from '#/notify/evening-sync';
-import {deleteFile} from '#/platform/kept-files';
+import {deleteFile, keepFile} from '#/platform/kept-files';
 import {confirmationOf} from '#/recognition/jobs/confirmation-route';
 import {useRecognition} from '#/recognition/jobs/useRecognition';
 import {RECEIPT_PHOTOS} from '#/recognition/receipts/receipt-files';
@@ -20,6 +20,7 @@ import {Muted} from '#/ui/kit/Text';
 import {leave} from '#/ui/navigation/leave';
 import {useToTab} from '#/ui/navigation/useToTab';
 import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace/context';
+import {usePhotoErrand} from '#/widgets/photos/photo-errand';
 import {takePhoto} from '#/widgets/photos/take-photo';
 import type {OpenedReceipt} from './open-receipt';
 import {openJobReceipt, takesFurtherPhoto} from './open-receipt';
@@ -54,9 +55,17 @@ export function JobReceipt({id}: {id: string}) {
   const [opened, setOpened] = useState(stored);
   if (!busy && opened !== stored) setOpened(stored);
 
+  const ask = usePhotoErrand({
+    onReturn: ({photos: [photo]}) => {
+      if (photo)
+        void run(async () => addPhoto(await keepFile(photo.uri, RECEIPT_PHOTOS.folder, 'jpg')));
+    },
+  });
   const addContinuation = async () => {
-    const photo = await takePhoto('camera', RECEIPT_PHOTOS);
-    if (!photo) return;
+    const photo = await takePhoto(ask, 'camera', RECEIPT_PHOTOS);
+    if (photo) await addPhoto(photo);
+  };
+  const addPhoto = async (photo: string) => {
     if (!attempt(() => addReceiptPhoto(db, id, photo, seedDeps))) return deleteFile(photo);
     const job = await recognise(id);
     if (job?.status === 'done' && !isCurrent()) handOver(confirmationOf(job));

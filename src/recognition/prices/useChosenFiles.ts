@@ -1,11 +1,13 @@
 import {useEffect, useState} from 'react';
 import {pickDocuments} from '#/platform/document-picker';
-import type {PhotoSource} from '#/platform/image-picker';
-import {askForPhotos, pickPhotos} from '#/platform/image-picker';
+import type {PhotoSource, PickedPhoto} from '#/platform/image-picker';
+import {askForPhotos} from '#/platform/image-picker';
 import {peekIncoming, takeIncoming} from '#/recognition/shared-files';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {showError} from '#/ui/errors/show-error';
 import {useWorkspace} from '#/ui/workspace/context';
+import type {AskForPhotos} from '#/widgets/photos/photo-errand';
+import {usePhotoErrand} from '#/widgets/photos/photo-errand';
 import type {PriceFile} from './price-files';
 import {
   FILE_LIMIT_BYTES,
@@ -30,14 +32,12 @@ async function pickedDocuments(): Promise<PriceFile[]> {
   return picked.filter(file => !tooLarge.includes(file));
 }
 
-/** Numbered on from the files chosen `before`. */
-async function pickedPages(source: PhotoSource, before: number): Promise<PriceFile[]> {
+async function pickedPages(ask: AskForPhotos, source: PhotoSource): Promise<PickedPhoto[]> {
   if (source === 'camera' && !(await askForPhotos(source))) {
     appAlert('Нет доступа к камере', 'Разрешите камеру или выберите фото из галереи.');
     return [];
   }
-  const photos = await pickPhotos(source, {quality: PHOTO_QUALITY, limit: PRICE_FILES_LIMIT});
-  return photos.map(({uri, type}, index) => ({uri, type, name: `стр-${before + index + 1}.jpg`}));
+  return ask(source, {quality: PHOTO_QUALITY, limit: PRICE_FILES_LIMIT});
 }
 
 export type ChosenFiles = ReturnType<typeof useChosenFiles>;
@@ -56,11 +56,19 @@ export function useChosenFiles(shared: boolean) {
     if (all.length > PRICE_FILES_LIMIT) refuseRest();
     setFiles(all.slice(0, PRICE_FILES_LIMIT));
   };
+  const addPages = (photos: readonly PickedPhoto[]) =>
+    addFiles(
+      photos.map(({uri, type}, index) => ({
+        uri,
+        type,
+        name: `стр-${files.length + index + 1}.jpg`,
+      })),
+    );
+  const ask = usePhotoErrand({onReturn: ({photos}) => addPages(photos)});
   return {
     files,
     pickDocs: () => void pickedDocuments().then(addFiles, showError),
-    pickPhotos: (source: PhotoSource) =>
-      void pickedPages(source, files.length).then(addFiles, showError),
+    pickPhotos: (source: PhotoSource) => void pickedPages(ask, source).then(addPages, showError),
     remove: (file: PriceFile) => setFiles(files.filter(other => other !== file)),
   };
 }

@@ -150,6 +150,7 @@ export function ReceiptOverlay({
           // A photo taken during the wait would join no job, and go with the sheet.
           max={busy ? 0 : MAX_RECEIPT_PHOTOS}
           hint={texts.hint}
+          params={{mode, objectId: place ?? ''}}
           {...RECEIPT_PHOTOS}
         />
       </Card>

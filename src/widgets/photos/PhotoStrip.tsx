@@ -1,7 +1,7 @@
 import {useEffect, useRef, useState} from 'react';
 import {StyleSheet} from 'react-native';
 import type {PhotoSource} from '#/platform/image-picker';
-import {isPdf} from '#/platform/kept-files';
+import {isPdf, keepFile} from '#/platform/kept-files';
 import {showError} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
 import {ButtonRow} from '#/ui/kit/ButtonRow';
@@ -12,6 +12,7 @@ import {Thumbnail} from '#/ui/photos/Thumbnail';
 import {SidewaysScroll} from '#/ui/tabs/SidewaysScroll';
 import {spacing} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {usePhotoErrand} from './photo-errand';
 import type {PhotoKeeping} from './take-photo';
 import {takePhoto} from './take-photo';
 import {deleteUnusedPhoto} from './unused-photo';
@@ -26,6 +27,8 @@ type PhotoStripProps = Partial<PhotoKeeping> & {
   /** The most files the record takes. */
   max?: number;
   hint?: string;
+  /** What leads back to the record, where the screen was opened without it. */
+  params?: Record<string, string>;
 };
 
 /** The photos and documents of a record. Give it a `key` where one form serves several records. */
@@ -36,6 +39,7 @@ export function PhotoStrip({
   hint = 'Фото попадут в отчёт заказчику.',
   folder = 'photos',
   quality = 0.5,
+  params,
 }: PhotoStripProps) {
   const db = useWorkspaceDb();
   const [open, setOpen] = useState<number | null>(null);
@@ -52,8 +56,19 @@ export function PhotoStrip({
     latest.current.onChange(next);
   };
 
+  const ask = usePhotoErrand({
+    params,
+    held: uris,
+    onReturn: ({photos: taken, held}) => {
+      const keep = async () => {
+        const kept = await Promise.all(taken.map(({uri}) => keepFile(uri, folder, 'jpg')));
+        change(old => [...new Set([...old, ...held, ...kept])]);
+      };
+      void keep().catch(showError);
+    },
+  });
   const add = async (source: PhotoSource) => {
-    const kept = await takePhoto(source, {folder, quality});
+    const kept = await takePhoto(ask, source, {folder, quality});
     if (kept) change(old => [...old, kept]);
   };
   const remove = (uri: string) => {

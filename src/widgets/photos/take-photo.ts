@@ -1,7 +1,8 @@
 import type {PhotoSource} from '#/platform/image-picker';
-import {askForPhotos, pickPhotos} from '#/platform/image-picker';
+import {askForPhotos} from '#/platform/image-picker';
 import {keepFile} from '#/platform/kept-files';
 import {appAlert} from '#/ui/dialogs/app-alert';
+import type {AskForPhotos} from './photo-errand';
 
 export interface PhotoKeeping {
   /** Where in the app's documents new photos are kept. */
@@ -21,6 +22,7 @@ export function tellNoAccess(source: PhotoSource): void {
 
 /** The kept file of one photo; null when it may not be taken, or the user thought better of it. */
 export async function takePhoto(
+  ask: AskForPhotos,
   source: PhotoSource,
   {folder, quality}: PhotoKeeping,
 ): Promise<string | null> {
@@ -28,6 +30,6 @@ export async function takePhoto(
     tellNoAccess(source);
     return null;
   }
-  const [photo] = await pickPhotos(source, {quality});
+  const [photo] = await ask(source, {quality});
   return photo ? keepFile(photo.uri, folder, 'jpg') : null;
 }

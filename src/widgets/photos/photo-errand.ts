@@ -1,0 +1,96 @@
+import {useLocalSearchParams, usePathname} from 'expo-router';
+import {useEffect, useRef} from 'react';
+import {z} from 'zod';
+import {appDb, seedDeps} from '#/db/app-db';
+import {getSetting, setSetting} from '#/db/settings';
+import {storedJson} from '#/db/stored-json';
+import type {PhotoOptions, PhotoSource, PickedPhoto} from '#/platform/image-picker';
+import {photosOfEndedApp, pickerMark, pickPhotos} from '#/platform/image-picker';
+import {fileExists} from '#/platform/kept-files';
+
+const SETTING = 'photo_errand';
+
+/**
+ * The camera and the gallery are other apps: on a phone short of memory Android ends this one behind
+ * them. What it needs to go on from there lies in the database until the user is back.
+ */
+const ErrandSchema = z.object({
+  /** The screen that asked. */
+  pathname: z.string(),
+  params: z.record(z.string(), z.string()),
+  /** The photos that it held already. */
+  held: z.array(z.string()),
+  quality: z.number(),
+  mark: z.number(),
+});
+type Errand = z.infer<typeof ErrandSchema>;
+
+interface Returned {
+  photos: PickedPhoto[];
+  held: string[];
+}
+
+/** For the screen of this path. */
+let returned: (Returned & {pathname: string}) | null = null;
+
+/** For the start of the app: leads back to the screen that asked for a photo before the app was ended. */
+export async function finishErrand(
+  open: (route: Pick<Errand, 'pathname' | 'params'>) => void,
+): Promise<void> {
+  const errand = ErrandSchema.safeParse(storedJson(getSetting(appDb, SETTING))).data;
+  if (!errand) return;
+  const {pathname, params, mark, quality} = errand;
+  try {
+    const photos = await photosOfEndedApp(mark, quality);
+    const held = errand.held.filter(fileExists);
+    if (photos.length + held.length === 0) return;
+    returned = {pathname, photos, held};
+    open({pathname, params});
+  } finally {
+    setSetting(appDb, SETTING, '', seedDeps);
+  }
+}
+
+type ErrandOptions = {
+  /** What leads back to the record, beside the parameters with which the screen was opened. */
+  params?: Record<string, string>;
+  held?: readonly string[];
+  /** Takes what an errand brought that outlived the app. */
+  onReturn: (returned: Returned) => void;
+};
+
+export type AskForPhotos = typeof pickPhotos;
+
+/** Sends the user for photos, in a way that survives the end of the app. */
+export function usePhotoErrand({params, held = [], onReturn}: ErrandOptions): AskForPhotos {
+  const pathname = usePathname();
+  const opened = useLocalSearchParams<Record<string, string>>();
+  const latest = useRef(onReturn);
+  useEffect(() => {
+    latest.current = onReturn;
+  });
+  useEffect(() => {
+    if (returned?.pathname !== pathname) return;
+    const brought = returned;
+    returned = null;
+    latest.current(brought);
+  }, [pathname]);
+
+  return async (source: PhotoSource, options: PhotoOptions) => {
+    const steps = pathname.split('/').map(decodeURIComponent);
+    const query = Object.entries(opened).filter(([, value]) => !steps.includes(value));
+    const errand: Errand = {
+      pathname,
+      params: {...Object.fromEntries(query), ...params},
+      held: [...held],
+      quality: options.quality,
+      mark: pickerMark(),
+    };
+    setSetting(appDb, SETTING, JSON.stringify(errand), seedDeps);
+    try {
+      return await pickPhotos(source, options);
+    } finally {
+      setSetting(appDb, SETTING, '', seedDeps);
+    }
+  };
+}
