@@ -4,8 +4,9 @@ import {z} from 'zod';
 import {appDb, seedDeps} from '#/db/app-db';
 import {getSetting, setSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
+import {photosOfEndedApp, pickerMark} from '#/platform/ended-picker';
 import type {PhotoOptions, PhotoSource, PickedPhoto} from '#/platform/image-picker';
-import {photosOfEndedApp, pickerMark, pickPhotos} from '#/platform/image-picker';
+import {pickPhotos} from '#/platform/image-picker';
 import {fileExists} from '#/platform/kept-files';
 
 const SETTING = 'photo_errand';
