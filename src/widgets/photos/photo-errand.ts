@@ -1,4 +1,5 @@
-import {useLocalSearchParams, usePathname} from 'expo-router';
+import type {Href} from 'expo-router';
+import {useLocalSearchParams, useSegments} from 'expo-router';
 import {useEffect, useRef} from 'react';
 import {z} from 'zod';
 import {appDb, seedDeps} from '#/db/app-db';
@@ -16,7 +17,7 @@ const SETTING = 'photo_errand';
  * them. What it needs to go on from there lies in the database until the user is back.
  */
 const ErrandSchema = z.object({
-  /** The screen that asked. */
+  /** The route of the screen that asked. */
   pathname: z.string(),
   params: z.record(z.string(), z.string()),
   /** The photos that it held already. */
@@ -31,13 +32,11 @@ interface Returned {
   held: string[];
 }
 
-/** For the screen of this path. */
+/** For the screen of this route. */
 let returned: (Returned & {pathname: string}) | null = null;
 
 /** For the start of the app: leads back to the screen that asked for a photo before the app was ended. */
-export async function finishErrand(
-  open: (route: Pick<Errand, 'pathname' | 'params'>) => void,
-): Promise<void> {
+export async function finishErrand(open: (route: Href) => void): Promise<void> {
   const errand = ErrandSchema.safeParse(storedJson(getSetting(appDb, SETTING))).data;
   if (!errand) return;
   const {pathname, params, mark, quality} = errand;
@@ -46,7 +45,7 @@ export async function finishErrand(
     const held = errand.held.filter(fileExists);
     if (photos.length + held.length === 0) return;
     returned = {pathname, photos, held};
-    open({pathname, params});
+    open({pathname, params} as Href);
   } finally {
     setSetting(appDb, SETTING, '', seedDeps);
   }
@@ -64,7 +63,7 @@ export type AskForPhotos = typeof pickPhotos;
 
 /** Sends the user for photos, in a way that survives the end of the app. */
 export function usePhotoErrand({params, held = [], onReturn}: ErrandOptions): AskForPhotos {
-  const pathname = usePathname();
+  const pathname = `/${useSegments().join('/')}`;
   const opened = useLocalSearchParams<Record<string, string>>();
   const latest = useRef(onReturn);
   useEffect(() => {
@@ -78,11 +77,9 @@ export function usePhotoErrand({params, held = [], onReturn}: ErrandOptions): As
   }, [pathname]);
 
   return async (source: PhotoSource, options: PhotoOptions) => {
-    const steps = pathname.split('/').map(decodeURIComponent);
-    const query = Object.entries(opened).filter(([, value]) => !steps.includes(value));
     const errand: Errand = {
       pathname,
-      params: {...Object.fromEntries(query), ...params},
+      params: {...opened, ...params},
       held: [...held],
       quality: options.quality,
       mark: pickerMark(),
