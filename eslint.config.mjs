@@ -21,7 +21,13 @@ export default tseslint.config(
     languageOptions: {
       parserOptions: {
         projectService: {
-          allowDefaultProject: ['eslint.config.mjs', 'scripts/*.mjs', 'index.js', 'index.web.js'],
+          allowDefaultProject: [
+            'eslint.config.mjs',
+            'scripts/*.mjs',
+            'scripts/*.js',
+            'index.js',
+            'index.web.js',
+          ],
         },
         tsconfigRootDir: import.meta.dirname,
       },
@@ -77,8 +83,8 @@ export default tseslint.config(
     ...tseslint.configs.disableTypeChecked,
   },
   {
-    // The entry chooses when the app's modules load.
-    files: ['index.web.js'],
+    // The entry chooses when the app's modules load, and Metro's configuration requires the script.
+    files: ['index.web.js', 'scripts/*.js'],
     rules: {'@typescript-eslint/no-require-imports': 'off'},
   },
   {

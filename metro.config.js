@@ -1,4 +1,5 @@
 const {getDefaultConfig} = require('expo/metro-config');
+const {STATE_FOLDER} = require('./scripts/state-folder');
 
 const config = getDefaultConfig(__dirname);
 
@@ -27,6 +28,11 @@ config.transformer.getTransformOptions = async () => ({
 });
 
 config.resolver.assetExts.push('wasm');
+
+// Metro hands out every asset in the project to whoever asks, and a database is one.
+const stateFiles = new RegExp(`^${STATE_FOLDER.replace(/[^\w/]/g, '\\$&')}[\\\\/]`);
+config.resolver.blockList = [config.resolver.blockList, stateFiles].flat();
+
 config.resolver.resolveRequest = (context, name, platform) => {
   if (UNUSED_WORKERS.test(name)) return {type: 'empty'};
   if (ZOD_TRANSLATIONS.test(name) && /[\\/]zod[\\/]/.test(context.originModulePath)) {

@@ -6,9 +6,10 @@
 import {spawn} from 'node:child_process';
 import {createServer, request as httpRequest} from 'node:http';
 import {connect} from 'node:net';
-import path from 'node:path';
-import {buildWeb, expoCommand, ROOT} from './build-web.mjs';
+import {pipeline} from 'node:stream';
+import {buildWeb, expoCommand} from './build-web.mjs';
 import {createOrigin, ISOLATION, listen, serve, terminalStandIn} from './serve.mjs';
+import {STATE_FOLDER} from './state-folder.js';
 
 const port = Number(process.env.PORT || 8080);
 const standIn = openStandIn();
@@ -26,7 +27,7 @@ if (process.argv.includes('--dev')) {
 
 function openStandIn() {
   try {
-    return terminalStandIn(path.resolve(ROOT, process.env.STAND_IN_DIR || '.stand-in'));
+    return terminalStandIn(STATE_FOLDER);
   } catch (error) {
     console.error(error.message);
     process.exit(1);
@@ -36,33 +37,43 @@ function openStandIn() {
 /** Expo's server doesn't send the headers that the database needs, so ours stands in front of it. */
 async function serveDevelopment() {
   const expoPort = await freePort();
-  const {command, options} = expoCommand(['start', '--port', String(expoPort)]);
+  const {command, options} = expoCommand(['start', '--localhost', '--port', String(expoPort)]);
   const expo = spawn(process.execPath, command, options);
   expo.once('exit', code => process.exit(code ?? 0));
   for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => expo.kill(signal));
+  const {answer, upgrade} = forwardTo({host: '127.0.0.1', port: expoPort});
+  return listen(createOrigin(answer, standIn, upgrade), port);
+}
 
-  const target = {host: 'localhost', port: expoPort};
-  const forward = (request, response) => {
-    const {method, url: path, headers} = request;
-    const forwarded = httpRequest({...target, method, path, headers}, answer => {
-      response.writeHead(answer.statusCode, {...answer.headers, ...ISOLATION});
-      answer.pipe(response);
-    });
-    forwarded.once('error', () => response.writeHead(502).end('Expo is still starting. Reload.'));
-    request.pipe(forwarded);
+/** Whoever leaves early takes the other side's connection with him. */
+function forwardTo(target) {
+  const leave = () => {};
+  return {
+    answer(request, response) {
+      const {method, url: path, headers} = request;
+      const forwarded = httpRequest({...target, method, path, headers}, answer => {
+        response.writeHead(answer.statusCode, {...answer.headers, ...ISOLATION});
+        pipeline(answer, response, leave);
+      });
+      forwarded.once('error', () => {
+        if (response.headersSent) response.destroy();
+        else response.writeHead(502).end('Expo is still starting. Reload.');
+      });
+      response.once('close', () => forwarded.destroy());
+      request.pipe(forwarded);
+    },
+    upgrade(request, socket, head) {
+      const forwarded = connect(target, () => {
+        const headers = request.rawHeaders.map((text, i) => (i % 2 ? `${text}\r\n` : `${text}: `));
+        forwarded.write(`GET ${request.url} HTTP/1.1\r\n${headers.join('')}\r\n`);
+        forwarded.write(head);
+        pipeline(socket, forwarded, leave);
+        pipeline(forwarded, socket, leave);
+      });
+      forwarded.once('error', () => socket.destroy());
+      socket.once('error', () => forwarded.destroy());
+    },
   };
-  const server = createOrigin(forward, standIn);
-  server.on('upgrade', (request, socket, head) => {
-    const forwarded = connect(target, () => {
-      const headers = request.rawHeaders.map((text, i) => (i % 2 ? `${text}\r\n` : `${text}: `));
-      forwarded.write(`GET ${request.url} HTTP/1.1\r\n${headers.join('')}\r\n`);
-      forwarded.write(head);
-      socket.pipe(forwarded).pipe(socket);
-    });
-    forwarded.once('error', () => socket.destroy());
-    socket.once('error', () => forwarded.destroy());
-  });
-  return listen(server, port);
 }
 
 async function freePort() {

@@ -1,4 +1,4 @@
-import {mkdtempSync, readdirSync, rmSync} from 'node:fs';
+import {chmodSync, mkdtempSync, readdirSync, rmSync, statSync} from 'node:fs';
 import {tmpdir} from 'node:os';
 import path from 'node:path';
 import {expect, onTestFinished, test} from 'vitest';
@@ -49,4 +49,13 @@ test('rows and files stand or fall with their transaction', () => {
   expect(state()).toEqual([[name], [{text: 'b'}]]);
   expect([...store.files.read(name)]).toEqual([2]);
   store.close();
+});
+
+test("the machine's other users can't read the state", () => {
+  const folder = newFolder();
+  chmodSync(folder, 0o755);
+  for (const place of [folder, path.join(folder, 'new')]) {
+    new Store(place).close();
+    expect(statSync(place).mode & 0o777).toBe(0o700);
+  }
 });

@@ -1,3 +1,4 @@
+import {chmodSync, mkdirSync} from 'node:fs';
 import path from 'node:path';
 import Sqlite from 'libsql';
 import type {Files} from './files';
@@ -22,8 +23,12 @@ export class Store {
   private readonly statements = new Map<string, Sqlite.Statement>();
   private fileChanges: {kept: string[]; removed: string[]} | null = null;
 
-  /** Without a folder everything lies in memory. */
+  /** Without a folder everything lies in memory. A folder is closed to the machine's other users. */
   constructor(private readonly folder?: string) {
+    if (folder) {
+      mkdirSync(folder, {recursive: true});
+      chmodSync(folder, 0o700);
+    }
     this.shelf = folder ? filesInFolder(path.join(folder, 'files')) : filesInMemory();
     this.db = new Sqlite(folder ? path.join(folder, 'state.db') : ':memory:');
     this.orRefuse(() =>

@@ -2,6 +2,7 @@ import {createReadStream} from 'node:fs';
 import {stat} from 'node:fs/promises';
 import type {IncomingMessage, RequestListener, ServerResponse} from 'node:http';
 import path from 'node:path';
+import {pipeline} from 'node:stream/promises';
 
 /** The database needs shared memory, which browsers give only to pages that isolate themselves. */
 export const ISOLATION = {
@@ -27,8 +28,9 @@ const TYPES: Record<string, string> = {
 export function builtApp(folder: string): RequestListener {
   const root = path.resolve(folder);
   return (request, response) => {
-    answer(root, request, response).catch(error => {
-      console.error(error);
+    answer(root, request, response).catch((error: NodeJS.ErrnoException) => {
+      // Somebody who left before the end is no fault.
+      if (error.code !== 'ERR_STREAM_PREMATURE_CLOSE') console.error(error);
       response.destroy();
     });
   };
@@ -52,7 +54,7 @@ async function answer(
     'Cache-Control': lasting ? 'public, max-age=31536000, immutable' : 'no-cache',
   });
   if (request.method === 'HEAD') response.end();
-  else createReadStream(file).pipe(response);
+  else await pipeline(createReadStream(file), response);
 }
 
 /** The file a path names; the app's own routes, which name none, get its one page. */

@@ -1,6 +1,7 @@
-import type {RequestListener, Server, ServerResponse} from 'node:http';
+import type {IncomingMessage, RequestListener, Server, ServerResponse} from 'node:http';
 import {createServer} from 'node:http';
 import type {AddressInfo} from 'node:net';
+import type {Duplex} from 'node:stream';
 import {getRequestListener} from '@hono/node-server';
 import {isServerPath} from '../stand-in';
 
@@ -14,21 +15,45 @@ const JOIN_PAGE = /^\/j\/([\w%-]+)\/?$/;
 
 type Api = (request: Request, response: ServerResponse) => Promise<Response>;
 
+/** Takes over a connection that is to become a web socket. */
+type Upgrade = (request: IncomingMessage, socket: Duplex, head: Buffer) => void;
+
+const THIS_MACHINE = /^(localhost|127(\.\d+){3}|\[::1\])$/;
+
 /** The app and its server under one origin, so that no other origin needs to be let in. */
-export function createOrigin(app: RequestListener, api: Api): Server {
+export function createOrigin(app: RequestListener, api: Api, upgrade?: Upgrade): Server {
   const answer = getRequestListener(
     (request, {outgoing}) => api(request, outgoing as ServerResponse),
     {
       overrideGlobalObjects: false,
     },
   );
-  return createServer((request, response) => {
+  const server = createServer((request, response) => {
     const [pathname = ''] = (request.url ?? '').split('?');
     const code = JOIN_PAGE.exec(pathname)?.[1];
-    if (isServerPath(pathname)) void answer(request, response);
+    if (!isForThisMachine(request)) response.writeHead(421).end('Open it as localhost.');
+    else if (isServerPath(pathname)) void answer(request, response);
     else if (code) response.writeHead(302, {Location: `/join/${code}`}).end();
     else app(request, response);
   });
+  if (upgrade) {
+    server.on('upgrade', (request, socket, head) => {
+      if (isForThisMachine(request) && isFromOwnPage(request)) upgrade(request, socket, head);
+      else socket.destroy();
+    });
+  }
+  return server;
+}
+
+/** A page from elsewhere that has its own name point at this machine is of one origin with us. */
+function isForThisMachine({headers: {host}}: IncomingMessage): boolean {
+  const address = `http://${host}`;
+  return URL.canParse(address) && THIS_MACHINE.test(new URL(address).hostname);
+}
+
+/** Browsers let every page open web sockets to everybody. */
+function isFromOwnPage({headers: {host, origin}}: IncomingMessage): boolean {
+  return origin === undefined || origin === `http://${host}`;
 }
 
 /** On loopback only; port 0 takes a free one. */
