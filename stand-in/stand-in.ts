@@ -13,6 +13,7 @@ import {content} from './content';
 import {CREW_FAMILIES} from './crews/families';
 import {feedback} from './feedback';
 import type {Family, Route} from './frame/family';
+import {misses} from './frame/misses';
 import {Refusal} from './frame/refusal';
 import type {Services} from './frame/services';
 import {notify} from './notify';
@@ -35,6 +36,7 @@ export const API_PATH = '/api/kelo';
 const FAMILIES: Family[] = [
   accounts,
   devices,
+  misses,
   codeSignIn,
   maxSignIn,
   consents,

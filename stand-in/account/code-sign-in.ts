@@ -1,6 +1,7 @@
 import {z} from 'zod';
 import type {Call, Family} from '../frame/family';
 import {route} from '../frame/family';
+import {countMiss, refuseGuesser} from '../frame/misses';
 import {Refusal} from '../frame/refusal';
 import {digestOf, randomDigits} from '../frame/secrets';
 import type {SentCode} from '../frame/services';
@@ -66,11 +67,10 @@ export const codeSignIn: Family = {
   ],
 };
 
-function sendCode(
-  {store, clock, deliverCode, deviceId}: Call<'device'>,
-  address: string,
-  channel: SentCode['channel'],
-) {
+function sendCode(call: Call<'device'>, address: string, channel: SentCode['channel']) {
+  // It could not be used before it expires.
+  refuseGuesser(call, address);
+  const {store, clock, deliverCode, deviceId} = call;
   const code = randomDigits(channel === 'email' ? 6 : 4);
   store.run('DELETE FROM codes WHERE expires_at <= ?', clock.now());
   store.run(
@@ -86,11 +86,9 @@ function sendCode(
 }
 
 /** Null for the right code. The refusal is returned and not thrown, so that a wrong try stays counted. */
-function spendCode(
-  {store, clock, deviceId}: Call<'device'>,
-  address: string,
-  code: string,
-): Refusal | null {
+function spendCode(call: Call<'device'>, address: string, code: string): Refusal | null {
+  refuseGuesser(call, address);
+  const {store, clock, deviceId} = call;
   const sent = store.get<{code_digest: string}>(
     `UPDATE codes SET tries_left = tries_left - 1
      WHERE device_id = ? AND address = ? AND tries_left > 0 AND expires_at > ?
@@ -100,7 +98,10 @@ function spendCode(
     clock.now(),
   );
   if (!sent) return new Refusal(400, 'Код больше не действует. Запросите новый.');
-  if (sent.code_digest !== digestOf(code)) return new Refusal(400, 'Неверный код.');
+  if (sent.code_digest !== digestOf(code)) {
+    countMiss(call, address);
+    return new Refusal(400, 'Неверный код.');
+  }
   store.run('DELETE FROM codes WHERE device_id = ? AND address = ?', deviceId, address);
   return null;
 }

@@ -68,6 +68,29 @@ describe('a code', () => {
   });
 });
 
+test.each([
+  {address: PHONE, route: '/auth/verify', request: '/auth/request', field: 'phone'},
+  {address: EMAIL, route: '/auth/email/verify', request: '/auth/email/request', field: 'email'},
+])(
+  'the code for $address can be guessed ten times, however many codes and devices there are',
+  async ({address, route, request, field}) => {
+    const standIn = testStandIn();
+    const guess = async (code?: string) => {
+      const device = await bareDevice(standIn);
+      const sent = await device.send(`POST ${request}`, {[field]: address, channel: 'sms'});
+      const typed = {[field]: address, code: code ?? standIn.lastCode(address), data_id: DATA_ID};
+      return [sent.status, (await device.send(`POST ${route}`, typed)).status];
+    };
+    for (let i = 0; i < 10; i++) expect(await guess('wrong')).toEqual([200, 400]);
+    expect(await guess()).toEqual([429, 429]);
+    await bareDevice(standIn, OTHER_PHONE);
+    standIn.moveClock(599);
+    expect(await guess()).toEqual([429, 429]);
+    standIn.moveClock(1);
+    expect(await guess()).toEqual([200, 200]);
+  },
+);
+
 test('a bound e-mail leads into the same account', async () => {
   const standIn = testStandIn();
   const bound = await (await bareDevice(standIn, PHONE)).prove(EMAIL, '/auth/email/bind');

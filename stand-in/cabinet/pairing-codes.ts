@@ -3,6 +3,7 @@ import {z} from 'zod';
 import type {PortalClient} from '#/server/formats/team/cabinet';
 import type {Call, Family} from '../frame/family';
 import {route} from '../frame/family';
+import {countMiss, refuseGuesser} from '../frame/misses';
 import {Refusal} from '../frame/refusal';
 import {digestOf, randomText} from '../frame/secrets';
 import type {Services} from '../frame/services';
@@ -11,8 +12,6 @@ import {describedClient, liveSession, openSession} from './sessions';
 
 const ALPHABET = 'ABCDEFGHJKMNPQRSTUVWXYZ23456789';
 const LIFE_SECONDS = 5 * 60;
-const MOST_MISSES = 10;
-const MISSES_SECONDS = 10 * 60;
 
 /** It belongs to nobody until an account approves it. */
 interface Pairing extends PortalClient {
@@ -32,10 +31,6 @@ export const pairingCodes: Family = {
       ip_net TEXT,
       expires_at TEXT NOT NULL,
       used INTEGER NOT NULL DEFAULT 0
-    );
-    CREATE TABLE pairing_misses (
-      account_id INTEGER NOT NULL REFERENCES accounts ON DELETE CASCADE,
-      missed_at TEXT NOT NULL
     );`,
   routes: [
     route('POST /razu/portal/inspect', {
@@ -89,18 +84,17 @@ function isOpen({clock}: Services, pairing: Pairing): boolean {
   return !pairing.used && clock.now() < pairing.expires_at;
 }
 
-function tryCode({store, clock, accountId}: Call<'account'>, code: string): Pairing | undefined {
-  const forgiven = secondsFromNow(clock, -MISSES_SECONDS);
-  store.run('DELETE FROM pairing_misses WHERE missed_at <= ?', forgiven);
-  const misses = store.all('SELECT 1 FROM pairing_misses WHERE account_id = ?', accountId);
-  if (misses.length >= MOST_MISSES) {
-    throw new Refusal(429, 'Слишком много неверных кодов - попробуйте через 10 минут');
-  }
-  return store.get('SELECT * FROM pairing_codes WHERE code_digest = ?', codeDigest(code));
+function tryCode(call: Call<'account'>, code: string): Pairing | undefined {
+  refuseGuesser(call, guesserOf(call));
+  return call.store.get('SELECT * FROM pairing_codes WHERE code_digest = ?', codeDigest(code));
 }
 
-/** To be returned: a refusal that is thrown would take the count back. */
-function miss({store, clock, accountId}: Call<'account'>): Refusal {
-  store.run('INSERT INTO pairing_misses VALUES (?, ?)', accountId, clock.now());
+function miss(call: Call<'account'>): Refusal {
+  countMiss(call, guesserOf(call));
   return new Refusal(404, 'Код не найден или устарел - обновите страницу на компьютере');
+}
+
+/** All codes are open to every account, so it is the account that is counted. */
+function guesserOf({accountId}: Call<'account'>): string {
+  return `pairing by ${accountId}`;
 }

@@ -5,6 +5,7 @@ import type {Call, Family} from '../frame/family';
 import {route} from '../frame/family';
 import type {Incoming} from '../frame/incoming';
 import {readForm, readJson} from '../frame/incoming';
+import {countMiss, refuseGuesser} from '../frame/misses';
 import {Refusal} from '../frame/refusal';
 import {digestOf, randomDigits} from '../frame/secrets';
 import type {Services} from '../frame/services';
@@ -18,7 +19,8 @@ import {roomFor} from './uploads';
 const TEN_MINUTES = 10 * 60;
 /** What the consent to recognition promises. */
 const RESULT_SECONDS = 24 * 60 * 60;
-const MOST_WRONG_CODES = 10;
+/** Whoever uploads is nobody known, so all are counted together. */
+const GUESSED = 'import';
 
 const SessionRequestSchema = z.object({context: PriceImportContextSchema});
 
@@ -46,8 +48,7 @@ export const imports: Family = {
       id INTEGER PRIMARY KEY AUTOINCREMENT, ${OWNER},
       result TEXT NOT NULL,
       created_at TEXT NOT NULL
-    );
-    CREATE TABLE wrong_import_codes (counts_until TEXT NOT NULL);`,
+    );`,
   routes: [
     route('POST /import/session', {
       access: 'device',
@@ -65,7 +66,7 @@ export const imports: Family = {
       read: readSending,
       answer(call, sending) {
         if ('result' in sending) return keepResult(call, sending.sessionId, sending.result);
-        if (sending.refusal === WRONG_CODE) countWrongCode(call);
+        if (sending.refusal === WRONG_CODE) countMiss(call, GUESSED);
         return uploadPage(sending.refusal, sending.code);
       },
     }),
@@ -143,11 +144,9 @@ async function readSending(incoming: Incoming, services: Services): Promise<Send
   }
 }
 
-function sessionOfCode({store, clock}: Services, typed: string) {
-  const wrong = store.all('SELECT 1 FROM wrong_import_codes WHERE counts_until > ?', clock.now());
-  if (wrong.length >= MOST_WRONG_CODES) {
-    throw new Refusal(429, 'Слишком много неверных кодов. Попробуйте через 10 минут.');
-  }
+function sessionOfCode(services: Services, typed: string) {
+  refuseGuesser(services, GUESSED);
+  const {store, clock} = services;
   const session = store.get<{id: number; context: string}>(
     'SELECT id, context FROM import_sessions WHERE code_digest = ? AND expires_at > ?',
     digestOf(typed.replace(/\D/g, '')),
@@ -155,11 +154,6 @@ function sessionOfCode({store, clock}: Services, typed: string) {
   );
   if (!session) throw WRONG_CODE;
   return session;
-}
-
-function countWrongCode({store, clock}: Services): void {
-  store.run('DELETE FROM wrong_import_codes WHERE counts_until <= ?', clock.now());
-  store.run('INSERT INTO wrong_import_codes VALUES (?)', secondsFromNow(clock, TEN_MINUTES));
 }
 
 /** The session may have served another upload, or gone with its account, while the model was reading. */
