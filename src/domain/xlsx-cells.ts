@@ -8,21 +8,25 @@ export type WorkbookEntries = Readonly<Record<string, Uint8Array>>;
 const MAX_ROWS = 20000;
 /** Price lists use a handful of columns; a single cell far to the right must not fill the memory. */
 const MAX_COLUMNS = 256;
+/** Of all texts, each place counting as one more: a few kilobytes can repeat one text for ever. */
+const MAX_CHARACTERS = 10_000_000;
 
-/** The cell texts of the first sheet, rows and columns at their places. */
+/** The cell texts of the first sheet, rows and columns at their places. Raises when there are too many. */
 export function readXlsxCells(entries: WorkbookEntries): string[][] {
-  return sheetCells(entryText(entries, firstSheetPath(entries)), sharedStrings(entries));
+  const sheet = entryText(entries, firstSheetPath(entries));
+  return sheetCells(sheet, sharedStrings(entries), {left: MAX_CHARACTERS});
 }
 
 /** The same of every sheet. */
 export function readXlsxSheets(entries: WorkbookEntries): string[][][] {
   const shared = sharedStrings(entries);
+  const room = {left: MAX_CHARACTERS};
   return Object.keys(entries)
     .filter(path => /^xl\/worksheets\/[^/]+\.xml$/.test(path))
-    .map(path => sheetCells(entryText(entries, path), shared));
+    .map(path => sheetCells(entryText(entries, path), shared, room));
 }
 
-function sheetCells(xml: string, shared: readonly string[]): string[][] {
+function sheetCells(xml: string, shared: readonly string[], room: {left: number}): string[][] {
   const grid: string[][] = [];
   for (const row of elements(xml, 'row')) {
     const number = attribute(row, 'r');
@@ -30,7 +34,9 @@ function sheetCells(xml: string, shared: readonly string[]): string[][] {
     if (index >= MAX_ROWS) break;
     if (!Number.isInteger(index) || index < 0) continue;
     while (grid.length < index) grid.push([]);
-    grid[index] = rowCells(row, shared);
+    const cells = (grid[index] = rowCells(row, shared));
+    room.left -= cells.reduce((sum, text) => sum + text.length + 1, 0);
+    if (room.left < 0) throw new RangeError('The workbook says too much');
   }
   return grid;
 }
@@ -72,7 +78,7 @@ function rowCells(row: XmlElement, shared: readonly string[]): string[] {
 }
 
 /** A is 0, Z is 25, AA is 26. */
-function columnOf(reference: string | null): number | null {
+export function columnOf(reference: string | null): number | null {
   const letters = /^[a-z]+/i.exec(reference ?? '')?.[0];
   if (!letters) return null;
   return (

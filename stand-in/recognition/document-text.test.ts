@@ -31,11 +31,21 @@ test.each<[string, Uint8Array, string]>([
   expect(textOf(bytes)).toBe(text);
 });
 
+/** Some kilobytes that would become half a gigabyte of text. */
+const repeated = () => {
+  const cells = '<c t="s"><v>0</v></c>'.repeat(100);
+  return zipSync({
+    'xl/sharedStrings.xml': strToU8(`<sst><si><t>${'я'.repeat(500)}</t></si></sst>`),
+    'xl/worksheets/sheet1.xml': strToU8(`<row>${cells}</row>`.repeat(10_000)),
+  });
+};
+
 test.each<[string, number, () => Uint8Array]>([
   ['an old binary workbook', 415, () => Uint8Array.of(0xd0, 0xcf, 0x11, 0xe0, 0, 0)],
   ['another archive', 415, () => packed('notes.txt', 'Щит')],
   ['a broken archive', 415, () => packed('content.xml', 'Щит').slice(0, 20)],
   ['a bomb', 413, () => zipSync({'content.xml': new Uint8Array(32_000_000)}, {level: 1})],
+  ['a workbook that repeats itself', 413, repeated],
 ])('%s is refused with %i', (_name, status, bytes) => {
   expect(() => textOf(bytes())).toThrow(expect.objectContaining({status}) as Error);
 });

@@ -34,8 +34,20 @@ function packedText(file: Upload): string | null {
   const entries = unpacked(file);
   const body = BODIES.map(path => entries[path]).find(Boolean);
   if (body) return bodyText(new TextDecoder().decode(body));
-  const sheets = readXlsxSheets(entries);
+  const sheets = sheetsIn(entries, file);
   return sheets.length > 0 ? sheets.map(sheetText).join('\n\n') : null;
+}
+
+function sheetsIn(entries: Record<string, Uint8Array>, {name}: Upload): string[][][] {
+  try {
+    return readXlsxSheets(entries);
+  } catch (error) {
+    throw error instanceof RangeError ? tooMuch(name) : error;
+  }
+}
+
+function tooMuch(name: string): Refusal {
+  return new Refusal(413, `В «${name}» слишком много данных. Загрузите его по частям.`);
 }
 
 /** No entry gets more room than it declares. A broken archive has no entries. */
@@ -47,7 +59,7 @@ function unpacked({name, bytes}: Upload): Record<string, Uint8Array> {
         if (!WORKBOOK_PART.test(entry.name) && !BODIES.includes(entry.name)) return false;
         total += Math.max(entry.size, entry.originalSize);
         if (total <= MAX_UNPACKED_BYTES) return true;
-        throw new Refusal(413, `В «${name}» слишком много данных. Загрузите его по частям.`);
+        throw tooMuch(name);
       },
     });
   } catch (error) {

@@ -4,7 +4,15 @@ import type {ReportModel, ReportRow} from '#/domain';
 import {formatDate, formatPeriod, NO_ZONE} from '#/domain';
 import {writableText} from '#/reports/documents/workbook/markup-text';
 import {Refusal} from '../frame/refusal';
-import {blankBytes, lastRow, mergedRanges, openBlank} from './blank-workbook';
+import {
+  blankBytes,
+  hasRow,
+  lastRow,
+  MAX_COLUMN,
+  MAX_ROW,
+  mergedRanges,
+  openBlank,
+} from './blank-workbook';
 
 type Value = string | number | null;
 type HeaderField = ReportMapping['header'][number]['field'];
@@ -13,9 +21,7 @@ type Column = keyof ReportMapping['table']['columns'];
 /** The cell in which a value meant for that place is seen. */
 type Shown = (row: number, column: number) => Cell;
 
-/** Excel offers to repair a file that goes beyond these. */
-const MAX_ROW = 1_048_576;
-const MAX_COLUMN = 16_384;
+/** Excel offers to repair a file with more in a cell. */
 const MAX_TEXT = 32_767;
 
 const MOSCOW_OFFSET_MS = 3 * 60 * 60 * 1000;
@@ -44,20 +50,14 @@ function misfit(what: string): Refusal {
 }
 
 function shownCells(sheet: Sheet): Shown {
-  const ranges = mergedRanges(sheet).map(address => {
-    const range = sheet.range(address);
-    return {first: range.startCell(), last: range.endCell()};
-  });
+  const ranges = mergedRanges(sheet);
   return (row, column) => {
     if (row > MAX_ROW || column > MAX_COLUMN) throw misfit('Разметка выходит за пределы листа.');
     const merged = ranges.find(
-      ({first, last}) =>
-        first.rowNumber() <= row &&
-        row <= last.rowNumber() &&
-        first.columnNumber() <= column &&
-        column <= last.columnNumber(),
+      ({top, left, bottom, right}) =>
+        top <= row && row <= bottom && left <= column && column <= right,
     );
-    return merged?.first ?? sheet.cell(row, column);
+    return merged ? sheet.cell(merged.top, merged.left) : sheet.cell(row, column);
   };
 }
 
@@ -82,7 +82,7 @@ function fillTable(
   // Without a stated end, what stands under the rows may be the blank's own words.
   const end = max_rows === null ? 0 : Math.min(first_row + room - 1, lastRow(sheet));
   for (let row = first_row + rows.length; row <= end; row += 1) {
-    for (const number of numbers) shown(row, number).clear();
+    if (hasRow(sheet, row)) for (const number of numbers) shown(row, number).clear();
   }
 
   const written = new Set(taken);

@@ -1,11 +1,22 @@
 import {strFromU8, strToU8, unzipSync, zipSync} from 'fflate';
 import type {Cell, Sheet, Workbook} from 'xlsx-populate';
 import XlsxPopulate from 'xlsx-populate';
+import {columnOf} from '#/domain/xlsx-cells';
 import {MIB} from '../frame/incoming';
 import {Refusal} from '../frame/refusal';
 
-/** A small file can hold a workbook that fills the memory. */
+/** Excel offers to repair a file that goes beyond these. */
+export const MAX_ROW = 1_048_576;
+export const MAX_COLUMN = 16_384;
+
+/** A small file can hold a workbook that fills the memory, and its markup grows once more when it is read. */
 const MAX_UNPACKED_BYTES = 60 * MIB;
+const MAX_MARKUP_BYTES = 4 * MIB;
+/** Up to the last row and to the last cell of each: the library walks over those that don't exist, too. */
+const MAX_PLACES = 3_000_000;
+/** Of all columns and page breaks: the library counts up to the end that each one claims. */
+const MAX_CLAIMED = 20_000_000;
+const MAX_MERGED = 10_000;
 /** Of a sheet; a form says what it is long before that. */
 const MAX_CELLS_TOLD = 2000;
 
@@ -14,15 +25,25 @@ const MAX_CELLS_TOLD = 2000;
 const PART_WITH_TEXTS = /^xl\/(worksheets\/[^/]+|sharedStrings)\.xml$/;
 const TEXT_OF_DIGITS = /(<(?:si|is)><t(?: [^<>]*)?>)(-?[\d.]+<\/t>)/g;
 const MARK = '\ue000';
+const CLAIMED_END = /\smax\s*=\s*["']([^"']*)/g;
+
+/** A range by its corners, rows and columns counted from 1. */
+export interface MergedRange {
+  top: number;
+  left: number;
+  bottom: number;
+  right: number;
+}
 
 export async function openBlank(bytes: Uint8Array): Promise<Workbook> {
   try {
     const parts = unpacked(bytes);
     for (const [path, xml] of Object.entries(parts)) {
-      if (PART_WITH_TEXTS.test(path)) parts[path] = withMarkedDigits(xml);
+      if (PART_WITH_TEXTS.test(path)) parts[path] = strToU8(checkedTexts(strFromU8(xml)));
     }
     // Packed anew, for the library would unpack more than the directory declares.
     const workbook = await XlsxPopulate.fromDataAsync(zipSync(parts, {level: 0}));
+    workbook.sheets().forEach(checkExtent);
     workbook.sheets().flatMap(cellsIn).forEach(unmarkDigits);
     return workbook;
   } catch (error) {
@@ -32,18 +53,35 @@ export async function openBlank(bytes: Uint8Array): Promise<Workbook> {
 }
 
 function unpacked(bytes: Uint8Array): Record<string, Uint8Array> {
-  let total = 0;
+  const room = {all: MAX_UNPACKED_BYTES, markup: MAX_MARKUP_BYTES};
   return unzipSync(bytes, {
     filter({name, size, originalSize}) {
-      total += Math.max(size, originalSize);
-      if (total <= MAX_UNPACKED_BYTES) return !name.endsWith('/');
-      throw new Refusal(422, 'Бланк слишком большой. Оставьте в файле только лист с формой.');
+      const taken = Math.max(size, originalSize);
+      room.all -= taken;
+      if (/\.(xml|rels)$/i.test(name)) room.markup -= taken;
+      if (room.all < 0 || room.markup < 0) throw tooLarge();
+      return !name.endsWith('/');
     },
   });
 }
 
-function withMarkedDigits(xml: Uint8Array): Uint8Array {
-  return strToU8(strFromU8(xml).replace(TEXT_OF_DIGITS, `$1${MARK}$2`));
+function tooLarge(): Refusal {
+  return new Refusal(422, 'Бланк слишком большой. Оставьте в файле только лист с формой.');
+}
+
+function checkedTexts(xml: string): string {
+  const ends = Array.from(xml.matchAll(CLAIMED_END), ([, end]) => Number(end));
+  const claimed = ends.reduce((sum, end) => sum + (end <= MAX_ROW ? end : Infinity), 0);
+  if (claimed > MAX_CLAIMED) throw tooLarge();
+  return xml.replace(TEXT_OF_DIGITS, `$1${MARK}$2`);
+}
+
+function checkExtent(sheet: Sheet): void {
+  const widths = rowsIn(sheet).map(row => row._cells.length);
+  const places = widths.reduce((sum, width) => sum + width, sheet._rows.length);
+  const isBeyond = sheet._rows.length > MAX_ROW + 1 || widths.some(width => width > MAX_COLUMN + 1);
+  const merged = Object.keys(sheet._mergeCells).length;
+  if (isBeyond || places > MAX_PLACES || merged > MAX_MERGED) throw tooLarge();
 }
 
 function unmarkDigits(cell: Cell): void {
@@ -53,16 +91,33 @@ function unmarkDigits(cell: Cell): void {
 
 /** The library writes the parts that a file came without as empty ones, which are no XML. */
 export async function blankBytes(workbook: Workbook): Promise<Uint8Array> {
+  // What was written may lie far from the rest.
+  workbook.sheets().forEach(checkExtent);
   const written = await workbook.outputAsync();
   return zipSync(unzipSync(written, {filter: ({originalSize}) => originalSize > 0}));
 }
 
-function cellsIn(sheet: Sheet): Cell[] {
-  return sheet._rows.flatMap(row => row?._cells.filter(cell => cell !== undefined) ?? []);
+/** Those that exist: most of a sheet is holes. */
+function rowsIn(sheet: Sheet) {
+  return Object.values(sheet._rows).filter(row => row !== undefined);
 }
 
-export function mergedRanges(sheet: Sheet): string[] {
-  return Object.keys(sheet._mergeCells);
+function cellsIn(sheet: Sheet): Cell[] {
+  return rowsIn(sheet).flatMap(row => Object.values(row._cells).filter(cell => cell !== undefined));
+}
+
+export function mergedRanges(sheet: Sheet): MergedRange[] {
+  return Object.keys(sheet._mergeCells).map(address => {
+    const [first = '', last = first] = address.split(':');
+    const [top, bottom] = [first, last].map(corner => Number(/\d+$/.exec(corner)?.[0]));
+    const [left, right] = [first, last].map(corner => (columnOf(corner) ?? NaN) + 1);
+    return {top, left, bottom, right} as MergedRange;
+  });
+}
+
+/** Whether the file holds that row. */
+export function hasRow(sheet: Sheet, row: number): boolean {
+  return sheet._rows[row] !== undefined;
 }
 
 /** The number of the last row that the file holds. */
@@ -77,7 +132,7 @@ export function blankText(workbook: Workbook): string {
 
 function sheetText(sheet: Sheet): string {
   const filled = cellsIn(sheet).flatMap(cellLines);
-  const merged = mergedRanges(sheet).slice(0, MAX_CELLS_TOLD);
+  const merged = Object.keys(sheet._mergeCells).slice(0, MAX_CELLS_TOLD);
   return [
     `Лист «${sheet.name()}»`,
     ...filled.slice(0, MAX_CELLS_TOLD),

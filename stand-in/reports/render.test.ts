@@ -1,4 +1,4 @@
-import {strFromU8, unzipSync, zipSync} from 'fflate';
+import {strFromU8, strToU8, unzipSync, zipSync} from 'fflate';
 import {describe, expect, test} from 'vitest';
 import type {ReportMapping} from '#/content/report-templates';
 import type {ReportModel, ReportRow} from '#/domain';
@@ -9,6 +9,7 @@ import {testStandIn} from '../../tests/server/stand-in';
 import {ACT_MAPPING, actBlank, cellsOf} from '../../tests/workbooks/act';
 import {parseStrictXml} from '../../tests/workbooks/strict-xml';
 import {filledBlank} from './blank-filling';
+import {openBlank} from './blank-workbook';
 
 const DEMO = demoReportModel(new Date('2026-03-14T21:30:00.000Z'));
 const ROW: ReportRow = {name: 'Розетка', unit: 'шт', qty: 1.5, price: 350_50, amount: 525_75};
@@ -80,6 +81,44 @@ describe('a filled blank', () => {
     [{sheet: 'Смета'}, 1, 'В бланке нет листа «Смета».'],
   ])('is refused rather than losing a value (%#)', async (changed, count, message) => {
     await expect(fill(withRows(count), changed)).rejects.toThrow(message);
+  });
+});
+
+describe('a blank of a few kilobytes that claims a huge sheet', () => {
+  async function spoilt(place: string, claim: string): Promise<Uint8Array> {
+    const path = 'xl/worksheets/sheet1.xml';
+    const parts = unzipSync(await actBlank());
+    const xml = strFromU8(parts[path]!).replace(place, claim + place);
+    return zipSync({...parts, [path]: strToU8(xml)});
+  }
+  const wideRows = (count: number) =>
+    Array.from({length: count}, (_, i) => `<row r="${i + 30}"><c r="XFD${i + 30}"/></row>`).join(
+      '',
+    );
+
+  test.each([
+    ['a row', '</sheetData>', '<row r="300000000"><c r="A300000000"/></row>'],
+    ['a column', '</sheetData>', '<row r="30"><c r="ZZZZZ30"/></row>'],
+    ['the end of columns', '<sheetData>', '<cols><col min="1" max="300000000"/></cols>'],
+    ['an escaped end', '<sheetData>', '<cols><col min="1" max="&#51;00000000"/></cols>'],
+    ['many wide rows', '</sheetData>', wideRows(5000)],
+    ['countless elements', '</worksheet>', '<a/>'.repeat(1_100_000)],
+  ])('by %s is refused', async (_name, place, claim) => {
+    const blank = await spoilt(place, claim);
+    expect(blank.length).toBeLessThan(50_000);
+    await expect(openBlank(blank)).rejects.toThrow('Бланк слишком большой');
+  });
+
+  test('by a last row or a merged range is filled all the same', async () => {
+    const last = '<row r="1048576"><c r="XFD1048576"/></row>';
+    const bytes = await filledBlank(
+      await spoilt('</sheetData>', last),
+      {...ACT_MAPPING, ...table({max_rows: 1e9}), total: null},
+      withRows(1),
+    );
+    expect((await cellsOf(bytes))('B8', 'B19')).toEqual(['Розетка', undefined]);
+    const merged = await spoilt('<mergeCell ', '<mergeCell ref="H1:I300000000"/>');
+    expect((await cellsOf(await filledBlank(merged, ACT_MAPPING, DEMO)))('B20')).toEqual(['Итого']);
   });
 });
 
