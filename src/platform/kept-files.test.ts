@@ -1,5 +1,5 @@
 import {beforeEach, expect, it, test, vi} from 'vitest';
-import {deleteFile, isPdf, keepFile, liesIn, toDataUri} from './kept-files';
+import {deleteFile, fileExists, isPdf, keepFile, liesIn, toDataUri} from './kept-files';
 
 const files = vi.hoisted(() => new Map<string, string>());
 
@@ -12,6 +12,8 @@ function contentOf(uri: string): string {
 // The phone's file system: addresses and their contents.
 vi.mock('./files', () => ({
   documents: 'file:///documents/',
+  cache: 'file:///cache/',
+  exists: (uri: string) => files.has(uri),
   fileIn: (folder: string, ...names: string[]) => folder + names.join('/'),
   copyFile(from: string, to: string) {
     files.set(to, contentOf(from));
@@ -52,6 +54,22 @@ it('deletes a file and takes a locked or missing one for deleted', () => {
   deleteFile(PICKED);
   expect(files.size).toBe(0);
   expect(() => [PICKED, '', null].forEach(deleteFile)).not.toThrow();
+});
+
+test.each([
+  ['file:///documents/photos/1.jpg', true],
+  ['file:///documents/team/requests/1.pdf', true],
+  ['file:///cache/picked.png', true],
+  ['file:///documents/SQLite/varnek-kelo.db', false],
+  ['file:///documents/photos/../SQLite/varnek-kelo.db', false],
+  ['file:///documents/backup/before.zip', false],
+  ['file:///storage/Download/passport.pdf', false],
+  ['content://media/1', false],
+])('a row that names %s has a file of its own: %s', (uri, isOwn) => {
+  files.set(uri, 'content');
+  expect(fileExists(uri)).toBe(isOwn);
+  deleteFile(uri);
+  expect(files.has(uri)).toBe(!isOwn);
 });
 
 it('turns a file into a data address, or into nothing', async () => {

@@ -1,5 +1,7 @@
 import {uuidv7} from '#/domain';
-import {copyFile, documents, exists, fileIn, readBase64, removeFile} from './files';
+import {FILE_FOLDERS} from './file-folders';
+import {cache, copyFile, documents, exists, fileIn, readBase64, removeFile} from './files';
+import {currentAddress} from './moved-documents';
 import {randomBytes} from './random';
 
 /** Copies a picked or recorded file to where it stays, under a name of its own; the source remains. */
@@ -9,23 +11,33 @@ export async function keepFile(source: string, folder: string, extension: string
   return kept;
 }
 
-/** A file that can't be looked for is not there. */
+/** A file that can't be looked for is not there, and neither is one that isn't the app's own. */
 export function fileExists(uri: string): boolean {
   try {
-    return exists(uri);
+    return isOwn(uri) && exists(uri);
   } catch {
     return false;
   }
 }
 
-/** A file that is gone already, or can't be deleted now, is no failure. */
+/** A file that is gone already, or can't be deleted now, is no failure. Another's file stays. */
 export function deleteFile(uri: string | null | undefined): void {
-  if (!uri) return;
+  if (!uri || !isOwn(uri)) return;
   try {
     removeFile(uri);
   } catch (error) {
     console.warn(`${uri} was not deleted`, error);
   }
+}
+
+/**
+ * Rows come from restored copies too, and may name the database or another app's file. A browser's
+ * own address for a picked file holds nothing that could be lost.
+ */
+function isOwn(uri: string): boolean {
+  const folders = [cache, ...FILE_FOLDERS.map(name => `${fileIn(documents, name)}/`)];
+  const address = currentAddress(uri, documents);
+  return uri.startsWith('blob:') || folders.some(folder => liesIn(folder, address));
 }
 
 /** Whether an address from outside names a file in this folder of the app, or below it. */

@@ -1,6 +1,6 @@
 import type {BackupFiles} from '#/backup/device';
 import {entryIn} from '#/backup/device';
-import {FILE_FOLDERS} from './entries';
+import {FILE_FOLDERS} from '#/platform/file-folders';
 
 /** The files that lie directly in the attachment folders under `root`, by their names in an archive. */
 export function attachmentsIn(files: BackupFiles, root: string): string[] {

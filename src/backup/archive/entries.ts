@@ -1,14 +1,7 @@
+import {FILE_FOLDERS} from '#/platform/file-folders';
+
 export const DB_ENTRY = 'varnek-kelo.db';
 export const MANIFEST_ENTRY = 'manifest.json';
-
-/** The folders under the documents folder whose files an archive may carry. */
-export const FILE_FOLDERS: readonly string[] = [
-  'voice',
-  'photos',
-  'receipts',
-  'templates',
-  'team/requests',
-];
 
 export const MAX_ENTRIES = 20_000;
 export const MAX_TOTAL_BYTES = 2 ** 32;

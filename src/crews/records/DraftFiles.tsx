@@ -1,8 +1,7 @@
 import {seedDeps} from '#/db/app-db';
 import {pickDocuments} from '#/platform/document-picker';
-import {keepFile} from '#/platform/kept-files';
+import {deleteFile, keepFile} from '#/platform/kept-files';
 import {RECEIPT_PHOTOS} from '#/recognition/receipts/receipt-files';
-import {deleteOwnCopy} from '#/recognition/shared-copies';
 import type {DraftFile} from '#/team/member/drafts/draft-format';
 import {REQUEST_FILES_LIMIT} from '#/team/member/drafts/draft-format';
 import {draftFile, PDF} from '#/team/member/routing/draft-files';
@@ -24,7 +23,7 @@ async function pickPdf(): Promise<DraftFile | null> {
     const uri = await keepFile(picked.uri, RECEIPT_PHOTOS.folder, 'pdf');
     return {...draftFile(uri, seedDeps.newId()), name: picked.name || 'document.pdf'};
   } finally {
-    deleteOwnCopy(picked);
+    deleteFile(picked.uri);
   }
 }
 

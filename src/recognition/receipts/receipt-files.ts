@@ -3,7 +3,6 @@ import {pickDocuments} from '#/platform/document-picker';
 import {deleteFile, keepFile} from '#/platform/kept-files';
 import {isImage, isPdfFile} from '#/recognition/file-kinds';
 import {FILE_LIMIT_BYTES} from '#/recognition/prices/price-files';
-import {deleteOwnCopy} from '#/recognition/shared-copies';
 import type {SharedFile} from '#/recognition/shared-files';
 import {takeIncoming} from '#/recognition/shared-files';
 import {appAlert} from '#/ui/dialogs/app-alert';
@@ -43,7 +42,7 @@ export async function keepPickedPdf(): Promise<KeptPdf | null> {
   try {
     return await keepPdf(picked);
   } finally {
-    deleteOwnCopy(picked);
+    deleteFile(picked.uri);
   }
 }
 
@@ -60,6 +59,6 @@ export async function keepSharedReceipt(
       photos: await keepPhotos(files.filter(isImage).slice(0, MAX_RECEIPT_PHOTOS)),
     };
   } finally {
-    files.forEach(deleteOwnCopy);
+    files.forEach(({uri}) => deleteFile(uri));
   }
 }

@@ -110,6 +110,7 @@ test('no text can break out of the page', () => {
     customer: party,
     foreman: party,
     object: {name: hostile, address: hostile},
+    period: {from: hostile, to: hostile},
     intro: hostile,
     photos: [hostile],
     customer_materials: [{name: hostile, unit: hostile, qty: 1}],
@@ -118,5 +119,5 @@ test('no text can break out of the page', () => {
   const page = renderReportHtml(modelOf(works, [hostile], values));
   expect(page).not.toContain('<script');
   const safe = '&quot;&gt;&lt;script&gt;alert(&#39;&amp;amp;&#39;)&lt;/script&gt;';
-  expect(page.split(safe)).toHaveLength(22);
+  expect(page.split(safe)).toHaveLength(24);
 });

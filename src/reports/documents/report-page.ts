@@ -38,7 +38,7 @@ ${photos.length > 0 ? photoBlock(photos) : ''}
 function head({period}: ReportModel): string {
   return `<div class="head">
 <div><div class="kicker">Отчёт</div><h1>о выполненных работах</h1></div>
-<div class="period"><div class="label">Период</div><strong>${formatPeriod(period)}</strong></div>
+<div class="period"><div class="label">Период</div><strong>${escapeHtml(formatPeriod(period))}</strong></div>
 </div>`;
 }
 

@@ -1,8 +1,8 @@
 import {router, useIsFocused} from 'expo-router';
 import {useEffect, useRef, useState, useSyncExternalStore} from 'react';
 import {appDb, seedDeps} from '#/db/app-db';
+import {deleteFile} from '#/platform/kept-files';
 import {guessKind, priceAccepts, receiptAccepts, sizeText} from '#/recognition/file-kinds';
-import {deleteOwnCopy} from '#/recognition/shared-copies';
 import type {SharedFile} from '#/recognition/shared-files';
 import {
   markShareScreenOpened,
@@ -66,7 +66,7 @@ export function ShareInScreen() {
     />
   );
   const refuse = () => {
-    takeIncoming(key).forEach(deleteOwnCopy);
+    takeIncoming(key).forEach(({uri}) => deleteFile(uri));
     leave('/');
   };
   return (

@@ -12,6 +12,7 @@ import {
   removeFolder,
   writeBytes,
 } from '#/platform/files';
+import {fileExists} from '#/platform/kept-files';
 import {randomBytes} from '#/platform/random';
 import type {RazuApi} from '#/server/client/team/razu-api';
 import type {Sha1} from '#/sync/name-ids';
@@ -70,6 +71,6 @@ async function holds(uri: string, bytes: Uint8Array): Promise<boolean> {
 }
 
 async function read(uri: string): Promise<Uint8Array> {
-  if (exists(uri) && isTeamFileSize(await fileSize(uri))) return readBytes(uri);
+  if (fileExists(uri) && isTeamFileSize(await fileSize(uri))) return readBytes(uri);
   throw new DomainError('Файл отсутствует или превышает лимит пилота');
 }

@@ -1,6 +1,6 @@
 import {appDb, onAppTableChange, seedDeps} from '#/db/app-db';
 import {onForeground} from '#/platform/app-state';
-import {exists} from '#/platform/files';
+import {fileExists} from '#/platform/kept-files';
 import {onOnline} from '#/platform/network';
 import {keloClient, memberBackgroundClient, scopedKeloClient} from '#/server/clients';
 import {deviceApplyDeps, deviceCommandDeps} from '#/sync/files/attachments';
@@ -16,7 +16,7 @@ export const thisPhone: TeamPhone = {
   teamFiles: deviceTeamFiles,
   applyDeps: deviceApplyDeps,
   commandDeps: deviceCommandDeps,
-  hasFile: exists,
+  hasFile: fileExists,
   onForeground,
   onOnline,
   onChangeOf: onAppTableChange,
