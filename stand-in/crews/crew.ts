@@ -87,9 +87,17 @@ export function memberships({store, accountId}: Call<'account'>): Crew[] {
   return crewsWith(store, 'account_id', accountId).filter(isLive);
 }
 
+function liveCrew(call: Call<'account'>): Crew | undefined {
+  return memberships(call).find(({space_id}) => space_id === call.params.space);
+}
+
+export function isMember(call: Call<'account'>): boolean {
+  return liveCrew(call) !== undefined;
+}
+
 /** The member's door: his live membership in the space that a path names. */
 export function membership(call: Call<'account'>): Crew {
-  const crew = memberships(call).find(({space_id}) => space_id === call.params.space);
+  const crew = liveCrew(call);
   if (!crew) throw new Refusal(403, 'Нет доступа к бригаде');
   return crew;
 }

@@ -2,7 +2,7 @@ import {isDeepStrictEqual} from 'node:util';
 import type {AppliedRecord} from '#/server/formats/team/requests';
 import {Refusal} from '../frame/refusal';
 import type {Services} from '../frame/services';
-import {checkContent, pricingOf} from './request-content';
+import {checkContent, checkStorable, pricingOf} from './request-content';
 import type {Edit} from './request-inputs';
 import type {Changes, CrewRequest} from './requests';
 import {assertNotBilled, hasOpenProposal, isAccepted, NO_UNDO, wrongStatus} from './requests';
@@ -19,6 +19,7 @@ export function approval({store, clock}: Services, request: CrewRequest): Change
   if (hasOpenProposal(request.proposals)) {
     throw new Refusal(409, 'Сначала примите или отклоните предложенные работы');
   }
+  checkStorable(store, request);
   return {
     status: 'approved',
     decided_at: clock.now(),

@@ -53,6 +53,17 @@ export function addHandover(
   return rows.save(store, {member_id, space_id, account_id, ...start, ...content});
 }
 
+/** How many of the crew's own returns the owner has yet to decide. */
+export function waitingReturns(store: Store, {space_id, account_id}: Crew): number {
+  return rows.select(
+    store,
+    `account_id = ? AND space_id = ? AND handover ->> 'made_by' = 'member'
+      AND handover ->> 'status' = 'sent'`,
+    account_id,
+    space_id,
+  ).length;
+}
+
 export function changeHandover(
   {store, clock}: Services,
   handover: CrewHandover,

@@ -1,4 +1,5 @@
 import {expect, test} from 'vitest';
+import {TOO_MUCH} from '#/ledger/limits';
 import {withTwoCrews} from '../../tests/server/crew';
 import {uuid} from '../../tests/server/team-replies';
 
@@ -90,4 +91,21 @@ test('an id stays with its sender, and a revoked crew can still be settled with'
   expect((await owner.team.acceptReturn(space, uuid(2))).rev).toBe(2);
   await expect(owner.team.rejectReturn(space, uuid(2), '')).rejects.toMatchObject({status: 409});
   expect((await owner.team.takeBack(space, member.id, back(3, 30))).status).toBe('accepted');
+});
+
+test('a quantity that no book can hold reaches nobody, and neither does a flood of returns', async () => {
+  const {owner, member, space, cable, back} = await withGive();
+  const line = {material_id: cable, name: 'Кабель', unit: 'м', part: 'own' as const};
+  for (const qty of [1e306, 10_000_000_001]) {
+    const give = owner.give(member.id, {lines: [{...line, qty}]});
+    await expect(give).rejects.toMatchObject(refusal(422, TOO_MUCH));
+    const returned = member.team.createReturn(space, back(2, qty));
+    await expect(returned).rejects.toMatchObject(refusal(422, TOO_MUCH));
+  }
+  for (let n = 100; n < 200; n++) await member.team.createReturn(space, back(n, 0.1));
+  await expect(member.team.createReturn(space, back(200, 0.1))).rejects.toMatchObject({
+    status: 409,
+  });
+  await owner.team.rejectReturn(space, uuid(100), 'Не привезли');
+  await member.team.createReturn(space, back(200, 0.1));
 });

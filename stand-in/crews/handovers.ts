@@ -1,5 +1,6 @@
 import {z} from 'zod';
 import {formatQty, roundQty} from '#/domain';
+import {MAX_QTY, TOO_MUCH} from '#/ledger/limits';
 import {NOT_RECEIVED} from '#/server/client/team/handover-calls';
 import type {HandoverKind, HandoverLine} from '#/server/formats/team/handovers';
 import {HANDOVER_LINES_MAX} from '#/server/formats/team/handovers';
@@ -23,13 +24,23 @@ import {
   handoversOfSpace,
   memberView,
   ownerView,
+  waitingReturns,
 } from './handovers-stored';
 import {createdByMember, Identified, idTaken, isSentByCaller} from './repeats';
 import {LongPaging, Remark} from './request-inputs';
 
 type AccountCall = Call<'account'>;
 
-const Line = z.object({material_id: AnyUuid, qty: z.number().min(0.001).transform(roundQty)});
+/** Waiting at a time: an owner's phone reads the last five hundred handovers of all crews. */
+const MOST_RETURNS = 100;
+
+const Qty = z
+  .number()
+  .min(0.001)
+  .refine(qty => qty <= MAX_QTY, TOO_MUCH)
+  .transform(roundQty);
+
+const Line = z.object({material_id: AnyUuid, qty: Qty});
 
 const GiveLine = Line.extend({
   name: z.string().max(200),
@@ -214,6 +225,12 @@ function takeBack(call: AccountCall, content: z.infer<typeof TakeBack>): CrewHan
 
 function giveBack(call: AccountCall, crew: Crew, content: z.infer<typeof Return>): CrewHandover {
   visibleObject(call.store, crew, content.object_id);
+  if (waitingReturns(call.store, crew) >= MOST_RETURNS) {
+    throw new Refusal(409, {
+      code: 'too_many_waiting',
+      message: `Заказчик ещё не рассмотрел ${MOST_RETURNS} ваших возвратов - новые он пока не получит`,
+    });
+  }
   const lines = heldLines(call.store, crew, content);
   return addHandover(call, crew, {...content, lines, kind: 'return', made_by: 'member'});
 }

@@ -5,10 +5,10 @@ import {route} from '../frame/family';
 import {checked, readQuery} from '../frame/incoming';
 import {Refusal} from '../frame/refusal';
 import type {Crew} from './crew';
-import {membership, visibleObject} from './crew';
+import {isMember, membership, visibleObject} from './crew';
 import {createdByMember, Identified, isSentByCaller} from './repeats';
 import {withdrawReport} from './report-steps';
-import {memberReportCopy} from './report-views';
+import {figuresOf, formerMemberReportCopy, memberReportCopy, objectNameOf} from './report-views';
 import type {CrewReport} from './reports';
 import {findReport, reportsOfMember, saveReport, unknownReport} from './reports';
 import {Day, LongPaging, Remark} from './request-inputs';
@@ -35,7 +35,8 @@ export const memberReports: Family = {
         const report = createdByMember(call, findReport(call.store, body.id), crew =>
           submit(call, crew, checked(Submission, body)),
         );
-        return memberReportCopy(call.store, report);
+        const copy = isMember(call) ? memberReportCopy : formerMemberReportCopy;
+        return copy(call.store, report);
       },
     }),
     route('POST /razu/shared/spaces/:space/reports/:report/withdraw', {
@@ -66,7 +67,7 @@ function submit(
   visibleObject(store, crew, head.object_id);
   const requests = [...new Set(ids)].map(id => freeRequest(call, head.object_id, id));
   for (const request of requests) changeRequest(store, request, {report_id: head.id});
-  return saveReport(store, {
+  const report: Omit<CrewReport, 'as_sent'> = {
     ...head,
     space_id: crew.space_id,
     member_id: crew.id,
@@ -78,7 +79,9 @@ function submit(
     decided_at: null,
     return_reason: null,
     withdrawn_at: null,
-  });
+  };
+  const as_sent = {object_name: objectNameOf(store, report), figures: figuresOf(store, report)};
+  return saveReport(store, {...report, as_sent});
 }
 
 function freeRequest(call: Call<'account'>, object: string, id: string): CrewRequest {

@@ -1,5 +1,6 @@
 import {expect, test} from 'vitest';
 import {removeObjectWork} from '#/ledger/prices/object-price-list';
+import {TOO_MUCH} from '#/ledger/limits';
 import type {MemberCommand} from '#/server/formats/team/requests';
 import {MAX_TEAM_FILE_BYTES} from '#/server/formats/team/spaces';
 import type {CrewMember, CrewOwner} from '../../tests/server/crew';
@@ -16,6 +17,9 @@ const refused = (call: Promise<unknown>, status: number, message?: string) =>
 
 const revision = (rev: number) =>
   ({id: uuid(800 + rev), record_entity: 'outputs', record_id: uuid(800), rev}) as const;
+
+/** Thirty lines at the most that a line can have. */
+const many = (ref: string) => Array.from({length: 30}, () => ({ref, qty: 1e6}));
 
 function upload(owner: CrewOwner, member: CrewMember, bytes: Uint8Array, id = FILE) {
   member.files.set('file', Uint8Array.from(bytes));
@@ -100,6 +104,61 @@ test('what does not fit the owner’s books is refused, and a removed price line
   removeObjectWork(owner.db, house.chasing, owner.deps);
   await owner.push();
   expect(await member.post()).toMatchObject({total: 540_00});
+});
+
+test.each<[string, (owner: CrewOwner) => Partial<MemberCommand>]>([
+  [
+    'purchase',
+    ({materials}) => ({
+      kind: 'purchase',
+      paid_by: 'member',
+      items: Array.from({length: 30}, () => ({ref: materials.cable, qty: 1e6, price: 1e8})),
+    }),
+  ],
+  [
+    'purchase of small lines',
+    ({materials}) => ({
+      kind: 'purchase',
+      items: Array.from({length: 3}, () => ({ref: materials.cable, qty: 4000, price: 1e8})),
+    }),
+  ],
+  ['work', ({house}) => ({items: many(house.socket)})],
+])('a %s worth more than books can hold is refused', async (_kind, content) => {
+  const {owner, member} = await withCrew();
+  await refused(member.post(content(owner)), 422, TOO_MUCH);
+});
+
+test('a rate that makes a waiting request worth too much spoils no list, and can not be accepted', async () => {
+  const {owner, member, space} = await withCrew();
+  const {team, works, house} = owner;
+  const items = many(house.chasing);
+  const requests = [await member.post({items}), await member.post({items})];
+  const small = await member.post();
+  const rate = {work_type_id: works.chasing, mode: 'fixed', value: 1e8} as const;
+  await team.saveRates(space, member.id, [rate]);
+  expect((await team.requests(space)).map(({id}) => id)).toHaveLength(3);
+  expect((await team.settlement(space)).members).toMatchObject([{potential: 2e12 + 1e9}]);
+  await refused(team.approve(space, requests[0]!.id), 422, TOO_MUCH);
+  expect(await team.approve(space, small.id)).toMatchObject({status: 'approved'});
+});
+
+test('one crew can not fill the inbox of its owner', async () => {
+  const {standIn, owner, member, second, space} = await withTwoCrews();
+  const first = await member.post(revision(1));
+  standIn.services.store.run(
+    `WITH RECURSIVE n (i) AS (SELECT 2 UNION ALL SELECT i + 1 FROM n WHERE i < 1000)
+      INSERT INTO crew_requests (id, member_id, changed, request)
+      SELECT 'copy-' || i, member_id, changed + i, json_set(request, '$.id', 'copy-' || i, '$.record_id', NULL)
+      FROM crew_requests, n`,
+  );
+  await refused(member.post(), 409);
+  expect(await member.post({id: first.id})).toMatchObject({status: 'pending'});
+  expect(await member.post(revision(2))).toMatchObject({status: 'pending'});
+  const {garage} = owner;
+  await second.post({object_id: garage.id, items: [{ref: garage.socket, qty: 1}]});
+  await owner.team.reject(space, revision(2).id, 'Не сделано');
+  await member.post();
+  await refused(member.post(), 409);
 });
 
 test('a repeat gives the request as it stands, whatever it says, but only to its sender', async () => {

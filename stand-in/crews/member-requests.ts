@@ -16,6 +16,7 @@ import {Paging, Remark} from './request-inputs';
 import {memberCopy} from './request-views';
 import type {CrewRequest} from './requests';
 import {
+  assertRoomInInbox,
   changeRequest,
   findRequest,
   isAccepted,
@@ -101,6 +102,7 @@ function take({store, clock}: Services, crew: Crew, command: MemberCommand): Cre
   }
   // One that the owner has edited gives way only to a cancel that names his revision.
   for (const earlier of revisions) if (earlier.status === 'pending') cancel(store, earlier, 0);
+  assertRoomInInbox(store, request);
   const after_owner_edit = revisions.some(({owner_rev}) => owner_rev > 0);
   return saveRequest(store, {...request, after_owner_edit});
 }

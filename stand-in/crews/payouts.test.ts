@@ -31,6 +31,21 @@ test('the settlement has every object of an active crew, and whatever else has a
   expect((await team.settlement(space)).rows).toMatchObject([{debt: -100_00}]);
 });
 
+test('the settlement stands however much has been accepted', async () => {
+  const {standIn, owner, member, space} = await withCrew();
+  const {id} = await member.submit([(await member.post()).id]);
+  await owner.team.acceptReport(space, id);
+  standIn.services.store.run(
+    `UPDATE crew_reports SET report = json_set(report, '$.frozen.total', 9e15)`,
+  );
+  standIn.services.store.run(
+    `INSERT INTO crew_reports (id, member_id, changed, report)
+      SELECT 'another', member_id, changed + 1, report FROM crew_reports`,
+  );
+  const [total] = (await owner.team.settlement(space)).members;
+  expect(total).toMatchObject({accepted: Number.MAX_SAFE_INTEGER, payouts: 0});
+});
+
 test('a batch is taken whole or not at all, on what the crew has or had', async () => {
   const {owner, member, second, space} = await withTwoCrews();
   const {team, garage} = owner;

@@ -2,6 +2,7 @@ import {sumKopecks} from '#/domain';
 import {compensablePurchase} from '#/ledger/crews/potential';
 import type {MemberReport, MemberReportLine, OwnerReport} from '#/server/formats/team/crew-reports';
 import type {Store} from '../frame/store';
+import {requestWorth} from './amounts';
 import {crewsWith} from './crew';
 import {OwnerBooks} from './owner-books';
 import type {CrewReport, Figures} from './reports';
@@ -22,7 +23,7 @@ export function groupOf(store: Store, request: CrewRequest): MemberReportLine {
     paid_by: request.paid_by ?? null,
     customer: request.customer,
     counted: isCounted(request, pricing),
-    total: sumKopecks(lines.map(({amount}) => amount ?? 0)),
+    total: requestWorth(lines.map(({amount}) => amount)),
     lines,
     ...(request.kind === 'purchase' && {material_terms: pricing.terms}),
   };
@@ -36,7 +37,7 @@ function isCounted({status, kind, paid_by, customer, consent}: CrewRequest, {ter
   );
 }
 
-export function figuresOf(store: Store, report: CrewReport): Figures {
+export function figuresOf(store: Store, report: Pick<CrewReport, 'frozen' | 'listed'>): Figures {
   if (report.frozen) return report.frozen;
   const lines = requestsOf(store, report).map((request, index) => ({
     ...groupOf(store, request),
@@ -58,7 +59,7 @@ export function memberReportCopy(store: Store, report: CrewReport): MemberReport
     id: report.id,
     space_id: report.space_id,
     object_id: report.object_id,
-    object_name: new OwnerBooks(store, report.space_id).find('objects', report.object_id)!.name,
+    object_name: objectNameOf(store, report),
     period_from: report.period_from,
     period_to: report.period_to,
     status: report.status,
@@ -71,6 +72,20 @@ export function memberReportCopy(store: Store, report: CrewReport): MemberReport
     return_reason: report.return_reason,
     withdrawn_at: report.withdrawn_at,
   };
+}
+
+export function objectNameOf(
+  store: Store,
+  {space_id, object_id}: Pick<CrewReport, 'space_id' | 'object_id'>,
+): string {
+  return new OwnerBooks(store, space_id).find('objects', object_id)!.name;
+}
+
+/** For a member whose access has ended: what he knew when he sent it, and what the owner then accepted. */
+export function formerMemberReportCopy(store: Store, report: CrewReport): MemberReport {
+  const {object_name, figures} = report.as_sent;
+  const frozen = report.status === 'accepted' ? report.frozen : null;
+  return {...memberReportCopy(store, {...report, frozen: frozen ?? figures}), object_name};
 }
 
 export function ownerReportCopy(store: Store, report: CrewReport): OwnerReport {

@@ -1,4 +1,5 @@
 import {expect, test} from 'vitest';
+import {renameObject} from '#/ledger/objects/objects';
 import {withCrew, withTwoCrews} from '../../tests/server/crew';
 import {uuid} from '../../tests/server/team-replies';
 
@@ -125,4 +126,19 @@ test('a report and its requests are the sender’s own, and his repeat outlasts 
   expect(await member.team.submitReport(space, report)).toEqual(first);
   await expect(member.submit([...report.requests])).rejects.toMatchObject(refused(403));
   expect(await owner.team.acceptReport(space, report.id)).toMatchObject({total: 540_00});
+});
+
+test('a repeat tells a former member nothing that he did not know, but for what was accepted', async () => {
+  const {owner, member, space} = await withCrew();
+  const report = member.report([(await member.post()).id]);
+  const sent = await member.team.submitReport(space, report);
+  await owner.team.revoke(space, member.id);
+  renameObject(owner.db, owner.house.id, 'Вилла', owner.deps);
+  await owner.push();
+  await owner.setShare(member.id, 90);
+  const repeat = () => member.team.submitReport(space, report);
+  expect(await repeat()).toEqual(sent);
+  const accepted = await owner.team.acceptReport(space, report.id);
+  expect(accepted).toMatchObject({object_name: 'Вилла', total: 810_00});
+  expect(await repeat()).toMatchObject({object_name: 'Дом', status: 'accepted', total: 810_00});
 });

@@ -29,6 +29,8 @@ export interface CrewReport {
   listed: {id: string; owner_rev: number}[];
   /** Null while it is submitted: then the figures follow the requests and the rates. */
   frozen: Figures | null;
+  /** What the member learned by his submission. */
+  as_sent: {object_name: string; figures: Figures};
   submitted_at: string;
   decided_at: string | null;
   return_reason: string | null;
@@ -60,7 +62,7 @@ export const {
 } = jsonRows<CrewReport>('crew_reports', 'report');
 
 /** In the order of `listed`. */
-export function requestsOf(store: Store, {listed}: CrewReport): CrewRequest[] {
+export function requestsOf(store: Store, {listed}: Pick<CrewReport, 'listed'>): CrewRequest[] {
   return listed.map(({id}) => findRequest(store, id)!);
 }
 

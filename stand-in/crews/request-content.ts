@@ -1,6 +1,7 @@
-import {isIsoDate, lineAmount} from '#/domain';
+import {isIsoDate} from '#/domain';
 import {Refusal} from '../frame/refusal';
 import type {Store} from '../frame/store';
+import {checkWorth, lineWorth} from './amounts';
 import {OwnerBooks} from './owner-books';
 import {crewPrice} from './rates';
 import type {CrewRequest, Pricing} from './requests';
@@ -21,6 +22,17 @@ export function checkContent(store: Store, request: CrewRequest): void {
   } else {
     for (const item of items) checkMaterial(books, item);
   }
+  checkStorable(store, request);
+}
+
+/** Work has two worths: the crew's books take the one, the owner's the other. */
+export function checkStorable(store: Store, request: CrewRequest): void {
+  const {kind, items, space_id} = request;
+  const {prices} = pricingOf(store, request);
+  checkWorth(items.map(({qty}, index) => ({qty, price: prices[index] ?? 0})));
+  if (kind !== 'work') return;
+  const books = new OwnerBooks(store, space_id);
+  checkWorth(items.map(({qty, ref}) => ({qty, price: books.priceLine(ref!)!.price})));
 }
 
 function checkWork(books: OwnerBooks, object: string, {ref, price}: Item): void {
@@ -57,6 +69,6 @@ export function crewLines(store: Store, request: CrewRequest, {prices}: Pricing)
     const {ref = null, qty} = item;
     const {name = null, unit = null} = ref ? cardOf(ref) : item;
     const price = prices[index] ?? null;
-    return {ref, name, unit, qty, price, amount: price === null ? null : lineAmount(qty, price)};
+    return {ref, name, unit, qty, price, amount: price === null ? null : lineWorth(qty, price)};
   });
 }

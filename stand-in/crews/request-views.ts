@@ -1,4 +1,3 @@
-import {lineAmount} from '#/domain';
 import type {
   MemberRequest,
   OwnerRequest,
@@ -7,6 +6,7 @@ import type {
 } from '#/server/formats/team/requests';
 import type {Store} from '../frame/store';
 import {findSpaceFile} from '../team/space-files';
+import {lineWorth, requestWorth} from './amounts';
 import {crewsWith} from './crew';
 import {OwnerBooks} from './owner-books';
 import {crewLines, pricingOf} from './request-content';
@@ -54,7 +54,7 @@ function sharedView(store: Store, request: CrewRequest) {
     date: request.date,
     note: request.note,
     lines,
-    total: lines.reduce((sum, {amount}) => sum + (amount ?? 0), 0),
+    total: requestWorth(lines.map(({amount}) => amount)),
     materials: request.materials ?? [],
     proposals: request.proposals,
     material_terms: pricing.terms,
@@ -90,7 +90,7 @@ function workLine(books: OwnerBooks, {ref, qty, price, amount}: CrewLine): Reque
     brigade_price: price,
     brigade_amount: amount,
     owner_price: line.price,
-    owner_amount: lineAmount(qty, line.price),
+    owner_amount: lineWorth(qty, line.price),
   };
 }
 

@@ -108,6 +108,28 @@ export function waitingCount(store: Store, member: string): number {
   return store.get<{count: number}>(sql, member)!.count;
 }
 
+/** The owner's phone holds five thousand: no crew may fill it so that the others' don't fit. */
+const MOST_WAITING = 1000;
+
+/** Also counts what he sent before he was revoked and invited again. */
+export function assertRoomInInbox(
+  store: Store,
+  {space_id, account_id}: Pick<CrewRequest, 'space_id' | 'account_id'>,
+): void {
+  const {count} = store.get<{count: number}>(
+    `SELECT count(*) AS count FROM crew_requests
+      WHERE space_id = ? AND status = 'pending' AND account_id = ?`,
+    space_id,
+    account_id,
+  )!;
+  if (count >= MOST_WAITING) {
+    throw new Refusal(409, {
+      code: 'too_many_waiting',
+      message: `Заказчик ещё не рассмотрел ${MOST_WAITING} ваших записей - новые он пока не получит`,
+    });
+  }
+}
+
 export function isAccepted({status}: CrewRequest): boolean {
   return status === 'approved' || status === 'applied';
 }

@@ -1,5 +1,4 @@
 import {z} from 'zod';
-import {sumKopecks} from '#/domain';
 import type {Settlement} from '#/server/formats/team/crew-reports';
 import {AnyUuid} from '#/server/formats/team/values';
 import type {Family} from '../frame/family';
@@ -7,6 +6,7 @@ import {route} from '../frame/family';
 import {readQuery} from '../frame/incoming';
 import type {Store} from '../frame/store';
 import {ownSpace} from '../team/spaces';
+import {accountSum} from './amounts';
 import type {Crew} from './crew';
 import {crewsWith, isLive} from './crew';
 import {OwnerBooks} from './owner-books';
@@ -77,7 +77,7 @@ function entriesOf(store: Store, {id}: Crew): Entry[] {
 
 function addedUp(entries: readonly Entry[]) {
   const sum = (wanted: Entry['figure']) =>
-    sumKopecks(entries.filter(({figure}) => figure === wanted).map(({amount}) => amount));
+    accountSum(entries.filter(({figure}) => figure === wanted).map(({amount}) => amount));
   const [accepted, payouts] = [sum('accepted'), sum('payouts')];
   return {potential: sum('potential'), accepted, payouts, debt: accepted - payouts};
 }

@@ -1,4 +1,5 @@
 import {describe, expect, it} from 'vitest';
+import {jsonBytes} from '#/sync/capture/record-check';
 import {SAMPLE_REPORT} from '../../tests/books/sample-report';
 import {testPhone} from '../../tests/server/phone';
 import {PDF, PNG} from '../../tests/server/pictures';
@@ -19,6 +20,17 @@ async function open(model = SAMPLE_REPORT) {
 }
 
 describe('a link', () => {
+  it('tells the phone the newest comments that a synced record can hold, and its page has all', async () => {
+    const {standIn, url, read, status} = await open();
+    const texts = Array.from({length: 40}, (_, n) => `${n}: ${'«"\\я'.repeat(480)}`);
+    for (const text of texts) await standIn.commentOnLink(url, 'Анна', text);
+    const {comments} = await status();
+    expect(comments.length).toBeGreaterThan(5);
+    expect(comments.map(({text}) => text)).toEqual(texts.slice(-comments.length));
+    expect(jsonBytes({comments_json: JSON.stringify(comments)})).toBeLessThan(62_000);
+    expect((await read()).match(/<article>/g)).toHaveLength(40);
+  });
+
   it("is its device's and its account's, and nobody else's", async () => {
     const {standIn, client, id, url} = await open();
     expect(url).toMatch(/^http:\/\/localhost\/r\/[0-9a-f]{32}$/);
