@@ -116,12 +116,12 @@ export function commentsOf(store: Store, {id}: Link): ReportLinkStatus['comments
 
 /** The phone keeps them in one column of a record that syncs; the customer's page shows them all. */
 function newestThatFit(comments: ReportLinkStatus['comments']): ReportLinkStatus['comments'] {
-  let left = COMMENTS_BYTES;
-  const first = comments.findLastIndex(comment => {
-    left -= jsonBytes(JSON.stringify(comment)) + 1;
-    return left < 0;
-  });
-  return comments.slice(first + 1);
+  let first = comments.length;
+  for (let left = COMMENTS_BYTES; first > 0; first--) {
+    left -= jsonBytes(JSON.stringify(comments[first - 1])) + 1;
+    if (left < 0) break;
+  }
+  return comments.slice(first);
 }
 
 /** The names of their files, in the order in which they came. */
