@@ -91,7 +91,7 @@ function lastChangedReport(db: Database, objectId: string, {from, to}: Period): 
     .get()?.id;
 }
 
-function storedLines(db: Database, reportId: string | undefined): ReportLine[] {
+export function storedLines(db: Database, reportId: string | undefined): ReportLine[] {
   if (reportId === undefined) return [];
   return db
     .select()

@@ -1,6 +1,6 @@
 import {Stack} from 'expo-router';
 import type {ComponentType} from 'react';
-import {useMemo, useState} from 'react';
+import {useMemo, useState, useSyncExternalStore} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {toIsoDate} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
@@ -9,6 +9,7 @@ import {listTemplates} from '#/reports/blanks/templates';
 import {applyVoice} from '#/reports/commands/apply-voice';
 import {CommandCard, ReportVoiceCommands} from '#/reports/commands/ReportVoiceCommands';
 import {editorRows, ReportEditor} from '#/reports/editor/ReportEditor';
+import {isLinkUnderWay, onLinksUnderWay} from '#/reports/sending/links-under-way';
 import type {ReportDesk} from '#/reports/session/task-runner';
 import {reportSurroundings} from '#/reports/session/task-runner';
 import type {ReportSession} from '#/reports/session/transitions';
@@ -60,6 +61,7 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
   const [checks] = useDbQuery(() => reportChecks(db, objectId), [db, objectId]);
   const {appAlert: ask} = useWorkspaceActions();
   const online = useOnline();
+  const linking = useSyncExternalStore(onLinksUnderWay, () => isLinkUnderWay(db, id));
   const [templates] = useState(() => listTemplates(db));
   const [mode, setMode] = useState<EditMode>('hand');
   const today = toIsoDate(new Date());
@@ -68,7 +70,7 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
   const around = useMemo(() => reportSurroundings(db, head, period), [db, head, period]);
   const {send, act, remove, sheet, closeSheet} = useReportActions(desk, id, around);
 
-  const view = reportView(session, around, checks, today, {online, templates});
+  const view = reportView(session, around, checks, today, {online, linking, templates});
   if ('empty' in view) return <EmptyScreen {...view.empty} />;
   const {floating} = view.send;
   const saveEdits = () => desk.tell({type: 'editsKept'});

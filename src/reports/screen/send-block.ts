@@ -7,6 +7,8 @@ import {isDraft} from '#/reports/session/transitions';
 /** What the phone has at hand for sending. */
 export interface SendMeans {
   online: boolean;
+  /** Whether a link to the report is being made. */
+  linking: boolean;
   templates: readonly Template[];
 }
 
@@ -28,7 +30,7 @@ export interface SendBlock {
 export function sendBlock(
   session: ReportSession,
   canSend: boolean,
-  {online, templates}: SendMeans,
+  {online, linking, templates}: SendMeans,
 ): SendBlock {
   const draft = isDraft(session);
   const open = SEND_WAYS.filter(way => canSend && (online || !way.needsServer));
@@ -43,12 +45,12 @@ export function sendBlock(
     floating: offered('floating')[0] ?? null,
     tiles: offered('tile'),
     canSaveEdits: !draft && session.dirty,
-    note: sendNote(session, online),
+    note: sendNote(online, linking),
     blanks: blanks && templates.length > 0 ? {...blanks, templates} : null,
   };
 }
 
-function sendNote({linking}: ReportSession, online: boolean): string | null {
+function sendNote(online: boolean, linking: boolean): string | null {
   if (!online) {
     return 'Ссылка, Excel и бланки заказчиков собираются на сервере - нужна сеть. PDF работает и без сети.';
   }

@@ -57,7 +57,7 @@ function viewOf({
   session = {...session, ...changes};
   const shownPeriod = reportPeriod(session, TODAY);
   const surroundings = {...reportSurroundings(db, session.head, shownPeriod), ...around};
-  const atHand = {online: true, templates: [], ...means};
+  const atHand = {online: true, linking: false, templates: [], ...means};
   return plain(reportView(session, surroundings, checks, TODAY, atHand)) as ReportView;
 }
 

@@ -10,10 +10,8 @@ import {sendReportLink, shareText} from '#/reports/sending/report-links';
 import {reportSender} from '#/reports/sending/sender';
 import type {ReportFormat} from '#/reports/sending/sent-reports';
 import {sendAndAccept, sendReport, VERBAL_ACCEPT} from '#/reports/sending/sent-reports';
-import {askToKeepEdits} from '#/reports/session/questions';
 import type {ReportDesk, ReportSurroundings} from '#/reports/session/task-runner';
 import {useWorkspaceClient} from '#/server/clients';
-import {appAlert} from '#/ui/dialogs/app-alert';
 import {sendText} from '#/ui/dialogs/send-text';
 import {attempt, showError} from '#/ui/errors/show-error';
 import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace/context';
@@ -57,10 +55,6 @@ export function useReportSending(
           sendReportLink(db, client(), version, seedDeps),
         );
         sendText(shareText(model, url));
-        // The screen was left as a draft's, which asks nothing.
-        if (!isCurrent() && desk.session().dirty) {
-          askToKeepEdits(appAlert, {drop() {}, keep: () => desk.tell({type: 'editsKept'})});
-        }
       },
     }),
   );

@@ -218,52 +218,6 @@ describe('a sent report', () => {
   });
 });
 
-describe('while a link is on its way', () => {
-  function linking() {
-    const books = open();
-    const {desk, db, id, deps} = books;
-    change(desk, 3);
-    const pressed = desk.session();
-    let end!: (outcome: Promise<void> | void) => void;
-    const ended = desk.linked(pressed, () => new Promise<void>(resolve => (end = resolve)));
-    const markSent = () =>
-      sendReport(db, id, {period: PERIOD, lines: billedLines(pressed), format: 'link'}, deps);
-    return {...books, markSent, end, ended};
-  }
-
-  it('changes wait, and are then the unsaved ones of a sent report', async () => {
-    const {desk, errors, screen, stored, markSent, end, ended} = linking();
-    expect(stored()).toEqual(['Розетка 3', 'Щит 1']);
-    change(desk, 5);
-    markSent();
-    desk.tell({type: 'datesTyped', to: '31.03.2026'});
-    vi.advanceTimersByTime(800);
-    desk.saveNow();
-    end();
-    await ended;
-    expect(errors).toEqual([]);
-    expect(desk.session()).toMatchObject({dirty: true, head: {total_billed: 1_200_00}});
-    expect(shown(desk)).toEqual(['Розетка 5', 'Щит 1']);
-    expect(screen.closeLinks).toHaveBeenCalledOnce();
-  });
-
-  it.each(['open', 'left'])(
-    'changes are saved once the link has failed, screen %s',
-    async where => {
-      const {desk, stored, end, ended} = linking();
-      change(desk, 5);
-      if (where === 'left') {
-        desk.tell({type: 'leaving'});
-        desk.saveNow();
-      }
-      end(Promise.reject(new Error('offline')));
-      await expect(ended).rejects.toThrow('offline');
-      vi.advanceTimersByTime(800);
-      expect(stored()).toEqual(['Розетка 5', 'Щит 1']);
-    },
-  );
-});
-
 describe('the text for the customer', () => {
   const texts = (desk: ReportDesk) =>
     [introText(desk.session()), billedModel(desk.session())?.intro].map(text =>

@@ -40,7 +40,7 @@ export interface ReportDesk {
   reload: () => void;
   /** The report has gone out as it was at the press, and with that an earlier link is retired. */
   sent: (pressed: ReportSession) => void;
-  /** Has `make` send the report as a link; what is changed meanwhile waits for the outcome. */
+  /** Has `make` send the report as a link, which finds it stored as it was at the press. */
   linked: <T>(pressed: ReportSession, make: () => Promise<T>) => Promise<T>;
   subscribe: (listener: () => void) => () => void;
   /** Saves a draft without waiting for the timer: its screen or the whole app goes out of sight. */
@@ -121,6 +121,11 @@ export function openReportDesk(
     }
   }
 
+  function saveNow(): void {
+    clearTimeout(timer);
+    tell({type: 'timerFired'});
+  }
+
   take(openSession(getReportHead(db, id), today()));
   return {
     session: () => session,
@@ -131,13 +136,12 @@ export function openReportDesk(
       screen.closeLinks();
     },
     async linked(pressed, make) {
-      tell({type: 'linkBegun'});
+      saveNow();
       try {
         const made = await make();
         tell({type: 'saved', as: pressed});
         return made;
       } finally {
-        tell({type: 'linkEnded'});
         screen.closeLinks();
       }
     },
@@ -145,10 +149,7 @@ export function openReportDesk(
       listeners.add(listener);
       return () => listeners.delete(listener);
     },
-    saveNow() {
-      clearTimeout(timer);
-      tell({type: 'timerFired'});
-    },
+    saveNow,
   };
 }
 

@@ -41,8 +41,6 @@ export interface ReportSession extends ReportEditState {
   dirty: boolean;
   /** The leave waits for the edits to be saved. */
   leaving: boolean;
-  /** A link is being made, which can send the report at any moment: a draft waits for the outcome. */
-  linking: boolean;
   /** Another number makes the editor start afresh. */
   resetKey: number;
 }
@@ -65,8 +63,6 @@ export type SessionEvent =
   /** The books hold the lines of the screen; after a sending, those it had when that began. */
   | {type: 'saved'; as?: ReportSession}
   | {type: 'saveFailed'}
-  | {type: 'linkBegun'}
-  | {type: 'linkEnded'}
   /** The user saves the edits of a sent report, from its screen or on leaving it. */
   | {type: 'editsKept'; leaving?: boolean}
   | {type: 'editsDropped'}
@@ -169,7 +165,6 @@ export function openSession(head: Report | null, today: string): SessionStep {
     intro: {typed: ''},
     dirty: false,
     leaving: false,
-    linking: false,
     resetKey: 0,
   };
   return settled(session, today);
@@ -177,7 +172,6 @@ export function openSession(head: Report | null, today: string): SessionStep {
 
 /** What each change comes down to: lines for other days, or a draft that saves itself. */
 function settled(session: ReportSession, today: string): SessionStep {
-  if (session.linking) return {session, todo: []};
   const wanted = wantedBasis(session, today);
   if (isBuiltFor(session, wanted)) {
     return {session, todo: session.dirty && isDraft(session) ? [{do: 'saveLater'}] : []};
@@ -194,8 +188,8 @@ function withoutLines(session: ReportSession, basis: Basis | null): ReportSessio
 }
 
 function saveDraftNow(session: ReportSession): SessionTask[] {
-  const {basis, linking} = session;
-  if (!basis || linking) return [];
+  const {basis} = session;
+  if (!basis) return [];
   return [{do: 'saveDraft', period: basis.period, lines: billedLines(session)}];
 }
 
@@ -255,7 +249,7 @@ export function follow(session: ReportSession, event: SessionEvent, today: strin
     case 'commandsApplied':
       return edited(session, event.state, today);
     case 'zonesSwitched':
-      return session.linking ? only() : only({do: 'splitZones', on: event.on});
+      return only({do: 'splitZones', on: event.on});
     case 'introTyped':
       return {session: {...session, intro: {typed: event.text}}, todo: []};
     case 'introComposed':
@@ -273,10 +267,6 @@ export function follow(session: ReportSession, event: SessionEvent, today: strin
       };
     case 'saveFailed':
       return {session: {...session, leaving: false}, todo: []};
-    case 'linkBegun':
-      return {session: {...session, linking: true}, todo: saveChangedDraft(session)};
-    case 'linkEnded':
-      return {session: {...session, linking: false}, todo: [{do: 'readHead'}]};
     case 'editsKept':
       return {
         session: {...session, leaving: event.leaving ?? false},

@@ -1,0 +1,38 @@
+import type {Database} from '#/db/database';
+import {DomainError} from '#/db/domain-error';
+
+// Only memory knows of them: an app that was killed can't take the answer, and must not wait for it.
+const reports = new WeakMap<Database, Set<string>>();
+const listeners = new Set<() => void>();
+
+/** Whether a link to the report is being made, whatever screen asked for it. */
+export function isLinkUnderWay(db: Database, reportId: string): boolean {
+  return reports.get(db)?.has(reportId) ?? false;
+}
+
+export function onLinksUnderWay(listener: () => void): () => void {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+}
+
+/** Makes one link to a report at a time: a second would end the first, which the customer may hold. */
+export async function withLinkUnderWay<T>(
+  db: Database,
+  reportId: string,
+  make: () => Promise<T>,
+): Promise<T> {
+  if (isLinkUnderWay(db, reportId)) {
+    throw new DomainError('Ссылка на этот отчёт уже готовится - дождитесь её.');
+  }
+  const underWay = reports.get(db) ?? new Set();
+  reports.set(db, underWay);
+  const tell = () => listeners.forEach(listener => listener());
+  underWay.add(reportId);
+  tell();
+  try {
+    return await make();
+  } finally {
+    underWay.delete(reportId);
+    tell();
+  }
+}
