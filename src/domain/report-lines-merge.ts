@@ -9,7 +9,8 @@ function positionKey({kind, stock, name, unit, price_fact}: ReportLine): string 
   return [kind, stock ? 1 : 0, name, unit, price_fact].join('\0');
 }
 
-function lineKey(line: ReportLine): string {
+/** The same position in the same place of the site. */
+export function lineKey(line: ReportLine): string {
   return [positionKey(line), zoneKey(line.zone) ?? ''].join('\0');
 }
 

@@ -31,7 +31,8 @@ export interface DraftLines {
 
 /**
  * The lines of a report as the books have them today, with the changes made by hand laid over them.
- * They come from the report of this id, whatever its days, else from the last changed of these days.
+ * They come from the report of this id, whatever its days, else from the last changed of these days;
+ * `change` adds those that aren't stored yet.
  */
 export function reportDraft(
   db: Database,
@@ -39,6 +40,7 @@ export function reportDraft(
   period: Period,
   workRows: readonly FactRow[],
   reportId?: string,
+  change: (stored: ReportLine[]) => ReportLine[] = stored => stored,
 ): DraftLines {
   const stored = storedLines(db, reportId ?? lastChangedReport(db, objectId, period));
   const writtenOff = periodWriteoffs(db, objectId, period);
@@ -51,7 +53,7 @@ export function reportDraft(
     ...reusableLines(db, objectId, period),
   ];
   const markup = objectMarkup(db, objectId);
-  const lines = applySectionMarkup(carryAdjustments(fact, stored), 'work', markup.work);
+  const lines = applySectionMarkup(carryAdjustments(fact, change(stored)), 'work', markup.work);
   return {
     lines: applySectionMarkup(lines, 'material', markup.material),
     markup,

@@ -1,5 +1,13 @@
 import type {Money, ReportLine} from '#/domain';
-import {formatRub, lineAmount, reportTotals, sumKopecks, visibleLines} from '#/domain';
+import {
+  formatRub,
+  groupBy,
+  lineAmount,
+  lineKey,
+  reportTotals,
+  sumKopecks,
+  visibleLines,
+} from '#/domain';
 import type {ObjectMarkup} from '#/reports/records/markup';
 
 /** A line while it is edited; the number is its own for as long as the app runs and is never stored. */
@@ -43,4 +51,33 @@ export function materialWarning({lines, includeMaterials}: ReportEditState): str
   if (unbilled.length === 0) return null;
   const cost = sumKopecks(unbilled.map(line => lineAmount(line.qty_fact, line.price_fact)));
   return `Материал по факту (${unbilled.length} поз., ${formatRub(cost)} по закупке) в отчёт не включён - заказчику он не продаётся, в марже останется только расходом.`;
+}
+
+/** What is stored, with the lines of these keys as they were edited; one taken away stays away. */
+export function withEdited(
+  stored: readonly ReportLine[],
+  edited: readonly EditedLine[],
+  keys: ReadonlySet<string>,
+): ReportLine[] {
+  return [
+    ...stored.filter(line => !keys.has(lineKey(line))),
+    ...edited.filter(line => keys.has(lineKey(line))),
+  ];
+}
+
+/**
+ * The lines as read again, in place of those on the screen: each stays where it is, under its own
+ * number, so that nothing jumps and no field that is typed in starts afresh. New ones follow.
+ */
+export function renewLines(
+  shown: readonly EditedLine[],
+  fresh: readonly ReportLine[],
+): readonly EditedLine[] {
+  const waiting = new Map([...groupBy(fresh, lineKey)].map(([key, lines]) => [key, [...lines]]));
+  const kept = shown.flatMap((line): EditedLine[] => {
+    const renewed = waiting.get(lineKey(line))?.shift();
+    const {uid, output_ids} = line;
+    return renewed ? [{...renewed, ...(output_ids && {output_ids}), uid}] : [];
+  });
+  return [...kept, ...[...waiting.values()].flat().map(withUid)];
 }

@@ -21,6 +21,8 @@ export interface ReportDraft {
 export interface ReportContent {
   period: Period;
   lines: readonly ReportLine[];
+  /** When the lines were read from the books, if that was before they are written. */
+  readAt?: string;
 }
 
 const REPORT_GONE = 'Отчёт не найден - возможно, удалён';
@@ -277,13 +279,14 @@ export function saveSentEdits(
   id: string,
   lines: readonly ReportLine[],
   deps: ServiceDeps,
+  readAt = deps.now(),
 ): void {
   db.transaction(tx => {
     if (liveReport(tx, id).sent_at === null) {
       throw new DomainError('Это черновик - он сохраняется сам');
     }
     const totals = writeLines(tx, id, lines, deps);
-    saveReport(tx, id, {...totals, edited_at: deps.now()}, deps);
+    saveReport(tx, id, {...totals, edited_at: readAt}, deps);
   });
 }
 

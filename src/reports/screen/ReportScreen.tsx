@@ -68,12 +68,14 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
   const {head, lines, markup, includeMaterials, resetKey} = session;
   const period = reportPeriod(session, today);
   const around = useMemo(() => reportSurroundings(db, head, period), [db, head, period]);
-  const {send, act, remove, sheet, closeSheet} = useReportActions(desk, id, around);
+  const {send, act, remove, sheet, closeSheet} = useReportActions(desk, id);
 
   const view = reportView(session, around, checks, today, {online, linking, templates});
   if ('empty' in view) return <EmptyScreen {...view.empty} />;
   const {floating} = view.send;
-  const saveEdits = () => desk.tell({type: 'editsKept'});
+  const saveEdits = () => {
+    if (desk.press()) desk.tell({type: 'editsKept'});
+  };
   return (
     <>
       <Stack.Screen options={{title: view.title}} />

@@ -5,7 +5,7 @@ import {toIsoDate} from '#/domain';
 import {customerAcceptance} from '#/reports/sending/acceptance';
 import {acceptReport, MANUAL_ACCEPT, unacceptReport} from '#/reports/sending/sent-reports';
 import {askToDelete, askToUnaccept} from '#/reports/session/questions';
-import type {ReportDesk, ReportSurroundings} from '#/reports/session/task-runner';
+import type {ReportDesk} from '#/reports/session/task-runner';
 import {reportPeriod} from '#/reports/session/transitions';
 import {useWorkspaceClient} from '#/server/clients';
 import {attempt} from '#/ui/errors/show-error';
@@ -16,7 +16,7 @@ import type {OpenSheet} from './useReportSending';
 import {useReportSending} from './useReportSending';
 
 /** What the buttons of a report do. */
-export function useReportActions(desk: ReportDesk, id: string, {overlap}: ReportSurroundings) {
+export function useReportActions(desk: ReportDesk, id: string) {
   const db = useWorkspaceDb();
   const client = useWorkspaceClient();
   const {appAlert} = useWorkspaceActions();
@@ -24,7 +24,7 @@ export function useReportActions(desk: ReportDesk, id: string, {overlap}: Report
   const write = (change: () => void) => {
     if (attempt(change)) desk.reload();
   };
-  const send = useReportSending(desk, id, overlap, setSheet);
+  const send = useReportSending(desk, id, setSheet);
   const act = (action: HeadAction, {outstanding}: ReportView) => {
     const {head} = desk.session();
     if (!head) return;

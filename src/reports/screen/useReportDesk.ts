@@ -1,9 +1,9 @@
-import {useFocusEffect} from 'expo-router';
+import {useFocusEffect, useNavigation} from 'expo-router';
 import {useCallback, useEffect, useRef, useState, useSyncExternalStore} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {onBackground} from '#/platform/app-state';
 import {closeRetiredLinks} from '#/reports/sending/close-links';
-import {askToKeepEdits} from '#/reports/session/questions';
+import {askToKeepEdits, tellChanged} from '#/reports/session/questions';
 import type {ReportDesk} from '#/reports/session/task-runner';
 import {openReportDesk} from '#/reports/session/task-runner';
 import type {ReportSession} from '#/reports/session/transitions';
@@ -15,7 +15,12 @@ import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {leave} from '#/ui/navigation/leave';
 import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace/context';
 
-const REVOCATIONS = ['report_link_revocations'];
+/** What a report shows; the background pass closes its old links, too. */
+const TABLES = [
+  ...['reports', 'report_lines', 'report_link_revocations', 'cash_ops', 'objects'],
+  ...['outputs', 'output_items', 'output_photos', 'object_works', 'work_types'],
+  ...['writeoffs', 'material_uses', 'materials'],
+];
 
 /** The report on its screen; whatever is changed here gets into the books before the screen goes. */
 export function useReportDesk(objectId: string, id: string): [ReportDesk, ReportSession] {
@@ -31,6 +36,7 @@ export function useReportDesk(objectId: string, id: string): [ReportDesk, Report
           drop: () => desk.tell({type: 'editsDropped'}),
           keep: () => desk.tell({type: 'editsKept', leaving: true}),
         }),
+      tellChanged: billed => tellChanged(appAlert, billed),
       closeLinks: () => void closeRetiredLinks(db, client()).then(desk.reload),
       leave: () => goOn.current(),
       goBack: () => leave({pathname: '/report/[objectId]', params: {objectId}}),
@@ -43,9 +49,11 @@ export function useReportDesk(objectId: string, id: string): [ReportDesk, Report
     goOn.current = letGo;
   }, [letGo]);
   useFocusEffect(useCallback(() => desk.reload(), [desk]));
-  // The background pass closes links too, and the note on an open one must go with them.
-  const revocations = useTableVersion(REVOCATIONS);
-  useEffect(() => desk.reload(), [desk, revocations]);
+  const version = useTableVersion(TABLES);
+  const {isFocused} = useNavigation();
+  useEffect(() => {
+    if (isFocused()) desk.reload();
+  }, [desk, isFocused, version]);
   useEffect(() => {
     const stopListening = onBackground(desk.saveNow);
     return () => {

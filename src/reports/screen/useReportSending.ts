@@ -10,7 +10,9 @@ import {sendReportLink, shareText} from '#/reports/sending/report-links';
 import {reportSender} from '#/reports/sending/sender';
 import type {ReportFormat} from '#/reports/sending/sent-reports';
 import {sendAndAccept, sendReport, VERBAL_ACCEPT} from '#/reports/sending/sent-reports';
-import type {ReportDesk, ReportSurroundings} from '#/reports/session/task-runner';
+import type {ReportDesk} from '#/reports/session/task-runner';
+import {reportSurroundings} from '#/reports/session/task-runner';
+import {reportPeriod} from '#/reports/session/transitions';
 import {useWorkspaceClient} from '#/server/clients';
 import {sendText} from '#/ui/dialogs/send-text';
 import {attempt, showError} from '#/ui/errors/show-error';
@@ -27,7 +29,6 @@ const photo = (uri: string) => ({uri, name: 'photo.jpg', type: 'image/jpeg'});
 export function useReportSending(
   desk: ReportDesk,
   id: string,
-  overlap: ReportSurroundings['overlap'],
   showSheet: (sheet: OpenSheet) => void,
 ): (format: ReportFormat, blank?: Template) => void {
   const db = useWorkspaceDb();
@@ -60,7 +61,12 @@ export function useReportSending(
   );
 
   return (format, blank) => {
-    const pressed = {session: desk.session(), overlap, today: toIsoDate(new Date())};
+    const seen = desk.press();
+    if (!seen) return;
+    const today = toIsoDate(new Date());
+    const period = reportPeriod(seen.session, today);
+    const {overlap} = reportSurroundings(db, seen.session.head, period);
+    const pressed = {...seen, overlap, today};
     if (format === 'verbal') sender.acceptVerbally(pressed);
     else if (format === 'link') sender.sendLink(pressed);
     else if (blank) void sender.sendDocument(format, model => shareInBlank(blank, model), pressed);

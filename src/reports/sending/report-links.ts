@@ -51,7 +51,7 @@ function billOf(lines: readonly ReportLine[]): string {
 export function sendReportLink(
   db: Database,
   client: Pick<KeloClient, 'createReportLink' | 'revokeReportLink'>,
-  {reportId, period, lines, model, photo}: LinkedVersion,
+  {reportId, model, photo, ...content}: LinkedVersion,
   deps: ServiceDeps,
 ): Promise<string> {
   return withLinkUnderWay(db, reportId, async () => {
@@ -64,9 +64,9 @@ export function sendReportLink(
       db.transaction(tx => {
         const now = storedState(tx, reportId);
         // Edits that were sent with the link may have been saved on leaving the screen.
-        const isAsPressed = now.lines === pressed.lines || now.lines === billOf(lines);
+        const isAsPressed = now.lines === pressed.lines || now.lines === billOf(content.lines);
         if (now.standing !== pressed.standing || !isAsPressed) throw new DomainError(OVERTAKEN);
-        sendInTx(tx, reportId, {period, lines, format: 'link'}, deps);
+        sendInTx(tx, reportId, {...content, format: 'link'}, deps);
         const unanswered = {accepted_by: null, accepted_at: null, comments_json: null};
         const link = {link_id: id, link_url: url, link_status: 'active' as const};
         saveReport(tx, reportId, {...link, ...unanswered}, deps);

@@ -12,6 +12,7 @@ import {reportSender} from './sender';
 import type {SentVersion} from './sent-reports';
 
 const TODAY = '2026-04-05';
+const READ_AT = '2026-04-05T09:00:00.000Z';
 const MARCH = {from: '2026-03-01', to: '2026-03-31'};
 
 const happened: string[] = [];
@@ -61,7 +62,7 @@ function pressed(accepted_at: string | null = null, overlap = false): PressedRep
     model,
     lines: lines.map((line, uid) => ({...line, uid})),
   };
-  return {session, overlap: overlap ? MARCH : null, today: TODAY};
+  return {session, readAt: READ_AT, overlap: overlap ? MARCH : null, today: TODAY};
 }
 
 const make = (): Promise<void> => {
@@ -100,7 +101,7 @@ describe('a document', () => {
     expect(happened).toEqual(['document', 'Отправили заказчику?', ...(questions ?? [])]);
     if (!sent) return expect(write).not.toHaveBeenCalled();
     const lines = [expect.objectContaining({name: 'Розетка'})];
-    const version = {format: 'pdf', period: MARCH, lines, ...sent};
+    const version = {format: 'pdf', period: MARCH, lines, readAt: READ_AT, ...sent};
     expect(write.mock.calls).toEqual([[version, report.session]]);
   });
 

@@ -9,6 +9,7 @@ import {
   askWhetherSent,
   tellOverlap,
 } from '#/reports/session/questions';
+import type {SeenReport} from '#/reports/session/task-runner';
 import type {ReportSession} from '#/reports/session/transitions';
 import {billedModel, reportPeriod} from '#/reports/session/transitions';
 import type {AcceptanceSheet} from './acceptance';
@@ -16,8 +17,7 @@ import {verbalAcceptance} from './acceptance';
 import type {ReportFormat, SentVersion} from './sent-reports';
 
 /** The report at the moment of the press, which is what goes out. */
-export interface PressedReport {
-  session: ReportSession;
+export interface PressedReport extends SeenReport {
   overlap: Period | null;
   today: string;
 }
@@ -52,14 +52,14 @@ export interface ReportSender {
 export function reportSender(steps: SendingSteps): ReportSender {
   let busy = false;
 
-  function ready({session, overlap, today}: PressedReport): {
-    period: Period;
+  function ready({session, readAt, overlap, today}: PressedReport): {
+    content: ReportContent;
     model: ReportModel;
   } | null {
     const period = reportPeriod(session, today);
     const model = billedModel(session);
     if (busy || !period || !model) return null;
-    if (!overlap) return {period, model};
+    if (!overlap) return {content: {period, lines: billedLines(session), readAt}, model};
     tellOverlap(steps.ask, overlap);
     return null;
   }
@@ -88,7 +88,7 @@ export function reportSender(steps: SendingSteps): ReportSender {
       const {session} = pressed;
       const isMade = await alone(session, () => make(report.model));
       if (!isMade || !steps.isCurrent()) return;
-      const version = {period: report.period, lines: billedLines(session), format};
+      const version = {...report.content, format};
       askWhetherSent(steps.ask, materialWarning(session), () => {
         const write = (keepAccepted: boolean) => steps.write({...version, keepAccepted}, session);
         if (session.head?.accepted_at) askToKeepAcceptance(steps.ask, write);
@@ -99,18 +99,18 @@ export function reportSender(steps: SendingSteps): ReportSender {
       const report = ready(pressed);
       if (!report) return;
       const {session} = pressed;
-      const content = {period: report.period, lines: billedLines(session)};
-      const send = () => void alone(session, () => steps.link(content, report.model, session));
+      const {content, model} = report;
+      const send = () => void alone(session, () => steps.link(content, model, session));
       if (session.head?.accepted_at) askToLinkAnew(steps.ask, send);
       else send();
     },
     acceptVerbally(pressed) {
       const report = ready(pressed);
       if (!report) return;
-      const {period} = report;
+      const {content} = report;
       const {session} = pressed;
-      const version = {period, lines: billedLines(session), format: 'verbal' as const};
-      steps.openSheet(verbalAcceptance(session, period), version, session);
+      const version = {...content, format: 'verbal' as const};
+      steps.openSheet(verbalAcceptance(session, content.period), version, session);
     },
   };
 }

@@ -48,12 +48,13 @@ function retireLink(tx: Database, report: Report, deps: ServiceDeps): number | n
 
 /**
  * From here on the customer owes what the lines bill. A new version keeps the days of the first.
+ * It counts as sent when its lines were read, for work recorded since isn't in it.
  * Part of the caller's transaction.
  */
 export function sendInTx(
   tx: Database,
   id: string,
-  {period: chosen, lines, format, keepAccepted = false}: SentVersion,
+  {period: chosen, lines, readAt, format, keepAccepted = false}: SentVersion,
   deps: ServiceDeps,
 ): void {
   const report = liveReport(tx, id);
@@ -76,7 +77,7 @@ export function sendInTx(
     period_from: period.from,
     period_to: period.to,
     ...totals,
-    sent_at: deps.now(),
+    sent_at: readAt ?? deps.now(),
     edited_at: null,
     format,
     ...(!staysAccepted && {accepted_at: null, accepted_by: null}),
@@ -98,13 +99,13 @@ export function sendReport(
 export function sendAndAccept(
   db: Database,
   id: string,
-  {period, lines, format}: SentVersion,
+  {period, lines, readAt, format}: SentVersion,
   deps: ServiceDeps,
   acceptedBy: string = MANUAL_ACCEPT,
   date?: string,
 ): void {
   db.transaction(tx => {
-    sendInTx(tx, id, {period, lines, format}, deps);
+    sendInTx(tx, id, {period, lines, readAt, format}, deps);
     acceptReport(tx, id, deps, acceptedBy, date);
   });
 }

@@ -30,6 +30,7 @@ async function linking({sent = false} = {}) {
     openReportDesk(db, {objectId: site, id}, deps, {
       attempt: write => (write(), true),
       askToKeepEdits: vi.fn(),
+      tellChanged: vi.fn(),
       closeLinks: vi.fn(),
       leave: vi.fn(),
       goBack: vi.fn(),

@@ -1,5 +1,5 @@
-import type {Period, ReportLine} from '#/domain';
-import {formatPeriod, formatQty} from '#/domain';
+import type {Money, Period, ReportLine} from '#/domain';
+import {formatPeriod, formatQty, formatRub} from '#/domain';
 import type {appAlert} from '#/ui/dialogs/app-alert';
 
 /** Shows a dialog; a screen's own shows nothing once the screen is gone. */
@@ -29,6 +29,13 @@ export function askToDelete(ask: Ask, period: Period | null, remove: () => void)
     {text: 'Отмена', style: 'cancel'},
     {text: 'Удалить', style: 'destructive', onPress: remove},
   ]);
+}
+
+export function tellChanged(ask: Ask, billed: Money): void {
+  ask(
+    'Отчёт изменился',
+    `В учёте появились изменения: теперь в отчёте ${formatRub(billed)}. Проверьте его и нажмите ещё раз.`,
+  );
 }
 
 export function tellOverlap(ask: Ask, other: Period): void {

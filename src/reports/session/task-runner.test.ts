@@ -41,6 +41,7 @@ function open() {
       }
     },
     askToKeepEdits: vi.fn(),
+    tellChanged: vi.fn(),
     closeLinks: vi.fn(),
     leave: vi.fn(),
     goBack: vi.fn(),

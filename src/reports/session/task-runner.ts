@@ -1,10 +1,12 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import type {Period} from '#/domain';
-import {localDay, messageOf} from '#/domain';
+import {writtenRows} from '#/db/kept-reading';
+import type {Money, Period} from '#/domain';
+import {localDay, messageOf, reportTotals} from '#/domain';
 import type {ReportPayment} from '#/ledger/bills/billing';
 import {reportPayments} from '#/ledger/bills/billing';
 import {reportDraft} from '#/reports/lines/draft-lines';
+import {billedLines, withEdited} from '#/reports/lines/edited-lines';
 import {getReportModel, periodZoneCount} from '#/reports/lines/period-model';
 import {setObjectMarkup} from '#/reports/records/markup';
 import type {Report} from '#/reports/records/records';
@@ -18,7 +20,7 @@ import {
 } from '#/reports/records/records';
 import {pendingLinkRevocations} from '#/reports/sending/link-revocations';
 import type {ReportSession, SessionEvent, SessionStep, SessionTask} from './transitions';
-import {follow, openSession} from './transitions';
+import {follow, isSameBill, openSession} from './transitions';
 
 const SAVE_AFTER_MS = 800;
 
@@ -27,17 +29,28 @@ export interface DeskScreen {
   /** Runs a write; a refusal is shown and gives false. */
   attempt(write: () => void): boolean;
   askToKeepEdits(): void;
+  /** Says that the report has changed since the user saw it. */
+  tellChanged(billed: Money): void;
   /** Has the server close the links that reports no longer use. */
   closeLinks(): void;
   leave(): void;
   goBack(): void;
 }
 
+/** The report as the user sees it at a press, and the books as they are. */
+export interface SeenReport {
+  session: ReportSession;
+  /** When the lines were read, or last found to hold. */
+  readAt: string;
+}
+
 export interface ReportDesk {
   session: () => ReportSession;
   tell: (event: SessionEvent) => void;
-  /** Reads the report again after others have changed it. */
+  /** Reads the report again if anything was written since, by whomever. */
   reload: () => void;
+  /** The report to send or to save; null when the user hasn't seen yet how it stands now. */
+  press: () => SeenReport | null;
   /** The report has gone out as it was at the press, and with that an earlier link is retired. */
   sent: (pressed: ReportSession) => void;
   /** Has `make` send the report as a link, which finds it stored as it was at the press. */
@@ -58,6 +71,8 @@ export function openReportDesk(
   const today = () => localDay(deps.now());
   let timer: ReturnType<typeof setTimeout> | undefined;
   let session: ReportSession;
+  /** The state of the books that the lines show, and when it last held. */
+  let read = {rows: -1, at: ''};
 
   function take(step: SessionStep): void {
     session = step.session;
@@ -66,18 +81,34 @@ export function openReportDesk(
   }
 
   const tell = (event: SessionEvent) => take(follow(session, event, today()));
-  const reload = () => tell({type: 'headRead', head: getReportHead(db, id)});
-  const save = (write: () => void) => tell({type: screen.attempt(write) ? 'saved' : 'saveFailed'});
+
+  function reload(): void {
+    const at = deps.now();
+    if (writtenRows(db) === read.rows) read.at = at;
+    else tell({type: 'booksChanged', head: getReportHead(db, id)});
+  }
+
+  /** What the screen itself writes is no news to it. */
+  function save(write: () => void): void {
+    const isCurrent = writtenRows(db) === read.rows;
+    const isSaved = screen.attempt(write);
+    if (isCurrent) read.rows = writtenRows(db);
+    tell({type: isSaved ? 'saved' : 'saveFailed'});
+  }
 
   function build(basis: Extract<SessionTask, {do: 'build'}>['basis']): SessionEvent {
     const {period, zones} = basis;
+    const {lines, editedKeys} = session;
+    read = {rows: writtenRows(db), at: deps.now()};
     try {
       const model = getReportModel(db, objectId, period, deps.now(), null, {zones});
       return {
         type: 'built',
         basis,
         model,
-        draft: reportDraft(db, objectId, period, model.rows, id),
+        draft: reportDraft(db, objectId, period, model.rows, id, stored =>
+          withEdited(stored, lines, editedKeys),
+        ),
       };
     } catch (error) {
       const message = messageOf(error);
@@ -92,7 +123,7 @@ export function openReportDesk(
       case 'saveDraft':
         return save(() => saveDraft(db, id, task, deps));
       case 'saveEdits':
-        save(() => saveSentEdits(db, id, task.lines, deps));
+        save(() => saveSentEdits(db, id, task.lines, deps, read.at));
         return screen.closeLinks();
       case 'storeMarkup': {
         const {section, percent} = task;
@@ -107,7 +138,7 @@ export function openReportDesk(
         if (screen.attempt(() => deleteDraft(db, id, deps))) tell({type: 'deleted'});
         return;
       case 'readHead':
-        return reload();
+        return tell({type: 'headRead', head: getReportHead(db, id)});
       case 'saveLater':
         clearTimeout(timer);
         timer = setTimeout(() => tell({type: 'timerFired'}), SAVE_AFTER_MS);
@@ -131,6 +162,13 @@ export function openReportDesk(
     session: () => session,
     tell,
     reload,
+    press() {
+      const shown = session;
+      reload();
+      if (isSameBill(shown, session)) return {session, readAt: read.at};
+      if (session.head) screen.tellChanged(reportTotals(billedLines(session)).billed);
+      return null;
+    },
     sent(pressed) {
       tell({type: 'saved', as: pressed});
       screen.closeLinks();

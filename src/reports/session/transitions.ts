@@ -4,6 +4,7 @@ import {
   applySectionMarkup,
   customerText,
   formatDate,
+  lineKey,
   maskRuDate,
   parseRuDate,
   reportTotals,
@@ -11,10 +12,11 @@ import {
 } from '#/domain';
 import type {DraftLines} from '#/reports/lines/draft-lines';
 import type {EditedLine, ReportEditState} from '#/reports/lines/edited-lines';
-import {billedLines, withUid} from '#/reports/lines/edited-lines';
+import {billedLines, renewLines, withUid} from '#/reports/lines/edited-lines';
 import type {MarkupSection} from '#/reports/records/markup';
 import type {Report} from '#/reports/records/records';
 import {reportSplitZones} from '#/reports/records/records';
+import {sameData} from '#/ui/hooks/query-runs';
 
 /** What the lines on the screen were built for. */
 interface Basis {
@@ -39,6 +41,12 @@ export interface ReportSession extends ReportEditState {
   intro: {typed: string} | 'composed';
   /** Whether the lines or the days differ from what is stored. */
   dirty: boolean;
+  /** The keys of the lines that were edited since they were stored. */
+  editedKeys: ReadonlySet<string>;
+  /** Grows with every edit. */
+  edits: number;
+  /** What the stored lines say of `includeMaterials`. */
+  storedMaterials: boolean;
   /** The leave waits for the edits to be saved. */
   leaving: boolean;
   /** Another number makes the editor start afresh. */
@@ -59,6 +67,8 @@ export type SessionEvent =
   | {type: 'introTyped'; text: string}
   | {type: 'introComposed'}
   | {type: 'headRead'; head: Report | null}
+  /** Others have written: another screen of the report, a record, a sync. */
+  | {type: 'booksChanged'; head: Report | null}
   | {type: 'timerFired'}
   /** The books hold the lines of the screen; after a sending, those it had when that began. */
   | {type: 'saved'; as?: ReportSession}
@@ -134,6 +144,15 @@ export function billedModel(session: ReportSession): ReportModel | null {
   };
 }
 
+/** Whether the user would still send what he saw. */
+export function isSameBill(seen: ReportSession, now: ReportSession): boolean {
+  const billOf = (session: ReportSession) => {
+    const {period, rows, used_materials} = billedModel(session) ?? {};
+    return [isDraft(session), period, rows, used_materials];
+  };
+  return sameData(billOf(seen), billOf(now));
+}
+
 /** What the field of the customer's text shows. */
 export function introText(session: ReportSession): string {
   const {intro} = session;
@@ -164,6 +183,9 @@ export function openSession(head: Report | null, today: string): SessionStep {
     includeMaterials: false,
     intro: {typed: ''},
     dirty: false,
+    editedKeys: new Set(),
+    edits: 0,
+    storedMaterials: false,
     leaving: false,
     resetKey: 0,
   };
@@ -184,7 +206,8 @@ function settled(session: ReportSession, today: string): SessionStep {
 
 function withoutLines(session: ReportSession, basis: Basis | null): ReportSession {
   const resetKey = session.resetKey + 1;
-  return {...session, basis, model: null, failure: null, lines: [], dirty: false, resetKey};
+  const none = {model: null, failure: null, lines: [], dirty: false, editedKeys: new Set<string>()};
+  return {...session, ...none, basis, resetKey};
 }
 
 function saveDraftNow(session: ReportSession): SessionTask[] {
@@ -199,12 +222,51 @@ function saveChangedDraft(session: ReportSession): SessionTask[] {
 
 function edited(
   session: ReportSession,
-  change: Partial<ReportEditState>,
+  change: Partial<ReportSession>,
   today: string,
 ): SessionStep {
-  const next = {...session, ...change};
+  const next = {...session, ...change, dirty: true, edits: session.edits + 1};
   if (!canBeCounted(next.lines)) return {session, todo: []};
-  return settled({...next, dirty: true}, today);
+  return settled(next, today);
+}
+
+/** The lines as the user has changed them, and which he has. */
+function byHand(
+  session: ReportSession,
+  lines: readonly EditedLine[],
+): Pick<ReportSession, 'lines' | 'editedKeys'> {
+  const [before, after] = [new Set(session.lines), new Set(lines)];
+  const changed = [
+    ...session.lines.filter(line => !after.has(line)),
+    ...lines.filter(line => !before.has(line)),
+  ];
+  return {lines, editedKeys: new Set([...session.editedKeys, ...changed.map(lineKey)])};
+}
+
+/** The date fields of a draft follow the stored days, unless others are typed in them. */
+function storedDates(session: ReportSession, head: Report | null): Partial<ReportSession> {
+  const isTyped =
+    !session.head ||
+    parseRuDate(session.from) !== session.head.period_from ||
+    parseRuDate(session.to) !== session.head.period_to;
+  return isTyped || !head
+    ? {}
+    : {from: formatDate(head.period_from), to: formatDate(head.period_to)};
+}
+
+/** The same days read again: what the user has typed stays, and all else is as the books have it. */
+function renewed(
+  session: ReportSession,
+  {model, draft}: Extract<SessionEvent, {type: 'built'}>,
+): ReportSession {
+  const {includeMaterials: storedMaterials, markup} = draft;
+  const isSwitched = !session.dirty && storedMaterials !== session.storedMaterials;
+  return {
+    ...session,
+    ...{model, markup, storedMaterials, failure: null},
+    lines: renewLines(session.lines, draft.lines),
+    includeMaterials: isSwitched ? storedMaterials : session.includeMaterials,
+  };
 }
 
 /** What becomes of the report when something happens, and what there is to do about it, in order. */
@@ -218,11 +280,14 @@ export function follow(session: ReportSession, event: SessionEvent, today: strin
     case 'built': {
       const {basis, model, draft} = event;
       const {head} = session;
+      if (session.model && basis === session.basis)
+        return {session: renewed(session, event), todo: []};
       const next = {
         ...withoutLines(session, basis),
         ...draft,
         model,
         lines: draft.lines.map(withUid),
+        storedMaterials: draft.includeMaterials,
         dirty: head !== null && !samePeriod(basis.period, storedPeriod(head)),
       };
       return settled(next, today);
@@ -233,7 +298,7 @@ export function follow(session: ReportSession, event: SessionEvent, today: strin
         todo: [],
       };
     case 'linesEdited':
-      return edited(session, {lines: event.lines}, today);
+      return edited(session, byHand(session, event.lines), today);
     case 'materialsSwitched':
       return edited(session, {includeMaterials: event.on}, today);
     case 'markupPicked': {
@@ -247,7 +312,7 @@ export function follow(session: ReportSession, event: SessionEvent, today: strin
       return change ? edited(session, change, today) : only();
     }
     case 'commandsApplied':
-      return edited(session, event.state, today);
+      return edited(session, {...event.state, ...byHand(session, event.state.lines)}, today);
     case 'zonesSwitched':
       return only({do: 'splitZones', on: event.on});
     case 'introTyped':
@@ -258,13 +323,27 @@ export function follow(session: ReportSession, event: SessionEvent, today: strin
       const {head} = event;
       return settled({...session, head, dirty: head !== null && session.dirty}, today);
     }
+    case 'booksChanged': {
+      const {head} = event;
+      const next = {...session, ...storedDates(session, head), head};
+      if (!head || !session.basis || !isBuiltFor(next, wantedBasis(next, today))) {
+        return settled({...next, dirty: head !== null && session.dirty}, today);
+      }
+      // A timer that runs already is left alone, or a long sync would keep a draft from being saved.
+      const isTakenBack = session.dirty && isDraft(next) && !isDraft(session);
+      const build = {do: 'build', basis: session.basis} as const;
+      return {session: next, todo: isTakenBack ? [build, {do: 'saveLater'}] : [build]};
+    }
     case 'timerFired':
       return only(...saveChangedDraft(session));
-    case 'saved':
+    case 'saved': {
+      const dirty = isEditedSince(session, event.as);
+      const editedKeys = dirty ? session.editedKeys : new Set<string>();
       return {
-        session: {...session, dirty: isEditedSince(session, event.as), leaving: false},
+        session: {...session, dirty, editedKeys, leaving: false},
         todo: [{do: 'readHead'}, ...(session.leaving ? [{do: 'leave'} as const] : [])],
       };
+    }
     case 'saveFailed':
       return {session: {...session, leaving: false}, todo: []};
     case 'editsKept':
@@ -285,10 +364,7 @@ export function follow(session: ReportSession, event: SessionEvent, today: strin
 }
 
 function isEditedSince(session: ReportSession, earlier = session): boolean {
-  return (
-    session.basis === earlier.basis &&
-    (session.lines !== earlier.lines || session.includeMaterials !== earlier.includeMaterials)
-  );
+  return session.basis === earlier.basis && session.edits !== earlier.edits;
 }
 
 function withMarkup(
