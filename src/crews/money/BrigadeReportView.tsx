@@ -116,10 +116,11 @@ function Actions({objectId, id, card, reload}: ActionsProps) {
       if (!attempt(() => saveDraft(db, id, {period, lines: []}, seedDeps))) return;
       reload();
     }
-    const queue = () => queueBrigadeReport(db, id, brigadeReportWriter, seedDeps);
+    const seen = totals?.total ?? 0;
+    const queue = () => queueBrigadeReport(db, id, brigadeReportWriter, seedDeps, seen);
     appAlert(
       'Отправить заказчику?',
-      `${formatPeriod(period)}: ${formatRub(totals?.total ?? 0)}.\n\nДолг заказчика появится, когда он примет отчёт. Пока отчёт у заказчика, записи периода не правятся - сначала отзовите отчёт.`,
+      `${formatPeriod(period)}: ${formatRub(seen)}.\n\nДолг заказчика появится, когда он примет отчёт. Пока отчёт у заказчика, записи периода не правятся - сначала отзовите отчёт.`,
       [CANCEL, {text: 'Отправить', onPress: () => tellOwner(queue)}],
     );
   }

@@ -40,6 +40,16 @@ test('a report takes what the period brings the member, and holds it until it is
   edit(chasing, 11);
 });
 
+test('a report goes out only with the sum that the member has agreed to', async () => {
+  const {db, deps, work, pass, draft} = await billingMember();
+  work(10);
+  await pass();
+  const {id} = draft();
+  const queue = (seen: number) => queueBrigadeReport(db, id, brigadeReportWriter, deps, seen);
+  expect(() => queue(500_00)).toThrow('Записи изменились: теперь в отчёте 540');
+  expect(queue(540_00).total).toBe(540_00);
+});
+
 test('a report has room for 500 records', () => {
   const {db, deps, site, work, sent} = openMemberBooks();
   for (let n = 0; n < 500; n++) work(1, {work_date: '2026-03-09'});

@@ -4,6 +4,8 @@ import {stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {immediately} from '#/db/immediately';
 import {brigadeReports} from '#/db/schema/team';
+import type {Money} from '#/domain';
+import {formatRub} from '#/domain';
 import {assertBrigadeWritable} from '#/ledger/crews/guards';
 import {brigadeLink} from '#/ledger/crews/links';
 import {getReportHead} from '#/reports/records/records';
@@ -21,12 +23,16 @@ import {
 
 const MOST_REQUESTS = 500;
 
-/** Marks the draft as sent; the member's next pass takes it to the owner. */
+/**
+ * Marks the draft as sent; the member's next pass takes it to the owner. `seen` is the total that the
+ * member has agreed to send.
+ */
 export function queueBrigadeReport(
   db: Database,
   reportId: string,
   writer: ReportWriter,
   deps: ServiceDeps,
+  seen?: Money,
 ): Composition {
   return immediately(db, tx => {
     const {report, link} = sendableDraft(tx, reportId);
@@ -34,6 +40,11 @@ export function queueBrigadeReport(
     const period = {from: period_from, to: period_to};
     const composed = composeBrigadeReport(tx, object_id, period);
     assertComplete(composed);
+    if (seen !== undefined && seen !== composed.total) {
+      throw new DomainError(
+        `Записи изменились: теперь в отчёте ${formatRub(composed.total)}. Проверьте его и отправьте ещё раз.`,
+      );
+    }
     const lines = memberLines(tx, composed.entries);
     writer.send(tx, reportId, {period, lines, format: 'brigade'}, deps);
     tx.insert(brigadeReports)

@@ -74,8 +74,8 @@ function takeLateArrival(
   for (const other of submissionsOf(tx, row.report_id)) {
     if (other.status === 'queued') moveTo(tx, other, {status: 'withdrawn'}, deps);
   }
-  const {period_from, period_to} = row;
-  const sent = {sent_at: deps.now(), format: 'brigade', period_from, period_to, edited_at: null};
+  const {period_from, period_to, created_at: sent_at} = row;
+  const sent = {sent_at, format: 'brigade', period_from, period_to, edited_at: null};
   // The owner owes it even if the member has deleted the draft since.
   saveReport(tx, row.report_id, {...sent, deleted_at: null}, deps);
   applyReportView(tx, {...row, status: 'submitted'}, view, writer, deps);

@@ -149,3 +149,11 @@ test.each(['queued again', 'deleted'])(
     expect([finance().debt, hasOutgoingReports(db)]).toEqual([540_00, false]);
   },
 );
+
+test('one that turns up late covers the work of its day, not what was recorded since', async () => {
+  const {report, work, pass, finance} = await givenUp();
+  work(1);
+  await report.accept();
+  await pass();
+  expect(finance()).toMatchObject({debt: 540_00, unbilled: 54_00});
+});
