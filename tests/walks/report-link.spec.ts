@@ -140,19 +140,25 @@ test('the customer reads, comments and accepts a link, and a link taken back die
   await expect(button(page, 'Провести оплату 4 399,50 ₽')).toBeVisible();
 });
 
-test('a change made while the link is on its way outlasts the screen', async ({page, standIn}) => {
+test('a change made while the link is on its way outlasts the link', async ({page, standIn}) => {
   await openDraft(page);
   const upload = standIn.faults.hold('POST /reports');
   await button(page, 'Ссылкой').click();
   await upload.arrived;
-  await addDiscount(page);
   await button(page, 'Назад').click();
-  await expect(button(page, 'Новый отчёт')).toBeVisible();
+  await page.getByRole('button', {name: /^Отчёт .*черновик/}).click();
+  await expectShown(page, 'Готовлю ссылку…');
+  await addDiscount(page);
+  await expectShown(page, 'Черновик сохраняется сам');
+  await button(page, 'Ссылкой').click();
+  await answer(page, 'Ссылка на этот отчёт уже готовится');
   upload.release();
 
-  await answer(page, 'Сохранить изменения?', 'Сохранить');
+  await answer(page, 'Пока готовилась ссылка, отчёт изменился, и она отменена');
+  await button(page, 'Ссылкой').click();
   const sent = await standIn.fetch(await copiedLink(page));
-  expect(await sent.text()).toMatch(/Итого<.*4\s500\s₽/);
+  expect(await sent.text()).toMatch(/Итого<.*4\s399,50\s₽/);
+  await button(page, 'Назад').click();
   await expectShown(page, '4 399,50 ₽ отправлен');
 
   const renewal = standIn.faults.hold('POST /reports');
