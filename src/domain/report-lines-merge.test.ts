@@ -76,12 +76,12 @@ describe('carryAdjustments', () => {
   it.each<[string, (string | undefined)[], (string | undefined)[], number[]]>([
     ['the zone is spelled otherwise', ['Кухня'], ['КУХНЯ'], [50000]],
     ['the work got a zone', [undefined], ['Кухня'], [50000]],
-    ['the work got two zones', [undefined], ['Кухня', 'Зал'], [35000, 35000]],
+    ['the work got two zones', [undefined], ['Кухня', 'Зал'], [50000, 50000]],
     ['the report lost its zones', ['Кухня'], [undefined], [50000]],
     ['the zone was renamed', ['Санузел, 2-й этаж'], ['Санузел'], [50000]],
-    ['one zone became two others', ['Кухня'], ['Зал', 'Холл'], [35000, 35000]],
-    ['two zones became another', ['Кухня', 'Зал'], ['Холл'], [35000]],
-    ['more work without a zone came', ['Кухня'], ['Кухня', undefined], [50000, 35000]],
+    ['one zone became two others', ['Кухня'], ['Зал', 'Холл'], [50000, 50000]],
+    ['two zones became another', ['Кухня', 'Зал'], ['Холл'], [50000]],
+    ['more work without a zone came', ['Кухня'], ['Кухня', undefined], [50000, 50000]],
   ])('passes a typed price on when %s: %j → %j', (_, before, after, prices) => {
     const stored = before.map(zone => overrideLinePrice(sockets(2, {zone}), 50000));
     const fresh = after.map(zone => sockets(2, {zone}));

@@ -51,6 +51,29 @@ function withChange<Line extends ReportLine>(line: Line, change: ReportLine): Li
   };
 }
 
+/** A price typed for a work holds in every room, also in one that turned up since. */
+function sharedPrice<Line extends ReportLine>([first, ...others]: readonly Line[]):
+  Line | undefined {
+  if (!first?.price_overridden) return undefined;
+  const isShared = others.every(
+    own => own.price_overridden && own.price_billed === first.price_billed,
+  );
+  return isShared ? {...first, qty_billed: first.qty_fact} : undefined;
+}
+
+/** The lines whose typed quantity no longer fits: it can't be divided among rooms. */
+export function droppedQuantities<Line extends ReportLine>(
+  previous: readonly Line[],
+  carried: readonly ReportLine[],
+): Line[] {
+  const now = groupBy(carried, positionKey);
+  return previous.filter(({qty_fact, qty_billed, ...line}) => {
+    if (qty_fact === 0 || qty_billed === qty_fact) return false;
+    const own = now.get(positionKey({...line, qty_fact, qty_billed}));
+    return own !== undefined && own.every(other => other.qty_billed !== qty_billed);
+  });
+}
+
 /** Lays the changes made by hand over lines that were rebuilt from the ledger. */
 export function carryAdjustments<Line extends ReportLine>(
   fresh: readonly Line[],
@@ -58,6 +81,7 @@ export function carryAdjustments<Line extends ReportLine>(
 ): Line[] {
   const stored = previous.filter(line => line.qty_fact > 0);
   const storedByPosition = groupBy(stored, positionKey);
+  const storedPlaces = new Set(stored.map(lineKey));
   const changesByLine = groupBy(stored.filter(isChanged), lineKey);
   const freshByPosition = groupBy(fresh, positionKey);
   const freshByLine = groupBy(fresh, lineKey);
@@ -71,11 +95,13 @@ export function carryAdjustments<Line extends ReportLine>(
     }
     // The zone may have come, gone or been renamed since, as long as it is clear which line is meant.
     const position = positionKey(line);
-    if (freshByPosition.get(position)?.length !== 1) return undefined;
     const candidates: readonly Line[] = storedByPosition.get(position) ?? [];
-    if (candidates.length === 1) return candidates.find(isChanged);
-    if (!zoneKey(line.zone)) return undefined;
-    return candidates.filter(own => !zoneKey(own.zone) && isChanged(own)).at(-1);
+    if (freshByPosition.get(position)?.length === 1) {
+      if (candidates.length === 1) return candidates.find(isChanged);
+      const unplaced = candidates.filter(own => !zoneKey(own.zone) && isChanged(own)).at(-1);
+      if (unplaced && zoneKey(line.zone)) return unplaced;
+    }
+    return storedPlaces.has(lineKey(line)) ? undefined : sharedPrice(candidates);
   }
 
   return [

@@ -1,6 +1,6 @@
 import {describe, expect, it, test} from 'vitest';
 import type {ReportLine} from '#/domain';
-import {extraLine, overrideLinePrice} from '#/domain';
+import {extraLine, markAdjusted, overrideLinePrice} from '#/domain';
 import {MAX_AMOUNT, MAX_QTY} from '#/ledger/limits';
 import {updateOutput} from '#/ledger/output/output-edits';
 import {createUse} from '#/ledger/stock/reusable';
@@ -171,6 +171,27 @@ describe('changes made by hand', () => {
       ['КУХНЯ', 500_00],
       ['Зал', 350_00],
     ]);
+  });
+
+  it('meet a second room: a price holds there too, and a quantity that goes is named', () => {
+    const {db, deps, priced, work, newReport, draft} = open();
+    const [socket, lamp] = [priced('Розетка', 350_00), priced('Лампа', 100_00)];
+    for (const id of [socket, lamp]) work(id, 10, '2026-03-10', {note: 'Кухня'});
+    const id = newReport();
+    const [sockets, lamps] = draft(id).lines;
+    const lines = [overrideLinePrice(sockets!, 500_00), markAdjusted({...lamps!, qty_billed: 8})];
+    saveDraft(db, id, {period: MARCH, lines}, deps);
+    expect(draft(id).dropped).toEqual([]);
+
+    for (const more of [socket, lamp]) work(more, 5, '2026-03-11', {note: 'Спальня'});
+    const {lines: now, dropped} = draft(id);
+    expect(now.map(line => [line.zone, ...short(line)])).toEqual([
+      ['Кухня', 'Розетка', 10, 350_00, 10, 500_00],
+      ['Кухня', 'Лампа', 10, 100_00, 10, 100_00],
+      ['Спальня', 'Розетка', 5, 350_00, 5, 500_00],
+      ['Спальня', 'Лампа', 5, 100_00, 5, 100_00],
+    ]);
+    expect(dropped).toMatchObject([{name: 'Лампа', qty_billed: 8}]);
   });
 
   it('of an older draft do not come into a new one', () => {

@@ -9,6 +9,7 @@ import {
   applySectionMarkup,
   carryAdjustments,
   customerZone,
+  droppedQuantities,
   factLines,
   groupBy,
   kopecks,
@@ -27,6 +28,8 @@ export interface DraftLines {
   markup: ObjectMarkup;
   /** Whether the customer pays for the material that the work used. */
   includeMaterials: boolean;
+  /** Stored lines whose typed quantity the new ones can't take over. */
+  dropped: readonly ReportLine[];
 }
 
 /**
@@ -53,10 +56,13 @@ export function reportDraft(
     ...reusableLines(db, objectId, period),
   ];
   const markup = objectMarkup(db, objectId);
-  const lines = applySectionMarkup(carryAdjustments(fact, change(stored)), 'work', markup.work);
+  const previous = change(stored);
+  const carried = carryAdjustments(fact, previous);
+  const lines = applySectionMarkup(carried, 'work', markup.work);
   return {
     lines: applySectionMarkup(lines, 'material', markup.material),
     markup,
+    dropped: droppedQuantities(previous, carried),
     includeMaterials: stored.length > 0 ? stored.some(isBilledMaterialByFact) : byFact.length > 0,
   };
 }

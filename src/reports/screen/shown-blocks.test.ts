@@ -210,7 +210,8 @@ test('the contents say what differs from the books and what to look at', () => {
   const delivery = {...extraLine('Доставка', 'усл', 1, 50_00), uid: 2};
   const [socket] = (dearer(90_00) as Extract<SessionEvent, {type: 'linesEdited'}>).lines;
   const events: SessionEvent[] = [{type: 'linesEdited', lines: [socket!, delivery]}];
-  expect(viewOf({events, checks: ['Мало кабеля']}).contents).toEqual({
+  const changes = {dropped: [{...delivery, name: 'Лампа', unit: 'шт', qty_billed: 8}]};
+  expect(viewOf({events, changes, checks: ['Мало кабеля']}).contents).toEqual({
     empty: null,
     sections: [
       {
@@ -226,6 +227,10 @@ test('the contents say what differs from the books and what to look at', () => {
     notes: [
       {text: 'по факту 200 ₽ · в отчёте 230 ₽ · +30 ₽'},
       {text: 'Укажите своё имя в «Ещё → Профиль» - оно попадёт в шапку отчёта.'},
+      {
+        text: '«Лампа»: работа теперь в нескольких зонах, поэтому вписанный объём 8 шт снят. Проверьте объёмы.',
+        warning: true,
+      },
       {text: 'Мало кабеля', warning: true},
     ],
   });

@@ -135,7 +135,7 @@ function fullView(standing: Standing, checks: readonly string[], means: SendMean
         }
       : null,
     period: draft ? {notes: periodNotes(standing)} : null,
-    contents: model && contentsCard(model, totals, checks),
+    contents: model && contentsCard(model, totals, [...droppedNotes(session), ...checks]),
     canEdit: model !== null,
     zones: draft && around.zones >= 2 ? {on: reportSplitZones(head)} : null,
     canSumUp: hasRows,
@@ -224,6 +224,13 @@ function periodNotes({session, today, around}: Standing): ViewNote[] {
     });
   }
   return notes;
+}
+
+function droppedNotes({dropped}: ReportSession): string[] {
+  return dropped.map(
+    ({name, unit, qty_billed}) =>
+      `«${name}»: работа теперь в нескольких зонах, поэтому вписанный объём ${formatQty(qty_billed)} ${unit} снят. Проверьте объёмы.`,
+  );
 }
 
 function contentsCard(

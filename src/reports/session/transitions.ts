@@ -25,7 +25,7 @@ interface Basis {
 }
 
 /** One report while its screen is open. */
-export interface ReportSession extends ReportEditState {
+export interface ReportSession extends ReportEditState, Pick<DraftLines, 'dropped'> {
   head: Report | null;
   /** What the date fields show. */
   from: string;
@@ -181,6 +181,7 @@ export function openSession(head: Report | null, today: string): SessionStep {
     lines: [],
     markup: {work: 0, material: 0},
     includeMaterials: false,
+    dropped: [],
     intro: {typed: ''},
     dirty: false,
     editedKeys: new Set(),
@@ -206,8 +207,8 @@ function settled(session: ReportSession, today: string): SessionStep {
 
 function withoutLines(session: ReportSession, basis: Basis | null): ReportSession {
   const resetKey = session.resetKey + 1;
-  const none = {model: null, failure: null, lines: [], dirty: false, editedKeys: new Set<string>()};
-  return {...session, ...none, basis, resetKey};
+  const none = {model: null, failure: null, lines: [], dropped: [], dirty: false};
+  return {...session, ...none, editedKeys: new Set(), basis, resetKey};
 }
 
 function saveDraftNow(session: ReportSession): SessionTask[] {
@@ -259,11 +260,11 @@ function renewed(
   session: ReportSession,
   {model, draft}: Extract<SessionEvent, {type: 'built'}>,
 ): ReportSession {
-  const {includeMaterials: storedMaterials, markup} = draft;
+  const {includeMaterials: storedMaterials, markup, dropped} = draft;
   const isSwitched = !session.dirty && storedMaterials !== session.storedMaterials;
   return {
     ...session,
-    ...{model, markup, storedMaterials, failure: null},
+    ...{model, markup, dropped, storedMaterials, failure: null},
     lines: renewLines(session.lines, draft.lines),
     includeMaterials: isSwitched ? storedMaterials : session.includeMaterials,
   };
