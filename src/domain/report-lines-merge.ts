@@ -1,4 +1,5 @@
 import {groupBy} from './group-by';
+import {lineAmount} from './money';
 import {roundQty} from './quantity';
 import {markAdjusted} from './report-lines';
 import type {ReportLine} from './report-lines';
@@ -51,6 +52,16 @@ function withChange<Line extends ReportLine>(line: Line, change: ReportLine): Li
   };
 }
 
+/** The price of a material moves by kopecks as more of it is written off. */
+function isSameMaterial(line: ReportLine, own: ReportLine): boolean {
+  const {price_fact} = line;
+  if (line.kind !== 'material' || positionKey({...own, price_fact}) !== positionKey(line)) {
+    return false;
+  }
+  const moved = lineAmount(own.qty_fact, price_fact) - lineAmount(own.qty_fact, own.price_fact);
+  return Math.abs(moved) <= 1;
+}
+
 /** A price typed for a work holds in every room, also in one that turned up since. */
 function sharedPrice<Line extends ReportLine>([first, ...others]: readonly Line[]):
   Line | undefined {
@@ -95,7 +106,9 @@ export function carryAdjustments<Line extends ReportLine>(
     }
     // The zone may have come, gone or been renamed since, as long as it is clear which line is meant.
     const position = positionKey(line);
-    const candidates: readonly Line[] = storedByPosition.get(position) ?? [];
+    const candidates: readonly Line[] =
+      storedByPosition.get(position) ??
+      stored.filter(own => !freshByPosition.has(positionKey(own)) && isSameMaterial(line, own));
     if (freshByPosition.get(position)?.length === 1) {
       if (candidates.length === 1) return candidates.find(isChanged);
       const unplaced = candidates.filter(own => !zoneKey(own.zone) && isChanged(own)).at(-1);

@@ -51,6 +51,24 @@ describe('material', () => {
     expect(includeMaterials).toBe(true);
   });
 
+  it('is one line where one price explains what each day cost, and keeps its typed price', () => {
+    const {db, deps, material, buy, use, draft, newReport} = open();
+    const paint = material({name: 'Краска'});
+    buy(paint, 3, 512_33);
+    use(paint, 0.375);
+    const id = newReport();
+    const [first] = draft(id).lines;
+    expect(short(first!)).toEqual(['Краска', 0.375, 512_32, 0.375, 512_32]);
+    saveDraft(db, id, {period: MARCH, lines: [overrideLinePrice(first!, 600_00)]}, deps);
+    use(paint, 0.5);
+    use(paint, 0.75);
+    expect(draft(id).lines.map(short)).toEqual([['Краска', 1.625, 512_33, 1.625, 600_00]]);
+
+    buy(paint, 10, 513_00);
+    use(paint, 2);
+    expect(draft(id).lines).toHaveLength(2);
+  });
+
   it('belongs to the day of its work, else to its own, else to that of its record', () => {
     const {deps, material, buy, priced, work, use, draft} = open();
     const cable = material();

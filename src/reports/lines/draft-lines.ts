@@ -12,13 +12,13 @@ import {
   droppedQuantities,
   factLines,
   groupBy,
-  kopecks,
   roundQty,
   visibleLines,
 } from '#/domain';
 import {isWithinLimit} from '#/ledger/limits';
 import type {ObjectMarkup} from '#/reports/records/markup';
 import {objectMarkup} from '#/reports/records/markup';
+import {withCommonPrices} from './common-prices';
 import {getReportModel} from './period-model';
 import type {PeriodWriteoff} from './period-writeoffs';
 import {periodWriteoffs} from './period-writeoffs';
@@ -127,15 +127,15 @@ export function storedLines(db: Database, reportId: string | undefined): ReportL
 
 const positionKey = ({name, unit, price}: FactRow) => [name, unit, price].join('\0');
 
-/** One line for each material and unit price, without what the customer supplied. */
+/** One line for each material and price, without what the customer supplied. */
 function materialLines(
   writtenOff: readonly PeriodWriteoff[],
 ): {line: ReportLine; writeoff_ids: string[]}[] {
-  const own = writtenOff.flatMap(({id, name, unit, qty, customer_qty, cost, avg_price}) => {
-    const ownQty = roundQty(qty - customer_qty);
-    if (ownQty <= 0) return [];
-    return [{id, name, unit, qty: ownQty, price: kopecks(Math.round(cost / ownQty)), avg_price}];
-  });
+  const own = withCommonPrices(
+    writtenOff
+      .map(({customer_qty, ...use}) => ({...use, qty: roundQty(use.qty - customer_qty)}))
+      .filter(({qty}) => qty > 0),
+  );
   const byPosition = groupBy(own, positionKey);
   return aggregateReportRows(own).flatMap(row => {
     const merged = byPosition.get(positionKey(row)) ?? [];
