@@ -1,6 +1,6 @@
 import fc from 'fast-check';
 import {expect, test} from 'vitest';
-import {formatQty, parseQty, roundQty} from './quantity';
+import {formatQty, parseQty, qtyWithUnit, roundQty} from './quantity';
 
 const NBSP = '\u00a0';
 
@@ -49,4 +49,8 @@ test('a quantity on the screen reads back as it was', () => {
       expect(parseQty(formatQty(qty))).toBe(qty);
     }),
   );
+});
+
+test('a quantity and its unit stay on one line', () => {
+  expect(qtyWithUnit(1234.5, 'м')).toBe(`1${NBSP}234,5${NBSP}м`);
 });

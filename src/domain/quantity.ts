@@ -19,6 +19,11 @@ export function formatQty(qty: number): string {
   return sign + groupThousands(whole) + (fraction === undefined ? '' : `,${fraction}`);
 }
 
+/** A number and its unit, which don't part at a line's end. */
+export function qtyWithUnit(qty: number, unit: string): string {
+  return `${formatQty(qty)}\u00a0${unit}`;
+}
+
 /** Not rounded: the caller rounds what it stores. */
 export function parseQty(text: string): number | null {
   const typed = typedNumber(text);

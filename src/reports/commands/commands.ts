@@ -2,10 +2,10 @@ import type {Money} from '#/domain';
 import {
   applySectionMarkup,
   extraLine,
-  formatQty,
   formatRub,
   markAdjusted,
   overrideLinePrice,
+  qtyWithUnit,
   roundMoney,
   roundQty,
 } from '#/domain';
@@ -90,7 +90,7 @@ const PLANNERS: Record<ReportCommand['op'], Planner> = {
       return {text: 'Наценка', skip: 'не понял раздел или процент'};
     }
     const own = lines.filter(line => line.kind === section && line.price_overridden).length;
-    const percent = `${pct > 0 ? '+' : ''}${formatQty(pct)} %`;
+    const percent = `${pct > 0 ? '+' : ''}${qtyWithUnit(pct, '%')}`;
     const note = own > 0 ? ` (строки со своей ценой - ${own} - не изменятся)` : '';
     return {text: `Наценка на ${SECTION_WORD[section]}: ${percent}${note}`};
   },
@@ -100,7 +100,9 @@ const PLANNERS: Record<ReportCommand['op'], Planner> = {
     if (!name) return {text: 'Добавить строку', skip: 'нет названия'};
     const percent = command.percent_of_materials;
     const charge =
-      percent === null ? `${formatQty(qty)} ${unit} ×` : `${formatQty(percent)} % от материалов ≈`;
+      percent === null
+        ? `${qtyWithUnit(qty, unit)} ×`
+        : `${qtyWithUnit(percent, '%')} от материалов ≈`;
     return {text: `Добавить «${name}»: ${charge} ${formatRub(price)}`};
   },
 
@@ -109,7 +111,7 @@ const PLANNERS: Record<ReportCommand['op'], Planner> = {
     if (!line) return NO_LINE;
     const qty = qtyOf(command);
     const changes = [
-      ...(qty === null ? [] : [`${formatQty(qty)} ${line.unit}`]),
+      ...(qty === null ? [] : [qtyWithUnit(qty, line.unit)]),
       ...(command.price === null ? [] : [`по ${formatRub(command.price)}`]),
     ];
     const text = `«${line.name}»: ${changes.join(', ')}`;

@@ -1,5 +1,5 @@
 import {seedDeps} from '#/db/app-db';
-import {formatQty, formatRub, lineAmount, parseQty} from '#/domain';
+import {formatRub, lineAmount, parseQty, qtyWithUnit} from '#/domain';
 import type {ListedMaterial} from '#/ledger/stock/materials';
 import {listMaterials} from '#/ledger/stock/materials';
 import {addStockMaterial} from '#/reports/lines/additions';
@@ -26,7 +26,7 @@ interface StockPanel {
   writeoff: boolean;
 }
 
-const inStock = ({own_qty, unit}: ListedMaterial) => `на складе ${formatQty(own_qty)} ${unit}`;
+const inStock = ({own_qty, unit}: ListedMaterial) => `на складе ${qtyWithUnit(own_qty, unit)}`;
 
 /** Material of earlier purchases that went into this object. */
 export function AddStock() {

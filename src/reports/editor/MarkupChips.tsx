@@ -1,5 +1,5 @@
 import {useState} from 'react';
-import {formatQty, MARKUP_PRESETS, MAX_MARKUP_PCT, parseQty} from '#/domain';
+import {MARKUP_PRESETS, MAX_MARKUP_PCT, parseQty, qtyWithUnit} from '#/domain';
 import type {MarkupSection} from '#/reports/records/markup';
 import type {ChoiceOption} from '#/ui/kit/Choice';
 import {Choice} from '#/ui/kit/Choice';
@@ -10,7 +10,7 @@ import {useEditor} from './editor-context';
 const OWN = 'own';
 const CHIPS: readonly ChoiceOption<number | typeof OWN>[] = [
   {value: 0, label: 'без наценки'},
-  ...MARKUP_PRESETS.map(value => ({value, label: `+${formatQty(value)} %`})),
+  ...MARKUP_PRESETS.map(value => ({value, label: `+${qtyWithUnit(value, '%')}`})),
   {value: OWN, label: 'своя'},
 ];
 

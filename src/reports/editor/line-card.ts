@@ -1,6 +1,5 @@
 import type {ReportLine} from '#/domain';
 import {
-  formatQty,
   formatRub,
   kopecksToInput,
   lineAmount,
@@ -9,6 +8,7 @@ import {
   overrideLinePrice,
   parseQty,
   parseRubles,
+  qtyWithUnit,
   roundQty,
 } from '#/domain';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
@@ -29,7 +29,7 @@ export function lineCaption(line: ReportLine): string {
     return holds(line.writeoff_ids) ? 'со склада · списано на объект' : 'со склада · без списания';
   }
   if (qty_fact === 0) return 'добавлено вручную';
-  return `по факту: ${formatQty(qty_fact)} ${unit} × ${formatRub(price_fact)}`;
+  return `по факту: ${qtyWithUnit(qty_fact, unit)} × ${formatRub(price_fact)}`;
 }
 
 export interface LineControls {
@@ -62,7 +62,7 @@ function ownPrice(line: ReportLine, percent: number): LineControls['ownPrice'] {
       note: 'Своя цена. Наценку считать не от чего: материал списан по 0 ₽ (до прихода) - цена только вручную.',
     };
   }
-  const markup = percent === 0 ? 'по факту' : `наценку +${formatQty(percent)} %`;
+  const markup = percent === 0 ? 'по факту' : `наценку +${qtyWithUnit(percent, '%')}`;
   return {button: `Своя цена - вернуть ${markup}`};
 }
 

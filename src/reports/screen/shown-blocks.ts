@@ -2,12 +2,12 @@ import type {LineTotals, ReportModel} from '#/domain';
 import {
   formatDate,
   formatPeriod,
-  formatQty,
   formatRub,
   kopecks,
   kopecksToInput,
   messageOf,
   parseRuDate,
+  qtyWithUnit,
   reportSections,
   reportTotals,
 } from '#/domain';
@@ -229,7 +229,7 @@ function periodNotes({session, today, around}: Standing): ViewNote[] {
 function droppedNotes({dropped}: ReportSession): string[] {
   return dropped.map(
     ({name, unit, qty_billed}) =>
-      `«${name}»: работа теперь в нескольких зонах, поэтому вписанный объём ${formatQty(qty_billed)} ${unit} снят. Проверьте объёмы.`,
+      `«${name}»: работа теперь в нескольких зонах, поэтому вписанный объём ${qtyWithUnit(qty_billed, unit)} снят. Проверьте объёмы.`,
   );
 }
 
@@ -259,7 +259,7 @@ function contentsCard(
         subtotal: formatRub(section.subtotal),
         rows: section.rows.map(({zone, name, qty, unit, price, amount}) => ({
           // The same work in two zones would otherwise stand here twice, alike.
-          text: `${zone ? `${zone} · ` : ''}${name}: ${formatQty(qty)} ${unit} × ${formatRub(price)}`,
+          text: `${zone ? `${zone} · ` : ''}${name}: ${qtyWithUnit(qty, unit)} × ${formatRub(price)}`,
           amount: formatRub(amount),
         })),
       })),

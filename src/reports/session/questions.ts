@@ -1,5 +1,5 @@
 import type {Money, Period, ReportLine} from '#/domain';
-import {formatPeriod, formatQty, formatRub} from '#/domain';
+import {formatPeriod, formatRub, qtyWithUnit} from '#/domain';
 import type {appAlert} from '#/ui/dialogs/app-alert';
 
 /** Shows a dialog; a screen's own shows nothing once the screen is gone. */
@@ -118,7 +118,7 @@ export function askToReturnMaterial(
 ): void {
   ask(
     'Убрать материал из отчёта?',
-    `${formatQty(qty_fact)} ${unit} «${name}» вернётся на склад, списание на объект отменится.`,
+    `${qtyWithUnit(qty_fact, unit)} «${name}» вернётся на склад, списание на объект отменится.`,
     [
       {text: 'Отмена', style: 'cancel'},
       {text: 'Убрать и вернуть', style: 'destructive', onPress: remove},
