@@ -30,7 +30,6 @@ export function fileConnection(path: string): SqlConnection {
 function connectionTo(db: InstanceType<typeof sqlite3.oo1.DB>): SqlConnection {
   const statements = new WasmStatements(sqlite3, db);
   const connection = connectionOver({
-    databasePath: db.filename,
     run: (sql, params) => statements.run(sql, params),
     exec: sql => void db.exec(sql),
     close() {

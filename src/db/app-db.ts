@@ -42,6 +42,7 @@ function unopened(error: unknown): SqlConnection {
     execSync: refuse,
     getAllSync: refuse,
     closeSync: () => {},
+    withoutRowEvents: refuse,
   };
 }
 

@@ -1,7 +1,7 @@
 import type {SQLiteBindValue} from 'expo-sqlite';
 import {addDatabaseChangeListener, openDatabaseAsync, openDatabaseSync} from 'expo-sqlite';
 import type {SqlConnection, SqlValue, TableChange} from './sql-connection';
-import {connectionOver} from './sql-connection';
+import {announcingTables, connectionOver} from './sql-connection';
 
 /** A second connection to the same file must be one of its own, not the first one again. */
 const OWN = {useNewConnection: true};
@@ -12,8 +12,7 @@ export function openConnection(
   {changeEvents = false, folder}: {changeEvents?: boolean; folder?: string} = {},
 ): SqlConnection {
   const database = openDatabaseSync(name, {...OWN, enableChangeListener: changeEvents}, folder);
-  return connectionOver({
-    databasePath: database.databasePath,
+  const connection = connectionOver({
     run(sql, params) {
       const statement = database.prepareSync(sql);
       try {
@@ -32,6 +31,20 @@ export function openConnection(
     exec: sql => database.execSync(sql),
     close: () => database.closeSync(),
   });
+  if (!changeEvents) return connection;
+  return {
+    ...connection,
+    // Android holds a reference for each event until the script thread is free, and ends the app at 51,200.
+    withoutRowEvents: work =>
+      announcingTables(connection, tell, () => {
+        const own = openConnection(name, {folder});
+        try {
+          return work(own);
+        } finally {
+          own.closeSync();
+        }
+      }),
+  };
 }
 
 /** Runs a long statement on the connection's file without holding the screen. */
@@ -46,8 +59,18 @@ export async function execInBackground({databasePath}: SqlConnection, sql: strin
   }
 }
 
+const listeners = new Set<(change: TableChange) => void>();
+
 /** Tells of every change made through connections opened with change events, after the work that made it. */
 export function onTableChange(listener: (change: TableChange) => void): () => void {
   const subscription = addDatabaseChangeListener(listener);
-  return () => subscription.remove();
+  listeners.add(listener);
+  return () => {
+    subscription.remove();
+    listeners.delete(listener);
+  };
+}
+
+function tell(change: TableChange): void {
+  for (const listener of [...listeners]) listener(change);
 }

@@ -12,7 +12,7 @@ import type {
 import {readAnswer, write} from './browser/messages';
 import {engineMessage} from './engine-message';
 import type {SqlAnswer, SqlConnection, TableChange} from './sql-connection';
-import {connectionOver} from './sql-connection';
+import {announcingTables, connectionOver} from './sql-connection';
 
 const ASK_AGAIN_MS = 10;
 
@@ -74,7 +74,7 @@ function takeUp(opened: Channel): void {
 export function openConnection(name: string, {changeEvents = false} = {}): SqlConnection {
   const answer = ask({action: 'open', name, changeEvents});
   if (!('opened' in answer)) throw new Error('Unexpected answer of the database worker.');
-  const {connection, path} = answer.opened;
+  const {connection} = answer.opened;
 
   function work(request: Request): SqlAnswer | null {
     const done = ask(request);
@@ -82,12 +82,15 @@ export function openConnection(name: string, {changeEvents = false} = {}): SqlCo
     if (done.changed.length > 0) queueMicrotask(() => done.changed.forEach(tell));
     return done.result;
   }
-  const opened = connectionOver({
-    databasePath: path,
-    run: (sql, params) => work({action: 'run', connection, sql, params})!,
-    exec: sql => void work({action: 'exec', connection, sql}),
-    close: () => void work({action: 'close', connection}),
-  });
+  const opened: SqlConnection = {
+    ...connectionOver({
+      run: (sql, params) => work({action: 'run', connection, sql, params})!,
+      exec: sql => void work({action: 'exec', connection, sql}),
+      close: () => void work({action: 'close', connection}),
+    }),
+    // A file has only this connection, and its events are one for each table already.
+    withoutRowEvents: change => announcingTables(opened, tell, () => change(opened)),
+  };
   numbers.set(opened, connection);
   return opened;
 }

@@ -1,6 +1,7 @@
 import {sql} from 'drizzle-orm';
 import {toIsoDate} from '#/domain';
 import type {Database} from './database';
+import {WRITTEN_ROWS} from './sql-connection';
 
 /** A costly reading that is repeated only once anything was written, or in another hour. */
 export function keptReading<T>(db: Database, read: (now: Date) => T): () => T {
@@ -15,5 +16,5 @@ export function keptReading<T>(db: Database, read: (now: Date) => T): () => T {
 
 /** Grows with every write: while it stands still, whatever was read still holds. */
 export function writtenRows(db: Database): number {
-  return db.all<{rows: number}>(sql`select total_changes() as rows`)[0]!.rows;
+  return db.all<{rows: number}>(sql.raw(WRITTEN_ROWS))[0]!.rows;
 }

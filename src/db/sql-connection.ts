@@ -15,13 +15,18 @@ interface SqlStatement {
 
 /** One open SQLite connection, the same on the phone, in the browser and in tests. */
 export interface SqlConnection {
-  /** Full path of the database file, as change events name it. */
+  /** Full path of the database file as SQLite itself gives it, and so as change events name it. */
   readonly databasePath: string;
   prepareSync(sql: string): SqlStatement;
   /** Runs a batch of statements without parameters. */
   execSync(sql: string): void;
   getAllSync<T = SqlRow>(sql: string, params?: readonly SqlValue[]): T[];
   closeSync(): void;
+  /**
+   * For work that may change rows by the ten thousand, never from inside a transaction. It gets a
+   * connection to the same file that raises no event for each row; all tables are announced after it.
+   */
+  withoutRowEvents<T>(work: (own: SqlConnection) => T): T;
 }
 
 /** A table that a statement wrote to, also when a trigger wrote or the transaction was undone later. */
@@ -39,7 +44,6 @@ export interface SqlAnswer {
 
 /** What an engine must offer: each statement runs to its end, so that no cursor stays open. */
 export interface SqlEngine {
-  databasePath: string;
   run(sql: string, params: readonly SqlValue[]): SqlAnswer;
   exec(sql: string): void;
   close(): void;
@@ -47,6 +51,37 @@ export interface SqlEngine {
 
 /** These hold for a connection, not for its file. Overwritten secrets must not stay in free space. */
 const SETTINGS = 'PRAGMA foreign_keys = ON; PRAGMA secure_delete = ON;';
+
+/** Not the path that was opened: on an iPhone that one leads through a link. */
+function mainFileOf(engine: SqlEngine): string {
+  const [[, , file]] = engine.run('PRAGMA database_list', []).rows as [[number, 'main', string]];
+  return file;
+}
+
+/** Does the work and then, if it has written anything, tells of each table as if it had changed. */
+export function announcingTables<T>(
+  live: SqlConnection,
+  tell: (change: TableChange) => void,
+  work: () => T,
+): T {
+  const writtenRows = () => live.getAllSync<{rows: number}>(WRITTEN_ROWS)[0]!.rows;
+  const before = writtenRows();
+  try {
+    return work();
+  } finally {
+    if (writtenRows() !== before) {
+      const tables = live.getAllSync<{tableName: string}>(
+        `SELECT name AS tableName FROM main.sqlite_master WHERE type = 'table'`,
+      );
+      const databaseFilePath = live.databasePath;
+      queueMicrotask(() => tables.forEach(({tableName}) => tell({databaseFilePath, tableName})));
+    }
+  }
+}
+
+/** Gives a number that grows with every write, also with those of another connection. */
+export const WRITTEN_ROWS =
+  'SELECT total_changes() + data_version AS rows FROM pragma_data_version';
 
 export function connectionOver(engine: SqlEngine): SqlConnection {
   engine.exec(SETTINGS);
@@ -69,8 +104,8 @@ export function connectionOver(engine: SqlEngine): SqlConnection {
   const named = ({columns, rows}: SqlAnswer): SqlRow[] =>
     rows.map(row => Object.fromEntries(columns.map((column, i) => [column, row[i] ?? null])));
 
-  return {
-    databasePath: engine.databasePath,
+  const connection: SqlConnection = {
+    databasePath: mainFileOf(engine),
     prepareSync: sql => ({
       executeSync(params) {
         const answer = run(sql, params);
@@ -85,5 +120,7 @@ export function connectionOver(engine: SqlEngine): SqlConnection {
     getAllSync: <T = SqlRow>(sql: string, params: readonly SqlValue[] = []) =>
       named(run(sql, params)) as T[],
     closeSync: () => engine.close(),
+    withoutRowEvents: work => work(connection),
   };
+  return connection;
 }

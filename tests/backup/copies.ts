@@ -6,7 +6,7 @@ import {sqlRunner} from '#/backup/sql-runner';
 import type {Database} from '#/db/database';
 import {forgetTeamSync} from '#/sync/pass/sync-team';
 import {forgetOutcomes} from '#/team/owner/apply/outcomes';
-import {connectionOf} from '../sqlite';
+import {connectionOf, fileConnection} from '../sqlite';
 import {removeVfsFile} from './storage';
 
 const DOCUMENTS = 'file:///documents/';
@@ -17,10 +17,11 @@ export type Restore = (into?: Database) => void;
 /** The database of a copy, without the archive around it. */
 export function takeCopy(db: Database): Restore {
   const path = `/copy-${randomUUID()}.db`;
-  const runner = sqlRunner(connectionOf(db));
-  runner.exec(`VACUUM INTO '${path}'`);
+  connectionOf(db).execSync(`VACUUM INTO '${path}'`);
   onTestFinished(() => removeVfsFile(path));
-  stripDeviceSettings(runner, path);
+  const copy = fileConnection(path);
+  stripDeviceSettings(sqlRunner(copy));
+  copy.closeSync();
   return (into = db) => {
     restoreFromCopy(sqlRunner(connectionOf(into)), path, DOCUMENTS, DOCUMENTS);
     forgetTeamSync(into);

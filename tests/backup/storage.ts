@@ -113,7 +113,7 @@ export class MemoryPool implements Pool {
     return {...answer, bytes: read ?? new Uint8Array()};
   };
 
-  /** Tells `onWrite` of every statement that writes. */
+  /** Tells `onWrite` of every statement that writes. As on a phone, bulk work has a connection of its own. */
   connect(path: string): SqlConnection {
     const connection = fileConnection(this.own(path));
     const run = <T>(sql: string, statement: (sql: string) => T): T => {
@@ -131,6 +131,14 @@ export class MemoryPool implements Pool {
         return run(sql, () => connection.getAllSync(sql, own));
       },
       prepareSync: sql => run(sql, () => connection.prepareSync(sql)),
+      withoutRowEvents: work => {
+        const own = this.connect(path);
+        try {
+          return work(own);
+        } finally {
+          own.closeSync();
+        }
+      },
     };
   }
 

@@ -1,4 +1,6 @@
 import type {Database, Sqlite3Static} from '@sqlite.org/sqlite-wasm';
+import {File} from 'expo-file-system';
+import {VfsFile} from '#/db/browser/vfs-file';
 import type {SqlAnswer, SqlValue, TableChange} from '#/db/sql-connection';
 import {WasmStatements} from '#/db/wasm-connection';
 
@@ -8,21 +10,38 @@ declare function watchTables(db: Database, onChange: (table: string) => void): v
 
 const listeners = new Set<(change: TableChange) => void>();
 
+/** Each event keeps one of Android's global references until the script has let it in. */
+const MOST_REFERENCES = 51_200;
+const events: TableChange[] = [];
+
+const VFS = 'unix-none';
+
+/** The only folder in WebAssembly's memory. As on an iPhone, the app's own path leads there through a link. */
+const REAL_FOLDER = '/tmp/';
+const realPath = (path: string) => REAL_FOLDER + path.slice(path.lastIndexOf('/') + 1);
+
 class NativeDatabase {
   private readonly db: Database;
   private readonly statements: WasmStatements;
 
-  constructor(databaseFilePath: string, {enableChangeListener = false}) {
+  constructor(path: string, {enableChangeListener = false}) {
+    const databaseFilePath = realPath(path);
     this.db = new wasmSqlite.oo1.DB(databaseFilePath, 'c');
     this.statements = new WasmStatements(wasmSqlite, this.db);
     if (!enableChangeListener) return;
-    watchTables(this.db, tableName => tellLater({databaseFilePath, tableName}));
+    watchTables(this.db, tableName => {
+      if (listeners.size > 0) tellLater({databaseFilePath, tableName});
+    });
   }
 
   initSync(): void {}
 
   execSync(sql: string): void {
-    withAndroidErrors('NativeDatabase.execSync', () => this.db.exec(sql));
+    const snapshot = /^VACUUM INTO '(.+)'$/.exec(sql)?.[1];
+    withAndroidErrors('NativeDatabase.execSync', () =>
+      this.db.exec(snapshot ? `VACUUM INTO '${realPath(snapshot)}'` : sql),
+    );
+    if (snapshot) handOver(snapshot);
   }
 
   prepareSync(statement: NativeStatement, sql: string): void {
@@ -30,6 +49,7 @@ class NativeDatabase {
   }
 
   run(sql: string, params: SqlValue[]): SqlAnswer {
+    if (sql.startsWith('ATTACH')) params = [takeOver(params[0] as string)];
     return withAndroidErrors('NativeStatement.runSync', () => this.statements.run(sql, params));
   }
 
@@ -65,7 +85,28 @@ class NativeStatement {
 
 /** The phone's events arrive after the work that raised them. */
 function tellLater(change: TableChange): void {
-  void Promise.resolve().then(() => listeners.forEach(listener => listener(change)));
+  if (events.push(change) === 1) {
+    void Promise.resolve().then(() => {
+      for (const event of events.splice(0)) listeners.forEach(listener => listener(event));
+    });
+  }
+  // The app could not catch it: the test fails whatever becomes of the exception.
+  if (events.length === MOST_REFERENCES) console.error('Android has ended the app');
+}
+
+/** Moves a new database to where the file system sees it. */
+function handOver(path: string): void {
+  const file = new VfsFile(wasmSqlite, VFS, realPath(path));
+  new File(`file://${path}`).write(file.read(0, file.size()));
+  file.close();
+}
+
+/** Gives the path at which SQLite finds a database of the file system. */
+function takeOver(path: string): string {
+  const file = new VfsFile(wasmSqlite, VFS, realPath(path));
+  file.write(0, new File(`file://${path}`).bytesSync());
+  file.close();
+  return realPath(path);
 }
 
 /** Android's binding appends the result code as one character. */

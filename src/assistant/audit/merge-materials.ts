@@ -2,6 +2,7 @@ import {and, eq, isNotNull, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {inBulk} from '#/db/immediately';
 import {
   buyItems,
   materials,
@@ -29,7 +30,7 @@ export function mergeMaterials(
   deps: ServiceDeps,
 ): void {
   if (keepId === dropId) throw new DomainError('Нечего объединять');
-  db.transaction(tx => {
+  inBulk(db, tx => {
     const keep = liveMaterial(tx, keepId);
     const drop = liveMaterial(tx, dropId);
     assertAlike(keep, drop);

@@ -3,6 +3,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {inBulk} from '#/db/immediately';
 import {objects, objectWorks, outputItems, workTypes} from '#/db/schema/ledger';
 import {moveVolumeInDraft} from '#/ledger/output/output-drafts';
 import type {WorkType} from '#/ledger/prices/work-types';
@@ -23,7 +24,7 @@ export function mergeWorkTypes(
   clock: ServiceDeps,
 ): void {
   if (keepId === dropId) throw new DomainError('Нечего объединять');
-  db.transaction(tx => {
+  inBulk(db, tx => {
     assertSameUnit(liveWork(tx, keepId), liveWork(tx, dropId));
     const deps = atOneMoment(clock);
     const now = deps.now();

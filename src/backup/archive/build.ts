@@ -29,9 +29,7 @@ export async function buildArchive(device: BackupDevice, archive: string): Promi
     // Read first: a record that slips in before the snapshot only makes the next copy due.
     const snapshot = captureBackupSnapshot(db, deps.now());
     await databases.execInBackground(connection, snapshotStatement(databases, database));
-    stripDeviceSettings(sqlRunner(connection), databases.pathOf(database));
-    await breathe();
-    const attachments = await attachmentsOf(device, database);
+    const attachments = await cleanSnapshot(device, database);
     const manifest = manifestOf(device, snapshot, attachments.length);
     const entries: PackEntry[] = [
       {name: MANIFEST_ENTRY, deflate: true, chunks: () => [manifest]},
@@ -49,9 +47,12 @@ export async function buildArchive(device: BackupDevice, archive: string): Promi
   }
 }
 
-async function attachmentsOf({files, databases}: BackupDevice, database: string) {
+/** Gives the names of the files that go with it. Over the live connection each deleted row would be an event. */
+async function cleanSnapshot({files, databases}: BackupDevice, database: string) {
   const snapshot = databases.connect(database);
   try {
+    stripDeviceSettings(sqlRunner(snapshot));
+    await breathe();
     return await chooseAttachments(sqlRunner(snapshot), files);
   } finally {
     snapshot.closeSync();

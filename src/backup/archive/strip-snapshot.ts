@@ -1,7 +1,7 @@
 import {BackupError} from '#/backup/backup-error';
 import {isTeamTable, travellingRows} from '#/backup/scope';
 import type {SqlRunner} from '#/backup/sql-runner';
-import {hasColumn, inTransaction, quoted, tablesOf, withAttached} from '#/backup/sql-runner';
+import {hasColumn, inTransaction, quoted, tablesOf} from '#/backup/sql-runner';
 import {RETURN_UNFINISHED, transfersIn} from '#/backup/transfers';
 import {storedJson} from '#/db/stored-json';
 import {DICTIONARIES, ENTITY_ORDER} from '#/sync/capture/entity-order';
@@ -15,61 +15,55 @@ const EMPTIED = [
 
 const DAMAGED_TRANSFER = 'Повреждён архив переноса';
 
-/**
- * Takes out of a snapshot all that belongs to this phone and not to the books.
- * It runs on the live connection: a table named without "snap." would be the live one.
- */
-export function stripDeviceSettings(runner: SqlRunner, snapshotPath: string): void {
-  withAttached(runner, snapshotPath, 'snap', () => {
-    const {isWorkspace, hasPreparedReturn, markerPhases} = transfersIn(runner, 'snap');
-    if (isWorkspace) {
-      throw new BackupError('Для копии бригады нужно резервирование с учётом пространства.');
-    }
-    if (hasPreparedReturn) throw new BackupError(RETURN_UNFINISHED);
-    if (markerPhases.some(phase => phase === 'applied' || phase === 'rolling_back')) {
-      throw new BackupError('Сначала завершите перенос объекта.');
-    }
-    runner.exec('PRAGMA snap.secure_delete = ON');
-    inTransaction(runner, () => {
-      if (markerPhases.includes('active')) dropTransferredObjects(runner);
-      dropPhoneRows(runner);
-    });
+/** Takes out of a snapshot, over a connection to it, all that belongs to this phone and not to the books. */
+export function stripDeviceSettings(snapshot: SqlRunner): void {
+  const {isWorkspace, hasPreparedReturn, markerPhases} = transfersIn(snapshot);
+  if (isWorkspace) {
+    throw new BackupError('Для копии бригады нужно резервирование с учётом пространства.');
+  }
+  if (hasPreparedReturn) throw new BackupError(RETURN_UNFINISHED);
+  if (markerPhases.some(phase => phase === 'applied' || phase === 'rolling_back')) {
+    throw new BackupError('Сначала завершите перенос объекта.');
+  }
+  inTransaction(snapshot, () => {
+    if (markerPhases.includes('active')) dropTransferredObjects(snapshot);
+    dropPhoneRows(snapshot);
   });
 }
 
-function dropPhoneRows(runner: SqlRunner): void {
-  const tables = tablesOf(runner, 'snap');
+function dropPhoneRows(snapshot: SqlRunner): void {
+  const tables = tablesOf(snapshot);
   for (const table of EMPTIED) {
-    if (tables.includes(table)) runner.exec(`DELETE FROM snap.${table}`);
+    if (tables.includes(table)) snapshot.exec(`DELETE FROM ${table}`);
   }
   // Before the team's tables: the snapshot has the live triggers, which note this in the outbox.
-  if (hasColumn(runner, 'objects', 'shared_at', 'snap')) {
-    runner.exec('UPDATE snap.objects SET shared_at = NULL WHERE shared_at IS NOT NULL');
+  if (hasColumn(snapshot, 'objects', 'shared_at')) {
+    snapshot.exec('UPDATE objects SET shared_at = NULL WHERE shared_at IS NOT NULL');
   }
   for (const table of [...tables.filter(isTeamTable), 'settings']) {
-    runner.exec(`DELETE FROM snap.${quoted(table)} WHERE NOT (${travellingRows(table)})`);
+    snapshot.exec(`DELETE FROM ${quoted(table)} WHERE NOT (${travellingRows(table)})`);
   }
 }
 
 /** An object that was handed to a crew's workspace lives there; what is left of it here is stale. */
-function dropTransferredObjects(runner: SqlRunner): void {
-  const markers = runner.all<{object_id: string; archive_json: string}>(
-    `UPDATE snap.razu_transfer_markers SET phase = 'rolled_back' WHERE phase = 'active'
+function dropTransferredObjects(snapshot: SqlRunner): void {
+  const markers = snapshot.all<{object_id: string; archive_json: string}>(
+    `UPDATE razu_transfer_markers SET phase = 'rolled_back' WHERE phase = 'active'
      RETURNING object_id, archive_json`,
   );
   const records = markers.flatMap(({archive_json}) => transferredRecords(archive_json));
   for (const {object_id} of markers) {
-    runner.run('DELETE FROM snap.trash WHERE object_id = ?', [object_id]);
-    runner.run(
-      `DELETE FROM snap.llm_jobs
+    snapshot.run('DELETE FROM trash WHERE object_id = ?', [object_id]);
+    snapshot.run(
+      `DELETE FROM llm_jobs
        WHERE CASE WHEN json_valid(context_json) THEN context_json ->> '$.object_id' END = ?`,
       [object_id],
     );
   }
-  for (const {id} of records) runner.run('DELETE FROM snap.trash WHERE record_id = ?', [id]);
+  for (const {id} of records) snapshot.run('DELETE FROM trash WHERE record_id = ?', [id]);
   for (const entity of [...ENTITY_ORDER].reverse()) {
     for (const {table, id} of records) {
-      if (table === entity) runner.run(`DELETE FROM snap.${entity} WHERE id = ?`, [id]);
+      if (table === entity) snapshot.run(`DELETE FROM ${entity} WHERE id = ?`, [id]);
     }
   }
 }

@@ -9,6 +9,7 @@ import {clearUp} from '#/backup/device';
 import {areBooksEmpty, forgetDeliveries} from '#/backup/due';
 import {START_OVER_KEEP} from '#/backup/scope';
 import {sqlRunner} from '#/backup/sql-runner';
+import {queryHandle} from '#/db/database';
 import {finishMovingIn, moveIn} from './move-in';
 import {checkResettable, resetAllData} from './reset-all-data';
 import type {RestoreResult} from './restore-from-copy';
@@ -35,14 +36,15 @@ export async function prepareRestore(device: BackupDevice, {manifest, dir}: Pick
 }
 
 // The three below never wait: no record can fall between the safety copy and the transaction.
+// They change every row of the books, and so use no connection but the one that `replacing` gives.
 
 export function replaceWithCopy(
   device: BackupDevice,
   {manifest, dir}: PickedBackup,
 ): RestoreResult {
-  const {db, connection, files, databases, deps} = device;
+  const {files, databases, deps} = device;
   const path = databases.pathOf(files.fileIn(dir, DB_ENTRY));
-  return withSafetyCopy(device, safety => {
+  return replacing(device, ({db, connection}, safety) => {
     safety.take();
     const runner = sqlRunner(connection);
     return restoreFromCopy(runner, path, manifest.document_uri, files.documents, () => {
@@ -54,8 +56,8 @@ export function replaceWithCopy(
 }
 
 export function replaceWithSafetyCopy(device: BackupDevice): RestoreResult {
-  const {db, connection, files, databases, deps} = device;
-  return withSafetyCopy(device, safety => {
+  const {files, databases, deps} = device;
+  return replacing(device, ({db, connection}, safety) => {
     const uri = safety.find();
     if (!uri) throw new BackupError('нет сохранённых данных до восстановления');
     const {documents} = files;
@@ -68,9 +70,8 @@ export function replaceWithSafetyCopy(device: BackupDevice): RestoreResult {
 }
 
 export function wipeBooks(device: BackupDevice): void {
-  const {db} = device;
-  checkResettable(db);
-  withSafetyCopy(device, safety => {
+  checkResettable(device.db);
+  replacing(device, ({db}, safety) => {
     // A second start over must not put empty books in the place of the real ones.
     const takesCopy = !areBooksEmpty(db) || safety.find() === null;
     if (takesCopy) safety.take();
@@ -81,13 +82,19 @@ export function wipeBooks(device: BackupDevice): void {
   });
 }
 
-function withSafetyCopy<T>(device: BackupDevice, replace: (safety: SafetyCopy) => T): T {
-  const safety = new SafetyCopy(device);
-  try {
-    return replace(safety);
-  } finally {
-    // The journal has grown to the size of the books, and the verdict must be on the disk first.
-    void clearUp(() => device.connection.execSync('PRAGMA main.wal_checkpoint(TRUNCATE)'));
-    void clearUp(() => safety.settle());
-  }
+function replacing<T>(
+  device: BackupDevice,
+  replace: (own: Pick<BackupDevice, 'db' | 'connection'>, safety: SafetyCopy) => T,
+): T {
+  return device.connection.withoutRowEvents(connection => {
+    const own = {...device, connection, db: queryHandle(connection)};
+    const safety = new SafetyCopy(own);
+    try {
+      return replace(own, safety);
+    } finally {
+      // The journal has grown to the size of the books, and the verdict must be on the disk first.
+      void clearUp(() => connection.execSync('PRAGMA main.wal_checkpoint(TRUNCATE)'));
+      void clearUp(() => safety.settle());
+    }
+  });
 }

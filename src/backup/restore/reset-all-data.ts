@@ -61,7 +61,7 @@ export function checkResettable(db: Database): void {
 export function resetAllData(db: Database, keptSettings: readonly string[]): void {
   db.transaction(tx => {
     checkResettable(tx);
-    for (const table of WIPED_TABLES) tx.run(sql`delete from ${sql.identifier(table)} where 1`);
+    for (const table of WIPED_TABLES) tx.run(sql`delete from ${sql.identifier(table)}`);
     tx.delete(settings)
       .where(notInArray(settings.key, [...keptSettings]))
       .run();

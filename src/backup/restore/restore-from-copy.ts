@@ -110,8 +110,8 @@ function refuseForeignCopy(runner: SqlRunner): void {
 }
 
 /**
- * Row by row, the triggers take longer than the rows themselves, and on a phone each raises a further
- * change event. They are back, and the revision is raised, before the transaction ends.
+ * Row by row, the triggers take longer than the rows themselves. They are back, and the revision is
+ * raised, before the transaction ends.
  */
 function withoutTriggers<T>(runner: SqlRunner, work: () => T): T {
   const triggers = runner.all<{name: string; sql: string}>(
@@ -126,7 +126,9 @@ function withoutTriggers<T>(runner: SqlRunner, work: () => T): T {
 }
 
 function replaceTables(runner: SqlRunner, folders: Folders): RestoreResult {
-  for (const table of restorableTables(runner)) emptyTable(runner, table);
+  for (const table of restorableTables(runner)) {
+    runner.exec(`DELETE FROM main.${quoted(table)}${conditionOf(table)}`);
+  }
   const common = commonTables(runner);
   let rows = 0;
   for (const table of common) {
@@ -142,13 +144,10 @@ function replaceTables(runner: SqlRunner, folders: Folders): RestoreResult {
   return {tables: common.length, rows};
 }
 
-function emptyTable(runner: SqlRunner, table: string): void {
-  const live = `main.${quoted(table)}`;
+/** Without a condition SQLite frees whole pages, and needs not look at the rows. */
+function conditionOf(table: string): string {
   const rows = travellingRows(table);
-  if (rows !== ALL_ROWS) return runner.exec(`DELETE FROM ${live} WHERE ${rows}`);
-  // Without a condition SQLite frees whole pages and tells nobody: the first row is for the listeners.
-  runner.exec(`DELETE FROM ${live} WHERE rowid = (SELECT min(rowid) FROM ${live});
-    DELETE FROM ${live}`);
+  return rows === ALL_ROWS ? '' : ` WHERE ${rows}`;
 }
 
 /** In the order in which the rows were written: reports and feeds read them so. */

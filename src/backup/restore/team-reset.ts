@@ -20,13 +20,13 @@ export function withTeamReset<T>(runner: SqlRunner, replace: () => T): T {
   const tables = tablesOf(runner);
   if (!tables.includes('_team_state')) return replace();
   runner.exec('UPDATE main._team_state SET suppressed = 1 WHERE id = 1');
-  if (tables.includes('_team_handovers')) runner.exec('DELETE FROM main._team_handovers WHERE 1');
+  if (tables.includes('_team_handovers')) runner.exec('DELETE FROM main._team_handovers');
   const result = replace();
   if (hasColumn(runner, 'objects', 'shared_at')) {
     runner.exec('UPDATE main.objects SET shared_at = NULL WHERE shared_at IS NOT NULL');
   }
   for (const table of QUEUE_TABLES) {
-    if (tables.includes(table)) runner.exec(`DELETE FROM main.${table} WHERE 1`);
+    if (tables.includes(table)) runner.exec(`DELETE FROM main.${table}`);
   }
   if (tables.includes('_team_payouts')) resetPayouts(runner);
   if (restorableTables(runner).includes(REQUEST_DRAFTS)) markDraftsAttempted(runner);

@@ -74,7 +74,7 @@ export class Databases {
     }
     const statements = new WasmStatements(this.sqlite3, db);
     const connection = this.open.push({db, statements, changed}) - 1;
-    return {opened: {connection, path}};
+    return {opened: {connection}};
   }
 
   private connect(path: string): WasmDatabase {

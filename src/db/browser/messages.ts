@@ -23,7 +23,7 @@ export type Request =
 export type Answer =
   | {error: string}
   | FileAnswer
-  | {opened: {connection: number; path: string}}
+  | {opened: {connection: number}}
   | {result: SqlAnswer | null; changed: TableChange[]};
 
 /** What the page tells the worker once. */

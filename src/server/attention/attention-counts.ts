@@ -1,19 +1,16 @@
 import {useSyncExternalStore} from 'react';
-import {appDb, expoDb} from '#/db/app-db';
-import {onTableChange} from '#/db/connection';
+import {appDb, onAppTableChange} from '#/db/app-db';
 import {subscribeQueueCounts} from '#/server/queue/queue-runner';
 import type {AttentionCounts} from './attention';
 import {attentionCounts, attentionItems} from './attention';
-import {AttentionStore, concernsAttention} from './attention-store';
+import {ATTENTION_TABLES, AttentionStore} from './attention-store';
 import {lastPendingImportCount, subscribePendingImports} from './price-imports';
 
 const store = new AttentionStore(
   () => attentionCounts(attentionItems(appDb), lastPendingImportCount()),
   onChange => {
     const stops = [
-      onTableChange(change => {
-        if (concernsAttention(change, expoDb.databasePath)) onChange();
-      }),
+      onAppTableChange(ATTENTION_TABLES, onChange),
       subscribeQueueCounts(onChange),
       subscribePendingImports(onChange),
     ];

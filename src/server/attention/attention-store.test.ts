@@ -1,7 +1,7 @@
-import {afterEach, beforeEach, expect, it, test, vi} from 'vitest';
+import {afterEach, beforeEach, expect, it, vi} from 'vitest';
 import type {AttentionCounts} from './attention';
 import {NO_ATTENTION} from './attention';
-import {AttentionStore, concernsAttention} from './attention-store';
+import {AttentionStore} from './attention-store';
 
 let change: (() => void) | null;
 const read = vi.fn<() => AttentionCounts>();
@@ -70,12 +70,4 @@ it('keeps its counts when counting fails', () => {
   store.recount();
   expect(store.snapshot().confirm).toBe(3);
   expect(warning).toHaveBeenCalledOnce();
-});
-
-test.each([
-  ['llm_jobs', 'file:///data/kelo.db', true],
-  ['materials', '/data/kelo.db', false],
-  ['settings', '/data/other.db', false],
-])('a change of %s in %s concerns it: %s', (tableName, databaseFilePath, concerns) => {
-  expect(concernsAttention({tableName, databaseFilePath}, '/data/kelo.db')).toBe(concerns);
 });

@@ -1,18 +1,10 @@
-import {sameDatabasePath} from '#/db/database-path';
-import type {TableChange} from '#/db/sql-connection';
 import {sameData} from '#/ui/hooks/query-runs';
 import type {AttentionCounts} from './attention';
 import {NO_ATTENTION} from './attention';
 
 const BURST_MS = 300;
 /** Settings hold the drafts begun by hand. */
-const TABLES = ['llm_jobs', 'settings', 'reports', 'objects'];
-
-export function concernsAttention(change: TableChange, databasePath: string): boolean {
-  return (
-    TABLES.includes(change.tableName) && sameDatabasePath(change.databaseFilePath, databasePath)
-  );
-}
+export const ATTENTION_TABLES = ['llm_jobs', 'settings', 'reports', 'objects'];
 
 /** The counts of what waits for the user, kept up to date while anybody looks at them. */
 export class AttentionStore {

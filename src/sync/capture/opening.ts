@@ -2,7 +2,7 @@ import {and, asc, eq, isNull, notExists, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {immediately} from '#/db/immediately';
+import {inBulk} from '#/db/immediately';
 import {materialStock, objects} from '#/db/schema/ledger';
 import {brigadeLinks} from '#/db/schema/team';
 import {storageOrder} from '#/db/storage-order';
@@ -65,7 +65,7 @@ export function openForTeamTx(tx: Database, objectId: string, clock: Clock): boo
 }
 
 export function openForTeam(db: Database, objectId: string, clock: Clock): boolean {
-  return immediately(db, tx => openForTeamTx(tx, objectId, clock));
+  return inBulk(db, tx => openForTeamTx(tx, objectId, clock));
 }
 
 /** Captures all rows of the object, deleted ones too. */
@@ -145,7 +145,7 @@ export function closeForTeamTx(tx: Database, objectId: string, options?: CloseOp
 }
 
 export function closeForTeam(db: Database, objectId: string, options?: CloseOptions): boolean {
-  return immediately(db, tx => closeForTeamTx(tx, objectId, options));
+  return inBulk(db, tx => closeForTeamTx(tx, objectId, options));
 }
 
 /** Live moves between the object and others that are not shared. */

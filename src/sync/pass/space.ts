@@ -2,7 +2,7 @@ import {and, asc, isNotNull, isNull, sql} from 'drizzle-orm';
 import {z} from 'zod';
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
-import {immediately} from '#/db/immediately';
+import {immediately, inBulk} from '#/db/immediately';
 import {objects} from '#/db/schema/ledger';
 import {teamDirty, teamFiles, teamPending, teamQuarantine, teamVersions} from '#/db/schema/team';
 import {storageOrder} from '#/db/storage-order';
@@ -81,15 +81,14 @@ async function findOrCreate(api: SpacesApi, working: string): Promise<string> {
 
 /** Forgets all about the space but its account, which marks the rebuild until a new one is claimed. */
 export function resetLostSpace(db: Database): void {
-  immediately(db, tx => {
+  inBulk(db, tx => {
     // The new space won't get deleted objects: nothing may name them, and one that is back is opened anew.
     tx.update(objects)
       .set({shared_at: null})
       .where(and(isNotNull(objects.shared_at), isNotNull(objects.deleted_at)))
       .run();
     for (const table of [teamVersions, teamDirty, teamPending, teamFiles, teamQuarantine]) {
-      // Without a condition no change event would come.
-      tx.run(sql`DELETE FROM ${table} WHERE 1`);
+      tx.run(sql`DELETE FROM ${table}`);
     }
     writeTeamState(tx, {space: null, space_confirmed: 0, cursor: 0, conflict: null, ...NO_FAILURE});
   });
@@ -97,7 +96,7 @@ export function resetLostSpace(db: Database): void {
 
 /** For a space that went with its account: the next one to sign in gets the books as a first one would. */
 export function releaseSpace(db: Database): void {
-  immediately(db, tx => {
+  inBulk(db, tx => {
     tx.update(objects).set({shared_at: null}).where(isNotNull(objects.shared_at)).run();
     resetLostSpace(tx);
     writeTeamState(tx, {account: null});
@@ -114,7 +113,7 @@ export async function rescanTeam(db: Database, pause: Pause = giveWay): Promise<
     .orderBy(asc(objects.created_at), storageOrder(objects))
     .all();
   for (const {id} of shared) {
-    immediately(db, tx => {
+    inBulk(db, tx => {
       tx.run(sql.raw(touchRows('objects', ofObject('objects', 'objects', id))));
       touchObjectRows(tx, id);
     });

@@ -1,7 +1,6 @@
-import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {immediately} from '#/db/immediately';
+import {inBulk} from '#/db/immediately';
 import {teamInbox} from '#/db/schema/team';
 import {releaseReserves} from '#/ledger/crews/reserve';
 import {readTeamState} from '#/sync/capture/state';
@@ -13,13 +12,11 @@ import {revokeBrigadeObjects} from '#/team/member/mirror/materialize';
  * will never answer for it again. The records stay; what waited for such an answer is let go.
  */
 export function forgetTeamAccount(db: Database, account: number, deps: ServiceDeps): void {
-  immediately(db, tx => {
+  inBulk(db, tx => {
     revokeBrigadeObjects(tx, account, deps.now());
     if (readTeamState(tx).account !== account) return;
     releaseSpace(tx);
     releaseReserves(tx, deps);
-    tx.delete(teamInbox)
-      .where(sql`1`)
-      .run();
+    tx.delete(teamInbox).run();
   });
 }
