@@ -9,5 +9,6 @@ export default defineConfig({
     env: {TZ: 'Europe/Moscow'},
     // The random sequences take seconds on a machine that has other work.
     testTimeout: 60_000,
+    setupFiles: ['tests/idle.ts'],
   },
 });

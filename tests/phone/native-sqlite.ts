@@ -3,6 +3,7 @@ import {File} from 'expo-file-system';
 import {VfsFile} from '#/db/browser/vfs-file';
 import type {SqlAnswer, SqlValue, TableChange} from '#/db/sql-connection';
 import {WasmStatements} from '#/db/wasm-connection';
+import {promised} from '#/platform/open-files';
 
 // From `environment.mjs`.
 declare const wasmSqlite: Sqlite3Static;
@@ -16,16 +17,23 @@ const events: TableChange[] = [];
 
 const VFS = 'unix-none';
 
-/** The only folder in WebAssembly's memory. As on an iPhone, the app's own path leads there through a link. */
 const REAL_FOLDER = '/tmp/';
-const realPath = (path: string) => REAL_FOLDER + path.slice(path.lastIndexOf('/') + 1);
+
+/** As on an iPhone, the path by which the app opens a database leads to its file through a link. */
+function realPath(path: string): string {
+  if (path.startsWith(REAL_FOLDER)) return path;
+  return REAL_FOLDER + path.replace('file://', '').replaceAll('/', '_');
+}
 
 class NativeDatabase {
   private readonly db: Database;
   private readonly statements: WasmStatements;
 
-  constructor(path: string, {enableChangeListener = false}) {
-    const databaseFilePath = realPath(path);
+  constructor(
+    private readonly path: string,
+    {enableChangeListener = false},
+  ) {
+    const databaseFilePath = isCopy(path) ? takeOver(path) : realPath(path);
     this.db = new wasmSqlite.oo1.DB(databaseFilePath, 'c');
     this.statements = new WasmStatements(wasmSqlite, this.db);
     if (!enableChangeListener) return;
@@ -35,6 +43,11 @@ class NativeDatabase {
   }
 
   initSync(): void {}
+  initAsync = () => Promise.resolve();
+
+  execAsync(sql: string): Promise<void> {
+    return promised(() => this.execSync(sql));
+  }
 
   execSync(sql: string): void {
     const snapshot = /^VACUUM INTO '(.+)'$/.exec(sql)?.[1];
@@ -56,6 +69,11 @@ class NativeDatabase {
   closeSync(): void {
     this.statements.close();
     this.db.close();
+    if (isCopy(this.path)) handOver(this.path);
+  }
+
+  closeAsync(): Promise<void> {
+    return promised(() => this.closeSync());
   }
 }
 
@@ -94,17 +112,19 @@ function tellLater(change: TableChange): void {
   if (events.length === MOST_REFERENCES) console.error('Android has ended the app');
 }
 
-/** Moves a new database to where the file system sees it. */
+/** A database that the app reaches as a file too lies in the file system while none is connected. */
+const fileOf = (path: string) => new File(`file://${path.replace('file://', '')}`);
+const isCopy = (path: string) => fileOf(path).exists;
+
 function handOver(path: string): void {
   const file = new VfsFile(wasmSqlite, VFS, realPath(path));
-  new File(`file://${path}`).write(file.read(0, file.size()));
+  fileOf(path).write(file.read(0, file.size()));
   file.close();
 }
 
-/** Gives the path at which SQLite finds a database of the file system. */
 function takeOver(path: string): string {
   const file = new VfsFile(wasmSqlite, VFS, realPath(path));
-  file.write(0, new File(`file://${path}`).bytesSync());
+  file.write(0, fileOf(path).bytesSync());
   file.close();
   return realPath(path);
 }
@@ -125,6 +145,7 @@ function withAndroidErrors<T>(call: string, run: () => T): T {
 export const nativeSqlite = {
   defaultDatabaseDirectory: '/',
   ensureDatabasePathExistsSync() {},
+  ensureDatabasePathExistsAsync: () => Promise.resolve(),
   NativeDatabase,
   NativeStatement,
   addListener(_event: string, listener: (change: TableChange) => void) {

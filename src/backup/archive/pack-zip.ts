@@ -8,6 +8,7 @@ import {
   TOO_MANY_ENTRIES,
 } from './entries';
 import {breathe, piecesOf} from './pieces';
+import {StoredFile} from './stored-file';
 import {zipLibrary} from './zip-library';
 
 /** More at once holds the screen of a slow phone. */
@@ -57,7 +58,9 @@ class ArchiveStream {
   ) {}
 
   async add(entry: PackEntry): Promise<void> {
-    const file = new (zipLibrary().ZipDeflate)(entry.name, {level: entry.deflate ? 6 : 0});
+    const file = entry.deflate
+      ? new (zipLibrary().ZipDeflate)(entry.name, {level: 6})
+      : new StoredFile(entry.name);
     this.zip.add(file);
     // One chunk is held back: the last one must go with the end flag.
     let held: Uint8Array | undefined;
@@ -73,10 +76,15 @@ class ArchiveStream {
     await this.handOn();
   }
 
-  private async push(file: ZipDeflate, chunk: Uint8Array, ends: boolean): Promise<void> {
+  private async push(
+    file: ZipDeflate | StoredFile,
+    chunk: Uint8Array,
+    ends: boolean,
+  ): Promise<void> {
     this.contentBytes += chunk.length;
     if (this.contentBytes >= this.limit) throw new BackupError(TOO_LARGE);
-    for (const {offset, length, isLast} of piecesOf(chunk.length, DEFLATE_PIECE)) {
+    const piece = file instanceof StoredFile ? chunk.length : DEFLATE_PIECE;
+    for (const {offset, length, isLast} of piecesOf(chunk.length, piece)) {
       file.push(chunk.subarray(offset, offset + length), ends && isLast);
       await breathe();
     }

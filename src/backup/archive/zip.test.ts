@@ -1,4 +1,5 @@
 import {randomBytes} from 'node:crypto';
+import {crc32 as standardCrc32} from 'node:zlib';
 import {strToU8, unzipSync, zipSync} from 'fflate';
 import {describe, expect, it} from 'vitest';
 import {crc32} from './crc32';
@@ -51,8 +52,14 @@ it.each([
   expect(isSafeEntryName(name)).toBe(isSafe);
 });
 
-it('continues the standard checksum over pieces', () => {
-  expect(crc32(strToU8('6789'), crc32(strToU8('12345')))).toBe(0xcbf43926);
+it('continues the standard checksum over pieces, wherever they lie in memory', () => {
+  const bytes = randomBytes(40);
+  for (let start = 0; start < 8; start++) {
+    for (let middle = start; middle <= 40; middle++) {
+      const halves = [bytes.subarray(start, middle), bytes.subarray(middle)] as const;
+      expect(crc32(halves[1], crc32(halves[0]))).toBe(standardCrc32(bytes.subarray(start)));
+    }
+  }
 });
 
 describe('packing', () => {
