@@ -9,6 +9,9 @@ import {
 
 export {randomBytes as random} from './random';
 
+const IV_BYTES = 12;
+const TAG_BYTES = 16;
+
 export async function sha256(bytes: Uint8Array): Promise<Uint8Array> {
   return new Uint8Array(await digest(CryptoDigestAlgorithm.SHA256, bytes as BufferSource));
 }
@@ -28,7 +31,11 @@ export async function decrypt(
   sealed: Uint8Array,
   additionalData: Uint8Array,
 ): Promise<Uint8Array> {
-  return aesDecryptAsync(AESSealedData.fromCombined(sealed), await AESEncryptionKey.import(key), {
-    additionalData,
-  });
+  const plain = await aesDecryptAsync(
+    AESSealedData.fromCombined(sealed),
+    await AESEncryptionKey.import(key),
+    {additionalData},
+  );
+  // Up to Android 8.1 as many zeros follow as the tag has bytes.
+  return plain.subarray(0, sealed.length - IV_BYTES - TAG_BYTES);
 }

@@ -2,13 +2,15 @@
 // calls that answer nothing. A package that it lacks, or whose answer the app needs, gets a
 // `jest.mock` here; the files of `src/platform` are never replaced, since they are what is tested.
 import {jest} from '@jest/globals';
-import {randomFillSync as mockRandomFill} from 'node:crypto';
 import {imageManipulator as mockManipulator} from './camera-photos';
+import {nativeCipher as mockCipher, nativeCrypto as mockCrypto} from './native-crypto';
 import {nativeSqlite as mockSqlite} from './native-sqlite';
 
 jest.mock('../../node_modules/expo-sqlite/build/ExpoSQLite', () => mockSqlite);
 
-jest.mock('expo-crypto/build/ExpoCrypto', () => ({getRandomValues: mockRandomFill}));
+jest.mock('expo-crypto/build/ExpoCrypto', () => mockCrypto);
+
+jest.mock('expo-crypto/build/aes/ExpoCryptoAES', () => mockCipher);
 
 jest.mock('expo-image-manipulator', () => mockManipulator);
 
