@@ -11,7 +11,9 @@ import {Packages} from './packages';
 const CACHE = 'file:///cache/';
 const APK = `${CACHE}update-45.apk`;
 const BYTES = new Uint8Array(randomBytes(600_000));
-const ANNOUNCED = build(45, {sha256: createHash('sha256').update(BYTES).digest('hex')});
+const digestOf = (bytes: Uint8Array) =>
+  Uint8Array.from(createHash('sha256').update(bytes).digest());
+const ANNOUNCED = build(45, {sha256: Buffer.from(digestOf(BYTES)).toString('hex')});
 const DAMAGED = 'Файл обновления повреждён или подменён - не устанавливаю.';
 
 afterEach(() => void vi.useRealTimers());
@@ -30,6 +32,7 @@ function phone() {
     writeBytes: (uri, bytes) => promised(() => void contents.set(uri, bytes)),
     downloadPackage: download,
     requestInstaller: installer,
+    sha256Digest: bytes => promised(() => digestOf(bytes).buffer),
   });
   const heard: (number | null | 'end')[] = [];
   packages.subscribeProgress(

@@ -1,21 +1,22 @@
-import {utf8ToBytes} from '@noble/hashes/utils.js';
+import {bytesToHex, utf8ToBytes} from '@noble/hashes/utils.js';
 import type {AppVersion} from '#/content/app-version';
-import {sha256InPieces} from '#/domain/sha256';
 import {TeamDeadlineError, withDeadline} from '#/domain/waiting/deadline';
 import {giveWay} from '#/domain/waiting/pause';
+import type * as digest from '#/platform/digest';
 import type * as files from '#/platform/files';
 import type * as installer from '#/platform/installer';
 import {FOREIGN_ADDRESS, isTrustedUpdateUrl} from './origin';
 
 /** The request ends only when the user leaves the installer; a refusal comes sooner than this. */
 const INSTALLER_WAIT_MS = 3000;
-const PIECE_BYTES = 256 * 1024;
+const PIECE_BYTES = 4 * 1024 * 1024;
 const CACHE_FILE = /\/update-(\d+)\.apk(\.ok|\.part)?$/;
 
 /** Android names this refusal by its class in some versions, and in words in others. */
 const INSTALLER_OPEN = /ActivityAlreadyStarted|activity is already started/;
 
 export type PackageDevice = typeof installer &
+  typeof digest &
   Pick<
     typeof files,
     | 'cache'
@@ -126,15 +127,16 @@ export class Packages {
     this.device.removeFile(uri);
   }
 
+  /** The phone's own code takes only the whole, but a fraction of a second for what holds the script a minute. */
   private async digestOf(uri: string): Promise<string> {
-    const digest = sha256InPieces();
     const file = await this.device.openReader(uri);
     try {
+      const content = new Uint8Array(file.size);
       for (let at = 0; at < file.size; at += PIECE_BYTES) {
         if (at > 0) await giveWay();
-        digest.add(await file.read(at, Math.min(PIECE_BYTES, file.size - at)));
+        content.set(await file.read(at, Math.min(PIECE_BYTES, file.size - at)), at);
       }
-      return digest.hex();
+      return bytesToHex(new Uint8Array(await this.device.sha256Digest(content)));
     } finally {
       file.close();
     }
