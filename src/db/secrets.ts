@@ -6,9 +6,8 @@ import {
   hexToBytes,
   utf8ToBytes,
 } from '@noble/ciphers/utils.js';
+import {CIPHER_KEY} from './cipher-key';
 
-const KEY_NAME = 'settings-cipher-key';
-const KEY_BYTES = 32;
 const NONCE_BYTES = 12;
 const SEALED = 'aes-gcm:';
 
@@ -68,7 +67,7 @@ function keySource(): Source {
 
 function keptKey(): Uint8Array | null {
   if (!cipherKey) {
-    const kept = keySource().store.readKey(KEY_NAME);
+    const kept = keySource().store.readKey(CIPHER_KEY.name);
     cipherKey = kept === null ? null : hexToBytes(kept);
   }
   return cipherKey;
@@ -76,8 +75,8 @@ function keptKey(): Uint8Array | null {
 
 function newKey(): Uint8Array {
   const {store, randomBytes} = keySource();
-  const key = randomBytes(KEY_BYTES);
-  store.writeKey(KEY_NAME, bytesToHex(key));
+  const key = randomBytes(CIPHER_KEY.bytes);
+  store.writeKey(CIPHER_KEY.name, bytesToHex(key));
   cipherKey = key;
   return key;
 }

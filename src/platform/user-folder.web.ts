@@ -1,9 +1,9 @@
 import {contentOf} from './files.web';
+import {withKeptValues} from './kept-values.web';
 import type {FolderFile, NewFolderFile} from './user-folder';
 
 const WRITING = {mode: 'readwrite'} as const;
-const DATABASE = 'user-folders';
-const HANDLES = 'handles';
+const HANDLES = ['user-folders', 'handles'] as const;
 
 /** What only some browsers have. */
 interface PickedFolder extends FileSystemDirectoryHandle {
@@ -74,24 +74,11 @@ async function handleOf(folder: string): Promise<PickedFolder> {
   return handle as PickedFolder;
 }
 
-/** A handle can't be written as a text: only IndexedDB keeps it over a reload. */
-function withHandles<T>(
+/** A handle can't be written as a text. */
+const withHandles = <T>(
   mode: IDBTransactionMode,
   ask: (handles: IDBObjectStore) => IDBRequest<T>,
-): Promise<T> {
-  return new Promise((resolve, reject) => {
-    const opening = indexedDB.open(DATABASE);
-    opening.onupgradeneeded = () => opening.result.createObjectStore(HANDLES);
-    opening.onerror = () => reject(opening.error!);
-    opening.onsuccess = () => {
-      const transaction = opening.result.transaction(HANDLES, mode);
-      const request = ask(transaction.objectStore(HANDLES));
-      transaction.oncomplete = () => resolve(request.result);
-      transaction.onabort = () => reject(transaction.error!);
-      opening.result.close();
-    };
-  });
-}
+): Promise<T> => withKeptValues(HANDLES, mode, ask);
 
 /** Takes the browser's error of this name for an answer of nothing. */
 function unless(name: string): (error: unknown) => undefined {

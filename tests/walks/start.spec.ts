@@ -2,6 +2,7 @@ import type {Page} from '@playwright/test';
 import {expect, test} from './fixtures';
 import {launcherOfOneProfile} from './killed-browser';
 import {expectNotOpened, expectReady, openApp, openBesideApp} from './opening';
+import {signIn} from './signing-in';
 
 const OPEN_ELSEWHERE = 'Приложение уже открыто в другой вкладке.';
 
@@ -51,6 +52,24 @@ test('a killed browser loses nothing that was reported as saved', async ({baseUR
   const notes = await readNotes(again.page);
   expect(notes.length).toBeGreaterThanOrEqual(saved);
   expect(notes).toEqual(notes.map((_, index) => index + 1));
+  await again.context.close();
+});
+
+test('a browser that is killed right after the sign-in is still signed in', async ({
+  baseURL,
+  standIn,
+}) => {
+  const launch = launcherOfOneProfile(baseURL);
+  const {page, kill} = await launch();
+  await signIn(page, standIn);
+  const account = (page: Page) =>
+    page.evaluate(async () => (await app.keloClient().razu.status()).account_id);
+  const signedIn = await account(page);
+  kill();
+
+  const again = await launch();
+  expect(signedIn).not.toBeNull();
+  expect(await account(again.page)).toBe(signedIn);
   await again.context.close();
 });
 
