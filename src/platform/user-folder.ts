@@ -1,4 +1,5 @@
 import {Directory, File, FileMode} from 'expo-file-system';
+import {StorageAccessFramework} from 'expo-file-system/legacy';
 import type {OpenWriter} from './open-files';
 import {promised} from './open-files';
 
@@ -28,17 +29,19 @@ export async function pickFolder(): Promise<string | null> {
 export const hasFolderAccess: (folder: string) => Promise<boolean> = () => Promise.resolve(true);
 export const askFolderAccess: (folder: string) => Promise<void> = () => Promise.resolve();
 
-export function listFolder(folder: string): Promise<FolderFile[]> {
-  return promised(() => filesOf(folder).map(file => ({name: file.name, size: file.size ?? null})));
+/** Only the files with a name that is wanted: Android asks another process several times for each size. */
+export async function listFolder(
+  folder: string,
+  isWanted: (name: string) => boolean,
+): Promise<FolderFile[]> {
+  const files = (await filesOf(folder)).filter(file => isWanted(file.name));
+  return files.map(file => ({name: file.name, size: file.size ?? null}));
 }
 
 /** Does nothing when there is no such file. */
-export function removeFromFolder(folder: string, name: string): Promise<void> {
-  return promised(() =>
-    filesOf(folder)
-      .find(file => file.name === name)
-      ?.delete(),
-  );
+export async function removeFromFolder(folder: string, name: string): Promise<void> {
+  const files = await filesOf(folder);
+  files.find(file => file.name === name)?.delete();
 }
 
 /** The file keeps its name. */
@@ -58,6 +61,11 @@ export function createInFolder(folder: string, name: string, type: string): Prom
   });
 }
 
-function filesOf(folder: string): File[] {
+/** The phone's own folders are listed beside the script: `list` would hold it for every file in them. */
+async function filesOf(folder: string): Promise<File[]> {
+  if (folder.startsWith('content://com.android.externalstorage')) {
+    const addresses = await StorageAccessFramework.readDirectoryAsync(folder);
+    return addresses.map(uri => new File(uri));
+  }
   return new Directory(folder).list().filter(entry => entry instanceof File);
 }

@@ -31,10 +31,13 @@ export async function askFolderAccess(folder: string): Promise<void> {
   await (await handleOf(folder)).requestPermission(WRITING);
 }
 
-export async function listFolder(folder: string): Promise<FolderFile[]> {
+export async function listFolder(
+  folder: string,
+  isWanted: (name: string) => boolean,
+): Promise<FolderFile[]> {
   const files: FolderFile[] = [];
   for await (const [name, entry] of (await handleOf(folder)).entries()) {
-    if (entry.kind !== 'file') continue;
+    if (entry.kind !== 'file' || !isWanted(name)) continue;
     // One of the user's other files may be gone or locked by now.
     const content = await entry.getFile().catch(() => null);
     files.push({name, size: content?.size ?? null});

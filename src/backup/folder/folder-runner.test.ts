@@ -21,7 +21,12 @@ async function setUp(faults: Partial<Folders> = {}, there: string[] = []) {
   const folders: Folders = {
     pickFolder: () => Promise.resolve('content://disk/tree/primary%3AКопии'),
     hasFolderAccess: () => Promise.resolve(true),
-    listFolder: () => promised(() => [...folder].map(([name, {length}]) => ({name, size: length}))),
+    listFolder: (_, isWanted) =>
+      promised(() =>
+        [...folder]
+          .filter(([name]) => isWanted(name))
+          .map(([name, {length}]) => ({name, size: length})),
+      ),
     removeFromFolder: (_, name) => promised(() => void folder.delete(name)),
     copyIntoFolder: (_, uri) =>
       promised(() => {

@@ -120,7 +120,7 @@ async function writeVerified(
   folder: string,
   {uri, name, content}: Archive,
 ): Promise<void> {
-  const listed = async () => (await folders.listFolder(folder)).find(file => file.name === name);
+  const listed = async () => (await folders.listFolder(folder, other => other === name))[0];
   const isWhole = ({size}: {size: number | null}) => size === null || size === content.size;
 
   await folders.removeFromFolder(folder, name);
@@ -146,13 +146,11 @@ async function writeVerified(
 
 /** The copy just written stays, also when a clock that was set back makes it the oldest. */
 async function prune(folders: Folders, folder: string, written: string): Promise<void> {
-  for (const {name, size} of await folders.listFolder(folder)) {
-    if (size === 0 && autoBackupKey(name) && name !== written) {
-      await folders.removeFromFolder(folder, name);
-    }
-  }
-  const names = (await folders.listFolder(folder)).map(file => file.name);
-  for (const name of autoBackupsToDelete(names)) {
+  const copies = await folders.listFolder(folder, name => autoBackupKey(name) !== null);
+  const [empty, whole] = [true, false].map(isEmpty =>
+    copies.filter(({size}) => (size === 0) === isEmpty).map(({name}) => name),
+  ) as [string[], string[]];
+  for (const name of [...empty, ...autoBackupsToDelete(whole)]) {
     if (name !== written) await folders.removeFromFolder(folder, name);
   }
 }
