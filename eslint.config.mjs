@@ -46,6 +46,14 @@ export default tseslint.config(
         {considerDefaultExhaustiveForUnions: true},
       ],
       'no-console': ['error', {allow: ['warn', 'error']}],
+      'no-restricted-imports': [
+        'error',
+        {
+          name: 'react-native',
+          importNames: ['Pressable'],
+          message: 'Take it from #/ui/kit/Pressable, which takes a double tap for one.',
+        },
+      ],
       'no-restricted-syntax': [
         'error',
         {

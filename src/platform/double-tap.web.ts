@@ -1,21 +1,12 @@
-import {useLayoutEffect} from 'react';
-import {DOUBLE_TAP_MS} from './double-tap-ms';
+import type {GestureResponderEvent} from 'react-native';
 
-/** A browser counts the clicks itself, so a quick answer elsewhere in the layer still gets through. */
-function dropSecondClick(event: MouseEvent): void {
-  if (event.detail > 1) event.stopPropagation();
+/** A browser counts the clicks itself. */
+export function isSecondTap(event?: GestureResponderEvent): boolean {
+  const click = event?.nativeEvent as Partial<MouseEvent> | undefined;
+  return (click?.detail ?? 0) > 1;
 }
 
-/** Up while something has just been shown; `shown` names it where the same component shows the next. */
-export function useDoubleTapShield(shown?: string): object {
-  useLayoutEffect(() => {
-    const lower = () => document.removeEventListener('click', dropSecondClick, true);
-    document.addEventListener('click', dropSecondClick, true);
-    const timer = setTimeout(lower, DOUBLE_TAP_MS);
-    return () => {
-      clearTimeout(timer);
-      lower();
-    };
-  }, [shown]);
+/** The header's arrow is a button of the app here, and no more than a button. */
+export function useDoubleTapShield(): object {
   return {};
 }

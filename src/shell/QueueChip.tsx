@@ -1,6 +1,7 @@
 import {router} from 'expo-router';
 import type {StyleProp, ViewStyle} from 'react-native';
-import {Pressable, StyleSheet, Text} from 'react-native';
+import {StyleSheet, Text} from 'react-native';
+import {Pressable} from '#/ui/kit/Pressable';
 import {type, usePalette} from '#/ui/theme';
 
 /** What waits for the user, in one line; accented when he has to act. */

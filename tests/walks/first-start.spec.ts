@@ -16,7 +16,8 @@ test('a new user gets to the first object without a network, and never back into
   await page.getByRole('checkbox', {name: /Электромонтаж/}).click();
   await page.getByRole('checkbox', {name: /Сантехника/}).click();
   await expect(next).toHaveText('Дальше - 2 специальности');
-  await next.click();
+  // The next page has a button of that name at the same place.
+  await next.dblclick();
   await expect(page.getByText('Прокладка кабеля')).toBeVisible();
   await page.getByRole('button', {name: 'Пропустить'}).click();
 

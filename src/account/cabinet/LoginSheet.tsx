@@ -1,11 +1,12 @@
 import {useEffect, useEffectEvent, useState} from 'react';
-import {Pressable, ScrollView, StyleSheet, Text, View} from 'react-native';
+import {ScrollView, StyleSheet, Text, View} from 'react-native';
 import {announce} from '#/platform/announce';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {PortalRequest} from '#/server/formats/team/cabinet';
 import {useBusy} from '#/ui/hooks/useBusy';
 import {BottomSheet} from '#/ui/kit/BottomSheet';
 import {Button} from '#/ui/kit/Button';
+import {Pressable} from '#/ui/kit/Pressable';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {radius, spacing, type, usePalette} from '#/ui/theme';
 import {browserLabel, networkLabel} from './computers';

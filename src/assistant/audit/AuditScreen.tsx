@@ -2,7 +2,6 @@ import {useCallback, useEffect, useMemo, useState} from 'react';
 import {ActivityIndicator, StyleSheet, View} from 'react-native';
 import {seedDeps} from '#/db/app-db';
 import type {AuditFinding, AuditFix} from '#/domain';
-import {useDoubleTapShield} from '#/platform/double-tap';
 import {whenIdle} from '#/platform/idle';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -48,8 +47,6 @@ function Findings() {
   const refresh = useScreenRefresh(reload);
   useReloadOnDeleteDone(reload);
   useFlushOnBlur();
-  // When a card goes, the next one comes up under the finger.
-  const shield = useDoubleTapShield(`${split.visible.length} ${dismissed.at(-1)}`);
   const showsHidden = view === 'hidden';
 
   const mend = (fix: AuditFix) => {
@@ -66,37 +63,35 @@ function Findings() {
   };
 
   return (
-    <View style={styles.fill} {...shield}>
-      <LongScreen
-        onRefresh={refresh}
-        rows={split[view].map(({key, finding}) => (
-          <FindingCard
-            key={key}
-            finding={finding}
-            hidden={showsHidden}
-            onFix={fix => askToFix(finding, fix)}
-            onOpen={target => router.push(targetRoute(target))}
-            onMove={() => toOtherTab(finding)}
-          />
-        ))}
-      >
-        {(split.hidden.length > 0 || showsHidden) && (
-          <FolderTabs
-            options={[
-              {value: 'visible', label: 'Находки', count: split.visible.length},
-              {value: 'hidden', label: 'Скрытые', count: split.hidden.length},
-            ]}
-            value={view}
-            onChange={setView}
-          />
-        )}
-        {showsHidden ? (
-          <Muted>Скрытые находки - «это не ошибка».</Muted>
-        ) : (
-          <Verdict found={split.visible.length} />
-        )}
-      </LongScreen>
-    </View>
+    <LongScreen
+      onRefresh={refresh}
+      rows={split[view].map(({key, finding}) => (
+        <FindingCard
+          key={key}
+          finding={finding}
+          hidden={showsHidden}
+          onFix={fix => askToFix(finding, fix)}
+          onOpen={target => router.push(targetRoute(target))}
+          onMove={() => toOtherTab(finding)}
+        />
+      ))}
+    >
+      {(split.hidden.length > 0 || showsHidden) && (
+        <FolderTabs
+          options={[
+            {value: 'visible', label: 'Находки', count: split.visible.length},
+            {value: 'hidden', label: 'Скрытые', count: split.hidden.length},
+          ]}
+          value={view}
+          onChange={setView}
+        />
+      )}
+      {showsHidden ? (
+        <Muted>Скрытые находки - «это не ошибка».</Muted>
+      ) : (
+        <Verdict found={split.visible.length} />
+      )}
+    </LongScreen>
   );
 }
 
@@ -119,6 +114,5 @@ function Verdict({found}: {found: number}) {
 }
 
 const styles = StyleSheet.create({
-  fill: {flex: 1},
   waiting: {flex: 1, alignItems: 'center', justifyContent: 'center'},
 });

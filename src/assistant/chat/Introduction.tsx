@@ -1,6 +1,7 @@
-import {Pressable, StyleSheet, Text} from 'react-native';
+import {StyleSheet, Text} from 'react-native';
 import {Card} from '#/ui/kit/Card';
 import {Icon} from '#/ui/kit/Icon';
+import {Pressable} from '#/ui/kit/Pressable';
 import {Muted, Title} from '#/ui/kit/Text';
 import {radius, spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
 

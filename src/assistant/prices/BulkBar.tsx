@@ -1,6 +1,7 @@
-import {Pressable, StyleSheet, Text, View} from 'react-native';
+import {StyleSheet, Text, View} from 'react-native';
 import {useSafeAreaInsets} from 'react-native-safe-area-context';
 import {FittedText} from '#/ui/kit/FittedText';
+import {Pressable} from '#/ui/kit/Pressable';
 import {TextLink} from '#/ui/kit/TextLink';
 import {fontOf, fs, radius, spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
 import type {PriceOp} from './price-ops';

@@ -1,6 +1,7 @@
-import {Pressable, StyleSheet, Text, View} from 'react-native';
+import {StyleSheet, Text, View} from 'react-native';
 import {BRIGADE_COLORS, letterOn} from '#/domain';
 import {onKeys} from '#/platform/keyboard';
+import {Pressable} from '#/ui/kit/Pressable';
 import {fontOf, radius, type, usePalette} from '#/ui/theme';
 
 type ColorPickerProps = {value: number | null; letter: string; onChange: (index: number) => void};

@@ -56,6 +56,7 @@ export function CashScreen() {
             <SquareButton
               icon="chevron-left"
               label="Прошлый месяц"
+              repeats
               onPress={() => setOffset(offset - 1)}
             />
             <View style={styles.title}>
@@ -65,6 +66,7 @@ export function CashScreen() {
               <SquareButton
                 icon="chevron-right"
                 label="Следующий месяц"
+                repeats
                 onPress={() => setOffset(offset + 1)}
               />
             )}

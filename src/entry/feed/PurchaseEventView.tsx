@@ -1,8 +1,9 @@
 import {useState} from 'react';
-import {Image, Pressable, StyleSheet, View} from 'react-native';
+import {Image, StyleSheet, View} from 'react-native';
 import type {PurchaseEvent} from '#/ledger/feeds/events';
 import {useDisplayUri} from '#/platform/display-uri';
 import {isPdf} from '#/platform/kept-files';
+import {Pressable} from '#/ui/kit/Pressable';
 import {Row} from '#/ui/kit/Row';
 import {Body, Muted} from '#/ui/kit/Text';
 import {PdfTile} from '#/ui/photos/PdfTile';

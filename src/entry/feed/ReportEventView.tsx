@@ -1,5 +1,5 @@
 import {router} from 'expo-router';
-import {Pressable, StyleSheet} from 'react-native';
+import {StyleSheet} from 'react-native';
 import {appDb, seedDeps} from '#/db/app-db';
 import type {LinkComment} from '#/ledger/bills/link-comments';
 import {complaintText, hideComment} from '#/ledger/bills/link-comments';
@@ -8,6 +8,7 @@ import {appAlert} from '#/ui/dialogs/app-alert';
 import {sendText} from '#/ui/dialogs/send-text';
 import {attempt} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
+import {Pressable} from '#/ui/kit/Pressable';
 import {Row} from '#/ui/kit/Row';
 import {IconText, Muted} from '#/ui/kit/Text';
 import {TAP_MIN} from '#/ui/theme';

@@ -1,9 +1,10 @@
 import {useState} from 'react';
-import {Pressable, StyleSheet, View} from 'react-native';
+import {StyleSheet, View} from 'react-native';
 import {reserveOf} from '#/ledger/crews/reserve';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Icon} from '#/ui/kit/Icon';
+import {Pressable} from '#/ui/kit/Pressable';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {spacing, TAP_MIN, usePalette} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace/context';

@@ -1,5 +1,6 @@
-import {Pressable, StyleSheet} from 'react-native';
+import {StyleSheet} from 'react-native';
 import {Card} from '#/ui/kit/Card';
+import {Pressable} from '#/ui/kit/Pressable';
 import {LONG_PRESS_MS} from '#/ui/kit/PressRow';
 import {Body, Muted} from '#/ui/kit/Text';
 import {usePalette} from '#/ui/theme';

@@ -5,7 +5,6 @@ import {isBrigadeObject} from '#/ledger/crews/links';
 import {memberProposalsEnabled} from '#/ledger/crews/proposals';
 import {addObjectWorkGuarded} from '#/ledger/prices/new-work';
 import {syncObjectPrice} from '#/ledger/prices/object-price-list';
-import {DOUBLE_TAP_MS} from '#/platform/double-tap-ms';
 import {proposeWorkGuarded} from '#/team/proposals/propose';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt, showError} from '#/ui/errors/show-error';
@@ -76,8 +75,7 @@ export function WorksSection({objectId, state, works, change, changeWorks}: Work
       list: {...others, added: added.includes(id) ? added : [...added, id]},
     }));
     changeWorks(old => openAddedWork(old, id, work.qty));
-    // A double tap would else open the form again: its button comes up in the same place.
-    setTimeout(() => setAdding(false), DOUBLE_TAP_MS);
+    setAdding(false);
     return true;
   };
   return (

@@ -1,9 +1,10 @@
 import {useState} from 'react';
-import {Pressable, StyleSheet, Text, View} from 'react-native';
+import {StyleSheet, Text, View} from 'react-native';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
 import {newLineKey} from '#/ui/kit/line-key';
+import {Pressable} from '#/ui/kit/Pressable';
 import {Muted, Title} from '#/ui/kit/Text';
 import {TextLink} from '#/ui/kit/TextLink';
 import {AppSwitch} from '#/ui/kit/Toggle';

@@ -1,7 +1,7 @@
 import type {ReactElement, ReactNode, RefObject} from 'react';
 import {useEffect, useRef, useState} from 'react';
 import type {TextInputProps} from 'react-native';
-import {Pressable, StyleSheet, Text, View} from 'react-native';
+import {StyleSheet, Text, View} from 'react-native';
 import type {Money} from '#/domain';
 import {formatRub, kopecksToInput, parseRubles} from '#/domain';
 import {keepsFocus} from '#/platform/keyboard';
@@ -10,6 +10,7 @@ import {CardSlice} from '#/ui/kit/Card';
 import {IconButton} from '#/ui/kit/IconButton';
 import {Input} from '#/ui/kit/Input';
 import {LongScreen} from '#/ui/kit/LongScreen';
+import {Pressable} from '#/ui/kit/Pressable';
 import {LONG_PRESS_MS} from '#/ui/kit/PressRow';
 import type {ScreenOptions} from '#/ui/kit/ScreenFrame';
 import {Muted} from '#/ui/kit/Text';

@@ -1,12 +1,10 @@
-import {useRef} from 'react';
-import {Pressable, StyleSheet, Text, View} from 'react-native';
+import {StyleSheet, Text, View} from 'react-native';
 import {seedDeps} from '#/db/app-db';
 import {formatRub} from '#/domain';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import type {TrashRow} from '#/ledger/trash/trash';
 import {listTrash, TRASH_DAYS} from '#/ledger/trash/trash';
 import {syncEveningReminder} from '#/notify/evening-sync';
-import {DOUBLE_TAP_MS} from '#/platform/double-tap-ms';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
@@ -14,6 +12,7 @@ import {Card, CardSlice} from '#/ui/kit/Card';
 import {Icon} from '#/ui/kit/Icon';
 import {ListItem} from '#/ui/kit/ListItem';
 import {LongScreen} from '#/ui/kit/LongScreen';
+import {Pressable} from '#/ui/kit/Pressable';
 import {Muted} from '#/ui/kit/Text';
 import {radius, spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace/context';
@@ -23,15 +22,11 @@ export function TrashScreen() {
   const db = useWorkspaceDb();
   const [rows, reload] = useDbQuery(() => listTrash(db, seedDeps), [db]);
   const refresh = useScreenRefresh(reload);
-  const restored = useRef(new Set<string>());
 
   const restore = (id: string) => {
-    if (restored.current.has(id)) return;
     if (!attempt(() => void restoreFromTrash(db, id, seedDeps))) return;
-    restored.current.add(id);
     void syncEveningReminder();
-    // The line stays meanwhile, or the second half of a double tap brings back the next.
-    setTimeout(reload, DOUBLE_TAP_MS);
+    reload();
   };
   return (
     <LongScreen

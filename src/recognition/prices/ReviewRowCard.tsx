@@ -1,5 +1,5 @@
 import {memo, useState} from 'react';
-import {Pressable, StyleSheet, View} from 'react-native';
+import {StyleSheet, View} from 'react-native';
 import type {Money, ReviewRow} from '#/domain';
 import {kopecksToInput, parseRubles, workUnits} from '#/domain';
 import {onKeys} from '#/platform/keyboard';
@@ -9,6 +9,7 @@ import {Card} from '#/ui/kit/Card';
 import {Choice} from '#/ui/kit/Choice';
 import {Field} from '#/ui/kit/Field';
 import {Icon} from '#/ui/kit/Icon';
+import {Pressable} from '#/ui/kit/Pressable';
 import {Body, IconText, Muted} from '#/ui/kit/Text';
 import {TextLink} from '#/ui/kit/TextLink';
 import {spacing, TAP_MIN, tapSelect, usePalette} from '#/ui/theme';

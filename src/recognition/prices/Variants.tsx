@@ -1,7 +1,8 @@
-import {Pressable, StyleSheet, View} from 'react-native';
+import {StyleSheet, View} from 'react-native';
 import type {Money, PriceVariant, ReviewRow} from '#/domain';
 import {formatRub} from '#/domain';
 import {onKeys} from '#/platform/keyboard';
+import {Pressable} from '#/ui/kit/Pressable';
 import {Body, Muted} from '#/ui/kit/Text';
 import {radius, spacing, TAP_MIN, tapSelect, usePalette} from '#/ui/theme';
 import type {SourceNames} from './price-import';

@@ -1,8 +1,9 @@
 import type {Href} from 'expo-router';
 import {router} from 'expo-router';
-import {Pressable, StyleSheet, Text, View} from 'react-native';
+import {StyleSheet, Text, View} from 'react-native';
 import type {IconName} from '#/ui/kit/Icon';
 import {Icon} from '#/ui/kit/Icon';
+import {Pressable} from '#/ui/kit/Pressable';
 import {Muted} from '#/ui/kit/Text';
 import {radius, spacing, tapLight, type, usePalette} from '#/ui/theme';
 

@@ -1,6 +1,7 @@
-import {Pressable, StyleSheet, Text, View} from 'react-native';
+import {StyleSheet, Text, View} from 'react-native';
 import type {IconName} from '#/ui/kit/Icon';
 import {Icon} from '#/ui/kit/Icon';
+import {Pressable} from '#/ui/kit/Pressable';
 import {spacing, type, usePalette} from '#/ui/theme';
 
 type PlaqueProps = {

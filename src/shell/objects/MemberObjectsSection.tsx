@@ -1,10 +1,11 @@
 import type {Href} from 'expo-router';
 import {router} from 'expo-router';
 import type {ReactNode} from 'react';
-import {Pressable, StyleSheet, Text, View} from 'react-native';
+import {StyleSheet, Text, View} from 'react-native';
 import {useMemberData} from '#/crews/records/useMemberData';
 import {Card} from '#/ui/kit/Card';
 import {LetterAvatar} from '#/ui/kit/LetterAvatar';
+import {Pressable} from '#/ui/kit/Pressable';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {fs, type, usePalette} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace/context';

@@ -1,6 +1,6 @@
 import {router} from 'expo-router';
 import {memo} from 'react';
-import {Pressable, StyleSheet, Text, View} from 'react-native';
+import {StyleSheet, Text, View} from 'react-native';
 import type {BilledObjectFinance} from '#/domain';
 import {formatRub} from '#/domain';
 import type {MemberBrigadeMark} from '#/ledger/crews/links';
@@ -8,6 +8,7 @@ import {OBJECT_STATUS_LABEL} from '#/ledger/labels';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {Card} from '#/ui/kit/Card';
 import {MoneyText} from '#/ui/kit/Money';
+import {Pressable} from '#/ui/kit/Pressable';
 import {ShareBar} from '#/ui/kit/ShareBar';
 import {Muted, StatusBadge} from '#/ui/kit/Text';
 import {debtView, share} from '#/ui/numbers/money-text';

@@ -1,6 +1,6 @@
 import {router} from 'expo-router';
 import {useState} from 'react';
-import {Pressable, StyleSheet, View} from 'react-native';
+import {StyleSheet, View} from 'react-native';
 import {applyPresetFromCache} from '#/content/onboarding';
 import {listCachedPresets} from '#/content/pack-store';
 import type {Preset} from '#/content/preset-format';
@@ -12,6 +12,7 @@ import {Button} from '#/ui/kit/Button';
 import {Icon} from '#/ui/kit/Icon';
 import {MenuGroup} from '#/ui/kit/MenuGroup';
 import {PinnedFooter} from '#/ui/kit/PinnedFooter';
+import {Pressable} from '#/ui/kit/Pressable';
 import {Screen} from '#/ui/kit/Screen';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {radius, spacing, tapSelect, usePalette} from '#/ui/theme';

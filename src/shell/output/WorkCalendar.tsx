@@ -1,10 +1,11 @@
 import {router} from 'expo-router';
-import {Pressable, StyleSheet, Text, View} from 'react-native';
+import {StyleSheet, Text, View} from 'react-native';
 import {toIsoDate} from '#/domain';
 import type {MonthView} from '#/ui/dates/calendar-month';
 import {monthGrid, WEEKDAYS} from '#/ui/dates/calendar-month';
 import {MonthHead} from '#/ui/dates/MonthHead';
 import {Card} from '#/ui/kit/Card';
+import {Pressable} from '#/ui/kit/Pressable';
 import {Muted} from '#/ui/kit/Text';
 import {TAP_MIN, tabular, type, usePalette} from '#/ui/theme';
 import {missedWorkdays} from './missed-workdays';

@@ -1,4 +1,4 @@
-import {Stack, usePathname} from 'expo-router';
+import {Stack, usePathname, useSegments} from 'expo-router';
 import type {ReactNode} from 'react';
 import {StyleSheet, View} from 'react-native';
 import {useDoubleTapShield} from '#/platform/double-tap';
@@ -37,9 +37,11 @@ export function AppStack() {
   );
 }
 
-/** A double tap must not open a screen twice, or close two. */
+/** A double tap must not close two screens. The tabs are one: changing them never holds up the next touch. */
 function Shielded({children}: {children: ReactNode}) {
-  const shield = useDoubleTapShield(usePathname());
+  const [root] = useSegments();
+  const path = usePathname();
+  const shield = useDoubleTapShield(root === '(tabs)' ? root : path);
   return (
     <View style={styles.fill} {...shield}>
       {children}

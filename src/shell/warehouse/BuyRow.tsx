@@ -1,8 +1,9 @@
 import {router} from 'expo-router';
-import {Pressable, StyleSheet, Text, View} from 'react-native';
+import {StyleSheet, Text, View} from 'react-native';
 import type {BuyRow as BuyItem} from '#/ledger/buying/buy-list';
 import {onKeys} from '#/platform/keyboard';
 import {Icon} from '#/ui/kit/Icon';
+import {Pressable} from '#/ui/kit/Pressable';
 import {PressRow} from '#/ui/kit/PressRow';
 import {Muted} from '#/ui/kit/Text';
 import {TAP_MIN, type, usePalette} from '#/ui/theme';

@@ -1,5 +1,5 @@
 import {useState} from 'react';
-import {Pressable, StyleSheet, Text, View} from 'react-native';
+import {StyleSheet, Text, View} from 'react-native';
 import {seedDeps} from '#/db/app-db';
 import type {lowNotInList} from '#/ledger/buying/buy-list';
 import {addBuyItem} from '#/ledger/buying/buy-list';
@@ -7,6 +7,7 @@ import {onKeys} from '#/platform/keyboard';
 import {attempt} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
+import {Pressable} from '#/ui/kit/Pressable';
 import {Body, Muted} from '#/ui/kit/Text';
 import {spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace/context';

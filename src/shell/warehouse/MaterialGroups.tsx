@@ -1,6 +1,6 @@
 import type {ReactElement} from 'react';
 import {useState} from 'react';
-import {Pressable, StyleSheet, Text, View} from 'react-native';
+import {StyleSheet, Text, View} from 'react-native';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import type {MaterialGroupKey} from '#/domain';
@@ -8,6 +8,7 @@ import {groupMaterials} from '#/domain';
 import type {ListedMaterial} from '#/ledger/stock/materials';
 import {CardSlice} from '#/ui/kit/Card';
 import {Icon} from '#/ui/kit/Icon';
+import {Pressable} from '#/ui/kit/Pressable';
 import {spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
 import {groupSubtitle, isOpened, readOpened, saveOpened} from './material-groups';
 

@@ -1,4 +1,3 @@
-import {Pressable} from 'react-native';
 import {seedDeps} from '#/db/app-db';
 import {readOr} from '#/db/read-or';
 import {setTeamNotice, teamNotice} from '#/sync/pass/notice';
@@ -6,6 +5,7 @@ import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {Card} from '#/ui/kit/Card';
+import {Pressable} from '#/ui/kit/Pressable';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 

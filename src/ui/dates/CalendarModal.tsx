@@ -1,9 +1,10 @@
 import {useState} from 'react';
-import {Pressable, StyleSheet, Text, View} from 'react-native';
+import {StyleSheet, Text, View} from 'react-native';
 import {formatDate, toIsoDate} from '#/domain';
 import {DialogHost} from '#/ui/dialogs/DialogHost';
 import {Button} from '#/ui/kit/Button';
 import {ModalLayer} from '#/ui/kit/ModalLayer';
+import {Pressable} from '#/ui/kit/Pressable';
 import {TAP_MIN, tabular, type, usePalette} from '#/ui/theme';
 import type {MonthView} from './calendar-month';
 import {monthGrid, WEEKDAYS} from './calendar-month';

@@ -20,6 +20,7 @@ export function MonthHead({view, onView, isLast = false}: MonthHeadProps) {
       <IconButton
         icon="chevron-left"
         label="Предыдущий месяц"
+        repeats
         onPress={() => onView(shiftMonth(view, -1))}
       />
       <Text
@@ -33,6 +34,7 @@ export function MonthHead({view, onView, isLast = false}: MonthHeadProps) {
         icon="chevron-right"
         label="Следующий месяц"
         disabled={isLast}
+        repeats
         onPress={() => onView(shiftMonth(view, 1))}
       />
     </View>

@@ -1,8 +1,9 @@
-import {Pressable, StyleSheet, Text} from 'react-native';
+import {StyleSheet, Text} from 'react-native';
 import {SidewaysScroll} from '#/ui/tabs/SidewaysScroll';
 import {fs, spacing, type, usePalette} from '#/ui/theme';
 import type {IconName} from './Icon';
 import {Icon} from './Icon';
+import {Pressable} from './Pressable';
 
 export type ActionTile = {
   icon: IconName;

@@ -1,8 +1,9 @@
-import {Pressable, StyleSheet, Text} from 'react-native';
+import {StyleSheet, Text} from 'react-native';
 import type {ThemePalette} from '#/ui/theme';
 import {fontOf, fs, radius, spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
 import type {IconName} from './Icon';
 import {Icon} from './Icon';
+import {Pressable} from './Pressable';
 
 type ButtonKind = 'primary' | 'secondary' | 'danger';
 

@@ -1,6 +1,7 @@
-import {Pressable, StyleSheet, Text, View} from 'react-native';
+import {StyleSheet, Text, View} from 'react-native';
 import {onKeys} from '#/platform/keyboard';
 import {fontOf, fs, spacing, type, usePalette} from '#/ui/theme';
+import {Pressable} from './Pressable';
 
 export type ChoiceOption<T> = {
   value: T;

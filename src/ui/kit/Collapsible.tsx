@@ -1,9 +1,10 @@
 import type {ReactNode} from 'react';
 import {useState} from 'react';
-import {Pressable, StyleSheet, Text, View} from 'react-native';
+import {StyleSheet, Text, View} from 'react-native';
 import {spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
 import {Card} from './Card';
 import {Icon} from './Icon';
+import {Pressable} from './Pressable';
 
 type CollapsibleProps = {
   title: string;

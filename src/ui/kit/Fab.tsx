@@ -1,8 +1,9 @@
-import {Pressable, StyleSheet, Text, View} from 'react-native';
+import {StyleSheet, Text, View} from 'react-native';
 import {useSafeAreaInsets} from 'react-native-safe-area-context';
 import {fontOf, fs, radius, spacing, TAB_BAR_SPACE, tapLight, type, usePalette} from '#/ui/theme';
 import type {IconName} from './Icon';
 import {Icon} from './Icon';
+import {Pressable} from './Pressable';
 
 type FabAction = {
   icon: IconName;

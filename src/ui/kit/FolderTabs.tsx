@@ -1,7 +1,8 @@
-import {Pressable, StyleSheet, Text, View} from 'react-native';
+import {StyleSheet, Text, View} from 'react-native';
 import {onKeys} from '#/platform/keyboard';
 import {SidewaysScroll} from '#/ui/tabs/SidewaysScroll';
 import {fontOf, fs, tabular, type, usePalette} from '#/ui/theme';
+import {Pressable} from './Pressable';
 
 type FolderTab<T> = {value: T; label: string; count?: number};
 

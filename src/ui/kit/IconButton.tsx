@@ -1,8 +1,9 @@
 import type {StyleProp, ViewStyle} from 'react-native';
-import {Pressable, StyleSheet} from 'react-native';
+import {StyleSheet} from 'react-native';
 import {TAP_MIN, usePalette} from '#/ui/theme';
 import type {IconName} from './Icon';
 import {Icon} from './Icon';
+import {Pressable} from './Pressable';
 
 export type IconButtonProps = {
   icon: IconName;
@@ -10,6 +11,7 @@ export type IconButtonProps = {
   label: string;
   onPress: () => void;
   disabled?: boolean;
+  repeats?: boolean;
   /** The icon is muted, as beside many others of its kind. */
   quiet?: boolean;
   /** Of the icon, where `style` gives the button a fill. */
@@ -18,13 +20,23 @@ export type IconButtonProps = {
 };
 
 /** A bare icon to press, with the room that any button has. */
-export function IconButton({icon, label, onPress, disabled, quiet, color, style}: IconButtonProps) {
+export function IconButton({
+  icon,
+  label,
+  onPress,
+  disabled,
+  repeats,
+  quiet,
+  color,
+  style,
+}: IconButtonProps) {
   const {ink, inkMuted} = usePalette();
   return (
     <Pressable
       role="button"
       aria-label={label}
       disabled={disabled}
+      repeats={repeats}
       onPress={onPress}
       style={({pressed}) => [
         styles.button,

@@ -1,8 +1,9 @@
 import type {ReactNode} from 'react';
-import {Pressable, StyleSheet, Text, View} from 'react-native';
+import {StyleSheet, Text, View} from 'react-native';
 import type {Tone} from '#/ui/numbers/money-text';
 import {fs, spacing, type, usePalette} from '#/ui/theme';
 import {MoneyText} from './Money';
+import {Pressable} from './Pressable';
 import {LONG_PRESS_MS, PressRow} from './PressRow';
 
 type ListItemProps = {

@@ -1,10 +1,10 @@
 import type {ReactNode} from 'react';
-import {Modal, Pressable, StyleSheet, View} from 'react-native';
-import {useDoubleTapShield} from '#/platform/double-tap';
+import {Modal, StyleSheet, View} from 'react-native';
 import {keepsClicks} from '#/platform/layer-clicks';
 import {useBackCloses} from '#/ui/hooks/useBackCloses';
 import {spacing, usePalette} from '#/ui/theme';
 import {touchAround} from './open-sum';
+import {Pressable} from './Pressable';
 
 type ModalLayerProps = {
   /** What a screen reader says when the focus enters the layer. */
@@ -19,7 +19,6 @@ type ModalLayerProps = {
 /** Dims the app under a card. Mount it only while it is needed: the latest lies on top. */
 export function ModalLayer({name, onDismiss, atBottom, children}: ModalLayerProps) {
   const palette = usePalette();
-  const shield = useDoubleTapShield();
   useBackCloses(onDismiss);
   return (
     <Modal
@@ -34,7 +33,6 @@ export function ModalLayer({name, onDismiss, atBottom, children}: ModalLayerProp
         style={[styles.layer, atBottom && styles.atBottom]}
         onTouchStart={touchAround}
         {...keepsClicks}
-        {...shield}
       >
         {children}
         <Pressable

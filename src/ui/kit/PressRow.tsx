@@ -1,7 +1,8 @@
 import type {ReactNode} from 'react';
 import {useState} from 'react';
 import type {StyleProp, ViewStyle} from 'react-native';
-import {Pressable, StyleSheet} from 'react-native';
+import {StyleSheet} from 'react-native';
+import {Pressable} from './Pressable';
 
 export const LONG_PRESS_MS = 350;
 

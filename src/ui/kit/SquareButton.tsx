@@ -4,7 +4,9 @@ import type {IconButtonProps} from './IconButton';
 import {IconButton} from './IconButton';
 
 /** A small action beside what it acts on. */
-export function SquareButton(props: Pick<IconButtonProps, 'icon' | 'label' | 'onPress'>) {
+export function SquareButton(
+  props: Pick<IconButtonProps, 'icon' | 'label' | 'onPress' | 'repeats'>,
+) {
   const {field, control} = usePalette();
   return (
     <IconButton

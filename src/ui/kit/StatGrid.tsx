@@ -1,8 +1,9 @@
-import {Pressable, StyleSheet, Text, View} from 'react-native';
+import {StyleSheet, Text, View} from 'react-native';
 import type {Tone} from '#/ui/numbers/money-text';
 import {fontOf, fs, spacing, tabular, type, usePalette} from '#/ui/theme';
 import {useColumnWidth} from './Column';
 import {FittedText} from './FittedText';
+import {Pressable} from './Pressable';
 
 export type StatCell = {
   /** Unique within its grid. */

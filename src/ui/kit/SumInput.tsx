@@ -1,13 +1,14 @@
 import type {ReactNode} from 'react';
 import {useEffect, useRef, useState} from 'react';
 import type {KeyboardTypeOptions, TextInput} from 'react-native';
-import {Pressable, StyleSheet, Text, View} from 'react-native';
+import {StyleSheet, Text, View} from 'react-native';
 import {keepsFocus} from '#/platform/keyboard';
 import {evalSum, holdsOperator} from '#/ui/numbers/sum';
 import {fontOf, fs, spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
 import {Icon} from './Icon';
 import {Input} from './Input';
 import {touchField, watchSum} from './open-sum';
+import {Pressable} from './Pressable';
 
 type SumInputProps = {
   'aria-label': string;

@@ -1,5 +1,6 @@
-import {Pressable, StyleSheet, Text} from 'react-native';
+import {StyleSheet, Text} from 'react-native';
 import {spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
+import {Pressable} from './Pressable';
 
 type TextLinkProps = {
   title: string;

@@ -1,8 +1,9 @@
 import type {ReactNode} from 'react';
-import {Pressable, StyleSheet, View} from 'react-native';
+import {StyleSheet, View} from 'react-native';
 import {onKeys} from '#/platform/keyboard';
 import {spacing, TAP_MIN, tapSelect, usePalette} from '#/ui/theme';
 import {Icon} from './Icon';
+import {Pressable} from './Pressable';
 import {Body, Muted} from './Text';
 
 type TickRowProps = {

@@ -1,5 +1,6 @@
-import {Pressable, StyleSheet, Switch, Text, View} from 'react-native';
+import {StyleSheet, Switch, Text, View} from 'react-native';
 import {spacing, TAP_MIN, type, useIsLight, usePalette} from '#/ui/theme';
+import {Pressable} from './Pressable';
 
 type AppSwitchProps = {
   value: boolean;

@@ -1,8 +1,9 @@
-import {Pressable, StyleSheet, Text, View} from 'react-native';
+import {StyleSheet, Text, View} from 'react-native';
 import {shareFile} from '#/platform/share';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {showError} from '#/ui/errors/show-error';
 import {Icon} from '#/ui/kit/Icon';
+import {Pressable} from '#/ui/kit/Pressable';
 import {radius, spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
 
 type PdfTileProps = {

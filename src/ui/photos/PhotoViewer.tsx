@@ -1,5 +1,5 @@
 import {useEffect, useRef, useState} from 'react';
-import {FlatList, Modal, Pressable, StyleSheet, Text, View} from 'react-native';
+import {FlatList, Modal, StyleSheet, Text, View} from 'react-native';
 import {GestureHandlerRootView} from 'react-native-gesture-handler';
 import {useSafeAreaInsets} from 'react-native-safe-area-context';
 import {onKeys} from '#/platform/keyboard';
@@ -13,6 +13,7 @@ import {useBackCloses} from '#/ui/hooks/useBackCloses';
 import {Column, useColumnWidth} from '#/ui/kit/Column';
 import type {IconName} from '#/ui/kit/Icon';
 import {Icon} from '#/ui/kit/Icon';
+import {Pressable} from '#/ui/kit/Pressable';
 import {spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
 import {ZoomableImage} from './ZoomableImage';
 

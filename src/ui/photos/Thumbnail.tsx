@@ -1,5 +1,6 @@
-import {Image, Pressable, StyleSheet} from 'react-native';
+import {Image, StyleSheet} from 'react-native';
 import {useDisplayUri} from '#/platform/display-uri';
+import {Pressable} from '#/ui/kit/Pressable';
 import {radius, usePalette} from '#/ui/theme';
 
 type ThumbnailProps = {

@@ -1,6 +1,7 @@
-import {Pressable, StyleSheet} from 'react-native';
+import {StyleSheet} from 'react-native';
 import type {IconName} from '#/ui/kit/Icon';
 import {Icon} from '#/ui/kit/Icon';
+import {Pressable} from '#/ui/kit/Pressable';
 import {HEADER_CIRCLE, HEADER_HIT_SLOP, HEADER_ICON, usePalette} from '#/ui/theme';
 
 type HeaderButtonProps = {

@@ -1,9 +1,10 @@
 import type {BottomTabBarProps} from 'expo-router/tabs';
-import {Pressable, StyleSheet, View} from 'react-native';
+import {StyleSheet, View} from 'react-native';
 import {useSafeAreaInsets} from 'react-native-safe-area-context';
 import {onKeys} from '#/platform/keyboard';
 import {useColumnWidth} from '#/ui/kit/Column';
 import {FittedText} from '#/ui/kit/FittedText';
+import {Pressable} from '#/ui/kit/Pressable';
 import {tapSelect, type, useIsLight, usePalette} from '#/ui/theme';
 
 type TabBarProps = Pick<BottomTabBarProps, 'state' | 'descriptors' | 'navigation'>;

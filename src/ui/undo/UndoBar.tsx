@@ -1,7 +1,8 @@
 import {useEffect} from 'react';
-import {Pressable, StyleSheet, Text, View} from 'react-native';
+import {StyleSheet, Text, View} from 'react-native';
 import {useSafeAreaInsets} from 'react-native-safe-area-context';
 import {announce} from '#/platform/announce';
+import {Pressable} from '#/ui/kit/Pressable';
 import {radius, spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
 import {undoPendingDelete} from './pending-delete';
 import {usePendingDelete} from './usePendingDelete';

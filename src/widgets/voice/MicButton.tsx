@@ -1,5 +1,6 @@
-import {ActivityIndicator, Pressable, StyleSheet, View} from 'react-native';
+import {ActivityIndicator, StyleSheet, View} from 'react-native';
 import {Icon} from '#/ui/kit/Icon';
+import {Pressable} from '#/ui/kit/Pressable';
 import {MIC_SIZE, radius, usePalette} from '#/ui/theme';
 import {micFrame, phaseOf} from './meter';
 import {useLiveMeter} from './useLiveMeter';
