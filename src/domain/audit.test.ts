@@ -140,9 +140,8 @@ it('misses write-offs of work with norms, and work on days of write-offs', () =>
   const day = {object_id: 'o', object_name: 'Дом', date: '2026-03-02'};
   const findings = audit({
     outputs: [
-      {...output, id: 'missing', has_norms: true, writeoffs: 0},
-      {...output, id: 'booked', has_norms: true, writeoffs: 1},
-      {...output, id: 'no norms', has_norms: false, writeoffs: 0},
+      {...output, id: 'missing', has_norms: true},
+      {...output, id: 'no norms', has_norms: false},
     ],
     manualWriteoffs: [
       {...day, outputs_that_day: 0},

@@ -20,14 +20,15 @@ export interface AuditData {
     price: Money;
     default_price: Money;
   }[];
+  /** At least those that the rules find fault with. */
   purchases: AuditPurchase[];
+  /** Those that wrote nothing off. */
   outputs: {
     id: string;
     object_id: string;
     object_name: string;
     work_date: string;
     has_norms: boolean;
-    writeoffs: number;
   }[];
   /** One entry for each object and day with write-offs made by hand. */
   manualWriteoffs: {
@@ -36,6 +37,7 @@ export interface AuditData {
     date: string;
     outputs_that_day: number;
   }[];
+  /** At least those whose customer has paid more than he was billed. */
   objects: {id: string; name: string; status: ObjectStatus; billed: Money; received: Money}[];
   /** Write-offs booked at no cost, by material, with the cost they should have. */
   zeroCost: {material_id: string; name: string; count: number; total: Money}[];
@@ -48,7 +50,7 @@ interface AuditMaterial {
   stock_qty: Quantity;
   avg_price: Money;
   is_reusable: boolean;
-  /** Live purchase lines and write-offs. */
+  /** Live purchase lines and write-offs; what has no twin needs no count. */
   refs: number;
 }
 
@@ -99,7 +101,8 @@ export interface AuditFinding {
 export const PRICE_OUTLIER = 0.5;
 /** An object price this much below the default one is worth a look. */
 export const OBJECT_PRICE_BELOW = 0.2;
-const MONEY_TOLERANCE = 100;
+/** Sums this close are the same. */
+export const MONEY_TOLERANCE = 100;
 
 const SEVERITIES: AuditFinding['severity'][] = ['error', 'warn', 'info'];
 
@@ -228,7 +231,7 @@ function priceOutlier(
 
 function outputsWithoutWriteoff(outputs: AuditData['outputs']): AuditFinding[] {
   return outputs
-    .filter(output => output.has_norms && output.writeoffs === 0)
+    .filter(output => output.has_norms)
     .map(({id, object_id, object_name, work_date}) => ({
       id: `noWo:${id}`,
       kind: 'output_without_writeoff',

@@ -135,7 +135,7 @@ export function billedBreakdown(
   };
 }
 
-function revenue(parts: BilledParts): Money {
+export function revenue(parts: BilledParts): Money {
   return sumKopecks([parts.work, parts.material, parts.notReported]);
 }
 

@@ -1,6 +1,7 @@
 import {useCallback, useEffect, useMemo, useState} from 'react';
 import {ActivityIndicator, StyleSheet, View} from 'react-native';
 import {seedDeps} from '#/db/app-db';
+import {writtenRows} from '#/db/kept-reading';
 import type {AuditFinding, AuditFix} from '#/domain';
 import {whenIdle} from '#/platform/idle';
 import {attempt} from '#/ui/errors/show-error';
@@ -10,52 +11,87 @@ import {Card} from '#/ui/kit/Card';
 import {FolderTabs} from '#/ui/kit/FolderTabs';
 import {LongScreen} from '#/ui/kit/LongScreen';
 import {IconText, Muted} from '#/ui/kit/Text';
-import {usePalette} from '#/ui/theme';
+import {spacing, usePalette} from '#/ui/theme';
 import {useFlushOnBlur, useReloadOnDeleteDone} from '#/ui/undo/usePendingDelete';
 import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace/context';
-import {auditFindings} from './audit-data';
+import {auditInSteps} from './audit-data';
 import {applyAuditFix} from './audit-fixes';
 import {FindingCard} from './FindingCard';
 import {hideFinding, readDismissed, restoreFinding, splitFindings, targetRoute} from './findings';
 
-const LONGEST_WAIT_MS = 400;
+/** Years of books take a while to check; the screen answers in between, and the steps still go on. */
+const LONGEST_PAUSE_MS = 100;
+
+/** Read again whenever anything was written; until then the list stays as it is. */
+function useFindings() {
+  const db = useWorkspaceDb();
+  const [written, look] = useDbQuery(() => writtenRows(db), [db]);
+  const [findings, setFindings] = useState<AuditFinding[] | null>(null);
+  useEffect(() => {
+    let isLatest = true;
+    let callOff = () => {};
+    const pause = () =>
+      new Promise<void>(goOn => {
+        if (isLatest) callOff = whenIdle(goOn, LONGEST_PAUSE_MS);
+      });
+    auditInSteps(db, pause).then(setFindings, error =>
+      // Raised while drawing, it ends this screen and not the app.
+      setFindings(() => {
+        throw error;
+      }),
+    );
+    return () => {
+      isLatest = false;
+      callOff();
+    };
+  }, [db, written]);
+  const remove = (gone: AuditFinding) =>
+    setFindings(shown => shown && shown.filter(finding => finding !== gone));
+  return {findings, look, remove};
+}
 
 export function AuditScreen() {
   const {accent, bg} = usePalette();
-  const [isDrawn, setDrawn] = useState(false);
-  // Years of books take a while to check: the screen comes up first.
-  useEffect(() => whenIdle(() => setDrawn(true), LONGEST_WAIT_MS), []);
-  if (isDrawn) return <Findings />;
+  const {findings, ...changes} = useFindings();
+  if (findings) return <Findings findings={findings} {...changes} />;
   return (
     <View style={[styles.waiting, {backgroundColor: bg}]}>
-      <ActivityIndicator size="large" color={accent} aria-label="Проверяю данные" />
+      <ActivityIndicator size="large" color={accent} />
+      <Muted>Проверяю данные…</Muted>
     </View>
   );
 }
 
-function Findings() {
+type FindingsProps = {
+  findings: AuditFinding[];
+  look: () => void;
+  remove: (finding: AuditFinding) => void;
+};
+
+function Findings({findings, look, remove}: FindingsProps) {
   const db = useWorkspaceDb();
   const {router, appAlert, isCurrent} = useWorkspaceActions();
   const [view, setView] = useState<'visible' | 'hidden'>('visible');
-  const [findings, reloadFindings] = useDbQuery(() => auditFindings(db), [db]);
   const [dismissed, reloadDismissed] = useDbQuery(() => readDismissed(db), [db]);
   const split = useMemo(() => splitFindings(findings, dismissed), [findings, dismissed]);
   const reload = useCallback(() => {
     reloadDismissed();
-    reloadFindings();
-  }, [reloadDismissed, reloadFindings]);
+    look();
+  }, [reloadDismissed, look]);
   const refresh = useScreenRefresh(reload);
   useReloadOnDeleteDone(reload);
   useFlushOnBlur();
   const showsHidden = view === 'hidden';
 
-  const mend = (fix: AuditFix) => {
-    if (isCurrent() && attempt(() => applyAuditFix(db, fix, seedDeps))) reload();
+  const mend = (finding: AuditFinding, fix: AuditFix) => {
+    if (!isCurrent() || !attempt(() => applyAuditFix(db, fix, seedDeps))) return;
+    remove(finding);
+    look();
   };
-  const askToFix = ({title, detail}: AuditFinding, fix: AuditFix) =>
-    appAlert(title, `${detail}\n\nИсправить?`, [
+  const askToFix = (finding: AuditFinding, fix: AuditFix) =>
+    appAlert(finding.title, `${finding.detail}\n\nИсправить?`, [
       {text: 'Отмена', style: 'cancel'},
-      {text: 'Исправить', onPress: () => mend(fix)},
+      {text: 'Исправить', onPress: () => mend(finding, fix)},
     ]);
   const toOtherTab = ({id}: AuditFinding) => {
     const move = showsHidden ? restoreFinding : hideFinding;
@@ -114,5 +150,5 @@ function Verdict({found}: {found: number}) {
 }
 
 const styles = StyleSheet.create({
-  waiting: {flex: 1, alignItems: 'center', justifyContent: 'center'},
+  waiting: {flex: 1, alignItems: 'center', justifyContent: 'center', gap: spacing.md},
 });

@@ -1,6 +1,6 @@
 import {eq} from 'drizzle-orm';
 import {describe, expect, it} from 'vitest';
-import {objects, writeoffs} from '#/db/schema/ledger';
+import {objects, purchases, writeoffs} from '#/db/schema/ledger';
 import {deletePurchase} from '#/ledger/buying/purchase-edits';
 import {OWNER_PRICES} from '#/ledger/crews/links';
 import {createCashOp} from '#/ledger/money/cash';
@@ -16,10 +16,12 @@ import {applyAuditFix} from './audit-fixes';
 describe('what the audit looks over', () => {
   it('counts live references only, and lists records as they were entered', () => {
     const {db, deps, object, material, buy, workType, priced} = openWorkBooks();
-    const [pipe, cable] = [material({name: 'Труба'}), material()];
+    const [pipe, cable] = [material(), material()];
     const items = [cable, pipe, cable].map(material_id => ({material_id, qty: 2, price: 500}));
     const late = buy(cable, 0, 0, null, {items, doc_date: '2026-03-09'});
     const early = buy(pipe, 1, 500, null, {doc_date: '2026-03-01'});
+    db.update(purchases).set({total: 9000}).run();
+    buy(pipe, 1, 500);
     deletePurchase(db, buy(pipe, 1, 500), deps);
     createManualWriteoff(db, {material_id: cable, qty: 1}, deps);
     const work = workType();
@@ -27,11 +29,11 @@ describe('what the audit looks over', () => {
     removeObjectWork(db, priced(object(), 100, work), deps);
     const data = collectAuditData(db);
     expect(data.materials).toMatchObject([
-      {id: pipe, refs: 2},
+      {id: pipe, refs: 3},
       {id: cable, refs: 3, stock_qty: 3, avg_price: 500},
     ]);
     expect(data.workTypes).toMatchObject([{id: work, refs: 1}]);
-    expect(data.purchases).toMatchObject([{id: late, total: 3000}, {id: early}]);
+    expect(data.purchases).toMatchObject([{id: late, total: 9000}, {id: early}]);
     expect(data.purchases[0]!.items).toEqual(items);
   });
 
@@ -58,7 +60,22 @@ describe('what the audit looks over', () => {
     ]);
   });
 
-  it('knows which recorded work has live norms and write-offs', () => {
+  it('finds the purchases with a wrong sum or a strange price among many, by the rules’ own limits', () => {
+    const {db, material, buy} = openWorkBooks();
+    const cable = material();
+    const fair = buy(cable, 100, 1000);
+    for (const price of [1490, 1520]) buy(cable, 0.001, price);
+    const sum = (id: string, total: number) =>
+      db.update(purchases).set({total}).where(eq(purchases.id, id)).run();
+    const kinds = () => auditFindings(db).map(finding => finding.kind);
+    expect(kinds()).toEqual(['purchase_price_outlier']);
+    sum(fair, 100_100);
+    expect(kinds()).toEqual(['purchase_price_outlier']);
+    sum(fair, 100_101);
+    expect(kinds()).toEqual(['receipt_sum_mismatch', 'purchase_price_outlier']);
+  });
+
+  it('knows which recorded work without write-offs has live norms', () => {
     const {db, deps, object, material, workType, priced, work} = openWorkBooks();
     const [house, gone, cable] = [object(), object(), material()];
     const [once, normed] = [workType('Монтаж'), workType('Прокладка')];
@@ -73,9 +90,8 @@ describe('what the audit looks over', () => {
     work(gone, priced(gone, 100, once));
     db.update(objects).set({deleted_at: deps.now()}).where(eq(objects.id, gone)).run();
     expect(collectAuditData(db).outputs).toMatchObject([
-      {object_name: 'Дом', has_norms: true, writeoffs: 1},
-      {object_name: 'Дом', has_norms: true, writeoffs: 0},
-      {object_name: '', has_norms: false, writeoffs: 0},
+      {object_name: 'Дом', work_date: '2026-03-01', has_norms: true},
+      {object_name: '', has_norms: false},
     ]);
   });
 

@@ -1,5 +1,6 @@
-import {and, count, eq, exists, inArray, isNotNull, isNull, sql} from 'drizzle-orm';
-import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
+import type {SQL} from 'drizzle-orm';
+import {and, count, eq, exists, inArray, isNotNull, isNull, notExists, sql} from 'drizzle-orm';
+import type {SQLiteColumn, SQLiteTable} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import type {RecordTable} from '#/db/has-rows';
 import {
@@ -13,53 +14,92 @@ import {
   workTypes,
   writeoffs,
 } from '#/db/schema/ledger';
+import {isOneOf} from '#/db/one-of';
 import {storageOrder} from '#/db/storage-order';
 import {unindexed} from '#/db/unindexed';
 import type {AuditData, AuditFinding} from '#/domain';
-import {groupBy, OBJECT_STATUSES, runAudit, writeoffDay} from '#/domain';
+import {
+  duplicates,
+  isIsoDate,
+  localDay,
+  MONEY_TOLERANCE,
+  OBJECT_STATUSES,
+  PRICE_OUTLIER,
+  runAudit,
+} from '#/domain';
 import {zeroCostWriteoffs} from '#/ledger/money/home-money';
-import {getObjectsFinance} from '#/ledger/objects/object-finance';
+import {getObjectsRevenue} from '#/ledger/objects/object-finance';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {listObjects} from '#/ledger/objects/objects';
 import {listObjectPrices} from '#/ledger/prices/object-price-list';
 
 type PurchaseLines = AuditData['purchases'][number]['items'];
-type NameOf = (objectId: string) => string;
+
+type Readers = {
+  [Part in keyof AuditData]: (db: Database, objects: readonly BuildingObject[]) => AuditData[Part];
+};
+
+/** Each in a number of queries that doesn't grow with the books. */
+const READERS: Readers = {
+  materials: readMaterials,
+  workTypes: readWorkTypes,
+  objectPrices: readObjectPrices,
+  purchases: readPurchases,
+  outputs: readOutputs,
+  manualWriteoffs: readManualWriteoffs,
+  objects: readObjectMoney,
+  zeroCost: db =>
+    zeroCostWriteoffs(db).map(({material_id, name, ids, total}) => ({
+      material_id,
+      name,
+      count: ids.length,
+      total,
+    })),
+};
 
 /** What is wrong with the books as they are now, the findings that the user has hidden among it. */
 export function auditFindings(db: Database): AuditFinding[] {
   return runAudit(collectAuditData(db));
 }
 
-/** In a number of queries that doesn't grow with the books. */
 export function collectAuditData(db: Database): AuditData {
   const objects = listObjects(db, OBJECT_STATUSES);
-  const names = new Map(objects.map(({id, name}) => [id, name]));
-  const nameOf: NameOf = id => names.get(id) ?? '';
-  const recorded = readOutputs(db, nameOf);
-  return {
-    materials: readMaterials(db),
-    workTypes: readWorkTypes(db),
-    objectPrices: readObjectPrices(db, objects),
-    purchases: readPurchases(db),
-    outputs: recorded,
-    manualWriteoffs: readManualWriteoffs(db, recorded, nameOf),
-    objects: withMoney(db, objects),
-    zeroCost: zeroCostWriteoffs(db).map(({material_id, name, ids, total}) => ({
-      material_id,
-      name,
-      count: ids.length,
-      total,
-    })),
-  };
+  const parts = Object.entries(READERS).map(([part, read]) => [part, read(db, objects)]);
+  return Object.fromEntries(parts) as AuditData;
 }
 
-/** How many live rows name each record in the column. */
-function references(db: Database, table: RecordTable, column: SQLiteColumn) {
+/** `auditFindings` with a pause before each step, in which a screen can answer the user. */
+export async function auditInSteps(
+  db: Database,
+  pause: () => Promise<void>,
+): Promise<AuditFinding[]> {
+  await pause();
+  const objects = listObjects(db, OBJECT_STATUSES);
+  const data: Partial<AuditData> = {};
+  for (const [part, read] of Object.entries(READERS)) {
+    await pause();
+    Object.assign(data, {[part]: read(db, objects)});
+  }
+  await pause();
+  return runAudit(data as AuditData);
+}
+
+function namesOf(objects: readonly BuildingObject[]): (objectId: string) => string {
+  const names = new Map(objects.map(({id, name}) => [id, name]));
+  return id => names.get(id) ?? '';
+}
+
+/** How many live rows name each record in the column; of some records only, it takes no time. */
+function references(
+  db: Database,
+  table: RecordTable,
+  column: SQLiteColumn,
+  only?: readonly string[],
+) {
   const counts = db
     .select({id: sql<string>`${column}`, rows: count()})
     .from(table)
-    .where(isNull(table.deleted_at))
+    .where(and(only && isOneOf(column, only), isNull(table.deleted_at)))
     .groupBy(column)
     .all();
   const byId = new Map(counts.map(({id, rows}) => [id, rows]));
@@ -67,16 +107,20 @@ function references(db: Database, table: RecordTable, column: SQLiteColumn) {
 }
 
 function readMaterials(db: Database): AuditData['materials'] {
-  const bought = references(db, purchaseItems, purchaseItems.material_id);
-  const writtenOff = references(db, writeoffs, writeoffs.material_id);
   const {id, name, unit, stock_qty, avg_price, is_reusable} = materials;
-  return db
+  const cards = db
     .select({id, name, unit, stock_qty, avg_price, is_reusable})
     .from(materials)
     .where(isNull(materials.deleted_at))
     .orderBy(storageOrder(materials))
     .all()
-    .map(material => ({...material, refs: bought(material.id) + writtenOff(material.id)}));
+    .map(material => ({...material, refs: 0}));
+  const twins = [...new Set(duplicates(cards).flat())];
+  const ids = twins.map(twin => twin.id);
+  const bought = references(db, purchaseItems, purchaseItems.material_id, ids);
+  const writtenOff = references(db, writeoffs, writeoffs.material_id, ids);
+  for (const twin of twins) twin.refs = bought(twin.id) + writtenOff(twin.id);
+  return cards;
 }
 
 function readWorkTypes(db: Database): AuditData['workTypes'] {
@@ -91,7 +135,10 @@ function readWorkTypes(db: Database): AuditData['workTypes'] {
     .map(work => ({...work, refs: priced(work.id)}));
 }
 
-function readObjectPrices(db: Database, objects: BuildingObject[]): AuditData['objectPrices'] {
+function readObjectPrices(
+  db: Database,
+  objects: readonly BuildingObject[],
+): AuditData['objectPrices'] {
   const active = objects.filter(object => object.status === 'active');
   const prices = listObjectPrices(
     db,
@@ -102,9 +149,22 @@ function readObjectPrices(db: Database, objects: BuildingObject[]): AuditData['o
   );
 }
 
-/** The lines come packed with their purchase: fetching them cell by cell takes several times as long. */
+/** Those that the rules could find fault with: few, where all with their lines would take long to fetch. */
 function readPurchases(db: Database): AuditData['purchases'] {
   const {material_id, qty, price} = purchaseItems;
+  const average = materials.avg_price;
+  const outlier = db
+    .select({id: materials.id})
+    .from(materials)
+    .where(
+      sql`${materials.id} = ${material_id} and abs(${price} - ${average}) > ${average} * ${PRICE_OUTLIER * 0.99}`,
+    );
+  // Each line is rounded by half a kopeck at most.
+  const mismatch = sql`abs(${purchases.total} - coalesce(sum(${qty} * ${price}), 0)) > ${MONEY_TOLERANCE} - count(*)`;
+  const doubtful = db
+    .select({is: sql`${mismatch} or max(${exists(outlier)})`})
+    .from(purchaseItems)
+    .where(and(eq(purchaseItems.purchase_id, purchases.id), isNull(purchaseItems.deleted_at)));
   const line = sql`json_object('material_id', ${material_id}, 'qty', ${qty}, 'price', ${price})`;
   const lines = db
     .select({packed: sql`json_group_array(${line} order by ${storageOrder(purchaseItems)})`})
@@ -115,12 +175,13 @@ function readPurchases(db: Database): AuditData['purchases'] {
   return db
     .select({id, object_id, doc_date, supplier, total, is_customer_supplied, items})
     .from(purchases)
-    .where(isNull(purchases.deleted_at))
+    .where(and(isNull(purchases.deleted_at), sql`${doubtful}`))
     .orderBy(storageOrder(purchases))
     .all();
 }
 
-function readOutputs(db: Database, nameOf: NameOf): AuditData['outputs'] {
+function readOutputs(db: Database, objects: readonly BuildingObject[]): AuditData['outputs'] {
+  const nameOf = namesOf(objects);
   const normedWorks = db
     .select({id: consumptionNorms.work_type_id})
     .from(consumptionNorms)
@@ -141,7 +202,7 @@ function readOutputs(db: Database, nameOf: NameOf): AuditData['outputs'] {
       ),
     );
   const writtenOff = db
-    .select({rows: count()})
+    .select({id: writeoffs.id})
     .from(writeoffs)
     .where(and(eq(writeoffs.output_id, outputs.id), isNull(writeoffs.deleted_at)));
   return db
@@ -150,10 +211,9 @@ function readOutputs(db: Database, nameOf: NameOf): AuditData['outputs'] {
       object_id: outputs.object_id,
       work_date: outputs.work_date,
       has_norms: exists(normedItems).mapWith(Boolean),
-      writeoffs: sql<number>`${writtenOff}`,
     })
     .from(outputs)
-    .where(isNull(outputs.deleted_at))
+    .where(and(isNull(outputs.deleted_at), notExists(writtenOff)))
     .orderBy(storageOrder(outputs))
     .all()
     .map(output => Object.assign(output, {object_name: nameOf(output.object_id)}));
@@ -161,42 +221,45 @@ function readOutputs(db: Database, nameOf: NameOf): AuditData['outputs'] {
 
 function readManualWriteoffs(
   db: Database,
-  recorded: AuditData['outputs'],
-  nameOf: NameOf,
+  objects: readonly BuildingObject[],
 ): AuditData['manualWriteoffs'] {
-  const {object_id, for_date, created_at} = writeoffs;
-  const days = db
-    .select({object_id: sql<string>`${object_id}`, for_date, created_at})
+  const nameOf = namesOf(objects);
+  const {object_id, for_date, created_at, deleted_at, output_id, from_report} = writeoffs;
+  const day = sql`coalesce(nullif(${for_date}, ''), ${created_at})`;
+  const spent = db
+    .select({object_id: sql<string>`${object_id}`, days: packed(day, writeoffs)})
     .from(writeoffs)
-    .where(
-      and(
-        isNull(writeoffs.deleted_at),
-        isNull(writeoffs.output_id),
-        isNotNull(object_id),
-        eq(writeoffs.from_report, false),
-      ),
-    )
-    .orderBy(storageOrder(writeoffs))
-    .all()
-    .map(writeoff => ({object_id: writeoff.object_id, date: writeoffDay(writeoff)}));
-  const worked = new Set(recorded.map(output => `${output.object_id} ${output.work_date}`));
-  return Array.from(
-    groupBy(days, day => `${day.object_id} ${day.date}`),
-    ([key, [day]]) => ({
-      ...day,
-      object_name: nameOf(day.object_id),
-      outputs_that_day: worked.has(key) ? 1 : 0,
-    }),
-  );
+    .where(and(isNull(deleted_at), isNull(output_id), isNotNull(object_id), eq(from_report, false)))
+    .groupBy(object_id)
+    .all();
+  const worked = db
+    .select({id: outputs.object_id, days: packed(sql`${outputs.work_date}`, outputs)})
+    .from(outputs)
+    .where(isNull(outputs.deleted_at))
+    .groupBy(outputs.object_id)
+    .all();
+  const workedDays = new Map(worked.map(({id, days}) => [id, new Set(days)]));
+  return spent.flatMap(({object_id, days}) => {
+    const dates = days.map(moment => (isIsoDate(moment) ? moment : localDay(moment)));
+    return Array.from(new Set(dates), date => ({
+      object_id,
+      object_name: nameOf(object_id),
+      date,
+      outputs_that_day: workedDays.get(object_id)?.has(date) ? 1 : 0,
+    }));
+  });
 }
 
-function withMoney(db: Database, objects: BuildingObject[]): AuditData['objects'] {
-  const finance = getObjectsFinance(
+/** The values of a group as they were written: fetching them row by row takes several times as long. */
+function packed(value: SQL, table: SQLiteTable) {
+  const list = sql`json_group_array(${value} order by ${storageOrder(table)})`;
+  return list.mapWith((text: string) => JSON.parse(text) as string[]);
+}
+
+function readObjectMoney(db: Database, objects: readonly BuildingObject[]): AuditData['objects'] {
+  const money = getObjectsRevenue(
     db,
-    objects.map(object => object.id),
+    objects.map(({id}) => id),
   );
-  return objects.map(({id, name, status}) => {
-    const {billed, received} = finance.get(id)!;
-    return {id, name, status, billed, received};
-  });
+  return objects.map(({id, name, status}) => ({id, name, status, ...money.get(id)!}));
 }

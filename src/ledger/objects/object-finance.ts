@@ -5,13 +5,14 @@ import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {cashOps, materialUses, objects, outputs, writeoffs} from '#/db/schema/ledger';
 import {unindexed} from '#/db/unindexed';
-import type {BilledObjectFinance, BilledReport, Money} from '#/domain';
+import type {BilledObjectFinance, BilledParts, BilledReport, Money} from '#/domain';
 import {
   billedBreakdown,
   brigadeObjectFinance,
   financeByReports,
   objectFinance,
   reportsInForce,
+  revenue,
   sumKopecks,
 } from '#/domain';
 import {billedReportsByObject, workOutsideReports} from '#/ledger/bills/billing';
@@ -32,20 +33,12 @@ export function getObjectsFinance(
   db: Database,
   objectIds: readonly string[] = liveObjectIds(db),
 ): Map<string, BilledObjectFinance> {
-  const only = objectIds.length < MANY_OBJECTS ? objectIds : undefined;
-  const reports = billedReportsByObject(db, only);
+  const only = fewOf(objectIds);
+  const {reports, partsOf, received} = customerMoney(db, only);
   const earned = sumByObject(db, only, outputs, outputs.total);
-  const inForce = [...reports.values()].flatMap(reportsInForce);
-  const notReported = workOutsideReports(
-    db,
-    inForce.map(report => report.id),
-    only,
-  );
   const writtenOff = sumByObject(db, only, writeoffs, writeoffs.cost);
   const cancelled = writeoffsOfDeletedOutputs(db, only);
   const used = sumByObject(db, only, materialUses, materialUses.cost);
-  const isCustomerPayment = and(eq(cashOps.kind, 'in'), eq(cashOps.category, 'customer_payment'));
-  const received = sumByObject(db, only, cashOps, cashOps.amount, isCustomerPayment);
   const labor = laborOfObjects(db, objectIds);
   const crewMaterial = ownMaterialOnCrewObjects(db, objectIds, reports);
 
@@ -59,13 +52,45 @@ export function getObjectsFinance(
         [{kind: 'in', category: 'customer_payment', amount: received.get(id) ?? 0}],
         laborCost,
       ),
-      {...billedBreakdown([], reports.get(id) ?? []), notReported: notReported.get(id) ?? 0},
+      partsOf(id),
     );
     const ownMaterial = crewMaterial.get(id);
     if (ownMaterial === undefined) return finance;
     return brigadeObjectFinance(finance, sumKopecks([ownMaterial, useCost]), laborCost);
   };
   return new Map(objectIds.map(id => [id, financeOf(id)]));
+}
+
+/** The part of `getObjectsFinance` between the objects and their customers, in a third of the time. */
+export function getObjectsRevenue(
+  db: Database,
+  objectIds: readonly string[],
+): Map<string, Pick<BilledObjectFinance, 'billed' | 'received'>> {
+  const {partsOf, received} = customerMoney(db, fewOf(objectIds));
+  return new Map(
+    objectIds.map(id => [id, {billed: revenue(partsOf(id)), received: received.get(id) ?? 0}]),
+  );
+}
+
+function fewOf(objectIds: readonly string[]): readonly string[] | undefined {
+  return objectIds.length < MANY_OBJECTS ? objectIds : undefined;
+}
+
+function customerMoney(db: Database, only: readonly string[] | undefined) {
+  const reports = billedReportsByObject(db, only);
+  const inForce = [...reports.values()].flatMap(reportsInForce);
+  const notReported = workOutsideReports(
+    db,
+    inForce.map(report => report.id),
+    only,
+  );
+  const partsOf = (id: string): BilledParts => ({
+    ...billedBreakdown([], reports.get(id) ?? []),
+    notReported: notReported.get(id) ?? 0,
+  });
+  const isCustomerPayment = and(eq(cashOps.kind, 'in'), eq(cashOps.category, 'customer_payment'));
+  const received = sumByObject(db, only, cashOps, cashOps.amount, isCustomerPayment);
+  return {reports, partsOf, received};
 }
 
 function liveObjectIds(db: Database): string[] {

@@ -275,8 +275,15 @@ export function voiceDraftSummary(
   );
 }
 
-/** Begun by hand and dictated, of one object or of all, the newest first. */
-export function outputDraftPool(db: Database, objectId: string | null = null): OutputDraftEntry[] {
+/**
+ * Begun by hand and dictated, of one object or of all, the newest first. Finding the few live jobs
+ * among those of many years takes time: `done` gives those recognised, where they are known.
+ */
+export function outputDraftPool(
+  db: Database,
+  objectId: string | null = null,
+  done: readonly Job[] = listJobs(db, ['done']),
+): OutputDraftEntry[] {
   const isWanted = (id: string) => objectId === null || id === objectId;
   const manual = [...readDrafts(db)].flatMap(([id, draft]) => {
     const object = isWanted(id) ? getObject(db, id) : null;
@@ -288,7 +295,7 @@ export function outputDraftPool(db: Database, objectId: string | null = null): O
       ...manualDraftSummary(db, id, draft),
     };
   });
-  const voice = listJobs(db, ['done']).flatMap(job => {
+  const voice = done.flatMap(job => {
     const context = jobContext(job);
     if (context?.kind !== 'voice_output' || context.team || !context.object_id) return [];
     const object = isWanted(context.object_id) ? getObject(db, context.object_id) : null;

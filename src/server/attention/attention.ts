@@ -34,11 +34,12 @@ export type AttentionCounts = typeof NO_ATTENTION;
 
 export function attentionItems(db: Database): AttentionItems {
   const jobs = listJobs(db);
-  const outputDrafts = outputDraftPool(db);
+  const done = jobs.filter(job => job.status === 'done');
+  const outputDrafts = outputDraftPool(db, null, done);
   const drafted = new Set(outputDrafts.map(draft => draft.kind === 'voice' && draft.jobId));
   const pending = jobs.filter(job => job.status === 'pending');
   return {
-    confirm: jobs.filter(job => job.status === 'done' && !drafted.has(job.id)),
+    confirm: done.filter(job => !drafted.has(job.id)),
     limited: pending.filter(job => job.wait_until),
     processing: jobs.filter(job => job.status === 'processing'),
     queued: pending.filter(job => !job.wait_until),
