@@ -5,6 +5,8 @@
  * by a module of tests/bench runs and prints its own figures. With names, only the modules (or "start",
  * "screens", "reviews" or "backup") whose names contain one of them run.
  */
+import {spawn} from 'node:child_process';
+import {once} from 'node:events';
 import {mkdtemp, readdir, rm} from 'node:fs/promises';
 import {tmpdir} from 'node:os';
 import path from 'node:path';
@@ -18,40 +20,61 @@ import {buildWeb, ROOT} from './build-web.mjs';
 import {findChromium} from './chromium.mjs';
 import {serve} from './serve.mjs';
 
-const wanted = process.argv.slice(2);
-const isWanted = name => wanted.length === 0 || wanted.some(part => name.includes(part));
+const MODULES = path.join(ROOT, 'tests/bench');
+/** What is measured in Chromium over large books. */
+const OVER_BOOKS = {
+  screens: ({connection, NOW}) => measureScreens(connection, NOW),
+  reviews: ({connection}) => measureReviews(connection),
+  backup: ({connection}) => measureBackup(connection),
+};
 
-const vite = await createViteServer({
-  root: ROOT,
-  configFile: path.join(ROOT, 'vitest.config.mts'),
-  server: {middlewareMode: true, watch: null, ws: false},
-  optimizeDeps: {noDiscovery: true},
-  // The stand-in finds its files by this name, which tests and `npm start` give every module.
-  plugins: [{name: 'dirname', transform: withDirname}],
-});
-await runModules(path.join(ROOT, 'tests/bench'));
-if (['screens', 'reviews', 'backup'].some(isWanted)) {
-  const books = path.join(ROOT, 'tests/bench/ledger/ten-years.ts');
-  const {contractorsBooks, NOW} = await vite.ssrLoadModule(books);
-  const {connection} = contractorsBooks({yearsBefore: true});
-  if (isWanted('screens')) await measureScreens(connection, NOW);
-  if (isWanted('reviews')) await measureReviews(connection);
-  if (isWanted('backup')) await measureBackup(connection);
+const [first, ...others] = process.argv.slice(2);
+if (first === '--alone') await runAlone(others[0]);
+else await runEach(first ? [first, ...others] : []);
+
+/** One process each: the memory that ten years of books take in WebAssembly is never given back. */
+async function runEach(wanted) {
+  const files = (await readdir(MODULES)).filter(file => file.endsWith('.ts'));
+  const names = [
+    ...files.map(file => path.basename(file, '.ts')),
+    ...Object.keys(OVER_BOOKS),
+    'start',
+  ];
+  const isWanted = name => wanted.length === 0 || wanted.some(part => name.includes(part));
+  for (const name of names.filter(isWanted)) {
+    const args = [import.meta.filename, '--alone', name];
+    const child = spawn(process.execPath, args, {stdio: 'inherit'});
+    const [code] = await once(child, 'exit');
+    if (code === 0) continue;
+    console.error(`${name} failed`);
+    process.exitCode = 1;
+  }
 }
-await vite.close();
-if (isWanted('start')) await measureStart();
+
+async function runAlone(name) {
+  if (name === 'start') return measureStart();
+  const vite = await createViteServer({
+    root: ROOT,
+    configFile: path.join(ROOT, 'vitest.config.mts'),
+    server: {middlewareMode: true, watch: null, ws: false},
+    optimizeDeps: {noDiscovery: true},
+    // The stand-in finds its files by this name, which tests and `npm start` give every module.
+    plugins: [{name: 'dirname', transform: withDirname}],
+  });
+  const load = file => vite.ssrLoadModule(path.join(MODULES, file));
+  if (name in OVER_BOOKS) {
+    const {contractorsBooks, NOW} = await load('ledger/ten-years.ts');
+    const {connection} = contractorsBooks({yearsBefore: true});
+    await OVER_BOOKS[name]({connection, NOW});
+  } else {
+    for (const bench of Object.values(await load(`${name}.ts`))) await bench();
+  }
+  await vite.close();
+}
 
 function withDirname(code, id) {
   if (!id.includes('/stand-in/')) return null;
   return code.replaceAll('__dirname', JSON.stringify(path.dirname(id)));
-}
-
-async function runModules(folder) {
-  const files = (await readdir(folder)).filter(name => name.endsWith('.ts') && isWanted(name));
-  for (const file of files) {
-    const benches = await vite.ssrLoadModule(path.join(folder, file));
-    for (const bench of Object.values(benches)) await bench();
-  }
 }
 
 async function measureStart() {

@@ -148,7 +148,7 @@ export const READS: Record<string, Read> = {
       `select * from llm_jobs where ${live}`,
       `select r.*, o.name from reports r join objects o on o.id = r.object_id where r.sent_at is null and r.${live} and o.${live}`,
     ],
-    aimMs: 20,
+    aimMs: 16,
   },
   'home: drafts': {
     run: ({db}) => outputDraftPool(db),
