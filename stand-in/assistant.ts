@@ -21,7 +21,7 @@ import {taskNamed} from './recognition/tasks';
 
 const TURN_SECONDS = 10 * 60;
 
-const {prompt, tuning} = taskNamed('assistant');
+const {prompt} = taskNamed('assistant');
 const TOOLS = assistantToolsJson().tools.map(tool => tool.function);
 
 /** Passes the conversation to the model. The phone runs the tools; here only the open turns are kept. */
@@ -75,7 +75,7 @@ function keepTurn({store, clock, deviceId}: Call<'device'>, response: AssistantR
 
 function questionOf({today, messages}: AssistantRequest): Question {
   const system: Message = {role: 'system', text: `${prompt}\n\nСегодня ${today}.`};
-  return {task: 'assistant', tuning, messages: [system, ...messages.map(messageOf)], tools: TOOLS};
+  return {task: 'assistant', messages: [system, ...messages.map(messageOf)], tools: TOOLS};
 }
 
 function messageOf(message: AssistantMessage): Message {

@@ -8,7 +8,7 @@ export function terminalStandIn(folder?: string, deliverCode = printCode): Fetch
   return createStandIn({
     store: new Store(folder),
     clock: {now: () => new Date().toISOString()},
-    model: modelOfEnvironment(process.env),
+    model: modelOfEnvironment(process.env, print),
     deliverCode,
     tell: print,
     messenger: null,

@@ -1,96 +1,160 @@
-import type {ServerResponse} from 'node:http';
-import {createServer} from 'node:http';
-import {text} from 'node:stream/consumers';
-import {expect, onTestFinished, test} from 'vitest';
-import {listen} from '../http/origin';
-import {chatCompletionsModel, modelOfEnvironment} from './chat-completions';
-import type {Question} from './model';
+import {afterEach, expect, test, vi} from 'vitest';
+import type {AssistantResponse} from '#/server/formats/assistant';
+import {bareDevice, formOf} from '../../tests/server/device';
+import {CLIP, JPEG, PDF, PNG} from '../../tests/server/pictures';
+import {testStandIn} from '../../tests/server/stand-in';
+import {MODEL_KEY, refusal, strictModel} from '../../tests/server/strict-model';
+import {modelOfEnvironment} from './chat-completions';
 
-const KEY = 'key-of-the-test';
-const BYTES = Uint8Array.of(1, 2, 3);
-const HELLO: Question = {task: 'receipt', messages: [{role: 'system', text: 'Читай'}]};
+afterEach(() => void vi.restoreAllMocks());
 
-async function provider(answer: (response: ServerResponse, path?: string) => unknown) {
-  const got: {path?: string; authorization?: string; body: string}[] = [];
-  const server = createServer((request, response) => {
-    void text(request).then(body => {
-      got.push({path: request.url, authorization: request.headers.authorization, body});
-      answer(response, request.url);
-    });
-  });
-  const {url, stop} = await listen(server, 0);
-  onTestFinished(stop);
-  return {url: `${url}/v1/`, got};
+const CONTEXT = JSON.stringify({works: [], materials: []});
+const LINE = {name: 'Дюбель', material_match: null, qty: 3, unit: 'шт', confidence: 1};
+const RECEIPT = {supplier: null, doc_date: null, total: 10_000, warnings: []};
+const WRITTEN = JSON.stringify({...RECEIPT, items: [{...LINE, price: 3333.33, amount: 9999.99}]});
+
+async function setUp(more: Record<string, string> = {}) {
+  const {model, environment} = await strictModel();
+  const standIn = testStandIn();
+  const told: string[] = [];
+  const tell = (text: string) => void told.push(text);
+  standIn.services.model = modelOfEnvironment({...environment, ...more}, tell);
+  const device = await bareDevice(standIn);
+  const send = (path: string, ...files: [string, typeof JPEG][]) =>
+    device.send(`POST /llm/${path}`, formOf({context: CONTEXT}, files));
+  const photograph = () => send('receipt', ['images', JPEG]);
+  return {model, told, device, send, photograph};
 }
 
-test('a question goes out as a chat completion, its speech as words', async () => {
-  const wireCall = {id: 'c1', type: 'function', function: {name: 'stock', arguments: '{}'}};
-  const completion = {choices: [{message: {content: null, tool_calls: [wireCall]}}]};
-  const {url, got} = await provider((response, path) =>
-    response.end(
-      JSON.stringify(path === '/v1/audio/transcriptions' ? {text: 'два метра'} : completion),
-    ),
-  );
-  const toolCalls = [{id: 'c1', name: 'stock', arguments: '{}'}];
-  const tool = {name: 'stock', description: 'Остатки', parameters: {type: 'object'}};
-  const model = modelOfEnvironment({MODEL_URL: url, MODEL_NAME: 'reader', MODEL_KEY: KEY});
+test('pictures, documents, tables and speech reach the model', async () => {
+  const {model, send} = await setUp();
+  const table = new TextEncoder().encode('Розетка;4');
+  model.says('{"works": [], "materials": [], "norms": [], "warnings": []}');
+  const files = [PNG, PDF, table].map((file): [string, typeof PNG] => ['files', file]);
+  expect((await send('price-import', ...files)).status).toBe(200);
+  model.says(JSON.stringify({...RECEIPT, transcript: '', items: []}));
+  expect((await send('voice-receipt', ['audio', CLIP])).status).toBe(200);
 
-  const answer = await model?.ask({
-    task: 'assistant',
-    tools: [tool],
-    tuning: {temperature: 0, maxTokens: 500, speechName: 'listener'},
-    messages: [
-      ...HELLO.messages,
-      {
-        role: 'user',
-        parts: [
-          {kind: 'picture', name: 'a.png', type: 'image/png', bytes: BYTES},
-          {kind: 'file', name: 'a.pdf', type: 'application/pdf', bytes: BYTES},
-          {kind: 'audio', name: 'voice.m4a', type: 'audio/mp4', bytes: BYTES},
-        ],
-      },
-      {role: 'assistant', text: '', toolCalls},
-      {role: 'tool', callId: 'c1', text: '5 м'},
-    ],
-  });
+  const [prices, dictated] = model.requests.map(({messages}) => messages[1]?.content);
+  const named = (bytes: Uint8Array) => Buffer.from(bytes).toString('base64');
+  expect(prices).toMatchObject([
+    {text: expect.stringContaining('Контекст') as string},
+    {text: 'Файл 1: a.jpg'},
+    {image_url: {url: `data:image/png;base64,${named(PNG)}`}},
+    {text: 'Файл 2: a.jpg'},
+    {file: {file_data: `data:application/pdf;base64,${named(PDF)}`}},
+    {text: 'Файл 3: a.jpg'},
+    {text: 'Розетка;4'},
+  ]);
+  expect(dictated).toMatchObject([{}, {text: model.heard}]);
+});
 
-  expect(answer).toEqual({text: '', toolCalls});
-  expect(got[0]?.body).toMatch(/listener[^]*filename="voice.m4a"/);
-  expect(got[1]).toMatchObject({path: '/v1/chat/completions', authorization: `Bearer ${KEY}`});
-  expect(JSON.parse(got[1]!.body)).toEqual({
-    model: 'reader',
-    temperature: 0,
-    max_tokens: 500,
-    tools: [{type: 'function', function: tool}],
-    messages: [
-      {role: 'system', content: 'Читай'},
-      {
-        role: 'user',
-        content: [
-          {type: 'image_url', image_url: {url: 'data:image/png;base64,AQID'}},
-          {type: 'file', file: {filename: 'a.pdf', file_data: 'data:application/pdf;base64,AQID'}},
-          {type: 'text', text: 'два метра'},
-        ],
-      },
-      {role: 'assistant', content: '', tool_calls: [wireCall]},
-      {role: 'tool', tool_call_id: 'c1', content: '5 м'},
-    ],
+test('a recording without a word is no question', async () => {
+  const {model, send} = await setUp();
+  model.heard = ' ';
+  const detail = 'В записи не слышно слов. Надиктуйте ещё раз.';
+  expect(await send('voice-receipt', ['audio', CLIP])).toEqual({status: 422, body: {detail}});
+});
+
+test('the assistant goes on after calls that the model got wrong', async () => {
+  const {model, device} = await setUp();
+  const messages: object[] = [{role: 'user', content: 'Кто должен?'}];
+  const ask = async () => {
+    const request = {today: '2026-03-10', messages};
+    return (await device.send<AssistantResponse>('POST /assistant', request)).body.reply;
+  };
+  const wishes = ['', '{', '[]', '{"object_id": null}'].map((args, index) => ({
+    id: `c${index}`,
+    type: 'function',
+    function: {name: index ? 'get_stock' : 'functions.get_stock', arguments: args},
+  }));
+  model.says({content: null, tool_calls: wishes});
+  const reply = await ask();
+  const calls = reply.kind === 'tool_calls' ? reply.calls : [];
+  expect(calls.map(call => call.arguments)).toEqual(['', '{', '[]', '{"object_id": null}']);
+
+  messages.push({role: 'assistant', content: null, tool_calls: calls});
+  messages.push(...calls.map(({id}) => ({role: 'tool', tool_call_id: id, content: ''})));
+  model.says('<think>Долгов нет.</think>Никто.');
+  expect(await ask()).toEqual({kind: 'text', text: 'Никто.'});
+  expect(JSON.stringify(model.requests[1])).toContain(String.raw`{\"object_id\": null}`);
+});
+
+test.each([
+  ['a sentence on both sides', `Чек [1] {прочитан}, вот он:\n${WRITTEN}\nСумма - 3" дюбели.`],
+  ['a block of code in the middle', `Прочитал.\n\`\`\`json\n${WRITTEN}\n\`\`\`\nВсё сошлось.`],
+  ['thoughts', `<think>Так? ${WRITTEN}</think>\n${WRITTEN}`],
+  ['thoughts without their beginning', `Так? ${WRITTEN}</think>\n${WRITTEN}`],
+  [
+    'a list of parts',
+    {
+      content: [
+        {type: 'thinking', thinking: [{type: 'text', text: 'Так?'}]},
+        {type: 'text', text: WRITTEN.slice(0, 20)},
+        {type: 'text', text: WRITTEN.slice(20)},
+      ],
+    },
+  ],
+])('an answer counts with %s, its money in whole kopecks', async (_, saying) => {
+  const {model, photograph} = await setUp();
+  model.says(saying);
+  expect(await photograph()).toEqual({
+    status: 200,
+    body: {...RECEIPT, items: [{...LINE, price: 3333, amount: 10_000}], source: 'photo'},
   });
 });
 
-test.each<[string, (response: ServerResponse) => unknown, number?]>([
-  ['ошибка 401', response => response.writeHead(401).end(`Wrong key ${KEY}`)],
-  ['непонятный ответ', response => response.end('{"choices": []}')],
-  ['нет связи', response => response.destroy()],
-  ['время вышло', response => response.write('{'), 100],
-])('a failure is a 502 that says "%s" and no more', async (trouble, answer, timeoutMs = 30_000) => {
-  const {url} = await provider(answer);
-  const model = chatCompletionsModel({url, name: 'reader', key: KEY, timeoutMs});
+test('a busy model is asked again after the wait that it names, if the phone waits as long', async () => {
+  const {model, photograph} = await setUp();
+  const busy = (wait: string) => () => refusal(429, 'Slow down', {'Retry-After': wait});
+  model.says(busy('1'), busy(new Date().toUTCString()), WRITTEN, busy('171'), WRITTEN);
+  expect((await photograph()).status).toBe(200);
+  expect((await photograph()).status).toBe(502);
+  expect(model.requests).toHaveLength(4);
+});
+
+test('a model has ten seconds less than the phone waits', async () => {
+  const {send, photograph} = await setUp();
+  const timeout = vi.spyOn(AbortSignal, 'timeout');
+  await photograph();
+  await send('voice-receipt', ['audio', CLIP]);
+  expect(timeout.mock.calls).toEqual([[170_000], [80_000]]);
+});
+
+test.each<[string, number, Record<string, string>]>([
+  ['Incorrect API key provided: Bearer …', 401, {MODEL_KEY: `${MODEL_KEY}/2`}],
+  ['Invalid input: expected \\"reader\\"', 400, {MODEL_NAME: 'writer'}],
+  ['Unknown request URL', 404, {}],
+])('a model that is set up wrongly is refused for good: %s', async (reason, status, more) => {
+  const {model, told, photograph} = await setUp(more);
+  if (status === 404) model.says(() => refusal(404, reason));
+  expect(await photograph()).toEqual({
+    status: 424,
+    body: {detail: `Модель на сервере настроена неверно: она отклонила запрос (${status}).`},
+  });
+  expect(told).toEqual([expect.stringContaining(reason)]);
+});
+
+test.each<[string, (giveUp: () => void) => Response | Promise<Response>]>([
+  ['ошибка 500', () => refusal(500, 'Try later')],
+  ['непонятный ответ', () => Response.json({choices: []})],
+  [
+    'время вышло',
+    giveUp => {
+      giveUp();
+      return new Promise(() => {});
+    },
+  ],
+])('any other failure passes, and says "%s"', async (trouble, answer) => {
+  const {model, photograph} = await setUp();
+  const deadline = new AbortController();
+  vi.spyOn(AbortSignal, 'timeout').mockReturnValue(deadline.signal);
+  model.says(() => answer(() => deadline.abort()));
   const detail = `Модель распознавания не ответила: ${trouble}.`;
-  await expect(model.ask(HELLO)).rejects.toMatchObject({status: 502, detail});
+  expect(await photograph()).toEqual({status: 502, body: {detail}});
 });
 
 test('the environment names a whole model or none', () => {
-  expect(modelOfEnvironment({})).toBeNull();
-  expect(() => modelOfEnvironment({MODEL_NAME: 'reader'})).toThrow('MODEL_URL');
+  expect(modelOfEnvironment({}, () => {})).toBeNull();
+  expect(() => modelOfEnvironment({MODEL_NAME: 'reader'}, () => {})).toThrow('MODEL_URL');
 });

@@ -1,9 +1,15 @@
+import {setTimeout as sleep} from 'node:timers/promises';
 import {z} from 'zod';
+import {ANSWER_MS} from '#/server/client/waits';
 import {Refusal} from '../frame/refusal';
-import type {Answer, Message, Model, Part, Question} from './model';
+import type {Answer, Model, Question} from './model';
+import {wireMessage, wireTool} from './wire';
 
-/** The phone gives up after 90 seconds, and should hear from us before that. */
-const TIMEOUT_MS = 80_000;
+/** The phone should hear from us before it gives up. */
+const HEAD_START_MS = 10_000;
+const LONGEST_TOLD = 1000;
+/** Refusals that pass by themselves. All others with a 4 mean that the model isn't set up for the call. */
+const PASSING = [408, 425, 429];
 
 export interface ModelSettings {
   /** The address that "/chat/completions" follows. */
@@ -12,50 +18,66 @@ export interface ModelSettings {
   key?: string;
   /** Holds over the one that a task names. */
   speechName?: string;
-  timeoutMs?: number;
+  /** Shows whoever runs the server why the model gave no answer. */
+  tell: (text: string) => void;
 }
 
 const ToolCallSchema = z.object({
   id: z.string().nullish(),
   function: z.object({name: z.string(), arguments: z.string()}),
 });
+/** In parts it can hold others than text, such as the model's thoughts. */
+const ContentSchema = z.union([
+  z.string(),
+  z
+    .array(z.object({type: z.string(), text: z.string().catch('')}))
+    .transform(parts => parts.map(({type, text}) => (type === 'text' ? text : '')).join('')),
+]);
 const ChoiceSchema = z.object({
-  message: z.object({content: z.string().nullish(), tool_calls: z.array(ToolCallSchema).nullish()}),
+  message: z.object({
+    content: ContentSchema.nullish(),
+    tool_calls: z.array(ToolCallSchema).nullish(),
+  }),
 });
 const CompletionSchema = z.object({choices: z.tuple([ChoiceSchema], z.unknown())});
 const TranscriptionSchema = z.object({text: z.string()});
 
 /** Null where the environment names no model. */
-export function modelOfEnvironment(env: Record<string, string | undefined>): Model | null {
+export function modelOfEnvironment(
+  env: Record<string, string | undefined>,
+  tell: ModelSettings['tell'],
+): Model | null {
   const {MODEL_URL: url, MODEL_NAME: name, MODEL_KEY: key, MODEL_STT_NAME: speechName} = env;
   if (!url && !name) return null;
   if (!url || !name) throw new Error('A model needs both MODEL_URL and MODEL_NAME.');
-  return chatCompletionsModel({url, name, key, speechName});
+  return chatCompletionsModel({url, name, key, speechName, tell});
 }
 
 export function chatCompletionsModel(settings: ModelSettings): Model {
-  return {ask: question => new Exchange(settingsFor(question, settings)).complete(question)};
-}
-
-function settingsFor({tuning}: Question, settings: ModelSettings): ModelSettings {
-  return {...settings, speechName: settings.speechName || tuning?.speechName};
+  return {ask: question => new Exchange(settings, question).complete()};
 }
 
 /** The calls that one question takes, under one deadline. */
 class Exchange {
+  private readonly endsAt: number;
   private readonly deadline: AbortSignal;
 
-  constructor(private readonly settings: ModelSettings) {
-    this.deadline = AbortSignal.timeout(settings.timeoutMs ?? TIMEOUT_MS);
+  constructor(
+    private readonly settings: ModelSettings,
+    private readonly question: Question,
+  ) {
+    const timeoutMs = (question.phoneWaitsMs ?? ANSWER_MS) - HEAD_START_MS;
+    this.endsAt = Date.now() + timeoutMs;
+    this.deadline = AbortSignal.timeout(timeoutMs);
   }
 
-  async complete({messages, tools, tuning}: Question): Promise<Answer> {
+  /** No limit and no temperature go along: reasoning models refuse them. */
+  async complete(): Promise<Answer> {
+    const {messages, tools} = this.question;
     const request = {
       model: this.settings.name,
-      temperature: tuning?.temperature,
-      max_tokens: tuning?.maxTokens,
-      messages: await Promise.all(messages.map(message => this.wireMessage(message))),
-      tools: tools?.length ? tools.map(tool => ({type: 'function', function: tool})) : undefined,
+      messages: await Promise.all(messages.map(message => wireMessage(message, this.transcribe))),
+      tools: tools?.length ? tools.map(wireTool) : undefined,
     };
     const {choices} = await this.post(
       '/chat/completions',
@@ -64,55 +86,44 @@ class Exchange {
     );
     const {content, tool_calls} = choices[0].message;
     return {
-      text: content ?? '',
+      text: withoutThoughts(content ?? ''),
       toolCalls: (tool_calls ?? []).map(call => ({id: call.id ?? '', ...call.function})),
     };
   }
 
-  private async wireMessage(message: Message): Promise<object> {
-    const {role} = message;
-    switch (role) {
-      case 'system':
-        return {role, content: message.text};
-      case 'user':
-        return {role, content: await Promise.all(message.parts.map(part => this.wirePart(part)))};
-      case 'assistant': {
-        const calls = message.toolCalls?.map(({id, ...call}) => ({
-          id,
-          type: 'function',
-          function: call,
-        }));
-        return {role, content: message.text, tool_calls: calls?.length ? calls : undefined};
-      }
-      case 'tool':
-        return {role, tool_call_id: message.callId, content: message.text};
-    }
-  }
-
-  private async wirePart(part: Part): Promise<object> {
-    if (part.kind === 'text') return {type: 'text', text: part.text};
-    const {kind, name, type, bytes} = part;
-    if (kind === 'audio') {
-      // Chat completions take none of the formats in which phones record.
-      return {type: 'text', text: await this.transcribe(new File([bytes], name, {type}))};
-    }
-    const url = `data:${type};base64,${Buffer.from(bytes).toString('base64')}`;
-    return kind === 'picture'
-      ? {type: 'image_url', image_url: {url}}
-      : {type: 'file', file: {filename: name, file_data: url}};
-  }
-
-  private async transcribe(clip: File): Promise<string> {
+  private readonly transcribe = async (clip: File): Promise<string> => {
     const form = new FormData();
-    form.append('model', this.settings.speechName || this.settings.name);
+    form.append(
+      'model',
+      this.settings.speechName || this.question.speechName || this.settings.name,
+    );
     form.append('file', clip);
-    return (await this.post('/audio/transcriptions', form, TranscriptionSchema)).text;
+    const {text} = await this.post('/audio/transcriptions', form, TranscriptionSchema);
+    if (!text.trim()) throw new Refusal(422, 'В записи не слышно слов. Надиктуйте ещё раз.');
+    return text;
+  };
+
+  private async post<T>(path: string, body: string | FormData, schema: z.ZodType<T>): Promise<T> {
+    const {status, waitMs, text} = await this.send(path, body);
+    if (status === 429 && Date.now() + waitMs < this.endsAt) {
+      await sleep(waitMs);
+      return this.post(path, body, schema);
+    }
+    const isDone = status >= 200 && status < 300;
+    const answer = isDone ? schema.safeParse(parsedOr(null, text)).data : undefined;
+    if (answer !== undefined) return answer;
+
+    this.settings.tell(`The model answered ${path} with ${status}: ${this.tellable(text)}`);
+    if (status >= 400 && status < 500 && !PASSING.includes(status)) {
+      const message = `Модель на сервере настроена неверно: она отклонила запрос (${status}).`;
+      // Neither 401 nor 409, which say something of the phone itself.
+      throw new Refusal(424, message);
+    }
+    throw silence(isDone ? 'непонятный ответ' : `ошибка ${status}`);
   }
 
-  /** Neither the provider's words nor an error's go any further: both can quote the key. */
-  private async post<T>(path: string, body: string | FormData, schema: z.ZodType<T>): Promise<T> {
+  private async send(path: string, body: string | FormData) {
     const {url, key} = this.settings;
-    let trouble = 'нет связи';
     try {
       const reply = await fetch(url.replace(/\/$/, '') + path, {
         method: 'POST',
@@ -123,12 +134,41 @@ class Exchange {
         body,
         signal: this.deadline,
       });
-      trouble = reply.ok ? 'непонятный ответ' : `ошибка ${reply.status}`;
-      const text = await reply.text();
-      if (reply.ok) return schema.parse(JSON.parse(text));
+      const waitMs = waitNamed(reply.headers.get('Retry-After'));
+      return {status: reply.status, waitMs, text: await reply.text()};
     } catch {
-      if (this.deadline.aborted) trouble = 'время вышло';
+      throw silence(this.deadline.aborted ? 'время вышло' : 'нет связи');
     }
-    throw new Refusal(502, `Модель распознавания не ответила: ${trouble}.`);
   }
+
+  /** Read first, so that no escaped letter hides the key. */
+  private tellable(text: string): string {
+    const {key} = this.settings;
+    const words = JSON.stringify(parsedOr(text, text));
+    return (key ? words.replaceAll(key, '…') : words).slice(0, LONGEST_TOLD);
+  }
+}
+
+function silence(trouble: string): Refusal {
+  return new Refusal(502, `Модель распознавания не ответила: ${trouble}.`);
+}
+
+function parsedOr(otherwise: unknown, text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return otherwise;
+  }
+}
+
+/** Seconds or a moment; for ever where there is none. */
+function waitNamed(header: string | null): number {
+  const seconds = Number(header ?? NaN);
+  const waitMs = Number.isNaN(seconds) ? Date.parse(header ?? '') - Date.now() : seconds * 1000;
+  return Number.isNaN(waitMs) ? Infinity : Math.max(waitMs, 1000);
+}
+
+/** The opening mark can be missing, where the server has put it into the model's mouth. */
+function withoutThoughts(text: string): string {
+  return text.replace(/<think>[^]*?<\/think>/g, '').replace(/^[^]*<\/think>/, '');
 }

@@ -18,24 +18,19 @@ export type Message =
   | {role: 'assistant'; text: string; toolCalls?: ToolCall[]}
   | {role: 'tool'; callId: string; text: string};
 
-interface Tool {
+export interface Tool {
   name: string;
   description: string;
   /** A JSON schema. */
   parameters: object;
 }
 
-/** How a task wants to be run; what it leaves out is up to the model. */
-export interface Tuning {
-  temperature?: number;
-  maxTokens?: number;
-  /** The model that turns speech into words. */
-  speechName?: string;
-}
-
 export interface Question {
   task: string;
-  tuning?: Tuning;
+  /** The model that turns speech into words. */
+  speechName?: string;
+  /** How long the phone waits for the answer, where that isn't as long as usual. */
+  phoneWaitsMs?: number;
   messages: Message[];
   tools?: Tool[];
 }

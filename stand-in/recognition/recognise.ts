@@ -7,7 +7,8 @@ import {route} from '../frame/family';
 import type {Incoming} from '../frame/incoming';
 import {Refusal} from '../frame/refusal';
 import type {Services} from '../frame/services';
-import type {Model, Part} from '../model/model';
+import type {Model, Part, Question} from '../model/model';
+import {jsonValues} from './json-values';
 import {taskNamed} from './tasks';
 
 export interface Asked {
@@ -21,7 +22,7 @@ export type Reading<T extends LlmTask> = z.infer<(typeof LLM_OUTPUT_SCHEMAS)[T]>
 /** Asks the model, and gives what goes to the phone. Nothing that was uploaded is kept. */
 export type Recogniser<A extends Asked> = (model: Model, asked: A) => Promise<object>;
 
-interface Recognition<T extends LlmTask, A extends Asked> {
+interface Recognition<T extends LlmTask, A extends Asked> extends Pick<Question, 'phoneWaitsMs'> {
   task: T;
   /** Puts in what the server knows better than the model. */
   tidy?: (reading: Reading<T>, asked: A) => object;
@@ -57,9 +58,10 @@ export function requireModel({model}: Services, status = 409): Model {
 
 export function recogniser<T extends LlmTask, A extends Asked>({
   task,
+  phoneWaitsMs,
   tidy = reading => reading,
 }: Recognition<T, A>): Recogniser<A> {
-  const {prompt, tuning} = taskNamed(task);
+  const {prompt, speechName} = taskNamed(task);
   const schema: z.ZodType = LLM_OUTPUT_SCHEMAS[task];
   return async (model, asked) => {
     const {context, parts} = asked;
@@ -67,14 +69,18 @@ export function recogniser<T extends LlmTask, A extends Asked>({
     const known = context ? [words(`Контекст:\n${JSON.stringify(context)}`)] : [];
     const {text} = await model.ask({
       task,
-      tuning,
+      speechName,
+      phoneWaitsMs,
       messages: [
         {role: 'system', text: `${prompt}\n\nОтветь только JSON по этой схеме:\n${form}`},
         {role: 'user', parts: [...known, ...parts]},
       ],
     });
     try {
-      const reading = schema.parse(JSON.parse(unfenced(text), onlyWhatExists(context)));
+      const [reading, another] = jsonValues(text, corrections(context)).flatMap(
+        value => schema.safeParse(value).data ?? [],
+      );
+      if (!reading || another) throw new Error('The answer has to hold one reading.');
       // Tidying raises too, at a sum that money can't hold.
       return tidy(reading as Reading<T>, asked);
     } catch {
@@ -92,26 +98,29 @@ export function words(text: string): Part {
   return {kind: 'text', text};
 }
 
-/** Models like to set their JSON as a block of code. */
-function unfenced(text: string): string {
-  return /^```(?:json)?([^]*)```$/.exec(text.trim())?.[1] ?? text;
-}
-
 interface Listed {
   works?: {id: string}[];
   materials?: {id: string}[];
 }
 
-/** A match that the context doesn't list, and a date that names no day, become null. */
-function onlyWhatExists({works = [], materials = []}: Listed = {}) {
+/** What the model gets wrong in an answer that is good: unlisted matches, days that don't exist, parts of a kopeck. */
+function corrections({works = [], materials = []}: Listed = {}) {
   const among = (records: {id: string}[]) => (value: unknown) =>
-    records.some(({id}) => id === value);
-  const isDay = (value: unknown) => typeof value === 'string' && isIsoDate(value);
-  const checks = new Map([
+    records.some(({id}) => id === value) ? value : null;
+  const day = (value: unknown) => (typeof value === 'string' && isIsoDate(value) ? value : null);
+  const money = (value: unknown) => (typeof value === 'number' ? Math.round(value) : value);
+  const fields = new Map([
     ['work_match', among(works)],
     ['material_match', among(materials)],
-    ['doc_date', isDay],
-    ['due_date', isDay],
+    ['doc_date', day],
+    ['due_date', day],
+    ['price', money],
+    ['spoken_price', money],
+    ['amount', money],
+    ['total', money],
   ]);
-  return (key: string, value: unknown) => (checks.get(key)?.(value) === false ? null : value);
+  return (key: string, value: unknown) => {
+    const correct = fields.get(key);
+    return correct ? correct(value) : value;
+  };
 }

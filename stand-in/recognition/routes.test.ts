@@ -50,17 +50,18 @@ test('the model gets the schema, the context and the pages, and matches only wha
   ]);
 });
 
-test.each(['Не вижу чека', JSON.stringify({...receipt(), total: -1})])(
-  'the answer %s is handed on as unusable',
-  async raw => {
-    const {standIn, send} = await setUp();
-    standIn.model.script('receipt', raw);
-    expect(await send()).toMatchObject({
-      status: 422,
-      body: {detail: {code: 'llm_invalid_output', raw}},
-    });
-  },
-);
+test.each([
+  'Не вижу чека',
+  JSON.stringify({...receipt(), total: -1}),
+  `${JSON.stringify(receipt())}\n${JSON.stringify(receipt('cable'))}`,
+])('the answer %s is handed on as unusable', async raw => {
+  const {standIn, send} = await setUp();
+  standIn.model.script('receipt', raw);
+  expect(await send()).toMatchObject({
+    status: 422,
+    body: {detail: {code: 'llm_invalid_output', raw}},
+  });
+});
 
 test.each([
   {name: 'no page', pages: [], status: 422},
@@ -106,7 +107,6 @@ test('dictated work gets its prices from the context or the speaker, and only re
     ],
     buys: [{material_match: null, due_date: '2026-02-28'}, {due_date: null}],
   });
-  expect(standIn.model.calls[0]?.tuning).toMatchObject({temperature: 0, maxTokens: 4000});
   expect(await dictate()).toMatchObject({
     status: 422,
     body: {detail: {code: 'llm_invalid_output'}},

@@ -1,4 +1,5 @@
 import {lineAmount} from '#/domain';
+import {DOCUMENT_ANSWER_MS} from '#/server/client/waits';
 import {PriceImportContextSchema} from '#/server/formats/price-import';
 import type {ReceiptContext} from '#/server/formats/receipts';
 import {ReceiptContextSchema} from '#/server/formats/receipts';
@@ -48,11 +49,13 @@ export const recognition: Family = {
       task: 'receipt',
       ...formWith(ReceiptContextSchema, receiptPages),
       maxBytes: roomFor(RECEIPT_PAGES),
+      phoneWaitsMs: DOCUMENT_ANSWER_MS,
       tidy: (reading, {context}) => photographed(reading, context),
     }),
     recognitionRoute('/llm/receipt-file', {
       task: 'receipt',
       ...formWith(ReceiptContextSchema, async form => (await uploads(form, 'file')).map(pdf)),
+      phoneWaitsMs: DOCUMENT_ANSWER_MS,
       tidy: (reading, {context}) => photographed(reading, context),
     }),
     recognitionRoute('/llm/price-import', {

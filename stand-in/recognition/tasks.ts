@@ -3,11 +3,10 @@ import path from 'node:path';
 import {ContentManifestSchema} from '#/content/bundle-format';
 import {parseLlmTasks} from '#/content/llm-tasks';
 import {bundledManifest} from '#/content/shipped';
-import type {Tuning} from '../model/model';
 
 export interface Task {
   prompt: string;
-  tuning: Tuning;
+  speechName?: string;
 }
 
 /** Read from the disk, so that none of it gets into the app's script. */
@@ -28,12 +27,9 @@ function readTasks(): Map<string, Task> {
   const config: unknown = JSON.parse(readFileSync(file, 'utf8'));
   const {tasks} = parseLlmTasks(config, name => existsSync(beside(name)));
   return new Map(
-    Object.entries(tasks).map(([name, {prompt, temperature, max_tokens, stt_model}]) => [
+    Object.entries(tasks).map(([name, {prompt, stt_model}]) => [
       name,
-      {
-        prompt: readFileSync(beside(prompt), 'utf8').trim(),
-        tuning: {temperature, maxTokens: max_tokens, speechName: stt_model},
-      },
+      {prompt: readFileSync(beside(prompt), 'utf8').trim(), speechName: stt_model},
     ]),
   );
 }

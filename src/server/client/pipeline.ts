@@ -6,6 +6,7 @@ import type {FileRef} from './requests';
 import {postJson} from './requests';
 import type {Reply, ServerRequest, Transport} from './transport';
 import {send} from './transport';
+import {ANSWER_MS, DOCUMENT_ANSWER_MS} from './waits';
 
 export interface KeloClientDeps extends Transport {
   getToken: () => string | null;
@@ -36,8 +37,8 @@ export class Pipeline {
   private registration: Promise<string> | undefined;
 
   constructor(private readonly deps: KeloClientDeps) {
-    this.timeoutMs = deps.timeoutMs ?? 90_000;
-    this.docTimeoutMs = deps.docTimeoutMs ?? 180_000;
+    this.timeoutMs = deps.timeoutMs ?? ANSWER_MS;
+    this.docTimeoutMs = deps.docTimeoutMs ?? DOCUMENT_ANSWER_MS;
   }
 
   /** A call without the token. */

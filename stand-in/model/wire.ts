@@ -1,0 +1,60 @@
+import type {Message, Part, Tool, ToolCall} from './model';
+
+/** Words of JSON Schema that not every server takes. The phone checks the arguments itself. */
+const UNCOMMON = ['$schema', 'exclusiveMinimum'];
+
+/** Speech becomes words: chat completions take none of the formats in which phones record. */
+type Transcribe = (clip: File) => Promise<string>;
+
+export async function wireMessage(message: Message, transcribe: Transcribe): Promise<object> {
+  const {role} = message;
+  switch (role) {
+    case 'system':
+      return {role, content: message.text};
+    case 'user': {
+      const content = await Promise.all(message.parts.map(part => wirePart(part, transcribe)));
+      return {role, content};
+    }
+    case 'assistant': {
+      const calls = message.toolCalls?.map(wireCall);
+      return {role, content: message.text || null, tool_calls: calls?.length ? calls : undefined};
+    }
+    case 'tool':
+      return {role, tool_call_id: message.callId, content: message.text || '{}'};
+  }
+}
+
+export function wireTool({name, description, parameters}: Tool): object {
+  const plain: unknown = JSON.parse(
+    JSON.stringify(parameters, (key, value: unknown) =>
+      UNCOMMON.includes(key) ? undefined : value,
+    ),
+  );
+  return {type: 'function', function: {name, description, parameters: plain}};
+}
+
+async function wirePart(part: Part, transcribe: Transcribe): Promise<object> {
+  if (part.kind === 'text') return {type: 'text', text: part.text};
+  const {kind, name, type, bytes} = part;
+  if (kind === 'audio') {
+    return {type: 'text', text: await transcribe(new File([bytes], name, {type}))};
+  }
+  const url = `data:${type};base64,${Buffer.from(bytes).toString('base64')}`;
+  return kind === 'picture'
+    ? {type: 'image_url', image_url: {url}}
+    : {type: 'file', file: {filename: name, file_data: url}};
+}
+
+/** The model's own slips come back to it, and are refused there unless they are mended. */
+function wireCall({id, name, arguments: args}: ToolCall): object {
+  const call = {name: name.replace(/[^\w-]/g, '_'), arguments: isRecord(args) ? args : '{}'};
+  return {id, type: 'function', function: call};
+}
+
+function isRecord(json: string): boolean {
+  try {
+    return /^\s*{/.test(json) && Boolean(JSON.parse(json));
+  } catch {
+    return false;
+  }
+}
