@@ -28,9 +28,9 @@ async function setUp(more: Record<string, string> = {}) {
 
 test('pictures, documents, tables and speech reach the model', async () => {
   const {model, send} = await setUp();
-  const table = new TextEncoder().encode('Розетка;4');
+  const [table, empty] = ['Розетка;4', '\n'].map(text => new TextEncoder().encode(text));
   model.says('{"works": [], "materials": [], "norms": [], "warnings": []}');
-  const files = [PNG, PDF, table].map((file): [string, typeof PNG] => ['files', file]);
+  const files = [PNG, PDF, table!, empty!].map((file): [string, typeof PNG] => ['files', file]);
   expect((await send('price-import', ...files)).status).toBe(200);
   model.says(JSON.stringify({...RECEIPT, transcript: '', items: []}));
   expect((await send('voice-receipt', ['audio', CLIP])).status).toBe(200);
@@ -45,6 +45,7 @@ test('pictures, documents, tables and speech reach the model', async () => {
     {file: {file_data: `data:application/pdf;base64,${named(PDF)}`}},
     {text: 'Файл 3: a.jpg'},
     {text: 'Розетка;4'},
+    {text: 'Файл 4: a.jpg'},
   ]);
   expect(dictated).toMatchObject([{}, {text: model.heard}]);
 });

@@ -66,7 +66,7 @@ class Exchange {
     private readonly settings: ModelSettings,
     private readonly question: Question,
   ) {
-    const timeoutMs = (question.phoneWaitsMs ?? ANSWER_MS) - HEAD_START_MS;
+    const timeoutMs = (question.waitMs ?? ANSWER_MS) - HEAD_START_MS;
     this.endsAt = Date.now() + timeoutMs;
     this.deadline = AbortSignal.timeout(timeoutMs);
   }

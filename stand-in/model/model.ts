@@ -29,8 +29,8 @@ export interface Question {
   task: string;
   /** The model that turns speech into words. */
   speechName?: string;
-  /** How long the phone waits for the answer, where that isn't as long as usual. */
-  phoneWaitsMs?: number;
+  /** How long whoever asks waits for the answer; as long as a phone usually does unless given. */
+  waitMs?: number;
   messages: Message[];
   tools?: Tool[];
 }

@@ -12,7 +12,9 @@ export async function wireMessage(message: Message, transcribe: Transcribe): Pro
     case 'system':
       return {role, content: message.text};
     case 'user': {
-      const content = await Promise.all(message.parts.map(part => wirePart(part, transcribe)));
+      // An empty document says nothing, and an empty text is refused.
+      const parts = message.parts.filter(part => part.kind !== 'text' || part.text.trim());
+      const content = await Promise.all(parts.map(part => wirePart(part, transcribe)));
       return {role, content};
     }
     case 'assistant': {

@@ -1,4 +1,5 @@
 import {z} from 'zod';
+import {DOCUMENT_ANSWER_MS} from '#/server/client/waits';
 import type {ImportSession, PriceImportContext} from '#/server/formats/price-import';
 import {PriceImportContextSchema} from '#/server/formats/price-import';
 import type {Call, Family} from '../frame/family';
@@ -31,7 +32,8 @@ const OWNER = `
   account_id INTEGER REFERENCES accounts ON DELETE CASCADE`;
 const IS_OWN = '(device_id = ? OR account_id = ?)';
 
-const recognise = recogniser(PRICE_IMPORT);
+/** A browser is patient. */
+const recognise = recogniser({...PRICE_IMPORT, waitMs: DOCUMENT_ANSWER_MS});
 
 type Sending = {sessionId: number; result: object} | {refusal: Refusal; code: string};
 

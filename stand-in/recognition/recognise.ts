@@ -22,7 +22,7 @@ export type Reading<T extends LlmTask> = z.infer<(typeof LLM_OUTPUT_SCHEMAS)[T]>
 /** Asks the model, and gives what goes to the phone. Nothing that was uploaded is kept. */
 export type Recogniser<A extends Asked> = (model: Model, asked: A) => Promise<object>;
 
-interface Recognition<T extends LlmTask, A extends Asked> extends Pick<Question, 'phoneWaitsMs'> {
+interface Recognition<T extends LlmTask, A extends Asked> extends Pick<Question, 'waitMs'> {
   task: T;
   /** Puts in what the server knows better than the model. */
   tidy?: (reading: Reading<T>, asked: A) => object;
@@ -58,7 +58,7 @@ export function requireModel({model}: Services, status = 409): Model {
 
 export function recogniser<T extends LlmTask, A extends Asked>({
   task,
-  phoneWaitsMs,
+  waitMs,
   tidy = reading => reading,
 }: Recognition<T, A>): Recogniser<A> {
   const {prompt, speechName} = taskNamed(task);
@@ -70,7 +70,7 @@ export function recogniser<T extends LlmTask, A extends Asked>({
     const {text} = await model.ask({
       task,
       speechName,
-      phoneWaitsMs,
+      waitMs,
       messages: [
         {role: 'system', text: `${prompt}\n\nОтветь только JSON по этой схеме:\n${form}`},
         {role: 'user', parts: [...known, ...parts]},

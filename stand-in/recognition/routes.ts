@@ -49,13 +49,13 @@ export const recognition: Family = {
       task: 'receipt',
       ...formWith(ReceiptContextSchema, receiptPages),
       maxBytes: roomFor(RECEIPT_PAGES),
-      phoneWaitsMs: DOCUMENT_ANSWER_MS,
+      waitMs: DOCUMENT_ANSWER_MS,
       tidy: (reading, {context}) => photographed(reading, context),
     }),
     recognitionRoute('/llm/receipt-file', {
       task: 'receipt',
       ...formWith(ReceiptContextSchema, async form => (await uploads(form, 'file')).map(pdf)),
-      phoneWaitsMs: DOCUMENT_ANSWER_MS,
+      waitMs: DOCUMENT_ANSWER_MS,
       tidy: (reading, {context}) => photographed(reading, context),
     }),
     recognitionRoute('/llm/price-import', {
