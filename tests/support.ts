@@ -6,6 +6,7 @@ import {migrateTo} from '#/db/migrate';
 import type {SqlConnection} from '#/db/sql-connection';
 import {setCrewInbox} from '#/ledger/crews/inbox';
 import {setCrewRecordHooks} from '#/ledger/crews/record-hooks';
+import {forgetSuccessors} from '#/ledger/successors';
 import {recordDrafting} from '#/team/member/drafts/record-drafts';
 import {storedInbox} from '#/team/owner/inbox/waiting';
 import {memoryConnection, snapshotOf} from './sqlite';
@@ -16,6 +17,7 @@ const snapshots = new Map<number | undefined, Uint8Array>();
 export function memoryDb(upTo?: number): Database {
   setCrewRecordHooks(recordDrafting);
   setCrewInbox(storedInbox);
+  forgetSuccessors();
   let snapshot = snapshots.get(upTo);
   if (!snapshot) {
     const connection = memoryConnection();

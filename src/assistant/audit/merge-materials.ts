@@ -20,6 +20,7 @@ import {renameMaterialInDrafts} from '#/ledger/output/output-drafts';
 import type {Material} from '#/ledger/stock/materials';
 import {isBrigadeMaterial} from '#/ledger/stock/materials';
 import {addToPlace} from '#/ledger/stock/places';
+import {noteSuccessor} from '#/ledger/successors';
 import {assertSameUnit, mergeNorms} from './merging';
 
 /** The history, stock and norms of one material go over to another. It can't be undone. */
@@ -51,6 +52,7 @@ export function mergeMaterials(
     mergeUses(tx, keepId, dropId, now);
     moveGiven(tx, dropId, keepId);
     renameMaterialInDrafts(tx, dropId, keepId, deps);
+    noteSuccessor(dropId, keepId);
   });
 }
 

@@ -7,6 +7,7 @@ import {inBulk} from '#/db/immediately';
 import {objects, objectWorks, outputItems, workTypes} from '#/db/schema/ledger';
 import {moveVolumeInDraft} from '#/ledger/output/output-drafts';
 import type {WorkType} from '#/ledger/prices/work-types';
+import {noteSuccessor} from '#/ledger/successors';
 import {assertSameUnit, mergeNorms} from './merging';
 
 interface Line {
@@ -43,6 +44,7 @@ export function mergeWorkTypes(
       .set({deleted_at: now, updated_at: now})
       .where(eq(workTypes.id, dropId))
       .run();
+    noteSuccessor(dropId, keepId);
   });
 }
 
@@ -78,6 +80,7 @@ function emptyLine(tx: Database, line: Line, keptLineId: string, deps: ServiceDe
     .where(eq(outputItems.object_work_id, line.id))
     .run();
   moveVolumeInDraft(tx, line.object_id, line.id, keptLineId, deps);
+  noteSuccessor(line.id, keptLineId);
   // An object comes back from the trash with the lines that carry the very time of its deletion.
   const deleted_at = line.deleted_at ? justBefore(line.deleted_at) : now;
   tx.update(objectWorks).set({deleted_at}).where(eq(objectWorks.id, line.id)).run();

@@ -1,5 +1,5 @@
 import {router} from 'expo-router';
-import {useMemo, useState} from 'react';
+import {useMemo} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {CASH_KINDS, parseRubles} from '#/domain';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
@@ -10,7 +10,7 @@ import type {CashInput} from '#/ledger/money/cash';
 import {BRIGADE_PAYMENT_BY_OWNER, createCashOp, updateCashOp} from '#/ledger/money/cash';
 import {listObjects} from '#/ledger/objects/objects';
 import {DateField} from '#/ui/dates/DateField';
-import {useRuDate} from '#/ui/dates/useRuDate';
+import {dateState} from '#/ui/dates/useRuDate';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {Button} from '#/ui/kit/Button';
@@ -20,7 +20,9 @@ import {Field} from '#/ui/kit/Field';
 import {Screen} from '#/ui/kit/Screen';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
+import {SaveButton} from '#/widgets/places/SaveButton';
 import type {CashEntry} from './cash-form';
 import {categoriesOf, fittingCategory, readCash} from './cash-form';
 import {MaterialViaPurchase} from './MaterialViaPurchase';
@@ -28,19 +30,23 @@ import type {OpenedCash} from './open-cash';
 
 const DIRECTIONS = CASH_KINDS.map(value => ({value, label: CASH_KIND_LABEL[value]}));
 
-export function CashForm({opened: {edited, date: day, start, report}}: {opened: OpenedCash}) {
+type DatedCash = OpenedCash & {start: CashEntry & {date: string}};
+
+export function CashForm({form}: {form: FollowedForm<DatedCash>}) {
   const db = useWorkspaceDb();
-  const [entry, setEntry] = useState(start);
-  const date = useRuDate(day);
+  const {fields: entry, opened} = form;
+  const {edited, report} = opened;
   const [objects] = useDbQuery(() => listObjects(db), [db]);
   const {kind, category, amount, place, note} = entry;
   const isOwners = useMemo(() => isBrigadeObject(db, place), [db, place]);
-  const change = (changed: Partial<CashEntry>) => setEntry(old => ({...old, ...changed}));
+  const change = (changed: Partial<typeof entry>) => form.change(old => ({...old, ...changed}));
+  const date = dateState(entry.date, typed => change({date: typed}));
 
   const input = readCash(entry, date.iso, report);
   const save = useSave((op: CashInput) => {
     if (edited) updateCashOp(db, edited.id, op, seedDeps);
     else createCashOp(db, op, seedDeps);
+    form.saved();
   });
   return (
     <Screen>
@@ -94,7 +100,12 @@ export function CashForm({opened: {edited, date: day, start, report}}: {opened: 
             )}
             <Field label="Комментарий" value={note} onChangeText={typed => change({note: typed})} />
           </Card>
-          <Button title="Сохранить" disabled={!input} onPress={() => input && save(input)} />
+          <SaveButton
+            title="Сохранить"
+            place={place}
+            disabled={!input}
+            onPress={() => input && save(input)}
+          />
           {edited && (
             <DeleteRecordButton
               kind="cash"

@@ -1,19 +1,31 @@
-import {useState} from 'react';
 import {toIsoDate} from '#/domain';
+import {standing} from '#/ledger/successors';
 import {EmptyScreen} from '#/ui/kit/EmptyScreen';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {withDate} from '#/widgets/forms/form-state';
+import {useFollowedForm} from '#/widgets/forms/useFollowedForm';
 import {CashForm} from './CashForm';
 import type {CashParams} from './open-cash';
 import {newCash, openCash} from './open-cash';
 
+const TABLES = ['cash_ops', 'reports'];
+
 export function NewCashOpScreen({editId, ...start}: CashParams) {
   const db = useWorkspaceDb();
-  const [opened] = useState(() =>
-    editId ? openCash(db, editId) : newCash(db, start, toIsoDate(new Date())),
-  );
-  return 'refusal' in opened ? (
-    <EmptyScreen title="Эту операцию здесь не править" hint={opened.refusal} />
-  ) : (
-    <CashForm opened={opened} />
+  const form = useFollowedForm(() => {
+    if (!editId) return withDate(newCash(db, start, toIsoDate(new Date())));
+    const opened = standing(editId, id => {
+      const found = openCash(db, id);
+      return 'refusal' in found ? null : found;
+    });
+    return opened && withDate(opened);
+  }, TABLES);
+  if (form) return <CashForm form={form} />;
+  const refused = editId ? openCash(db, editId) : null;
+  return (
+    <EmptyScreen
+      title="Эту операцию здесь не править"
+      hint={refused && 'refusal' in refused ? refused.refusal : 'Операция недоступна'}
+    />
   );
 }

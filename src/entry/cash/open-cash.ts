@@ -2,9 +2,10 @@ import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import {kopecksToInput} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
+import {reportPayments} from '#/ledger/bills/billing';
 import type {CashOp} from '#/ledger/money/cash';
 import {getCashOp} from '#/ledger/money/cash';
-import {getObject} from '#/ledger/objects/objects';
+import {askedPlace} from '#/ledger/objects/place-to-store';
 import type {CashEntry, PaidReport} from './cash-form';
 
 /** The parameters of the route. */
@@ -15,7 +16,7 @@ export interface CashParams {
   reportId?: string;
 }
 
-/** What the form starts from, read once. */
+/** What the form starts from. */
 export interface OpenedCash {
   edited: CashOp | null;
   date: string;
@@ -28,17 +29,25 @@ export function newCash(
   {objectId: asked, amount = '', reportId}: Omit<CashParams, 'editId'>,
   today: string,
 ): OpenedCash {
-  const objectId = asked && getObject(db, asked) ? asked : null;
+  const objectId = askedPlace(db, asked);
   // An owner pays his crew by his own records.
   const isPayment = objectId !== null && !isBrigadeObject(db, objectId);
   const start: CashEntry = {
     kind: isPayment ? 'in' : 'out',
     category: isPayment ? 'customer_payment' : 'fuel',
-    amount,
+    amount: unpaidOf(db, objectId, reportId) ?? amount,
     place: objectId,
     note: '',
   };
   return {edited: null, date: today, start, report: {objectId, reportId: reportId ?? null}};
+}
+
+/** What the report still waits for, which another payment may have changed since the form was asked for. */
+function unpaidOf(db: Database, objectId: string | null, reportId?: string): string | null {
+  const payment = objectId && reportId ? reportPayments(db, objectId).get(reportId) : undefined;
+  if (!payment || payment.status === 'draft') return null;
+  const unpaid = payment.billed - payment.paid;
+  return unpaid > 0 ? kopecksToInput(unpaid) : '';
 }
 
 /** Or why the operation can't be changed here. */

@@ -1,22 +1,25 @@
 import {Redirect} from 'expo-router';
-import {useState} from 'react';
 import {toIsoDate} from '#/domain';
 import {parseTeamObjectKey} from '#/ledger/crews/object-key';
 import {EmptyScreen} from '#/ui/kit/EmptyScreen';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {memberDraftRoute} from '#/widgets/crews/member-draft-route';
+import {useFollowedForm} from '#/widgets/forms/useFollowedForm';
 import type {OutputParams} from './open-output';
-import {openOutput} from './open-output';
 import {OutputForm} from './OutputForm';
+import {readOutput} from './read-output';
+
+const TABLES = ['objects', 'outputs', 'output_items', 'writeoffs', 'materials', 'object_works'];
 
 export function NewOutputScreen({jobId, ...params}: OutputParams) {
   const db = useWorkspaceDb();
-  const [opened] = useState(() => openOutput(db, params, toIsoDate(new Date())));
+  const form = useFollowedForm(readOutput(db, params, toIsoDate(new Date())), TABLES);
   const crewObject = params.editId ? null : parseTeamObjectKey(params.objectId);
   if (crewObject) return <Redirect href={memberDraftRoute(crewObject, 'work')} />;
-  return opened ? (
-    <OutputForm opened={opened} jobId={jobId} />
-  ) : (
+  if (form) return <OutputForm form={form} jobId={jobId} />;
+  return params.editId || params.copyId ? (
     <EmptyScreen title="Выработка недоступна" hint="Запись уже удалена." />
+  ) : (
+    <EmptyScreen title="Выработка недоступна" hint="Этот черновик уже проведён или удалён." />
   );
 }

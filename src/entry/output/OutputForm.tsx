@@ -22,6 +22,7 @@ import {Body, Muted, Title} from '#/ui/kit/Text';
 import {WarnCard} from '#/ui/kit/WarnCard';
 import {leave} from '#/ui/navigation/leave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
 import {StockTiles} from '#/widgets/materials/StockTiles';
 import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
 import {deleteUnusedPhoto} from '#/widgets/photos/unused-photo';
@@ -39,7 +40,7 @@ import type {Volumes} from './output-works';
 import {requireVolumes} from './output-works';
 import {OutputHead} from './OutputHead';
 import {postOutput} from './post-output';
-import {useOutputState} from './useOutputState';
+import {useOutputDraft} from './useOutputDraft';
 import {useOutputWorks} from './useOutputWorks';
 import {useOutputWriteoffs} from './useOutputWriteoffs';
 import {WorksSection} from './WorksSection';
@@ -48,16 +49,17 @@ import {proposedMaterials} from './writeoff-stock';
 import {ExtraWriteoffs, NormWriteoffs} from './WriteoffSection';
 
 type OutputFormProps = {
-  opened: OpenedOutput;
+  form: FollowedForm<OpenedOutput>;
   /** The failed job that goes once the output is posted. */
   jobId?: string;
 };
 
-export function OutputForm({opened, jobId}: OutputFormProps) {
+export function OutputForm({form, jobId}: OutputFormProps) {
   const db = useWorkspaceDb();
+  const {opened, fields: state} = form;
   const {mode, saved} = opened;
   const edited = mode === 'edit' ? saved : null;
-  const {state, change, setPhotos, setPosted} = useOutputState(opened, jobId);
+  const {change, setPhotos, setPosted} = useOutputDraft(form, jobId);
   const {objectId, entry} = state;
   const [objects] = useDbQuery(() => listObjects(db), [db]);
   const works = useOutputWorks(state, opened);

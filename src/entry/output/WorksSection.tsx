@@ -22,7 +22,7 @@ import type {OutputState} from './output-state';
 import {openAddedWork} from './output-state';
 import type {WorkList} from './output-works';
 import {fewWorks} from './output-works';
-import type {ChangeOutput} from './useOutputState';
+import type {ChangeOutput} from './useOutputDraft';
 import type {OutputWorks} from './useOutputWorks';
 import {WORK_QUERY, WorkSearch} from './WorkSearch';
 import type {ChangeWorks} from './WorkVolume';

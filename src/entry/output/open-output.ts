@@ -18,7 +18,7 @@ export interface OutputParams {
   jobId?: string;
 }
 
-/** What the form starts from, read once. */
+/** What the form starts from. */
 export interface OpenedOutput {
   mode: 'new' | 'edit' | 'copy';
   /** The record that is edited or copied. */

@@ -3,6 +3,7 @@ import {formatDate, parseRuDate, roundQty} from '#/domain';
 import type {ManualOutputDraft} from '#/ledger/output/output-drafts';
 import type {OutputForEdit, OutputMoveLine} from '#/ledger/output/output-edits';
 import type {OutputInput, OutputLine, OutputMaterial} from '#/ledger/output/outputs';
+import {sameData} from '#/ui/hooks/query-runs';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import type {Volumes, WorkList} from './output-works';
 import {mergedLines} from './output-works';
@@ -62,7 +63,7 @@ export function newOutput(
   return draft ? continueDraft(state, draft) : state;
 }
 
-function continueDraft(state: OutputState, draft: ManualOutputDraft): OutputState {
+export function continueDraft(state: OutputState, draft: ManualOutputDraft): OutputState {
   const {date, saved_at, extraWo, ...rest} = draft;
   const entry = {
     ...rest,
@@ -144,6 +145,13 @@ export function draftOf({
   };
 }
 
+/** Whether the draft is what the form has stored of itself. */
+export function holdsDraft({entry}: OutputState, draft: ManualOutputDraft): boolean {
+  const {jobId: _, saved_at: __, ...stored} = draft;
+  const {jobId: ___, ...typed} = draftOf(entry);
+  return sameData(stored, typed);
+}
+
 /** The part of the form in which works get their volumes. */
 export interface OpenWorks {
   qty: Volumes;
@@ -206,6 +214,11 @@ export function movedOutput(
     move: {plan, works, note: moveNote(object.name, plan)},
     list: {...CLOSED_LIST, added: state.list.added},
   };
+}
+
+/** Back on the object of the record, with the works as they were. */
+export function unmoved(state: OutputState, {objectId, entry, prices}: OutputState): OutputState {
+  return {...state, objectId, prices, move: null, entry: {...state.entry, qty: entry.qty}};
 }
 
 function pricesOfMove(plan: readonly OutputMoveLine[]) {

@@ -1,15 +1,18 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {clearManualDraft} from '#/ledger/output/output-drafts';
+import {clearManualDraft, readManualDraft} from '#/ledger/output/output-drafts';
 import {updateOutput} from '#/ledger/output/output-edits';
 import type {OutputLine, OutputMaterial} from '#/ledger/output/outputs';
 import {createOutput} from '#/ledger/output/outputs';
+import {sameData} from '#/ui/hooks/query-runs';
 import type {OpenedOutput} from './open-output';
 import type {OutputState} from './output-state';
 import {outputInput} from './output-state';
 import {requireVolumes} from './output-works';
 import {UNREADABLE} from './output-writeoffs';
+
+const DRAFT_GONE = 'Этот черновик уже проведён или изменён на другом экране';
 
 interface FilledForm {
   state: OutputState;
@@ -37,7 +40,14 @@ export function postOutput(
   const input = outputInput(state, items, writeoffs, null);
   // Together, or an app killed in between would offer the posted work once more.
   db.transaction(tx => {
+    if (mode === 'new') takeDraft(tx, state, deps);
     createOutput(tx, input, deps);
-    if (mode === 'new') clearManualDraft(tx, input.object_id, deps);
   });
+}
+
+/** A new entry is always stored as it is typed: without its draft it has been posted already. */
+function takeDraft(tx: Database, {objectId, entry}: OutputState, deps: ServiceDeps): void {
+  const draft = objectId && readManualDraft(tx, objectId);
+  if (!draft || !sameData(draft.qty, entry.qty)) throw new DomainError(DRAFT_GONE);
+  clearManualDraft(tx, objectId, deps);
 }

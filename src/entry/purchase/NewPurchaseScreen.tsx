@@ -1,17 +1,25 @@
-import {useState} from 'react';
 import {toIsoDate} from '#/domain';
 import {EmptyScreen} from '#/ui/kit/EmptyScreen';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {useFollowedForm} from '#/widgets/forms/useFollowedForm';
 import type {PurchaseParams} from './purchase-record';
-import {openPurchase} from './purchase-record';
+import {BOUGHT, ENTERED} from './purchase-record';
 import {PurchaseForm} from './PurchaseForm';
+import {readPurchase} from './read-purchase';
+
+const TABLES = ['purchases', 'purchase_items', 'materials', 'buy_items'];
 
 export function NewPurchaseScreen(params: PurchaseParams) {
   const db = useWorkspaceDb();
-  const [opened] = useState(() => openPurchase(db, params, toIsoDate(new Date())));
-  return opened ? (
-    <PurchaseForm opened={opened} jobId={params.jobId} />
+  const form = useFollowedForm(readPurchase(db, params, toIsoDate(new Date())), TABLES);
+  return form ? (
+    <PurchaseForm form={form} jobId={params.jobId} />
   ) : (
-    <EmptyScreen title="Закупка недоступна" hint="Запись уже удалена." />
+    <EmptyScreen title="Закупка недоступна" hint={`${whyGone(params)}.`} />
   );
+}
+
+function whyGone({editId, buyId}: PurchaseParams): string {
+  if (editId) return 'Запись уже удалена';
+  return buyId ? BOUGHT : ENTERED;
 }

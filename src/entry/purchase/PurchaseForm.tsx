@@ -1,5 +1,5 @@
 import {router} from 'expo-router';
-import {useMemo, useState} from 'react';
+import {useMemo} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {formatRub} from '#/domain';
 import {useBookingInPlaceOf} from '#/entry/jobs/failed-job';
@@ -14,7 +14,7 @@ import {updateBuyReminder} from '#/notify/buy-reminder';
 import {syncEveningReminder} from '#/notify/evening-sync';
 import {teamObjectChoices} from '#/team/member/routing/targets';
 import {DateField} from '#/ui/dates/DateField';
-import {useRuDate} from '#/ui/dates/useRuDate';
+import {dateState} from '#/ui/dates/useRuDate';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {ActionTiles} from '#/ui/kit/ActionTiles';
@@ -28,12 +28,14 @@ import {Toggle} from '#/ui/kit/Toggle';
 import {readAmount} from '#/ui/numbers/typed-numbers';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {memberDraftRoute} from '#/widgets/crews/member-draft-route';
+import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
 import {MaterialLine} from '#/widgets/materials/MaterialLine';
 import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
 import {deleteUnusedPhoto} from '#/widgets/photos/unused-photo';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
+import {SaveButton} from '#/widgets/places/SaveButton';
 import {CashNote, CustomerSwitch} from './CustomerMaterial';
-import type {PurchaseEntry, PurchaseEntryLine} from './purchase-form';
+import type {PurchaseEntryLine} from './purchase-form';
 import {
   customerOff,
   purchaseInput,
@@ -41,22 +43,21 @@ import {
   purchaseTotal,
   withNewLine,
 } from './purchase-form';
-import type {OpenedPurchase} from './purchase-record';
 import {savePurchase} from './purchase-record';
 import {PurchaseSummary} from './PurchaseSummary';
+import type {FilledPurchase} from './read-purchase';
 import {SplitPurchase} from './SplitPurchase';
 
 type PurchaseFormProps = {
-  opened: OpenedPurchase;
+  form: FollowedForm<FilledPurchase>;
   /** The failed job that goes once the purchase is saved. */
   jobId?: string;
 };
 
-export function PurchaseForm({opened, jobId}: PurchaseFormProps) {
+export function PurchaseForm({form, jobId}: PurchaseFormProps) {
   const db = useWorkspaceDb();
+  const {fields: entry, opened} = form;
   const {edited, start} = opened;
-  const [entry, setEntry] = useState(start);
-  const date = useRuDate(opened.date);
   const [objects] = useDbQuery(() => listObjects(db), [db]);
   const [crewObjects] = useDbQuery(
     () => (edited ? [] : teamObjectChoices(db, 'purchase')),
@@ -64,9 +65,10 @@ export function PurchaseForm({opened, jobId}: PurchaseFormProps) {
   );
   const [materials] = useDbQuery(() => listMaterials(db), [db]);
   const {place, supplier, lines, photos} = entry;
-  const change = (changed: Partial<PurchaseEntry>) => setEntry(old => ({...old, ...changed}));
-  const changeLines = (edit: (old: PurchaseEntry['lines']) => PurchaseEntry['lines']) =>
-    setEntry(old => ({...old, lines: edit(old.lines)}));
+  const change = (changed: Partial<typeof entry>) => form.change(old => ({...old, ...changed}));
+  const date = dateState(entry.date, typed => change({date: typed}));
+  const changeLines = (edit: (old: typeof lines) => typeof lines) =>
+    form.change(old => ({...old, lines: edit(old.lines)}));
   const changeLine = (key: number, changed: Partial<PurchaseEntryLine>) =>
     changeLines(old => old.map(line => (line.key === key ? {...line, ...changed} : line)));
   const pickPlace = (chosen: string | null) => {
@@ -85,7 +87,10 @@ export function PurchaseForm({opened, jobId}: PurchaseFormProps) {
   const docDate = date.iso;
 
   const book = useBookingInPlaceOf(jobId);
-  const save = useSave((write: () => void) => write());
+  const save = useSave((write: () => void) => {
+    write();
+    form.saved();
+  });
   const savable = items && docDate && total !== null ? {items, docDate, fromCustomer} : null;
   const saveEntry = () => {
     if (!savable) return;
@@ -208,8 +213,9 @@ export function PurchaseForm({opened, jobId}: PurchaseFormProps) {
         <Row label="Итого по документу" value={total === null ? '-' : formatRub(total)} strong />
         <CashNote fromCustomer={fromCustomer} />
       </Card>
-      <Button
+      <SaveButton
         title={edited ? 'Сохранить изменения' : 'Провести приход'}
+        place={place}
         disabled={!savable}
         onPress={saveEntry}
       />

@@ -1,16 +1,21 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
 import {kopecksToInput} from '#/domain';
 import {closeBuyByPurchase, getBuyItem, setBuyDone} from '#/ledger/buying/buy-list';
 import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import type {PurchaseInput} from '#/ledger/buying/purchases';
 import {createManualPurchase} from '#/ledger/buying/purchases';
+import type {Job} from '#/ledger/jobs/jobs';
 import {jobFiles, liveJob} from '#/ledger/jobs/jobs';
-import {getObject} from '#/ledger/objects/objects';
+import {askedPlace} from '#/ledger/objects/place-to-store';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import type {PurchaseEntry} from './purchase-form';
 import {withNewLine} from './purchase-form';
+
+export const BOUGHT = 'Эта позиция уже куплена или убрана из списка';
+export const ENTERED = 'Этот чек уже внесён или удалён';
 
 /** The parameters of the route. */
 export interface PurchaseParams {
@@ -21,11 +26,13 @@ export interface PurchaseParams {
   jobId?: string;
 }
 
-/** What the form starts from, read once. */
+/** What the form starts from. */
 export interface OpenedPurchase {
   edited: PurchaseForEdit | null;
-  /** The item of the buy list that the form was opened for. */
+  /** The open item of the buy list that the form was opened for. */
   buyId: string | null;
+  /** The failed job whose document is entered by hand. */
+  jobId?: string | null;
   date: string;
   start: PurchaseEntry;
 }
@@ -41,12 +48,13 @@ export function openPurchase(
     return edited && openedForEdit(edited);
   }
   const item = buyId ? getBuyItem(db, buyId) : null;
-  const place = item?.object_id ?? objectId;
+  const job = failedJob(db, jobId);
   const start = {
-    place: place && getObject(db, place) ? place : null,
+    place: askedPlace(db, item?.object_id ?? objectId),
     supplier: '',
     lines: withNewLine([]),
-    photos: jobId ? documentOf(db, jobId) : [],
+    // The user copies from the receipt that wasn't recognised, and the purchase keeps it.
+    photos: job?.kind === 'receipt' ? jobFiles(job) : [],
     fromCustomer: item?.who === 'customer',
     noDocument: false,
   };
@@ -54,13 +62,19 @@ export function openPurchase(
     const qty = item.qty === null ? '' : qtyToInput(item.qty);
     start.lines = start.lines.map(line => ({...line, material_id: item.material_id, qty}));
   }
-  return {edited: null, buyId: item?.id ?? null, date: today, start};
+  const toTickOff = item?.done_at ? null : item;
+  return {
+    edited: null,
+    buyId: toTickOff?.id ?? null,
+    jobId: job?.id ?? null,
+    date: today,
+    start,
+  };
 }
 
-/** The user copies from the receipt that wasn't recognised, and the purchase keeps it. */
-function documentOf(db: Database, jobId: string): string[] {
-  const job = liveJob(db, jobId);
-  return job?.kind === 'receipt' && job.status === 'failed' ? jobFiles(job) : [];
+function failedJob(db: Database, jobId: string | null | undefined): Job | null {
+  const job = jobId ? liveJob(db, jobId) : null;
+  return job?.status === 'failed' ? job : null;
 }
 
 function openedForEdit(edited: PurchaseForEdit): OpenedPurchase {
@@ -81,15 +95,18 @@ function openedForEdit(edited: PurchaseForEdit): OpenedPurchase {
   return {edited, buyId: null, date: purchase.doc_date, start};
 }
 
-/** A new purchase also ticks off what it brought on the buy list. */
+/** A new purchase also ticks off what it brought on the buy list, and is refused where another has. */
 export function savePurchase(
   db: Database,
-  {edited, buyId}: Pick<OpenedPurchase, 'edited' | 'buyId'>,
+  {edited, buyId, jobId}: Pick<OpenedPurchase, 'edited' | 'buyId' | 'jobId'>,
   input: PurchaseInput,
   deps: ServiceDeps,
 ): string {
   if (edited) return updatePurchase(db, edited.purchase.id, input, deps);
   return db.transaction(tx => {
+    const item = buyId ? getBuyItem(tx, buyId) : null;
+    if (buyId && (!item || item.done_at)) throw new DomainError(BOUGHT);
+    if (jobId && !failedJob(tx, jobId)) throw new DomainError(ENTERED);
     const id = createManualPurchase(tx, input, deps);
     closeBuyByPurchase(tx, id, deps);
     if (buyId) setBuyDone(tx, buyId, true, deps, id);

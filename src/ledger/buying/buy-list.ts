@@ -9,6 +9,7 @@ import {buyItems, materials, objects, purchaseItems, purchases} from '#/db/schem
 import type {Quantity} from '#/domain';
 import {formatDate, formatQty} from '#/domain';
 import {dayToStore, qtyToStore} from '#/ledger/limits';
+import {placeToStore} from '#/ledger/objects/place-to-store';
 
 /** The user buys it, or the customer brings it to the object. */
 export type BuySide = 'self' | 'customer';
@@ -59,7 +60,7 @@ function buyColumns(db: Database, item: BuyItemInput) {
     material_id: material_id || null,
     qty: qty === null ? null : qtyToStore(qty),
     unit: material ? material.unit : item.unit?.trim() || null,
-    object_id: object_id || null,
+    object_id: placeToStore(db, object_id),
     who,
     due_date: item.due_date ? dayToStore(item.due_date) : null,
     note: item.note?.trim() || null,

@@ -10,6 +10,7 @@ import {assertBrigadeWritable, isOwnerApplying} from '#/ledger/crews/guards';
 import {brigadeLink, NO_CUSTOMER_MATERIAL} from '#/ledger/crews/links';
 import {brigadeRecordSaved} from '#/ledger/crews/record-hooks';
 import {amountToStore, totalToStore} from '#/ledger/limits';
+import {placeToStore} from '#/ledger/objects/place-to-store';
 import type {MaterialCard} from '#/ledger/stock/materials';
 import {
   createMaterial,
@@ -121,7 +122,7 @@ function insertPurchase(
   const photos = input.photo_uris ?? [];
   const purchase = {
     ...stamp(deps),
-    object_id: input.object_id || null,
+    object_id: placeToStore(tx, input.object_id),
     supplier: input.supplier?.trim() || null,
     doc_date: input.doc_date,
     no_document: input.no_document === true,

@@ -13,6 +13,7 @@ import {isBrigadeObject} from '#/ledger/crews/links';
 import {recordReplaced} from '#/ledger/crews/record-hooks';
 import {laborOfPeriod} from '#/ledger/crews/terms';
 import {amountToStore, dayToStore} from '#/ledger/limits';
+import {placeToStore} from '#/ledger/objects/place-to-store';
 import {putInTrash} from '#/ledger/trash/trash';
 import type {SumByObject} from './material-cost';
 import {useCostByObject, writeoffCostByObject} from './material-cost';
@@ -66,7 +67,7 @@ function assertCashInput(db: Database, input: CashInput): void {
 export function createCashOp(db: Database, input: CashInput, deps: ServiceDeps): string {
   assertCashInput(db, input);
   const {kind, category, amount, op_date} = input;
-  const object_id = input.object_id || null;
+  const object_id = placeToStore(db, input.object_id);
   const paysReport = category === 'customer_payment' && object_id !== null;
   const op = {
     ...stamp(deps),

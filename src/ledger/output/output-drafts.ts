@@ -203,7 +203,8 @@ export function moveVolumeInDraft(
   storeDrafts(db, drafts.set(objectId, {...draft, qty}), deps);
 }
 
-function joinedVolume(kept: string, moved: string): string {
+/** What was typed for one of two that are now the same joins what was typed for the other. */
+export function joinedVolume(kept: string, moved: string): string {
   if (kept.trim() === '') return moved;
   const [a, b] = [parseQty(kept), parseQty(moved)];
   return a === null || b === null ? kept : formatQty(a + b);

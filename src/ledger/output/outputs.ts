@@ -23,7 +23,7 @@ import {assertBrigadeWritable} from '#/ledger/crews/guards';
 import {brigadeLink} from '#/ledger/crews/links';
 import {brigadeRecordSaved} from '#/ledger/crews/record-hooks';
 import {lineAmountToStore, totalToStore} from '#/ledger/limits';
-import {getObject} from '#/ledger/objects/objects';
+import {OBJECT_GONE, placeToStore} from '#/ledger/objects/place-to-store';
 import {useOnObject} from '#/ledger/stock/reusable';
 import {writeoffMaterial} from '#/ledger/stock/writeoff-booking';
 
@@ -130,7 +130,7 @@ export function createOutput(db: Database, input: OutputInput, deps: ServiceDeps
   const worked = workedLines(input);
   return db.transaction(tx => {
     const {object_id, work_date} = input;
-    if (!getObject(tx, object_id)) throw new DomainError('Объект не найден или удалён');
+    if (!placeToStore(tx, object_id)) throw new DomainError(OBJECT_GONE);
     const link = brigadeLink(tx, object_id);
     if (link) assertBrigadeWritable(tx, link);
     const lines = priceLines(tx, input, worked, link !== null);

@@ -11,6 +11,7 @@ import {recordReplaced} from '#/ledger/crews/record-hooks';
 import {HANDOVER_MOVE, isHandoverMove} from '#/ledger/crews/reserve';
 import {isObjectShared} from '#/ledger/crews/sharing';
 import {qtyToStore} from '#/ledger/limits';
+import {placeToStore} from '#/ledger/objects/place-to-store';
 import {putInTrash} from '#/ledger/trash/trash';
 import {getMaterialOrThrow} from './materials';
 import type {PlaceId} from './places';
@@ -47,20 +48,25 @@ function assertMovable(available: Quantity, qty: Quantity): void {
   }
 }
 
-/** Carries own material to another place; card and costs stay. Part of the caller's transaction. */
+/**
+ * Carries own material to another place; card and costs stay. What lies on a deleted object can only
+ * leave it. With `agreed` the move follows a handover, and the books have no say in it. Part of the
+ * caller's transaction.
+ */
 export function insertMove(
   db: Database,
   input: MoveInput,
   deps: ServiceDeps,
-  {evenReusable = false} = {},
+  {agreed = false} = {},
 ): string {
   const {material_id, from_object_id: from, to_object_id: to, move_date} = input;
   if (!isIsoDate(move_date)) throw new DomainError('Некорректная дата перемещения');
   assertPlaces(db, from, to);
+  if (!agreed) placeToStore(db, to);
   const material = getMaterialOrThrow(db, material_id);
   assertMovable(freeOwn(db, material_id, from), roundQty(input.qty));
   const qty = qtyToStore(roundQty(input.qty));
-  if (material.is_reusable && !evenReusable) {
+  if (material.is_reusable && !agreed) {
     throw new DomainError('Многоразовое не перемещается - оно «используется» на объектах');
   }
   addToPlace(db, material_id, from, {own: -qty}, deps);

@@ -8,6 +8,7 @@ import type {Money, Quantity} from '#/domain';
 import {reusableCapacity, reusableShare} from '#/domain';
 import {recordReplaced} from '#/ledger/crews/record-hooks';
 import {amountToStore, dayToStore} from '#/ledger/limits';
+import {placeToStore} from '#/ledger/objects/place-to-store';
 import {putInTrash} from '#/ledger/trash/trash';
 import type {Material} from './materials';
 import {getMaterialOrThrow} from './materials';
@@ -79,6 +80,7 @@ export function useOnObject(
 ): UseResult {
   const {material_id, object_id} = input;
   const use_date = dayToStore(input.use_date);
+  placeToStore(db, object_id);
   const material = getMaterialOrThrow(db, material_id);
   if (!material.is_reusable) {
     throw new DomainError(`«${material.name}» не многоразовый - спишите его как материал`);

@@ -28,6 +28,7 @@ import {assertBrigadeWritable, isOwnerApplying} from '#/ledger/crews/guards';
 import {brigadeLink, isBrigadeObject} from '#/ledger/crews/links';
 import {brigadeRecordSaved} from '#/ledger/crews/record-hooks';
 import {amountToStore, dayToStore, qtyToStore} from '#/ledger/limits';
+import {placeToStore} from '#/ledger/objects/place-to-store';
 import type {Material} from './materials';
 import {getMaterialOrThrow, saveStockBalance, stockBalance} from './materials';
 import type {PlaceId} from './places';
@@ -277,12 +278,13 @@ export function writeoffMaterial(db: Database, input: WriteoffInput, deps: Servi
   const qty = roundQty(input.qty);
   if (!(qty > 0)) throw new DomainError('Количество списания должно быть больше нуля');
   const for_date = input.for_date ? dayToStore(input.for_date) : null;
+  const object_id = placeToStore(db, input.object_id);
   const material = getMaterialOrThrow(db, input.material_id);
-  const booking = bookWriteoff(db, material, input.object_id, qty, deps);
+  const booking = bookWriteoff(db, material, object_id, qty, deps);
   const row = {
     ...stamp(deps),
     output_id: input.output_id || null,
-    object_id: input.object_id || null,
+    object_id,
     material_id: material.id,
     qty,
     ...booking,

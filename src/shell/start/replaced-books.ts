@@ -2,6 +2,7 @@ import {clearLeftovers} from '#/backup/backups';
 import {addBooksGuard, onBooksReplaced} from '#/backup/replacement';
 import {appDb, seedDeps} from '#/db/app-db';
 import {recoverStuckJobs} from '#/ledger/jobs/jobs';
+import {forgetSuccessors} from '#/ledger/successors';
 import {updateBuyReminder} from '#/notify/buy-reminder';
 import {syncEveningReminder} from '#/notify/evening-sync';
 import {refreshQueueCounts, runQueue} from '#/server/queue/queue-runner';
@@ -23,6 +24,7 @@ export function followReplacedBooks(): () => void {
       refreshQueueCounts();
       void runQueue();
     }),
+    onBooksReplaced(forgetSuccessors),
     onBooksReplaced(updateBuyReminder),
     onBooksReplaced(() => void syncEveningReminder()),
     onBooksReplaced(teamBooksReplaced),

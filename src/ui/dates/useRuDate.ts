@@ -11,6 +11,11 @@ export interface DateState {
   iso: string | null;
 }
 
+/** The date field of a form that keeps what was typed among its other fields. */
+export function dateState(text: string, change: (text: string) => void): DateState {
+  return {text, setText: typed => change(maskRuDate(typed)), iso: parseRuDate(text)};
+}
+
 /** The state of a date field; its first date is taken once. */
 export function useRuDate(iso: string): DateState {
   return useOptionalRuDate(iso);

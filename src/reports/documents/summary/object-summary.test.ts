@@ -1,4 +1,6 @@
+import {eq} from 'drizzle-orm';
 import {describe, expect, it, test} from 'vitest';
+import {objects} from '#/db/schema/ledger';
 import {createCashOp} from '#/ledger/money/cash';
 import {deleteOutput} from '#/ledger/output/output-edits';
 import {setObjectWorkPrice} from '#/ledger/prices/object-price-list';
@@ -87,13 +89,14 @@ describe('the material', () => {
 
   it('moves between named places, also those that were deleted', () => {
     const {db, deps, site, object, material, buy, rows} = openObject();
-    const other = object('Баня', {deleted_at: deps.now()});
+    const other = object('Баня');
     const cable = material();
     buy(cable, 10, 100);
     const move = {material_id: cable, qty: 2, move_date: '2026-03-11'};
     createMove(db, {...move, to_object_id: site}, deps);
     createMove(db, {...move, from_object_id: site, to_object_id: other}, deps);
     createMove(db, {...move, to_object_id: other}, deps);
+    db.update(objects).set({deleted_at: deps.now()}).where(eq(objects.id, other)).run();
     expect(rows('Перемещения')).toEqual([
       ['11.03.2026', 'Кабель', 'м', 2, 'Склад', 'Дом'],
       ['11.03.2026', 'Кабель', 'м', 2, 'Дом', 'Баня'],

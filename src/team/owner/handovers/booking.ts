@@ -54,8 +54,8 @@ function book(db: Database, handover: Bookable, entry: Entry, date: string, deps
   if (!move_id || hasAny(db, stockMoves, eq(stockMoves.id, move_id))) return;
   const way = qty > 0 ? {to_object_id: object_id} : {from_object_id: object_id};
   const move = {material_id, ...way, qty: Math.abs(qty), move_date: date};
-  // The card may have been marked reusable while the crew held the material.
-  insertMove(db, move, {now: () => deps.now(), newId: () => move_id}, {evenReusable: true});
+  // The card may have been marked reusable while the crew held the material, or the object deleted.
+  insertMove(db, move, {now: () => deps.now(), newId: () => move_id}, {agreed: true});
 }
 
 /** The server goes on naming a card that was merged away; the rows of its gives have followed the merge. */

@@ -1,8 +1,9 @@
-import {useCallback, useEffect, useRef, useState} from 'react';
+import {useCallback, useEffect, useRef} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {readManualDraft, saveManualDraft} from '#/ledger/output/output-drafts';
 import {attempt} from '#/ui/errors/show-error';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
 import type {OpenedOutput} from './open-output';
 import type {OutputState} from './output-state';
 import {draftOf, emptyEntry} from './output-state';
@@ -10,26 +11,27 @@ import {draftOf, emptyEntry} from './output-state';
 export type ChangeOutput = (change: (old: OutputState) => OutputState) => void;
 
 /**
- * The state of the form. A new entry is stored as a draft with every change, before anything is
+ * The ways to change the form. A new entry is stored as a draft with every change, before anything is
  * drawn, so that closing the app loses nothing, not even the failed job that the entry stands for.
  */
-export function useOutputState({mode, start}: OpenedOutput, jobId?: string) {
+export function useOutputDraft(form: FollowedForm<OpenedOutput>, jobId?: string) {
   const db = useWorkspaceDb();
-  const [state, setState] = useState(start);
-  const latest = useRef(start);
   const phase = useRef<'open' | 'left' | 'posted'>('open');
-  const keepsDraft = mode === 'new';
+  const {change: changeFields, kept, saved} = form;
+  const keepsDraft = form.opened.mode === 'new';
 
   const store = useCallback(
     ({objectId, entry}: OutputState) => {
       if (!keepsDraft || !objectId || phase.current !== 'open') return;
       const draft = {...draftOf(entry), ...(jobId && {jobId})};
-      attempt(() => saveManualDraft(db, objectId, draft, seedDeps));
+      if (attempt(() => saveManualDraft(db, objectId, draft, seedDeps))) kept();
     },
-    [db, keepsDraft, jobId],
+    [db, keepsDraft, jobId, kept],
   );
+  const opening = useRef(form.fields);
   useEffect(() => {
-    store(latest.current);
+    phase.current = 'open';
+    store(opening.current);
     return () => {
       if (phase.current === 'open') phase.current = 'left';
     };
@@ -37,25 +39,23 @@ export function useOutputState({mode, start}: OpenedOutput, jobId?: string) {
 
   const change = useCallback<ChangeOutput>(
     edit => {
-      const next = edit(latest.current);
-      if (next === latest.current) return;
-      latest.current = next;
-      setState(next);
-      store(next);
+      const next = changeFields(edit);
+      if (next) store(next);
     },
-    [store],
+    [changeFields, store],
   );
 
   /** A photo may be ready only after the form has gone on to another object, or was left. */
   const setPhotos = useCallback(
     (objectId: string, photos: string[]) => {
-      const isHere = phase.current === 'open' && latest.current.objectId === objectId;
-      if (isHere || !keepsDraft) {
-        change(old => ({...old, entry: {...old.entry, photos}}));
-      } else if (phase.current !== 'posted') {
-        const draft = readManualDraft(db, objectId) ?? draftOf(emptyEntry(''));
-        attempt(() => saveManualDraft(db, objectId, {...draft, photos}, seedDeps));
-      }
+      let isHere = !keepsDraft;
+      change(old => {
+        isHere ||= phase.current === 'open' && old.objectId === objectId;
+        return isHere ? {...old, entry: {...old.entry, photos}} : old;
+      });
+      if (isHere || phase.current === 'posted') return;
+      const draft = readManualDraft(db, objectId) ?? draftOf(emptyEntry(''));
+      attempt(() => saveManualDraft(db, objectId, {...draft, photos}, seedDeps));
     },
     [db, keepsDraft, change],
   );
@@ -63,6 +63,7 @@ export function useOutputState({mode, start}: OpenedOutput, jobId?: string) {
   /** From now on nothing is stored as a draft any more. */
   const setPosted = useCallback(() => {
     phase.current = 'posted';
-  }, []);
-  return {state, change, setPhotos, setPosted};
+    saved();
+  }, [saved]);
+  return {change, setPhotos, setPosted};
 }

@@ -1,0 +1,296 @@
+import {describe, expect, it} from 'vitest';
+import {mergeMaterials} from '#/assistant/audit/merge-materials';
+import {mergeWorkTypes} from '#/assistant/audit/merge-works';
+import {addBuyItem} from '#/ledger/buying/buy-list';
+import {deletePurchase, splitPurchase} from '#/ledger/buying/purchase-edits';
+import {listPurchases} from '#/ledger/buying/purchases';
+import {listCashOps} from '#/ledger/money/cash';
+import {saveManualDraft} from '#/ledger/output/output-drafts';
+import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
+import {listOutputs} from '#/ledger/output/outputs';
+import {deleteObject} from '#/ledger/trash/deletion';
+import {restoreFromTrash} from '#/ledger/trash/restore';
+import {listTrash} from '#/ledger/trash/trash';
+import type {FormState, Opened, ReadForm} from '#/widgets/forms/form-state';
+import {followBooks, openForm} from '#/widgets/forms/form-state';
+import {expectRefused} from '../../tests/books/books';
+import {openWorkBooks} from '../../tests/books/work-books';
+import type {OutputParams} from './output/open-output';
+import {draftOf} from './output/output-state';
+import {postOutput} from './output/post-output';
+import {readOutput} from './output/read-output';
+import {purchaseInput, purchaseLines} from './purchase/purchase-form';
+import type {PurchaseParams} from './purchase/purchase-record';
+import {savePurchase} from './purchase/purchase-record';
+import {readPurchase} from './purchase/read-purchase';
+
+const TODAY = '2026-03-10';
+
+/** A form on one screen, while the user does something on another and comes back. */
+function screens() {
+  const books = openWorkBooks();
+  const {db, deps} = books;
+
+  function form<Form extends Opened>(read: ReadForm<Form>) {
+    let state: FormState<Form> = openForm(read)!;
+    return {
+      state: () => state,
+      type(changed: Partial<Form['start']>) {
+        state = {...state, fields: {...state.fields, ...changed}};
+      },
+      /** The books hold what was typed, as they do with a draft. */
+      kept() {
+        state = {...state, start: state.fields};
+      },
+      comeBack() {
+        state = followBooks(db, state, read);
+        return state;
+      },
+    };
+  }
+
+  const output = (params: OutputParams) => {
+    const open = form(readOutput(db, params, TODAY));
+    const entry = () => open.state().fields.entry;
+    const typeEntry = (changed: Partial<ReturnType<typeof entry>>) =>
+      open.type({entry: {...entry(), ...changed}});
+    return {
+      ...open,
+      entry,
+      typeEntry,
+      typeDraft(changed: Partial<ReturnType<typeof entry>>) {
+        typeEntry(changed);
+        saveManualDraft(db, open.state().fields.objectId!, draftOf(entry()), deps);
+        open.kept();
+      },
+      save() {
+        const {opened, fields} = open.state();
+        const {qty, wo} = fields.entry;
+        const lines = Object.entries(qty).map(([id, typed]) => [id, Number(typed)] as const);
+        const filled = {
+          state: fields,
+          items: lines.map(([object_work_id, volume]) => ({object_work_id, qty: volume})),
+          refused: [],
+          writeoffs: Object.entries(wo).map(([material_id, typed]) => ({
+            material_id,
+            qty: Number(typed),
+          })),
+        };
+        postOutput(db, opened, filled, deps);
+      },
+    };
+  };
+
+  const purchase = (params: PurchaseParams) => {
+    const open = form(readPurchase(db, params, TODAY));
+    return {
+      ...open,
+      typeLine(index: number, changed: {qty?: string; price?: string}) {
+        const {lines} = open.state().fields;
+        open.type({lines: lines.map((line, at) => (at === index ? {...line, ...changed} : line))});
+      },
+      lines: () => open.state().fields.lines.map(line => [line.material_id, line.qty, line.price]),
+      save() {
+        const {opened, fields} = open.state();
+        const items = purchaseLines(fields.lines, false)!;
+        const read = {items, docDate: TODAY, fromCustomer: false};
+        savePurchase(db, opened, purchaseInput(fields, read, opened.edited), deps);
+      },
+    };
+  };
+  return {...books, output, purchase};
+}
+
+describe('a new output', () => {
+  function opened() {
+    const play = screens();
+    const house = play.object();
+    const line = play.priced(house);
+    const [older, newer] = [play.output({objectId: house}), play.output({objectId: house})];
+    older.typeDraft({qty: {[line]: '50'}});
+    newer.comeBack();
+    return {...play, house, line, older, newer};
+  }
+
+  it('is posted once, whichever screen it stands on', () => {
+    const {db, older, newer} = opened();
+    newer.save();
+    expectRefused(db, () => older.save(), 'Этот черновик уже проведён или изменён на другом экране');
+    expect(older.comeBack().isGone).toBe(true);
+    expect(listOutputs(db)).toHaveLength(1);
+  });
+
+  it('goes on as it was typed last', () => {
+    const {line, older, newer} = opened();
+    newer.typeDraft({qty: {[line]: '60'}, note: 'этаж 2'});
+    expect(older.comeBack().fields.entry).toMatchObject({qty: {[line]: '60'}, note: 'этаж 2'});
+  });
+
+  it('is gone with its object, and back with it', () => {
+    const {db, deps, house, line, older} = opened();
+    deleteObject(db, house, deps);
+    expect(older.comeBack().isGone).toBe(true);
+    restoreFromTrash(db, listTrash(db, deps)[0]!.id, deps);
+    expect(older.comeBack()).toMatchObject({isGone: false, fields: {entry: {qty: {[line]: '50'}}}});
+  });
+});
+
+describe('an edited output', () => {
+  function opened() {
+    const play = screens();
+    const [house, cable, wire] = [play.object(), play.material(), play.material({name: 'Провод'})];
+    const [cutting, laying] = [play.workType('Штроба'), play.workType('Прокладка')];
+    const [cut, laid] = [play.priced(house, 100, cutting), play.priced(house, 200, laying)];
+    const id = play.work(house, cut, {
+      items: [{object_work_id: cut, qty: 5}],
+      writeoffs: [{material_id: cable, qty: 10}],
+    });
+    const form = play.output({editId: id});
+    const elsewhere = play.output({editId: id});
+    /** Of the one output there is. */
+    const booked = () => {
+      const [output, ...others] = listOutputs(play.db);
+      expect(others).toEqual([]);
+      const {items, writeoffs, output: row} = getOutputForEdit(play.db, output!.id)!;
+      return {
+        note: row.note,
+        works: items.map(item => [item.object_work_id, item.qty]),
+        used: writeoffs.map(writeoff => [writeoff.material_id, writeoff.qty]),
+      };
+    };
+    return {...play, house, cable, wire, cutting, laying, cut, laid, id, form, elsewhere, booked};
+  }
+
+  it('keeps the write-off of a material that was merged away', () => {
+    const {db, deps, cable, wire, cut, form, booked} = opened();
+    form.typeEntry({note: 'этаж 2'});
+    mergeMaterials(db, wire, cable, deps);
+    form.comeBack();
+    form.save();
+    expect(booked()).toEqual({note: 'этаж 2', works: [[cut, 5]], used: [[wire, 10]]});
+  });
+
+  it('keeps what was typed for a material and a work that were merged away', () => {
+    const {db, deps, cable, wire, cutting, laying, cut, laid, form, booked} = opened();
+    form.typeEntry({qty: {[cut]: '7'}, wo: {[cable]: '12'}});
+    mergeMaterials(db, wire, cable, deps);
+    mergeWorkTypes(db, laying, cutting, deps);
+    form.comeBack();
+    form.save();
+    expect(booked()).toMatchObject({works: [[laid, 7]], used: [[wire, 12]]});
+  });
+
+  it('goes on with the version that another screen has saved, and writes its own changes only', () => {
+    const {cable, cut, laid, form, elsewhere, booked} = opened();
+    form.typeEntry({wo: {[cable]: '12'}});
+    elsewhere.typeEntry({note: 'этаж 2', qty: {[cut]: '5', [laid]: '3'}});
+    elsewhere.save();
+    form.comeBack();
+    form.save();
+    expect(booked()).toEqual({
+      note: 'этаж 2',
+      works: [
+        [cut, 5],
+        [laid, 3],
+      ],
+      used: [[cable, 12]],
+    });
+  });
+
+  it('drops a planned move once the works have changed', () => {
+    const {house, object, cut, form, elsewhere} = opened();
+    const garage = object('Гараж');
+    form.type({objectId: garage, move: {plan: [], works: ['there'], note: ''}});
+    form.typeEntry({qty: {there: '5'}});
+    elsewhere.typeEntry({qty: {[cut]: '8'}});
+    elsewhere.save();
+    const {fields} = form.comeBack();
+    expect(fields).toMatchObject({objectId: house, move: null, entry: {qty: {[cut]: '8'}}});
+    expect(fields.entry.qty).not.toHaveProperty('there');
+  });
+
+  it('is gone once it is deleted, and goes on once it is back', () => {
+    const {db, deps, id, form, booked} = opened();
+    form.typeEntry({note: 'этаж 2'});
+    deleteOutput(db, id, deps);
+    expect(form.comeBack().isGone).toBe(true);
+    expectRefused(db, () => form.save(), 'Выработка уже удалена');
+    restoreFromTrash(db, listTrash(db, deps)[0]!.id, deps);
+    expect(form.comeBack().isGone).toBe(false);
+    form.save();
+    expect(booked().note).toBe('этаж 2');
+  });
+
+  it('is refused where it was replaced and no screen looked again', () => {
+    const {db, deps, house, cut, id, form} = opened();
+    const items = [{object_work_id: cut, qty: 6}];
+    const input = {object_id: house, work_date: TODAY, items, writeoffs: []};
+    updateOutput(db, id, input, deps);
+    expectRefused(db, () => form.save(), 'Выработка уже удалена');
+  });
+});
+
+describe('a purchase', () => {
+  it('keeps each typed field with its line, wherever the line stands by now', () => {
+    const {db, material, buy, purchase} = screens();
+    const [cable, pipe] = [material(), material({name: 'Труба'})];
+    const editId = buy(cable, 5, 1000, null, {
+      items: [
+        {material_id: cable, qty: 5, price: 1000},
+        {material_id: pipe, qty: 2, price: 5000},
+      ],
+    });
+    const [form, elsewhere] = [purchase({editId}), purchase({editId})];
+    form.typeLine(1, {price: '60'});
+    const [, second] = elsewhere.state().fields.lines;
+    elsewhere.type({lines: [{...second!, qty: '3'}], supplier: 'База'});
+    elsewhere.save();
+    expect(form.comeBack().fields.supplier).toBe('База');
+    expect(form.lines()).toEqual([[pipe, '3', '60']]);
+    form.save();
+    expect(listPurchases(db)).toMatchObject([{total: 18_000, supplier: 'База'}]);
+  });
+
+  it.each([
+    ['deleted', deletePurchase],
+    [
+      'split in two',
+      (db, id, deps) => {
+        const {items} = readPurchase(db, {editId: id}, TODAY)(null)!.edited!;
+        splitPurchase(db, id, [items[0]!.id], 'house', deps);
+      },
+    ],
+  ] satisfies [string, typeof deletePurchase][])('is gone once it is %s', (_, change) => {
+    const {db, deps, object, material, buy, purchase} = screens();
+    object('house', {id: 'house'});
+    const line = () => ({material_id: material(), qty: 1, price: 100});
+    const editId = buy(material(), 1, 1, null, {items: [line(), line()]});
+    const form = purchase({editId});
+    change(db, editId, deps);
+    expect(form.comeBack().isGone).toBe(true);
+  });
+
+  it('of the buy list is made once', () => {
+    const {db, deps, material, purchase} = screens();
+    const item = {name: '', material_id: material(), qty: 7, who: 'self' as const};
+    const buyId = addBuyItem(db, item, deps);
+    const [form, elsewhere] = [purchase({buyId}), purchase({buyId})];
+    for (const each of [form, elsewhere]) each.typeLine(0, {price: '10'});
+    elsewhere.save();
+    expectRefused(db, () => form.save(), 'Эта позиция уже куплена или убрана из списка');
+    expect(form.comeBack().isGone).toBe(true);
+  });
+
+  it('spends nothing on a deleted object, and keeps what was typed for another', () => {
+    const {db, deps, object, material, purchase} = screens();
+    const [house, cable] = [object(), material()];
+    const form = purchase({objectId: house});
+    form.type({lines: [{key: 0, material_id: cable, qty: '7', price: '10'}]});
+    deleteObject(db, house, deps);
+    expectRefused(db, () => form.save(), 'Объект не найден или удалён');
+    expect(form.comeBack().fields.place).toBe(house);
+    form.type({place: null});
+    form.save();
+    expect(listCashOps(db)).toMatchObject([{amount: 7000, object_id: null}]);
+  });
+});

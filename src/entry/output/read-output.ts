@@ -1,0 +1,49 @@
+import type {Database} from '#/db/database';
+import {isPlaceLive} from '#/ledger/objects/place-to-store';
+import {draftHasContent, readManualDraft} from '#/ledger/output/output-drafts';
+import {standing} from '#/ledger/successors';
+import {sameData} from '#/ui/hooks/query-runs';
+import type {Filled, ReadForm} from '#/widgets/forms/form-state';
+import type {OpenedOutput, OutputParams} from './open-output';
+import {openOutput} from './open-output';
+import {continueDraft, draftOf, holdsDraft, unmoved} from './output-state';
+
+/** Reads what the form stands on, whenever the books have changed. */
+export function readOutput(
+  db: Database,
+  {editId, copyId, ...params}: OutputParams,
+  today: string,
+): ReadForm<OpenedOutput> {
+  const open = (records: OutputParams) => openOutput(db, {...params, ...records}, today);
+  return filled => {
+    if (editId) {
+      const opened = standing(editId, id => open({editId: id}));
+      return opened && filled ? withMove(opened, filled) : opened;
+    }
+    if (!filled) return open({copyId});
+    if (!isPlaceLive(db, filled.fields.objectId)) return null;
+    // A copy is a record of its own, whatever becomes of the first.
+    const unchanged = {...filled.opened, start: filled.start};
+    if (copyId) return standing(copyId, id => open({copyId: id})) ?? unchanged;
+    return draftNow(db, filled, unchanged);
+  };
+}
+
+/** The draft holds all that was typed, so the form goes on with whatever became of it. */
+function draftNow(
+  db: Database,
+  {fields}: Filled<OpenedOutput>,
+  unchanged: OpenedOutput,
+): OpenedOutput | null {
+  const draft = fields.objectId && readManualDraft(db, fields.objectId);
+  if (!draft) return draftHasContent(draftOf(fields.entry)) ? null : unchanged;
+  return holdsDraft(fields, draft)
+    ? unchanged
+    : {...unchanged, start: continueDraft(fields, draft)};
+}
+
+/** A move was planned for the works as they were: with others it has to be asked for again. */
+function withMove(opened: OpenedOutput, {start, fields}: Filled<OpenedOutput>) {
+  const isSame = sameData(start.entry.qty, opened.start.entry.qty);
+  return fields.move && !isSame ? {...opened, fields: unmoved(fields, start)} : opened;
+}

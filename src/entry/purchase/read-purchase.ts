@@ -1,0 +1,39 @@
+import type {Database} from '#/db/database';
+import {standing} from '#/ledger/successors';
+import {keyedAs} from '#/ui/forms/follow';
+import type {ReadForm} from '#/widgets/forms/form-state';
+import {withDate} from '#/widgets/forms/form-state';
+import type {PurchaseEntry} from './purchase-form';
+import type {OpenedPurchase, PurchaseParams} from './purchase-record';
+import {openPurchase} from './purchase-record';
+
+/** The purchase as its form holds it. */
+export type FilledPurchase = OpenedPurchase & {start: PurchaseEntry & {date: string}};
+
+/** The item was bought, or the document entered, on another screen. */
+function isDoneElsewhere(before: OpenedPurchase, {buyId, jobId}: OpenedPurchase): boolean {
+  return Boolean((before.buyId && !buyId) || (before.jobId && !jobId));
+}
+
+/** Reads what the form stands on, whenever the books have changed. */
+export function readPurchase(
+  db: Database,
+  {editId, ...params}: PurchaseParams,
+  today: string,
+): ReadForm<FilledPurchase> {
+  return filled => {
+    const opened = editId
+      ? standing(editId, id => openPurchase(db, {editId: id}, today))
+      : openPurchase(db, params, today);
+    if (!opened || (filled && isDoneElsewhere(filled.opened, opened))) return null;
+    const {start} = opened;
+    const lines = filled
+      ? keyedAs(
+          start.lines,
+          {start: filled.start.lines, current: filled.fields.lines},
+          line => line.material_id,
+        )
+      : start.lines;
+    return withDate({...opened, start: {...start, lines}});
+  };
+}

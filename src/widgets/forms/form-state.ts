@@ -1,0 +1,62 @@
+import type {Database} from '#/db/database';
+import {formatDate} from '#/domain';
+import {joinedVolume} from '#/ledger/output/output-drafts';
+import {idNow} from '#/ledger/successors';
+import {followed, renamed} from '#/ui/forms/follow';
+
+/** What a form starts from: its fields, and whatever else it read of the books. */
+export interface Opened {
+  start: object;
+}
+
+/** The day of the record becomes a field like the others, as typed. */
+export function withDate<Form extends Opened & {date: string | null}>(opened: Form) {
+  const {date, start} = opened;
+  const fields: Form['start'] & {date: string} = {...start, date: date ? formatDate(date) : ''};
+  return {...opened, start: fields};
+}
+
+export interface Filled<Form extends Opened> {
+  opened: Form;
+  /** The fields as the books had them when they were last read. */
+  start: Form['start'];
+  fields: Form['start'];
+}
+
+export interface FormState<Form extends Opened> extends Filled<Form> {
+  /** What the form stands on was posted, deleted or merged away: nothing may be written from it. */
+  isGone: boolean;
+}
+
+/**
+ * Reads what a form stands on, or what stands in its place by now; null when that is gone. A form that
+ * is open already hands in its state, and gets other `fields` back where what was typed in them can't
+ * stand beside the new state.
+ */
+export type ReadForm<Form extends Opened> = (
+  filled: Filled<Form> | null,
+) => (Form & {fields?: Form['start']}) | null;
+
+export function openForm<Form extends Opened>(read: ReadForm<Form>): FormState<Form> | null {
+  const opened = read(null);
+  return opened && {opened, start: opened.start, fields: opened.start, isGone: false};
+}
+
+/** The same form after the books have changed. */
+export function followBooks<Form extends Opened>(
+  db: Database,
+  form: FormState<Form>,
+  read: ReadForm<Form>,
+): FormState<Form> {
+  const present = (fields: Form['start']) => renamed(fields, id => idNow(db, id), joinedTexts);
+  const {opened, ...rest} = form;
+  const filled = {opened, start: present(rest.start), fields: present(rest.fields)};
+  const next = read(filled);
+  if (!next) return {...filled, isGone: true};
+  const fields = followed(filled.start, next.fields ?? filled.fields, next.start);
+  return {opened: next, start: next.start, fields, isGone: false};
+}
+
+function joinedTexts(kept: unknown, merged: unknown): unknown {
+  return typeof kept === 'string' && typeof merged === 'string' ? joinedVolume(kept, merged) : kept;
+}

@@ -1,0 +1,24 @@
+import {useMemo} from 'react';
+import {isPlaceLive} from '#/ledger/objects/place-to-store';
+import {useTableVersion} from '#/ui/hooks/useTableVersion';
+import {Button} from '#/ui/kit/Button';
+import {Body} from '#/ui/kit/Text';
+import {useWorkspaceDb} from '#/ui/workspace/context';
+import type {ChosenPlace} from './place-options';
+
+type SaveButtonProps = {
+  title: string;
+  disabled: boolean;
+  onPress: () => void;
+  /** Where the record will stand. */
+  place: ChosenPlace;
+};
+
+/** The main button of a record's form. Once its object is deleted, a word about that stands there. */
+export function SaveButton({place, ...button}: SaveButtonProps) {
+  const db = useWorkspaceDb();
+  const version = useTableVersion(['objects']);
+  // eslint-disable-next-line react-hooks/exhaustive-deps -- the last one says when to read again
+  const isLive = useMemo(() => isPlaceLive(db, place), [db, place, version]);
+  return isLive ? <Button {...button} /> : <Body danger>Объект удалён - выберите другой.</Body>;
+}
