@@ -11,6 +11,7 @@ import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Muted, Title} from '#/ui/kit/Text';
 import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
+import type {ComingPhotos} from '#/widgets/photos/useComingPhotos';
 import {withPhotos} from './attached-files';
 
 const PDF_MAX_BYTES = 10 * 1024 * 1024;
@@ -29,11 +30,12 @@ async function pickPdf(): Promise<DraftFile | null> {
 
 type DraftFilesProps = {
   files: readonly DraftFile[];
+  coming: ComingPhotos;
   change: (edit: (old: DraftFile[]) => DraftFile[]) => void;
 };
 
 /** The documents of a purchase, photographed or as files. */
-export function DraftFiles({files, change}: DraftFilesProps) {
+export function DraftFiles({files, coming, change}: DraftFilesProps) {
   const pdfs = files.filter(({mime}) => mime === PDF);
   const addPdf = async () => {
     const pdf = await pickPdf();
@@ -43,6 +45,7 @@ export function DraftFiles({files, change}: DraftFilesProps) {
     <Card>
       <Title>Чек, накладная</Title>
       <PhotoStrip
+        coming={coming}
         uris={files.flatMap(({mime, uri}) => (mime === PDF ? [] : uri))}
         onChange={uris => change(old => withPhotos(old, uris, seedDeps))}
         max={REQUEST_FILES_LIMIT - pdfs.length}
@@ -55,8 +58,8 @@ export function DraftFiles({files, change}: DraftFilesProps) {
       <Button
         title="+ PDF"
         kind="secondary"
-        disabled={files.length >= REQUEST_FILES_LIMIT}
-        onPress={() => void addPdf().catch(showError)}
+        disabled={files.length + coming.count >= REQUEST_FILES_LIMIT}
+        onPress={() => void coming.add(addPdf()).catch(showError)}
       />
     </Card>
   );

@@ -20,6 +20,7 @@ import {Screen} from '#/ui/kit/Screen';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {deleteUnusedPhoto} from '#/widgets/photos/unused-photo';
+import {useComingPhotos} from '#/widgets/photos/useComingPhotos';
 import {carriedPhotos} from './attached-files';
 import {enteredBody, entryOf, newEntry, removedWorks, typedNumber} from './draft-form';
 import {DraftFiles} from './DraftFiles';
@@ -81,6 +82,7 @@ function DraftForm({target, kind, object, draft, photos}: DraftFormProps) {
   const [entry, setEntry] = useState(() =>
     draft ? entryOf(draft) : newEntry(carriedPhotos(photos, seedDeps)),
   );
+  const coming = useComingPhotos();
   const isWork = kind === 'work';
   const works = worksOf(object);
   const name = object?.name ?? draft?.body.object_name ?? '';
@@ -133,6 +135,7 @@ function DraftForm({target, kind, object, draft, photos}: DraftFormProps) {
           />
           <DraftFiles
             files={entry.files}
+            coming={coming}
             change={edit => setEntry(old => ({...old, files: edit(old.files)}))}
           />
         </>
@@ -143,7 +146,7 @@ function DraftForm({target, kind, object, draft, photos}: DraftFormProps) {
         onChangeText={note => setEntry(old => ({...old, note}))}
         maxLength={NOTE_MAX}
       />
-      <Button title="Сохранить и отправить" onPress={save} />
+      <Button {...coming.hold({title: 'Сохранить и отправить'})} onPress={save} />
       <Muted>
         Без связи запись сохранится на телефоне и уйдёт владельцу, когда связь появится.
       </Muted>

@@ -26,6 +26,7 @@ import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
 import {StockTiles} from '#/widgets/materials/StockTiles';
 import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
 import {deleteUnusedPhoto} from '#/widgets/photos/unused-photo';
+import {useComingPhotos} from '#/widgets/photos/useComingPhotos';
 import type {OpenedOutput} from './open-output';
 import type {OutputEntry} from './output-state';
 import {
@@ -59,6 +60,7 @@ export function OutputForm({form, jobId}: OutputFormProps) {
   const {opened, fields: state} = form;
   const {mode, saved} = opened;
   const edited = mode === 'edit' ? saved : null;
+  const coming = useComingPhotos();
   const {change, setPhotos, setPosted} = useOutputDraft(form, jobId);
   const {objectId, entry} = state;
   const [objects] = useDbQuery(() => listObjects(db), [db]);
@@ -186,6 +188,7 @@ export function OutputForm({form, jobId}: OutputFormProps) {
             <PhotoStrip
               key={mode === 'new' ? objectId : mode}
               uris={entry.photos}
+              coming={coming}
               onChange={photos => setPhotos(objectId, photos)}
               params={mode === 'new' ? {objectId} : undefined}
             />
@@ -193,8 +196,10 @@ export function OutputForm({form, jobId}: OutputFormProps) {
         </>
       )}
       <Button
-        title={edited ? 'Сохранить изменения' : 'Провести выработку'}
-        disabled={!isReady}
+        {...coming.hold({
+          title: edited ? 'Сохранить изменения' : 'Провести выработку',
+          disabled: !isReady,
+        })}
         onPress={askToPost}
       />
       {mode === 'new' && objectId && draftHasContent(draftOf(entry)) && (

@@ -32,6 +32,7 @@ import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
 import {MaterialLine} from '#/widgets/materials/MaterialLine';
 import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
 import {deleteUnusedPhoto} from '#/widgets/photos/unused-photo';
+import {useComingPhotos} from '#/widgets/photos/useComingPhotos';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import {SaveButton} from '#/widgets/places/SaveButton';
 import {CashNote, CustomerSwitch} from './CustomerMaterial';
@@ -58,6 +59,7 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
   const db = useWorkspaceDb();
   const {fields: entry, opened} = form;
   const {edited, start} = opened;
+  const coming = useComingPhotos();
   const [objects] = useDbQuery(() => listObjects(db), [db]);
   const [crewObjects] = useDbQuery(
     () => (edited ? [] : teamObjectChoices(db, 'purchase')),
@@ -196,6 +198,7 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
         <Title>Фото чека или накладной</Title>
         <PhotoStrip
           uris={photos}
+          coming={coming}
           onChange={uris => change({photos: uris})}
           max={Math.max(1, start.photos.length)}
           hint="Фото документа сохранится в закупке - без распознавания."
@@ -214,9 +217,11 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
         <CashNote fromCustomer={fromCustomer} />
       </Card>
       <SaveButton
-        title={edited ? 'Сохранить изменения' : 'Провести приход'}
+        {...coming.hold({
+          title: edited ? 'Сохранить изменения' : 'Провести приход',
+          disabled: !savable,
+        })}
         place={place}
-        disabled={!savable}
         onPress={saveEntry}
       />
       {edited && (

@@ -18,6 +18,7 @@ import type {RoutePath} from '#/ui/navigation/route-path';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {memberDraftRoute} from '#/widgets/crews/member-draft-route';
 import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
+import {useComingPhotos} from '#/widgets/photos/useComingPhotos';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import {RECEIPT_PHOTOS} from './receipt-files';
 import {useReceiptCapture} from './useReceiptCapture';
@@ -84,6 +85,7 @@ export function ReceiptOverlay({
   const isPackage = mode === 'package';
   const capture = useReceiptCapture({place, isPackage, takesShared: shared === '1'});
   const {busy, photos, sharedPdf} = capture;
+  const coming = useComingPhotos();
   const pickPlace = (chosen: string | null) => {
     const crewObject = parseTeamObjectKey(chosen);
     if (!crewObject) return setPlace(chosen);
@@ -93,9 +95,9 @@ export function ReceiptOverlay({
 
   const texts = TEXTS[mode];
   const isForLater = later === '1';
-  const canSend = !busy && photos.length > 0;
+  const canSend = !busy && coming.count === 0 && photos.length > 0;
   const takesOtherWays = !busy && !isPackage;
-  const takesFile = takesOtherWays && photos.length === 0;
+  const takesFile = takesOtherWays && photos.length + coming.count === 0;
   const leaveFor = (pathname: RoutePath, params?: Record<string, string>) => () =>
     fromSheet({pathname, params: {...params, ...(place && {objectId: place})}});
 
@@ -146,6 +148,7 @@ export function ReceiptOverlay({
         <Title>{photos.length > 0 ? `${texts.photos}: ${photos.length}` : texts.photos}</Title>
         <PhotoStrip
           uris={photos}
+          coming={coming}
           onChange={capture.changePhotos}
           // A photo taken during the wait would join no job, and go with the sheet.
           max={busy ? 0 : MAX_RECEIPT_PHOTOS}

@@ -26,6 +26,8 @@ import {leave} from '#/ui/navigation/leave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {StockTiles} from '#/widgets/materials/StockTiles';
 import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
+import type {ComingPhotos} from '#/widgets/photos/useComingPhotos';
+import {useComingPhotos} from '#/widgets/photos/useComingPhotos';
 import {discardDictation, postDictation, previewWriteoffs, workedLines} from './booking';
 import {BuyCard} from './BuyCard';
 import type {Dictation} from './dictation';
@@ -74,6 +76,7 @@ export function PersonalConfirmVoice({
   const db = useWorkspaceDb();
   const {object, result, start} = dictation;
   const {draft, date, ...form} = useVoiceDraft(dictation);
+  const coming = useComingPhotos();
   const [works, readWorks] = useDbQuery(() => pricedWorks(db, object.id), [db, object.id]);
   const [materials] = useDbQuery(() => listMaterials(db), [db]);
   // Stock is judged anew on a return from another screen, and not after this one's own booking.
@@ -144,12 +147,13 @@ export function PersonalConfirmVoice({
 
       <Card>
         <Title>Фото</Title>
-        <PhotoStrip uris={draft.photos} onChange={form.setPhotos} />
+        <PhotoStrip uris={draft.photos} coming={coming} onChange={form.setPhotos} />
       </Card>
       <ToWarehouse objectId={object.id} isSaved={form.isSaved} />
       <Finish
         dictation={dictation}
         draft={draft}
+        coming={coming}
         workDate={date.iso}
         warnings={issues.map(issue => issue.text)}
         onPosted={onPosted}
@@ -173,13 +177,14 @@ function ToWarehouse({objectId, isSaved}: {objectId: string; isSaved: boolean}) 
 type FinishProps = Posting & {
   dictation: Dictation;
   draft: VoiceConfirmDraft;
+  coming: ComingPhotos;
   workDate: string | null;
   /** Of the write-offs. */
   warnings: readonly string[];
 };
 
 /** The three ways out: book, go on later, discard. */
-function Finish({dictation, draft, workDate, warnings, onPosted}: FinishProps) {
+function Finish({dictation, draft, coming, workDate, warnings, onPosted}: FinishProps) {
   const db = useWorkspaceDb();
   const {refreshQueueCounts} = useWorkspaceQueue();
   const objectRoute = {pathname: '/object/[id]', params: {id: dictation.object.id}} as const;
@@ -221,7 +226,7 @@ function Finish({dictation, draft, workDate, warnings, onPosted}: FinishProps) {
           ))}
         </WarnCard>
       )}
-      <Button {...mainButton(draft, workDate !== null)} onPress={askToPost} />
+      <Button {...coming.hold(mainButton(draft, workDate !== null))} onPress={askToPost} />
       <Button title="Сохранить черновик и выйти" kind="secondary" onPress={goBack} />
       <Button title="Отбросить запись" kind="danger" onPress={askToDiscard} />
     </>

@@ -16,9 +16,13 @@ import {usePhotoErrand} from './photo-errand';
 import type {PhotoKeeping} from './take-photo';
 import {takePhoto} from './take-photo';
 import {deleteUnusedPhoto} from './unused-photo';
+import type {ComingPhotos} from './useComingPhotos';
+import {PHOTO_COMING} from './useComingPhotos';
 
 type PhotoStripProps = Partial<PhotoKeeping> & {
   uris: readonly string[];
+  /** Of the whole form: what writes it must wait. */
+  coming: ComingPhotos;
   /**
    * Takes the whole new list. A photo may be ready only after the form has gone on to another
    * record, or has closed: the function of the record it was taken for is called even then.
@@ -34,6 +38,7 @@ type PhotoStripProps = Partial<PhotoKeeping> & {
 /** The photos and documents of a record. Give it a `key` where one form serves several records. */
 export function PhotoStrip({
   uris,
+  coming,
   onChange,
   max = Infinity,
   hint = 'Фото попадут в отчёт заказчику.',
@@ -64,12 +69,15 @@ export function PhotoStrip({
         const kept = await Promise.all(taken.map(({uri}) => keepFile(uri, folder, 'jpg')));
         change(old => [...new Set([...old, ...held, ...kept])]);
       };
-      void keep().catch(showError);
+      void coming.add(keep()).catch(showError);
     },
   });
   const add = async (source: PhotoSource) => {
-    const kept = await takePhoto(ask, source, {folder, quality});
-    if (kept) change(old => [...old, kept]);
+    await coming.add(
+      takePhoto(ask, source, {folder, quality}).then(kept => {
+        if (kept) change(old => [...old, kept]);
+      }),
+    );
   };
   const remove = (uri: string) => {
     change(old => old.filter(other => other !== uri));
@@ -91,7 +99,8 @@ export function PhotoStrip({
       ) : (
         <Muted>{hint}</Muted>
       )}
-      {uris.length < max && (
+      {coming.count > 0 && <Muted>{PHOTO_COMING}</Muted>}
+      {uris.length + coming.count < max && (
         <ButtonRow>
           <Button
             title="Снять"
