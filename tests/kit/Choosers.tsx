@@ -6,6 +6,8 @@ import {DateField} from '#/ui/dates/DateField';
 import {useOptionalRuDate, useRuDate} from '#/ui/dates/useRuDate';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {Screen} from '#/ui/kit/Screen';
+import {useNewForm} from '#/widgets/forms/useNewForm';
+import {fieldsOf} from '#/widgets/materials/material-fields';
 import {MaterialForm} from '#/widgets/materials/MaterialForm';
 import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
 import {NewWorkForm} from '#/widgets/prices/NewWorkForm';
@@ -31,6 +33,7 @@ export function Choosers() {
 
 export function Forms() {
   const [materials] = useState(() => listMaterials(appDb));
+  const form = useNewForm(() => fieldsOf());
   const add = (work: object) => {
     appAlert('Работа', JSON.stringify(work));
     return Promise.resolve(true);
@@ -44,6 +47,7 @@ export function Forms() {
         qtyField
       />
       <MaterialForm
+        form={form}
         existing={materials}
         submitTitle="Добавить"
         onSubmit={card => appAlert('Материал', JSON.stringify(card))}

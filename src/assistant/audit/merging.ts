@@ -2,6 +2,7 @@ import {and, eq, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import {consumptionNorms} from '#/db/schema/ledger';
+import {noteSuccessor} from '#/ledger/successors';
 
 export function assertSameUnit(keep: {unit: string}, drop: {unit: string}): void {
   if (keep.unit !== drop.unit) {
@@ -24,10 +25,12 @@ export function mergeNorms(
       .from(consumptionNorms)
       .where(and(eq(consumptionNorms[merged], id), isNull(consumptionNorms.deleted_at)))
       .all();
-  const taken = new Set(normsOf(keepId).map(norm => norm.partner));
+  const taken = new Map(normsOf(keepId).map(norm => [norm.partner, norm.id]));
   for (const norm of normsOf(dropId)) {
+    const kept = taken.get(norm.partner);
+    if (kept) noteSuccessor(norm.id, kept);
     tx.update(consumptionNorms)
-      .set({...(taken.has(norm.partner) ? {deleted_at: now} : {[merged]: keepId}), updated_at: now})
+      .set({...(kept ? {deleted_at: now} : {[merged]: keepId}), updated_at: now})
       .where(eq(consumptionNorms.id, norm.id))
       .run();
   }

@@ -141,7 +141,7 @@ function ReportsDesk({session, object}: {session: OwnerSession; object?: string}
         <ScrolledTo>
           <PayoutEditForm
             db={db}
-            row={edited}
+            id={edited.id}
             {...choicesOf(edited.member_id)}
             {...closing(setEdited)}
           />

@@ -3,10 +3,10 @@ import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import {formatRub, kopecksToInput, localDay, parseRubles} from '#/domain';
 import {PAYOUT_TEXT_MAX} from '#/server/formats/team/payouts';
-import type {PayoutRow} from '#/team/owner/payouts/payout-rows';
+import type {PayoutValues} from '#/team/owner/payouts/payout-rows';
 import {editPayout, queuePayout} from '#/team/owner/payouts/payouts';
 import {DateField} from '#/ui/dates/DateField';
-import {useRuDate} from '#/ui/dates/useRuDate';
+import {dateState, useRuDate} from '#/ui/dates/useRuDate';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {useSave} from '#/ui/hooks/useSave';
 import {Button} from '#/ui/kit/Button';
@@ -17,6 +17,10 @@ import {Field} from '#/ui/kit/Field';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import type {PayoutChoices, PayoutTarget} from './debts';
 import {crewName} from './debts';
+import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
+import {useFollowedForm} from '#/widgets/forms/useFollowedForm';
+import type {OpenedPayout} from './payout-edit';
+import {payoutValues, readPayout} from './payout-edit';
 import type {Overrides} from './payout-plan';
 import {
   ADVANCE,
@@ -30,6 +34,8 @@ import {
   startAmount,
   withOverrides,
 } from './payout-plan';
+
+const TABLES = ['_team_payouts'];
 
 type FormProps = {db: Database; onDone: () => void; onCancel: () => void};
 
@@ -115,45 +121,68 @@ export function PayoutForm({db, target, onDone, onCancel}: FormProps & {target: 
   );
 }
 
-type EditFormProps = FormProps & PayoutChoices & {row: PayoutRow};
+type EditFormProps = FormProps & PayoutChoices;
 
-export function PayoutEditForm({db, row, objects, reports, onDone, onCancel}: EditFormProps) {
-  const [amountText, setAmountText] = useState(() => kopecksToInput(row.amount));
-  const [note, setNote] = useState(row.note ?? '');
-  const [object_id, setObject] = useState(row.object_id);
-  const [basis, setBasis] = useState(row.report_id ?? ADVANCE);
-  const date = useRuDate(row.pay_date);
-  const amount = parseRubles(amountText) ?? 0;
+export function PayoutEditForm({id, ...props}: EditFormProps & {id: string}) {
+  const {db, onCancel} = props;
+  const form = useFollowedForm(readPayout(db, id), TABLES);
+  if (form) return <PayoutEdit form={form} {...props} />;
+  return (
+    <Card>
+      <Body>Эта выплата уже отменена.</Body>
+      <Button title="Закрыть" kind="secondary" onPress={onCancel} />
+    </Card>
+  );
+}
+
+function PayoutEdit({
+  form,
+  db,
+  objects,
+  reports,
+  onDone,
+  onCancel,
+}: EditFormProps & {form: FollowedForm<OpenedPayout>}) {
+  const {fields, opened} = form;
+  const {row} = opened;
+  const {amount, note, object_id, basis} = fields;
+  const change = (changed: Partial<typeof fields>) => form.change(old => ({...old, ...changed}));
   const options = objectOptions(objects, row.object_id);
-  const save = useSave(() => {
-    const edit = {amount, pay_date: date.iso ?? '', note, object_id, report_id: basis || null};
+  const values = payoutValues(fields);
+  const save = useSave((edit: PayoutValues) => {
     editPayout(db, row.id, edit, seedDeps);
+    form.saved();
   }, onDone);
   return (
     <Card>
       <Title>{`Изменить выплату · ${crewName(row)}`}</Title>
-      <Field label="Сумма, ₽" parse={parseRubles} value={amountText} onChangeText={setAmountText} />
-      <DateField label="Дата выплаты" state={date} />
+      <Field
+        label="Сумма, ₽"
+        parse={parseRubles}
+        value={amount}
+        onChangeText={typed => change({amount: typed})}
+      />
+      <DateField
+        label="Дата выплаты"
+        state={dateState(fields.date, typed => change({date: typed}))}
+      />
       {options.length > 1 && (
         <Choice
           label="Объект"
           options={options}
           value={object_id}
-          onChange={id => {
-            setObject(id);
-            setBasis(basisOn(reports, id, basis));
-          }}
+          onChange={id => change({object_id: id, basis: basisOn(reports, id, basis)})}
         />
       )}
       <Choice
         label="Основание"
         options={basisOptions(reports, object_id)}
         value={basis}
-        onChange={setBasis}
+        onChange={chosen => change({basis: chosen})}
       />
-      <NoteField value={note} onChangeText={setNote} />
+      <NoteField value={note} onChangeText={typed => change({note: typed})} />
       <ButtonRow>
-        <Button title="Сохранить" disabled={amount <= 0 || !date.iso} onPress={save} />
+        <Button title="Сохранить" disabled={!values} onPress={() => values && save(values)} />
         <Button title="Отмена" kind="secondary" onPress={onCancel} />
       </ButtonRow>
     </Card>

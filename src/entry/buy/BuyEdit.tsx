@@ -1,4 +1,3 @@
-import {useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {parseQty} from '#/domain';
 import {addBuyItem, BUY_SIDES, updateBuyItem} from '#/ledger/buying/buy-list';
@@ -6,7 +5,7 @@ import {listObjects} from '#/ledger/objects/objects';
 import {listMaterials} from '#/ledger/stock/materials';
 import {updateBuyReminder} from '#/notify/buy-reminder';
 import {DateField} from '#/ui/dates/DateField';
-import {useOptionalRuDate} from '#/ui/dates/useRuDate';
+import {dateState} from '#/ui/dates/useRuDate';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {Button} from '#/ui/kit/Button';
@@ -17,38 +16,49 @@ import {Field} from '#/ui/kit/Field';
 import {Screen} from '#/ui/kit/Screen';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {withDate} from '#/widgets/forms/form-state';
+import type {Dated} from '#/widgets/forms/form-state';
+import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
+import {useFollowedForm} from '#/widgets/forms/useFollowedForm';
 import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
-import type {BuyEntry} from './buy-form';
+import {SaveButton} from '#/widgets/places/SaveButton';
 import {placeTexts, readBuy} from './buy-form';
 import {CloseBuy} from './CloseBuy';
 import type {BuyItemParams, OpenedBuy} from './open-buy';
 import {openBuy} from './open-buy';
 
+const TABLES = ['buy_items', 'materials'];
+
 /** One item of the buy list, new or old. */
 export function BuyEdit(params: BuyItemParams) {
   const db = useWorkspaceDb();
-  const [opened] = useState(() => openBuy(db, params, new Date()));
-  return opened ? (
-    <BuyForm opened={opened} />
+  const form = useFollowedForm(() => {
+    const opened = openBuy(db, params, new Date());
+    return opened && withDate({...opened, date: opened.due});
+  }, TABLES);
+  return form ? (
+    <BuyForm form={form} />
   ) : (
     <EmptyScreen title="Позиция удалена" hint="Её уже нет в списке." />
   );
 }
 
-function BuyForm({opened: {item, due, start}}: {opened: OpenedBuy}) {
+function BuyForm({form}: {form: FollowedForm<Dated<OpenedBuy & {date: string | null}>>}) {
   const db = useWorkspaceDb();
-  const [entry, setEntry] = useState(start);
-  const date = useOptionalRuDate(due);
+  const {fields: entry, opened} = form;
+  const {item} = opened;
   const [objects] = useDbQuery(() => listObjects(db), [db]);
   const [materials] = useDbQuery(() => listMaterials(db), [db]);
   const {who, place, material_id, name, unit, qty, note} = entry;
-  const change = (changed: Partial<BuyEntry>) => setEntry(old => ({...old, ...changed}));
+  const change = (changed: Partial<typeof entry>) => form.change(old => ({...old, ...changed}));
+  const date = dateState(entry.date, typed => change({date: typed}));
 
   const material = materials.find(({id}) => id === material_id);
   const input = readBuy(entry, date);
   const save = useSave((write: () => void) => {
     write();
+    form.saved();
     updateBuyReminder();
   });
   const saveInput = () => {
@@ -118,9 +128,10 @@ function BuyForm({opened: {item, due, start}}: {opened: OpenedBuy}) {
           Позиция из номенклатуры закроется сама, когда проведёте чек или приход с этим материалом.
         </Muted>
       )}
-      <Button
+      <SaveButton
         title={item ? 'Сохранить' : 'Добавить в список'}
         icon="check"
+        place={place}
         disabled={!input}
         onPress={saveInput}
       />

@@ -3,7 +3,7 @@ import {toIsoDate} from '#/domain';
 import {findMaterial} from '#/entry/material/material-card';
 import type {BuyRow} from '#/ledger/buying/buy-list';
 import {getBuyItem} from '#/ledger/buying/buy-list';
-import {getObject} from '#/ledger/objects/objects';
+import {askedPlace} from '#/ledger/objects/place-to-store';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import type {BuyEntry} from './buy-form';
 
@@ -15,7 +15,7 @@ export interface BuyItemParams {
   objectId?: string;
 }
 
-/** What the form starts from, read once. */
+/** What the form starts from. */
 export interface OpenedBuy {
   item: BuyRow | null;
   due: string | null;
@@ -35,7 +35,7 @@ export function openBuy(
   const tomorrow = new Date(now.getFullYear(), now.getMonth(), now.getDate() + 1);
   const start: BuyEntry = {
     who: who === 'customer' ? 'customer' : 'self',
-    place: objectId && getObject(db, objectId) ? objectId : null,
+    place: askedPlace(db, objectId),
     material_id: materialId && findMaterial(db, materialId) ? materialId : null,
     name: '',
     unit: '',

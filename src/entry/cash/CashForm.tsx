@@ -20,19 +20,17 @@ import {Field} from '#/ui/kit/Field';
 import {Screen} from '#/ui/kit/Screen';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import type {Dated} from '#/widgets/forms/form-state';
 import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import {SaveButton} from '#/widgets/places/SaveButton';
-import type {CashEntry} from './cash-form';
 import {categoriesOf, fittingCategory, readCash} from './cash-form';
 import {MaterialViaPurchase} from './MaterialViaPurchase';
 import type {OpenedCash} from './open-cash';
 
 const DIRECTIONS = CASH_KINDS.map(value => ({value, label: CASH_KIND_LABEL[value]}));
 
-type DatedCash = OpenedCash & {start: CashEntry & {date: string}};
-
-export function CashForm({form}: {form: FollowedForm<DatedCash>}) {
+export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
   const db = useWorkspaceDb();
   const {fields: entry, opened} = form;
   const {edited, report} = opened;

@@ -1,7 +1,9 @@
 import {seedDeps} from '#/db/app-db';
 import {formatQty, formatRub} from '#/domain';
 import {FeedDays} from '#/entry/feed/FeedDays';
+import type {Material} from '#/ledger/stock/materials';
 import {updateMaterial} from '#/ledger/stock/materials';
+import {standing} from '#/ledger/successors';
 import {deleteMaterial} from '#/ledger/trash/deletion';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -13,25 +15,45 @@ import {MenuGroup} from '#/ui/kit/MenuGroup';
 import {Row} from '#/ui/kit/Row';
 import {Muted, Title} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
+import {useFollowedForm} from '#/widgets/forms/useFollowedForm';
+import type {MaterialFields} from '#/widgets/materials/material-fields';
+import {fieldsOf} from '#/widgets/materials/material-fields';
 import {MaterialForm} from '#/widgets/materials/MaterialForm';
 import type {MaterialCardData} from './material-card';
-import {readMaterialCard} from './material-card';
+import {findMaterial, readMaterialCard} from './material-card';
 import {MergeMaterial} from './MergeMaterial';
+
+const TABLES = ['materials'];
 
 export function MaterialScreen({id}: {id: string}) {
   const db = useWorkspaceDb();
-  const [data, reload] = useDbQuery(() => readMaterialCard(db, id), [db, id]);
-  return data ? (
-    <MaterialCard data={data} reload={reload} />
+  const form = useFollowedForm(() => {
+    const material = standing(id, at => findMaterial(db, at));
+    return material && {material, start: fieldsOf(material)};
+  }, TABLES);
+  const now = form?.opened.material.id ?? id;
+  const [data, reload] = useDbQuery(() => readMaterialCard(db, now), [db, now]);
+  return form && data ? (
+    <MaterialCard form={form} data={data} reload={reload} />
   ) : (
     <EmptyScreen title="Материал не найден" hint="Возможно, он удалён." />
   );
 }
 
-function MaterialCard({data, reload}: {data: MaterialCardData; reload: () => void}) {
+type MaterialCardProps = {
+  form: FollowedForm<{material: Material; start: MaterialFields}>;
+  data: MaterialCardData;
+  reload: () => void;
+};
+
+function MaterialCard({form, data, reload}: MaterialCardProps) {
   const db = useWorkspaceDb();
   const refresh = useScreenRefresh(reload);
-  const save = useSave((write: () => void) => write());
+  const save = useSave((write: () => void) => {
+    write();
+    form.saved();
+  });
   const {material, feed, hasMovements} = data;
   const {id, name} = material;
 
@@ -74,6 +96,7 @@ function MaterialCard({data, reload}: {data: MaterialCardData; reload: () => voi
       <StockCard data={data} />
       <MaterialForm
         initial={material}
+        form={form}
         submitTitle="Сохранить"
         onSubmit={card => save(() => updateMaterial(db, id, card, seedDeps))}
       />

@@ -5,15 +5,18 @@ import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {Screen} from '#/ui/kit/Screen';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {useNewForm} from '#/widgets/forms/useNewForm';
+import {fieldsOf} from '#/widgets/materials/material-fields';
 import {MaterialForm} from '#/widgets/materials/MaterialForm';
 
 export function NewMaterialScreen() {
   const db = useWorkspaceDb();
   const [existing] = useDbQuery(() => listMaterials(db), [db]);
+  const form = useNewForm(() => fieldsOf());
   const save = useSave((card: MaterialCard) => void createMaterial(db, card, seedDeps));
   return (
     <Screen>
-      <MaterialForm submitTitle="Добавить" onSubmit={save} existing={existing} />
+      <MaterialForm form={form} submitTitle="Добавить" onSubmit={save} existing={existing} />
     </Screen>
   );
 }

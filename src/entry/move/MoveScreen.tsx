@@ -1,4 +1,4 @@
-import {useMemo, useState} from 'react';
+import {useMemo} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {formatQty, OBJECT_STATUSES, parseQty, toIsoDate} from '#/domain';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
@@ -7,8 +7,9 @@ import {listMaterials} from '#/ledger/stock/materials';
 import type {MoveInput} from '#/ledger/stock/moves';
 import {createMove, updateMove} from '#/ledger/stock/moves';
 import {placeQty} from '#/ledger/stock/places';
+import {standing} from '#/ledger/successors';
 import {DateField} from '#/ui/dates/DateField';
-import {useRuDate} from '#/ui/dates/useRuDate';
+import {dateState} from '#/ui/dates/useRuDate';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {Button} from '#/ui/kit/Button';
@@ -19,19 +20,30 @@ import {Screen} from '#/ui/kit/Screen';
 import {Muted} from '#/ui/kit/Text';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {withDate} from '#/widgets/forms/form-state';
+import type {Dated} from '#/widgets/forms/form-state';
+import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
+import {useFollowedForm} from '#/widgets/forms/useFollowedForm';
 import {qtyLabel} from '#/widgets/materials/MaterialLine';
 import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
-import type {MoveEntry} from './move-form';
+import {SaveButton} from '#/widgets/places/SaveButton';
 import {ownAtSource, readMove} from './move-form';
 import type {MoveParams, OpenedMove} from './open-move';
 import {openMove} from './open-move';
 
+const TABLES = ['stock_moves', 'materials'];
+
 export function MoveScreen(params: MoveParams) {
   const db = useWorkspaceDb();
-  const [opened] = useState(() => openMove(db, params, toIsoDate(new Date())));
-  return opened ? (
-    <MoveForm opened={opened} />
+  const {editId} = params;
+  const form = useFollowedForm(() => {
+    const open = (id?: string) => openMove(db, {...params, editId: id}, toIsoDate(new Date()));
+    const opened = editId ? standing(editId, open) : open();
+    return opened && withDate(opened);
+  }, TABLES);
+  return form ? (
+    <MoveForm form={form} />
   ) : (
     <EmptyScreen title="Перемещение недоступно" hint="Запись уже удалена." />
   );
@@ -39,18 +51,19 @@ export function MoveScreen(params: MoveParams) {
 
 const WAREHOUSE = 'Общий склад';
 
-function MoveForm({opened: {edited, date: day, start}}: {opened: OpenedMove}) {
+function MoveForm({form}: {form: FollowedForm<Dated<OpenedMove>>}) {
   const db = useWorkspaceDb();
-  const [entry, setEntry] = useState(start);
-  const date = useRuDate(day);
+  const {fields: entry, opened} = form;
+  const {edited, start} = opened;
   const [objects] = useDbQuery(() => listObjects(db, OBJECT_STATUSES), [db]);
   // The material that the form was opened with stays on offer, and saving says why it can't move.
   const [materials] = useDbQuery(
     () => listMaterials(db).filter(({id, is_reusable}) => !is_reusable || id === start.material_id),
-    [db],
+    [db, start.material_id],
   );
   const {from, to, qty} = entry;
-  const change = (changed: Partial<MoveEntry>) => setEntry(old => ({...old, ...changed}));
+  const change = (changed: Partial<typeof entry>) => form.change(old => ({...old, ...changed}));
+  const date = dateState(entry.date, typed => change({date: typed}));
 
   const material = materials.find(({id}) => id === entry.material_id);
   const available = useMemo(
@@ -64,6 +77,7 @@ function MoveForm({opened: {edited, date: day, start}}: {opened: OpenedMove}) {
   const save = useSave((input: MoveInput) => {
     if (edited) updateMove(db, edited.id, input, seedDeps);
     else createMove(db, input, seedDeps);
+    form.saved();
   });
   const availableText = material && `${formatQty(available)} ${material.unit}`;
   return (
@@ -113,8 +127,9 @@ function MoveForm({opened: {edited, date: day, start}}: {opened: OpenedMove}) {
         <DateField label="Дата" state={date} />
       </Card>
       <Muted>Деньги, средняя цена и маржа не меняются - только где лежит материал.</Muted>
-      <Button
+      <SaveButton
         title={edited ? 'Сохранить' : 'Переместить'}
+        place={to}
         disabled={!move}
         onPress={() => move && save(move)}
       />

@@ -1,5 +1,5 @@
 import type {Database} from '#/db/database';
-import {getObject} from '#/ledger/objects/objects';
+import {askedPlace} from '#/ledger/objects/place-to-store';
 import type {StockMove} from '#/ledger/stock/moves';
 import {getMove} from '#/ledger/stock/moves';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
@@ -13,7 +13,7 @@ export interface MoveParams {
   to?: string;
 }
 
-/** What the form starts from, read once. */
+/** What the form starts from. */
 export interface OpenedMove {
   edited: StockMove | null;
   date: string;
@@ -30,11 +30,10 @@ export function openMove(
     const edited = getMove(db, editId);
     return edited && openedForEdit(edited);
   }
-  const objectAt = (id?: string) => (id && getObject(db, id) ? id : null);
   const start = {
     material_id: materialId ?? null,
-    from: objectAt(from),
-    to: objectAt(to) ?? undefined,
+    from: askedPlace(db, from),
+    to: askedPlace(db, to) ?? undefined,
     qty: '',
   };
   return {edited: null, date: today, start};

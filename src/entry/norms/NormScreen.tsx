@@ -1,4 +1,4 @@
-import {useMemo, useState} from 'react';
+import {useMemo} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {parseQty} from '#/domain';
 import {byFrequency, workFrequency} from '#/ledger/output/usage-frequency';
@@ -10,14 +10,17 @@ import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
+import {EmptyScreen} from '#/ui/kit/EmptyScreen';
 import {Field} from '#/ui/kit/Field';
 import {Screen} from '#/ui/kit/Screen';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
+import {useFollowedForm} from '#/widgets/forms/useFollowedForm';
 import {ItemPicker} from '#/widgets/materials/ItemPicker';
 import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
-import type {NormEntry, NormParams} from './norm-form';
-import {openNorm, qtyLabel, readNorm, saveNorm} from './norm-form';
+import type {NormParams, OpenedNorm} from './norm-form';
+import {qtyLabel, readNorm, readNormForm, saveNorm} from './norm-form';
 
 const WORK_TEXTS = {
   placeholder: 'прокладка, штроба, монтаж…',
@@ -26,19 +29,34 @@ const WORK_TEXTS = {
   notFound: 'Не нашлось - проверьте название или добавьте работу в прайс.',
 };
 
+const TABLES = ['consumption_norms', 'materials', 'work_types'];
+
 export function NormScreen(params: NormParams) {
   const db = useWorkspaceDb();
-  const [{stored, start}] = useState(() => openNorm(db, params));
-  const [entry, setEntry] = useState(start);
+  const form = useFollowedForm(readNormForm(db, params), TABLES);
+  return form ? (
+    <NormForm form={form} />
+  ) : (
+    <EmptyScreen title="Норма недоступна" hint="Запись уже удалена." />
+  );
+}
+
+function NormForm({form}: {form: FollowedForm<OpenedNorm>}) {
+  const db = useWorkspaceDb();
+  const {fields: entry, opened} = form;
+  const {stored} = opened;
   const [materials] = useDbQuery(() => listMaterials(db), [db]);
   const [works] = useDbQuery(() => listWorkTypes(db), [db]);
   const frequentFirst = useMemo(
     () => byFrequency(works, workFrequency(db), work => work.id),
     [db, works],
   );
-  const save = useSave((write: () => void) => write());
+  const save = useSave((write: () => void) => {
+    write();
+    form.saved();
+  });
 
-  const change = (changed: Partial<NormEntry>) => setEntry(old => ({...old, ...changed}));
+  const change = (changed: Partial<typeof entry>) => form.change(old => ({...old, ...changed}));
   const norm = readNorm(entry);
   const material = materials.find(({id}) => id === entry.materialId);
   const work = works.find(({id}) => id === entry.workId);

@@ -1,9 +1,12 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
 import {parseQty} from '#/domain';
 import type {ListedNorm, Norm} from '#/ledger/prices/norms';
 import {deleteNorm, listNorms, upsertNorm} from '#/ledger/prices/norms';
+import {standing} from '#/ledger/successors';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
+import type {ReadForm} from '#/widgets/forms/form-state';
 
 export type NormParams = {
   /** The norm to edit. */
@@ -18,11 +21,26 @@ export interface NormEntry {
   qty: string;
 }
 
-/** A norm that has been deleted meanwhile is entered as a new one. */
-export function openNorm(
-  db: Database,
-  {id, workId = ''}: NormParams,
-): {stored: ListedNorm | null; start: NormEntry} {
+export interface OpenedNorm {
+  stored: ListedNorm | null;
+  start: NormEntry;
+}
+
+/** Reads what the form stands on, whenever the books have changed. */
+export function readNormForm(db: Database, {id, ...params}: NormParams): ReadForm<OpenedNorm> {
+  return filled => {
+    const opened = id
+      ? standing(id, at => {
+          const found = openNorm(db, {...params, id: at});
+          return found.stored && found;
+        })
+      : null;
+    return opened ?? (filled?.opened.stored ? null : openNorm(db, params));
+  };
+}
+
+/** A norm that was deleted before is entered as a new one. */
+export function openNorm(db: Database, {id, workId = ''}: NormParams): OpenedNorm {
   const stored = (id && listNorms(db).find(norm => norm.id === id)) || null;
   return {
     stored,
@@ -51,6 +69,7 @@ export function saveNorm(
   const isSamePair =
     stored?.work_type_id === norm.work_type_id && stored.material_id === norm.material_id;
   db.transaction(tx => {
+    if (stored && !openNorm(tx, stored).stored) throw new DomainError('Норма уже удалена');
     if (stored && !isSamePair) deleteNorm(tx, stored.id, deps);
     upsertNorm(tx, norm, deps);
   });

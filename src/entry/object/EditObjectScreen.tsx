@@ -7,20 +7,30 @@ import {EmptyScreen} from '#/ui/kit/EmptyScreen';
 import {Screen} from '#/ui/kit/Screen';
 import {leave} from '#/ui/navigation/leave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {useFollowedForm} from '#/widgets/forms/useFollowedForm';
+import {objectEntry} from './object-fields';
 import {ObjectForm} from './ObjectForm';
+
+const TABLES = ['objects'];
 
 export function EditObjectScreen({id}: {id: string}) {
   const db = useWorkspaceDb();
+  const form = useFollowedForm(() => {
+    const object = getObject(db, id);
+    return object && {start: objectEntry(object)};
+  }, TABLES);
   const save = useSave(
-    (input: ObjectInput) => updateObject(db, id, input, seedDeps),
+    (input: ObjectInput) => {
+      updateObject(db, id, input, seedDeps);
+      form?.saved();
+    },
     () => leave({pathname: '/object/[id]', params: {id}}),
   );
-  const object = getObject(db, id);
-  if (!object) return <EmptyScreen title="Объект не найден" hint="Возможно, он удалён." />;
+  if (!form) return <EmptyScreen title="Объект не найден" hint="Возможно, он удалён." />;
   return (
     <Screen>
       <ObjectForm
-        initial={object}
+        form={form}
         ownerFields={isBrigadeObject(db, id)}
         submitTitle="Сохранить"
         onSubmit={save}

@@ -6,12 +6,15 @@ import {useSave} from '#/ui/hooks/useSave';
 import {Screen} from '#/ui/kit/Screen';
 import {leave} from '#/ui/navigation/leave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {useNewForm} from '#/widgets/forms/useNewForm';
 import {rememberCreatedObject} from './created-object';
+import {objectEntry} from './object-fields';
 import {ObjectForm} from './ObjectForm';
 
 /** With `back`, the form that sent the user here takes the new object. */
 export function NewObjectScreen({back}: {back?: string}) {
   const db = useWorkspaceDb();
+  const form = useNewForm(() => objectEntry());
   const save = useSave(
     (input: ObjectInput) => createObject(db, input, seedDeps),
     id => {
@@ -25,7 +28,7 @@ export function NewObjectScreen({back}: {back?: string}) {
   );
   return (
     <Screen>
-      <ObjectForm submitTitle="Создать объект" onSubmit={save} />
+      <ObjectForm form={form} submitTitle="Создать объект" onSubmit={save} />
     </Screen>
   );
 }

@@ -1,17 +1,16 @@
-import {useState} from 'react';
-import type {BuildingObject, ObjectInput, ObjectTextField} from '#/ledger/objects/objects';
-import {OBJECT_TEXT_FIELDS} from '#/ledger/objects/objects';
+import type {ObjectInput} from '#/ledger/objects/objects';
 import {DateField} from '#/ui/dates/DateField';
-import type {DateState} from '#/ui/dates/useRuDate';
-import {useOptionalRuDate} from '#/ui/dates/useRuDate';
+import {dateState} from '#/ui/dates/useRuDate';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
 import {Muted} from '#/ui/kit/Text';
+import type {FormFields} from '#/widgets/forms/useNewForm';
+import type {ObjectEntry} from './object-fields';
+import {readObject} from './object-fields';
 
 type ObjectFormProps = {
-  /** The object to edit; none for a new one. */
-  initial?: BuildingObject;
+  form: FormFields<ObjectEntry>;
   submitTitle: string;
   /** Judges what was typed: the form takes anything. */
   onSubmit: (input: ObjectInput) => void;
@@ -19,26 +18,22 @@ type ObjectFormProps = {
   ownerFields?: boolean;
 };
 
-export function ObjectForm({initial, submitTitle, onSubmit, ownerFields}: ObjectFormProps) {
-  const [texts, setTexts] = useState(
-    () =>
-      Object.fromEntries(OBJECT_TEXT_FIELDS.map(name => [name, initial?.[name] ?? ''])) as Record<
-        ObjectTextField,
-        string
-      >,
-  );
-  const start = useOptionalRuDate(initial?.start_date ?? null);
-  const end = useOptionalRuDate(initial?.end_date ?? null);
-  const field = (name: ObjectTextField) => ({
-    value: texts[name],
-    onChangeText: (text: string) => setTexts(old => ({...old, [name]: text})),
+export function ObjectForm({form, submitTitle, onSubmit, ownerFields}: ObjectFormProps) {
+  const {fields} = form;
+  const field = (name: keyof ObjectEntry) => ({
+    value: fields[name],
+    onChangeText: (text: string) => form.change(old => ({...old, [name]: text})),
   });
+  const date = (name: 'start_date' | 'end_date') => {
+    const {value, onChangeText} = field(name);
+    return dateState(value, onChangeText);
+  };
   return (
     <>
       <Card>
         {ownerFields ? (
           <Muted>
-            {`Объект бригады: ${[texts.name, texts.address].filter(Boolean).join(', ')}. Название и адрес задаёт заказчик - владелец бригады.`}
+            {`Объект бригады: ${[fields.name, fields.address].filter(Boolean).join(', ')}. Название и адрес задаёт заказчик - владелец бригады.`}
           </Muted>
         ) : (
           <>
@@ -54,23 +49,15 @@ export function ObjectForm({initial, submitTitle, onSubmit, ownerFields}: Object
         )}
         <Field label="Прораб" {...field('foreman_name')} />
         <Field label="Телефон прораба" keyboardType="phone-pad" {...field('foreman_phone')} />
-        <DateField label="Начало работ" state={start} />
-        <DateField label="Окончание по договору" state={end} />
+        <DateField label="Начало работ" state={date('start_date')} />
+        <DateField label="Окончание по договору" state={date('end_date')} />
         <Muted>
           Сроки необязательны. На карточке рядом - факт по выработке; срок прошёл, а объект в работе
           - подсветим.
         </Muted>
         <Field label="Заметка" multiline {...field('note')} />
       </Card>
-      <Button
-        title={submitTitle}
-        onPress={() => onSubmit({...texts, start_date: typedDate(start), end_date: typedDate(end)})}
-      />
+      <Button title={submitTitle} onPress={() => onSubmit(readObject(fields))} />
     </>
   );
-}
-
-/** A wrong date goes as it was typed, for the refusal to name it; an empty field is no date. */
-function typedDate({iso, text}: DateState): string | null {
-  return iso ?? (text || null);
 }

@@ -28,6 +28,7 @@ import {Toggle} from '#/ui/kit/Toggle';
 import {readAmount} from '#/ui/numbers/typed-numbers';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {memberDraftRoute} from '#/widgets/crews/member-draft-route';
+import type {Dated} from '#/widgets/forms/form-state';
 import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
 import {MaterialLine} from '#/widgets/materials/MaterialLine';
 import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
@@ -44,13 +45,13 @@ import {
   purchaseTotal,
   withNewLine,
 } from './purchase-form';
+import type {OpenedPurchase} from './purchase-record';
 import {savePurchase} from './purchase-record';
 import {PurchaseSummary} from './PurchaseSummary';
-import type {FilledPurchase} from './read-purchase';
 import {SplitPurchase} from './SplitPurchase';
 
 type PurchaseFormProps = {
-  form: FollowedForm<FilledPurchase>;
+  form: FollowedForm<Dated<OpenedPurchase>>;
   /** The failed job that goes once the purchase is saved. */
   jobId?: string;
 };

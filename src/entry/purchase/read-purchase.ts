@@ -1,14 +1,10 @@
 import type {Database} from '#/db/database';
 import {standing} from '#/ledger/successors';
 import {keyedAs} from '#/ui/forms/follow';
-import type {ReadForm} from '#/widgets/forms/form-state';
+import type {Dated, ReadForm} from '#/widgets/forms/form-state';
 import {withDate} from '#/widgets/forms/form-state';
-import type {PurchaseEntry} from './purchase-form';
 import type {OpenedPurchase, PurchaseParams} from './purchase-record';
 import {openPurchase} from './purchase-record';
-
-/** The purchase as its form holds it. */
-export type FilledPurchase = OpenedPurchase & {start: PurchaseEntry & {date: string}};
 
 /** The item was bought, or the document entered, on another screen. */
 function isDoneElsewhere(before: OpenedPurchase, {buyId, jobId}: OpenedPurchase): boolean {
@@ -20,7 +16,7 @@ export function readPurchase(
   db: Database,
   {editId, ...params}: PurchaseParams,
   today: string,
-): ReadForm<FilledPurchase> {
+): ReadForm<Dated<OpenedPurchase>> {
   return filled => {
     const opened = editId
       ? standing(editId, id => openPurchase(db, {editId: id}, today))

@@ -1,10 +1,14 @@
-import {useState} from 'react';
 import {toIsoDate} from '#/domain';
+import {standing} from '#/ledger/successors';
 import {EmptyScreen} from '#/ui/kit/EmptyScreen';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {withDate} from '#/widgets/forms/form-state';
+import {useFollowedForm} from '#/widgets/forms/useFollowedForm';
 import {DraftWriteoff} from './DraftWriteoff';
 import {newWriteoff, openUse, openWriteoff} from './open-writeoff';
 import {SingleWriteoff} from './SingleWriteoff';
+
+const TABLES = ['writeoffs', 'material_uses', 'materials'];
 
 /** The parameters of the route. */
 export interface WriteoffParams {
@@ -20,11 +24,15 @@ export function NewWriteoffScreen({draft, ...records}: WriteoffParams) {
 
 function RecordScreen({editId, useId}: Omit<WriteoffParams, 'draft'>) {
   const db = useWorkspaceDb();
-  const [opened] = useState(() => {
-    if (editId) return openWriteoff(db, editId);
-    return useId ? openUse(db, useId) : newWriteoff(toIsoDate(new Date()));
-  });
-  if (opened) return <SingleWriteoff opened={opened} />;
+  const open = () => {
+    if (editId) return standing(editId, id => openWriteoff(db, id));
+    return useId ? standing(useId, id => openUse(db, id)) : newWriteoff(toIsoDate(new Date()));
+  };
+  const form = useFollowedForm(() => {
+    const opened = open();
+    return opened && withDate(opened);
+  }, TABLES);
+  if (form) return <SingleWriteoff form={form} />;
   return editId ? (
     <EmptyScreen
       title="Списание недоступно"

@@ -1,4 +1,4 @@
-import {useMemo, useState} from 'react';
+import {useMemo} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {parseQty} from '#/domain';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
@@ -10,11 +10,10 @@ import {createUse, reusableState, updateUse} from '#/ledger/stock/reusable';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {DateField} from '#/ui/dates/DateField';
-import {useRuDate} from '#/ui/dates/useRuDate';
+import {dateState} from '#/ui/dates/useRuDate';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
-import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Choice} from '#/ui/kit/Choice';
 import {Field} from '#/ui/kit/Field';
@@ -22,11 +21,14 @@ import {Screen} from '#/ui/kit/Screen';
 import {Muted, Title} from '#/ui/kit/Text';
 import {leave} from '#/ui/navigation/leave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import type {Dated} from '#/widgets/forms/form-state';
+import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
 import {qtyLabel, StockLine} from '#/widgets/materials/MaterialLine';
 import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
+import {SaveButton} from '#/widgets/places/SaveButton';
 import type {OpenedWriteoff} from './open-writeoff';
-import type {ReusableMode, WriteoffEntry} from './writeoff-form';
+import type {ReusableMode} from './writeoff-form';
 import {markedText, readUse, readWriteoff, reusableText} from './writeoff-form';
 
 const REUSABLE_MODES: {value: ReusableMode; label: string}[] = [
@@ -40,15 +42,15 @@ function tellMarked(marked: UseResult): void {
   appAlert('Отмечено', markedText(marked), [{text: 'Готово', onPress: goBack}]);
 }
 
-export function SingleWriteoff({opened}: {opened: OpenedWriteoff}) {
+export function SingleWriteoff({form}: {form: FollowedForm<Dated<OpenedWriteoff>>}) {
   const db = useWorkspaceDb();
-  const {edited, start} = opened;
-  const [entry, setEntry] = useState(start);
-  const date = useRuDate(opened.date);
+  const {edited} = form.opened;
+  const {fields: entry} = form;
   const [objects] = useDbQuery(() => listObjects(db), [db]);
   const [materials] = useDbQuery(() => listMaterials(db), [db]);
   const {material_id, place, qty, reusableMode} = entry;
-  const change = (changed: Partial<WriteoffEntry>) => setEntry(old => ({...old, ...changed}));
+  const change = (changed: Partial<typeof entry>) => form.change(old => ({...old, ...changed}));
+  const date = dateState(entry.date, typed => change({date: typed}));
 
   const material = materials.find(({id}) => id === material_id);
   const choosesMode = !edited && material?.is_reusable === true;
@@ -60,13 +62,18 @@ export function SingleWriteoff({opened}: {opened: OpenedWriteoff}) {
   const use = isUse ? readUse(entry, date.iso) : null;
   const writeoff = isUse ? null : readWriteoff(entry, date.iso);
 
+  const write = (): UseResult | null => {
+    if (use && !edited) return createUse(db, use, seedDeps);
+    if (use && edited) updateUse(db, edited.id, use, seedDeps);
+    if (writeoff && edited) updateWriteoff(db, edited.id, writeoff, seedDeps);
+    if (writeoff && !edited) createManualWriteoff(db, writeoff, seedDeps);
+    return null;
+  };
   const save = useSave(
-    (): UseResult | null => {
-      if (use && !edited) return createUse(db, use, seedDeps);
-      if (use && edited) updateUse(db, edited.id, use, seedDeps);
-      if (writeoff && edited) updateWriteoff(db, edited.id, writeoff, seedDeps);
-      if (writeoff && !edited) createManualWriteoff(db, writeoff, seedDeps);
-      return null;
+    () => {
+      const marked = write();
+      form.saved();
+      return marked;
     },
     marked => (marked ? tellMarked(marked) : goBack()),
   );
@@ -124,8 +131,9 @@ export function SingleWriteoff({opened}: {opened: OpenedWriteoff}) {
           onChange={chosen => change({place: chosen})}
         />
       </Card>
-      <Button
+      <SaveButton
         title={edited ? 'Сохранить изменения' : title}
+        place={place}
         disabled={!use && !writeoff}
         onPress={save}
       />

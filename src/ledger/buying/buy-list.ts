@@ -90,6 +90,7 @@ export function updateBuyItem(
   item: BuyItemInput,
   deps: ServiceDeps,
 ): void {
+  if (!getBuyItem(db, itemId)) throw new DomainError('Позиция уже убрана из списка');
   write(db, itemId, {...buyColumns(db, item), updated_at: deps.now()});
 }
 

@@ -105,6 +105,7 @@ export function updateObject(
   input: ObjectInput,
   deps: ServiceDeps,
 ): void {
+  if (!getObject(db, objectId)) throw new DomainError(OBJECT_GONE);
   const columns: Partial<BuildingObject> = objectColumns(input);
   if (isBrigadeObject(db, objectId)) for (const field of OWNERS_FIELDS) delete columns[field];
   saveFields(db, objectId, columns, deps);

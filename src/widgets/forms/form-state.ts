@@ -9,11 +9,12 @@ export interface Opened {
   start: object;
 }
 
-/** The day of the record becomes a field like the others, as typed. */
-export function withDate<Form extends Opened & {date: string | null}>(opened: Form) {
+/** With the day of the record as a field like the others, as typed. */
+export type Dated<Form extends Opened> = Form & {start: Form['start'] & {date: string}};
+
+export function withDate<Form extends Opened & {date: string | null}>(opened: Form): Dated<Form> {
   const {date, start} = opened;
-  const fields: Form['start'] & {date: string} = {...start, date: date ? formatDate(date) : ''};
-  return {...opened, start: fields};
+  return {...opened, start: {...start, date: date ? formatDate(date) : ''}};
 }
 
 export interface Filled<Form extends Opened> {

@@ -1,4 +1,3 @@
-import {useState} from 'react';
 import {parseQty, parseRubles} from '#/domain';
 import type {Material, MaterialCard} from '#/ledger/stock/materials';
 import {attempt} from '#/ui/errors/show-error';
@@ -7,13 +6,15 @@ import {Card} from '#/ui/kit/Card';
 import {Choice} from '#/ui/kit/Choice';
 import {Field} from '#/ui/kit/Field';
 import {Muted} from '#/ui/kit/Text';
+import type {FormFields} from '#/widgets/forms/useNewForm';
 import type {MaterialFields} from './material-fields';
-import {cardOf, fieldsOf, MATERIAL_KINDS, MATERIAL_UNITS, materialKind} from './material-fields';
+import {cardOf, MATERIAL_KINDS, MATERIAL_UNITS, materialKind} from './material-fields';
 import {SimilarHint} from './SimilarHint';
 
 type MaterialFormProps = {
   /** The material to edit; none for a new one. */
   initial?: Material;
+  form: FormFields<MaterialFields>;
   submitTitle: string;
   onSubmit: (card: Required<MaterialCard>) => void;
   /** The materials that a new one may turn out to be. */
@@ -22,9 +23,15 @@ type MaterialFormProps = {
 
 const unitOptions = MATERIAL_UNITS.map(value => ({value, label: value}));
 
-export function MaterialForm({initial, submitTitle, onSubmit, existing = []}: MaterialFormProps) {
-  const [fields, setFields] = useState(() => fieldsOf(initial));
-  const change = (changed: Partial<MaterialFields>) => setFields(old => ({...old, ...changed}));
+export function MaterialForm({
+  initial,
+  form,
+  submitTitle,
+  onSubmit,
+  existing = [],
+}: MaterialFormProps) {
+  const {fields} = form;
+  const change = (changed: Partial<MaterialFields>) => form.change(old => ({...old, ...changed}));
   return (
     <>
       <Card>

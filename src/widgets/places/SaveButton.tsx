@@ -2,12 +2,14 @@ import {useMemo} from 'react';
 import {isPlaceLive} from '#/ledger/objects/place-to-store';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {Button} from '#/ui/kit/Button';
+import type {IconName} from '#/ui/kit/Icon';
 import {Body} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {ChosenPlace} from './place-options';
 
 type SaveButtonProps = {
   title: string;
+  icon?: IconName;
   disabled: boolean;
   onPress: () => void;
   /** Where the record will stand. */
