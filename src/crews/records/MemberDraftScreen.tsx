@@ -1,16 +1,13 @@
 import {Stack} from 'expo-router';
-import {useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {toIsoDate} from '#/domain';
 import {requestMemberSync} from '#/team/hosts/team-sync';
 import type {Draft} from '#/team/member/drafts/draft-format';
-import {getDraft, saveDraft} from '#/team/member/drafts/free-drafts';
-import type {MemberObject} from '#/team/member/mirror/member-objects';
-import {memberObject} from '#/team/member/mirror/member-objects';
+import {saveDraft} from '#/team/member/drafts/free-drafts';
 import {draftNames} from '#/team/member/routing/targets';
 import {NOTE_MAX, worksOf} from '#/team/member/routing/work-lines';
 import {DateField} from '#/ui/dates/DateField';
-import {useRuDate} from '#/ui/dates/useRuDate';
+import {dateState} from '#/ui/dates/useRuDate';
 import {useSave} from '#/ui/hooks/useSave';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
@@ -19,12 +16,16 @@ import {Field} from '#/ui/kit/Field';
 import {Screen} from '#/ui/kit/Screen';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
+import {useFollowedForm} from '#/widgets/forms/useFollowedForm';
 import {deleteUnusedPhoto} from '#/widgets/photos/unused-photo';
 import {useComingPhotos} from '#/widgets/photos/useComingPhotos';
-import {carriedPhotos} from './attached-files';
-import {enteredBody, entryOf, newEntry, removedWorks, typedNumber} from './draft-form';
+import type {DraftEntry} from './draft-form';
+import {enteredBody, removedWorks, typedNumber} from './draft-form';
 import {DraftFiles} from './DraftFiles';
 import {DraftPurchase} from './DraftPurchase';
+import type {OpenedDraft} from './read-draft';
+import {readDraftForm} from './read-draft';
 
 /** The parameters of the route. */
 export interface MemberDraftParams {
@@ -37,51 +38,46 @@ export interface MemberDraftParams {
   photos?: string;
 }
 
+const TABLES = ['_team_drafts', '_team_member_objects'];
+
 export function MemberDraftScreen({
   space = '',
-  object: objectId = '',
+  object: object_id = '',
+  kind,
   ...params
 }: MemberDraftParams) {
   const db = useWorkspaceDb();
-  // Read once: a refresh of the lists must not take away what is being typed.
-  const [{object, draft}] = useState(() => ({
-    object: memberObject(db, space, objectId),
-    draft: params.id ? getDraft(db, params.id) : null,
-  }));
-  if (!object?.view && !draft) {
-    return (
-      <EmptyScreen
-        title="Объект недоступен"
-        hint="Список работ и материалов загрузится при связи."
-      />
-    );
+  const today = toIsoDate(new Date());
+  const target = {space, object_id};
+  const form = useFollowedForm(
+    readDraftForm(db, {space, object: object_id, ...params}, today, seedDeps),
+    TABLES,
+  );
+  if (form) {
+    const wanted = kind === 'work' ? 'work' : 'purchase';
+    return <DraftForm form={form} target={target} kind={form.opened.draft?.kind ?? wanted} />;
   }
-  return (
-    <DraftForm
-      target={{space, object_id: objectId}}
-      kind={draft?.kind ?? (params.kind === 'work' ? 'work' : 'purchase')}
-      object={object}
-      draft={draft}
-      photos={params.photos}
-    />
+  return params.id ? (
+    <EmptyScreen title="Запись недоступна" hint="Она уже отправлена или удалена." />
+  ) : (
+    <EmptyScreen title="Объект недоступен" hint="Список работ и материалов загрузится при связи." />
   );
 }
 
 type DraftFormProps = {
+  form: FollowedForm<OpenedDraft>;
   target: {space: string; object_id: string};
   kind: Draft['kind'];
-  object: MemberObject | null;
-  draft: Draft | null;
-  photos?: string;
 };
 
-function DraftForm({target, kind, object, draft, photos}: DraftFormProps) {
+function DraftForm({form, target, kind}: DraftFormProps) {
   const db = useWorkspaceDb();
   const today = toIsoDate(new Date());
-  const date = useRuDate(draft?.body.date ?? today);
-  const [entry, setEntry] = useState(() =>
-    draft ? entryOf(draft) : newEntry(carriedPhotos(photos, seedDeps)),
-  );
+  const {fields: entry, opened} = form;
+  const {object, draft} = opened;
+  const change = (edit: (old: DraftEntry) => DraftEntry) =>
+    form.change(old => ({...old, ...edit(old)}));
+  const date = dateState(entry.date, typed => form.change(old => ({...old, date: typed})));
   const coming = useComingPhotos();
   const isWork = kind === 'work';
   const works = worksOf(object);
@@ -93,6 +89,7 @@ function DraftForm({target, kind, object, draft, photos}: DraftFormProps) {
     const body = {...entered, ...(object ? draftNames(object) : {object_name: name})};
     saveDraft(db, {id: draft?.id, ...target, kind, body}, seedDeps);
     draft?.body.files.forEach(({uri}) => deleteUnusedPhoto(db, uri));
+    form.saved();
     requestMemberSync();
   });
 
@@ -119,7 +116,7 @@ function DraftForm({target, kind, object, draft, photos}: DraftFormProps) {
               label={`${work.name}, ${work.unit}`}
               value={entry.volumes[work.id] ?? ''}
               onChangeText={typed =>
-                setEntry(old => ({...old, volumes: {...old.volumes, [work.id]: typed}}))
+                change(old => ({...old, volumes: {...old.volumes, [work.id]: typed}}))
               }
               parse={typedNumber}
               calc
@@ -128,22 +125,18 @@ function DraftForm({target, kind, object, draft, photos}: DraftFormProps) {
         </Card>
       ) : (
         <>
-          <DraftPurchase
-            entry={entry}
-            materials={object?.view?.materials ?? []}
-            change={setEntry}
-          />
+          <DraftPurchase entry={entry} materials={object?.view?.materials ?? []} change={change} />
           <DraftFiles
             files={entry.files}
             coming={coming}
-            change={edit => setEntry(old => ({...old, files: edit(old.files)}))}
+            change={edit => change(old => ({...old, files: edit(old.files)}))}
           />
         </>
       )}
       <Field
         label="Примечание"
         value={entry.note}
-        onChangeText={note => setEntry(old => ({...old, note}))}
+        onChangeText={note => change(old => ({...old, note}))}
         maxLength={NOTE_MAX}
       />
       <Button {...coming.hold({title: 'Сохранить и отправить'})} onPress={save} />

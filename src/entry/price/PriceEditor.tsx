@@ -46,6 +46,7 @@ export function PriceEditor({
   ...screen
 }: PriceEditorProps) {
   const [open, setOpen] = useState<OpenField | null>(null);
+  const close = () => setOpen(null);
   const finishTyping = useRef(() => true);
   /** What is being typed elsewhere in the list comes first, and stays open when it is refused. */
   const afterTyping = (act: () => void) => () => {
@@ -84,6 +85,7 @@ export function PriceEditor({
                 <InlineInput
                   name="Название работы"
                   initial={name}
+                  onLeft={close}
                   onDone={text => takeName(line, text)}
                   finishTyping={finishTyping}
                 />
@@ -101,6 +103,7 @@ export function PriceEditor({
             <InlineInput
               name={`Цена «${name}», ₽`}
               initial={kopecksToInput(price)}
+              onLeft={close}
               onDone={text => takePrice(line, text)}
               finishTyping={finishTyping}
               keyboardType="decimal-pad"
@@ -132,25 +135,39 @@ type InlineInputProps = Pick<TextInputProps, 'keyboardType' | 'style'> & {
   initial: string;
   /** Takes the text; false keeps the input open. */
   onDone: (text: string) => boolean;
+  /** Nothing was typed, and nothing may be written: the line may have changed meanwhile. */
+  onLeft: () => void;
   /** Lets whoever opens another field finish this one first. */
   finishTyping: RefObject<() => boolean>;
 };
 
-function InlineInput({name, initial, onDone, finishTyping, ...input}: InlineInputProps) {
-  const [text, setText] = useState(initial);
+function InlineInput({
+  name,
+  initial,
+  onDone,
+  onLeft,
+  finishTyping,
+  ...input
+}: InlineInputProps) {
+  const [typed, setTyped] = useState<string | null>(null);
+  const text = typed ?? initial;
   const isDone = useRef(false);
-  const judged = useRef(initial);
+  const judged = useRef<string | null>(null);
   const finish = () => {
     // Enter leaves the field as well, and so does the dialog that refuses its text.
-    if (!isDone.current && !currentDialog()) {
+    if (isDone.current || currentDialog()) return isDone.current;
+    if (typed === null) {
+      isDone.current = true;
+      onLeft();
+    } else {
       judged.current = text;
       isDone.current = onDone(text);
     }
     return isDone.current;
   };
-  const latest = useRef({text, finish});
+  const latest = useRef({typed, finish});
   useEffect(() => {
-    latest.current = {text, finish};
+    latest.current = {typed, finish};
     finishTyping.current = finish;
   });
   useEffect(
@@ -158,7 +175,7 @@ function InlineInput({name, initial, onDone, finishTyping, ...input}: InlineInpu
       finishTyping.current = () => true;
       // A phone goes back without telling the field that it is being left.
       const left = latest.current;
-      if (left.text.trim() && left.text !== judged.current) left.finish();
+      if (left.typed?.trim() && left.typed !== judged.current) left.finish();
     },
     [finishTyping],
   );
@@ -168,7 +185,7 @@ function InlineInput({name, initial, onDone, finishTyping, ...input}: InlineInpu
       autoFocus
       aria-label={name}
       value={text}
-      onChangeText={setText}
+      onChangeText={setTyped}
       onSubmitEditing={finish}
       onBlur={finish}
     />
