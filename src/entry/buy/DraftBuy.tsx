@@ -14,12 +14,12 @@ import type {ChangeLine} from '#/recognition/voice/draft';
 import {changedLine} from '#/recognition/voice/draft';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
-import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {EmptyScreen} from '#/ui/kit/EmptyScreen';
 import {Screen} from '#/ui/kit/Screen';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
+import {SaveButton} from '#/widgets/places/SaveButton';
 
 /** The items that the assistant proposes, to be checked and added together. */
 export function DraftBuy({draft}: {draft: string}) {
@@ -69,7 +69,8 @@ function ProposedItems({handoff, close}: {handoff: Handoff<'buy_add'>; close: Cl
           onChange={changeLine}
         />
       ))}
-      <Button
+      <SaveButton
+        place={place}
         title={count > 0 ? `Добавить в список (${count})` : 'Добавить в список'}
         icon="check"
         disabled={count === 0 || place === undefined}

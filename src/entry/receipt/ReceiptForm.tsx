@@ -11,7 +11,6 @@ import {linesTotal} from '#/recognition/jobs/typed-lines';
 import {DateField} from '#/ui/dates/DateField';
 import {useRuDate} from '#/ui/dates/useRuDate';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
-import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
 import {LongScreen} from '#/ui/kit/LongScreen';
@@ -19,6 +18,7 @@ import {Row} from '#/ui/kit/Row';
 import {IconText, Title} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
+import {SaveButton} from '#/widgets/places/SaveButton';
 import type {OpenedReceipt} from './open-receipt';
 import {openingPlace} from './open-receipt';
 import type {ReceiptEntry} from './post-receipt';
@@ -70,8 +70,9 @@ export function ReceiptForm({opened, onSave, busy, beforeSave, afterSave}: Recei
         <>
           <Totals sum={linesTotal(taken)} printed={result.total} fromCustomer={fromCustomer} />
           {beforeSave}
-          <Button
+          <SaveButton
             title="Провести приход"
+            place={place}
             disabled={busy || taken.length === 0 || !date.iso}
             onPress={() => onSave({supplier, docDate: date.iso, place, fromCustomer, lines})}
           />

@@ -22,6 +22,7 @@ import {WarnCard} from '#/ui/kit/WarnCard';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {MaterialLine} from '#/widgets/materials/MaterialLine';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
+import {SaveButton} from '#/widgets/places/SaveButton';
 import type {ProposedLine} from './writeoff-form';
 import {doubtAbout, proposedLines, readWriteoff, withOwnLine} from './writeoff-form';
 
@@ -109,7 +110,8 @@ function ProposedWriteoffs({handoff, close}: ProposedWriteoffsProps) {
         kind="secondary"
         onPress={() => setLines(withOwnLine)}
       />
-      <Button
+      <SaveButton
+        place={place}
         title={lines.length > 1 ? `Списать (${lines.length})` : 'Списать'}
         disabled={!isReady}
         onPress={save}
