@@ -1,5 +1,6 @@
 import {expect, it} from 'vitest';
 import {createCashOp, getCashOp, updateCashOp} from '#/ledger/money/cash';
+import {openBilledBooks} from '../../../tests/books/billed-books';
 import {openBooks} from '../../../tests/books/books';
 import type {CashEntry} from './cash-form';
 import {categoriesOf, fittingCategory, readCash} from './cash-form';
@@ -66,4 +67,17 @@ it('leaves the report of a payment that goes over to another object', () => {
 
   updateCashOp(db, id, saved(garage), deps);
   expect(openCash(db, id)).toEqual({refusal: 'Операция уже удалена'});
+});
+
+it('asks for what its report still waits for, whatever it did when the form was opened', () => {
+  const {db, object, report, payment} = openBilledBooks();
+  const house = object();
+  const sent = {sent_at: '2026-03-05T09:00:00.000Z', total_billed: 500_000};
+  const reportId = report(house, ['2026-03-01', '2026-03-05'], sent);
+  const asked = () => newCash(db, {objectId: house, amount: '5000', reportId}, TODAY).start.amount;
+  expect(asked()).toBe('5000');
+  payment(house, 150_000, reportId);
+  expect(asked()).toBe('3500');
+  payment(house, 350_000, reportId);
+  expect(asked()).toBe('');
 });
