@@ -34,7 +34,8 @@ export function PlaceChoice({
 }: PlaceChoiceProps) {
   const db = useWorkspaceDb();
   const marks = useMemberMarks();
-  const current = useMemo(() => (value ? getObject(db, value) : null), [db, value]);
+  // eslint-disable-next-line react-hooks/exhaustive-deps -- the list changes once one was deleted
+  const current = useMemo(() => (value ? getObject(db, value) : null), [db, value, objects]);
   const dotOf = (id: string) => markDot(marks, id);
   const options = [...placeOptions({objects, current, none, except, dotOf}), ...crewObjects];
   if (options.length === 0) return <Muted>{`${label}: объектов пока нет`}</Muted>;
