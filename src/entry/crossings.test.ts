@@ -115,7 +115,11 @@ describe('a new output', () => {
   it('is posted once, whichever screen it stands on', () => {
     const {db, older, newer} = opened();
     newer.save();
-    expectRefused(db, () => older.save(), 'Этот черновик уже проведён или изменён на другом экране');
+    expectRefused(
+      db,
+      () => older.save(),
+      'Этот черновик уже проведён или изменён на другом экране',
+    );
     expect(older.comeBack().isGone).toBe(true);
     expect(listOutputs(db)).toHaveLength(1);
   });

@@ -141,14 +141,7 @@ type InlineInputProps = Pick<TextInputProps, 'keyboardType' | 'style'> & {
   finishTyping: RefObject<() => boolean>;
 };
 
-function InlineInput({
-  name,
-  initial,
-  onDone,
-  onLeft,
-  finishTyping,
-  ...input
-}: InlineInputProps) {
+function InlineInput({name, initial, onDone, onLeft, finishTyping, ...input}: InlineInputProps) {
   const [typed, setTyped] = useState<string | null>(null);
   const text = typed ?? initial;
   const isDone = useRef(false);

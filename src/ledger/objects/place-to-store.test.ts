@@ -1,4 +1,4 @@
-import {expect, it} from 'vitest';
+import {it} from 'vitest';
 import {addBuyItem} from '#/ledger/buying/buy-list';
 import {createCashOp} from '#/ledger/money/cash';
 import {createMove} from '#/ledger/stock/moves';
