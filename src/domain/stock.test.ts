@@ -1,14 +1,6 @@
 import fc from 'fast-check';
 import {describe, expect, it, test} from 'vitest';
-import {
-  applyIncoming,
-  incomingCustomer,
-  incomingOwn,
-  returnWriteoff,
-  reverseIncomingCustomer,
-  reverseIncomingOwn,
-  writeoffSplit,
-} from './stock';
+import {applyIncoming, incomingCustomer, incomingOwn, returnWriteoff, writeoffSplit} from './stock';
 import type {StockBalance} from './stock';
 
 const stock = (qty: number, customerQty: number, avgPrice: number): StockBalance => ({
@@ -54,21 +46,6 @@ describe('incoming', () => {
   });
 });
 
-describe('an incoming taken back', () => {
-  it.each([
-    ['gives the old average back', stock(15, 0, 110), stock(10, 0, 100)],
-    ['keeps the average when nothing of the owner’s is left', stock(5, 0, 110), stock(0, 0, 110)],
-    ['counts only the owner’s part as left', stock(8, 3, 110), stock(3, 3, 110)],
-    ['never makes the average negative', stock(6, 0, 10), stock(1, 0, 0)],
-  ])('%s', (_, before, after) => {
-    expect(reverseIncomingOwn(before, 5, 130)).toEqual(after);
-  });
-
-  it('of the customer’s leaves the price alone', () => {
-    expect(reverseIncomingCustomer(stock(5, 3, 100), 2)).toEqual(stock(3, 1, 100));
-  });
-});
-
 describe('write-off', () => {
   it.each([
     ['the customer’s part first, free of charge', stock(10, 3, 150), 3, 2, 300, stock(5, 0, 150)],
@@ -99,7 +76,5 @@ test.each([0, -1, NaN])('a quantity of %d is refused', qty => {
   expect(() => applyIncoming(balance, qty, 1)).toThrow(refusal('Количество прихода'));
   expect(() => incomingOwn(balance, qty, 1)).toThrow(refusal('Количество прихода'));
   expect(() => incomingCustomer(balance, qty)).toThrow(refusal('Количество прихода'));
-  expect(() => reverseIncomingOwn(balance, qty, 1)).toThrow(refusal('Количество'));
-  expect(() => reverseIncomingCustomer(balance, qty)).toThrow(refusal('Количество'));
   expect(() => writeoffSplit(balance, qty)).toThrow(refusal('Количество списания'));
 });

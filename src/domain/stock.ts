@@ -56,29 +56,6 @@ export function incomingCustomer(stock: StockBalance, qty: Quantity): StockBalan
   };
 }
 
-export function reverseIncomingOwn(stock: StockBalance, qty: Quantity, price: Money): StockBalance {
-  requirePositiveQty('Количество', qty);
-  const own = ownPart(stock);
-  const rest = roundQty(own - qty);
-  return {
-    qty: roundQty(stock.qty - qty),
-    customerQty: stock.customerQty,
-    avgPrice:
-      rest > 0
-        ? roundMoney(Math.max(0, own * stock.avgPrice - qty * price) / rest)
-        : stock.avgPrice,
-  };
-}
-
-export function reverseIncomingCustomer(stock: StockBalance, qty: Quantity): StockBalance {
-  requirePositiveQty('Количество', qty);
-  return {
-    qty: roundQty(stock.qty - qty),
-    customerQty: roundQty(stock.customerQty - qty),
-    avgPrice: stock.avgPrice,
-  };
-}
-
 export function writeoffCost(qty: Quantity, price: Money): Money {
   return lineAmount(qty, price);
 }

@@ -1,61 +1,15 @@
-import {isNull} from 'drizzle-orm';
 import {describe, expect, it, test} from 'vitest';
-import {cashOps, purchaseItems, purchasePhotos, purchases, writeoffs} from '#/db/schema/ledger';
+import {cashOps, purchaseItems, purchasePhotos, purchases} from '#/db/schema/ledger';
 import {trash} from '#/db/schema/records';
 import {teamApplied} from '#/db/schema/team';
 import {recordOrigins} from '#/ledger/crews/origins';
 import {addGiven, RESERVED_MATERIAL} from '#/ledger/crews/reserve';
-import {createMove, deleteMove} from '#/ledger/stock/moves';
-import type {PlaceId} from '#/ledger/stock/places';
-import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
-import {expectPlacesMatchCards, expectRefused, openBooks} from '../../../tests/books/books';
+import {deleteMove} from '#/ledger/stock/moves';
+import {expectPlacesMatchCards, expectRefused} from '../../../tests/books/books';
+import {editBooks} from '../../../tests/books/edited-books';
 import {deletePurchase, getPurchaseForEdit, splitPurchase, updatePurchase} from './purchase-edits';
 import type {PurchaseInput} from './purchases';
 import {createManualPurchase} from './purchases';
-
-/** Books in which an hour passes between one record and the next. */
-function editBooks() {
-  const books = openBooks();
-  const {db, deps, material} = books;
-  const cable = material();
-  let hour = Date.parse(deps.now());
-  const later = () => deps.at(new Date((hour += 3_600_000)).toISOString());
-
-  const buy = (
-    qty: number,
-    price: number,
-    place: PlaceId = null,
-    input: Partial<PurchaseInput> = {},
-  ) => {
-    later();
-    return books.buy(cable, qty, price, place, input);
-  };
-  const writeOff = (qty: number, object_id: PlaceId = null) => {
-    later();
-    return createManualWriteoff(db, {material_id: cable, qty, object_id}, deps);
-  };
-  const move = (qty: number, from_object_id: PlaceId, to_object_id: PlaceId) => {
-    later();
-    const places = {from_object_id, to_object_id, move_date: '2026-03-10'};
-    return createMove(db, {material_id: cable, qty, ...places}, deps);
-  };
-  /** The same purchase with some of it changed; `line` changes its first line. */
-  const edit = (
-    id: string,
-    change: Partial<PurchaseInput> = {},
-    line: {qty?: number; price?: number} = {},
-  ) => {
-    later();
-    const {purchase, items, photos} = getPurchaseForEdit(db, id)!;
-    const [first, ...others] = items;
-    const lines = [{...first!, ...line}, ...others];
-    const same = {...purchase, photo_uris: photos, items: lines};
-    return updatePurchase(db, id, {...same, ...change}, deps);
-  };
-  const payments = () => db.select().from(cashOps).where(isNull(cashOps.deleted_at)).all();
-  const booked = () => db.select().from(writeoffs).all();
-  return {...books, cable, later, buy, writeOff, move, edit, payments, booked};
-}
 
 describe('a deleted purchase', () => {
   it('takes its material, its price and its payment with it', () => {
@@ -75,15 +29,6 @@ describe('a deleted purchase', () => {
       {kind: 'purchase', record_id: id, label: 'Закупка', amount: 520, record_date: '2026-03-10'},
     ]);
     expectRefused(db, () => deletePurchase(db, id, deps), 'Закупка уже удалена');
-  });
-
-  it('leaves at the average once some of the stock was used', () => {
-    const {db, cable, deps, buy, writeOff, card} = editBooks();
-    buy(10, 100);
-    const id = buy(10, 200);
-    writeOff(5);
-    deletePurchase(db, id, deps);
-    expect(card(cable)).toEqual([5, 0, 150]);
   });
 
   it('is fetched back from where its material has gone', () => {
@@ -178,7 +123,7 @@ describe('an edited purchase', () => {
     deleteMove(db, moved, deps);
   });
 
-  it('keeps the average when all it brought was used long ago', () => {
+  it('leaves the average alone when all it brought was used long ago', () => {
     const {cable, buy, writeOff, edit, card} = editBooks();
     const old = buy(500, 13_000);
     writeOff(500);
@@ -186,16 +131,17 @@ describe('an edited purchase', () => {
     const named = edit(old, {supplier: 'Петрович'});
     expect(card(cable)).toEqual([10, 0, 10_000]);
     edit(named, {}, {qty: 501});
-    expect(card(cable)).toEqual([11, 0, 10_006]);
+    // One of the dear ones is left over.
+    expect(card(cable)).toEqual([11, 0, 10_273]);
   });
 
-  it('moves the average with its price, and no cost of what was used', () => {
+  it('of another quantity changes the average, and no cost of what was used', () => {
     const {cable, buy, writeOff, edit, card, booked} = editBooks();
     const id = buy(10, 100);
     buy(10, 200);
     writeOff(5);
-    edit(id, {}, {price: 120});
-    expect(card(cable)).toEqual([15, 0, 160]);
+    edit(id, {}, {qty: 30});
+    expect(card(cable)).toEqual([35, 0, 125]);
     expect(booked()).toMatchObject([{qty: 5, cost: 750}]);
   });
 
@@ -247,15 +193,15 @@ describe('an edited purchase', () => {
     expectPlacesMatchCards(db);
   });
 
-  it('covers an older write-off that was short of it', () => {
+  it('covers no write-off that was there before it', () => {
     const {cable, object, buy, writeOff, edit, at, booked} = editBooks();
     const site = object();
     writeOff(7, site);
     edit(buy(10, 100, site), {}, {qty: 12});
-    expect(booked()).toMatchObject([{object_own_qty: 7}]);
+    expect(booked()).toMatchObject([{object_own_qty: 0}]);
     expect([at(cable, null), at(cable, site)]).toEqual([
-      [0, 0],
-      [5, 0],
+      [-7, 0],
+      [12, 0],
     ]);
   });
 

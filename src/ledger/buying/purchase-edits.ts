@@ -1,43 +1,24 @@
-import type {SQL} from 'drizzle-orm';
-import {and, asc, desc, eq, gt, gte, isNull} from 'drizzle-orm';
+import {and, asc, eq, gte, inArray, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {
-  cashOps,
-  purchaseItems,
-  purchasePhotos,
-  purchases,
-  stockMoves,
-  writeoffs,
-} from '#/db/schema/ledger';
+import {cashOps, purchaseItems, purchasePhotos, purchases, writeoffs} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
-import type {Money, Quantity} from '#/domain';
-import {formatQty, reverseIncomingCustomer, reverseIncomingOwn, roundQty} from '#/domain';
+import {unindexed} from '#/db/unindexed';
+import type {Quantity} from '#/domain';
+import {formatQty, roundQty} from '#/domain';
 import {assertBrigadeRecordChangeable, assertNoBrigadeMove} from '#/ledger/crews/guards';
 import {isPaidByCrew} from '#/ledger/crews/inbox';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {brigadeRecordDeleting, recordReplaced} from '#/ledger/crews/record-hooks';
 import {RESERVED_MATERIAL, reservedOwnTotal, reserveOf} from '#/ledger/crews/reserve';
 import type {Material} from '#/ledger/stock/materials';
-import {
-  materialForRevert,
-  saveAverage,
-  saveStockBalance,
-  stockBalance,
-} from '#/ledger/stock/materials';
+import {materialForRevert} from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
-import {
-  addToPlace,
-  brigadeOwnQty,
-  customerQtyFor,
-  placeQty,
-  samePlace,
-  takeOwn,
-} from '#/ledger/stock/places';
+import {brigadeOwnQty, customerQtyFor, placeQty, samePlace} from '#/ledger/stock/places';
 import {putInTrash} from '#/ledger/trash/trash';
-import {boughtMaterials, settleEdit, usedAtPlace} from './purchase-rebooking';
+import {correctStock, cardsBefore} from './purchase-corrections';
 import type {Purchase, PurchaseInput, PurchaseItem} from './purchases';
 import {createManualPurchase} from './purchases';
 
@@ -90,26 +71,59 @@ function isPaidByUser(db: Database, {id, total}: Purchase): boolean {
 
 const partOf = (purchase: Purchase) => (purchase.is_customer_supplied ? 'customer' : 'own');
 
-/** What crews were handed on the object stays with them. `returned` is added to what lies there. */
+/** The lines of a purchase, each with what the lines above it take of the same material. */
+function linesWithTaken(items: readonly PurchaseItem[]): (PurchaseItem & {taken: Quantity})[] {
+  const taken = new Map<string, Quantity>();
+  return items.map(item => {
+    const above = taken.get(item.material_id) ?? 0;
+    taken.set(item.material_id, roundQty(above + item.qty));
+    return {...item, taken: above};
+  });
+}
+
+/** What write-offs took at the purchase's place since, of the part that it brought. */
+function usedSince(tx: Database, purchase: Purchase, materialId: string): Quantity {
+  const {customer_qty, object_own_qty, object_id, material_id, created_at} = writeoffs;
+  const part = purchase.is_customer_supplied ? customer_qty : object_own_qty;
+  const [used] = tx
+    .select({qty: sql`coalesce(sum(${part}), 0)`.mapWith(roundQty)})
+    .from(writeoffs)
+    .where(
+      and(
+        eq(object_id, purchase.object_id ?? ''),
+        eq(unindexed(material_id), materialId),
+        isNull(writeoffs.deleted_at),
+        gte(created_at, purchase.created_at),
+      ),
+    )
+    .all();
+  return used?.qty ?? 0;
+}
+
+/** What crews were handed on the object stays with them; an edit may give back what was used since. */
 function assertNotHeldByCrew(
   tx: Database,
   purchase: Purchase,
-  material: Material,
-  qty: Quantity,
-  returned: () => Quantity = () => 0,
+  items: readonly PurchaseItem[],
+  {isEdit}: {isEdit: boolean},
 ): void {
   const {object_id} = purchase;
+  if (!object_id || isBrigadeObject(tx, object_id)) return;
   const part = partOf(purchase);
-  const reserved = reserveOf(tx, object_id, material.id)[part];
-  if (reserved === 0 || isBrigadeObject(tx, object_id)) return;
-  const free = roundQty(placeQty(tx, material.id, object_id)[part] + returned() - reserved);
-  if (roundQty(free - qty) >= 0) return;
-  const {name, unit} = material;
-  throw new DomainError(
-    `${RESERVED_MATERIAL}. «${name}»: на объекте свободно ${formatQty(Math.max(0, free))} ${unit}, ` +
-      `у бригады ${formatQty(reserved)}, в закупке ${formatQty(qty)} - ` +
-      'отмените передачу или дождитесь возврата.',
-  );
+  for (const {material_id, qty, taken} of linesWithTaken(items)) {
+    const reserved = reserveOf(tx, object_id, material_id)[part];
+    if (reserved === 0) continue;
+    const returned = isEdit ? usedSince(tx, purchase, material_id) : 0;
+    const lying = placeQty(tx, material_id, object_id)[part] - taken + returned;
+    const free = roundQty(lying - reserved);
+    if (roundQty(free - qty) >= 0) continue;
+    const {name, unit} = materialForRevert(tx, material_id);
+    throw new DomainError(
+      `${RESERVED_MATERIAL}. «${name}»: на объекте свободно ${formatQty(Math.max(0, free))} ${unit}, ` +
+        `у бригады ${formatQty(reserved)}, в закупке ${formatQty(qty)} - ` +
+        'отмените передачу или дождитесь возврата.',
+    );
+  }
 }
 
 /** How much of the material the purchase can still take back with it. */
@@ -121,80 +135,18 @@ function takeableQty(tx: Database, purchase: Purchase, material: Material): Quan
   return roundQty(material.stock_qty - material.customer_qty - elsewhere);
 }
 
-function assertNotUsed(tx: Database, purchase: Purchase, material: Material, qty: Quantity): void {
-  const left = takeableQty(tx, purchase, material);
-  if (roundQty(left - qty) >= 0) return;
-  const where = isBrigadeObject(tx, purchase.object_id) ? 'на объекте бригады' : 'на складе';
-  throw new DomainError(
-    `«${material.name}» из этой закупки уже израсходован: ${where} ` +
-      `${formatQty(Math.max(0, left))} ${material.unit}, в закупке ${formatQty(qty)}. ` +
-      'Сначала уменьшите списания.',
-  );
-}
-
-function takeFromCard(
-  tx: Database,
-  purchase: Purchase,
-  material: Material,
-  qty: Quantity,
-  price: Money,
-  deps: ServiceDeps,
-): void {
-  const stock = stockBalance(material);
-  const rest = purchase.is_customer_supplied
-    ? reverseIncomingCustomer(stock, qty)
-    : reverseIncomingOwn(stock, qty, price);
-  saveStockBalance(tx, material.id, rest, deps);
-}
-
-function isBookedSince(
-  tx: Database,
-  table: typeof writeoffs | typeof stockMoves,
-  materialId: string,
-  since: SQL,
-): boolean {
-  const booked = tx
-    .select({id: table.id})
-    .from(table)
-    .where(and(eq(table.material_id, materialId), isNull(table.deleted_at), since))
-    // The newest rows are looked at first: as a rule the answer is among them.
-    .orderBy(desc(storageOrder(table)))
-    .limit(1)
-    .all();
-  return booked.length > 0;
-}
-
-/** Whether any of the material was written off or carried elsewhere since the purchase. */
-function hasGoneOn(tx: Database, {created_at}: Purchase, materialId: string): boolean {
-  return [writeoffs, stockMoves].some(table =>
-    isBookedSince(tx, table, materialId, gte(table.created_at, created_at)),
-  );
-}
-
-/** From wherever the material has gone since. What went nowhere leaves a warehouse that owes owing. */
-function takeFromPlaces(
-  tx: Database,
-  purchase: Purchase,
-  item: PurchaseItem,
-  deps: ServiceDeps,
-): void {
-  const {object_id, is_customer_supplied} = purchase;
-  const {material_id, qty} = item;
-  const owes = !object_id && placeQty(tx, material_id, null).own < qty;
-  if (is_customer_supplied || (owes && !hasGoneOn(tx, purchase, material_id))) {
-    takeFromOwnPlace(tx, purchase, item, deps);
-  } else {
-    takeOwn(tx, material_id, object_id, qty, deps);
+function assertNotUsed(tx: Database, purchase: Purchase, items: readonly PurchaseItem[]): void {
+  for (const {material_id, qty, taken} of linesWithTaken(items)) {
+    const material = materialForRevert(tx, material_id);
+    const left = roundQty(takeableQty(tx, purchase, material) - taken);
+    if (roundQty(left - qty) >= 0) continue;
+    const where = isBrigadeObject(tx, purchase.object_id) ? 'на объекте бригады' : 'на складе';
+    throw new DomainError(
+      `«${material.name}» из этой закупки уже израсходован: ${where} ` +
+        `${formatQty(Math.max(0, left))} ${material.unit}, в закупке ${formatQty(qty)}. ` +
+        'Сначала уменьшите списания.',
+    );
   }
-}
-
-function takeFromOwnPlace(
-  tx: Database,
-  purchase: Purchase,
-  {material_id, qty}: PurchaseItem,
-  deps: ServiceDeps,
-): void {
-  addToPlace(tx, material_id, purchase.object_id, {[partOf(purchase)]: -qty}, deps);
 }
 
 function retirePurchase(tx: Database, purchaseId: string, deps: ServiceDeps): void {
@@ -209,31 +161,46 @@ function retirePurchase(tx: Database, purchaseId: string, deps: ServiceDeps): vo
   tx.update(purchases).set(deleted).where(eq(purchases.id, purchaseId)).run();
 }
 
+const materialsOf = (items: readonly {material_id?: string | null}[]) =>
+  items.flatMap(({material_id}) => material_id ?? []);
+
 export function deletePurchase(db: Database, purchaseId: string, clock: ServiceDeps): void {
   db.transaction(tx => {
     const deps = atOneMoment(clock);
-    const {purchase, items} = livePurchase(tx, purchaseId);
+    const old = livePurchase(tx, purchaseId);
+    const {purchase, items} = old;
     assertBrigadeRecordChangeable(tx, 'purchases', purchaseId);
     brigadeRecordDeleting(tx, 'purchases', purchaseId, deps);
-    for (const item of items) {
-      const material = materialForRevert(tx, item.material_id);
-      assertNotHeldByCrew(tx, purchase, material, item.qty);
-      assertNotUsed(tx, purchase, material, item.qty);
-      // Once some was written off at the average, the rest goes at the average too.
-      const later = gt(writeoffs.created_at, purchase.created_at);
-      const isUsed = isBookedSince(tx, writeoffs, material.id, later);
-      const price = isUsed ? material.avg_price : item.price;
-      takeFromCard(tx, purchase, material, item.qty, price, deps);
-      takeFromPlaces(tx, purchase, item, deps);
-    }
+    assertNotHeldByCrew(tx, purchase, items, {isEdit: false});
+    assertNotUsed(tx, purchase, items);
+    const cards = cardsBefore(tx, materialsOf(items));
     retirePurchase(tx, purchaseId, deps);
+    correctStock(tx, cards, old, [], deps);
     putInTrash(tx, 'purchase', purchaseId, deps);
   });
 }
 
+/** Posts what takes the place of a purchase, as old as that one: its place in the history stays. */
+function postInstead(
+  tx: Database,
+  old: PurchaseForEdit,
+  inputs: readonly PurchaseInput[],
+  deps: ServiceDeps,
+): string[] {
+  const {id, created_at} = old.purchase;
+  const cards = cardsBefore(tx, materialsOf([old, ...inputs].flatMap(({items}) => items)));
+  retirePurchase(tx, id, deps);
+  const newIds = inputs.map(input => createManualPurchase(tx, input, deps));
+  tx.update(purchases).set({created_at}).where(inArray(purchases.id, newIds)).run();
+  const posted = newIds.map(newId => livePurchase(tx, newId));
+  correctStock(tx, cards, old, posted, deps);
+  recordReplaced(tx, id, ...newIds);
+  return newIds;
+}
+
 /**
- * The new version is a record of its own, as old as the first. Materials that it leaves as they were
- * keep their places, write-offs and average price.
+ * The new version is a record of its own. Stock, averages and costs become what they would be had
+ * the purchase been entered this way.
  */
 export function updatePurchase(
   db: Database,
@@ -242,24 +209,14 @@ export function updatePurchase(
   deps: ServiceDeps,
 ): string {
   return db.transaction(tx => {
-    const {purchase: old, items} = livePurchase(tx, purchaseId);
-    assertNoBrigadeMove(tx, old.object_id, input.object_id);
+    const old = livePurchase(tx, purchaseId);
+    const {purchase, items} = old;
+    assertNoBrigadeMove(tx, purchase.object_id, input.object_id);
     assertBrigadeRecordChangeable(tx, 'purchases', purchaseId);
-    const cash_out = input.cash_out ?? isPaidByUser(tx, old);
-    const bought = boughtMaterials(tx, old, items);
-    for (const item of items) {
-      const material = materialForRevert(tx, item.material_id);
-      assertNotHeldByCrew(tx, old, material, item.qty, () => usedAtPlace(tx, bought, material.id));
-      takeFromCard(tx, old, material, item.qty, material.avg_price, deps);
-      takeFromOwnPlace(tx, old, item, deps);
-    }
-    retirePurchase(tx, purchaseId, deps);
-    const newId = createManualPurchase(tx, {...input, cash_out, replaces: purchaseId}, deps);
-    // What was written off since the purchase is told by its time.
-    tx.update(purchases).set({created_at: old.created_at}).where(eq(purchases.id, newId)).run();
-    settleEdit(tx, bought, livePurchase(tx, newId), deps);
-    recordReplaced(tx, purchaseId, newId);
-    return newId;
+    assertNotHeldByCrew(tx, purchase, items, {isEdit: true});
+    const cash_out = input.cash_out ?? isPaidByUser(tx, purchase);
+    const [newId] = postInstead(tx, old, [{...input, cash_out, replaces: purchaseId}], deps);
+    return newId!;
   });
 }
 
@@ -272,7 +229,8 @@ export function splitPurchase(
   deps: ServiceDeps,
 ): [string, string] {
   return db.transaction(tx => {
-    const {purchase, items, photos} = livePurchase(tx, purchaseId);
+    const old = livePurchase(tx, purchaseId);
+    const {purchase, items, photos} = old;
     const marked = items.filter(item => itemIds.includes(item.id));
     const kept = items.filter(item => !itemIds.includes(item.id));
     if (marked.length === 0 || kept.length === 0) {
@@ -285,29 +243,16 @@ export function splitPurchase(
       throw new DomainError('Материал заказчика - только на объект');
     }
     assertNoBrigadeMove(tx, purchase.object_id, target);
-    const cash_out = isPaidByUser(tx, purchase);
-    const averages = new Map<string, Money>();
-    for (const item of items) {
-      const material = materialForRevert(tx, item.material_id);
-      if (!averages.has(material.id)) averages.set(material.id, material.avg_price);
-      assertNotHeldByCrew(tx, purchase, material, item.qty);
-      assertNotUsed(tx, purchase, material, item.qty);
-      takeFromCard(tx, purchase, material, item.qty, material.avg_price, deps);
-      const take = kept.includes(item) ? takeFromOwnPlace : takeFromPlaces;
-      take(tx, purchase, item, deps);
-    }
-    retirePurchase(tx, purchaseId, deps);
+    assertNotHeldByCrew(tx, purchase, items, {isEdit: false});
+    assertNotUsed(tx, purchase, items);
     const {supplier, doc_date, source, llm_raw, is_customer_supplied, no_document} = purchase;
     const common = {supplier, doc_date, source, llm_raw, is_customer_supplied, no_document};
-    const post = (object_id: PlaceId, lines: readonly PurchaseItem[]) =>
-      createManualPurchase(
-        tx,
-        {...common, cash_out, photo_uris: photos, object_id, items: lines},
-        deps,
-      );
-    const parts: [string, string] = [post(purchase.object_id, kept), post(target, marked)];
-    for (const [materialId, average] of averages) saveAverage(tx, materialId, average, deps);
-    recordReplaced(tx, purchaseId, ...parts);
-    return parts;
+    const cash_out = isPaidByUser(tx, purchase);
+    const part = (object_id: PlaceId, lines: readonly PurchaseItem[]): PurchaseInput => {
+      return {...common, cash_out, photo_uris: photos, object_id, items: lines};
+    };
+    const parts = [part(purchase.object_id, kept), part(target, marked)];
+    const [stays, goes] = postInstead(tx, old, parts, deps);
+    return [stays!, goes!];
   });
 }

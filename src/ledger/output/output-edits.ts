@@ -109,10 +109,12 @@ export function updateOutput(
   db: Database,
   outputId: string,
   input: OutputInput,
-  deps: ServiceDeps,
+  clock: ServiceDeps,
   moves: readonly OutputMoveLine[] = [],
 ): string {
   return db.transaction(tx => {
+    // The new write-offs are known by their time for those that the old ones were.
+    const deps = atOneMoment(clock);
     const moved = attachOutputMove(tx, input.object_id, moves, deps);
     const items = input.items.map(line => ({
       ...line,

@@ -154,15 +154,3 @@ export function saveStockBalance(
     .where(eq(materials.id, materialId))
     .run();
 }
-
-export function saveAverage(
-  db: Database,
-  materialId: string,
-  avgPrice: Money,
-  deps: ServiceDeps,
-): void {
-  db.update(materials)
-    .set({avg_price: avgPrice, updated_at: deps.now()})
-    .where(eq(materials.id, materialId))
-    .run();
-}

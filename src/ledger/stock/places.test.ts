@@ -10,7 +10,6 @@ import {
   customerToggleAllowed,
   moveCustomerStock,
   placeQty,
-  takeOwn,
 } from './places';
 
 type Books = ReturnType<typeof openBooks>;
@@ -54,36 +53,14 @@ describe('a place', () => {
   });
 });
 
-describe('own material taken back', () => {
-  it('comes from its place, the warehouse, then the fullest objects, never from crews', () => {
-    const books = openBooks();
-    const {db, deps, object, crewObject, material, at} = books;
-    const cable = material();
-    const [a, b, c, crew] = [object('А'), object('Б'), object('В'), crewObject()];
-    addToPlace(db, cable, a, {own: 4}, deps);
-    addToPlace(db, cable, null, {own: 3}, deps);
-    addToPlace(db, cable, c, {own: 2}, deps);
-    addToPlace(db, cable, b, {own: 5}, deps);
-    addToPlace(db, cable, crew, {own: 50}, deps);
-    handOver(books, cable, a, {own: 1});
-
-    takeOwn(db, cable, a, 10, deps);
-    expect([a, null, b, c, crew].map(place => at(cable, place)[0])).toEqual([1, 0, 1, 2, 50]);
-    takeOwn(db, cable, null, 10, deps);
-    expect([a, null, b, c, crew].map(place => at(cable, place)[0])).toEqual([1, -7, 0, 0, 50]);
-  });
-
-  it('comes from a crew object alone, below zero if need be', () => {
-    const {db, deps, crewObject, material, at} = openBooks();
-    const [cable, crew] = [material(), crewObject()];
-    addToPlace(db, cable, null, {own: 10}, deps);
-    addToPlace(db, cable, crew, {own: 1}, deps);
-    expect(brigadeOwnQty(db, cable)).toBe(1);
-    takeOwn(db, cable, crew, 3, deps);
-    expect(at(cable, crew)).toEqual([-2, 0]);
-    expect(at(cable, null)).toEqual([10, 0]);
-    expect(brigadeOwnQty(db, cable)).toBe(0);
-  });
+test('only what lies on crew objects is theirs, not what they owe', () => {
+  const {db, deps, crewObject, material} = openBooks();
+  const [cable, crew] = [material(), crewObject()];
+  addToPlace(db, cable, null, {own: 10}, deps);
+  addToPlace(db, cable, crew, {own: 1}, deps);
+  expect(brigadeOwnQty(db, cable)).toBe(1);
+  addToPlace(db, cable, crew, {own: -3}, deps);
+  expect(brigadeOwnQty(db, cable)).toBe(0);
 });
 
 test('a write-off may take what crews left on the object, and the warehouse', () => {

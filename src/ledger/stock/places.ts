@@ -1,4 +1,4 @@
-import {and, desc, eq, gt, isNotNull, isNull, sql} from 'drizzle-orm';
+import {and, eq, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {stamp} from '#/db/deps';
@@ -7,7 +7,7 @@ import {materialStock, purchases} from '#/db/schema/ledger';
 import {brigadeLinks} from '#/db/schema/team';
 import type {PlaceStock, Quantity} from '#/domain';
 import {freeOnObject, roundQty} from '#/domain';
-import {brigadeObjectIds, isBrigadeObject} from '#/ledger/crews/links';
+import {isBrigadeObject} from '#/ledger/crews/links';
 import {reserveOf} from '#/ledger/crews/reserve';
 import {qtyToStore} from '#/ledger/limits';
 import {getMaterialOrThrow, saveStockBalance, stockBalance} from './materials';
@@ -140,54 +140,6 @@ export function addCustomerQty(
   deps: ServiceDeps,
 ): void {
   addToPlace(db, materialId, objectId, {customer: qty}, deps);
-}
-
-/**
- * Takes back own material that a reverted purchase brought to the place. What has gone on from
- * there is taken from the warehouse, then from the objects that hold most; crews keep theirs.
- */
-export function takeOwn(
-  db: Database,
-  materialId: string,
-  place: PlaceId,
-  qty: Quantity,
-  deps: ServiceDeps,
-): void {
-  let rest = roundQty(qty);
-  if (isBrigadeObject(db, place)) {
-    addToPlace(db, materialId, place, {own: -rest}, deps);
-    return;
-  }
-  const takeFrom = (from: PlaceId) => {
-    if (rest === 0) return;
-    const taken = roundQty(Math.min(rest, Math.max(0, freeOwn(db, materialId, from))));
-    addToPlace(db, materialId, from, {own: -taken}, deps);
-    rest = roundQty(rest - taken);
-  };
-  takeFrom(place);
-  if (place) takeFrom(null);
-  if (rest > 0) objectsHolding(db, materialId, place).forEach(takeFrom);
-  addToPlace(db, materialId, null, {own: -rest}, deps);
-}
-
-/** The objects, crew objects and one more aside, from which own material can be taken. */
-function objectsHolding(db: Database, materialId: string, except: PlaceId): PlaceId[] {
-  const crewObjects = brigadeObjectIds(db);
-  return db
-    .select({object: materialStock.object_id})
-    .from(materialStock)
-    .where(
-      and(
-        eq(materialStock.material_id, materialId),
-        isNotNull(materialStock.object_id),
-        gt(materialStock.own_qty, 0),
-        isNull(materialStock.deleted_at),
-      ),
-    )
-    .orderBy(desc(materialStock.own_qty))
-    .all()
-    .map(({object}) => object)
-    .filter(object => object && !samePlace(object, except) && !crewObjects.has(object));
 }
 
 /** Customer material that an owner's handover brings to a crew object, or a return takes away. */

@@ -1,6 +1,7 @@
 import {eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {atOneMoment} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {writeoffs} from '#/db/schema/ledger';
 import {returnWriteoff, roundQty, writeoffDay} from '#/domain';
@@ -82,9 +83,11 @@ export function updateWriteoff(
   db: Database,
   writeoffId: string,
   input: Omit<WriteoffInput, 'output_id'>,
-  deps: ServiceDeps,
+  clock: ServiceDeps,
 ): string {
   return db.transaction(tx => {
+    // The new write-off is known by its time for the one that the old one was.
+    const deps = atOneMoment(clock);
     const old = freeWriteoff(tx, writeoffId);
     assertNoBrigadeMove(tx, old.object_id, input.object_id);
     assertBrigadeRecordChangeable(tx, 'writeoffs', writeoffId);

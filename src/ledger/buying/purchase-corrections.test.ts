@@ -1,0 +1,125 @@
+import {expect, test} from 'vitest';
+import {getObjectFinance} from '#/ledger/objects/object-finance';
+import {getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
+import {expectPlacesMatchCards} from '../../../tests/books/books';
+import type {EditBooks} from '../../../tests/books/edited-books';
+import {editBooks} from '../../../tests/books/edited-books';
+import {deletePurchase, updatePurchase} from './purchase-edits';
+
+interface Stock {
+  average?: number;
+  warehouse?: number;
+  dacha?: number;
+  /** What the write-offs cost. */
+  costs?: number[];
+}
+
+type Site = 'house' | 'dacha';
+
+/** What happens, the mistake mended at the end, and the books as if it had never been made. */
+const CORRECTIONS: Record<string, [(books: EditBooks, site: Record<Site, string>) => void, Stock]> =
+  {
+    'the price of what was used up': [
+      ({buy, writeOff, edit}) => {
+        const mistyped = buy(10, 5000);
+        writeOff(10);
+        buy(100, 55);
+        edit(mistyped, {}, {price: 50});
+      },
+      {average: 55, warehouse: 100, costs: [500]},
+    ],
+    'a line added to an older purchase and taken out again': [
+      ({cable, deps, db, material, later, buy, writeOff}) => {
+        later();
+        const pipe = {material_id: material({name: 'Труба'}), qty: 1, price: 70};
+        const older = buy(1, 1, null, {items: [pipe]});
+        buy(10, 100);
+        writeOff(9);
+        const input = {doc_date: '2026-03-10', items: [pipe]};
+        const wrong = {material_id: cable, qty: 10, price: 500};
+        const added = updatePurchase(db, older, {...input, items: [pipe, wrong]}, deps);
+        updatePurchase(db, added, input, deps);
+      },
+      {average: 100, warehouse: 1, costs: [900]},
+    ],
+    'a purchase that is deleted after more was bought': [
+      ({db, deps, buy, writeOff}) => {
+        writeOff(5);
+        const mistyped = buy(5, 1300);
+        buy(20, 100);
+        deletePurchase(db, mistyped, deps);
+      },
+      {average: 100, warehouse: 15, costs: [0]},
+    ],
+    'the quantity, while the warehouse owes': [
+      ({buy, writeOff, edit}, {house, dacha}) => {
+        writeOff(18, house);
+        buy(7, 100, dacha);
+        edit(buy(5, 100), {}, {qty: 3});
+      },
+      {dacha: 7, warehouse: -15},
+    ],
+    'the place, while the warehouse owes': [
+      ({buy, writeOff, edit}, {house, dacha}) => {
+        writeOff(18, house);
+        edit(buy(5, 100), {object_id: dacha});
+      },
+      {dacha: 5, warehouse: -18},
+    ],
+    'the price that is in what is left and in what was used': [
+      ({buy, writeOff, edit}) => {
+        buy(10, 100);
+        const mistyped = buy(10, 2000);
+        writeOff(5);
+        buy(15, 130);
+        edit(mistyped, {}, {price: 200});
+      },
+      {average: 140, warehouse: 30, costs: [750]},
+    ],
+    'a mistyped purchase that is deleted leaves no price behind': [
+      ({db, deps, buy, writeOff}) => {
+        buy(10, 100);
+        const mistyped = buy(10, 2000);
+        writeOff(5);
+        deletePurchase(db, mistyped, deps);
+      },
+      {average: 100, warehouse: 5, costs: [500]},
+    ],
+  };
+
+test.each(Object.entries(CORRECTIONS))('%s', (_, [happens, {dacha, ...right}]) => {
+  const books = editBooks();
+  const {db, cable, object, at, card, booked} = books;
+  const sites = {house: object(), dacha: object('Дача')};
+  happens(books, sites);
+  const stock = {
+    average: card(cable)[2],
+    warehouse: at(cable, null)[0],
+    costs: booked().map(writeoff => writeoff.cost),
+  };
+  expect(stock).toMatchObject(right);
+  if (dacha !== undefined) expect(at(cable, sites.dacha)).toEqual([dacha, 0]);
+  expectPlacesMatchCards(db);
+});
+
+test.each(['never', 'before', 'after'])(
+  'an object pays the right price of what its work used (saved again: %s)',
+  savedAgain => {
+    const {db, deps, cable, object, priced, work, later, buy, edit} = editBooks();
+    const site = object();
+    const line = priced(site);
+    const mistyped = buy(10, 5000);
+    later();
+    let output = work(site, line, {writeoffs: [{material_id: cable, qty: 10}]});
+    const saveAgain = () => {
+      later();
+      const {output: old, items, writeoffs} = getOutputForEdit(db, output)!;
+      output = updateOutput(db, output, {...old, items, writeoffs, note: 'Кухня'}, deps);
+    };
+    buy(100, 55);
+    if (savedAgain === 'before') saveAgain();
+    edit(mistyped, {}, {price: 50});
+    if (savedAgain === 'after') saveAgain();
+    expect(getObjectFinance(db, site).material).toBe(500);
+  },
+);
