@@ -14,7 +14,7 @@ import {
   restoreObjectWork,
 } from '#/ledger/prices/object-price-list';
 import {createWorkType, listWorkTypes} from '#/ledger/prices/work-types';
-import {deleteObject} from '#/ledger/trash/deletion';
+import {deleteMaterial, deleteObject, deleteWorkType} from '#/ledger/trash/deletion';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import {expectRefused} from '../../../tests/books/books';
 import {openWorkBooks} from '../../../tests/books/work-books';
@@ -77,6 +77,53 @@ describe('two works become one', () => {
       expectRefused(db, bringBack, 'Эта работа уже есть в прайсе объекта');
     },
   );
+
+  it('and of two lines removed before it, one can come back, also with the work', () => {
+    const {db, deps, keep, house, kept, dropped, merge, prices, emptyTrash} = openTwins();
+    for (const line of [kept, dropped]) removeObjectWork(db, line, deps);
+    merge();
+    const [line, ...others] = listRestorableObjectWorks(db, house);
+    expect(others).toEqual([]);
+    // All of it at one moment: the lines carry the very time of the work's deletion.
+    deleteWorkType(db, keep, deps);
+    emptyTrash();
+    expect(prices(house)).toHaveLength(1);
+    expectRefused(
+      db,
+      () => restoreObjectWork(db, line!.object_work_id === kept ? dropped : kept, deps),
+      'Эта работа уже есть в прайсе объекта',
+    );
+  });
+
+  it('and a work in the trash comes back beside its twin that was listed meanwhile', () => {
+    const {db, deps, keep, house, dropped, merge, prices, emptyTrash} = openTwins();
+    merge();
+    deps.at('2026-03-11T09:00:00.000Z');
+    deleteWorkType(db, keep, deps);
+    restoreObjectWork(db, dropped, deps);
+    emptyTrash();
+    expect(prices(house)).toEqual([[keep, 20_000]]);
+  });
+
+  it('also for the norms of a material in the trash', () => {
+    const {db, deps, material, keep, drop, merge, emptyTrash} = openTwins();
+    const [disc, plaster] = [material({name: 'Диск'}), material({name: 'Штукатурка'})];
+    for (const [work_type_id, material_id, qty_per_unit] of [
+      [keep, disc, 1],
+      [drop, disc, 2],
+      [drop, plaster, 3],
+    ] as const) {
+      upsertNorm(db, {work_type_id, material_id, qty_per_unit}, deps);
+    }
+    for (const id of [disc, plaster]) deleteMaterial(db, id, deps);
+    deps.at('2026-03-11T09:00:00.000Z');
+    merge();
+    emptyTrash();
+    expect(listNorms(db)).toMatchObject([
+      {work_type_id: keep, material_id: disc, qty_per_unit: 1},
+      {work_type_id: keep, material_id: plaster, qty_per_unit: 3},
+    ]);
+  });
 
   it('also on objects in the trash, which come back with one line', () => {
     const books = openTwins();

@@ -1,4 +1,4 @@
-import {and, eq, isNull} from 'drizzle-orm';
+import {and, eq, isNotNull, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import {consumptionNorms} from '#/db/schema/ledger';
@@ -34,4 +34,9 @@ export function mergeNorms(
       .where(eq(consumptionNorms.id, norm.id))
       .run();
   }
+  // What lies in the trash with its material or its work must find the kept one when it comes back.
+  tx.update(consumptionNorms)
+    .set({[merged]: keepId, updated_at: now})
+    .where(and(eq(consumptionNorms[merged], dropId), isNotNull(consumptionNorms.deleted_at)))
+    .run();
 }

@@ -105,10 +105,12 @@ export function listRemovedObjectWorks(db: Database, objectId: string): PriceLin
   return lineStates(db, removedHere);
 }
 
-/** The removed lines that can come back: after a merge of works, one may have a live twin. */
+/** The removed lines that can come back: after a merge of works, one may have a twin, live or not. */
 export function listRestorableObjectWorks(db: Database, objectId: string): PriceLineState[] {
-  const listed = new Set(listObjectPrice(db, objectId).map(line => line.work_type_id));
-  return listRemovedObjectWorks(db, objectId).filter(line => !listed.has(line.work_type_id));
+  const lines = linesByWork(db, objectId);
+  return listRemovedObjectWorks(db, objectId).filter(
+    line => lines.get(line.work_type_id) === line.object_work_id,
+  );
 }
 
 /** A work that was taken off the object is not missing there. */

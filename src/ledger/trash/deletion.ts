@@ -163,7 +163,7 @@ export function deleteWorkType(db: Database, workTypeId: string, deps: ServiceDe
 }
 
 /** An earlier deletion says nothing: a trade added later brings its works back past the trash. */
-function isWorkTypeInTrash(db: Database, workTypeId: string): boolean {
+export function isWorkTypeInTrash(db: Database, workTypeId: string): boolean {
   const itsDeletion = db
     .select({id: trash.id})
     .from(workTypes)

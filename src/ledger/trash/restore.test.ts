@@ -7,14 +7,14 @@ import {recordOrigins} from '#/ledger/crews/origins';
 import {createCashOp, deleteCashOp, PAYOUT_LOCKED} from '#/ledger/money/cash';
 import {deleteOutput, getOutputForEdit} from '#/ledger/output/output-edits';
 import {upsertNorm} from '#/ledger/prices/norms';
-import {removeObjectWork} from '#/ledger/prices/object-price-list';
+import {addObjectWork, listObjectPrice, removeObjectWork} from '#/ledger/prices/object-price-list';
 import {createMove, deleteMove} from '#/ledger/stock/moves';
 import {createUse, deleteUse} from '#/ledger/stock/reusable';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteWriteoff, getWriteoff, revertWriteoffs} from '#/ledger/stock/writeoff-edits';
 import {expectRefused} from '../../../tests/books/books';
 import {openWorkBooks} from '../../../tests/books/work-books';
-import {deleteMaterial, deleteObject, deleteWorkType} from './deletion';
+import {deleteMaterial, deleteObject, deleteWorkType, hideWorkType} from './deletion';
 import {restoreFromTrash} from './restore';
 import {listTrash} from './trash';
 
@@ -139,6 +139,46 @@ describe('an object, a material or a work', () => {
       expect(live()).toEqual([1, 1]);
     }
   });
+
+  it('finds its works again, also those that no price list offers', () => {
+    const {db, deps, object, workType, priced, restore} = trashBooks();
+    const site = object('Дача');
+    const hidden = workType('Штроба');
+    priced(site, 100, hidden);
+    hideWorkType(db, hidden, deps);
+    const only = {name: 'Камин', unit: 'шт', price: 500, alsoDefault: false} as const;
+    addObjectWork(db, site, only, deps);
+    deps.at('2026-03-11T09:00:00.000Z');
+    deleteObject(db, site, deps);
+    restore();
+    expect(listObjectPrice(db, site).map(line => line.name)).toEqual(['Камин', 'Штроба']);
+  });
+
+  it.each([
+    ['object', 'work'],
+    ['work', 'object'],
+  ] as const)(
+    'and its price line wait for each other: the %s deleted before the %s',
+    (...order) => {
+      const {db, deps, object, workType, priced} = trashBooks();
+      const ids = {object: object('Дача'), work: workType()};
+      priced(ids.object, 100, ids.work);
+      const remove = {object: deleteObject, work: deleteWorkType};
+      for (const backAgain of [order, [...order].reverse()]) {
+        for (const kind of order) {
+          deps.at(new Date(Date.parse(deps.now()) + 1000).toISOString());
+          remove[kind](db, ids[kind], deps);
+        }
+        for (const kind of backAgain) {
+          const line = listTrash(db, deps).find(({label}) =>
+            label.startsWith(kind === 'object' ? 'Объект' : 'Работа'),
+          );
+          restoreFromTrash(db, line!.id, deps);
+        }
+        expect(listObjectPrice(db, ids.object)).toHaveLength(1);
+      }
+    },
+  );
 
   it('has to come back before its records', () => {
     const {db, deps, object, material, priced, work, buy, restore} = trashBooks();

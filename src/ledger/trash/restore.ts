@@ -1,8 +1,10 @@
-import {and, asc, between, eq, inArray, isNotNull, isNull} from 'drizzle-orm';
+import type {SQL} from 'drizzle-orm';
+import {and, asc, between, eq, inArray, isNotNull, isNull, or} from 'drizzle-orm';
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {isOneOf} from '#/db/one-of';
 import {
   cashOps,
   consumptionNorms,
@@ -31,6 +33,7 @@ import {createOutput} from '#/ledger/output/outputs';
 import {insertMove} from '#/ledger/stock/moves';
 import {useOnObject} from '#/ledger/stock/reusable';
 import {createManualWriteoff, withLegacyWarehouse} from '#/ledger/stock/writeoff-booking';
+import {isWorkTypeInTrash} from './deletion';
 import type {TrashKind} from './trash';
 import {TRASH_DAYS, trashCutoff} from './trash';
 
@@ -211,23 +214,94 @@ const restoreUse: Restorer = (tx, useId, deps) => {
   return use.id;
 };
 
+/** A price line that went with its object or its work, and since when the other of the two is gone. */
+interface ParkedLine {
+  id: string;
+  object_id: string;
+  work_type_id: string;
+  partnerGone: string | null;
+}
+
+/**
+ * Where the partner lies in the trash, the line will come back with that one. After a merge of works
+ * an object can have several lines of one: a single one comes back.
+ */
+function reviveLines(
+  tx: Database,
+  ofRevived: SQL,
+  lines: readonly ParkedLine[],
+  deps: ServiceDeps,
+): void {
+  const {id, object_id, work_type_id, deleted_at} = objectWorks;
+  const listed = tx
+    .select({object_id, work_type_id})
+    .from(objectWorks)
+    .where(and(ofRevived, isNull(deleted_at)))
+    .all();
+  const keyOf = (line: Pick<ParkedLine, 'object_id' | 'work_type_id'>) =>
+    `${line.object_id} ${line.work_type_id}`;
+  const taken = new Set(listed.map(keyOf));
+  const revived: string[] = [];
+  for (const line of lines) {
+    if (line.partnerGone) {
+      const parked = {deleted_at: line.partnerGone, updated_at: deps.now()};
+      tx.update(objectWorks).set(parked).where(eq(id, line.id)).run();
+    } else if (!taken.has(keyOf(line))) {
+      taken.add(keyOf(line));
+      revived.push(line.id);
+    }
+  }
+  tx.update(objectWorks)
+    .set({deleted_at: null, updated_at: deps.now()})
+    .where(isOneOf(id, revived))
+    .run();
+}
+
+/** Norms that went with a material or a work; one that has been set anew since stays. */
+function reviveNorms(tx: Database, ofRevived: SQL, deletedAt: string, deps: ServiceDeps): void {
+  const norms = tx
+    .select()
+    .from(consumptionNorms)
+    .where(
+      and(
+        ofRevived,
+        or(isNull(consumptionNorms.deleted_at), eq(consumptionNorms.deleted_at, deletedAt)),
+      ),
+    )
+    // Of two that a merge has brought together, the one that was there already holds.
+    .orderBy(isNotNull(consumptionNorms.deleted_at), asc(consumptionNorms.updated_at))
+    .all();
+  const known = new Set<string>();
+  const revived: string[] = [];
+  for (const {id, work_type_id, material_id, deleted_at} of norms) {
+    const key = `${work_type_id} ${material_id}`;
+    if (deleted_at && !known.has(key)) revived.push(id);
+    known.add(key);
+  }
+  tx.update(consumptionNorms)
+    .set({deleted_at: null, updated_at: deps.now()})
+    .where(isOneOf(consumptionNorms.id, revived))
+    .run();
+}
+
 const restoreObject: Restorer = (tx, objectId, deps) => {
   const {deleted_at} = deleted(tx.select().from(objects).where(eq(objects.id, objectId)).get());
   const live = {deleted_at: null, updated_at: deps.now()};
-  const liveWorks = tx
-    .select({id: workTypes.id})
-    .from(workTypes)
-    .where(isNull(workTypes.deleted_at));
-  tx.update(objectWorks)
-    .set(live)
-    .where(
-      and(
-        eq(objectWorks.object_id, objectId),
-        eq(objectWorks.deleted_at, deleted_at),
-        inArray(objectWorks.work_type_id, liveWorks),
-      ),
-    )
-    .run();
+  const {id, object_id, work_type_id} = objectWorks;
+  const ofObject = eq(object_id, objectId);
+  const lines = tx
+    .select({id, object_id, work_type_id, partnerGone: workTypes.deleted_at})
+    .from(objectWorks)
+    .innerJoin(workTypes, eq(workTypes.id, work_type_id))
+    .where(and(ofObject, eq(objectWorks.deleted_at, deleted_at)))
+    .orderBy(storageOrder(objectWorks))
+    .all()
+    // A work that is only hidden from the default price list, or that only this object has, is there.
+    .map(line => {
+      const isGone = line.partnerGone && isWorkTypeInTrash(tx, line.work_type_id);
+      return isGone ? line : {...line, partnerGone: null};
+    });
+  reviveLines(tx, ofObject, lines, deps);
   tx.update(reports)
     .set(live)
     .where(and(eq(reports.object_id, objectId), eq(reports.deleted_at, deleted_at)))
@@ -240,17 +314,11 @@ const restoreMaterial: Restorer = (tx, materialId, deps) => {
   const {deleted_at} = deleted(
     tx.select().from(materials).where(eq(materials.id, materialId)).get(),
   );
-  const live = {deleted_at: null, updated_at: deps.now()};
-  tx.update(consumptionNorms)
-    .set(live)
-    .where(
-      and(
-        eq(consumptionNorms.material_id, materialId),
-        eq(consumptionNorms.deleted_at, deleted_at),
-      ),
-    )
+  reviveNorms(tx, eq(consumptionNorms.material_id, materialId), deleted_at, deps);
+  tx.update(materials)
+    .set({deleted_at: null, updated_at: deps.now()})
+    .where(eq(materials.id, materialId))
     .run();
-  tx.update(materials).set(live).where(eq(materials.id, materialId)).run();
   return materialId;
 };
 
@@ -258,28 +326,21 @@ const restoreWorkType: Restorer = (tx, workTypeId, deps) => {
   const {deleted_at} = deleted(
     tx.select().from(workTypes).where(eq(workTypes.id, workTypeId)).get(),
   );
-  const live = {deleted_at: null, updated_at: deps.now()};
-  const liveObjects = tx.select({id: objects.id}).from(objects).where(isNull(objects.deleted_at));
-  tx.update(objectWorks)
-    .set(live)
-    .where(
-      and(
-        eq(objectWorks.work_type_id, workTypeId),
-        eq(objectWorks.deleted_at, deleted_at),
-        inArray(objectWorks.object_id, liveObjects),
-      ),
-    )
+  const {id, object_id, work_type_id} = objectWorks;
+  const ofWork = eq(work_type_id, workTypeId);
+  const lines = tx
+    .select({id, object_id, work_type_id, partnerGone: objects.deleted_at})
+    .from(objectWorks)
+    .innerJoin(objects, eq(objects.id, object_id))
+    .where(and(ofWork, eq(objectWorks.deleted_at, deleted_at)))
+    .orderBy(storageOrder(objectWorks))
+    .all();
+  reviveLines(tx, ofWork, lines, deps);
+  reviveNorms(tx, eq(consumptionNorms.work_type_id, workTypeId), deleted_at, deps);
+  tx.update(workTypes)
+    .set({deleted_at: null, updated_at: deps.now()})
+    .where(eq(workTypes.id, workTypeId))
     .run();
-  tx.update(consumptionNorms)
-    .set(live)
-    .where(
-      and(
-        eq(consumptionNorms.work_type_id, workTypeId),
-        eq(consumptionNorms.deleted_at, deleted_at),
-      ),
-    )
-    .run();
-  tx.update(workTypes).set(live).where(eq(workTypes.id, workTypeId)).run();
   return workTypeId;
 };
 
