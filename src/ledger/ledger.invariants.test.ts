@@ -3,6 +3,7 @@ import {expect, test, vi} from 'vitest';
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
+import {releaseReserves} from '#/ledger/crews/reserve';
 import {getJournal} from '#/ledger/feeds/journal';
 import {getMonthSummary} from '#/ledger/money/cash';
 import {getObjectsFinance} from '#/ledger/objects/object-finance';
@@ -10,8 +11,9 @@ import {restoreFromTrash} from '#/ledger/trash/restore';
 import {listTrash} from '#/ledger/trash/trash';
 import {expectPlacesMatchCards} from '../../tests/books/books';
 import {MOST_LINES, startBookkeeping} from '../../tests/books/random-bookkeeping';
+import {seedsToRun} from '../../tests/sync/troubles';
 
-const SEEDS = [1, 2, 3];
+const SEEDS = seedsToRun('1-3');
 const OPERATIONS = 250;
 
 vi.setConfig({testTimeout: 60_000});
@@ -19,10 +21,15 @@ vi.setConfig({testTimeout: 60_000});
 type Books = ReturnType<typeof startBookkeeping>;
 
 /** Books random operations and has a look after every so many; a failure names the seed. */
-function keepBooks(seed: number, every: number, look: (books: Books) => void): void {
-  const books = startBookkeeping(seed);
+function keepBooks(
+  seed: number,
+  every: number,
+  look: (books: Books) => void,
+  terms: Parameters<typeof startBookkeeping>[1] = {},
+): void {
+  const books = startBookkeeping(seed, terms);
   for (let booked = 0; booked < OPERATIONS;) {
-    const {name, run} = books.next();
+    const {name, run} = books.nextOfAll();
     try {
       if (!isBooked(books.db, run)) continue;
       booked++;
@@ -181,4 +188,32 @@ test.each(SEEDS)('a new record deleted and restored leaves all as it was (%i)', 
     const drift = averagesOf(db).map((average, i) => Math.abs(average - averages[i]!));
     expect(Math.max(...drift)).toBeLessThanOrEqual(MOST_LINES - 1);
   });
+});
+
+const ONE_PRICE = 10_000;
+
+/** Where all costs the same, any other figure is the trace of a mistake. */
+function expectOnePrice(db: Database): void {
+  const traces = db.all(sql`
+    with bought as (
+      select * from materials where not is_reusable and deleted_at is null
+        and exists (select 1 from purchase_items i where i.material_id = materials.id)
+    )
+    select name, 'average' what, avg_price figure from bought where avg_price <> ${ONE_PRICE}
+    union all
+    select name, w.id, w.cost from writeoffs w join bought m on m.id = w.material_id
+    where w.deleted_at is null
+      and abs(w.cost - (w.qty - w.customer_qty) * ${ONE_PRICE}) > 0.5`);
+  expect(traces).toEqual([]);
+}
+
+test.each(SEEDS)('corrected prices leave no trace where all costs the same (%i)', seed => {
+  const look = ({db, deps, mendPrices}: Books) => {
+    // A purchase of which a crew holds some can't be corrected.
+    releaseReserves(db, deps);
+    mendPrices();
+    expectOnePrice(db);
+    expectPlacesMatchCards(db);
+  };
+  keepBooks(seed, 25, look, {onePrice: ONE_PRICE});
 });

@@ -1,10 +1,12 @@
-import {isNull} from 'drizzle-orm';
+import {and, eq, isNull, ne} from 'drizzle-orm';
 import {stamp} from '#/db/deps';
 import {
   cashOps,
+  materials,
   materialUses,
   objectWorks,
   outputs,
+  purchaseItems,
   purchases,
   stockMoves,
   writeoffs,
@@ -42,6 +44,7 @@ import {deleteWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import {JPEG} from '../server/pictures';
 import {openBooks} from './books';
+import {housekeeping} from './random-housekeeping';
 import {paperwork} from './random-paperwork';
 
 /** The same throws for the same seed (mulberry32). */
@@ -82,8 +85,11 @@ interface RecordKind {
   remove: (id: string) => void;
 }
 
-/** A contractor who books whatever comes to mind; much of it is refused. */
-export function startBookkeeping(seed: number) {
+/**
+ * A contractor who books whatever comes to mind; much of it is refused. With `onePrice` all material
+ * costs the same, but for his typos.
+ */
+export function startBookkeeping(seed: number, {onePrice = 0} = {}) {
   const books = openBooks(new Date(START).toISOString());
   const {db, deps, material, crewObject, buy} = books;
   const dice = diceOf(seed);
@@ -109,6 +115,17 @@ export function startBookkeeping(seed: number) {
     upsertNorm(db, {work_type_id, material_id: stocked[i]!, qty_per_unit: 0.3335}, deps);
   }
 
+  const price = () => {
+    if (!onePrice) return dice.upTo(20_000);
+    return dice.chance(0.8) ? onePrice : dice.pick([onePrice * 100, onePrice / 100, 0]);
+  };
+  /** Purchases that stay, so that the price of everything is known. */
+  const opening = new Set<string>();
+  const stockUp = (materialId: string) => {
+    if (onePrice) opening.add(buy(materialId, 1, onePrice));
+  };
+  stocked.forEach(stockUp);
+
   const anySite = () => dice.pick([...sites, crewSite]);
   const anyPlace = (): PlaceId => dice.pick([null, null, ...sites, crewSite]);
   const anyDay = () => new Date(now - dice.upTo(20) * 24 * HOUR).toISOString().slice(0, 10);
@@ -125,7 +142,7 @@ export function startBookkeeping(seed: number) {
     Array.from({length: 1 + dice.upTo(MOST_LINES - 1)}, () => ({
       material_id: dice.pick(stocked),
       qty: dice.qty(40),
-      price: dice.upTo(20_000),
+      price: price(),
     }));
   const writeoff = () => ({
     material_id: dice.pick(stocked),
@@ -188,7 +205,7 @@ export function startBookkeeping(seed: number) {
         const lines = items.map(line => ({
           ...line,
           qty: dice.chance(0.5) ? dice.qty(40) : line.qty,
-          price: dice.chance(0.3) ? dice.upTo(20_000) : line.price,
+          price: dice.chance(0.3) ? price() : line.price,
         }));
         const change = {
           object_id: dice.chance(0.7) ? purchase.object_id : anyPlace(),
@@ -254,8 +271,34 @@ export function startBookkeeping(seed: number) {
       .from(table)
       .where(isNull(table.deleted_at))
       .orderBy(storageOrder(table))
-      .all();
+      .all()
+      .filter(({id}) => !opening.has(id));
     return live.length > 0 ? dice.pick(live).id : null;
+  }
+
+  /** The same purchase at other prices. */
+  function reprice(id: string, priceOf: () => number): void {
+    const {purchase, items, photos} = getPurchaseForEdit(db, id)!;
+    const lines = items.map(line => ({...line, price: priceOf()}));
+    updatePurchase(db, id, {...purchase, items: lines, photo_uris: photos}, deps);
+  }
+
+  function mendPrices(): void {
+    const mistyped = db
+      .selectDistinct({id: purchases.id})
+      .from(purchases)
+      .innerJoin(purchaseItems, eq(purchaseItems.purchase_id, purchases.id))
+      .innerJoin(materials, eq(materials.id, purchaseItems.material_id))
+      .where(
+        and(
+          isNull(purchases.deleted_at),
+          eq(purchases.is_customer_supplied, false),
+          eq(materials.is_reusable, false),
+          ne(purchaseItems.price, onePrice),
+        ),
+      )
+      .all();
+    for (const {id} of mistyped) reprice(id, () => onePrice);
   }
 
   /** Material goes to a crew on its object, or is accounted for by it. */
@@ -325,5 +368,17 @@ export function startBookkeeping(seed: number) {
   }
 
   const nextPaperwork = paperwork(books, dice, {sites, anyPlace, anyRecord});
-  return {...books, files, letTimePass, anyRecord, anyNewRecord, next, nextPaperwork};
+  const nextChore = housekeeping(books, dice, {works, sites, stocked}, stockUp);
+  /** Old prices are corrected, and what the books are kept of changes, too. */
+  function nextOfAll(): {name: string; run: () => void} {
+    if (dice.chance(0.85)) return next();
+    const id = anyRecord('purchases');
+    if (!id || dice.chance(0.7)) return nextChore();
+    return {name: 'correct prices', run: () => reprice(id, price)};
+  }
+  return {
+    ...books,
+    ...{files, letTimePass, anyRecord, anyNewRecord, mendPrices},
+    ...{next, nextPaperwork, nextOfAll},
+  };
 }

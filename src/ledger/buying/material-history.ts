@@ -70,7 +70,7 @@ function beginningOf(tx: Database, materialId: string, before: string): Beginnin
   const beyond = tx
     .select({id: purchaseItems.id})
     .from(purchaseItems)
-    .where(eq(purchaseItems.material_id, materialId))
+    .where(and(eq(purchaseItems.material_id, materialId), isNull(purchaseItems.deleted_at)))
     .limit(1)
     .offset(LONG_HISTORY)
     .all();

@@ -89,7 +89,8 @@ export function correctStock(
     const {events, startAverage} = histories.get(card.id)!;
     const found = placesOf(tx, card.id);
     const places = without(found, change.is);
-    const history = {places, average: card.avg_price, startAverage, events};
+    const {is_reusable: isReusable, avg_price: average} = card;
+    const history = {isReusable, places, average, startAverage, events};
     const corrected = replay(history, {at, ...change}, groundOf(tx, card.id));
     if (corrected.short && !isOwnerApplying()) {
       const later = events.filter(event => event.at >= at);

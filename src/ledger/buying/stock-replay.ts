@@ -29,6 +29,8 @@ export type StockEvent = {at: string} & (
 
 /** One material: what the books hold now, and how it came to that. */
 export interface History {
+  /** Its write-offs cost nothing. */
+  isReusable: boolean;
   places: Places;
   average: Money;
   /** What the average was before the events, if that is known. */
@@ -64,10 +66,12 @@ interface Prices {
   average: Money;
   lowest: Money;
   highest: Money;
+  /** Whether the corrected purchase, as it was entered, has a part in it. */
+  isCorrected: boolean;
 }
 
 const NOTHING: PlaceQty = {own: 0, customer: 0};
-const UNKNOWN = {lowest: 0, highest: Infinity};
+const UNKNOWN = {lowest: 0, highest: Infinity, isCorrected: false};
 /** Below it, the average of today says nothing about that of the purchase's day. */
 const TELLING_SHARE = 0.01;
 
@@ -102,12 +106,12 @@ class Stock {
     });
   }
 
-  bring({place, part, qty, price}: Delivery): void {
-    if (part === 'own') this.mix(qty, price);
+  bring({place, part, qty, price}: Delivery, isCorrected = false): void {
+    if (part === 'own') this.mix(qty, price, isCorrected);
     this.add(place, {[part]: qty});
   }
 
-  private mix(qty: Quantity, price: Money): void {
+  private mix(qty: Quantity, price: Money, isCorrected: boolean): void {
     const {own} = this;
     if (own > 0 && this.prices) {
       const {average, lowest, highest} = this.prices;
@@ -115,10 +119,11 @@ class Stock {
         average: applyIncoming({qty: own, avgPrice: average}, qty, price).avgPrice,
         lowest: Math.min(lowest, price),
         highest: Math.max(highest, price),
+        isCorrected: isCorrected || this.prices.isCorrected,
       };
       this.share *= own / (own + qty);
     } else {
-      this.prices = {average: price, lowest: price, highest: price};
+      this.prices = {average: price, lowest: price, highest: price, isCorrected};
       this.share = 0;
     }
   }
@@ -185,17 +190,18 @@ class Replay {
   short: Corrected['short'] = null;
   private readonly isRepriced: boolean;
   private readonly terms = new Map<string, Terms>();
-  private readonly returned: (Terms & {at: string; own: Quantity})[] = [];
+  private readonly returned = new Map<string, Terms>();
   /** On a crew object a later purchase covers an earlier write-off: nothing else can. */
   private readonly toCome = new Stock(new Map(), null);
 
   constructor(
-    {startAverage, events}: History,
+    private readonly history: History,
     start: Places,
     private readonly correction: Correction,
     private readonly ground: Ground,
     shift: number,
   ) {
+    const {startAverage, events} = history;
     this.was = new Stock(new Map(start), startAverage);
     this.is = new Stock(new Map(start), startAverage);
     const prices = (lines: readonly Delivery[]) => [
@@ -222,7 +228,7 @@ class Replay {
     ] as const) {
       stock.shiftAverage(shift);
       stock.share = 1;
-      for (const line of lines) stock.bring(line);
+      for (const line of lines) stock.bring(line, true);
     }
   }
 
@@ -247,23 +253,23 @@ class Replay {
   private giveBack(at: string, writeoff: BookedWriteoff): void {
     for (const stock of [this.was, this.is]) stock.use(writeoff, takenFrom(writeoff), -1);
     const terms = this.terms.get(writeoff.id);
-    const own = roundQty(writeoff.qty - writeoff.customer_qty);
-    if (terms) this.returned.push({at, own, ...terms});
+    if (terms) this.returned.set(`${at} ${ownQty(writeoff)}`, terms);
   }
 
   private use(at: string, writeoff: BookedWriteoff): void {
     const {was, is} = this;
-    const own = roundQty(writeoff.qty - writeoff.customer_qty);
     // One that an edit put in the place of another keeps the price at which that one was booked.
-    const former = this.returned.find(one => one.at === at && one.own === own);
-    const terms = {was: (former ?? {was: was.prices}).was, is: (former ?? {is: is.prices}).is};
+    const former = this.returned.get(`${at} ${ownQty(writeoff)}`);
+    const terms = former ?? {was: was.prices, is: is.prices};
     this.terms.set(writeoff.id, terms);
     const taken = takenFrom(writeoff);
     const again = writeoff.deleted_at ? taken : this.takeAgain(writeoff, taken);
     was.use(writeoff, taken);
     is.use(writeoff, again);
     if (writeoff.deleted_at) return;
-    const cost = costAgain(writeoff, again.customer, terms, this.isRepriced);
+    const cost = this.history.isReusable
+      ? writeoff.cost
+      : costAgain(writeoff, again.customer, terms, this.isRepriced);
     const changed = {
       ...(again.customer !== taken.customer && {customer_qty: again.customer}),
       ...(again.own !== taken.own && {object_own_qty: again.own}),
@@ -294,19 +300,22 @@ class Replay {
   }
 }
 
+const ownQty = ({qty, customer_qty}: BookedWriteoff) => roundQty(qty - customer_qty);
+
 const costOf = (own: Quantity, price: number) => amountToStore(nearestKopeck(own * price));
 
 /** Own material keeps its price, unless that of the purchase was corrected and had gone into it. */
 function costAgain(
-  {qty, customer_qty, cost}: BookedWriteoff,
+  writeoff: BookedWriteoff,
   customer: Quantity,
   {was, is}: Terms,
   isRepriced: boolean,
 ): Money {
-  const ownBefore = roundQty(qty - customer_qty);
+  const {qty, cost} = writeoff;
+  const ownBefore = ownQty(writeoff);
   const own = roundQty(qty - customer);
   const price = ownBefore > 0 ? cost / ownBefore : (is?.average ?? 0);
-  if (isRepriced && was && is && was.average !== is.average) {
+  if (isRepriced && was?.isCorrected && is) {
     const expected = ownBefore * was.average;
     const isAtAverage = Math.abs(cost - expected) <= Math.max(1, expected / 100);
     return costOf(own, isAtAverage ? is.average : within(price, is));
