@@ -1,4 +1,5 @@
 import {and, eq, isNull, ne} from 'drizzle-orm';
+import type {Database} from '#/db/database';
 import {stamp} from '#/db/deps';
 import {
   cashOps,
@@ -277,14 +278,16 @@ export function startBookkeeping(seed: number, {onePrice = 0} = {}) {
   }
 
   /** The same purchase at other prices. */
-  function reprice(id: string, priceOf: () => number): void {
-    const {purchase, items, photos} = getPurchaseForEdit(db, id)!;
+  function reprice(tx: Database, id: string, priceOf: () => number): void {
+    const {purchase, items, photos} = getPurchaseForEdit(tx, id)!;
     const lines = items.map(line => ({...line, price: priceOf()}));
-    updatePurchase(db, id, {...purchase, items: lines, photo_uris: photos}, deps);
+    updatePurchase(tx, id, {...purchase, items: lines, photo_uris: photos}, deps);
   }
 
-  function mendPrices(): void {
-    const mistyped = db
+  /** Corrects every typo. */
+  function mendPrices(tx: Database = db): void {
+    if (!onePrice) return;
+    const mistyped = tx
       .selectDistinct({id: purchases.id})
       .from(purchases)
       .innerJoin(purchaseItems, eq(purchaseItems.purchase_id, purchases.id))
@@ -298,7 +301,7 @@ export function startBookkeeping(seed: number, {onePrice = 0} = {}) {
         ),
       )
       .all();
-    for (const {id} of mistyped) reprice(id, () => onePrice);
+    for (const {id} of mistyped) reprice(tx, id, () => onePrice);
   }
 
   /** Material goes to a crew on its object, or is accounted for by it. */
@@ -368,13 +371,13 @@ export function startBookkeeping(seed: number, {onePrice = 0} = {}) {
   }
 
   const nextPaperwork = paperwork(books, dice, {sites, anyPlace, anyRecord});
-  const nextChore = housekeeping(books, dice, {works, sites, stocked}, stockUp);
+  const nextChore = housekeeping(books, dice, {works, sites, stocked}, {stockUp, mendPrices});
   /** Old prices are corrected, and what the books are kept of changes, too. */
   function nextOfAll(): {name: string; run: () => void} {
     if (dice.chance(0.85)) return next();
     const id = anyRecord('purchases');
     if (!id || dice.chance(0.7)) return nextChore();
-    return {name: 'correct prices', run: () => reprice(id, price)};
+    return {name: 'correct prices', run: () => reprice(db, id, price)};
   }
   return {
     ...books,

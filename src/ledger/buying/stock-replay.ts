@@ -253,13 +253,12 @@ class Replay {
   private giveBack(at: string, writeoff: BookedWriteoff): void {
     for (const stock of [this.was, this.is]) stock.use(writeoff, takenFrom(writeoff), -1);
     const terms = this.terms.get(writeoff.id);
-    if (terms) this.returned.set(`${at} ${ownQty(writeoff)}`, terms);
+    if (terms) this.returned.set(versionKey(at, writeoff), terms);
   }
 
   private use(at: string, writeoff: BookedWriteoff): void {
     const {was, is} = this;
-    // One that an edit put in the place of another keeps the price at which that one was booked.
-    const former = this.returned.get(`${at} ${ownQty(writeoff)}`);
+    const former = this.returned.get(versionKey(at, writeoff));
     const terms = former ?? {was: was.prices, is: is.prices};
     this.terms.set(writeoff.id, terms);
     const taken = takenFrom(writeoff);
@@ -299,6 +298,10 @@ class Replay {
     return {own: roundQty(own + short), customer};
   }
 }
+
+/** An edit gives a write-off back and books it again at one moment; an unchanged one keeps its price. */
+const versionKey = (at: string, {qty, customer_qty}: BookedWriteoff) =>
+  `${at} ${qty} ${customer_qty}`;
 
 const ownQty = ({qty, customer_qty}: BookedWriteoff) => roundQty(qty - customer_qty);
 
