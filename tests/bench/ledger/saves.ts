@@ -97,6 +97,14 @@ export const SAVES: Record<string, (db: Database, books: Books) => () => unknown
     const dearer = items.map(item => ({...item, price: item.price + 100}));
     return () => updatePurchase(db, id, {...purchase, items: dearer}, deps);
   },
+  'purchase: price of the material used most'(db, {connection, cable}) {
+    const id = purchaseBefore(connection, '2026-03-02', cable);
+    const {items, ...purchase} = storedPurchase(db, id);
+    const mended = items.map(item =>
+      item.material_id === cable ? {...item, price: item.price * 10} : item,
+    );
+    return () => updatePurchase(db, id, {...purchase, items: mended}, deps);
+  },
   'purchase: split'(db, books) {
     const id = createManualPurchase(db, purchaseInput(books), deps);
     const lines = getPurchaseForEdit(db, id)!
@@ -160,10 +168,12 @@ export const SAVES: Record<string, (db: Database, books: Books) => () => unknown
   },
 };
 
-function purchaseBefore(connection: Books['connection'], day: string): string {
+function purchaseBefore(connection: Books['connection'], day: string, material = '%'): string {
   const [purchase] = connection.getAllSync<{id: string}>(
-    'SELECT id FROM purchases WHERE doc_date < ? ORDER BY doc_date DESC LIMIT 1',
-    [day],
+    `SELECT id FROM purchases WHERE doc_date < ? AND EXISTS (
+      SELECT 1 FROM purchase_items WHERE purchase_id = purchases.id AND material_id LIKE ?)
+    ORDER BY doc_date DESC LIMIT 1`,
+    [day, material],
   );
   return purchase!.id;
 }
