@@ -259,7 +259,9 @@ class Replay {
   private use(at: string, writeoff: BookedWriteoff): void {
     const {was, is} = this;
     const former = this.returned.get(versionKey(at, writeoff));
-    const terms = former ?? {was: was.prices, is: is.prices};
+    const isNew =
+      was.prices && Math.abs(writeoff.cost - ownQty(writeoff) * was.prices.average) <= 1;
+    const terms = former && !isNew ? former : {was: was.prices, is: is.prices};
     this.terms.set(writeoff.id, terms);
     const taken = takenFrom(writeoff);
     const again = writeoff.deleted_at ? taken : this.takeAgain(writeoff, taken);
