@@ -94,8 +94,9 @@ describe('a material written off in a saved output', () => {
   const proposal = {material_id: 'cable', name: 'Кабель ВВГ 3×1,5', unit: 'м', qty: 105};
 
   test.each<[string, Record<string, string>, instead: string | undefined]>([
-    ['with a name like it', {foam: '105', wire: '3', thicker: '90,5'}, 'thicker'],
-    ['in the same quantity', {thicker: '3', wire: '105'}, 'wire'],
+    ['in the quantity of the norm', {thicker: '3', wire: '105'}, 'wire'],
+    ['in that quantity and with a name like it', {wire: '105', thicker: '105'}, 'thicker'],
+    ['with a name like it, in a quantity of its own', {thicker: '90,5'}, undefined],
     ['beside the proposed one', {cable: '100', thicker: '5'}, undefined],
     ['in another unit', {kit: '105'}, undefined],
     ['that is nothing like it', {wire: '3'}, undefined],

@@ -35,7 +35,8 @@ export const UNREADABLE = -1;
 
 /**
  * A record holds what was taken, not in place of what. Where a proposed material is missing, another
- * one written off in the same quantity or with a name like it was taken instead.
+ * one written off in the very quantity that the norm gave for the work was taken instead. Whatever
+ * else was written off is the user's own line, however alike the names.
  */
 export function recognizeSwaps(
   {wo, woSwap}: Typed,
@@ -46,15 +47,16 @@ export function recognizeSwaps(
   const proposed = new Set(proposals.map(line => line.material_id));
   for (const {material_id, name, qty, unit} of proposals) {
     if (material_id in wo || materials.get(material_id)?.is_reusable) continue;
+    const text = qtyToInput(qty);
     const others = Object.keys(swapped.wo).flatMap(id => {
       const material = materials.get(id);
-      return material && !proposed.has(id) && material.unit === unit ? material : [];
+      const fits = !proposed.has(id) && material?.unit === unit && wo[id] === text;
+      return material && fits ? material : [];
     });
-    const text = qtyToInput(qty);
-    const taken = others.find(({id}) => wo[id] === text) ?? similarMaterials(name, others)[0];
+    const taken = similarMaterials(name, others)[0] ?? others[0];
     if (!taken) continue;
     delete swapped.wo[taken.id];
-    swapped.wo[material_id] = wo[taken.id] ?? text;
+    swapped.wo[material_id] = text;
     swapped.woSwap[material_id] = taken.id;
   }
   return swapped;
