@@ -58,14 +58,14 @@ const isCounted = and(
   ),
 );
 
-const isWorkOfPeriod = and(
+export const isWorkOfPeriod = and(
   isNull(outputs.deleted_at),
   eq(outputs.object_id, reports.object_id),
   gte(outputs.work_date, reports.period_from),
   lte(outputs.work_date, reports.period_to),
 );
 
-const coveredMoment = sql`max(coalesce(${reports.sent_at}, ''), coalesce(${reports.edited_at}, ''))`;
+export const coveredMoment = sql`max(coalesce(${reports.sent_at}, ''), coalesce(${reports.edited_at}, ''))`;
 
 /** `reportCovers`, with `coveredUntil` as the moment of sending. */
 const isCovered = and(isWorkOfPeriod, sql`${outputs.created_at} <= ${coveredMoment}`);

@@ -6,6 +6,7 @@ import {DomainError} from '#/db/domain-error';
 import {outputItems, outputPhotos, outputs, writeoffs} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import type {Money} from '#/domain';
+import {resumeRecordedTime, versionBeforeMoves} from '#/ledger/bills/returned-work';
 import {assertBrigadeRecordChangeable, assertNoBrigadeMove} from '#/ledger/crews/guards';
 import {brigadeRecordDeleting, recordReplaced} from '#/ledger/crews/record-hooks';
 import {
@@ -135,6 +136,9 @@ export function updateOutput(
     // Sent reports cover the work by the time it was recorded.
     if (sameObject) {
       tx.update(outputs).set({created_at: old.created_at}).where(eq(outputs.id, newId)).run();
+    } else {
+      const before = versionBeforeMoves(tx, old, input.object_id);
+      if (before) resumeRecordedTime(tx, newId, before);
     }
     recordReplaced(tx, outputId, newId);
     return newId;

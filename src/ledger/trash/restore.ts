@@ -25,6 +25,7 @@ import {
 import {reports, trash} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
 import {writeoffDay} from '#/domain';
+import {resumeRecordedTime} from '#/ledger/bills/returned-work';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {recordReplaced} from '#/ledger/crews/record-hooks';
 import {assertCashOpOwnChangeable, createCashOp} from '#/ledger/money/cash';
@@ -109,7 +110,7 @@ const restoreOutput: Restorer = (tx, outputId, deps, trashedAt) => {
     .orderBy(storageOrder(materialUses))
     .all();
   assertMaterialsLive(tx, [...written, ...used]);
-  const {object_id, work_date, source, transcript, llm_raw, note, created_at} = old;
+  const {object_id, work_date, source, transcript, llm_raw, note} = old;
   const restored = withLegacyWarehouse(tx, written, () =>
     createOutput(
       tx,
@@ -124,7 +125,7 @@ const restoreOutput: Restorer = (tx, outputId, deps, trashedAt) => {
       deps,
     ),
   );
-  tx.update(outputs).set({created_at}).where(eq(outputs.id, restored)).run();
+  resumeRecordedTime(tx, restored, old);
   return restored;
 };
 
