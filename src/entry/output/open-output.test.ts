@@ -1,13 +1,15 @@
 import {expect, it} from 'vitest';
 import {setObjectStatus} from '#/ledger/objects/objects';
 import {saveManualDraft} from '#/ledger/output/output-drafts';
-import {deleteOutput} from '#/ledger/output/output-edits';
+import {deleteOutput, updateOutput} from '#/ledger/output/output-edits';
 import {createOutput} from '#/ledger/output/outputs';
-import {addObjectWork} from '#/ledger/prices/object-price-list';
+import {upsertNorm} from '#/ledger/prices/norms';
+import {addObjectWork, objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {openBooks} from '../../../tests/books/books';
 import {sameObjectWork} from './add-work';
 import {openOutput} from './open-output';
 import {draftOf, emptyEntry} from './output-state';
+import {leftOut} from './writeoff-stock';
 
 const TODAY = '2026-03-10';
 
@@ -53,6 +55,30 @@ it('edits or copies a saved output, never a deleted one, and leaves drafts aside
   deleteOutput(db, id, deps);
   expect(openOutput(db, {editId: id}, TODAY)).toBeNull();
   expect(openOutput(db, {copyId: id}, TODAY)).toBeNull();
+});
+
+it('shows a tool as the record had it: in use, or left out', () => {
+  const {db, deps, object, material} = openBooks();
+  const house = object();
+  const bit = material({name: 'Коронка', unit: 'шт', is_reusable: true});
+  const work = addObjectWork(db, house, {name: 'Сверление', unit: 'шт', price: 100}, deps);
+  const {work_type_id} = objectWorksByIds(db, [work])[0]!;
+  const items = [{object_work_id: work, qty: 3}];
+  const day = {object_id: house, work_date: '2026-03-01', items};
+  const used = [{material_id: bit, qty: 3}];
+  const id = createOutput(db, {...day, writeoffs: used}, deps);
+  const shown = (editId: string) => {
+    const opened = openOutput(db, {editId}, TODAY)!;
+    return {wo: opened.start.entry.wo, off: leftOut(db, opened, null, items)};
+  };
+
+  // No norm names it yet, so that only the record tells of it.
+  expect(shown(id)).toEqual({wo: {[bit]: '1'}, off: {}});
+  upsertNorm(db, {work_type_id, material_id: bit, qty_per_unit: 1}, deps);
+  const without = updateOutput(db, id, {...day, writeoffs: []}, deps);
+  expect(shown(without)).toEqual({wo: {}, off: {[bit]: 3}});
+  createOutput(db, {...day, writeoffs: used}, deps);
+  expect(shown(without)).toEqual({wo: {}, off: {}});
 });
 
 it('knows a typed work that the object has already', () => {

@@ -50,6 +50,7 @@ const SAVED = {
     {material_id: 'foam', qty: 3},
   ],
   photos: ['file:///1.jpg'],
+  tools: ['drill'],
 } as unknown as OutputForEdit;
 
 describe('a new output', () => {
@@ -86,7 +87,7 @@ describe('a saved output', () => {
       date: '01.03.2026',
       note: 'подвал',
       qty: {cable: '120', socket: '2,5'},
-      wo: {wire: '105,5', foam: '3'},
+      wo: {wire: '105,5', foam: '3', drill: '1'},
       photos: SAVED.photos,
     });
     expect(prices).toEqual({cable: 9000, socket: 70000});
@@ -122,7 +123,7 @@ describe('new volumes', () => {
 
   it('bring new proposals and leave alone what no norm proposes', () => {
     expect(type('130')).toMatchObject({qty: {cable: '130'}, wo: {foam: '3'}, woOff: {foam: true}});
-    expect(type('').wo).toEqual({foam: '3'});
+    expect(type('').wo).toEqual({foam: '3', drill: '1'});
   });
 
   it('leave typed write-offs alone in an edit, and when only a work is picked', () => {

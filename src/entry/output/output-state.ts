@@ -2,6 +2,7 @@ import type {Money} from '#/domain';
 import {formatDate, parseRuDate, roundQty} from '#/domain';
 import type {ManualOutputDraft} from '#/ledger/output/output-drafts';
 import type {OutputForEdit, OutputMoveLine} from '#/ledger/output/output-edits';
+import {takenMaterial} from '#/ledger/output/output-edits';
 import type {OutputInput, OutputLine, OutputMaterial} from '#/ledger/output/outputs';
 import {sameData} from '#/ui/hooks/query-runs';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
@@ -74,15 +75,15 @@ export function continueDraft(state: OutputState, draft: ManualOutputDraft): Out
 }
 
 /** Works and write-offs of the saved record; several lines of one work become one. */
-function recorded({items, writeoffs}: OutputForEdit): Pick<OutputEntry, 'qty' | 'wo'> {
+function recorded(saved: OutputForEdit): Pick<OutputEntry, 'qty' | 'wo'> {
   const sums = (lines: [id: string, qty: number][]) => {
     const byId = new Map<string, number>();
     for (const [id, qty] of lines) byId.set(id, roundQty((byId.get(id) ?? 0) + qty));
     return Object.fromEntries(Array.from(byId, ([id, qty]) => [id, qtyToInput(qty)]));
   };
   return {
-    qty: sums(items.map(line => [line.object_work_id, line.qty])),
-    wo: sums(writeoffs.map(line => [line.material_id, line.qty])),
+    qty: sums(saved.items.map(line => [line.object_work_id, line.qty])),
+    wo: sums(takenMaterial(saved).map(line => [line.material_id, line.qty])),
   };
 }
 

@@ -50,8 +50,8 @@ export function recognizeSwaps(
     const text = qtyToInput(qty);
     const others = Object.keys(swapped.wo).flatMap(id => {
       const material = materials.get(id);
-      const fits = !proposed.has(id) && material?.unit === unit && wo[id] === text;
-      return material && fits ? material : [];
+      if (!material || material.is_reusable || proposed.has(id)) return [];
+      return material.unit === unit && wo[id] === text ? material : [];
     });
     const taken = similarMaterials(name, others)[0] ?? others[0];
     if (!taken) continue;
@@ -65,13 +65,13 @@ export function recognizeSwaps(
 /** The proposals that a saved output had left out, as long as its volumes stay: they start off. */
 export function normOffByDefault(
   proposals: readonly Proposal[],
-  writtenOff: ReadonlySet<string>,
-  isReusable: (materialId: string) => boolean,
+  taken: ReadonlySet<string>,
+  isInUse: (materialId: string) => boolean,
 ): Quantities {
   return Object.fromEntries(
     proposals
-      // A reusable material is used, never written off, so nothing tells whether it was left out.
-      .filter(({material_id: id}) => !writtenOff.has(id) && !isReusable(id))
+      // Other work may have brought a tool to the object first, and then this one used it for nothing.
+      .filter(({material_id: id}) => !taken.has(id) && !isInUse(id))
       .map(({material_id, qty}) => [material_id, qty]),
   );
 }

@@ -27,10 +27,7 @@ export function useOutputWriteoffs(
     return new Map(listed.map(material => [material.id, material]));
     // eslint-disable-next-line react-hooks/exhaustive-deps -- says when to read again
   }, [db, version]);
-  const offByDefault = useMemo(
-    () => leftOut(db, opened, move, items, materials),
-    [db, opened, move, items, materials],
-  );
+  const offByDefault = useMemo(() => leftOut(db, opened, move, items), [db, opened, move, items]);
   return useMemo(() => {
     const norms = normLines(
       draftWriteoffs(db, items),

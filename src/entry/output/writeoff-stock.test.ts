@@ -84,7 +84,6 @@ it('opens a record as it was entered, with the material taken instead and withou
     },
     deps,
   );
-  const materials = new Map(listMaterials(db).map(listed => [listed.id, listed]));
   const edit = openOutput(db, {editId: output}, '2026-03-12')!;
   const copy = openOutput(db, {copyId: output}, '2026-03-12')!;
   for (const {start} of [edit, copy]) {
@@ -95,6 +94,6 @@ it('opens a record as it was entered, with the material taken instead and withou
     {object_work_id: laying.line, qty: laid},
     {object_work_id: fixing.line, qty: fixed},
   ];
-  expect(leftOut(db, edit, null, volumes(90, 10), materials)).toEqual({[clip]: 180});
-  expect(leftOut(db, copy, null, volumes(90), materials)).toEqual({[clip]: 200});
+  expect(leftOut(db, edit, null, volumes(90, 10))).toEqual({[clip]: 180});
+  expect(leftOut(db, copy, null, volumes(90))).toEqual({[clip]: 200});
 });

@@ -7,6 +7,7 @@ import type {Material} from '#/ledger/stock/materials';
 import {issuesOnObject} from '#/ledger/stock/object-issues';
 import {availableForObject} from '#/ledger/stock/places';
 import {previewWriteoff} from '#/ledger/stock/writeoff-booking';
+import {isInUse} from '#/ledger/stock/reusable';
 import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import {sourceText} from '#/ledger/stock/writeoff-warnings';
 import {readQty} from '#/ui/numbers/typed-numbers';
@@ -34,16 +35,13 @@ export function leftOut(
   {mode, saved, start}: OpenedOutput,
   move: OutputMove | null,
   items: readonly OutputLine[],
-  materials: ReadonlyMap<string, Pick<Material, 'is_reusable'>>,
 ): Readonly<Record<string, Quantity>> {
   if (!saved) return {};
   const works = new Set(move?.works ?? saved.items.map(line => line.object_work_id));
   const recorded =
     mode === 'edit' ? items.filter(line => works.has(line.object_work_id)) : saved.items;
-  return normOffByDefault(
-    draftWriteoffs(db, recorded),
-    new Set(Object.keys(start.entry.wo)),
-    id => materials.get(id)?.is_reusable ?? false,
+  return normOffByDefault(draftWriteoffs(db, recorded), new Set(Object.keys(start.entry.wo)), id =>
+    isInUse(db, id, saved.output.object_id),
   );
 }
 

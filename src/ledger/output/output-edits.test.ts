@@ -86,7 +86,7 @@ describe('an edited output', () => {
       writeoffs: [{qty: 3, created_at: deps.now()}],
       photos: ['file:2'],
     });
-    expect(uses()).toMatchObject([{output_id: null, cost: 100}]);
+    expect(uses()).toMatchObject([{output_id: edited, cost: 100}]);
     expect(at(cable, null)).toEqual([7, 0]);
     expect(db.select().from(trash).all()).toEqual([]);
     expectRefused(db, () => edit(), 'Выработка уже удалена');

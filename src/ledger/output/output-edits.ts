@@ -19,7 +19,8 @@ import type {Writeoff} from '#/ledger/stock/writeoff-booking';
 import {withFormerBooking, withLegacyWarehouse} from '#/ledger/stock/writeoff-booking';
 import {revertWriteoffs} from '#/ledger/stock/writeoff-edits';
 import {putInTrash} from '#/ledger/trash/trash';
-import type {Output, OutputInput} from './outputs';
+import {handOnUses, toolUses} from './output-tools';
+import type {Output, OutputInput, OutputMaterial} from './outputs';
 import {createOutput} from './outputs';
 
 export interface OutputForEdit {
@@ -27,6 +28,8 @@ export interface OutputForEdit {
   items: (typeof outputItems.$inferSelect)[];
   writeoffs: Writeoff[];
   photos: string[];
+  /** The reusable material whose use on the object it booked. */
+  tools: string[];
 }
 
 /** What becomes of one work when its output moves to another object. */
@@ -71,7 +74,21 @@ export function getOutputForEdit(db: Database, outputId: string): OutputForEdit 
       .orderBy(storageOrder(outputPhotos))
       .all()
       .map(({uri}) => uri),
+    tools: toolUses(db, outputId, output.object_id).flatMap(use =>
+      use.listed ? use.material_id : [],
+    ),
   };
+}
+
+/** All that the output took, for a new version that takes the same. */
+export function takenMaterial({
+  writeoffs,
+  tools,
+}: Pick<OutputForEdit, 'writeoffs' | 'tools'>): OutputMaterial[] {
+  return [
+    ...writeoffs.map(({material_id, qty}) => ({material_id, qty})),
+    ...tools.map(material_id => ({material_id, qty: 1})),
+  ];
 }
 
 /** Takes back what the output did; `keepUses` leaves its reusable material in use on the object. */
@@ -127,6 +144,7 @@ export function updateOutput(
     assertNoBrigadeMove(tx, old.object_id, input.object_id);
     assertBrigadeRecordChangeable(tx, 'outputs', outputId);
     const written = liveWriteoffs(tx, outputId);
+    const uses = toolUses(tx, outputId, old.object_id);
     revertOutput(tx, outputId, deps, sameObject);
     const newId = withLegacyWarehouse(tx, written, () =>
       withFormerBooking(sameObject ? written : [], input.writeoffs, () =>
@@ -136,6 +154,7 @@ export function updateOutput(
     // Sent reports cover the work by the time it was recorded.
     if (sameObject) {
       tx.update(outputs).set({created_at: old.created_at}).where(eq(outputs.id, newId)).run();
+      handOnUses(tx, uses, old, {...input, id: newId}, deps);
     } else {
       const before = versionBeforeMoves(tx, old, input.object_id);
       if (before) resumeRecordedTime(tx, newId, before);

@@ -69,6 +69,24 @@ export function reusableState(db: Database, materialId: string): ReusableState {
   return {used, capacity, worn: used >= capacity};
 }
 
+function useOn(db: Database, materialId: string, objectId: string) {
+  return db
+    .select({id: materialUses.id, cost: materialUses.cost})
+    .from(materialUses)
+    .where(
+      and(
+        eq(materialUses.material_id, materialId),
+        eq(materialUses.object_id, objectId),
+        isNull(materialUses.deleted_at),
+      ),
+    )
+    .get();
+}
+
+export function isInUse(db: Database, materialId: string, objectId: string): boolean {
+  return useOn(db, materialId, objectId) !== undefined;
+}
+
 /**
  * Marks the material as used on the object, once, with its share of the price. Part of the caller's
  * transaction.
@@ -85,17 +103,7 @@ export function useOnObject(
   if (!material.is_reusable) {
     throw new DomainError(`«${material.name}» не многоразовый - спишите его как материал`);
   }
-  const earlier = db
-    .select({id: materialUses.id, cost: materialUses.cost})
-    .from(materialUses)
-    .where(
-      and(
-        eq(materialUses.material_id, material_id),
-        eq(materialUses.object_id, object_id),
-        isNull(materialUses.deleted_at),
-      ),
-    )
-    .get();
+  const earlier = useOn(db, material_id, object_id);
   if (earlier) return {...earlier, created: false};
   const share = reusableShare(
     material.avg_price,

@@ -7,7 +7,7 @@ import {brigadeWorks} from '#/db/schema/team';
 import {kopecks, roundQty} from '#/domain';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {proposedWorkIds} from '#/ledger/crews/proposals';
-import {getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
+import {getOutputForEdit, takenMaterial, updateOutput} from '#/ledger/output/output-edits';
 import type {OutputLine} from '#/ledger/output/outputs';
 import {typedNameKey} from '#/ledger/prices/work-types';
 import {createMaterial, listMaterials} from '#/ledger/stock/materials';
@@ -33,7 +33,7 @@ export function rewriteOutput(
 ): string {
   const current = getOutputForEdit(tx, id);
   if (!current) throw new DomainError('Выработка удалена');
-  const {output, writeoffs, photos} = current;
+  const {output, photos} = current;
   const recorded = new Set(current.items.map(item => item.object_work_id));
   const stillProposed = proposals.filter(({id, status}) => status === 'open' && recorded.has(id));
   const items = [
@@ -47,7 +47,7 @@ export function rewriteOutput(
     work_date: date ?? output.work_date,
     note: note ?? output.note,
     items,
-    writeoffs: writeoffs.map(({material_id, qty}) => ({material_id, qty})),
+    writeoffs: takenMaterial(current),
     photo_uris: photos,
     source: output.source,
     allow_removed_work_ids: items.map(item => item.object_work_id),

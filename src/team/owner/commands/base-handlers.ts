@@ -8,7 +8,12 @@ import type {Money} from '#/domain';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createCashOp, deleteCashOp, updateCashOp} from '#/ledger/money/cash';
 import {editObjectFields, renameObject} from '#/ledger/objects/objects';
-import {getOutputForEdit, OUTPUT_GONE, updateOutput} from '#/ledger/output/output-edits';
+import {
+  getOutputForEdit,
+  OUTPUT_GONE,
+  takenMaterial,
+  updateOutput,
+} from '#/ledger/output/output-edits';
 import {createOutput} from '#/ledger/output/outputs';
 import {addKnownWorkToObject, setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {createWorkType, setWorkTypePrice} from '#/ledger/prices/work-types';
@@ -74,7 +79,13 @@ export const BASE_HANDLERS: Handlers<BaseKind> = {
     const old = found(getOutputForEdit(tx, output_id), OUTPUT_GONE);
     const {source, transcript, llm_raw} = old.output;
     // The cabinet has no way to name these.
-    const kept = {source, transcript, llm_raw, photo_uris: old.photos, writeoffs: old.writeoffs};
+    const kept = {
+      source,
+      transcript,
+      llm_raw,
+      photo_uris: old.photos,
+      writeoffs: takenMaterial(old),
+    };
     const allow_removed_work_ids = old.items.map(line => line.object_work_id);
     updateOutput(tx, output_id, {...edited, ...kept, allow_removed_work_ids}, deps);
     return [ref('outputs', output_id)];
