@@ -86,6 +86,8 @@ describe('typed volumes', () => {
     ['12,5,0', [], ['a']],
     ['12+', [], ['a']],
     ['-5', [], ['a']],
+    ['1,2346', [1.235], []],
+    ['0,0004', [], ['a']],
   ])('«%s» is recorded or refused, and never lost', (typed, items, refused) => {
     const volumes = readVolumes([row('a')], {a: typed, gone: '7'}, {});
     expect(volumes.items.map(item => item.qty)).toEqual(items);

@@ -1,10 +1,11 @@
 import {DomainError} from '#/db/domain-error';
-import type {Money} from '#/domain';
+import type {Money, Quantity} from '#/domain';
 import {groupBy, lineAmount, roundMoney, roundQty, sumKopecks} from '#/domain';
 import type {OutputLine} from '#/ledger/output/outputs';
 import type {UsageCounts} from '#/ledger/output/usage-frequency';
 import {byFrequency} from '#/ledger/output/usage-frequency';
 import type {PriceLineState} from '#/ledger/prices/object-price-list';
+import type {TypedNumber} from '#/ui/numbers/typed-numbers';
 import {readQty, totalOrNone} from '#/ui/numbers/typed-numbers';
 import {matchesQuery, SUGGESTED} from '#/widgets/materials/item-search';
 
@@ -93,6 +94,12 @@ export function splitWorks(
   return {shown: rows.filter(isShown), hidden: rows.filter(row => !isShown(row))};
 }
 
+/** As it will be recorded; −1 stands for one that can't be, such as less than a thousandth. */
+function volumeOf({kind, value}: TypedNumber): Quantity {
+  const rounded = roundQty(value ?? 0);
+  return kind === 'bad' || (rounded === 0 && value) ? -1 : rounded;
+}
+
 /** `refused` names the works whose volumes stand there and can't be recorded. */
 export function readVolumes(
   rows: readonly WorkRow[],
@@ -100,10 +107,9 @@ export function readVolumes(
   prices: Readonly<Record<string, Money>>,
 ): {items: PricedLine[]; refused: string[]} {
   const lines = rows.map(({object_work_id, price}) => {
-    const volume = readQty(qty[object_work_id] ?? '');
     return {
       object_work_id,
-      qty: volume.kind === 'bad' ? -1 : (volume.value ?? 0),
+      qty: volumeOf(readQty(qty[object_work_id] ?? '')),
       price: prices[object_work_id] ?? price,
     };
   });

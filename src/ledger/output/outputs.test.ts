@@ -21,7 +21,7 @@ describe('an output', () => {
     const socket = priced(site, 500);
     const id = work(site, wiring, {
       items: [
-        {object_work_id: wiring, qty: 1.5},
+        {object_work_id: wiring, qty: 1.5004},
         {object_work_id: socket, qty: 0},
         {object_work_id: socket, qty: 2, price: 100},
         {object_work_id: socket, qty: 1, price: 0},
@@ -91,6 +91,7 @@ describe('an output', () => {
     ['Некорректная дата работ', {work_date: '2026-02-30', items: []}],
     ['Укажите объём хотя бы по одной работе', {items: [{object_work_id: 'none', qty: 0}]}],
     ['Объём работ должен быть больше нуля', {items: [{object_work_id: 'none', qty: NaN}]}],
+    ['Объём работ должен быть больше нуля', {items: [{object_work_id: 'none', qty: 0.0004}]}],
     [
       'Цена должна быть в рублях и не меньше нуля',
       {items: [{object_work_id: 'none', qty: 1, price: 1250.5}]},

@@ -18,7 +18,7 @@ import {
 import {getConsumablesMode} from '#/db/settings';
 import {storageOrder} from '#/db/storage-order';
 import type {Money, OutputSource, Quantity} from '#/domain';
-import {groupBy, inRussian, isIsoDate, proposeWriteoffs} from '#/domain';
+import {groupBy, inRussian, isIsoDate, proposeWriteoffs, roundQty} from '#/domain';
 import {assertBrigadeWritable} from '#/ledger/crews/guards';
 import {brigadeLink} from '#/ledger/crews/links';
 import {brigadeRecordSaved} from '#/ledger/crews/record-hooks';
@@ -85,7 +85,9 @@ function isPrice(price: unknown): boolean {
 
 function workedLines({work_date, items}: OutputInput): OutputLine[] {
   if (!isIsoDate(work_date)) throw new DomainError('Некорректная дата работ');
-  const lines = items.filter(line => line.qty !== 0);
+  const lines = items
+    .filter(line => line.qty !== 0)
+    .map(line => ({...line, qty: roundQty(line.qty)}));
   if (lines.length === 0) throw new DomainError('Укажите объём хотя бы по одной работе');
   if (lines.some(line => !(line.qty > 0))) {
     throw new DomainError('Объём работ должен быть больше нуля');
