@@ -3,12 +3,14 @@ import type {ReactElement} from 'react';
 import {useMemo, useState} from 'react';
 import {StyleSheet, View} from 'react-native';
 import type {Database} from '#/db/database';
-import {formatDate, formatMonth, formatRub, kopecks, monthPeriod, OBJECT_STATUSES} from '#/domain';
+import {formatDate, formatMonth, formatRub, kopecks, OBJECT_STATUSES} from '#/domain';
 import {CategoryDot} from '#/entry/feed/CategoryDot';
 import {cashMark} from '#/entry/feed/feed-marks';
 import type {CashOp} from '#/ledger/money/cash';
-import {getMonthSummary, listCashOps} from '#/ledger/money/cash';
+import {cashDates, getMonthSummary, listCashOps} from '#/ledger/money/cash';
 import {listObjects} from '#/ledger/objects/objects';
+import type {MonthView} from '#/ui/dates/calendar-month';
+import {laterMonths, monthOf, monthRange, monthsAround} from '#/ui/dates/calendar-month';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
 import {Card, CardSlice} from '#/ui/kit/Card';
@@ -25,13 +27,12 @@ import {cashDays, cashLine} from './cash-days';
 
 type CashMonth = ReturnType<typeof readCashMonth>;
 
-/** `offset` counts the months from the current one: 0, −1 and so on. */
-function readCashMonth(db: Database, offset: number, now: Date) {
-  const month = new Date(now.getFullYear(), now.getMonth() + offset, 1);
-  const period = monthPeriod(month);
+function readCashMonth(db: Database, view: MonthView, now: Date) {
+  const period = monthRange(view);
   const {cashIn, cashOut} = getMonthSummary(db, period);
   return {
-    title: `ДДС · ${formatMonth(month)}`,
+    title: `ДДС · ${formatMonth(new Date(view.year, view.month, 1))}`,
+    around: monthsAround(view, now, cashDates(db, laterMonths(now))),
     cashIn,
     cashOut,
     ops: listCashOps(db, {period}),
@@ -42,8 +43,14 @@ function readCashMonth(db: Database, offset: number, now: Date) {
 /** A month of money in and out. */
 export function CashScreen() {
   const db = useWorkspaceDb();
-  const [offset, setOffset] = useState(0);
-  const [month, reload] = useDbQuery(() => readCashMonth(db, offset, new Date()), [db, offset]);
+  // Until the user turns to another month, it is whichever is current.
+  const [chosen, setChosen] = useState<MonthView | null>(null);
+  const view = chosen ?? monthOf(new Date());
+  const [month, reload] = useDbQuery(
+    () => readCashMonth(db, view, new Date()),
+    [db, view.year, view.month],
+  );
+  const {previous, next} = month.around;
   const refresh = useScreenRefresh(reload);
   const deleting = useReloadOnDeleteDone(reload)?.key;
   useFlushOnBlur();
@@ -57,17 +64,17 @@ export function CashScreen() {
               icon="chevron-left"
               label="Прошлый месяц"
               repeats
-              onPress={() => setOffset(offset - 1)}
+              onPress={() => setChosen(previous)}
             />
             <View style={styles.title}>
               <Body bold>{month.title}</Body>
             </View>
-            {offset < 0 && (
+            {next && (
               <SquareButton
                 icon="chevron-right"
                 label="Следующий месяц"
                 repeats
-                onPress={() => setOffset(offset + 1)}
+                onPress={() => setChosen(next)}
               />
             )}
           </View>

@@ -155,6 +155,16 @@ export function listCashOps(
     .all();
 }
 
+/** The days of the period that have operations. */
+export function cashDates(db: Database, {from, to}: Period): string[] {
+  return db
+    .selectDistinct({date: cashOps.op_date})
+    .from(cashOps)
+    .where(and(isNull(cashOps.deleted_at), between(cashOps.op_date, from, to)))
+    .all()
+    .map(({date}) => date);
+}
+
 const total = (amount: SQLiteColumn) => sql<Money>`coalesce(sum(${amount}), 0)`;
 
 export function getMonthSummary(db: Database, period: Period, free?: SumByObject): MonthSummary {

@@ -14,7 +14,7 @@ import {
 import {outputDraftPool} from '#/ledger/output/output-drafts';
 import {useWorkspaceQueueCounts} from '#/server/queue/workspace-queue';
 import type {MonthView} from '#/ui/dates/calendar-month';
-import {monthRange} from '#/ui/dates/calendar-month';
+import {laterMonths, monthOf, monthRange, monthsAround} from '#/ui/dates/calendar-month';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
 import {Card} from '#/ui/kit/Card';
@@ -35,25 +35,22 @@ const KINDS: readonly {value: Kind; label: string}[] = [
 
 const ALL_OBJECTS = '__all__';
 
-function currentMonth(): MonthView {
-  const today = new Date();
-  return {year: today.getFullYear(), month: today.getMonth()};
-}
-
 export function OutputScreen() {
   const db = useWorkspaceDb();
   // Until the user turns to a month or a day, it is whichever is current.
   const [chosen, setChosen] = useState<MonthView | null>(null);
-  const view = chosen ?? currentMonth();
+  const today = new Date();
+  const view = chosen ?? monthOf(today);
   const [day, setDay] = useState<string | null>(null);
   const [place, setPlace] = useState(ALL_OBJECTS);
   const [kind, setKind] = useState<Kind>('all');
   const objectId = place === ALL_OBJECTS ? null : place;
 
-  const [{objects, month, worked}, reloadJournal] = useDbQuery(
+  const [{objects, month, later, worked}, reloadJournal] = useDbQuery(
     () => ({
       objects: journalObjects(db),
       month: getJournal(db, {objectId, kind, ...monthRange(view)}),
+      later: getJournal(db, {objectId, kind, ...laterMonths(new Date())}),
       worked: [...workedDays(db)].sort(),
     }),
     [db, view.year, view.month, objectId, kind],
@@ -97,6 +94,7 @@ export function OutputScreen() {
         <WorkCalendar
           view={view}
           onView={setChosen}
+          around={monthsAround(view, today, [...journalDays(later)])}
           selected={day}
           onSelect={date => {
             setChosen(view);

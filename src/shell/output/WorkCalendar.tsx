@@ -1,7 +1,7 @@
 import {router} from 'expo-router';
 import {StyleSheet, Text, View} from 'react-native';
 import {toIsoDate} from '#/domain';
-import type {MonthView} from '#/ui/dates/calendar-month';
+import type {MonthsAround, MonthView} from '#/ui/dates/calendar-month';
 import {monthGrid, WEEKDAYS} from '#/ui/dates/calendar-month';
 import {MonthHead} from '#/ui/dates/MonthHead';
 import {Card} from '#/ui/kit/Card';
@@ -13,6 +13,7 @@ import {missedWorkdays} from './missed-workdays';
 type WorkCalendarProps = {
   view: MonthView;
   onView: (view: MonthView) => void;
+  around: MonthsAround;
   selected: string | null;
   onSelect: (date: string | null) => void;
   /** The days that have records. */
@@ -27,6 +28,7 @@ type WorkCalendarProps = {
 export function WorkCalendar({
   view,
   onView,
+  around,
   selected,
   onSelect,
   marked,
@@ -46,7 +48,7 @@ export function WorkCalendar({
           onSelect(null);
           onView(shown);
         }}
-        isLast={year === today.getFullYear() && month === today.getMonth()}
+        around={around}
       />
       <View>
         <View aria-hidden style={styles.week}>
@@ -119,7 +121,7 @@ function Day({day, selected, missed, marked, today, future, onPress}: DayProps) 
       role="button"
       aria-label={`${day}${marked ? ', есть записи' : ''}${missed ? ', пропущен' : ''}`}
       aria-selected={selected}
-      disabled={future}
+      disabled={future && !marked}
       onPress={onPress}
       style={({pressed}) => [styles.day, pressed && styles.pressed]}
     >

@@ -2,18 +2,22 @@ import {StyleSheet, Text, View} from 'react-native';
 import {formatMonth} from '#/domain';
 import {IconButton} from '#/ui/kit/IconButton';
 import {type, usePalette} from '#/ui/theme';
-import type {MonthView} from './calendar-month';
+import type {MonthsAround, MonthView} from './calendar-month';
 import {shiftMonth} from './calendar-month';
 
 type MonthHeadProps = {
   view: MonthView;
   onView: (view: MonthView) => void;
-  /** Whether the months after this one stay out of reach. */
-  isLast?: boolean;
+  /** Where the arrows lead, when not just to the neighbours. */
+  around?: MonthsAround;
 };
 
 /** The name of the month on display between the ways to its neighbours. */
-export function MonthHead({view, onView, isLast = false}: MonthHeadProps) {
+export function MonthHead({view, onView, around}: MonthHeadProps) {
+  const {previous, next} = around ?? {
+    previous: shiftMonth(view, -1),
+    next: shiftMonth(view, 1),
+  };
   const palette = usePalette();
   return (
     <View style={styles.head}>
@@ -21,7 +25,7 @@ export function MonthHead({view, onView, isLast = false}: MonthHeadProps) {
         icon="chevron-left"
         label="Предыдущий месяц"
         repeats
-        onPress={() => onView(shiftMonth(view, -1))}
+        onPress={() => onView(previous)}
       />
       <Text
         role="heading"
@@ -33,9 +37,9 @@ export function MonthHead({view, onView, isLast = false}: MonthHeadProps) {
       <IconButton
         icon="chevron-right"
         label="Следующий месяц"
-        disabled={isLast}
+        disabled={next === null}
         repeats
-        onPress={() => onView(shiftMonth(view, 1))}
+        onPress={() => next && onView(next)}
       />
     </View>
   );

@@ -1,5 +1,5 @@
 import {describe, expect, it, test} from 'vitest';
-import {monthGrid, monthRange, shiftMonth} from './calendar-month';
+import {laterMonths, monthGrid, monthRange, monthsAround, shiftMonth} from './calendar-month';
 
 describe('monthGrid', () => {
   test.each([
@@ -19,6 +19,30 @@ describe('monthGrid', () => {
 
 it('gives the first and the last day of a month', () => {
   expect(monthRange({year: 2024, month: 1})).toEqual({from: '2024-02-01', to: '2024-02-29'});
+});
+
+describe('the arrows of a month', () => {
+  const today = new Date(2026, 2, 13);
+  const lead = (shown: string, laterDays: string[] = []) => {
+    const [year = 0, month = 0] = shown.split('-').map(Number);
+    const {previous, next} = monthsAround({year, month: month - 1}, today, laterDays);
+    return [previous, next].map(view => view && monthRange(view).from.slice(0, 7));
+  };
+  const mistyped = ['2062-03-13', '2026-08-02', '2062-03-01'];
+
+  test.each([
+    ['2026-01', ['2025-12', '2026-02']],
+    ['2026-03', ['2026-02', '2026-08']],
+    ['2026-08', ['2026-03', '2062-03']],
+    ['2062-03', ['2026-08', null]],
+  ])('from %s lead to every month with records: %j', (shown, months) => {
+    expect(lead(shown, mistyped)).toEqual(months);
+  });
+
+  it('end at the current month when nothing lies after it', () => {
+    expect(lead('2026-03')).toEqual(['2026-02', null]);
+    expect(laterMonths(today).from).toBe('2026-04-01');
+  });
 });
 
 it('carries the year over', () => {

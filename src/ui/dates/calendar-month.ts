@@ -26,6 +26,47 @@ export function monthRange({year, month}: MonthView): Period {
   return monthPeriod(new Date(year, month, 1));
 }
 
+export function monthOf(date: Date): MonthView {
+  return {year: date.getFullYear(), month: date.getMonth()};
+}
+
+/** All days after the month of the date. */
+export function laterMonths(today: Date): Period {
+  return {from: monthRange(shiftMonth(monthOf(today), 1)).from, to: '9999-12-31'};
+}
+
+export interface MonthsAround {
+  previous: MonthView;
+  next: MonthView | null;
+}
+
+/**
+ * The ways from the month on display. After the current month they stop only at those that hold
+ * records: a mistyped date may lie decades ahead.
+ */
+export function monthsAround(
+  view: MonthView,
+  today: Date,
+  laterDays: readonly string[],
+): MonthsAround {
+  const place = ({year, month}: MonthView) => year * 12 + month;
+  const current = monthOf(today);
+  if (place(view) < place(current)) {
+    return {previous: shiftMonth(view, -1), next: shiftMonth(view, 1)};
+  }
+  const stops = [
+    current,
+    ...[...laterDays].sort().map(day => ({
+      year: Number(day.slice(0, 4)),
+      month: Number(day.slice(5, 7)) - 1,
+    })),
+  ];
+  return {
+    previous: stops.filter(stop => place(stop) < place(view)).at(-1) ?? shiftMonth(view, -1),
+    next: stops.find(stop => place(stop) > place(view)) ?? null,
+  };
+}
+
 export function shiftMonth({year, month}: MonthView, delta: number): MonthView {
   const shifted = new Date(year, month + delta, 1);
   return {year: shifted.getFullYear(), month: shifted.getMonth()};
