@@ -37,7 +37,7 @@ it('pairs materials of the same words and sizes', () => {
   const cards = [
     card('a', 'Кабель медный 3x2,5', {}),
     card('b', 'Медный кабель 3х2.5', {}),
-    card('c', 'Кабели медные ВВ 3*2,5', {}),
+    card('c', 'Кабели медные 3*2,5', {}),
     card('size', 'Кабель медный 3x1,5', {}),
     card('unit', 'Кабель медный 3x2,5', {unit: 'шт'}),
     card('tool', 'Кабель медный 3x2,5', {is_reusable: true}),
@@ -46,4 +46,21 @@ it('pairs materials of the same words and sizes', () => {
   ];
   const skip = new Set([pairKey({id: 'c'}, {id: 'a'})]);
   expect(ids(similarMaterialPairs(cards, skip))).toEqual(['a-b', 'b-c']);
+});
+
+test.each([
+  ['Автомат ABB C16', 'Автомат ABB B16', false],
+  ['Муфта 20 НР', 'Муфта 20 ВР', false],
+  ['Шпаклёвка Vetonit LR', 'Шпаклёвка Vetonit KR', false],
+  ['Кабель ВВГнг 3х1,5', 'Кабель ВВГнг-LS 3х1,5', false],
+  ['Vetonit LR', 'Vetonit LR+', false],
+  ['Краска белая 5 кг', 'Краска белая 5 л', false],
+  ['Труба ППР 20', 'Труба ППР 25', false],
+  ['Автомат ABB C16', 'АВВ автомат С16', true],
+  ['Саморезы чёрные 3,5х35', 'Саморез черный 3.5x35 мм', true],
+  ['Грунтовка глубокая 10л', 'Грунтовка глубокая 10 литров', true],
+  ['Плёнка 100 м²', 'Пленка 100м2', true],
+])('«%s» and «%s» look like one material: %s', (a, b, alike) => {
+  const pairs = similarMaterialPairs([card('a', a, {}), card('b', b, {})], new Set());
+  expect(pairs).toHaveLength(alike ? 1 : 0);
 });

@@ -1,4 +1,5 @@
 import {groupBy} from './group-by';
+import {normalizeUnit} from './work-units';
 
 /** A material card or a work type, as far as its twins are concerned. */
 interface AuditedName {
@@ -38,18 +39,34 @@ export function duplicates<Item extends AuditedName & {refs: number}>(
   });
 }
 
-function stems(name: string): string {
-  const words = name
+// A Latin «C16» and a Cyrillic «С16» look the same to whoever types them.
+const LATIN = 'abcehkmoptxy';
+const CYRILLIC = 'авсенкмортху';
+
+const isNumber = (token: string | undefined) => token !== undefined && /^\d/.test(token);
+
+/**
+ * What makes the material: the beginnings of its words, in any order, its sizes, and its short groups
+ * to the letter, such as the B of «B16» or the «НР» of a coupling. Null without any word.
+ */
+function makingOf(name: string): string | null {
+  const text = name
     .toLowerCase()
     .replaceAll('ё', 'е')
-    .split(/[^a-zа-я]+/)
-    .filter(word => word.length >= 3)
-    .map(word => word.slice(0, 5));
-  return [...new Set(words)].sort().join(' ');
-}
-
-function numbers(name: string): string {
-  return (name.match(/\d+(?:[.,]\d+)?/g) ?? []).join(' ').replaceAll(',', '.');
+    .replaceAll('²', '2')
+    .replaceAll('³', '3')
+    .replace(/[a-z]/g, letter => CYRILLIC[LATIN.indexOf(letter)] ?? letter);
+  const tokens = text.match(/\d+(?:[.,]\d+)?|[a-zа-я]+\+?/g) ?? [];
+  const numbers = tokens.filter(isNumber).map(token => token.replace(',', '.'));
+  const groups = tokens.flatMap((token, index) => {
+    if (isNumber(token)) return [];
+    if (!isNumber(tokens[index - 1])) return token;
+    // Between or after numbers it says how they are meant: «3х2», «20 мм», «10 литров».
+    return token === 'х' || token === 'мм' ? [] : (normalizeUnit(token, {extra: true}) ?? token);
+  });
+  if (!groups.some(group => group.length >= 3)) return null;
+  const beginnings = new Set(groups.map(group => group.slice(0, 5)));
+  return [...[...beginnings].sort(), ...numbers].join(' ');
 }
 
 /** Materials of the same words and sizes in any order, without the pairs to skip. */
@@ -57,11 +74,13 @@ export function similarMaterialPairs<Item extends AuditedName>(
   materials: readonly Item[],
   skip: ReadonlySet<string>,
 ): [Item, Item][] {
-  const named = materials.filter(material => stems(material.name) !== '');
-  const groups = groupBy(named, material =>
-    kindKey(material, stems(material.name), numbers(material.name)),
-  );
+  const named = materials.flatMap(material => {
+    const making = makingOf(material.name);
+    return making === null ? [] : {material, key: kindKey(material, making)};
+  });
+  const groups = groupBy(named, ({key}) => key);
   return [...groups.values()]
+    .map(group => group.map(({material}) => material))
     .flatMap(group => group.flatMap((a, i) => group.slice(i + 1).map((b): [Item, Item] => [a, b])))
     .filter(([a, b]) => !skip.has(pairKey(a, b)));
 }
