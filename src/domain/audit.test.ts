@@ -151,12 +151,12 @@ it('misses write-offs of work with norms, and work on days of write-offs', () =>
   expect(findings.map(({id, title, target}) => ({id, title, target}))).toEqual([
     {
       id: 'noWo:missing',
-      title: 'Выработка без списания · Дом, 2026-03-01',
+      title: 'Выработка без списания · Дом, 01.03.2026',
       target: {screen: 'output', id: 'missing', object_id: 'o'},
     },
     {
       id: 'woNoOut:o:2026-03-02',
-      title: 'Списание без выработки · Дом, 2026-03-02',
+      title: 'Списание без выработки · Дом, 02.03.2026',
       target: {screen: 'object', id: 'o'},
     },
   ]);

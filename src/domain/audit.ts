@@ -1,4 +1,5 @@
 import {duplicates, pairKey, similarMaterialPairs} from './audit-names';
+import {formatDate} from './dates';
 import {groupThousands} from './decimal-text';
 import type {ObjectStatus} from './enumerations';
 import type {Money} from './money';
@@ -236,7 +237,7 @@ function outputsWithoutWriteoff(outputs: AuditData['outputs']): AuditFinding[] {
       id: `noWo:${id}`,
       kind: 'output_without_writeoff',
       severity: 'info',
-      title: `Выработка без списания · ${object_name}, ${work_date}`,
+      title: `Выработка без списания · ${object_name}, ${formatDate(work_date)}`,
       detail:
         'У работ есть нормы расхода, а материал не списан. Если материал был - поправьте выработку.',
       target: {screen: 'output', id, object_id},
@@ -250,7 +251,7 @@ function writeoffsWithoutOutput(days: AuditData['manualWriteoffs']): AuditFindin
       id: `woNoOut:${object_id}:${date}`,
       kind: 'writeoff_without_output',
       severity: 'info',
-      title: `Списание без выработки · ${object_name}, ${date}`,
+      title: `Списание без выработки · ${object_name}, ${formatDate(date)}`,
       detail: 'Материал списан, а работ в этот день нет. Забыли надиктовать выработку?',
       target: {screen: 'object', id: object_id},
     }));

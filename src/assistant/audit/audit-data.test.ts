@@ -1,6 +1,7 @@
 import {eq} from 'drizzle-orm';
 import {describe, expect, it} from 'vitest';
 import {objects, purchases, writeoffs} from '#/db/schema/ledger';
+import {setSetting} from '#/db/settings';
 import {deletePurchase} from '#/ledger/buying/purchase-edits';
 import {OWNER_PRICES} from '#/ledger/crews/links';
 import {createCashOp} from '#/ledger/money/cash';
@@ -93,6 +94,21 @@ describe('what the audit looks over', () => {
       {object_name: 'Дом', work_date: '2026-03-01', has_norms: true},
       {object_name: '', has_norms: false},
     ]);
+  });
+
+  it('misses no write-off that the norms of the work never propose', () => {
+    const {db, deps, object, material, workType, priced, work} = openWorkBooks();
+    const house = object();
+    const cards = [{is_consumable: true}, {is_reusable: true}, {}];
+    for (const card of cards) {
+      const work_type_id = workType();
+      upsertNorm(db, {work_type_id, material_id: material(card), qty_per_unit: 1}, deps);
+      work(house, priced(house, 100, work_type_id));
+    }
+    const missed = () => collectAuditData(db).outputs.map(output => output.has_norms);
+    expect(missed()).toEqual([true, false, true]);
+    setSetting(db, 'consumables_mode', 'monthly_sum', deps);
+    expect(missed()).toEqual([false, false, true]);
   });
 
   it('has one entry for an object and a day of write-offs made by hand', () => {

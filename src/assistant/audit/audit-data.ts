@@ -15,6 +15,7 @@ import {
   writeoffs,
 } from '#/db/schema/ledger';
 import {isOneOf} from '#/db/one-of';
+import {getConsumablesMode} from '#/db/settings';
 import {storageOrder} from '#/db/storage-order';
 import {unindexed} from '#/db/unindexed';
 import type {AuditData, AuditFinding} from '#/domain';
@@ -182,10 +183,20 @@ function readPurchases(db: Database): AuditData['purchases'] {
 
 function readOutputs(db: Database, objects: readonly BuildingObject[]): AuditData['outputs'] {
   const nameOf = namesOf(objects);
+  // Only norms that an output turns into a write-off: a tool is used, and some consumables go by the month.
+  const byMonth = getConsumablesMode(db) === 'monthly_sum';
   const normedWorks = db
     .select({id: consumptionNorms.work_type_id})
     .from(consumptionNorms)
-    .where(isNull(consumptionNorms.deleted_at));
+    .innerJoin(materials, eq(materials.id, consumptionNorms.material_id))
+    .where(
+      and(
+        isNull(consumptionNorms.deleted_at),
+        isNull(materials.deleted_at),
+        eq(materials.is_reusable, false),
+        byMonth ? eq(materials.is_consumable, false) : undefined,
+      ),
+    );
   const normedLines = db
     .select({id: objectWorks.id})
     .from(objectWorks)
