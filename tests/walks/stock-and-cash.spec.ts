@@ -97,4 +97,24 @@ test('material is entered, moved, merged and bought, and the money follows', asy
   await expect(payment).toHaveCount(1);
   await exactly(page, 'Прошлый месяц').click();
   await expect(shown(page, 'В этом месяце операций нет.')).toBeVisible();
+
+  // A mistyped year hides nothing for good.
+  await exactly(page, 'Новая операция').click();
+  await radio(page, 'Приход').click();
+  await radio(page, 'Дом').click();
+  await page.getByLabel('Сумма, ₽').fill('700');
+  await page.getByLabel('Дата', {exact: true}).fill('13.03.2062');
+  await exactly(page, 'Сохранить').click();
+  for (const title of [/^ДДС/, 'ДДС · март 2062']) {
+    await exactly(page, 'Следующий месяц').click();
+    await expect(shown(page, title)).toBeVisible();
+  }
+  await expectRows(page, 'Пришло 700 ₽');
+  await exactly(page, 'Прошлый месяц').click();
+  await expectRows(page, 'Пришло 15 000,50 ₽');
+  await page.goto('/output');
+  await exactly(page, 'Следующий месяц').click();
+  await expect(shown(page, 'Март 2062')).toBeVisible();
+  await button(page, '13, есть записи').click();
+  await expect(button(page, /^Оплата заказчика/)).toBeVisible();
 });
