@@ -3,7 +3,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {getSetting, setSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
 import type {Money, Quantity} from '#/domain';
-import {formatQty, lineAmount, parseQty, parseRubles, plural, sumKopecks} from '#/domain';
+import {formatQty, lineAmount, parseQty, parseRubles, plural, roundQty, sumKopecks} from '#/domain';
 import type {Job} from '#/ledger/jobs/jobs';
 import {consumeJob, jobContext, jobResult, listJobs, liveJob} from '#/ledger/jobs/jobs';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
@@ -234,7 +234,7 @@ function summaryOf(lines: readonly DraftLine[]): DraftSummary {
 
 function totalOf(lines: readonly {qty: Quantity; price: Money}[]): Money | null {
   try {
-    return sumKopecks(lines.map(({qty, price}) => lineAmount(qty, price)));
+    return sumKopecks(lines.map(({qty, price}) => lineAmount(roundQty(qty), price)));
   } catch {
     // A mistyped quantity can come to more than money can hold.
     return null;
