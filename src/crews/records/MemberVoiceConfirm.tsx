@@ -5,6 +5,7 @@ import {formatQty, toIsoDate} from '#/domain';
 import type {Job} from '#/ledger/jobs/jobs';
 import {discardJob, jobCrew, jobFiles, jobResult, liveJob} from '#/ledger/jobs/jobs';
 import {deleteFile} from '#/platform/kept-files';
+import {NothingToConfirm} from '#/recognition/jobs/NothingToConfirm';
 import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
 import {requestMemberSync} from '#/team/hosts/team-sync';
 import type {MemberObject} from '#/team/member/mirror/member-objects';
@@ -46,7 +47,8 @@ export function MemberVoiceConfirm({jobId}: {jobId: string}) {
   return object?.view ? (
     <MemberVoiceForm job={job} object={object} />
   ) : (
-    <EmptyScreen
+    <NothingToConfirm
+      jobId={jobId}
       title="Объект бригады недоступен"
       hint="Доступ закрыт или список объектов ещё не загрузился. Запись сохранится в разборе."
     />

@@ -6,6 +6,7 @@ import {updateBuyReminder} from '#/notify/buy-reminder';
 import {syncEveningReminder} from '#/notify/evening-sync';
 import {deleteFile, keepFile} from '#/platform/kept-files';
 import {confirmationOf} from '#/recognition/jobs/confirmation-route';
+import {NothingToConfirm} from '#/recognition/jobs/NothingToConfirm';
 import {useRecognition} from '#/recognition/jobs/useRecognition';
 import {RECEIPT_PHOTOS} from '#/recognition/receipts/receipt-files';
 import {useWorkspaceQueue, useWorkspaceQueueCounts} from '#/server/queue/workspace-queue';
@@ -15,7 +16,6 @@ import {useBusy} from '#/ui/hooks/useBusy';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {Button} from '#/ui/kit/Button';
-import {EmptyScreen} from '#/ui/kit/EmptyScreen';
 import {Muted} from '#/ui/kit/Text';
 import {leave} from '#/ui/navigation/leave';
 import {useToTab} from '#/ui/navigation/useToTab';
@@ -82,7 +82,11 @@ export function JobReceipt({id}: {id: string}) {
       onAddPhoto={() => run(addContinuation)}
     />
   ) : (
-    <EmptyScreen title="Нечего подтверждать" hint="Чек уже проведён или не разобран." />
+    <NothingToConfirm
+      jobId={id}
+      hint="Разбор этого чека не читается."
+      goneHint="Чек уже проведён или не разобран."
+    />
   );
 }
 

@@ -9,6 +9,7 @@ import {getJob, jobCrew} from '#/ledger/jobs/jobs';
 import {listMaterials} from '#/ledger/stock/materials';
 import {deleteFile} from '#/platform/kept-files';
 import {reminders} from '#/platform/reminders';
+import {NothingToConfirm} from '#/recognition/jobs/NothingToConfirm';
 import {linesTotal} from '#/recognition/jobs/typed-lines';
 import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
 import {DateField} from '#/ui/dates/DateField';
@@ -17,7 +18,6 @@ import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
-import {EmptyScreen} from '#/ui/kit/EmptyScreen';
 import {Row} from '#/ui/kit/Row';
 import {Screen} from '#/ui/kit/Screen';
 import {Body, IconText, Muted, Title} from '#/ui/kit/Text';
@@ -63,7 +63,11 @@ export function ConfirmVoiceScreen({id, forOwner, ...steps}: ConfirmVoiceProps) 
   return dictation ? (
     <PersonalConfirmVoice dictation={dictation} {...steps} />
   ) : (
-    <EmptyScreen title="Нечего подтверждать" hint="Запись уже проведена или не разобрана." />
+    <NothingToConfirm
+      jobId={id}
+      hint="Объект этой записи удалён, или её разбор не читается."
+      goneHint="Запись уже проведена или не разобрана."
+    />
   );
 }
 
