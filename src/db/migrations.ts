@@ -33,6 +33,7 @@ import m0031 from './migrations/0031_payout_edit';
 import m0032 from './migrations/0032_material_terms';
 import m0033 from './migrations/0033_handovers';
 import m0034 from './migrations/0034_member_handovers';
+import m0035 from './migrations/0035_job_error_kind';
 
 /** The text of each migration, at its place in the journal. */
 export const migrationTexts: readonly string[] = [
@@ -71,4 +72,5 @@ export const migrationTexts: readonly string[] = [
   m0032,
   m0033,
   m0034,
+  m0035,
 ];

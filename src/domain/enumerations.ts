@@ -53,4 +53,15 @@ export const LLM_JOB_KINDS = ['voice_output', 'receipt', 'voice_receipt', 'repor
 export const LLM_JOB_STATUSES = ['pending', 'processing', 'done', 'failed'] as const;
 export type LlmJobStatus = (typeof LLM_JOB_STATUSES)[number];
 
+/** Why a request to the server failed. */
+export const SERVER_ERROR_KINDS = [
+  'network',
+  'server',
+  'rejected',
+  'quota',
+  'invalid_output',
+  'consent',
+] as const;
+export type ServerErrorKind = (typeof SERVER_ERROR_KINDS)[number];
+
 export const RENDER_MODES = ['device', 'server'] as const;

@@ -2,12 +2,18 @@ import {readBytes} from './files';
 import {plainFileName} from './plain-file-name';
 
 /**
- * A file as a part of an upload. The phone's fetch takes any object with these three members, and
- * sends a name in Cyrillic as "%D0%9F…". It is read here, since fetch would report a lost file like
- * a lost connection.
+ * A file as a part of an upload. The phone's fetch takes any object with a name, a type and `bytes`,
+ * and sends a name in Cyrillic as "%D0%9F…". It is read here, since fetch would report a lost file
+ * like a lost connection.
  */
 export async function formFile(file: {uri: string; name: string; type: string}): Promise<Blob> {
   const bytes = await readBytes(file.uri);
-  const name = plainFileName(file.name);
-  return {name, type: file.type, bytes: () => Promise.resolve(bytes)} as unknown as Blob;
+  const {length: size} = bytes;
+  const part = {
+    name: plainFileName(file.name),
+    type: file.type,
+    size,
+    bytes: () => Promise.resolve(bytes),
+  };
+  return part as unknown as Blob;
 }

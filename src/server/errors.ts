@@ -1,16 +1,14 @@
 import {ZodError} from 'zod';
+import type {ServerErrorKind} from '#/domain';
 
 export const BROKEN_CONTRACT = 'ответ сервера не по контракту';
-
-export type KeloErrorKind =
-  'network' | 'server' | 'rejected' | 'quota' | 'invalid_output' | 'consent';
 
 /** A failed request. The message is Russian text or the server's own; the user gets `messageOf` it. */
 export class KeloError extends Error {
   override name = 'KeloError';
 
   constructor(
-    readonly kind: KeloErrorKind,
+    readonly kind: ServerErrorKind,
     message: string,
     /** The status of the reply; absent where no reply was judged. */
     readonly status?: number,

@@ -37,6 +37,7 @@ export const journal = {
     entry(32, 1795291447224, '0032_material_terms'),
     entry(33, 1795349699792, '0033_handovers'),
     entry(34, 1795352208729, '0034_member_handovers'),
+    entry(35, 1798329600000, '0035_job_error_kind'),
   ],
 };
 

@@ -4,6 +4,7 @@ import {
   LLM_JOB_KINDS,
   LLM_JOB_STATUSES,
   RENDER_MODES,
+  SERVER_ERROR_KINDS,
 } from '#/domain/enumerations';
 import {flag, recordColumns} from './columns';
 import {objects} from './ledger';
@@ -100,6 +101,7 @@ export const llmJobs = sqliteTable(
     error: text(),
     wait_until: text(),
     draft_json: text(),
+    error_kind: text({enum: SERVER_ERROR_KINDS}),
   },
   t => [index('llm_jobs_status_idx').on(t.status)],
 );

@@ -1,6 +1,6 @@
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
-import {dropFailedJob} from '#/ledger/jobs/jobs';
+import {dropUnreadJob} from '#/ledger/jobs/jobs';
 import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {deleteUnusedPhoto} from '#/widgets/photos/unused-photo';
@@ -14,7 +14,7 @@ export function useDropFailedJob(): (jobId: string, bookInstead?: Booking) => vo
   return (jobId, bookInstead) => {
     const files = db.transaction(tx => {
       bookInstead?.(tx);
-      return dropFailedJob(tx, jobId, seedDeps);
+      return dropUnreadJob(tx, jobId, seedDeps);
     });
     files.forEach(uri => deleteUnusedPhoto(db, uri));
     refreshQueueCounts();

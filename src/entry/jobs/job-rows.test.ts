@@ -22,6 +22,7 @@ function job(values: Partial<Job>, ctx: unknown = {}): Job {
     error: null,
     wait_until: null,
     draft_json: null,
+    error_kind: null,
     ...values,
   };
 }

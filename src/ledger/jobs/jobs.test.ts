@@ -8,7 +8,7 @@ import {
   addReceiptPhoto,
   confirmJob,
   consumeJob,
-  dropFailedJob,
+  dropUnreadJob,
   enqueueJob,
   getJob,
   isDue,
@@ -44,14 +44,16 @@ function openQueue() {
   };
 }
 
-test('a failed job is dropped with all its files, but not one that was tried again', () => {
+test('a job that was not read is dropped with all its files, but not one that is done by now', () => {
   const {db, deps, job} = openQueue();
   const context = {...receipt, extra_uris: ['file:///2.jpg']};
-  const [failed, retried] = [job({status: 'failed'}, context), job({status: 'failed'})];
-  retryJob(db, retried, deps);
-  expect(dropFailedJob(db, failed, deps)).toEqual(['file:///1.jpg', 'file:///2.jpg']);
-  expect(dropFailedJob(db, retried, deps)).toEqual([]);
-  expect(listJobs(db).map(({id}) => id)).toEqual([retried]);
+  for (const status of ['failed', 'pending', 'processing'] as const) {
+    const unread = job({status}, context);
+    expect(dropUnreadJob(db, unread, deps)).toEqual(['file:///1.jpg', 'file:///2.jpg']);
+  }
+  const done = job({status: 'done'});
+  expect(dropUnreadJob(db, done, deps)).toEqual([]);
+  expect(listJobs(db).map(({id}) => id)).toEqual([done]);
 });
 
 describe('a job', () => {

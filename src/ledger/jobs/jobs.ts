@@ -91,6 +91,19 @@ export function listJobs(db: Database, statuses?: readonly LlmJobStatus[]): Job[
     .all();
 }
 
+/**
+ * The waiting jobs in the order in which they are sent. What a bad line refused comes last, the least
+ * recently tried first: a job that never gets through holds up no other.
+ */
+export function jobsToSend(db: Database): Job[] {
+  const refused = (job: Job) => job.error_kind === 'network';
+  const jobs = listJobs(db, ['pending']);
+  return [
+    ...jobs.filter(job => !refused(job)),
+    ...jobs.filter(refused).sort((a, b) => Date.parse(a.updated_at) - Date.parse(b.updated_at)),
+  ];
+}
+
 /** Jobs that bring material in, photographed or dictated. */
 export const RECEIPT_KINDS = ['receipt', 'voice_receipt'] as const;
 
@@ -138,7 +151,13 @@ function updateJob(db: Database, jobId: string, values: Partial<Job>, deps: Serv
     .run();
 }
 
-const FRESH = {status: 'pending', attempts: 0, error: null, draft_json: null} as const;
+const FRESH = {
+  status: 'pending',
+  attempts: 0,
+  error: null,
+  error_kind: null,
+  draft_json: null,
+} as const;
 
 /** Adds a page to a document, which is then recognised anew. */
 export function addReceiptPhoto(db: Database, jobId: string, uri: string, deps: ServiceDeps): void {
@@ -186,9 +205,9 @@ export function discardJob(db: Database, jobId: string, deps: ServiceDeps): stri
   return jobFiles(job);
 }
 
-/** Leaves a job alone that was tried again meanwhile. Gives the files, which the caller deletes. */
-export function dropFailedJob(db: Database, jobId: string, deps: ServiceDeps): string[] {
-  return liveJob(db, jobId)?.status === 'failed' ? discardJob(db, jobId, deps) : [];
+/** Leaves a job alone that was recognised meanwhile. Gives the files, which the caller deletes. */
+export function dropUnreadJob(db: Database, jobId: string, deps: ServiceDeps): string[] {
+  return liveJob(db, jobId)?.status === 'done' ? [] : discardJob(db, jobId, deps);
 }
 
 export function retryJob(db: Database, jobId: string, deps: ServiceDeps): void {
@@ -253,7 +272,7 @@ export function takeJob(db: Database, jobId: string, nowMs: number): Job | null 
 }
 
 export interface JobOutcome extends Partial<
-  Pick<Job, 'attempts' | 'error' | 'result_json' | 'updated_at' | 'wait_until'>
+  Pick<Job, 'attempts' | 'error' | 'error_kind' | 'result_json' | 'updated_at' | 'wait_until'>
 > {
   status: Exclude<LlmJobStatus, 'processing'>;
 }

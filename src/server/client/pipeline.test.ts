@@ -134,11 +134,14 @@ describe('a bad connection', () => {
 
   beforeEach(() => void vi.useFakeTimers({toFake: ['setTimeout', 'clearTimeout', 'Date']}));
 
-  test('gives up on a silent server, later for a document', async () => {
+  test('gives up on a silent server, later for a document, and once a slow line has taken its photos', async () => {
     const signals: AbortSignal[] = [];
     const fetch = (_: string, {signal}: RequestInit) =>
       new Promise<never>(() => signals.push(signal!));
-    const {client, db, deps} = await testPhone(testStandIn(), {consent: true, device: {fetch}});
+    const {client, db, deps, files} = await testPhone(testStandIn(), {
+      consent: true,
+      device: {fetch},
+    });
     setSetting(db, 'device_token', 'secret', deps);
 
     expect(await timed(client.me())).toMatchObject({seconds: 90, outcome: SILENT});
@@ -146,7 +149,13 @@ describe('a bad connection', () => {
       seconds: 180,
       outcome: SILENT,
     });
-    expect(signals.map(signal => signal.aborted)).toEqual([true, true]);
+    files.set('file:///page.jpg', new Uint8Array(3_200_000));
+    const photo = {uri: 'file:///page.jpg', name: 'page.jpg', type: 'image/jpeg'};
+    expect(await timed(client.receipt([photo, photo], {materials: []}))).toMatchObject({
+      seconds: 180 + 400,
+      outcome: SILENT,
+    });
+    expect(signals.map(signal => signal.aborted)).toEqual([true, true, true]);
     expect(JSON.stringify(vi.mocked(console.warn).mock.calls)).not.toContain('secret');
   });
 

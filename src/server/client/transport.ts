@@ -26,7 +26,13 @@ export interface Transport {
 /** Waits for one step of a request; its failure and its silence are network errors. */
 type Watch = <T>(step: () => Promise<T>) => Promise<T>;
 
-/** One request without a token. The time-out holds for the headers, then for each piece of the body. */
+/** What a bad mobile line still carries in a second. */
+const SLOWEST_UPLOAD = 16_000;
+
+/**
+ * One request without a token. The time-out holds for the headers, then for each piece of the body;
+ * it begins only when a slow line may have taken the upload, whose progress `fetch` doesn't tell.
+ */
 export async function send(
   {fetch, getEndpoint}: Transport,
   path: string,
@@ -35,10 +41,13 @@ export async function send(
 ): Promise<Reply> {
   const address = getEndpoint().replace(/\/$/, '') + path;
   const connection = new AbortController();
+  const uploadMs = Math.floor(sizeOf(request.body) / SLOWEST_UPLOAD) * 1000;
+  const response = await watcher(
+    path,
+    timeoutMs + uploadMs,
+    connection,
+  )(() => fetch(address, {...(request as RequestInit), signal: connection.signal}));
   const watch = watcher(path, timeoutMs, connection);
-  const response = await watch(() =>
-    fetch(address, {...(request as RequestInit), signal: connection.signal}),
-  );
   const bytes = () => readBody(response, watch);
   return {
     ok: response.ok,
@@ -47,6 +56,16 @@ export async function send(
     bytes,
     json: async () => readJson(await bytes()),
   };
+}
+
+function sizeOf(body: ServerRequest['body'] = ''): number {
+  if (!(body instanceof FormData)) return body.length;
+  // React Native's types know a form that can only be written.
+  const parts = [...(body as unknown as Iterable<[string, string | Blob]>)];
+  return parts.reduce(
+    (sum, [, part]) => sum + (typeof part === 'string' ? part.length : part.size),
+    0,
+  );
 }
 
 /** A public network may answer with its own sign-in page: its user reads no English of an engine. */

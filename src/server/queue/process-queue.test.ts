@@ -133,20 +133,42 @@ test.each([
   expect(read(id)).toMatchObject({status: 'pending', attempts: 0, wait_until});
 });
 
-test('a lost connection ends the run and costs no attempt', async () => {
+test('a connection lost for two jobs in a row ends the run and costs no attempt', async () => {
   const {enqueue, read, run, faults, model, wait} = await openQueue();
-  const ids = [enqueue(), enqueue(), enqueue()];
-  const [, second, third] = ids.map(read);
+  const ids = Array.from({length: 4}, () => (wait(1), enqueue()));
+  const last = read(ids[3]!);
   model.script('receipt', RECEIPT);
   faults.add(RECEIPT_ROUTE, (request, pass) => pass(request));
-  faults.dropRequest(RECEIPT_ROUTE);
-  wait(1000);
+  faults.dropRequest(RECEIPT_ROUTE, 2);
   expect(await run()).toEqual({...NOTHING, done: 1, offline: true});
-  expect(ids.map(read)).toMatchObject([
-    {status: 'done'},
-    {...second, error: 'нет связи с сервером'},
-    third!,
-  ]);
+  const lost = {status: 'pending', attempts: 0, error: 'нет связи с сервером'};
+  expect(ids.map(read)).toMatchObject([{status: 'done'}, lost, lost, last]);
+});
+
+test('jobs that never get through hold up none of the others, however old they are', async () => {
+  const {enqueue, keepFile, read, run, faults, model, wait} = await openQueue();
+  const HEAVY = {...RECEIPT_JOB, extra_uris: [keepFile()]};
+  const heavy = Array.from({length: 3}, () => (wait(1), enqueue(HEAVY)));
+  const tried: number[] = [];
+  faults.add(
+    RECEIPT_ROUTE,
+    async (request, pass) => {
+      const pages = (await formOf(request)).getAll('images').length;
+      tried.push(pages);
+      if (pages > 1) throw new TypeError('Network request failed');
+      return pass(request);
+    },
+    Infinity,
+  );
+  model.script('receipt', RECEIPT, RECEIPT);
+  const light = [enqueue(), enqueue()];
+  for (let runs = 0; runs < 2; runs++) {
+    wait(60_000);
+    await run();
+  }
+  expect(light.map(id => read(id).status)).toEqual(['done', 'done']);
+  expect(heavy.map(id => read(id).error_kind)).toEqual(['network', 'network', 'network']);
+  expect(tried).toEqual([2, 2, /* the second run */ 2, 1, 1, 2, 2]);
 });
 
 test('without the consent nothing is sent, and the job waits for it', async () => {
@@ -209,6 +231,7 @@ describe('while a request is out', () => {
       consumeJob(db, id, deps);
       return Promise.reject(new TypeError('Network request failed'));
     });
+    faults.dropRequest(RECEIPT_ROUTE);
     expect(await run()).toEqual({...NOTHING, offline: true});
   });
 });

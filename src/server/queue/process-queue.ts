@@ -6,7 +6,7 @@ import {
   jobContext,
   jobFiles,
   jobOptions,
-  listJobs,
+  jobsToSend,
   MAX_ATTEMPTS,
   QUOTA_RECHECK_MS,
   settleJob,
@@ -31,11 +31,12 @@ export interface QueueEnvironment extends ServiceDeps {
   fileExists(uri: string): boolean;
 }
 
-/** How many jobs ended which way, and what stopped the run before its end. */
+/** How many jobs ended which way, and what was missing at the run's end. */
 export interface QueueRun {
   done: number;
   failed: number;
   limited: number;
+  /** The last job that was sent met no network. */
   offline: boolean;
   consent: boolean;
 }
@@ -47,7 +48,7 @@ export async function processQueue(
   env: QueueEnvironment,
 ): Promise<QueueRun> {
   const run = {done: 0, failed: 0, limited: 0, offline: false, consent: false};
-  for (const {id} of listJobs(db, ['pending'])) {
+  for (const {id} of jobsToSend(db)) {
     const job = takeJob(db, id, env.nowMs());
     if (!job) continue;
     const {outcome, error} = await runOne(job, jobOptions(db, job), client, env).then(
@@ -61,8 +62,10 @@ export async function processQueue(
       if (outcome.status !== 'pending') run[outcome.status] += 1;
       else if (error?.kind === 'quota') run.limited += 1;
     }
-    // The jobs behind would only meet the same.
-    if (error?.kind === 'network') return {...run, offline: true};
+    // One job may be too much for a line that carries the next; after two the rest would meet the same.
+    const isOffline = error?.kind === 'network';
+    if (isOffline && run.offline) return run;
+    run.offline = isOffline;
     if (error?.kind === 'consent') return {...run, consent: true};
   }
   return run;
@@ -98,26 +101,32 @@ function asKeloError(thrown: unknown): KeloError {
 
 function recognised(result: unknown, env: QueueEnvironment): JobOutcome {
   const result_json = JSON.stringify(result);
-  return {status: 'done', result_json, error: null, wait_until: null, updated_at: env.now()};
+  const updated_at = env.now();
+  return {
+    status: 'done',
+    result_json,
+    error: null,
+    error_kind: null,
+    wait_until: null,
+    updated_at,
+  };
 }
 
 function refused(job: Job, failure: KeloError, env: QueueEnvironment): JobOutcome {
   const {kind} = failure;
-  const error = messageOf(failure);
-  if (kind === 'network' || kind === 'consent') return {status: 'pending', error};
-  const updated_at = env.now();
+  const why = {error: messageOf(failure), error_kind: kind, updated_at: env.now()};
+  if (kind === 'network' || kind === 'consent') return {status: 'pending', ...why};
   if (kind === 'quota') {
-    return {status: 'pending', error, wait_until: limitEnd(failure, env.nowMs()), updated_at};
+    return {status: 'pending', ...why, wait_until: limitEnd(failure, env.nowMs())};
   }
   const attempts = job.attempts + 1;
   return {
     status: failure.retryable && attempts < MAX_ATTEMPTS ? 'pending' : 'failed',
     attempts,
-    error,
+    ...why,
     result_json: failure.raw ?? null,
     // A wait that has passed would make the job due at once, in place of its back-off.
     wait_until: null,
-    updated_at,
   };
 }
 

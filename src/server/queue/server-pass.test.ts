@@ -120,9 +120,9 @@ test('a job queued during a run is done when that run is over', async () => {
 test('a queue without a network ends the run; one without the consent only ends the queue', async () => {
   const {db, deps, standIn, steps, pass, start, enqueue, asked} = await openPass();
   enqueue();
-  standIn.faults.dropRequest(RECEIPT_ROUTE);
+  standIn.faults.dropRequest(/^/, 3);
   await Promise.all([start(), pass.run()]);
-  expect(asked()).toEqual(['/auth/consent', RECEIPT_ROUTE]);
+  expect(asked()).toEqual(['/auth/consent', RECEIPT_ROUTE, '/me']);
   expect(steps.flushFeedbackDraft).not.toHaveBeenCalled();
   expect(steps.syncEveningReminder).toHaveBeenCalledOnce();
 
@@ -130,6 +130,17 @@ test('a queue without a network ends the run; one without the consent only ends 
   await pass.run();
   expect(asked()).toEqual(['/auth/consent', '/content', '/me']);
   expect(steps.flushFeedbackDraft).toHaveBeenCalledOnce();
+});
+
+test('photos that a weak line doesn’t take hold up nothing else, and are tried again', async () => {
+  const {standIn, steps, start, enqueue, asked, delays} = await openPass();
+  enqueue();
+  enqueue();
+  standIn.faults.dropRequest(RECEIPT_ROUTE, 2);
+  await start();
+  expect(asked()).toEqual(['/auth/consent', RECEIPT_ROUTE, RECEIPT_ROUTE, '/me', '/content']);
+  expect(steps.flushFeedbackDraft).toHaveBeenCalledOnce();
+  expect(delays()).toEqual([300_500]);
 });
 
 describe('the timer', () => {

@@ -40,6 +40,8 @@ const TIMER_MARGIN_MS = 500;
 const LEAST_DELAY_MS = 1000;
 /** Without a network or the consent a job stays overdue, and each try for it costs battery. */
 const LEAST_DELAY_WHEN_STOPPED_MS = 60_000;
+/** A phone on a line too weak for its jobs never hears that the network is back. */
+const OFFLINE_RETRY_MS = 300_000;
 const LONGEST_DELAY_MS = 21_600_000;
 
 const VOICE = {name: 'voice.m4a', type: 'audio/mp4'};
@@ -61,7 +63,8 @@ export class ServerPass {
   private readonly listeners = new Set<() => void>();
   private contentSynced = false;
   private accountRefreshedAt = -Infinity;
-  private wasStopped = false;
+  private wasOffline = false;
+  private lacksConsent = false;
   private callOffRetry: (() => void) | undefined;
 
   private readonly flight = new SingleFlight({
@@ -99,7 +102,7 @@ export class ServerPass {
     for (const listener of [...this.listeners]) listener();
   };
 
-  /** Gives false when the job queue met no network: a further pass would not either. */
+  /** Gives false without a network: a further pass would not find one either. */
   private async pass(): Promise<boolean> {
     const {db, client, deps, fileExists} = this.setting;
     this.refreshCounts();
@@ -111,8 +114,13 @@ export class ServerPass {
     );
     const env = {...deps, nowMs: () => this.nowMs(), fileRef, fileExists};
     const {offline, consent} = await processQueue(db, client, env);
-    this.wasStopped = offline || consent;
-    if (offline) return false;
+    this.wasOffline = offline;
+    this.lacksConsent = consent;
+    // A line too weak for photos may still carry the rest.
+    if (offline) {
+      if (!(await this.refreshAccount())) return false;
+      this.accountRefreshedAt = this.nowMs();
+    }
     await this.syncContentOnce();
     await this.refreshAccountWhenDue();
     await claimDataId(db, client, deps);
@@ -135,8 +143,13 @@ export class ServerPass {
     const now = this.nowMs();
     if (now - this.accountRefreshedAt < ACCOUNT_REFRESH_MS) return;
     this.accountRefreshedAt = now;
+    await this.refreshAccount();
+  }
+
+  /** False when no answer came. */
+  private async refreshAccount(): Promise<boolean> {
     const {db, client, deps} = this.setting;
-    await refreshAccount(db, client, deps);
+    return (await refreshAccount(db, client, deps)) !== null;
   }
 
   private scheduleRetry(): void {
@@ -148,9 +161,11 @@ export class ServerPass {
     const dueAt = Math.min(
       nextRetryAt(db) ?? Infinity,
       revocationsWait ? now + REVOCATION_RETRY_MS : Infinity,
+      this.wasOffline ? now + OFFLINE_RETRY_MS : Infinity,
     );
     if (dueAt === Infinity) return;
-    const least = this.wasStopped ? LEAST_DELAY_WHEN_STOPPED_MS : LEAST_DELAY_MS;
+    const wasStopped = this.wasOffline || this.lacksConsent;
+    const least = wasStopped ? LEAST_DELAY_WHEN_STOPPED_MS : LEAST_DELAY_MS;
     const delay = Math.min(Math.max(dueAt - now + TIMER_MARGIN_MS, least), LONGEST_DELAY_MS);
     this.callOffRetry = setTimer(() => void this.run(), delay);
   }

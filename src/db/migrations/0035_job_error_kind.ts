@@ -1,0 +1,3 @@
+export default `
+ALTER TABLE llm_jobs ADD COLUMN error_kind text;
+`;
