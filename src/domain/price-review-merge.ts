@@ -32,9 +32,12 @@ function pickVariant(variants: readonly PriceVariant[]): PriceVariant | undefine
   return [...variants].sort((a, b) => a.count - b.count || latest(a) - latest(b)).at(-1);
 }
 
-/** One row for each work, however often the sources name it. */
+/**
+ * One row for each work, however often the sources name it. An id alone joins nothing: a model may
+ * tie two works to the same known one.
+ */
 export function mergeDuplicates(rows: readonly IncomingRow[]): IncomingRow[] {
-  const groups = groupBy(rows, row => (row.id ? `id:${row.id}` : workKey(row)));
+  const groups = groupBy(rows, row => [row.id, workKey(row)].join('\0'));
   return [...groups.values()].map(group => {
     const {variants: _, ...first} = group[0];
     const variants = joinVariants(group);

@@ -157,6 +157,20 @@ describe('several files', () => {
   });
 });
 
+test.each(['file', 'voice'] as const)(
+  'two works of a %s that the model ties to one known work stay two',
+  source => {
+    const rows = [
+      incoming('Монтаж розетки', 50000, {id: 'socket'}),
+      incoming('Монтаж выключателя', 45000, {id: 'socket'}),
+    ];
+    expect(buildReview(rows, known, source)).toMatchObject([
+      {status: 'change', current: socket, price: 50000, accept: true},
+      {status: 'similar', name: 'Монтаж выключателя', price: 45000, accept: false},
+    ]);
+  },
+);
+
 test('two rows on one known work wait for the user', () => {
   const rows = [
     incoming('Монтаж розетки', 50000),
