@@ -154,10 +154,11 @@ describe('a fix', () => {
     }
   });
 
-  it("is refused for a price that the crew's customer sets", () => {
+  it("is not advised for a price that the crew's customer sets, and is refused there", () => {
     const {db, deps, crewObject, priced} = openWorkBooks();
-    priced(crewObject(), 50);
-    const [finding] = auditFindings(db);
-    expectRefused(db, () => applyAuditFix(db, finding!.fix!, deps), OWNER_PRICES);
+    const object_work_id = priced(crewObject(), 50);
+    expect(auditFindings(db)).toEqual([]);
+    const fix = {op: 'raise_object_price', object_work_id, price: 100} as const;
+    expectRefused(db, () => applyAuditFix(db, fix, deps), OWNER_PRICES);
   });
 });

@@ -32,6 +32,7 @@ import {zeroCostWriteoffs} from '#/ledger/money/home-money';
 import {getObjectsRevenue} from '#/ledger/objects/object-finance';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {listObjects} from '#/ledger/objects/objects';
+import {brigadeObjectIds} from '#/ledger/crews/links';
 import {listObjectPrices} from '#/ledger/prices/object-price-list';
 
 type PurchaseLines = AuditData['purchases'][number]['items'];
@@ -136,11 +137,13 @@ function readWorkTypes(db: Database): AuditData['workTypes'] {
     .map(work => ({...work, refs: priced(work.id)}));
 }
 
+/** Without owners' objects, whose prices a crew member can't change. */
 function readObjectPrices(
   db: Database,
   objects: readonly BuildingObject[],
 ): AuditData['objectPrices'] {
-  const active = objects.filter(object => object.status === 'active');
+  const owners = brigadeObjectIds(db);
+  const active = objects.filter(({id, status}) => status === 'active' && !owners.has(id));
   const prices = listObjectPrices(
     db,
     active.map(object => object.id),
