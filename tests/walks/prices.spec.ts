@@ -130,6 +130,9 @@ test('the long lists of both price screens’ sheets scroll to their ends', asyn
   await page.goto('/settings/prices');
   await button(page, 'Выбрать - поменять цены разом').click();
   await page.getByRole('checkbox', {name: /^Выбрать все/}).click();
+  await page.evaluate(() => history.back());
+  await button(page, 'Выбрать - поменять цены разом').click();
+  await page.getByRole('checkbox', {name: /^Выбрать все/}).click();
   for (const title of ['+ %', 'Дальше', 'Сохранить (20)']) await button(page, title).click();
   await expect(button(page, 'Обновить (20)')).toBeVisible();
   await scrollToLastWork();
