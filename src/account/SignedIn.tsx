@@ -150,7 +150,9 @@ function DeletionCard({actions: {busy, deleteAccount}, close}: Omit<CardProps, '
         отчёты.
       </Body>
       <Body>Ваши бригады и участие в чужих бригадах тоже удалятся.</Body>
-      <Muted>Данные на этом телефоне останутся: удалить их - «Ещё» → «Начать сначала».</Muted>
+      <Muted>
+        Данные на этом телефоне останутся: удалить их - «Ещё → Данные и копии → Начать сначала».
+      </Muted>
       <Field
         label={`Чтобы подтвердить, введите ${DELETION_WORD}`}
         value={confirmText}

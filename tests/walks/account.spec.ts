@@ -13,7 +13,7 @@ const EMAIL = 'ivan@example.com';
 async function openProfile(page: Page): Promise<void> {
   await openTabs(page);
   await page.getByRole('tab', {name: 'Ещё'}).click();
-  await shown(page, 'профиль и вход в аккаунт').click();
+  await shown(page, 'вход в аккаунт').click();
 }
 
 async function openSignIn(page: Page): Promise<void> {

@@ -159,7 +159,7 @@ for (const colorScheme of ['light', 'dark'] as const) {
     await button(page, 'Применить').click();
     await page.goBack();
 
-    await shown(page, 'профиль и вход в аккаунт').click();
+    await shown(page, 'вход в аккаунт').click();
     await expect(page).toHaveURL('/menu/profile');
     await page.goBack();
     for (const [title, path] of SCREENS) {

@@ -40,7 +40,7 @@ async function openTab(page: Page, name: string): Promise<void> {
 
 async function signInAsOwner(page: Page, standIn: ControlledStandIn): Promise<void> {
   await openTab(page, 'Ещё');
-  await shown(page, 'профиль и вход в аккаунт').click();
+  await shown(page, 'вход в аккаунт').click();
   await button(page, 'Войти по SMS').click();
   await provePhone(page, standIn, '+79001234567', 'Подтвердить');
   await expect(shown(page, 'Способы входа')).toBeVisible();

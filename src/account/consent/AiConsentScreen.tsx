@@ -9,6 +9,7 @@ import {
   giveAiConsent,
   hasAiConsent,
 } from '#/server/identity/ai-consent';
+import {PROFILE_TITLE} from '#/server/identity/account-texts';
 import {runQueue} from '#/server/queue/queue-runner';
 import {showError} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -46,7 +47,7 @@ export function AiConsentScreen() {
           onPress={() => void openLink(AI_CONSENT_URL).catch(showError)}
         />
         {given ? (
-          <Muted>{`Согласие уже дано. Отозвать - «Ещё → ${CONSENT_CARD_TITLE}».`}</Muted>
+          <Muted>{`Согласие уже дано. Отозвать - «Ещё → ${PROFILE_TITLE} → ${CONSENT_CARD_TITLE}».`}</Muted>
         ) : (
           <>
             <TickRow on={checked} label={AGREEMENT} onPress={() => setChecked(!checked)}>

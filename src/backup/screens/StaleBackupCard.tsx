@@ -18,7 +18,7 @@ export function StaleBackupCard() {
     <Card>
       <Body danger>{`Копии данных нет ${days} дн.`}</Body>
       <Muted>
-        Потеряется телефон - пропадут записи. «Ещё → Резервная копия»: сохранить или включить
+        Потеряется телефон - пропадут записи. «Ещё → Данные и копии»: сохранить или включить
         автокопию.
       </Muted>
       <Button title="Открыть «Ещё»" kind="secondary" onPress={() => router.navigate('/more')} />

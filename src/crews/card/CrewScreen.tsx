@@ -127,8 +127,8 @@ function CodeCard({team, row}: CrewProps<InviteRow>) {
       </Text>
       <QrCode value={inviteLink(row.code)} size={220} />
       <Muted>
-        Покажите QR бригаде: «Ещё → Бригада → Присоединиться → Сканировать QR». Или отправьте код со
-        ссылкой.
+        Покажите QR бригаде: «Ещё → Бригада → Присоединиться к чужой бригаде → Сканировать QR». Или
+        отправьте код со ссылкой.
       </Muted>
       <Button
         title="Отправить код"

@@ -1,3 +1,4 @@
+import {PROFILE_TITLE} from '#/server/identity/account-texts';
 import type {LineTotals, ReportModel} from '#/domain';
 import {
   formatDate,
@@ -248,7 +249,7 @@ function contentsCard(
     });
   }
   if (!performer.name) {
-    notes.push({text: 'Укажите своё имя в «Ещё → Профиль» - оно попадёт в шапку отчёта.'});
+    notes.push({text: `Укажите своё имя в «Ещё → ${PROFILE_TITLE}» - оно попадёт в шапку отчёта.`});
   }
   return {
     empty: rows.length === 0 ? 'За период работ нет.' : null,

@@ -5,6 +5,7 @@ import {getSetting} from '#/db/settings';
 import {HELP_URL} from '#/domain/maker';
 import {versionLabel} from '#/platform/app-info';
 import {openLink} from '#/platform/links';
+import {PROFILE_TITLE} from '#/server/identity/account-texts';
 import {showError} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
@@ -113,7 +114,7 @@ export function MoreScreen() {
 
 function ProfileRow({name}: {name: string}) {
   const palette = usePalette();
-  const hint = 'профиль и вход в аккаунт';
+  const hint = `${PROFILE_TITLE} · вход в аккаунт`;
   return (
     <PressRow
       label={`${name}. ${hint}`}
