@@ -25,10 +25,12 @@ export class KeloError extends Error {
   }
 }
 
-export function noConsent(): KeloError {
+/** `kept` names what waits for the consent. */
+export function noConsent(kept?: string): KeloError {
+  const wait = kept ? `\n\n${kept} - разберу сразу после согласия.` : '';
   return new KeloError(
     'consent',
-    'Нужно согласие на распознавание: голос и документы обрабатывает модель ИИ (Сингапур, Китай).',
+    `Нужно согласие на распознавание: голос и документы обрабатывает модель ИИ (Сингапур, Китай).${wait}`,
   );
 }
 

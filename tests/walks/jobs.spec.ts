@@ -1,6 +1,7 @@
 import type {Page} from '@playwright/test';
 import type {JobContext} from '#/ledger/jobs/jobs';
 import type {Faults} from '../server/faults';
+import {ConnectionLost} from '../server/faults';
 import {JPEG} from '../server/pictures';
 import {limitUntil, RECEIPT, RECEIPT_JOB, RECEIPT_ROUTE} from '../server/receipts';
 import {expect, test} from './fixtures';
@@ -58,7 +59,10 @@ test('a receipt waits for the consent, the network and a limit, fails, and is re
   await capture(page, RECEIPT_JOB);
   await chip(page, '1 в очереди').click();
   await expect(card(page, 'В очереди')).toBeVisible();
-  await expect(shown(page, /^не отправилось \(Нужно согласие на распознавание/)).toBeVisible();
+  await expect(shown(page, /нужно согласие на распознавание - нажмите$/)).toBeVisible();
+  await button(page, 'Разобрать сейчас').click();
+  await expect(page.getByRole('dialog')).toContainText('Нужно согласие на распознавание');
+  await answer(page, 'Не сейчас');
 
   await context.setOffline(true);
   await page.evaluate(() => app.identity.giveAiConsent(app.appDb, app.seedDeps));
@@ -136,6 +140,48 @@ test('a failed job keeps its file until it is entered or deleted, and a purchase
   const {attached} = await booked(page);
   expect(attached).toHaveLength(1);
   expect(await keptFiles(page)).toEqual(attached);
+});
+
+test('a receipt that can’t be sent holds up nothing behind it, and is entered with its photos', async ({
+  page,
+  standIn,
+}) => {
+  standIn.faults.add(
+    RECEIPT_ROUTE,
+    async (request, pass) => {
+      const pages = (await request.clone().formData()).getAll('images').length;
+      if (pages > 1) throw new ConnectionLost();
+      return pass(request);
+    },
+    Infinity,
+  );
+  standIn.model.script('receipt', RECEIPT, RECEIPT);
+  await openTabs(page);
+  await fillBooks(page);
+  const extra_uri = await page.evaluate(
+    async bytes => {
+      const uri = app.files.fileIn(app.files.documents, 'photos', `${app.seedDeps.newId()}.jpg`);
+      await app.files.writeBytes(uri, Uint8Array.from(bytes));
+      return uri;
+    },
+    [...JPEG],
+  );
+  await capture(page, {...RECEIPT_JOB, extra_uris: [extra_uri]});
+  await capture(page, RECEIPT_JOB);
+  await capture(page, RECEIPT_JOB);
+  await page.evaluate(() => {
+    app.identity.giveAiConsent(app.appDb, app.seedDeps);
+    return app.runQueue();
+  });
+  await chip(page, '2 к подтверждению · 1 в очереди').click();
+  const stuck = row(page, 'Чек / накладная').filter({hasText: 'повторю сам, когда будет связь'});
+  await stuck.click();
+  await answer(page, 'Ввести вручную');
+  await expect(button(page, 'Открыть фото')).toHaveCount(2);
+  await buyCable(page);
+  await expect(card(page, 'Готово - подтвердите')).toBeVisible();
+  await expect(stuck).toBeHidden();
+  expect((await booked(page)).attached).toHaveLength(2);
 });
 
 const TROUBLES: Record<string, (faults: Faults) => unknown> = {

@@ -127,7 +127,7 @@ test('the long lists of both price screens’ sheets scroll to their ends', asyn
     }).toPass();
   }
 
-  await page.goto('/settings/prices');
+  await page.evaluate(() => app.router.push('/settings/prices'));
   await button(page, 'Выбрать - поменять цены разом').click();
   await page.getByRole('checkbox', {name: /^Выбрать все/}).click();
   await page.evaluate(() => history.back());

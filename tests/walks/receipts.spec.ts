@@ -146,13 +146,13 @@ test('receipts that have to wait say why, survive a reload, and share the materi
   standIn,
 }) => {
   await openWithCable(page, {consent: false});
-  const send = async (message: RegExp) => {
+  const send = async (message: RegExp, reply?: string) => {
     await photograph(page);
     await button(page, 'Разобрать сейчас').click();
     await expect(page.getByRole('dialog')).toContainText('Документ сохранён');
-    await answer(page, message);
+    await answer(page, message, reply);
   };
-  await send(/Разберу чек, когда появится связь\.\s+Нужно согласие/);
+  await send(/разберу сразу после согласия/, 'Не сейчас');
   await context.setOffline(true);
   await giveConsent(page);
   await send(/Разберу чек, когда появится связь\./);
@@ -166,7 +166,7 @@ test('receipts that have to wait say why, survive a reload, and share the materi
 
   standIn.faults.answer(RECEIPT_ROUTE, 402, limitUntil('2099-01-01'), 4);
   await context.setOffline(false);
-  await send(/когда появится связь\.\s+Лимит чеков исчерпан\./);
+  await send(/когда лимит обновится\..*Лимит чеков исчерпан\./s);
   standIn.faults.answer(RECEIPT_ROUTE, 503);
   await send(/Сервер сейчас занят - повторю автоматически через минуту\./);
 

@@ -161,13 +161,13 @@ test('a recording waits for consent, network, a limit and the server, and is nev
   standIn,
 }) => {
   const heard = await openSite(page);
-  const dictateAndHear = async (reason: RegExp) => {
+  const dictateAndHear = async (reason: RegExp, reply?: string) => {
     await button(page, 'Надиктовать выработку').click();
     await dictate(page);
-    await answer(page, reason);
+    await answer(page, reason, reply);
     await expect(page.getByRole('tab', {name: 'Главная'})).toBeVisible();
   };
-  await dictateAndHear(/^Запись сохраненаРазберу, когда появится связь\..*Нужно согласие/s);
+  await dictateAndHear(/Запись сохранена - разберу сразу после согласия\./, 'Не сейчас');
 
   await context.setOffline(true);
   await giveConsent(page);
@@ -175,7 +175,7 @@ test('a recording waits for consent, network, a limit and the server, and is nev
 
   standIn.faults.answer(ROUTE, 402, limitUntil('2099-01-01'), 3);
   await context.setOffline(false);
-  await dictateAndHear(/Разберу, когда появится связь\..*Лимит/s);
+  await dictateAndHear(/^Запись сохраненаРазберу, когда лимит обновится\..*Лимит/s);
 
   standIn.faults.answer(ROUTE, 502);
   await dictateAndHear(/^Запись сохраненаСервер сейчас занят - повторю автоматически/);

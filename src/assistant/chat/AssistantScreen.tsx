@@ -5,6 +5,9 @@ import {handoffRoute} from '#/assistant/handoffs/handoffs';
 import {BulkConfirmSheet, bulkNote} from '#/assistant/prices/BulkConfirmSheet';
 import type {BulkLine} from '#/assistant/prices/price-ops';
 import type {AssistantProposal} from '#/assistant/proposals/proposal';
+import {appDb} from '#/db/app-db';
+import {requireAiConsent} from '#/server/identity/ai-consent';
+import {attempt} from '#/ui/errors/show-error';
 import {usePalette} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useObjectPriceOffer} from '#/widgets/prices/useObjectPriceOffer';
@@ -25,13 +28,18 @@ export function AssistantScreen() {
   const {offer, sheet: offerSheet} = useObjectPriceOffer(useWorkspaceDb());
   const [check, setCheck] = useState<PriceCheck | null>(null);
   const questionRow = useRef<TypedQuestion>(null);
-  const voice = useVoiceInput(clip => {
-    questionRow.current?.clear();
-    return conversation.askByVoice(clip);
-  });
+  const requireConsent = () => requireAiConsent(appDb);
+  const voice = useVoiceInput(
+    clip => {
+      questionRow.current?.clear();
+      return conversation.askByVoice(clip);
+    },
+    {mayStart: requireConsent},
+  );
   const isWaiting = progress !== '';
 
   const ask = (question: string) => {
+    if (!attempt(requireConsent)) return;
     questionRow.current?.clear();
     void conversation.ask(question);
   };

@@ -1,12 +1,15 @@
 import {router} from 'expo-router';
 import {DraftPoolList} from '#/entry/drafts/DraftPoolList';
 import {PendingImportCard} from '#/entry/price/PendingImportCard';
+import {appDb} from '#/db/app-db';
 import type {Job} from '#/ledger/jobs/jobs';
 import type {UnsentReport} from '#/server/attention/attention';
 import {attentionCounts, attentionItems, attentionTotal} from '#/server/attention/attention';
 import {recountAttention, useAttentionCounts} from '#/server/attention/attention-counts';
 import {pendingImportCount} from '#/server/attention/price-imports';
+import {hasAiConsent, requireAiConsent} from '#/server/identity/ai-consent';
 import {useWorkspaceQueue, useWorkspaceQueueCounts} from '#/server/queue/workspace-queue';
+import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
@@ -45,6 +48,9 @@ export function JobsScreen() {
     reload();
   });
 
+  const runNow = () => {
+    if (attempt(() => requireAiConsent(appDb))) void queue.runQueue().then(reload);
+  };
   const isWaiting = queueCounts.waiting > 0;
   return (
     <>
@@ -70,7 +76,7 @@ export function JobsScreen() {
           main={{
             icon: 'sparkles',
             label: RUN_NOW,
-            onPress: () => void queue.runQueue().then(reload),
+            onPress: runNow,
           }}
         />
       )}
@@ -85,6 +91,7 @@ type JobsCardProps = {
 };
 
 function JobsCard({title, jobs, actionOf}: JobsCardProps) {
+  const [hasConsent] = useDbQuery(() => hasAiConsent(appDb), [useTableVersion(['settings'])]);
   if (jobs.length === 0) return null;
   return (
     <Card>
@@ -93,7 +100,7 @@ function JobsCard({title, jobs, actionOf}: JobsCardProps) {
         <ListItem
           key={job.id}
           title={jobTitle(job)}
-          subtitle={jobSubtitle(job)}
+          subtitle={jobSubtitle(job, hasConsent)}
           danger={job.status === 'failed'}
           onPress={actionOf(job)}
         />

@@ -38,7 +38,12 @@ test.each([
 
 test.each<[Partial<Job>, string]>([
   [{}, 'сохранено на телефоне · отправлю на разбор, как только будет связь'],
-  [{error: 'нет связи'}, 'не отправилось (нет связи) · повторю сам, когда будет связь'],
+  [
+    {error: 'нет связи', error_kind: 'network', attempts: 1},
+    'не отправилось (нет связи) · повторю сам, когда будет связь',
+  ],
+  [{error: 'занят', error_kind: 'server'}, 'сервер не справился (занят) · скоро повторю сам'],
+  [{error: 'занят', attempts: 1}, 'сервер не справился (занят) · скоро повторю сам'],
   [{wait_until: '2026-04-01'}, 'разберу после 01.04.2026 · ручной ввод работает всегда'],
   [{wait_until: AFTER_MIDNIGHT}, 'разберу через ~30 мин · ручной ввод работает всегда'],
   [
@@ -47,7 +52,7 @@ test.each<[Partial<Job>, string]>([
   ],
   [{status: 'failed'}, 'модель не справилась'],
 ])('a job with %o says what it waits for', (values, subtitle) => {
-  expect(jobSubtitle(job(values))).toBe(subtitle);
+  expect(jobSubtitle(job(values), true)).toBe(subtitle);
 });
 
 test.each<[Partial<Job>, string, string, object]>([

@@ -2,6 +2,7 @@ import {formatDate, formatRub, toIsoDate} from '#/domain';
 import type {Job} from '#/ledger/jobs/jobs';
 import {isBareDate, jobContext} from '#/ledger/jobs/jobs';
 import type {UnsentReport} from '#/server/attention/attention';
+import {jobWait} from '#/server/queue/job-wait';
 
 const KIND_LABELS: Record<Job['kind'], string> = {
   voice_output: 'Голос',
@@ -33,12 +34,17 @@ export function limitEnd(waitUntil: string): string {
   return isBareDate(waitUntil) ? `после ${formatDate(waitUntil)}` : 'через ~30 мин';
 }
 
-export function jobSubtitle({status, kind, error, wait_until}: Job): string {
+export function jobSubtitle(job: Job, hasConsent: boolean): string {
+  const {status, kind, error, wait_until} = job;
   if (status === 'done') return 'нажмите, чтобы проверить и провести';
   if (status === 'failed') return error || 'модель не справилась';
   if (status === 'processing') return UNDER_WAY[kind];
   if (wait_until) return `разберу ${limitEnd(wait_until)} · ручной ввод работает всегда`;
-  return error
+  const wait = jobWait(job, hasConsent);
+  if (wait === 'consent')
+    return 'сохранено на телефоне · нужно согласие на распознавание - нажмите';
+  if (wait === 'server') return `сервер не справился (${error}) · скоро повторю сам`;
+  return error && job.error_kind !== 'consent'
     ? `не отправилось (${error}) · повторю сам, когда будет связь`
     : 'сохранено на телефоне · отправлю на разбор, как только будет связь';
 }

@@ -1,21 +1,24 @@
 import {router} from 'expo-router';
-import {seedDeps} from '#/db/app-db';
+import {appDb, seedDeps} from '#/db/app-db';
 import type {Job} from '#/ledger/jobs/jobs';
 import {liveJob, retryJob} from '#/ledger/jobs/jobs';
 import {confirmationOf} from '#/recognition/jobs/confirmation-route';
+import {noConsent} from '#/server/errors';
+import {hasAiConsent} from '#/server/identity/ai-consent';
 import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
+import type {DialogButton} from '#/ui/dialogs/app-alert';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
 import {useWorkspaceDb} from '#/ui/workspace/context';
-import {useDropFailedJob} from './failed-job';
 import {manualEntryOf} from './job-targets';
-import {limitEnd} from './job-texts';
+import {jobSubtitle} from './job-texts';
+import {useDropUnreadJob} from './unread-job';
 
-/** Gives what a tap on a job does; nothing for one that only waits for its turn or its answer. */
-export function useJobActions(reload: () => void): (job: Job) => (() => void) | undefined {
+/** Gives what a tap on a job does: one that isn't recognised can always be entered or deleted. */
+export function useJobActions(reload: () => void): (job: Job) => () => void {
   const db = useWorkspaceDb();
   const {runQueue} = useWorkspaceQueue();
-  const drop = useDropFailedJob();
+  const drop = useDropUnreadJob();
 
   const retry = ({id, status}: Job) =>
     attempt(() => {
@@ -24,15 +27,9 @@ export function useJobActions(reload: () => void): (job: Job) => (() => void) | 
       void runQueue().then(reload);
     });
 
-  const askAboutLimit = (job: Job, waitUntil: string) =>
-    appAlert('Ждёт лимита', job.error || `Разберу ${limitEnd(waitUntil)}`, [
-      {text: 'Повторить сейчас', onPress: () => retry(job)},
-      {text: 'Ждать', style: 'cancel'},
-    ]);
-
-  const askAboutFailure = (job: Job) =>
-    appAlert('Не разобрано', job.error || 'Модель не справилась', [
-      {text: 'Повторить', onPress: () => retry(job)},
+  const ask = (job: Job, title: string, text: string, first: DialogButton[], cancel = 'Отмена') =>
+    appAlert(title, text, [
+      ...first,
       {text: 'Ввести вручную', onPress: () => router.push(manualEntryOf(job))},
       {
         text: 'Удалить',
@@ -41,14 +38,25 @@ export function useJobActions(reload: () => void): (job: Job) => (() => void) | 
           if (attempt(() => drop(job.id))) reload();
         },
       },
-      {text: 'Отмена', style: 'cancel'},
+      {text: cancel, style: 'cancel'},
     ]);
 
   return job => {
-    const {status, wait_until} = job;
+    const {status, error, wait_until} = job;
+    const again = (text: string) => [{text, onPress: () => retry(job)}];
     if (status === 'done') return () => router.push(confirmationOf(job));
-    if (status === 'failed') return () => askAboutFailure(job);
-    if (status === 'pending' && wait_until) return () => askAboutLimit(job, wait_until);
-    return undefined;
+    if (status === 'failed') {
+      return () => ask(job, 'Не разобрано', error || 'Модель не справилась', again('Повторить'));
+    }
+    const subtitle = jobSubtitle(job, true);
+    if (status === 'processing') return () => ask(job, 'Разбирается', subtitle, [], 'Ждать');
+    return () => {
+      if (!hasAiConsent(appDb)) {
+        const look = {text: 'Посмотреть', onPress: () => router.push('/ai-consent')};
+        ask(job, 'Нужно согласие на распознавание', noConsent().message, [look], 'Не сейчас');
+      } else if (wait_until) {
+        ask(job, 'Ждёт лимита', error || subtitle, again('Повторить сейчас'), 'Ждать');
+      } else ask(job, 'В очереди', subtitle, again('Разобрать сейчас'), 'Ждать');
+    };
   };
 }

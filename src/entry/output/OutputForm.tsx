@@ -2,7 +2,7 @@ import {router, useFocusEffect} from 'expo-router';
 import {useCallback} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {formatRub, parseRuDate, toIsoDate} from '#/domain';
-import {useBookingInPlaceOf} from '#/entry/jobs/failed-job';
+import {useBookingInPlaceOf} from '#/entry/jobs/unread-job';
 import {takeCreatedObject} from '#/entry/object/created-object';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {RecordHead} from '#/entry/record/RecordHead';

@@ -2,7 +2,7 @@ import {router} from 'expo-router';
 import {useMemo} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {formatRub} from '#/domain';
-import {useBookingInPlaceOf} from '#/entry/jobs/failed-job';
+import {useBookingInPlaceOf} from '#/entry/jobs/unread-job';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {RecordHead} from '#/entry/record/RecordHead';
 import {splitPurchase} from '#/ledger/buying/purchase-edits';

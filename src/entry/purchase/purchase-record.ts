@@ -7,7 +7,6 @@ import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import type {PurchaseInput} from '#/ledger/buying/purchases';
 import {createManualPurchase} from '#/ledger/buying/purchases';
-import type {Job} from '#/ledger/jobs/jobs';
 import {jobFiles, liveJob} from '#/ledger/jobs/jobs';
 import {askedPlace} from '#/ledger/objects/place-to-store';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
@@ -22,7 +21,7 @@ export interface PurchaseParams {
   objectId?: string;
   buyId?: string;
   editId?: string;
-  /** The failed recognition job that is entered by hand here. */
+  /** The recognition job that is entered by hand here. */
   jobId?: string;
 }
 
@@ -31,7 +30,7 @@ export interface OpenedPurchase {
   edited: PurchaseForEdit | null;
   /** The open item of the buy list that the form was opened for. */
   buyId: string | null;
-  /** The failed job whose document is entered by hand. */
+  /** The job whose document is entered by hand, until it is entered or deleted. */
   jobId?: string | null;
   date: string;
   start: PurchaseEntry;
@@ -48,12 +47,12 @@ export function openPurchase(
     return edited && openedForEdit(edited);
   }
   const item = buyId ? getBuyItem(db, buyId) : null;
-  const job = failedJob(db, jobId);
+  const job = jobId ? liveJob(db, jobId) : null;
   const start = {
     place: askedPlace(db, item?.object_id ?? objectId),
     supplier: '',
     lines: withNewLine([]),
-    // The user copies from the receipt that wasn't recognised, and the purchase keeps it.
+    // The user copies from the receipt that isn't recognised, and the purchase keeps it.
     photos: job?.kind === 'receipt' ? jobFiles(job) : [],
     fromCustomer: item?.who === 'customer',
     noDocument: false,
@@ -70,11 +69,6 @@ export function openPurchase(
     date: today,
     start,
   };
-}
-
-function failedJob(db: Database, jobId: string | null | undefined): Job | null {
-  const job = jobId ? liveJob(db, jobId) : null;
-  return job?.status === 'failed' ? job : null;
 }
 
 function openedForEdit(edited: PurchaseForEdit): OpenedPurchase {
@@ -106,7 +100,7 @@ export function savePurchase(
   return db.transaction(tx => {
     const item = buyId ? getBuyItem(tx, buyId) : null;
     if (buyId && (!item || item.done_at)) throw new DomainError(BOUGHT);
-    if (jobId && !failedJob(tx, jobId)) throw new DomainError(ENTERED);
+    if (jobId && !liveJob(tx, jobId)) throw new DomainError(ENTERED);
     const id = createManualPurchase(tx, input, deps);
     closeBuyByPurchase(tx, id, deps);
     if (buyId) setBuyDone(tx, buyId, true, deps, id);

@@ -1,6 +1,6 @@
 import {router} from 'expo-router';
 import {useState} from 'react';
-import {seedDeps} from '#/db/app-db';
+import {appDb, seedDeps} from '#/db/app-db';
 import {addReceiptPhoto, discardJob, getJob} from '#/ledger/jobs/jobs';
 import {updateBuyReminder} from '#/notify/buy-reminder';
 import {syncEveningReminder} from '#/notify/evening-sync';
@@ -9,6 +9,7 @@ import {confirmationOf} from '#/recognition/jobs/confirmation-route';
 import {NothingToConfirm} from '#/recognition/jobs/NothingToConfirm';
 import {useRecognition} from '#/recognition/jobs/useRecognition';
 import {RECEIPT_PHOTOS} from '#/recognition/receipts/receipt-files';
+import {requireAiConsent} from '#/server/identity/ai-consent';
 import {useWorkspaceQueue, useWorkspaceQueueCounts} from '#/server/queue/workspace-queue';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
@@ -69,8 +70,10 @@ export function JobReceipt({id}: {id: string}) {
     if (!attempt(() => addReceiptPhoto(db, id, photo, seedDeps))) return deleteFile(photo);
     const job = await recognise(id);
     if (job?.status === 'done' && !isCurrent()) handOver(confirmationOf(job));
-    else if (job?.status !== 'done' && isInFront()) router.replace('/jobs');
-    else reload();
+    else if (job?.status !== 'done' && isInFront()) {
+      attempt(() => requireAiConsent(appDb, 'Фото сохранено'));
+      router.replace('/jobs');
+    } else reload();
   };
 
   return opened ? (

@@ -1,9 +1,14 @@
 import type {Href} from 'expo-router';
 import {router, useNavigation} from 'expo-router';
+import {appDb} from '#/db/app-db';
 import type {Job} from '#/ledger/jobs/jobs';
 import {liveJob} from '#/ledger/jobs/jobs';
+import {noConsent} from '#/server/errors';
+import {hasAiConsent} from '#/server/identity/ai-consent';
+import {jobWait} from '#/server/queue/job-wait';
 import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
 import {appAlert} from '#/ui/dialogs/app-alert';
+import {showError} from '#/ui/errors/show-error';
 import {fromSheet} from '#/ui/navigation/from-sheet';
 import {leave} from '#/ui/navigation/leave';
 import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace/context';
@@ -29,13 +34,29 @@ export function useRecognition() {
   };
 }
 
-/** What a capture sheet says of a job that has to wait. */
+/** What a screen says of a job that has to wait. */
 export interface WaitingTexts {
   title: string;
-  /** The server has failed, and is asked again. */
-  busy: string;
-  /** Nothing was tried yet; the job's own reason follows. */
-  unsent: string;
+  /** For one that waits for the network; the job's own reason follows. */
+  offline: string;
+  /** Where to look for it meanwhile. */
+  status?: string;
+}
+
+const BUSY = 'Сервер сейчас занят - повторю автоматически через минуту.';
+const LIMITED = 'Разберу, когда лимит обновится. Ввести вручную можно уже сейчас.';
+
+/** Says why a job waits. Where the consent is missing, it leads there: the job then runs by itself. */
+export function tellWhyItWaits(job: Job, {title, offline, status = ''}: WaitingTexts): void {
+  const wait = jobWait(job, hasAiConsent(appDb));
+  if (wait === 'consent') return showError(noConsent(title));
+  const reason = job.error_kind === 'consent' ? null : job.error;
+  const text = {
+    server: `${BUSY} ${status}`,
+    limit: `${LIMITED} ${status}\n\n${reason ?? ''}`,
+    network: `${offline} ${status}\n\n${reason ?? ''}`,
+  };
+  appAlert(title, text[wait].trim());
 }
 
 /** Sends a sheet's job, then leaves the sheet as the outcome asks. */
@@ -46,10 +67,7 @@ export function useSheetRecognition(texts: WaitingTexts): (jobId: string) => Pro
     if (job?.status === 'done') handOver(confirmationOf(job), fromSheet);
     else if (job?.status === 'failed') handOver('/jobs', fromSheet);
     else if (job && isInFront()) {
-      appAlert(
-        texts.title,
-        job.attempts > 0 ? texts.busy : `${texts.unsent}\n\n${job.error ?? ''}`,
-      );
+      tellWhyItWaits(job, texts);
       leave('/');
     }
   };

@@ -1,10 +1,12 @@
 import type {ReactElement, ReactNode} from 'react';
 import {useCallback, useState} from 'react';
 import {StyleSheet, View} from 'react-native';
+import {appDb} from '#/db/app-db';
 import type {ReviewRow} from '#/domain';
 import type {PriceChange, PriceUpdate} from '#/ledger/prices/work-types';
 import {keloClient} from '#/server/clients';
 import type {VoicePricesContext} from '#/server/formats/voice';
+import {requireAiConsent} from '#/server/identity/ai-consent';
 import {Button} from '#/ui/kit/Button';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceActions} from '#/ui/workspace/context';
@@ -91,7 +93,10 @@ export function VoicePrices({
     [objectWorks],
   );
 
-  const voice = useVoiceInput(recognise, {refusal: REFUSAL});
+  const voice = useVoiceInput(recognise, {
+    refusal: REFUSAL,
+    mayStart: () => requireAiConsent(appDb),
+  });
   const controls = (
     <>
       {big ? <Stage {...voice} /> : <RecordButton {...voice} hint={hint} />}

@@ -6,9 +6,8 @@ import {isOnline} from '#/platform/network';
 import {buildPriceImportContext} from '#/recognition/contexts';
 import {fetchPendingImports, markImportConsumed} from '#/server/attention/price-imports';
 import {keloClient} from '#/server/clients';
-import {noConsent} from '#/server/errors';
 import type {ImportSession, PriceImportResult} from '#/server/formats/price-import';
-import {hasAiConsent} from '#/server/identity/ai-consent';
+import {requireAiConsent} from '#/server/identity/ai-consent';
 import {showError} from '#/ui/errors/show-error';
 import {useBusy} from '#/ui/hooks/useBusy';
 import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace/context';
@@ -76,7 +75,7 @@ export function usePriceImport(pending: boolean) {
   };
   const startComputer = async () => {
     // The context, and the files after it, go to the model.
-    if (!hasAiConsent(appDb)) throw noConsent();
+    requireAiConsent(appDb);
     setSession(await keloClient().importSession(buildPriceImportContext(db)));
   };
   return {

@@ -3,7 +3,7 @@ import {seedDeps} from '#/db/app-db';
 import type {FiscalQr} from '#/domain';
 import {formatDate, formatRub, parseFiscalQr} from '#/domain';
 import {confirmationOf} from '#/recognition/jobs/confirmation-route';
-import {useRecognition} from '#/recognition/jobs/useRecognition';
+import {tellWhyItWaits, useRecognition} from '#/recognition/jobs/useRecognition';
 import {appAlert, currentDialog} from '#/ui/dialogs/app-alert';
 import {useBusy} from '#/ui/hooks/useBusy';
 import {Body, Muted} from '#/ui/kit/Text';
@@ -37,10 +37,11 @@ export function ScanQrScreen({objectId}: {objectId?: string}) {
     if (job?.status === 'done') return handOver(confirmationOf(job));
     if (!job || !isInFront()) return scanAgain();
     if (job.status === 'failed') return offerPhoto(job.error ?? '');
-    appAlert(
-      'QR сохранён',
-      `Чек от ${formatDate(docDate)} на ${formatRub(total)} - получу из ФНС, когда появится связь.`,
-    );
+    const receipt = `Чек от ${formatDate(docDate)} на ${formatRub(total)}`;
+    tellWhyItWaits(job, {
+      title: 'QR сохранён',
+      offline: `${receipt} - получу из ФНС, когда появится связь.`,
+    });
     leave('/');
   };
 

@@ -1,10 +1,11 @@
 import {useEffect, useState} from 'react';
-import {seedDeps} from '#/db/app-db';
+import {appDb, seedDeps} from '#/db/app-db';
 import {deleteFile} from '#/platform/kept-files';
 import {useSheetRecognition} from '#/recognition/jobs/useRecognition';
+import {requireAiConsent} from '#/server/identity/ai-consent';
 import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
 import {appAlert} from '#/ui/dialogs/app-alert';
-import {showError} from '#/ui/errors/show-error';
+import {attempt, showError} from '#/ui/errors/show-error';
 import {useBusy} from '#/ui/hooks/useBusy';
 import {leave} from '#/ui/navigation/leave';
 import {useWorkspace} from '#/ui/workspace/context';
@@ -15,8 +16,7 @@ import {SheetFiles} from './sheet-files';
 
 const WAITING = {
   title: 'Документ сохранён',
-  busy: 'Сервер сейчас занят - повторю автоматически через минуту.',
-  unsent: 'Разберу чек, когда появится связь.',
+  offline: 'Разберу чек, когда появится связь.',
 };
 
 interface CaptureOptions {
@@ -68,10 +68,13 @@ export function useReceiptCapture({place, isPackage, takesShared}: CaptureOption
   const saveForLater = () => {
     enqueuePhotos();
     void runQueue();
-    appAlert(
-      isPackage ? 'Фото сохранены' : 'Чек сохранён',
-      'Разберу в фоне. Проверить и провести - плашка «Требует внимания» в шапке, когда будет минута.',
-    );
+    const kept = isPackage ? 'Фото сохранены' : 'Чек сохранён';
+    if (attempt(() => requireAiConsent(appDb, kept))) {
+      appAlert(
+        kept,
+        'Разберу в фоне. Проверить и провести - плашка «Требует внимания» в шапке, когда будет минута.',
+      );
+    }
     leave('/');
   };
 

@@ -1,9 +1,11 @@
 import {useEffect, useRef, useState} from 'react';
+import {appDb} from '#/db/app-db';
 import {listExtraChoices} from '#/reports/editor/extras';
 import type {ReportEditState} from '#/reports/lines/edited-lines';
 import type {TypedOrSpoken} from '#/server/client/model-calls';
 import {useWorkspaceClient} from '#/server/clients';
 import type {ReportCommand, ReportCommandResult} from '#/server/formats/reports';
+import {requireAiConsent} from '#/server/identity/ai-consent';
 import {useBusy} from '#/ui/hooks/useBusy';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useVoiceInput} from '#/widgets/voice/useVoiceInput';
@@ -46,7 +48,9 @@ export function useCommandPanel({state, onApply, online, resetKey, open}: Comman
     setReply({...result, plan: planCommands(state(), result.commands)});
   }
 
-  const voice = useVoiceInput(audio => ask({audio}));
+  const voice = useVoiceInput(audio => ask({audio}), {
+    mayStart: () => requireAiConsent(appDb),
+  });
   const {drop} = voice;
   useEffect(() => (open ? drop : undefined), [open, drop]);
 

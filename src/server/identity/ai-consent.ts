@@ -3,6 +3,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {getSetting, setSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
+import {noConsent} from '#/server/errors';
 import type {ConsentEvent} from '#/server/formats/account';
 import {CONSENT_EVENTS} from '#/server/formats/account';
 import {PROFILE_TITLE} from './account-texts';
@@ -25,6 +26,11 @@ export type AiConsentEvent = z.infer<typeof AiConsentEventSchema>;
 
 export function hasAiConsent(db: Database): boolean {
   return Number(getSetting(db, 'ai_consent_version')) >= AI_CONSENT_VERSION;
+}
+
+/** Asked before the user puts work into what would be refused. `kept` names what waits already. */
+export function requireAiConsent(db: Database, kept?: string): void {
+  if (!hasAiConsent(db)) throw noConsent(kept);
 }
 
 export function giveAiConsent(db: Database, deps: ServiceDeps): void {

@@ -10,6 +10,8 @@ export interface VoiceClip {
 export type ClipHandler = (clip: VoiceClip, keep: () => void) => Promise<unknown>;
 
 export interface VoiceOptions {
+  /** Raises what would make the clip useless, before it is recorded. */
+  mayStart?: () => void;
   /** What the user is told to do when the microphone is refused. */
   refusal?: string;
   /** The least time from the start to the tap that ends it, and the advice when it was less. */
@@ -50,10 +52,14 @@ export class VoiceInput implements Recorder {
   }
 
   /** Starts, or stops and hands the clip over; does nothing while an earlier call is at work. */
-  async toggle(onClip: ClipHandler, {refusal = REFUSAL, least}: VoiceOptions = {}): Promise<void> {
+  async toggle(
+    onClip: ClipHandler,
+    {mayStart, refusal = REFUSAL, least}: VoiceOptions = {},
+  ): Promise<void> {
     if (this.isToggling) return;
     this.isToggling = true;
     try {
+      if (!this.running) mayStart?.();
       await (this.running ? this.finish(onClip, least) : this.start(refusal));
     } catch (error) {
       this.device.showError(error);
