@@ -17,21 +17,30 @@ import {confirmationOf} from './confirmation-route';
 /** For a screen that waits for the answer to its job, while the user may go on to another one. */
 export function useRecognition() {
   const db = useWorkspaceDb();
-  const {runQueue} = useWorkspaceQueue();
+  const {runQueue, subscribe} = useWorkspaceQueue();
   const {isCurrent} = useWorkspaceActions();
   const navigation = useNavigation();
   const isInFront = () => isCurrent() && navigation.isFocused();
   return {
     isInFront,
-    /** The job after a run of the queue; null when it was booked or discarded meanwhile. */
+    /** The job once the queue has tried it; null when it was booked or discarded meanwhile. */
     recognise: async (jobId: string): Promise<Job | null> => {
-      await runQueue();
+      let stop = () => {};
+      // The run goes on with other jobs, whose photos may take a slow line long.
+      const tried = new Promise<void>(resolve => {
+        stop = subscribe(() => isUntried(liveJob(db, jobId)) || resolve());
+      });
+      await Promise.race([runQueue(), tried]).finally(stop);
       return liveJob(db, jobId);
     },
     /** A late answer closes nothing: it opens on top of whatever the user has begun since. */
     handOver: (route: Href, inOwnPlace: (route: Href) => void = router.replace): void =>
       isInFront() ? inOwnPlace(route) : router.push(route),
   };
+}
+
+function isUntried(job: Job | null): boolean {
+  return job?.status === 'processing' || (job?.status === 'pending' && job.error_kind === null);
 }
 
 /** What a screen says of a job that has to wait. */

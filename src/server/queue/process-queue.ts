@@ -29,6 +29,8 @@ export interface QueueEnvironment extends ServiceDeps {
   nowMs(): number;
   fileRef(uri: string, kind: Job['kind']): FileRef;
   fileExists(uri: string): boolean;
+  /** Follows each job that was sent: those behind it may take long. */
+  tried?(): void;
 }
 
 /** How many jobs ended which way, and what was missing at the run's end. */
@@ -62,6 +64,7 @@ export async function processQueue(
       if (outcome.status !== 'pending') run[outcome.status] += 1;
       else if (error?.kind === 'quota') run.limited += 1;
     }
+    env.tried?.();
     // One job may be too much for a line that carries the next; after two the rest would meet the same.
     const isOffline = error?.kind === 'network';
     if (isOffline && run.offline) return run;

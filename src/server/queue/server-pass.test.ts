@@ -73,7 +73,7 @@ test('a pass settles all that is owed, in its order, a job cut off by the last p
     '/import/results/2',
   ]);
   expect(standIn.consentEvents()).toMatchObject([{kind: 'ai_processing', event: 'given'}]);
-  expect(published).toEqual(['1/0', '0/1']);
+  expect(published).toEqual(['1/0', '0/1', '0/1']);
 });
 
 test.each([undefined, {signedInAs: '+79001234567'}])(
@@ -141,6 +141,21 @@ test('photos that a weak line doesn’t take hold up nothing else, and are tried
   expect(asked()).toEqual(['/auth/consent', RECEIPT_ROUTE, RECEIPT_ROUTE, '/me', '/content']);
   expect(steps.flushFeedbackDraft).toHaveBeenCalledOnce();
   expect(delays()).toEqual([300_500]);
+});
+
+test('the counts tell of a job as soon as it is read, while the next is still being sent', async () => {
+  const {standIn, pass, start, enqueue, wait} = await openPass();
+  enqueue();
+  wait(1);
+  enqueue();
+  standIn.model.script('receipt', RECEIPT, RECEIPT);
+  standIn.faults.add(RECEIPT_ROUTE, (request, next) => next(request));
+  const second = standIn.faults.hold(RECEIPT_ROUTE);
+  const run = start();
+  await second.arrived;
+  expect(pass.snapshot()).toMatchObject({waiting: 1, ready: 1});
+  second.release();
+  await run;
 });
 
 describe('the timer', () => {

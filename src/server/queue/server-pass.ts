@@ -112,7 +112,13 @@ export class ServerPass {
       db,
       deps,
     );
-    const env = {...deps, nowMs: () => this.nowMs(), fileRef, fileExists};
+    const env = {
+      ...deps,
+      nowMs: () => this.nowMs(),
+      fileRef,
+      fileExists,
+      tried: this.refreshCounts,
+    };
     const {offline, consent} = await processQueue(db, client, env);
     this.wasOffline = offline;
     this.lacksConsent = consent;
