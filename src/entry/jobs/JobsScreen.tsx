@@ -1,7 +1,7 @@
 import {router} from 'expo-router';
+import {appDb} from '#/db/app-db';
 import {DraftPoolList} from '#/entry/drafts/DraftPoolList';
 import {PendingImportCard} from '#/entry/price/PendingImportCard';
-import {appDb} from '#/db/app-db';
 import type {Job} from '#/ledger/jobs/jobs';
 import type {UnsentReport} from '#/server/attention/attention';
 import {attentionCounts, attentionItems, attentionTotal} from '#/server/attention/attention';
@@ -40,7 +40,8 @@ export function JobsScreen() {
     readAgain();
     recountAttention();
   };
-  const actionOf = useJobActions(reload);
+  const [hasConsent] = useDbQuery(() => hasAiConsent(appDb), [useTableVersion(['settings'])]);
+  const cards = {hasConsent, actionOf: useJobActions(reload)};
   const refresh = useScreenRefresh(async () => {
     if (queue.getSnapshot().waiting > 0) await queue.runQueue();
     await pendingImportCount(true);
@@ -60,14 +61,14 @@ export function JobsScreen() {
             <Muted>Всё сделано, ничего не ждёт.</Muted>
           </Card>
         )}
-        <JobsCard title="Готово - подтвердите" jobs={items.confirm} actionOf={actionOf} />
+        <JobsCard title="Готово - подтвердите" jobs={items.confirm} {...cards} />
         <DraftPoolList drafts={items.outputDrafts} onChanged={reload} />
         <ReportDraftsCard drafts={items.reportDrafts} />
         <PendingImportCard />
-        <JobsCard title="Не разобрано" jobs={items.failed} actionOf={actionOf} />
-        <JobsCard title="Ждёт лимита плана" jobs={items.limited} actionOf={actionOf} />
-        <JobsCard title="Разбирается" jobs={items.processing} actionOf={actionOf} />
-        <JobsCard title="В очереди" jobs={items.queued} actionOf={actionOf} />
+        <JobsCard title="Не разобрано" jobs={items.failed} {...cards} />
+        <JobsCard title="Ждёт лимита плана" jobs={items.limited} {...cards} />
+        <JobsCard title="Разбирается" jobs={items.processing} {...cards} />
+        <JobsCard title="В очереди" jobs={items.queued} {...cards} />
       </Screen>
       {isWaiting && (
         <Fab
@@ -87,11 +88,11 @@ export function JobsScreen() {
 type JobsCardProps = {
   title: string;
   jobs: readonly Job[];
+  hasConsent: boolean;
   actionOf: ReturnType<typeof useJobActions>;
 };
 
-function JobsCard({title, jobs, actionOf}: JobsCardProps) {
-  const [hasConsent] = useDbQuery(() => hasAiConsent(appDb), [useTableVersion(['settings'])]);
+function JobsCard({title, jobs, hasConsent, actionOf}: JobsCardProps) {
   if (jobs.length === 0) return null;
   return (
     <Card>
