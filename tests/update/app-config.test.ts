@@ -1,6 +1,7 @@
 import {createRequire} from 'node:module';
 import type {ExpoConfig} from 'expo/config';
 import {afterEach, expect, test, vi} from 'vitest';
+import app from '../../app.json';
 
 const configure = createRequire(import.meta.url)('../../app.config.js') as (given: {
   config: object;
@@ -33,4 +34,13 @@ test("only the site's build may install packages", () => {
     'android.permission.REQUEST_INSTALL_PACKAGES',
   ]);
   expect(configWith({DISTRIBUTION: 'rustore'}).android?.permissions).toBeUndefined();
+});
+
+test('Android offers the app for plain text, and for several files as for one', () => {
+  const sharing = app.expo.plugins.find(plugin => plugin[0] === 'expo-sharing')![1] as {
+    android: Record<'singleShareMimeTypes' | 'multipleShareMimeTypes', string[]>;
+  };
+  const {singleShareMimeTypes: single, multipleShareMimeTypes: several} = sharing.android;
+  expect(several).toEqual(single);
+  expect(single).toContain('text/plain');
 });
