@@ -22,8 +22,9 @@ export function isDamagedFile(message: string): boolean {
 export const NO_ROOM =
   'не удалось записать данные - проверьте, есть ли свободное место на телефоне';
 
-/** SQLite (which in a browser knows only of an I/O error), Android and iOS. */
-const FULL_DISK = /disk is full|disk I\/O error|ENOSPC|No space left|out of space|enough space/i;
+/** SQLite (which in a browser knows only of an I/O error), the browser's file storage, Android and iOS. */
+const FULL_DISK =
+  /disk is full|disk I\/O error|storage quota|quota has been exceeded|ENOSPC|No space left|out of space|enough space/i;
 
 export function isFullDisk(error: unknown): boolean {
   if (error instanceof Error && error.name === 'QuotaExceededError') return true;

@@ -18,9 +18,28 @@ it('makes a new database ready with the shipped content, and finds it ready at t
 
 it('touches nothing when the database could not be opened', () => {
   const run = vi.fn();
-  const readiness = startDatabase(emptyDb(), deps, new Error('disk I/O error'), [{name: 'x', run}]);
-  expect(readiness).toEqual({status: 'error', message: 'disk I/O error'});
+  const readiness = startDatabase(emptyDb(), deps, new Error('no VFS'), [{name: 'x', run}]);
+  expect(readiness).toEqual({status: 'error', message: 'no VFS'});
   expect(run).not.toHaveBeenCalled();
+});
+
+const NO_ROOM = 'Похоже, кончилось свободное место. Освободите его и откройте приложение снова.';
+/** What Chromium says when the database's folder can't be made. */
+const OVER_QUOTA =
+  'The operation failed because it would cause the application to exceed its storage quota.';
+
+it('tells of a full disk in the words of the user, whether it shows at the opening or in a step', () => {
+  expect(startDatabase(emptyDb(), deps, new Error(OVER_QUOTA))).toEqual({
+    status: 'error',
+    message: `${NO_ROOM}\n${OVER_QUOTA}`,
+  });
+  const run = () => {
+    throw new Error('Failed to run', {cause: new Error('disk I/O error')});
+  };
+  expect(startDatabase(emptyDb(), deps, null, [{name: 'Миграции', run}])).toEqual({
+    status: 'error',
+    message: `${NO_ROOM}\nМиграции: disk I/O error`,
+  });
 });
 
 it('names the step that failed and what the engine said', () => {

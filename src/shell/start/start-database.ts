@@ -1,7 +1,7 @@
 import {seedShippedContent} from '#/content/shipped';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {engineMessage, isDamagedFile} from '#/db/engine-message';
+import {engineMessage, isDamagedFile, isFullDisk} from '#/db/engine-message';
 import {migrateTo, pendingMigrations} from '#/db/migrate';
 import {setCrewInbox} from '#/ledger/crews/inbox';
 import {setCrewRecordHooks} from '#/ledger/crews/record-hooks';
@@ -43,11 +43,18 @@ function putTriggersBack(db: Database): void {
   if (failed.length > 0) throw new Error(failed.join(', '));
 }
 
-function failure(message: string): DatabaseReadiness {
-  const reason = isDamagedFile(message)
+function reasonOf(error: unknown): string {
+  if (isFullDisk(error)) {
+    return 'Похоже, кончилось свободное место. Освободите его и откройте приложение снова.\n';
+  }
+  return isDamagedFile(engineMessage(error))
     ? 'Файл с данными повреждён, прочитать его не удаётся.\n'
     : '';
-  return {status: 'error', message: reason + message};
+}
+
+/** In the user's words where there are any, with the engine's own for support. */
+function failure(error: unknown, message = engineMessage(error)): DatabaseReadiness {
+  return {status: 'error', message: reasonOf(error) + message};
 }
 
 export function startDatabase(
@@ -56,13 +63,13 @@ export function startDatabase(
   openingError: unknown,
   steps = startSteps,
 ): DatabaseReadiness {
-  if (openingError !== null) return failure(engineMessage(openingError));
+  if (openingError !== null) return failure(openingError);
   for (const {name, optional, run} of steps) {
     try {
       run(db, deps);
     } catch (error) {
       const message = `${name}: ${engineMessage(error)}`;
-      if (!optional) return failure(message);
+      if (!optional) return failure(error, message);
       console.warn(message);
     }
   }
