@@ -61,7 +61,7 @@ it('offers to merge a duplicate and puts the missing stock first', () => {
       id: 'neg:b',
       kind: 'negative_stock',
       severity: 'error',
-      title: 'Минус на складе: «Кабель ВВГ 3х2,5» -2.5 м',
+      title: 'Минус на складе: «Кабель ВВГ 3х2,5» \u22122,5\u00a0м',
       detail:
         'Списали больше, чем пришло. Заведите приход (чек или вручную) или поправьте списание.',
       target: {screen: 'material', id: 'b'},

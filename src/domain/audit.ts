@@ -5,7 +5,7 @@ import type {ObjectStatus} from './enumerations';
 import type {Money} from './money';
 import {lineAmount, sumKopecks} from './money';
 import type {Quantity} from './quantity';
-import {roundQty} from './quantity';
+import {qtyWithUnit} from './quantity';
 
 /** The live records that the audit looks over. */
 export interface AuditData {
@@ -173,7 +173,7 @@ function negativeStock(materials: AuditData['materials']): AuditFinding[] {
       id: `neg:${id}`,
       kind: 'negative_stock',
       severity: 'error',
-      title: `Минус на складе: «${name}» ${roundQty(stock_qty)} ${unit}`,
+      title: `Минус на складе: «${name}» ${qtyWithUnit(stock_qty, unit)}`,
       detail:
         'Списали больше, чем пришло. Заведите приход (чек или вручную) или поправьте списание.',
       target: {screen: 'material', id},

@@ -19,9 +19,9 @@ export function formatQty(qty: number): string {
   return sign + groupThousands(whole) + (fraction === undefined ? '' : `,${fraction}`);
 }
 
-/** A number and its unit, which don't part at a line's end. */
-export function qtyWithUnit(qty: number, unit: string): string {
-  return `${formatQty(qty)}\u00a0${unit}`;
+/** A number and its unit, if it has one; they don't part at a line's end. */
+export function qtyWithUnit(qty: number, unit: string | null | undefined): string {
+  return unit ? `${formatQty(qty)}\u00a0${unit}` : formatQty(qty);
 }
 
 /** Not rounded: the caller rounds what it stores. */

@@ -9,7 +9,7 @@ import {llmJobs} from '#/db/schema/records';
 import {getSetting, setSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
 import type {Money} from '#/domain';
-import {daysSince, formatQty, formatRub, localNoon, OBJECT_STATUSES, toIsoDate} from '#/domain';
+import {daysSince, formatRub, localNoon, OBJECT_STATUSES, qtyWithUnit, toIsoDate} from '#/domain';
 import {oldestUnbilledDays} from '#/ledger/bills/billing';
 import {RECEIPT_KINDS} from '#/ledger/jobs/jobs';
 import type {ObjectBalance} from '#/ledger/money/home-money';
@@ -125,7 +125,7 @@ function missingIncome(
       key: 'writeoff_no_income',
       title:
         materials.length === 1
-          ? `«${first.name}»: списано на ${formatQty(-first.stock_qty)} ${first.unit} больше, чем пришло`
+          ? `«${first.name}»: списано на ${qtyWithUnit(-first.stock_qty, first.unit)} больше, чем пришло`
           : `Списано больше, чем пришло: ${names.join(', ')}${rest}`,
       hint: 'Похоже, не внесён чек - внесите приход, и себестоимость встанет на место.',
       action: {label: 'Внести чек', route: 'receipt'},

@@ -64,7 +64,7 @@ test('the balance counts gives, write-offs and returns, and nothing above it com
   ]);
   expect((await owner.team.given(space, member.id, owner.garage.id)).rows).toEqual([]);
 
-  const tooMuch = refusal(409, '«Кабель»: у бригады осталось только 30,5 м');
+  const tooMuch = refusal(409, '«Кабель»: у бригады осталось только 30,5\u00a0м');
   await expect(member.team.createReturn(space, back(4, 31))).rejects.toMatchObject(tooMuch);
   await expect(owner.team.takeBack(space, member.id, back(4, 31))).rejects.toMatchObject(tooMuch);
   await expect(member.team.createReturn(space, back(4, 20, 20))).rejects.toMatchObject({

@@ -1,5 +1,5 @@
 import {z} from 'zod';
-import {formatQty, roundQty} from '#/domain';
+import {qtyWithUnit, roundQty} from '#/domain';
 import {MAX_QTY, TOO_MUCH} from '#/ledger/limits';
 import {NOT_RECEIVED} from '#/server/client/team/handover-calls';
 import type {HandoverKind, HandoverLine} from '#/server/formats/team/handovers';
@@ -247,7 +247,7 @@ function heldLines(
     if (!row) throw new Refusal(409, 'Этот материал бригаде на объект не передавали');
     const {name, unit, balance} = row;
     if (qty > balance) {
-      const left = `${formatQty(Math.max(0, balance))} ${unit}`;
+      const left = qtyWithUnit(Math.max(0, balance), unit);
       throw new Refusal(409, `«${name}»: у бригады осталось только ${left}`);
     }
     // A further line may name the same material.

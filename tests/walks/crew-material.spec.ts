@@ -71,9 +71,9 @@ test('the owner’s cable goes to a crew, is used, returned and taken back', asy
     await button(owner, 'Передать').click();
     await expectMetres(49.5, 150.5, 50.5, 0);
     await owner.reload();
-    await expectShown(owner, 'Кабель 50.5 м · ждёт связи', 'без связи - по журналу телефона');
+    await expectShown(owner, 'Кабель 50,5 м · ждёт связи', 'без связи - по журналу телефона');
     standIn.faults.clear();
-    await comesToShow(owner, 'Передано: Кабель 50.5 м · в пути');
+    await comesToShow(owner, 'Передано: Кабель 50,5 м · в пути');
   });
 
   await test.step('it doesn’t arrive and is cancelled', async () => {

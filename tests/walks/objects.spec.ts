@@ -58,7 +58,7 @@ test('an object is made once, finished without its material, archived, and an em
   await expect(page.getByRole('dialog')).toContainText('На объекте осталось: Кабель 10 м.');
   await button(page, 'Завершить и переместить остатки').click();
   // More answers than a small screen holds leave the question and the way out within reach.
-  await expect(shown(page, /^Кабель - 10 м/)).toBeInViewport();
+  await expect(shown(page, /^Кабель - 10\sм/)).toBeInViewport();
   await button(page, 'Отмена').click();
   await button(page, 'Переместить остатки').click();
   await button(page, 'На склад').click();

@@ -84,7 +84,7 @@ test('a day’s work survives the app’s death, is posted once, edited, copied,
   await button(page, 'Повторить сегодня').click();
   await expect(button(page, 'Провести выработку')).toBeVisible();
   await volume(page).fill('100');
-  await expect(shown(page, /на объекте и складе 95 м, списываете 105/)).toBeVisible();
+  await expect(shown(page, /на объекте и складе 95\sм, списываете 105/)).toBeVisible();
   await button(page, 'Провести выработку').dblclick();
   await button(page, 'Вернуться').click();
   await volume(page).fill('10');

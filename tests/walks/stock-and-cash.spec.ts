@@ -70,7 +70,7 @@ test('material is entered, moved, merged and bought, and the money follows', asy
   await page.getByLabel('Сколько, м').fill('12+8');
   await exactly(page, 'Добавить в список').last().dblclick();
   await tab(page, 'Склад').click();
-  await shown(page, /^20 м · к /).click();
+  await shown(page, /^20\sм · к /).click();
   await exactly(page, 'Купил - оформить приход').click();
   await expect(page.getByLabel('Количество, м')).toHaveValue('20');
   await page.getByLabel('Цена за единицу, ₽').fill('100');

@@ -1,6 +1,6 @@
 import {isHandoff} from '#/assistant/handoffs/handoffs';
 import type {AssistantProposal, MatchedLine} from '#/assistant/proposals/proposal';
-import {formatQty, formatRub} from '#/domain';
+import {formatQty, formatRub, parseQty, qtyWithUnit} from '#/domain';
 import type {VoiceBuyDraft} from '#/recognition/voice-buys';
 import {unitsAgree} from '#/recognition/voice-buys';
 import {onObject} from './chat-texts';
@@ -114,7 +114,7 @@ function pricesBody({objectName, changes, skipped}: AssistantProposal<'set_price
 function materialRow(line: MatchedLine, unmatched: string): CardRow {
   const {name, qty, unit, price} = line;
   return {
-    text: `${name}: ${formatQty(qty)} ${unit}${price === null ? '' : ` × ${formatRub(price)}`}`,
+    text: `${name}: ${qtyWithUnit(qty, unit)}${price === null ? '' : ` × ${formatRub(price)}`}`,
     sub: line.materialId ? matchText(line) : unmatched,
   };
 }
@@ -127,9 +127,10 @@ function matchText({unit, materialName, materialUnit, confidence}: MatchedLine):
 }
 
 function buyRow({name, qty, unit, who, material_id}: VoiceBuyDraft): CardRow {
+  const amount = parseQty(qty);
   const side = who === 'customer' ? 'привезёт заказчик' : 'куплю сам';
   return {
-    text: qty ? `${name}: ${qty} ${unit ?? ''}` : name,
+    text: amount ? `${name}: ${qtyWithUnit(amount, unit)}` : name,
     sub: material_id ? `${side} · со склада` : side,
   };
 }

@@ -62,7 +62,7 @@ it('proposes only what is selected and changes', () => {
 });
 
 test.each<[text: string, up: number | null, down: number | null]>([
-  [' 7,5 %', 7.5, 7.5],
+  [' 7,5\u00a0%', 7.5, 7.5],
   ['99,99', 99.99, 99.99],
   ['100', 100, null],
   ['500', 500, null],
@@ -101,7 +101,7 @@ describe('the question for a figure', () => {
   });
 
   it('names the operation and shows what rounding does', () => {
-    expect(opLabel({kind: 'down', pct: 7.5})).toBe('− 7,5 %');
+    expect(opLabel({kind: 'down', pct: 7.5})).toBe('− 7,5\u00a0%');
     expect(roundingExample(100).replaceAll('\u00a0', ' ')).toBe('Например, 437 ₽ → 400 ₽');
   });
 });

@@ -1,5 +1,5 @@
 import type {Money} from '#/domain';
-import {formatQty, kopecks, normalizeWorkName} from '#/domain';
+import {kopecks, normalizeWorkName, qtyWithUnit} from '#/domain';
 
 /** A work of the price list being edited: an object's, or the default one. */
 export interface BulkRow {
@@ -94,9 +94,9 @@ export function pctOf(text: string, direction: 'up' | 'down'): number | null {
 export function opLabel(op: PriceOp): string {
   switch (op.kind) {
     case 'up':
-      return `+ ${formatQty(op.pct)} %`;
+      return `+ ${qtyWithUnit(op.pct, '%')}`;
     case 'down':
-      return `\u2212 ${formatQty(op.pct)} %`;
+      return `\u2212 ${qtyWithUnit(op.pct, '%')}`;
     case 'round':
       return `Округлить до ${op.step} ₽`;
     case 'set':

@@ -1,7 +1,7 @@
 import {useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
-import {formatQty, parseQty} from '#/domain';
+import {formatQty, parseQty, qtyWithUnit} from '#/domain';
 import type {MemberHandover} from '#/ledger/crews/member-handovers';
 import {memberHandovers, memberReturns} from '#/ledger/crews/member-handovers';
 import {memberBackgroundClient} from '#/server/clients';
@@ -114,7 +114,7 @@ function TransitCard({handover, run, disputing, setDisputing}: TransitCardProps)
   return (
     <Card>
       {parsed.map(({name, qty, unit}, line) => (
-        <Body key={line}>{`${name} - ${formatQty(qty)} ${unit}`}</Body>
+        <Body key={line}>{`${name} - ${qtyWithUnit(qty, unit)}`}</Body>
       ))}
       {handover.note ? <Muted>{handover.note}</Muted> : null}
       <Muted>{transitLine(handover)}</Muted>

@@ -1,5 +1,5 @@
 import type {Database} from '#/db/database';
-import {formatQty} from '#/domain';
+import {formatQty, qtyWithUnit} from '#/domain';
 import type {BrigadeMap} from '#/ledger/crews/brigade-map';
 import type {GivenSummaryLine} from '#/ledger/crews/reserve';
 import {givenSummary} from '#/ledger/crews/reserve';
@@ -31,7 +31,7 @@ export function balanceLine(line: GivenSummaryLine): string {
     `передано ${formatQty(given - cancelled)}`,
     `списано ${formatQty(written)}`,
     `возвращено ${formatQty(returned)}`,
-    `у бригады ${formatQty(balance)} ${unit}`,
+    `у бригады ${qtyWithUnit(balance, unit)}`,
   ].join(' · ');
 }
 

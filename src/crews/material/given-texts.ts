@@ -1,4 +1,4 @@
-import {formatDate, formatQty, localDay} from '#/domain';
+import {formatDate, formatQty, localDay, qtyWithUnit} from '#/domain';
 import type {MemberHandover, MemberReturn} from '#/ledger/crews/member-handovers';
 import type {GivenMaterial} from '#/team/member/handovers/given';
 import {inBrackets, linesText} from '#/team/member/handovers/given-materials';
@@ -22,11 +22,11 @@ export function transitLine({created_at, member_note}: MemberHandover): string {
 
 export function stockLine({received, here, returning, unit}: GivenMaterial): string {
   const onItsWay = returning > 0 ? ` · в возврате ${formatQty(returning)}` : '';
-  return `получено ${formatQty(received)} ${unit} · лежит ${formatQty(here)} ${unit}${onItsWay}`;
+  return `получено ${qtyWithUnit(received, unit)} · лежит ${qtyWithUnit(here, unit)}${onItsWay}`;
 }
 
 export function rejectedLine({rejected_writeoffs: qty, unit}: GivenMaterial): string {
-  return `отклонённые списания: ${formatQty(qty)} ${unit} - заказчик их не принял; удалите или поправьте эти записи`;
+  return `отклонённые списания: ${qtyWithUnit(qty, unit)} - заказчик их не принял; удалите или поправьте эти записи`;
 }
 
 export function returnStatusLine({status, reason, error}: MemberReturn): string {

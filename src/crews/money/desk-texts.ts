@@ -1,4 +1,4 @@
-import {formatDate, formatQty, formatRub, localDay} from '#/domain';
+import {formatDate, formatRub, localDay, qtyWithUnit} from '#/domain';
 import type {MemberReportLine, OwnerReport, ReportStatus} from '#/server/formats/team/crew-reports';
 import {failureReason, isNotOffered} from '#/sync/pass/failures';
 import type {PayoutRow} from '#/team/owner/payouts/payout-rows';
@@ -61,7 +61,7 @@ export function recordLineText({
   price,
 }: MemberReportLine['lines'][number]): string {
   const rate = typeof price === 'number' ? formatRub(price) : 'без расценки';
-  return `${name ?? ''}: ${formatQty(Number(qty))} ${unit ?? ''} × ${rate}`;
+  return `${name ?? ''}: ${qtyWithUnit(Number(qty), unit)} × ${rate}`;
 }
 
 export function payoutLabel(row: PayoutRow, names: ObjectNames): string {

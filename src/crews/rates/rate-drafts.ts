@@ -1,6 +1,6 @@
 import {DomainError} from '#/db/domain-error';
 import type {Money} from '#/domain';
-import {formatQty, formatRub, kopecksToInput} from '#/domain';
+import {formatRub, kopecksToInput, qtyWithUnit} from '#/domain';
 import {typedNumber} from '#/domain/decimal-text';
 import type {RateChange} from '#/server/client/team/crew-calls';
 import type {Rate} from '#/server/formats/team/crews';
@@ -76,7 +76,7 @@ export function isObjectMode(rates: readonly Rate[], object: string | undefined)
 }
 
 export function percentText(value: number): string {
-  return `${formatQty(value / 100)} %`;
+  return qtyWithUnit(value / 100, '%');
 }
 
 export function inheritLabel(rate: Rate): string {

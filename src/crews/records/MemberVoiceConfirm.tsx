@@ -1,7 +1,7 @@
 import {router} from 'expo-router';
 import {useState} from 'react';
 import {seedDeps} from '#/db/app-db';
-import {formatQty, toIsoDate} from '#/domain';
+import {qtyWithUnit, toIsoDate} from '#/domain';
 import type {Job} from '#/ledger/jobs/jobs';
 import {discardJob, jobCrew, jobFiles, jobResult, liveJob} from '#/ledger/jobs/jobs';
 import {deleteFile} from '#/platform/kept-files';
@@ -129,7 +129,7 @@ type UnmatchedCardProps = {
 function UnmatchedCard({item: {said, qty, unit, ref, typed}, works, onChange}: UnmatchedCardProps) {
   return (
     <Card>
-      <Body bold>{qty === 0 ? `«${said}»` : `«${said}» · ${formatQty(qty)} ${unit}`}</Body>
+      <Body bold>{qty === 0 ? `«${said}»` : `«${said}» · ${qtyWithUnit(qty, unit)}`}</Body>
       <Choice
         options={[TO_NOTE, ...works.map(work => ({value: work.id, label: workLabel(work)}))]}
         value={ref ?? TO_NOTE.value}

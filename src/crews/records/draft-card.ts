@@ -1,4 +1,4 @@
-import {formatDate, formatQty, formatRub, kopecks} from '#/domain';
+import {formatDate, formatRub, kopecks, qtyWithUnit} from '#/domain';
 import type {Draft, DraftItem} from '#/team/member/drafts/draft-format';
 import {DRAFT_STATUS_LABEL, isEditable} from '#/team/member/drafts/draft-format';
 
@@ -23,7 +23,7 @@ export function draftActions(draft: Shown): DraftAction[] {
 
 function itemText({label, name, qty, unit, price}: DraftItem): string {
   const priced = price === undefined ? '' : ` × ${formatRub(kopecks(price))}`;
-  return `${label ?? name ?? ''}: ${formatQty(qty)}${unit ? ` ${unit}` : ''}${priced}`;
+  return `${label ?? name ?? ''}: ${qtyWithUnit(qty, unit)}${priced}`;
 }
 
 export const PAYER_LABEL = {owner: 'Оплатил владелец', member: 'Оплатил сам'};

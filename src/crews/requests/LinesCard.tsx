@@ -1,5 +1,5 @@
 import {Fragment, useState} from 'react';
-import {formatQty, parseQty, parseRubles, toIsoDate} from '#/domain';
+import {parseQty, parseRubles, qtyWithUnit, toIsoDate} from '#/domain';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {TEXT_MAX} from '#/server/formats/team/requests';
 import {DateField} from '#/ui/dates/DateField';
@@ -76,7 +76,7 @@ export function LinesCard({req, edit, busy, onSave}: LinesCardProps) {
         );
       })}
       {req.materials?.map(({name, qty, unit}, index) => (
-        <Muted key={index}>{`списано: ${name} ${formatQty(qty)} ${unit}`}</Muted>
+        <Muted key={index}>{`списано: ${name} ${qtyWithUnit(qty, unit)}`}</Muted>
       ))}
       {editable ? (
         <Field

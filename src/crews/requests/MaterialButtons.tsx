@@ -1,4 +1,4 @@
-import {formatQty} from '#/domain';
+import {qtyWithUnit} from '#/domain';
 import type {ListedMaterial} from '#/ledger/stock/materials';
 import {Button} from '#/ui/kit/Button';
 
@@ -21,7 +21,7 @@ export function MaterialButtons({
   return materials.map(({id, name, unit, stock_qty}) => (
     <Button
       key={id}
-      title={`Это «${name}»${withStock ? ` · есть ${formatQty(stock_qty)} ${unit}` : ''}`}
+      title={`Это «${name}»${withStock ? ` · есть ${qtyWithUnit(stock_qty, unit)}` : ''}`}
       kind="secondary"
       icon={id === chosen ? 'check' : undefined}
       disabled={busy}

@@ -1,4 +1,4 @@
-import {formatDate, formatQty, formatRub} from '#/domain';
+import {formatDate, formatRub, qtyWithUnit} from '#/domain';
 import type {OwnerRequest, RequestWorkLine} from '#/server/formats/team/requests';
 import {isUnsupportedRequest} from '#/server/formats/team/requests';
 
@@ -10,7 +10,7 @@ export function isWorkLine(line: RequestLine): line is RequestWorkLine {
 
 export const lineName = ({name}: RequestLine) => name || 'Позиция';
 
-export const lineQty = ({qty, unit}: RequestLine) => `${formatQty(qty)} ${unit ?? ''}`.trim();
+export const lineQty = ({qty, unit}: RequestLine) => qtyWithUnit(qty, unit);
 
 export const requestDate = ({date}: OwnerRequest) => (date ? formatDate(date) : '');
 

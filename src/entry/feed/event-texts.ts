@@ -1,4 +1,4 @@
-import {formatPeriod, formatQty, formatRub} from '#/domain';
+import {formatPeriod, formatQty, formatRub, qtyWithUnit} from '#/domain';
 import type {
   FeedEvent,
   MoveEvent,
@@ -50,7 +50,7 @@ export function eventLine(event: FeedEvent): EventLine {
 }
 
 export function qtyText({qty, unit}: {qty: number; unit: string}): string {
-  return `${formatQty(qty)} ${unit}`;
+  return qtyWithUnit(qty, unit);
 }
 
 function joined(...parts: (string | false | null | undefined)[]): string {

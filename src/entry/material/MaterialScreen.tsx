@@ -1,5 +1,5 @@
 import {seedDeps} from '#/db/app-db';
-import {formatQty, formatRub} from '#/domain';
+import {formatRub, qtyWithUnit} from '#/domain';
 import {FeedDays} from '#/entry/feed/FeedDays';
 import type {Material} from '#/ledger/stock/materials';
 import {updateMaterial} from '#/ledger/stock/materials';
@@ -114,7 +114,7 @@ function StockCard({data: {material, wear}}: {data: MaterialCardData}) {
   const {stock_qty, unit, avg_price} = material;
   return (
     <Card>
-      <Row label="Остаток" value={`${formatQty(stock_qty)} ${unit}`} />
+      <Row label="Остаток" value={qtyWithUnit(stock_qty, unit)} />
       <Row label="Средняя цена" value={formatRub(avg_price)} />
       {wear && <Row label="Использован на объектах" value={`${wear.used} из ${wear.capacity}`} />}
       {wear?.worn && (

@@ -1,7 +1,7 @@
 import {useState} from 'react';
 import {mergeMaterials} from '#/assistant/audit/merge-materials';
 import {seedDeps} from '#/db/app-db';
-import {formatQty} from '#/domain';
+import {qtyWithUnit} from '#/domain';
 import type {Material} from '#/ledger/stock/materials';
 import {listMaterials} from '#/ledger/stock/materials';
 import {appAlert} from '#/ui/dialogs/app-alert';
@@ -60,7 +60,7 @@ function MergeCard({material, save}: MergeMaterialProps) {
           label={`Куда перенести «${name}» (остатки, история, нормы)`}
           options={targets.map(target => ({
             value: target.id,
-            label: `${target.name} · ${formatQty(target.stock_qty)} ${target.unit}`,
+            label: `${target.name} · ${qtyWithUnit(target.stock_qty, target.unit)}`,
           }))}
           value={null}
           onChange={ask}

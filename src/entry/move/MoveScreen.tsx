@@ -1,6 +1,6 @@
 import {useMemo} from 'react';
 import {seedDeps} from '#/db/app-db';
-import {formatQty, OBJECT_STATUSES, parseQty, toIsoDate} from '#/domain';
+import {OBJECT_STATUSES, parseQty, qtyWithUnit, toIsoDate} from '#/domain';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {listObjects} from '#/ledger/objects/objects';
 import {listMaterials} from '#/ledger/stock/materials';
@@ -79,7 +79,7 @@ function MoveForm({form}: {form: FollowedForm<Dated<OpenedMove>>}) {
     else createMove(db, input, seedDeps);
     form.saved();
   });
-  const availableText = material && `${formatQty(available)} ${material.unit}`;
+  const availableText = material && qtyWithUnit(available, material.unit);
   return (
     <Screen>
       <Card>

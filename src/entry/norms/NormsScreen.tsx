@@ -1,6 +1,6 @@
 import {router} from 'expo-router';
 import {StyleSheet} from 'react-native';
-import {formatQty, groupBy} from '#/domain';
+import {groupBy, qtyWithUnit} from '#/domain';
 import {listNorms} from '#/ledger/prices/norms';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
@@ -32,7 +32,7 @@ export function NormsScreen() {
               <ListItem
                 key={id}
                 title={material_name}
-                right={`${formatQty(qty_per_unit)} ${material_unit}/${work_unit}`}
+                right={`${qtyWithUnit(qty_per_unit, material_unit)}/${work_unit}`}
                 onPress={() => openNorm({id})}
               />
             ))}

@@ -1,4 +1,4 @@
-import {formatQty, formatRub} from '#/domain';
+import {formatQty, formatRub, qtyWithUnit} from '#/domain';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
@@ -55,5 +55,5 @@ function amountNote({qty, unit, customer_qty, entries}: MaterialCostLine): strin
   if (qty === null) return 'многоразовое - доля цены за использование на объекте';
   const customers =
     customer_qty > 0 ? `, из них заказчика ${formatQty(customer_qty)} (${formatRub(0)})` : '';
-  return `${formatQty(qty)} ${unit}${customers} · списаний ${entries}`;
+  return `${qtyWithUnit(qty, unit)}${customers} · списаний ${entries}`;
 }

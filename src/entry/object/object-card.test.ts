@@ -115,12 +115,16 @@ describe('material on an object', () => {
 
   it('tells whose it is and what a crew holds of it', () => {
     expect(left(0.1, 0.2)).toEqual([
-      'Поступило: 40 м · Остаток: 0,3 м',
-      'Из остатка: своё 0,1 м, заказчика 0,2 м',
+      'Поступило: 40\u00a0м · Остаток: 0,3\u00a0м',
+      'Из остатка: своё 0,1\u00a0м, заказчика 0,2\u00a0м',
     ]);
     expect(left(0, 5)[1]).toBe('Материал заказчика');
     expect(left(-5, 0)[1]).toBe('Свой материал');
-    expect(left(10, 0, {own: 3, customer: 1})[2]).toBe('из них у бригады 4 м - свободно 6 м');
-    expect(left(2, 0, {own: 3, customer: 0})[2]).toBe('из них у бригады 3 м - свободно 0 м');
+    expect(left(10, 0, {own: 3, customer: 1})[2]).toBe(
+      'из них у бригады 4\u00a0м - свободно 6\u00a0м',
+    );
+    expect(left(2, 0, {own: 3, customer: 0})[2]).toBe(
+      'из них у бригады 3\u00a0м - свободно 0\u00a0м',
+    );
   });
 });

@@ -1,5 +1,5 @@
 import type {Money, Quantity} from '#/domain';
-import {formatDate, formatQty, formatRub, kopecks, plural, roundQty} from '#/domain';
+import {formatDate, formatRub, kopecks, plural, qtyWithUnit, roundQty} from '#/domain';
 import type {CrewReserve} from '#/ledger/crews/reserve';
 import type {StockLine} from '#/ledger/stock/warehouse';
 import type {StatCell} from '#/ui/kit/StatGrid';
@@ -116,7 +116,7 @@ export function stockNotes(
   incoming: Quantity,
   reserve: CrewReserve,
 ): string[] {
-  const amount = (qty: Quantity) => `${formatQty(qty)} ${unit}`;
+  const amount = (qty: Quantity) => qtyWithUnit(qty, unit);
   const left = roundQty(own + customer);
   const isMixed = own > 0 && customer > 0;
   const origin = customer > 0 ? 'Материал заказчика' : 'Свой материал';

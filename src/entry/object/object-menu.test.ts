@@ -25,7 +25,7 @@ describe('finishing an object', () => {
   it('names what is left there of the own material and offers to take it away', () => {
     const stock = [line('Кабель', 1200.5, 3), line('Гофра', 0, 7), line('Труба', 2)];
     const {message, to, answers} = finishDialog('Дом', 'active', stock);
-    expect(message).toBe('Дом\n\nНа объекте осталось: Кабель 1\u00a0200,5 м, Труба 2 м.');
+    expect(message).toBe('Дом\n\nНа объекте осталось: Кабель 1\u00a0200,5\u00a0м, Труба 2\u00a0м.');
     expect(to).toBe('done');
     expect(answers.map(({text}) => text)).toEqual([
       'Завершить и переместить остатки',
@@ -46,7 +46,7 @@ describe('finishing an object', () => {
 it('offers the warehouse and the five newest objects for what is left', () => {
   const objects = ['1', '2', '3', '4', '5', '6'].map(id => ({id, name: `Дача ${id}`}));
   const {message, destinations} = leftoverDialog([line('Кабель', 5), line('Труба', 2)], objects);
-  expect(message.split('\n').slice(0, 3)).toEqual(['Кабель - 5 м', 'Труба - 2 м', '']);
+  expect(message.split('\n').slice(0, 3)).toEqual(['Кабель - 5\u00a0м', 'Труба - 2\u00a0м', '']);
   expect(destinations.map(({to}) => to)).toEqual([null, '1', '2', '3', '4', '5']);
   expect(destinations[1]?.text).toBe('На «Дача 1»');
 });

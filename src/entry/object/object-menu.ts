@@ -1,5 +1,5 @@
 import type {ObjectStatus} from '#/domain';
-import {formatQty} from '#/domain';
+import {qtyWithUnit} from '#/domain';
 import type {StockLine} from '#/ledger/stock/warehouse';
 import type {MenuRow} from '#/ui/kit/MenuGroup';
 
@@ -61,7 +61,7 @@ export function finishDialog(
     const answers = [{text: 'Да', movesLeftovers: false}];
     return {title: 'Вернуть в работу?', message: name, to: 'active', answers};
   }
-  const left = ownLines(stock).map(line => `${line.name} ${formatQty(line.own)} ${line.unit}`);
+  const left = ownLines(stock).map(line => `${line.name} ${qtyWithUnit(line.own, line.unit)}`);
   const title = 'Завершить объект?';
   if (left.length === 0) {
     return {title, message: name, to: 'done', answers: [{text: 'Да', movesLeftovers: false}]};
@@ -91,7 +91,7 @@ export function leftoverDialog(
   lines: readonly StockLine[],
   objects: readonly {id: string; name: string}[],
 ): LeftoverDialog {
-  const amounts = lines.map(line => `${line.name} - ${formatQty(line.own)} ${line.unit}`);
+  const amounts = lines.map(line => `${line.name} - ${qtyWithUnit(line.own, line.unit)}`);
   const advice =
     'Материал заказчика останется на объекте. По одной позиции - плитка «Переместить».';
   return {

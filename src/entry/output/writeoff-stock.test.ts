@@ -46,17 +46,17 @@ it('weighs an edit against the stock with what it gives back', () => {
   expect(warn(10)).toEqual([]);
   expect(warn(4, 6)).toEqual([]);
   expect(warn(12)).toEqual([
-    '«Кабель»: на объекте и складе 0 м, списываете 2 - склад уйдёт в минус. Материал на другом объекте сначала переместите.',
+    '«Кабель»: на объекте и складе 0\u00a0м, списываете 2 - склад уйдёт в минус. Материал на другом объекте сначала переместите.',
   ]);
   expect(warn(10, 10)[0]).toContain('списываете 10 - склад уйдёт в минус');
 });
 
 it('tells where the material comes from once the edit is booked', () => {
   const {source} = editedBooks();
-  expect(source(10)).toBe('с объекта 10 м');
-  expect(source(12)).toBe('с объекта 10 м · со склада 2 м - не хватает');
-  expect(source(null)).toBe('всего 10 м');
-  expect(source(0, new Map())).toBe('всего 0 м');
+  expect(source(10)).toBe('с объекта 10\u00a0м');
+  expect(source(12)).toBe('с объекта 10\u00a0м · со склада 2\u00a0м - не хватает');
+  expect(source(null)).toBe('всего 10\u00a0м');
+  expect(source(0, new Map())).toBe('всего 0\u00a0м');
 });
 
 it('opens a record as it was entered, with the material taken instead and without what was left out', () => {

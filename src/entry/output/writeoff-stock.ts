@@ -1,6 +1,6 @@
 import type {Database} from '#/db/database';
 import type {Quantity} from '#/domain';
-import {formatQty, roundQty} from '#/domain';
+import {qtyWithUnit, roundQty} from '#/domain';
 import type {OutputLine} from '#/ledger/output/outputs';
 import {draftWriteoffs} from '#/ledger/output/outputs';
 import type {Material} from '#/ledger/stock/materials';
@@ -57,7 +57,7 @@ export function sourceLine(
 ): string {
   const back = returned.get(id) ?? NOTHING_RETURNED;
   const available = roundQty(availableForObject(db, id, objectId) + back.qty);
-  if (qty === null || qty <= 0) return `всего ${formatQty(available)} ${unit}`;
+  if (qty === null || qty <= 0) return `всего ${qtyWithUnit(available, unit)}`;
   const source = sourceText(previewWriteoff(db, id, objectId, qty, back.again), unit);
   return qty > available ? `${source} - не хватает` : source;
 }

@@ -1,4 +1,4 @@
-import {formatDate, formatQty, formatRub, lineAmount, sumKopecks} from '#/domain';
+import {formatDate, formatRub, lineAmount, qtyWithUnit, sumKopecks} from '#/domain';
 import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import type {Material} from '#/ledger/stock/materials';
 import {Card} from '#/ui/kit/Card';
@@ -16,7 +16,7 @@ export function PurchaseSummary({saved, materials}: PurchaseSummaryProps) {
   const kind = fromCustomer ? 'Материал заказчика' : 'Закупка';
   const lines = saved.items.map(({id, material_id, qty, price}) => {
     const material = materials.find(other => other.id === material_id);
-    const amount = `${formatQty(qty)} ${material?.unit ?? ''}`.trim();
+    const amount = qtyWithUnit(qty, material?.unit);
     const label = `${material?.name ?? 'материал удалён'}: ${amount}`;
     return {id, label, price, worth: lineAmount(qty, price)};
   });

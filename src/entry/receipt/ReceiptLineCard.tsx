@@ -1,13 +1,13 @@
 import {memo} from 'react';
 import {StyleSheet, View} from 'react-native';
-import {LOW_CONFIDENCE, parseQty} from '#/domain';
+import {LOW_CONFIDENCE, parseQty, qtyWithUnit} from '#/domain';
 import type {ListedMaterial} from '#/ledger/stock/materials';
 import {unitsAgree} from '#/recognition/voice-buys';
 import {Choice} from '#/ui/kit/Choice';
 import {Field} from '#/ui/kit/Field';
 import {Body, IconText, Muted} from '#/ui/kit/Text';
 import {WarnCard} from '#/ui/kit/WarnCard';
-import {qtyToInput, readAmount} from '#/ui/numbers/typed-numbers';
+import {readAmount} from '#/ui/numbers/typed-numbers';
 import {spacing} from '#/ui/theme';
 import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
 import {SimilarHint} from '#/widgets/materials/SimilarHint';
@@ -113,7 +113,7 @@ function Figures({line, stockUnit = line.unit, change}: PartProps & {stockUnit?:
             parse={parseQty}
           />
           <Muted>
-            {`в одной упаковке ${qtyToInput(perPack)} ${unit} · правка количества ниже отключит пересчёт`}
+            {`в одной упаковке ${qtyWithUnit(perPack, unit)} · правка количества ниже отключит пересчёт`}
           </Muted>
         </>
       )}

@@ -59,7 +59,7 @@ describe('a line of the assistant', () => {
 
   it('shows the assistant’s words over what they were taken for', () => {
     expect(proposedLines([matched('cable', 0.5)])).toEqual([
-      {key: 0, wording: 'кабель: 12,5 м', material_id: 'cable', qty: '12,5', confidence: 0.5},
+      {key: 0, wording: 'кабель: 12,5\u00a0м', material_id: 'cable', qty: '12,5', confidence: 0.5},
     ]);
   });
 

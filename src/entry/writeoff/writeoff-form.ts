@@ -1,5 +1,5 @@
 import type {MatchedLine} from '#/assistant/proposals/proposal';
-import {formatQty, formatRub, LOW_CONFIDENCE, roundQty} from '#/domain';
+import {formatRub, LOW_CONFIDENCE, qtyWithUnit, roundQty} from '#/domain';
 import type {ReusableState, UseInput, UseResult} from '#/ledger/stock/reusable';
 import type {ManualWriteoffInput} from '#/ledger/stock/writeoff-booking';
 import {newLineKey} from '#/ui/kit/line-key';
@@ -61,7 +61,7 @@ export interface ProposedLine {
 export function proposedLines(lines: readonly MatchedLine[]): ProposedLine[] {
   return lines.map(({name, qty, unit, materialId, confidence}, key) => ({
     key,
-    wording: `${name}: ${formatQty(qty)} ${unit}`,
+    wording: `${name}: ${qtyWithUnit(qty, unit)}`,
     material_id: materialId,
     qty: qtyToInput(qty),
     confidence,

@@ -140,18 +140,18 @@ test('the lists to send name the dated items first', () => {
   add({name: 'Щит', qty: 1, unit: 'шт', note: 'на 12 модулей'});
   add({name: 'Гофра', qty: 1250.5, due_date: '2026-03-10', object_id: site});
   expect(selfListText(db)).toBe(
-    'Купить:\n- Гофра - 1\u00a0250,5 → Дом\n- Щит - 1 шт (на 12 модулей)',
+    'Купить:\n- Гофра - 1\u00a0250,5 → Дом\n- Щит - 1\u00a0шт (на 12 модулей)',
   );
 
   const customer = {who: 'customer', object_id: site} as const;
   add({...customer, name: 'Плитка', qty: 20, unit: 'м²'});
   expect(customerRequestText(db, site)).toBe(
-    'Для объекта «Дом» нужно привезти:\n- Плитка - 20 м²\n\nСпасибо!',
+    'Для объекта «Дом» нужно привезти:\n- Плитка - 20\u00a0м²\n\nСпасибо!',
   );
   add({...customer, name: 'Клей', due_date: '2026-03-12'});
   add({...customer, name: 'Затирка', due_date: '2026-03-09'});
   expect(customerRequestText(db, site)).toBe(
-    'Для объекта «Дом» нужно привезти к 09.03.2026:\n- Затирка\n- Клей\n- Плитка - 20 м²\n\nСпасибо!',
+    'Для объекта «Дом» нужно привезти к 09.03.2026:\n- Затирка\n- Клей\n- Плитка - 20\u00a0м²\n\nСпасибо!',
   );
   expect(customerObjects(listOpenBuy(db))).toEqual([{object_id: site, object_name: 'Дом'}]);
 });

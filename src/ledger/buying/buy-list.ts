@@ -7,7 +7,7 @@ import {DomainError} from '#/db/domain-error';
 import {isOneOf} from '#/db/one-of';
 import {buyItems, materials, objects, purchaseItems, purchases} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
-import {formatDate, formatQty} from '#/domain';
+import {formatDate, qtyWithUnit} from '#/domain';
 import {dayToStore, qtyToStore} from '#/ledger/limits';
 import {placeToStore} from '#/ledger/objects/place-to-store';
 
@@ -234,7 +234,7 @@ function boughtQty(db: Database, purchaseId: string): Map<string, Quantity> {
 }
 
 function itemLine({name, qty, unit, note}: BuyRow): string {
-  const amount = qty === null ? '' : ` - ${[formatQty(qty), unit].filter(Boolean).join(' ')}`;
+  const amount = qty === null ? '' : ` - ${qtyWithUnit(qty, unit)}`;
   return `- ${name}${amount}${note ? ` (${note})` : ''}`;
 }
 

@@ -3,7 +3,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {materialStock, writeoffs} from '#/db/schema/ledger';
-import {formatQty, roundQty} from '#/domain';
+import {qtyWithUnit, roundQty} from '#/domain';
 import {isOwnerApplying} from '#/ledger/crews/guards';
 import {brigadeObjectIds} from '#/ledger/crews/links';
 import {reserveOf} from '#/ledger/crews/reserve';
@@ -162,8 +162,8 @@ function shortOnCrewObject(
     return object_id === short.place && !deleted_at ? sum + qty : sum;
   }, 0);
   return new DomainError(
-    `Сначала уменьшите списания: уже списано ${formatQty(total)} ${unit} «${name}», ` +
-      `после правки закупки на объекте бригады не хватит ${formatQty(short.qty)} ${unit}`,
+    `Сначала уменьшите списания: уже списано ${qtyWithUnit(total, unit)} «${name}», ` +
+      `после правки закупки на объекте бригады не хватит ${qtyWithUnit(short.qty, unit)}`,
   );
 }
 

@@ -63,7 +63,7 @@ describe('a deleted purchase', () => {
     expectRefused(
       db,
       () => deletePurchase(db, used, deps),
-      '«Кабель» из этой закупки уже израсходован: на складе 3 м, в закупке 10. Сначала уменьшите списания.',
+      '«Кабель» из этой закупки уже израсходован: на складе 3\u00a0м, в закупке 10. Сначала уменьшите списания.',
     );
     const crew = crewObject();
     const onCrew = buy(2, 100, crew);
@@ -71,14 +71,14 @@ describe('a deleted purchase', () => {
     expectRefused(
       db,
       () => deletePurchase(db, onCrew, deps),
-      '«Кабель» из этой закупки уже израсходован: на объекте бригады 0,5 м, в закупке 2. Сначала уменьшите списания.',
+      '«Кабель» из этой закупки уже израсходован: на объекте бригады 0,5\u00a0м, в закупке 2. Сначала уменьшите списания.',
     );
     const site = object();
     const handed = buy(5, 100, site);
     const given = {material_id: cable, object_id: site, part: 'own', qty: 2} as const;
     const event = {id: 'g', member_id: 'ivan', ref_id: 'h', source: 'handover'} as const;
     addGiven(db, {...given, ...event}, deps.now());
-    const message = `${RESERVED_MATERIAL}. «Кабель»: на объекте свободно 3 м, у бригады 2, в закупке 5 - отмените передачу или дождитесь возврата.`;
+    const message = `${RESERVED_MATERIAL}. «Кабель»: на объекте свободно 3\u00a0м, у бригады 2, в закупке 5 - отмените передачу или дождитесь возврата.`;
     expectRefused(db, () => deletePurchase(db, handed, deps), message);
   });
 });
@@ -213,7 +213,7 @@ describe('an edited purchase', () => {
     writeOff(4, crew);
     writeOff(3, crew);
     const message =
-      'Сначала уменьшите списания: уже списано 7 м «Кабель», после правки закупки на объекте бригады не хватит 2 м';
+      'Сначала уменьшите списания: уже списано 7\u00a0м «Кабель», после правки закупки на объекте бригады не хватит 2\u00a0м';
     expectRefused(db, () => edit(id, {}, {qty: 5}), message);
     expectRefused(
       db,
@@ -300,7 +300,7 @@ describe('a split purchase', () => {
     expectRefused(
       db,
       split([second], site),
-      '«Кабель» из этой закупки уже израсходован: на складе 9 м, в закупке 10. Сначала уменьшите списания.',
+      '«Кабель» из этой закупки уже израсходован: на складе 9\u00a0м, в закупке 10. Сначала уменьшите списания.',
     );
   });
 });

@@ -7,7 +7,7 @@ import {cashOps, purchaseItems, purchasePhotos, purchases, writeoffs} from '#/db
 import {storageOrder} from '#/db/storage-order';
 import {unindexed} from '#/db/unindexed';
 import type {Quantity} from '#/domain';
-import {formatQty, roundQty} from '#/domain';
+import {formatQty, qtyWithUnit, roundQty} from '#/domain';
 import {assertBrigadeRecordChangeable, assertNoBrigadeMove} from '#/ledger/crews/guards';
 import {isPaidByCrew} from '#/ledger/crews/inbox';
 import {isBrigadeObject} from '#/ledger/crews/links';
@@ -119,7 +119,7 @@ function assertNotHeldByCrew(
     if (roundQty(free - qty) >= 0) continue;
     const {name, unit} = materialForRevert(tx, material_id);
     throw new DomainError(
-      `${RESERVED_MATERIAL}. «${name}»: на объекте свободно ${formatQty(Math.max(0, free))} ${unit}, ` +
+      `${RESERVED_MATERIAL}. «${name}»: на объекте свободно ${qtyWithUnit(Math.max(0, free), unit)}, ` +
         `у бригады ${formatQty(reserved)}, в закупке ${formatQty(qty)} - ` +
         'отмените передачу или дождитесь возврата.',
     );
@@ -143,7 +143,7 @@ function assertNotUsed(tx: Database, purchase: Purchase, items: readonly Purchas
     const where = isBrigadeObject(tx, purchase.object_id) ? 'на объекте бригады' : 'на складе';
     throw new DomainError(
       `«${material.name}» из этой закупки уже израсходован: ${where} ` +
-        `${formatQty(Math.max(0, left))} ${material.unit}, в закупке ${formatQty(qty)}. ` +
+        `${qtyWithUnit(Math.max(0, left), material.unit)}, в закупке ${formatQty(qty)}. ` +
         'Сначала уменьшите списания.',
     );
   }

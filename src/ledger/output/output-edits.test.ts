@@ -184,6 +184,6 @@ test('an output on a crew object may take again what it once took from the wareh
   expect(at(cable, null)).toEqual([7, 0]);
   const more = [{material_id: cable, qty: 3}];
   expect(() => updateOutput(db, edited, {...input, writeoffs: more}, deps)).toThrow(
-    'Не хватает на объекте бригады: 1 м «Кабель»',
+    'Не хватает на объекте бригады: 1\u00a0м «Кабель»',
   );
 });

@@ -16,10 +16,10 @@ import {
   allocateAgain,
   allocateObjectOnly,
   costAgain,
-  formatQty,
   keptCosts,
   nearestKopeck,
   NOTHING_TAKEN,
+  qtyWithUnit,
   roundQty,
   takenBy,
   writeoffSplit,
@@ -66,7 +66,7 @@ export interface WriteoffPlanLine {
 }
 
 export function brigadeShortText(materialName: string, unit: string, short: Quantity): string {
-  return `Не хватает на объекте бригады: ${formatQty(short)} ${unit} «${materialName}». Внесите закупку на этот объект - со своего склада сюда не списывается`;
+  return `Не хватает на объекте бригады: ${qtyWithUnit(short, unit)} «${materialName}». Внесите закупку на этот объект - со своего склада сюда не списывается`;
 }
 
 export class BrigadeShortError extends DomainError {

@@ -35,7 +35,7 @@ test('a deleted write-off gives everything back to where it came from', () => {
   ]);
   expect(card(cable)).toEqual([13, 2, 100]);
   expect(db.select().from(trash).all()).toMatchObject([
-    {kind: 'writeoff', label: 'Списание · Кабель, 5 м', amount: 300, object_id: site},
+    {kind: 'writeoff', label: 'Списание · Кабель, 5\u00a0м', amount: 300, object_id: site},
   ]);
   expectRefused(db, () => deleteWriteoff(db, id, deps), 'Списание уже удалено');
 });

@@ -20,7 +20,7 @@ test.each<[string, Partial<WriteoffMaterial>, number[], string[]]>([
     {},
     [1.5, 2],
     [
-      '«Кабель»: на объекте и складе 2 м, списываете 3,5 - склад уйдёт в минус. Материал на другом объекте сначала переместите.',
+      '«Кабель»: на объекте и складе 2\u00a0м, списываете 3,5 - склад уйдёт в минус. Материал на другом объекте сначала переместите.',
     ],
   ],
   [
@@ -28,7 +28,7 @@ test.each<[string, Partial<WriteoffMaterial>, number[], string[]]>([
     {brigade: true, stock_qty: -1},
     [5],
     [
-      '«Кабель»: на объекте бригады 0 м, списываете 5. Со своего склада сюда не списывается - внесите закупку на этот объект или уменьшите списание.',
+      '«Кабель»: на объекте бригады 0\u00a0м, списываете 5. Со своего склада сюда не списывается - внесите закупку на этот объект или уменьшите списание.',
     ],
   ],
   ['customer material without a price', {avg_price: 0, customer_on_object: 2}, [2], []],
@@ -44,7 +44,7 @@ test.each<[string, Partial<WriteoffMaterial>, number[], string[]]>([
 test('the source names every part that gives something', () => {
   const all = {customer: 1, objectOwn: 2, warehouse: 0.5, short: 3};
   expect(sourceText(all, 'м')).toBe(
-    'заказчика 1 м (0\u00a0₽) · с объекта 2 м · со склада 0,5 м · не хватает на объекте бригады 3 м',
+    'заказчика 1\u00a0м (0\u00a0₽) · с объекта 2\u00a0м · со склада 0,5\u00a0м · не хватает на объекте бригады 3\u00a0м',
   );
   expect(sourceText({customer: 0, objectOwn: 0, warehouse: 0}, 'м')).toBe('');
 });

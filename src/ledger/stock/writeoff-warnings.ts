@@ -1,5 +1,5 @@
 import type {Money, Quantity, WriteoffAllocation} from '#/domain';
-import {formatQty, roundQty} from '#/domain';
+import {formatQty, qtyWithUnit, roundQty} from '#/domain';
 import type {PlaceQty} from './places';
 
 /** A material as the place of the write-off sees it. */
@@ -50,7 +50,7 @@ function issueText(material: WriteoffMaterial, qty: Quantity): string | null {
     return `«${name}»: нет цены - не было прихода. Себестоимость будет 0\u00a0₽: сначала оприходуйте (чек или приход), потом проводите.`;
   }
   if (qty <= stock_qty) return null;
-  const available = `${formatQty(Math.max(0, stock_qty))} ${unit}, списываете ${formatQty(qty)}`;
+  const available = `${qtyWithUnit(Math.max(0, stock_qty), unit)}, списываете ${formatQty(qty)}`;
   return material.brigade
     ? `«${name}»: на объекте бригады ${available}. Со своего склада сюда не списывается - внесите закупку на этот объект или уменьшите списание.`
     : `«${name}»: на объекте и складе ${available} - склад уйдёт в минус. Материал на другом объекте сначала переместите.`;
@@ -69,7 +69,7 @@ export function sourceText(
   ];
   return parts
     .filter(([, qty]) => qty > 0)
-    .map(([source, qty, price]) => `${source} ${formatQty(qty)} ${unit}${price}`)
+    .map(([source, qty, price]) => `${source} ${qtyWithUnit(qty, unit)}${price}`)
     .join(' · ');
 }
 

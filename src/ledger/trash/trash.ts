@@ -16,7 +16,7 @@ import {
 } from '#/db/schema/ledger';
 import {trash} from '#/db/schema/records';
 import type {Money} from '#/domain';
-import {formatQty, kopecks, sumKopecks, writeoffDay} from '#/domain';
+import {kopecks, qtyWithUnit, sumKopecks, writeoffDay} from '#/domain';
 import {CASH_KIND_LABEL, cashCategoryLabel} from '#/ledger/labels';
 
 export const TRASH_KINDS = [
@@ -98,7 +98,7 @@ function remainsOfWriteoff(db: Database, id: string): Remains | null {
 }
 
 function materialQty(name: string | null, qty: number, unit: string | null): string {
-  return `${name ?? MATERIAL_GONE}, ${formatQty(qty)} ${unit ?? ''}`;
+  return `${name ?? MATERIAL_GONE}, ${qtyWithUnit(qty, unit)}`;
 }
 
 function remainsOfMove(db: Database, id: string): Remains | null {

@@ -190,10 +190,10 @@ describe('booking', () => {
     const line = open().start.writeoffs[0]!;
     const preview = (second: Partial<VoiceWriteoffLine>) =>
       previewWriteoffs(db, site, listMaterials(db), [line, {...line, key: 1, ...second}]);
-    expect(preview({qty: '80'}).issues[0]?.text).toContain('100 м, списываете 110');
+    expect(preview({qty: '80'}).issues[0]?.text).toContain('100\u00a0м, списываете 110');
     expect(preview({qty: '80', include: false})).toEqual({
       issues: [],
-      sources: new Map([[0, 'со склада 30 м']]),
+      sources: new Map([[0, 'со склада 30\u00a0м']]),
     });
   });
 });

@@ -47,7 +47,7 @@ describe('the form', () => {
   it('is of a line whose list says where it comes from', () => {
     expect([trip, supply, {...trip, mine: false}].map(choiceNote)).toEqual([
       'ваша строка',
-      '12,5 % от материалов в отчёте',
+      '12,5\u00a0% от материалов в отчёте',
       null,
     ]);
   });

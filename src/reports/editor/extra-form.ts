@@ -1,12 +1,12 @@
 import type {Money, ReportLine} from '#/domain';
 import {
   extraLine,
-  formatQty,
   formatRub,
   kopecksToInput,
   lineAmount,
   parseQty,
   parseRubles,
+  qtyWithUnit,
   roundMoney,
   roundQty,
 } from '#/domain';
@@ -26,8 +26,7 @@ export interface ExtraForm {
 const PERCENT_OF = '% от материалов в отчёте';
 
 export function choiceNote({mode, percent, mine}: ExtraChoice): string | null {
-  if (mode === 'percent_materials' && percent !== null)
-    return `${formatQty(percent)} ${PERCENT_OF}`;
+  if (mode === 'percent_materials' && percent !== null) return qtyWithUnit(percent, PERCENT_OF);
   return mine ? 'ваша строка' : null;
 }
 
@@ -47,7 +46,7 @@ export function extraForm(choice: ExtraChoice | null, materialsBilled: Money): E
 
 function percentNote(percent: number, materialsBilled: Money): string {
   return materialsBilled > 0
-    ? `${formatQty(percent)} ${PERCENT_OF} (${formatRub(materialsBilled)})`
+    ? `${qtyWithUnit(percent, PERCENT_OF)} (${formatRub(materialsBilled)})`
     : 'Материалов в отчёте нет - укажите сумму';
 }
 

@@ -2,7 +2,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import type {Money, Period, Quantity, ReportLine} from '#/domain';
-import {formatQty, kopecks, localDay, markupPrice, roundQty} from '#/domain';
+import {kopecks, localDay, markupPrice, qtyWithUnit, roundQty} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {deleteOutput, getOutputForEdit} from '#/ledger/output/output-edits';
 import {createOutput, getOutputDetails} from '#/ledger/output/outputs';
@@ -80,7 +80,7 @@ export function addStockMaterial(
         throw new BrigadeShortError(name, unit, roundQty(qty - available));
       }
       throw new DomainError(
-        `На объекте и складе ${formatQty(available)} ${unit} - больше не списать. Материал на другом объекте сначала переместите.`,
+        `На объекте и складе ${qtyWithUnit(available, unit)} - больше не списать. Материал на другом объекте сначала переместите.`,
       );
     }
     const for_date = recordDay(period, deps);

@@ -1,5 +1,5 @@
 import {seedDeps} from '#/db/app-db';
-import {formatQty, formatRub, sumKopecks} from '#/domain';
+import {formatRub, qtyWithUnit, sumKopecks} from '#/domain';
 import type {ZeroCostGroup} from '#/ledger/money/home-money';
 import {recostZeroWriteoffs} from '#/ledger/money/home-money';
 import {appAlert} from '#/ui/dialogs/app-alert';
@@ -20,7 +20,7 @@ export function ZeroCostCard({groups, onRecost}: ZeroCostCardProps) {
   };
   const ask = () => {
     const lines = groups.map(
-      ({name, ownQty, unit, avg}) => `${name}: ${formatQty(ownQty)} ${unit} × ${formatRub(avg)}`,
+      ({name, ownQty, unit, avg}) => `${name}: ${qtyWithUnit(ownQty, unit)} × ${formatRub(avg)}`,
     );
     const total = formatRub(sumKopecks(groups.map(group => group.total)));
     appAlert(

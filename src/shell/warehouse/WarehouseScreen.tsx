@@ -1,7 +1,7 @@
 import {router, useFocusEffect} from 'expo-router';
 import {useCallback, useEffect, useState} from 'react';
 import {StyleSheet, Text, View} from 'react-native';
-import {formatQty, formatRub} from '#/domain';
+import {formatRub, qtyWithUnit} from '#/domain';
 import {openBuyCount} from '#/ledger/buying/buy-list';
 import type {ListedMaterial} from '#/ledger/stock/materials';
 import {listMaterials} from '#/ledger/stock/materials';
@@ -132,7 +132,7 @@ function MaterialItem({material, places}: MaterialItemProps) {
     <ListItem
       title={materialTitle(material)}
       subtitle={materialSubtitle(material, places)}
-      right={`${formatQty(stock_qty)} ${unit}`}
+      right={qtyWithUnit(stock_qty, unit)}
       danger={is_low || stock_qty < 0}
       onPress={() => router.push({pathname: '/material/[id]', params: {id}})}
     />

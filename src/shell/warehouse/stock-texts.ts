@@ -1,4 +1,4 @@
-import {formatDate, formatQty, formatRub} from '#/domain';
+import {formatDate, formatQty, formatRub, qtyWithUnit} from '#/domain';
 import type {BuyRow} from '#/ledger/buying/buy-list';
 import type {ListedMaterial} from '#/ledger/stock/materials';
 import {WAREHOUSE} from '#/ledger/stock/place-names';
@@ -22,7 +22,7 @@ export function materialSubtitle(
   return [
     ...(isSpread ? places.map(placeQty) : []),
     `ср. цена ${formatRub(avg_price)} за ${unit}`,
-    ...(customer_qty === 0 ? [] : [`заказчика ${formatQty(customer_qty)} ${unit}`]),
+    ...(customer_qty === 0 ? [] : [`заказчика ${qtyWithUnit(customer_qty, unit)}`]),
     ...(is_low ? ['мало'] : []),
   ].join(' · ');
 }
@@ -33,7 +33,7 @@ function placeQty({place, qty}: MaterialPlace): string {
 
 export function lineQty({own, customer, unit}: StockLine): string {
   const ofCustomer = customer > 0 ? ` (заказчика ${formatQty(customer)})` : '';
-  return `${formatQty(own + customer)} ${unit}${ofCustomer}`;
+  return `${qtyWithUnit(own + customer, unit)}${ofCustomer}`;
 }
 
 /** A list that stands under its object's name leaves the name out. */
@@ -42,7 +42,7 @@ export function buySubtitle(
   {underObject = false} = {},
 ): string {
   return [
-    qty ? [formatQty(qty), unit].filter(Boolean).join(' ') : null,
+    qty ? qtyWithUnit(qty, unit) : null,
     underObject ? null : object_name,
     due_date && `к ${formatDate(due_date)}`,
     note,

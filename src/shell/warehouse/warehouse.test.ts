@@ -58,7 +58,7 @@ test('what the customer owns and what runs low stand at the end', () => {
   const material = {avg_price: 0, unit: 'м', customer_qty: 3, is_low: true};
   expect(plain(materialSubtitle(material))).toBe('ср. цена 0 ₽ за м · заказчика 3 м · мало');
   const line = {material_id: 'm', name: 'Кабель', unit: 'м', own: 0.1, customer: 0.2};
-  expect(lineQty(line)).toBe('0,3 м (заказчика 0,2)');
+  expect(lineQty(line)).toBe('0,3\u00a0м (заказчика 0,2)');
 });
 
 test('a buy item says how much, where to, by when and what to mind', () => {
@@ -75,6 +75,6 @@ test('a buy item says how much, where to, by when and what to mind', () => {
     note: 'чёрный',
     done_at: null,
   } as const;
-  expect(buySubtitle(item)).toBe('100 м · Дача · к 12.03.2026 · чёрный');
+  expect(buySubtitle(item)).toBe('100\u00a0м · Дача · к 12.03.2026 · чёрный');
   expect(buySubtitle({...item, qty: null, due_date: null}, {underObject: true})).toBe('чёрный');
 });

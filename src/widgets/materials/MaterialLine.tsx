@@ -1,6 +1,6 @@
 import type {ReactNode} from 'react';
 import {StyleSheet, View} from 'react-native';
-import {formatQty, formatRub, parseQty} from '#/domain';
+import {formatRub, parseQty, qtyWithUnit} from '#/domain';
 import type {Material} from '#/ledger/stock/materials';
 import {Field} from '#/ui/kit/Field';
 import {SquareButton} from '#/ui/kit/SquareButton';
@@ -80,7 +80,7 @@ export function qtyLabel(material: Pick<Material, 'unit'> | undefined): string {
 export function StockLine({material}: {material: Material}) {
   const {stock_qty, unit, avg_price} = material;
   return (
-    <Muted>{`На складе ${formatQty(stock_qty)} ${unit}, средняя ${formatRub(avg_price)}`}</Muted>
+    <Muted>{`На складе ${qtyWithUnit(stock_qty, unit)}, средняя ${formatRub(avg_price)}`}</Muted>
   );
 }
 

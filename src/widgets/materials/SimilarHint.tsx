@@ -1,5 +1,5 @@
 import {View} from 'react-native';
-import {formatQty} from '#/domain';
+import {qtyWithUnit} from '#/domain';
 import {ListItem} from '#/ui/kit/ListItem';
 import {Muted} from '#/ui/kit/Text';
 import {similarMaterials} from './similar-materials';
@@ -29,7 +29,7 @@ export function SimilarHint<T extends StockedMaterial>({
         <ListItem
           key={material.id}
           title={material.name}
-          subtitle={`остаток ${formatQty(material.stock_qty)} ${material.unit}`}
+          subtitle={`остаток ${qtyWithUnit(material.stock_qty, material.unit)}`}
           right={pickLabel}
           onPress={() => onPick(material)}
         />

@@ -1,5 +1,5 @@
 import type {Database} from '#/db/database';
-import {formatQty} from '#/domain';
+
 import {readBrigadeMap} from '#/ledger/crews/brigade-map';
 import {memberLocalObjects} from '#/ledger/crews/links';
 import type {BuildingObject} from '#/ledger/objects/objects';
@@ -27,7 +27,7 @@ export function readTwin(
 
 export function moveQuestion(plan: readonly MoveEntry[]): {text: string; canMove: boolean} {
   const canMove = plan.some(entry => !entry.blocked);
-  const text = describeMovePlan(plan, formatQty);
+  const text = describeMovePlan(plan);
   const outcome = 'Перенесённые записи уйдут владельцу на проверку, из вашего учёта - в корзину.';
   return {text: canMove ? `${text}\n\n${outcome}` : text, canMove};
 }

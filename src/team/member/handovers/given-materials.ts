@@ -3,7 +3,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {materials} from '#/db/schema/ledger';
 import {brigadeMaterials} from '#/db/schema/team';
-import {formatQty, roundQty} from '#/domain';
+import {qtyWithUnit, roundQty} from '#/domain';
 import type {HandoverLine} from '#/ledger/crews/member-handovers';
 import {moveCustomerStock} from '#/ledger/stock/places';
 import type {MemberHandover as HandoverView} from '#/server/formats/team/handovers';
@@ -25,7 +25,7 @@ export function brigadeMaterialRemote(db: Database, materialId: string) {
 
 export function linesText(lines: readonly Named[]): string {
   return lines
-    .map(({name, qty, unit}) => `${name || 'материал'} ${formatQty(qty)} ${unit ?? ''}`.trim())
+    .map(({name, qty, unit}) => `${name || 'материал'} ${qtyWithUnit(qty, unit)}`)
     .join(', ');
 }
 

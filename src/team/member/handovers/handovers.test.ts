@@ -28,15 +28,17 @@ test('a give that he reports missing waits for the owner’s cancel', async () =
   const world = await handingOver();
   const {db, deps, owner, member} = world;
   const id = await world.sent(1.5);
-  expect(notices(world)).toEqual(['Заказчик передал материал: Кабель 1,5 м - отметьте «Получил»']);
+  expect(notices(world)).toEqual([
+    'Заказчик передал материал: Кабель 1,5\u00a0м - отметьте «Получил»',
+  ]);
   await disputeHandover(db, member.team, id, ' ', deps);
   expect(pendingHandovers(db)).toMatchObject([{member_note: 'Не получил'}]);
 
   cancelHandover(owner.db, id, owner.deps, 'Не довезли');
   await world.bothPass();
-  expect(notices(world)).toEqual(['Заказчик отменил передачу: Кабель 1,5 м (Не довезли)']);
+  expect(notices(world)).toEqual(['Заказчик отменил передачу: Кабель 1,5\u00a0м (Не довезли)']);
   expect(finishedLine(memberHandovers(db)[0]!)).toMatch(
-    /^\d\d\.\d\d\.\d{4}: Кабель 1,5 м - отменено заказчиком \(Не довезли\)$/,
+    /^\d\d\.\d\d\.\d{4}: Кабель 1,5\u00a0м - отменено заказчиком \(Не довезли\)$/,
   );
   await expect(world.receive(id)).rejects.toThrow('Заказчик отменил эту передачу');
   await expect(disputeHandover(db, member.team, id, '', deps)).rejects.toThrow(
@@ -82,7 +84,7 @@ test('a return is refused for the first rule that it breaks', async () => {
     [() => returning(), 'Возврат: от 1 до 30 позиций'],
     [() => returning(own), 'Вернуть можно только материал от заказчика'],
     [() => giveBack(0.0004), 'Количество возврата должно быть больше нуля'],
-    [() => giveBack(5.001), 'Вернуть «Кабель» можно не больше 5 м - столько на объекте'],
+    [() => giveBack(5.001), 'Вернуть «Кабель» можно не больше 5\u00a0м - столько на объекте'],
   ];
   for (const [call, message] of cases) expectRefused(db, call, message);
   db.update(brigadeLinks)
@@ -98,7 +100,9 @@ test('a refused return comes back once, also to a card that he has deleted', asy
   await world.received(40);
   const id = world.giveBack(40);
   await world.pass();
-  expect(stockLine(memberGiven(db, site)[0]!)).toBe('получено 40 м · лежит 0 м · в возврате 40');
+  expect(stockLine(memberGiven(db, site)[0]!)).toBe(
+    'получено 40\u00a0м · лежит 0\u00a0м · в возврате 40',
+  );
   deleteMaterial(db, world.membersCable, deps);
 
   await owner.team.rejectReturn(space, id, 'Не привезли');
@@ -185,5 +189,5 @@ test('a rejected write-off is pointed out until it is corrected, and the rest ca
   await takeBackRemainder(owner.db, owner.team, space, member.id, house, owner.deps);
   await world.pass();
   expect(world.metres()).toEqual([90, 10, 10, 0]);
-  expect(notices(world)).toEqual(['Заказчик забрал материал: Кабель 30 м']);
+  expect(notices(world)).toEqual(['Заказчик забрал материал: Кабель 30\u00a0м']);
 });

@@ -7,7 +7,7 @@ import {immediately} from '#/db/immediately';
 import {brigadeLinks, brigadeReturns} from '#/db/schema/team';
 import {storageOrder} from '#/db/storage-order';
 import type {MaterialQty, Quantity} from '#/domain';
-import {formatQty, roundQty} from '#/domain';
+import {qtyWithUnit, roundQty} from '#/domain';
 import type {BrigadeLink} from '#/ledger/crews/links';
 import {brigadeLink, isActiveLink} from '#/ledger/crews/links';
 import type {HandoverLine, MemberReturn} from '#/ledger/crews/member-handovers';
@@ -62,7 +62,7 @@ function checkLine(db: Database, link: BrigadeLink, line: MaterialQty): Handover
   const limit = returnable(db, link.object_id, material_id);
   if (qty > limit) {
     throw new DomainError(
-      `Вернуть «${name}» можно не больше ${formatQty(limit)} ${unit} - столько на объекте`,
+      `Вернуть «${name}» можно не больше ${qtyWithUnit(limit, unit)} - столько на объекте`,
     );
   }
   return {material_id, remote_id: remote.remote_id, name, unit, qty};

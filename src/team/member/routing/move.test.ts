@@ -1,6 +1,5 @@
 import {expect, it} from 'vitest';
 import {teamState} from '#/db/schema/team';
-import {formatQty} from '#/domain';
 import {deleteOutput} from '#/ledger/output/output-edits';
 import type {OutputInput} from '#/ledger/output/outputs';
 import {createOutput} from '#/ledger/output/outputs';
@@ -50,10 +49,10 @@ it('moves what it can of the day, and tells beforehand what stays', async () => 
   enter({items: [cable, chase], note: 'Второй этаж', photo_uris});
   const staying = enter({items: [chase]});
   enter({work_date: '2026-03-09'});
-  expect(describeMovePlan(plan(), formatQty)).toBe(
+  expect(describeMovePlan(plan())).toBe(
     `Запись 1 - работами:
 • Прокладка кабеля (м) - 12,5
-Примечанием (нет в прайсе бригады): Штроба 2,5 м
+Примечанием (нет в прайсе бригады): Штроба 2,5\u00a0м
 Фото: 1
 
 Запись 2: останется в личном учёте - ни одна работа не нашлась в прайсе бригады - перенесите вручную.`,
@@ -65,7 +64,7 @@ it('moves what it can of the day, and tells beforehand what stays', async () => 
     {
       date: TODAY,
       items: [{ref: CABLE.id, qty: 12.5}],
-      note: 'Перенесено из личного учёта. Второй этаж. Не нашлось в прайсе: Штроба 2.5 м',
+      note: 'Перенесено из личного учёта. Второй этаж. Не нашлось в прайсе: Штроба 2,5\u00a0м',
       files: [{name: '1.PNG', mime: 'image/png', uploaded: false}],
     },
   ]);

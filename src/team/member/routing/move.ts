@@ -13,6 +13,7 @@ import {
   writeoffs,
 } from '#/db/schema/ledger';
 import {trash} from '#/db/schema/records';
+import {formatQty, qtyWithUnit} from '#/domain';
 import {deleteOutputTx} from '#/ledger/output/output-edits';
 import type {Sha1} from '#/sync/name-ids';
 import {uuidV5} from '#/sync/name-ids';
@@ -119,16 +120,13 @@ export function planMoveToBrigade(
   });
 }
 
-export function describeMovePlan(
-  plan: readonly MoveEntry[],
-  qtyText: (qty: number) => string = String,
-): string {
+export function describeMovePlan(plan: readonly MoveEntry[]): string {
   const describe = ({blocked, lines, unmatched, photos}: MoveEntry, index: number) => {
     if (blocked) return `Запись ${index + 1}: останется в личном учёте - ${blocked}.`;
-    const missing = unmatched.map(({said, qty, unit}) => `${said} ${qtyText(qty)} ${unit}`);
+    const missing = unmatched.map(({said, qty, unit}) => `${said} ${qtyWithUnit(qty, unit)}`);
     return [
       `Запись ${index + 1} - работами:`,
-      ...lines.map(({label, qty}) => `• ${label} - ${qtyText(qty)}`),
+      ...lines.map(({label, qty}) => `• ${label} - ${formatQty(qty)}`),
       missing.length > 0 && `Примечанием (нет в прайсе бригады): ${missing.join('; ')}`,
       photos.length > 0 && `Фото: ${photos.length}`,
     ]

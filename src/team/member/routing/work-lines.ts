@@ -1,5 +1,5 @@
 import {DomainError} from '#/db/domain-error';
-import {roundQty, zoneKey} from '#/domain';
+import {qtyWithUnit, roundQty, zoneKey} from '#/domain';
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import type {SharedObjectView} from '#/server/formats/team/crews';
 import {TEXT_MAX} from '#/server/formats/team/requests';
@@ -94,7 +94,9 @@ export function fullNote(
   unmatched: readonly UnmatchedItem[],
   ...leading: (string | null | undefined)[]
 ): string {
-  const items = unmatched.map(({said, qty, unit}) => (qty === 0 ? said : `${said} ${qty} ${unit}`));
+  const items = unmatched.map(({said, qty, unit}) =>
+    qty === 0 ? said : `${said} ${qtyWithUnit(qty, unit)}`,
+  );
   const missing = items.length > 0 && `Не нашлось в прайсе: ${items.join('; ')}`;
   return [...leading.map(text => text?.trim()), missing].filter(Boolean).join('. ');
 }

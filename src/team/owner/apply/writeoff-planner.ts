@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import type {ObjectAllocation, Quantity} from '#/domain';
-import {allocateGiven, allocateObjectOnly, formatQty, roundQty} from '#/domain';
+import {allocateGiven, allocateObjectOnly, formatQty, qtyWithUnit, roundQty} from '#/domain';
 import type {CrewReserve} from '#/ledger/crews/reserve';
 import {reserveOf} from '#/ledger/crews/reserve';
 import type {Material} from '#/ledger/stock/materials';
@@ -55,9 +55,9 @@ export function writeoffPlanner(
     const {material, lying, mine, all} = stock;
     const taken = allocateGiven(onObject(stock), mine, qty);
     if (taken.short > 0) {
-      const held = formatQty(roundQty(mine.own + mine.customer));
+      const held = qtyWithUnit(mine.own + mine.customer, material.unit);
       throw new DomainError(
-        `Не хватает выданного бригаде «${material.name}»: у неё ${held} ${material.unit}, списано ${formatQty(qty)}. Передайте материал или поправьте запись`,
+        `Не хватает выданного бригаде «${material.name}»: у неё ${held}, списано ${formatQty(qty)}. Передайте материал или поправьте запись`,
       );
     }
     subtract(taken, lying, mine, all);
@@ -75,9 +75,9 @@ export function writeoffPlanner(
     const reserved = {reservedCustomer: all.customer, reservedOwn: all.own};
     const taken = allocateObjectOnly({...onObject(stock), ...reserved}, wanted);
     if (taken.short > 0 && !shortAllowed) {
-      const free = formatQty(Math.max(0, roundQty(wanted - taken.short)));
+      const free = qtyWithUnit(Math.max(0, wanted - taken.short), material.unit);
       throw new DomainError(
-        `Не хватает «${material.name}» на объекте: свободно ${free} ${material.unit} (без выданного бригаде), бригада списала ${formatQty(wanted)}. Со склада не списывается - оформите приход на объект`,
+        `Не хватает «${material.name}» на объекте: свободно ${free} (без выданного бригаде), бригада списала ${formatQty(wanted)}. Со склада не списывается - оформите приход на объект`,
       );
     }
     const {customer, objectOwn} = taken;

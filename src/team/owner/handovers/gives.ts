@@ -5,7 +5,7 @@ import {DomainError} from '#/db/domain-error';
 import {immediately} from '#/db/immediately';
 import {teamHandovers} from '#/db/schema/team';
 import type {Quantity} from '#/domain';
-import {localDay, roundQty} from '#/domain';
+import {localDay, qtyWithUnit, roundQty} from '#/domain';
 import {reserveOf} from '#/ledger/crews/reserve';
 import {isObjectShared} from '#/ledger/crews/sharing';
 import {getMaterialOrThrow} from '#/ledger/stock/materials';
@@ -71,7 +71,9 @@ function checkLine(db: Database, input: GiveInput, index: number): GiveLine {
   const limit = transferable(db, material_id, object_id, source, part);
   if (qty > limit + FLOAT_ERROR) {
     const where = source ? 'на объекте без уже выданного' : 'на складе';
-    throw new DomainError(`Передать «${name}» можно не больше ${limit} ${unit} - столько ${where}`);
+    throw new DomainError(
+      `Передать «${name}» можно не больше ${qtyWithUnit(limit, unit)} - столько ${where}`,
+    );
   }
   const named = {name: name.slice(0, TEXT_MAX.name), unit: unit.slice(0, TEXT_MAX.unit)};
   return {material_id, ...named, qty, part};

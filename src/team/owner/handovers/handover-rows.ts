@@ -5,6 +5,7 @@ import {hasAny} from '#/db/has-rows';
 import {jsonList} from '#/db/json-list';
 import {teamHandovers, teamState} from '#/db/schema/team';
 import {storageOrder} from '#/db/storage-order';
+import {qtyWithUnit} from '#/domain';
 import type {NewHandover} from '#/server/client/team/handover-calls';
 
 export type GiveLine = NewHandover['lines'][number];
@@ -84,7 +85,7 @@ export function handoverText(
   const {kind, parsed, status, member_note, error} = handover;
   const lines = parsed.map(
     ({name, qty, unit, part}) =>
-      `${name} ${qty} ${unit}${part === 'customer' ? ' (давальческое)' : ''}`,
+      `${name} ${qtyWithUnit(qty, unit)}${part === 'customer' ? ' (давальческое)' : ''}`,
   );
   return [
     `${kind === 'give' ? 'Передано' : 'Возврат'}: ${lines.join(', ')}`,

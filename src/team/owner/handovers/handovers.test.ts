@@ -48,10 +48,13 @@ test('a give is refused for the first rule that it breaks', async () => {
     [{lines: [{...line, part: 'customer'}]}, 'Со склада передаётся только свой материал'],
     [{lines: [{...line, material_id: uuid(1)}]}, 'Материал не найден'],
     [{lines: [{...line, material_id: box}]}, 'Многоразовое не передаётся бригаде'],
-    [{lines: [{...line, qty: 60}]}, 'Передать «Кабель» можно не больше 59.5 м - столько на складе'],
+    [
+      {lines: [{...line, qty: 60}]},
+      'Передать «Кабель» можно не больше 59,5\u00a0м - столько на складе',
+    ],
     [
       {source_object_id: house},
-      'Передать «Кабель» можно не больше 0 м - столько на объекте без уже выданного',
+      'Передать «Кабель» можно не больше 0\u00a0м - столько на объекте без уже выданного',
     ],
     [{space: 'space'}, 'Некорректный идентификатор бригады'],
   ];
@@ -207,7 +210,7 @@ test('a refused give stops no other, and stays booked until it is cancelled', as
   await world.ownerPass();
   const row = findHandover(owner.db, refused)!;
   expect([handoverText(row), cancelTitle(row)]).toEqual([
-    'Передано: Кабель 1.5 м · не отправлено · Этот объект бригаде не открыт - отмените передачу',
+    'Передано: Кабель 1,5\u00a0м · не отправлено · Этот объект бригаде не открыт - отмените передачу',
     'Отменить (не отправлено - материал вернётся)',
   ]);
   expect(findHandover(owner.db, good)?.status).toBe('sent');

@@ -1,5 +1,5 @@
 import type {Money} from '#/domain';
-import {formatQty, sumKopecks} from '#/domain';
+import {qtyWithUnit, sumKopecks} from '#/domain';
 import {brigadeChip, needsOwner} from '#/ledger/crews/chips';
 import type {ShownRequest} from '#/ledger/crews/inbox';
 import type {OwnerRequest} from '#/server/formats/team/requests';
@@ -44,11 +44,11 @@ const givenMark = (isGiven: unknown) => (isGiven ? ' · выдано вами' :
 
 function linesOf(request: OwnerRequest): string[] {
   const lines = request.lines.map(line => {
-    const text = `${line.name ?? 'Позиция'}: ${formatQty(line.qty)} ${line.unit ?? ''}`.trim();
+    const text = `${line.name ?? 'Позиция'}: ${qtyWithUnit(line.qty, line.unit)}`;
     return text + givenMark('given' in line && line.given);
   });
   const used = (request.materials ?? []).map(
-    ({name, qty, unit, ref}) => `списано: ${name} ${formatQty(qty)} ${unit}${givenMark(ref)}`,
+    ({name, qty, unit, ref}) => `списано: ${name} ${qtyWithUnit(qty, unit)}${givenMark(ref)}`,
   );
   const note = receivedWithoutStock(request) ? NO_STOCK_NOTE : termsNote(request);
   return [...lines, ...used, ...(note ? [note] : [])];

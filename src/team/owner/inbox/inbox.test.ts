@@ -52,19 +52,19 @@ describe('a refresh', () => {
   });
 });
 
-const CABLE = 'Кабель: 10 м';
+const CABLE = 'Кабель: 10\u00a0м';
 const USED = {materials: [{name: 'Кабель', unit: 'м', qty: 2.5, ref: uuid(2)}]};
 const GIVEN_ONLY = {material_terms: 'given_only'};
 
 test.each<['work' | 'writeoff' | 'purchase', Partial<OwnerRequest>, number, string[]]>([
-  ['work', {material_terms: 'member'}, 900_00, ['Штроба: 10 м']],
+  ['work', {material_terms: 'member'}, 900_00, ['Штроба: 10\u00a0м']],
   [
     'work',
     {...USED, ...GIVEN_ONLY},
     900_00,
     [
-      'Штроба: 10 м',
-      'списано: Кабель 2,5 м · выдано вами',
+      'Штроба: 10\u00a0м',
+      'списано: Кабель 2,5\u00a0м · выдано вами',
       'только ваш материал: материал бригады в учёт не войдёт',
     ],
   ],
