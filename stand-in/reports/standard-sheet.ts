@@ -32,7 +32,7 @@ export function standardSheet(model: ReportModel): Uint8Array {
     ...reportTable(model).map(tableRow),
     ...customerMaterials(model.customer_materials),
   ];
-  const sheet = {name: 'Отчёт', columns: COLUMNS, fitsRows: true, rows};
+  const sheet = {name: 'Отчёт', columns: COLUMNS, rows};
   return XlsxPackage({kind: 'report', sheets: [sheet]});
 }
 

@@ -2,7 +2,7 @@ import {strToU8, unzipSync, zipSync} from 'fflate';
 import {describe, expect, it, test} from 'vitest';
 import type {WorkRef} from '#/domain';
 import {buildReview, readXlsxCells, reviewChanges} from '#/domain';
-import {openStrictly} from '../../../../tests/workbooks/strict-workbook';
+import {listOf, openStrictly} from '../../../../tests/workbooks/strict-workbook';
 import type {PriceListDoc} from './price-list';
 import {priceFileBase} from './price-list';
 import {renderPriceHtml} from './price-page';
@@ -33,8 +33,8 @@ test.each([
 ])('%j stands on the page and in the workbook as «%s»', (performer, note) => {
   expect(renderPriceHtml(docOf(performer))).toContain(`<p>${note}</p>`);
   expect(cellsOf(buildPriceXlsx(docOf(performer)))).toEqual([
-    ['Прайс на работы'],
-    [note],
+    ['', 'Прайс на работы'],
+    ['', note],
     [],
     ['№', 'Работа', 'Ед.', 'Цена, ₽'],
     ['1', 'Розетка', 'шт', '500.5'],
@@ -46,6 +46,18 @@ test('the workbook prints its prices on one page with their works', () => {
   const sheet = openStrictly(buildPriceXlsx(docOf({name: ''}))).get('xl/worksheets/sheet1.xml')!;
   expect(sheet.children[0]!.children[0]!.attributes).toEqual({fitToPage: '1'});
   expect(sheet.children.at(-1)!.attributes).toMatchObject({fitToWidth: '1', fitToHeight: '0'});
+});
+
+test('a long name wraps, in the price list as in the one for editing', () => {
+  const works = [{...WORKS[0]!, name: 'Прокладка кабеля '.repeat(9)}];
+  for (const bytes of [buildPriceXlsx(docOf({name: ''}, works)), buildPriceTemplateXlsx(works)]) {
+    const parts = openStrictly(bytes);
+    const row = listOf(parts.get('xl/worksheets/sheet1.xml')!, 'sheetData').at(-1)!;
+    expect(Number(row.attributes.ht)).toBeGreaterThanOrEqual(3 * 15);
+    const name = row.children.find(cell => cell.children[0]?.name === 'is')!;
+    const look = listOf(parts.get('xl/styles.xml')!, 'cellXfs')[Number(name.attributes.s)];
+    expect(look?.children[0]?.attributes.wrapText).toBe('1');
+  }
 });
 
 test('the page shows every work with its price, whatever it is called', () => {

@@ -10,7 +10,10 @@ function priceWorkbook(columns: readonly Column[], rows: readonly (readonly Cell
   return XlsxPackage({kind: 'price', sheets: [{name: 'Прайс', columns, rows}]});
 }
 
+const textCell = (value: string | number): Cell => ({value, style: PRICE_STYLE.text});
 const titleCell = (value: string): Cell => ({value, style: PRICE_STYLE.title});
+/** Running text stands in the wide column, where its row grows with it. */
+const running = (cell: Cell): Cell[] => [{value: null}, cell];
 const priceCell = (value: number): Cell => ({value, style: PRICE_STYLE.price});
 
 /** The price list to send on. */
@@ -18,14 +21,14 @@ export function buildPriceXlsx(doc: PriceListDoc): Uint8Array {
   return priceWorkbook(
     [{width: 6}, {width: 60}, {width: 8}, {width: 14}],
     [
-      [titleCell(doc.title)],
-      [{value: priceListNote(doc)}],
+      running(titleCell(doc.title)),
+      running(textCell(priceListNote(doc))),
       [],
       ['№', 'Работа', 'Ед.', 'Цена, ₽'].map(titleCell),
       ...doc.rows.map(({name, unit, price}, index) => [
-        {value: index + 1},
-        {value: name},
-        {value: unit},
+        textCell(index + 1),
+        textCell(name),
+        textCell(unit),
         priceCell(price / 100),
       ]),
     ],
@@ -40,8 +43,8 @@ export function buildPriceTemplateXlsx(works: readonly WorkRef[]): Uint8Array {
     [
       titles.map(titleCell),
       ...rows.map(([name = '', unit = '', price = '', id = '']) => [
-        {value: name},
-        {value: unit},
+        textCell(name),
+        textCell(unit),
         priceCell(Number(price)),
         {value: id},
       ]),

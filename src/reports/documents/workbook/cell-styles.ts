@@ -28,6 +28,10 @@ const QTY_FORMAT = 164;
 /** Built in: thousands apart, two decimals. */
 const MONEY_FORMAT = 4;
 
+/** A figure stands beside the first line of a long name. */
+const AT_TOP = '<alignment vertical="top"/>';
+const WRAPPED = '<alignment vertical="top" wrapText="1"/>';
+
 export const SUMMARY_STYLE = {text: 0, title: 1, money: 2, qty: 3, total: 4} as const;
 
 export const SUMMARY_STYLES: StyleSheet = {
@@ -37,16 +41,16 @@ export const SUMMARY_STYLES: StyleSheet = {
   borders: [FRAME],
   cellStyleXfs: ['<xf/>'],
   cellXfs: [
-    '<xf numFmtId="0" fontId="0" borderId="0" applyAlignment="1"><alignment vertical="top" wrapText="1"/></xf>',
+    `<xf numFmtId="0" fontId="0" borderId="0" applyAlignment="1">${WRAPPED}</xf>`,
     '<xf numFmtId="0" fontId="1" borderId="0" applyFont="1" applyAlignment="1"><alignment wrapText="1"/></xf>',
-    `<xf numFmtId="${MONEY_FORMAT}" fontId="0" borderId="0" applyNumberFormat="1"/>`,
-    `<xf numFmtId="${QTY_FORMAT}" fontId="0" borderId="0" applyNumberFormat="1"/>`,
-    `<xf numFmtId="${MONEY_FORMAT}" fontId="1" borderId="0" applyNumberFormat="1" applyFont="1"/>`,
+    `<xf numFmtId="${MONEY_FORMAT}" fontId="0" borderId="0" applyNumberFormat="1" applyAlignment="1">${AT_TOP}</xf>`,
+    `<xf numFmtId="${QTY_FORMAT}" fontId="0" borderId="0" applyNumberFormat="1" applyAlignment="1">${AT_TOP}</xf>`,
+    `<xf numFmtId="${MONEY_FORMAT}" fontId="1" borderId="0" applyNumberFormat="1" applyFont="1" applyAlignment="1">${AT_TOP}</xf>`,
   ],
   cellStyles: ['<cellStyle name="Normal" xfId="0" builtinId="0"/>'],
 };
 
-export const PRICE_STYLE = {title: 1, price: 2} as const;
+export const PRICE_STYLE = {text: 0, title: 1, price: 2} as const;
 
 export const PRICE_STYLES: StyleSheet = {
   fonts: [calibri({}), calibri({bold: true})],
@@ -54,9 +58,9 @@ export const PRICE_STYLES: StyleSheet = {
   borders: ['<border/>'],
   cellStyleXfs: ['<xf/>'],
   cellXfs: [
-    '<xf/>',
-    '<xf fontId="1" applyFont="1"/>',
-    `<xf numFmtId="${MONEY_FORMAT}" applyNumberFormat="1"/>`,
+    `<xf applyAlignment="1">${WRAPPED}</xf>`,
+    `<xf fontId="1" applyFont="1" applyAlignment="1">${WRAPPED}</xf>`,
+    `<xf numFmtId="${MONEY_FORMAT}" applyNumberFormat="1" applyAlignment="1">${AT_TOP}</xf>`,
   ],
 };
 

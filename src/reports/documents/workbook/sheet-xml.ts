@@ -17,8 +17,6 @@ export interface Sheet {
   name: string;
   /** At most 26. */
   columns: readonly Column[];
-  /** Each row gets the height that its texts need: not every program works that out itself. */
-  fitsRows?: boolean;
   /** From the first on, each with its cells from column A; a row without cells stays empty. */
   rows: readonly (readonly Cell[])[];
 }
@@ -64,19 +62,21 @@ function colXml({width, hidden}: Column, index: number): string {
   return `<col min="${number}" max="${number}" width="${width}"${hidden ? ' hidden="1"' : ''} customWidth="1"/>`;
 }
 
+/** What the texts of a row need: not every program works that out itself. */
 function rowHeight(columns: readonly Column[], cells: readonly Cell[]): number {
-  const lines = columns.map(({width}, index) => {
+  const lines = columns.map(({width, hidden}, index) => {
     const value = cells[index]?.value;
-    return typeof value === 'string' ? Math.ceil(value.length / (width * USED_WIDTH)) : 0;
+    if (typeof value !== 'string' || hidden) return 0;
+    const linesOf = (text: string) => Math.max(1, Math.ceil(text.length / (width * USED_WIDTH)));
+    return value.split('\n').reduce((sum, text) => sum + linesOf(text), 0);
   });
   return Math.min(Math.max(1, ...lines) * LINE_HEIGHT + ROW_PADDING, TALLEST_ROW);
 }
 
-function rowXml({columns, fitsRows}: Sheet, cells: readonly Cell[], index: number): string {
+function rowXml({columns}: Sheet, cells: readonly Cell[], index: number): string {
   if (cells.length === 0) return '';
   const number = index + 1;
-  const height = fitsRows ? ` ht="${rowHeight(columns, cells)}"` : '';
-  return `<row r="${number}"${height}>${cells.map((cell, column) => cellXml(cell, columnLetter(column) + number)).join('')}</row>`;
+  return `<row r="${number}" ht="${rowHeight(columns, cells)}">${cells.map((cell, column) => cellXml(cell, columnLetter(column) + number)).join('')}</row>`;
 }
 
 function cellXml({value, style}: Cell, reference: string): string {

@@ -53,12 +53,14 @@ describe('a cell', () => {
   });
 });
 
-test('a fitted row is as tall as its longest text needs', () => {
-  const rows = [5, 40, 9000].map(length => [{value: 1}, {value: 'я'.repeat(length)}]);
-  const sheet = {name: 'Лист', columns: [{width: 5}, {width: 20}], fitsRows: true, rows};
+test('a row is as tall as its longest text needs', () => {
+  const texts = ['я'.repeat(5), 'я'.repeat(40), 'две\nстроки', 'я'.repeat(9000)];
+  const rows = texts.map(value => [{value: 1}, {value}, {value: 'скрытый столбец'}]);
+  const columns = [{width: 5}, {width: 20}, {width: 5, hidden: true}];
+  const sheet = {name: 'Лист', columns, rows};
   const parts = openStrictly(XlsxPackage({kind: 'report', sheets: [sheet]}));
   const drawn = listOf(parts.get('xl/worksheets/sheet1.xml')!, 'sheetData');
-  expect(drawn.map(row => row.attributes.ht)).toEqual(['19', '49', '409']);
+  expect(drawn.map(row => row.attributes.ht)).toEqual(['19', '49', '34', '409']);
 });
 
 test('a summary filters from its titles on and prints all rows', () => {
