@@ -45,11 +45,11 @@ export const ObjectRow = memo(function ObjectRow({
     >
       <Card>
         <View style={styles.head}>
-          <View style={[styles.object, {flexBasis: fs(160)}]}>
+          <View style={styles.object}>
             <ObjectAvatar name={name} objectId={id} square team={teamAvailable} mark={mark} />
             <View style={styles.names}>
               <Text
-                numberOfLines={1}
+                numberOfLines={2}
                 style={[fontOf(type.heading), {fontSize: fs(16), color: palette.ink}]}
               >
                 {name}
@@ -91,10 +91,10 @@ function debtCaption(debt: number): string {
 const styles = StyleSheet.create({
   row: {marginBottom: spacing.md},
   pressed: {opacity: 0.7},
-  // Large figures move below the name instead of squeezing it.
+  // The figures move below a name that needs the whole line: flats of one house differ at its end.
   head: {flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', columnGap: 12},
   object: {flexDirection: 'row', flexGrow: 1, flexShrink: 1, alignItems: 'center', gap: 12},
-  names: {flex: 1},
+  names: {flexShrink: 1},
   debt: {alignItems: 'flex-end', marginLeft: 'auto'},
   foot: {
     flexDirection: 'row',
