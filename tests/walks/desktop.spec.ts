@@ -37,6 +37,33 @@ test('the app stands in a column, where a swipe with the mouse presses nothing',
   await expect(page).toHaveURL(/\/object\//);
 });
 
+test('a wheel beside the column turns its screen, and a focused control stays clear of the tab bar', async ({
+  page,
+}) => {
+  await openTabs(page);
+  await page.evaluate(() => {
+    for (let i = 1; i <= 9; i++) {
+      app.ledger.createObject(app.appDb, {name: `Дом ${i}`}, app.seedDeps);
+    }
+  });
+  await page.getByRole('tab', {name: 'Объекты'}).click();
+  const houses = page.getByRole('button', {name: /^Дом \d/});
+  const topOf = async (house: Locator) => (await house.boundingBox())!.y;
+  const before = await topOf(houses.first());
+  await page.mouse.move(100, 450);
+  await page.mouse.wheel(0, 150);
+  await expect.poll(() => topOf(houses.first())).toBe(before - 150);
+
+  const bar = await topOf(page.getByRole('tablist').last());
+  await houses.first().focus();
+  for (let i = 1; i <= 6; i++) {
+    await page.keyboard.press('Tab');
+    await expect(houses.nth(i)).toBeFocused();
+    const {y, height} = (await houses.nth(i).boundingBox())!;
+    expect(y + height).toBeLessThanOrEqual(bar);
+  }
+});
+
 test('a mouse drags a strip and stays on its tab', async ({page}) => {
   await openApp(page);
   await page.evaluate(() => app.showKit({part: 'tabs', theme: 'light', size: 20, weight: 'bold'}));

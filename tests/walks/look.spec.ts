@@ -60,3 +60,34 @@ test('the largest text keeps the labels of the tabs apart on a narrow phone', as
   const [home, objects] = [await label('Главная'), await label('Объекты')];
   expect(objects.x - home.x - home.width).toBeGreaterThan(7);
 });
+
+test('the largest text leaves a long title whole', async ({page}) => {
+  await page.setViewportSize({width: 360, height: 780});
+  await openTabs(page);
+  await page.goto('/menu/settings');
+  for (let i = 0; i < 5; i++) await page.getByRole('slider').first().press('ArrowRight');
+  await page.getByRole('button', {name: 'Применить'}).click();
+  await page.goto('/join/ABCDEF-GH2345');
+  const title = page.getByRole('heading', {level: 1, name: 'Присоединиться к бригаде'});
+  await expect(title).toBeVisible();
+  expect(await title.evaluate(({scrollWidth, clientWidth}) => scrollWidth - clientWidth)).toBe(0);
+});
+
+test('flats of one house are told apart on a narrow phone, whatever they owe', async ({page}) => {
+  await page.setViewportSize({width: 360, height: 780});
+  await openTabs(page);
+  const name = 'Красноармейская 15, кв. 12';
+  await page.evaluate(flat => {
+    const {appDb, ledger, seedDeps} = app;
+    const object_id = ledger.createObject(appDb, {name: flat}, seedDeps);
+    const payment = {kind: 'in', category: 'customer_payment', op_date: '2026-03-10'} as const;
+    ledger.createCashOp(appDb, {...payment, object_id, amount: 123_456_00}, seedDeps);
+  }, name);
+  await page.getByRole('tab', {name: 'Объекты'}).click();
+  const shownName = page.getByText(name, {exact: true}).filter({visible: true});
+  await expect(shownName).toBeVisible();
+  const cut = await shownName.evaluate(
+    text => text.scrollWidth > text.clientWidth || text.scrollHeight > text.clientHeight,
+  );
+  expect(cut).toBe(false);
+});

@@ -93,7 +93,10 @@ test('material is entered, moved, merged and bought, and the money follows', asy
   await exactly(page, 'Удалить').click();
   await page.getByRole('dialog').getByRole('button', {name: 'Удалить'}).click();
   await expect(payment).toBeHidden();
-  await exactly(page, 'Вернуть удалённое').click();
+  const undo = exactly(page, 'Вернуть удалённое');
+  const add = (await button(page, 'Новая операция').boundingBox())!;
+  expect(add.y + add.height).toBeLessThan((await undo.boundingBox())!.y);
+  await undo.click();
   await expect(payment).toHaveCount(1);
   await exactly(page, 'Прошлый месяц').click();
   await expect(shown(page, 'В этом месяце операций нет.')).toBeVisible();

@@ -1,6 +1,7 @@
 import {router} from 'expo-router';
 import {StyleSheet, Text, View} from 'react-native';
 import {toIsoDate} from '#/domain';
+import {chosenButton} from '#/platform/chosen-button';
 import type {MonthsAround, MonthView} from '#/ui/dates/calendar-month';
 import {monthGrid, WEEKDAYS} from '#/ui/dates/calendar-month';
 import {MonthHead} from '#/ui/dates/MonthHead';
@@ -120,7 +121,7 @@ function Day({day, selected, missed, marked, today, future, onPress}: DayProps) 
     <Pressable
       role="button"
       aria-label={`${day}${marked ? ', есть записи' : ''}${missed ? ', пропущен' : ''}`}
-      aria-selected={selected}
+      {...chosenButton(selected)}
       disabled={future && !marked}
       onPress={onPress}
       style={({pressed}) => [styles.day, pressed && styles.pressed]}

@@ -4,13 +4,26 @@ import {StyleSheet, View} from 'react-native';
 import {useDoubleTapShield} from '#/platform/double-tap';
 import {isSheet, sectionTitle} from '#/shell/routes/sections';
 import {ScreenBoundary} from '#/ui/errors/ScreenBoundary';
+import {useColumnWidth} from '#/ui/kit/Column';
 import {fontOf, type, usePalette} from '#/ui/theme';
 import {backButton} from './back-button';
 import {sheetOptions} from './sheet-options';
 
+/** What the way back and the edges take of a header's width. */
+const BESIDE_TITLE = 88;
+/** Of a bold letter's width, beside its height. */
+const LETTER = 0.58;
+
+/** A long title in large text gets as small as its line needs. */
+function titleSize(title: string, width: number): number {
+  const fitting = (width - BESIDE_TITLE) / (Math.max(1, title.length) * LETTER);
+  return Math.min(type.heading.fontSize, Math.floor(fitting));
+}
+
 /** The tabs with every other screen over them. */
 export function AppStack() {
   const {bg, text} = usePalette();
+  const width = useColumnWidth();
   return (
     <Shielded>
       <Stack
@@ -19,7 +32,10 @@ export function AppStack() {
           title: sectionTitle(name) ?? '',
           headerStyle: {backgroundColor: bg},
           headerShadowVisible: false,
-          headerTitleStyle: {...fontOf(type.heading), fontSize: type.heading.fontSize},
+          headerTitleStyle: {
+            ...fontOf(type.heading),
+            fontSize: titleSize(sectionTitle(name) ?? '', width),
+          },
           headerTintColor: text,
           headerBackButtonDisplayMode: 'minimal',
           headerLeft: backButton,

@@ -1,6 +1,7 @@
 import {useState} from 'react';
 import {StyleSheet, Text, View} from 'react-native';
 import {formatDate, toIsoDate} from '#/domain';
+import {chosenButton} from '#/platform/chosen-button';
 import {DialogHost} from '#/ui/dialogs/DialogHost';
 import {Button} from '#/ui/kit/Button';
 import {ModalLayer} from '#/ui/kit/ModalLayer';
@@ -80,7 +81,7 @@ function Day({day, name, chosen, today, disabled, onPress}: DayProps) {
     <Pressable
       role="button"
       aria-label={name}
-      aria-selected={chosen}
+      {...chosenButton(chosen)}
       disabled={disabled}
       onPress={onPress}
       style={({pressed}) => [styles.day, pressed && styles.pressed]}

@@ -11,6 +11,7 @@ import {
   shownButtons,
   subscribeDialog,
 } from './app-alert';
+import {DialogMessage} from './DialogMessage';
 import {useIsTopmostHost} from './topmost-host';
 
 /**
@@ -36,11 +37,7 @@ function DialogLayer({dialog}: {dialog: AppDialog}) {
         <Text role="heading" aria-level={2} style={[type.heading, {color: palette.ink}]}>
           {dialog.title}
         </Text>
-        {dialog.message ? (
-          <ScrollView style={styles.message}>
-            <Text style={[type.body, {color: palette.inkMuted}]}>{dialog.message}</Text>
-          </ScrollView>
-        ) : null}
+        {dialog.message ? <DialogMessage text={dialog.message} /> : null}
         {/* Many long answers scroll, and leave the message its room. */}
         <ScrollView
           persistentScrollbar
@@ -73,7 +70,6 @@ const styles = StyleSheet.create({
     borderWidth: 1,
     borderRadius: 20,
   },
-  message: {flexGrow: 0, flexShrink: 1},
   // The padding keeps the ring of a focused button from being cut off.
   answers: {flexGrow: 0, flexShrink: 0, margin: -spacing.xs},
   buttons: {gap: spacing.sm, padding: spacing.xs},

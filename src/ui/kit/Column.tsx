@@ -1,6 +1,7 @@
 import type {ReactNode} from 'react';
 import {StyleSheet, useWindowDimensions, View} from 'react-native';
 import {WIDEST_COLUMN} from '#/platform/column';
+import {wheelsMiddle} from '#/platform/scrolling';
 import {useIsLight, usePalette} from '#/ui/theme';
 
 /** The width that the app has; in a desktop window that is not the window's. */
@@ -14,7 +15,7 @@ export function Column({children}: {children: ReactNode}) {
   const ground = useIsLight() ? surface2 : surface;
   const hasGround = useWindowDimensions().width > WIDEST_COLUMN;
   return (
-    <View style={[styles.ground, {backgroundColor: hasGround ? ground : bg}]}>
+    <View style={[styles.ground, {backgroundColor: hasGround ? ground : bg}]} {...wheelsMiddle}>
       <View
         style={[
           styles.column,

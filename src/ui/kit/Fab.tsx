@@ -1,6 +1,8 @@
 import {StyleSheet, Text, View} from 'react-native';
 import {useSafeAreaInsets} from 'react-native-safe-area-context';
 import {fontOf, fs, radius, spacing, TAB_BAR_SPACE, tapLight, type, usePalette} from '#/ui/theme';
+import {undoPlace} from '#/ui/undo/undo-place';
+import {usePendingDelete} from '#/ui/undo/usePendingDelete';
 import type {IconName} from './Icon';
 import {Icon} from './Icon';
 import {Pressable} from './Pressable';
@@ -21,10 +23,16 @@ type FabProps = {
   inStack?: boolean;
 };
 
+/** Makes room for the bar that calls off a deletion. */
 export function Fab({main, extra, title, inStack}: FabProps) {
   const palette = usePalette();
   const {bottom} = useSafeAreaInsets();
-  const edge = inStack ? 24 + bottom : TAB_BAR_SPACE - 16 + Math.max(0, bottom - 10);
+  const undo = undoPlace(bottom);
+  const edge = usePendingDelete()
+    ? undo.bottom + undo.height + spacing.md
+    : inStack
+      ? 24 + bottom
+      : TAB_BAR_SPACE - 16 + Math.max(0, bottom - 10);
   return (
     <View style={[styles.column, {bottom: edge}]}>
       {extra && (

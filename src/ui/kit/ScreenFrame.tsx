@@ -2,6 +2,7 @@ import type {ReactNode} from 'react';
 import {useEffect, useState} from 'react';
 import {RefreshControl, StyleSheet, useWindowDimensions, View} from 'react-native';
 import {useSafeAreaInsets} from 'react-native-safe-area-context';
+import {keepsFocusAbove} from '#/platform/scrolling';
 import {refreshOrTimeout} from '#/ui/hooks/refresh-race';
 import {useKeyboardPad} from '#/ui/hooks/useKeyboardPad';
 import {spacing, TAB_BAR_SPACE, usePalette} from '#/ui/theme';
@@ -51,10 +52,12 @@ export function useScreenScroll({bottom, onRefresh}: ScreenOptions) {
     await refreshOrTimeout(() => onRefresh?.());
     setRefreshing(false);
   };
+  const paddingBottom = pad > 0 ? pad + FIELD_MARGIN : bottomSpace(bottom, insets.bottom);
   return {
     fields,
-    paddingBottom: pad > 0 ? pad + FIELD_MARGIN : bottomSpace(bottom, insets.bottom),
+    paddingBottom,
     scroll: {
+      style: keepsFocusAbove(paddingBottom),
       onScroll: (event: {nativeEvent: {contentOffset: {y: number}}}) =>
         fields.scrolled(event.nativeEvent.contentOffset.y),
       scrollEventThrottle: 32,

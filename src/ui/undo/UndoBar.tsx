@@ -5,12 +5,14 @@ import {announce} from '#/platform/announce';
 import {Pressable} from '#/ui/kit/Pressable';
 import {radius, spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
 import {undoPendingDelete} from './pending-delete';
+import {undoPlace} from './undo-place';
 import {usePendingDelete} from './usePendingDelete';
 
 /** Stands over every screen while a deletion can still be called off. */
 export function UndoBar() {
   const palette = usePalette();
   const {bottom} = useSafeAreaInsets();
+  const place = undoPlace(bottom);
   const pending = usePendingDelete();
   const text = pending && `Удалено: ${pending.label}`;
   useEffect(() => {
@@ -18,9 +20,9 @@ export function UndoBar() {
   }, [text]);
   return (
     // The live region is there before its text: only then is the text announced.
-    <View aria-live="polite" style={[styles.place, {bottom: Math.max(bottom, 10) + 72}]}>
+    <View aria-live="polite" style={[styles.place, {bottom: place.bottom}]}>
       {text && (
-        <View style={[styles.bar, {backgroundColor: palette.ink}]}>
+        <View style={[styles.bar, {height: place.height, backgroundColor: palette.ink}]}>
           <Text numberOfLines={2} style={[type.small, styles.text, {color: palette.bg}]}>
             {text}
           </Text>
@@ -48,12 +50,11 @@ const styles = StyleSheet.create({
   bar: {
     flexDirection: 'row',
     alignItems: 'center',
-    minHeight: TAP_MIN,
     paddingLeft: spacing.md,
     borderRadius: radius.lg,
     boxShadow: '0 4px 16px rgba(0,0,0,0.25)',
   },
-  text: {flex: 1, paddingVertical: spacing.sm},
+  text: {flex: 1},
   undo: {minHeight: TAP_MIN, justifyContent: 'center', paddingHorizontal: spacing.md},
   pressed: {opacity: 0.6},
 });
