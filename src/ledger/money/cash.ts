@@ -16,7 +16,7 @@ import {amountToStore, dayToStore} from '#/ledger/limits';
 import {placeToStore} from '#/ledger/objects/place-to-store';
 import {putInTrash} from '#/ledger/trash/trash';
 import type {SumByObject} from './material-cost';
-import {useCostByObject, writeoffCostByObject} from './material-cost';
+import {materialCostByObject} from './material-cost';
 
 export const BRIGADE_PAYMENT_BY_OWNER = 'Оплату отмечает заказчик';
 export const PAYOUT_LOCKED = 'Это выплата бригаде: отменить её можно в «Отчёты бригад и долг»';
@@ -182,7 +182,7 @@ export function getMonthSummary(db: Database, period: Period, free?: SumByObject
     .all();
   return monthSummary(
     [earned?.total ?? 0],
-    [...writeoffCostByObject(db, period, free).values(), ...useCostByObject(db, period).values()],
+    [...materialCostByObject(db, period, free).values()],
     cash,
     getConsumablesMode(db),
     laborOfPeriod(db, period),

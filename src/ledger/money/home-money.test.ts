@@ -101,8 +101,8 @@ describe('revenue parts', () => {
     work(newer, '2026-03-31', 500);
     report(newer, MARCH_DAYS, {total_billed: 900});
     expect(reportRevenueParts(db)).toEqual([
-      {reportId: discount, objectId: newer, to: MARCH.to, extra: -500, material: 0},
-      {reportId: billed, objectId: older, to: MARCH.to, extra: 100, material: 300},
+      {reportId: discount, objectId: newer, to: MARCH.to, extra: -500, material: 0, repaid: 0},
+      {reportId: billed, objectId: older, to: MARCH.to, extra: 100, material: 300, repaid: 0},
     ]);
     expect(reportRevenueParts(db, APRIL)).toEqual([]);
   });

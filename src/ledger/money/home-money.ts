@@ -14,6 +14,7 @@ import {
   workOutsideReports,
 } from '#/ledger/bills/billing';
 import {brigadeMoneyOfObjects} from '#/ledger/crews/potential';
+import {reportTransits} from '#/ledger/crews/terms';
 import {isWithinLimit} from '#/ledger/limits';
 import {getMonthSummary} from './cash';
 import type {SumByObject} from './material-cost';
@@ -39,6 +40,8 @@ export interface RevenuePart {
   /** Markup, extras and corrections; below zero for a discount. */
   extra: Money;
   material: Money;
+  /** On an owner's object: purchases that he pays back with it, a cost of the crew member's till then. */
+  repaid: Money;
 }
 
 export interface ObjectBalance {
@@ -183,10 +186,12 @@ export function reportRevenueParts(
   const ids = counted.map(report => report.id);
   const covered = workInReports(db, ids);
   const sold = materialInReports(db, ids);
+  const transits = reportTransits(db, ids);
   return counted.map(({id: reportId, objectId, to, totalBilled}) => {
     const work = covered.get(reportId) ?? 0;
     const material = sold.get(reportId) ?? 0;
-    return {reportId, objectId, to, extra: kopecks(totalBilled - material - work), material};
+    const extra = kopecks(totalBilled - material - work);
+    return {reportId, objectId, to, extra, material, repaid: transits.get(reportId) ?? 0};
   });
 }
 
@@ -207,6 +212,7 @@ export function periodMoney(
   const billedExtra = sumKopecks(parts.map(part => part.extra));
   const billedMaterial = sumKopecks(parts.map(part => part.material));
   const revenue = sumKopecks([summary.earned, billedExtra, billedMaterial]);
+  const material = sumKopecks([summary.material, ...parts.map(part => part.repaid)]);
   const reported = reportedWork(db, period);
   return {
     ...summary,
@@ -215,7 +221,8 @@ export function periodMoney(
     billedExtra,
     billedMaterial,
     revenue,
-    margin: kopecks(revenue - summary.material - summary.consumables - summary.labor),
+    material,
+    margin: kopecks(revenue - material - summary.consumables - summary.labor),
   };
 }
 

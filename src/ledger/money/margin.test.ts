@@ -138,6 +138,7 @@ describe('margin by object', () => {
       {id: repaid, revenue: 1_700, material: 703},
       {id: own, revenue: 1_000, material: 120},
     ]);
+    expect(getHomeMoney(db, MARCH)).toMatchObject({material: 823, revenue: 2_700, margin: 1_877});
   });
 
   it('leaves out deleted objects and keeps the newest first among equals', () => {

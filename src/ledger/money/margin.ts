@@ -1,17 +1,10 @@
 import type {Database} from '#/db/database';
 import type {Money, Period} from '#/domain';
 import {kopecks, monthPeriod, OBJECT_STATUSES, toIsoDate} from '#/domain';
-import {brigadeObjectIds} from '#/ledger/crews/links';
-import {laborByObject, reportTransits} from '#/ledger/crews/terms';
+import {laborByObject} from '#/ledger/crews/terms';
 import {listObjects} from '#/ledger/objects/objects';
-import type {RevenuePart} from './home-money';
 import {reportRevenueParts, workByObject} from './home-money';
-import {
-  crewWriteoffCosts,
-  sumByObject,
-  useCostByObject,
-  writeoffCostByObject,
-} from './material-cost';
+import {materialCostByObject, sumByObject} from './material-cost';
 
 /** In the order in which they are offered. */
 export const PERIOD_LABEL = {
@@ -58,7 +51,10 @@ export function marginByObject(db: Database, period: Period): ObjectMargin[] {
     ...workByObject(db, period),
     ...parts.map(part => [part.objectId, part.extra + part.material] as const),
   ]);
-  const material = materialByObject(db, period, parts);
+  const material = sumByObject([
+    ...materialCostByObject(db, period),
+    ...parts.map(part => [part.objectId, part.repaid] as const),
+  ]);
   const labor = laborByObject(db, period);
   return listObjects(db, OBJECT_STATUSES)
     .map(({id, name}) => {
@@ -72,24 +68,4 @@ export function marginByObject(db: Database, period: Period): ObjectMargin[] {
     })
     .filter(row => row.revenue !== 0 || row.material !== 0 || row.labor !== 0)
     .sort((a, b) => b.revenue - a.revenue);
-}
-
-/** On an owner's object: what the crew member bears himself, and purchases that the owner repays. */
-function materialByObject(
-  db: Database,
-  period: Period,
-  parts: readonly RevenuePart[],
-): Map<string | null, Money> {
-  const crewObjects = brigadeObjectIds(db);
-  const ofCrew = parts.filter(part => crewObjects.has(part.objectId));
-  const transits = reportTransits(
-    db,
-    ofCrew.map(part => part.reportId),
-  );
-  return sumByObject([
-    ...[...writeoffCostByObject(db, period)].filter(([id]) => id === null || !crewObjects.has(id)),
-    ...crewWriteoffCosts(db, [...crewObjects], period),
-    ...useCostByObject(db, period),
-    ...ofCrew.map(part => [part.objectId, transits.get(part.reportId) ?? 0] as const),
-  ]);
 }

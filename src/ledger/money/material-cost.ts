@@ -4,6 +4,7 @@ import type {Database} from '#/db/database';
 import {materialUses, outputs, writeoffs} from '#/db/schema/ledger';
 import type {Money, Period} from '#/domain';
 import {kopecks} from '#/domain';
+import {brigadeObjectIds} from '#/ledger/crews/links';
 import {writeoffOwnCosts} from '#/ledger/crews/terms';
 
 /** Null holds what belongs to no object. */
@@ -60,11 +61,7 @@ export function freeWriteoffCosts(db: Database, periods: readonly Period[]): Sum
 }
 
 /** Material written off with an output counts on the day of the work. */
-export function writeoffCostByObject(
-  db: Database,
-  period: Period,
-  free = freeWriteoffCosts(db, [period])[0]!,
-): SumByObject {
+function writeoffCostByObject(db: Database, period: Period, free: SumByObject): SumByObject {
   const cost = sql<Money>`sum(${writeoffs.cost})`;
   const withOutputs = db
     .select({object: writeoffs.object_id, cost})
@@ -82,17 +79,26 @@ export function writeoffCostByObject(
   return sumByObject([...withOutputs.map(row => [row.object, row.cost] as const), ...free]);
 }
 
-/** The part of it that a crew member bears himself on these objects, which are their owners'. */
-export function crewWriteoffCosts(
+/**
+ * What the period's material cost: that written off, and the share of reusable material. On an
+ * owner's object only what the crew member bears himself.
+ */
+export function materialCostByObject(
   db: Database,
-  crewObjects: readonly string[],
   period: Period,
-): Map<string, Money> {
-  const isWithin = or(between(outputs.work_date, period.from, period.to), isFreeWithin(period));
-  return writeoffOwnCosts(db, crewObjects, isWithin);
+  free = freeWriteoffCosts(db, [period])[0]!,
+): SumByObject {
+  const writtenOff = writeoffCostByObject(db, period, free);
+  const ofCrew = [...brigadeObjectIds(db)].filter(id => writtenOff.has(id));
+  if (ofCrew.length > 0) {
+    const isWithin = or(between(outputs.work_date, period.from, period.to), isFreeWithin(period));
+    const own = writeoffOwnCosts(db, ofCrew, isWithin);
+    for (const id of ofCrew) writtenOff.set(id, own.get(id) ?? 0);
+  }
+  return sumByObject([...writtenOff, ...useCostByObject(db, period)]);
 }
 
-export function useCostByObject(db: Database, {from, to}: Period): SumByObject {
+function useCostByObject(db: Database, {from, to}: Period): SumByObject {
   const used = db
     .select({object: materialUses.object_id, cost: sql<Money>`sum(${materialUses.cost})`})
     .from(materialUses)
