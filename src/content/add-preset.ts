@@ -1,11 +1,12 @@
-import {eq, isNull} from 'drizzle-orm';
+import {and, eq, isNull, notInArray} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {materials, workTypes} from '#/db/schema/ledger';
+import {brigadeMaterials} from '#/db/schema/team';
 import {getSetting, setSetting} from '#/db/settings';
 import {storageOrder} from '#/db/storage-order';
 import type {KnownWork} from '#/domain';
-import {WorkIndex} from '#/domain';
+import {namesakeKey, WorkIndex} from '#/domain';
 import {EMPTY_PRESET} from './onboarding';
 import {readCachedPreset} from './pack-store';
 import type {PresetMaterial, PresetWorkType} from './preset-format';
@@ -73,25 +74,22 @@ function bringBack(tx: Database, workTypeId: string, deps: ServiceDeps): string 
 }
 
 function addMaterials(tx: Database, cards: readonly PresetMaterial[], deps: ServiceDeps): Added {
+  // What another owner has handed over can't stand in the user's norms.
+  const handedOver = tx.select({id: brigadeMaterials.material_id}).from(brigadeMaterials);
   const live = tx
     .select()
     .from(materials)
-    .where(isNull(materials.deleted_at))
+    .where(and(isNull(materials.deleted_at), notInArray(materials.id, handedOver)))
     .orderBy(storageOrder(materials))
     .all();
   const added: Added = {ids: new Map(), count: 0};
   for (const material of cards) {
-    const {key, name, unit} = material;
+    const {key} = material;
     const there =
       live.find(card => card.preset_key === key) ??
-      live.find(card => card.unit === unit && materialKey(card.name) === materialKey(name));
+      live.find(card => namesakeKey(card) === namesakeKey(material));
     if (!there) added.count++;
     added.ids.set(key, there?.id ?? insertPresetMaterial(tx, material, deps));
   }
   return added;
-}
-
-/** «Кабель 3×1,5» is also written with an asterisk or a letter. */
-function materialKey(name: string): string {
-  return name.toLowerCase().replaceAll('ё', 'е').replace(/[×*х]/g, 'x').replace(/\s+/g, ' ').trim();
 }

@@ -53,6 +53,8 @@ interface AuditMaterial {
   is_reusable: boolean;
   /** Live purchase lines and write-offs; what has no twin needs no count. */
   refs: number;
+  /** It came from another owner, and can't be merged with the user's own. */
+  is_handed_over?: boolean;
 }
 
 interface AuditPurchase {
@@ -131,7 +133,8 @@ export function runAudit(data: AuditData): AuditFinding[] {
   return findings.sort((a, b) => SEVERITIES.indexOf(a.severity) - SEVERITIES.indexOf(b.severity));
 }
 
-function materialTwins(materials: AuditData['materials']): AuditFinding[] {
+function materialTwins(all: AuditData['materials']): AuditFinding[] {
+  const materials = all.filter(material => !material.is_handed_over);
   const twins = duplicates(materials);
   const skip = new Set(twins.map(([kept, other]) => pairKey(kept, other)));
   return [

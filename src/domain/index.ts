@@ -19,6 +19,7 @@ export * from './work-names';
 export * from './work-units';
 export * from './crew-colors';
 export * from './material-groups';
+export * from './namesake-key';
 export * from './audit';
 export * from './audit-names';
 export * from './report-model';

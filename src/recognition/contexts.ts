@@ -3,7 +3,7 @@ import {EXTRA_UNITS_ON, workUnits} from '#/domain';
 import {liveNorms} from '#/ledger/prices/norms';
 import {listObjectPrice, listRestorableObjectWorks} from '#/ledger/prices/object-price-list';
 import {listWorkTypes} from '#/ledger/prices/work-types';
-import {listMaterials} from '#/ledger/stock/materials';
+import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import type {PriceImportContext} from '#/server/formats/price-import';
 import type {ReceiptContext} from '#/server/formats/receipts';
 import type {VoiceOutputContext, VoicePricesContext} from '#/server/formats/voice';
@@ -21,7 +21,7 @@ export function buildVoiceContext(
   const lineOfWork = new Map(lines.map(line => [line.work_type_id, line.object_work_id]));
   return {
     works: lines.map(({object_work_id: id, name, unit, price}) => ({id, name, unit, price})),
-    materials: listMaterials(db).map(({id, name, unit, stock_qty: stock}) => ({
+    materials: nameableMaterials(db, objectId).map(({id, name, unit, stock_qty: stock}) => ({
       id,
       name,
       unit,
@@ -36,7 +36,7 @@ export function buildVoiceContext(
 }
 
 export function buildReceiptContext(db: Database, mode?: 'package'): ReceiptContext {
-  const materials = listMaterials(db).map(({id, name, unit}) => ({id, name, unit}));
+  const materials = nameableMaterials(db).map(({id, name, unit}) => ({id, name, unit}));
   return {materials, ...(mode && {mode})};
 }
 

@@ -3,7 +3,7 @@ import {expect} from 'vitest';
 import type {Database} from '#/db/database';
 import {stamp} from '#/db/deps';
 import {objects} from '#/db/schema/ledger';
-import {brigadeLinks, teamState} from '#/db/schema/team';
+import {brigadeLinks, brigadeMaterials, teamState} from '#/db/schema/team';
 import type {PurchaseInput} from '#/ledger/buying/purchases';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import type {MaterialCard} from '#/ledger/stock/materials';
@@ -46,6 +46,15 @@ export function openBooks(iso?: string) {
   const material = (card: Partial<MaterialCard> = {}): string =>
     createMaterial(db, {name: 'Кабель', unit: 'м', is_consumable: false, ...card}, deps);
 
+  /** A card that came with a handover from the owner of the space. */
+  const handedOver = (card: Partial<MaterialCard> = {}, space = 'space'): string => {
+    const material_id = material(card);
+    const {name, unit} = getMaterialOrThrow(db, material_id);
+    const origin = {material_id, space, remote_id: material_id, name, unit};
+    db.insert(brigadeMaterials).values(origin).run();
+    return material_id;
+  };
+
   const buy = (
     material_id: string,
     qty: number,
@@ -70,7 +79,7 @@ export function openBooks(iso?: string) {
     return [stock_qty, customer_qty, avg_price];
   };
 
-  return {db, deps, object, crewObject, material, buy, at, card};
+  return {db, deps, object, crewObject, material, handedOver, buy, at, card};
 }
 
 /** Every row of every table. */

@@ -32,7 +32,7 @@ import {zeroCostWriteoffs} from '#/ledger/money/home-money';
 import {getObjectsRevenue} from '#/ledger/objects/object-finance';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {listObjects} from '#/ledger/objects/objects';
-import {brigadeObjectIds} from '#/ledger/crews/links';
+import {brigadeObjectIds, hiddenBrigadeMaterials} from '#/ledger/crews/links';
 import {listObjectPrices} from '#/ledger/prices/object-price-list';
 
 type PurchaseLines = AuditData['purchases'][number]['items'];
@@ -109,6 +109,7 @@ function references(
 }
 
 function readMaterials(db: Database): AuditData['materials'] {
+  const handedOver = hiddenBrigadeMaterials(db, null);
   const {id, name, unit, stock_qty, avg_price, is_reusable} = materials;
   const cards = db
     .select({id, name, unit, stock_qty, avg_price, is_reusable})
@@ -116,7 +117,7 @@ function readMaterials(db: Database): AuditData['materials'] {
     .where(isNull(materials.deleted_at))
     .orderBy(storageOrder(materials))
     .all()
-    .map(material => ({...material, refs: 0}));
+    .map(card => ({...card, is_handed_over: handedOver.has(card.id), refs: 0}));
   const twins = [...new Set(duplicates(cards).flat())];
   const ids = twins.map(twin => twin.id);
   const bought = references(db, purchaseItems, purchaseItems.material_id, ids);

@@ -7,6 +7,7 @@ import {lineAmount, normalizeName, roundMoney, rublesToKopecks, toIsoDate} from 
 import {assertNotBrigadePrice} from '#/ledger/crews/links';
 import {getObject} from '#/ledger/objects/objects';
 import {missingObjectWorks} from '#/ledger/prices/object-price-list';
+import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import {listMaterials} from '#/ledger/stock/materials';
 import {matchMaterial} from '#/recognition/matching';
 import type {VoiceBuyDraft} from '#/recognition/voice-buys';
@@ -69,9 +70,11 @@ export function matchLines(
   db: Database,
   lines: readonly SaidLine[],
   purpose: 'receipt' | 'writeoff',
+  objectId: string | null = null,
 ): MatchedLine[] {
   const isReceipt = purpose === 'receipt';
-  const materials = listMaterials(db).filter(material => isReceipt || !material.is_reusable);
+  const meant = nameableMaterials(db, isReceipt ? null : objectId);
+  const materials = meant.filter(material => isReceipt || !material.is_reusable);
   return lines.map(line => {
     const name = line.name.trim();
     const unit = line.unit.trim();
@@ -107,7 +110,7 @@ export function buyPrefill(
   dueDate: string | null,
   today: string,
 ): VoiceBuyDraft[] {
-  const materials = listMaterials(db);
+  const materials = nameableMaterials(db);
   const buys = lines.map(({name, qty, unit, who}) => {
     const {material, confidence} = matchMaterial(name, materials, normalizeName);
     return {

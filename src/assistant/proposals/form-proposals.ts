@@ -39,7 +39,8 @@ export function proposeWriteoff(
   id: string,
 ): AssistantProposal<'writeoff'> {
   const place = placeOf(db, object_id);
-  return {id, reason: '', kind: 'writeoff', ...place, lines: matchLines(db, lines, 'writeoff')};
+  const matched = matchLines(db, lines, 'writeoff', place.objectId);
+  return {id, reason: '', kind: 'writeoff', ...place, lines: matched};
 }
 
 export function proposeBuyAdd(

@@ -1,5 +1,5 @@
 import {Fragment} from 'react';
-import {listMaterials} from '#/ledger/stock/materials';
+import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Card} from '#/ui/kit/Card';
@@ -20,7 +20,7 @@ type ApplyErrorCardProps = {
 /** Why an accepted request is not in the books, and the choices that may mend it. */
 export function ApplyErrorCard({req, reason, choices, busy, onChange}: ApplyErrorCardProps) {
   const db = useWorkspaceDb();
-  const [live] = useDbQuery(() => listMaterials(db), [db]);
+  const [live] = useDbQuery(() => nameableMaterials(db), [db]);
   const outcome = (chosen: string | undefined) => {
     if (!chosen) return 'выберите свой материал';
     const name = live.find(({id}) => id === chosen)?.name ?? '';

@@ -1,6 +1,6 @@
 import {useFocusEffect} from 'expo-router';
 import {useCallback, useRef, useState} from 'react';
-import {listMaterials} from '#/ledger/stock/materials';
+import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {errorText} from '#/sync/pass/failures';
 import {useTeamLive} from '#/team/hosts/useTeamLive';
@@ -54,7 +54,7 @@ export function ObjectRequestsScreen({id}: {id: string}) {
   const decisions = useDecisions(load);
   const refresh = useTeamLive(load, {reloadOn: 'timer'});
   // An accepted purchase may have added some.
-  const [materials] = useDbQuery(() => listMaterials(db), [db, pending]);
+  const [materials] = useDbQuery(() => nameableMaterials(db), [db, pending]);
 
   if (!session) {
     return (

@@ -1,5 +1,6 @@
+import {namesakeKey} from '#/domain';
 import type {OwnerRequest} from '#/server/formats/team/requests';
-import {MATERIAL_LINE, materialKey} from '#/team/owner/apply/material-choice';
+import {MATERIAL_LINE} from '#/team/owner/apply/material-choice';
 import {similarMaterials} from '#/widgets/materials/similar-materials';
 
 interface Named {
@@ -22,8 +23,8 @@ export function candidatesOf<Material extends Named>(
   line: Named,
   live: readonly Material[],
 ): Candidates<Material> {
-  const key = materialKey(line);
-  const namesakes = live.filter(material => materialKey(material) === key);
+  const key = namesakeKey(line);
+  const namesakes = live.filter(material => namesakeKey(material) === key);
   if (namesakes.length > 1) return {materials: namesakes, areNamesakes: true};
   const ofUnit = live.filter(material => material.unit === line.unit);
   return {materials: similarMaterials(line.name, ofUnit), areNamesakes: false};

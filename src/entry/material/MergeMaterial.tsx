@@ -2,8 +2,8 @@ import {useState} from 'react';
 import {mergeMaterials} from '#/assistant/audit/merge-materials';
 import {seedDeps} from '#/db/app-db';
 import {qtyWithUnit} from '#/domain';
+import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import type {Material} from '#/ledger/stock/materials';
-import {listMaterials} from '#/ledger/stock/materials';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Card} from '#/ui/kit/Card';
@@ -37,7 +37,7 @@ export function MergeMaterial({material, save}: MergeMaterialProps) {
 
 function MergeCard({material, save}: MergeMaterialProps) {
   const db = useWorkspaceDb();
-  const [targets] = useDbQuery(() => mergeTargets(material, listMaterials(db)), [db, material]);
+  const [targets] = useDbQuery(() => mergeTargets(material, nameableMaterials(db)), [db, material]);
   const {id, name, unit} = material;
 
   const ask = (keepId: string) =>

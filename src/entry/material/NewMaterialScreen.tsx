@@ -1,6 +1,7 @@
 import {seedDeps} from '#/db/app-db';
 import type {MaterialCard} from '#/ledger/stock/materials';
-import {createMaterial, listMaterials} from '#/ledger/stock/materials';
+import {nameableMaterials} from '#/ledger/stock/cards-by-name';
+import {createMaterial} from '#/ledger/stock/materials';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {Screen} from '#/ui/kit/Screen';
@@ -11,7 +12,7 @@ import {MaterialForm} from '#/widgets/materials/MaterialForm';
 
 export function NewMaterialScreen() {
   const db = useWorkspaceDb();
-  const [existing] = useDbQuery(() => listMaterials(db), [db]);
+  const [existing] = useDbQuery(() => nameableMaterials(db), [db]);
   const form = useNewForm(() => fieldsOf());
   const save = useSave((card: MaterialCard) => void createMaterial(db, card, seedDeps));
   return (

@@ -5,7 +5,7 @@ import {formatRub, isIsoDate, toIsoDate} from '#/domain';
 import {CashNote, CustomerSwitch} from '#/entry/purchase/CustomerMaterial';
 import {listObjects} from '#/ledger/objects/objects';
 import type {ListedMaterial} from '#/ledger/stock/materials';
-import {listMaterials} from '#/ledger/stock/materials';
+import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import {customerToggleAllowed} from '#/ledger/stock/places';
 import {linesTotal} from '#/recognition/jobs/typed-lines';
 import {DateField} from '#/ui/dates/DateField';
@@ -42,7 +42,7 @@ export function ReceiptForm({opened, onSave, busy, beforeSave, afterSave}: Recei
   const db = useWorkspaceDb();
   const {result} = opened;
   const [objects] = useDbQuery(() => listObjects(db), [db]);
-  const [materials] = useDbQuery(() => listMaterials(db), [db]);
+  const [materials] = useDbQuery(() => nameableMaterials(db), [db]);
   const [lines, changeLine] = useReceiptLines(opened, materials);
   const [supplier, setSupplier] = useState(result.supplier ?? '');
   const date = useRuDate(

@@ -7,7 +7,6 @@ import {
   purchasePhotos,
   purchases,
 } from '#/db/schema/ledger';
-import {brigadeMaterials} from '#/db/schema/team';
 import {asOwnerVersion} from '#/ledger/crews/guards';
 import {NO_CUSTOMER_MATERIAL} from '#/ledger/crews/links';
 import {NO_BRIGADE_MATERIAL_PURCHASE} from '#/ledger/stock/materials';
@@ -144,11 +143,8 @@ describe('on a crew object', () => {
   });
 
   it("the owner's material is not bought", () => {
-    const {db, crewObject, material, buy} = openBooks();
-    const [cable, crew] = [material(), crewObject()];
-    db.insert(brigadeMaterials)
-      .values({material_id: cable, space: 's', remote_id: 'r', name: 'Кабель', unit: 'м'})
-      .run();
+    const {db, crewObject, handedOver, buy} = openBooks();
+    const [cable, crew] = [handedOver(), crewObject()];
     expectRefused(db, () => buy(cable, 1, 100, crew), NO_BRIGADE_MATERIAL_PURCHASE);
     expectRefused(db, () => buy(cable, 1, 100), NO_BRIGADE_MATERIAL_PURCHASE);
     asOwnerVersion(() => buy(cable, 1, 100, crew));

@@ -11,10 +11,11 @@ import {
   unitToStore,
   workTypeRefs,
 } from '#/ledger/prices/work-types';
-import {createMaterial, listMaterials} from '#/ledger/stock/materials';
+import {cardsByName} from '#/ledger/stock/cards-by-name';
+import {listMaterials} from '#/ledger/stock/materials';
 import {unitsAgree} from '#/recognition/voice-buys';
 import type {ImportMaterial, ImportPlan} from './price-import';
-import {cardUnit, looseName, materialKey} from './price-import';
+import {cardUnit, looseName} from './price-import';
 import {knownWork} from './review-row';
 
 export interface ReviewOutcome {
@@ -99,13 +100,14 @@ function workIdsOf(rows: readonly ReviewRow[], created: ReadonlyMap<string, stri
 
 function saveMaterials(tx: Database, materials: ImportPlan['materials'], deps: ServiceDeps) {
   // A card that the review calls new may have been made since it opened.
-  const cards = new Map(listMaterials(tx).map(card => [materialKey(card), card.id]));
-  const known = cards.size;
+  const cards = cardsByName(tx);
+  let created = 0;
   const cardOf = ({name, unit}: ImportMaterial) => {
     const card = {name, unit: cardUnit(unit), is_consumable: false};
-    const id = cards.get(materialKey(card)) ?? createMaterial(tx, card, deps);
-    cards.set(materialKey(card), id);
-    return id;
+    const [known] = cards.named(card);
+    if (known) return known;
+    created++;
+    return cards.add(card, deps);
   };
   const saved = materials
     .filter(({include}) => include)
@@ -113,7 +115,7 @@ function saveMaterials(tx: Database, materials: ImportPlan['materials'], deps: S
       ...material,
       id: material.existingId ?? cardOf(material),
     }));
-  return {saved, created: cards.size - known};
+  return {saved, created};
 }
 
 function saveNorms(

@@ -2,7 +2,7 @@ import type {Database} from '#/db/database';
 import type {IncomingRow, ReviewRow, ReviewSource} from '#/domain';
 import {buildReview} from '#/domain';
 import {workTypeRefs} from '#/ledger/prices/work-types';
-import {listMaterials} from '#/ledger/stock/materials';
+import {cardsByName, nameableMaterials} from '#/ledger/stock/cards-by-name';
 import type {PriceImportResult} from '#/server/formats/price-import';
 
 /** The names of the source files by their numbers. */
@@ -36,10 +36,6 @@ export function looseName(name: string): string {
 
 export function cardUnit(written: string): string {
   return written.trim() || 'шт';
-}
-
-export function materialKey({name, unit}: {name: string; unit: string}): string {
-  return `${looseName(name)}\0${cardUnit(unit)}`;
 }
 
 export function incomingFromImport({works}: PriceImportResult): IncomingRow[] {
@@ -76,11 +72,11 @@ export function planImport(
 }
 
 function planMaterials(db: Database, {materials}: PriceImportResult): ImportMaterial[] {
-  const cards = listMaterials(db);
-  const byId = new Map(cards.map(card => [card.id, card]));
-  const byKey = new Map(cards.map(card => [materialKey(card), card]));
+  const byId = new Map(nameableMaterials(db).map(card => [card.id, card]));
+  const cards = cardsByName(db);
   return materials.map(({material_match, confidence, ...recognised}, key) => {
-    const card = byId.get(material_match ?? '') ?? byKey.get(materialKey(recognised));
+    const [named = ''] = cards.named({...recognised, unit: cardUnit(recognised.unit)});
+    const card = byId.get(material_match ?? '') ?? byId.get(named);
     const {name, unit} = card ?? recognised;
     return {key, include: true, name, unit, confidence, existingId: card?.id ?? null, recognised};
   });

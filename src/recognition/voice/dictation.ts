@@ -9,7 +9,7 @@ import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {getObject} from '#/ledger/objects/objects';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
-import {listMaterials} from '#/ledger/stock/materials';
+import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import type {VoiceOutputContext} from '#/server/formats/voice';
 import type {VoiceConfirmDraft} from './draft';
 import {isConfirmDraft, recognisedDraft} from './draft';
@@ -55,7 +55,11 @@ export function openDictation(db: Database, jobId: string, today: string): Dicta
   const object = getObject(db, context.object_id ?? '');
   if (!result || !object) return null;
 
-  const lists = {works: pricedWorks(db, object.id), materials: listMaterials(db)};
+  const lists = {
+    works: pricedWorks(db, object.id),
+    materials: nameableMaterials(db, object.id),
+    buyable: nameableMaterials(db),
+  };
   const recorded = (context.ctx as VoiceOutputContext | null)?.today ?? today;
   const fresh = recognisedDraft(result, lists, {today, recorded});
   const stored = jobDraft(job, isConfirmDraft);

@@ -56,12 +56,13 @@ export function isConfirmDraft(stored: unknown): stored is StoredDraft {
 /** What there is to choose from now; the result names what there was at the recording. */
 interface LiveLists {
   works: readonly {id: string}[];
-  materials: readonly {id: string; unit: string}[];
+  materials: readonly {id: string}[];
+  buyable: readonly {id: string; unit: string}[];
 }
 
 export function recognisedDraft(
   result: VoiceOutputResult,
-  {works, materials}: LiveLists,
+  {works, materials, buyable}: LiveLists,
   days: {today: string; recorded: string},
 ): VoiceConfirmDraft {
   const items = result.items.map((item, key) => {
@@ -93,7 +94,7 @@ export function recognisedDraft(
       reason,
     };
   });
-  const buys = voiceBuyDrafts(result.buys, materials, days.recorded);
+  const buys = voiceBuyDrafts(result.buys, buyable, days.recorded);
   return {items, writeoffs, date: days.today, photos: [], buys};
 }
 

@@ -9,8 +9,7 @@ import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits
 import {proposedWorkIds} from '#/ledger/crews/proposals';
 import {getOutputForEdit, takenMaterial, updateOutput} from '#/ledger/output/output-edits';
 import type {OutputLine} from '#/ledger/output/outputs';
-import {typedNameKey} from '#/ledger/prices/work-types';
-import {createMaterial, listMaterials} from '#/ledger/stock/materials';
+import {cardsByName} from '#/ledger/stock/cards-by-name';
 import {getWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import type {MemberRequest} from '#/server/formats/team/requests';
 import {namedMaterial} from '#/team/member/drafts/request-lines';
@@ -101,11 +100,14 @@ export function rewritePurchase(
   if (!current) throw new DomainError('Закупка удалена');
   if (lines.length === 0) throw new DomainError('В версии заказчика нет позиций');
   const {purchase, photos} = current;
-  const materialFor = materialFinder(tx, deps);
+  const cards = cardsByName(tx, namedMaterial);
   const items = lines.map((line, position) => {
     const item = current.items[position];
+    const card = namedMaterial({name: line.name ?? '', unit: line.unit ?? ''});
+    const namesakes = cards.named(card);
+    const known = namesakes.find(id => id === item?.material_id) ?? namesakes[0];
     return {
-      material_id: materialFor(line, item?.material_id),
+      material_id: known ?? cards.add({...card, is_consumable: false}, deps),
       qty: Number(line.qty),
       price: kopecks(purchase.is_customer_supplied ? 0 : (line.price ?? item?.price ?? 0)),
     };
@@ -122,24 +124,6 @@ export function rewritePurchase(
     source: purchase.source,
   };
   return updatePurchase(tx, id, rewritten, deps);
-}
-
-/** Finds or makes the material that a line names; among namesakes the one bought so far goes first. */
-function materialFinder(tx: Database, deps: ServiceDeps) {
-  const keyOf = ({name, unit}: {name: string; unit: string}) =>
-    `${typedNameKey(name)}|${typedNameKey(unit)}`;
-  const live = listMaterials(tx).map(card => ({id: card.id, key: keyOf(namedMaterial(card))}));
-
-  return (line: Line, boughtSoFar: string | undefined): string => {
-    const card = namedMaterial({name: line.name ?? '', unit: line.unit ?? ''});
-    const key = keyOf(card);
-    const namesakes = live.filter(material => material.key === key);
-    const known = namesakes.find(({id}) => id === boughtSoFar) ?? namesakes[0];
-    if (known) return known.id;
-    const id = createMaterial(tx, {...card, is_consumable: false}, deps);
-    live.push({id, key});
-    return id;
-  };
 }
 
 export function rewriteWriteoff(

@@ -150,6 +150,17 @@ describe('material', () => {
     expect(books.at(cable, books.house)).toEqual([105, 0]);
   });
 
+  test('what another owner has handed over is not what the crew names', async () => {
+    const {db, handedOver, purchase, writeoff, apply, at, house} = openOwnerBooks();
+    const line = itemLine({name: 'Труба', qty: 3});
+    const foreign = handedOver({name: 'Труба'});
+    await apply(purchase({lines: [line]}));
+    const own = listMaterials(db).find(({name, id}) => name === 'Труба' && id !== foreign)!;
+    expect(at(own.id, house)).toEqual([3, 0]);
+    await apply(writeoff({lines: [line]}));
+    expect(at(own.id, house)).toEqual([0, 0]);
+  });
+
   test('a write-off of reusable material is a use, once on an object', async () => {
     const {db, material, buy, writeoff, apply} = openOwnerBooks();
     const drill = {name: 'Бур', unit: 'шт'};

@@ -1,11 +1,12 @@
-import {eq, isNull} from 'drizzle-orm';
+import {eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {hasLive} from '#/db/has-rows';
 import {materials} from '#/db/schema/ledger';
-import {groupBy, kopecks} from '#/domain';
+import {kopecks, namesakeKey} from '#/domain';
 import type {PurchaseLine} from '#/ledger/buying/purchases';
+import {cardsByName} from '#/ledger/stock/cards-by-name';
 import {createMaterial} from '#/ledger/stock/materials';
 import type {OwnerRequest, RequestItemLine} from '#/server/formats/team/requests';
 import {itemLines} from './request-terms';
@@ -32,22 +33,12 @@ export class MaterialChoiceNeeded extends DomainError {
   }
 }
 
-const plain = (text: string) => text.trim().replace(/\s+/g, ' ').toLowerCase();
-
-/** Materials with one key are one and the same to a crew. */
-export function materialKey({name, unit}: Named): string {
-  return `${plain(name)}|${plain(unit)}`;
-}
-
-/** Gives the one live material that a line names, if there is any. The cards are read at the first need. */
+/** Gives the one card that a line names, if there is any. */
 function materialFinder(db: Database) {
-  let byKey: Map<string, {id: string}[]> | undefined;
-  const {id, name, unit, deleted_at} = materials;
-  const live = db.select({id, name, unit}).from(materials).where(isNull(deleted_at));
+  const cards = cardsByName(db);
   return (line: number, named: Named): string | null => {
-    byKey ??= groupBy(live.all(), materialKey);
-    const [first, second] = byKey.get(materialKey(named)) ?? [];
-    if (!second) return first?.id ?? null;
+    const [first, second] = cards.named(named);
+    if (!second) return first ?? null;
     const several = `Нужен выбор материала: в справочнике несколько «${named.name}»`;
     throw new MaterialChoiceNeeded(line, several);
   };
@@ -83,7 +74,7 @@ export function purchaseItems(
   const made = new Map<string, string>();
 
   function newMaterial(named: Named): string {
-    const key = materialKey(named);
+    const key = namesakeKey(named);
     const id = made.get(key) ?? createMaterial(db, {...named, is_consumable: false}, deps);
     made.set(key, id);
     return id;

@@ -35,7 +35,7 @@ function repriceWork(tx: Database, workTypeId: string, price: Money, deps: Servi
 
 const importPrices: Handler<'price_import'> = (tx, {object_id, items}, deps, {extraId}) => {
   liveObject(tx, object_id);
-  const known = existingByKey(tx, 'work_types');
+  const known = existingByKey(tx);
 
   function pricedWork(line: Payloads['price_import']['items'][number], index: number): string {
     if ('work_type_id' in line) return repriceWork(tx, line.work_type_id, line.price, deps);

@@ -2,29 +2,25 @@ import {asc, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {materials, workTypes} from '#/db/schema/ledger';
+import {workTypes} from '#/db/schema/ledger';
 import type {WorkUnit} from '#/domain';
-import {normalizeUnit, WORK_UNITS} from '#/domain';
+import {namesakeKey, normalizeUnit, WORK_UNITS} from '#/domain';
 import {ACTIVE, BUMP, literal, putRows} from '#/sync/capture/statements';
-import {materialKey} from '#/team/owner/apply/material-choice';
 
-const TABLES = {work_types: workTypes, materials};
+type Dictionary = 'work_types' | 'materials';
 
-type Dictionary = keyof typeof TABLES;
+export const normKey = (name: string, unit: string) => namesakeKey({name, unit});
 
-/** Letter case and blanks make no other work or material; a similar spelling does. */
-export const normKey = (name: string, unit: string) => materialKey({name, unit});
-
-/** The ids of the live rows; of namesakes, the oldest. */
-export function existingByKey(db: Database, dictionary: Dictionary): Map<string, string> {
-  const table = TABLES[dictionary];
+/** The live works by `normKey`; of namesakes, the oldest. */
+export function existingByKey(db: Database): Map<string, string> {
+  const {id, name, unit, created_at, deleted_at} = workTypes;
   const rows = db
-    .select({id: table.id, name: table.name, unit: table.unit})
-    .from(table)
-    .where(isNull(table.deleted_at))
-    .orderBy(asc(table.created_at), asc(table.id))
+    .select({id, name, unit})
+    .from(workTypes)
+    .where(isNull(deleted_at))
+    .orderBy(asc(created_at), asc(id))
     .all();
-  return new Map(rows.reverse().map(({id, name, unit}) => [normKey(name, unit), id]));
+  return new Map(rows.reverse().map(work => [namesakeKey(work), work.id]));
 }
 
 /** Only for a service that makes a single row. */

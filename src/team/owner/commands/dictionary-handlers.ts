@@ -10,6 +10,7 @@ import {
   removeObjectWork,
 } from '#/ledger/prices/object-price-list';
 import {createWorkType, renameWorkType, setWorkTypePrice} from '#/ledger/prices/work-types';
+import {cardsByName} from '#/ledger/stock/cards-by-name';
 import {createMaterial, getMaterialOrThrow, updateMaterial} from '#/ledger/stock/materials';
 import {deleteWorkType, setWorkTypeUnit} from '#/ledger/trash/deletion';
 import {existingByKey, normKey, shareDictionaryTx} from './dictionaries';
@@ -42,7 +43,7 @@ export const DICTIONARY_HANDLERS = {
     liveObject(tx, object_id);
     if ('work_type_id' in payload) return addKnown(liveWork(tx, payload.work_type_id).id);
     const {name, unit} = payload.new_work_type;
-    const namesake = existingByKey(tx, 'work_types').get(normKey(name, unit));
+    const namesake = existingByKey(tx).get(normKey(name, unit));
     if (namesake) return addKnown(namesake);
     const work = {name, unit, price, alsoDefault: payload.also_default};
     return [ref('object_works', addObjectWork(tx, object_id, work, deps))];
@@ -55,7 +56,7 @@ export const DICTIONARY_HANDLERS = {
   },
 
   work_type_create(tx, {name, unit, price}, deps) {
-    if (existingByKey(tx, 'work_types').has(normKey(name, unit))) {
+    if (existingByKey(tx).has(normKey(name, unit))) {
       throw new DomainError(`Работа «${name}» с единицей «${unit}» уже есть в прайсе`);
     }
     return shared(tx, 'work_types', createWorkType(tx, {name, unit, default_price: price}, deps));
@@ -89,7 +90,7 @@ export const DICTIONARY_HANDLERS = {
   },
 
   material_create(tx, card, deps) {
-    if (existingByKey(tx, 'materials').has(normKey(card.name, card.unit))) {
+    if (cardsByName(tx).named(card).length > 0) {
       throw new DomainError(`Материал «${card.name}» (${card.unit}) уже есть`);
     }
     return shared(tx, 'materials', createMaterial(tx, card, deps));

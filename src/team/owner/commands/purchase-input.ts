@@ -1,8 +1,8 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import type {PurchaseInput, PurchaseLine} from '#/ledger/buying/purchases';
-import {createMaterial} from '#/ledger/stock/materials';
-import {existingByKey, fixedId, normKey} from './dictionaries';
+import {cardsByName} from '#/ledger/stock/cards-by-name';
+import {fixedId} from './dictionaries';
 import type {CommandContext} from './handler';
 import type {Payloads} from './payloads';
 import {liveObject} from './seen';
@@ -26,16 +26,12 @@ export function purchaseLines(
   deps: ServiceDeps,
   {extraId}: CommandContext,
 ): PurchaseLine[] {
-  let known: Map<string, string> | undefined;
+  const cards = cardsByName(tx);
   return items.map((line, index) => {
     if ('material_id' in line) return line;
-    const {name, unit} = line.new_material;
-    const key = normKey(name, unit);
-    known ??= existingByKey(tx, 'materials');
+    const {new_material: named, qty, price} = line;
     const ownId = fixedId(deps, extraId('material', index));
-    const material_id =
-      known.get(key) ?? createMaterial(tx, {name, unit, is_consumable: false}, ownId);
-    known.set(key, material_id);
-    return {material_id, qty: line.qty, price: line.price};
+    const [known] = cards.named(named);
+    return {material_id: known ?? cards.add({...named, is_consumable: false}, ownId), qty, price};
   });
 }
