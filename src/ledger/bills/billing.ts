@@ -48,14 +48,15 @@ export function coveredUntil(report: {sent_at: string | null; edited_at: string 
   return edited > sent ? edited : sent;
 }
 
+/** For queries over reports: whether the report is on an owner's object, and so is a crew member's to him. */
+const isToOwner = sql`exists (
+  select 1 from ${brigadeLinks} where ${brigadeLinks.object_id} = ${reports.object_id})`;
+
 /** Sent, and on an owner's object accepted by him: only then the customer owes what it bills. */
 const isCounted = and(
   isNull(reports.deleted_at),
   isNotNull(reports.sent_at),
-  or(
-    isNotNull(reports.accepted_at),
-    sql`not exists (select 1 from ${brigadeLinks} where ${brigadeLinks.object_id} = ${reports.object_id})`,
-  ),
+  or(isNotNull(reports.accepted_at), not(isToOwner)),
 );
 
 export const isWorkOfPeriod = and(
@@ -67,14 +68,18 @@ export const isWorkOfPeriod = and(
 
 export const coveredMoment = sql`max(coalesce(${reports.sent_at}, ''), coalesce(${reports.edited_at}, ''))`;
 
-/** `reportCovers`, with `coveredUntil` as the moment of sending. */
-const isCovered = and(isWorkOfPeriod, sql`${outputs.created_at} <= ${coveredMoment}`);
+/** `reportCovers`, with `coveredUntil` as the moment of sending. A report to an owner goes by its list. */
+const isCovered = and(
+  isWorkOfPeriod,
+  sql`${outputs.created_at} <= ${coveredMoment}`,
+  not(isToOwner),
+);
 
 const isAcceptedByOwner = eq(brigadeReports.status, 'accepted');
 
 /**
- * A crew's report also bills late work of earlier periods: such work is covered where it is listed.
- * Books without such a report are spared the look-up for each output.
+ * A report to an owner covers just what it lists: late work of earlier periods too, but nothing that he
+ * has refused. Books without such a report are spared the look-up for each output.
  */
 const isBilledToOwner = sql`(
   exists (select 1 from ${brigadeReports} where ${isAcceptedByOwner})
@@ -156,7 +161,7 @@ export function workInReports(db: Database, reportIds: readonly string[]): Map<s
   const rows = db
     .select({id: reports.id, work: sql<number>`sum(${outputs.total})`})
     .from(reports)
-    .innerJoin(outputs, and(isCovered, not(isBilledToOwner)))
+    .innerJoin(outputs, isCovered)
     .where(isOneOf(reports.id, reportIds))
     .groupBy(reports.id)
     .all();
@@ -205,7 +210,7 @@ export function workOutsideReports(
       moment: coveredMoment.as('moment'),
     })
     .from(reports)
-    .where(isOneOf(reports.id, reportIds));
+    .where(and(isOneOf(reports.id, reportIds), not(isToOwner)));
   const rows = db.all<{object: string; work: number}>(sql`
     with given as materialized ${given}
     select ${outputs.object_id} as object, sum(${outputs.total}) as work

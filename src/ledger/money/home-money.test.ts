@@ -7,6 +7,7 @@ import type {BilledObjectFinance} from '#/domain';
 import {sumKopecks} from '#/domain';
 import {getObjectsFinance} from '#/ledger/objects/object-finance';
 import {openBilledBooks} from '../../../tests/books/billed-books';
+import {acceptAsOwner} from '../../../tests/books/owners-acceptance';
 import {
   getHomeMoney,
   recostZeroWriteoffs,
@@ -184,9 +185,10 @@ describe('home money', () => {
   });
 
   it("counts on an owner's object only what he accepted", () => {
-    const {db, crewObject, work, report} = openBilledBooks();
+    const books = openBilledBooks();
+    const {db, crewObject, work, report} = books;
     const site = crewObject();
-    work(site, '2026-03-10', 10_000);
+    const worked = work(site, '2026-03-10', 10_000);
     const id = report(site, MARCH_DAYS, {total_billed: 11_000, sent_at: SENT});
     expect(reportRevenueParts(db)).toEqual([]);
     expect(getHomeMoney(db, MARCH)).toMatchObject({
@@ -197,6 +199,7 @@ describe('home money', () => {
       brigadePending: 10_000,
     });
     db.run(sql`update reports set accepted_at = ${SENT} where id = ${id}`);
+    acceptAsOwner(books, {report_id: id, object_id: site}, [worked]);
     expect(getHomeMoney(db, MARCH)).toMatchObject({
       reported: 10_000,
       revenue: 11_000,

@@ -2,8 +2,9 @@ import {sql} from 'drizzle-orm';
 import {describe, expect, it, test} from 'vitest';
 import {stamp} from '#/db/deps';
 import {materialUses, writeoffs} from '#/db/schema/ledger';
-import {brigadeLabor, brigadeReports} from '#/db/schema/team';
+import {brigadeLabor} from '#/db/schema/team';
 import {openBilledBooks} from '../../../tests/books/billed-books';
+import {acceptAsOwner} from '../../../tests/books/owners-acceptance';
 import {getHomeMoney} from './home-money';
 import {marginByObject, periodOf} from './margin';
 
@@ -104,36 +105,22 @@ describe('margin by object', () => {
   });
 
   it("counts on an owner's object what the crew bears and what passes through", () => {
-    const {db, deps, crewObject, work, report, writeOff, use} = openSpent();
+    const books = openSpent();
+    const {db, crewObject, work, report, writeOff, use} = books;
     const repaid = crewObject();
     const own = crewObject({material_terms: 'member'});
-    for (const site of [repaid, own]) {
-      writeOff(site, 100, {output_id: work(site, '2026-03-10', 1_000)});
+    const worked = [repaid, own].map(site => {
+      const output_id = work(site, '2026-03-10', 1_000);
+      writeOff(site, 100, {output_id});
       writeOff(site, 20, {for_date: '2026-03-11'});
       writeOff(site, 5_000, {for_date: '2026-04-11'});
-    }
+      return output_id;
+    });
     use(repaid, '2026-03-12', 3);
     const accepted = {sent_at: SENT, accepted_at: SENT};
     const report_id = report(repaid, MARCH_DAYS, {total_billed: 1_700, ...accepted});
-    const {id, created_at, updated_at} = stamp(deps);
     const lines = [{kind: 'purchase', counted: true, total: 700, material_terms: 'compensate'}];
-    db.insert(brigadeReports)
-      .values({
-        id,
-        report_id,
-        object_id: repaid,
-        account: 7,
-        space: 'space',
-        owner_object_id: repaid,
-        period_from: MARCH.from,
-        period_to: MARCH.to,
-        request_ids: '[]',
-        status: 'accepted',
-        lines: JSON.stringify(lines),
-        created_at,
-        updated_at,
-      })
-      .run();
+    acceptAsOwner(books, {report_id, object_id: repaid}, worked.slice(0, 1), lines);
     expect(marginByObject(db, MARCH)).toMatchObject([
       {id: repaid, revenue: 1_700, material: 703},
       {id: own, revenue: 1_000, material: 120},

@@ -9,6 +9,7 @@ import {objectFinanceBilled, sumKopecks} from '#/domain';
 import {billedReports} from '#/ledger/bills/billing';
 import {reportTransit, writeoffOwnCost} from '#/ledger/crews/terms';
 import {openBooks} from '../../../tests/books/books';
+import {acceptAsOwner} from '../../../tests/books/owners-acceptance';
 import {getObjectFinance, getObjectsFinance} from './object-finance';
 
 type Row<Table extends {$inferInsert: object}> = Partial<Table['$inferInsert']>;
@@ -168,7 +169,8 @@ test('many objects at once have the figures that each has by its rows', () => {
 });
 
 test('on an owner’s object a crew member bears only what the terms leave him', () => {
-  const {db, deps, crewObject, output, writeoff, use, report} = openObjects();
+  const books = openObjects();
+  const {db, deps, crewObject, output, writeoff, use, report} = books;
   const fixTerms = (record_entity: string, local_id: string, rev: number, material_terms: string) =>
     db
       .insert(teamDrafts)
@@ -199,7 +201,7 @@ test('on an owner’s object a crew member bears only what the terms leave him',
     crewObject({material_terms: 'member'}),
   ];
   spend(compensated);
-  spend(own);
+  const ownWork = spend(own);
   const output_id = spend(fixed);
   fixTerms('outputs', output_id, 1, 'member');
   fixTerms('outputs', output_id, 2, 'compensate');
@@ -210,26 +212,13 @@ test('on an owner’s object a crew member bears only what the terms leave him',
     sent_at: deps.now(),
     accepted_at: deps.now(),
   });
-  const period = {period_from: '2026-03-01', period_to: '2026-03-31'};
-  db.insert(brigadeReports)
-    .values({
-      ...stamp(deps),
-      ...period,
-      report_id,
-      object_id: own,
-      account: 7,
-      space: 'space',
-      owner_object_id: own,
-      request_ids: '[]',
-      status: 'accepted',
-      lines: JSON.stringify([
-        counted,
-        {...counted, counted: false},
-        {...counted, kind: 'work'},
-        {...counted, material_terms: 'member'},
-      ]),
-    })
-    .run();
+  const lines = [
+    counted,
+    {...counted, counted: false},
+    {...counted, kind: 'work'},
+    {...counted, material_terms: 'member'},
+  ];
+  acceptAsOwner(books, {report_id, object_id: own}, [ownWork], lines);
 
   const finance = getObjectsFinance(db);
   expect(finance.get(compensated)).toMatchObject({material: 4, margin: 99_996});

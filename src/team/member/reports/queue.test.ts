@@ -78,6 +78,9 @@ test('what an accepted report lacks is billed with the next one, and counted onc
 
   deps.at('2026-03-11T09:00:00.000Z');
   edit(faulty, 2, {work_date: '2026-03-03'});
+  const corrected = {revenue: 12 * 54_00, reported: 10 * 54_00, notReported: 2 * 54_00};
+  expect(getHomeMoney(db, march(1, 31))).toMatchObject({...corrected, margin: corrected.revenue});
+  expect(finance()).toMatchObject({billed: corrected.revenue, unbilled: 2 * 54_00});
   work(100, {work_date: '2026-03-05'});
   work(1000, {work_date: '2026-03-02'});
   expect(composeBrigadeReport(db, site, march(1, 1)).entries).toEqual([]);
