@@ -38,8 +38,10 @@ export function applyReportView(
   if (status === 'returned' || status === 'withdrawn') {
     releaseReport(tx, row.report_id, deps);
   } else if (currentBrigadeReport(tx, row.report_id)?.id === row.id) {
-    if (isAccepted || lines !== row.lines) {
-      writer.replaceLines(tx, row.report_id, acceptedLines(lines), deps, total);
+    // The owner reckons at his rates of the day, so that the sum can change before he accepts.
+    if (isAccepted || lines !== row.lines || total !== row.total) {
+      const present = acceptedLines(JSON.stringify(view.lines));
+      writer.replaceLines(tx, row.report_id, present, deps, total);
     }
     if (isAccepted) {
       const acceptance = {accepted_at: accepted_at ?? deps.now(), accepted_by: OWNER_ACCEPTED_BY};

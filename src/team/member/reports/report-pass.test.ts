@@ -34,6 +34,7 @@ test('the owner’s figures become the member’s, and a debt only when he accep
   await owner.setShare(member.id, 50);
   await pass();
   expect(report.row()).toMatchObject({status: 'submitted', total: 450_00, lines: null});
+  expect(report.head()).toMatchObject({total_billed: 450_00, total_fact: 450_00});
   expect([finance().debt, hasOutgoingReports(db)]).toEqual([0, false]);
   const refresh = () => refreshBrigadeReports(db, member.team, brigadeReportWriter, deps);
   expect(await refresh()).toBe(0);
