@@ -1,4 +1,5 @@
 import {router} from 'expo-router';
+import {ownerSession} from '#/crews/requests/owner-session';
 import {seedDeps} from '#/db/app-db';
 import {toIsoDate} from '#/domain';
 import {listObjects, setObjectStatus} from '#/ledger/objects/objects';
@@ -8,9 +9,11 @@ import {deleteObject} from '#/ledger/trash/deletion';
 import type {DialogButton} from '#/ui/dialogs/app-alert';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
+import {useBusy} from '#/ui/hooks/useBusy';
 import type {MenuRow} from '#/ui/kit/MenuGroup';
 import {leave} from '#/ui/navigation/leave';
-import {useWorkspaceDb} from '#/ui/workspace/context';
+import {useWorkspace} from '#/ui/workspace/context';
+import {assertNoneUnheard} from './crews/unheard-requests';
 import type {ObjectCardData} from './object-card-data';
 import {finishDialog, leftoverDialog, objectMenu, ownLines} from './object-menu';
 
@@ -26,7 +29,9 @@ export function useObjectMenu(
   {object, stock, empty}: Pick<ObjectCardData, 'object' | 'stock' | 'empty'>,
   reload: () => void,
 ): ObjectMenu {
-  const db = useWorkspaceDb();
+  const workspace = useWorkspace();
+  const {db} = workspace;
+  const [, run] = useBusy();
   const {id, name, status} = object;
 
   const moveTo = (to: string | null, place: string) => {
@@ -77,9 +82,13 @@ export function useObjectMenu(
     },
     delete: () => {
       const loss = 'Записей по объекту нет - он удалится вместе со своим прайсом.';
-      const remove = () => {
-        if (attempt(() => deleteObject(db, id, seedDeps))) leave('/objects');
-      };
+      const remove = () =>
+        run(async () => {
+          const session = ownerSession(workspace);
+          if (session) await assertNoneUnheard(session, id);
+          deleteObject(db, id, seedDeps);
+          leave('/objects');
+        });
       appAlert('Удалить объект?', `${name}\n\n${loss}`, [
         CANCEL,
         {text: 'Удалить', style: 'destructive', onPress: remove},

@@ -51,6 +51,11 @@ export function hasInbox(db: Database): boolean {
   return hasAny(db, teamInbox);
 }
 
+/** Whether crews have sent records for the object that are not in the books yet. */
+export function waitsForOwner(db: Database, objectId: string): boolean {
+  return (crewInbox()?.pendingInbox(db, objectId, {}) ?? []).length > 0;
+}
+
 /** Whether the purchase came from a request that says that the crew has paid. */
 export function isPaidByCrew(db: Database, purchaseId: string): boolean {
   const origin = recordOrigins(db, [purchaseId]).get(purchaseId);

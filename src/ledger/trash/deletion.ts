@@ -25,6 +25,7 @@ import {
 } from '#/db/schema/ledger';
 import {reports, trash} from '#/db/schema/records';
 import type {WorkUnit} from '#/domain';
+import {waitsForOwner} from '#/ledger/crews/inbox';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {hasReserve, RESERVED_MATERIAL} from '#/ledger/crews/reserve';
 import {unitToStore} from '#/ledger/prices/work-types';
@@ -47,7 +48,8 @@ export function objectHasRecords(db: Database, objectId: string): boolean {
     hasHere(materialUses) ||
     hasLive(db, reports, isSentHere) ||
     // A deleted row counts too: the next movement brings it back with what it holds.
-    hasAny(db, materialStock, liesHere)
+    hasAny(db, materialStock, liesHere) ||
+    waitsForOwner(db, objectId)
   );
 }
 
