@@ -1,7 +1,6 @@
 import type {SQL} from 'drizzle-orm';
 import {eq, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {DomainError} from '#/db/domain-error';
 import {immediately} from '#/db/immediately';
 import {teamInbox} from '#/db/schema/team';
 import {storageOrder} from '#/db/storage-order';
@@ -102,9 +101,3 @@ export const IS_OPEN_UNACCEPT = sql`case
     or (${teamInbox.view} ->> 'unaccept_requested_at' is not null
       and ${teamInbox.view} ->> 'unaccept_answer' is null)
   end`;
-
-export function assertInboxEditable({status}: OwnerRequest): void {
-  if (status !== 'pending') {
-    throw new DomainError('Запись уже принята или отменена - обновите ленту');
-  }
-}
