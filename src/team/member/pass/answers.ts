@@ -11,6 +11,7 @@ import {changeDraft, draftRow, noteError} from '#/team/member/drafts/draft-rows'
 import {applyFrozenPrices, applyPresentPrices} from '#/team/member/mirror/prices';
 import {
   applyOwnerVersion,
+  isRecordLive,
   laterRevisions,
   ownerVersionPending,
 } from '#/team/member/versions/owner-versions';
@@ -81,8 +82,17 @@ function takeStanding(
     const change = {...(body && {body}), ...(isNewStatus && {status, reject_reason, error: null})};
     changeDraft(tx, row.id, change, now);
     followPrices(tx, row, request, now);
+    if (isAccepted(row) && status === 'pending') resumeLateChange(tx, row, now);
   });
   return Number(body !== null) + Number(isNewStatus);
+}
+
+/** The acceptance had stopped what the member did to the record meanwhile: undone, it lets that go on. */
+function resumeLateChange(tx: Database, row: RequestDraft, now: string): void {
+  const late = laterRevisions(tx, row).filter(revision => revision.status === 'draft');
+  if (late.length === 0 && isRecordLive(tx, row)) return;
+  changeDraft(tx, row.id, {status: 'cancelling'}, now);
+  for (const {id} of late) changeDraft(tx, id, {error: null}, now);
 }
 
 /** An acceptance freezes an output's prices, and its undo lets them follow the rates again. */

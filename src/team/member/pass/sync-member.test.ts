@@ -233,7 +233,7 @@ describe("the owner's decision", () => {
     expect([states(phone), waiting(phone)]).toEqual([['approved', TOO_LATE], []]);
   });
 
-  it('shows on an edit that came too late, which can be saved once it is undone', async () => {
+  it('shows on an edit that came too late, which leaves once it is undone', async () => {
     const phone = await accepted();
     const edited = phone.edit(phone.id, 12);
     await phone.pass();
@@ -245,9 +245,22 @@ describe("the owner's decision", () => {
     await expectQuiet(phone);
     phone.standIn.crews.undoAcceptance(firstRequest(phone));
     await phone.pass();
-    phone.edit(edited, 12);
     await phone.pass();
     expect([states(phone), waiting(phone)]).toEqual([['cancelled', 'pending'], [12]]);
+  });
+
+  it('stops a deletion that came too late, which goes on once it is undone', async () => {
+    const phone = await accepted();
+    phone.remove(phone.id);
+    await phone.pass();
+    expect(states(phone)).toEqual(['approved']);
+    phone.standIn.crews.undoAcceptance(firstRequest(phone));
+    await phone.pass();
+    await phone.pass();
+    expect([states(phone), waiting(phone)]).toEqual([['cancelled'], []]);
+    phone.restoreLast();
+    await phone.pass();
+    expect(waiting(phone)).toEqual([10]);
   });
 
   it('holds for a record that comes back from the trash', async () => {

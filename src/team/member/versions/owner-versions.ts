@@ -51,6 +51,13 @@ export function applyOwnerVersion(
   });
 }
 
+/** False once the member has deleted what he had sent. */
+export function isRecordLive(db: Database, {record_entity, local_id}: RequestDraft): boolean {
+  if (!record_entity || !local_id) return true;
+  const {table} = recordKind(record_entity);
+  return hasLive(db, table, eq(table.id, local_id));
+}
+
 function recordKind(entity: string) {
   if (entity === 'outputs') return {table: outputs, rewrite: rewriteOutput};
   if (entity === 'purchases') return {table: purchases, rewrite: rewritePurchase};
