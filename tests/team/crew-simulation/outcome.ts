@@ -85,9 +85,11 @@ const WAITING = {
   _team_applied: 'reported_at IS NULL',
   _team_handovers: `status IN ('queued', 'cancel_queued', 'failed') OR error IS NOT NULL`,
   _team_payouts: `status IN ('queued', 'cancel_queued') OR edit_pending`,
-  // An edit that came after the acceptance stays on the phone, and says so.
-  _team_drafts: `status = 'cancelling'
-    OR (status = 'draft' AND coalesce(error, '') NOT LIKE 'Заказчик уже принял прежнюю версию%')`,
+  // An edit that came after the acceptance stays on the phone as long as that stands, and says so.
+  _team_drafts: `status = 'cancelling' OR (status = 'draft' AND NOT (
+    coalesce(error, '') LIKE 'Заказчик уже принял прежнюю версию%' AND EXISTS (
+      SELECT 1 FROM _team_drafts other WHERE other.record_id = _team_drafts.record_id
+        AND other.status IN ('approved', 'applied'))))`,
   brigade_reports: `status IN ('queued', 'withdrawing')`,
   brigade_returns: `status = 'queued'`,
 };
