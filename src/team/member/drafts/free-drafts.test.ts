@@ -1,5 +1,6 @@
 import {expect, test} from 'vitest';
 import {teamDrafts} from '#/db/schema/team';
+import {TOO_MUCH} from '#/ledger/limits';
 import type {RequestKind} from '#/server/formats/team/requests';
 import {writeTeamState} from '#/sync/capture/state';
 import {resetMemberAccount} from '#/team/member/membership';
@@ -64,6 +65,7 @@ test.each<[string, RequestKind, Partial<DraftBodyInput>]>([
     {items: [{...NEW_MATERIAL, unit: undefined}]},
   ],
   ['Укажите цену из своего документа', 'purchase', {items: [NEW_MATERIAL]}],
+  [TOO_MUCH, 'purchase', {items: Array(2).fill({...NEW_MATERIAL, qty: 6000, price: 1_000_000_00})}],
   [ONLY_WORK, 'work', {customer: true}],
   [ONLY_WORK, 'work', {paid_by: 'member'}],
   [ONLY_WORK, 'work', {items: [NEW_MATERIAL]}],

@@ -7,6 +7,7 @@ import {teamDrafts} from '#/db/schema/team';
 import {storageOrder} from '#/db/storage-order';
 import type {RequestDraft} from '#/ledger/crews/revisions';
 import {isAttempted} from '#/ledger/crews/revisions';
+import {totalToStore} from '#/ledger/limits';
 import type {RequestKind} from '#/server/formats/team/requests';
 import {memberAccount} from '#/team/member/membership';
 import {command, OUT_OF_BOUNDS} from './command';
@@ -143,6 +144,8 @@ function checkPurchase({items, customer}: DraftBody): void {
     }
     if (!customer && price === undefined) throw new DomainError('Укажите цену из своего документа');
   }
+  // What the owner's books could not hold would only come back refused.
+  totalToStore(items.map(({qty, price = 0}) => ({qty, price: customer ? 0 : price})));
 }
 
 function checkWork({items, customer, paid_by}: DraftBody): void {

@@ -2,6 +2,7 @@ import type {Money} from '#/domain';
 import {qtyWithUnit, sumKopecks} from '#/domain';
 import {brigadeChip, needsOwner} from '#/ledger/crews/chips';
 import type {ShownRequest} from '#/ledger/crews/inbox';
+import {MAX_AMOUNT} from '#/ledger/limits';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {isUnsupportedRequest, UPDATE_APP_TO_APPLY} from '#/server/formats/team/requests';
 import {applyError, isUnposted} from '#/team/owner/apply/outcomes';
@@ -54,8 +55,12 @@ function linesOf(request: OwnerRequest): string[] {
   return [...lines, ...used, ...(note ? [note] : [])];
 }
 
-/** What the request comes to in the owner's books. */
+/** What the request comes to in the owner's books: no more than they can hold, so that many add up. */
 export function ownerAmount(request: OwnerRequest): Money {
+  return Math.min(MAX_AMOUNT, amountOf(request));
+}
+
+function amountOf(request: OwnerRequest): Money {
   if (request.kind === 'work') {
     return sumKopecks(workLines(request).map(line => line.owner_amount ?? 0));
   }

@@ -2,6 +2,7 @@ import {eq} from 'drizzle-orm';
 import {describe, expect, test, vi} from 'vitest';
 import {teamInbox} from '#/db/schema/team';
 import {getObjectFeed} from '#/ledger/feeds/journal';
+import {MAX_AMOUNT} from '#/ledger/limits';
 import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {UPDATE_APP_TO_APPLY} from '#/server/formats/team/requests';
@@ -114,6 +115,13 @@ test('what waits: all that is not in the books, and an ask that no record can sh
   ]);
   expect(pendingInbox(db)).toHaveLength(4);
   expect(pendingTotal(db, house)).toBe(1500_00);
+});
+
+test('requests that come to more than books can hold still add up', async () => {
+  const {db, purchase, house} = openOwnerBooks();
+  const total = Number.MAX_SAFE_INTEGER;
+  await storeFeed(db, [purchase({total}), purchase({total})]);
+  expect(pendingTotal(db, house)).toBe(2 * MAX_AMOUNT);
 });
 
 test("the feed shows what waits, and a crew's ask on its record, also once the owner has edited it", async () => {
