@@ -22,7 +22,7 @@ export interface RequestCounts {
 export function useRequestCounts(
   objectId: string,
   reload: () => void,
-): [counts: RequestCounts, refresh: () => Promise<void>] {
+): [counts: RequestCounts, refresh: (forced?: boolean) => Promise<void>] {
   const workspace = useWorkspace();
   const [pending, setPending] = useState(0);
   const [accepted, setAccepted] = useState<readonly OwnerRequest[]>([]);

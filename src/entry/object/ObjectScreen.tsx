@@ -38,10 +38,10 @@ type ObjectCardProps = {data: ObjectCardData; reload: () => void};
 
 function ObjectCard({data, reload}: ObjectCardProps) {
   const {object, feed} = data;
-  const menu = useObjectMenu(data, reload);
   const refreshTeam = useTeamLive(reload);
   const refreshLinks = useLinkStatuses(object.id, reload);
   const [requests, refreshRequests] = useRequestCounts(object.id, reload);
+  const menu = useObjectMenu(data, reload, () => refreshRequests(true));
   const refresh = () => refreshTeam().then(() => Promise.all([refreshLinks(), refreshRequests()]));
   return (
     <>

@@ -28,6 +28,8 @@ const CANCEL: DialogButton = {text: 'Отмена', style: 'cancel'};
 export function useObjectMenu(
   {object, stock, empty}: Pick<ObjectCardData, 'object' | 'stock' | 'empty'>,
   reload: () => void,
+  /** Brings what crews have sent onto the card. */
+  showRequests: () => Promise<void>,
 ): ObjectMenu {
   const workspace = useWorkspace();
   const {db} = workspace;
@@ -85,7 +87,12 @@ export function useObjectMenu(
       const remove = () =>
         run(async () => {
           const session = ownerSession(workspace);
-          if (session) await assertNoneUnheard(session, id);
+          try {
+            if (session) await assertNoneUnheard(session, id);
+          } catch (error) {
+            void showRequests();
+            throw error;
+          }
           deleteObject(db, id, seedDeps);
           leave('/objects');
         });
