@@ -37,7 +37,6 @@ import {
   moveQuestion,
   startOver,
 } from './output-state';
-import type {Volumes} from './output-works';
 import {requireVolumes} from './output-works';
 import {OutputHead} from './OutputHead';
 import {postOutput} from './post-output';
@@ -69,11 +68,7 @@ export function OutputForm({form, jobId}: OutputFormProps) {
   const changeEntry = (edit: (old: OutputEntry) => OutputEntry) =>
     change(old => ({...old, entry: edit(old.entry)}));
   const changeVolumes = useCallback<ChangeWorks>(
-    edit => {
-      // An edit keeps the write-offs that were typed or saved, whatever becomes of the volumes.
-      const proposedFor = mode === 'edit' ? null : (qty: Volumes) => proposedMaterials(db, qty);
-      change(old => changeWorks(old, edit, proposedFor));
-    },
+    edit => change(old => changeWorks(old, edit, mode, qty => proposedMaterials(db, qty))),
     [db, mode, change],
   );
 

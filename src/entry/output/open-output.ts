@@ -5,7 +5,7 @@ import type {OutputForEdit} from '#/ledger/output/output-edits';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
 import {draftWriteoffs} from '#/ledger/output/outputs';
 import {listMaterials} from '#/ledger/stock/materials';
-import type {OutputState} from './output-state';
+import type {OutputMode, OutputState} from './output-state';
 import {copiedOutput, editedOutput, newOutput} from './output-state';
 import {recognizeSwaps} from './output-writeoffs';
 
@@ -20,7 +20,7 @@ export interface OutputParams {
 
 /** What the form starts from. */
 export interface OpenedOutput {
-  mode: 'new' | 'edit' | 'copy';
+  mode: OutputMode;
   /** The record that is edited or copied. */
   saved: OutputForEdit | null;
   start: OutputState;

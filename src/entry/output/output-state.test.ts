@@ -2,7 +2,7 @@ import {describe, expect, it} from 'vitest';
 import {formatRub} from '#/domain';
 import type {ManualOutputDraft} from '#/ledger/output/output-drafts';
 import type {OutputForEdit, OutputMoveLine} from '#/ledger/output/output-edits';
-import type {OpenWorks} from './output-state';
+import type {OpenWorks, OutputMode} from './output-state';
 import {
   changeWorks,
   chooseObject,
@@ -118,18 +118,23 @@ describe('new volumes', () => {
   const proposedFor = (qty: Volumes) => (qty.cable ? ['wire'] : []);
   const copy = copiedOutput(SAVED, TODAY);
   const state = {...copy, entry: {...copy.entry, woOff: {wire: true, foam: true}}};
-  const type = (text: string) =>
-    changeWorks(state, old => ({...old, qty: {...old.qty, cable: text}}), proposedFor).entry;
+  const type = (text: string, mode: OutputMode = 'new') =>
+    changeWorks(state, old => ({...old, qty: {...old.qty, cable: text}}), mode, proposedFor).entry;
 
   it('bring new proposals and leave alone what no norm proposes', () => {
     expect(type('130')).toMatchObject({qty: {cable: '130'}, wo: {foam: '3'}, woOff: {foam: true}});
     expect(type('').wo).toEqual({foam: '3', drill: '1'});
   });
 
+  it('leave off in a copy what was switched off', () => {
+    expect(type('130', 'copy')).toMatchObject({wo: {foam: '3'}, woOff: state.entry.woOff});
+  });
+
   it('leave typed write-offs alone in an edit, and when only a work is picked', () => {
     const edit = (old: OpenWorks) => openAddedWork(old, 'new', '5');
-    expect(changeWorks(state, edit, null).entry.wo).toEqual(state.entry.wo);
-    const picked = changeWorks(state, old => openAddedWork(old, 'new', ' '), proposedFor);
+    expect(changeWorks(state, edit, 'edit', proposedFor).entry.wo).toEqual(state.entry.wo);
+    const pick = (old: OpenWorks) => openAddedWork(old, 'new', ' ');
+    const picked = changeWorks(state, pick, 'new', proposedFor);
     expect(picked.entry.wo).toEqual(state.entry.wo);
     expect(picked.entry.qty).not.toHaveProperty('new');
     expect(picked.list.opened).toEqual(['new']);

@@ -9,6 +9,9 @@ import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import type {Volumes, WorkList} from './output-works';
 import {mergedLines} from './output-works';
 
+/** What the form writes: a new entry, a stored record once more, or that record for another day. */
+export type OutputMode = 'new' | 'edit' | 'copy';
+
 /** What the user entered: all of it goes into the draft. */
 export interface OutputEntry extends Omit<ManualOutputDraft, 'date' | 'saved_at' | 'extraWo'> {
   /** As typed. */
@@ -169,23 +172,26 @@ export function openAddedWork({qty, opened}: OpenWorks, lineId: string, volume: 
 }
 
 /**
- * New volumes bring new write-offs: what was typed over the proposed ones goes. What no norm
- * proposes was somebody's own choice and stays; without `proposedFor` all stays.
+ * New volumes bring new write-offs: what was typed over the proposed ones goes, and what no norm
+ * proposes was somebody's own choice and stays. An edit keeps all as it was typed or saved. A copy
+ * keeps its switches, or material that another had replaced would be written off beside that one.
  */
 export function changeWorks(
   state: OutputState,
   edit: (old: OpenWorks) => OpenWorks,
-  proposedFor: ((qty: Volumes) => readonly string[]) | null,
+  mode: OutputMode,
+  proposedFor: (qty: Volumes) => readonly string[],
 ): OutputState {
   const {entry, list} = state;
   const {qty, opened} = edit({qty: entry.qty, opened: list.opened});
   const changed = {...state, entry: {...entry, qty: {...qty}}, list: {...list, opened}};
-  if (!proposedFor || qty === entry.qty) return changed;
+  if (mode === 'edit' || qty === entry.qty) return changed;
 
   const proposed = new Set([...proposedFor(entry.qty), ...proposedFor(qty)]);
   const own = <Value>(choices: Record<string, Value>) =>
     Object.fromEntries(Object.entries(choices).filter(([id]) => !proposed.has(id)));
-  return {...changed, entry: {...changed.entry, wo: own(entry.wo), woOff: own(entry.woOff)}};
+  const woOff = mode === 'copy' ? entry.woOff : own(entry.woOff);
+  return {...changed, entry: {...changed.entry, wo: own(entry.wo), woOff}};
 }
 
 /** Volumes and prices as they stand on the other object; works without a volume stay behind. */

@@ -1,13 +1,15 @@
 import {expect, it} from 'vitest';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
-import {createOutput} from '#/ledger/output/outputs';
+import {createOutput, draftWriteoffs} from '#/ledger/output/outputs';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {addObjectWork, objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {listMaterials} from '#/ledger/stock/materials';
 import {openBooks} from '../../../tests/books/books';
 import {openOutput} from './open-output';
-import {returnedMaterial} from './output-writeoffs';
-import {leftOut, sourceLine, writeoffWarnings} from './writeoff-stock';
+import type {OutputState} from './output-state';
+import {changeWorks} from './output-state';
+import {normLines, returnedMaterial, writeoffLines} from './output-writeoffs';
+import {leftOut, proposedMaterials, sourceLine, writeoffWarnings} from './writeoff-stock';
 
 /** All 10 m of cable that lay on the house have gone into a saved output. */
 function editedBooks() {
@@ -95,5 +97,43 @@ it('opens a record as it was entered, with the material taken instead and withou
     {object_work_id: fixing.line, qty: fixed},
   ];
   expect(leftOut(db, edit, null, volumes(90, 10))).toEqual({[clip]: 180});
-  expect(leftOut(db, copy, null, volumes(90))).toEqual({[clip]: 200});
+  expect(leftOut(db, copy, null, volumes(90, 10))).toEqual({[clip]: 180});
+});
+
+it('repeats an output at another volume without what the first had left out', () => {
+  const {db, deps, object, material} = openBooks();
+  const house = object();
+  const [cable, twisted] = [material(), material({name: 'Кабель UTP'})];
+  const laying = addObjectWork(db, house, {name: 'Прокладка', unit: 'м', price: 9000}, deps);
+  const {work_type_id} = objectWorksByIds(db, [laying])[0]!;
+  upsertNorm(db, {work_type_id, material_id: cable, qty_per_unit: 1.05}, deps);
+  const first = {
+    object_id: house,
+    work_date: '2026-03-10',
+    items: [{object_work_id: laying, qty: 100}],
+    writeoffs: [{material_id: twisted, qty: 30}],
+  };
+  const copy = openOutput(db, {copyId: createOutput(db, first, deps)}, '2026-03-12')!;
+  const materials = new Map(listMaterials(db).map(listed => [listed.id, listed]));
+  const type = (state: OutputState, text: string) =>
+    changeWorks(
+      state,
+      old => ({...old, qty: {[laying]: text}}),
+      copy.mode,
+      qty => proposedMaterials(db, qty),
+    );
+  const taken = ({entry}: OutputState) => {
+    const items = [{object_work_id: laying, qty: Number(entry.qty[laying])}];
+    const off = leftOut(db, copy, null, items);
+    return writeoffLines(normLines(draftWriteoffs(db, items), entry, materials, off, true), []);
+  };
+
+  const repeated = type(type(copy.start, ''), '120');
+  expect(taken(repeated)).toEqual([{material_id: twisted, qty: 30}]);
+  // Switched on by hand it stays on, and takes what the new volume needs.
+  const entry = {...repeated.entry, woOff: {[cable]: false}};
+  expect(taken(type({...repeated, entry}, '200'))).toEqual([
+    {material_id: cable, qty: 210},
+    {material_id: twisted, qty: 30},
+  ]);
 });

@@ -27,19 +27,18 @@ export function proposedMaterials(db: Database, qty: Volumes): string[] {
 }
 
 /**
- * The proposals that the opened record had left out. In an edit they stay out whatever becomes of
- * its volumes, as its other write-offs stay; only another work brings them back.
+ * The proposals that the opened record had left out. They stay out whatever becomes of its volumes,
+ * in an edit and in a copy; only another work brings them back.
  */
 export function leftOut(
   db: Database,
-  {mode, saved, start}: OpenedOutput,
+  {saved, start}: OpenedOutput,
   move: OutputMove | null,
   items: readonly OutputLine[],
 ): Readonly<Record<string, Quantity>> {
   if (!saved) return {};
   const works = new Set(move?.works ?? saved.items.map(line => line.object_work_id));
-  const recorded =
-    mode === 'edit' ? items.filter(line => works.has(line.object_work_id)) : saved.items;
+  const recorded = items.filter(line => works.has(line.object_work_id));
   return normOffByDefault(draftWriteoffs(db, recorded), new Set(Object.keys(start.entry.wo)), id =>
     isInUse(db, id, saved.output.object_id),
   );
