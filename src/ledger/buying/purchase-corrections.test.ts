@@ -1,6 +1,7 @@
 import {expect, test} from 'vitest';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
+import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {expectPlacesMatchCards} from '../../../tests/books/books';
 import type {EditBooks} from '../../../tests/books/edited-books';
 import {editBooks} from '../../../tests/books/edited-books';
@@ -75,6 +76,17 @@ const CORRECTIONS: Record<string, [(books: EditBooks, site: Record<Site, string>
         edit(mistyped, {}, {price: 200});
       },
       {average: 140, warehouse: 30, costs: [750]},
+    ],
+    'a price that came after what was used, though that was saved again later': [
+      ({db, deps, cable, later, buy, writeOff, edit}) => {
+        buy(10, 100);
+        const used = writeOff(5);
+        const mistyped = buy(5, 100);
+        later();
+        updateWriteoff(db, used, {material_id: cable, qty: 5, for_date: '2026-03-09'}, deps);
+        edit(mistyped, {}, {price: 300});
+      },
+      {average: 200, warehouse: 10, costs: [500]},
     ],
     'a mistyped purchase that is deleted leaves no price behind': [
       ({db, deps, buy, writeOff}) => {

@@ -259,9 +259,8 @@ class Replay {
   private use(at: string, writeoff: BookedWriteoff): void {
     const {was, is} = this;
     const former = this.returned.get(versionKey(at, writeoff));
-    const isNew =
-      was.prices && Math.abs(writeoff.cost - ownQty(writeoff) * was.prices.average) <= 1;
-    const terms = former && !isNew ? former : {was: was.prices, is: is.prices};
+    const now = {was: was.prices, is: is.prices};
+    const terms = former && !isFarFrom(writeoff, former, now) ? former : now;
     this.terms.set(writeoff.id, terms);
     const taken = takenFrom(writeoff);
     const again = writeoff.deleted_at ? taken : this.takeAgain(writeoff, taken);
@@ -302,8 +301,19 @@ class Replay {
 }
 
 /** An edit gives a write-off back and books it again at one moment; an unchanged one keeps its price. */
-const versionKey = (at: string, {qty, customer_qty}: BookedWriteoff) =>
-  `${at} ${qty} ${customer_qty}`;
+const versionKey = (at: string, {object_id, qty, customer_qty}: BookedWriteoff) =>
+  `${at} ${object_id} ${qty} ${customer_qty}`;
+
+/**
+ * Beside a line whose quantity was changed, the edit gave this one the price of its own day as well.
+ * Where both prices explain the cost, it was kept.
+ */
+function isFarFrom(writeoff: BookedWriteoff, former: Terms, now: Terms): boolean {
+  const own = ownQty(writeoff);
+  const off = ({was}: Terms) => (was ? Math.abs(writeoff.cost - own * was.average) : Infinity);
+  // Averages are whole kopecks.
+  return off(former) > off(now) + own + 1;
+}
 
 const ownQty = ({qty, customer_qty}: BookedWriteoff) => roundQty(qty - customer_qty);
 
