@@ -6,17 +6,24 @@ import {deletePurchase, splitPurchase} from '#/ledger/buying/purchase-edits';
 import {listPurchases} from '#/ledger/buying/purchases';
 import {listCashOps} from '#/ledger/money/cash';
 import {saveManualDraft} from '#/ledger/output/output-drafts';
-import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
+import {
+  deleteOutput,
+  getOutputForEdit,
+  planOutputMove,
+  updateOutput,
+} from '#/ledger/output/output-edits';
 import {listOutputs} from '#/ledger/output/outputs';
+import {upsertNorm} from '#/ledger/prices/norms';
 import {deleteObject} from '#/ledger/trash/deletion';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import {listTrash} from '#/ledger/trash/trash';
 import type {FormState, Opened, ReadForm} from '#/widgets/forms/form-state';
 import {followBooks, openForm} from '#/widgets/forms/form-state';
 import {expectRefused} from '../../tests/books/books';
+import {filledOutput} from '../../tests/books/filled-output';
 import {openWorkBooks} from '../../tests/books/work-books';
 import type {OutputParams} from './output/open-output';
-import {draftOf} from './output/output-state';
+import {draftOf, movedOutput} from './output/output-state';
 import {postOutput} from './output/post-output';
 import {readOutput} from './output/read-output';
 import {purchaseInput, purchaseLines} from './purchase/purchase-form';
@@ -65,18 +72,7 @@ function screens() {
       },
       save() {
         const {opened, fields} = open.state();
-        const {qty, wo} = fields.entry;
-        const lines = Object.entries(qty).map(([id, typed]) => [id, Number(typed)] as const);
-        const filled = {
-          state: fields,
-          items: lines.map(([object_work_id, volume]) => ({object_work_id, qty: volume})),
-          refused: [],
-          writeoffs: Object.entries(wo).map(([material_id, typed]) => ({
-            material_id,
-            qty: Number(typed),
-          })),
-        };
-        postOutput(db, opened, filled, deps);
+        postOutput(db, opened, filledOutput(db, opened, fields), deps);
       },
     };
   };
@@ -194,12 +190,62 @@ describe('an edited output', () => {
     expect(booked()).toEqual({
       note: 'этаж 2',
       works: [
-        [cut, 5],
         [laid, 3],
+        [cut, 5],
       ],
       used: [[cable, 12]],
     });
   });
+
+  it('writes off the typed quantity, though another screen has left the material out', () => {
+    const {db, deps, cable, cutting, form, elsewhere, booked} = opened();
+    upsertNorm(db, {work_type_id: cutting, material_id: cable, qty_per_unit: 3}, deps);
+    form.typeEntry({wo: {[cable]: '12'}});
+    elsewhere.typeEntry({woOff: {[cable]: true}});
+    elsewhere.save();
+    expect(booked().used).toEqual([]);
+    form.comeBack();
+    form.save();
+    expect(booked().used).toEqual([[cable, 12]]);
+  });
+
+  it('takes a typed volume along to the object to which another screen has moved it', () => {
+    const {db, object, cut, cutting, priced, form, elsewhere, booked} = opened();
+    const garage = object('Гараж');
+    const there = priced(garage, 100, cutting);
+    form.typeEntry({qty: {[cut]: '7'}});
+    const {fields, opened: record} = elsewhere.state();
+    const plan = planOutputMove(db, record.saved!.items, garage);
+    const moved = movedOutput(fields, {id: garage, name: 'Гараж'}, plan);
+    elsewhere.type(moved);
+    elsewhere.save();
+    form.comeBack();
+    form.save();
+    expect(booked().works).toEqual([[there, 7]]);
+  });
+
+  it.each(['before', 'after'])(
+    'writes a material off once, where it counts for another only %s the other screen',
+    when => {
+      const {db, deps, cable, wire, cutting, form, elsewhere, booked} = opened();
+      // The norm asks for 10 m of the wire, in the place of which the cable was taken.
+      upsertNorm(db, {work_type_id: cutting, material_id: wire, qty_per_unit: 2}, deps);
+      const [first, then] = when === 'before' ? ['10', '11'] : ['11', '10'];
+      const line = (open: typeof form) => (cable in open.entry().wo ? cable : wire);
+      const save = (open: typeof form, text: string) => {
+        open.comeBack();
+        open.typeEntry({wo: {[line(open)]: text}});
+        open.save();
+      };
+      save(elsewhere, first);
+      form.comeBack();
+      form.typeEntry({wo: {[line(form)]: '12'}});
+      save(elsewhere, then);
+      form.comeBack();
+      form.save();
+      expect(booked().used).toEqual([[cable, 12]]);
+    },
+  );
 
   it('drops a planned move once the works have changed', () => {
     const {house, object, cut, form, elsewhere} = opened();

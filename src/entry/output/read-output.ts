@@ -7,6 +7,7 @@ import type {Filled, ReadForm} from '#/widgets/forms/form-state';
 import type {OpenedOutput, OutputParams} from './open-output';
 import {openOutput} from './open-output';
 import {continueDraft, draftOf, holdsDraft, unmoved} from './output-state';
+import {typedOver} from './typed-over';
 
 /** Reads what the form stands on, whenever the books have changed. */
 export function readOutput(
@@ -18,13 +19,16 @@ export function readOutput(
   return filled => {
     if (editId) {
       const opened = standing(editId, id => open({editId: id}));
-      return opened && filled ? withMove(opened, filled) : opened;
+      return opened && filled ? goingOn(db, opened, filled) : opened;
     }
     if (!filled) return open({copyId});
     if (!isPlaceLive(db, filled.fields.objectId)) return null;
     // A copy is a record of its own, whatever becomes of the first.
     const unchanged = {...filled.opened, start: filled.start};
-    if (copyId) return standing(copyId, id => open({copyId: id})) ?? unchanged;
+    if (copyId) {
+      const opened = standing(copyId, id => open({copyId: id}));
+      return opened ? goingOn(db, opened, filled) : unchanged;
+    }
     return draftNow(db, filled, unchanged);
   };
 }
@@ -42,8 +46,10 @@ function draftNow(
     : {...unchanged, start: continueDraft(fields, draft)};
 }
 
-/** A move was planned for the works as they were: with others it has to be asked for again. */
-function withMove(opened: OpenedOutput, {start, fields}: Filled<OpenedOutput>) {
+function goingOn(db: Database, opened: OpenedOutput, {start, fields}: Filled<OpenedOutput>) {
+  if (sameData(start, opened.start)) return opened;
+  // A move was planned for the works as they were: with others it has to be asked for again.
   const isSame = sameData(start.entry.qty, opened.start.entry.qty);
-  return fields.move && !isSame ? {...opened, fields: unmoved(fields, start)} : opened;
+  const kept = fields.move && !isSame ? unmoved(fields, start) : fields;
+  return {...opened, fields: typedOver(db, opened, {start, fields: kept})};
 }

@@ -1,0 +1,37 @@
+import type {Database} from '#/db/database';
+import type {OpenedOutput} from '#/entry/output/open-output';
+import type {OutputState} from '#/entry/output/output-state';
+import {readVolumes, withSavedLines, workRows} from '#/entry/output/output-works';
+import {normLines, writeoffLines} from '#/entry/output/output-writeoffs';
+import {leftOut} from '#/entry/output/writeoff-stock';
+import {draftWriteoffs} from '#/ledger/output/outputs';
+import {listObjectPrice, objectWorksByIds} from '#/ledger/prices/object-price-list';
+import {listMaterials} from '#/ledger/stock/materials';
+
+/** What the output's screen hands over when it is saved. */
+export function filledOutput(db: Database, opened: OpenedOutput, state: OutputState) {
+  const {entry, prices, objectId} = state;
+  const saved = opened.saved?.items ?? [];
+  const price = listObjectPrice(db, objectId!);
+  const listed = new Set(price.map(work => work.object_work_id));
+  const recorded = new Set(saved.map(line => line.object_work_id));
+  const removed = objectWorksByIds(
+    db,
+    [...recorded].filter(id => !listed.has(id)),
+  );
+  const rows = workRows({price, recorded, removed, pending: []}, new Map(), []);
+  const {items, refused} = readVolumes(rows, entry.qty, prices);
+  const norms = normLines(
+    draftWriteoffs(db, items),
+    entry,
+    new Map(listMaterials(db).map(material => [material.id, material])),
+    leftOut(db, opened, null, items),
+    opened.saved !== null,
+  );
+  return {
+    state,
+    refused,
+    items: withSavedLines(items, saved),
+    writeoffs: writeoffLines(norms, entry.extraWo),
+  };
+}
