@@ -4,12 +4,10 @@ import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {releaseReserves} from '#/ledger/crews/reserve';
-import {getJournal} from '#/ledger/feeds/journal';
-import {getMonthSummary} from '#/ledger/money/cash';
-import {getObjectsFinance} from '#/ledger/objects/object-finance';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import {listTrash} from '#/ledger/trash/trash';
 import {expectPlacesMatchCards} from '../../tests/books/books';
+import {averagesOf, journalOf, moneyOf, stockOf} from '../../tests/books/figures';
 import {MOST_LINES, startBookkeeping} from '../../tests/books/random-bookkeeping';
 import {seedsToRun} from '../../tests/sync/troubles';
 
@@ -129,25 +127,6 @@ test.each(SEEDS)('stock and money follow the records, and a refusal changes noth
   });
 });
 
-function stockOf(db: Database) {
-  return {
-    cards: db.all(sql`select id, stock_qty, customer_qty from materials order by id`),
-    places: db.all(sql`
-      select material_id, object_id, own_qty, customer_qty from material_stock
-      where own_qty <> 0 or customer_qty <> 0 order by material_id, object_id`),
-  };
-}
-
-function averagesOf(db: Database): number[] {
-  const cards = db.all<{avg_price: number}>(sql`select avg_price from materials order by id`);
-  return cards.map(card => card.avg_price);
-}
-
-function moneyOf(db: Database) {
-  const months = {from: '2026-01-01', to: '2026-12-31'};
-  return {objects: getObjectsFinance(db), months: getMonthSummary(db, months)};
-}
-
 test.each(SEEDS)('a purchase edited without a change leaves all as it was (%i)', seed => {
   keepBooks(seed, 8, ({db, deps, anyRecord}) => {
     const found = getPurchaseForEdit(db, anyRecord('purchases') ?? '');
@@ -161,14 +140,6 @@ test.each(SEEDS)('a purchase edited without a change leaves all as it was (%i)',
     expect(look()).toEqual(before);
   });
 });
-
-/** The journal as a reader sees it, without the ids behind it. */
-function journalOf(db: Database): unknown {
-  const days = getJournal(db, {kind: 'all', from: '2026-01-01', to: '2026-12-31'});
-  return JSON.parse(JSON.stringify(days), (key, value: unknown) =>
-    key === 'id' || key === 'output_id' ? undefined : value,
-  );
-}
 
 test.each(SEEDS)('a new record deleted and restored leaves all as it was (%i)', seed => {
   keepBooks(seed, 8, ({db, deps, letTimePass, anyNewRecord}) => {

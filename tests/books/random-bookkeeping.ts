@@ -45,6 +45,8 @@ import {deleteWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import {JPEG} from '../server/pictures';
 import {openBooks} from './books';
+import {copies} from './random-copies';
+import {forms} from './random-forms';
 import {housekeeping} from './random-housekeeping';
 import {paperwork} from './random-paperwork';
 
@@ -353,6 +355,7 @@ export function startBookkeeping(seed: number, {onePrice = 0} = {}) {
   /** The next thing that comes to mind. */
   function next(): {name: string; run: () => void} {
     if (dice.chance(0.8)) letTimePass();
+    else deps.at(new Date(Date.parse(deps.now()) + 1).toISOString());
     if (dice.chance(0.15)) {
       return dice.pick([
         {name: 'restore', run: restore},
@@ -372,8 +375,12 @@ export function startBookkeeping(seed: number, {onePrice = 0} = {}) {
 
   const nextPaperwork = paperwork(books, dice, {sites, anyPlace, anyRecord});
   const nextChore = housekeeping(books, dice, {works, sites, stocked}, {stockUp, mendPrices});
-  /** Old prices are corrected, and what the books are kept of changes, too. */
+  const nextForm = forms(books, dice, anyRecord);
+  const nextCopy = copies(db, dice, [works, sites, stocked]);
+  /** Old prices are corrected, what the books are kept of changes, forms stand open, copies come back. */
   function nextOfAll(): {name: string; run: () => void} {
+    if (dice.chance(0.15)) return nextForm();
+    if (dice.chance(0.02)) return nextCopy();
     if (dice.chance(0.85)) return next();
     const id = anyRecord('purchases');
     if (!id || dice.chance(0.7)) return nextChore();
