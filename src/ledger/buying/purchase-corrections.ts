@@ -93,8 +93,7 @@ export function correctStock(
     const history = {isReusable, places, average, startAverage, events};
     const corrected = replay(history, {at, ...change}, groundOf(tx, card.id));
     if (corrected.short && !isOwnerApplying()) {
-      const later = events.filter(event => event.at >= at);
-      throw shortOnCrewObject(card, later, corrected.short);
+      throw shortOnCrewObject(card, events, corrected.short);
     }
     saveWriteoffs(tx, corrected.writeoffs, deps);
     savePlaces(tx, card.id, found, corrected.places, deps);
@@ -153,11 +152,11 @@ function groundOf(tx: Database, materialId: string): Ground {
 
 function shortOnCrewObject(
   {name, unit}: Material,
-  later: readonly StockEvent[],
+  events: readonly StockEvent[],
   short: NonNullable<Corrected['short']>,
 ): DomainError {
-  const total = later.reduce((sum, event) => {
-    if (event.kind !== 'used') return sum;
+  const total = events.reduce((sum, event) => {
+    if (event.kind !== 'used' || event.at < short.since) return sum;
     const {object_id, deleted_at, qty} = event.writeoff;
     return object_id === short.place && !deleted_at ? sum + qty : sum;
   }, 0);

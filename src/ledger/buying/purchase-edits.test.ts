@@ -222,6 +222,20 @@ describe('an edited purchase', () => {
     );
     edit(id, {}, {qty: 7});
   });
+
+  it('on a crew object must still cover what another one had covered before it was deleted', () => {
+    const {db, deps, at, cable, crewObject, buy, writeOff, edit} = editBooks();
+    const crew = crewObject();
+    const first = buy(10, 100, crew);
+    writeOff(7, crew);
+    const second = buy(20, 100, crew);
+    deletePurchase(db, first, deps);
+    expect(at(cable, crew)).toEqual([13, 0]);
+    const message =
+      'Сначала уменьшите списания: уже списано 7\u00a0м «Кабель», после правки закупки на объекте бригады не хватит 2\u00a0м';
+    expectRefused(db, () => edit(second, {}, {qty: 5}), message);
+    edit(second, {}, {qty: 7});
+  });
 });
 
 describe('a split purchase', () => {

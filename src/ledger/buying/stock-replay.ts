@@ -57,8 +57,15 @@ export interface Corrected {
   average: Money;
   /** What changes of them. */
   writeoffs: (Pick<BookedWriteoff, 'id'> & Partial<BookedWriteoff>)[];
-  /** The first write-off on a crew object that is no longer covered. */
-  short: {place: Place; qty: Quantity} | null;
+  /** What a crew object lacks for its write-offs. */
+  short: Short | null;
+}
+
+interface Short {
+  place: Place;
+  qty: Quantity;
+  /** The time of the first write-off that may want it; empty for any. */
+  since: string;
 }
 
 /** The average price, and between which prices it must lie. */
@@ -295,7 +302,7 @@ class Replay {
     const own = take('own', qty - customer, Math.max(0, taken.customer - customer));
     const short = roundQty(taken.own + taken.customer - own - customer);
     if (short <= 0 || !this.ground.isCrewObject(place)) return {own, customer};
-    this.short ??= {place, qty: short};
+    this.short ??= {place, qty: short, since: this.correction.at};
     return {own: roundQty(own + short), customer};
   }
 }
@@ -351,13 +358,27 @@ export function replay(history: History, correction: Correction, ground: Ground)
   if (unexplained !== 0 && played.was.share >= TELLING_SHARE) {
     played = play(unexplained / played.was.share);
   }
-  const {was, is, writeoffs, short} = played;
+  const {was, is, writeoffs} = played;
+  const places = placesAfter(history.places, played, ground);
   return {
-    places: placesAfter(history.places, played, ground),
+    places,
     average: averageAfter(history.average, was.prices, is.prices),
     writeoffs,
-    short,
+    short: played.short ?? newlyOwing(history.places, places, ground),
   };
+}
+
+/** A write-off older than the purchase may count on it, since another one was deleted or cut. */
+function newlyOwing(before: Places, after: Places, {isCrewObject}: Ground): Short | null {
+  for (const [place, now] of after) {
+    if (!isCrewObject(place)) continue;
+    const was = before.get(place) ?? NOTHING;
+    for (const part of ['own', 'customer'] as const) {
+      const qty = roundQty(-now[part]);
+      if (qty > 0 && now[part] < was[part]) return {place, qty, since: ''};
+    }
+  }
+  return null;
 }
 
 function averageAfter(recorded: Money, was: Prices | null, is: Prices | null): Money {
