@@ -1,5 +1,18 @@
 import type {SQL} from 'drizzle-orm';
-import {and, count, eq, exists, inArray, isNotNull, isNull, notExists, sql} from 'drizzle-orm';
+import {
+  and,
+  count,
+  desc,
+  eq,
+  exists,
+  gt,
+  inArray,
+  isNotNull,
+  isNull,
+  lte,
+  notExists,
+  sql,
+} from 'drizzle-orm';
 import type {SQLiteColumn, SQLiteTable} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import type {RecordTable} from '#/db/has-rows';
@@ -37,8 +50,12 @@ import {listObjectPrices} from '#/ledger/prices/object-price-list';
 
 type PurchaseLines = AuditData['purchases'][number]['items'];
 
+/** All but the purchases, which take too long for one step. */
 type Readers = {
-  [Part in keyof AuditData]: (db: Database, objects: readonly BuildingObject[]) => AuditData[Part];
+  [Part in keyof Omit<AuditData, 'purchases'>]: (
+    db: Database,
+    objects: readonly BuildingObject[],
+  ) => AuditData[Part];
 };
 
 /** Each in a number of queries that doesn't grow with the books. */
@@ -46,7 +63,6 @@ const READERS: Readers = {
   materials: readMaterials,
   workTypes: readWorkTypes,
   objectPrices: readObjectPrices,
-  purchases: readPurchases,
   outputs: readOutputs,
   manualWriteoffs: readManualWriteoffs,
   objects: readObjectMoney,
@@ -65,9 +81,10 @@ export function auditFindings(db: Database): AuditFinding[] {
 }
 
 export function collectAuditData(db: Database): AuditData {
-  const objects = listObjects(db, OBJECT_STATUSES);
-  const parts = Object.entries(READERS).map(([part, read]) => [part, read(db, objects)]);
-  return Object.fromEntries(parts) as AuditData;
+  const reading = readInSteps(db);
+  let step = reading.next();
+  while (!step.done) step = reading.next();
+  return step.value;
 }
 
 /** `auditFindings` with a pause before each step, in which a screen can answer the user. */
@@ -76,14 +93,36 @@ export async function auditInSteps(
   pause: () => Promise<void>,
 ): Promise<AuditFinding[]> {
   await pause();
+  const reading = readInSteps(db);
+  let step = reading.next();
+  while (!step.done) {
+    await pause();
+    step = reading.next();
+  }
+  await pause();
+  return runAudit(step.value);
+}
+
+function* readInSteps(db: Database): Generator<undefined, AuditData> {
   const objects = listObjects(db, OBJECT_STATUSES);
   const data: Partial<AuditData> = {};
   for (const [part, read] of Object.entries(READERS)) {
-    await pause();
+    yield;
     Object.assign(data, {[part]: read(db, objects)});
   }
-  await pause();
-  return runAudit(data as AuditData);
+  yield;
+  const row = storageOrder(purchases);
+  const [last] = db
+    .select({row: sql<number>`${row}`})
+    .from(purchases)
+    .orderBy(desc(row))
+    .limit(1)
+    .all();
+  const middle = (last?.row ?? 0) / 2;
+  const older = readPurchases(db, lte(row, middle));
+  yield;
+  const newer = readPurchases(db, gt(row, middle));
+  return {...(data as AuditData), purchases: [...older, ...newer]};
 }
 
 function namesOf(objects: readonly BuildingObject[]): (objectId: string) => string {
@@ -155,21 +194,24 @@ function readObjectPrices(
 }
 
 /** Those that the rules could find fault with: few, where all with their lines would take long to fetch. */
-function readPurchases(db: Database): AuditData['purchases'] {
+function readPurchases(db: Database, which: SQL): AuditData['purchases'] {
   const {material_id, qty, price} = purchaseItems;
   const average = materials.avg_price;
-  const outlier = db
-    .select({id: materials.id})
-    .from(materials)
-    .where(
-      sql`${materials.id} = ${material_id} and abs(${price} - ${average}) > ${average} * ${PRICE_OUTLIER * 0.99}`,
-    );
+  const outlier = sql`abs(${price} - ${average}) > ${average} * ${PRICE_OUTLIER * 0.99}`;
   // Each line is rounded by half a kopeck at most.
   const mismatch = sql`abs(${purchases.total} - coalesce(sum(${qty} * ${price}), 0)) > ${MONEY_TOLERANCE} - count(*)`;
+  // SQLite joins the averages faster than it asks for each.
   const doubtful = db
-    .select({is: sql`${mismatch} or max(${exists(outlier)})`})
+    .select({is: sql`${mismatch} or max(${outlier})`})
     .from(purchaseItems)
-    .where(and(eq(purchaseItems.purchase_id, purchases.id), isNull(purchaseItems.deleted_at)));
+    .crossJoin(materials)
+    .where(
+      and(
+        eq(purchaseItems.purchase_id, purchases.id),
+        eq(materials.id, material_id),
+        isNull(purchaseItems.deleted_at),
+      ),
+    );
   const line = sql`json_object('material_id', ${material_id}, 'qty', ${qty}, 'price', ${price})`;
   const lines = db
     .select({packed: sql`json_group_array(${line} order by ${storageOrder(purchaseItems)})`})
@@ -180,7 +222,7 @@ function readPurchases(db: Database): AuditData['purchases'] {
   return db
     .select({id, object_id, doc_date, supplier, total, is_customer_supplied, items})
     .from(purchases)
-    .where(and(isNull(purchases.deleted_at), sql`${doubtful}`))
+    .where(and(which, isNull(purchases.deleted_at), sql`${doubtful}`))
     .orderBy(storageOrder(purchases))
     .all();
 }
