@@ -143,9 +143,8 @@ export function formsOf({db, deps}: ReturnType<typeof openBooks>, dice: Dice) {
     return [
       typed,
       now => {
-        // The object it went to may not offer the work.
-        const isOffered = type in now.works || now.place === state.objectId;
-        const isTold = isOffered && stood.every(of => isLive(workTypes, of));
+        // A merge adds volumes up, and another work would bring material of its own.
+        const isTold = stood.every(of => of in now.works && isLive(workTypes, of));
         return isTold ? {...now, works: {...now.works, [type]: qty}} : null;
       },
     ];
