@@ -36,6 +36,10 @@ export function forms(
     if (open.length > MOST_OPEN) open.shift();
   }
 
+  function type(form: LeftForm): void {
+    if (form.comeBack()) form.type();
+  }
+
   function save({kind, form}: (typeof open)[number]): void {
     if (!form.comeBack()) return;
     if (dice.chance(0.5)) form.type();
@@ -49,7 +53,7 @@ export function forms(
     const left = dice.pick(open);
     if (!left || dice.chance(0.4)) return {name: 'open a form', run: openOne};
     const name = `of ${left.kind}`;
-    if (dice.chance(0.3)) return {name: `type in a form ${name}`, run: () => left.form.type()};
+    if (dice.chance(0.3)) return {name: `type in a form ${name}`, run: () => type(left.form)};
     open.splice(open.indexOf(left), 1);
     return {name: `save a form ${name}`, run: () => save(left)};
   };
