@@ -1,7 +1,7 @@
 import {DomainError} from '#/db/domain-error';
 import {engineMessage} from '#/db/engine-message';
 import {messageOf} from '#/domain';
-import {BROKEN_CONTRACT, isMalformed} from '#/server/errors';
+import {BROKEN_CONTRACT, isMalformed, KeloError} from '#/server/errors';
 
 /** How much of a failure's text the team's tables keep. */
 export const ERROR_TEXT_MAX = 300;
@@ -28,6 +28,11 @@ export async function outcomeOf<T>(call: Promise<T>): Promise<{answer: T} | {ref
     if (!isPermanentTeamError(refusal)) throw refusal;
     return {refusal};
   }
+}
+
+/** Whether the server has answered, and only this answer can't be read: the next call may get through. */
+export function isUnreadable(error: unknown): boolean {
+  return error instanceof KeloError && error.kind === 'invalid_output';
 }
 
 /** The status of the reply that a failure stands for, if any. */

@@ -1,3 +1,5 @@
+import {sentLength} from '#/server/formats/team/rows';
+
 const PAGE = 100;
 const MOST_READ = 1000;
 
@@ -11,7 +13,7 @@ export async function readLatest<Row>(
 ): Promise<void> {
   for (let offset = 0; offset < MOST_READ; offset += PAGE) {
     const page = await list({limit: PAGE, offset});
-    if (take(page) === 'enough' || page.length < PAGE) return;
+    if (take(page) === 'enough' || sentLength(page) < PAGE) return;
   }
 }
 

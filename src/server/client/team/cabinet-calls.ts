@@ -39,19 +39,13 @@ export function cabinetCalls({call, list}: TeamCalls) {
 }
 
 /** The computers that may open the web cabinet. */
-export function portalCalls({call, list}: TeamCalls) {
-  /** An entry that can't be read doesn't hide the others. */
-  async function readable<T>(name: string, entry: z.ZodType<T>): Promise<T[]> {
-    const entries = await list(name, z.unknown(), `/razu/portal/${name}`);
-    return entries.flatMap(value => entry.safeParse(value).data ?? []);
-  }
-
+export function portalCalls({call, rows}: TeamCalls) {
   return {
     inspectPortal: (code: string) => call(InspectedPortal, '/razu/portal/inspect', 'POST', {code}),
     approvePortal: (code: string) => call(ApprovedPortal, '/razu/portal/approve', 'POST', {code}),
     revokePortal: () => call(Ok, '/razu/portal/revoke', 'POST'),
 
-    portalRequests: () => readable('requests', PortalRequest),
+    portalRequests: () => rows('requests', PortalRequest, '/razu/portal/requests'),
 
     approvePortalRequest: async (request: string, number: number) => {
       const body = z.object({number: PortalChoice}).parse({number});
@@ -61,7 +55,7 @@ export function portalCalls({call, list}: TeamCalls) {
     denyPortalRequest: async (request: string) =>
       call(Ok, idPath`/razu/portal/requests/${request}/deny`, 'POST'),
 
-    portalComputers: () => readable('computers', PortalComputer),
+    portalComputers: () => rows('computers', PortalComputer, '/razu/portal/computers'),
     revokePortalComputer: async (computer: string) =>
       call(Ok, idPath`/razu/portal/computers/${computer}/revoke`, 'POST'),
   };

@@ -88,11 +88,11 @@ export function crewCalls({call, list}: TeamCalls) {
 }
 
 /** What a crew is paid and who bears its material: in general, or on one object. */
-export function rateCalls({call, list}: TeamCalls) {
+export function rateCalls({call, rows}: TeamCalls) {
   return {
     rates: async (space: string, member: string, object?: string | null) => {
       const path = `${ofMember(space, member)}/rates`;
-      return list('rates', Rate, withQuery(path, objectField('object', object)));
+      return rows('rates', Rate, withQuery(path, objectField('object', object)));
     },
 
     saveRates: async (
@@ -115,7 +115,7 @@ export function rateCalls({call, list}: TeamCalls) {
       object?: string | null,
     ) => {
       const path = `${ofMember(space, member)}/rates/history`;
-      return list('history', RateHistoryEntry, withQuery(path, {work_type: workType, object}));
+      return rows('history', RateHistoryEntry, withQuery(path, {work_type: workType, object}));
     },
 
     materialTerms: async (space: string, member: string) =>

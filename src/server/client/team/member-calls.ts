@@ -27,12 +27,12 @@ const Covered = z.object({requests: z.array(AnyUuid).min(1).max(500)});
 const shared = (space: string) => idPath`/razu/shared/spaces/${space}`;
 
 /** A crew member's side: the owners' objects, what he sends them and what he gets. */
-export function memberCalls({call, list, putFile}: TeamCalls) {
+export function memberCalls({call, rows, putFile}: TeamCalls) {
   return {
     join: (code: string) => call(Joined, '/razu/shared/join', 'POST', {code}),
     sharedSpaces: () => call(SharedSpaces, '/razu/shared/spaces'),
     sharedObjects: async (space: string) =>
-      list('objects', SharedObject, `${shared(space)}/objects`),
+      rows('objects', SharedObject, `${shared(space)}/objects`),
     sharedView: async (space: string, object: string) =>
       call(SharedObjectView, shared(space) + idPath`/objects/${object}`),
 
@@ -49,7 +49,7 @@ export function memberCalls({call, list, putFile}: TeamCalls) {
         reason: cut(reason),
       }),
     myRequests: (filter: SpaceFilter = {}) =>
-      list('requests', MemberRequest, withQuery('/razu/shared/requests', filter)),
+      rows('requests', MemberRequest, withQuery('/razu/shared/requests', filter)),
 
     submitReport: async (space: string, report: NewReport) => {
       const {id, object_id, period_from, period_to, requests, note} = report;
@@ -65,7 +65,7 @@ export function memberCalls({call, list, putFile}: TeamCalls) {
     withdrawReport: async (space: string, report: string) =>
       call(MemberReport, shared(space) + idPath`/reports/${report}/withdraw`, 'POST'),
     myReports: (filter: Paging = {}) =>
-      list('reports', MemberReport, withQuery('/razu/shared/reports', filter)),
+      rows('reports', MemberReport, withQuery('/razu/shared/reports', filter)),
     myPayouts: (filter: SpaceFilter = {}) =>
       call(MemberPayoutList, withQuery('/razu/shared/payouts', largePage(filter))),
 

@@ -42,8 +42,8 @@ function ofProposal(space: string, request: string, proposal: string, verdict: s
 }
 
 /** What crews send to the owner, and his decisions. */
-export function requestCalls({call, list}: TeamCalls) {
-  const requestsAt = (path: string, body?: unknown) => list('requests', OwnerRequest, path, body);
+export function requestCalls({call, rows}: TeamCalls) {
+  const requestsAt = (path: string, body?: unknown) => rows('requests', OwnerRequest, path, body);
   const decide = (path: string, body?: unknown) => call(OwnerRequest, path, 'POST', body);
 
   return {

@@ -1,6 +1,7 @@
 import type {ReportStatus} from '#/server/formats/team/crew-reports';
 import {OwnerReport, Settlement} from '#/server/formats/team/crew-reports';
 import {OwnerPayout, OwnerPayoutList} from '#/server/formats/team/payouts';
+import {sentLength} from '#/server/formats/team/rows';
 import type {CrewFilter} from './request-calls';
 import type {TeamCalls} from './team-call';
 import {cut, idPath, largePage, withQuery} from './team-call';
@@ -32,11 +33,11 @@ const ofReport = (space: string, id: string) => idPath`/razu/spaces/${space}/mem
 const ofPayouts = (space: string) => idPath`/razu/spaces/${space}/payouts`;
 
 /** The reports that make the owner's debt to a crew, and the payouts that settle it. */
-export function settlementCalls({call, list}: TeamCalls) {
+export function settlementCalls({call, rows}: TeamCalls) {
   async function memberReports(space: string, filter: CrewFilter<ReportStatus> = {}) {
     const {status = 'submitted', object, member, limit, offset} = filter;
     const path = idPath`/razu/spaces/${space}/member-reports`;
-    return list('reports', OwnerReport, withQuery(path, {status, object, member, limit, offset}));
+    return rows('reports', OwnerReport, withQuery(path, {status, object, member, limit, offset}));
   }
 
   return {
@@ -47,7 +48,7 @@ export function settlementCalls({call, list}: TeamCalls) {
       for (let offset = 0; offset <= LAST_REPORTS_OFFSET; offset += REPORTS_PAGE) {
         const page = await memberReports(space, {status, limit: REPORTS_PAGE, offset});
         reports.push(...page);
-        if (page.length < REPORTS_PAGE) break;
+        if (sentLength(page) < REPORTS_PAGE) break;
       }
       return reports;
     },

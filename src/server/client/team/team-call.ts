@@ -4,6 +4,7 @@ import {parsed} from '#/server/client/replies';
 import type {FileRef} from '#/server/client/requests';
 import {postJson} from '#/server/client/requests';
 import type {ServerRequest} from '#/server/client/transport';
+import {readableRows} from '#/server/formats/team/rows';
 import {AnyUuid} from '#/server/formats/team/values';
 
 export type TeamPipeline = Pick<Pipeline, 'ask' | 'authed' | 'formFile'>;
@@ -23,14 +24,21 @@ export function teamCalls({ask, authed, formFile}: TeamPipeline) {
     body?: unknown,
   ): Promise<T> => ask(schema, path, body === undefined ? {method} : {...postJson(body), method});
 
+  async function named<T>(name: string, rows: z.ZodType<T[]>, path: string, body?: unknown) {
+    const method = body === undefined ? 'GET' : 'POST';
+    return (await call(z.object({[name]: rows}), path, method, body))[name]!;
+  }
+
   return {
     call,
 
     /** For a reply that holds a list under this name. */
-    list: async <T>(name: string, item: z.ZodType<T>, path: string, body?: unknown) => {
-      const method = body === undefined ? 'GET' : 'POST';
-      return (await call(z.object({[name]: z.array(item)}), path, method, body))[name]!;
-    },
+    list: <T>(name: string, item: z.ZodType<T>, path: string, body?: unknown) =>
+      named(name, z.array(item), path, body),
+
+    /** The same without the rows that can't be read. */
+    rows: <T>(name: string, row: z.ZodType<T>, path: string, body?: unknown) =>
+      named(name, readableRows(row), path, body),
 
     putFile: async <T>(schema: z.ZodType<T>, path: string, file: FileRef): Promise<T> => {
       const body = new FormData();

@@ -1,5 +1,6 @@
 import {z} from 'zod';
 import {HeldLineFields} from './requests';
+import {readableRows} from './rows';
 import {AnyUuid, Kopecks, PaidBy, Timestamp} from './values';
 
 export const ReportStatus = z.enum(['submitted', 'accepted', 'returned', 'withdrawn']);
@@ -62,10 +63,10 @@ const CrewAccount = z.object({
 });
 
 export const Settlement = z.object({
-  rows: z.array(
+  rows: readableRows(
     z.looseObject({...CrewAccount.shape, object_id: AnyUuid, object_name: z.string().nullable()}),
   ),
-  members: z.array(CrewAccount),
+  members: readableRows(CrewAccount),
   payouts_enabled: z.boolean().optional(),
 });
 export type Settlement = z.infer<typeof Settlement>;

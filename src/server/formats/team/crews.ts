@@ -1,5 +1,6 @@
 import {z} from 'zod';
 import {MATERIAL_TERMS, materialTerms} from '#/ledger/crews/terms';
+import {readableRows} from './rows';
 import {AccountId, AnyUuid, ColorIndex, Count, Kopecks, Timestamp} from './values';
 
 const Named = z.object({id: AnyUuid, name: z.string()});
@@ -69,7 +70,7 @@ export const Rate = z.object({
 });
 export type Rate = z.infer<typeof Rate>;
 
-export const SavedRates = z.object({changed: z.int(), rates: z.array(Rate)});
+export const SavedRates = z.object({changed: z.int(), rates: readableRows(Rate)});
 
 export const RateHistoryEntry = z.object({
   work_type_id: AnyUuid,
@@ -89,7 +90,7 @@ export const MaterialTermsView = z.object({
     .array(z.string())
     .default(['compensate', 'member'])
     .transform(modes => modes.flatMap(mode => MATERIAL_TERMS.filter(known => known === mode))),
-  objects: z.array(
+  objects: readableRows(
     z.object({
       object_id: AnyUuid,
       object_name: z.string().nullable(),
@@ -107,7 +108,7 @@ export const Joined = z.object({space: AnyUuid, joined: z.literal(true)});
 /** The spaces of a crew member. A feature whose flag is absent is not offered. */
 export const SharedSpaces = z.object({
   account_id: AccountId,
-  spaces: z.array(
+  spaces: readableRows(
     Named.extend({
       brigade: z.string().nullish(),
       color: ColorIndex.nullish(),
@@ -129,7 +130,7 @@ export const SharedObjectView = Named.extend({
   works: z.array(
     Named.extend({work_type_id: AnyUuid.optional(), unit: z.string(), price: Kopecks.nullish()}),
   ),
-  materials: z.array(Named.extend({unit: z.string()})),
+  materials: readableRows(Named.extend({unit: z.string()})),
   material_terms: z.string().optional(),
 });
 export type SharedObjectView = z.infer<typeof SharedObjectView>;

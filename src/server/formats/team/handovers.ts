@@ -1,4 +1,5 @@
 import {z} from 'zod';
+import {readableRows} from './rows';
 import {AnyUuid, Count, Decimal, Offered, TeamQty, Timestamp} from './values';
 
 /** Of a give, and of a crew's return. */
@@ -51,10 +52,16 @@ export type OwnerHandover = z.infer<typeof OwnerHandover>;
 export const MemberHandover = HandoverCore;
 export type MemberHandover = z.infer<typeof MemberHandover>;
 
-export const OwnerHandoverList = z.object({handovers: z.array(OwnerHandover), enabled: Offered});
+export const OwnerHandoverList = z.object({
+  handovers: readableRows(OwnerHandover),
+  enabled: Offered,
+});
 export type OwnerHandoverList = z.infer<typeof OwnerHandoverList>;
 
-export const MemberHandoverList = z.object({handovers: z.array(MemberHandover), enabled: Offered});
+export const MemberHandoverList = z.object({
+  handovers: readableRows(MemberHandover),
+  enabled: Offered,
+});
 
 /** What became of one material that the owner gave a crew on an object. */
 export const GivenRow = OwnersMaterial.extend({
@@ -69,4 +76,4 @@ export const GivenRow = OwnersMaterial.extend({
 });
 export type GivenRow = z.infer<typeof GivenRow>;
 
-export const GivenList = z.object({enabled: Offered, rows: z.array(GivenRow)});
+export const GivenList = z.object({enabled: Offered, rows: readableRows(GivenRow)});

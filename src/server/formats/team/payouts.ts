@@ -1,4 +1,5 @@
 import {z} from 'zod';
+import {readableRows} from './rows';
 import {AnyUuid, CalendarDay, Kopecks, Offered, Timestamp} from './values';
 
 /** A hundred million rubles, in kopecks. */
@@ -38,7 +39,7 @@ export type OwnerPayout = z.infer<typeof OwnerPayout>;
 export const MemberPayout = PayoutCore.extend({note: z.string().default('')});
 export type MemberPayout = z.infer<typeof MemberPayout>;
 
-export const OwnerPayoutList = z.object({payouts: z.array(OwnerPayout), enabled: Offered});
+export const OwnerPayoutList = z.object({payouts: readableRows(OwnerPayout), enabled: Offered});
 export type OwnerPayoutList = z.infer<typeof OwnerPayoutList>;
 
-export const MemberPayoutList = z.object({payouts: z.array(MemberPayout), enabled: Offered});
+export const MemberPayoutList = z.object({payouts: readableRows(MemberPayout), enabled: Offered});

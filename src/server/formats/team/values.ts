@@ -1,5 +1,6 @@
 import {z} from 'zod';
 import {isColorIndex} from '#/domain';
+import {MAX_QTY} from '#/ledger/limits';
 
 /** The text form of a UUID of any version. */
 export const UUID_SHAPE = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
@@ -22,4 +23,5 @@ const DecimalText = z.string().regex(/^\s*[+-]?(\d+(\.\d*)?|\.\d+)(e[+-]?\d+)?\s
 /** The server writes its decimals as numbers or as texts with a point. */
 export const Decimal = z.union([z.number(), DecimalText.transform(Number)]).pipe(z.number());
 
-export const TeamQty = Decimal.pipe(z.number().positive());
+/** What books can hold. */
+export const TeamQty = Decimal.pipe(z.number().positive().max(MAX_QTY));

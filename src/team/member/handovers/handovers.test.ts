@@ -6,6 +6,7 @@ import {memberHandovers, memberReturns} from '#/ledger/crews/member-handovers';
 import {handoverEvents} from '#/ledger/feeds/crew-events';
 import {createMaterial, getMaterialOrThrow} from '#/ledger/stock/materials';
 import {deleteMaterial} from '#/ledger/trash/deletion';
+import type {MemberHandover as HandoverView} from '#/server/formats/team/handovers';
 import {handoverNotices} from '#/team/member/notices';
 import {cancelHandover} from '#/team/owner/handovers/gives';
 import {takeBackRemainder} from '#/team/owner/handovers/returns';
@@ -190,4 +191,31 @@ test('a rejected write-off is pointed out until it is corrected, and the rest ca
   await world.pass();
   expect(world.metres()).toEqual([90, 10, 10, 0]);
   expect(notices(world)).toEqual(['Заказчик забрал материал: Кабель 30\u00a0м']);
+});
+
+test('a give that no books can hold hides no other', async () => {
+  const world = await handingOver();
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  world.give(7);
+  await world.ownerPass();
+  world.standIn.faults.add(/^GET .*\/shared\/handovers$/, async (request, pass) => {
+    const answer = (await (await pass(request)).json()) as {handovers: HandoverView[]};
+    const give = answer.handovers[0]!;
+    const lines = give.lines.map(line => ({...line, qty: 1e306}));
+    return Response.json({...answer, handovers: [{...give, id: uuid(1), lines}, give]});
+  });
+  await sync(world);
+  expect(memberHandovers(world.db)).toMatchObject([{parsed: [{qty: 7}]}]);
+});
+
+test('an owner can not decide on what went back to another', async () => {
+  const world = await handingOver();
+  const {db, deps} = world;
+  await world.received(40);
+  const id = world.giveBack(15);
+  await world.pass();
+  const {handovers} = await world.member.team.myHandovers();
+  const returned = handovers.find(view => view.id === id)!;
+  const refused = {...returned, space_id: uuid(1), status: 'rejected', rev: 9};
+  expect([applyMemberHandover(db, refused, deps), world.metres()[3]]).toEqual([false, 25]);
 });

@@ -11,6 +11,7 @@ import {qtyWithUnit, roundQty} from '#/domain';
 import type {BrigadeLink} from '#/ledger/crews/links';
 import {brigadeLink, isActiveLink} from '#/ledger/crews/links';
 import type {HandoverLine, MemberReturn} from '#/ledger/crews/member-handovers';
+import {qtyToStore} from '#/ledger/limits';
 import {materialForRevert} from '#/ledger/stock/materials';
 import {placeQty} from '#/ledger/stock/places';
 import {cut} from '#/server/client/team/team-call';
@@ -65,7 +66,7 @@ function checkLine(db: Database, link: BrigadeLink, line: MaterialQty): Handover
       `Вернуть «${name}» можно не больше ${qtyWithUnit(limit, unit)} - столько на объекте`,
     );
   }
-  return {material_id, remote_id: remote.remote_id, name, unit, qty};
+  return {material_id, remote_id: remote.remote_id, name, unit, qty: qtyToStore(qty)};
 }
 
 /** Oldest first, each with the owner's id of its object. Another account's wait for that account. */

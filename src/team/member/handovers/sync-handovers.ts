@@ -7,6 +7,7 @@ import {SerialChain} from '#/domain/waiting/serial-chain';
 import {memberHandover, memberReturn} from '#/ledger/crews/member-handovers';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {MemberHandover as HandoverView} from '#/server/formats/team/handovers';
+import {sentLength} from '#/server/formats/team/rows';
 import {withoutCapture} from '#/sync/capture/state';
 import {errorText, isNotOffered, outcomeOf} from '#/sync/pass/failures';
 import {mergeEach, warnAs} from '#/sync/pass/merge-each';
@@ -74,7 +75,7 @@ export function syncMemberHandovers(
       await readPages(async paging => {
         const {handovers} = await api.myHandovers(paging);
         changes += applyEach(db, newsAmong(db, handovers), deps);
-        return handovers.length;
+        return sentLength(handovers);
       });
     } catch (error) {
       if (!isNotOffered(error)) throw error;

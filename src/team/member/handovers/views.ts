@@ -48,13 +48,19 @@ function changeFor(db: Database, view: HandoverView, deps: ServiceDeps): (() => 
   const objectId = brigadeObjectId(view.space_id, view.object_id);
   if (view.kind === 'give') {
     const row = memberHandover(db, view.id);
+    if (isOfAnother(view, row)) return null;
     const applies = isNewsOfGive(view, row) && isBrigadeObject(db, objectId);
     return applies ? () => applyGive(db, view, row, objectId, deps) : null;
   }
   const row = memberReturn(db, view.id);
-  if (!isNewsOfReturn(view, row)) return null;
+  if (isOfAnother(view, row) || !isNewsOfReturn(view, row)) return null;
   if (row) return () => applyReturnStatus(db, view, row, deps);
   return isBrigadeObject(db, objectId) ? () => applyTakeBack(db, view, objectId, deps) : null;
+}
+
+/** Phones make the ids, and one owner's must not reach another's material. */
+function isOfAnother(view: HandoverView, row: {space: string} | undefined): boolean {
+  return row !== undefined && row.space !== view.space_id;
 }
 
 function applyGive(

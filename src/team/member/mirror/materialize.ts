@@ -9,6 +9,7 @@ import {materialTerms} from '#/ledger/crews/terms';
 import type {SharedObjectView} from '#/server/formats/team/crews';
 import {withoutCapture, writeTeamState} from '#/sync/capture/state';
 import {uuid5} from '#/sync/name-ids';
+import {mergeEach} from '#/sync/pass/merge-each';
 import type {OfferedWork} from './price-list';
 import {mirrorPriceList} from './price-list';
 
@@ -31,26 +32,41 @@ export function brigadeObjectId(space: string, ownerObjectId: string): string {
   return uuid5(space, ownerObjectId);
 }
 
-/** Keeps the owners' objects among the member's own. Part of the caller's transaction. */
+/** Whether an owner may share an object although the answer, which could not be read whole, lacks it. */
+export type MayBeOffered = (space: string, ownerObjectId: string) => boolean;
+
+/**
+ * Keeps the owners' objects among the member's own. One that can't be kept stays as it was and stops
+ * no other. Gives the number of those that the phone now shows as the answer has them. Part of the
+ * caller's transaction.
+ */
 export function materializeBrigadeObjects(
   db: Database,
   account: number,
   entries: readonly OfferedObject[],
   localObjects: boolean,
   now: string,
-): void {
-  withoutCapture(db, () => {
+  mayBeOffered: MayBeOffered = () => false,
+): number {
+  return withoutCapture(db, () => {
     writeTeamState(db, {member_local: Number(localObjects)});
     const links = linksOf(db, account);
     if (!localObjects) {
       for (const link of links) close(db, link, 'disabled_at', now);
-      return;
+      return entries.length;
     }
-    for (const entry of entries) materializeOne(db, account, entry, now);
+    const kept = mergeEach(
+      db,
+      entries,
+      (tx, entry) => materializeOne(tx, account, entry, now),
+      (_, {object_id}, reason) => console.warn('shared object', object_id, reason),
+    );
     const offered = new Set(entries.map(entry => brigadeObjectId(entry.space, entry.object_id)));
     for (const link of links) {
-      if (!offered.has(link.object_id)) close(db, link, 'revoked_at', now);
+      if (offered.has(link.object_id) || mayBeOffered(link.space, link.owner_object_id)) continue;
+      close(db, link, 'revoked_at', now);
     }
+    return kept;
   });
 }
 
@@ -81,13 +97,14 @@ function hasWorkType(work: SharedObjectView['works'][number]): work is OfferedWo
   return work.work_type_id !== undefined;
 }
 
-function materializeOne(db: Database, account: number, entry: OfferedObject, now: string): void {
+/** False for one that is left as it is. */
+function materializeOne(db: Database, account: number, entry: OfferedObject, now: string): boolean {
   const {space, name, address, view} = entry;
-  if (!view?.works.every(hasWorkType)) return;
+  if (!view?.works.every(hasWorkType)) return false;
   const id = brigadeObjectId(space, entry.object_id);
   const object = db.select().from(objects).where(eq(objects.id, id)).get();
   const link = brigadeLink(db, id);
-  if (object && !link) return;
+  if (object && !link) return false;
 
   const born = {created_at: now, updated_at: now};
   const reopened = link !== null && !isActiveLink(link);
@@ -113,6 +130,7 @@ function materializeOne(db: Database, account: number, entry: OfferedObject, now
 
   const rateChanged = mirrorPriceList(db, {object_id: id, space}, view.works, now);
   if (rateChanged) changeLink(db, id, {rates_at: now});
+  return true;
 }
 
 function crewOf(account: number, {space_name, brigade, color, member_id, view}: OfferedObject) {

@@ -6,7 +6,7 @@ import {storedJson} from '#/db/stored-json';
 import {inRussian} from '#/domain';
 import {SharedObjectView} from '#/server/formats/team/crews';
 import {memberAccount} from '#/team/member/membership';
-import type {OfferedObject} from './materialize';
+import type {MayBeOffered, OfferedObject} from './materialize';
 
 /** An owner's object as the server last listed it; `object_id` is the owner's id. */
 export interface MemberObject extends Omit<typeof teamMemberObjects.$inferSelect, 'view'> {
@@ -33,17 +33,23 @@ function readObjects(db: Database, which?: SQL): MemberObject[] {
     .map(row => ({...row, view: SharedObjectView.safeParse(storedJson(row.view)).data ?? null}));
 }
 
+/** Replaces the list, but for what could not be read now. */
 export function storeMemberObjects(
   tx: Database,
   account: number,
   entries: readonly OfferedObject[],
   fetched_at: string,
+  mayBeOffered: MayBeOffered,
 ): void {
-  tx.delete(teamMemberObjects).where(eq(teamMemberObjects.account, account)).run();
-  for (const {space, space_name, brigade, object_id, name, address, view} of entries) {
-    const listed = {account, space, space_name, brigade, object_id, name, address, fetched_at};
-    tx.insert(teamMemberObjects)
-      .values({...listed, view: JSON.stringify(view)})
-      .run();
+  const ofAccount = eq(teamMemberObjects.account, account);
+  const stored = tx.select().from(teamMemberObjects).where(ofAccount).all();
+  tx.delete(teamMemberObjects).where(ofAccount).run();
+  const listed = entries.map(({space, space_name, brigade, object_id, name, address, view}) => ({
+    ...{account, space, space_name, brigade, object_id, name, address, fetched_at},
+    view: JSON.stringify(view),
+  }));
+  const kept = stored.filter(({space, object_id}) => mayBeOffered(space, object_id));
+  for (const row of [...listed, ...kept]) {
+    tx.insert(teamMemberObjects).values(row).onConflictDoNothing().run();
   }
 }

@@ -4,9 +4,10 @@ import {isOneOf} from '#/db/one-of';
 import {objectWorks, workTypes} from '#/db/schema/ledger';
 import {brigadeWorks} from '#/db/schema/team';
 import type {Money, WorkUnit} from '#/domain';
-import {kopecks} from '#/domain';
 import {proposedWorkIds} from '#/ledger/crews/proposals';
+import {amountToStore} from '#/ledger/limits';
 import type {SharedObjectView} from '#/server/formats/team/crews';
+import {TEXT_MAX} from '#/server/formats/team/requests';
 import {uuid5} from '#/sync/name-ids';
 import {repriceUnaccepted} from './prices';
 
@@ -69,10 +70,10 @@ function lineOf(space: string, {id, work_type_id, name, unit, price}: OfferedWor
     id: uuid5(space, id),
     remote_id: id,
     work_type_id: uuid5(space, work_type_id),
-    name,
+    name: name.slice(0, TEXT_MAX.name),
     // The owner's app may know units that this one doesn't; they are shown as they come.
-    unit: unit as WorkUnit,
-    price: kopecks(price ?? 0),
+    unit: unit.slice(0, TEXT_MAX.unit) as WorkUnit,
+    price: amountToStore(price ?? 0),
   };
 }
 

@@ -4,8 +4,9 @@ import type {ServiceDeps} from '#/db/deps';
 import {objectWorks, outputItems, outputs} from '#/db/schema/ledger';
 import {brigadeWorks, teamDrafts} from '#/db/schema/team';
 import type {Money} from '#/domain';
-import {kopecks, lineAmount, sumKopecks} from '#/domain';
+import {kopecks, sumKopecks} from '#/domain';
 import {ACCEPTED_STATUSES} from '#/ledger/crews/revisions';
+import {amountToStore, lineAmountToStore} from '#/ledger/limits';
 import {withoutCapture} from '#/sync/capture/state';
 
 /** After the owner has changed a rate. */
@@ -95,7 +96,7 @@ function reprice(
   let changed = false;
   for (const item of itemsOf(db, outputId)) {
     const price = priceOf(item) ?? item.price;
-    const amount = price === item.price ? item.amount : lineAmount(item.qty, price);
+    const amount = price === item.price ? item.amount : lineAmountToStore(item.qty, price);
     amounts.push(amount);
     if (price === item.price) continue;
     db.update(outputItems)
@@ -105,6 +106,6 @@ function reprice(
     changed = true;
   }
   if (!changed) return;
-  const total = sumKopecks(amounts);
+  const total = amountToStore(sumKopecks(amounts));
   db.update(outputs).set({total, updated_at}).where(eq(outputs.id, outputId)).run();
 }

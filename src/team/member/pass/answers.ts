@@ -26,9 +26,16 @@ export function takeRequest(
   request: MemberRequest,
   deps: ServiceDeps,
 ): number {
-  if (!bringsOwnerVersion(db, row, request)) return takeStanding(db, row, request, deps);
-  takeVersion(db, row, request, deps);
-  return 1;
+  if (bringsOwnerVersion(db, row, request)) {
+    takeVersion(db, row, request, deps);
+    return 1;
+  }
+  try {
+    return takeStanding(db, row, request, deps);
+  } catch (error) {
+    noteError(db, row, errorText(error), deps.now());
+    return 0;
+  }
 }
 
 /** The owner's version replaces what the member has not sent, but no revision that came after. */

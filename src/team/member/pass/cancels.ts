@@ -8,7 +8,7 @@ import type {RequestDraft} from '#/ledger/crews/revisions';
 import {isAccepted, isAttempted} from '#/ledger/crews/revisions';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {MemberRequest} from '#/server/formats/team/requests';
-import {errorStatus, errorText, isPermanentTeamError} from '#/sync/pass/failures';
+import {errorStatus, errorText, isPermanentTeamError, isUnreadable} from '#/sync/pass/failures';
 import {isEditable, readDraft} from '#/team/member/drafts/draft-format';
 import {changeDraft, draftRow, noteError, rowOfSameRequest} from '#/team/member/drafts/draft-rows';
 import {assertFreeStanding} from '#/team/member/drafts/free-drafts';
@@ -48,6 +48,7 @@ async function cancelVersion(
   try {
     request = await cancel(api, sent, readDraft(sent)?.body.srv?.owner_rev ?? 0);
   } catch (error) {
+    if (isUnreadable(error)) return;
     if (!isPermanentTeamError(error)) throw error;
     refusal = error;
     request = errorStatus(error) === 409 ? await findRequest(api, sent) : null;

@@ -7,6 +7,7 @@ import {groupBy} from '#/domain';
 import type {RequestDraft} from '#/ledger/crews/revisions';
 import type {MemberRequest} from '#/server/formats/team/requests';
 import {idsUnder, uuid5} from '#/sync/name-ids';
+import {mergeEach, warnAs} from '#/sync/pass/merge-each';
 import type {Draft} from '#/team/member/drafts/draft-format';
 import {readDraft} from '#/team/member/drafts/draft-format';
 import {draftRow} from '#/team/member/drafts/draft-rows';
@@ -35,16 +36,22 @@ export function catchUp(
   const ofRecord = groupBy(sent, request => request.record_id ?? '');
   const known = and(recordsOf(account), isOneOf(teamDrafts.record_id, [...ofRecord.keys()]));
   const rows = tx.select().from(teamDrafts).where(known).all();
-  let behind = 0;
-  for (const [record, revisions] of groupBy(rows, row => row.record_id!)) {
-    const request = lastOf(ofRecord.get(record)!);
-    const draft = readDraft(lastOf(revisions));
-    const row = draft && rowBehind(tx, draft, request, now);
-    if (!row) continue;
-    takeVersion(tx, row, request, {now: () => now, newId: idsUnder(request.id, 'row')});
-    behind++;
-  }
-  return behind;
+  const records = [...groupBy(rows, row => row.record_id!)].map(([id, revisions]) => ({
+    ...{id, revisions},
+    request: lastOf(ofRecord.get(id)!),
+  }));
+  return mergeEach(
+    tx,
+    records,
+    (db, {revisions, request}) => {
+      const draft = readDraft(lastOf(revisions));
+      const row = draft && rowBehind(db, draft, request, now);
+      if (!row) return false;
+      takeVersion(db, row, request, {now: () => now, newId: idsUnder(request.id, 'row')});
+      return true;
+    },
+    warnAs('crew record'),
+  );
 }
 
 function lastOf<Revision extends {rev?: number | null}>(revisions: readonly Revision[]): Revision {

@@ -5,16 +5,18 @@ import type {TeamApi} from '#/server/client/team/team-api';
 import type {MemberReport} from '#/server/formats/team/crew-reports';
 import type {SharedSpaces} from '#/server/formats/team/crews';
 import type {MemberRequest} from '#/server/formats/team/requests';
+import {TEXT_MAX} from '#/server/formats/team/requests';
+import {sentLength} from '#/server/formats/team/rows';
 import {writeTeamState} from '#/sync/capture/state';
 import {uuid5} from '#/sync/name-ids';
-import {errorStatus, isPermanentTeamError} from '#/sync/pass/failures';
+import {errorStatus, isPermanentTeamError, isUnreadable} from '#/sync/pass/failures';
 import {allLatest} from '#/team/member/lists';
 import {
   memberAccount,
   resetMemberAccount,
   setMemberHandoversEnabled,
 } from '#/team/member/membership';
-import type {OfferedObject} from '#/team/member/mirror/materialize';
+import type {MayBeOffered, OfferedObject} from '#/team/member/mirror/materialize';
 import {materializeBrigadeObjects} from '#/team/member/mirror/materialize';
 import {storeMemberObjects} from '#/team/member/mirror/member-objects';
 import {sentReports, takeOverReports} from '#/team/member/reports/take-over';
@@ -39,11 +41,10 @@ export async function refreshMemberObjects(
   });
   if (mayWrite('flags')) storeFlags(db, answer, now);
 
-  const entries: OfferedObject[] = [];
-  for (const space of answer.spaces) entries.push(...(await offeredObjects(api, space)));
+  const offers = await readOffers(api, answer.spaces);
   const sent = await sentMeanwhile(db, api, answer);
-  if (mayWrite('objects')) immediately(db, tx => storeObjects(tx, answer, entries, sent, now()));
-  return entries.length;
+  if (!mayWrite('objects')) return offers.entries.length;
+  return immediately(db, tx => storeObjects(tx, answer, offers, sent, now()));
 }
 
 const turns = new WeakMap<Database, {started: number; flags: number; objects: number}>();
@@ -65,22 +66,49 @@ function storeFlags(db: Database, answer: SharedSpaces, now: () => string): void
   setMemberProposalsEnabled(db, answer.proposals === true, {now, newId});
 }
 
-async function offeredObjects(
-  api: ObjectsApi,
-  {id: space, name: space_name, ...crew}: SharedSpaces['spaces'][number],
-): Promise<OfferedObject[]> {
-  const {brigade = null, color = null, member_id = null} = crew;
+interface Offers {
+  entries: OfferedObject[];
+  mayBeOffered: MayBeOffered;
+}
+
+/** What one owner's server rows make unreadable must not take the other owners' objects away. */
+async function readOffers(api: ObjectsApi, spaces: SharedSpaces['spaces']): Promise<Offers> {
   const entries: OfferedObject[] = [];
-  for (const {id: object_id, name, address} of await api.sharedObjects(space)) {
-    try {
-      const view = await api.sharedView(space, object_id);
-      entries.push({space, space_name, brigade, color, member_id, object_id, name, address, view});
-    } catch (error) {
-      if (!isPermanentTeamError(error)) throw error;
+  const unread = new Set<string>();
+  for (const {id: space, name: space_name, ...crew} of spaces) {
+    const {brigade = null, color = null, member_id = null} = crew;
+    const owner = {space, space_name: cut(space_name), brigade, color, member_id};
+    const objects = await read(() => api.sharedObjects(space));
+    if (objects === 'unreadable' || !isWhole(objects ?? [])) unread.add(space);
+    if (objects === 'unreadable') continue;
+    const listed = new Map(objects?.map(object => [object.id, object]));
+    for (const {id: object_id, name, address} of listed.values()) {
+      const view = await read(() => api.sharedView(space, object_id));
+      if (view === 'unreadable') unread.add(space + object_id);
+      else if (view) entries.push({...owner, object_id, name: cut(name), address, view});
     }
   }
-  return entries;
+  const known = new Set(spaces.map(({id}) => id));
+  const mayBeOffered: MayBeOffered = (space, object) =>
+    unread.has(space) || unread.has(space + object) || (!isWhole(spaces) && !known.has(space));
+  return {entries, mayBeOffered};
 }
+
+/** Null for what the server refuses to this member. */
+async function read<T>(ask: () => Promise<T>): Promise<T | 'unreadable' | null> {
+  try {
+    return await ask();
+  } catch (error) {
+    // The server may break down over one owner's rows, too.
+    if (isUnreadable(error) || errorStatus(error) === 500) return 'unreadable';
+    if (isPermanentTeamError(error)) return null;
+    throw error;
+  }
+}
+
+const isWhole = (rows: readonly unknown[]) => sentLength(rows) === rows.length;
+
+const cut = (name: string) => name.slice(0, TEXT_MAX.name);
 
 interface Sent {
   requests: readonly MemberRequest[];
@@ -103,15 +131,18 @@ async function sentMeanwhile(
 function storeObjects(
   tx: Database,
   {account_id: account, local_objects}: SharedSpaces,
-  entries: readonly OfferedObject[],
+  {entries, mayBeOffered}: Offers,
   sent: Sent,
   now: string,
-): void {
+): number {
   const wasConfirmed = memberAccount(tx) === account;
   writeTeamState(tx, {member_account: account});
-  storeMemberObjects(tx, account, entries, now);
-  materializeBrigadeObjects(tx, account, entries, local_objects === true, now);
-  if (wasConfirmed) return;
-  catchUp(tx, account, sent.requests, now);
-  takeOverReports(tx, account, sent.reports, now);
+  storeMemberObjects(tx, account, entries, now, mayBeOffered);
+  const isLocal = local_objects === true;
+  const kept = materializeBrigadeObjects(tx, account, entries, isLocal, now, mayBeOffered);
+  if (!wasConfirmed) {
+    catchUp(tx, account, sent.requests, now);
+    takeOverReports(tx, account, sent.reports, now);
+  }
+  return kept;
 }

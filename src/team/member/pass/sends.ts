@@ -9,7 +9,7 @@ import type {CrewEntity} from '#/ledger/crews/links';
 import type {RequestDraft} from '#/ledger/crews/revisions';
 import {isAccepted, recordRevisions} from '#/ledger/crews/revisions';
 import type {TeamApi} from '#/server/client/team/team-api';
-import {errorText, isPermanentTeamError} from '#/sync/pass/failures';
+import {errorText, isPermanentTeamError, isUnreadable} from '#/sync/pass/failures';
 import {command} from '#/team/member/drafts/command';
 import type {Draft, DraftFile} from '#/team/member/drafts/draft-format';
 import {isRecordBound, readDraft} from '#/team/member/drafts/draft-format';
@@ -40,10 +40,12 @@ export async function sendDrafts(
     try {
       if (isDue(db, row) && (await send(db, api, row, context))) counts.sent++;
     } catch (error) {
+      counts.failed++;
+      // It has arrived, and the list will tell what became of it.
+      if (isUnreadable(error)) continue;
       if (!isPermanentTeamError(error)) throw error;
       const refused = rowOfSameRequest(db, row);
       if (refused?.status === 'draft') noteError(db, refused, errorText(error), context.now());
-      counts.failed++;
     }
   }
   return counts;

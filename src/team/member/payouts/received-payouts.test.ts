@@ -7,7 +7,7 @@ import {dismissPayoutNotice, payoutNotices} from '#/team/member/notices';
 import {tablesWrittenBy} from '../../../../tests/sqlite';
 import {billingMember} from '../../../../tests/team/billing-member';
 import {payingOwner, payoutCash} from '../../../../tests/team/paying';
-import {memberPayoutCashId, refreshBrigadePayouts} from './received-payouts';
+import {applyMemberPayout, memberPayoutCashId, refreshBrigadePayouts} from './received-payouts';
 
 async function paidMember() {
   const paying = await payingOwner();
@@ -81,4 +81,14 @@ it('ends quietly only where the server has no payouts', async () => {
   expect(await refresh()).toBe(0);
   standIn.faults.answer('/razu/shared/payouts', 500);
   await expect(refresh()).rejects.toMatchObject({status: 500});
+});
+
+it('is not touched by another owner who names its id', async () => {
+  const {crews, db, deps, member, line, refresh} = await paidMember();
+  crews.pay(member.id, line(500_00));
+  await refresh();
+  const [payout] = (await member.team.myPayouts()).payouts;
+  const foreign = {...payout!, space_id: deps.newId(), status: 'cancelled' as const, rev: 9};
+  expect(applyMemberPayout(db, foreign, deps)).toBe(false);
+  expect(db.select().from(brigadePayouts).get()).toMatchObject({status: 'active', rev: 1});
 });

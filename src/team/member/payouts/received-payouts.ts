@@ -9,6 +9,7 @@ import {isBrigadeObject} from '#/ledger/crews/links';
 import {deletePayoutCash, writePayoutCash} from '#/ledger/money/payout-cash';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {MemberPayout} from '#/server/formats/team/payouts';
+import {sentLength} from '#/server/formats/team/rows';
 import {setPayoutsEnabled, withoutCapture} from '#/sync/capture/state';
 import {uuid5} from '#/sync/name-ids';
 import {isNotOffered} from '#/sync/pass/failures';
@@ -49,7 +50,7 @@ export async function refreshBrigadePayouts(
       (tx, payout) => applyMemberPayout(tx, payout, clock),
       warnAs('member payouts'),
     );
-    return page.payouts.length;
+    return sentLength(page.payouts);
   });
   return taken;
 }
@@ -70,6 +71,8 @@ export function applyMemberPayout(tx: Database, payout: MemberPayout, clock: Ser
   if (!isNews(tx, payout)) return false;
   const {id, space_id: space, report_id, rev, status, amount, pay_date, cancel_reason} = payout;
   const stored = tx.select().from(brigadePayouts).where(eq(brigadePayouts.id, id)).get();
+  // Phones make the ids, and one owner's must not reach what another has paid.
+  if (stored && stored.space !== space) return false;
   const object_id = localObject(tx, payout, stored);
   if (!object_id) return false;
 

@@ -8,7 +8,7 @@ import {brigadeReports} from '#/db/schema/team';
 import {storageOrder} from '#/db/storage-order';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {MemberReport} from '#/server/formats/team/crew-reports';
-import {errorStatus, errorText, isPermanentTeamError} from '#/sync/pass/failures';
+import {errorStatus, errorText, isPermanentTeamError, isUnreadable} from '#/sync/pass/failures';
 import {mergeEach, warnAs} from '#/sync/pass/merge-each';
 import {readLatest} from '#/team/member/lists';
 import {memberAccount} from '#/team/member/membership';
@@ -53,12 +53,13 @@ export async function sendBrigadeReports(
       const send = row.status === 'queued' ? submit : withdraw;
       if (await send(db, api, row, writer, deps)) counts.sent++;
     } catch (failure) {
+      counts.failed++;
+      if (isUnreadable(failure)) continue;
       if (!isPermanentTeamError(failure)) throw failure;
       // A refused submission must not hold up the withdrawal that was asked for meanwhile.
       if (brigadeReportRow(db, id)?.status === row.status) {
         changeBrigadeReport(db, id, {error: errorText(failure), updated_at: deps.now()});
       }
-      counts.failed++;
     }
   }
   return counts;

@@ -8,6 +8,7 @@ import type {Money} from '#/domain';
 import {sumKopecks} from '#/domain';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {OwnerRequest} from '#/server/formats/team/requests';
+import {sentLength} from '#/server/formats/team/rows';
 import {writeTeamState} from '#/sync/capture/state';
 import {workLines} from './request-terms';
 
@@ -57,7 +58,7 @@ export async function backfillLabor(
         if (lacksLabor(tx, request) && saveLabor(tx, request, now())) written++;
       }
     });
-    if (page.length < PAGE) break;
+    if (sentLength(page) < PAGE) break;
   }
   writeTeamState(db, {labor_filled: 1});
   return written;

@@ -8,6 +8,7 @@ import type {Quantity} from '#/domain';
 import {localDay, qtyWithUnit, roundQty} from '#/domain';
 import {reserveOf} from '#/ledger/crews/reserve';
 import {isObjectShared} from '#/ledger/crews/sharing';
+import {qtyToStore} from '#/ledger/limits';
 import {getMaterialOrThrow} from '#/ledger/stock/materials';
 import {placeQty} from '#/ledger/stock/places';
 import {cut} from '#/server/client/team/team-call';
@@ -76,7 +77,7 @@ function checkLine(db: Database, input: GiveInput, index: number): GiveLine {
     );
   }
   const named = {name: name.slice(0, TEXT_MAX.name), unit: unit.slice(0, TEXT_MAX.unit)};
-  return {material_id, ...named, qty, part};
+  return {material_id, ...named, qty: qtyToStore(qty), part};
 }
 
 /** Booked and reserved at once; the next pass tells the server. */

@@ -5,6 +5,7 @@ import {isOneOf} from '#/db/one-of';
 import {teamHandovers} from '#/db/schema/team';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {OwnerHandover} from '#/server/formats/team/handovers';
+import {sentLength} from '#/server/formats/team/rows';
 import {errorStatus, errorText, isNotOffered, outcomeOf} from '#/sync/pass/failures';
 import {hasPulled} from '#/sync/pass/incoming';
 import {mergeEach} from '#/sync/pass/merge-each';
@@ -100,7 +101,7 @@ export async function reconcileHandovers(
     const {handovers, enabled} = await api.handovers(space, paging);
     setHandoversEnabled(db, enabled);
     changed += mergeHandovers(db, newsAmong(db, handovers), space, deps);
-    return handovers.length;
+    return sentLength(handovers);
   });
   return changed;
 }

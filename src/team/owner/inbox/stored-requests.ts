@@ -7,6 +7,7 @@ import {storageOrder} from '#/db/storage-order';
 import {storedJson} from '#/db/stored-json';
 import type {TeamApi} from '#/server/client/team/team-api';
 import {OwnerRequest} from '#/server/formats/team/requests';
+import {sentLength} from '#/server/formats/team/rows';
 import {errorStatus} from '#/sync/pass/failures';
 
 const PAGE = 500;
@@ -45,7 +46,7 @@ async function readFeed(api: Feed, space: string): Promise<OwnerRequest[]> {
     for (let offset = 0; offset < MOST_REQUESTS; offset += PAGE) {
       const page = await api.ownerFeed(space, offset);
       requests.push(...page);
-      if (page.length < PAGE) break;
+      if (sentLength(page) < PAGE) break;
     }
     return requests;
   } catch (error) {

@@ -1,6 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import type {TeamApi} from '#/server/client/team/team-api';
+import {sentLength} from '#/server/formats/team/rows';
 import {hasPulled} from '#/sync/pass/incoming';
 import {readPages} from '#/sync/pass/pages';
 import {mergePayouts} from './merge';
@@ -36,7 +37,7 @@ export async function reconcilePayouts(
   await readPages(async paging => {
     const page = await api.payouts(space, paging);
     changed += mergePayouts(db, page, clock);
-    return page.payouts.length;
+    return sentLength(page.payouts);
   });
   return changed;
 }
