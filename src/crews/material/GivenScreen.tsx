@@ -8,7 +8,7 @@ import {memberBackgroundClient} from '#/server/clients';
 import {requestMemberSync} from '#/team/hosts/team-sync';
 import {useTeamLive} from '#/team/hosts/useTeamLive';
 import type {GivenMaterial} from '#/team/member/handovers/given';
-import {memberGiven} from '#/team/member/handovers/given';
+import {memberGiven, pendingHandovers} from '#/team/member/handovers/given';
 import {linesText} from '#/team/member/handovers/given-materials';
 import {
   createReturnQueued,
@@ -35,10 +35,9 @@ type Disputing = {id: string; note: string} | null;
 const TABLES = ['brigade_handovers', 'brigade_returns', 'material_stock', '_team_drafts'];
 
 function readGiven(db: Database, objectId: string) {
-  const handovers = memberHandovers(db, objectId);
   return {
-    inTransit: handovers.filter(({status}) => status === 'sent'),
-    finished: handovers.filter(({status}) => status !== 'sent'),
+    inTransit: pendingHandovers(db, objectId),
+    finished: memberHandovers(db, objectId).filter(({status}) => status !== 'sent'),
     given: memberGiven(db, objectId),
     returns: memberReturns(db, objectId),
   };

@@ -1,5 +1,6 @@
 import {useFocusEffect} from 'expo-router';
 import {useCallback, useState} from 'react';
+import {isBrigadeObject} from '#/ledger/crews/links';
 import {isObjectShared} from '#/ledger/crews/sharing';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {appliedGen} from '#/team/owner/apply/journal';
@@ -35,7 +36,8 @@ export function useRequestCounts(
   const refresh = useCallback(
     async (forced = false) => {
       const session = ownerSession(workspace);
-      if (!session) return;
+      // On an object of another owner this is a crew's phone, and its own space knows nothing of it.
+      if (!session || isBrigadeObject(session.db, objectId)) return;
       await Promise.allSettled([
         isObjectShared(session.db, objectId) &&
           pendingOn(session, objectId).then(({length}) => setPending(length)),

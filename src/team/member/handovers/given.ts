@@ -62,6 +62,6 @@ function rejectedWriteoffs(db: Database, objectId: string): Map<string, Quantity
 }
 
 /** Those that wait for the member's answer. */
-export function pendingHandovers(db: Database): MemberHandover[] {
-  return memberHandovers(db).filter(({status}) => status === 'sent');
+export function pendingHandovers(db: Database, objectId?: string): MemberHandover[] {
+  return memberHandovers(db, objectId).filter(({status}) => status === 'sent');
 }

@@ -6,7 +6,7 @@ import type {PayingOwner} from '../../../../tests/team/paying';
 import {payingOwner, payoutCash} from '../../../../tests/team/paying';
 import {EDITED_ELSEWHERE} from './merge';
 import {batchKey, payoutCashId} from './payout-rows';
-import {cancelPayoutBatch, listPayouts, planPayout, retryPayout, unsentTotal} from './payouts';
+import {listPayouts, planPayout, retryPayout, unsentTotal} from './payouts';
 import {editBody, sendPayouts} from './sends';
 
 const BATCH = /^POST .*\/payouts$/;
@@ -158,11 +158,11 @@ describe('while a call is out', () => {
 
   it('other payouts go out as they stand by then', async () => {
     const paying = await payingOwner();
-    const {db, deps, owner, space, pay, row, edit, books} = paying;
+    const {owner, space, pay, cancel, edit, books} = paying;
     const [, edited, dropped] = [10_00, 20_00, 30_00].map(amount => pay([amount])[0]!);
     await during(paying, BATCH, () => {
       edit(edited!, {amount: 25_00, note: 'картой'});
-      cancelPayoutBatch(db, batchKey(row(dropped!)), deps);
+      cancel(dropped!);
     });
     expect((await owner.team.payouts(space)).payouts).toHaveLength(2);
     expect(await books()).toEqual(both(10_00, 25_00));

@@ -112,16 +112,6 @@ export function cancelPayout(db: Database, id: string, clock: ServiceDeps, reaso
   return status;
 }
 
-export function cancelPayoutBatch(
-  db: Database,
-  batchId: string,
-  clock: ServiceDeps,
-  reason = '',
-): void {
-  const rows = db.select().from(teamPayouts).where(eq(teamPayouts.batch_id, batchId)).all();
-  for (const {id} of rows) cancelPayout(db, id, clock, reason);
-}
-
 /** `key` is the id of a batch or of one payout. */
 export const ofBatch = (key: string) => or(eq(teamPayouts.batch_id, key), eq(teamPayouts.id, key));
 
