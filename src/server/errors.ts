@@ -16,6 +16,8 @@ export class KeloError extends Error {
     readonly raw?: string,
     /** For a used-up quota: the day it starts anew. */
     readonly resetsAt?: string,
+    /** The server's name for the refusal, where a program has to know it. */
+    readonly code?: string,
   ) {
     super(message);
   }

@@ -30,6 +30,7 @@ export function rejectedLine({rejected_writeoffs: qty, unit}: GivenMaterial): st
 }
 
 export function returnStatusLine({status, reason, error}: MemberReturn): string {
+  if (status === 'queued' && error) return `не отправлено: ${error}`;
   return `${labelOf(status)}${reason ? ` - ${reason}` : ''}${error ? ` · ${error}` : ''}`;
 }
 

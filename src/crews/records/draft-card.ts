@@ -1,6 +1,7 @@
 import {formatDate, formatRub, kopecks, qtyWithUnit} from '#/domain';
 import type {Draft, DraftItem} from '#/team/member/drafts/draft-format';
 import {DRAFT_STATUS_LABEL, isEditable} from '#/team/member/drafts/draft-format';
+import {NO_ROOM} from '#/team/member/membership';
 
 type Shown = Pick<Draft, 'kind' | 'status' | 'body' | 'error' | 'reject_reason'>;
 
@@ -15,7 +16,7 @@ export function draftActions(draft: Shown): DraftAction[] {
     ['edit', isOwn],
     ['return', draft.status === 'pending' || mayHaveLeft(draft)],
     ['retry', !!draft.error],
-    ['deleteLocally', !!draft.error],
+    ['deleteLocally', !!draft.error && draft.error !== NO_ROOM],
     ['delete', isOwn],
   ];
   return offered.flatMap(([action, isOffered]) => (isOffered ? action : []));

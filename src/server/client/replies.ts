@@ -42,5 +42,5 @@ export async function readError(reply: Reply): Promise<KeloError> {
     return new KeloError('invalid_output', message, status, raw);
   }
   const passes = status >= 500 || (status === 429 && code !== 'fiscal_limit');
-  return new KeloError(passes ? 'server' : 'rejected', message, status);
+  return new KeloError(passes ? 'server' : 'rejected', message, status, undefined, undefined, code);
 }

@@ -20,6 +20,11 @@ export function isPermanentTeamError(error: unknown): boolean {
   return status >= 400 && status <= 499 && !PASSING_STATUSES.includes(status);
 }
 
+/** Whether the owner has too much of this member to decide on. It passes once he has decided on some. */
+export function hasNoRoom(error: unknown): boolean {
+  return error instanceof KeloError && error.code === 'too_many_waiting';
+}
+
 /** Only a failure of the call itself is a refusal, never one to take its answer. */
 export async function outcomeOf<T>(call: Promise<T>): Promise<{answer: T} | {refusal: unknown}> {
   try {

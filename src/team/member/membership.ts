@@ -26,6 +26,10 @@ export function setMemberHandoversEnabled(db: Database, enabled: boolean): void 
     .run();
 }
 
+/** Stands as the error of a record that goes by itself in a later pass. */
+export const NO_ROOM =
+  'У заказчика слишком много ваших нерассмотренных записей. Эта уйдёт сама, когда он решит по прежним';
+
 const {body} = teamDrafts;
 
 /** After a restore nobody knows whether a held draft has left since, and it goes like any other. */

@@ -131,6 +131,19 @@ test('a return waits out a passing failure, and is put back after a refusal', as
   ]);
 });
 
+test('a return waits while the owner has too many to decide on', async () => {
+  const world = await handingOver();
+  const {standIn, db} = world;
+  await world.received(40);
+  world.giveBack(15);
+  standIn.faults.answer(RETURN, 409, {detail: {code: 'too_many_waiting', message: 'Полно'}}, 2);
+  await sync(world);
+  expect(returnStatusLine(memberReturns(db)[0]!)).toMatch(/^не отправлено: .* уйдёт сама/);
+  expect([await tablesWrittenBy(db, () => sync(world)), world.metres()[3]]).toEqual([[], 25]);
+  await sync(world);
+  expect(memberReturns(db)).toMatchObject([{status: 'sent', error: null}]);
+});
+
 test.each([
   ['accepts', 25, 'Заказчик принял возврат'],
   ['refuses', 40, 'Заказчик не получил возврат (Пусто) - материал снова на объекте'],

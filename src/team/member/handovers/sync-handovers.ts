@@ -9,9 +9,10 @@ import type {TeamApi} from '#/server/client/team/team-api';
 import type {MemberHandover as HandoverView} from '#/server/formats/team/handovers';
 import {sentLength} from '#/server/formats/team/rows';
 import {withoutCapture} from '#/sync/capture/state';
-import {errorText, isNotOffered, outcomeOf} from '#/sync/pass/failures';
+import {errorText, hasNoRoom, isNotOffered, outcomeOf} from '#/sync/pass/failures';
 import {mergeEach, warnAs} from '#/sync/pass/merge-each';
 import {readPages} from '#/sync/pass/pages';
+import {NO_ROOM} from '#/team/member/membership';
 import type {ReturnInput} from './returns';
 import {changeReturn, createReturn, outgoingReturns, putBack} from './returns';
 import {applyMemberHandover, newsAmong} from './views';
@@ -101,6 +102,7 @@ export async function sendReturns(
     );
     immediately(db, tx => {
       if ('answer' in outcome) takeAnswer(tx, id, outcome.answer, deps);
+      else if (hasNoRoom(outcome.refusal)) noteWait(tx, id, deps);
       else takeRefusal(tx, id, errorText(outcome.refusal), deps);
     });
     if ('answer' in outcome) sent++;
@@ -112,6 +114,11 @@ function takeAnswer(db: Database, id: string, answer: HandoverView, deps: Servic
   const isQueued = memberReturn(db, id)?.status === 'queued';
   if (isQueued) changeReturn(db, id, {status: 'sent', rev: 0}, deps.now());
   applyEach(db, [answer], deps);
+}
+
+/** The material stays off the object: the return goes in a later pass. */
+function noteWait(db: Database, id: string, deps: ServiceDeps): void {
+  if (memberReturn(db, id)?.error !== NO_ROOM) changeReturn(db, id, {error: NO_ROOM}, deps.now());
 }
 
 function takeRefusal(db: Database, id: string, error: string, deps: ServiceDeps): void {

@@ -1,4 +1,4 @@
-import {and, asc, eq, isNotNull, isNull} from 'drizzle-orm';
+import {and, asc, eq, isNotNull, isNull, or} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import {hasAny} from '#/db/has-rows';
@@ -9,12 +9,12 @@ import type {CrewEntity} from '#/ledger/crews/links';
 import type {RequestDraft} from '#/ledger/crews/revisions';
 import {isAccepted, recordRevisions} from '#/ledger/crews/revisions';
 import type {TeamApi} from '#/server/client/team/team-api';
-import {errorText, isPermanentTeamError, isUnreadable} from '#/sync/pass/failures';
+import {errorText, hasNoRoom, isPermanentTeamError, isUnreadable} from '#/sync/pass/failures';
 import {command} from '#/team/member/drafts/command';
 import type {Draft, DraftFile} from '#/team/member/drafts/draft-format';
 import {isRecordBound, readDraft} from '#/team/member/drafts/draft-format';
 import {changeDraft, draftRow, noteError, rowOfSameRequest} from '#/team/member/drafts/draft-rows';
-import {IS_NOT_HELD, memberAccount} from '#/team/member/membership';
+import {IS_NOT_HELD, memberAccount, NO_ROOM} from '#/team/member/membership';
 import {takeRequest} from './answers';
 import type {CancelApi} from './cancels';
 import {cancelVersions} from './cancels';
@@ -33,10 +33,15 @@ export async function sendDrafts(
 ): Promise<{sent: number; failed: number}> {
   await cancelVersions(db, api, context);
   const counts = {sent: 0, failed: 0};
+  const full = new Set<string>();
   for (const id of waitingIds(db)) {
     // The member goes on working while the drafts before this one are sent.
     const row = draftRow(db, id);
-    if (row?.status !== 'draft' || row.error !== null) continue;
+    if (row?.status !== 'draft' || (row.error !== null && row.error !== NO_ROOM)) continue;
+    if (full.has(row.space)) {
+      noteError(db, row, NO_ROOM, context.now());
+      continue;
+    }
     try {
       if (isDue(db, row) && (await send(db, api, row, context))) counts.sent++;
     } catch (error) {
@@ -44,8 +49,10 @@ export async function sendDrafts(
       // It has arrived, and the list will tell what became of it.
       if (isUnreadable(error)) continue;
       if (!isPermanentTeamError(error)) throw error;
+      if (hasNoRoom(error)) full.add(row.space);
+      const reason = hasNoRoom(error) ? NO_ROOM : errorText(error);
       const refused = rowOfSameRequest(db, row);
-      if (refused?.status === 'draft') noteError(db, refused, errorText(error), context.now());
+      if (refused?.status === 'draft') noteError(db, refused, reason, context.now());
     }
   }
   return counts;
@@ -54,7 +61,7 @@ export async function sendDrafts(
 /** Oldest first: a purchase reaches the owner before the write-off of what was bought. */
 function waitingIds(db: Database): string[] {
   const {id, account, status, error, created_at} = teamDrafts;
-  const waits = and(eq(status, 'draft'), isNull(error), IS_NOT_HELD);
+  const waits = and(eq(status, 'draft'), or(isNull(error), eq(error, NO_ROOM)), IS_NOT_HELD);
   return db
     .select({id})
     .from(teamDrafts)

@@ -6,7 +6,7 @@ import {isActiveBrigadeObject} from '#/ledger/crews/links';
 import {memberProposalsEnabled} from '#/ledger/crews/proposals';
 import {brigadeRecordChipState} from '#/ledger/crews/record-status';
 import {getDraft, saveDraft} from '#/team/member/drafts/free-drafts';
-import {hasOutgoingDrafts, memberAccount} from '#/team/member/membership';
+import {hasOutgoingDrafts, memberAccount, NO_ROOM} from '#/team/member/membership';
 import {memberObjects} from '#/team/member/mirror/member-objects';
 import {tablesWrittenBy} from '../../../../tests/sqlite';
 import type {WorkingMember} from '../../../../tests/team/member-books';
@@ -151,6 +151,22 @@ describe('sending', () => {
     ids.slice(0, 3).forEach((id, n) => phone.edit(id, 11 + n));
     await pass();
     expect(waiting(phone)).toEqual([4, 11, 12, 13]);
+  });
+
+  it('waits until the owner has decided on some where he has too much, and says so', async () => {
+    const phone = await workingMember();
+    const {db, standIn, work, pass} = phone;
+    work(10);
+    work(5);
+    standIn.faults.answer(POST, 409, {detail: {code: 'too_many_waiting', message: 'Полно'}}, 2);
+    await pass();
+    expect([states(phone), hasOutgoingDrafts(db)]).toEqual([[NO_ROOM, NO_ROOM], false]);
+    await expectQuiet(phone);
+    await pass();
+    expect([states(phone), waiting(phone)]).toEqual([
+      ['pending', 'pending'],
+      [10, 5],
+    ]);
   });
 
   it('does not hang a refusal on a record that was deleted meanwhile', async () => {
