@@ -25,8 +25,10 @@ test('a link from outside opens what it may and leads home otherwise', async ({p
 
   await page.goto('/notify?route=%2Fmore');
   await expect(page.getByRole('tab', {name: 'Ещё', selected: true})).toBeVisible();
-  await page.goto('/no/such/screen');
-  await expect(page.getByRole('heading', {name: 'Такого экрана нет'})).toBeVisible();
+  for (const path of ['/no/such/screen', '/team/reports?object=1', '/crew/abc/rates']) {
+    await page.goto(path);
+    await expect(page.getByRole('heading', {name: 'Такого экрана нет'})).toBeVisible();
+  }
   await page.getByRole('button', {name: 'На главную'}).click();
   await expect(page.getByRole('tab', {name: 'Главная', selected: true})).toBeVisible();
 });

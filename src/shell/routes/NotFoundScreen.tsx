@@ -11,7 +11,10 @@ export function NotFoundScreen() {
   const {route} = useLocalSearchParams<{route?: string}>();
   const query = route === undefined ? '' : `?route=${encodeURIComponent(route)}`;
   const target = linkedPath(path + query);
-  if (target) return <Elsewhere path={target} />;
+  return target ? <Elsewhere path={target} /> : <NoSuchScreen />;
+}
+
+export function NoSuchScreen() {
   return (
     <EmptyScreen title="Такого экрана нет" hint="Ссылка устарела или в ней опечатка.">
       <Button title="На главную" onPress={() => router.dismissTo('/')} />

@@ -1,6 +1,12 @@
 import {useLocalSearchParams} from 'expo-router';
 import {CrewMaterialScreen} from '#/crews/material/CrewMaterialScreen';
+import {ScreenOf} from '#/shell/routes/ScreenOf';
 
 export default function CrewMaterialRoute() {
-  return <CrewMaterialScreen {...useLocalSearchParams<{id: string}>()} />;
+  const params = useLocalSearchParams<{id: string}>();
+  return (
+    <ScreenOf ids={[params.id]}>
+      <CrewMaterialScreen {...params} />
+    </ScreenOf>
+  );
 }

@@ -1,6 +1,12 @@
 import {useLocalSearchParams} from 'expo-router';
 import {MemberObjectScreen} from '#/crews/records/MemberObjectScreen';
+import {ScreenOf} from '#/shell/routes/ScreenOf';
 
 export default function MemberObjectRoute() {
-  return <MemberObjectScreen {...useLocalSearchParams<{space: string; object: string}>()} />;
+  const params = useLocalSearchParams<{space: string; object: string}>();
+  return (
+    <ScreenOf ids={[params.space, params.object]}>
+      <MemberObjectScreen {...params} />
+    </ScreenOf>
+  );
 }
