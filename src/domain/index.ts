@@ -33,3 +33,4 @@ export * from './price-table-template';
 export * from './xlsx-cells';
 export * from './maker';
 export * from './error-message';
+export * from './json-bytes';

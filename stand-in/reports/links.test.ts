@@ -1,5 +1,5 @@
 import {describe, expect, it} from 'vitest';
-import {jsonBytes} from '#/sync/capture/record-check';
+import {jsonBytes} from '#/domain';
 import {SAMPLE_REPORT} from '../../tests/books/sample-report';
 import {testPhone} from '../../tests/server/phone';
 import {PDF, PNG} from '../../tests/server/pictures';

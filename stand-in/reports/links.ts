@@ -1,12 +1,12 @@
 import type {ReportModel} from '#/domain';
+import {newestComments} from '#/ledger/bills/link-comments';
 import type {ReportLink, ReportLinkStatus} from '#/server/formats/reports';
-import {jsonBytes} from '#/sync/capture/record-check';
 import type {Call, Family} from '../frame/family';
 import {route} from '../frame/family';
 import {pictureType} from '../frame/file-kinds';
 import type {Bytes} from '../frame/files';
 import type {Incoming} from '../frame/incoming';
-import {checked, KIB, MIB, parsedJson, readForm} from '../frame/incoming';
+import {checked, MIB, parsedJson, readForm} from '../frame/incoming';
 import {Refusal} from '../frame/refusal';
 import {digestOf, randomHex} from '../frame/secrets';
 import type {Services} from '../frame/services';
@@ -20,8 +20,6 @@ export const LINK_PATH = '/r';
 const LIFE_SECONDS = 30 * 24 * 60 * 60;
 const MOST_PHOTOS = 12;
 const PHOTO_BYTES = 15 * MIB;
-/** Of the 64 KiB that a synced record may have. */
-const COMMENTS_BYTES = 60 * KIB;
 
 export interface Link {
   id: number;
@@ -75,7 +73,7 @@ export const reportLinks: Family = {
         const link = linkWithId(call.store, id);
         if (!link || !isOwn(call, link)) throw new Refusal(404, 'Ссылка не найдена.');
         const {accepted_by, accepted_at} = link;
-        const comments = newestThatFit(commentsOf(call.store, link));
+        const comments = newestComments(commentsOf(call.store, link));
         return {status: statusOf(call, link), accepted_by, accepted_at, comments};
       },
     }),
@@ -112,16 +110,6 @@ export function commentsOf(store: Store, {id}: Link): ReportLinkStatus['comments
     'SELECT author, text, created_at FROM link_comments WHERE link_id = ? ORDER BY created_at',
     id,
   );
-}
-
-/** The phone keeps them in one column of a record that syncs; the customer's page shows them all. */
-function newestThatFit(comments: ReportLinkStatus['comments']): ReportLinkStatus['comments'] {
-  let first = comments.length;
-  for (let left = COMMENTS_BYTES; first > 0; first--) {
-    left -= jsonBytes(JSON.stringify(comments[first - 1])) + 1;
-    if (left < 0) break;
-  }
-  return comments.slice(first);
 }
 
 /** The names of their files, in the order in which they came. */

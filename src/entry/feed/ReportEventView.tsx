@@ -15,6 +15,9 @@ import {TAP_MIN} from '#/ui/theme';
 import {eventLine} from './event-texts';
 import {reportStatusText} from './report-status';
 
+/** From so many on the oldest may be missing: a report carries only what fits into it. */
+const LONG_TALK = 5;
+
 type ReportEventViewProps = {event: ReportEvent; onChanged: () => void};
 
 export function ReportEventView({event, onChanged}: ReportEventViewProps) {
@@ -32,6 +35,9 @@ export function ReportEventView({event, onChanged}: ReportEventViewProps) {
       ))}
       {comments.length > 0 && (
         <Muted>Нажмите на комментарий, чтобы скрыть его или пожаловаться.</Muted>
+      )}
+      {comments.length >= LONG_TALK && link_status === 'active' && (
+        <Muted>Здесь последние комментарии, а все - на странице отчёта по ссылке.</Muted>
       )}
       {link_url && link_status === 'active' && (
         <Button title="Переслать ссылку" kind="secondary" onPress={() => sendText(link_url)} />

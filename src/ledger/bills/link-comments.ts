@@ -2,6 +2,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {jsonList} from '#/db/json-list';
 import {getSetting, setSetting} from '#/db/settings';
+import {jsonBytes} from '#/domain';
 
 /** What a customer wrote under a report that he opened by its link; all as the server sent it. */
 export interface LinkComment {
@@ -13,6 +14,19 @@ export interface LinkComment {
 const HIDDEN_COMMENTS = 'link_comments_hidden';
 const MAX_HIDDEN = 500;
 const MAX_QUOTE = 500;
+
+/** Of the 64 KiB that a synced record may have. */
+const STORED_BYTES = 60 * 1024;
+
+/** As many as a report can carry; the link's page has them all. */
+export function newestComments(comments: readonly LinkComment[]): LinkComment[] {
+  let first = comments.length;
+  for (let left = STORED_BYTES; first > 0; first--) {
+    left -= jsonBytes(JSON.stringify(comments[first - 1])) + 1;
+    if (left < 0) break;
+  }
+  return comments.slice(first);
+}
 
 function isComment(stored: unknown): stored is LinkComment {
   const {author, text, created_at} = (stored ?? {}) as Partial<LinkComment>;

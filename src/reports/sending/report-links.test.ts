@@ -1,5 +1,5 @@
 import {describe, expect, it, test} from 'vitest';
-import {extraLine} from '#/domain';
+import {extraLine, jsonBytes} from '#/domain';
 import {parseComments} from '#/ledger/bills/link-comments';
 import {getReportHead} from '#/reports/records/records';
 import {openBilledBooks} from '../../../tests/books/billed-books';
@@ -103,6 +103,22 @@ describe('asking after the links of an object', () => {
     const state = {link_status: 'expired', updated_at: deps.now()};
     expect(head()).toMatchObject({accepted_by: 'Анна', accepted_at, ...state});
     expect(parseComments(head().comments_json)).toMatchObject([{author: 'Анна', text: 'Спасибо'}]);
+  });
+
+  it('stores the newest comments that a synced record can hold, whatever the server sends', async () => {
+    const {standIn, send, head, refresh} = await open();
+    await send();
+    const comments = Array.from({length: 40}, (_, n) => ({
+      ...{author: 'Анна', text: `${n}: ${'я'.repeat(2000)}`},
+      created_at: `2026-04-05T09:00:${n + 10}Z`,
+    }));
+    const unanswered = {accepted_by: null, accepted_at: null};
+    standIn.faults.answer(ASKING, 200, {status: 'active', ...unanswered, comments});
+    await refresh();
+    const stored = parseComments(head().comments_json);
+    expect(stored).toEqual(comments.slice(-stored.length));
+    expect(stored.length).toBeGreaterThan(10);
+    expect(jsonBytes(head())).toBeLessThan(65_536);
   });
 
   it('goes on after one that fails', async () => {

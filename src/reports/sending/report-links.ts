@@ -8,6 +8,7 @@ import {formatPeriod} from '#/domain';
 import {storedLines} from '#/reports/lines/draft-lines';
 import type {ReportContent} from '#/reports/records/records';
 import {getReportHead, saveReport} from '#/reports/records/records';
+import {newestComments} from '#/ledger/bills/link-comments';
 import type {KeloClient} from '#/server/client/kelo-client';
 import type {FileRef} from '#/server/client/requests';
 import {flushLinkRevocations, queueLinkRevocation, unqueueLinkRevocation} from './link-revocations';
@@ -116,7 +117,7 @@ export async function refreshLinkStatuses(
       .set({
         link_status: status,
         ...(accepted_at !== null && {accepted_at, accepted_by}),
-        comments_json: JSON.stringify(comments),
+        comments_json: JSON.stringify(newestComments(comments)),
         updated_at: deps.now(),
       })
       .where(and(eq(reports.id, id), eq(reports.link_id, link_id)))

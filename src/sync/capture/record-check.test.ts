@@ -2,9 +2,10 @@ import {getTableColumns} from 'drizzle-orm';
 import {getTableConfig} from 'drizzle-orm/sqlite-core';
 import {describe, expect, it, test} from 'vitest';
 import {ZodError} from 'zod';
+import {jsonBytes} from '#/domain';
 import {ENTITY_ORDER} from './entity-order';
 import {MATERIAL_CACHES, syncTable, TEAM_FIELDS, TEAM_REFERENCES} from './fields';
-import {jsonBytes, validateTeamRecord} from './record-check';
+import {validateTeamRecord} from './record-check';
 
 const ID = '01900000-0000-7000-8000-000000000001';
 const TIME = '2026-03-10T09:00:00.000Z';
@@ -72,11 +73,6 @@ describe('a record', () => {
     expect(() => validateTeamRecord(purchase({photo_uri: 'file:///a.jpg'}), true)).not.toThrow();
     expect(() => validateTeamRecord(purchase({photo_uri: 'file:a'}), true)).toThrow('путь файла');
   });
-});
-
-test('sizes are bytes of UTF-8', () => {
-  const text = 'aя²№🔌\ud800';
-  expect(jsonBytes(text)).toBe(Buffer.byteLength(JSON.stringify(text)));
 });
 
 const STAYING: Record<string, readonly string[]> = {

@@ -1,5 +1,6 @@
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import {DomainError} from '#/db/domain-error';
+import {jsonBytes} from '#/domain';
 import {RecordId, WireRecord} from '#/server/formats/team-records';
 import {FILE_FIELDS, FILE_REFERENCE, syncColumn, TEAM_FIELDS, TEAM_REFERENCES} from './fields';
 
@@ -34,18 +35,6 @@ export function checkContent<T extends WireRecord>(record: T, allowLocalFiles = 
 /** Whether any file field holds something. */
 export function namesFile({data}: WireRecord): boolean {
   return FILE_FIELDS.some(field => data[field]);
-}
-
-/** The length of a value's JSON text in UTF-8. */
-export function jsonBytes(value: unknown): number {
-  const text = JSON.stringify(value);
-  let bytes = text.length;
-  for (let i = 0; i < text.length; i++) {
-    const code = text.charCodeAt(i);
-    // JSON escapes lone surrogates, so each is half of a character of four bytes.
-    if (code > 0x7f) bytes += code < 0x800 || (code >= 0xd800 && code <= 0xdfff) ? 1 : 2;
-  }
-  return bytes;
 }
 
 function checkValue(value: unknown, column: SQLiteColumn): void {

@@ -6,7 +6,8 @@ import type {Entity, PendingBatch, WireRecord} from '#/server/formats/team-recor
 import {BATCH_RECORDS} from '#/server/formats/team-records';
 import {ENTITY_ORDER, recordKey} from '#/sync/capture/entity-order';
 import {FILE_FIELDS, syncColumn, TEAM_REFERENCES} from '#/sync/capture/fields';
-import {jsonBytes, namesFile, validateTeamRecord} from '#/sync/capture/record-check';
+import {jsonBytes} from '#/domain';
+import {namesFile, validateTeamRecord} from '#/sync/capture/record-check';
 import {TeamRecordError} from '#/sync/files/verified-files';
 import type {RunParts} from './run-parts';
 import type {OutboxRow, SetAside} from './store';
