@@ -1,5 +1,5 @@
 import type {Money} from '#/domain';
-import {qtyWithUnit, sumKopecks} from '#/domain';
+import {qtyWithUnit} from '#/domain';
 import {brigadeChip, needsOwner} from '#/ledger/crews/chips';
 import type {ShownRequest} from '#/ledger/crews/inbox';
 import {MAX_AMOUNT} from '#/ledger/limits';
@@ -62,7 +62,7 @@ export function ownerAmount(request: OwnerRequest): Money {
 
 function amountOf(request: OwnerRequest): Money {
   if (request.kind === 'work') {
-    return sumKopecks(workLines(request).map(line => line.owner_amount ?? 0));
+    return workLines(request).reduce((sum, line) => sum + (line.owner_amount ?? 0), 0);
   }
   if (request.kind !== 'purchase' || request.customer) return 0;
   const staysOut = isUnsupportedRequest(request) || purchaseWithoutRecords(request);
