@@ -1,6 +1,7 @@
 import {sql} from 'drizzle-orm';
 import {describe, expect, it, onTestFinished} from 'vitest';
 import {engineMessage} from '#/db/engine-message';
+import {addBuyItem, closeBuyByPurchase} from '#/ledger/buying/buy-list';
 import {isObjectShared} from '#/ledger/crews/sharing';
 import {createObject} from '#/ledger/objects/objects';
 import {createMove} from '#/ledger/stock/moves';
@@ -36,6 +37,17 @@ describe('opening an object', () => {
     ]);
     expect(openForTeam(db, dacha, deps)).toBe(false);
     expect(outbox()).toEqual(queued);
+  });
+
+  it('tells of the purchase that brought an item of an object opened before', () => {
+    const {db, deps, object, buy, material, outbox} = openCapturedBooks();
+    const [dacha, garage] = [object('Дача'), object('Гараж')];
+    const cable = material();
+    addBuyItem(db, {name: 'Кабель', material_id: cable, object_id: dacha, who: 'self'}, deps);
+    const purchase = buy(cable, 2, 500, garage);
+    closeBuyByPurchase(db, purchase, deps);
+    for (const id of [dacha, garage]) openForTeam(db, id, deps);
+    expect(outbox('buy_items')).toMatchObject([{data: {done_purchase_id: purchase}}]);
   });
 
   it('gives stock rows of an old release ids that travel, the same in every copy', () => {

@@ -69,10 +69,13 @@ export function openForTeam(db: Database, objectId: string, clock: Clock): boole
 }
 
 /** Captures all rows of the object, deleted ones too. */
-export function touchObjectRows(tx: Database, objectId: string): void {
+function touchObjectRows(tx: Database, objectId: string): void {
   for (const entity of OBJECT_TABLES) {
     tx.run(sql.raw(touchRows(entity, ofObject(entity, quote(entity), objectId))));
   }
+  // A purchase may bring what was wanted on another object, whose item couldn't name it till now.
+  const brought = `SELECT p.id FROM purchases p WHERE ${ofObject('purchases', 'p', objectId)}`;
+  tx.run(sql.raw(touchRows('buy_items', `done_purchase_id IN (${brought})`)));
 }
 
 /**

@@ -1,21 +1,14 @@
-import {and, asc, isNotNull, isNull, sql} from 'drizzle-orm';
+import {isNotNull, sql} from 'drizzle-orm';
 import {z} from 'zod';
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import {immediately, inBulk} from '#/db/immediately';
 import {objects} from '#/db/schema/ledger';
 import {teamDirty, teamFiles, teamPending, teamQuarantine, teamVersions} from '#/db/schema/team';
-import {storageOrder} from '#/db/storage-order';
-import type {Pause} from '#/domain/waiting/pause';
-import {giveWay} from '#/domain/waiting/pause';
 import {DEFAULT_SPACE_NAME} from '#/ledger/crews/owner-name';
 import {RecordId} from '#/server/formats/team-records';
-import {DICTIONARIES} from '#/sync/capture/entity-order';
-import {touchObjectRows} from '#/sync/capture/opening';
 import type {TeamState} from '#/sync/capture/state';
-import {readTeamState, writeTeamState} from '#/sync/capture/state';
-import {hasVersion, ofObject, quote, touchRows} from '#/sync/capture/statements';
-import {armCapture} from '#/sync/capture/triggers';
+import {readTeamState, withoutCapture, writeTeamState} from '#/sync/capture/state';
 import {forgetIncoming} from './incoming';
 import {NO_FAILURE} from './store';
 
@@ -56,15 +49,17 @@ export async function ensureTeamSpace(
 ): Promise<string> {
   const working = claimTeamSpace(db, account, newId);
   if (readTeamState(db).space_confirmed) return working;
-  const space = await findOrCreate(api, working);
-  immediately(db, tx => {
-    const state = readTeamState(tx);
-    if (state.space !== working || state.account !== account) {
+  const found = await findOrCreate(api, working);
+  return immediately(db, tx => {
+    const {space, account: owner, space_confirmed} = readTeamState(tx);
+    // A pass and a screen ask side by side, and the first answer counts.
+    if (owner === account && space !== null && space_confirmed) return space;
+    if (space !== working || owner !== account) {
       throw new DomainError('Общий учёт изменился во время создания');
     }
-    writeTeamState(tx, {space, space_confirmed: 1});
+    writeTeamState(tx, {space: found, space_confirmed: 1});
+    return found;
   });
-  return space;
 }
 
 async function findOrCreate(api: SpacesApi, working: string): Promise<string> {
@@ -79,14 +74,15 @@ async function findOrCreate(api: SpacesApi, working: string): Promise<string> {
   return working;
 }
 
-/** Forgets all about the space but its account, which marks the rebuild until a new one is claimed. */
+/**
+ * Forgets all about the space but its account. The objects are closed, as in a restored copy, so that
+ * whatever is cut short the next pass finds what it still has to open and send.
+ */
 export function resetLostSpace(db: Database): void {
   inBulk(db, tx => {
-    // The new space won't get deleted objects: nothing may name them, and one that is back is opened anew.
-    tx.update(objects)
-      .set({shared_at: null})
-      .where(and(isNotNull(objects.shared_at), isNotNull(objects.deleted_at)))
-      .run();
+    withoutCapture(tx, () => {
+      tx.update(objects).set({shared_at: null}).where(isNotNull(objects.shared_at)).run();
+    });
     for (const table of [teamVersions, teamDirty, teamPending, teamFiles, teamQuarantine]) {
       tx.run(sql`DELETE FROM ${table}`);
     }
@@ -97,32 +93,7 @@ export function resetLostSpace(db: Database): void {
 /** For a space that went with its account: the next one to sign in gets the books as a first one would. */
 export function releaseSpace(db: Database): void {
   inBulk(db, tx => {
-    tx.update(objects).set({shared_at: null}).where(isNotNull(objects.shared_at)).run();
     resetLostSpace(tx);
     writeTeamState(tx, {account: null});
   });
-}
-
-/** Captures every shared row again, and gives the number of objects. */
-export async function rescanTeam(db: Database, pause: Pause = giveWay): Promise<number> {
-  immediately(db, armCapture);
-  const shared = db
-    .select({id: objects.id})
-    .from(objects)
-    .where(and(isNotNull(objects.shared_at), isNull(objects.deleted_at)))
-    .orderBy(asc(objects.created_at), storageOrder(objects))
-    .all();
-  for (const {id} of shared) {
-    inBulk(db, tx => {
-      tx.run(sql.raw(touchRows('objects', ofObject('objects', 'objects', id))));
-      touchObjectRows(tx, id);
-    });
-    await pause();
-  }
-  immediately(db, tx => {
-    for (const entity of DICTIONARIES) {
-      tx.run(sql.raw(touchRows(entity, hasVersion(entity, `${quote(entity)}.id`))));
-    }
-  });
-  return shared.length;
 }

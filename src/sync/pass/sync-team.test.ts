@@ -1,14 +1,14 @@
 import {sql} from 'drizzle-orm';
 import {describe, expect, it, vi} from 'vitest';
 import {deleteObject} from '#/ledger/trash/deletion';
-import {openForTeam} from '#/sync/capture/opening';
+import {openAllForTeam, openForTeam} from '#/sync/capture/opening';
 import {readTeamState, teamDirtyCount, writeTeamState} from '#/sync/capture/state';
 import {TRIGGER_PREFIX} from '#/sync/capture/triggers';
 import {column, openSyncingBooks, PULL, PUSH, reopened} from '../../../tests/sync/syncing-books';
 import type {Waiting} from '../../../tests/sync/syncing-phone';
 import {OWNER, STRANGER, syncingPhone} from '../../../tests/sync/syncing-phone';
 import {setTeamNotice, teamNotice} from './notice';
-import {ensureTeamSpace, rescanTeam, resetLostSpace} from './space';
+import {ensureTeamSpace, resetLostSpace} from './space';
 import {TeamStore} from './store';
 import {forgetTeamSync} from './sync-team';
 
@@ -172,6 +172,40 @@ describe('a lost space', () => {
     expect(onServer('objects')).toHaveLength(2);
   });
 
+  it.each(['in the middle of the rebuild', 'after a kill'])(
+    'is rebuilt whole although a screen asks for the new one %s',
+    async when => {
+      let atPause: (() => Promise<unknown>) | null = null;
+      const waiting: Waiting = async (name, work) => {
+        const act = name === 'pause' ? atPause : null;
+        if (act) atPause = null;
+        await act?.();
+        return work();
+      };
+      const {db, deps, client, object, wish, sync, step, standIn, space, onServer} =
+        await openSyncingBooks(waiting);
+      for (const name of ['Дача', 'Гараж']) wish('Клеммы', object(name));
+      await sync();
+      standIn.loseSpace(space());
+      const ask = () =>
+        ensureTeamSpace(db, client.razu, readTeamState(db).account!, () => deps.newId());
+      if (when === 'after a kill') {
+        await new Promise<void>(killed => {
+          atPause = () => new Promise(() => killed());
+          void step();
+        });
+        const restarted = await syncingPhone(standIn, {contents: {db: reopened(db), deps}});
+        await ask();
+        expect(await restarted.sync()).toMatchObject(DONE);
+      } else {
+        atPause = ask;
+        expect(await sync()).toMatchObject({...DONE, restored: true});
+      }
+      expect([onServer('objects').length, onServer('buy_items').length]).toEqual([3, 2]);
+      expect(standIn.spaces()).toHaveLength(1);
+    },
+  );
+
   it('gets nothing of a deleted object, and all of it once that is back', async () => {
     const {db, deps, object, wish, sync, standIn, space, onServer, secondPhone} =
       await openSyncingBooks();
@@ -220,11 +254,10 @@ describe('a lost space', () => {
     const gone = object('Дача');
     for (const id of [site, gone]) openForTeam(db, id, deps);
     const item = wish();
-    wish('Личное', object('Гараж'));
     db.run(sql`UPDATE objects SET deleted_at = updated_at WHERE id = ${gone}`);
     db.run(sql.raw(`DROP TRIGGER ${TRIGGER_PREFIX}buy_items_upd`));
     resetLostSpace(db);
-    expect(await rescanTeam(db)).toBe(1);
+    expect(await openAllForTeam(db, deps)).toBe(1);
     expect(column(db, 'SELECT record_id FROM _team_dirty ORDER BY seq')).toEqual([site, item]);
   });
 
@@ -261,6 +294,15 @@ describe('the space of an account', () => {
     expect(await ensure([])).toBe(MINE);
     expect(await ensure([OTHER, MINE], THIRD)).toBe(MINE);
     expect(await ensure([OTHER])).toBe(OTHER);
+  });
+
+  it('is the same for a pass and a screen that ask side by side on a new phone', async () => {
+    const {sync, standIn, space} = await openSyncingBooks();
+    await sync();
+    const {db, deps, client} = await syncingPhone(standIn);
+    const {account_id} = await client.razu.status();
+    const ask = () => ensureTeamSpace(db, client.razu, account_id!, () => deps.newId());
+    expect(await Promise.all([ask(), ask()])).toEqual([space(), space()]);
   });
 
   it('is not guessed', async () => {

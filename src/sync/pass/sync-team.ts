@@ -5,14 +5,22 @@ import {giveWay} from '#/domain/waiting/pause';
 import {SerialChain} from '#/domain/waiting/serial-chain';
 import {sessionChanged} from '#/server/client/sessions';
 import {authStampOf} from '#/server/identity/account-store';
+import {openAllForTeam} from '#/sync/capture/opening';
+import type {TeamState} from '#/sync/capture/state';
 import {teamSyncNeeded} from '#/sync/capture/state';
-import {errorStatus, failureReason, isPermanentTeamError, teamBackoffMs} from './failures';
+import {
+  errorStatus,
+  errorText,
+  failureReason,
+  isPermanentTeamError,
+  teamBackoffMs,
+} from './failures';
 import {forgetIncoming} from './incoming';
 import type {ChangesApi, FileLayer} from './run-parts';
 import type {TeamSyncSummary} from './runner';
 import {TeamSyncRunner} from './runner';
 import type {SpacesApi} from './space';
-import {claimTeamSpace, ensureTeamSpace, rescanTeam, resetLostSpace} from './space';
+import {claimTeamSpace, ensureTeamSpace, resetLostSpace} from './space';
 import {TeamStore} from './store';
 
 export interface TeamSyncApi extends SpacesApi, ChangesApi {
@@ -58,11 +66,11 @@ export function forgetTeamSync(db: Database): void {
 
 /** Writes only while the books are those that its step began with. */
 class StepStore extends TeamStore {
-  private expected: string | null = this.whose();
+  private expected: TeamState | null = this.state();
 
   /** After the step itself has changed the space. */
   follow(): void {
-    if (this.expected !== null) this.expected = this.whose();
+    if (this.expected !== null) this.expected = this.state();
   }
 
   giveUp(): void {
@@ -70,16 +78,15 @@ class StepStore extends TeamStore {
   }
 
   isOvertaken(): boolean {
-    return this.whose() !== this.expected;
+    if (!this.expected) return true;
+    const {account, space} = this.state();
+    if (account !== this.expected.account) return true;
+    // Until the server has confirmed one, the crews' screens may claim it or find it, too.
+    return this.expected.space_confirmed && space !== this.expected.space;
   }
 
   override requireSameBooks(): void {
     if (this.isOvertaken()) throw new Error('The books were replaced under the step');
-  }
-
-  private whose(): string {
-    const {account, space} = this.state();
-    return `${account} ${space}`;
   }
 }
 
@@ -131,7 +138,10 @@ class SyncStep {
   }
 
   private async rebuild(): Promise<TeamSyncOutcome> {
-    await rescanTeam(this.db, this.pause);
+    await openAllForTeam(this.db, this.deps, this.pause).catch((error: unknown) => {
+      this.store.requireSameBooks();
+      console.warn('team open all', errorText(error));
+    });
     try {
       return {kind: 'done', result: await this.run(), restored: true};
     } catch (error) {
