@@ -11,6 +11,7 @@ import type {Contents} from '../server/phone';
 import {testStandIn} from '../server/stand-in';
 import {memoryDb} from '../support';
 import {referencesOf} from './expected-records';
+import {pickTrade} from './picked-trade';
 import type {SyncingPhone} from './syncing-phone';
 import {OWNER, STRANGER, syncingPhone} from './syncing-phone';
 import {Life, Troubles} from './troubles';
@@ -59,6 +60,7 @@ export class Simulation {
   }
 
   async run(): Promise<void> {
+    pickTrade(this.books, () => false);
     await this.start('owner', this.books);
     await this.startEmpty();
     for (let entry = this.dice.upTo(60); entry > 0; entry--) this.keepBooks();
@@ -67,6 +69,7 @@ export class Simulation {
       for (let entry = this.dice.upTo(3); entry > 0; entry--) this.keepBooks();
       this.mayLoseSpace = this.hasSpace();
       await this.meddle(4);
+      if (this.mayLoseSpace && this.dice.chance(0.04)) await this.startWithTrade();
       await this.turn(this.dice.chance(0.7) ? 'owner' : 'second', this.dice.chance(0.5));
     }
     await this.settle();
@@ -114,6 +117,16 @@ export class Simulation {
   private async startEmpty(): Promise<void> {
     const {db, deps} = await this.start('second');
     createObject(db, {name: 'Баня'}, deps);
+  }
+
+  /** The second phone gives way to a new one, which was used for a while before its owner signed in. */
+  private async startWithTrade(): Promise<void> {
+    this.events.push('a new phone with a price list of its own');
+    await this.troubles.quietly(async () => {
+      const {db, deps} = await this.start('second');
+      deps.at(this.phone('owner').deps.now());
+      pickTrade({db, deps}, this.dice.chance);
+    });
   }
 
   private async start(role: Role, contents: Partial<Contents> = {}): Promise<SyncingPhone> {

@@ -27,25 +27,35 @@ export function mergeWorkTypes(
   if (keepId === dropId) throw new DomainError('Нечего объединять');
   inBulk(db, tx => {
     assertSameUnit(liveWork(tx, keepId), liveWork(tx, dropId));
-    const deps = atOneMoment(clock);
-    const now = deps.now();
-    const listed = linesOf(tx, keepId).filter(isListed);
-    const kept = new Map(listed.map(line => [line.object_id, line.id]));
-    for (const line of linesOf(tx, dropId).filter(isListed)) {
-      const keptLineId = kept.get(line.object_id);
-      if (keptLineId) emptyLine(tx, line, keptLineId, deps);
-    }
-    tx.update(objectWorks)
-      .set({work_type_id: keepId, updated_at: now})
-      .where(eq(objectWorks.work_type_id, dropId))
-      .run();
-    mergeNorms(tx, 'work_type_id', keepId, dropId, now);
-    tx.update(workTypes)
-      .set({deleted_at: now, updated_at: now})
-      .where(eq(workTypes.id, dropId))
-      .run();
-    noteSuccessor(dropId, keepId);
+    replaceWorkType(tx, keepId, dropId, clock);
   });
+}
+
+/** Part of the caller's transaction. The kept work may be a hidden one, which still serves its objects. */
+export function replaceWorkType(
+  tx: Database,
+  keepId: string,
+  dropId: string,
+  clock: ServiceDeps,
+): void {
+  const deps = atOneMoment(clock);
+  const now = deps.now();
+  const listed = linesOf(tx, keepId).filter(isListed);
+  const kept = new Map(listed.map(line => [line.object_id, line.id]));
+  for (const line of linesOf(tx, dropId).filter(isListed)) {
+    const keptLineId = kept.get(line.object_id);
+    if (keptLineId) emptyLine(tx, line, keptLineId, deps);
+  }
+  tx.update(objectWorks)
+    .set({work_type_id: keepId, updated_at: now})
+    .where(eq(objectWorks.work_type_id, dropId))
+    .run();
+  mergeNorms(tx, 'work_type_id', keepId, dropId, now);
+  tx.update(workTypes)
+    .set({deleted_at: now, updated_at: now})
+    .where(eq(workTypes.id, dropId))
+    .run();
+  noteSuccessor(dropId, keepId);
 }
 
 function liveWork(tx: Database, workTypeId: string): WorkType {

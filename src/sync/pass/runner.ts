@@ -51,7 +51,9 @@ export class TeamSyncRunner {
     this.batchIsVoid = false;
     const unconfirmed = this.unconfirmed();
     if (unconfirmed) await this.send(unconfirmed.batch);
+    const isFirstPull = store.cursor() === 0;
     await pull(this.parts);
+    store.pulled(isFirstPull);
     const batches = new Batches(this.parts);
     for (let count = 0; count < BATCHES_OF_RUN; count++) {
       const stored = await batches.next();

@@ -1,6 +1,7 @@
 import {expect, onTestFailed, onTestFinished, test, vi} from 'vitest';
 import {teamHasOutgoing} from '#/sync/capture/state';
 import {liveInScope, liveOnServer} from '../../../tests/sync/expected-records';
+import {doubledPresets} from '../../../tests/sync/picked-trade';
 import {Simulation} from '../../../tests/sync/simulation';
 import {digestOf} from '../../../tests/sync/syncing-phone';
 import {seedsToRun} from '../../../tests/sync/troubles';
@@ -28,6 +29,7 @@ test.each(seedsToRun('1-6'))(
     for (const role of ['owner', 'second'] as const) {
       const {db, files} = simulation.phone(role);
       expect(teamHasOutgoing(db), role).toBe(false);
+      expect(doubledPresets(db), role).toEqual([]);
       const onPhone = liveInScope(db, uri => digestOf(files.get(uri)!), onServer);
       expect(onServer, role).toEqual(onPhone);
     }

@@ -75,6 +75,9 @@ export class TeamStore {
   /** Raises in a store whose work has been overtaken, as by a restore; this one's never is. */
   requireSameBooks(): void {}
 
+  /** Follows a pull, before anything is sent; `isFirst` when the phone had nothing of the space before. */
+  pulled(_isFirst: boolean): void {}
+
   tx<T>(work: (tx: Database) => T): T {
     this.requireSameBooks();
     return immediately(this.db, work);

@@ -16,6 +16,7 @@ import {
   teamBackoffMs,
 } from './failures';
 import {forgetIncoming} from './incoming';
+import {joinPresetTwins} from './preset-twins';
 import type {ChangesApi, FileLayer} from './run-parts';
 import type {TeamSyncSummary} from './runner';
 import {TeamSyncRunner} from './runner';
@@ -68,6 +69,13 @@ export function forgetTeamSync(db: Database): void {
 class StepStore extends TeamStore {
   private expected: TeamState | null = this.state();
 
+  constructor(
+    db: Database,
+    private readonly deps: ServiceDeps,
+  ) {
+    super(db);
+  }
+
   /** After the step itself has changed the space. */
   follow(): void {
     if (this.expected !== null) this.expected = this.state();
@@ -88,6 +96,11 @@ class StepStore extends TeamStore {
   override requireSameBooks(): void {
     if (this.isOvertaken()) throw new Error('The books were replaced under the step');
   }
+
+  override pulled(isFirst: boolean): void {
+    this.requireSameBooks();
+    joinPresetTwins(this.db, this.deps, isFirst);
+  }
 }
 
 class SyncStep {
@@ -101,7 +114,7 @@ class SyncStep {
     private readonly account: number,
     private readonly deps: TeamSyncDeps,
   ) {
-    this.store = new StepStore(db);
+    this.store = new StepStore(db, deps);
     this.stamp = authStampOf(db);
     runningStores.set(db, this.store);
   }

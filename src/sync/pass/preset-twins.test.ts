@@ -1,0 +1,124 @@
+import {expect, it} from 'vitest';
+import {applyPresetFromCache} from '#/content/onboarding';
+import {seedShippedContent} from '#/content/shipped';
+import type {Database} from '#/db/database';
+import {createManualPurchase} from '#/ledger/buying/purchases';
+import {createObject} from '#/ledger/objects/objects';
+import {createOutput} from '#/ledger/output/outputs';
+import {liveNorms, deleteNorm, listNorms} from '#/ledger/prices/norms';
+import {listObjectPrice} from '#/ledger/prices/object-price-list';
+import {listWorkTypes, renameWorkType, setWorkTypePrice} from '#/ledger/prices/work-types';
+import {listMaterials} from '#/ledger/stock/materials';
+import {deleteMaterial, hideWorkType} from '#/ledger/trash/deletion';
+import {testStandIn} from '../../../tests/server/stand-in';
+import type {SyncingPhone} from '../../../tests/sync/syncing-phone';
+import {syncingPhone} from '../../../tests/sync/syncing-phone';
+
+const DONE = {kind: 'done', result: {pending: 0, quarantined: 0}};
+
+const named = <Row extends {name: string}>(rows: readonly Row[], name: string): Row =>
+  rows.find(row => row.name.startsWith(name))!;
+
+const workOf = ({db}: SyncingPhone, name: string) => named(listWorkTypes(db), name);
+const materialOf = ({db}: SyncingPhone, name: string) => named(listMaterials(db), name);
+
+/** What both phones must show alike. */
+function priceList(db: Database) {
+  return {
+    works: listWorkTypes(db).map(({id, name, default_price}) => ({id, name, default_price})),
+    norms: liveNorms(db)
+      .map(norm => JSON.stringify(norm))
+      .sort(),
+  };
+}
+
+/** An account whose phone has picked the electrician's trade, and a new one that did the same. */
+async function openTwoPhones() {
+  const standIn = testStandIn();
+  const startedWithTrade = async () => {
+    const phone = await syncingPhone(standIn);
+    seedShippedContent(phone.db, phone.deps);
+    applyPresetFromCache(phone.db, 'electrical', phone.deps);
+    return phone;
+  };
+  const old = await startedWithTrade();
+  const house = createObject(old.db, {name: 'Дом'}, old.deps);
+  return {standIn, old, house, startedWithTrade};
+}
+
+it('gives the account one price list, with what was typed on the new phone', async () => {
+  const {old, startedWithTrade} = await openTwoPhones();
+  old.deps.at('2026-03-01T09:00:00.000Z');
+  renameWorkType(old.db, workOf(old, 'Электроточка').id, 'Розетка под ключ', old.deps);
+  for (const name of ['Монтаж люстры', 'Штробление']) {
+    setWorkTypePrice(old.db, workOf(old, name).id, 1_500_00, old.deps);
+  }
+  hideWorkType(old.db, workOf(old, 'Сверление').id, old.deps);
+  await old.sync();
+
+  const fresh = await startedWithTrade();
+  fresh.deps.at('2026-03-11T09:00:00.000Z');
+  setWorkTypePrice(fresh.db, workOf(fresh, 'Штробление').id, 777_00, fresh.deps);
+  const bath = createObject(fresh.db, {name: 'Баня'}, fresh.deps);
+  const drilled = named(listObjectPrice(fresh.db, bath), 'Сверление').object_work_id;
+  const items = [{object_work_id: drilled, qty: 3}];
+  createOutput(
+    fresh.db,
+    {object_id: bath, work_date: '2026-03-11', items, writeoffs: [], photo_uris: []},
+    fresh.deps,
+  );
+  expect(await fresh.sync()).toMatchObject(DONE);
+  expect(await old.sync()).toMatchObject(DONE);
+
+  expect(priceList(fresh.db)).toEqual(priceList(old.db));
+  const {works, norms} = priceList(old.db);
+  expect([works.length, norms.length]).toEqual([12, 3]);
+  expect(
+    ['Розетка под ключ', 'Монтаж люстры', 'Штробление'].map(n => named(works, n)),
+  ).toMatchObject([{default_price: 500_00}, {default_price: 1_500_00}, {default_price: 777_00}]);
+  for (const phone of [old, fresh]) {
+    expect(listObjectPrice(phone.db, bath)).toHaveLength(13);
+    expect(
+      listObjectPrice(phone.db, createObject(phone.db, {name: 'Дача'}, phone.deps)),
+    ).toHaveLength(12);
+  }
+});
+
+it('joins the stock of both phones, and brings nothing back that the account has deleted', async () => {
+  const {standIn, old, house, startedWithTrade} = await openTwoPhones();
+  const buy = ({db, deps}: SyncingPhone, object_id: string, material_id: string, qty: number) =>
+    createManualPurchase(
+      db,
+      {doc_date: '2026-03-10', object_id, items: [{material_id, qty, price: 50_00}]},
+      deps,
+    );
+  buy(old, house, materialOf(old, 'Кабель ВВГнг-LS 3×1,5').id, 10);
+  await old.sync();
+  deleteNorm(
+    old.db,
+    named(
+      listNorms(old.db).map(norm => ({...norm, name: norm.work_name})),
+      'Установка подрозетника',
+    ).id,
+    old.deps,
+  );
+  deleteMaterial(old.db, materialOf(old, 'Дюбель').id, old.deps);
+  await old.sync();
+
+  const fresh = await startedWithTrade();
+  const bath = createObject(fresh.db, {name: 'Баня'}, fresh.deps);
+  const ownCable = materialOf(fresh, 'Кабель ВВГнг-LS 3×1,5').id;
+  buy(fresh, bath, ownCable, 5);
+  for (const phone of [fresh, old]) expect(await phone.sync()).toMatchObject(DONE);
+
+  for (const phone of [old, fresh]) {
+    const {id, stock_qty} = materialOf(phone, 'Кабель ВВГнг-LS 3×1,5');
+    expect([id === ownCable, stock_qty]).toEqual([false, 15]);
+    expect(materialOf(phone, 'Дюбель')).toBeUndefined();
+    expect(listNorms(phone.db).map(({work_name}) => work_name)).toEqual(['Прокладка кабеля']);
+    expect(listMaterials(phone.db)).toHaveLength(7);
+  }
+  expect(materialOf(fresh, 'Кабель ВВГнг-LS 3×1,5').avg_price).toBe(50_00);
+  // Of the cards that were joined the server never heard.
+  expect(standIn.spaceRecords(standIn.spaces()[0]!.id).map(({id}) => id)).not.toContain(ownCable);
+});

@@ -1,0 +1,129 @@
+import {eq, sql} from 'drizzle-orm';
+import {mergeMaterials} from '#/assistant/audit/merge-materials';
+import {replaceWorkType} from '#/assistant/audit/merge-works';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
+import {immediately} from '#/db/immediately';
+import {materials, materialStock, workTypes} from '#/db/schema/ledger';
+import {deleteNorm} from '#/ledger/prices/norms';
+import {deleteMaterial} from '#/ledger/trash/deletion';
+import {hasVersion} from '#/sync/capture/statements';
+import {knownOf, leaveOutbox} from './versions';
+
+// A trade brings the same works and materials on every phone, but each phone makes cards of its own.
+// One that picked its trades before it signed in must not double the account's price list.
+
+type Cards = 'work_types' | 'materials';
+
+interface Pair {
+  /** The phone's card, of which the server has never heard. */
+  own: string;
+  /** The account's card of the same preset, live if there is a live one. */
+  theirs: string;
+}
+
+/**
+ * What hangs on the phone's cards goes over to the account's; only then may anything be sent. Each pair
+ * is done by itself, and whatever is cut short, the next pull goes on with the pairs that are left.
+ * A phone is new when this was its first pull: what the account has deleted doesn't come back with it.
+ */
+export function joinPresetTwins(db: Database, deps: ServiceDeps, isNew: boolean): void {
+  const untouched = isNew ? untouchedNorms(db) : [];
+  const join = {work_types: joinWork, materials: joinMaterial};
+  for (const entity of ['work_types', 'materials'] as const) {
+    for (const pair of pairsOf(db, entity)) {
+      try {
+        immediately(db, tx => {
+          join[entity](tx, pair, deps, isNew);
+          withholdDead(tx);
+        });
+      } catch (error) {
+        // With another unit by now, or in a crew's hands, they stay two.
+        if (!(error instanceof DomainError)) throw error;
+      }
+    }
+  }
+  if (untouched.length > 0) immediately(db, tx => dropDeletedNorms(tx, untouched, deps));
+}
+
+function pairsOf(db: Database, entity: Cards): Pair[] {
+  const rows = db.all<Pair>(sql`
+    SELECT own.id AS own, theirs.id AS theirs
+    FROM ${sql.identifier(entity)} own
+    JOIN ${sql.identifier(entity)} theirs ON theirs.preset_key = own.preset_key
+    WHERE own.deleted_at IS NULL AND NOT ${sql.raw(hasVersion(entity, 'own.id'))}
+      AND ${sql.raw(hasVersion(entity, 'theirs.id'))}
+    ORDER BY theirs.deleted_at IS NULL, theirs.created_at DESC`);
+  // Of several the last one counts.
+  return [...new Map(rows.map(pair => [pair.own, pair])).values()];
+}
+
+const isTouched = ({created_at, updated_at}: {created_at: string; updated_at: string}) =>
+  Date.parse(updated_at) > Date.parse(created_at);
+
+function joinWork(tx: Database, {own, theirs}: Pair, deps: ServiceDeps): void {
+  const cardOf = (id: string) => tx.select().from(workTypes).where(eq(workTypes.id, id)).get()!;
+  const [mine, kept] = [cardOf(own), cardOf(theirs)];
+  if (mine.unit !== kept.unit) return;
+  replaceWorkType(tx, theirs, own, deps);
+  // A price that was typed here is the user's latest word; one that came with the trade is nobody's.
+  if (isTouched(mine) && Date.parse(mine.updated_at) > Date.parse(kept.updated_at)) {
+    tx.update(workTypes)
+      .set({default_price: mine.default_price, deleted_at: null, updated_at: mine.updated_at})
+      .where(eq(workTypes.id, theirs))
+      .run();
+  }
+  leaveOutbox(tx, [{entity: 'work_types', id: own}]);
+}
+
+function joinMaterial(tx: Database, {own, theirs}: Pair, deps: ServiceDeps, isNew: boolean): void {
+  const cardOf = (id: string) => tx.select().from(materials).where(eq(materials.id, id)).get()!;
+  const [mine, kept] = [cardOf(own), cardOf(theirs)];
+  const names = [own, theirs].map(id => ({entity: 'materials', id}));
+  if (kept.deleted_at !== null) {
+    if (!isNew || isTouched(mine)) return;
+    deleteMaterial(tx, own, deps);
+    leaveOutbox(tx, [names[0]!]);
+    return;
+  }
+  const waited = knownOf(tx, names)[1]!.waits;
+  mergeMaterials(tx, theirs, own, deps);
+  tx.delete(materialStock).where(eq(materialStock.material_id, own)).run();
+  if (kept.avg_price === 0) {
+    // No average came with the account's card, and one of nought would cheapen the phone's own stock.
+    tx.update(materials).set({avg_price: mine.avg_price}).where(eq(materials.id, theirs)).run();
+  }
+  const isSame = cardOf(theirs).bill_price === kept.bill_price;
+  // The merge writes the kept card in any case; unchanged, it isn't news to the server.
+  leaveOutbox(tx, isSame && !waited ? names : [names[0]!]);
+}
+
+/** Those that came with a trade: what the user enters on a pair of presets changes their norm. */
+function untouchedNorms(db: Database): string[] {
+  return db
+    .values<[string]>(
+      sql`SELECT id FROM consumption_norms norm WHERE deleted_at IS NULL AND updated_at = created_at
+        AND NOT ${sql.raw(hasVersion('consumption_norms', 'norm.id'))}`,
+    )
+    .flat();
+}
+
+function dropDeletedNorms(tx: Database, ids: readonly string[], deps: ServiceDeps): void {
+  const deleted = tx.values<[string]>(sql`
+    SELECT id FROM consumption_norms norm
+    WHERE id IN (SELECT value FROM json_each(${JSON.stringify(ids)})) AND deleted_at IS NULL
+      AND EXISTS (SELECT 1 FROM consumption_norms theirs
+        WHERE theirs.work_type_id = norm.work_type_id AND theirs.material_id = norm.material_id
+          AND theirs.deleted_at IS NOT NULL
+          AND ${sql.raw(hasVersion('consumption_norms', 'theirs.id'))})`);
+  for (const [id] of deleted) deleteNorm(tx, id, deps);
+  withholdDead(tx);
+}
+
+/** Norms that went before the server heard of them would name cards that it will never get. */
+function withholdDead(tx: Database): void {
+  tx.run(sql`
+    DELETE FROM _team_dirty WHERE entity = 'consumption_norms' AND body ->> 'deleted'
+      AND NOT ${sql.raw(hasVersion('consumption_norms', '_team_dirty.record_id'))}`);
+}
