@@ -179,6 +179,14 @@ describe('a job is due', () => {
     if (due > 0) expect(isDue(waiting, due - 1)).toBe(false);
   });
 
+  it.each([
+    [3, null],
+    [0, '2030-03-10T10:00:00.000Z'],
+  ])('at once when it failed by a clock that ran years ahead (%i, %s)', (attempts, wait_until) => {
+    const waiting = {attempts, wait_until, updated_at: '2030-03-10T09:00:00.000Z'};
+    expect(isDue(waiting, Date.parse(updated_at))).toBe(true);
+  });
+
   it('next at the earliest of these moments', () => {
     const {db, job} = openQueue();
     job();

@@ -258,6 +258,8 @@ function dueAt({wait_until, attempts, updated_at}: Waiting): number | null {
 }
 
 export function isDue(job: Waiting, nowMs: number): boolean {
+  // It failed by a clock that has been put right since, and so would the end of its wait be.
+  if (Date.parse(job.updated_at) > nowMs) return true;
   const due = dueAt(job);
   return due === null || due <= nowMs;
 }

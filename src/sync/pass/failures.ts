@@ -57,6 +57,12 @@ export function teamBackoffMs(failures: number): number {
   return Math.min(LONGEST_DELAY_MS, FIRST_DELAY_MS * 2 ** Math.max(0, failures - 1));
 }
 
+/** A retry further ahead than the longest wait was set by a clock that has been put right since. */
+export function isBackingOff(retryAtMs: number, nowMs: number): boolean {
+  const left = retryAtMs - nowMs;
+  return left > 0 && left <= LONGEST_DELAY_MS;
+}
+
 /** `messageOf`, as long as a table keeps it. */
 export function errorText(error: unknown): string {
   return messageOf(error).slice(0, ERROR_TEXT_MAX);

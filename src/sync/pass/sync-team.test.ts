@@ -59,6 +59,16 @@ describe('a step', () => {
     expect(readTeamState(db)).toMatchObject({attempts: 0, retry_at: null, last_error: null});
   });
 
+  it('waits for no retry that a clock years ahead has set', async () => {
+    const {deps, sync, standIn} = await openSyncingBooks();
+    const today = deps.now();
+    deps.at('2030-03-10T09:00:00.000Z');
+    standIn.faults.dropRequest(PUSH);
+    expect(await sync()).toMatchObject({kind: 'retry'});
+    deps.at(today);
+    expect(await sync()).toMatchObject(DONE);
+  });
+
   it.each(['<html>', {saved: 'all'}])('tells in Russian of the reply %j', async reply => {
     const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
     const {sync, standIn} = await openSyncingBooks();

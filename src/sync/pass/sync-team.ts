@@ -12,6 +12,7 @@ import {
   errorStatus,
   errorText,
   failureReason,
+  isBackingOff,
   isPermanentTeamError,
   teamBackoffMs,
 } from './failures';
@@ -125,7 +126,7 @@ class SyncStep {
     if (clearConflict) store.clearConflict();
     const {status, last_error, retry_at, account, space} = store.state();
     if (status === 'conflict') return {kind: 'conflict', reason: last_error ?? 'нужна сверка'};
-    if (retry_at && Date.parse(retry_at) > Date.parse(this.deps.now())) {
+    if (retry_at && isBackingOff(Date.parse(retry_at), Date.parse(this.deps.now()))) {
       return {kind: 'waiting', retryAt: retry_at};
     }
     try {

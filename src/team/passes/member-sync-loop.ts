@@ -1,6 +1,6 @@
 import {TEAM_PASS_DEADLINE_MS, withDeadline} from '#/domain/waiting/deadline';
 import {startedWithin} from '#/domain/waiting/single-pass';
-import {errorStatus, isPermanentTeamError, teamBackoffMs} from '#/sync/pass/failures';
+import {errorStatus, isBackingOff, isPermanentTeamError, teamBackoffMs} from '#/sync/pass/failures';
 
 /** The least time between two runs that nothing calls for. */
 export const MEMBER_EVERY_MS = 300_000;
@@ -55,7 +55,7 @@ export class MemberSyncLoop {
   }
 
   private isBackingOff(): boolean {
-    return this.host.nowMs() < this.retryAt;
+    return isBackingOff(this.retryAt, this.host.nowMs());
   }
 
   private isDue(gapMs: number): boolean {

@@ -100,6 +100,17 @@ test('a command waits ever longer for its file, and later ones overtake it', asy
   expect(cable()).toBe(109);
 });
 
+test('a command that failed while the clock was years ahead is not put off for years', async () => {
+  const {faults, run, wait, buyCable} = await withComputer();
+  buyCable(10);
+  const years = 4 * 365 * 86_400_000;
+  wait(years);
+  faults.answer(FILES, 404);
+  expect(await run()).toEqual({...NOTHING, retry: 1});
+  wait(-years);
+  expect(await run()).toEqual({...NOTHING, applied: 1});
+});
+
 test('a command that is withdrawn while an earlier one is applied stays out for good', async () => {
   const {db, computer, faults, run, cable, buyCable, useCable} = await withComputer();
   buyCable(10);

@@ -4,7 +4,13 @@ import {engineMessage} from '#/db/engine-message';
 import type {RecordRef} from '#/ledger/crews/origins';
 import {TOO_MUCH} from '#/ledger/limits';
 import type {KeloClient} from '#/server/client/kelo-client';
-import {errorStatus, errorText, failureReason, teamBackoffMs} from '#/sync/pass/failures';
+import {
+  errorStatus,
+  errorText,
+  failureReason,
+  isBackingOff,
+  teamBackoffMs,
+} from '#/sync/pass/failures';
 import type {CommandDeps, OwnerCommand} from './application';
 import {applyOwnerCommand} from './application';
 import type {CommandRow, Outcome} from './command-journal';
@@ -78,7 +84,7 @@ async function dealWith(run: Run, command: OwnerCommand): Promise<Counter | null
     await report(run, known);
     return known.status;
   }
-  if (known?.next_at && Date.parse(known.next_at) > deps.nowMs()) return 'retry';
+  if (known?.next_at && isBackingOff(Date.parse(known.next_at), deps.nowMs())) return 'retry';
 
   const object_id = objectOf(db, command);
   const note: Note = (tx, outcome) => writeOutcome(tx, {id, kind, object_id}, outcome, deps.now());
