@@ -7,7 +7,7 @@ import {sessionChanged} from '#/server/client/sessions';
 import {authStampOf} from '#/server/identity/account-store';
 import {openAllForTeam} from '#/sync/capture/opening';
 import type {TeamState} from '#/sync/capture/state';
-import {teamSyncNeeded} from '#/sync/capture/state';
+import {readTeamState, teamSyncNeeded, writeTeamState} from '#/sync/capture/state';
 import {
   errorStatus,
   errorText,
@@ -58,6 +58,17 @@ export function syncTeam(
   const chain = chains.get(db) ?? new SerialChain();
   chains.set(db, chain);
   return chain.run(() => new SyncStep(db, api, account, deps).take(clearConflict));
+}
+
+/**
+ * For a network that is back: what failed without one goes at once, and if a request that is still out
+ * fails yet, its wait is a short one.
+ */
+export function endTeamWait(db: Database): void {
+  const {status, attempts, retry_at} = readTeamState(db);
+  if (status === 'ok' && (attempts > 0 || retry_at !== null)) {
+    writeTeamState(db, {attempts: 0, retry_at: null});
+  }
 }
 
 /** For when the books have been replaced: nothing learned of the old ones is kept or written. */

@@ -51,7 +51,7 @@ export class MemberHalf {
     });
     this.stops = [
       phone.onForeground(() => void this.loop.run(false, TEAM_FOCUS_GAP_MS)),
-      phone.onOnline(() => void this.loop.run()),
+      phone.onOnline(() => void this.loop.runOnline()),
       onSessionChange(phone, () => {
         resetMemberAccount(db);
         this.loop.reset();

@@ -51,6 +51,24 @@ test('failures double the wait, in which only forced runs start, and a success e
   expect(schedule).toHaveBeenLastCalledWith(30_000);
 });
 
+test('a network that is back ends the wait, also that of a run which is still to fail', async () => {
+  const {loop, sync, schedule} = memberLoop();
+  sync.mockRejectedValue(new Error('нет сети'));
+  for (let tries = 0; tries < 6; tries++) await loop.run(true);
+  sync.mockReturnValueOnce(taking(5).then(() => Promise.reject(new Error('нет сети'))));
+  void loop.run(true);
+  void loop.runOnline();
+  await seconds(5);
+  expect(schedule).toHaveBeenLastCalledWith(30_000);
+
+  await loop.runOnline();
+  expect(sync).toHaveBeenCalledTimes(8);
+  sync.mockRejectedValue(refusal(401));
+  await loop.run(true);
+  await loop.runOnline();
+  expect([sync.mock.calls.length, loop.isStopped]).toEqual([9, true]);
+});
+
 test('a sync that hangs counts as failed at the deadline', async () => {
   const {loop, sync, schedule} = memberLoop();
   sync.mockReturnValue(taking(1000));

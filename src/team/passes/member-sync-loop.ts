@@ -42,6 +42,14 @@ export class MemberSyncLoop {
     return (this.inFlight = this.pass().finally(() => (this.inFlight = null)));
   }
 
+  /** A network that is back ends the wait that its loss has begun, also for a run that is about to fail. */
+  runOnline(): Promise<void> {
+    const isWaiting = !this.stopped && this.isBackingOff();
+    this.attempts = 0;
+    this.retryAt = -Infinity;
+    return this.run(isWaiting);
+  }
+
   /** For another account, to which nothing that was learned so far applies. */
   reset(): void {
     this.forgetFailures();

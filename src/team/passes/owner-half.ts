@@ -5,7 +5,7 @@ import {teamHasOutgoing, teamSyncNeeded} from '#/sync/capture/state';
 import {errorText} from '#/sync/pass/failures';
 import {RESTORED_TEXT, setTeamNotice} from '#/sync/pass/notice';
 import type {TeamSyncOutcome} from '#/sync/pass/sync-team';
-import {syncTeam} from '#/sync/pass/sync-team';
+import {endTeamWait, syncTeam} from '#/sync/pass/sync-team';
 import {OwnerPassRunner} from './owner-pass-runner';
 import type {OwnerTail} from './owner-tail';
 import type {Stop, TeamPhone} from './team-phone';
@@ -47,7 +47,10 @@ export class OwnerHalf {
         tail.makeDue();
         void this.runner.run();
       }),
-      phone.onOnline(() => void this.runner.run()),
+      phone.onOnline(() => {
+        endTeamWait(phone.db);
+        void this.runner.run();
+      }),
       phone.onChangeOf(['_team_dirty', 'objects'], () => this.sendSoon()),
     ];
   }

@@ -72,14 +72,24 @@ test('a burst of saves leaves in one push, soon after the last of them', async (
   expect([sent('cash_ops').length, sent('objects').length]).toEqual([1, 2]);
 });
 
-test('what could not be sent goes at its retry time, or at once when the user asks', async () => {
+test('what could not be sent goes at its retry time, or at once when the network is back or the user asks', async () => {
   const {standIn, passes, happens, pay, status} = await owner();
   standIn.faults.dropRequest(PUSH);
   pay();
   await seconds(20);
-  happens('online');
+  happens('foreground');
   await seconds(11);
   expect(status().waiting).toBe(1);
+  await seconds(1);
+  expect(status()).toMatchObject({waiting: 0, lastError: null});
+
+  standIn.faults.dropRequest(/^/, Infinity);
+  pay();
+  await seconds(1200);
+  standIn.faults.clear();
+  await seconds(1);
+  expect(status().waiting).toBe(1);
+  happens('online');
   await seconds(1);
   expect(status()).toMatchObject({waiting: 0, lastError: null});
 
