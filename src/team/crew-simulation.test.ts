@@ -1,6 +1,8 @@
 import {expect, onTestFailed, onTestFinished, test, vi} from 'vitest';
 import {isAccepted} from '#/ledger/crews/revisions';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
+import {liveInScope, liveOnServer} from '../../tests/sync/expected-records';
+import {column} from '../../tests/sync/syncing-books';
 import {seedsToRun} from '../../tests/sync/troubles';
 import type {Content, Request} from '../../tests/team/crew-simulation/outcome';
 import {
@@ -33,9 +35,12 @@ test.each(seedsToRun('1-6'))(
     await simulation.run();
 
     expect(simulation.leaks).toEqual([]);
+    expect(simulation.firm.refusals).toEqual([]);
+    expectWholeSpace(simulation);
     for (const {name, app} of phones) expect(stuckRows(app.db), `queues of ${name}`).toEqual([]);
     expectBookedOnce(simulation);
     for (const member of phones.slice(1)) {
+      expect(objectsShownTo(member), member.name).toEqual([...member.crew!.objects].sort());
       for (const object of member.crew!.objects) {
         const account = accountOf(simulation, member, object);
         expectSameRecords(account);
@@ -45,6 +50,17 @@ test.each(seedsToRun('1-6'))(
     }
   },
 );
+
+const objectsShownTo = ({app}: Phone) =>
+  column(app.db, 'SELECT owner_object_id FROM brigade_links ORDER BY 1');
+
+/** The server holds all of the owner's books that it is to hold. */
+function expectWholeSpace({standIn, firm, phones: [owner]}: CrewSimulation): void {
+  const {db} = owner!.app;
+  const isPhoto = () => 'a photo';
+  const onServer = liveOnServer(standIn.spaceRecords(firm.space), isPhoto);
+  expect(onServer).toEqual(liveInScope(db, isPhoto, onServer));
+}
 
 const told = (records: readonly Content[]) =>
   records.map(({entity, day, qty, cable}) => `${entity} ${day}: ${qty}, cable ${cable}`).sort();

@@ -8,6 +8,7 @@ import type {NewHandover} from '#/server/client/team/handover-calls';
 import type {NewReport} from '#/server/client/team/member-calls';
 import type {PayoutBatch} from '#/server/client/team/settlement-calls';
 import type {MemberCommand} from '#/server/formats/team/requests';
+import {teamSpace} from '#/sync/capture/state';
 import type {Clock} from '../../stand-in/frame/services';
 import {OWNER, syncingPhone} from '../sync/syncing-phone';
 import type {ControlledStandIn} from './controls';
@@ -61,7 +62,7 @@ export async function crewOwner(standIn: ControlledStandIn) {
   async function setShare(member: string, percent: number, object?: string): Promise<void> {
     const share = {mode: 'share', value: percent * 100} as const;
     const rates = Object.values(works).map(work_type_id => ({work_type_id, ...share}));
-    await client.team.saveRates(space, member, rates, object);
+    await client.team.saveRates(teamSpace(db)!, member, rates, object);
   }
 
   /** Forty metres of cable from the warehouse to the house: straight to the server, past his books. */

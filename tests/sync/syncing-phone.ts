@@ -67,7 +67,7 @@ export async function syncingPhone(standIn: ControlledStandIn, options: Options 
   const identity = storedJson(getSetting(db, 'razu_identity')) as {account: number} | null;
   if (identity) account = identity.account;
   else await signIn(OWNER);
-  return {db, deps, files, client: phone.client, signIn, step, sync};
+  return {db, deps, files, client: phone.client, account: () => account, signIn, step, sync};
 }
 
 function filesInMemory(api: RazuApi, files: Contents['files']): TeamFileAdapters {

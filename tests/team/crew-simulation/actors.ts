@@ -27,6 +27,8 @@ export interface Firm extends Pick<
   conduit: string;
   crews: Crew[];
   dice: Dice;
+  /** What the crews' screen couldn't do, but for a bad network. */
+  refusals: string[];
 }
 
 /** Something that a user does, or his phone by itself. */

@@ -1,12 +1,14 @@
 import {cancelTitle} from '#/crews/material/crew-material';
 import {editBody, startTexts} from '#/crews/requests/edit-form';
 import {inboxFlags} from '#/crews/requests/inbox-card';
+import {DomainError} from '#/db/domain-error';
 import {localDay} from '#/domain';
 import {placeQty} from '#/ledger/stock/places';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {teamSpace} from '#/sync/capture/state';
+import {OwnerTeam} from '#/team/crews/owner-team';
 import {acceptRequest, applyApprovedRequests} from '#/team/owner/apply/acceptance';
 import {cancelHandover, createHandover} from '#/team/owner/handovers/gives';
 import {handoversNeedingOwner, listHandovers} from '#/team/owner/handovers/handover-rows';
@@ -30,6 +32,8 @@ import type {SyncingPhone} from '../../sync/syncing-phone';
 import {applyDepsInMemory, commandDepsInMemory} from '../applying';
 import type {Act, App, Crew, Firm} from './actors';
 import {OWN_DAY, withAny} from './actors';
+
+export const OPENS_CREWS = "opens the crews' screen";
 
 /** No sum of work at these shares comes to a price of the owner's. */
 const SHARES = [45_00, 60_00, 65_00];
@@ -59,8 +63,9 @@ export class OwnerApp implements App {
     const onScreens = [...this.decisions(), ...this.money(), ...this.material()];
     this.acts = [
       {name: 'syncs', odds: 14, waits: true, run: () => this.pass()},
+      {name: OPENS_CREWS, odds: 5, run: () => this.openCrews()},
       ...this.ownRecords(),
-      // The crews' screens open only once the server has confirmed the space.
+      // The others open only once the server has confirmed the space.
       ...onScreens.map(act => ({...act, run: () => (teamSpace(db) ? act.run() : undefined)})),
     ];
   }
@@ -69,6 +74,20 @@ export class OwnerApp implements App {
     const {kind} = await this.phone.sync();
     if (kind !== 'conflict') await this.tail.run(0);
     return kind;
+  }
+
+  /** The one screen that asks for the space whether or not a pass has made it yet. */
+  private async openCrews(): Promise<string> {
+    const {db, deps, client, account} = this.phone;
+    const screen = new OwnerTeam({
+      ...{db, deps, session: {account: account(), client}},
+      ...{appAlert() {}, share() {}},
+      showError: error => {
+        if (error instanceof DomainError) this.firm.refusals.push(error.message);
+      },
+    });
+    await screen.load();
+    return screen.getSnapshot().loaded ? 'done' : 'failed';
   }
 
   /** He frees what undos wait for, gives a crew what it has used beyond its stock, and accepts returns. */

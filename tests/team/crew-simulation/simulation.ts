@@ -3,6 +3,7 @@ import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createMaterial} from '#/ledger/stock/materials';
 import {KeloError} from '#/server/errors';
 import {ensureTeamTriggers} from '#/sync/capture/triggers';
+import {teamSpace} from '#/sync/capture/state';
 import {forgetOutcomes} from '#/team/owner/apply/outcomes';
 import type {Restore} from '../../backup/copies';
 import {takeCopy} from '../../backup/copies';
@@ -15,16 +16,18 @@ import type {Contents} from '../../server/phone';
 import {testPhone} from '../../server/phone';
 import {testStandIn} from '../../server/stand-in';
 import {fixedDeps, memoryDb} from '../../support';
+import type {Waiting} from '../../sync/syncing-phone';
 import {syncingPhone} from '../../sync/syncing-phone';
 import {Life, Troubles} from '../../sync/troubles';
 import type {Act, App, Crew, Firm} from './actors';
 import {CONDUIT, OWN_DAY} from './actors';
 import {MemberApp} from './member';
-import {OwnerApp} from './owner';
+import {OPENS_CREWS, OwnerApp} from './owner';
 
 const TURNS = 100;
 const LONGEST_BACKOFF_S = 1800;
 const QUIET_ROUNDS = 3;
+const REBUILDING_TURNS = 6;
 /** For an act that has something to be done to: after a restore there may be none. */
 const MOST_TRIES = 20;
 
@@ -35,6 +38,7 @@ type Start = (
   contents: Contents,
   fetch: ControlledStandIn['fetch'],
   isNew: boolean,
+  waiting: Waiting,
 ) => Promise<App>;
 
 interface Copy {
@@ -62,7 +66,7 @@ export class CrewSimulation {
   readonly standIn = testStandIn(this.clock);
   readonly phones: Phone[] = [];
   readonly events: string[];
-  /** Replies to a member that hold a price of the owner. */
+  /** Replies to a member that hold a price of the owner, or an object that his crew wasn't given. */
   readonly leaks: string[] = [];
   firm!: Firm;
   /** The owner's way to the server, once all is quiet. */
@@ -100,10 +104,12 @@ export class CrewSimulation {
     const conduit = createMaterial(owner.db, CONDUIT, owner.deps);
     await stockUp(owner);
     const {house, garage} = owner;
-    this.firm = {...owner, conduit, crews: [], dice};
-    await this.addPhone('owner', null, owner, async (contents, fetch) => {
-      return new OwnerApp(await syncingPhone(standIn, {contents, fetch}), this.firm);
+    this.firm = {...owner, conduit, crews: [], dice, refusals: []};
+    await this.addPhone('owner', null, owner, async (contents, fetch, _, waiting) => {
+      return new OwnerApp(await syncingPhone(standIn, {contents, fetch, waiting}), this.firm);
     });
+    if (dice.chance(0.5)) await this.loseSpace();
+    owner.space = this.firm.space;
     for (const [name, number, objects] of [
       ['Электрики', MEMBER, [house.id]],
       ['Отделочники', SECOND_MEMBER, [house.id, garage.id]],
@@ -122,6 +128,23 @@ export class CrewSimulation {
     for (const {app} of this.phones) await app.pass();
   }
 
+  /** The owner's phone builds it anew, among all that can happen meanwhile. */
+  private async loseSpace(): Promise<void> {
+    const {standIn, firm, phones, troubles} = this;
+    this.events.push('the space is lost');
+    standIn.loseSpace(firm.space);
+    troubles.isQuiet = false;
+    for (let turn = 0; turn < REBUILDING_TURNS; turn++) {
+      this.wait(LONGEST_BACKOFF_S);
+      await this.actOn(phones[0]!, ({name}) => name === 'syncs' || name === OPENS_CREWS);
+    }
+    troubles.isQuiet = true;
+    await troubles.deliverLate();
+    for (let round = 0; round < 2; round++) await this.passOf(phones[0]!.app);
+    firm.space = teamSpace(phones[0]!.app.db)!;
+    await this.launch(phones[0]!);
+  }
+
   private async addPhone(name: string, crew: Crew | null, own: Contents, start: Start) {
     const deps = {...this.clock, newId: () => own.deps.newId()};
     const contents = {db: own.db, deps, files: own.files};
@@ -134,9 +157,10 @@ export class CrewSimulation {
     const life = new Life(this.troubles, phone.name, phone.contents.db);
     const network = this.troubles.network({
       meddle: () => this.meddle(),
+      // Whether his space is lost the owner's phone asks but once, and then waits for "Повторить".
+      sparesAfter: status => !phone.crew && status === 404,
       answered: async (name, _, response) => {
-        const found = phone.crew && OWNERS_PRICE.exec(await response.clone().text());
-        if (found) this.leaks.push(`${name}: ${found[0]}`);
+        if (phone.crew) this.noteLeaks(phone.crew, name, await response.clone().text());
       },
     });
     if (!phone.crew) forgetOutcomes();
@@ -145,7 +169,22 @@ export class CrewSimulation {
       {...phone.contents, db: life.db},
       (url, init) => life.waiting('a request', () => network(url, init)),
       isNew,
+      (name, work) => (name === 'pause' ? life.waiting(name, () => this.atPause(work)) : work()),
     );
+  }
+
+  private async atPause<T>(work: () => Promise<T>): Promise<T> {
+    // The pauses of a pass are few, and what asks for the space while it is made is what matters.
+    const isAsked = !this.troubles.isQuiet && this.dice.chance(0.3);
+    if (isAsked) await this.actOn(this.phones[0]!, ({name}) => name === OPENS_CREWS);
+    return work();
+  }
+
+  private noteLeaks({objects}: Crew, request: string, reply: string): void {
+    const {house, garage} = this.firm;
+    const hidden = [house.id, garage.id].filter(id => !objects.includes(id));
+    const found = OWNERS_PRICE.exec(reply)?.[0] ?? hidden.find(id => reply.includes(id));
+    if (found) this.leaks.push(`${request}: ${found}`);
   }
 
   private wait(seconds: number): void {
@@ -161,9 +200,11 @@ export class CrewSimulation {
   }
 
   /** One of the things that can be done on the phone now. */
-  private async actOn(phone: Phone): Promise<void> {
+  private async actOn(phone: Phone, isMeant: (act: Act) => boolean = () => true): Promise<void> {
     const gate = phone.crew === null;
-    const acts = phone.app.acts.filter(({waits}) => !waits || !this.gates.has(gate));
+    const acts = phone.app.acts.filter(
+      act => isMeant(act) && (!act.waits || !this.gates.has(gate)),
+    );
     const lots = acts.flatMap(act => Array<Act>(act.odds).fill(act));
     for (let left = MOST_TRIES; left > 0 && !phone.life.isOver; left--) {
       const act = this.dice.pick(lots);
