@@ -91,9 +91,9 @@ test('the books go to the server by themselves, wait for the network, and reach 
   await expectReady(page);
   await context.setOffline(true);
   await expect(shown(page, 'Ждут отправки: 2')).toBeVisible();
+  await page.clock.fastForward('20:00');
   standIn.faults.clear();
   await context.setOffline(false);
-  await page.clock.fastForward('00:30');
   await expect(shown(page, ALL_SENT)).toBeVisible();
   expect(onServer(standIn, 'output_items', 'qty')).toEqual([10, 20]);
 

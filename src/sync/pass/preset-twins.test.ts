@@ -8,7 +8,7 @@ import {createOutput} from '#/ledger/output/outputs';
 import {liveNorms, deleteNorm, listNorms} from '#/ledger/prices/norms';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {listWorkTypes, renameWorkType, setWorkTypePrice} from '#/ledger/prices/work-types';
-import {listMaterials} from '#/ledger/stock/materials';
+import {listMaterials, updateMaterial} from '#/ledger/stock/materials';
 import {deleteMaterial, hideWorkType} from '#/ledger/trash/deletion';
 import {testStandIn} from '../../../tests/server/stand-in';
 import type {SyncingPhone} from '../../../tests/sync/syncing-phone';
@@ -121,4 +121,26 @@ it('joins the stock of both phones, and brings nothing back that the account has
   expect(materialOf(fresh, 'Кабель ВВГнг-LS 3×1,5').avg_price).toBe(50_00);
   // Of the cards that were joined the server never heard.
   expect(standIn.spaceRecords(standIn.spaces()[0]!.id).map(({id}) => id)).not.toContain(ownCable);
+});
+
+it("keeps the old phone's names and prices when the new one was the first to sign in", async () => {
+  const {old, house, startedWithTrade} = await openTwoPhones();
+  old.deps.at('2026-03-10T10:00:00.000Z');
+  const cable = materialOf(old, 'Кабель ВВГнг-LS 3×1,5');
+  updateMaterial(old.db, cable.id, {...cable, name: 'Кабель с завода'}, old.deps);
+  const point = workOf(old, 'Электроточка').id;
+  renameWorkType(old.db, point, 'Розетка под ключ', old.deps);
+  setWorkTypePrice(old.db, point, 900_00, old.deps);
+
+  const fresh = await startedWithTrade();
+  fresh.deps.at('2026-05-01T09:00:00.000Z');
+  createObject(fresh.db, {name: 'Баня'}, fresh.deps);
+  for (const phone of [fresh, old, fresh]) expect(await phone.sync()).toMatchObject(DONE);
+
+  expect(priceList(old.db)).toEqual(priceList(fresh.db));
+  for (const phone of [old, fresh]) {
+    expect(workOf(phone, 'Розетка под ключ').default_price).toBe(900_00);
+    expect(materialOf(phone, 'Кабель с завода')).toBeDefined();
+    expect(listObjectPrice(phone.db, house)).toHaveLength(13);
+  }
 });

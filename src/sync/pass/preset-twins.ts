@@ -4,9 +4,11 @@ import {replaceWorkType} from '#/assistant/audit/merge-works';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {immediately} from '#/db/immediately';
+import {immediately, inBulk} from '#/db/immediately';
 import {materials, materialStock, workTypes} from '#/db/schema/ledger';
+import type {Pause} from '#/domain/waiting/pause';
 import {deleteNorm} from '#/ledger/prices/norms';
+import type {Material} from '#/ledger/stock/materials';
 import {deleteMaterial} from '#/ledger/trash/deletion';
 import {hasVersion} from '#/sync/capture/statements';
 import {knownOf, leaveOutbox} from './versions';
@@ -28,13 +30,17 @@ interface Pair {
  * is done by itself, and whatever is cut short, the next pull goes on with the pairs that are left.
  * A phone is new when this was its first pull: what the account has deleted doesn't come back with it.
  */
-export function joinPresetTwins(db: Database, deps: ServiceDeps, isNew: boolean): void {
+export async function joinPresetTwins(
+  db: Database,
+  deps: ServiceDeps,
+  {isNew, pause}: {isNew: boolean; pause: Pause},
+): Promise<void> {
   const untouched = isNew ? untouchedNorms(db) : [];
   const join = {work_types: joinWork, materials: joinMaterial};
   for (const entity of ['work_types', 'materials'] as const) {
     for (const pair of pairsOf(db, entity)) {
       try {
-        immediately(db, tx => {
+        inBulk(db, tx => {
           join[entity](tx, pair, deps, isNew);
           withholdDead(tx);
         });
@@ -42,6 +48,7 @@ export function joinPresetTwins(db: Database, deps: ServiceDeps, isNew: boolean)
         // With another unit by now, or in a crew's hands, they stay two.
         if (!(error instanceof DomainError)) throw error;
       }
+      await pause();
     }
   }
   if (untouched.length > 0) immediately(db, tx => dropDeletedNorms(tx, untouched, deps));
@@ -59,18 +66,29 @@ function pairsOf(db: Database, entity: Cards): Pair[] {
   return [...new Map(rows.map(pair => [pair.own, pair])).values()];
 }
 
-const isTouched = ({created_at, updated_at}: {created_at: string; updated_at: string}) =>
+interface Times {
+  created_at: string;
+  updated_at: string;
+}
+
+/** A card that nobody has touched is only what the trade brought, however new. */
+const isTouched = ({created_at, updated_at}: Times) =>
   Date.parse(updated_at) > Date.parse(created_at);
+
+const isLater = (mine: Times, kept: Times) =>
+  isTouched(mine) &&
+  (!isTouched(kept) || Date.parse(mine.updated_at) > Date.parse(kept.updated_at));
 
 function joinWork(tx: Database, {own, theirs}: Pair, deps: ServiceDeps): void {
   const cardOf = (id: string) => tx.select().from(workTypes).where(eq(workTypes.id, id)).get()!;
   const [mine, kept] = [cardOf(own), cardOf(theirs)];
-  if (mine.unit !== kept.unit) return;
+  if (mine.deleted_at !== null || mine.unit !== kept.unit) return;
   replaceWorkType(tx, theirs, own, deps);
-  // A price that was typed here is the user's latest word; one that came with the trade is nobody's.
-  if (isTouched(mine) && Date.parse(mine.updated_at) > Date.parse(kept.updated_at)) {
+  if (isLater(mine, kept)) {
+    const {default_price, updated_at} = mine;
+    const name = isTouched(kept) ? kept.name : mine.name;
     tx.update(workTypes)
-      .set({default_price: mine.default_price, deleted_at: null, updated_at: mine.updated_at})
+      .set({name, default_price, deleted_at: null, updated_at})
       .where(eq(workTypes.id, theirs))
       .run();
   }
@@ -90,11 +108,16 @@ function joinMaterial(tx: Database, {own, theirs}: Pair, deps: ServiceDeps, isNe
   const waited = knownOf(tx, names)[1]!.waits;
   mergeMaterials(tx, theirs, own, deps);
   tx.delete(materialStock).where(eq(materialStock.material_id, own)).run();
-  if (kept.avg_price === 0) {
-    // No average came with the account's card, and one of nought would cheapen the phone's own stock.
-    tx.update(materials).set({avg_price: mine.avg_price}).where(eq(materials.id, theirs)).run();
+  const change = (values: Partial<Material>) =>
+    tx.update(materials).set(values).where(eq(materials.id, theirs)).run();
+  // No average came with the account's card, and one of nought would cheapen the phone's own stock.
+  if (kept.avg_price === 0) change({avg_price: mine.avg_price});
+  const takesOver = isTouched(mine) && !isTouched(kept);
+  if (takesOver) {
+    const {name, is_consumable, low_stock_threshold, resource_objects} = mine;
+    change({name, is_consumable, low_stock_threshold, resource_objects});
   }
-  const isSame = cardOf(theirs).bill_price === kept.bill_price;
+  const isSame = !takesOver && cardOf(theirs).bill_price === kept.bill_price;
   // The merge writes the kept card in any case; unchanged, it isn't news to the server.
   leaveOutbox(tx, isSame && !waited ? names : [names[0]!]);
 }

@@ -53,7 +53,7 @@ export class TeamSyncRunner {
     if (unconfirmed) await this.send(unconfirmed.batch);
     const isFirstPull = store.cursor() === 0;
     await pull(this.parts);
-    store.pulled(isFirstPull);
+    await store.pulled(isFirstPull);
     const batches = new Batches(this.parts);
     for (let count = 0; count < BATCHES_OF_RUN; count++) {
       const stored = await batches.next();

@@ -76,7 +76,9 @@ export class TeamStore {
   requireSameBooks(): void {}
 
   /** Follows a pull, before anything is sent; `isFirst` when the phone had nothing of the space before. */
-  pulled(_isFirst: boolean): void {}
+  pulled(_isFirst: boolean): Promise<void> {
+    return Promise.resolve();
+  }
 
   tx<T>(work: (tx: Database) => T): T {
     this.requireSameBooks();

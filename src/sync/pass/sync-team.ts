@@ -83,10 +83,15 @@ class StepStore extends TeamStore {
 
   constructor(
     db: Database,
-    private readonly deps: ServiceDeps,
+    private readonly deps: TeamSyncDeps,
   ) {
     super(db);
   }
+
+  readonly pause: Pause = async () => {
+    await (this.deps.pause ?? giveWay)();
+    this.requireSameBooks();
+  };
 
   /** After the step itself has changed the space. */
   follow(): void {
@@ -109,9 +114,9 @@ class StepStore extends TeamStore {
     if (this.isOvertaken()) throw new Error('The books were replaced under the step');
   }
 
-  override pulled(isFirst: boolean): void {
+  override pulled(isFirst: boolean): Promise<void> {
     this.requireSameBooks();
-    joinPresetTwins(this.db, this.deps, isFirst);
+    return joinPresetTwins(this.db, this.deps, {isNew: isFirst, pause: this.pause});
   }
 }
 
@@ -163,7 +168,7 @@ class SyncStep {
   }
 
   private async rebuild(): Promise<TeamSyncOutcome> {
-    await openAllForTeam(this.db, this.deps, this.pause).catch((error: unknown) => {
+    await openAllForTeam(this.db, this.deps, this.store.pause).catch((error: unknown) => {
       this.store.requireSameBooks();
       console.warn('team open all', errorText(error));
     });
@@ -182,17 +187,12 @@ class SyncStep {
     store.follow();
     await ensureTeamSpace(db, api, account, newId);
     store.follow();
-    this.runner = new TeamSyncRunner(store, api, this.deps.files, newId, this.pause);
+    this.runner = new TeamSyncRunner(store, api, this.deps.files, newId, store.pause);
     const summary = await this.runner.run();
     store.requireSameBooks();
     store.markSuccess();
     return summary;
   }
-
-  private readonly pause: Pause = async () => {
-    await (this.deps.pause ?? giveWay)();
-    this.store.requireSameBooks();
-  };
 
   /** Another account's device gets the same 404, and a list without the space. */
   private async lookFor(space: string, notFound: unknown): Promise<'lost' | {error: unknown}> {
