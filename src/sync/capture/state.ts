@@ -6,7 +6,7 @@ import {objects} from '#/db/schema/ledger';
 import {teamDirty, teamPending, teamQuarantine as setAside, teamState} from '#/db/schema/team';
 
 export interface TeamState {
-  /** Whose the space is. Without a space it marks a rebuild that has not come to its end. */
+  /** Whose the space is, also while a lost one is being built anew. */
   account: number | null;
   space: string | null;
   space_confirmed: boolean;

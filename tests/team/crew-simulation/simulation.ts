@@ -140,7 +140,7 @@ export class CrewSimulation {
     }
     troubles.isQuiet = true;
     await troubles.deliverLate();
-    for (let round = 0; round < 2; round++) await this.passOf(phones[0]!.app);
+    for (let round = 0; round < 2; round++) await this.passOf(phones[0]!);
     firm.space = teamSpace(phones[0]!.app.db)!;
     await this.launch(phones[0]!);
   }
@@ -255,17 +255,19 @@ export class CrewSimulation {
     this.events.push('quiet');
     await this.troubles.deliverLate();
     for (let round = 0; round < QUIET_ROUNDS; round++) {
-      for (const {app} of this.phones) {
-        await this.passOf(app);
-        await app.tidyUp();
+      for (const phone of this.phones) {
+        await this.passOf(phone);
+        await phone.app.tidyUp();
       }
     }
-    for (const {app} of [...this.phones, this.phones[0]!]) await this.passOf(app);
+    for (const phone of [...this.phones, this.phones[0]!]) await this.passOf(phone);
   }
 
-  private async passOf(app: App): Promise<void> {
+  private async passOf(phone: Phone): Promise<void> {
     this.wait(LONGEST_BACKOFF_S);
-    await app.pass();
+    // A screen gives up at its first failure, and the requests beside it may be out when the app ends.
+    if (phone.life.isOver) await this.launch(phone);
+    await phone.app.pass();
   }
 }
 
