@@ -87,12 +87,12 @@ export function memberships({store, accountId}: Call<'account'>): Crew[] {
   return crewsWith(store, 'account_id', accountId).filter(isLive);
 }
 
-function liveCrew(call: Call<'account'>): Crew | undefined {
-  return memberships(call).find(({space_id}) => space_id === call.params.space);
+function liveCrew(call: Call<'account'>, space = call.params.space): Crew | undefined {
+  return memberships(call).find(({space_id}) => space_id === space);
 }
 
-export function isMember(call: Call<'account'>): boolean {
-  return liveCrew(call) !== undefined;
+export function isMember(call: Call<'account'>, space: string): boolean {
+  return liveCrew(call, space) !== undefined;
 }
 
 /** The member's door: his live membership in the space that a path names. */

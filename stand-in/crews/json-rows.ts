@@ -1,8 +1,7 @@
 import type {Call} from '../frame/family';
 import type {Store} from '../frame/store';
-import {memberships} from './crew';
 
-interface Page {
+export interface Page {
   limit: number;
   offset: number;
 }
@@ -41,14 +40,12 @@ export function jsonRows<Row extends {id: string; member_id: string}>(
     return select(store, clauses, ...values, limit, offset);
   }
 
-  /** The caller's own, in the spaces where he is a member now or in one of them. */
-  function pageOfMember(call: Call<'account'>, query: Page & {space?: string}): Row[] {
-    const spaces = memberships(call)
-      .map(crew => crew.space_id)
-      .filter(id => !query.space || id === query.space);
+  /** The caller's own, also where his access has ended, unless only these spaces are asked for. */
+  function pageOfMember({store, accountId}: Call<'account'>, query: Page, spaces?: string[]) {
+    if (!spaces) return page(store, query, 'account_id = ?', [accountId]);
     // The plus keeps the search on the account's index, which is in order already.
     const where = 'account_id = ? AND +space_id IN (SELECT value FROM json_each(?))';
-    return page(call.store, query, where, [call.accountId, JSON.stringify(spaces)]);
+    return page(store, query, where, [accountId, JSON.stringify(spaces)]);
   }
 
   return {

@@ -1,4 +1,5 @@
 import {z} from 'zod';
+import type {MemberReport} from '#/server/formats/team/crew-reports';
 import {AnyUuid} from '#/server/formats/team/values';
 import type {Call, Family} from '../frame/family';
 import {route} from '../frame/family';
@@ -35,8 +36,7 @@ export const memberReports: Family = {
         const report = createdByMember(call, findReport(call.store, body.id), crew =>
           submit(call, crew, checked(Submission, body)),
         );
-        const copy = isMember(call) ? memberReportCopy : formerMemberReportCopy;
-        return copy(call.store, report);
+        return copyFor(call, report);
       },
     }),
     route('POST /razu/shared/spaces/:space/reports/:report/withdraw', {
@@ -52,11 +52,16 @@ export const memberReports: Family = {
       access: 'account',
       read: incoming => readQuery(incoming, LongPaging),
       answer: (call, page) => ({
-        reports: reportsOfMember(call, page).map(report => memberReportCopy(call.store, report)),
+        reports: reportsOfMember(call, page).map(report => copyFor(call, report)),
       }),
     }),
   ],
 };
+
+function copyFor(call: Call<'account'>, report: CrewReport): MemberReport {
+  const copy = isMember(call, report.space_id) ? memberReportCopy : formerMemberReportCopy;
+  return copy(call.store, report);
+}
 
 function submit(
   call: Call<'account'>,

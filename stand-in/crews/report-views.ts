@@ -84,8 +84,21 @@ export function objectNameOf(
 /** For a member whose access has ended: what he knew when he sent it, and what the owner then accepted. */
 export function formerMemberReportCopy(store: Store, report: CrewReport): MemberReport {
   const {object_name, figures} = report.as_sent;
-  const frozen = report.status === 'accepted' ? report.frozen : null;
-  return {...memberReportCopy(store, {...report, frozen: frozen ?? figures}), object_name};
+  const accepted = report.status === 'accepted' && report.frozen;
+  const frozen = accepted ? {...accepted, lines: underNames(figures, accepted)} : figures;
+  return {...memberReportCopy(store, {...report, frozen}), object_name};
+}
+
+/** The accepted lines, named as they were when the report was sent. */
+function underNames(sent: Figures, accepted: Figures): MemberReportLine[] {
+  const known = new Map(sent.lines.flatMap(({lines}) => lines).map(line => [line.ref, line]));
+  return accepted.lines.map(group => ({
+    ...group,
+    lines: group.lines.map(line => {
+      const {name, unit} = (line.ref && known.get(line.ref)) || line;
+      return {...line, name, unit};
+    }),
+  }));
 }
 
 export function ownerReportCopy(store: Store, report: CrewReport): OwnerReport {

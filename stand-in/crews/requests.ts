@@ -5,9 +5,11 @@ import type {
   ProposalLine,
   RequestStatus,
 } from '#/server/formats/team/requests';
-import type {Family} from '../frame/family';
+import type {Call, Family} from '../frame/family';
 import {Refusal} from '../frame/refusal';
 import type {Store} from '../frame/store';
+import {memberships} from './crew';
+import type {Page} from './json-rows';
 import {jsonRows} from './json-rows';
 
 /** What a request is worth to the crew, and on which terms. */
@@ -92,12 +94,19 @@ export const requests: Family = {
   routes: [],
 };
 
-export const {
-  save: saveRequest,
-  select: selectRequests,
-  find: findRequest,
-  pageOfMember: requestsOfMember,
-} = jsonRows<CrewRequest>('crew_requests', 'request');
+const rows = jsonRows<CrewRequest>('crew_requests', 'request');
+
+export const {save: saveRequest, select: selectRequests, find: findRequest} = rows;
+
+/** Of the spaces where he is a member now, or of one of them: they speak of the present rates. */
+export function requestsOfMember(call: Call<'account'>, query: Page & {space?: string}) {
+  const spaces = memberships(call).map(crew => crew.space_id);
+  return rows.pageOfMember(
+    call,
+    query,
+    spaces.filter(id => !query.space || id === query.space),
+  );
+}
 
 export function changeRequest(store: Store, request: CrewRequest, changes: Changes): CrewRequest {
   return changes ? saveRequest(store, {...request, ...changes}) : request;

@@ -1,5 +1,8 @@
+import {eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {hasAny} from '#/db/has-rows';
 import {immediately} from '#/db/immediately';
+import {brigadeLinks} from '#/db/schema/team';
 import {PROPOSALS_SETTING, setMemberProposalsEnabled} from '#/ledger/crews/proposals';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {MemberReport} from '#/server/formats/team/crew-reports';
@@ -121,7 +124,10 @@ async function sentMeanwhile(
   api: ListsApi,
   {account_id: account, spaces}: SharedSpaces,
 ): Promise<Sent> {
-  const mayLackReports = spaces.length > 0 && memberAccount(db) !== account;
+  // A former member has only the objects in his books left.
+  const hasWorked =
+    spaces.length > 0 || hasAny(db, brigadeLinks, eq(brigadeLinks.account, account));
+  const mayLackReports = hasWorked && memberAccount(db) !== account;
   return {
     requests: mayBeBehind(db, account) ? await allLatest(paging => api.myRequests(paging)) : [],
     reports: mayLackReports ? await sentReports(api) : [],

@@ -1,0 +1,60 @@
+import {expect, test} from 'vitest';
+import {isActiveBrigadeObject} from '#/ledger/crews/links';
+import {handoverNotices, payoutNotices} from '#/team/member/notices';
+import {takeBackRemainder} from '#/team/owner/handovers/returns';
+import {takeCopy} from '../../../../tests/backup/copies';
+import {billingMember} from '../../../../tests/team/billing-member';
+import {handingOver} from '../../../../tests/team/handing-over';
+import {payoutCash} from '../../../../tests/team/paying';
+
+/** Ten metres of chasing, 540 ₽, in a report that waits for the owner when he ends the access. */
+async function revokedWithReport() {
+  const crew = await billingMember();
+  const {db, owner, member, space, standIn, site, pass} = crew;
+  crew.work(10);
+  await crew.pass();
+  const restore = takeCopy(db);
+  const report = await crew.queued();
+  await pass();
+  await owner.team.revoke(space, member.id);
+  await pass();
+  expect(isActiveBrigadeObject(db, site)).toBe(false);
+
+  async function settle() {
+    const {id: report_id} = await report.accept();
+    standIn.crews.pay(member.id, {object_id: owner.house.id, report_id, amount: 150_00});
+  }
+  return {...crew, report, restore, settle};
+}
+
+test('what the owner accepts and pays after the end of the access reaches the member', async () => {
+  const {db, site, report, settle, finance, pass} = await revokedWithReport();
+  await settle();
+  await pass();
+  expect(report.row()).toMatchObject({status: 'accepted', total: 540_00});
+  expect(payoutCash(db)).toMatchObject([{amount: 150_00, report_id: report.id}]);
+  expect(payoutNotices(db, site)).toHaveLength(1);
+  expect(finance()).toMatchObject({debt: 390_00});
+});
+
+test('also when his books come from a copy without that report', async () => {
+  const {restore, settle, draft, finance, pass} = await revokedWithReport();
+  await settle();
+  restore();
+  await pass();
+  expect(draft().row()).toMatchObject({status: 'accepted', total: 540_00});
+  expect(finance()).toMatchObject({debt: 390_00});
+});
+
+test('what the owner takes back after the end of the access leaves the member’s stock', async () => {
+  const {owner, member, space, house, db, site, pass, received, metres} = await handingOver();
+  await received(10);
+  await owner.team.revoke(space, member.id);
+  await pass();
+  await takeBackRemainder(owner.db, owner.team, space, member.id, house, owner.deps);
+  await pass();
+  expect(metres()).toEqual([100, 0, 0, 0]);
+  expect(handoverNotices(db, site)).toMatchObject([
+    {kind: 'return', text: expect.stringContaining('Заказчик забрал материал') as string},
+  ]);
+});
