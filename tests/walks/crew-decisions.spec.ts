@@ -205,7 +205,8 @@ test('the owner decides on proposed works, rejects a record and chooses a materi
 
   await test.step('one is taken with a rate, and one rejected', async () => {
     await returnToHouse(owner);
-    await output(owner, 10).click();
+    await shown(owner, /^От бригад: 1/).click();
+    await button(owner, 'Открыть запись').click();
     await expect(button(owner, 'Принять')).toBeDisabled();
     await button(owner, 'Добавить в прайс объекта и принять').first().click();
     await field(owner, 'Ваша цена на объекте').fill('500');
@@ -256,6 +257,10 @@ test('the owner decides on proposed works, rejects a record and chooses a materi
     await button(owner, 'К объекту').click();
     await shown(owner, 'Принято, не проведено: 1').click();
     await expectShown(owner, 'Не проведено: Нужен выбор материала', 'Повторить проводку');
+    await button(owner, 'Это «Кабель» · есть 100 м').click();
+    await expectShown(owner, '«Кабель ВВГ» (м): списать «Кабель»');
+    await button(owner, 'Отменить выбор').click();
+    await expectShown(owner, '«Кабель ВВГ» (м): выберите свой материал');
     await owner.goBack();
     await owner.goBack();
 

@@ -4,6 +4,7 @@ import {
   giveShare,
   inviteCrew,
   joinByLink,
+  openHouse,
   openHub,
   openOwner,
   openWorker,
@@ -102,6 +103,10 @@ test('a crew bills its work and is paid, and both phones tell the same story', a
 
   await test.step('sent again and accepted with a second one, it is', async () => {
     await sendReport(worker, /573\s₽/);
+    await openHouse(owner);
+    await shown(owner, /^От бригад: 3/).click();
+    await expect(button(owner, 'Принять')).toHaveCount(1);
+    await button(owner, 'К отчёту бригады').first().click();
     await acceptReport(owner, /573\s₽/);
     await expectOwner('573 ₽', 0, 'ожидает приёмки 270 ₽');
     await expectWorker('Заказчик должен 573 ₽', 'ожидает приёмки заказчиком: 270 ₽');

@@ -7,14 +7,13 @@ import {applyError, isUnposted} from '#/team/owner/apply/outcomes';
 import type {ProposalDecision} from '#/team/proposals/accept';
 import {acceptProposal} from '#/team/proposals/accept';
 import {appAlert} from '#/ui/dialogs/app-alert';
-import {FormError} from '#/ui/errors/form-error';
-import {attempt, showError} from '#/ui/errors/show-error';
+import {attempt} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Muted} from '#/ui/kit/Text';
 import {ApplyErrorCard} from './ApplyErrorCard';
 import {editBody} from './edit-form';
-import {IN_CREW_REPORT, inboxFlags, undoTexts} from './inbox-card';
+import {inboxFlags, PROPOSALS_FIRST, undoTexts} from './inbox-card';
 import {InboxHead} from './InboxHead';
 import {LinesCard, useEditForm} from './LinesCard';
 import type {Picks} from './material-choices';
@@ -22,6 +21,7 @@ import type {OwnerSession} from './owner-session';
 import {acceptNow, fetchInbox} from './owner-session';
 import {ProposalsCard} from './ProposalsCard';
 import {RejectForm} from './RejectForm';
+import {ToCrewReport} from './ToCrewReport';
 import {UndoCard} from './UndoCard';
 import {useDecisions} from './useDecisions';
 
@@ -43,10 +43,7 @@ export function InboxCard({session, req, onChanged}: InboxCardProps) {
       const body = editBody(req, edit.form);
       run(() => team.ownerEdit(space, req.id, body));
     });
-  const accept = () =>
-    pending && req.report_id
-      ? showError(new FormError(IN_CREW_REPORT))
-      : run(() => acceptNow(session, req, choices));
+  const accept = () => run(() => acceptNow(session, req, choices));
   // Outside the exclusive pass: it waits for a pass of its own.
   const takeProposal = (proposal: ProposalLine, decision: ProposalDecision) =>
     run(() => acceptProposal(db, team, space, req, proposal, decision, seedDeps, refreshTeamNow));
@@ -92,7 +89,7 @@ export function InboxCard({session, req, onChanged}: InboxCardProps) {
       {failure && (
         <ApplyErrorCard
           req={req}
-          reason={failure.reason}
+          failure={failure}
           choices={choices}
           busy={busy}
           onChange={setChoices}
@@ -119,21 +116,18 @@ type VerdictProps = {
 
 function Verdict({req, busy, onAccept, onReject}: VerdictProps) {
   const [isRejecting, setRejecting] = useState(false);
-  const {unsupported, proposalsOpen} = inboxFlags(req);
+  const {unsupported, proposalsOpen, inReport} = inboxFlags(req);
   return isRejecting ? (
     <Card>
       <RejectForm busy={busy} onReject={onReject} onClose={() => setRejecting(false)} />
     </Card>
   ) : (
     <>
-      {!unsupported && (
+      {inReport && <ToCrewReport req={req} />}
+      {!unsupported && !inReport && (
         <Button title="Принять" disabled={busy || proposalsOpen} onPress={onAccept} />
       )}
-      {proposalsOpen && (
-        <Muted>
-          Сначала решите по предложенной бригадой работе - добавьте её или отклоните строку.
-        </Muted>
-      )}
+      {proposalsOpen && <Muted>{PROPOSALS_FIRST}</Muted>}
       <Button
         title="Отклонить"
         kind="secondary"

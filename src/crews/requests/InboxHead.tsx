@@ -8,14 +8,14 @@ import {Card} from '#/ui/kit/Card';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {BrigadeTag} from '#/widgets/crews/BrigadeTag';
 import {SoftChip} from '#/widgets/crews/SoftChip';
-import {crewMoneyNote, inboxFlags, termsLine} from './inbox-card';
+import {crewMoneyNote, IN_CREW_REPORT, inboxFlags, termsLine} from './inbox-card';
 
 type InboxHeadProps = {req: OwnerRequest; busy: boolean; onConsent: (consent: boolean) => void};
 
 /** Whose request it is, where it stands, and what of it will enter the books. */
 export function InboxHead({req, busy, onConsent}: InboxHeadProps) {
   const {title, amount, chip} = inboxRow(req);
-  const {pending, unsupported, consentOffered} = inboxFlags(req);
+  const {pending, unsupported, consentOffered, inReport} = inboxFlags(req);
   const money = crewMoneyNote(req);
   const terms = termsLine(req);
   return (
@@ -47,12 +47,7 @@ export function InboxHead({req, busy, onConsent}: InboxHeadProps) {
           onPress={() => onConsent(!req.consent)}
         />
       )}
-      {pending && Boolean(req.report_id) && (
-        <Body>
-          В отправленном отчёте бригады - принимается вместе с отчётом; править - после возврата
-          отчёта.
-        </Body>
-      )}
+      {inReport && <Body>{IN_CREW_REPORT}</Body>}
     </Card>
   );
 }

@@ -1,8 +1,9 @@
+import {router} from 'expo-router';
 import {Fragment, useState} from 'react';
 import {formatRub} from '#/domain';
 import type {ListedMaterial} from '#/ledger/stock/materials';
 import type {OwnerRequest} from '#/server/formats/team/requests';
-import {isUnsupportedRequest, UPDATE_APP_TO_APPLY} from '#/server/formats/team/requests';
+import {UPDATE_APP_TO_APPLY} from '#/server/formats/team/requests';
 import {applyError} from '#/team/owner/apply/outcomes';
 import {receivedWithoutStock} from '#/team/owner/apply/request-terms';
 import {openProposals, proposalText} from '#/team/proposals/proposal';
@@ -10,14 +11,17 @@ import {appAlert} from '#/ui/dialogs/app-alert';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Body, Muted, Title} from '#/ui/kit/Text';
+import {IN_CREW_REPORT, inboxFlags, PROPOSALS_FIRST} from './inbox-card';
 import type {ChoiceLine, Picks} from './material-choices';
 import {candidatesOf, newMaterialLines} from './material-choices';
 import {MaterialButtons} from './MaterialButtons';
+import {MaterialChoices} from './MaterialChoices';
 import type {OwnerSession} from './owner-session';
 import {acceptNow} from './owner-session';
 import {RejectForm} from './RejectForm';
 import {lineText, requestTitle} from './request-lines';
 import {RequestFiles} from './RequestFiles';
+import {ToCrewReport} from './ToCrewReport';
 import type {Decisions} from './useDecisions';
 
 type RequestCardProps = Decisions & {
@@ -31,8 +35,8 @@ type RequestCardProps = Decisions & {
 export function RequestCard({session, req, materials, busy, run}: RequestCardProps) {
   const [isRejecting, setRejecting] = useState(false);
   const [choices, setChoices] = useState<Picks>({});
-  const pending = req.status === 'pending';
-  const supported = !isUnsupportedRequest(req);
+  const {pending, unsupported, inReport, proposalsOpen} = inboxFlags(req);
+  const supported = !unsupported;
   const failure = supported && !pending && applyError(req.id);
   const crew = req.brigade || 'Бригада';
 
@@ -71,7 +75,25 @@ export function RequestCard({session, req, materials, busy, run}: RequestCardPro
         </>
       )}
       {failure && <Body danger>{`Не проведено: ${failure.reason}`}</Body>}
-      {supported && !isRejecting && (
+      {failure && req.kind !== 'purchase' && (
+        <MaterialChoices {...{req, failure, materials, choices, busy}} onChange={setChoices} />
+      )}
+      {pending && proposalsOpen && (
+        <>
+          <Muted>{PROPOSALS_FIRST}</Muted>
+          <Button
+            title="Открыть запись"
+            onPress={() => router.push({pathname: '/team/inbox/[id]', params: {id: req.id}})}
+          />
+        </>
+      )}
+      {inReport && (
+        <>
+          <Muted>{IN_CREW_REPORT}</Muted>
+          <ToCrewReport req={req} />
+        </>
+      )}
+      {supported && !isRejecting && !inReport && !(pending && proposalsOpen) && (
         <Button
           title={pending ? 'Принять' : 'Повторить проводку'}
           disabled={busy}

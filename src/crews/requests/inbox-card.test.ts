@@ -19,7 +19,7 @@ const plain = (text: string | null) => text?.replaceAll(/\s/g, ' ');
 describe('the card of a request', () => {
   it.each<[string, Fields, string]>([
     ['waiting', {}, 'pending editable'],
-    ['in a report', {report_id: uuid(2)}, 'pending'],
+    ['in a report', {report_id: uuid(2)}, 'pending inReport'],
     ['of a new kind', {kind: 'unknown'}, 'pending unsupported'],
     ['proposing', {proposals: [{...PROPOSAL, status: 'open'}]}, 'pending editable proposalsOpen'],
     ['done proposing', {proposals: [{...PROPOSAL, status: 'rejected'}]}, 'pending editable'],

@@ -7,7 +7,11 @@ import {isAcceptedRequest, termsOf} from '#/team/owner/apply/request-terms';
 import {canConsent, termsNote} from '#/team/owner/inbox/inbox-row';
 import {openProposals} from '#/team/proposals/proposal';
 
-export const IN_CREW_REPORT = 'Запись в отчёте бригады - примите отчёт целиком («Отчёты бригад»)';
+export const IN_CREW_REPORT =
+  'В отправленном отчёте бригады - принимается вместе с отчётом; править - после возврата отчёта.';
+
+export const PROPOSALS_FIRST =
+  'Сначала решите по предложенной бригадой работе - добавьте её или отклоните строку.';
 
 const TERMS_FIXED = '. Условие зафиксировано при приёмке - изменить можно через «Отменить приёмку»';
 
@@ -22,6 +26,8 @@ export function inboxFlags(req: OwnerRequest) {
     unsupported,
     accepted,
     editable: pending && !req.report_id && !unsupported,
+    /** The report that lists it decides about it. */
+    inReport: pending && Boolean(req.report_id),
     consentOffered: pending && canConsent(req),
     proposalsOpen: openProposals(req).length > 0,
     /** The crew waits for an answer to its request to undo the acceptance. */

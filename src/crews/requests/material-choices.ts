@@ -1,12 +1,15 @@
 import {namesakeKey} from '#/domain';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {MATERIAL_LINE} from '#/team/owner/apply/material-choice';
+import type {ApplyError} from '#/team/owner/apply/outcomes';
 import {similarMaterials} from '#/widgets/materials/similar-materials';
 
 interface Named {
   name: string;
   unit: string;
 }
+
+type Listed = Named & {id: string};
 
 /** A line of a request for which the owner may pick one of his materials. */
 export interface ChoiceLine extends Named {
@@ -43,13 +46,31 @@ export function newMaterialLines({kind, lines}: OwnerRequest): ChoiceLine[] {
 }
 
 /** The lines for which a choice may let a failed application through. */
-export function choiceLines(req: OwnerRequest, live: readonly Named[]): ChoiceLine[] {
-  if (req.kind === 'writeoff') return req.lines.map(choiceLine);
+export function choiceLines(req: OwnerRequest, live: readonly Listed[]): ChoiceLine[] {
+  // What he has handed out is known by its card as long as there is one.
+  const isKnown = (ref: string | null | undefined) => live.some(({id}) => id === ref);
+  if (req.kind === 'writeoff') {
+    return req.lines.flatMap((line, index) =>
+      'given' in line && line.given && isKnown(line.ref) ? [] : choiceLine(line, index),
+    );
+  }
   if (req.kind === 'work') {
-    return (req.materials ?? []).map((item, index) => choiceLine(item, MATERIAL_LINE + index));
+    return (req.materials ?? []).flatMap((item, index) =>
+      isKnown(item.ref) ? [] : choiceLine(item, MATERIAL_LINE + index),
+    );
   }
   return newMaterialLines(req).filter(line => candidatesOf(line, live).areNamesakes);
 }
 
 /** The materials that the owner has picked, by the keys of their lines. */
 export type Picks = Readonly<Record<number, {existing: string}>>;
+
+/** None where only the stock is short, unless that is the stock of a material that he has picked. */
+export function offeredChoices(
+  req: OwnerRequest,
+  live: readonly Listed[],
+  {needsChoice}: Pick<ApplyError, 'needsChoice'>,
+  picks: Picks,
+): ChoiceLine[] {
+  return needsChoice || Object.keys(picks).length > 0 ? choiceLines(req, live) : [];
+}

@@ -65,7 +65,7 @@ function planMaterial(tx: Database, {request, choices}: Booking, lines: readonly
 
   const items = lines.flatMap((line): MaterialQty[] => {
     if (line.given && line.ref) {
-      const handed = handedMaterial(tx, line.ref, choices[line.key]);
+      const handed = handedMaterial(tx, {...line, ref: line.ref}, choices[line.key]);
       return [{material_id: handed, qty: planner.given_(handed, line.qty)}];
     }
     const material_id = terms === 'member' ? null : materialOf(line);

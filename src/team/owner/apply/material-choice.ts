@@ -58,9 +58,15 @@ export function writeoffMaterial_(db: Database, choices: MaterialChoices, missin
 }
 
 /** Handed-over material is known by its card; only where that was merged away does the owner choose. */
-export function handedMaterial(db: Database, ref: string, choice?: MaterialChoice): string {
-  const isChosen = choice && 'existing' in choice;
-  return isChosen && !hasLive(db, materials, eq(materials.id, ref)) ? choice.existing : ref;
+export function handedMaterial(
+  db: Database,
+  {key, ref, name}: {key: number; ref: string; name: string | null},
+  choice?: MaterialChoice,
+): string {
+  if (hasLive(db, materials, eq(materials.id, ref))) return ref;
+  if (choice && 'existing' in choice) return choice.existing;
+  const gone = `Нужен выбор материала: карточки «${name ?? 'материал'}» больше нет`;
+  throw new MaterialChoiceNeeded(key, gone);
 }
 
 /** The lines of a crew's purchase; what the owner has no card for gets one. */

@@ -1,0 +1,78 @@
+import {useState} from 'react';
+import type {ListedMaterial} from '#/ledger/stock/materials';
+import type {OwnerRequest} from '#/server/formats/team/requests';
+import type {ApplyError} from '#/team/owner/apply/outcomes';
+import {Button} from '#/ui/kit/Button';
+import {Muted} from '#/ui/kit/Text';
+import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
+import type {ChoiceLine, Picks} from './material-choices';
+import {candidatesOf, offeredChoices} from './material-choices';
+import {MaterialButtons} from './MaterialButtons';
+
+type MaterialChoicesProps = {
+  req: OwnerRequest;
+  failure: ApplyError;
+  /** The owner's live materials. */
+  materials: readonly ListedMaterial[];
+  choices: Picks;
+  busy: boolean;
+  onChange: (choices: Picks) => void;
+};
+
+/** On an accepted request that is not in the books: the choices that may mend it. */
+export function MaterialChoices({req, failure, choices, onChange, ...rest}: MaterialChoicesProps) {
+  return offeredChoices(req, rest.materials, failure, choices).map(line => {
+    const {[line.key]: choice, ...others} = choices;
+    return (
+      <LineChoice
+        key={line.key}
+        line={line}
+        verb={req.kind === 'purchase' ? 'в справочнике' : 'списать'}
+        chosen={choice?.existing}
+        onChoose={existing => onChange({...others, [line.key]: {existing}})}
+        onTakeBack={() => onChange(others)}
+        {...rest}
+      />
+    );
+  });
+}
+
+type LineChoiceProps = Pick<MaterialChoicesProps, 'materials' | 'busy'> & {
+  line: ChoiceLine;
+  verb: string;
+  chosen: string | undefined;
+  onChoose: (materialId: string) => void;
+  onTakeBack: () => void;
+};
+
+function LineChoice({line, verb, chosen, busy, onChoose, onTakeBack, materials}: LineChoiceProps) {
+  const [isSearching, setSearching] = useState(false);
+  const likely = candidatesOf(line, materials).materials;
+  const ofUnit = materials.filter(({unit}) => unit === line.unit);
+  const secondary = {kind: 'secondary', disabled: busy} as const;
+
+  function outcome(): string {
+    if (chosen) return `${verb} «${materials.find(({id}) => id === chosen)?.name ?? ''}»`;
+    const isNone = likely.length + ofUnit.length === 0;
+    return isNone ? 'у вас такого нет - оформите приход на объект' : 'выберите свой материал';
+  }
+  return (
+    <>
+      <Muted>{`«${line.name}» (${line.unit}): ${outcome()}`}</Muted>
+      <MaterialButtons
+        materials={likely}
+        withStock
+        chosen={chosen}
+        busy={busy}
+        onChoose={onChoose}
+      />
+      {ofUnit.length > 0 && (isSearching || likely.length === 0) && (
+        <MaterialPicker materials={ofUnit} value={chosen} onChange={onChoose} />
+      )}
+      {!isSearching && likely.length > 0 && ofUnit.length > likely.length && (
+        <Button {...secondary} title="Другой материал" onPress={() => setSearching(true)} />
+      )}
+      {chosen && <Button {...secondary} title="Отменить выбор" onPress={onTakeBack} />}
+    </>
+  );
+}
