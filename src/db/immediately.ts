@@ -16,3 +16,16 @@ export function inBulk<T>(db: Database, work: (tx: Database) => T): T {
   if (!live) return immediately(db, work);
   return live.withoutRowEvents(own => immediately(own === live ? db : queryHandle(own), work));
 }
+
+/** Lets the work raise what it has against it, and leaves nothing of it behind. */
+export function rehearse(db: Database, work: (tx: Database) => void): void {
+  const finished = new Error('Rehearsed');
+  try {
+    immediately(db, tx => {
+      work(tx);
+      throw finished;
+    });
+  } catch (error) {
+    if (error !== finished) throw error;
+  }
+}

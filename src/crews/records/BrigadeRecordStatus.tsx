@@ -1,7 +1,9 @@
 import {useState} from 'react';
 import {nowIso} from '#/db/app-db';
 import {brigadeChip} from '#/ledger/crews/chips';
+import {IN_ACCEPTED_REPORT, linkOfRecord} from '#/ledger/crews/guards';
 import type {CrewEntity} from '#/ledger/crews/links';
+import {isActiveLink} from '#/ledger/crews/links';
 import type {RecordChipState} from '#/ledger/crews/record-status';
 import {brigadeRecordChipState} from '#/ledger/crews/record-status';
 import {recordReport} from '#/ledger/crews/revisions';
@@ -19,10 +21,8 @@ import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {SoftChip} from '#/widgets/crews/SoftChip';
 
-export const IN_ACCEPTED_REPORT = 'В принятом отчёте - изменить можно только исправлением';
-
 /** What the state of a member's record is read from. */
-export const RECORD_STATUS_TABLES = ['_team_drafts', 'brigade_reports'];
+export const RECORD_STATUS_TABLES = ['_team_drafts', 'brigade_reports', 'brigade_links'];
 
 /** Null for a record that is for no owner. */
 export function useBrigadeRecordChip(entity: CrewEntity, id: string | null | undefined) {
@@ -32,7 +32,9 @@ export function useBrigadeRecordChip(entity: CrewEntity, id: string | null | und
     const state = id ? brigadeRecordChipState(db, entity, id) : null;
     if (!id || !state) return null;
     const report = recordReport(db, entity, id)?.status ?? null;
-    return {state, chip: brigadeChip(state, 'member'), report};
+    const link = linkOfRecord(db, entity, id);
+    const isOpen = link !== null && isActiveLink(link);
+    return {state, chip: brigadeChip(state, 'member'), report, isOpen};
   }, [db, entity, id, version]);
   return status;
 }
@@ -42,7 +44,7 @@ export function BrigadeRecordStatus({entity, id}: {entity: CrewEntity; id?: stri
   const db = useWorkspaceDb();
   const status = useBrigadeRecordChip(entity, id);
   if (!status) return null;
-  const {state, chip, report} = status;
+  const {state, chip, report, isOpen} = status;
   return (
     <>
       <RecordStatus state={state} />
@@ -59,7 +61,11 @@ export function BrigadeRecordStatus({entity, id}: {entity: CrewEntity; id?: stri
         </>
       )}
       {(chip.key === 'accepted' || chip.key === 'kept') &&
-        (report === 'accepted' ? <Muted>{IN_ACCEPTED_REPORT}</Muted> : <AskToUndo state={state} />)}
+        (report === 'accepted' ? (
+          <Muted>{IN_ACCEPTED_REPORT}</Muted>
+        ) : (
+          isOpen && <AskToUndo state={state} />
+        ))}
     </>
   );
 }

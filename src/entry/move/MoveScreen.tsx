@@ -2,11 +2,12 @@ import {useMemo} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {OBJECT_STATUSES, parseQty, qtyWithUnit, toIsoDate} from '#/domain';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
+import {reserveOf} from '#/ledger/crews/reserve';
 import {listObjects} from '#/ledger/objects/objects';
 import {listMaterials} from '#/ledger/stock/materials';
 import type {MoveInput} from '#/ledger/stock/moves';
 import {createMove, updateMove} from '#/ledger/stock/moves';
-import {placeQty} from '#/ledger/stock/places';
+import {freeOwn} from '#/ledger/stock/places';
 import {standing} from '#/ledger/successors';
 import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
@@ -20,6 +21,7 @@ import {Screen} from '#/ui/kit/Screen';
 import {Muted} from '#/ui/kit/Text';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {useMovableObjects} from '#/widgets/crews/useMovableObjects';
 import {withDate} from '#/widgets/forms/form-state';
 import type {Dated} from '#/widgets/forms/form-state';
 import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
@@ -55,7 +57,8 @@ function MoveForm({form}: {form: FollowedForm<Dated<OpenedMove>>}) {
   const db = useWorkspaceDb();
   const {fields: entry, opened} = form;
   const {edited, start} = opened;
-  const [objects] = useDbQuery(() => listObjects(db, OBJECT_STATUSES), [db]);
+  const [all] = useDbQuery(() => listObjects(db, OBJECT_STATUSES), [db]);
+  const {objects} = useMovableObjects(all, true, null);
   // The material that the form was opened with stays on offer, and saving says why it can't move.
   const [materials] = useDbQuery(
     () => listMaterials(db).filter(({id, is_reusable}) => !is_reusable || id === start.material_id),
@@ -69,7 +72,7 @@ function MoveForm({form}: {form: FollowedForm<Dated<OpenedMove>>}) {
   const available = useMemo(
     () =>
       material
-        ? ownAtSource({material_id: material.id, from}, placeQty(db, material.id, from).own, edited)
+        ? ownAtSource({material_id: material.id, from}, freeOwn(db, material.id, from), edited)
         : 0,
     [db, material, from, edited],
   );
@@ -79,7 +82,8 @@ function MoveForm({form}: {form: FollowedForm<Dated<OpenedMove>>}) {
     else createMove(db, input, seedDeps);
     form.saved();
   });
-  const availableText = material && qtyWithUnit(available, material.unit);
+  const availableText = material && qtyWithUnit(Math.max(0, available), material.unit);
+  const held = material ? reserveOf(db, from, material.id).own : 0;
   return (
     <Screen>
       <Card>
@@ -97,7 +101,7 @@ function MoveForm({form}: {form: FollowedForm<Dated<OpenedMove>>}) {
         />
         {availableText && (
           <Muted>
-            {`Там своего: ${availableText}. Материал заказчика не перемещается - он своего объекта.`}
+            {`Там своего: ${availableText}${material && held > 0 ? `, ещё ${qtyWithUnit(held, material.unit)} у бригады` : ''}. Материал заказчика не перемещается - он своего объекта.`}
           </Muted>
         )}
         <PlaceChoice

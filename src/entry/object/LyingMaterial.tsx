@@ -10,10 +10,9 @@ import {spacing, TAP_MIN, usePalette} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {stockNotes, stockSummary} from './object-card';
 import type {ObjectCardData} from './object-card-data';
-import {ownLines} from './object-menu';
 
 type LyingMaterialProps = {
-  data: Pick<ObjectCardData, 'object' | 'stock' | 'incoming' | 'lying'>;
+  data: Pick<ObjectCardData, 'object' | 'stock' | 'movable' | 'incoming' | 'lying'>;
   onMoveAll: () => void;
 };
 
@@ -22,7 +21,7 @@ export function LyingMaterial({data, onMoveAll}: LyingMaterialProps) {
   const palette = usePalette();
   const db = useWorkspaceDb();
   const [isOpen, setOpen] = useState(false);
-  const {object, stock, incoming, lying} = data;
+  const {object, stock, movable, incoming, lying} = data;
   const summary = stockSummary(stock.length, lying);
   const showsLines = isOpen && summary !== null;
   return (
@@ -63,7 +62,7 @@ export function LyingMaterial({data, onMoveAll}: LyingMaterialProps) {
             </View>
           );
         })}
-      {ownLines(stock).length > 0 && (
+      {movable.length > 0 && (
         <Button
           title="Переместить остатки"
           icon="arrow-left-right"

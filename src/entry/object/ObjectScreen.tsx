@@ -2,6 +2,7 @@ import {router} from 'expo-router';
 import {useRequestCounts} from '#/crews/requests/useRequestCounts';
 import {FeedDays} from '#/entry/feed/FeedDays';
 import {CrewCards} from '#/entry/object/crews/OwnerBlocks';
+import type {MemberSide} from '#/entry/object/crews/crew-data';
 import {TwinCard} from '#/entry/object/crews/TwinCard';
 import {useLinkStatuses} from '#/reports/sending/useLinkStatuses';
 import {useTeamLive} from '#/team/hosts/useTeamLive';
@@ -38,6 +39,7 @@ type ObjectCardProps = {data: ObjectCardData; reload: () => void};
 
 function ObjectCard({data, reload}: ObjectCardProps) {
   const {object, feed} = data;
+  const {member} = data.crews;
   const refreshTeam = useTeamLive(reload);
   const refreshLinks = useLinkStatuses(object.id, reload);
   const [requests, refreshRequests] = useRequestCounts(object.id, reload);
@@ -62,36 +64,46 @@ function ObjectCard({data, reload}: ObjectCardProps) {
         <TwinCard objectId={object.id} twin={data.crews.twin} reload={reload} />
         <CrewCards object={object} crews={data.crews} requests={requests} reload={reload} />
         <UnfinishedCards data={data} reload={reload} />
-        <ActionTiles tiles={objectTiles(object.id)} />
+        {member?.refusal && <Muted>{member.refusal}</Muted>}
+        <ActionTiles tiles={objectTiles(object.id, member)} />
         <LyingMaterial data={data} onMoveAll={menu.moveLeftovers} />
         <Title>Лента</Title>
         {feed.length === 0 && <Muted>Событий пока нет.</Muted>}
       </FeedDays>
-      <Fab
-        inStack
-        main={{
-          icon: 'mic',
-          label: 'Надиктовать выработку',
-          onPress: () => router.push({pathname: '/voice', params: {objectId: object.id}}),
-        }}
-      />
+      {!member?.refusal && (
+        <Fab
+          inStack
+          main={{
+            icon: 'mic',
+            label: 'Надиктовать выработку',
+            onPress: () => router.push({pathname: '/voice', params: {objectId: object.id}}),
+          }}
+        />
+      )}
     </>
   );
 }
 
-/** What can be recorded on the object. */
-function objectTiles(id: string): ActionTile[] {
+/** What can be recorded on the object. What goes to its owner ends with the access, and no material moves. */
+function objectTiles(id: string, member: MemberSide | null): ActionTile[] {
   const open =
     (pathname: RoutePath, params: Record<string, string> = {objectId: id}) =>
     () =>
       router.push({pathname, params});
-  return [
-    {icon: 'pencil', label: 'Выработка вручную', onPress: open('/output/new')},
+  const isOpen = !member?.refusal;
+  const tiles: (ActionTile & {when?: boolean})[] = [
+    {icon: 'pencil', label: 'Выработка вручную', onPress: open('/output/new'), when: isOpen},
     {icon: 'wallet', label: 'Платёж / расход', onPress: open('/cash/new')},
-    {icon: 'camera', label: 'Чек на объект', onPress: open('/receipt')},
-    {icon: 'boxes', label: 'Закупка вручную', onPress: open('/purchase/new')},
+    {icon: 'camera', label: 'Чек на объект', onPress: open('/receipt'), when: isOpen},
+    {icon: 'boxes', label: 'Закупка вручную', onPress: open('/purchase/new'), when: isOpen},
     {icon: 'calculator', label: 'Прайс объекта', onPress: open('/object/[id]/price', {id})},
-    {icon: 'arrow-left-right', label: 'Переместить', onPress: open('/move/new', {from: id})},
-    {icon: 'shopping-cart', label: 'Купить / привезти', onPress: open('/buy/edit')},
+    {
+      icon: 'arrow-left-right',
+      label: 'Переместить',
+      onPress: open('/move/new', {from: id}),
+      when: !member,
+    },
+    {icon: 'shopping-cart', label: 'Купить / привезти', onPress: open('/buy/edit'), when: isOpen},
   ];
+  return tiles.flatMap(({when = true, ...tile}) => (when ? tile : []));
 }

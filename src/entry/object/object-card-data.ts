@@ -17,7 +17,7 @@ import {objectIncoming, objectStock} from '#/ledger/stock/warehouse';
 import {objectHasRecords} from '#/ledger/trash/deletion';
 import type {ReportDraft} from '#/reports/records/records';
 import {reportDrafts} from '#/reports/records/records';
-import {objectStockValue} from './object-material';
+import {movableStock, objectStockValue} from './object-material';
 
 /** All that the object's card shows, read in one pass. */
 export interface ObjectCardData {
@@ -28,6 +28,8 @@ export interface ObjectCardData {
   /** The days between which work was done. */
   period: {factFrom: string | null; factTo: string | null};
   stock: StockLine[];
+  /** The part of it that can be taken elsewhere. */
+  movable: StockLine[];
   /** By material: all that ever came onto the object. */
   incoming: Map<string, Quantity>;
   /** What the user's own material there cost. */
@@ -54,6 +56,7 @@ export function readObjectCard(db: Database, id: string, now: Date): ObjectCardD
     overdue: overdueDebt(db, now, id, new Map([[id, finance]])),
     period: objectPeriod(db, id),
     stock,
+    movable: movableStock(db, id, stock),
     incoming: objectIncoming(db, id),
     lying: objectStockValue(db, id, stock),
     drafts: outputDraftPool(db, id),

@@ -4,6 +4,8 @@ import {isOneOf} from '#/db/one-of';
 import {materials, materialUses, outputs, writeoffs} from '#/db/schema/ledger';
 import type {Money, Quantity} from '#/domain';
 import {inRussian, kopecks, nearestKopeck, roundQty} from '#/domain';
+import {isBrigadeObject} from '#/ledger/crews/links';
+import {reserveOf} from '#/ledger/crews/reserve';
 import type {StockLine} from '#/ledger/stock/warehouse';
 import {objectStock} from '#/ledger/stock/warehouse';
 
@@ -72,6 +74,18 @@ export function objectMaterialCost(db: Database, objectId: string): MaterialCost
   for (const writeoff of writtenOff) add(writeoff, writeoff);
   for (const use of used) add(use, null);
   return [...lines.values()].sort((a, b) => b.cost - a.cost || inRussian(a.name, b.name));
+}
+
+/** What can leave the object: nothing leaves an owner's that the user works on, nor what a crew holds. */
+export function movableStock(
+  db: Database,
+  objectId: string,
+  stock: readonly StockLine[],
+): StockLine[] {
+  if (isBrigadeObject(db, objectId)) return [];
+  const free = ({own, material_id}: StockLine) =>
+    own > 0 ? roundQty(own - reserveOf(db, objectId, material_id).own) : 0;
+  return stock.map(line => ({...line, own: free(line)})).filter(({own}) => own > 0);
 }
 
 /** What the user's own material on the object cost, by average prices; however much that is. */

@@ -39,7 +39,7 @@ export function objectMenu(status: ObjectStatus, empty: boolean): MenuEntry[] {
 }
 
 /** The customer's material stays where it is. */
-export function ownLines(stock: readonly StockLine[]): StockLine[] {
+function ownLines(stock: readonly StockLine[]): StockLine[] {
   return stock.filter(line => line.own > 0);
 }
 

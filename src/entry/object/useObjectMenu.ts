@@ -2,6 +2,7 @@ import {router} from 'expo-router';
 import {ownerSession} from '#/crews/requests/owner-session';
 import {seedDeps} from '#/db/app-db';
 import {toIsoDate} from '#/domain';
+import {brigadeObjectIds} from '#/ledger/crews/links';
 import {listObjects, setObjectStatus} from '#/ledger/objects/objects';
 import {moveAllFromObject} from '#/ledger/stock/moves';
 import type {StockLine} from '#/ledger/stock/warehouse';
@@ -15,7 +16,7 @@ import {leave} from '#/ui/navigation/leave';
 import {useWorkspace} from '#/ui/workspace/context';
 import {assertNoneUnheard} from './crews/unheard-requests';
 import type {ObjectCardData} from './object-card-data';
-import {finishDialog, leftoverDialog, objectMenu, ownLines} from './object-menu';
+import {finishDialog, leftoverDialog, objectMenu} from './object-menu';
 
 type ObjectMenu = {
   rows: MenuRow[];
@@ -26,7 +27,7 @@ type ObjectMenu = {
 const CANCEL: DialogButton = {text: 'Отмена', style: 'cancel'};
 
 export function useObjectMenu(
-  {object, stock, empty}: Pick<ObjectCardData, 'object' | 'stock' | 'empty'>,
+  {object, movable, empty}: Pick<ObjectCardData, 'object' | 'movable' | 'empty'>,
   reload: () => void,
   /** Brings what crews have sent onto the card. */
   showRequests: () => Promise<void>,
@@ -49,7 +50,8 @@ export function useObjectMenu(
     );
   };
   const askWhereTo = (lines: readonly StockLine[]) => {
-    const others = listObjects(db).filter(other => other.id !== id);
+    const crews = brigadeObjectIds(db);
+    const others = listObjects(db).filter(other => other.id !== id && !crews.has(other.id));
     const {title, message, destinations} = leftoverDialog(lines, others);
     appAlert(title, message, [
       ...destinations.map(({text, to}) => ({text, onPress: () => moveTo(to, text)})),
@@ -60,11 +62,11 @@ export function useObjectMenu(
   const actions = {
     edit: () => router.push({pathname: '/object/[id]/edit', params: {id}}),
     status: () => {
-      const {title, message, to, answers} = finishDialog(name, status, stock);
+      const {title, message, to, answers} = finishDialog(name, status, movable);
       const finish = (movesLeftovers: boolean) => {
         if (!attempt(() => setObjectStatus(db, id, to, seedDeps))) return;
         reload();
-        if (movesLeftovers) askWhereTo(ownLines(stock));
+        if (movesLeftovers) askWhereTo(movable);
       };
       appAlert(title, message, [
         CANCEL,
@@ -104,6 +106,6 @@ export function useObjectMenu(
   };
   return {
     rows: objectMenu(status, empty).map(({action, ...row}) => ({...row, onPress: actions[action]})),
-    moveLeftovers: () => askWhereTo(ownLines(stock)),
+    moveLeftovers: () => askWhereTo(movable),
   };
 }

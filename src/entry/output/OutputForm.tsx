@@ -4,6 +4,7 @@ import {seedDeps} from '#/db/app-db';
 import {formatRub, parseRuDate, toIsoDate} from '#/domain';
 import {useBookingInPlaceOf} from '#/entry/jobs/unread-job';
 import {takeCreatedObject} from '#/entry/object/created-object';
+import {CrewRefusal} from '#/entry/record/CrewRefusal';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {RecordHead} from '#/entry/record/RecordHead';
 import {sentReportWarning} from '#/ledger/bills/sent-report-warning';
@@ -17,11 +18,14 @@ import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
+import {Locked} from '#/ui/kit/Locked';
 import {Screen} from '#/ui/kit/Screen';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {WarnCard} from '#/ui/kit/WarnCard';
 import {leave} from '#/ui/navigation/leave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {useCrewRefusal} from '#/widgets/crews/useCrewRefusal';
+import {useMovableObjects} from '#/widgets/crews/useMovableObjects';
 import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
 import {StockTiles} from '#/widgets/materials/StockTiles';
 import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
@@ -63,6 +67,10 @@ export function OutputForm({form, jobId}: OutputFormProps) {
   const {change, setPhotos, setPosted} = useOutputDraft(form, jobId);
   const {objectId, entry} = state;
   const [objects] = useDbQuery(() => listObjects(db), [db]);
+  const record = edited && ({entity: 'outputs', id: edited.output.id} as const);
+  const refusal = useCrewRefusal(record, objectId);
+  const isLocked = refusal !== null;
+  const movable = useMovableObjects(objects, edited !== null, edited?.output.object_id);
   const works = useOutputWorks(state, opened);
   const writeoffs = useOutputWriteoffs(state, works.items, opened);
   const changeEntry = (edit: (old: OutputEntry) => OutputEntry) =>
@@ -145,33 +153,43 @@ export function OutputForm({form, jobId}: OutputFormProps) {
     parseRuDate(entry.date) !== null;
   return (
     <Screen>
-      {edited && (
+      {edited && record ? (
         <RecordHead
           objectId={edited.output.object_id}
           date={edited.output.work_date}
-          record={{entity: 'outputs', id: edited.output.id}}
+          record={record}
+          refusal={refusal}
         />
+      ) : (
+        <CrewRefusal refusal={refusal} />
       )}
-      <OutputHead
-        opened={opened}
-        state={state}
-        objects={objects}
-        onObject={edited ? askToMove : choose}
-        onChange={changed => changeEntry(old => ({...old, ...changed}))}
-      />
+      <Locked when={isLocked}>
+        <OutputHead
+          opened={opened}
+          state={state}
+          objects={movable.objects}
+          isFixed={movable.isFixed}
+          onObject={edited ? askToMove : choose}
+          onChange={changed => changeEntry(old => ({...old, ...changed}))}
+        />
+        {objectId && (
+          <>
+            <WorksSection
+              objectId={objectId}
+              state={state}
+              works={works}
+              change={change}
+              changeWorks={changeVolumes}
+            />
+            <NormWriteoffs {...section} />
+            <ExtraWriteoffs {...section} />
+          </>
+        )}
+      </Locked>
       {objectId && (
         <>
-          <WorksSection
-            objectId={objectId}
-            state={state}
-            works={works}
-            change={change}
-            changeWorks={changeVolumes}
-          />
-          <NormWriteoffs {...section} />
-          <ExtraWriteoffs {...section} />
-          <StockTiles objectId={objectId} />
-          {writeoffs.warnings.length > 0 && (
+          {!isLocked && <StockTiles objectId={objectId} />}
+          {!isLocked && writeoffs.warnings.length > 0 && (
             <WarnCard>
               {writeoffs.warnings.map(text => (
                 <Body key={text}>{text}</Body>
@@ -186,17 +204,22 @@ export function OutputForm({form, jobId}: OutputFormProps) {
               coming={coming}
               onChange={photos => setPhotos(objectId, photos)}
               params={mode === 'new' ? {objectId} : undefined}
+              locked={isLocked}
             />
           </Card>
         </>
       )}
-      <Button
-        {...coming.hold({
-          title: edited ? 'Сохранить изменения' : 'Провести выработку',
-          disabled: !isReady,
-        })}
-        onPress={askToPost}
-      />
+      {refusal ? (
+        <Body danger>{refusal}</Body>
+      ) : (
+        <Button
+          {...coming.hold({
+            title: edited ? 'Сохранить изменения' : 'Провести выработку',
+            disabled: !isReady,
+          })}
+          onPress={askToPost}
+        />
+      )}
       {mode === 'new' && objectId && draftHasContent(draftOf(entry)) && (
         <>
           <Button title="Сохранить черновик и выйти" kind="secondary" onPress={() => leave('/')} />
@@ -213,12 +236,14 @@ export function OutputForm({form, jobId}: OutputFormProps) {
               router.replace({pathname: '/output/new', params: {copyId: edited.output.id}})
             }
           />
-          <DeleteRecordButton
-            kind="output"
-            id={edited.output.id}
-            objectId={edited.output.object_id}
-            date={edited.output.work_date}
-          />
+          {!isLocked && (
+            <DeleteRecordButton
+              kind="output"
+              id={edited.output.id}
+              objectId={edited.output.object_id}
+              date={edited.output.work_date}
+            />
+          )}
         </>
       )}
     </Screen>

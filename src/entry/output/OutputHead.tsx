@@ -23,12 +23,15 @@ type OutputHeadProps = {
   opened: OpenedOutput;
   state: OutputState;
   objects: readonly NamedObject[];
+  /** The record can't go to another object. */
+  isFixed: boolean;
   onObject: (objectId: string) => void;
   onChange: (changed: Partial<OutputEntry>) => void;
 };
 
 /** Where and when the work was done. */
-export function OutputHead({opened, state, objects, onObject, onChange}: OutputHeadProps) {
+export function OutputHead(props: OutputHeadProps) {
+  const {opened, state, objects, isFixed, onObject, onChange} = props;
   const {objectId, entry, draftSavedAt, move} = state;
   const isEdit = opened.mode === 'edit';
   const db = useWorkspaceDb();
@@ -44,7 +47,7 @@ export function OutputHead({opened, state, objects, onObject, onChange}: OutputH
         <View style={styles.object}>
           <View style={styles.choice}>
             <PlaceChoice
-              label={isEdit ? 'Объект (можно перенести на другой)' : 'Объект'}
+              label={isEdit && !isFixed ? 'Объект (можно перенести на другой)' : 'Объект'}
               objects={objects}
               value={objectId ?? undefined}
               crewObjects={crewObjects}

@@ -3,6 +3,7 @@ import {useMemo} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {formatRub} from '#/domain';
 import {useBookingInPlaceOf} from '#/entry/jobs/unread-job';
+import {CrewRefusal} from '#/entry/record/CrewRefusal';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {RecordHead} from '#/entry/record/RecordHead';
 import {splitPurchase} from '#/ledger/buying/purchase-edits';
@@ -21,6 +22,7 @@ import {ActionTiles} from '#/ui/kit/ActionTiles';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
+import {Locked} from '#/ui/kit/Locked';
 import {Row} from '#/ui/kit/Row';
 import {Screen} from '#/ui/kit/Screen';
 import {Muted, Title} from '#/ui/kit/Text';
@@ -28,6 +30,8 @@ import {Toggle} from '#/ui/kit/Toggle';
 import {readAmount} from '#/ui/numbers/typed-numbers';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {memberDraftRoute} from '#/widgets/crews/member-draft-route';
+import {useCrewRefusal} from '#/widgets/crews/useCrewRefusal';
+import {useMovableObjects} from '#/widgets/crews/useMovableObjects';
 import type {Dated} from '#/widgets/forms/form-state';
 import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
 import {MaterialLine} from '#/widgets/materials/MaterialLine';
@@ -67,6 +71,10 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
     [db, edited],
   );
   const [materials] = useDbQuery(() => listMaterials(db), [db]);
+  const record = edited && ({entity: 'purchases', id: edited.purchase.id} as const);
+  const refusal = useCrewRefusal(record, entry.place);
+  const isLocked = refusal !== null;
+  const movable = useMovableObjects(objects, edited !== null, edited?.purchase.object_id);
   const {place, supplier, lines, photos} = entry;
   const change = (changed: Partial<typeof entry>) => form.change(old => ({...old, ...changed}));
   const date = dateState(entry.date, typed => change({date: typed}));
@@ -108,17 +116,19 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
 
   return (
     <Screen>
-      {edited && (
+      {edited && record && (
         <>
-          <PurchaseSummary saved={edited} materials={materials} />
+          <PurchaseSummary saved={edited} materials={materials} isLocked={isLocked} />
           <RecordHead
             objectId={edited.purchase.object_id}
             date={edited.purchase.doc_date}
-            record={{entity: 'purchases', id: edited.purchase.id}}
+            record={record}
+            refusal={refusal}
           />
         </>
       )}
-      {!edited && (
+      {!edited && <CrewRefusal refusal={refusal} />}
+      {!edited && !isLocked && (
         <>
           <Button
             title="Распознать чек ассистентом"
@@ -131,70 +141,72 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
           <Muted>Или заполните вручную и приложите фото документа.</Muted>
         </>
       )}
-      <Card>
-        <Field
-          label="Поставщик"
-          placeholder="Стройбаза на Лесной"
-          value={supplier}
-          onChangeText={typed => change({supplier: typed})}
-        />
-        <DateField label="Дата документа" state={date} />
-        <PlaceChoice
-          label="Куда: склад или объект"
-          none="На склад"
-          objects={objects}
-          crewObjects={crewObjects}
-          value={place}
-          onChange={pickPlace}
-        />
-        <CustomerSwitch
-          allowed={mayBeCustomers}
-          hint="Привёз заказчик для объекта (выберите его выше): спишется только на этот объект, в деньги и ДДС - нет."
-          value={fromCustomer}
-          onChange={isOn => {
-            change({fromCustomer: isOn});
-            if (!isOn) changeLines(old => customerOff(old, materials));
-          }}
-        />
-      </Card>
-      {lines.map((line, index) => (
-        <Card key={line.key}>
-          <MaterialLine
-            head={<Title>{`Позиция ${index + 1}`}</Title>}
-            line={line}
-            materials={materials}
-            objectId={null}
-            onChange={changed => changeLine(line.key, changed)}
-            remove={
-              lines.length > 1
-                ? {
-                    label: 'Убрать позицию',
-                    onPress: () => changeLines(old => old.filter(({key}) => key !== line.key)),
-                  }
-                : undefined
-            }
-          >
-            {!fromCustomer && (
-              <Field
-                label="Цена за единицу, ₽"
-                value={line.price}
-                onChangeText={price => changeLine(line.key, {price})}
-                parse={text => readAmount(text).value}
-              />
-            )}
-          </MaterialLine>
+      <Locked when={isLocked}>
+        <Card>
+          <Field
+            label="Поставщик"
+            placeholder="Стройбаза на Лесной"
+            value={supplier}
+            onChangeText={typed => change({supplier: typed})}
+          />
+          <DateField label="Дата документа" state={date} />
+          <PlaceChoice
+            label="Куда: склад или объект"
+            none={movable.isFixed ? undefined : 'На склад'}
+            objects={movable.objects}
+            crewObjects={crewObjects}
+            value={place}
+            onChange={pickPlace}
+          />
+          <CustomerSwitch
+            allowed={mayBeCustomers}
+            hint="Привёз заказчик для объекта (выберите его выше): спишется только на этот объект, в деньги и ДДС - нет."
+            value={fromCustomer}
+            onChange={isOn => {
+              change({fromCustomer: isOn});
+              if (!isOn) changeLines(old => customerOff(old, materials));
+            }}
+          />
         </Card>
-      ))}
-      <ActionTiles
-        tiles={[
-          {icon: 'plus', label: 'Ещё позиция', onPress: () => changeLines(withNewLine)},
-          {
-            icon: 'package-plus',
-            label: 'Новый материал',
-            onPress: () => router.push('/material/new'),
-          },
-        ]}
-      />
+        {lines.map((line, index) => (
+          <Card key={line.key}>
+            <MaterialLine
+              head={<Title>{`Позиция ${index + 1}`}</Title>}
+              line={line}
+              materials={materials}
+              objectId={null}
+              onChange={changed => changeLine(line.key, changed)}
+              remove={
+                lines.length > 1
+                  ? {
+                      label: 'Убрать позицию',
+                      onPress: () => changeLines(old => old.filter(({key}) => key !== line.key)),
+                    }
+                  : undefined
+              }
+            >
+              {!fromCustomer && (
+                <Field
+                  label="Цена за единицу, ₽"
+                  value={line.price}
+                  onChangeText={price => changeLine(line.key, {price})}
+                  parse={text => readAmount(text).value}
+                />
+              )}
+            </MaterialLine>
+          </Card>
+        ))}
+        <ActionTiles
+          tiles={[
+            {icon: 'plus', label: 'Ещё позиция', onPress: () => changeLines(withNewLine)},
+            {
+              icon: 'package-plus',
+              label: 'Новый материал',
+              onPress: () => router.push('/material/new'),
+            },
+          ]}
+        />
+      </Locked>
       <Card>
         <Title>Фото чека или накладной</Title>
         <PhotoStrip
@@ -203,8 +215,9 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
           onChange={uris => change({photos: uris})}
           max={Math.max(1, start.photos.length)}
           hint="Фото документа сохранится в закупке - без распознавания."
+          locked={isLocked}
         />
-        {photos.length === 0 && !fromCustomer && (
+        {!isLocked && photos.length === 0 && !fromCustomer && (
           <Toggle
             label="Купил без чека"
             hint="Чек потерян или не дали - приход с пометкой «без чека» для своего учёта. В отчёт заказчику пометка не идёт."
@@ -223,9 +236,10 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
           disabled: !savable,
         })}
         place={place}
+        refusal={refusal}
         onPress={saveEntry}
       />
-      {edited && (
+      {edited && !isLocked && (
         <DeleteRecordButton
           kind="purchase"
           id={edited.purchase.id}
@@ -233,11 +247,11 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
           date={edited.purchase.doc_date}
         />
       )}
-      {edited && edited.items.length > 1 && (
+      {edited && !movable.isFixed && edited.items.length > 1 && (
         <SplitPurchase
           saved={edited}
           materials={materials}
-          objects={objects}
+          objects={movable.objects}
           onSplit={(itemIds, target) =>
             save(() => void splitPurchase(db, edited.purchase.id, itemIds, target, seedDeps))
           }

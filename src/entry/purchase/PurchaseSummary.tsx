@@ -8,10 +8,11 @@ import {Body, Muted, Title} from '#/ui/kit/Text';
 type PurchaseSummaryProps = {
   saved: PurchaseForEdit;
   materials: readonly Material[];
+  isLocked: boolean;
 };
 
 /** The purchase as it is stored, whatever the form below says by now. */
-export function PurchaseSummary({saved, materials}: PurchaseSummaryProps) {
+export function PurchaseSummary({saved, materials, isLocked}: PurchaseSummaryProps) {
   const {supplier, doc_date, is_customer_supplied: fromCustomer} = saved.purchase;
   const kind = fromCustomer ? 'Материал заказчика' : 'Закупка';
   const lines = saved.items.map(({id, material_id, qty, price}) => {
@@ -34,7 +35,7 @@ export function PurchaseSummary({saved, materials}: PurchaseSummaryProps) {
       {!fromCustomer && (
         <Row label="Итого" value={formatRub(sumKopecks(lines.map(({worth}) => worth)))} strong />
       )}
-      <Muted>Ниже - править позиции, место, фото или разделить чек.</Muted>
+      {!isLocked && <Muted>Ниже - править позиции, место, фото или разделить чек.</Muted>}
     </Card>
   );
 }

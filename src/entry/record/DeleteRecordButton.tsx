@@ -2,6 +2,7 @@ import {useRef} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {rehearse} from '#/db/immediately';
 import {formatDate} from '#/domain';
 import {sentReportWarning} from '#/ledger/bills/sent-report-warning';
 import {deletePurchase} from '#/ledger/buying/purchase-edits';
@@ -60,6 +61,8 @@ export function DeleteRecordButton({kind, id, objectId, date}: DeleteRecordButto
     leave('/');
   };
   const ask = () => {
+    // Refused after the five seconds, the record would come back to somebody who has gone on.
+    if (!attempt(() => rehearse(db, tx => remove(tx, id, seedDeps)))) return;
     const warning = date ? sentReportWarning(db, objectId, date) : null;
     appAlert(`Удалить: ${label}?`, warning ?? 'Пять секунд можно будет вернуть.', [
       {text: 'Отмена', style: 'cancel'},

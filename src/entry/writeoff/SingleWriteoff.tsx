@@ -1,6 +1,7 @@
 import {useMemo} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {parseQty} from '#/domain';
+import {CrewRefusal} from '#/entry/record/CrewRefusal';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {RecordHead} from '#/entry/record/RecordHead';
 import {listObjects} from '#/ledger/objects/objects';
@@ -17,10 +18,13 @@ import {useSave} from '#/ui/hooks/useSave';
 import {Card} from '#/ui/kit/Card';
 import {Choice} from '#/ui/kit/Choice';
 import {Field} from '#/ui/kit/Field';
+import {Locked} from '#/ui/kit/Locked';
 import {Screen} from '#/ui/kit/Screen';
 import {Muted, Title} from '#/ui/kit/Text';
 import {leave} from '#/ui/navigation/leave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {useCrewRefusal} from '#/widgets/crews/useCrewRefusal';
+import {useMovableObjects} from '#/widgets/crews/useMovableObjects';
 import type {Dated} from '#/widgets/forms/form-state';
 import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
 import {qtyLabel, StockLine} from '#/widgets/materials/MaterialLine';
@@ -52,6 +56,10 @@ export function SingleWriteoff({form}: {form: FollowedForm<Dated<OpenedWriteoff>
   const change = (changed: Partial<typeof entry>) => form.change(old => ({...old, ...changed}));
   const date = dateState(entry.date, typed => change({date: typed}));
 
+  const record = edited && ({entity: 'writeoffs', id: edited.id} as const);
+  const refusal = useCrewRefusal(record, place);
+  const movable = useMovableObjects(objects, edited !== null, edited?.objectId);
+
   const material = materials.find(({id}) => id === material_id);
   const choosesMode = !edited && material?.is_reusable === true;
   const wear = useMemo(
@@ -80,64 +88,70 @@ export function SingleWriteoff({form}: {form: FollowedForm<Dated<OpenedWriteoff>
   const title = isUse ? 'Отметить использование' : 'Списать';
   return (
     <Screen>
-      {edited && (
+      {edited && record ? (
         <RecordHead
           objectId={edited.objectId}
           date={edited.date}
-          record={{entity: 'writeoffs', id: edited.id}}
+          record={record}
+          refusal={refusal}
         />
+      ) : (
+        <CrewRefusal refusal={refusal} />
       )}
-      {(material || edited?.kind !== 'use') && (
+      <Locked when={refusal !== null}>
+        {(material || edited?.kind !== 'use') && (
+          <Card>
+            {edited?.kind === 'use' ? (
+              <Title>{material?.name}</Title>
+            ) : (
+              <MaterialPicker
+                materials={materials}
+                value={material_id}
+                onChange={id => change({material_id: id})}
+                objectId={place}
+              />
+            )}
+            {material && <StockLine material={material} />}
+            {wear && (
+              <>
+                <Choice
+                  options={REUSABLE_MODES}
+                  value={reusableMode}
+                  onChange={mode => change({reusableMode: mode})}
+                />
+                <Muted>{reusableText(wear)}</Muted>
+              </>
+            )}
+          </Card>
+        )}
         <Card>
-          {edited?.kind === 'use' ? (
-            <Title>{material?.name}</Title>
-          ) : (
-            <MaterialPicker
-              materials={materials}
-              value={material_id}
-              onChange={id => change({material_id: id})}
-              objectId={place}
+          {!isUse && (
+            <Field
+              label={qtyLabel(material)}
+              value={qty}
+              onChangeText={typed => change({qty: typed})}
+              parse={parseQty}
+              calc
             />
           )}
-          {material && <StockLine material={material} />}
-          {wear && (
-            <>
-              <Choice
-                options={REUSABLE_MODES}
-                value={reusableMode}
-                onChange={mode => change({reusableMode: mode})}
-              />
-              <Muted>{reusableText(wear)}</Muted>
-            </>
-          )}
-        </Card>
-      )}
-      <Card>
-        {!isUse && (
-          <Field
-            label={qtyLabel(material)}
-            value={qty}
-            onChangeText={typed => change({qty: typed})}
-            parse={parseQty}
-            calc
+          <DateField label="Дата" state={date} />
+          <PlaceChoice
+            label="Куда"
+            none={isUse || movable.isFixed ? undefined : 'Корректировка склада'}
+            objects={movable.objects}
+            value={place}
+            onChange={chosen => change({place: chosen})}
           />
-        )}
-        <DateField label="Дата" state={date} />
-        <PlaceChoice
-          label="Куда"
-          none={isUse ? undefined : 'Корректировка склада'}
-          objects={objects}
-          value={place}
-          onChange={chosen => change({place: chosen})}
-        />
-      </Card>
+        </Card>
+      </Locked>
       <SaveButton
         title={edited ? 'Сохранить изменения' : title}
         place={place}
+        refusal={refusal}
         disabled={!use && !writeoff}
         onPress={save}
       />
-      {edited && <DeleteRecordButton {...edited} />}
+      {edited && !refusal && <DeleteRecordButton {...edited} />}
     </Screen>
   );
 }

@@ -3,6 +3,7 @@ import type {Database} from '#/db/database';
 import {reports} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
 import {formatDate} from '#/domain';
+import {isBrigadeObject} from '#/ledger/crews/links';
 
 /** To be shown before a record that the customer has been sent a report of is changed. */
 export function sentReportWarning(
@@ -10,7 +11,8 @@ export function sentReportWarning(
   objectId: string | null | undefined,
   day: string,
 ): string | null {
-  if (!objectId) return null;
+  // A report to a crew's owner holds its records, and they can't be changed meanwhile.
+  if (!objectId || isBrigadeObject(db, objectId)) return null;
   const report = db
     .select({from: reports.period_from, to: reports.period_to})
     .from(reports)

@@ -5,12 +5,14 @@ import {prepared} from '#/db/prepared';
 import {objectWorks, outputs, purchases, writeoffs} from '#/db/schema/ledger';
 import {brigadeLinks, teamState} from '#/db/schema/team';
 import type {BrigadeLink, CrewEntity} from './links';
-import {isBrigadeObject, OWNER_PRICES} from './links';
+import {brigadeLink, isBrigadeObject, OWNER_PRICES} from './links';
 import type {HoldingReport, RequestDraft} from './revisions';
 import {isAccepted, recordReport, recordRevisions, reportHolding} from './revisions';
 
 export const ACCEPTED =
   'Заказчик уже принял эту запись. Чтобы изменить её - «Попросить отменить приёмку»';
+/** The owner takes back no acceptance that he has been billed for. */
+export const IN_ACCEPTED_REPORT = 'В принятом отчёте - изменить можно только исправлением';
 export const IN_REPORT = 'Запись в отчёте заказчику: чтобы изменить её, сначала отзовите отчёт';
 export const OTHER_ACCOUNT =
   'Войдите в аккаунт участника бригады, чтобы вести записи на её объекте';
@@ -67,7 +69,7 @@ export function linkOfRecord(db: Database, entity: CrewEntity, id: string): Brig
 }
 
 function assertNotHeld(report: HoldingReport | null): void {
-  if (report) throw new DomainError(report.status === 'accepted' ? ACCEPTED : IN_REPORT);
+  if (report) throw new DomainError(report.status === 'accepted' ? IN_ACCEPTED_REPORT : IN_REPORT);
 }
 
 export function assertNotInReport(db: Database, entity: CrewEntity, recordId: string): void {
@@ -76,8 +78,9 @@ export function assertNotInReport(db: Database, entity: CrewEntity, recordId: st
 
 /** Refuses a record that the owner has accepted, or that stands in a report to him. */
 export function assertRevisable(db: Database, revisions: readonly RequestDraft[]): void {
-  if (revisions.some(isAccepted)) throw new DomainError(ACCEPTED);
-  assertNotHeld(reportHolding(db, revisions));
+  const report = reportHolding(db, revisions);
+  if (report?.status !== 'accepted' && revisions.some(isAccepted)) throw new DomainError(ACCEPTED);
+  assertNotHeld(report);
 }
 
 /** Before a record is edited or deleted; a record of the member's own objects passes. */
@@ -89,8 +92,32 @@ export function assertBrigadeRecordChangeable(
   if (ownerApplying) return;
   const link = linkOfRecord(db, entity, recordId);
   if (!link) return;
-  assertRevisable(db, recordRevisions(db, entity, recordId));
+  // First, since without access he can't ask for an undo either.
   assertBrigadeWritable(db, link);
+  assertRevisable(db, recordRevisions(db, entity, recordId));
+}
+
+/** A record of the kinds that go to the object's owner. */
+export interface CrewRecord {
+  entity: CrewEntity;
+  id: string;
+}
+
+/** What the guards will say to a change of the record, or to a new one on the object; null for nothing. */
+export function crewRefusal(
+  db: Database,
+  record: CrewRecord | null,
+  objectId: string | null | undefined,
+): string | null {
+  try {
+    const link = record ? null : brigadeLink(db, objectId);
+    if (record) assertBrigadeRecordChangeable(db, record.entity, record.id);
+    else if (link) assertBrigadeWritable(db, link);
+    return null;
+  } catch (error) {
+    if (error instanceof DomainError) return error.message;
+    throw error;
+  }
 }
 
 export function assertNoBrigadeMove(

@@ -33,6 +33,8 @@ type PhotoStripProps = Partial<PhotoKeeping> & {
   hint?: string;
   /** What leads back to the record, where the screen was opened without it. */
   params?: Record<string, string>;
+  /** They can only be looked at. */
+  locked?: boolean;
 };
 
 /** The photos and documents of a record. Give it a `key` where one form serves several records. */
@@ -45,6 +47,7 @@ export function PhotoStrip({
   folder = 'photos',
   quality = 0.5,
   params,
+  locked = false,
 }: PhotoStripProps) {
   const db = useWorkspaceDb();
   const [open, setOpen] = useState<number | null>(null);
@@ -85,12 +88,17 @@ export function PhotoStrip({
   };
   return (
     <>
-      <PhotoViewer uris={photos} index={open} onClose={() => setOpen(null)} onDelete={remove} />
+      <PhotoViewer
+        uris={photos}
+        index={open}
+        onClose={() => setOpen(null)}
+        onDelete={locked ? undefined : remove}
+      />
       {uris.length > 0 ? (
         <SidewaysScroll contentContainerStyle={styles.strip}>
           {uris.map(uri =>
             isPdf(uri) ? (
-              <PdfTile key={uri} uri={uri} onDelete={remove} />
+              <PdfTile key={uri} uri={uri} onDelete={locked ? undefined : remove} />
             ) : (
               <Thumbnail key={uri} uri={uri} onPress={() => setOpen(photos.indexOf(uri))} />
             ),
@@ -100,7 +108,7 @@ export function PhotoStrip({
         <Muted>{hint}</Muted>
       )}
       {coming.count > 0 && <Muted>{PHOTO_COMING}</Muted>}
-      {uris.length + coming.count < max && (
+      {!locked && uris.length + coming.count < max && (
         <ButtonRow>
           <Button
             title="Снять"

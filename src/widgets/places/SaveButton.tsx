@@ -14,13 +14,16 @@ type SaveButtonProps = {
   onPress: () => void;
   /** Where the record will stand. */
   place: ChosenPlace;
+  /** Why it can't be saved whatever is typed. */
+  refusal?: string | null;
 };
 
-/** The main button of a record's form. Once its object is deleted, a word about that stands there. */
-export function SaveButton({place, ...button}: SaveButtonProps) {
+/** The main button of a record's form. Once its object is deleted or closed, a word about that stands there. */
+export function SaveButton({place, refusal, ...button}: SaveButtonProps) {
   const db = useWorkspaceDb();
   const version = useTableVersion(['objects']);
   // eslint-disable-next-line react-hooks/exhaustive-deps -- the last one says when to read again
   const isLive = useMemo(() => isPlaceLive(db, place), [db, place, version]);
-  return isLive ? <Button {...button} /> : <Body danger>Объект удалён - выберите другой.</Body>;
+  if (!isLive) return <Body danger>Объект удалён - выберите другой.</Body>;
+  return refusal ? <Body danger>{refusal}</Body> : <Button {...button} />;
 }

@@ -2,6 +2,7 @@ import type {Database} from '#/db/database';
 import {readOr} from '#/db/read-or';
 import type {Money} from '#/domain';
 import {toIsoDate} from '#/domain';
+import {crewRefusal} from '#/ledger/crews/guards';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {brigadePotential} from '#/ledger/crews/potential';
 import type {BuildingObject} from '#/ledger/objects/objects';
@@ -16,6 +17,8 @@ import {readTwin} from './twin';
 
 /** What a crew member sees of an object that belongs to his crew's owner. */
 export interface MemberSide {
+  /** Why nothing can be recorded on it now; null while it can. */
+  refusal: string | null;
   /** What he has recorded and the owner has not accepted yet. */
   potential: Money;
   payouts: PayoutNotice[];
@@ -44,6 +47,7 @@ export function readCrewData(db: Database, object: BuildingObject, now: Date): C
   return {
     member: isMember
       ? {
+          refusal: crewRefusal(db, null, id),
           potential: readOr(0, () => brigadePotential(db, id)),
           payouts: readOr([], () => payoutNotices(db, id)),
           handovers: readOr([], () => handoverNotices(db, id)),

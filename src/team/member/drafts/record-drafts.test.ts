@@ -4,7 +4,7 @@ import {objectWorks, workTypes} from '#/db/schema/ledger';
 import {reports} from '#/db/schema/records';
 import {brigadeMaterials, brigadeReports, teamDrafts} from '#/db/schema/team';
 import {deletePurchase} from '#/ledger/buying/purchase-edits';
-import {ACCEPTED, asOwnerVersion, IN_REPORT} from '#/ledger/crews/guards';
+import {ACCEPTED, asOwnerVersion, IN_ACCEPTED_REPORT, IN_REPORT} from '#/ledger/crews/guards';
 import {setMemberProposalsEnabled} from '#/ledger/crews/proposals';
 import {
   brigadeMarkText,
@@ -234,7 +234,7 @@ describe('revisions', () => {
 
   test.each([
     ['submitted', IN_REPORT],
-    ['accepted', ACCEPTED],
+    ['accepted', IN_ACCEPTED_REPORT],
   ])('are closed by a report that is %s', (status, refusal) => {
     const books = openMemberBooks();
     const {db, deps, site: object_id} = books;
