@@ -2,6 +2,7 @@ import {useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import {formatQty, parseQty, qtyWithUnit} from '#/domain';
+import {brigadeLink, isActiveLink, worksFor} from '#/ledger/crews/links';
 import type {MemberHandover} from '#/ledger/crews/member-handovers';
 import {memberHandovers, memberReturns} from '#/ledger/crews/member-handovers';
 import {memberBackgroundClient} from '#/server/clients';
@@ -32,10 +33,17 @@ import {finishedLine, rejectedLine, returnStatusLine, stockLine, transitLine} fr
 /** The handover that is being reported missing. */
 type Disputing = {id: string; note: string} | null;
 
-const TABLES = ['brigade_handovers', 'brigade_returns', 'material_stock', '_team_drafts'];
+const TABLES = [
+  ...['brigade_handovers', 'brigade_returns', 'brigade_links'],
+  ...['material_stock', '_team_drafts'],
+];
 
 function readGiven(db: Database, objectId: string) {
+  const link = brigadeLink(db, objectId);
   return {
+    /** Without access he can still read how he was settled with. */
+    mayAnswer: link !== null && worksFor(db, link.space),
+    mayReturn: link !== null && isActiveLink(link),
     inTransit: pendingHandovers(db, objectId),
     finished: memberHandovers(db, objectId).filter(({status}) => status !== 'sent'),
     given: memberGiven(db, objectId),
@@ -48,7 +56,7 @@ export function GivenScreen({id}: {id: string}) {
   const db = useWorkspaceDb();
   const version = useTableVersion(TABLES);
   const [data, reload] = useDbQuery(() => readGiven(db, id), [db, id, version]);
-  const {inTransit, finished, given, returns} = data;
+  const {inTransit, finished, given, returns, mayAnswer, mayReturn} = data;
   const [disputing, setDisputing] = useState<Disputing>(null);
   const [, runBusy] = useBusy();
   const run: RunBusy = action => runBusy(() => action().then(reload));
@@ -82,12 +90,18 @@ export function GivenScreen({id}: {id: string}) {
       </Card>
       {inTransit.length > 0 && <Title>В пути</Title>}
       {inTransit.map(handover => (
-        <TransitCard key={handover.id} {...{handover, run, disputing, setDisputing}} />
+        <TransitCard key={handover.id} {...{handover, run, disputing, setDisputing, mayAnswer}} />
       ))}
       <Title>На объекте</Title>
       {given.length === 0 && <Muted>Полученного от заказчика материала нет.</Muted>}
       {given.map(material => (
-        <MaterialCard key={material.material_id} objectId={id} material={material} run={run} />
+        <MaterialCard
+          key={material.material_id}
+          objectId={id}
+          material={material}
+          run={run}
+          mayReturn={mayReturn}
+        />
       ))}
       {returns.length > 0 && <Title>Возвраты</Title>}
     </LongScreen>
@@ -99,9 +113,11 @@ type TransitCardProps = {
   run: RunBusy;
   disputing: Disputing;
   setDisputing: (disputing: Disputing) => void;
+  mayAnswer: boolean;
 };
 
-function TransitCard({handover, run, disputing, setDisputing}: TransitCardProps) {
+function TransitCard(props: TransitCardProps) {
+  const {handover, run, disputing, setDisputing, mayAnswer} = props;
   const db = useWorkspaceDb();
   const {id, parsed} = handover;
   const typeNote = (note: string) => setDisputing({id, note});
@@ -117,34 +133,43 @@ function TransitCard({handover, run, disputing, setDisputing}: TransitCardProps)
       ))}
       {handover.note ? <Muted>{handover.note}</Muted> : null}
       <Muted>{transitLine(handover)}</Muted>
-      <Button title="Получил всё" onPress={() => run(receive)} />
-      {disputing?.id === id ? (
+      {mayAnswer && (
         <>
-          <Field
-            label="Что не так (заказчик увидит)"
-            value={disputing.note}
-            onChangeText={typeNote}
-          />
-          <Button
-            title="Отправить «Не получил»"
-            kind="secondary"
-            onPress={() => run(() => dispute(disputing.note))}
-          />
+          <Button title="Получил всё" onPress={() => run(receive)} />
+          {disputing?.id === id ? (
+            <>
+              <Field
+                label="Что не так (заказчик увидит)"
+                value={disputing.note}
+                onChangeText={typeNote}
+              />
+              <Button
+                title="Отправить «Не получил»"
+                kind="secondary"
+                onPress={() => run(() => dispute(disputing.note))}
+              />
+            </>
+          ) : (
+            <Button title="Не получил / не всё" kind="secondary" onPress={() => typeNote('')} />
+          )}
+          <Muted>
+            «Получил» - только при связи и только целиком. Не сошлось - «Не получил»: заказчик
+            отменит и выдаст заново.
+          </Muted>
         </>
-      ) : (
-        <Button title="Не получил / не всё" kind="secondary" onPress={() => typeNote('')} />
       )}
-      <Muted>
-        «Получил» - только при связи и только целиком. Не сошлось - «Не получил»: заказчик отменит и
-        выдаст заново.
-      </Muted>
     </Card>
   );
 }
 
-type MaterialCardProps = {objectId: string; material: GivenMaterial; run: RunBusy};
+type MaterialCardProps = {
+  objectId: string;
+  material: GivenMaterial;
+  run: RunBusy;
+  mayReturn: boolean;
+};
 
-function MaterialCard({objectId, material, run}: MaterialCardProps) {
+function MaterialCard({objectId, material, run, mayReturn}: MaterialCardProps) {
   const db = useWorkspaceDb();
   const [qty, setQty] = useState('');
   const {material_id, name, unit, here, rejected_writeoffs} = material;
@@ -163,7 +188,7 @@ function MaterialCard({objectId, material, run}: MaterialCardProps) {
           {rejectedLine(material)}
         </IconText>
       )}
-      {here > 0 && (
+      {mayReturn && here > 0 && (
         <>
           <Field
             label={`Вернуть заказчику, ${unit} (не больше ${formatQty(here)})`}

@@ -29,7 +29,10 @@ import {readReportCard} from './report-card';
 type BrigadeReportViewProps = {objectId: string; id: string};
 
 /** The member's pass changes these at any moment. */
-const TABLES = ['brigade_reports', '_team_drafts', 'brigade_links', 'outputs', 'purchases'];
+const TABLES = [
+  ...['brigade_reports', 'brigade_payouts', 'brigade_links', '_team_drafts'],
+  ...['outputs', 'purchases'],
+];
 
 const CANCEL = {text: 'Отмена', style: 'cancel'} as const;
 

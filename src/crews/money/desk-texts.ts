@@ -44,14 +44,21 @@ export function returnQuestion(reason: string): string {
   return `Бригада увидит причину: «${reason}». Записи останутся, отчёт она пришлёт заново.`;
 }
 
-export function recordLabel({
-  date,
-  kind,
-  counted,
-}: Pick<MemberReportLine, 'date' | 'kind' | 'counted'>) {
+const RECORD_KIND: Partial<Record<string, string>> = {work: 'работа', writeoff: 'списание'};
+
+/** Why a record adds nothing to its report's total; a write-off never does. */
+function leftOut({kind, status, counted}: Pick<MemberReportLine, 'kind' | 'status' | 'counted'>) {
+  if (status === 'rejected') return ' - отклонено';
+  if (status === 'cancelled') return ' - отозвано бригадой';
+  return counted || kind === 'writeoff' ? '' : ' (не компенсируется)';
+}
+
+export function recordLabel(
+  record: Pick<MemberReportLine, 'date' | 'kind' | 'status' | 'counted'>,
+): string {
+  const {date, kind} = record;
   const day = date ? formatDate(date) : '';
-  if (kind === 'writeoff') return `${day} · списание`;
-  return `${day} · ${kind === 'work' ? 'работа' : 'закупка'}${counted ? '' : ' (не компенсируется)'}`;
+  return `${day} · ${RECORD_KIND[kind] ?? 'закупка'}${leftOut(record)}`;
 }
 
 export function recordLineText({

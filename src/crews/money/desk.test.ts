@@ -125,11 +125,13 @@ describe('the form of a payout', () => {
 });
 
 it.each([
-  ['work', true, 'работа'],
-  ['purchase', false, 'закупка (не компенсируется)'],
-  ['writeoff', false, 'списание'],
-])('names a record of a report: %s', (kind, counted, label) => {
-  expect(recordLabel({date: '2026-03-10', kind, counted})).toBe(`10.03.2026 · ${label}`);
+  ['work', 'pending', true, 'работа'],
+  ['work', 'rejected', false, 'работа - отклонено'],
+  ['purchase', 'approved', false, 'закупка (не компенсируется)'],
+  ['purchase', 'cancelled', false, 'закупка - отозвано бригадой'],
+  ['writeoff', 'approved', false, 'списание'],
+])('names a record of a report: %s, %s', (kind, status, counted, label) => {
+  expect(recordLabel({date: '2026-03-10', kind, status, counted})).toBe(`10.03.2026 · ${label}`);
 });
 
 it.each([

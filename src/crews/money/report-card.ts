@@ -1,7 +1,10 @@
 import type {Database} from '#/db/database';
 import type {Money, Period} from '#/domain';
-import {formatDate, localDay} from '#/domain';
-import {brigadeLink} from '#/ledger/crews/links';
+import {formatDate, formatRub, localDay} from '#/domain';
+import type {ReportPayment} from '#/ledger/bills/billing';
+import {paymentNote, reportPayments} from '#/ledger/bills/billing';
+import {crewRefusal} from '#/ledger/crews/guards';
+import {brigadeLink, worksFor} from '#/ledger/crews/links';
 import {getReportHead} from '#/reports/records/records';
 import type {Composition} from '#/team/member/reports/compose';
 import {composeBrigadeReport} from '#/team/member/reports/compose';
@@ -44,16 +47,27 @@ export function readReportCard(
   const {from, to} = isDraft ? typed : {from: report.period_from, to: report.period_to};
   const period = from && to && from <= to ? {from, to} : null;
   const sent = isDraft ? null : row;
+  const link = brigadeLink(db, objectId);
+  const refusal = isDraft ? crewRefusal(db, null, objectId) : null;
   const composed = period && !sent ? composeBrigadeReport(db, objectId, period) : null;
   return {
-    title: `Отчёт заказчику · ${brigadeLink(db, objectId)?.space_name || 'заказчик'}`,
+    title: `Отчёт заказчику · ${link?.space_name || 'заказчик'}`,
     isDraft,
     period,
     isPeriodSaved: from === report.period_from && to === report.period_to,
-    notes: [...(sent ? [statusNote(sent)] : []), ...troubles(row)],
-    totals: sent ? sentTotals(sent) : composed && composedTotals(composed, isDraft),
-    canSend: isDraft && composed?.unsynced === 0 && composed.requestIds.length > 0,
-    canWithdraw: sent?.status === 'queued' || sent?.status === 'submitted',
+    notes: [
+      ...(sent ? [statusNote(sent)] : []),
+      ...troubles(row),
+      ...(refusal ? [danger(refusal)] : []),
+    ],
+    totals: sent
+      ? sentTotals(sent, reportPayments(db, objectId).get(id))
+      : composed && composedTotals(composed, isDraft),
+    canSend: isDraft && !refusal && composed?.unsynced === 0 && composed.requestIds.length > 0,
+    // One that has not left needs no word to the owner.
+    canWithdraw:
+      sent?.status === 'queued' ||
+      (sent?.status === 'submitted' && link !== null && worksFor(db, link.space)),
     canRetry: Boolean(sent?.error),
   };
 }
@@ -76,11 +90,14 @@ const NO_DEBT_YET = muted(
   'Долг заказчика появится после приёмки отчёта. До неё ставка может поменяться - сумма пересчитается.',
 );
 
-function sentTotals({status, works_total, materials_total, total}: BrigadeReport) {
+function sentTotals(
+  {status, works_total, materials_total, total}: BrigadeReport,
+  payment?: ReportPayment,
+) {
   const figures = {works: works_total, materials: materials_total, total};
-  return status === 'accepted'
-    ? {...figures, label: 'Заказчик должен', notes: []}
-    : {...figures, label: POTENTIAL, notes: [NO_DEBT_YET]};
+  if (status !== 'accepted') return {...figures, label: POTENTIAL, notes: [NO_DEBT_YET]};
+  if (!payment?.paid) return {...figures, label: 'Заказчик должен', notes: []};
+  return {...figures, label: 'Заказчик принял', notes: [muted(paymentNote(payment, formatRub))]};
 }
 
 function composedTotals(composed: Composition, isDraft: boolean) {

@@ -1,9 +1,9 @@
 import {useState} from 'react';
 import {nowIso} from '#/db/app-db';
 import {brigadeChip} from '#/ledger/crews/chips';
-import {IN_ACCEPTED_REPORT, linkOfRecord} from '#/ledger/crews/guards';
+import {IN_ACCEPTED_REPORT} from '#/ledger/crews/guards';
 import type {CrewEntity} from '#/ledger/crews/links';
-import {isActiveLink} from '#/ledger/crews/links';
+import {worksFor} from '#/ledger/crews/links';
 import type {RecordChipState} from '#/ledger/crews/record-status';
 import {brigadeRecordChipState} from '#/ledger/crews/record-status';
 import {recordReport} from '#/ledger/crews/revisions';
@@ -32,9 +32,8 @@ export function useBrigadeRecordChip(entity: CrewEntity, id: string | null | und
     const state = id ? brigadeRecordChipState(db, entity, id) : null;
     if (!id || !state) return null;
     const report = recordReport(db, entity, id)?.status ?? null;
-    const link = linkOfRecord(db, entity, id);
-    const isOpen = link !== null && isActiveLink(link);
-    return {state, chip: brigadeChip(state, 'member'), report, isOpen};
+    const mayAsk = worksFor(db, state.space);
+    return {state, chip: brigadeChip(state, 'member'), report, mayAsk};
   }, [db, entity, id, version]);
   return status;
 }
@@ -44,7 +43,7 @@ export function BrigadeRecordStatus({entity, id}: {entity: CrewEntity; id?: stri
   const db = useWorkspaceDb();
   const status = useBrigadeRecordChip(entity, id);
   if (!status) return null;
-  const {state, chip, report, isOpen} = status;
+  const {state, chip, report, mayAsk} = status;
   return (
     <>
       <RecordStatus state={state} />
@@ -64,7 +63,7 @@ export function BrigadeRecordStatus({entity, id}: {entity: CrewEntity; id?: stri
         (report === 'accepted' ? (
           <Muted>{IN_ACCEPTED_REPORT}</Muted>
         ) : (
-          isOpen && <AskToUndo state={state} />
+          mayAsk && <AskToUndo state={state} />
         ))}
     </>
   );

@@ -8,14 +8,16 @@ import {Card} from '#/ui/kit/Card';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {BrigadeTag} from '#/widgets/crews/BrigadeTag';
 import {SoftChip} from '#/widgets/crews/SoftChip';
-import {crewMoneyNote, IN_CREW_REPORT, inboxFlags, termsLine} from './inbox-card';
+import {bookingNote, crewMoneyNote, IN_CREW_REPORT, inboxFlags, termsLine} from './inbox-card';
 
 type InboxHeadProps = {req: OwnerRequest; busy: boolean; onConsent: (consent: boolean) => void};
 
 /** Whose request it is, where it stands, and what of it will enter the books. */
 export function InboxHead({req, busy, onConsent}: InboxHeadProps) {
   const {title, amount, chip} = inboxRow(req);
-  const {pending, unsupported, consentOffered, inReport} = inboxFlags(req);
+  const {unsupported, consentOffered, inReport, proposalsOpen} = inboxFlags(req);
+  const isPriceless = req.kind === 'writeoff' || (proposalsOpen && amount === 0);
+  const booking = bookingNote(req);
   const money = crewMoneyNote(req);
   const terms = termsLine(req);
   return (
@@ -23,7 +25,7 @@ export function InboxHead({req, busy, onConsent}: InboxHeadProps) {
       <BrigadeTag
         name={req.brigade}
         memberId={req.member_id}
-        right={req.kind === 'writeoff' ? undefined : formatRub(amount)}
+        right={isPriceless ? undefined : formatRub(amount)}
       />
       <Title>{req.object_name ? `${title} · ${req.object_name}` : title}</Title>
       <SoftChip chip={chip} />
@@ -35,7 +37,7 @@ export function InboxHead({req, busy, onConsent}: InboxHeadProps) {
           деньги не войдёт.
         </Muted>
       )}
-      {pending && !unsupported && <Muted>В учёт и итоги войдёт после приёмки.</Muted>}
+      {booking && <Muted>{booking}</Muted>}
       {terms && <Muted>{terms}</Muted>}
       {consentOffered && (
         <Button

@@ -2,7 +2,7 @@ import {describe, expect, it} from 'vitest';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {AT, uuid} from '../../../tests/server/team-replies';
 import {ITEM_LINE, requestWith, WORK_LINE} from '../../../tests/team/owner-requests';
-import {crewMoneyNote, inboxFlags, termsLine, undoTexts} from './inbox-card';
+import {bookingNote, crewMoneyNote, inboxFlags, termsLine, undoTexts} from './inbox-card';
 import {lineText, requestTitle} from './request-lines';
 
 type Fields = Partial<OwnerRequest>;
@@ -13,6 +13,7 @@ const ASKED: Fields = {
   unaccept_reason: 'не тот объём',
 };
 const BOUGHT: Fields = {kind: 'purchase', paid_by: 'member', record_entity: 'purchases'};
+const USED: Fields = {materials: [{name: 'Кабель', unit: 'м', qty: 2}]};
 const PROPOSAL = {id: uuid(5), name: 'Ниша', unit: 'шт', qty: 1};
 const plain = (text: string | null) => text?.replaceAll(/\s/g, ' ');
 
@@ -76,6 +77,21 @@ describe('the card of a request', () => {
     expect(crewMoneyNote(requestWith({...BOUGHT, ...fields}))).toBe(
       `Оплатила бригада${promised ? ' - войдёт в отчёт бригады к компенсации' : ''}`,
     );
+  });
+
+  it.each<[Fields, string | null]>([
+    [{}, 'В учёт и итоги войдёт после приёмки.'],
+    [{status: 'rejected'}, null],
+    [BOUGHT, 'В учёт и итоги войдёт после приёмки.'],
+    [{...BOUGHT, material_terms: 'member'}, null],
+    [{...BOUGHT, customer: true}, null],
+    [{kind: 'writeoff', record_entity: 'writeoffs', material_terms: 'member'}, null],
+    [
+      {...USED, record_entity: 'outputs', material_terms: 'member'},
+      'Работа войдёт в учёт и итоги после приёмки.',
+    ],
+  ])('promises for the books only what will enter them: %o', (fields, promise) => {
+    expect(bookingNote(requestWith(fields))).toBe(promise);
   });
 
   it('calls the terms fixed once the request is accepted', () => {

@@ -3,7 +3,7 @@ import {compensablePurchase} from '#/ledger/crews/potential';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {isUnsupportedRequest} from '#/server/formats/team/requests';
 import {isUnposted} from '#/team/owner/apply/outcomes';
-import {isAcceptedRequest, termsOf} from '#/team/owner/apply/request-terms';
+import {entersBooks, isAcceptedRequest, termsOf} from '#/team/owner/apply/request-terms';
 import {canConsent, termsNote} from '#/team/owner/inbox/inbox-row';
 import {openProposals} from '#/team/proposals/proposal';
 
@@ -36,6 +36,16 @@ export function inboxFlags(req: OwnerRequest) {
     fixing: accepted && req.fix_pending === true && req.unaccept_phase === 'requested',
     postable: isUnposted(req) && !req.unaccept_phase && !unsupported,
   };
+}
+
+/** What an acceptance will enter in the owner's books; the terms tell what stays out of them. */
+export function bookingNote(req: OwnerRequest): string | null {
+  const {pending, unsupported} = inboxFlags(req);
+  if (!pending || unsupported || !entersBooks(req)) return null;
+  if (req.kind === 'purchase' || !termsNote(req)) return 'В учёт и итоги войдёт после приёмки.';
+  return req.kind === 'work'
+    ? 'Работа войдёт в учёт и итоги после приёмки.'
+    : 'Списание вашего материала войдёт в учёт после приёмки.';
 }
 
 /** Who paid a purchase, or what the crew earns by a work. */

@@ -85,13 +85,18 @@ const REPORT_FORMATS: Partial<Record<string, string>> = {
   link: 'ссылкой',
   excel: 'Excel',
   template: 'бланком',
+  brigade: 'заказчику',
 };
 
 function reportLabel({period, format}: ReportEvent): string {
   return `Отчёт ${formatPeriod(period)} · ${REPORT_FORMATS[format ?? ''] ?? 'PDF'}`;
 }
 
-/** What a write-off takes from the stock is no money between the owner and the crew. */
+/**
+ * What a write-off takes from the stock is no money between the owner and the crew, and a work that
+ * the crew only proposes has no price yet.
+ */
 export function requestAmount({recordKind, amount}: {recordKind: string; amount: number}): string {
-  return recordKind === 'writeoff' ? '' : formatRub(amount);
+  const isPriceless = recordKind === 'writeoff' || (recordKind === 'work' && amount === 0);
+  return isPriceless ? '' : formatRub(amount);
 }

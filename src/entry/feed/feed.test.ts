@@ -97,6 +97,7 @@ describe('the line of an event', () => {
     ],
     [report, 'Отчёт 01.03.2026 - 31.03.2026 · PDF', '10 000 ₽'],
     [{...report, format: 'verbal'}, 'Отчёт 01.03.2026 - 31.03.2026 · без файла', '10 000 ₽'],
+    [{...report, format: 'brigade'}, 'Отчёт 01.03.2026 - 31.03.2026 · заказчику', '10 000 ₽'],
   ])('%#', (event, label, value) => {
     const line = eventLine(event);
     expect([line.label, line.value.replaceAll('\u00a0', ' ')]).toEqual([label, value]);

@@ -151,7 +151,7 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
           />
           <DateField label="Дата документа" state={date} />
           <PlaceChoice
-            label="Куда: склад или объект"
+            label={movable.isFixed ? 'Объект' : 'Куда: склад или объект'}
             none={movable.isFixed ? undefined : 'На склад'}
             objects={movable.objects}
             crewObjects={crewObjects}

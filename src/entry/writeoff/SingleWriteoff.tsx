@@ -136,7 +136,7 @@ export function SingleWriteoff({form}: {form: FollowedForm<Dated<OpenedWriteoff>
           )}
           <DateField label="Дата" state={date} />
           <PlaceChoice
-            label="Куда"
+            label={movable.isFixed ? 'Объект' : 'Куда'}
             none={isUse || movable.isFixed ? undefined : 'Корректировка склада'}
             objects={movable.objects}
             value={place}

@@ -24,6 +24,8 @@ export interface ShownRequest {
   chip: RequestChip;
   /** Whether the owner has to act. */
   attention: boolean;
+  /** An acceptance will enter it in the owner's books. */
+  awaited: boolean;
 }
 
 export interface Days {

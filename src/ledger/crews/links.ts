@@ -1,6 +1,7 @@
-import {eq, ne} from 'drizzle-orm';
+import {and, eq, isNull, ne} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
+import {hasAny} from '#/db/has-rows';
 import {brigadeLinks, brigadeMaterials, teamState} from '#/db/schema/team';
 import {isColorIndex} from '#/domain';
 import {ownerDisplayName} from './owner-name';
@@ -31,6 +32,13 @@ export const isActiveLink = (link: BrigadeLink): boolean => !link.revoked_at && 
 export function isActiveBrigadeObject(db: Database, objectId: string | null | undefined): boolean {
   const link = brigadeLink(db, objectId);
   return link !== null && isActiveLink(link);
+}
+
+/** Whether the member still works for the owner, as far as his phone can tell: by his open objects. */
+export function worksFor(db: Database, space: string): boolean {
+  const {revoked_at, disabled_at} = brigadeLinks;
+  const isOpen = and(eq(brigadeLinks.space, space), isNull(revoked_at), isNull(disabled_at));
+  return hasAny(db, brigadeLinks, isOpen);
 }
 
 export function brigadeObjectIds(db: Database): Set<string> {

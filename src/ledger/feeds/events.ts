@@ -117,6 +117,8 @@ export interface BrigadeEvent extends EventOf<'brigade'> {
   amount: Money;
   chip: RequestChip;
   attention: boolean;
+  /** An acceptance will enter it in the books. */
+  awaited: boolean;
   recordKind: string;
 }
 

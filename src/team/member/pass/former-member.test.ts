@@ -1,9 +1,10 @@
 import {expect, test} from 'vitest';
+import {readReportCard} from '#/crews/money/report-card';
 import {isActiveBrigadeObject} from '#/ledger/crews/links';
 import {handoverNotices, payoutNotices} from '#/team/member/notices';
 import {takeBackRemainder} from '#/team/owner/handovers/returns';
 import {takeCopy} from '../../../../tests/backup/copies';
-import {billingMember} from '../../../../tests/team/billing-member';
+import {billingMember, march} from '../../../../tests/team/billing-member';
 import {handingOver} from '../../../../tests/team/handing-over';
 import {payoutCash} from '../../../../tests/team/paying';
 
@@ -29,12 +30,16 @@ async function revokedWithReport() {
 
 test('what the owner accepts and pays after the end of the access reaches the member', async () => {
   const {db, site, report, settle, finance, pass} = await revokedWithReport();
+  const card = () => readReportCard(db, site, report.id, march(1, 10))!;
+  expect(card()).toMatchObject({canWithdraw: false, totals: {total: 540_00}});
   await settle();
   await pass();
   expect(report.row()).toMatchObject({status: 'accepted', total: 540_00});
   expect(payoutCash(db)).toMatchObject([{amount: 150_00, report_id: report.id}]);
   expect(payoutNotices(db, site)).toHaveLength(1);
   expect(finance()).toMatchObject({debt: 390_00});
+  const paid = expect.stringMatching(/^оплачено 150\s₽ из 540\s₽/) as string;
+  expect(card().totals).toMatchObject({label: 'Заказчик принял', notes: [{text: paid}]});
 });
 
 test('also when his books come from a copy without that report', async () => {

@@ -25,6 +25,12 @@ export function purchaseWithoutRecords(request: OwnerRequest): boolean {
   );
 }
 
+/** Whether an acceptance makes records in the owner's books. */
+export function entersBooks(request: OwnerRequest): boolean {
+  if (request.kind === 'purchase') return !purchaseWithoutRecords(request);
+  return request.kind !== 'writeoff' || termsOf(request).terms !== 'member';
+}
+
 export function workLines({lines}: OwnerRequest): RequestWorkLine[] {
   return lines.filter(line => 'work_type_id' in line);
 }

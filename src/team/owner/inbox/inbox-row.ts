@@ -7,12 +7,14 @@ import type {OwnerRequest} from '#/server/formats/team/requests';
 import {isUnsupportedRequest, UPDATE_APP_TO_APPLY} from '#/server/formats/team/requests';
 import {applyError, isUnposted} from '#/team/owner/apply/outcomes';
 import {
+  entersBooks,
   NO_STOCK_NOTE,
   purchaseWithoutRecords,
   receivedWithoutStock,
   termsOf,
   workLines,
 } from '#/team/owner/apply/request-terms';
+import {openProposals, proposalText} from '#/team/proposals/proposal';
 
 /** A crew's request as the owner's screens show it. */
 export interface InboxRow extends ShownRequest {
@@ -35,6 +37,7 @@ export function inboxRow(request: OwnerRequest): InboxRow {
     request,
     chip,
     attention: needsOwner(chip),
+    awaited: request.status === 'pending' && !unsupported && entersBooks(request),
     amount: ownerAmount(request),
     title: TITLES[request.kind],
     lines: unsupported ? [UPDATE_APP_TO_APPLY] : linesOf(request),
@@ -51,8 +54,9 @@ function linesOf(request: OwnerRequest): string[] {
   const used = (request.materials ?? []).map(
     ({name, qty, unit, ref}) => `списано: ${name} ${qtyWithUnit(qty, unit)}${givenMark(ref)}`,
   );
+  const proposed = openProposals(request).map(proposal => `предлагает ${proposalText(proposal)}`);
   const note = receivedWithoutStock(request) ? NO_STOCK_NOTE : termsNote(request);
-  return [...lines, ...used, ...(note ? [note] : [])];
+  return [...lines, ...proposed, ...used, ...(note ? [note] : [])];
 }
 
 /** What the request comes to in the owner's books: no more than they can hold, so that many add up. */

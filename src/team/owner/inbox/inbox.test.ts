@@ -69,6 +69,12 @@ test.each<['work' | 'writeoff' | 'purchase', Partial<OwnerRequest>, number, stri
       'только ваш материал: материал бригады в учёт не войдёт',
     ],
   ],
+  [
+    'work',
+    {lines: [], proposals: [{id: uuid(3), name: 'Ниша', unit: 'шт', qty: 2, status: 'open'}]},
+    0,
+    ['предлагает «Ниша» шт, 2 - цену бригада не указала'],
+  ],
   ['writeoff', {lines: [itemLine({name: null, unit: null})]}, 0, ['Позиция: 10']],
   ['writeoff', {lines: [itemLine({given: true})]}, 0, [`${CABLE} · выдано вами`]],
   ['purchase', {}, 600_00, [CABLE]],
