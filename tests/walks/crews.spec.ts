@@ -93,9 +93,14 @@ test('a worker joins, enters records with and without a network, and is revoked'
     await worker.reload();
     await expect(shown(worker, 'доступ закрыт · объект в архиве')).toBeVisible();
     await expect(output(worker, 12)).toBeVisible();
-    await button(worker, 'Выработка вручную').first().click();
-    await volume(worker).fill('5');
-    await button(worker, 'Провести выработку').click();
-    await answer(worker, 'Заказчик закрыл доступ к этому объекту бригады: новые записи недоступны');
+    const closed = 'Заказчик закрыл доступ к этому объекту бригады: новые записи недоступны';
+    await expectShown(worker, closed);
+    await expect(button(worker, 'Выработка вручную')).toBeHidden();
+    await output(worker, 12).click();
+    await expectShown(worker, closed);
+    await expect(volume(worker)).toHaveValue('12');
+    for (const action of ['Сохранить изменения', 'Удалить']) {
+      await expect(button(worker, action)).toBeHidden();
+    }
   });
 });

@@ -1,7 +1,6 @@
 import {useState} from 'react';
 import {nowIso} from '#/db/app-db';
 import {brigadeChip} from '#/ledger/crews/chips';
-import {IN_ACCEPTED_REPORT} from '#/ledger/crews/guards';
 import type {CrewEntity} from '#/ledger/crews/links';
 import {worksFor} from '#/ledger/crews/links';
 import type {RecordChipState} from '#/ledger/crews/record-status';
@@ -31,9 +30,9 @@ export function useBrigadeRecordChip(entity: CrewEntity, id: string | null | und
   const [status] = useDbQuery(() => {
     const state = id ? brigadeRecordChipState(db, entity, id) : null;
     if (!id || !state) return null;
-    const report = recordReport(db, entity, id)?.status ?? null;
-    const mayAsk = worksFor(db, state.space);
-    return {state, chip: brigadeChip(state, 'member'), report, mayAsk};
+    const isBilled = recordReport(db, entity, id)?.status === 'accepted';
+    const mayAsk = !isBilled && worksFor(db, state.space);
+    return {state, chip: brigadeChip(state, 'member'), mayAsk};
   }, [db, entity, id, version]);
   return status;
 }
@@ -43,7 +42,7 @@ export function BrigadeRecordStatus({entity, id}: {entity: CrewEntity; id?: stri
   const db = useWorkspaceDb();
   const status = useBrigadeRecordChip(entity, id);
   if (!status) return null;
-  const {state, chip, report, mayAsk} = status;
+  const {state, chip, mayAsk} = status;
   return (
     <>
       <RecordStatus state={state} />
@@ -59,12 +58,7 @@ export function BrigadeRecordStatus({entity, id}: {entity: CrewEntity; id?: stri
           />
         </>
       )}
-      {(chip.key === 'accepted' || chip.key === 'kept') &&
-        (report === 'accepted' ? (
-          <Muted>{IN_ACCEPTED_REPORT}</Muted>
-        ) : (
-          mayAsk && <AskToUndo state={state} />
-        ))}
+      {(chip.key === 'accepted' || chip.key === 'kept') && mayAsk && <AskToUndo state={state} />}
     </>
   );
 }

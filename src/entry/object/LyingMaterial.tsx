@@ -12,7 +12,7 @@ import {stockNotes, stockSummary} from './object-card';
 import type {ObjectCardData} from './object-card-data';
 
 type LyingMaterialProps = {
-  data: Pick<ObjectCardData, 'object' | 'stock' | 'movable' | 'incoming' | 'lying'>;
+  data: Pick<ObjectCardData, 'object' | 'stock' | 'movable' | 'incoming' | 'lying' | 'crews'>;
   onMoveAll: () => void;
 };
 
@@ -22,6 +22,7 @@ export function LyingMaterial({data, onMoveAll}: LyingMaterialProps) {
   const db = useWorkspaceDb();
   const [isOpen, setOpen] = useState(false);
   const {object, stock, movable, incoming, lying} = data;
+  const {member} = data.crews;
   const summary = stockSummary(stock.length, lying);
   const showsLines = isOpen && summary !== null;
   return (
@@ -46,7 +47,9 @@ export function LyingMaterial({data, onMoveAll}: LyingMaterialProps) {
       </Pressable>
       {!summary && (
         <Muted>
-          Ничего не лежит. Приход с этим объектом или перемещение со склада - появится здесь.
+          {member
+            ? 'Ничего не лежит.'
+            : 'Ничего не лежит. Приход с этим объектом или перемещение со склада - появится здесь.'}
         </Muted>
       )}
       {showsLines &&

@@ -134,11 +134,13 @@ export function WorksSection({objectId, state, works, change, changeWorks}: Work
             onShowAll={() => changeList({showAll: true})}
           />
         )}
-        <Button
-          title="Подтянуть работы из прайса по умолчанию"
-          kind="secondary"
-          onPress={pullWorks}
-        />
+        {!isCrewObject && (
+          <Button
+            title="Подтянуть работы из прайса по умолчанию"
+            kind="secondary"
+            onPress={pullWorks}
+          />
+        )}
         <Row
           label="Итого выработка"
           value={works.total === null ? '-' : formatRub(works.total)}

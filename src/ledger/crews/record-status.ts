@@ -1,7 +1,7 @@
-import {and, desc, eq} from 'drizzle-orm';
+import {and, desc, eq, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
-import {teamDrafts} from '#/db/schema/team';
+import {brigadeReports, teamDrafts} from '#/db/schema/team';
 import {storedJson} from '#/db/stored-json';
 import type {CrewEntity} from './links';
 import type {RequestDraft} from './revisions';
@@ -46,7 +46,16 @@ export interface RecordChipState {
   space: string;
 }
 
-const {local_id, request_id, space, status, body, reject_reason, error} = teamDrafts;
+const {local_id, request_id, space, body, reject_reason, error} = teamDrafts;
+const billed = brigadeReports.request_ids;
+
+/** A former member hears of an acceptance by the report alone, which lists only what was accepted. */
+const status = sql<string>`case
+  when ${teamDrafts.status} = 'pending' and ${request_id} in (
+    select value from ${brigadeReports}, json_each(iif(json_valid(${billed}), ${billed}, '[]'))
+    where ${brigadeReports.status} = 'accepted')
+  then 'approved' else ${teamDrafts.status} end`;
+
 const SHOWN = {local_id, request_id, space, status, body, reject_reason, error};
 
 type Revision = Pick<RequestDraft, keyof typeof SHOWN>;

@@ -1,6 +1,7 @@
 import {expect, test} from 'vitest';
 import {readReportCard} from '#/crews/money/report-card';
 import {isActiveBrigadeObject} from '#/ledger/crews/links';
+import {brigadeRecordMark} from '#/ledger/crews/record-status';
 import {handoverNotices, payoutNotices} from '#/team/member/notices';
 import {takeBackRemainder} from '#/team/owner/handovers/returns';
 import {takeCopy} from '../../../../tests/backup/copies';
@@ -12,7 +13,7 @@ import {payoutCash} from '../../../../tests/team/paying';
 async function revokedWithReport() {
   const crew = await billingMember();
   const {db, owner, member, space, standIn, site, pass} = crew;
-  crew.work(10);
+  const output = crew.work(10);
   await crew.pass();
   const restore = takeCopy(db);
   const report = await crew.queued();
@@ -25,16 +26,19 @@ async function revokedWithReport() {
     const {id: report_id} = await report.accept();
     standIn.crews.pay(member.id, {object_id: owner.house.id, report_id, amount: 150_00});
   }
-  return {...crew, report, restore, settle};
+  return {...crew, output, report, restore, settle};
 }
 
 test('what the owner accepts and pays after the end of the access reaches the member', async () => {
-  const {db, site, report, settle, finance, pass} = await revokedWithReport();
+  const {db, site, output, report, settle, finance, pass} = await revokedWithReport();
+  const standing = () => brigadeRecordMark(db, 'outputs', output)!.mark;
   const card = () => readReportCard(db, site, report.id, march(1, 10))!;
   expect(card()).toMatchObject({canWithdraw: false, totals: {total: 540_00}});
+  expect(standing()).toBe('sent');
   await settle();
   await pass();
   expect(report.row()).toMatchObject({status: 'accepted', total: 540_00});
+  expect(standing()).toBe('accepted');
   expect(payoutCash(db)).toMatchObject([{amount: 150_00, report_id: report.id}]);
   expect(payoutNotices(db, site)).toHaveLength(1);
   expect(finance()).toMatchObject({debt: 390_00});
