@@ -34,6 +34,7 @@ import m0032 from './migrations/0032_material_terms';
 import m0033 from './migrations/0033_handovers';
 import m0034 from './migrations/0034_member_handovers';
 import m0035 from './migrations/0035_job_error_kind';
+import m0036 from './migrations/0036_settled_clashes';
 
 /** The text of each migration, at its place in the journal. */
 export const migrationTexts: readonly string[] = [
@@ -73,4 +74,5 @@ export const migrationTexts: readonly string[] = [
   m0033,
   m0034,
   m0035,
+  m0036,
 ];

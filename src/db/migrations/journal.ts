@@ -38,6 +38,7 @@ export const journal = {
     entry(33, 1795349699792, '0033_handovers'),
     entry(34, 1795352208729, '0034_member_handovers'),
     entry(35, 1798329600000, '0035_job_error_kind'),
+    entry(36, 1798372800000, '0036_settled_clashes'),
   ],
 };
 

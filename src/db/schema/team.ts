@@ -37,6 +37,8 @@ export const teamState = sqliteTable('_team_state', {
   labor_filled: integer().notNull().default(0),
   handovers: integer().notNull().default(0),
   member_handovers: integer().notNull().default(0),
+  settling: integer().notNull().default(0),
+  clash: text(),
 });
 
 /** The outbox: one row a changed record. */
@@ -62,6 +64,13 @@ export const teamVersions = sqliteTable(
   {entity: text().notNull(), record_id: text().notNull(), revision: integer().notNull()},
   t => [primaryKey({columns: [t.entity, t.record_id]})],
 );
+
+/** What the server's stock rows held at the revision that the phone knows. */
+export const teamStock = sqliteTable('_team_stock', {
+  record_id: text().primaryKey().notNull(),
+  own_qty: real().notNull(),
+  customer_qty: real().notNull(),
+});
 
 /** Outbox rows held back from sending. */
 export const teamQuarantine = sqliteTable(

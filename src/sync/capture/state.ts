@@ -20,6 +20,8 @@ export interface TeamState {
   last_error: string | null;
   attempts: number;
   retry_at: string | null;
+  /** The user has asked for an end to what was changed on both sides. */
+  settling: boolean;
 }
 
 export function readTeamState(db: Database): TeamState {
@@ -31,6 +33,7 @@ export function readTeamState(db: Database): TeamState {
     space_confirmed: row.space_confirmed === 1,
     suppressed: row.suppressed === 1,
     armed: row.armed === 1,
+    settling: row.settling === 1,
     status: row.status === 'conflict' ? 'conflict' : 'ok',
   };
 }

@@ -70,6 +70,9 @@ export class Intake {
   private readonly undone = new UndoneTwice();
   private stock: RestoredStock | null = null;
 
+  /** With `settles`, each slice has been settled before it is applied, and nothing in it clashes. */
+  constructor(private readonly settles = false) {}
+
   /** Without a restored object nothing can be behind; what moves stock matters also when all are. */
   needsSurveyOf(entity: Entity): boolean {
     const settled = movesStock(entity) ? 0 : this.behind.size;
@@ -121,7 +124,8 @@ export class Intake {
     if (entity === 'objects') this.markBehind(tx, slice);
     if (winners.length === 0) return;
     const records = winners.map(({record}) => record);
-    const twins = this.restoredObjects.size > 0 ? retireTwins(tx, entity, records) : [];
+    const mayHaveTwins = this.settles || this.restoredObjects.size > 0;
+    const twins = mayHaveTwins ? retireTwins(tx, entity, records, {sentToo: this.settles}) : [];
     for (const arrival of winners) {
       if (this.countsOn(tx, arrival)) twins.push(...this.stock!.entriesSince(tx, arrival.record));
     }
@@ -165,7 +169,7 @@ export class Intake {
     this.endSurvey();
     return arrivals(db, slice).filter(arrival => {
       if (isRestored(arrival)) return this.countsOn(db, arrival) || this.overrules(db, arrival);
-      if (arrival.waits) throw new DomainError(CHANGED_ON_BOTH_SIDES);
+      if (arrival.waits && !this.settles) throw new DomainError(CHANGED_ON_BOTH_SIDES);
       return true;
     });
   }

@@ -10,6 +10,7 @@ import type {Slice} from './intake';
 import {Intake, newerRecords, slicesOf} from './intake';
 import {forgetRestoredStock} from './restored-stock';
 import type {RunParts} from './run-parts';
+import {Settlement} from './settlement';
 import type {TeamStore} from './store';
 
 export function incomingFor(store: TeamStore): Incoming {
@@ -18,7 +19,7 @@ export function incomingFor(store: TeamStore): Incoming {
 
 /** Nothing is applied until the last page and the files are there and no record clashes. */
 export async function pull(parts: RunParts): Promise<void> {
-  const {store, files} = parts;
+  const {store, files, settles} = parts;
   const incoming = incomingFor(store);
   const cursor = await fetchPages(parts, incoming);
   const few = incoming.few();
@@ -27,13 +28,13 @@ export async function pull(parts: RunParts): Promise<void> {
     store.applyRemote([], cursor);
   } else {
     if (few.some(namesFile)) {
-      const intake = new Intake();
+      const intake = new Intake(settles !== null);
       const slices = slicesOf(few);
       for (const slice of slices) intake.survey(store.db, slice);
       const records = slices.flatMap(slice => intake.toApply(store.db, slice));
       await files.receive(records, store);
     }
-    store.applyRemote(few, cursor);
+    store.applyRemote(few, cursor, settles && new Settlement(settles));
     incoming.noteRevisions(few);
   }
   incoming.clear();
@@ -81,9 +82,11 @@ const hasFileField = (entity: Entity) =>
   FILE_FIELDS.some(field => TEAM_FIELDS[entity].includes(field));
 
 /** The cursor stays where it is meanwhile, so that a kill costs only a repeat. */
-async function applyInSlices({store, files, pause}: RunParts, incoming: Incoming): Promise<void> {
+async function applyInSlices(parts: RunParts, incoming: Incoming): Promise<void> {
+  const {store, files, pause, settles} = parts;
   const {db} = store;
-  const intake = new Intake();
+  const intake = new Intake(settles !== null);
+  const settlement = settles && new Settlement(settles);
 
   async function each(work: (slice: Slice) => unknown, isWanted?: (entity: Entity) => boolean) {
     for (const slice of incoming.slices(isWanted)) {
@@ -101,7 +104,12 @@ async function applyInSlices({store, files, pause}: RunParts, incoming: Incoming
     slice => intake.toApply(db, slice),
     () => teamHasOutgoing(db),
   );
-  await each(slice => store.receiving(tx => intake.apply(tx, slice)));
+  await each(slice =>
+    store.receiving(tx => {
+      settlement?.settle(tx, slice);
+      intake.apply(tx, slice);
+    }),
+  );
   await each(slice => {
     store.receiving(tx => intake.adopt(tx, slice));
     incoming.noteRevisions(slice.records);

@@ -1,3 +1,4 @@
+import type {ServiceDeps} from '#/db/deps';
 import type {Pause} from '#/domain/waiting/pause';
 import type {
   PullResult,
@@ -27,4 +28,6 @@ export interface RunParts {
   files: FileLayer;
   newId: () => string;
   pause: Pause;
+  /** Where a settling takes its time and ids from; null while a record changed on both sides ends the run. */
+  settles: ServiceDeps | null;
 }

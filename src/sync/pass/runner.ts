@@ -1,3 +1,4 @@
+import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import type {Pause} from '#/domain/waiting/pause';
 import {giveWay} from '#/domain/waiting/pause';
@@ -14,6 +15,7 @@ import type {TeamStore} from './store';
 import {DAMAGED_BATCH, QueueChangedError} from './store';
 
 const BATCHES_OF_RUN = 100;
+const SETTLING_TRIES = 3;
 
 /** With these the server says of the batch itself that it will never take it. */
 const BATCH_REFUSALS: readonly unknown[] = [400, 409, 413, 422];
@@ -38,12 +40,25 @@ export class TeamSyncRunner {
     files: FileLayer,
     newId: () => string,
     pause: Pause = giveWay,
+    settles: ServiceDeps | null = null,
   ) {
-    this.parts = {store, api, files, newId, pause};
+    this.parts = {store, api, files, newId, pause, settles};
   }
 
   run(): Promise<TeamSyncSummary> {
-    return this.running.join(() => this.runOnce());
+    return this.running.join(() => (this.parts.settles ? this.settleOnce() : this.runOnce()));
+  }
+
+  /** Another phone may be quicker with the same record between the pull and the push. */
+  private async settleOnce(): Promise<TeamSyncSummary> {
+    for (let triesLeft = SETTLING_TRIES; ; triesLeft--) {
+      try {
+        return await this.runOnce();
+      } catch (error) {
+        if (errorStatus(error) !== 409 || !this.batchIsVoid || triesLeft === 1) throw error;
+        this.parts.store.forgetPending();
+      }
+    }
   }
 
   private async runOnce(): Promise<TeamSyncSummary> {

@@ -4,7 +4,14 @@ import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import {immediately, inBulk} from '#/db/immediately';
 import {objects} from '#/db/schema/ledger';
-import {teamDirty, teamFiles, teamPending, teamQuarantine, teamVersions} from '#/db/schema/team';
+import {
+  teamDirty,
+  teamFiles,
+  teamPending,
+  teamQuarantine,
+  teamStock,
+  teamVersions,
+} from '#/db/schema/team';
 import {DEFAULT_SPACE_NAME} from '#/ledger/crews/owner-name';
 import {RecordId} from '#/server/formats/team-records';
 import type {TeamState} from '#/sync/capture/state';
@@ -83,7 +90,14 @@ export function resetLostSpace(db: Database): void {
     withoutCapture(tx, () => {
       tx.update(objects).set({shared_at: null}).where(isNotNull(objects.shared_at)).run();
     });
-    for (const table of [teamVersions, teamDirty, teamPending, teamFiles, teamQuarantine]) {
+    for (const table of [
+      teamVersions,
+      teamStock,
+      teamDirty,
+      teamPending,
+      teamFiles,
+      teamQuarantine,
+    ]) {
       tx.run(sql`DELETE FROM ${table}`);
     }
     writeTeamState(tx, {space: null, space_confirmed: 0, cursor: 0, conflict: null, ...NO_FAILURE});

@@ -20,6 +20,7 @@ import {
 import {ERROR_TEXT_MAX, failureReason} from './failures';
 import {Intake, slicesOf} from './intake';
 import {applyRows, recountStock} from './remote-rows';
+import type {Settlement} from './settlement';
 import type {RecordName} from './versions';
 import {knownOf, leaveOutbox, setVersions} from './versions';
 
@@ -44,7 +45,14 @@ export interface OutboxItem {
 
 export type SetAside = QuarantinedRecord & {seq: number};
 
-export const NO_FAILURE = {status: 'ok', last_error: null, retry_at: null, attempts: 0};
+export const NO_FAILURE = {
+  status: 'ok',
+  last_error: null,
+  retry_at: null,
+  attempts: 0,
+  settling: 0,
+  clash: null,
+};
 
 const OUTBOX_ROW = {
   entity: teamDirty.entity,
@@ -170,9 +178,10 @@ export class TeamStore {
   }
 
   markSuccess(): void {
-    const {status, last_error, retry_at, attempts} = this.state();
+    const {status, last_error, retry_at, attempts, settling} = this.state();
+    const isClear = status === 'ok' && last_error === null && retry_at === null && attempts === 0;
     // Nearly every step ends here, and a write would wake whoever watches the state.
-    if (status === 'ok' && last_error === null && retry_at === null && attempts === 0) return;
+    if (isClear && !settling) return;
     this.tx(tx => writeTeamState(tx, NO_FAILURE));
   }
 
@@ -189,13 +198,20 @@ export class TeamStore {
   markConflict(reason: string, {keepBatch = false} = {}): void {
     this.tx(tx => {
       const conflict = storedBatch(tx);
-      writeTeamState(tx, {status: 'conflict', last_error: cut(reason), retry_at: null, conflict});
+      const failure = {status: 'conflict', last_error: cut(reason), retry_at: null, settling: 0};
+      writeTeamState(tx, {...failure, conflict});
       if (!keepBatch) dropBatch(tx);
     });
   }
 
+  /** Until a run has come to its end, what was changed on both sides is settled. */
   clearConflict(): void {
-    this.tx(tx => writeTeamState(tx, {...NO_FAILURE, conflict: null}));
+    this.tx(tx => writeTeamState(tx, {...NO_FAILURE, conflict: null, settling: 1}));
+  }
+
+  /** For a batch that the server has refused as a whole. */
+  forgetPending(): void {
+    this.tx(dropBatch);
   }
 
   pending(db = this.db): PendingBatch | undefined {
@@ -226,7 +242,11 @@ export class TeamStore {
       if (!confirms(result, stored)) {
         throw new DomainError('Подтверждение не соответствует отправленной пачке');
       }
-      setVersions(tx, result.saved);
+      const sent = new Map(stored.batch.changes.map(change => [recordKey(change), change]));
+      setVersions(
+        tx,
+        result.saved.map(saved => ({...sent.get(recordKey(saved)), ...saved})),
+      );
       leaveOutbox(tx, stored.dirty);
       dropBatch(tx);
     });
@@ -262,8 +282,12 @@ export class TeamStore {
     });
   }
 
-  /** All of it or nothing. */
-  applyRemote(pulled: readonly RemoteRecord[], cursor: number): void {
+  /** All of it or nothing. Without a settlement it refuses what was changed on both sides. */
+  applyRemote(
+    pulled: readonly RemoteRecord[],
+    cursor: number,
+    settlement: Settlement | null = null,
+  ): void {
     const records = pulled.map(record => checkContent(RemoteRecord.parse(record)));
     if (new Set(records.map(recordKey)).size < records.length) {
       throw new DomainError('Повтор записи в снимке сервера');
@@ -275,10 +299,13 @@ export class TeamStore {
       if (!Number.isSafeInteger(cursor) || !revisions.every(reaches)) {
         throw new DomainError('Неверный курсор синхронизации');
       }
-      const intake = new Intake();
+      const intake = new Intake(settlement !== null);
       const slices = slicesOf(records);
       for (const slice of slices) intake.survey(tx, slice);
-      for (const slice of slices) intake.apply(tx, slice);
+      for (const slice of slices) {
+        settlement?.settle(tx, slice);
+        intake.apply(tx, slice);
+      }
       for (const slice of slices) intake.adopt(tx, slice);
       writeTeamState(tx, {cursor});
     });

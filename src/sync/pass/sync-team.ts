@@ -187,7 +187,8 @@ class SyncStep {
     store.follow();
     await ensureTeamSpace(db, api, account, newId);
     store.follow();
-    this.runner = new TeamSyncRunner(store, api, this.deps.files, newId, store.pause);
+    const settles = store.state().settling ? this.deps : null;
+    this.runner = new TeamSyncRunner(store, api, this.deps.files, newId, store.pause, settles);
     const summary = await this.runner.run();
     store.requireSameBooks();
     store.markSuccess();

@@ -34,8 +34,12 @@ export function retireTwins(
   tx: Database,
   entity: Entity,
   records: readonly RemoteRecord[],
+  {sentToo = false} = {},
 ): Twin[] {
-  const twins = twinsOf(tx, entity, records);
+  const twins = [
+    ...twinsOf(tx, entity, records, false),
+    ...(sentToo ? sentTwins(tx, entity, records) : []),
+  ];
   for (const {row} of twins) {
     const table = sql.identifier(entity);
     if (entity === 'material_stock') {
@@ -49,7 +53,17 @@ export function retireTwins(
   return twins;
 }
 
-function twinsOf(db: Database, entity: Entity, records: readonly RemoteRecord[]): Twin[] {
+/** Those that the server knows already. Stock is none of them: it is settled by what the rows hold. */
+export function sentTwins(db: Database, entity: Entity, records: readonly RemoteRecord[]): Twin[] {
+  return entity === 'material_stock' ? [] : twinsOf(db, entity, records, true);
+}
+
+function twinsOf(
+  db: Database,
+  entity: Entity,
+  records: readonly RemoteRecord[],
+  isSent: boolean,
+): Twin[] {
   const key = PLACES[entity]?.key;
   if (!key) return [];
   const live = records.filter(({deleted}) => !deleted);
@@ -61,7 +75,7 @@ function twinsOf(db: Database, entity: Entity, records: readonly RemoteRecord[])
       CROSS JOIN ${sql.identifier(entity)} r
       WHERE r.${sql.identifier(key[0])} = place.value ->> 0
         AND r.${sql.identifier(key[1])} = place.value ->> 1
-        AND r.deleted_at IS NULL AND NOT ${sql.raw(hasVersion(entity, 'r.id'))}`,
+        AND r.deleted_at IS NULL AND ${sql.raw(hasVersion(entity, 'r.id'))} = ${isSent}`,
     )
     .filter(({id}) => !replaced.has(id))
     .map(row => ({row, record: live[row.place]!}));

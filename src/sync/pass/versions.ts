@@ -28,11 +28,15 @@ export function knownOf(db: Database, records: readonly RecordName[]): Known[] {
     .map(([version, waits]) => ({version: version ?? 0, waits: waits === 1}));
 }
 
+/** What the server holds of a record at a revision. */
+interface Version extends RecordName {
+  revision: number;
+  data?: Record<string, unknown>;
+  deleted?: boolean;
+}
+
 /** A phone that knows a revision must capture from then on. */
-export function setVersions(
-  tx: Database,
-  records: readonly (RecordName & {revision: number})[],
-): void {
+export function setVersions(tx: Database, records: readonly Version[]): void {
   if (records.length === 0) return;
   const rows = JSON.stringify(records.map(({entity, id, revision}) => [entity, id, revision]));
   tx.run(sql`UPDATE _team_state SET armed = 1 WHERE armed = 0`);
@@ -40,6 +44,21 @@ export function setVersions(
     INSERT INTO _team_versions (entity, record_id, revision)
     SELECT value ->> 0, value ->> 1, value ->> 2 FROM json_each(${rows}) WHERE 1
     ON CONFLICT (entity, record_id) DO UPDATE SET revision = excluded.revision`);
+  noteStock(tx, records);
+}
+
+/** Stock is a counter: only what a row held then tells what this phone has added to it since. */
+function noteStock(tx: Database, records: readonly Version[]): void {
+  const held = records.flatMap(({entity, id, data, deleted}) => {
+    if (entity !== 'material_stock' || !data) return [];
+    return [deleted ? [id, 0, 0] : [id, data.own_qty, data.customer_qty]];
+  });
+  if (held.length === 0) return;
+  tx.run(sql`
+    INSERT INTO _team_stock (record_id, own_qty, customer_qty)
+    SELECT value ->> 0, value ->> 1, value ->> 2 FROM json_each(${JSON.stringify(held)}) WHERE 1
+    ON CONFLICT (record_id) DO UPDATE
+    SET own_qty = excluded.own_qty, customer_qty = excluded.customer_qty`);
 }
 
 /** With a `seq`, a row goes only if it has not been captured again since. */

@@ -7,7 +7,7 @@ import {placeQty} from '#/ledger/stock/places';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
 import type {OwnerRequest} from '#/server/formats/team/requests';
-import {teamSpace} from '#/sync/capture/state';
+import {readTeamState, teamSpace} from '#/sync/capture/state';
 import {OwnerTeam} from '#/team/crews/owner-team';
 import {acceptRequest, applyApprovedRequests} from '#/team/owner/apply/acceptance';
 import {cancelHandover, createHandover} from '#/team/owner/handovers/gives';
@@ -70,8 +70,9 @@ export class OwnerApp implements App {
     ];
   }
 
+  /** Where the last one has stopped for good, he presses "Повторить". */
   async pass(): Promise<string> {
-    const {kind} = await this.phone.sync();
+    const {kind} = await this.phone.sync(readTeamState(this.db).status === 'conflict');
     if (kind !== 'conflict') await this.tail.run(0);
     return kind;
   }

@@ -1,0 +1,53 @@
+import {eq} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {purchases} from '#/db/schema/ledger';
+import {roundQty} from '#/domain';
+import type {PlaceQty} from '#/ledger/stock/places';
+import {samePlace} from '#/ledger/stock/places';
+import type {Entity, WireRecord} from '#/server/formats/team-records';
+
+/** What a record has added to one material at one place. */
+export interface StockChange extends PlaceQty {
+  material_id: string;
+  object_id: string | null;
+}
+
+export type RecordState = Pick<WireRecord, 'entity' | 'data' | 'deleted'>;
+
+export const MOVES_STOCK: readonly Entity[] = ['purchase_items', 'writeoffs', 'stock_moves'];
+
+/** What the record does to stock for as long as it stands; most do nothing. */
+export function stockMovedBy(db: Database, record: RecordState | null): StockChange[] {
+  if (!record || record.deleted || !MOVES_STOCK.includes(record.entity)) return [];
+  const {entity, data} = record;
+  const at = (place: unknown, own: number, customer = 0): StockChange => ({
+    material_id: data.material_id as string,
+    object_id: place as string | null,
+    own,
+    customer,
+  });
+  const qty = data.qty as number;
+  if (entity === 'stock_moves') return [at(data.from_object_id, -qty), at(data.to_object_id, qty)];
+  if (entity === 'writeoffs') {
+    const customer = data.customer_qty as number;
+    const own = data.object_id ? (data.object_own_qty as number) : 0;
+    const fromWarehouse = roundQty(qty - customer - own);
+    return [at(data.object_id, -own, -customer), at(null, -fromWarehouse)];
+  }
+  const purchase = db
+    .select({place: purchases.object_id, isCustomers: purchases.is_customer_supplied})
+    .from(purchases)
+    .where(eq(purchases.id, data.purchase_id as string))
+    .all()[0];
+  if (!purchase) return [];
+  const {place, isCustomers} = purchase;
+  return [isCustomers ? at(place, 0, qty) : at(place, qty)];
+}
+
+export function undone(changes: readonly StockChange[]): StockChange[] {
+  return changes.map(change => ({...change, own: -change.own, customer: -change.customer}));
+}
+
+export function isAt(change: StockChange, material_id: unknown, object_id: unknown): boolean {
+  return change.material_id === material_id && samePlace(change.object_id, object_id as string);
+}

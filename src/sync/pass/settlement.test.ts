@@ -1,0 +1,164 @@
+import {describe, expect, test} from 'vitest';
+import type {Database} from '#/db/database';
+import {deleteBuyItem, updateBuyItem} from '#/ledger/buying/buy-list';
+import {deletePurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
+import {createManualPurchase} from '#/ledger/buying/purchases';
+import {renameObject} from '#/ledger/objects/objects';
+import {addKnownWorkToObject, setObjectWorkPrice} from '#/ledger/prices/object-price-list';
+import {createWorkType} from '#/ledger/prices/work-types';
+import {placeQty} from '#/ledger/stock/places';
+import {createUse} from '#/ledger/stock/reusable';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
+import {deleteObject} from '#/ledger/trash/deletion';
+import {createReport, deleteDraft, saveDraft} from '#/reports/records/records';
+import {teamHasOutgoing} from '#/sync/capture/state';
+import {liveInScope, liveOnServer} from '../../../tests/sync/expected-records';
+import {column, openSyncingBooks} from '../../../tests/sync/syncing-books';
+import type {SyncingPhone} from '../../../tests/sync/syncing-phone';
+
+type Device = Pick<SyncingPhone, 'db' | 'deps' | 'sync'>;
+
+const DAY = '2026-03-10';
+const PERIOD = {from: '2026-03-01', to: '2026-03-31'};
+const CLASH = {
+  kind: 'conflict',
+  reason: 'Есть изменения одной записи на телефоне и сервере. Нужна сверка перед синхронизацией.',
+};
+const DONE = {kind: 'done', result: {pending: 0, quarantined: 0}};
+
+const reportLine = (name: string) => ({
+  kind: 'work' as const,
+  ...{name, unit: 'шт', qty_fact: 1, qty_billed: 1, price_fact: 100, price_billed: 100},
+  is_adjusted: false,
+});
+
+/** An owner's phone, the browser on his desk and his tablet, which hold the same. */
+async function openDevices() {
+  const books = await openSyncingBooks();
+  const {db, deps, site, material, buy, priced, wish} = books;
+  const cable = material();
+  const drill = material({name: 'Бур', unit: 'шт', is_reusable: true});
+  const purchase = buy(cable, 10, 100, site);
+  const writeoff = createManualWriteoff(db, {material_id: cable, object_id: site, qty: 3}, deps);
+  const line = priced('Розетка', 300);
+  const wanted = wish();
+  const report = createReport(db, site, () => [reportLine('Щит')], deps);
+  const shed = books.object('Сарай');
+  buy(drill, 1, 900, site);
+  // A work that no price list has yet travels with the line of another object.
+  const work = createWorkType(db, {name: 'Щит', unit: 'шт', default_price: 500}, deps);
+  addKnownWorkToObject(db, shed, work, 500, deps);
+
+  const [desk, tablet] = [await books.secondPhone(), await books.secondPhone()];
+  const devices: Record<string, Device> = {phone: books, desk, tablet};
+  for (const device of [books, desk, tablet, books, desk]) await device.sync();
+
+  const bought = (qty: number, object_id = site) => ({
+    ...{doc_date: DAY, object_id},
+    items: [{material_id: cable, qty, price: 100}],
+  });
+  const rewrite = (name: string) => (on: Device) =>
+    saveDraft(on.db, report, {period: PERIOD, lines: [reportLine(name)]}, on.deps);
+  const acts = {
+    'buys 5 m': ({db, deps}) => createManualPurchase(db, bought(5), deps),
+    'uses 2 m': ({db, deps}) =>
+      createManualWriteoff(db, {material_id: cable, object_id: site, qty: 2}, deps),
+    'deletes the write-off': ({db, deps}) => deleteWriteoff(db, writeoff, deps),
+    'deletes the purchase': ({db, deps}) => deletePurchase(db, purchase, deps),
+    'corrects the purchase to 12 m': ({db, deps}) => updatePurchase(db, purchase, bought(12), deps),
+    'buys for the shed': ({db, deps}) => createManualPurchase(db, bought(4, shed), deps),
+    'deletes the shed': ({db, deps}) => deleteObject(db, shed, deps),
+    'renames the shed': ({db, deps}) => renameObject(db, shed, 'Баня', deps),
+    'asks 350': ({db, deps}) => setObjectWorkPrice(db, line, 350, deps),
+    'asks 400': ({db, deps}) => setObjectWorkPrice(db, line, 400, deps),
+    'adds a work': ({db, deps}) => addKnownWorkToObject(db, site, work, 700, deps),
+    'uses the drill': ({db, deps}) =>
+      createUse(db, {material_id: drill, object_id: site, use_date: DAY}, deps),
+    'changes the wish': ({db, deps}) =>
+      updateBuyItem(db, wanted, {name: 'Скобы', object_id: site, who: 'self'}, deps),
+    'deletes the wish': ({db, deps}) => deleteBuyItem(db, wanted, deps),
+    'rewrites the report': rewrite('Кабель'),
+    'rewrites the report again': rewrite('Короб'),
+    'deletes the report': ({db, deps}) => deleteDraft(db, report, deps),
+  } satisfies Record<string, (on: Device) => unknown>;
+
+  /** The devices' clocks are an hour apart, unless they show the same time. */
+  function act(name: string, does: readonly (keyof typeof acts)[], hours: number): void {
+    const device = devices[name]!;
+    device.deps.at(
+      new Date(Date.parse('2026-04-06T09:00:00.000Z') + hours * 3_600_000).toISOString(),
+    );
+    for (const one of does) acts[one](device);
+  }
+
+  const metres = (db: Database) => [site, shed].map(place => placeQty(db, cable, place).own);
+  const live = (db: Database, columns: string, table: string) =>
+    column<string | number>(
+      db,
+      `SELECT ${columns} FROM ${table} WHERE deleted_at IS NULL ORDER BY 1`,
+    );
+  const story = (db: Database) => ({
+    metres: metres(db),
+    shed: live(db, 'name', `(SELECT * FROM objects WHERE id = '${shed}')`),
+    prices: live(db, 'price', `(SELECT * FROM object_works WHERE object_id = '${site}')`),
+    wishes: live(db, 'name', 'buy_items'),
+    report: live(db, 'name', 'report_lines'),
+    uses: live(db, 'use_date', 'material_uses'),
+  });
+
+  function expectSameEverywhere(): void {
+    const onServer = liveOnServer(books.onServer(), () => null);
+    for (const [name, {db}] of Object.entries(devices)) {
+      expect(teamHasOutgoing(db), `outbox of ${name}`).toBe(false);
+      expect(
+        liveInScope(db, () => null, onServer),
+        name,
+      ).toEqual(onServer);
+    }
+  }
+  return {...books, devices, acts, act, story, expectSameEverywhere};
+}
+
+type Acts = (keyof Awaited<ReturnType<typeof openDevices>>['acts'])[];
+type Story = ReturnType<Awaited<ReturnType<typeof openDevices>>['story']>;
+
+const CASES: [phone: Acts, desk: Acts, Partial<Story>][] = [
+  [['buys 5 m'], ['buys 5 m'], {metres: [17, 0]}],
+  [['buys 5 m'], ['uses 2 m'], {metres: [10, 0]}],
+  [['buys for the shed'], ['buys for the shed'], {metres: [7, 8]}],
+  [['deletes the write-off'], ['deletes the write-off'], {metres: [10, 0]}],
+  [['deletes the write-off', 'buys 5 m'], ['uses 2 m'], {metres: [13, 0]}],
+  [['asks 350'], ['asks 400'], {prices: [400]}],
+  [['adds a work'], ['adds a work'], {prices: [300, 700]}],
+  [['uses the drill'], ['uses the drill'], {uses: [DAY]}],
+  [['changes the wish'], ['deletes the wish'], {wishes: []}],
+  [['deletes the wish'], ['changes the wish'], {wishes: ['Скобы']}],
+  [['deletes the shed'], ['renames the shed'], {shed: ['Баня']}],
+  [['renames the shed'], ['deletes the shed'], {shed: []}],
+  [['rewrites the report'], ['rewrites the report again'], {report: ['Короб']}],
+  [['deletes the report'], ['rewrites the report'], {report: ['Кабель']}],
+  [['rewrites the report'], ['deletes the report'], {report: []}],
+];
+
+describe.each(['phone', 'desk'])('when the %s is the first to send', first => {
+  const second = first === 'phone' ? 'desk' : 'phone';
+
+  test.each(CASES)('the phone %j, an hour later the desk %j', async (onPhone, onDesk, outcome) => {
+    const {devices, act, story, expectSameEverywhere} = await openDevices();
+    act('phone', onPhone, 0);
+    act('desk', onDesk, 1);
+    expect(await devices[first]!.sync()).toMatchObject(DONE);
+    const stopped = await devices[second]!.sync();
+    if (stopped.kind !== 'done') {
+      expect(stopped).toEqual(CLASH);
+      expect(await devices[second]!.sync()).toEqual(CLASH);
+      expect(await devices[second]!.sync(true)).toMatchObject(DONE);
+    }
+    for (const device of ['tablet', first]) {
+      expect(await devices[device]!.sync()).toMatchObject(DONE);
+    }
+    expect(story(devices.phone!.db)).toMatchObject(outcome);
+    expectSameEverywhere();
+  });
+});
