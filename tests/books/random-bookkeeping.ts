@@ -88,11 +88,17 @@ interface RecordKind {
   remove: (id: string) => void;
 }
 
+interface Habits {
+  onePrice?: number;
+  /** Records that he leaves alone. */
+  avoids?: (id: string) => boolean;
+}
+
 /**
  * A contractor who books whatever comes to mind; much of it is refused. With `onePrice` all material
  * costs the same, but for his typos.
  */
-export function startBookkeeping(seed: number, {onePrice = 0} = {}) {
+export function startBookkeeping(seed: number, {onePrice = 0, avoids = () => false}: Habits = {}) {
   const books = openBooks(new Date(START).toISOString());
   const {db, deps, material, crewObject, buy} = books;
   const dice = diceOf(seed);
@@ -275,7 +281,7 @@ export function startBookkeeping(seed: number, {onePrice = 0} = {}) {
       .where(isNull(table.deleted_at))
       .orderBy(storageOrder(table))
       .all()
-      .filter(({id}) => !opening.has(id));
+      .filter(({id}) => !opening.has(id) && !avoids(id));
     return live.length > 0 ? dice.pick(live).id : null;
   }
 

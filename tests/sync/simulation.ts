@@ -2,7 +2,8 @@ import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import {createObject} from '#/ledger/objects/objects';
 import type {PushBatch} from '#/server/formats/team-records';
-import {teamSpace} from '#/sync/capture/state';
+import {readTeamState, teamSpace} from '#/sync/capture/state';
+import {hasPulled} from '#/sync/pass/incoming';
 import type {TeamSyncOutcome} from '#/sync/pass/sync-team';
 import type {Dice} from '../books/random-bookkeeping';
 import {diceOf, startBookkeeping} from '../books/random-bookkeeping';
@@ -10,6 +11,7 @@ import type {ControlledStandIn} from '../server/controls';
 import type {Contents} from '../server/phone';
 import {testStandIn} from '../server/stand-in';
 import {memoryDb} from '../support';
+import {workAtDesk, EnteredStock} from './desk';
 import {referencesOf} from './expected-records';
 import {pickTrade} from './picked-trade';
 import type {SyncingPhone} from './syncing-phone';
@@ -20,6 +22,12 @@ const TURNS = 40;
 const LONGEST_BACKOFF_MS = 1_800_000;
 
 const isCreation = (request: string) => request === 'POST spaces';
+/** The phones of one server make ids of a group each, and the owner's books are the first. */
+const isOfDesk = (id: string) => !id.includes('-8000-');
+
+const DAY_MS = 86_400_000;
+const WRONG_CLOCKS_MS = [4 * 365 * DAY_MS, -30 * DAY_MS];
+const ROUNDS_OF_SETTLING = 3;
 
 type Role = 'owner' | 'second';
 
@@ -47,16 +55,25 @@ export class Simulation {
   private hasSynced = false;
   /** A step survives one loss of its space, and not before it has had one. */
   private mayLoseSpace = false;
+  /** Null until the second phone is first used for a space: the owner's holds all there is till then. */
+  private entered: EnteredStock | null = null;
+  /** By how much a phone's clock is wrong. */
+  private readonly clockErrors = new Map<Role, number>();
 
   constructor(seed: number) {
     this.dice = diceOf(-seed);
     this.troubles = new Troubles(this.standIn, this.dice);
     this.events = this.troubles.events;
-    this.books = startBookkeeping(seed);
+    this.books = startBookkeeping(seed, {avoids: isOfDesk});
   }
 
   phone(role: Role): SyncingPhone {
     return this.processes[role].phone;
+  }
+
+  /** What lies on the objects by all that was entered; null when only the owner's phone was used. */
+  get enteredStock(): Record<string, number[]> | null {
+    return this.entered?.filled ?? null;
   }
 
   async run(): Promise<void> {
@@ -68,6 +85,8 @@ export class Simulation {
     for (let turn = 0; turn < TURNS; turn++) {
       for (let entry = this.dice.upTo(3); entry > 0; entry--) this.keepBooks();
       this.mayLoseSpace = this.hasSpace();
+      for (let entry = this.dice.upTo(2); entry > 0; entry--) this.useDesk();
+      if (this.dice.chance(0.05)) this.turnClock(this.dice.pick(['owner', 'second']));
       await this.meddle(4);
       if (this.mayLoseSpace && this.dice.chance(0.04)) await this.startWithTrade();
       await this.turn(this.dice.chance(0.7) ? 'owner' : 'second', this.dice.chance(0.5));
@@ -75,14 +94,17 @@ export class Simulation {
     await this.settle();
   }
 
-  /** No faults, the owner's account, time passes, and he presses "Повторить" once. */
+  /** No faults, the owner's account, time passes, and he presses "Повторить" wherever it stands. */
   private async settle(): Promise<void> {
     this.troubles.isQuiet = true;
     this.events.push('quiet');
     await this.troubles.deliverLate();
     if (this.signedInAs !== OWNER) await this.changeAccount();
+    for (const role of this.clockErrors.keys()) this.turnClock(role);
     await this.turn('owner', true);
-    for (const role of ['second', 'owner'] as const) await this.turn(role, false);
+    for (let round = 0; round < ROUNDS_OF_SETTLING; round++) {
+      for (const role of ['second', 'owner'] as const) await this.turn(role, false);
+    }
   }
 
   private async turn(role: Role, retry: boolean): Promise<void> {
@@ -90,8 +112,11 @@ export class Simulation {
     if (this.troubles.isQuiet || this.dice.chance(0.9)) {
       phone.deps.at(new Date(Date.parse(phone.deps.now()) + LONGEST_BACKOFF_MS).toISOString());
     }
+    const {status, retry_at} = readTeamState(file);
+    const stands = status === 'conflict' || (this.troubles.isQuiet && retry_at !== null);
     this.events.push(`${role} syncs`);
-    steps.push(life.upToItsEnd(phone.sync(retry).then(outcome => this.note(role, outcome))));
+    const step = phone.sync(retry || stands);
+    steps.push(life.upToItsEnd(step.then(outcome => this.note(role, outcome))));
     for (let step = steps.shift(); step; step = steps.shift()) await step;
     if (life.isOver) await this.start(role, {...phone, db: file});
     // Later it would bring a lost space back, or take the name from the other phone.
@@ -105,13 +130,39 @@ export class Simulation {
   }
 
   private keepBooks(): void {
-    const {name, run} = this.dice.chance(0.35) ? this.books.nextPaperwork() : this.books.next();
+    const next = this.dice.chance(0.35) ? this.books.nextPaperwork() : this.books.next();
+    this.enter(this.books.db, next);
+  }
+
+  private enter(db: Database, {name, run}: {name: string; run: () => void}): void {
     try {
-      run();
+      if (this.entered) this.entered.track(db, run);
+      else run();
       this.events.push(name);
     } catch (error) {
       if (!(error instanceof DomainError)) throw error;
     }
+  }
+
+  /** The second phone is used too, as soon as it holds what is the owner's. */
+  private useDesk(): void {
+    const {file, phone} = this.processes.second;
+    if (!this.hasSpace() || !hasPulled(phone.db)) return;
+    this.entered ??= new EnteredStock(this.books.db);
+    const run = () =>
+      void this.events.push(`at the desk: ${workAtDesk(this.dice, file, phone.deps)}`);
+    this.enter(file, {name: 'desk', run});
+  }
+
+  /** Wrong, or right again. */
+  private turnClock(role: Role): void {
+    const {deps} = this.phone(role);
+    const error = this.clockErrors.get(role);
+    const turned = error === undefined ? this.dice.pick(WRONG_CLOCKS_MS) : -error;
+    if (error === undefined) this.clockErrors.set(role, turned);
+    else this.clockErrors.delete(role);
+    this.events.push(`${role}'s clock is ${error === undefined ? 'wrong' : 'right again'}`);
+    deps.at(new Date(Date.parse(deps.now()) + turned).toISOString());
   }
 
   private async startEmpty(): Promise<void> {
@@ -174,6 +225,8 @@ export class Simulation {
   private async loseSpace(): Promise<void> {
     this.mayLoseSpace = false;
     this.events.push('the space is lost');
+    // What only the second phone and the space have held is gone with them.
+    this.entered = null;
     this.standIn.loseSpace(teamSpace(this.books.db)!);
     await this.troubles.quietly(() => this.startEmpty());
   }

@@ -1,10 +1,19 @@
 import {expect, onTestFailed, onTestFinished, test, vi} from 'vitest';
 import {teamHasOutgoing} from '#/sync/capture/state';
+import {filledPlaces, objectStock} from '../../../tests/sync/desk';
 import {liveInScope, liveOnServer} from '../../../tests/sync/expected-records';
 import {doubledPresets} from '../../../tests/sync/picked-trade';
 import {Simulation} from '../../../tests/sync/simulation';
 import {digestOf} from '../../../tests/sync/syncing-phone';
 import {seedsToRun} from '../../../tests/sync/troubles';
+import {CHANGED_ON_BOTH_SIDES} from './remote-rows';
+
+/** Another account's phone, and what both phones have changed, which "Повторить" settles. */
+const EXPECTED_CONFLICTS = [
+  'Общий учёт на этом телефоне принадлежит другому аккаунту',
+  CHANGED_ON_BOTH_SIDES,
+  'Запись уже изменена на сервере.',
+];
 
 test.each(seedsToRun('1-6'))(
   'whatever happens, nothing is lost, doubled or misdirected: seed %i',
@@ -16,7 +25,7 @@ test.each(seedsToRun('1-6'))(
     onTestFailed(() => console.error(`SEEDS=${seed} ended with\n${events.slice(-60).join('\n')}`));
     await simulation.run();
 
-    conflicts.delete('Общий учёт на этом телефоне принадлежит другому аккаунту');
+    for (const reason of EXPECTED_CONFLICTS) conflicts.delete(reason);
     expect([...conflicts]).toEqual([]);
     expect(early).toEqual([]);
 
@@ -32,6 +41,9 @@ test.each(seedsToRun('1-6'))(
       expect(doubledPresets(db), role).toEqual([]);
       const onPhone = liveInScope(db, uri => digestOf(files.get(uri)!), onServer);
       expect(onServer, role).toEqual(onPhone);
+      const {enteredStock} = simulation;
+      if (enteredStock)
+        expect(filledPlaces(objectStock(db)), `${role}'s stock`).toEqual(enteredStock);
     }
   },
 );

@@ -1,0 +1,116 @@
+import {sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
+import {roundQty} from '#/domain';
+import {addBuyItem, deleteBuyItem, updateBuyItem} from '#/ledger/buying/buy-list';
+import {createManualPurchase} from '#/ledger/buying/purchases';
+import {createCashOp, deleteCashOp} from '#/ledger/money/cash';
+import {renameObject} from '#/ledger/objects/objects';
+import {
+  addKnownWorkToObject,
+  removeObjectWork,
+  setObjectWorkPrice,
+} from '#/ledger/prices/object-price-list';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {saveDraft} from '#/reports/records/records';
+import type {Dice} from '../books/random-bookkeeping';
+import {column} from './syncing-books';
+
+const DAY = '2026-03-10';
+
+/** What an owner does in the browser on his desk, to the records that his phone has, too. */
+export function workAtDesk(dice: Dice, db: Database, deps: ServiceDeps): string {
+  const any = (query: string): string => {
+    const ids = column(db, `${query} ORDER BY id`);
+    if (ids.length === 0) throw new DomainError('There is none');
+    return dice.pick(ids);
+  };
+  const live = (table: string) => any(`SELECT id FROM ${table} WHERE deleted_at IS NULL`);
+  const site = any('SELECT id FROM objects WHERE deleted_at IS NULL AND shared_at IS NOT NULL');
+  const material_id = any('SELECT id FROM materials WHERE deleted_at IS NULL AND NOT is_reusable');
+  const qty = 1 + dice.upTo(9);
+  const label = `С ПК ${dice.upTo(99)}`;
+  const wish = {name: label, object_id: site, who: 'self' as const};
+  const line = {
+    ...{kind: 'work' as const, name: label, unit: 'шт', qty_fact: qty, qty_billed: qty},
+    ...{price_fact: 100, price_billed: 100, is_adjusted: false},
+  };
+  const works: Record<string, () => unknown> = {
+    buys: () =>
+      createManualPurchase(
+        db,
+        {doc_date: DAY, object_id: site, items: [{material_id, qty, price: 100}]},
+        deps,
+      ),
+    'writes off': () => createManualWriteoff(db, {material_id, object_id: site, qty}, deps),
+    'renames an object': () => renameObject(db, site, label, deps),
+    'sets a price': () => setObjectWorkPrice(db, live('object_works'), qty * 100, deps),
+    'adds a work': () => addKnownWorkToObject(db, site, live('work_types'), qty * 100, deps),
+    'removes a work': () => removeObjectWork(db, live('object_works'), deps),
+    'wants something': () => addBuyItem(db, wish, deps),
+    'changes a wish': () => updateBuyItem(db, live('buy_items'), wish, deps),
+    'deletes a wish': () => deleteBuyItem(db, live('buy_items'), deps),
+    'takes money': () =>
+      createCashOp(
+        db,
+        {kind: 'in', category: 'customer_payment', amount: qty, op_date: DAY, object_id: site},
+        deps,
+      ),
+    'deletes a payment': () => deleteCashOp(db, live('cash_ops'), deps),
+    'rewrites a report': () =>
+      saveDraft(db, live('reports'), {period: {from: '2026-03-01', to: DAY}, lines: [line]}, deps),
+  };
+  // Stock is where two devices meet most.
+  const [name, run] = dice.pick([
+    ...Object.entries(works),
+    ...Object.entries(works).slice(0, 2),
+    ...Object.entries(works).slice(0, 2),
+  ]);
+  run();
+  return name;
+}
+
+/** By object and material. */
+export type ObjectStock = Map<string, [own: number, customer: number]>;
+
+export function objectStock(db: Database): ObjectStock {
+  const rows = db.values<[string, string, number, number]>(sql`
+    SELECT object_id, material_id, own_qty, customer_qty FROM material_stock s
+    WHERE object_id IN (SELECT id FROM objects WHERE shared_at IS NOT NULL)`);
+  return new Map(rows.map(([object, material, ...qty]) => [`${object} ${material}`, qty]));
+}
+
+/** What all devices together have made of the stock on objects: each change counts once. */
+export class EnteredStock {
+  private total: ObjectStock;
+
+  /** From the books that hold all there is. */
+  constructor(db: Database) {
+    this.total = objectStock(db);
+  }
+
+  /** Runs what changes the books on one of the devices. */
+  track(db: Database, work: () => void): void {
+    const before = objectStock(db);
+    try {
+      work();
+    } finally {
+      for (const [place, now] of objectStock(db)) {
+        const was = before.get(place) ?? [0, 0];
+        const sum = this.total.get(place) ?? [0, 0];
+        const next = sum.map((qty, part) => roundQty(qty + now[part]! - was[part]!));
+        this.total.set(place, next as [number, number]);
+      }
+    }
+  }
+
+  /** Empty places left out. */
+  get filled(): Record<string, number[]> {
+    return filledPlaces(this.total);
+  }
+}
+
+export function filledPlaces(stock: ObjectStock): Record<string, number[]> {
+  return Object.fromEntries([...stock].filter(([, qty]) => qty.some(part => part !== 0)).sort());
+}
