@@ -1,6 +1,6 @@
 import type {Database} from '#/db/database';
 import type {QuarantinedRecord} from '#/sync/capture/state';
-import {readTeamState, teamDirtyCount, teamQuarantine} from '#/sync/capture/state';
+import {clashingRecord, readTeamState, teamDirtyCount, teamQuarantine} from '#/sync/capture/state';
 
 /** How far the owner's books have got on their way to the server. */
 export interface TeamStatusView {
@@ -11,9 +11,16 @@ export interface TeamStatusView {
   /** Changed records that are still to be sent. */
   waiting: number;
   quarantined: QuarantinedRecord[];
+  /** What was changed on both sides, where that has stopped the sync. */
+  clash?: {entity: string; id: string} | null;
 }
 
 export function teamStatusView(db: Database): TeamStatusView {
   const {status, last_error: lastError, retry_at: retryAt} = readTeamState(db);
-  return {status, lastError, retryAt, waiting: teamDirtyCount(db), quarantined: teamQuarantine(db)};
+  return {
+    ...{status, lastError, retryAt},
+    waiting: teamDirtyCount(db),
+    quarantined: teamQuarantine(db),
+    clash: clashingRecord(db),
+  };
 }

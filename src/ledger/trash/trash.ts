@@ -47,8 +47,8 @@ export interface TrashRow {
   days_left: number;
 }
 
-/** What the trash shows of a deleted record. */
-interface Remains {
+/** What the trash shows of a deleted record, and others of one that is not. */
+export interface Remains {
   label: string;
   record_date?: string | null;
   amount?: Money | null;
@@ -170,6 +170,10 @@ const REMAINS: Record<TrashKind, (db: Database, id: string) => Remains | null> =
   },
 };
 
+export function remainsOf(db: Database, kind: TrashKind, recordId: string): Remains | null {
+  return REMAINS[kind](db, recordId);
+}
+
 /**
  * The last step of a deletion, in its transaction. What was deleted between the record's own
  * `deleted_at` and the time of this line comes back together with the record.
@@ -180,7 +184,7 @@ export function putInTrash(
   recordId: string,
   deps: ServiceDeps,
 ): void {
-  const remains = REMAINS[kind](db, recordId);
+  const remains = remainsOf(db, kind, recordId);
   if (!remains) return;
   db.insert(trash)
     .values({...stamp(deps), kind, record_id: recordId, ...remains})

@@ -3,6 +3,7 @@ import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import {hasAny} from '#/db/has-rows';
 import {objects} from '#/db/schema/ledger';
+import {storedJson} from '#/db/stored-json';
 import {teamDirty, teamPending, teamQuarantine as setAside, teamState} from '#/db/schema/team';
 
 export interface TeamState {
@@ -82,6 +83,13 @@ export function teamSyncNeeded(db: Database): boolean {
 
 export function teamDirtyCount(db: Database): number {
   return db.select({rows: count()}).from(teamDirty).get()?.rows ?? 0;
+}
+
+/** The record at which the sync has stopped, as it was changed here and on the server. */
+export function clashingRecord(db: Database): {entity: string; id: string} | null {
+  const row = db.select({clash: teamState.clash}).from(teamState).where(eq(teamState.id, 1)).get();
+  const [entity, id] = (storedJson(row?.clash) ?? []) as string[];
+  return entity && id ? {entity, id} : null;
 }
 
 /** A changed record that can't be sent as it is. */

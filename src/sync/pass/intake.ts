@@ -1,12 +1,11 @@
 import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {DomainError} from '#/db/domain-error';
 import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import {DICTIONARIES, ENTITY_ORDER} from '#/sync/capture/entity-order';
 import {writeTeamState} from '#/sync/capture/state';
 import {hasVersion, literal, ofObject, PARENTS, touchRows} from '#/sync/capture/statements';
 import {MovedRecords} from './moved-records';
-import {applyRows, CHANGED_ON_BOTH_SIDES, recountStock} from './remote-rows';
+import {applyRows, ClashError, recountStock} from './remote-rows';
 import {RestoredStock} from './restored-stock';
 import {retireTwins, takeInTwin} from './twins';
 import {movesStock, UndoneTwice} from './undone-twice';
@@ -169,7 +168,7 @@ export class Intake {
     this.endSurvey();
     return arrivals(db, slice).filter(arrival => {
       if (isRestored(arrival)) return this.countsOn(db, arrival) || this.overrules(db, arrival);
-      if (arrival.waits && !this.settles) throw new DomainError(CHANGED_ON_BOTH_SIDES);
+      if (arrival.waits && !this.settles) throw new ClashError(arrival.record);
       return true;
     });
   }

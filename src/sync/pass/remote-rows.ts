@@ -6,9 +6,18 @@ import {teamFiles} from '#/db/schema/team';
 import {BROKEN_CONTRACT} from '#/server/errors';
 import type {Entity, WireRecord} from '#/server/formats/team-records';
 import {FILE_FIELDS, FILE_REFERENCE, TEAM_FIELDS, TEAM_REFERENCES} from '#/sync/capture/fields';
+import {firstTwinId} from './twins';
+import type {RecordName} from './versions';
 
 export const CHANGED_ON_BOTH_SIDES =
   'Есть изменения одной записи на телефоне и сервере. Нужна сверка перед синхронизацией.';
+
+/** Names the record of which there are two versions. */
+export class ClashError extends DomainError {
+  constructor(readonly record: RecordName) {
+    super(CHANGED_ON_BOTH_SIDES);
+  }
+}
 
 /** Their live rows are unique in some columns, which one row may take over from another. */
 const TAKING_TURNS: readonly Entity[] = ['object_works', 'consumption_norms', 'material_uses'];
@@ -31,7 +40,9 @@ export function applyRows(tx: Database, entity: Entity, records: readonly WireRe
     }
   } catch (error) {
     const message = engineMessage(error);
-    if (message.includes('UNIQUE constraint')) throw new DomainError(CHANGED_ON_BOTH_SIDES);
+    if (message.includes('UNIQUE constraint')) {
+      throw new ClashError({entity, id: firstTwinId(tx, entity, records) ?? records[0]!.id});
+    }
     if (!message.includes('FOREIGN KEY constraint')) throw error;
     console.warn('team sync', `${entity}: ${message}`);
     throw new Error(BROKEN_CONTRACT);

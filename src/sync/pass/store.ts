@@ -54,6 +54,12 @@ export const NO_FAILURE = {
   clash: null,
 };
 
+interface ConflictDetails {
+  keepBatch?: boolean;
+  /** The record that was changed on both sides. */
+  clash?: RecordName | null;
+}
+
 const OUTBOX_ROW = {
   entity: teamDirty.entity,
   id: teamDirty.record_id,
@@ -195,11 +201,15 @@ export class TeamStore {
   }
 
   /** A batch that the server may have taken is to be kept: only its own id makes the repeat harmless. */
-  markConflict(reason: string, {keepBatch = false} = {}): void {
+  markConflict(reason: string, {keepBatch = false, clash = null}: ConflictDetails = {}): void {
     this.tx(tx => {
       const conflict = storedBatch(tx);
       const failure = {status: 'conflict', last_error: cut(reason), retry_at: null, settling: 0};
-      writeTeamState(tx, {...failure, conflict});
+      writeTeamState(tx, {
+        ...failure,
+        conflict,
+        clash: clash && JSON.stringify([clash.entity, clash.id]),
+      });
       if (!keepBatch) dropBatch(tx);
     });
   }

@@ -18,6 +18,7 @@ import {
 } from './failures';
 import {forgetIncoming} from './incoming';
 import {joinPresetTwins} from './preset-twins';
+import {ClashError} from './remote-rows';
 import type {ChangesApi, FileLayer} from './run-parts';
 import type {TeamSyncSummary} from './runner';
 import {TeamSyncRunner} from './runner';
@@ -222,7 +223,8 @@ class SyncStep {
       errorStatus(failure) === null || this.isSameSession() ? failure : sessionChanged();
     const reason = failureReason(error);
     if (isPermanentTeamError(error)) {
-      store.markConflict(reason, {keepBatch: !this.runner?.batchIsVoid});
+      const clash = error instanceof ClashError ? error.record : null;
+      store.markConflict(reason, {keepBatch: !this.runner?.batchIsVoid, clash});
       return {kind: 'conflict', reason};
     }
     const delay = teamBackoffMs(store.state().attempts + 1);

@@ -2,7 +2,7 @@ import {eq, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {outputItems} from '#/db/schema/ledger';
 import {moveVolumeInDraft} from '#/ledger/output/output-drafts';
-import type {Entity, RemoteRecord} from '#/server/formats/team-records';
+import type {Entity, RemoteRecord, WireRecord} from '#/server/formats/team-records';
 import {hasVersion} from '#/sync/capture/statements';
 import {setVersions} from './versions';
 
@@ -58,12 +58,22 @@ export function sentTwins(db: Database, entity: Entity, records: readonly Remote
   return entity === 'material_stock' ? [] : twinsOf(db, entity, records, true);
 }
 
-function twinsOf(
+/** The phone's row that keeps one of the records out. */
+export function firstTwinId(
   db: Database,
   entity: Entity,
-  records: readonly RemoteRecord[],
+  records: readonly WireRecord[],
+): string | undefined {
+  const twins = [false, true].flatMap(isSent => twinsOf(db, entity, records, isSent));
+  return twins[0]?.row.id;
+}
+
+function twinsOf<Pulled extends WireRecord>(
+  db: Database,
+  entity: Entity,
+  records: readonly Pulled[],
   isSent: boolean,
-): Twin[] {
+): {row: Twin['row']; record: Pulled}[] {
   const key = PLACES[entity]?.key;
   if (!key) return [];
   const live = records.filter(({deleted}) => !deleted);

@@ -4,6 +4,7 @@ import {teamStatusView} from '#/sync/sync-status';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {statusOnObject} from './synced-record';
 import {TeamSyncStatus} from './TeamSyncStatus';
 
 const OUTBOX = ['_team_state', '_team_dirty', '_team_quarantine'];
@@ -12,9 +13,9 @@ const OUTBOX = ['_team_state', '_team_dirty', '_team_quarantine'];
 export function LiveSyncStatus({objectId, onRetry}: {objectId: string; onRetry: () => void}) {
   const db = useWorkspaceDb();
   const version = useTableVersion(OUTBOX);
-  const [view] = useDbQuery(
-    () => (isObjectShared(db, objectId) ? readOr(null, () => teamStatusView(db)) : null),
-    [db, objectId, version],
-  );
-  return view && <TeamSyncStatus view={view} onRetry={onRetry} />;
+  const [status] = useDbQuery(() => {
+    if (!isObjectShared(db, objectId)) return null;
+    return readOr(null, () => statusOnObject(db, teamStatusView(db), objectId));
+  }, [db, objectId, version]);
+  return status && <TeamSyncStatus {...status} onRetry={onRetry} />;
 }

@@ -1,18 +1,21 @@
+import {router} from 'expo-router';
 import type {TeamStatusView} from '#/sync/sync-status';
 import {requestTeamRetry} from '#/team/hosts/team-sync';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
+import {ListItem} from '#/ui/kit/ListItem';
 import {Body, Muted} from '#/ui/kit/Text';
 import {syncView} from './sync-view';
+import type {ObjectStatus, SyncedRecord} from './synced-record';
 
-type TeamSyncStatusProps = {view: TeamStatusView; onRetry: () => void};
+type TeamSyncStatusProps = Partial<ObjectStatus> & {view: TeamStatusView; onRetry: () => void};
 
 /** Gives the pass time to begin before its outcome is read. */
 const READ_AGAIN_MS = 1500;
 
 /** Whether the web cabinet has what the phone has. */
-export function TeamSyncStatus({view, onRetry}: TeamSyncStatusProps) {
-  const {lines, retry} = syncView(view);
+export function TeamSyncStatus({view, held = [], clash, onRetry}: TeamSyncStatusProps) {
+  const {lines, retry} = syncView(view, clash);
   const texts = lines.map(({kind, text}) =>
     kind === 'note' ? (
       <Muted key={text}>{text}</Muted>
@@ -30,7 +33,15 @@ export function TeamSyncStatus({view, onRetry}: TeamSyncStatusProps) {
   return (
     <Card>
       {texts}
+      {view.status !== 'conflict' &&
+        held.map(record => <HeldRecord key={record.name} {...record} />)}
       <Button title={retry} kind="secondary" onPress={tryAgain} />
     </Card>
   );
+}
+
+/** Leads to where the record is put right. */
+function HeldRecord({name, opening}: SyncedRecord) {
+  if (!opening) return <Body>{name}</Body>;
+  return <ListItem title={name} onPress={() => router.push(opening)} />;
 }

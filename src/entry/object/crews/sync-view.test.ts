@@ -24,6 +24,14 @@ test.each<[Partial<TeamStatusView>, texts: string[], retry: string | null]>([
     ['Кабинет на ПК: нужна сверка', 'Сервер не принял изменения. Данные на телефоне сохранены.'],
     'Повторить',
   ],
+  [
+    {status: 'conflict', lastError: 'Нужна сверка.'},
+    [
+      'Кабинет на ПК: нужна сверка',
+      'Сервер не принял изменения: Нужна сверка. Данные на телефоне сохранены.',
+    ],
+    'Повторить',
+  ],
 ])('the web cabinet with %j', (state, texts, retry) => {
   const all: TeamStatusView = {
     status: 'ok',

@@ -7,10 +7,17 @@ interface SyncView {
   retry: string | null;
 }
 
-export function syncView(view: TeamStatusView): SyncView {
+const SETTLING =
+  'Эту запись изменили и здесь, и на другом устройстве. «Повторить» оставит последнюю правку, а остатки материала сложит.';
+
+/** A reason is a sentence of its own, and stands within another. */
+const withoutStop = (reason: string) => reason.replace(/\.$/, '');
+
+/** `clash` names the record that was changed on both sides. */
+export function syncView(view: TeamStatusView, clash?: string | null): SyncView {
   const {status, lastError, retryAt, waiting, quarantined} = view;
   if (status === 'conflict') {
-    const reason = lastError ? `: ${lastError}` : '';
+    const reason = lastError ? `: ${withoutStop(lastError)}` : '';
     return {
       lines: [
         {kind: 'alarm', text: 'Кабинет на ПК: нужна сверка'},
@@ -18,6 +25,12 @@ export function syncView(view: TeamStatusView): SyncView {
           kind: 'note',
           text: `Сервер не принял изменения${reason}. Данные на телефоне сохранены.`,
         },
+        ...(clash
+          ? [
+              {kind: 'title' as const, text: clash},
+              {kind: 'note' as const, text: SETTLING},
+            ]
+          : []),
       ],
       retry: 'Повторить',
     };
@@ -39,7 +52,7 @@ export function syncView(view: TeamStatusView): SyncView {
   if (firstHeld) {
     lines.push({
       kind: 'alarm',
-      text: `Не отправлено записей: ${quarantined.length}. ${firstHeld.reason}. Исправьте запись (например, добавьте фото заново) - она уйдёт сама.`,
+      text: `Не отправлено записей: ${quarantined.length}. ${withoutStop(firstHeld.reason)}. Исправьте запись (например, добавьте фото заново) - она уйдёт сама.`,
     });
   }
   return {lines, retry: 'Повторить сейчас'};
