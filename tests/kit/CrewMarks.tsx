@@ -2,6 +2,7 @@ import {Fragment} from 'react';
 import {View} from 'react-native';
 import type {CrewData} from '#/entry/object/crews/crew-data';
 import {CrewCards, CrewsWaiting} from '#/entry/object/crews/OwnerBlocks';
+import type {SyncedRecord} from '#/entry/object/crews/synced-record';
 import {TeamSyncStatus} from '#/entry/object/crews/TeamSyncStatus';
 import type {TeamStatusView} from '#/sync/sync-status';
 import {Card} from '#/ui/kit/Card';
@@ -30,6 +31,12 @@ const SYNC: TeamStatusView = {
   retryAt: '2026-03-04T22:30:00.000Z',
   waiting: 12,
   quarantined: [{entity: 'outputs', id: 'o1', reason: 'Нет файла фото'}],
+};
+
+const HELD: SyncedRecord = {
+  name: 'Закупка · Строительная база на Краснопролетарской · 10.03.2026',
+  objectId: 'house',
+  opening: {pathname: '/purchase/new', params: {}},
 };
 
 /** Expects crews on "house" and links of "mirrored" and "closed" in the database. */
@@ -66,7 +73,12 @@ export function CrewMarks() {
         requests={{pending: 2, toApply: 1}}
         reload={() => {}}
       />
-      <TeamSyncStatus view={SYNC} onRetry={() => {}} />
+      <TeamSyncStatus view={SYNC} held={[HELD]} onRetry={() => {}} />
+      <TeamSyncStatus
+        view={{...SYNC, status: 'conflict'}}
+        clash={`${HELD.name} · Дом`}
+        onRetry={() => {}}
+      />
       <View>
         <Body>Без бригад</Body>
         <ObjectAvatar name="" objectId="none" team />

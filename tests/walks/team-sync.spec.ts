@@ -117,6 +117,69 @@ test('the books go to the server by themselves, wait for the network, and reach 
   expect(copy.manifest.files).toBe(1);
 });
 
+test('what two devices have both changed stops the sync until "Повторить" settles it', async ({
+  page,
+  standIn,
+  anotherPhone,
+}) => {
+  const rename = (on: Page, name: string) =>
+    on.evaluate(
+      next =>
+        app.appDb.run(
+          `UPDATE objects SET name = '${next}', updated_at = '${new Date().toISOString()}'
+          WHERE name LIKE 'Дом%'`,
+        ),
+      name,
+    );
+  await openBooks(page);
+  await signIn(page, standIn);
+  await expect.poll(() => onServer(standIn, 'objects', 'name')).toEqual(['Дом']);
+  const desk = await anotherPhone();
+  await openTabs(desk);
+  await desk.evaluate(() => {
+    app.ledger.createObject(app.appDb, {name: 'Гараж'}, app.seedDeps);
+  });
+  standIn.moveClock(120);
+  await signIn(desk, standIn);
+  await shown(desk, 'Дом', {exact: true}).click();
+  await expect(shown(desk, ALL_SENT)).toBeVisible();
+
+  await rename(page, 'Дом на горе');
+  await expect.poll(() => onServer(standIn, 'objects', 'name')).toContain('Дом на горе');
+  await rename(desk, 'Дом у реки');
+  await expect(shown(desk, 'Кабинет на ПК: нужна сверка')).toBeVisible();
+  await expect(shown(desk, 'Объект · Дом у реки')).toBeVisible();
+  await button(desk, 'Повторить').click();
+  await expect(shown(desk, ALL_SENT)).toBeVisible();
+  expect(onServer(standIn, 'objects', 'name').sort()).toEqual(['Гараж', 'Дом у реки']);
+});
+
+test('a record that can’t be sent is named on the card of its object, which leads to it', async ({
+  page,
+  standIn,
+}) => {
+  await openBooks(page);
+  await signIn(page, standIn);
+  await page.evaluate(() => {
+    const {appDb: db, seedDeps: deps, ledger} = app;
+    const [house] = app.expoDb.getAllSync<{id: string}>('SELECT id FROM objects');
+    const [line] = ledger.listObjectPrice(db, house!.id);
+    const items = [{object_work_id: line!.object_work_id, qty: 5}];
+    const lost = {photo_uris: ['file:///photos/gone.jpg'], writeoffs: []};
+    ledger.createOutput(db, {object_id: house!.id, work_date: '2026-03-10', items, ...lost}, deps);
+    ledger.createObject(db, {name: 'Гараж'}, deps);
+  });
+  await shown(page, 'Гараж', {exact: true}).click();
+  await expect(shown(page, ALL_SENT)).toBeVisible();
+  await page.goBack();
+  await shown(page, 'Дом', {exact: true}).click();
+  await expect(
+    shown(page, /^Не отправлено записей: 1\. Файл не найден на телефоне\. /),
+  ).toBeVisible();
+  await button(page, 'Открыть: Выработка · 10.03.2026').click();
+  await expect(page.getByRole('textbox', {name: /^Объём, м/})).toHaveValue('5');
+});
+
 test('a space that the server has lost is rebuilt, and home says so until it is tapped', async ({
   page,
   standIn,

@@ -4,6 +4,7 @@ import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import {DICTIONARIES, ENTITY_ORDER} from '#/sync/capture/entity-order';
 import {writeTeamState} from '#/sync/capture/state';
 import {hasVersion, literal, ofObject, PARENTS, touchRows} from '#/sync/capture/statements';
+import {deletedPlacesOf, hasUnsentRecords, unsentDeletions} from './deleted-objects';
 import {MovedRecords} from './moved-records';
 import {applyRows, ClashError, recountStock} from './remote-rows';
 import {RestoredStock} from './restored-stock';
@@ -68,6 +69,7 @@ export class Intake {
   private moved: MovedRecords | null = new MovedRecords();
   private readonly undone = new UndoneTwice();
   private stock: RestoredStock | null = null;
+  private deletedHere: ReadonlySet<string> | null = null;
 
   /** With `settles`, each slice has been settled before it is applied, and nothing in it clashes. */
   constructor(private readonly settles = false) {}
@@ -168,9 +170,20 @@ export class Intake {
     this.endSurvey();
     return arrivals(db, slice).filter(arrival => {
       if (isRestored(arrival)) return this.countsOn(db, arrival) || this.overrules(db, arrival);
-      if (arrival.waits && !this.settles) throw new ClashError(arrival.record);
+      if (!this.settles) this.assertNoClash(db, arrival);
       return true;
     });
+  }
+
+  private assertNoClash(db: Database, {record, waits, version}: Arrival): void {
+    const {entity, id, deleted} = record;
+    if (waits) throw new ClashError(record);
+    if (entity === 'objects' && deleted && version > 0 && hasUnsentRecords(db, id)) {
+      throw new ClashError(record);
+    }
+    this.deletedHere ??= unsentDeletions(db);
+    const [place] = deletedPlacesOf(this.deletedHere, record);
+    if (place) throw new ClashError({entity: 'objects', id: place});
   }
 
   /** The server's stock replaces the copy's, and what the phone has entered since is added to it. */

@@ -1,3 +1,4 @@
+import {sql} from 'drizzle-orm';
 import {describe, expect, test} from 'vitest';
 import type {Database} from '#/db/database';
 import {deleteBuyItem, updateBuyItem} from '#/ledger/buying/buy-list';
@@ -14,7 +15,7 @@ import {deleteObject} from '#/ledger/trash/deletion';
 import {createReport, deleteDraft, saveDraft} from '#/reports/records/records';
 import {teamHasOutgoing} from '#/sync/capture/state';
 import {liveInScope, liveOnServer} from '../../../tests/sync/expected-records';
-import {column, openSyncingBooks} from '../../../tests/sync/syncing-books';
+import {column, openSyncingBooks, PULL, PUSH} from '../../../tests/sync/syncing-books';
 import type {SyncingPhone} from '../../../tests/sync/syncing-phone';
 
 type Device = Pick<SyncingPhone, 'db' | 'deps' | 'sync'>;
@@ -136,6 +137,7 @@ const CASES: [phone: Acts, desk: Acts, Partial<Story>][] = [
   [['deletes the wish'], ['changes the wish'], {wishes: ['Скобы']}],
   [['deletes the shed'], ['renames the shed'], {shed: ['Баня']}],
   [['renames the shed'], ['deletes the shed'], {shed: []}],
+  [['deletes the shed'], ['buys for the shed'], {shed: ['Сарай'], metres: [7, 4]}],
   [['rewrites the report'], ['rewrites the report again'], {report: ['Короб']}],
   [['deletes the report'], ['rewrites the report'], {report: ['Кабель']}],
   [['rewrites the report'], ['deletes the report'], {report: []}],
@@ -160,5 +162,51 @@ describe.each(['phone', 'desk'])('when the %s is the first to send', first => {
     }
     expect(story(devices.phone!.db)).toMatchObject(outcome);
     expectSameEverywhere();
+  });
+});
+
+describe('what both have bought, at the same time by their clocks', () => {
+  async function clashing() {
+    const books = await openDevices();
+    const {devices, act} = books;
+    const {phone, desk} = devices as Record<'phone' | 'desk', Device>;
+    act('phone', ['buys 5 m', 'asks 350'], 0);
+    act('desk', ['buys 5 m', 'asks 400'], 0);
+    await phone.sync();
+    expect(await desk.sync()).toEqual(CLASH);
+    const expectSettled = async (metres: number[], price: number) => {
+      for (const name of ['desk', 'tablet', 'phone']) {
+        expect(await devices[name]!.sync()).toMatchObject(DONE);
+      }
+      expect(books.story(desk.db)).toMatchObject({metres, prices: [price]});
+      books.expectSameEverywhere();
+    };
+    return {...books, phone, desk, expectSettled};
+  }
+
+  test('is settled by the next pass when the network was lost', async () => {
+    const {desk, standIn, act, expectSettled} = await clashing();
+    standIn.faults.dropRequest(PULL);
+    expect(await desk.sync(true)).toMatchObject({kind: 'retry'});
+    act('desk', [], 1);
+    await expectSettled([17, 0], 350);
+  });
+
+  test('is settled although another device is quicker', async () => {
+    const {phone, desk, standIn, act, expectSettled} = await clashing();
+    standIn.faults.add(PUSH, async (request, pass) => {
+      act('phone', ['uses 2 m'], 1);
+      await phone.sync();
+      return pass(request);
+    });
+    expect(await desk.sync(true)).toMatchObject(DONE);
+    await expectSettled([15, 0], 350);
+  });
+
+  test('is settled on a phone that an earlier release has synced', async () => {
+    const {desk, expectSettled} = await clashing();
+    desk.db.run(sql`DELETE FROM _team_stock`);
+    expect(await desk.sync(true)).toMatchObject(DONE);
+    await expectSettled([17, 0], 350);
   });
 });

@@ -1,11 +1,13 @@
 import {eq, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {objects} from '#/db/schema/ledger';
 import {reportLines} from '#/db/schema/records';
 import {addToPlace} from '#/ledger/stock/places';
 import type {Entity, RemoteRecord, WireRecord} from '#/server/formats/team-records';
 import {withoutCapture} from '#/sync/capture/state';
 import {literal, touchRows} from '#/sync/capture/statements';
+import {deletedPlacesOf, hasUnsentRecords, unsentDeletions} from './deleted-objects';
 import type {Slice} from './intake';
 import {newerRecords} from './intake';
 import type {StockChange} from './moved-stock';
@@ -13,6 +15,7 @@ import {stockMovedBy, undone} from './moved-stock';
 import {applyRows, recountStock} from './remote-rows';
 import {settleStock} from './settled-stock';
 import {sentTwins} from './twins';
+import type {RecordName} from './versions';
 import {knownOf, leaveOutbox, setVersions} from './versions';
 
 /** An edit puts a new record in the place of any other: what changes in that one is only its deletion. */
@@ -60,6 +63,8 @@ export class Settlement {
       if (row.id < record.id) this.refuse(tx, record);
     }
     const left = newerRecords(tx, newer);
+    const deleted = unsentDeletions(tx);
+    for (const id of left.flatMap(record => deletedPlacesOf(deleted, record))) reviveObject(tx, id);
     const known = knownOf(tx, left);
     for (const [i, record] of left.entries()) {
       const {version, waits} = known[i]!;
@@ -155,7 +160,7 @@ function touch(tx: Database, {entity, id}: RemoteRecord): void {
 }
 
 /** Null when it is damaged. */
-function waitingState(tx: Database, {entity, id}: RemoteRecord): WireRecord | null {
+function waitingState(tx: Database, {entity, id}: RecordName): WireRecord | null {
   const [row] = tx.values<[string]>(sql`
     SELECT body FROM _team_dirty
     WHERE entity = ${entity} AND record_id = ${id} AND json_valid(body)`);
@@ -174,19 +179,6 @@ function isLater(local: WireRecord, record: RemoteRecord): boolean {
 function stateBefore(record: RemoteRecord, local: WireRecord): WireRecord {
   const changed = local.deleted || !record.deleted ? local : record;
   return {...changed, deleted: false};
-}
-
-function hasUnsentRecords(tx: Database, objectId: string): boolean {
-  const id = literal(objectId);
-  const fields = ['object_id', 'from_object_id', 'to_object_id'];
-  const named = fields.map(field => `body ->> '$.data.${field}' = ${id}`).join(' OR ');
-  return (
-    tx.all(
-      sql.raw(`SELECT 1 FROM _team_dirty
-        WHERE entity IN ('outputs', 'purchases', 'writeoffs', 'cash_ops', 'stock_moves', 'material_uses')
-          AND json_valid(body) AND NOT body ->> '$.deleted' AND (${named}) LIMIT 1`),
-    ).length > 0
-  );
 }
 
 /** A report's lines are replaced as a whole: those of the version that has lost go with it. */
@@ -214,6 +206,13 @@ function dropOwnLines(tx: Database, {id, deleted}: RemoteRecord): void {
       tx.update(reportLines).set({deleted_at: null}).where(isOne).run();
     }
   }
+}
+
+function reviveObject(tx: Database, id: string): void {
+  const local = waitingState(tx, {entity: 'objects', id});
+  if (!local?.deleted) return;
+  tx.update(objects).set({deleted_at: null}).where(eq(objects.id, id)).run();
+  reviveDeletedWith(tx, local);
 }
 
 function reviveDeletedWith(tx: Database, {entity, id, updated_at}: WireRecord): void {

@@ -3,7 +3,6 @@ import type {TeamStatusView} from '#/sync/sync-status';
 import {requestTeamRetry} from '#/team/hosts/team-sync';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
-import {ListItem} from '#/ui/kit/ListItem';
 import {Body, Muted} from '#/ui/kit/Text';
 import {syncView} from './sync-view';
 import type {ObjectStatus, SyncedRecord} from './synced-record';
@@ -43,5 +42,6 @@ export function TeamSyncStatus({view, held = [], clash, onRetry}: TeamSyncStatus
 /** Leads to where the record is put right. */
 function HeldRecord({name, opening}: SyncedRecord) {
   if (!opening) return <Body>{name}</Body>;
-  return <ListItem title={name} onPress={() => router.push(opening)} />;
+  const open = () => router.push(opening);
+  return <Button title={`Открыть: ${name}`} kind="secondary" onPress={open} />;
 }

@@ -7,8 +7,7 @@ interface SyncView {
   retry: string | null;
 }
 
-const SETTLING =
-  'Эту запись изменили и здесь, и на другом устройстве. «Повторить» оставит последнюю правку, а остатки материала сложит.';
+const SETTLING = '«Повторить» оставит последнюю правку, а остатки материала сложит.';
 
 /** A reason is a sentence of its own, and stands within another. */
 const withoutStop = (reason: string) => reason.replace(/\.$/, '');

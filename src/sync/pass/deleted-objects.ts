@@ -1,0 +1,43 @@
+import {sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {Entity, WireRecord} from '#/server/formats/team-records';
+
+// An object is deleted only while nothing is entered on it. Another device may have done just that
+// in the meantime, and its records must not vanish with the object.
+
+const ENTERED: readonly Entity[] = [
+  'outputs',
+  'purchases',
+  'writeoffs',
+  'cash_ops',
+  'stock_moves',
+  'material_uses',
+];
+
+const placesOf = ({data}: Pick<WireRecord, 'data'>) =>
+  [data.object_id, data.from_object_id, data.to_object_id].filter(id => typeof id === 'string');
+
+/** Whether the server's deletion would take along what was entered here. */
+export function hasUnsentRecords(db: Database, objectId: string): boolean {
+  const bodies = db.values<[string]>(sql`
+    SELECT body FROM _team_dirty
+    WHERE entity IN (SELECT value FROM json_each(${JSON.stringify(ENTERED)})) AND json_valid(body)`);
+  return bodies.some(([body]) => {
+    const record = JSON.parse(body) as WireRecord;
+    return !record.deleted && placesOf(record).includes(objectId);
+  });
+}
+
+/** The objects whose deletion the server hasn't heard of yet. */
+export function unsentDeletions(db: Database): ReadonlySet<string> {
+  const ids = db.values<[string]>(sql`
+    SELECT record_id FROM _team_dirty
+    WHERE entity = 'objects' AND json_valid(body) AND body ->> '$.deleted'`);
+  return new Set(ids.flat());
+}
+
+/** Those of them on which the record was entered. */
+export function deletedPlacesOf(deleted: ReadonlySet<string>, record: WireRecord): string[] {
+  if (deleted.size === 0 || record.deleted || !ENTERED.includes(record.entity)) return [];
+  return placesOf(record).filter(id => deleted.has(id));
+}
