@@ -15,6 +15,7 @@ import {useBusy} from '#/ui/hooks/useBusy';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
 import {useWorkspaceActions} from '#/ui/workspace/context';
+import {askToSignOut} from './sign-out';
 
 const BOTH_WAYS = 'Теперь войти можно и по номеру, и по почте.';
 
@@ -77,15 +78,7 @@ export function useAccount(onDeleted: () => void) {
       appAlert('Почта привязана', BOTH_WAYS);
     });
 
-  const leaveAccount = async () => {
-    await keloClient().authLogout();
-    remember(null);
-  };
-  const logout = () =>
-    appAlert('Выйти из аккаунта?', 'Данные на телефоне останутся.', [
-      {text: 'Отмена', style: 'cancel'},
-      {text: 'Выйти', style: 'destructive', onPress: () => void leaveAccount().catch(showError)},
-    ]);
+  const logout = () => askToSignOut(appAlert, reload);
 
   const deleteAccount = (confirmText: string) =>
     run(async () => {

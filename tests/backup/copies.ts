@@ -1,6 +1,7 @@
 import {randomUUID} from 'node:crypto';
 import {onTestFinished} from 'vitest';
 import {stripDeviceSettings} from '#/backup/archive/strip-snapshot';
+import {emptyBooks} from '#/backup/restore/reset-all-data';
 import {restoreFromCopy} from '#/backup/restore/restore-from-copy';
 import {sqlRunner} from '#/backup/sql-runner';
 import type {Database} from '#/db/database';
@@ -27,4 +28,11 @@ export function takeCopy(db: Database): Restore {
     forgetTeamSync(into);
     forgetOutcomes();
   };
+}
+
+/** Without the safety copy. */
+export function startOver(db: Database): void {
+  db.transaction(tx => emptyBooks(tx, sqlRunner(connectionOf(db))));
+  forgetTeamSync(db);
+  forgetOutcomes();
 }

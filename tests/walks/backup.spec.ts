@@ -224,3 +224,36 @@ test('starting over leaves no screen of the old books, and can be taken back', a
   await openCopies(page);
   await expect(button(page, 'Вернуть данные как было')).toBeHidden();
 });
+
+test('a start over tells a signed-in user whom it reaches, and stays on the phone once he is signed out', async ({
+  page,
+  standIn,
+}) => {
+  await openBooks(page);
+  await signIn(page, standIn);
+  const objectsOnServer = () =>
+    standIn
+      .spaces()
+      .flatMap(({id}) => standIn.spaceRecords(id))
+      .flatMap(({entity, data, deleted}) => (entity === 'objects' && !deleted ? data.name : []));
+  await expect.poll(objectsOnServer).toEqual([OBJECT]);
+
+  await page.goto('/start-over');
+  const warning = shown(page, 'записи удалятся и на сервере, и на других ваших устройствах');
+  await expect(warning).toBeVisible();
+  await button(page, 'Сначала выйти из аккаунта').click();
+  await answer(page, 'Выйти из аккаунта?', 'Выйти');
+  await expect(warning).toBeHidden();
+  await page.getByLabel('Чтобы подтвердить, напишите УДАЛИТЬ').fill('удалить');
+  await button(page, 'Удалить всё и начать сначала').click();
+  await answer(page, 'Данные удалены.', 'Понятно');
+
+  await button(page, /^Настрою сам/).click();
+  await button(page, 'Объект добавлю позже').click();
+  await page.evaluate(() => app.ledger.createObject(app.appDb, {name: 'Гараж'}, app.seedDeps));
+  standIn.moveClock(120);
+  await signIn(page, standIn);
+  await expect.poll(objectsOnServer).toEqual([OBJECT, 'Гараж']);
+  await page.getByRole('tab', {name: 'Объекты'}).click();
+  await expect(shown(page, OBJECT).first()).toBeVisible();
+});

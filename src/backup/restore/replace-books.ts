@@ -7,11 +7,10 @@ import {forgetPendingUpload} from '#/backup/cloud/cloud-settings';
 import type {BackupDevice} from '#/backup/device';
 import {clearUp} from '#/backup/device';
 import {areBooksEmpty, forgetDeliveries} from '#/backup/due';
-import {START_OVER_KEEP} from '#/backup/scope';
 import {sqlRunner} from '#/backup/sql-runner';
 import {queryHandle} from '#/db/database';
 import {finishMovingIn, moveIn} from './move-in';
-import {checkResettable, resetAllData} from './reset-all-data';
+import {checkResettable, emptyBooks} from './reset-all-data';
 import type {RestoreResult} from './restore-from-copy';
 import {checkCopy, restoreFromCopy} from './restore-from-copy';
 import {SafetyCopy} from './safety-copy';
@@ -71,12 +70,12 @@ export function replaceWithSafetyCopy(device: BackupDevice): RestoreResult {
 
 export function wipeBooks(device: BackupDevice): void {
   checkResettable(device.db);
-  replacing(device, ({db}, safety) => {
+  replacing(device, ({db, connection}, safety) => {
     // A second start over must not put empty books in the place of the real ones.
     const takesCopy = !areBooksEmpty(db) || safety.find() === null;
     if (takesCopy) safety.take();
     db.transaction(tx => {
-      resetAllData(tx, START_OVER_KEEP);
+      emptyBooks(tx, sqlRunner(connection));
       if (takesCopy) safety.confirm();
     });
   });

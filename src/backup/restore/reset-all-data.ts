@@ -1,8 +1,13 @@
 import {notInArray, sql} from 'drizzle-orm';
+import {START_OVER_KEEP} from '#/backup/scope';
+import type {SqlRunner} from '#/backup/sql-runner';
 import {RETURN_UNFINISHED, transfersIn} from '#/backup/transfers';
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import {settings} from '#/db/schema/records';
+import {readTeamState} from '#/sync/capture/state';
+import {signedInTeamAccount} from '#/team/passes/identity-watch';
+import {withTeamForgotten} from './team-reset';
 
 /** Children before their parents. */
 const WIPED_TABLES = [
@@ -66,4 +71,17 @@ export function resetAllData(db: Database, keptSettings: readonly string[]): voi
       .where(notInArray(settings.key, [...keptSettings]))
       .run();
   });
+}
+
+/** Whether a start over would empty the space of the account too, and so its other devices. */
+export function clearsSpace(db: Database): boolean {
+  const {space, account} = readTeamState(db);
+  return space !== null && account === signedInTeamAccount(db);
+}
+
+/** The whole start over, for the caller's transaction; `runner` is on the same connection. */
+export function emptyBooks(tx: Database, runner: SqlRunner): void {
+  const reset = () => resetAllData(tx, START_OVER_KEEP);
+  if (clearsSpace(tx)) reset();
+  else withTeamForgotten(runner, reset);
 }

@@ -12,6 +12,8 @@ import {connectionOf, snapshotOf} from '../../../tests/sqlite';
 import {memoryDb} from '../../../tests/support';
 import {dataRevision, shouldCreateBackup} from '#/backup/due';
 import {getSetting, setSetting} from '#/db/settings';
+import {sha256Hex} from '#/domain/sha256';
+import {authStampOf} from '#/server/identity/account-store';
 
 const NO_UNDO = 'нет сохранённых данных до восстановления';
 const NOT_A_COPY = 'это не копия Zurade Doda';
@@ -201,9 +203,13 @@ it('a start over wipes the books, and a second one keeps the way back to them', 
   expect([phone.books(), phone.keptFiles()]).toEqual([books, files]);
 });
 
-it('crews lose the objects of a start over, and its undo shares none again', async () => {
+it('crews lose the objects of a signed-in start over, and its undo shares none again', async () => {
   const phone = phoneWith('house');
   shareObjects(phone);
+  store(phone, {account: '{"phone": "+79001234567"}', device_token: 'own'});
+  const stamp = sha256Hex(authStampOf(phone.db));
+  store(phone, {razu_identity: JSON.stringify({account: 7, stamp})});
+  phone.sql.exec(`UPDATE _team_state SET space = 'own', account = 7`);
   phone.sql.exec(`DELETE FROM _team_dirty;
     INSERT INTO _team_versions SELECT 'objects', id, 1 FROM objects`);
   await phone.keeper.startOver();

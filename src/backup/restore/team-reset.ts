@@ -36,6 +36,18 @@ export function withTeamReset<T>(runner: SqlRunner, replace: () => T): T {
   return result;
 }
 
+/**
+ * For books that go from this phone alone: the server hears nothing of it, and whoever signs in next
+ * gets the books of his account as on a new phone.
+ */
+export function withTeamForgotten(runner: SqlRunner, wipe: () => void): void {
+  runner.exec('UPDATE _team_state SET suppressed = 1');
+  wipe();
+  for (const table of QUEUE_TABLES) runner.exec(`DELETE FROM ${table}`);
+  runner.exec(`DELETE FROM ${REQUEST_DRAFTS} WHERE ${travellingRows(REQUEST_DRAFTS)}`);
+  runner.exec('INSERT INTO _team_state (id) VALUES (1)');
+}
+
 /** The server's list rebuilds payouts with their cash operations; what never reached it, it doesn't know. */
 function resetPayouts(runner: SqlRunner): void {
   runner.exec(`UPDATE main.cash_ops SET deleted_at = payout.updated_at, updated_at = payout.updated_at

@@ -1,11 +1,18 @@
 import {useState} from 'react';
+import {askToSignOut} from '#/account/sign-out';
 import {startOver} from '#/backup/backups';
+import {clearsSpace} from '#/backup/restore/reset-all-data';
+import {appDb} from '#/db/app-db';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
 import {Screen} from '#/ui/kit/Screen';
 import {Body, Muted, Title} from '#/ui/kit/Text';
+import {WarnCard} from '#/ui/kit/WarnCard';
 import {leave} from '#/ui/navigation/leave';
+import {useWorkspaceActions} from '#/ui/workspace/context';
 import {beginAnew} from './begin-anew';
 import {Cover} from './Cover';
 import {useLabelledWork} from './useLabelledWork';
@@ -25,6 +32,7 @@ export function StartOverScreen() {
   const [label, run] = useLabelledWork();
   return (
     <Screen>
+      <AccountWarning />
       <Card>
         <Title>Начать сначала</Title>
         <Body>
@@ -54,5 +62,27 @@ export function StartOverScreen() {
       <Button title="Отмена" kind="secondary" onPress={() => leave('/menu/data')} />
       {label && <Cover label={label} />}
     </Screen>
+  );
+}
+
+/** Whoever gives an old phone away means to empty that phone alone. */
+function AccountWarning() {
+  const {appAlert} = useWorkspaceActions();
+  const [isShown, reload] = useDbQuery(
+    () => clearsSpace(appDb),
+    [useTableVersion(['settings', '_team_state'])],
+  );
+  if (!isShown) return null;
+  return (
+    <WarnCard>
+      <Body bold>
+        Вы вошли в аккаунт: записи удалятся и на сервере, и на других ваших устройствах.
+      </Body>
+      <Button
+        title="Сначала выйти из аккаунта"
+        kind="secondary"
+        onPress={() => askToSignOut(appAlert, reload)}
+      />
+    </WarnCard>
   );
 }

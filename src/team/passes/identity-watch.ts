@@ -1,18 +1,27 @@
+import type {Database} from '#/db/database';
 import {getSetting, setSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
 import {sha256Hex} from '#/domain/sha256';
-import {authStampOf} from '#/server/identity/account-store';
+import {authStampOf, isSignedIn} from '#/server/identity/account-store';
 import {setTeamAutoOpen} from '#/sync/capture/opening';
 import {resetMemberAccount} from '#/team/member/membership';
-import {TeamIdentity} from './team-identity';
+import {CachedIdentity, TeamIdentity} from './team-identity';
 import type {Stop, TeamPhone} from './team-phone';
 import {onSessionChange} from './team-phone';
 
 const SETTING = 'razu_identity';
 
+const stampOf = (db: Database) => sha256Hex(authStampOf(db));
+
+/** The team account of whoever is signed in; null until the server has named it. */
+export function signedInTeamAccount(db: Database): number | null {
+  const known = CachedIdentity.safeParse(storedJson(getSetting(db, SETTING))).data;
+  return known && isSignedIn(db) && known.stamp === stampOf(db) ? known.account : null;
+}
+
 export function identityOf({db, deps, client}: TeamPhone): TeamIdentity {
   return new TeamIdentity({
-    stamp: () => Promise.resolve(sha256Hex(authStampOf(db))),
+    stamp: () => Promise.resolve(stampOf(db)),
     read: () => storedJson(getSetting(db, SETTING)),
     write(identity) {
       const text = identity ? JSON.stringify(identity) : '';

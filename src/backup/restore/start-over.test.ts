@@ -1,0 +1,59 @@
+import {expect, test} from 'vitest';
+import {startOver} from '../../../tests/backup/copies';
+import {column, openSyncingBooks} from '../../../tests/sync/syncing-books';
+import {OWNER, STRANGER} from '../../../tests/sync/syncing-phone';
+import type {Database} from '#/db/database';
+import {createObject} from '#/ledger/objects/objects';
+import {rememberAccount} from '#/server/identity/account-store';
+import {teamHasOutgoing} from '#/sync/capture/state';
+
+const OBJECTS = 'SELECT name FROM objects WHERE deleted_at IS NULL ORDER BY name';
+
+/** An owner's two phones and his space, all of which hold his house and the second phone's bath. */
+async function twoPhones() {
+  const books = await openSyncingBooks();
+  const second = await books.secondPhone();
+  const objectsOf = (db: Database) => column(db, OBJECTS);
+  const syncAll = async () => {
+    for (const phone of [books, second, books]) await phone.sync();
+  };
+  await syncAll();
+  const [house] = objectsOf(books.db).filter(name => name !== 'Баня');
+  return {...books, second, house: house!, objectsOf, syncAll};
+}
+
+test('a signed-in start over clears the account’s other phones too', async () => {
+  const {db, second, objectsOf, syncAll} = await twoPhones();
+  startOver(db);
+  await syncAll();
+  expect([objectsOf(db), objectsOf(second.db)]).toEqual([[], []]);
+});
+
+test('a signed-out start over stays on its phone, which gets the books back with the account', async () => {
+  const {db, deps, wish, signIn, second, house, objectsOf, syncAll} = await twoPhones();
+  wish('never sent');
+  rememberAccount(db, null, deps);
+  startOver(db);
+  const garage = createObject(db, {name: 'Гараж'}, deps);
+  wish('Ворота', garage);
+  expect(teamHasOutgoing(db)).toBe(false);
+
+  await signIn(OWNER);
+  await syncAll();
+
+  const all = ['Баня', 'Гараж', house].sort();
+  expect([objectsOf(db), objectsOf(second.db)]).toEqual([all, all]);
+  expect(column(second.db, 'SELECT name FROM buy_items')).toEqual(['Ворота']);
+});
+
+test('after a signed-out start over the phone takes whoever signs in', async () => {
+  const {db, deps, signIn, sync, second, objectsOf} = await twoPhones();
+  const before = objectsOf(second.db);
+  rememberAccount(db, null, deps);
+  startOver(db);
+  await signIn(STRANGER);
+  createObject(db, {name: 'Гараж'}, deps);
+  expect(await sync()).toMatchObject({kind: 'done'});
+  await second.sync();
+  expect([objectsOf(db), objectsOf(second.db)]).toEqual([['Гараж'], before]);
+});
