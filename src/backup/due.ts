@@ -26,7 +26,7 @@ const DELIVERY_KEYS = {
   cloud: {time: 'cloud_backup_last_at', revision: 'cloud_backup_last_revision'},
 } satisfies Record<BackupKind, object>;
 
-const DATA_TABLES = [
+export const DATA_TABLES = [
   'objects',
   'outputs',
   'output_items',
@@ -49,11 +49,11 @@ const DATA_TABLES = [
   'buy_items',
   'llm_jobs',
   'report_templates',
-].map(table => sql`${sql.identifier(table)}`);
+] as const;
 
 const NO_DATA_SETTINGS = [...DEVICE_SETTINGS, 'share_log', 'ai_consent_sync'];
 const USER_DATA = [
-  ...DATA_TABLES,
+  ...DATA_TABLES.map(table => sql`${sql.identifier(table)}`),
   sql`(select * from settings where key not in ${NO_DATA_SETTINGS})`,
 ];
 
@@ -114,11 +114,6 @@ export function dataChangedAt(db: Database): string | null {
       db.all<{at: string | null}>(sql`select max(updated_at) as at from ${rows}`)[0]!.at ?? '',
   );
   return latest.sort().at(-1) || null;
-}
-
-/** Whether the user has entered nothing but settings. */
-export function areBooksEmpty(db: Database): boolean {
-  return DATA_TABLES.every(table => db.all(sql`select 1 from ${table} limit 1`).length === 0);
 }
 
 export function backupAgeDays(lastAt: string | null | undefined, now: string): number | null {

@@ -72,6 +72,7 @@ const TRAITS = {
   taken_shares: ['phone', 'lasting'],
   photo_errand: ['phone', 'lasting'],
   team_restored_stock: ['phone'],
+  books_replaced_at: ['phone', 'lasting'],
 } satisfies Record<string, readonly SettingTrait[]>;
 
 export type SettingKey = keyof typeof TRAITS;

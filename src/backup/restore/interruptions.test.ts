@@ -28,6 +28,7 @@ async function openScene() {
   const phone = phoneWith('oldest');
   const oldest = phone.books();
   await phone.keeper.startOver();
+  phone.deps.at('2026-03-10T10:00:00.000Z');
   enterWork(phone, 'common');
   enterWork(phone, 'copied');
   const archive = await phone.copy();

@@ -6,7 +6,7 @@ import {BackupError} from '#/backup/backup-error';
 import {forgetPendingUpload} from '#/backup/cloud/cloud-settings';
 import type {BackupDevice} from '#/backup/device';
 import {clearUp} from '#/backup/device';
-import {areBooksEmpty, forgetDeliveries} from '#/backup/due';
+import {forgetDeliveries} from '#/backup/due';
 import {sqlRunner} from '#/backup/sql-runner';
 import {queryHandle} from '#/db/database';
 import {finishMovingIn, moveIn} from './move-in';
@@ -71,12 +71,10 @@ export function replaceWithSafetyCopy(device: BackupDevice): RestoreResult {
 export function wipeBooks(device: BackupDevice): void {
   checkResettable(device.db);
   replacing(device, ({db, connection}, safety) => {
-    // A second start over must not put empty books in the place of the real ones.
-    const takesCopy = !areBooksEmpty(db) || safety.find() === null;
-    if (takesCopy) safety.take();
+    safety.take();
     db.transaction(tx => {
       emptyBooks(tx, sqlRunner(connection));
-      if (takesCopy) safety.confirm();
+      safety.confirm();
     });
   });
 }

@@ -11,6 +11,8 @@ import {BackupPhone} from '../../../tests/backup/phone';
 import {connectionOf, snapshotOf} from '../../../tests/sqlite';
 import {memoryDb} from '../../../tests/support';
 import {dataRevision, shouldCreateBackup} from '#/backup/due';
+import {applyPresetFromCache} from '#/content/onboarding';
+import {seedShippedContent} from '#/content/shipped';
 import {getSetting, setSetting} from '#/db/settings';
 import {sha256Hex} from '#/domain/sha256';
 import {authStampOf} from '#/server/identity/account-store';
@@ -156,6 +158,35 @@ describe('a restore', () => {
     await phone.keeper.restoreBackup(picked);
     await phone.keeper.undoRestore();
     expect(objectsOf(phone)).toEqual(['real', 'late']);
+  });
+});
+
+describe('the way back that the user was promised', () => {
+  const restoring = (name: string) => async (phone: BackupPhone) =>
+    void (await phone.restore(await phoneWith(name).copy()));
+  const startingOver = (phone: BackupPhone) => phone.keeper.startOver();
+  const picksTrade = (phone: BackupPhone) => {
+    seedShippedContent(phone.db, phone.deps);
+    applyPresetFromCache(phone.db, ['electrical'], phone.deps);
+    return Promise.resolve();
+  };
+  const works = (phone: BackupPhone) => Promise.resolve(void enterWork(phone, 'new'));
+
+  it.each<[string, ((phone: BackupPhone) => Promise<void>)[], string[]]>([
+    ['two restores', [restoring('wrong'), restoring('other')], ['real']],
+    ['a restore and a start over', [restoring('wrong'), startingOver], ['real']],
+    ['a start over and a restore', [startingOver, restoring('wrong')], ['real']],
+    ['a trade picked anew', [startingOver, picksTrade, restoring('wrong')], ['real']],
+    ['work between them', [restoring('old'), works, restoring('wrong')], ['old', 'new']],
+    ['work after a start over', [startingOver, works, restoring('wrong')], ['new']],
+  ])('leads to the last books that he worked on: %s', async (_, steps, names) => {
+    const phone = phoneWith('real');
+    for (const [hours, step] of steps.entries()) {
+      phone.deps.at(`2026-03-10T1${hours}:00:00.000Z`);
+      await step(phone);
+    }
+    await phone.keeper.undoRestore();
+    expect(objectsOf(phone)).toEqual(names);
   });
 });
 

@@ -1,7 +1,11 @@
 import type {BackupDevice} from '#/backup/device';
 import {snapshotStatement} from '#/db/database-store';
+import {getSetting, setSetting} from '#/db/settings';
+import {hasEnteredSince} from './entered-since';
 
 const UNDO_WINDOW_MS = 259_200_000;
+
+const REPLACED_AT = 'books_replaced_at';
 
 /**
  * What the last replacement of the books has decided about the safety copy and the files don't show
@@ -16,6 +20,7 @@ const verdicts = {none: 0, nextCounts: 1, usedUp: 2};
 export class SafetyCopy {
   private readonly kept: string;
   private readonly next: string;
+  private isTaken = false;
 
   constructor(private readonly device: BackupDevice) {
     const {documents, fileIn} = device.files;
@@ -43,17 +48,25 @@ export class SafetyCopy {
     return null;
   }
 
-  /** Nothing may be written between this and the transaction that calls `confirm`. */
+  /**
+   * The copy that is there stays while nothing was entered since the last replacement: it holds the
+   * user's work, the books only what was put in its place. Nothing may be written between this and
+   * the transaction that calls `confirm`.
+   */
   take(): void {
     const {connection, databases} = this.device;
+    if (this.date() && !this.hasNewWork()) return;
     // An earlier verdict would make the new copy count before it is whole.
     this.settle();
     connection.execSync(snapshotStatement(databases, this.next));
+    this.isTaken = true;
   }
 
-  /** To be called inside the transaction that replaces the books. */
+  /** To be called as the last step of the transaction that replaces the books. */
   confirm(): void {
-    this.decide(verdicts.nextCounts);
+    const {db, deps} = this.device;
+    setSetting(db, REPLACED_AT, deps.now(), deps);
+    if (this.isTaken) this.decide(verdicts.nextCounts);
   }
 
   /** To be called inside the transaction of an undo. */
@@ -71,6 +84,13 @@ export class SafetyCopy {
     if (verdict === verdicts.usedUp) databases.remove(this.kept);
     databases.remove(this.next);
     if (verdict !== verdicts.none) this.decide(verdicts.none);
+  }
+
+  private hasNewWork(): boolean {
+    const {db, deps} = this.device;
+    const since = getSetting(db, REPLACED_AT);
+    // By a clock that was set back nothing would ever be new.
+    return !since || since > deps.now() || hasEnteredSince(db, since);
   }
 
   private verdict(): number {
