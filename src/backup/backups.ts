@@ -15,6 +15,7 @@ export const {
   buildBackupZip,
   clearLeftovers,
   discardPicked,
+  holdFile,
   markBackupDone,
   openBackupZip,
   restoreBackup,

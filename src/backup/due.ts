@@ -16,6 +16,8 @@ export const BACKUP_STALE_DAYS = 3;
 export interface BackupSnapshot {
   revision: number;
   created_at: string;
+  /** How many files of its records were gone from the phone. */
+  missing?: number;
 }
 
 /** A ZIP file that left the phone, or the encrypted copy on the server. */
@@ -25,6 +27,8 @@ const DELIVERY_KEYS = {
   local: {time: 'backup_last_at', revision: 'backup_last_revision'},
   cloud: {time: 'cloud_backup_last_at', revision: 'cloud_backup_last_revision'},
 } satisfies Record<BackupKind, object>;
+
+export const MISSING_FILES = 'backup_missing_files';
 
 export const DATA_TABLES = [
   'objects',
@@ -67,9 +71,10 @@ export function captureBackupSnapshot(db: Database, createdAt: string): BackupSn
 }
 
 export function parseBackupSnapshot(text: string | null | undefined): BackupSnapshot | null {
-  const {revision, created_at} = (storedJson(text) ?? {}) as Record<string, unknown>;
+  const {revision, created_at, missing} = (storedJson(text) ?? {}) as Record<string, unknown>;
   if (typeof revision !== 'number' || !Number.isSafeInteger(revision) || revision < 0) return null;
-  return isTime(created_at) ? {revision, created_at} : null;
+  if (!isTime(created_at)) return null;
+  return {revision, created_at, ...(typeof missing === 'number' && {missing})};
 }
 
 export function isTime(value: unknown): value is string {
@@ -96,6 +101,11 @@ export function recordBackupDelivered(
   db.transaction(tx => {
     setSetting(tx, keys.time, deps.now(), deps);
     setSetting(tx, keys.revision, snapshot ? String(snapshot.revision) : '', deps);
+    const missing = String(snapshot?.missing ?? '');
+    // A change of it counts among those of the books.
+    if ((getSetting(tx, MISSING_FILES) ?? '') !== missing) {
+      setSetting(tx, MISSING_FILES, missing, deps);
+    }
   });
 }
 

@@ -1,6 +1,7 @@
 import {buildArchive} from '#/backup/archive/build';
 import type {PickedBackup} from '#/backup/archive/open';
 import {openArchive} from '#/backup/archive/open';
+import {HeldFiles} from '#/backup/restore/held-files';
 import {finishMovingIn} from '#/backup/restore/move-in';
 import {
   NOT_OPEN,
@@ -29,11 +30,14 @@ export class BackupKeeper {
   private readonly queue = new SerialChain();
   /** Every open uses the same folder: only the latest is valid. */
   private picked: PickedBackup | null = null;
+  private readonly heldFiles: HeldFiles;
 
   constructor(
     private readonly device: BackupDevice,
     private readonly watch: ReplacementWatch,
-  ) {}
+  ) {
+    this.heldFiles = new HeldFiles(device);
+  }
 
   /** Gives the address of the archive in the cache folder, by default under today's manual name. */
   readonly buildBackupZip = (
@@ -90,12 +94,16 @@ export class BackupKeeper {
   /** When the books that an undo would bring back were set aside, while that is on offer. */
   readonly safetyCopyDate = (): Date | null => new SafetyCopy(this.device).date();
 
+  /** For whoever deletes a file of the books: true when an undo would need it. */
+  readonly holdFile = (uri: string): boolean => this.heldFiles.hold(uri);
+
   /** For the start: finishes or clears away what a killed run left. Never fails. */
   readonly clearLeftovers = (): Promise<void> =>
     this.inTurn(async () => {
       const {files} = this.device;
       await clearUp(() => new SafetyCopy(this.device).settle());
       await clearUp(() => finishMovingIn(files));
+      await clearUp(() => this.heldFiles.release());
       await clearUp(() => removeScratch(this.device, buildFolder(files)));
       if (!this.picked) await clearUp(() => removeScratch(this.device, openFolder(files)));
       await clearUp(() => this.removeArchives('others'));

@@ -73,6 +73,8 @@ const TRAITS = {
   photo_errand: ['phone', 'lasting'],
   team_restored_stock: ['phone'],
   books_replaced_at: ['phone', 'lasting'],
+  held_files: ['phone', 'lasting'],
+  backup_missing_files: ['phone', 'lasting'],
 } satisfies Record<string, readonly SettingTrait[]>;
 
 export type SettingKey = keyof typeof TRAITS;

@@ -1,5 +1,13 @@
 import {beforeEach, expect, it, test, vi} from 'vitest';
-import {deleteFile, fileExists, isPdf, keepFile, liesIn, toDataUri} from './kept-files';
+import {
+  deleteFile,
+  fileExists,
+  holdDeletions,
+  isPdf,
+  keepFile,
+  liesIn,
+  toDataUri,
+} from './kept-files';
 
 const files = vi.hoisted(() => new Map<string, string>());
 
@@ -54,6 +62,22 @@ it('deletes a file and takes a locked or missing one for deleted', () => {
   deleteFile(PICKED);
   expect(files.size).toBe(0);
   expect(() => [PICKED, '', null].forEach(deleteFile)).not.toThrow();
+});
+
+it('deletes no file that is still needed, nor one of which that can’t be told', () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const isNeeded = vi
+    .fn()
+    .mockReturnValueOnce(true)
+    .mockImplementationOnce(() => contentOf('damaged'));
+  const stop = holdDeletions(isNeeded);
+  for (let time = 0; time < 2; time++) {
+    deleteFile(PICKED);
+    expect(files.has(PICKED)).toBe(true);
+  }
+  stop();
+  deleteFile(PICKED);
+  expect(files.has(PICKED)).toBe(false);
 });
 
 test.each([

@@ -20,11 +20,19 @@ export function fileExists(uri: string): boolean {
   }
 }
 
+let mustStay: (uri: string) => boolean = () => false;
+
+/** For whoever needs files longer than the records that named them, and deletes those later. */
+export function holdDeletions(hold: (uri: string) => boolean): () => void {
+  mustStay = hold;
+  return () => (mustStay = () => false);
+}
+
 /** A file that is gone already, or can't be deleted now, is no failure. Another's file stays. */
 export function deleteFile(uri: string | null | undefined): void {
   if (!uri || !isOwn(uri)) return;
   try {
-    removeFile(uri);
+    if (!mustStay(uri)) removeFile(uri);
   } catch (error) {
     console.warn(`${uri} was not deleted`, error);
   }

@@ -18,7 +18,6 @@ import {dataRevision} from '#/backup/due';
 import {journal} from '#/db/migrations/journal';
 import {setSetting} from '#/db/settings';
 
-const refusal = (message: string) => ({name: 'BackupError', message});
 const namesIn = (archive: Uint8Array) => Object.keys(unzipSync(archive));
 
 describe('a copy', () => {
@@ -128,7 +127,7 @@ describe('a copy', () => {
 });
 
 describe('a file that is gone', () => {
-  it('stops the copy when a live record names it, whichever table met it first', async () => {
+  it('is counted in the copy when a live record names it, whichever table met it first', async () => {
     const phone = phoneWith('house');
     const gone = (name: string) => `file:///documents/${name}`;
     phone.contents.clear();
@@ -136,12 +135,17 @@ describe('a file that is gone', () => {
     insertRow(phone, 'llm_jobs', {payload_uri: gone('voice/a.m4a')});
     insertRow(phone, 'report_templates', {source_file_uri: phone.keep('templates/sub/a.xlsx')});
 
-    await expect(phone.copy()).rejects.toMatchObject(
-      refusal(
-        'Не все вложения личной базы доступны для копии: не найдено 2 (output_photos: 1, report_templates: 1). Например: photos/house.jpg',
-      ),
-    );
-    expect(phone.leftovers()).toEqual([]);
+    const snapshots: unknown[] = [];
+    const uri = await phone.keeper.buildBackupZip('copy.zip', taken => snapshots.push(taken));
+    const archive = phone.contents.get(uri)!;
+    expect([manifestOf(archive), ...snapshots]).toMatchObject([
+      {files: 0, missing: 2},
+      {missing: 2},
+    ]);
+
+    const next = new BackupPhone();
+    await next.restore(archive);
+    expect(next.books()).toMatchObject({outputs: [{}], report_templates: [{}]});
   });
 
   it('stops no copy when only retired rows, jobs, unsaved forms or comments name it', async () => {

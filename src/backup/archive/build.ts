@@ -7,6 +7,7 @@ import {migrationCount} from '#/backup/scope';
 import {sqlRunner} from '#/backup/sql-runner';
 import {snapshotStatement} from '#/db/database-store';
 import type {OpenReader} from '#/platform/open-files';
+import type {Attachments} from './choose-attachments';
 import {chooseAttachments} from './choose-attachments';
 import {DB_ENTRY, MANIFEST_ENTRY} from './entries';
 import type {BackupManifest} from './manifest';
@@ -30,24 +31,24 @@ export async function buildArchive(device: BackupDevice, archive: string): Promi
     const snapshot = captureBackupSnapshot(db, deps.now());
     await databases.execInBackground(connection, snapshotStatement(databases, database));
     const attachments = await cleanSnapshot(device, database);
-    const manifest = manifestOf(device, snapshot, attachments.length);
+    const manifest = manifestOf(device, snapshot, attachments);
     const entries: PackEntry[] = [
       {name: MANIFEST_ENTRY, deflate: true, chunks: () => [manifest]},
       {name: DB_ENTRY, deflate: true, chunks: () => chunksOf(databases.openReader(database))},
-      ...attachments.map(name => ({name, chunks: () => attachmentChunks(files, name)})),
+      ...attachments.names.map(name => ({name, chunks: () => attachmentChunks(files, name)})),
     ];
     const unfinished = files.fileIn(scratch, 'archive.zip');
     await closing(gathering(await files.openWriter(unfinished)), file =>
       packZip(entries, chunk => file.write(chunk)),
     );
     await files.moveFile(unfinished, archive);
-    return snapshot;
+    return {...snapshot, ...missingIn(attachments)};
   } finally {
     await clearUp(() => removeScratch(device, scratch));
   }
 }
 
-/** Gives the names of the files that go with it. Over the live connection each deleted row would be an event. */
+/** Gives the files that go with it. Over the live connection each deleted row would be an event. */
 async function cleanSnapshot({files, databases}: BackupDevice, database: string) {
   const snapshot = databases.connect(database);
   try {
@@ -59,7 +60,14 @@ async function cleanSnapshot({files, databases}: BackupDevice, database: string)
   }
 }
 
-function manifestOf(device: BackupDevice, {created_at}: BackupSnapshot, files: number): Uint8Array {
+/** What a copy says of it; a complete one says nothing. */
+const missingIn = ({missing}: Attachments) => (missing > 0 ? {missing} : {});
+
+function manifestOf(
+  device: BackupDevice,
+  {created_at}: BackupSnapshot,
+  attachments: Attachments,
+): Uint8Array {
   const manifest: BackupManifest = {
     format: FORMAT,
     format_version: FORMAT_VERSION,
@@ -67,7 +75,8 @@ function manifestOf(device: BackupDevice, {created_at}: BackupSnapshot, files: n
     migrations: migrationCount(sqlRunner(device.connection)),
     created_at,
     document_uri: device.files.documents,
-    files,
+    files: attachments.names.length,
+    ...missingIn(attachments),
   };
   return zipLibrary().strToU8(JSON.stringify(manifest, null, 1));
 }

@@ -1,4 +1,3 @@
-import {BackupError} from '#/backup/backup-error';
 import type {BackupFiles} from '#/backup/device';
 import {entryIn} from '#/backup/device';
 import {isRestoredTable} from '#/backup/scope';
@@ -15,11 +14,17 @@ interface Reference {
   isNeeded: boolean;
 }
 
-/** The names of the files that go into the archive with this snapshot. */
+export interface Attachments {
+  /** Of the files that go into the archive with the snapshot. */
+  names: string[];
+  /** How many files of live records are gone. A copy without them is better than none. */
+  missing: number;
+}
+
 export async function chooseAttachments(
   snapshot: SqlRunner,
   files: BackupFiles,
-): Promise<string[]> {
+): Promise<Attachments> {
   const references: Reference[] = [];
   for (const table of tablesOf(snapshot).filter(isRestoredTable)) {
     for (const found of presentReferences(snapshot, table, files.documents)) references.push(found);
@@ -33,10 +38,10 @@ export async function chooseAttachments(
     await breathe();
   }
   const missing = references.filter(({uri}) => !packed.has(uri));
-  refuseIfNeeded(missing);
   const ofJobs = missing.filter(({table}) => table === 'llm_jobs').map(({uri}) => uri);
   if (ofJobs.length > 0) dropMissingJobPayloads(snapshot, ofJobs);
-  return [...packed.values()];
+  const needed = new Set(missing.flatMap(({uri, isNeeded}) => (isNeeded ? uri : [])));
+  return {names: [...packed.values()], missing: needed.size};
 }
 
 /** Rows that name the documents folder of an earlier installation get the present one first. */
@@ -60,20 +65,4 @@ function referencesOf(snapshot: SqlRunner, table: string): Reference[] {
     onRef: (uri, _table, isNeeded) => found.push({uri, table, isNeeded}),
   });
   return found;
-}
-
-function refuseIfNeeded(missing: readonly Reference[]): void {
-  const firstTables = new Map<string, string>();
-  for (const {uri, table, isNeeded} of missing) {
-    if (isNeeded && !firstTables.has(uri)) firstTables.set(uri, table);
-  }
-  const [first] = firstTables.keys();
-  if (first === undefined) return;
-  const counts = new Map<string, number>();
-  for (const table of firstTables.values()) counts.set(table, (counts.get(table) ?? 0) + 1);
-  const tables = Array.from(counts, ([table, count]) => `${table}: ${count}`).join(', ');
-  const example = first.split('/').slice(-2).join('/');
-  throw new BackupError(
-    `Не все вложения личной базы доступны для копии: не найдено ${firstTables.size} (${tables}). Например: ${example}`,
-  );
 }

@@ -26,6 +26,8 @@ export interface BackupManifest {
   document_uri: string;
   /** How many attachments the archive holds. */
   files: number;
+  /** How many more the records name that were gone from the phone by then. */
+  missing?: number;
 }
 
 /** The manifest of the archive that was unpacked into the folder. */

@@ -10,7 +10,7 @@ const LOOSE_TABLES = ['llm_jobs', 'settings', REQUEST_DRAFTS];
 
 interface ReferenceOptions {
   include?: (table: string) => boolean;
-  /** `isNeeded`: a live record has this file as its own, and a copy without it is no copy. */
+  /** `isNeeded`: a live record has this file as its own. */
   onRef?: (uri: string, table: string, isNeeded: boolean) => void;
 }
 

@@ -191,6 +191,37 @@ describe('the way back that the user was promised', () => {
 });
 
 describe('an undo', () => {
+  /** Takes the photos out of the books, as the user would. */
+  function takeOutPhotos(phone: BackupPhone): void {
+    const photos = phone.sql.all<{uri: string}>('SELECT uri FROM output_photos');
+    phone.sql.exec('DELETE FROM output_photos');
+    for (const {uri} of photos) if (!phone.keeper.holdFile(uri)) phone.contents.delete(uri);
+  }
+
+  it('finds the photos that were taken out of the books since', async () => {
+    const phone = phoneWith('real');
+    const archive = await phone.copy();
+    const [books, files] = [phone.books(), phone.keptFiles()];
+    await phone.restore(archive);
+    takeOutPhotos(phone);
+    await phone.keeper.clearLeftovers();
+
+    await phone.keeper.undoRestore();
+    await phone.keeper.clearLeftovers();
+    expect([phone.books(), phone.keptFiles()]).toEqual([books, files]);
+  });
+
+  it('keeps no photo longer than it is on offer, and none that it has no need of', async () => {
+    const phone = phoneWith('real');
+    await phone.restore(await phoneWith('other').copy());
+    takeOutPhotos(phone);
+    expect(Object.keys(phone.keptFiles())).toEqual(['photos/real.jpg']);
+    phone.keeper.holdFile('file:///documents/photos/real.jpg');
+    phone.deps.at('2026-03-14T09:00:00.000Z');
+    await phone.keeper.clearLeftovers();
+    expect(phone.keptFiles()).toEqual({});
+  });
+
   it('works once, and leaves the settings of the phone as they are', async () => {
     const phone = phoneWith('real');
     const real = phone.books();

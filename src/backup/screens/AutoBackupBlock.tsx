@@ -1,5 +1,5 @@
 import {useState} from 'react';
-import {BACKUP_STALE_DAYS, backupAgeDays} from '#/backup/due';
+import {BACKUP_STALE_DAYS, backupAgeDays, MISSING_FILES} from '#/backup/due';
 import {chooseBackupFolder, runAutoBackup} from '#/backup/folder/auto-backup';
 import {backupFolderLabel} from '#/backup/folder/copy-names';
 import {appDb, nowIso} from '#/db/app-db';
@@ -21,17 +21,22 @@ function readCopies() {
     age: backupAgeDays(lastAt, nowIso()) ?? 0,
     folder: getSetting(appDb, 'backup_dir_uri'),
     error: getSetting(appDb, 'backup_last_error'),
+    missing: getSetting(appDb, MISSING_FILES),
   };
 }
 
 export function AutoBackupBlock({busy}: {busy: boolean}) {
-  const [{lastAt, age, folder, error}] = useDbQuery(readCopies, [useTableVersion(['settings'])]);
+  const [copies] = useDbQuery(readCopies, [useTableVersion(['settings'])]);
+  const {lastAt, age, folder, error, missing} = copies;
   return (
     <>
       <Muted>{lastAt ? `Последняя копия: ${formatMoment(lastAt)}` : 'Копий ещё не было.'}</Muted>
       {age > BACKUP_STALE_DAYS && (
         <Body danger>{`Копии нет ${age} дн. - сохраните, пока телефон цел.`}</Body>
       )}
+      {missing ? (
+        <Muted>{`В копии не хватает файлов: ${missing}. Их нет и на телефоне.`}</Muted>
+      ) : null}
       {canPickFolder && <FolderCopies folder={folder} error={error} busy={busy} />}
     </>
   );

@@ -17,7 +17,7 @@ export function useRestore() {
   const confirm = (picked: PickedBackup, afterRestore = () => {}) => {
     const discard = () => void discardPicked(picked);
     if (!isCurrent()) return discard();
-    const {created_at, files} = picked.manifest;
+    const {created_at, files, missing} = picked.manifest;
     const day = formatDate(localDay(created_at));
     const restore = async () => {
       const {rows} = await restoreBackup(picked);
@@ -27,7 +27,7 @@ export function useRestore() {
     };
     appAlert(
       'Заменить данные копией?',
-      `Копия от ${day}, файлов: ${files}. Все объекты, выработка, склад и деньги на этом телефоне будут заменены данными из копии. Текущие данные сохраню - их можно будет вернуть: «Ещё → Данные и копии».`,
+      `Копия от ${day}, файлов: ${files}${missing ? ` (не хватает: ${missing})` : ''}. Все объекты, выработка, склад и деньги на этом телефоне будут заменены данными из копии. Текущие данные сохраню - их можно будет вернуть: «Ещё → Данные и копии».`,
       [
         {text: 'Отмена', style: 'cancel', onPress: discard},
         {text: 'Заменить', style: 'destructive', onPress: () => run(RESTORING, restore)},

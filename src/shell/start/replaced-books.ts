@@ -1,10 +1,11 @@
-import {clearLeftovers} from '#/backup/backups';
+import {clearLeftovers, holdFile} from '#/backup/backups';
 import {addBooksGuard, onBooksReplaced} from '#/backup/replacement';
 import {appDb, seedDeps} from '#/db/app-db';
 import {recoverStuckJobs} from '#/ledger/jobs/jobs';
 import {forgetSuccessors} from '#/ledger/successors';
 import {updateBuyReminder} from '#/notify/buy-reminder';
 import {syncEveningReminder} from '#/notify/evening-sync';
+import {holdDeletions} from '#/platform/kept-files';
 import {refreshQueueCounts, runQueue} from '#/server/queue/queue-runner';
 import {teamBooksReplaced, whileTeamRests} from '#/team/hosts/team-sync';
 import {flushPendingDelete} from '#/ui/undo/pending-delete';
@@ -13,6 +14,7 @@ import {flushPendingDelete} from '#/ui/undo/pending-delete';
 export function followReplacedBooks(): () => void {
   void clearLeftovers();
   const stops = [
+    holdDeletions(holdFile),
     addBooksGuard(whileTeamRests),
     // A deletion that waits is meant for the old books, and may take files that the new ones name.
     addBooksGuard(replace => {

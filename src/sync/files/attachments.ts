@@ -3,7 +3,8 @@ import {appDb, nowIso} from '#/db/app-db';
 import {DomainError} from '#/db/domain-error';
 import {outputPhotos, purchasePhotos, purchases} from '#/db/schema/ledger';
 import {teamFiles} from '#/db/schema/team';
-import {cache, documents, exists, fileIn, removeFile} from '#/platform/files';
+import {cache, documents, exists, fileIn} from '#/platform/files';
+import {deleteFile} from '#/platform/kept-files';
 import type {RazuApi} from '#/server/client/team/razu-api';
 import {AnyUuid} from '#/server/formats/team/values';
 import {TeamStore} from '#/sync/pass/store';
@@ -80,7 +81,7 @@ export function deviceDropCommandFile() {
       appDb.select({uri: column}).from(column.table).where(eq(column, uri)).limit(1).get(),
     );
     if (isNamed) return;
-    removeFile(uri);
+    deleteFile(uri);
     appDb.delete(teamFiles).where(eq(teamFiles.file_id, fileId)).run();
   };
 }
