@@ -45,5 +45,8 @@ export function requireWorkspaceSession(accountId: number): Promise<SessionCheck
 /** For a crew screen: bound to the identity of this moment, and never registers the device. */
 export const sharedSessionClient: () => KeloClient = clients.sessionClient;
 
+/** Until the given function is called. */
+export const breakOffTeamRequests = clients.breakOffTeam;
+
 /** The same for a crew member's work in the background. */
 export const memberBackgroundClient: () => KeloClient = clients.sessionClient;

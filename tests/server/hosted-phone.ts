@@ -32,7 +32,7 @@ function noFiles(): VerifiedTeamFiles {
 
 /** Runs the phone's team work as the app's hosts do, by the clock of the process. */
 export function hosted(
-  {db, deps, client, scopedClient, sessionClient, files}: Hosted,
+  {db, deps, client, scopedClient, sessionClient, breakOffTeam, files}: Hosted,
   {steps = teamSteps(), teamFiles = noFiles}: Options = {},
 ) {
   const events = new EventEmitter();
@@ -47,6 +47,7 @@ export function hosted(
     client,
     scopedClient,
     sessionClient,
+    breakOffTeam,
     teamFiles,
     applyDeps: (api, space) => applyDepsInMemory(phone.deps, files, api, space),
     commandDeps: (api, space) => commandDepsInMemory(phone.deps, files, api, space),

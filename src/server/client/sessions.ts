@@ -10,6 +10,7 @@ import {hasAiConsent} from '#/server/identity/ai-consent';
 import {ownedClient} from '#/server/identity/owned-client';
 import type {KeloClient} from './kelo-client';
 import {createKeloClient} from './kelo-client';
+import {Line} from './line';
 import type {KeloClientDeps} from './pipeline';
 
 /** What a client takes from the device that it runs on. */
@@ -35,9 +36,14 @@ export function sessionChanged(): KeloError {
 /** The clients of one phone, over its personal database. */
 export function createClients(db: Database, device: ClientDevice, deps: ServiceDeps) {
   const {endpoint, fetch, ...described} = device;
+  const teamLine = new Line();
 
-  function makeClient(allowed: SessionCheck = () => true, autoRegister = true): KeloClient {
+  function makeClient(
+    allowed: SessionCheck,
+    {line = teamLine, autoRegister = true} = {},
+  ): KeloClient {
     return createKeloClient({
+      line,
       ...described,
       platform: 'android',
       autoRegister,
@@ -65,12 +71,14 @@ export function createClients(db: Database, device: ClientDevice, deps: ServiceD
       : Promise.reject(sessionChanged());
   }
 
-  const client = makeClient();
+  const client = makeClient(() => true, {line: new Line()});
   return {
     client,
     requireWorkspaceSession,
     scopedClient: (accountId: number) =>
       ownedClient(client, () => requireWorkspaceSession(accountId), makeClient),
-    sessionClient: () => makeClient(stillStamped(authStampOf(db)), false),
+    sessionClient: () => makeClient(stillStamped(authStampOf(db)), {autoRegister: false}),
+    /** Breaks off all requests but those of `client`, and lets none begin until the way back is taken. */
+    breakOffTeam: teamLine.cut,
   };
 }

@@ -1,5 +1,6 @@
 import {NO_CONNECTION} from '#/domain';
 import {BROKEN_CONTRACT, KeloError} from '#/server/errors';
+import {Line} from './line';
 
 export interface ServerRequest {
   method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
@@ -21,6 +22,8 @@ export interface Transport {
   /** May refuse with a `KeloError`, which reaches the caller as it is. */
   fetch: (address: string, request: RequestInit) => Promise<Response>;
   getEndpoint: () => string;
+  /** One of its own unless given. */
+  line?: Line;
 }
 
 /** Waits for one step of a request; its failure and its silence are network errors. */
@@ -34,7 +37,7 @@ const SLOWEST_UPLOAD = 16_000;
  * it begins only when a slow line may have taken the upload, whose progress `fetch` doesn't tell.
  */
 export async function send(
-  {fetch, getEndpoint}: Transport,
+  {fetch, getEndpoint, line = new Line()}: Transport,
   path: string,
   request: ServerRequest,
   timeoutMs: number,
@@ -42,12 +45,12 @@ export async function send(
   const address = getEndpoint().replace(/\/$/, '') + path;
   const connection = new AbortController();
   const uploadMs = Math.floor(sizeOf(request.body) / SLOWEST_UPLOAD) * 1000;
+  const watched = {path, connection, line};
   const response = await watcher(
-    path,
+    watched,
     timeoutMs + uploadMs,
-    connection,
   )(() => fetch(address, {...(request as RequestInit), signal: connection.signal}));
-  const watch = watcher(path, timeoutMs, connection);
+  const watch = watcher(watched, timeoutMs);
   const bytes = () => readBody(response, watch);
   return {
     ok: response.ok,
@@ -77,18 +80,28 @@ function readJson(body: Uint8Array): unknown {
   }
 }
 
-function watcher(path: string, timeoutMs: number, connection: AbortController): Watch {
+interface Watched {
+  path: string;
+  connection: AbortController;
+  line: Line;
+}
+
+function watcher({path, connection, line}: Watched, timeoutMs: number): Watch {
   return async step => {
+    if (line.isCut) throw new KeloError('network', NO_CONNECTION);
     let timer: ReturnType<typeof setTimeout> | undefined;
+    let giveBack = () => {};
     // Not left to the signal: the phone's fetch reports an abort like any other failure.
-    const silence = new Promise<never>((_, reject) => {
-      timer = setTimeout(() => {
-        reject(new KeloError('network', 'сервер не ответил вовремя'));
+    const broken = new Promise<never>((_, reject) => {
+      const breakOff = (reason: string) => {
+        reject(new KeloError('network', reason));
         connection.abort();
-      }, timeoutMs);
+      };
+      timer = setTimeout(() => breakOff('сервер не ответил вовремя'), timeoutMs);
+      giveBack = line.take(() => breakOff(NO_CONNECTION));
     });
     try {
-      return await Promise.race([silence, step()]);
+      return await Promise.race([broken, step()]);
     } catch (error) {
       const cause = error instanceof Error ? `${error.name}: ${error.message}` : String(error);
       console.warn('kelo fetch', path, cause);
@@ -96,6 +109,7 @@ function watcher(path: string, timeoutMs: number, connection: AbortController): 
       throw new KeloError('network', `${NO_CONNECTION} (${cause})`);
     } finally {
       clearTimeout(timer);
+      giveBack();
     }
   };
 }

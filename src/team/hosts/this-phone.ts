@@ -2,7 +2,12 @@ import {appDb, onAppTableChange, seedDeps} from '#/db/app-db';
 import {onForeground} from '#/platform/app-state';
 import {fileExists} from '#/platform/kept-files';
 import {onOnline} from '#/platform/network';
-import {keloClient, memberBackgroundClient, scopedKeloClient} from '#/server/clients';
+import {
+  breakOffTeamRequests,
+  keloClient,
+  memberBackgroundClient,
+  scopedKeloClient,
+} from '#/server/clients';
 import {deviceApplyDeps, deviceCommandDeps} from '#/sync/files/attachments';
 import {deviceTeamFiles} from '#/sync/files/device-files';
 import type {TeamPhone} from '#/team/passes/team-phone';
@@ -13,6 +18,7 @@ export const thisPhone: TeamPhone = {
   client: keloClient(),
   scopedClient: scopedKeloClient,
   sessionClient: memberBackgroundClient,
+  breakOffTeam: breakOffTeamRequests,
   teamFiles: deviceTeamFiles,
   applyDeps: deviceApplyDeps,
   commandDeps: deviceCommandDeps,

@@ -268,3 +268,20 @@ test('the team rests only when a sync that was given up has ended too, and goes 
   await seconds(100);
   expect(log).toEqual(['sync ended', 'work ended', 'sync ended']);
 });
+
+test('a restore waits for no answer of a stalled network, and the sync goes on after it', async () => {
+  const {standIn, passes, pay, status, sent} = await owner();
+  const stall = () => new Promise<Response>(() => {});
+  standIn.faults.add(PUSH, stall);
+  standIn.faults.add(/^GET \/razu\/shared/, stall, Infinity);
+  pay();
+  passes.requestMemberSync();
+  await seconds(2);
+  const work = vi.fn(() => Promise.resolve());
+  void passes.whileTeamRests(work);
+  await seconds(1);
+  expect(work).toHaveBeenCalledOnce();
+  await seconds(1);
+  expect(status()).toMatchObject({waiting: 0, lastError: null});
+  expect(sent('cash_ops')).toHaveLength(1);
+});

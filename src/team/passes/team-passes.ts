@@ -91,18 +91,28 @@ export class TeamPasses {
     await Promise.all([this.owner?.runner.live(gap), this.member?.loop.run(false, gap)]);
   };
 
-  /** Exclusive also of the member's syncs, and of passes that were given up and still run. */
-  readonly whileTeamRests = <T>(work: () => Promise<T>): Promise<T> =>
-    this.teamExclusive(async () => {
-      this.memberIsHeld = true;
+  /**
+   * Exclusive also of the member's syncs, and of passes that were given up and still run. None of
+   * them is waited for longer than its own work takes: an answer may be minutes away.
+   */
+  readonly whileTeamRests = <T>(work: () => Promise<T>): Promise<T> => {
+    const {db, breakOffTeam} = this.phone;
+    this.memberIsHeld = true;
+    // First, so that the step that is cut short notes no failure.
+    forgetTeamSync(db);
+    const reconnect = breakOffTeam();
+    return this.teamExclusive(async () => {
       try {
         await this.underWay.ended();
         return await work();
       } finally {
+        reconnect();
         this.memberIsHeld = false;
         this.requestMemberSync();
+        void this.owner?.runner.run();
       }
     });
+  };
 
   readonly teamBooksReplaced = (): void => {
     forgetTeamSync(this.phone.db);

@@ -17,6 +17,8 @@ export interface TeamPhone {
   client: KeloClient;
   scopedClient: (account: number) => KeloClient;
   sessionClient: () => KeloClient;
+  /** Ends the requests of both, and lets none begin until the way back is taken. */
+  breakOffTeam: () => Stop;
   teamFiles: (api: RazuApi) => VerifiedTeamFiles;
   applyDeps: (api: RazuApi, space: string) => ApplyContext;
   commandDeps: (api: RazuApi, space: string) => CabinetDeps;
