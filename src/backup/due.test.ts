@@ -1,9 +1,12 @@
 import {describe, expect, it} from 'vitest';
 import {openBooks} from '../../tests/books/books';
-import {setSetting} from '#/db/settings';
+import {getSetting, setSetting} from '#/db/settings';
+import type {BackupKind} from './due';
 import {
   captureBackupSnapshot,
   dataChangedAt,
+  lastDeliveryAt,
+  noteBackupFailure,
   parseBackupSnapshot,
   recordBackupDelivered,
   shouldCreateBackup,
@@ -56,12 +59,35 @@ describe('the warning', () => {
     },
   );
 
+  it.each([
+    ['yesterday', 216, null],
+    ['as long ago', 72, 7],
+  ])('heeds the copy on the server that went %s', (_, hours, days) => {
+    const {db, deps, object} = copiedBooks();
+    deps.at(after(hours));
+    recordBackupDelivered(db, 'cloud', captureBackupSnapshot(db, after(hours)), deps);
+    object();
+    expect(staleBackupDays(db, lastDeliveryAt(db), after(240))).toBe(days);
+  });
+
   it('counts from the first object without a copy, and not at all after a restore', () => {
     const {db, object} = openBooks(START);
     expect(staleBackupDays(db, null, after(240))).toBeNull();
     object();
     expect([null, ''].map(lastAt => staleBackupDays(db, lastAt, after(240)))).toEqual([10, null]);
   });
+});
+
+it('a failure is shown until a later copy of its kind has succeeded', () => {
+  const {db, deps} = openBooks(START);
+  const left = (failed: BackupKind) =>
+    (['local', 'cloud'] as const).map(succeeded => {
+      noteBackupFailure(db, failed, 'нет связи', deps);
+      recordBackupDelivered(db, succeeded, null, deps);
+      return getSetting(db, 'backup_last_error');
+    });
+  expect(left('local')).toEqual(['', 'нет связи']);
+  expect(left('cloud')).toEqual(['копия на сервер: нет связи', '']);
 });
 
 it('the latest change is one of records or of settings that follow the data', () => {

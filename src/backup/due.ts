@@ -28,7 +28,13 @@ const DELIVERY_KEYS = {
   cloud: {time: 'cloud_backup_last_at', revision: 'cloud_backup_last_revision'},
 } satisfies Record<BackupKind, object>;
 
+const KINDS = Object.keys(DELIVERY_KEYS) as BackupKind[];
+
 export const MISSING_FILES = 'backup_missing_files';
+
+const LAST_ERROR = 'backup_last_error';
+const ON_SERVER = 'копия на сервер: ';
+const LONGEST_ERROR: Record<BackupKind, number> = {local: 300, cloud: 250};
 
 export const DATA_TABLES = [
   'objects',
@@ -106,7 +112,30 @@ export function recordBackupDelivered(
     if ((getSetting(tx, MISSING_FILES) ?? '') !== missing) {
       setSetting(tx, MISSING_FILES, missing, deps);
     }
+    forgetFailure(tx, kind, deps);
   });
+}
+
+/** Shown until a later copy of the same kind has been delivered. */
+export function noteBackupFailure(
+  db: Database,
+  kind: BackupKind,
+  message: string,
+  deps: ServiceDeps,
+): void {
+  const text = message.slice(0, LONGEST_ERROR[kind]);
+  setSetting(db, LAST_ERROR, kind === 'cloud' ? ON_SERVER + text : text, deps);
+}
+
+export function forgetFailure(db: Database, kind: BackupKind, deps: ServiceDeps): void {
+  const isOnServer = getSetting(db, LAST_ERROR)?.startsWith(ON_SERVER) ?? false;
+  if (isOnServer === (kind === 'cloud')) setSetting(db, LAST_ERROR, '', deps);
+}
+
+/** Of whichever kind. */
+export function lastDeliveryAt(db: Database): string | null {
+  const times = KINDS.map(kind => getSetting(db, DELIVERY_KEYS[kind].time));
+  return times.filter(isTime).sort().at(-1) ?? times[0]!;
 }
 
 /** No copy holds the books that have just been restored: both kinds are due. */
@@ -139,10 +168,11 @@ export function staleBackupDays(
 ): number | null {
   const days = backupAgeDays(lastAt ?? firstObjectAt(db), now);
   if (days === null || days <= BACKUP_STALE_DAYS) return null;
-  const delivered = getSetting(db, DELIVERY_KEYS.local.revision);
-  const hasChanged = delivered
-    ? delivered !== String(dataRevision(db))
-    : hasChangedAfter(db, lastAt ?? '');
+  const delivered = KINDS.flatMap(kind => getSetting(db, DELIVERY_KEYS[kind].revision) || []);
+  const hasChanged =
+    delivered.length > 0
+      ? !delivered.includes(String(dataRevision(db)))
+      : hasChangedAfter(db, lastAt ?? '');
   return hasChanged ? days : null;
 }
 

@@ -12,7 +12,6 @@ import {
 } from '#/backup/restore/replace-books';
 import type {RestoreResult} from '#/backup/restore/restore-from-copy';
 import {SafetyCopy} from '#/backup/restore/safety-copy';
-import {setSetting} from '#/db/settings';
 import {formatDate, localDay} from '#/domain';
 import {SerialChain} from '#/domain/waiting/serial-chain';
 import {promised} from '#/platform/open-files';
@@ -58,7 +57,6 @@ export class BackupKeeper {
   readonly markBackupDone = (snapshot?: BackupSnapshot | null): void => {
     const {db, deps} = this.device;
     recordBackupDelivered(db, 'local', snapshot, deps);
-    setSetting(db, 'backup_last_error', '', deps);
   };
 
   /** Deletes the archive in every case. */

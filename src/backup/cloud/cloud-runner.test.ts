@@ -100,13 +100,14 @@ test.each([
   await cloud.runCloudBackup();
   standIn.faults.loseAnswer(PUT);
   await expect(cloud.runCloudBackup(true)).rejects.toThrow('нет связи с сервером');
+  expect(get('backup_last_error')).toBe('копия на сервер: нет связи с сервером');
   if (changed) addObject('Гараж');
 
   phone.restart();
   expect(await startApp().runCloudBackup(force)).toBe('done');
   expect(await server.objectsOnServer()).toEqual(sent);
   expect([server.uploadsStarted(), standIn.requests(PUT).length]).toEqual([uploads, uploads]);
-  expect(get('backup_last_error')).toBe('копия на сервер: нет связи с сервером');
+  expect(get('backup_last_error')).toBe('');
 });
 
 test.each([
@@ -199,13 +200,18 @@ test('switching off deletes a copy that was being finished, and lets no new one 
 });
 
 test('the copy stays on, with its open upload, when the server does not delete', async () => {
-  const {standIn, cloud, key, uploadsStarted} = await setUp();
+  const {standIn, cloud, key, get, uploadsStarted} = await setUp();
   standIn.faults.dropRequest(/^PUT |delete$/, 2);
   await cloud.runCloudBackup();
   await expect(cloud.disableCloud()).rejects.toThrow('нет связи с сервером');
   cloud.rememberRestoredKey(key.replaceAll('-', ''));
   expect(await cloud.runCloudBackup()).toBe('done');
   expect(uploadsStarted()).toBe(1);
+
+  standIn.faults.dropRequest('/backups/start');
+  await expect(cloud.runCloudBackup(true)).rejects.toThrow('нет связи с сервером');
+  await cloud.disableCloud();
+  expect(get('backup_last_error')).toBe('');
 });
 
 test('a key made in the place of an unreadable one has no copy yet, and gets one', async () => {

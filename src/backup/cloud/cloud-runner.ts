@@ -4,6 +4,7 @@ import type {BackupFiles} from '#/backup/device';
 import type {BackupSnapshot} from '#/backup/due';
 import {
   dataRevision,
+  noteBackupFailure,
   parseBackupSnapshot,
   recordBackupDelivered,
   shouldCreateBackup,
@@ -42,7 +43,6 @@ export interface CloudServices extends Pick<BackupKeeper, 'buildBackupZip'> {
 
 /** The server will never take this upload: sending it again would only be refused again. */
 const FINAL_REFUSALS = [400, 403, 404, 409, 413, 507];
-const LONGEST_ERROR = 250;
 
 /** One call's way to the server, which can be ended from outside. */
 interface Run {
@@ -196,8 +196,7 @@ export class CloudRunner {
   }
 
   private noteFailure(error: unknown): void {
-    const message = messageOf(error).slice(0, LONGEST_ERROR);
-    setSetting(this.db, 'backup_last_error', `копия на сервер: ${message}`, this.deps);
+    noteBackupFailure(this.db, 'cloud', messageOf(error), this.deps);
     if (isRefusal(error, FINAL_REFUSALS)) this.dropUpload();
   }
 

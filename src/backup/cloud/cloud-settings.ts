@@ -1,4 +1,5 @@
 import {z} from 'zod';
+import {forgetFailure} from '#/backup/due';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {getSetting, setSetting} from '#/db/settings';
@@ -63,6 +64,7 @@ export function clearCloudSettings(db: Database, deps: ServiceDeps): void {
     ...DELIVERY,
   ];
   clear(db, keys, deps);
+  forgetFailure(db, 'cloud', deps);
 }
 
 function clear(db: Database, keys: readonly string[], deps: ServiceDeps): void {

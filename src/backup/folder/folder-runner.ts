@@ -3,7 +3,7 @@ import {BackupError, readableFailure} from '#/backup/backup-error';
 import type {BackupFiles} from '#/backup/device';
 import {clearUp} from '#/backup/device';
 import type {BackupSnapshot} from '#/backup/due';
-import {shouldCreateBackup} from '#/backup/due';
+import {noteBackupFailure, shouldCreateBackup} from '#/backup/due';
 import type {BackupKeeper} from '#/backup/keeper';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
@@ -31,7 +31,6 @@ interface Archive {
 
 const TORN = 'копия в папку записалась не целиком - проверьте место на телефоне и папку';
 const PIECE_BYTES = 512 * 1024;
-const LONGEST_ERROR = 300;
 
 /** Keeps a copy a day in a folder of the user's. */
 export class FolderRunner {
@@ -63,8 +62,7 @@ export class FolderRunner {
       await deliver(services, folder, name);
     } catch (failure) {
       const error = readableFailure(failure);
-      const message = messageOf(error);
-      setSetting(db, 'backup_last_error', message.slice(0, LONGEST_ERROR), deps);
+      noteBackupFailure(db, 'local', messageOf(error), deps);
       if (force) throw error;
       return 'skipped';
     }

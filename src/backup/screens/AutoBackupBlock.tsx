@@ -1,5 +1,5 @@
 import {useState} from 'react';
-import {BACKUP_STALE_DAYS, backupAgeDays, MISSING_FILES} from '#/backup/due';
+import {BACKUP_STALE_DAYS, backupAgeDays, lastDeliveryAt, MISSING_FILES} from '#/backup/due';
 import {chooseBackupFolder, runAutoBackup} from '#/backup/folder/auto-backup';
 import {backupFolderLabel} from '#/backup/folder/copy-names';
 import {appDb, nowIso} from '#/db/app-db';
@@ -15,10 +15,9 @@ import {Body, Muted, Title} from '#/ui/kit/Text';
 import {labelDrawn} from './useLabelledWork';
 
 function readCopies() {
-  const lastAt = getSetting(appDb, 'backup_last_at');
   return {
-    lastAt,
-    age: backupAgeDays(lastAt, nowIso()) ?? 0,
+    lastAt: getSetting(appDb, 'backup_last_at'),
+    age: backupAgeDays(lastDeliveryAt(appDb), nowIso()) ?? 0,
     folder: getSetting(appDb, 'backup_dir_uri'),
     error: getSetting(appDb, 'backup_last_error'),
     missing: getSetting(appDb, MISSING_FILES),

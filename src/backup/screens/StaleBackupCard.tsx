@@ -1,14 +1,13 @@
 import {router} from 'expo-router';
-import {staleBackupDays} from '#/backup/due';
+import {lastDeliveryAt, staleBackupDays} from '#/backup/due';
 import {appDb, nowIso} from '#/db/app-db';
-import {getSetting} from '#/db/settings';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Body, Muted} from '#/ui/kit/Text';
 
-const readDays = () => staleBackupDays(appDb, getSetting(appDb, 'backup_last_at'), nowIso());
+const readDays = () => staleBackupDays(appDb, lastDeliveryAt(appDb), nowIso());
 
 /** For the home screen: there are records that no copy has held for days. */
 export function StaleBackupCard() {
