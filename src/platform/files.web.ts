@@ -11,6 +11,10 @@ export const cache = `${SCHEME}cache/`;
 /** The path of every file there is: browsers find files only asynchronously, `exists` must answer at once. */
 const paths = new Set<string>();
 
+/** What a killed write had of a file so far: the browser never clears it away. */
+const torn = new Set<string>();
+const TORN_ENDING = '.crswap';
+
 /** Folders that were found before: each step of a path is a trip to another process. */
 const folders = new Map<string, FileSystemDirectoryHandle>();
 
@@ -27,9 +31,15 @@ export async function findFiles(): Promise<void> {
 
 async function collect(folder: FileSystemDirectoryHandle, prefix: string): Promise<void> {
   for await (const [name, entry] of folder.entries()) {
-    if (entry.kind === 'file') paths.add(prefix + name);
+    if (entry.kind === 'file') (name.endsWith(TORN_ENDING) ? torn : paths).add(prefix + name);
     else await collect(entry, `${prefix}${name}/`);
   }
+}
+
+/** Those that the start has found; a write of this run has another name. */
+export function removeTornWrites(): void {
+  for (const path of torn) removeEntry(path);
+  torn.clear();
 }
 
 export function fileIn(folder: string, ...names: string[]): string {
@@ -92,6 +102,10 @@ export function removeFile(uri: string): void {
   const path = pathOf(uri);
   if (!paths.has(path)) return;
   paths.delete(path);
+  removeEntry(path);
+}
+
+function removeEntry(path: string): void {
   void changes
     .run(async () => {
       forgetShown(path);
@@ -99,7 +113,7 @@ export function removeFile(uri: string): void {
       await folder.removeEntry(name);
       paths.delete(path);
     })
-    .catch((error: unknown) => console.warn(`${uri} was not removed`, error));
+    .catch((error: unknown) => console.warn(`${path} was not removed`, error));
 }
 
 export function removeFolder(uri: string): Promise<void> {

@@ -1,4 +1,6 @@
+import type {Page} from '@playwright/test';
 import {expect, test} from './fixtures';
+import {launcherOfOneProfile} from './killed-browser';
 import {expectReady, openApp} from './opening';
 
 test('every kind of value and a long answer come back from the database as they went in', async ({
@@ -82,8 +84,18 @@ test('an error of the engine reaches the caller in its own words', async ({page}
   expect(message).toBe('FOREIGN KEY constraint failed');
 });
 
-test('kept files survive a reload and can be found at once', async ({page}) => {
+test('the browser is asked to keep all, and files survive a reload and are found at once', async ({
+  page,
+}) => {
+  const asked = page.waitForEvent('console', message => message.text() === 'asked to keep all');
+  await page.addInitScript(() => {
+    StorageManager.prototype.persist = () => {
+      console.log('asked to keep all');
+      return Promise.resolve(true);
+    };
+  });
   await openApp(page);
+  await asked;
   await page.evaluate(async () => {
     const {files} = app;
     const picked = URL.createObjectURL(new Blob(['снимок']));
@@ -126,4 +138,27 @@ test('kept files survive a reload and can be found at once', async ({page}) => {
     size: 12,
     left: false,
   });
+});
+
+test('what a killed download has left is gone after the next start', async ({baseURL}) => {
+  const launch = launcherOfOneProfile(baseURL);
+  const {page, kill} = await launch();
+  const leftIn = (page: Page) =>
+    page.evaluate(async () => {
+      const root = await navigator.storage.getDirectory();
+      const cache = await (await root.getDirectoryHandle('files')).getDirectoryHandle('cache');
+      const names: string[] = [];
+      for await (const name of cache.keys()) names.push(name);
+      return names.filter(name => name.startsWith('cloud-restore'));
+    });
+  await page.evaluate(async () => {
+    const file = await app.files.openWriter(`${app.files.cache}cloud-restore.zip`);
+    await file.write(new Uint8Array(2 ** 20));
+  });
+  expect(await leftIn(page)).toContain('cloud-restore.zip.crswap');
+  kill();
+
+  const again = await launch();
+  await expect.poll(() => leftIn(again.page)).toEqual([]);
+  await again.context.close();
 });

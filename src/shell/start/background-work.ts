@@ -2,6 +2,7 @@ import {useEffect} from 'react';
 import {flushFeedbackDraft} from '#/account/feedback/sending';
 import {startBackups} from '#/backup/schedule';
 import {syncEveningReminder} from '#/notify/evening-sync';
+import {careForStorage} from '#/platform/storage-care';
 import {flushLinkRevocations, pendingLinkRevocations} from '#/reports/sending/link-revocations';
 import {startQueueRunner} from '#/server/queue/queue-runner';
 import {startUpdateChecks} from '#/update/app-checks';
@@ -12,6 +13,10 @@ type Stop = () => void;
 /** Begins once the database is ready, in this order; each gives the way to end it. */
 const readyEffects: readonly (() => Stop)[] = [
   followReplacedBooks,
+  () => {
+    careForStorage();
+    return () => {};
+  },
   () =>
     startQueueRunner({
       flushLinkRevocations,
