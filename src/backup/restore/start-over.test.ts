@@ -46,6 +46,34 @@ test('a signed-out start over stays on its phone, which gets the books back with
   expect(column(second.db, 'SELECT name FROM buy_items')).toEqual(['Ворота']);
 });
 
+test('an empty phone gets the account’s books, without an entry of its own', async () => {
+  const {db, deps, signIn, sync, second, house, objectsOf} = await twoPhones();
+  rememberAccount(db, null, deps);
+  startOver(db);
+  await signIn(OWNER);
+  await sync();
+  expect(objectsOf(db)).toEqual(['Баня', house].sort());
+
+  createObject(second.db, {name: 'Гараж'}, second.deps);
+  startOver(db);
+  await sync();
+  await second.sync();
+  await sync();
+  expect(objectsOf(db)).toEqual(['Гараж']);
+});
+
+test('after a signed-in start over, too, another account can have the phone', async () => {
+  const {db, deps, signIn, sync, standIn} = await twoPhones();
+  startOver(db);
+  await sync();
+  rememberAccount(db, null, deps);
+  await signIn(STRANGER);
+  expect(await sync()).toEqual({kind: 'idle'});
+  createObject(db, {name: 'Гараж'}, deps);
+  expect(await sync()).toMatchObject({kind: 'done'});
+  expect(standIn.spaces()).toHaveLength(2);
+});
+
 test('after a signed-out start over the phone takes whoever signs in', async () => {
   const {db, deps, signIn, sync, second, objectsOf} = await twoPhones();
   const before = objectsOf(second.db);

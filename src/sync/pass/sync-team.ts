@@ -5,7 +5,7 @@ import {giveWay} from '#/domain/waiting/pause';
 import {SerialChain} from '#/domain/waiting/serial-chain';
 import {sessionChanged} from '#/server/client/sessions';
 import {authStampOf} from '#/server/identity/account-store';
-import {openAllForTeam} from '#/sync/capture/opening';
+import {openAllForTeam, unsharedObjectIds} from '#/sync/capture/opening';
 import type {TeamState} from '#/sync/capture/state';
 import {readTeamState, teamSyncNeeded, writeTeamState} from '#/sync/capture/state';
 import {
@@ -23,7 +23,7 @@ import type {ChangesApi, FileLayer} from './run-parts';
 import type {TeamSyncSummary} from './runner';
 import {TeamSyncRunner} from './runner';
 import type {SpacesApi} from './space';
-import {claimTeamSpace, ensureTeamSpace, resetLostSpace} from './space';
+import {claimTeamSpace, ensureTeamSpace, releaseSpace, resetLostSpace} from './space';
 import {TeamStore} from './store';
 
 export interface TeamSyncApi extends SpacesApi, ChangesApi {
@@ -139,7 +139,7 @@ class SyncStep {
 
   async take(clearConflict: boolean): Promise<TeamSyncOutcome> {
     const {db, store} = this;
-    if (!teamSyncNeeded(db)) return {kind: 'idle'};
+    if (!teamSyncNeeded(db) && !(await this.hasBooksToGet())) return {kind: 'idle'};
     if (clearConflict) store.clearConflict();
     const {status, last_error, retry_at, account, space} = store.state();
     if (status === 'conflict') return {kind: 'conflict', reason: last_error ?? 'нужна сверка'};
@@ -152,6 +152,21 @@ class SyncStep {
       if (store.isOvertaken()) return {kind: 'idle'};
       throw error;
     }
+  }
+
+  /** A phone without an object has nothing to send, but others may have filled the account's space. */
+  private async hasBooksToGet(): Promise<boolean> {
+    // Objects that wait to be opened bring the next step about.
+    if (unsharedObjectIds(this.db).length > 0) return false;
+    const {account, space} = this.store.state();
+    if (account === this.account) return space !== null;
+    // Nothing of the earlier account is left here, as after a start over.
+    if (account !== null) {
+      releaseSpace(this.db);
+      this.store.follow();
+    }
+    const spaces = await this.api.spaces().catch(() => []);
+    return spaces.length > 0;
   }
 
   private async sync(space: string | null): Promise<TeamSyncOutcome> {

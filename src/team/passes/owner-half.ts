@@ -1,7 +1,7 @@
 import type {SinglePass} from '#/domain/waiting/single-pass';
 import {TimerSlot} from '#/domain/waiting/timers';
-import {openAllForTeam, teamAutoOpenEnabled, unsharedObjectIds} from '#/sync/capture/opening';
-import {teamHasOutgoing, teamSyncNeeded} from '#/sync/capture/state';
+import {openAllForTeam} from '#/sync/capture/opening';
+import {teamHasOutgoing} from '#/sync/capture/state';
 import {errorText} from '#/sync/pass/failures';
 import {RESTORED_TEXT, setTeamNotice} from '#/sync/pass/notice';
 import type {TeamSyncOutcome} from '#/sync/pass/sync-team';
@@ -35,7 +35,8 @@ export class OwnerHalf {
   ) {
     this.runner = new OwnerPassRunner(gate, {
       active: () => this.active,
-      needed: outgoingOnly => this.isNeeded(outgoingOnly),
+      // A full pass always has to ask: also an empty phone may have books to get.
+      needed: outgoingOnly => !outgoingOnly || teamHasOutgoing(phone.db),
       head: (clearConflict, more) => underWay.track(this.head(clearConflict, more)),
       tail: () => underWay.track(tail.run(account)),
       followUp: () => {
@@ -63,12 +64,6 @@ export class OwnerHalf {
 
   private sendSoon(): void {
     this.timer.set(() => this.runner.run(true), CHANGE_DELAY_MS);
-  }
-
-  private isNeeded(outgoingOnly: boolean): boolean {
-    const {db} = this.phone;
-    if (outgoingOnly) return teamHasOutgoing(db);
-    return teamSyncNeeded(db) || (teamAutoOpenEnabled() && unsharedObjectIds(db).length > 0);
   }
 
   private async head(clearConflict: boolean, more: () => boolean): Promise<boolean> {
