@@ -71,13 +71,14 @@ export function workAtDesk(dice: Dice, db: Database, deps: ServiceDeps): string 
   return name;
 }
 
-/** By object and material. */
+/** By object and material, of which a trade's may be on two cards till they are joined. */
 export type ObjectStock = Map<string, [own: number, customer: number]>;
 
-export function objectStock(db: Database): ObjectStock {
+export function objectStock(db: Database, places = sql`shared_at IS NOT NULL`): ObjectStock {
   const rows = db.values<[string, string, number, number]>(sql`
-    SELECT object_id, material_id, own_qty, customer_qty FROM material_stock s
-    WHERE object_id IN (SELECT id FROM objects WHERE shared_at IS NOT NULL)`);
+    SELECT s.object_id, coalesce(m.preset_key, m.id), sum(s.own_qty), sum(s.customer_qty)
+    FROM material_stock s JOIN materials m ON m.id = s.material_id
+    WHERE s.object_id IN (SELECT id FROM objects WHERE ${places}) GROUP BY 1, 2`);
   return new Map(rows.map(([object, material, ...qty]) => [`${object} ${material}`, qty]));
 }
 
@@ -96,12 +97,21 @@ export class EnteredStock {
     try {
       work();
     } finally {
-      for (const [place, now] of objectStock(db)) {
-        const was = before.get(place) ?? [0, 0];
-        const sum = this.total.get(place) ?? [0, 0];
-        const next = sum.map((qty, part) => roundQty(qty + now[part]! - was[part]!));
-        this.total.set(place, next as [number, number]);
-      }
+      this.add(objectStock(db), before);
+    }
+  }
+
+  /** What a phone has that no other knows yet. */
+  include(db: Database): void {
+    this.add(objectStock(db, sql`shared_at IS NULL`));
+  }
+
+  private add(stock: ObjectStock, before: ObjectStock = new Map()): void {
+    for (const [place, now] of stock) {
+      const was = before.get(place) ?? [0, 0];
+      const sum = this.total.get(place) ?? [0, 0];
+      const next = sum.map((qty, part) => roundQty(qty + now[part]! - was[part]!));
+      this.total.set(place, next as [number, number]);
     }
   }
 

@@ -2,18 +2,20 @@ import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import {createObject} from '#/ledger/objects/objects';
 import type {PushBatch} from '#/server/formats/team-records';
-import {readTeamState, teamSpace} from '#/sync/capture/state';
+import {rememberAccount} from '#/server/identity/account-store';
+import {readTeamState, teamHasOutgoing, teamSpace} from '#/sync/capture/state';
 import {hasPulled} from '#/sync/pass/incoming';
 import type {TeamSyncOutcome} from '#/sync/pass/sync-team';
 import type {Dice} from '../books/random-bookkeeping';
 import {diceOf, startBookkeeping} from '../books/random-bookkeeping';
+import {startOver} from '../backup/copies';
 import type {ControlledStandIn} from '../server/controls';
 import type {Contents} from '../server/phone';
 import {testStandIn} from '../server/stand-in';
 import {memoryDb} from '../support';
 import {workAtDesk, EnteredStock} from './desk';
 import {referencesOf} from './expected-records';
-import {pickTrade} from './picked-trade';
+import {hasSentPresets, pickTrade} from './picked-trade';
 import type {SyncingPhone} from './syncing-phone';
 import {OWNER, STRANGER, syncingPhone} from './syncing-phone';
 import {Life, Troubles} from './troubles';
@@ -57,6 +59,8 @@ export class Simulation {
   private mayLoseSpace = false;
   /** Null until the second phone is first used for a space: the owner's holds all there is till then. */
   private entered: EnteredStock | null = null;
+  /** A phone was given up with something unsent: no sum is right until the space starts anew. */
+  private lostEntries = false;
   /** By how much a phone's clock is wrong. */
   private readonly clockErrors = new Map<Role, number>();
 
@@ -88,10 +92,18 @@ export class Simulation {
       for (let entry = this.dice.upTo(2); entry > 0; entry--) this.useDesk();
       if (this.dice.chance(0.05)) this.turnClock(this.dice.pick(['owner', 'second']));
       await this.meddle(4);
-      if (this.mayLoseSpace && this.dice.chance(0.04)) await this.startWithTrade();
+      if (this.mayLoseSpace && this.dice.chance(0.04) && hasSentPresets(this.books.db))
+        await this.startWithTrade();
+      if (this.dice.chance(0.05)) await this.startOverSignedOut();
       await this.turn(this.dice.chance(0.7) ? 'owner' : 'second', this.dice.chance(0.5));
     }
     await this.settle();
+    // Last, since whoever keeps the books goes on with what is in them.
+    if (this.dice.chance(0.2)) {
+      this.startOver(this.dice.pick(['owner', 'second']));
+      this.entered = null;
+      await this.settle();
+    }
   }
 
   /** No faults, the owner's account, time passes, and he presses "Повторить" wherever it stands. */
@@ -148,10 +160,14 @@ export class Simulation {
   private useDesk(): void {
     const {file, phone} = this.processes.second;
     if (!this.hasSpace() || !hasPulled(phone.db)) return;
-    this.entered ??= new EnteredStock(this.books.db);
+    this.countStock();
     const run = () =>
       void this.events.push(`at the desk: ${workAtDesk(this.dice, file, phone.deps)}`);
     this.enter(file, {name: 'desk', run});
+  }
+
+  private countStock(): void {
+    if (!this.lostEntries) this.entered ??= new EnteredStock(this.books.db);
   }
 
   /** Wrong, or right again. */
@@ -172,12 +188,38 @@ export class Simulation {
 
   /** The second phone gives way to a new one, which was used for a while before its owner signed in. */
   private async startWithTrade(): Promise<void> {
+    await this.giveUpSecond();
     this.events.push('a new phone with a price list of its own');
     await this.troubles.quietly(async () => {
       const {db, deps} = await this.start('second');
       deps.at(this.phone('owner').deps.now());
+      this.countStock();
       pickTrade({db, deps}, this.dice.chance);
+      this.entered?.include(db);
     });
+  }
+
+  /** Mostly it has sent all it had. */
+  private async giveUpSecond(): Promise<void> {
+    await this.troubles.quietly(() => this.turn('second', true));
+    if (!teamHasOutgoing(this.phone('second').db)) return;
+    this.lostEntries = true;
+    this.entered = null;
+  }
+
+  private startOver(role: Role): void {
+    this.events.push(`${role} starts over`);
+    startOver(this.phone(role).db);
+  }
+
+  /** Nothing of it may reach the account, but all that is entered before the next sign-in. */
+  private async startOverSignedOut(): Promise<void> {
+    await this.giveUpSecond();
+    const {db, deps, signIn} = this.phone('second');
+    rememberAccount(db, null, deps);
+    this.startOver('second');
+    if (this.dice.chance(0.5)) createObject(db, {name: 'Гараж'}, deps);
+    await this.troubles.quietly(() => signIn(OWNER));
   }
 
   private async start(role: Role, contents: Partial<Contents> = {}): Promise<SyncingPhone> {
@@ -227,6 +269,7 @@ export class Simulation {
     this.events.push('the space is lost');
     // What only the second phone and the space have held is gone with them.
     this.entered = null;
+    this.lostEntries = false;
     this.standIn.loseSpace(teamSpace(this.books.db)!);
     await this.troubles.quietly(() => this.startEmpty());
   }
