@@ -38,6 +38,13 @@ async function openTab(page: Page, name: string): Promise<void> {
   await page.getByRole('tab', {name, exact: true}).click();
 }
 
+/** Ten minutes before a midnight that lies within this month, so that its figures hold all that follows. */
+function lateEvening(): number {
+  const today = new Date().toLocaleDateString('en-CA', {timeZone: 'Europe/Moscow'});
+  const evening = Date.parse(`${today}T23:50:00+03:00`);
+  return today.endsWith('-01') ? evening : evening - 24 * 3_600_000;
+}
+
 async function signInAsOwner(page: Page, standIn: ControlledStandIn): Promise<void> {
   await openTab(page, 'Ещё');
   await shown(page, 'вход в аккаунт').click();
@@ -103,6 +110,9 @@ test('a job goes from two empty phones to the paid bill, and outlives the owner�
   test.slow();
   const worker = await anotherPhone();
   let owner = lost;
+  const evening = lateEvening();
+  const morning = evening + 30 * 60_000;
+  await owner.clock.setSystemTime(evening);
 
   await test.step('the owner signs in, photographs a receipt and dictates a day', async () => {
     await Promise.all([openApp(owner), openWorker(worker, standIn)]);
@@ -130,6 +140,8 @@ test('a job goes from two empty phones to the paid bill, and outlives the owner�
     await openTab(owner, 'Главная');
     await button(owner, 'Надиктовать выработку').click();
     await speak(owner, 'Начать запись', 'Закончить запись');
+    await expect(button(owner, /^Провести/)).toBeVisible();
+    await owner.clock.setSystemTime(morning);
     await button(owner, /^Провести/).click();
     // 100 × 90 + 10 × 500, less 104 m at 50
     await expectShown(owner, 'Выручка 14 000 ₽', 'Материал › −5 200 ₽', 'Маржа 8 800 ₽');
@@ -156,8 +168,16 @@ test('a job goes from two empty phones to the paid bill, and outlives the owner�
     await volume(worker).fill('50');
     await button(worker, 'Списать материал').click();
     await radio(worker, CABLE).click();
+    await worker.evaluate(() =>
+      app.tapNotification({identifier: 'evening-receipts', date: 1, data: null}),
+    );
+    await expect(button(worker, 'Провести выработку')).toBeHidden();
+    await button(worker, 'Назад').click();
     await field(worker, 'Количество, м').fill('52');
+    await worker.context().setOffline(true);
     await button(worker, 'Провести выработку').click();
+    await expect(button(worker, 'Провести выработку')).toBeHidden();
+    await worker.context().setOffline(false);
     await expect.poll(() => waitingOf(worker)).toHaveLength(1);
     await button(worker, 'Отчёты').click();
     await button(worker, 'Новый отчёт').click();
@@ -173,6 +193,35 @@ test('a job goes from two empty phones to the paid bill, and outlives the owner�
     await openHouse(owner);
     // 14 000 + 50 × 90, less 156 m at 50 and the crew's 2 700
     await expectShown(owner, 'Выручка 18 500 ₽', 'Материал › −7 800 ₽', 'Маржа 8 000 ₽');
+  });
+
+  const desk = await anotherPhone();
+  await test.step('a browser at the desk gets the same books, and buys fuel', async () => {
+    await desk.clock.setSystemTime(morning);
+    await openApp(desk);
+    await desk.getByRole('checkbox', {name: /^Электромонтаж/}).click();
+    await button(desk, 'Дальше').click();
+    await button(desk, 'Пропустить').click();
+    await button(desk, 'Объект добавлю позже').click();
+    await signInAsOwner(desk, standIn);
+    await expect(async () => {
+      await openHouse(desk);
+      await expectShown(desk, 'Выручка 18 500 ₽', 'Материал › −7 800 ₽', 'Маржа 8 000 ₽');
+    }).toPass();
+    const works = (page: Page) =>
+      page.evaluate(() =>
+        app.expoDb.getAllSync('SELECT id FROM work_types WHERE deleted_at IS NULL ORDER BY id'),
+      );
+    expect(await works(desk)).toEqual(await works(owner));
+    await button(desk, 'Платёж / расход').click();
+    await radio(desk, 'Расход').click();
+    await desk.getByLabel('Сумма, ₽').fill('900');
+    await button(desk, 'Сохранить').click();
+    await expectShown(desk, '900 ₽');
+    await expect(async () => {
+      await openHouse(owner);
+      await expectShown(owner, '900 ₽');
+    }).toPass();
   });
 
   await test.step('the customer accepts the link and pays', async () => {
@@ -205,6 +254,7 @@ test('a job goes from two empty phones to the paid bill, and outlives the owner�
     await lost.close();
 
     owner = await anotherPhone();
+    await owner.clock.setSystemTime(morning);
     await openRestoreOnNewPhone(owner);
     await owner.getByLabel('Ключ восстановления').fill(key);
     await button(owner, 'Найти и восстановить').click();
@@ -231,7 +281,7 @@ test('a job goes from two empty phones to the paid bill, and outlives the owner�
     await expectShown(owner, 'Заказчик должен 0 ₽', 'получено 26 300 ₽');
     await openTab(owner, 'Склад');
     await expectShown(owner, 'На складе 2 200 ₽', 'ср. цена 50 ₽ за м · мало 44 м');
-    await expectCash(owner, 'Пришло 26 300 ₽', 'Ушло 12 700 ₽', 'Сальдо 13 600 ₽');
+    await expectCash(owner, 'Пришло 26 300 ₽', 'Ушло 13 600 ₽', 'Сальдо 12 700 ₽');
     await expectCleanAudit(owner);
   });
 
