@@ -21,6 +21,15 @@ export function measureReviews(connection) {
     console.log(`a key typed in it: ${median(keys)} ms, at most ${Math.max(...keys)} (aim: 50)`);
     await goBack(page);
 
+    const day = [`/confirm/voice/${await page.evaluate(storeDay, 10)}`, 'Итого выработка'];
+    await page.evaluate(openScreen, day);
+    const volumes = await typing(page, page.getByLabel(/^Объём/).first());
+    const slowest = Math.max(...volumes);
+    console.log(
+      `a key typed in a dictated day: ${median(volumes)} ms, at most ${slowest} (aim: 33)`,
+    );
+    await goBack(page);
+
     await page.route('**/import/pending', route => route.fulfill({json: priceList(1000)}));
     const review = ['/price-import?pending=1', 'Монтаж узла № 1'];
     console.log(`a review of 1000 prices opens: ${await opening(page, review)} ms (aim: 1000)`);
@@ -77,6 +86,34 @@ function storeReceipt(count) {
   }));
   const result = {supplier: 'База', doc_date: null, total: null, items, warnings: []};
   const context = {kind: 'receipt', object_id: null, ctx: {materials: []}};
+  const id = ledger.enqueueJob(appDb, {payload_uri: null, context}, seedDeps);
+  expoDb.getAllSync(`UPDATE llm_jobs SET status = 'done', result_json = ? WHERE id = ?`, [
+    JSON.stringify(result),
+    id,
+  ]);
+  return id;
+}
+
+/** Runs in the page: a dictated day of known works, on the object with the longest price list. */
+function storeDay(count) {
+  const {appDb, expoDb, ledger, seedDeps} = globalThis.app;
+  const [{id: object_id}] = expoDb.getAllSync(
+    `SELECT object_id AS id FROM object_works WHERE deleted_at IS NULL
+     GROUP BY object_id ORDER BY count(*) DESC LIMIT 1`,
+  );
+  const lines = ledger.listObjectPrice(appDb, object_id).slice(0, count);
+  const items = lines.map(({object_work_id, name, unit}) => ({
+    work_name: name,
+    work_match: object_work_id,
+    qty: 10,
+    unit,
+    price: 0,
+    amount: 0,
+    confidence: 0.9,
+    spoken_price: null,
+  }));
+  const result = {transcript: 'день', items, writeoffs: [], buys: [], warnings: []};
+  const context = {kind: 'voice_output', object_id, ctx: {}};
   const id = ledger.enqueueJob(appDb, {payload_uri: null, context}, seedDeps);
   expoDb.getAllSync(`UPDATE llm_jobs SET status = 'done', result_json = ? WHERE id = ?`, [
     JSON.stringify(result),
