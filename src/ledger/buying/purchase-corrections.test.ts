@@ -88,6 +88,31 @@ const CORRECTIONS: Record<string, [(books: EditBooks, site: Record<Site, string>
       },
       {average: 200, warehouse: 10, costs: [500]},
     ],
+    'the price of what was used before the quantity was corrected': [
+      ({buy, writeOff, edit}) => {
+        const mistyped = buy(10, 5000);
+        writeOff(4);
+        buy(10, 100);
+        writeOff(8);
+        const fewer = edit(mistyped, {}, {qty: 2});
+        edit(fewer, {}, {price: 100});
+      },
+      {average: 100, warehouse: 0, costs: [400, 800]},
+    ],
+    'a price that was mistyped after its material was used up and the use saved again twice': [
+      ({db, deps, cable, later, buy, writeOff, edit}) => {
+        const old = buy(5, 100);
+        let used = writeOff(9);
+        buy(7, 300);
+        for (let i = 0; i < 2; i++) {
+          later();
+          used = updateWriteoff(db, used, {material_id: cable, qty: 9}, deps);
+        }
+        const mistyped = edit(old, {}, {price: 5000});
+        edit(mistyped, {}, {price: 100});
+      },
+      {average: 300, warehouse: 3, costs: [900]},
+    ],
     'a mistyped purchase that is deleted leaves no price behind': [
       ({db, deps, buy, writeOff}) => {
         buy(10, 100);

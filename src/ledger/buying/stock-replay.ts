@@ -184,6 +184,8 @@ function placesBefore({places, events}: History, {was}: Correction, ground: Grou
 interface Terms {
   was: Prices | null;
   is: Prices | null;
+  /** What the corrected purchase had cost, once it was there. */
+  corrected: readonly Money[];
 }
 
 /**
@@ -196,8 +198,10 @@ class Replay {
   readonly writeoffs: Corrected['writeoffs'] = [];
   short: Corrected['short'] = null;
   private readonly isRepriced: boolean;
-  private readonly terms = new Map<string, Terms>();
-  private readonly returned = new Map<string, Terms>();
+  private corrected: readonly Money[] = [];
+  /** Of each version of a write-off, those of the versions before it first. */
+  private readonly terms = new Map<string, Terms[]>();
+  private readonly returned = new Map<string, Terms[]>();
   /** On a crew object a later purchase covers an earlier write-off: nothing else can. */
   private readonly toCome = new Stock(new Map(), null);
 
@@ -221,6 +225,7 @@ class Replay {
     const first = corrected < 0 ? events.length : corrected;
     for (const event of events.slice(0, first)) this.play(event);
     this.correct(shift);
+    this.corrected = before;
     const later = events.slice(first);
     for (const event of later) {
       if (event.kind === 'brought') this.expect(event.delivery, 1);
@@ -265,9 +270,8 @@ class Replay {
 
   private use(at: string, writeoff: BookedWriteoff): void {
     const {was, is} = this;
-    const former = this.returned.get(versionKey(at, writeoff));
-    const now = {was: was.prices, is: is.prices};
-    const terms = former && !isFarFrom(writeoff, former, now) ? former : now;
+    const former = this.returned.get(versionKey(at, writeoff)) ?? [];
+    const terms = [...former, {was: was.prices, is: is.prices, corrected: this.corrected}];
     this.terms.set(writeoff.id, terms);
     const taken = takenFrom(writeoff);
     const again = writeoff.deleted_at ? taken : this.takeAgain(writeoff, taken);
@@ -276,7 +280,7 @@ class Replay {
     if (writeoff.deleted_at) return;
     const cost = this.history.isReusable
       ? writeoff.cost
-      : costAgain(writeoff, again.customer, terms, this.isRepriced);
+      : costAgain(writeoff, again.customer, termsOf(writeoff, terms), this.isRepriced);
     const changed = {
       ...(again.customer !== taken.customer && {customer_qty: again.customer}),
       ...(again.own !== taken.own && {object_own_qty: again.own}),
@@ -312,32 +316,42 @@ const versionKey = (at: string, {object_id, qty, customer_qty}: BookedWriteoff) 
   `${at} ${object_id} ${qty} ${customer_qty}`;
 
 /**
- * Beside a line whose quantity was changed, the edit gave this one the price of its own day as well.
- * Where both prices explain the cost, it was kept.
+ * Beside a line whose quantity was changed, an edit gave this one the price of its own day as well.
+ * Where several prices explain the cost, the first was kept.
  */
-function isFarFrom(writeoff: BookedWriteoff, former: Terms, now: Terms): boolean {
+function termsOf(writeoff: BookedWriteoff, possible: readonly Terms[]): Terms {
   const own = ownQty(writeoff);
-  const off = ({was}: Terms) => (was ? Math.abs(writeoff.cost - own * was.average) : Infinity);
+  const off = ({was}: Terms) => Math.abs(writeoff.cost - own * (was?.average ?? 0));
+  const least = Math.min(...possible.map(off));
   // Averages are whole kopecks.
-  return off(former) > off(now) + own + 1;
+  return possible.find(terms => off(terms) <= least + own + 1)!;
 }
 
 const ownQty = ({qty, customer_qty}: BookedWriteoff) => roundQty(qty - customer_qty);
 
 const costOf = (own: Quantity, price: number) => amountToStore(nearestKopeck(own * price));
 
+/**
+ * Before its quantity was corrected, more of the purchase may have lain there: then its price is in a
+ * cost that those of the others don't explain.
+ */
+function hasTrace(price: number, {lowest, highest}: Prices, corrected: readonly Money[]): boolean {
+  if (price < lowest) return corrected.some(paid => paid <= price);
+  return price > highest && corrected.some(paid => paid >= price);
+}
+
 /** Own material keeps its price, unless that of the purchase was corrected and had gone into it. */
 function costAgain(
   writeoff: BookedWriteoff,
   customer: Quantity,
-  {was, is}: Terms,
+  {was, is, corrected}: Terms,
   isRepriced: boolean,
 ): Money {
   const {qty, cost} = writeoff;
   const ownBefore = ownQty(writeoff);
   const own = roundQty(qty - customer);
   const price = ownBefore > 0 ? cost / ownBefore : (is?.average ?? 0);
-  if (isRepriced && was?.isCorrected && is) {
+  if (isRepriced && was && is && (was.isCorrected || hasTrace(price, was, corrected))) {
     const expected = ownBefore * was.average;
     const isAtAverage = Math.abs(cost - expected) <= Math.max(1, expected / 100);
     return costOf(own, isAtAverage ? is.average : within(price, is));
