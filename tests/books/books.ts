@@ -27,14 +27,19 @@ export function openBooks(iso?: string) {
     return row.id;
   };
 
-  /** An owner's object as it stands on a crew member's phone. */
-  const crewObject = (link: Partial<typeof brigadeLinks.$inferInsert> = {}): string => {
-    const id = object('Объект бригады');
+  /** With the account that works for the owners of the crew objects. */
+  const signIn = (): void => {
     const signedIn = {member_account: MEMBER_ACCOUNT};
     db.insert(teamState)
       .values({id: 1, ...signedIn})
       .onConflictDoUpdate({target: teamState.id, set: signedIn})
       .run();
+  };
+
+  /** An owner's object as it stands on a crew member's phone. */
+  const crewObject = (link: Partial<typeof brigadeLinks.$inferInsert> = {}): string => {
+    const id = object('Объект бригады');
+    signIn();
     const owner = {space: 'space', owner_object_id: id, space_name: 'Заказчик'};
     const times = {created_at: deps.now(), updated_at: deps.now()};
     db.insert(brigadeLinks)
@@ -79,7 +84,7 @@ export function openBooks(iso?: string) {
     return [stock_qty, customer_qty, avg_price];
   };
 
-  return {db, deps, object, crewObject, material, handedOver, buy, at, card};
+  return {db, deps, signIn, object, crewObject, material, handedOver, buy, at, card};
 }
 
 /** Every row of every table. */

@@ -2,6 +2,7 @@ import {expect} from 'vitest';
 import type {Database} from '#/db/database';
 import {forgetSuccessors} from '#/ledger/successors';
 import {takeCopy} from '../backup/copies';
+import type {openBooks} from './books';
 import {averagesOf, journalOf, moneyOf, stockOf} from './figures';
 import type {Dice} from './random-bookkeeping';
 
@@ -12,7 +13,7 @@ function figuresOf(db: Database) {
 
 /** The books are copied, and later put back as they were. Gives the next of it. */
 export function copies(
-  db: Database,
+  {db, signIn}: ReturnType<typeof openBooks>,
   dice: Dice,
   kept: string[][],
 ): () => {name: string; run: () => void} {
@@ -26,6 +27,8 @@ export function copies(
       forgetSuccessors();
       kept.forEach((ids, i) => ids.splice(0, ids.length, ...lists[i]!));
       expect(figuresOf(db)).toEqual(figures);
+      // Copies carry no account, and without one a crew's records can't be changed.
+      signIn();
     };
   }
   return () =>
