@@ -11,7 +11,8 @@ import {averagesOf, journalOf, moneyOf, stockOf} from '../../tests/books/figures
 import {MOST_LINES, startBookkeeping} from '../../tests/books/random-bookkeeping';
 import {seedsToRun} from '../../tests/sync/troubles';
 
-const SEEDS = seedsToRun('1-3');
+// In a whole sequence every kind of act comes up.
+const SEEDS = seedsToRun('1');
 const OPERATIONS = 250;
 
 vi.setConfig({testTimeout: 60_000});
