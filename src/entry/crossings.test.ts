@@ -247,6 +247,21 @@ describe('an edited output', () => {
     },
   );
 
+  it('takes another material as typed, though the other screen has given the first a line of its own', () => {
+    const {db, deps, material, cable, wire, cutting, form, elsewhere, booked} = opened();
+    const pipe = material({name: 'Труба'});
+    upsertNorm(db, {work_type_id: cutting, material_id: wire, qty_per_unit: 2}, deps);
+    form.comeBack();
+    expect(form.entry().woSwap).toEqual({[wire]: cable});
+    form.typeEntry({woSwap: {[wire]: pipe}});
+    elsewhere.comeBack();
+    elsewhere.typeEntry({wo: {[wire]: '11'}});
+    elsewhere.save();
+    form.comeBack();
+    form.save();
+    expect(booked().used).toEqual([[pipe, 11]]);
+  });
+
   it('drops a planned move once the works have changed', () => {
     const {house, object, cut, form, elsewhere} = opened();
     const garage = object('Гараж');

@@ -18,9 +18,11 @@ export function typedOver(
   const {entry} = fields;
   const typed = Object.keys(entry.wo).filter(id => entry.wo[id] !== start.entry.wo[id]);
   const lineOf = (id: string) => {
-    const taken = entry.woSwap[id];
-    // What the user has put in the place of a material stays there.
-    return taken === start.entry.woSwap[id] ? materialLine(next.entry, taken ?? id) : id;
+    const stood = start.entry.woSwap[id];
+    const line = materialLine(next.entry, stood ?? id);
+    // What the user has put in the place of a material stays there, as long as the line does.
+    const isLineGone = !(id in next.entry.wo) && line in next.entry.wo;
+    return entry.woSwap[id] === stood || isLineGone ? line : id;
   };
   // The record may have been left without it, and its line starts off then.
   const on = typed.map(lineOf).filter(id => !(id in next.entry.wo) && !(id in entry.woOff));
@@ -30,6 +32,7 @@ export function typedOver(
       ...entry,
       qty: carried(start.entry.qty, entry.qty, workLines(db, next, {start, fields})),
       wo: carried(start.entry.wo, entry.wo, lineOf),
+      woSwap: carried(start.entry.woSwap, entry.woSwap, lineOf),
       woOff: {...entry.woOff, ...Object.fromEntries(on.map(id => [id, false]))},
     },
   };
