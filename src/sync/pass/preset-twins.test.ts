@@ -9,7 +9,9 @@ import {liveNorms, deleteNorm, listNorms} from '#/ledger/prices/norms';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {listWorkTypes, renameWorkType, setWorkTypePrice} from '#/ledger/prices/work-types';
 import {listMaterials, updateMaterial} from '#/ledger/stock/materials';
+import {placeQty} from '#/ledger/stock/places';
 import {deleteMaterial, hideWorkType} from '#/ledger/trash/deletion';
+import {takeCopy} from '../../../tests/backup/copies';
 import {testStandIn} from '../../../tests/server/stand-in';
 import type {SyncingPhone} from '../../../tests/sync/syncing-phone';
 import {syncingPhone} from '../../../tests/sync/syncing-phone';
@@ -21,6 +23,11 @@ const named = <Row extends {name: string}>(rows: readonly Row[], name: string): 
 
 const workOf = ({db}: SyncingPhone, name: string) => named(listWorkTypes(db), name);
 const materialOf = ({db}: SyncingPhone, name: string) => named(listMaterials(db), name);
+
+function buy({db, deps}: SyncingPhone, object_id: string, material_id: string, qty: number): void {
+  const items = [{material_id, qty, price: 50_00}];
+  createManualPurchase(db, {doc_date: '2026-03-10', object_id, items}, deps);
+}
 
 /** What both phones must show alike. */
 function priceList(db: Database) {
@@ -86,12 +93,6 @@ it('gives the account one price list, with what was typed on the new phone', asy
 
 it('joins the stock of both phones, and brings nothing back that the account has deleted', async () => {
   const {standIn, old, house, startedWithTrade} = await openTwoPhones();
-  const buy = ({db, deps}: SyncingPhone, object_id: string, material_id: string, qty: number) =>
-    createManualPurchase(
-      db,
-      {doc_date: '2026-03-10', object_id, items: [{material_id, qty, price: 50_00}]},
-      deps,
-    );
   buy(old, house, materialOf(old, 'Кабель ВВГнг-LS 3×1,5').id, 10);
   await old.sync();
   deleteNorm(
@@ -121,6 +122,28 @@ it('joins the stock of both phones, and brings nothing back that the account has
   expect(materialOf(fresh, 'Кабель ВВГнг-LS 3×1,5').avg_price).toBe(50_00);
   // Of the cards that were joined the server never heard.
   expect(standIn.spaceRecords(standIn.spaces()[0]!.id).map(({id}) => id)).not.toContain(ownCable);
+});
+
+it('counts stock once when a copy from before the sign-in is restored', async () => {
+  const {old, startedWithTrade} = await openTwoPhones();
+  await old.sync();
+  const fresh = await startedWithTrade();
+  const bath = createObject(fresh.db, {name: 'Баня'}, fresh.deps);
+  const cableOf = (phone: SyncingPhone) => materialOf(phone, 'Кабель ВВГнг-LS 3×1,5');
+  buy(fresh, bath, cableOf(fresh).id, 5);
+  const restore = takeCopy(fresh.db);
+  await fresh.sync();
+  fresh.deps.at('2026-03-12T09:00:00.000Z');
+  buy(fresh, bath, cableOf(fresh).id, 2);
+  await fresh.sync();
+
+  restore();
+  for (const phone of [fresh, old]) {
+    expect(await phone.sync()).toMatchObject(DONE);
+    const {id, stock_qty} = cableOf(phone);
+    expect([placeQty(phone.db, id, bath).own, stock_qty]).toEqual([7, 7]);
+  }
+  expect(cableOf(fresh).avg_price).toBe(50_00);
 });
 
 it("keeps the old phone's names and prices when the new one was the first to sign in", async () => {

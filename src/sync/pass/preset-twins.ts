@@ -11,6 +11,7 @@ import {deleteNorm} from '#/ledger/prices/norms';
 import type {Material} from '#/ledger/stock/materials';
 import {deleteMaterial} from '#/ledger/trash/deletion';
 import {hasVersion} from '#/sync/capture/statements';
+import {recountStock} from './remote-rows';
 import {knownOf, leaveOutbox} from './versions';
 
 // A trade brings the same works and materials on every phone, but each phone makes cards of its own.
@@ -106,6 +107,7 @@ function joinMaterial(tx: Database, {own, theirs}: Pair, deps: ServiceDeps, isNe
     return;
   }
   const waited = knownOf(tx, names)[1]!.waits;
+  handOverStock(tx, own, theirs, deps);
   mergeMaterials(tx, theirs, own, deps);
   tx.delete(materialStock).where(eq(materialStock.material_id, own)).run();
   const change = (values: Partial<Material>) =>
@@ -120,6 +122,16 @@ function joinMaterial(tx: Database, {own, theirs}: Pair, deps: ServiceDeps, isNe
   const isSame = !takesOver && cardOf(theirs).bill_price === kept.bill_price;
   // The merge writes the kept card in any case; unchanged, it isn't news to the server.
   leaveOutbox(tx, isSame && !waited ? names : [names[0]!]);
+}
+
+/** Under the same ids: a copy from before this meets its own rows on the server, and not their doubles. */
+function handOverStock(tx: Database, own: string, theirs: string, deps: ServiceDeps): void {
+  // What came for such a copy's rows has left its card as it was.
+  recountStock(tx, [own]);
+  tx.run(sql`
+    UPDATE material_stock SET material_id = ${theirs}, updated_at = ${deps.now()}
+    WHERE material_id = ${own} AND NOT EXISTS (SELECT 1 FROM material_stock taken
+      WHERE taken.material_id = ${theirs} AND taken.object_id IS material_stock.object_id)`);
 }
 
 /** Those that came with a trade: what the user enters on a pair of presets changes their norm. */
