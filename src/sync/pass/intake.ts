@@ -1,5 +1,6 @@
 import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {roundQty} from '#/domain';
 import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import {DICTIONARIES, ENTITY_ORDER} from '#/sync/capture/entity-order';
 import {writeTeamState} from '#/sync/capture/state';
@@ -8,6 +9,7 @@ import {deletedPlacesOf, hasUnsentRecords, unsentDeletions} from './deleted-obje
 import {MovedRecords} from './moved-records';
 import {applyRows, ClashError, recountStock} from './remote-rows';
 import {RestoredStock} from './restored-stock';
+import {addedAt, unsentChanges} from './synced-stock';
 import {retireTwins, takeInTwin} from './twins';
 import {movesStock, UndoneTwice} from './undone-twice';
 import type {Known} from './versions';
@@ -27,6 +29,9 @@ export function slicesOf(records: readonly RemoteRecord[]): Slice[] {
     records: sorted.filter(record => record.entity === entity),
   })).filter(slice => slice.records.length > 0);
 }
+
+/** Stock is counted by the records that both sides know then, and only on objects that are restored. */
+export const LAST_ADOPTED: readonly Entity[] = ['material_stock', 'objects'];
 
 /** A record that is newer than what the phone knows, beside the phone's own row. */
 interface Arrival extends Known {
@@ -69,6 +74,8 @@ export class Intake {
   private moved: MovedRecords | null = new MovedRecords();
   private readonly undone = new UndoneTwice();
   private stock: RestoredStock | null = null;
+  /** What moved stock once, and is deleted on the server. */
+  private readonly deletedThere = new Set<string>();
   private deletedHere: ReadonlySet<string> | null = null;
 
   /** With `settles`, each slice has been settled before it is applied, and nothing in it clashes. */
@@ -160,16 +167,25 @@ export class Intake {
     );
   }
 
+  /** In the order of `LAST_ADOPTED`. */
   adopt(tx: Database, {entity, records}: Slice): void {
     const adopted = newerRecords(tx, records);
+    if (movesStock(entity)) {
+      for (const {id, deleted} of adopted) if (deleted) this.deletedThere.add(id);
+    }
+    const rebuilt = adopted.filter(record => this.isRebuilt(tx, record));
     setVersions(tx, adopted);
+    if (rebuilt.length > 0) countRebuilt(tx, rebuilt, this.deletedThere);
     if (DICTIONARIES.includes(entity)) reviveCards(tx, entity, adopted);
   }
 
   private winners(db: Database, slice: Slice): Arrival[] {
     this.endSurvey();
     return arrivals(db, slice).filter(arrival => {
-      if (isRestored(arrival)) return this.countsOn(db, arrival) || this.overrules(db, arrival);
+      if (isRestored(arrival)) {
+        if (this.isRebuilt(db, arrival.record)) return false;
+        return this.countsOn(db, arrival) || this.overrules(db, arrival);
+      }
       if (!this.settles) this.assertNoClash(db, arrival);
       return true;
     });
@@ -186,12 +202,22 @@ export class Intake {
     if (place) throw new ClashError({entity: 'objects', id: place});
   }
 
+  /** Another device has rebuilt the lost space from its own books, which lacked what this one has entered. */
+  private isRebuilt(db: Database, {entity, data, deleted}: RemoteRecord): boolean {
+    if (entity !== 'material_stock' || deleted) return false;
+    return this.restoredObjects.has(data.object_id) && !this.restoredStock(db).isKnown;
+  }
+
+  private restoredStock(db: Database): RestoredStock {
+    return (this.stock ??= new RestoredStock(db, this.undone));
+  }
+
   /** The server's stock replaces the copy's, and what the phone has entered since is added to it. */
   private countsOn(db: Database, arrival: Arrival): boolean {
     const {record, objects} = arrival;
     if (record.entity !== 'material_stock' || !isRestored(arrival)) return false;
     if (!objects.some(id => this.behind.has(id))) return false;
-    return (this.stock ??= new RestoredStock(db, this.undone)).isPassedBy(record);
+    return this.restoredStock(db).isPassedBy(record);
   }
 
   private overrules(db: Database, {record, changedAt, objects}: Arrival): boolean {
@@ -201,6 +227,28 @@ export class Intake {
     // Some deletions leave the time of the row as it was.
     return record.deleted ? lead >= 0 : lead > 0;
   }
+}
+
+/** Both sides' figures were right for their own records: the server's, and what only the phone has. */
+function countRebuilt(
+  tx: Database,
+  records: readonly RemoteRecord[],
+  deletedThere: ReadonlySet<string>,
+): void {
+  const changes = unsentChanges(tx, deletedThere);
+  for (const {id, data, updated_at} of records) {
+    const added = addedAt(changes, data);
+    const own = roundQty((data.own_qty as number) + added.own);
+    const customer = roundQty((data.customer_qty as number) + added.customer);
+    tx.run(sql`
+      UPDATE material_stock SET own_qty = ${own}, customer_qty = ${customer},
+        updated_at = max(updated_at, ${updated_at})
+      WHERE id = ${id} AND (own_qty, customer_qty) <> (${own}, ${customer})`);
+  }
+  recountStock(
+    tx,
+    records.map(({data}) => data.material_id as string),
+  );
 }
 
 /** With a version a card is supplied no more: rows that need it later would name a deleted one. */

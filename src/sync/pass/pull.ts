@@ -7,7 +7,7 @@ import {teamHasOutgoing} from '#/sync/capture/state';
 import type {Incoming} from './incoming';
 import {incomingOf} from './incoming';
 import type {Slice} from './intake';
-import {Intake, newerRecords, slicesOf} from './intake';
+import {Intake, LAST_ADOPTED, newerRecords, slicesOf} from './intake';
 import {forgetRestoredStock} from './restored-stock';
 import type {RunParts} from './run-parts';
 import {Settlement} from './settlement';
@@ -110,9 +110,11 @@ async function applyInSlices(parts: RunParts, incoming: Incoming): Promise<void>
       intake.apply(tx, slice);
     }),
   );
-  await each(slice => {
+  const adopt = (slice: Slice) => {
     store.receiving(tx => intake.adopt(tx, slice));
     incoming.noteRevisions(slice.records);
     incoming.remove(slice);
-  });
+  };
+  await each(adopt, entity => !LAST_ADOPTED.includes(entity));
+  for (const last of LAST_ADOPTED) await each(adopt, entity => entity === last);
 }

@@ -38,6 +38,11 @@ export class RestoredStock {
     this.held = storedJson(getSetting(db, KEY)) as typeof this.held;
   }
 
+  /** Of a rebuilt space there is no copy to tell. */
+  get isKnown(): boolean {
+    return this.held !== null;
+  }
+
   /** Whether the server has counted on from the copy's row, or from none. */
   isPassedBy({id, deleted, updated_at}: RemoteRecord): boolean {
     if (!this.held || deleted) return false;

@@ -18,7 +18,8 @@ import {
   writeTeamState,
 } from '#/sync/capture/state';
 import {ERROR_TEXT_MAX, failureReason} from './failures';
-import {Intake, slicesOf} from './intake';
+import type {Slice} from './intake';
+import {Intake, LAST_ADOPTED, slicesOf} from './intake';
 import {applyRows, recountStock} from './remote-rows';
 import type {Settlement} from './settlement';
 import type {RecordName} from './versions';
@@ -316,7 +317,8 @@ export class TeamStore {
         settlement?.settle(tx, slice);
         intake.apply(tx, slice);
       }
-      for (const slice of slices) intake.adopt(tx, slice);
+      const turn = ({entity}: Slice) => LAST_ADOPTED.indexOf(entity);
+      for (const slice of slices.sort((a, b) => turn(a) - turn(b))) intake.adopt(tx, slice);
       writeTeamState(tx, {cursor});
     });
   }

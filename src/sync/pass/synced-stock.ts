@@ -5,8 +5,12 @@ import {teamDirty, teamStock} from '#/db/schema/team';
 import {roundQty} from '#/domain';
 import type {PlaceQty} from '#/ledger/stock/places';
 import type {WireRecord} from '#/server/formats/team-records';
-import {isAt, MOVES_STOCK, stockMovedBy} from './moved-stock';
+import type {StockChange} from './moved-stock';
+import {isAt, MOVES_STOCK, stockMovedBy, undone} from './moved-stock';
 import {knownOf} from './versions';
+
+/** As a record names it. */
+type Place = WireRecord['data'];
 
 /** What the phone has added to a stock row, which holds `now`, since the server last knew it. */
 export function addedSinceSync(tx: Database, record: WireRecord, now: PlaceQty): PlaceQty {
@@ -18,6 +22,17 @@ export function addedSinceSync(tx: Database, record: WireRecord, now: PlaceQty):
 
 /** For a row that an earlier release has synced: the records that wait tell what they have added. */
 function addedByUnsent(tx: Database, {data}: WireRecord): PlaceQty {
+  return addedAt(unsentChanges(tx), data);
+}
+
+/**
+ * By what the phone's records differ from the server's. `deletedThere` are those that the server has
+ * deleted, though the phone may keep them.
+ */
+export function unsentChanges(
+  tx: Database,
+  deletedThere: ReadonlySet<string> = new Set(),
+): StockChange[] {
   const waiting = tx
     .select({body: teamDirty.body})
     .from(teamDirty)
@@ -25,16 +40,20 @@ function addedByUnsent(tx: Database, {data}: WireRecord): PlaceQty {
     .all()
     .map(({body}) => JSON.parse(body) as WireRecord);
   const known = knownOf(tx, waiting);
-  const changes = waiting.flatMap((record, i) => {
-    const isNew = known[i]!.version === 0;
-    // A new record that is gone again has added nothing, nor has an old one that stands.
-    if (isNew === record.deleted) return [];
-    const sign = isNew ? 1 : -1;
-    return stockMovedBy(tx, {...record, deleted: false})
-      .filter(change => isAt(change, data.material_id, data.object_id))
-      .map(({own, customer}) => ({own: sign * own, customer: sign * customer}));
+  return waiting.flatMap((record, i) => {
+    const standsThere = known[i]!.version > 0 && !deletedThere.has(record.id);
+    if (standsThere !== record.deleted) return [];
+    const changes = stockMovedBy(tx, {...record, deleted: false});
+    return record.deleted ? undone(changes) : changes;
   });
+}
+
+export function addedAt(
+  changes: readonly StockChange[],
+  {material_id, object_id}: Place,
+): PlaceQty {
+  const there = changes.filter(change => isAt(change, material_id, object_id));
   const total = (part: keyof PlaceQty) =>
-    roundQty(changes.reduce((sum, change) => sum + change[part], 0));
+    roundQty(there.reduce((sum, change) => sum + change[part], 0));
   return {own: total('own'), customer: total('customer')};
 }
