@@ -18,6 +18,7 @@ const view = (works: unknown) => ({id: HOUSE, name: 'Дача', works, materials
 interface Replies {
   partner: unknown;
   objects: unknown;
+  listStatus: number;
   dacha: unknown;
   shed: unknown;
 }
@@ -29,6 +30,7 @@ async function withPartner(poison: Partial<Replies> = {}) {
   const replies: Replies = {
     partner: PARTNER,
     objects: [DACHA, SHED],
+    listStatus: 200,
     dacha: view([CHASING]),
     shed: view([SHED_WALL]),
     ...poison,
@@ -41,7 +43,9 @@ async function withPartner(poison: Partial<Replies> = {}) {
     [`${spaces}/${SPACE}/objects/${SHED.id}`, () => replies.shed],
   ];
   for (const [path, answer] of answers) {
-    standIn.faults.add(path, () => Promise.resolve(Response.json(answer())), Infinity);
+    const status = () => (path.endsWith('/objects') ? replies.listStatus : 200);
+    const reply = () => Promise.resolve(Response.json(answer(), {status: status()}));
+    standIn.faults.add(path, reply, Infinity);
   }
   return {
     ...phone,
@@ -69,6 +73,7 @@ test.each<[string, Partial<Replies>]>([
   ['an object that is none', {objects: [7, SHED]}],
   ['an object that is listed twice', {objects: [DACHA, DACHA, SHED]}],
   ['no list at all', {objects: null}],
+  ['a list that the server refuses to make', {listStatus: 422}],
   ['a crew without an id', {partner: {name: 'Петров'}}],
   ['a crew whose colour is none', {partner: {...PARTNER, color: 'x'}}],
 ])('%s: the other owner is served, and nothing is taken away', async (_, poison) => {

@@ -102,9 +102,10 @@ async function read<T>(ask: () => Promise<T>): Promise<T | 'unreadable' | null> 
   try {
     return await ask();
   } catch (error) {
+    const status = errorStatus(error);
+    if (status === 403 || status === 404) return null;
     // The server may break down over one owner's rows, too.
-    if (isUnreadable(error) || errorStatus(error) === 500) return 'unreadable';
-    if (isPermanentTeamError(error)) return null;
+    if (isUnreadable(error) || status === 500 || isPermanentTeamError(error)) return 'unreadable';
     throw error;
   }
 }
