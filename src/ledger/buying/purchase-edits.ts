@@ -185,8 +185,10 @@ function postInstead(
   tx: Database,
   old: PurchaseForEdit,
   inputs: readonly PurchaseInput[],
-  deps: ServiceDeps,
+  clock: ServiceDeps,
 ): string[] {
+  // The new version's lines are known by their time for those of what went.
+  const deps = atOneMoment(clock);
   const {id, created_at} = old.purchase;
   const cards = cardsBefore(tx, materialsOf([old, ...inputs].flatMap(({items}) => items)));
   retirePurchase(tx, id, deps);

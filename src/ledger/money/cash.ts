@@ -2,7 +2,7 @@ import {and, between, desc, eq, isNull, sql} from 'drizzle-orm';
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {stamp} from '#/db/deps';
+import {atOneMoment, stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {cashOps, outputs} from '#/db/schema/ledger';
 import {brigadePayouts, teamPayouts} from '#/db/schema/team';
@@ -117,9 +117,11 @@ export function updateCashOp(
   db: Database,
   opId: string,
   input: CashInput,
-  deps: ServiceDeps,
+  clock: ServiceDeps,
 ): string {
   return db.transaction(tx => {
+    // The new version is known by its time for that of the old one.
+    const deps = atOneMoment(clock);
     retireCashOp(tx, opId, deps);
     const newId = createCashOp(tx, input, deps);
     recordReplaced(tx, opId, newId);

@@ -1,7 +1,7 @@
 import {and, eq, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {stamp} from '#/db/deps';
+import {atOneMoment, stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {stockMoves} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
@@ -127,9 +127,11 @@ export function updateMove(
   db: Database,
   moveId: string,
   input: MoveInput,
-  deps: ServiceDeps,
+  clock: ServiceDeps,
 ): string {
   return db.transaction(tx => {
+    // The new version is known by its time for that of the old one.
+    const deps = atOneMoment(clock);
     revertMove(tx, moveId, deps);
     const newId = insertMove(tx, input, deps);
     recordReplaced(tx, moveId, newId);

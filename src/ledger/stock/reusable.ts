@@ -1,7 +1,7 @@
 import {and, count, eq, isNull, ne, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {stamp} from '#/db/deps';
+import {atOneMoment, stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {materialUses, outputs, purchaseItems, purchases} from '#/db/schema/ledger';
 import type {Money, Quantity} from '#/domain';
@@ -151,9 +151,11 @@ export function updateUse(
   db: Database,
   useId: string,
   {object_id, use_date}: Omit<UseInput, 'material_id'>,
-  deps: ServiceDeps,
+  clock: ServiceDeps,
 ): string {
   return db.transaction(tx => {
+    // The new use is known by its time for that of the old one.
+    const deps = atOneMoment(clock);
     const use = liveUse(tx, useId);
     if (use.object_id === object_id) {
       tx.update(materialUses)

@@ -117,4 +117,5 @@ async function applyInSlices(parts: RunParts, incoming: Incoming): Promise<void>
   };
   await each(adopt, entity => !LAST_ADOPTED.includes(entity));
   for (const last of LAST_ADOPTED) await each(adopt, entity => entity === last);
+  if (settlement) store.receiving(tx => settlement.finish(tx));
 }

@@ -4,13 +4,17 @@ import type {Database} from '#/db/database';
 import {deleteBuyItem, updateBuyItem} from '#/ledger/buying/buy-list';
 import {deletePurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
+import {createCashOp, deleteCashOp, updateCashOp} from '#/ledger/money/cash';
 import {renameObject} from '#/ledger/objects/objects';
+import {deleteOutput, updateOutput} from '#/ledger/output/output-edits';
+import {createOutput} from '#/ledger/output/outputs';
 import {addKnownWorkToObject, setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {createWorkType} from '#/ledger/prices/work-types';
+import {createMove, updateMove} from '#/ledger/stock/moves';
 import {placeQty} from '#/ledger/stock/places';
 import {createUse} from '#/ledger/stock/reusable';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
-import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
+import {deleteWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {deleteObject} from '#/ledger/trash/deletion';
 import {createReport, deleteDraft, saveDraft} from '#/reports/records/records';
 import {teamHasOutgoing} from '#/sync/capture/state';
@@ -50,6 +54,23 @@ async function openDevices() {
   // A work that no price list has yet travels with the line of another object.
   const work = createWorkType(db, {name: 'Щит', unit: 'шт', default_price: 500}, deps);
   addKnownWorkToObject(db, shed, work, 500, deps);
+  const garage = books.object('Гараж');
+  const pipe = material({name: 'Труба'});
+  buy(pipe, 20, 0, site);
+  const done = (qty: number) => ({
+    ...{object_id: site, work_date: DAY, items: [{object_work_id: line, qty}]},
+    writeoffs: [{material_id: pipe, qty}],
+  });
+  const output = createOutput(db, done(1), deps);
+  const paid = (amount: number) => ({
+    ...{kind: 'in' as const, category: 'customer_payment' as const, op_date: DAY},
+    ...{amount, object_id: site},
+  });
+  const payment = createCashOp(db, paid(500), deps);
+  const carried = (qty: number) => ({
+    ...{material_id: pipe, from_object_id: site, to_object_id: garage, qty, move_date: DAY},
+  });
+  const move = createMove(db, carried(1), deps);
 
   const [desk, tablet] = [await books.secondPhone(), await books.secondPhone()];
   const devices: Record<string, Device> = {phone: books, desk, tablet};
@@ -59,6 +80,19 @@ async function openDevices() {
     ...{doc_date: DAY, object_id},
     items: [{material_id: cable, qty, price: 100}],
   });
+  const taken = (qty: number) => ({material_id: cable, object_id: site, qty});
+  /** By device, what each record has become there. */
+  const versions = new Map<string, string>();
+  function corrects<Input>(
+    update: (db: Database, id: string, input: Input, deps: Device['deps']) => string,
+    record: string,
+    input: Input,
+  ) {
+    return ({db, deps}: Device) => {
+      const key = `${Object.values(devices).findIndex(device => device.db === db)} ${record}`;
+      versions.set(key, update(db, versions.get(key) ?? record, input, deps));
+    };
+  }
   const rewrite = (name: string) => (on: Device) =>
     saveDraft(on.db, report, {period: PERIOD, lines: [reportLine(name)]}, on.deps);
   const acts = {
@@ -67,7 +101,18 @@ async function openDevices() {
       createManualWriteoff(db, {material_id: cable, object_id: site, qty: 2}, deps),
     'deletes the write-off': ({db, deps}) => deleteWriteoff(db, writeoff, deps),
     'deletes the purchase': ({db, deps}) => deletePurchase(db, purchase, deps),
-    'corrects the purchase to 12 m': ({db, deps}) => updatePurchase(db, purchase, bought(12), deps),
+    'corrects the purchase to 12 m': corrects(updatePurchase, purchase, bought(12)),
+    'corrects the purchase to 15 m': corrects(updatePurchase, purchase, bought(15)),
+    'corrects the payment to 2000': corrects(updateCashOp, payment, paid(2000)),
+    'corrects the payment to 3000': corrects(updateCashOp, payment, paid(3000)),
+    'deletes the payment': ({db, deps}) => deleteCashOp(db, payment, deps),
+    'corrects the output to 2 m': corrects(updateOutput, output, done(2)),
+    'corrects the output to 4 m': corrects(updateOutput, output, done(4)),
+    'deletes the output': ({db, deps}) => deleteOutput(db, output, deps),
+    'corrects the write-off to 4 m': corrects(updateWriteoff, writeoff, taken(4)),
+    'corrects the write-off to 5 m': corrects(updateWriteoff, writeoff, taken(5)),
+    'corrects the move to 2 m': corrects(updateMove, move, carried(2)),
+    'corrects the move to 3 m': corrects(updateMove, move, carried(3)),
     'buys for the shed': ({db, deps}) => createManualPurchase(db, bought(4, shed), deps),
     'deletes the shed': ({db, deps}) => deleteObject(db, shed, deps),
     'renames the shed': ({db, deps}) => renameObject(db, shed, 'Баня', deps),
@@ -93,7 +138,8 @@ async function openDevices() {
     for (const one of does) acts[one](device);
   }
 
-  const metres = (db: Database) => [site, shed].map(place => placeQty(db, cable, place).own);
+  const metres = (db: Database, of = cable, places = [site, shed]) =>
+    places.map(place => placeQty(db, of, place).own);
   const live = (db: Database, columns: string, table: string) =>
     column<string | number>(
       db,
@@ -101,6 +147,9 @@ async function openDevices() {
     );
   const story = (db: Database) => ({
     metres: metres(db),
+    pipes: metres(db, pipe, [site, garage]),
+    money: live(db, 'amount', 'cash_ops'),
+    earned: live(db, 'total', 'outputs'),
     shed: live(db, 'name', `(SELECT * FROM objects WHERE id = '${shed}')`),
     prices: live(db, 'price', `(SELECT * FROM object_works WHERE object_id = '${site}')`),
     wishes: live(db, 'name', 'buy_items'),
@@ -141,7 +190,60 @@ const CASES: [phone: Acts, desk: Acts, Partial<Story>][] = [
   [['rewrites the report'], ['rewrites the report again'], {report: ['Короб']}],
   [['deletes the report'], ['rewrites the report'], {report: ['Кабель']}],
   [['rewrites the report'], ['deletes the report'], {report: []}],
+  ...laterWins('corrects the purchase to 12 m', 'corrects the purchase to 15 m', [
+    {metres: [9, 0], money: [500, 900, 1200]},
+    {metres: [12, 0], money: [500, 900, 1500]},
+  ]),
+  [
+    ['corrects the purchase to 15 m'],
+    ['deletes the write-off', 'deletes the purchase'],
+    {metres: [0, 0], money: [500, 900]},
+  ],
+  [
+    ['deletes the write-off', 'deletes the purchase'],
+    ['corrects the purchase to 15 m'],
+    {metres: [15, 0], money: [500, 900, 1500]},
+  ],
+  ...laterWins('corrects the payment to 2000', 'corrects the payment to 3000', [
+    {money: [900, 1000, 2000]},
+    {money: [900, 1000, 3000]},
+  ]),
+  ...laterWins('corrects the payment to 2000', 'deletes the payment', [
+    {money: [900, 1000, 2000]},
+    {money: [900, 1000]},
+  ]),
+  ...laterWins('corrects the output to 2 m', 'corrects the output to 4 m', [
+    {pipes: [17, 1], earned: [600]},
+    {pipes: [15, 1], earned: [1200]},
+  ]),
+  ...laterWins('corrects the output to 2 m', 'deletes the output', [
+    {pipes: [17, 1], earned: [600]},
+    {pipes: [19, 1], earned: []},
+  ]),
+  ...laterWins('corrects the write-off to 4 m', 'corrects the write-off to 5 m', [
+    {metres: [6, 0]},
+    {metres: [5, 0]},
+  ]),
+  ...laterWins('corrects the move to 2 m', 'corrects the move to 3 m', [
+    {pipes: [17, 2]},
+    {pipes: [16, 3]},
+  ]),
+  [
+    ['corrects the purchase to 12 m', 'buys 5 m', 'corrects the purchase to 15 m'],
+    ['corrects the purchase to 12 m', 'buys 5 m'],
+    {metres: [19, 0], money: [500, 500, 500, 900, 1200]},
+  ],
 ];
+
+type Act = Acts[number];
+
+/** Of two acts on one record, in either order. */
+function laterWins(a: Act, b: Act, [ofA, ofB]: [Partial<Story>, Partial<Story>]): typeof CASES {
+  return [
+    [[b], [a], ofA],
+    [[a], [b], ofB],
+  ];
+}
 
 describe.each(['phone', 'desk'])('when the %s is the first to send', first => {
   const second = first === 'phone' ? 'desk' : 'phone';

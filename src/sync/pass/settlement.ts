@@ -13,6 +13,7 @@ import {newerRecords} from './intake';
 import type {StockChange} from './moved-stock';
 import {stockMovedBy, undone} from './moved-stock';
 import {applyRows, recountStock} from './remote-rows';
+import {RivalVersions} from './rival-versions';
 import {settleStock} from './settled-stock';
 import {sentTwins} from './twins';
 import type {RecordName} from './versions';
@@ -51,7 +52,11 @@ export class Settlement {
   /** When the server deleted the rows that stay nevertheless, by their ids. */
   private readonly lostDeletions = new Map<unknown, string>();
 
-  constructor(private readonly deps: ServiceDeps) {}
+  private readonly rivals: RivalVersions;
+
+  constructor(private readonly deps: ServiceDeps) {
+    this.rivals = new RivalVersions(deps);
+  }
 
   /** Right before the slice is applied, in the same transaction. */
   settle(tx: Database, {entity, records}: Slice): void {
@@ -69,12 +74,18 @@ export class Settlement {
     for (const [i, record] of left.entries()) {
       const {version, waits} = known[i]!;
       const local = waits ? waitingState(tx, record) : null;
+      if (local && version > 0) this.rivals.note(record, local);
       if (version > 0 && this.isOverruled(tx, record, local)) this.keep(tx, record, local);
       else if (entity === 'report_lines' && isRewrittenHere(tx, record)) this.refuse(tx, record);
       else if (local && version === 0) this.countOnce(tx, record);
       else if (local && isLater(local, record)) this.keep(tx, record, local);
       else if (waits) this.giveUp(tx, record, local);
     }
+  }
+
+  /** Right after the last slice has been taken in. */
+  finish(tx: Database): void {
+    this.addStock(tx, this.rivals.settle(tx));
   }
 
   /** The phone's state stays, and goes to the server. */
@@ -113,6 +124,7 @@ export class Settlement {
 
   /** Made under one id on both phones, as from a crew's request: each has counted it. */
   private countOnce(tx: Database, record: RemoteRecord): void {
+    this.rivals.noteCommon(record);
     const changes = stockMovedBy(tx, record).filter(change => change.object_id);
     const objects = changes.map(change => ({entity: 'objects', id: change.object_id!}));
     // A restored object's stock is counted from the copy.

@@ -319,6 +319,7 @@ export class TeamStore {
       }
       const turn = ({entity}: Slice) => LAST_ADOPTED.indexOf(entity);
       for (const slice of slices.sort((a, b) => turn(a) - turn(b))) intake.adopt(tx, slice);
+      settlement?.finish(tx);
       writeTeamState(tx, {cursor});
     });
   }
