@@ -101,6 +101,8 @@ async function openDevices() {
       createManualWriteoff(db, {material_id: cable, object_id: site, qty: 2}, deps),
     'deletes the write-off': ({db, deps}) => deleteWriteoff(db, writeoff, deps),
     'deletes the purchase': ({db, deps}) => deletePurchase(db, purchase, deps),
+    'corrects the purchase to 1 m': corrects(updatePurchase, purchase, bought(1)),
+    'corrects the purchase to 2 m': corrects(updatePurchase, purchase, bought(2)),
     'corrects the purchase to 12 m': corrects(updatePurchase, purchase, bought(12)),
     'corrects the purchase to 15 m': corrects(updatePurchase, purchase, bought(15)),
     'corrects the payment to 2000': corrects(updateCashOp, payment, paid(2000)),
@@ -204,6 +206,12 @@ const CASES: [phone: Acts, desk: Acts, Partial<Story>][] = [
     ['corrects the purchase to 15 m'],
     {metres: [15, 0], money: [500, 900, 1500]},
   ],
+  // Of the 3 m that were used, each leaves another part to the warehouse.
+  [[], ['corrects the purchase to 2 m'], {metres: [0, 0], money: [200, 500, 900]}],
+  ...laterWins('corrects the purchase to 1 m', 'corrects the purchase to 2 m', [
+    {metres: [0, 0], money: [100, 500, 900]},
+    {metres: [0, 0], money: [200, 500, 900]},
+  ]),
   ...laterWins('corrects the payment to 2000', 'corrects the payment to 3000', [
     {money: [900, 1000, 2000]},
     {money: [900, 1000, 3000]},

@@ -15,6 +15,7 @@ import {stockMovedBy, undone} from './moved-stock';
 import {applyRows, recountStock} from './remote-rows';
 import {RivalVersions} from './rival-versions';
 import {settleStock} from './settled-stock';
+import {heldAtSync} from './synced-stock';
 import {sentTwins} from './twins';
 import type {RecordName} from './versions';
 import {knownOf, leaveOutbox, setVersions} from './versions';
@@ -91,13 +92,11 @@ export class Settlement {
   /** The phone's state stays, and goes to the server. */
   private keep(tx: Database, record: RemoteRecord, local: WireRecord | null): void {
     if (record.deleted && !local?.deleted) this.lostDeletions.set(record.id, record.updated_at);
+    const before = local && stateBefore(tx, record, local);
     setVersions(tx, [record]);
     if (!local) return touch(tx, record);
     // The server has counted its own change already.
-    const changes = [
-      ...stockMovedBy(tx, stateBefore(record, local)),
-      ...undone(stockMovedBy(tx, record)),
-    ];
+    const changes = [...stockMovedBy(tx, before), ...undone(stockMovedBy(tx, record))];
     this.addStock(
       tx,
       changes.filter(change => change.object_id),
@@ -109,7 +108,7 @@ export class Settlement {
     leaveOutbox(tx, [record]);
     if (!local) return;
     const changes = [
-      ...stockMovedBy(tx, stateBefore(record, local)),
+      ...stockMovedBy(tx, stateBefore(tx, record, local)),
       ...undone(stockMovedBy(tx, local)),
     ];
     const isGone = record.deleted && local.deleted;
@@ -188,9 +187,11 @@ function isLater(local: WireRecord, record: RemoteRecord): boolean {
 }
 
 /** As both sides knew the record, as far as its stock goes: of a deleted one its data tell. */
-function stateBefore(record: RemoteRecord, local: WireRecord): WireRecord {
+function stateBefore(tx: Database, record: RemoteRecord, local: WireRecord): WireRecord {
   const changed = local.deleted || !record.deleted ? local : record;
-  return {...changed, deleted: false};
+  const held = record.entity === 'writeoffs' ? heldAtSync(tx, record.id) : undefined;
+  const shares = held && {object_own_qty: held.own_qty, customer_qty: held.customer_qty};
+  return {...changed, data: {...changed.data, ...shares}, deleted: false};
 }
 
 /** A report's lines are replaced as a whole: those of the version that has lost go with it. */

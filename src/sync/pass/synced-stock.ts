@@ -12,9 +12,14 @@ import {knownOf} from './versions';
 /** As a record names it. */
 type Place = WireRecord['data'];
 
+/** What a stock row or a write-off held on the server; nothing is known of what an earlier release has synced. */
+export function heldAtSync(tx: Database, id: string) {
+  return tx.select().from(teamStock).where(eq(teamStock.record_id, id)).all()[0];
+}
+
 /** What the phone has added to a stock row, which holds `now`, since the server last knew it. */
 export function addedSinceSync(tx: Database, record: WireRecord, now: PlaceQty): PlaceQty {
-  const held = tx.select().from(teamStock).where(eq(teamStock.record_id, record.id)).all()[0];
+  const held = heldAtSync(tx, record.id);
   if (!held) return knownOf(tx, [record])[0]!.version === 0 ? now : addedByUnsent(tx, record);
   const {own_qty: own, customer_qty: customer} = held;
   return {own: roundQty(now.own - own), customer: roundQty(now.customer - customer)};

@@ -47,9 +47,13 @@ export function setVersions(tx: Database, records: readonly Version[]): void {
   noteStock(tx, records);
 }
 
-/** Stock is a counter: only what a row held then tells what this phone has added to it since. */
+/**
+ * Stock is a counter: only what a row held then tells what this phone has added to it since. So does
+ * a write-off, which a corrected purchase shares out anew.
+ */
 function noteStock(tx: Database, records: readonly Version[]): void {
   const held = records.flatMap(({entity, id, data, deleted}) => {
+    if (entity === 'writeoffs' && data) return [[id, data.object_own_qty, data.customer_qty]];
     if (entity !== 'material_stock' || !data) return [];
     return [deleted ? [id, 0, 0] : [id, data.own_qty, data.customer_qty]];
   });
