@@ -4,8 +4,9 @@ import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {roundQty} from '#/domain';
 import {addBuyItem, deleteBuyItem, updateBuyItem} from '#/ledger/buying/buy-list';
+import {deletePurchase, getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
-import {createCashOp, deleteCashOp} from '#/ledger/money/cash';
+import {createCashOp, deleteCashOp, getCashOp, updateCashOp} from '#/ledger/money/cash';
 import {renameObject} from '#/ledger/objects/objects';
 import {
   addKnownWorkToObject,
@@ -15,6 +16,7 @@ import {
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {saveDraft} from '#/reports/records/records';
 import type {Dice} from '../books/random-bookkeeping';
+import {PurchaseVersions, WriteoffShares} from './overruled';
 import {column} from './syncing-books';
 
 const DAY = '2026-03-10';
@@ -43,6 +45,13 @@ export function workAtDesk(dice: Dice, db: Database, deps: ServiceDeps): string 
         {doc_date: DAY, object_id: site, items: [{material_id, qty, price: 100}]},
         deps,
       ),
+    'corrects a purchase'() {
+      const id = live('purchases');
+      const {purchase, items, photos} = getPurchaseForEdit(db, id)!;
+      const lines = items.map(item => ({...item, qty: item.qty + qty}));
+      updatePurchase(db, id, {...purchase, items: lines, photo_uris: photos}, deps);
+    },
+    'deletes a purchase': () => deletePurchase(db, live('purchases'), deps),
     'writes off': () => createManualWriteoff(db, {material_id, object_id: site, qty}, deps),
     'renames an object': () => renameObject(db, site, label, deps),
     'sets a price': () => setObjectWorkPrice(db, live('object_works'), qty * 100, deps),
@@ -57,6 +66,10 @@ export function workAtDesk(dice: Dice, db: Database, deps: ServiceDeps): string 
         {kind: 'in', category: 'customer_payment', amount: qty, op_date: DAY, object_id: site},
         deps,
       ),
+    'corrects a payment'() {
+      const id = live('cash_ops');
+      updateCashOp(db, id, {...getCashOp(db, id), amount: qty}, deps);
+    },
     'deletes a payment': () => deleteCashOp(db, live('cash_ops'), deps),
     'rewrites a report': () =>
       saveDraft(db, live('reports'), {period: {from: '2026-03-01', to: DAY}, lines: [line]}, deps),
@@ -82,42 +95,50 @@ export function objectStock(db: Database, places = sql`shared_at IS NOT NULL`): 
   return new Map(rows.map(([object, material, ...qty]) => [`${object} ${material}`, qty]));
 }
 
-/** What all devices together have made of the stock on objects: each change counts once. */
+function addStock(total: ObjectStock, stock: ObjectStock, sign = 1): void {
+  for (const [place, qty] of stock) {
+    const [own, customer] = total.get(place) ?? [0, 0];
+    total.set(place, [roundQty(own + sign * qty[0]), roundQty(customer + sign * qty[1])]);
+  }
+}
+
+/** What all devices together have made of the stock on objects: each change that stands counts once. */
 export class EnteredStock {
-  private total: ObjectStock;
+  private readonly total: ObjectStock = new Map();
+  private readonly purchases = new PurchaseVersions();
+  private readonly shares = new WriteoffShares();
 
   /** From the books that hold all there is. */
   constructor(db: Database) {
-    this.total = objectStock(db);
+    this.count(db);
   }
 
   /** Runs what changes the books on one of the devices. */
   track(db: Database, work: () => void): void {
-    const before = objectStock(db);
+    this.count(db, -1);
     try {
-      work();
+      this.purchases.track(db, work);
     } finally {
-      this.add(objectStock(db), before);
+      this.count(db);
     }
   }
 
   /** What a phone has that no other knows yet. */
   include(db: Database): void {
-    this.add(objectStock(db, sql`shared_at IS NULL`));
+    addStock(this.total, objectStock(db, sql`shared_at IS NULL`));
   }
 
-  private add(stock: ObjectStock, before: ObjectStock = new Map()): void {
-    for (const [place, now] of stock) {
-      const was = before.get(place) ?? [0, 0];
-      const sum = this.total.get(place) ?? [0, 0];
-      const next = sum.map((qty, part) => roundQty(qty + now[part]! - was[part]!));
-      this.total.set(place, next as [number, number]);
-    }
+  private count(db: Database, sign = 1): void {
+    addStock(this.total, objectStock(db), sign);
+    addStock(this.total, this.shares.changed(db), -sign);
   }
 
-  /** Empty places left out. */
-  get filled(): Record<string, number[]> {
-    return filledPlaces(this.total);
+  /** Empty places left out. The books tell how their write-offs are shared out in the end. */
+  filled(db: Database): Record<string, number[]> {
+    const stock = new Map(this.total);
+    addStock(stock, this.shares.changed(db));
+    for (const [brought, sign] of this.purchases.overruled()) addStock(stock, brought, -sign);
+    return filledPlaces(stock);
   }
 }
 

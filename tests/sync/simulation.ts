@@ -77,7 +77,7 @@ export class Simulation {
 
   /** What lies on the objects by all that was entered; null when only the owner's phone was used. */
   get enteredStock(): Record<string, number[]> | null {
-    return this.entered?.filled ?? null;
+    return this.entered?.filled(this.books.db) ?? null;
   }
 
   async run(): Promise<void> {
