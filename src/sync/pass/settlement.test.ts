@@ -275,6 +275,25 @@ describe.each(['phone', 'desk'])('when the %s is the first to send', first => {
   });
 });
 
+test.each([
+  [0.5, {metres: [12, 0], money: [500, 900, 1500]}],
+  [2, {metres: [9, 0], money: [500, 900, 1200]}],
+])(
+  'of three corrections the latest stands: the last to send made his after %d h',
+  async (...given) => {
+    const [hours, outcome] = given;
+    const {devices, act, story, expectSameEverywhere} = await openDevices();
+    act('phone', ['corrects the purchase to 12 m'], 0);
+    act('desk', ['corrects the purchase to 15 m'], 1);
+    act('tablet', ['corrects the purchase to 12 m'], hours);
+    for (const name of ['phone', 'desk', 'tablet', 'desk', 'phone']) {
+      expect(await devices[name]!.sync(true)).toMatchObject(DONE);
+    }
+    expect(story(devices.phone!.db)).toMatchObject(outcome);
+    expectSameEverywhere();
+  },
+);
+
 describe('what both have bought, at the same time by their clocks', () => {
   async function clashing() {
     const books = await openDevices();
