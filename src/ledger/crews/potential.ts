@@ -8,7 +8,7 @@ import {sumKopecks, writeoffDay} from '#/domain';
 import type {CrewEntity} from './links';
 import {brigadeLink, brigadeObjectIds} from './links';
 import type {RequestDraft} from './revisions';
-import {isListed} from './revisions';
+import {isListed, STANDING_FIRST} from './revisions';
 import type {MaterialTerms} from './terms';
 import {materialTerms} from './terms';
 
@@ -20,7 +20,7 @@ export interface RecordEntry {
   /** 0 unless it is counted. */
   amount: Money;
   counted: boolean;
-  /** The newest one. */
+  /** The one that speaks for the record. */
   draft: Pick<RequestDraft, 'request_id' | 'status' | 'error'> | null;
 }
 
@@ -113,6 +113,7 @@ function storedRecords(
     sql`record.id`,
     and(eq(brigadeReports.object_id, objectId), inArray(brigadeReports.status, [...exceptIn])),
   );
+  const {record_entity, local_id, request_id, status, error, body} = teamDrafts;
   const rows = db.all<StoredRecord>(sql`
     with record (entity, id, day, created_at, total, supplied) as materialized (
       select 'outputs', id, work_date, null, total, 0 from ${outputs} where ${isLive(outputs)}
@@ -123,15 +124,14 @@ function storedRecords(
       select 'writeoffs', id, nullif(for_date, ''), created_at, 0, 0 from ${writeoffs}
         where ${isLive(writeoffs)} and output_id is null
     )
-    select record.*, draft.request_id, draft.status, draft.error,
-      iif(record.entity = 'purchases', draft.body, null) as body
+    select record.*, ${request_id}, ${status}, ${error},
+      iif(record.entity = 'purchases', ${body}, null) as body
     from record
-    left join ${teamDrafts} as draft
-      on draft.record_entity = record.entity and draft.local_id = record.id
+    left join ${teamDrafts} on ${record_entity} = record.entity and ${local_id} = record.id
     where ${mayBeInPeriod} and not ${isExcepted}
-    order by draft.rev`);
-  // A record comes with each of its drafts, the newest last.
-  return [...new Map(rows.map(row => [row.id, row])).values()];
+    order by ${STANDING_FIRST}`);
+  // A record comes with each of its drafts, and a map keeps the last.
+  return [...new Map(rows.reverse().map(row => [row.id, row])).values()];
 }
 
 function entryOf(record: StoredRecord, objectTerms: unknown): RecordEntry {

@@ -1,11 +1,11 @@
-import {and, desc, eq, sql} from 'drizzle-orm';
+import {and, eq, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {brigadeReports, teamDrafts} from '#/db/schema/team';
 import {storedJson} from '#/db/stored-json';
 import type {CrewEntity} from './links';
 import type {RequestDraft} from './revisions';
-import {isAccepted, isUnsent} from './revisions';
+import {isAccepted, isUnsent, STANDING_FIRST} from './revisions';
 
 export const BRIGADE_MARK_LABEL = {
   draft: 'черновик',
@@ -78,7 +78,7 @@ function readEach<T>(
     .select(SHOWN)
     .from(teamDrafts)
     .where(and(eq(teamDrafts.record_entity, entity), isOneOf(local_id, recordIds)))
-    .orderBy(desc(teamDrafts.rev))
+    .orderBy(STANDING_FIRST)
     .all();
   const standings = new Map<string, Standing>();
   for (const revision of revisions) {

@@ -38,12 +38,21 @@ export function recordRevisions(
     .all();
 }
 
-export function latestDraft(
+/**
+ * Puts the revision that speaks for its record first: the newest, but a withdrawn one only where
+ * there is no other. The owner's correction of an earlier one may have outlived it.
+ */
+export const STANDING_FIRST = sql`${teamDrafts.status} = 'cancelled', ${teamDrafts.rev} desc`;
+
+export function standingRevision(
   db: Database,
   entity: CrewEntity,
   recordId: string,
 ): RequestDraft | null {
-  return recordRevisions(db, entity, recordId)[0] ?? null;
+  const ofRecord = and(eq(teamDrafts.record_entity, entity), eq(teamDrafts.local_id, recordId));
+  return (
+    db.select().from(teamDrafts).where(ofRecord).orderBy(STANDING_FIRST).limit(1).get() ?? null
+  );
 }
 
 /** Whether the owner has accepted any revision of the record. */

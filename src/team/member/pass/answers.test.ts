@@ -1,6 +1,8 @@
 import {expect, test} from 'vitest';
+import {brigadePotential} from '#/ledger/crews/potential';
 import {brigadeRecordChipState} from '#/ledger/crews/record-status';
 import {addObjectWork} from '#/ledger/prices/object-price-list';
+import {takeCopy} from '../../../../tests/backup/copies';
 import {tablesWrittenBy} from '../../../../tests/sqlite';
 import {workingMember} from '../../../../tests/team/member-books';
 import {passContext} from './pass-context';
@@ -57,6 +59,24 @@ test('an edit made after the correction was seen takes its place', async () => {
   edit(record().id, 9);
   await pass();
   expect(standIn.crews.waiting()).toMatchObject([{rev: 2, items: [{qty: 9}]}]);
+  expect(record()).toMatchObject({status: 'pending', after_owner_edit: true, total: 486_00});
+});
+
+test('a correction counts, though an edit from a restored copy was withdrawn after it', async () => {
+  const {db, site, standIn, id, edit, correct, record, pass} = await sentWork();
+  edit(id, 12);
+  const restore = takeCopy(db);
+  restore();
+  standIn.faults.dropRequest(/\/cancel$/);
+  await expect(pass()).rejects.toThrow('нет связи');
+  edit(record().id, 13);
+  await correct(8);
+  await pass();
+  expect(record()).toMatchObject({status: 'pending', owner_rev: 1, total: 432_00});
+  expect(brigadePotential(db, site)).toBe(432_00);
+  edit(record().id, 9);
+  await pass();
+  expect(standIn.crews.waiting()).toMatchObject([{items: [{qty: 9}]}]);
   expect(record()).toMatchObject({status: 'pending', after_owner_edit: true, total: 486_00});
 });
 
