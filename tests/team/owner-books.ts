@@ -48,7 +48,12 @@ export function openOwnerBooks() {
   forgetOutcomes();
   const books = openBooks();
   const {db, deps} = books;
-  db.insert(teamState).values({id: 1}).onConflictDoNothing().run();
+  // As after a first pull.
+  const cursor = 1;
+  db.insert(teamState)
+    .values({id: 1, cursor})
+    .onConflictDoUpdate({target: teamState.id, set: {cursor}})
+    .run();
   const work_type_id = createWorkType(db, {name: 'Штроба', unit: 'м', default_price: 90_00}, deps);
   const house = createObject(db, {name: 'Дом'}, deps);
   openForTeam(db, house, deps);

@@ -7,6 +7,7 @@ import {isObjectShared} from '#/ledger/crews/sharing';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {isUnsupportedRequest, UPDATE_APP_TO_APPLY} from '#/server/formats/team/requests';
 import type {Sha1} from '#/sync/name-ids';
+import {hasPulled} from '#/sync/pass/incoming';
 import type {Booking, PlacedRequest} from './booking';
 import {bookRequest} from './booking';
 import {givenFromRecords, hasGivenLines, journalGiven} from './given-rows';
@@ -65,9 +66,13 @@ function journaled(db: Database, request: OwnerRequest): RecordRef[] | null {
   return appliedRecords(db, request.id);
 }
 
-/** An older copy brings the records of an undone acceptance back, and no journal row to tell of them. */
+/**
+ * The records of an undone acceptance come back with an older copy, or with the first pull after it,
+ * and no journal row tells of them.
+ */
 function assertNothingLeft(db: Database, undone: readonly string[]): void {
-  if (undone.length > 0 && standingRecords(db, findRecords(db, undone)).length > 0) {
+  if (undone.length === 0) return;
+  if (!hasPulled(db) || standingRecords(db, findRecords(db, undone)).length > 0) {
     throw new DomainError(STILL_REVERSING);
   }
 }

@@ -113,6 +113,21 @@ test('a copy from before an undo brings back no work to be accepted a second tim
   expect(work.books()).toEqual(ONCE);
 });
 
+test('work whose undo was never pushed is not accepted again before its old records have come', async () => {
+  const work = await sentWork();
+  const restore = work.takeCopy();
+  await work.accept();
+  await work.sync();
+  await work.undo();
+
+  restore();
+  await openAllForTeam(work.db, work.deps);
+  await expect(work.accept()).rejects.toThrow('прежние записи ещё откатываются');
+
+  await work.pass();
+  expect(work.books()).toEqual(ONCE);
+});
+
 test.each([
   ['undone', false, NOT_AT_ALL],
   ['accepted again at another rate', true, {...ONCE, labor: 450_00}],
