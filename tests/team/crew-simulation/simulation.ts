@@ -54,6 +54,7 @@ export interface Phone {
   start: Start;
   life: Life;
   app: App;
+  starting?: Promise<void>;
   /** How many acts are under way on it. */
   busy: number;
   copy?: Copy;
@@ -153,7 +154,13 @@ export class CrewSimulation {
     await this.launch(phone);
   }
 
+  /** The requests of a closed screen outlive the app, and what they set off may find it starting. */
   private async launch(phone: Phone, isNew = false): Promise<void> {
+    phone.starting ??= this.start(phone, isNew).finally(() => (phone.starting = undefined));
+    await phone.starting;
+  }
+
+  private async start(phone: Phone, isNew: boolean): Promise<void> {
     const life = new Life(this.troubles, phone.name, phone.contents.db);
     const network = this.troubles.network({
       meddle: () => this.meddle(),
@@ -164,13 +171,14 @@ export class CrewSimulation {
       },
     });
     if (!phone.crew) forgetOutcomes();
-    phone.life = life;
-    phone.app = await phone.start(
+    const app = await phone.start(
       {...phone.contents, db: life.db},
       (url, init) => life.waiting('a request', () => network(url, init)),
       isNew,
       (name, work) => (name === 'pause' ? life.waiting(name, () => this.atPause(work)) : work()),
     );
+    phone.life = life;
+    phone.app = app;
   }
 
   private async atPause<T>(work: () => Promise<T>): Promise<T> {
@@ -240,6 +248,7 @@ export class CrewSimulation {
   }
 
   private async restore(phone: Phone, {copiedAt, restore}: Copy): Promise<void> {
+    await phone.starting;
     const onNewPhone = this.dice.chance(0.4);
     this.events.push(`${phone.name} restores the copy${onNewPhone ? ' on a new phone' : ''}`);
     if (onNewPhone) phone.contents.db = memoryDb();
