@@ -89,16 +89,24 @@ function takeStanding(
     const change = {...(body && {body}), ...(isNewStatus && {status, reject_reason, error: null})};
     changeDraft(tx, row.id, change, now);
     followPrices(tx, row, request, now);
-    if (isAccepted(row) && status === 'pending') resumeLateChange(tx, row, now);
+    if (isAccepted(row) && !isAccepted(request)) resumeLateChange(tx, row, request, now);
   });
   return Number(body !== null) + Number(isNewStatus);
 }
 
-/** The acceptance had stopped what the member did to the record meanwhile: undone, it lets that go on. */
-function resumeLateChange(tx: Database, row: RequestDraft, now: string): void {
+/**
+ * The acceptance had stopped what the member did to the record meanwhile: undone, it lets that go on.
+ * By the time he hears of it the owner may have refused the record, too.
+ */
+function resumeLateChange(
+  tx: Database,
+  row: RequestDraft,
+  {status}: MemberRequest,
+  now: string,
+): void {
   const late = laterRevisions(tx, row).filter(revision => revision.status === 'draft');
   if (late.length === 0 && isRecordLive(tx, row)) return;
-  changeDraft(tx, row.id, {status: 'cancelling'}, now);
+  if (status === 'pending') changeDraft(tx, row.id, {status: 'cancelling'}, now);
   for (const {id} of late) changeDraft(tx, id, {error: null}, now);
 }
 

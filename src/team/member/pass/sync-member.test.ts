@@ -249,7 +249,10 @@ describe("the owner's decision", () => {
     expect([states(phone), waiting(phone)]).toEqual([['approved', TOO_LATE], []]);
   });
 
-  it('shows on an edit that came too late, which leaves once it is undone', async () => {
+  it.each([
+    ['undone', 'cancelled'],
+    ['undone and then refused', 'rejected'],
+  ])('shows on an edit that came too late, which leaves once it is %s', async (_, first) => {
     const phone = await accepted();
     const edited = phone.edit(phone.id, 12);
     await phone.pass();
@@ -260,9 +263,10 @@ describe("the owner's decision", () => {
     });
     await expectQuiet(phone);
     phone.standIn.crews.undoAcceptance(firstRequest(phone));
+    if (first === 'rejected') phone.standIn.crews.reject(firstRequest(phone), 'Не тот этаж');
     await phone.pass();
     await phone.pass();
-    expect([states(phone), waiting(phone)]).toEqual([['cancelled', 'pending'], [12]]);
+    expect([states(phone), waiting(phone)]).toEqual([[first, 'pending'], [12]]);
   });
 
   it('stops a deletion that came too late, which goes on once it is undone', async () => {
