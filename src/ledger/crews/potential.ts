@@ -8,7 +8,7 @@ import {sumKopecks, writeoffDay} from '#/domain';
 import type {CrewEntity} from './links';
 import {brigadeLink, brigadeObjectIds} from './links';
 import type {RequestDraft} from './revisions';
-import {isListed, STANDING_FIRST} from './revisions';
+import {isListed, LATEST_FIRST} from './revisions';
 import type {MaterialTerms} from './terms';
 import {materialTerms} from './terms';
 
@@ -129,7 +129,7 @@ function storedRecords(
     from record
     left join ${teamDrafts} on ${record_entity} = record.entity and ${local_id} = record.id
     where ${mayBeInPeriod} and not ${isExcepted}
-    order by ${STANDING_FIRST}`);
+    order by ${LATEST_FIRST}`);
   // A record comes with each of its drafts, and a map keeps the last.
   return [...new Map(rows.reverse().map(row => [row.id, row])).values()];
 }

@@ -5,7 +5,7 @@ import {brigadeReports, teamDrafts} from '#/db/schema/team';
 import {storedJson} from '#/db/stored-json';
 import type {CrewEntity} from './links';
 import type {RequestDraft} from './revisions';
-import {isAccepted, isUnsent, STANDING_FIRST} from './revisions';
+import {isAccepted, isUnsent, LATEST_FIRST} from './revisions';
 
 export const BRIGADE_MARK_LABEL = {
   draft: 'черновик',
@@ -78,7 +78,7 @@ function readEach<T>(
     .select(SHOWN)
     .from(teamDrafts)
     .where(and(eq(teamDrafts.record_entity, entity), isOneOf(local_id, recordIds)))
-    .orderBy(STANDING_FIRST)
+    .orderBy(LATEST_FIRST)
     .all();
   const standings = new Map<string, Standing>();
   for (const revision of revisions) {

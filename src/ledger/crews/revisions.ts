@@ -42,17 +42,15 @@ export function recordRevisions(
  * Puts the revision that speaks for its record first: the newest, but a withdrawn one only where
  * there is no other. The owner's correction of an earlier one may have outlived it.
  */
-export const STANDING_FIRST = sql`${teamDrafts.status} = 'cancelled', ${teamDrafts.rev} desc`;
+export const LATEST_FIRST = sql`${teamDrafts.status} = 'cancelled', ${teamDrafts.rev} desc`;
 
-export function standingRevision(
+export function latestDraft(
   db: Database,
   entity: CrewEntity,
   recordId: string,
 ): RequestDraft | null {
   const ofRecord = and(eq(teamDrafts.record_entity, entity), eq(teamDrafts.local_id, recordId));
-  return (
-    db.select().from(teamDrafts).where(ofRecord).orderBy(STANDING_FIRST).limit(1).get() ?? null
-  );
+  return db.select().from(teamDrafts).where(ofRecord).orderBy(LATEST_FIRST).limit(1).get() ?? null;
 }
 
 /** Whether the owner has accepted any revision of the record. */

@@ -9,7 +9,7 @@ import {storedJson} from '#/db/stored-json';
 import type {Money, Period} from '#/domain';
 import {kopecks, sumKopecks} from '#/domain';
 import {brigadeLink} from './links';
-import {STANDING_FIRST, standingRevision} from './revisions';
+import {LATEST_FIRST, latestDraft} from './revisions';
 
 /** Who bears the cost of material a crew buys. */
 export const MATERIAL_TERMS = ['compensate', 'member', 'given_only'] as const;
@@ -26,7 +26,7 @@ export function recordTerms(
   recordId: string,
   objectId: string,
 ): MaterialTerms {
-  const fixed = fixedTerms(standingRevision(db, entity, recordId)?.body);
+  const fixed = fixedTerms(latestDraft(db, entity, recordId)?.body);
   return materialTerms(fixed ?? brigadeLink(db, objectId)?.material_terms);
 }
 
@@ -55,7 +55,7 @@ const fixedTermsOfWriteoff = sql<string | null>`(
   from ${teamDrafts}
   where ${teamDrafts.record_entity} = iif(${writeoffs.output_id} is null, 'writeoffs', 'outputs')
     and ${teamDrafts.local_id} = coalesce(${writeoffs.output_id}, ${writeoffs.id})
-  order by ${STANDING_FIRST} limit 1)`;
+  order by ${LATEST_FIRST} limit 1)`;
 
 /** The sum of `writeoffOwnCost` on each of these objects that is an owner's. */
 export function writeoffOwnCosts(

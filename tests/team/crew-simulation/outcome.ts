@@ -3,7 +3,7 @@ import type {Database} from '#/db/database';
 import {trash} from '#/db/schema/records';
 import {teamDrafts} from '#/db/schema/team';
 import {reserveOf} from '#/ledger/crews/reserve';
-import {isAccepted, standingRevision} from '#/ledger/crews/revisions';
+import {isAccepted, latestDraft} from '#/ledger/crews/revisions';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {placeQty} from '#/ledger/stock/places';
 import {teamHasOutgoing} from '#/sync/capture/state';
@@ -107,7 +107,7 @@ export function membersBooks(db: Database, firm: Firm, crew: Crew, object: strin
   const site = brigadeObjectId(space, object);
   const standing = standingRecords(db, site);
   const records = recordsOf(db, space, {...crew, objects: [object]}).map(({entity, id}) => {
-    const {record_id, status} = standingRevision(db, entity, id)!;
+    const {record_id, status} = latestDraft(db, entity, id)!;
     return {...standing.find(record => record.id === id)!, record_id, status};
   });
   const cable = placeQty(db, brigadeMaterialId(space, materials.cable), site);
