@@ -21,6 +21,7 @@ import {syncingPhone} from '../../sync/syncing-phone';
 import {Life, Troubles} from '../../sync/troubles';
 import type {Act, App, Crew, Firm} from './actors';
 import {CONDUIT, OWN_DAY} from './actors';
+import {addBadPartner} from './bad-partner';
 import {MemberApp} from './member';
 import {OPENS_CREWS, OwnerApp} from './owner';
 
@@ -111,6 +112,10 @@ export class CrewSimulation {
     });
     if (dice.chance(0.5)) await this.loseSpace();
     owner.space = this.firm.space;
+    if (dice.chance(0.3)) {
+      this.events.push('the crews also work for an owner whose object no phone can mirror');
+      addBadPartner(standIn);
+    }
     for (const [name, number, objects] of [
       ['Электрики', MEMBER, [house.id]],
       ['Отделочники', SECOND_MEMBER, [house.id, garage.id]],
