@@ -80,6 +80,8 @@ function ReportsDesk({session, object}: {session: OwnerSession; object?: string}
     ...{space, member_id, brigade, debt},
     ...choicesOf(member_id),
   });
+  const debtOf = ({member_id, debt}: PayoutTarget) =>
+    debts.find(row => row.member_id === member_id)?.debt ?? debt;
   function payReport(r: OwnerReport): void {
     const preset = reportPreset(r, choicesOf(r.member_id).reports, paidLines(db, r.member_id));
     setTarget({...targetOf(r, preset.amount), preset});
@@ -134,7 +136,12 @@ function ReportsDesk({session, object}: {session: OwnerSession; object?: string}
       )}
       {target && (
         <ScrolledTo>
-          <PayoutForm db={db} target={target} {...closing(setTarget)} />
+          <PayoutForm
+            db={db}
+            target={target}
+            debt={target.preset ? target.debt : debtOf(target)}
+            {...closing(setTarget)}
+          />
         </ScrolledTo>
       )}
       {edited && (

@@ -1,6 +1,7 @@
 import {useMemo, useRef, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
+import type {Money} from '#/domain';
 import {formatRub, kopecksToInput, localDay, parseRubles} from '#/domain';
 import {PAYOUT_TEXT_MAX} from '#/server/formats/team/payouts';
 import type {PayoutValues} from '#/team/owner/payouts/payout-rows';
@@ -37,11 +38,21 @@ import {
 
 const TABLES = ['_team_payouts'];
 
-type FormProps = {db: Database; onDone: () => void; onCancel: () => void};
+interface FormProps {
+  db: Database;
+  onDone: () => void;
+  onCancel: () => void;
+}
+
+interface PayoutFormProps extends FormProps {
+  target: PayoutTarget;
+  /** As it is by now: an acceptance may reach it after the form was opened. */
+  debt: Money;
+}
 
 /** A new payout, spread over the crew's unpaid reports. */
-export function PayoutForm({db, target, onDone, onCancel}: FormProps & {target: PayoutTarget}) {
-  const {space, member_id, brigade, debt, objects, preset} = target;
+export function PayoutForm({db, target, debt, onDone, onCancel}: PayoutFormProps) {
+  const {space, member_id, brigade, objects, preset} = target;
   const [amount, setAmount] = useState(() => startAmount(target));
   const [advanceObject, setAdvanceObject] = useState(() => startAdvanceObject(target));
   const [overrides, setOverrides] = useState<Overrides>({});

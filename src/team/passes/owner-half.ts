@@ -39,8 +39,8 @@ export class OwnerHalf {
       needed: outgoingOnly => !outgoingOnly || teamHasOutgoing(phone.db),
       head: (clearConflict, more) => underWay.track(this.head(clearConflict, more)),
       tail: () => underWay.track(tail.run(account)),
-      followUp: () => {
-        if (!this.timer.pending) this.sendSoon();
+      followUp: outgoingOnly => {
+        if (!outgoingOnly || !this.timer.pending) this.runSoon(outgoingOnly);
       },
     });
     this.stops = [
@@ -52,7 +52,7 @@ export class OwnerHalf {
         endTeamWait(phone.db);
         void this.runner.run();
       }),
-      phone.onChangeOf(['_team_dirty', 'objects'], () => this.sendSoon()),
+      phone.onChangeOf(['_team_dirty', 'objects'], () => this.runSoon(true)),
     ];
   }
 
@@ -62,8 +62,8 @@ export class OwnerHalf {
     this.stops.forEach(stop => stop());
   }
 
-  private sendSoon(): void {
-    this.timer.set(() => this.runner.run(true), CHANGE_DELAY_MS);
+  private runSoon(outgoingOnly: boolean): void {
+    this.timer.set(() => this.runner.run(outgoingOnly), CHANGE_DELAY_MS);
   }
 
   private async head(clearConflict: boolean, more: () => boolean): Promise<boolean> {

@@ -8,8 +8,8 @@ export interface OwnerPassCallbacks {
   head(clearConflict: boolean, more: () => boolean): Promise<boolean>;
   /** Follows a head that gave true. */
   tail(): Promise<void>;
-  /** Asks for a later pass. */
-  followUp(): void;
+  /** Asks for a later pass; what asked for a full one may be the network that is back. */
+  followUp(outgoingOnly: boolean): void;
 }
 
 export type OwnerStage = 'idle' | 'head' | 'tail';
@@ -101,8 +101,9 @@ export class OwnerPassRunner {
   private end(): void {
     this.stage = 'idle';
     if (!this.host.active() || !this.takeAgain()) return;
+    const outgoingOnly = !this.wantFull;
     this.wantFull = false;
-    this.host.followUp();
+    this.host.followUp(outgoingOnly);
   }
 
   private takeAgain(): boolean {
