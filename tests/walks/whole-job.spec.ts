@@ -204,10 +204,9 @@ test('a job goes from two empty phones to the paid bill, and outlives the owner�
     await button(desk, 'Пропустить').click();
     await button(desk, 'Объект добавлю позже').click();
     await signInAsOwner(desk, standIn);
-    await expect(async () => {
-      await openHouse(desk);
-      await expectShown(desk, 'Выручка 18 500 ₽', 'Материал › −7 800 ₽', 'Маржа 8 000 ₽');
-    }).toPass();
+    await openTab(desk, 'Объекты');
+    await shown(desk, 'Дом', {exact: true}).click();
+    await expectShown(desk, 'Выручка 18 500 ₽', 'Материал › −7 800 ₽', 'Маржа 8 000 ₽');
     const works = (page: Page) =>
       page.evaluate(() =>
         app.expoDb.getAllSync('SELECT id FROM work_types WHERE deleted_at IS NULL ORDER BY id'),
@@ -217,11 +216,11 @@ test('a job goes from two empty phones to the paid bill, and outlives the owner�
     await radio(desk, 'Расход').click();
     await desk.getByLabel('Сумма, ₽').fill('900');
     await button(desk, 'Сохранить').click();
-    await expectShown(desk, '900 ₽');
-    await expect(async () => {
-      await openHouse(owner);
-      await expectShown(owner, '900 ₽');
-    }).toPass();
+    await expectShown(desk, '−900 ₽');
+    const sent = () => standIn.spaces().flatMap(({id}) => standIn.spaceRecords(id));
+    await expect.poll(() => sent().map(({data}) => data.amount)).toContain(900_00);
+    await openHouse(owner);
+    await expectShown(owner, '−900 ₽');
   });
 
   await test.step('the customer accepts the link and pays', async () => {
