@@ -5,7 +5,8 @@ import type {Entity, WireRecord} from '#/server/formats/team-records';
 // An object is deleted only while nothing is entered on it. Another device may have done just that
 // in the meantime, and its records must not vanish with the object.
 
-const ENTERED: readonly Entity[] = [
+/** What is entered on an object, and can be moved to another. */
+export const ENTERED: readonly Entity[] = [
   'outputs',
   'purchases',
   'writeoffs',

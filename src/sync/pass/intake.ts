@@ -5,7 +5,7 @@ import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import {DICTIONARIES, ENTITY_ORDER} from '#/sync/capture/entity-order';
 import {writeTeamState} from '#/sync/capture/state';
 import {hasVersion, literal, ofObject, PARENTS, touchRows} from '#/sync/capture/statements';
-import {deletedPlacesOf, hasUnsentRecords, unsentDeletions} from './deleted-objects';
+import {deletedPlacesOf, ENTERED, hasUnsentRecords, unsentDeletions} from './deleted-objects';
 import {MovedRecords} from './moved-records';
 import {applyRows, ClashError, recountStock} from './remote-rows';
 import {RestoredStock} from './restored-stock';
@@ -41,15 +41,6 @@ interface Arrival extends Known {
   /** Those that the record belongs to. */
   objects: unknown[];
 }
-
-const MOVABLE: readonly Entity[] = [
-  'outputs',
-  'purchases',
-  'writeoffs',
-  'cash_ops',
-  'stock_moves',
-  'material_uses',
-];
 
 /** The phone has the row, but never heard the server confirm it: it came from a restored copy. */
 const isRestored = ({version, changedAt}: Arrival) => version === 0 && changedAt !== null;
@@ -104,7 +95,7 @@ export class Intake {
       } else if (changedAt === null && !record.deleted) {
         for (const id of objects) if (this.restoredObjects.has(id)) this.behind.add(id);
       }
-      if (MOVABLE.includes(slice.entity)) this.noteMove(arrival);
+      if (ENTERED.includes(slice.entity)) this.noteMove(arrival);
     }
   }
 
@@ -295,7 +286,7 @@ function wasFoundBehind(db: Database, objectId: string): boolean {
 /** What was entered on the object after its deletion on the server would vanish with it. */
 function isUsedSince(db: Database, {id, updated_at}: RemoteRecord): boolean {
   const since = `deleted_at IS NULL AND julianday(updated_at) > julianday(${literal(updated_at)})`;
-  const entered = MOVABLE.map(
+  const entered = ENTERED.map(
     entity => `SELECT 1 FROM ${entity} r WHERE ${ofObject(entity, 'r', id)} AND ${since}`,
   );
   return db.all(sql.raw(`${entered.join(' UNION ALL ')} LIMIT 1`)).length > 0;

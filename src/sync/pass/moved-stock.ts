@@ -12,7 +12,7 @@ export interface StockChange extends PlaceQty {
   object_id: string | null;
 }
 
-export type RecordState = Pick<WireRecord, 'entity' | 'data' | 'deleted'>;
+type RecordState = Pick<WireRecord, 'entity' | 'data' | 'deleted'>;
 
 export const MOVES_STOCK: readonly Entity[] = ['purchase_items', 'writeoffs', 'stock_moves'];
 
