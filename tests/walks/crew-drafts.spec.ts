@@ -5,7 +5,7 @@ import {inviteCrew, joinByLink, openOwner, openWorker} from './crews';
 import {fakeDevices, speak} from './devices';
 import {expect, test} from './fixtures';
 import {expectShown, shown} from './opening';
-import {fileOf} from './price-steps';
+import {fileOf} from './picked-files';
 import {answer, button, giveConsent} from './steps';
 
 test.use(fakeDevices());
@@ -14,7 +14,7 @@ const CREW_OBJECT = 'Бригада «Электрики» · Дом - уйдё�
 
 const field = (page: Page, name: string) => page.getByRole('textbox', {name, exact: true});
 
-async function attach(page: Page, name: string, file: ReturnType<typeof fileOf>): Promise<void> {
+async function attach(page: Page, name: string, file: string): Promise<void> {
   const choosing = page.waitForEvent('filechooser');
   await button(page, name).click();
   await (await choosing).setFiles(file);
@@ -63,7 +63,7 @@ test('without mirrors a member sends a purchase, dictated work and what he booke
 
   await test.step('a photographed receipt becomes a purchase with a PDF', async () => {
     await page.evaluate(() => app.router.push('/receipt'));
-    await attach(page, 'Из галереи', fileOf('чек.jpg', JPEG, 'image/jpeg'));
+    await attach(page, 'Из галереи', fileOf('чек.jpg', JPEG));
     await expect(button(page, 'Открыть фото')).toBeVisible();
     await shown(page, CREW_OBJECT).click();
     await button(page, '+ Кабель · м').click();
@@ -72,7 +72,7 @@ test('without mirrors a member sends a purchase, dictated work and what he booke
     await field(page, 'Количество, м').fill('20');
     await field(page, 'Цена за единицу из документа, ₽').fill('62,5');
     await shown(page, 'Оплатил сам').click();
-    await attach(page, '+ PDF', fileOf('накладная.pdf', '%PDF-1.4', 'application/pdf'));
+    await attach(page, '+ PDF', fileOf('накладная.pdf', '%PDF-1.4'));
     await expect(shown(page, 'PDF: накладная.pdf')).toBeVisible();
     await button(page, 'Сохранить и отправить').dblclick();
     await expect.poll(waiting).toEqual([[20]]);

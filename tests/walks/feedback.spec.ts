@@ -1,6 +1,7 @@
 import type {Page} from '@playwright/test';
 import {expect, test} from './fixtures';
 import {expectReady, openTabs, shown} from './opening';
+import {fileOf} from './picked-files';
 import {signIn} from './signing-in';
 
 const KEPT = 'Не отправлено, сохранили черновик.';
@@ -13,10 +14,10 @@ async function openForm(page: Page): Promise<void> {
   await page.getByRole('button', {name: /^Написать нам/}).click();
 }
 
-async function attach(page: Page, buffer: Buffer): Promise<void> {
+async function attach(page: Page, picture: Buffer): Promise<void> {
   const chooser = page.waitForEvent('filechooser');
   await button(page, 'Прикрепить скриншот').click();
-  await (await chooser).setFiles({name: 'экран.png', mimeType: 'image/png', buffer});
+  await (await chooser).setFiles(fileOf('экран.png', picture));
 }
 
 test('a letter with a screenshot, written offline, arrives once', async ({

@@ -2,11 +2,12 @@ import type {Page} from '@playwright/test';
 import {PDF, PNG} from '../server/pictures';
 import {expect, test} from './fixtures';
 import {shown} from './opening';
-import {chooseFiles, fileOf, openWithPrices, savedPrices} from './price-steps';
+import {fileOf} from './picked-files';
+import {chooseFiles, openWithPrices, savedPrices} from './price-steps';
 import {answer, button, giveConsent} from './steps';
 
 const NOTHING = {works: [], materials: [], norms: [], warnings: []};
-const TABLE = fileOf('Смета.csv', 'Розетка;600', 'text/csv');
+const table = () => fileOf('Смета.csv', 'Розетка;600');
 
 function work(name: string, rubles: number, src = [1], work_match: string | null = null) {
   return {name, work_match, unit: 'шт', price: rubles * 100, confidence: 0.9, src};
@@ -21,9 +22,9 @@ test('a price list is read from files and a photo, with its materials and norms'
   await page.goto('/settings/prices');
   await button(page, 'Фото или файл').click();
   const scan = fileOf('Скан.pdf', new Uint8Array(12_000_000));
-  await chooseFiles(page, 'Файл', TABLE, scan, fileOf('Прайс.pdf', PDF));
+  await chooseFiles(page, 'Файл', table(), scan, fileOf('Прайс.pdf', PDF));
   await answer(page, /Файл больше 10 МБ\s*Скан.pdf/);
-  await chooseFiles(page, 'Из галереи', fileOf('IMG.png', PNG, 'image/png'));
+  await chooseFiles(page, 'Из галереи', fileOf('IMG.png', PNG));
   await expect(shown(page, 'стр-3.jpg')).toBeVisible();
 
   standIn.model.script(
@@ -77,7 +78,7 @@ test('a price list is read from files and a photo, with its materials and norms'
 async function sendFrom(computer: Page, phone: Page): Promise<void> {
   await computer.goto(`http://${await shown(phone, /^localhost/).innerText()}`);
   await computer.getByLabel('Код').fill(await shown(phone, /^\d{3} \d{3}$/).innerText());
-  await computer.getByLabel('Файлы прайса').setInputFiles(TABLE);
+  await computer.getByLabel('Файлы прайса').setInputFiles(table());
   await computer.getByRole('button', {name: 'Отправить'}).click();
   await expect(computer.getByRole('status')).toContainText('Готово');
 }
@@ -133,7 +134,7 @@ test('of a thousand prices only those near are drawn, and all are saved', async 
   await page.goto('/price-import');
   const works = Array.from({length: 1000}, (_, n) => work(`Монтаж узла № ${n + 1}`, n + 1));
   standIn.model.script('price_import', {...NOTHING, works});
-  await chooseFiles(page, 'Файл', TABLE);
+  await chooseFiles(page, 'Файл', table());
   await button(page, 'Проверить').click();
   await expect(button(page, 'Монтаж узла № 1, править')).toBeVisible();
   expect(await page.getByRole('checkbox').count()).toBeLessThan(100);

@@ -3,15 +3,7 @@ import {expect} from '@playwright/test';
 import {openTabs, shown} from './opening';
 import {button} from './steps';
 
-export function fileOf(
-  name: string,
-  content: string | Uint8Array,
-  mimeType = 'application/octet-stream',
-) {
-  return {name, mimeType, buffer: Buffer.from(content)};
-}
-
-export async function chooseFiles(page: Page, tile: string, ...files: ReturnType<typeof fileOf>[]) {
+export async function chooseFiles(page: Page, tile: string, ...files: string[]) {
   const chooser = page.waitForEvent('filechooser');
   await button(page, tile).click();
   await (await chooser).setFiles(files);

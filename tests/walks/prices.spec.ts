@@ -3,7 +3,8 @@ import type {Page} from '@playwright/test';
 import {strFromU8, strToU8, unzipSync, zipSync} from 'fflate';
 import {expect, test} from './fixtures';
 import {openTabs, shown} from './opening';
-import {chooseFiles, fileOf} from './price-steps';
+import {fileOf} from './picked-files';
+import {chooseFiles} from './price-steps';
 import {button} from './steps';
 
 const SHEET = 'xl/worksheets/sheet1.xml';

@@ -38,16 +38,10 @@ export function booked(page: Page) {
   });
 }
 
-export async function choose(
-  page: Page,
-  way: string,
-  file: string | {name: string; buffer: Buffer},
-) {
+export async function choose(page: Page, way: string, file: string): Promise<void> {
   const chooser = page.waitForEvent('filechooser');
   await button(page, way).click();
-  await (
-    await chooser
-  ).setFiles(typeof file === 'string' ? file : {...file, mimeType: 'application/pdf'});
+  await (await chooser).setFiles(file);
 }
 
 export async function photograph(page: Page, count = 1): Promise<void> {

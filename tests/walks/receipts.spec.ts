@@ -4,6 +4,7 @@ import {limitUntil, RECEIPT, RECEIPT_ROUTE, receiptItem} from '../server/receipt
 import {expectOnlyNamedFiles} from './captured-files';
 import {expect, test} from './fixtures';
 import {shown} from './opening';
+import {fileOf} from './picked-files';
 import {book, booked, choose, line, openWithCable, photograph} from './receipt-steps';
 import {answer, button, giveConsent} from './steps';
 
@@ -121,9 +122,9 @@ test('what is refused, discarded or left on the sheet leaves no file', async ({p
   await openWithCable(page);
   standIn.model.script('receipt', DOWELS, {items: 'нет'});
   await button(page, 'Чек на склад').click();
-  await choose(page, 'Файлом (PDF)', {name: 'Скан.pdf', buffer: Buffer.alloc(12 * 1024 * 1024)});
+  await choose(page, 'Файлом (PDF)', fileOf('Скан.pdf', Buffer.alloc(12 * 1024 * 1024)));
   await answer(page, /Файл больше 10 МБ\s*Скан\.pdf/);
-  await choose(page, 'Файлом (PDF)', {name: 'Чек.pdf', buffer: Buffer.from(PDF)});
+  await choose(page, 'Файлом (PDF)', fileOf('Чек.pdf', PDF));
   await button(page, 'Отбросить чек').click();
   await answer(page, 'Отбросить чек?', 'Отбросить');
 

@@ -87,15 +87,14 @@ test('an error of the engine reaches the caller in its own words', async ({page}
 test('the browser is asked to keep all, and files survive a reload and are found at once', async ({
   page,
 }) => {
-  const asked = page.waitForEvent('console', message => message.text() === 'asked to keep all');
   await page.addInitScript(() => {
     StorageManager.prototype.persist = () => {
-      console.log('asked to keep all');
+      document.documentElement.classList.add('asked-to-keep-all');
       return Promise.resolve(true);
     };
   });
   await openApp(page);
-  await asked;
+  await expect(page.locator('.asked-to-keep-all')).toBeAttached();
   await page.evaluate(async () => {
     const {files} = app;
     const picked = URL.createObjectURL(new Blob(['снимок']));
