@@ -39,7 +39,7 @@ function screens() {
   const {db, deps} = books;
 
   function form<Form extends Opened>(read: ReadForm<Form>) {
-    let state: FormState<Form> = openForm(read)!;
+    let state: FormState<Form> = openForm(read, TODAY)!;
     return {
       state: () => state,
       type(changed: Partial<Form['start']>) {
@@ -49,15 +49,15 @@ function screens() {
       kept() {
         state = {...state, start: state.fields};
       },
-      comeBack() {
-        state = followBooks(db, state, read);
+      comeBack(today = TODAY) {
+        state = followBooks(db, state, read, today);
         return state;
       },
     };
   }
 
   const output = (params: OutputParams) => {
-    const open = form(readOutput(db, params, TODAY));
+    const open = form(readOutput(db, params));
     const entry = () => open.state().fields.entry;
     const typeEntry = (changed: Partial<ReturnType<typeof entry>>) =>
       open.type({entry: {...entry(), ...changed}});
@@ -78,7 +78,7 @@ function screens() {
   };
 
   const purchase = (params: PurchaseParams) => {
-    const open = form(readPurchase(db, params, TODAY));
+    const open = form(readPurchase(db, params));
     return {
       ...open,
       typeLine(index: number, changed: {qty?: string; price?: string}) {
@@ -133,6 +133,35 @@ describe('a new output', () => {
     restoreFromTrash(db, listTrash(db, deps)[0]!.id, deps);
     expect(older.comeBack()).toMatchObject({isGone: false, fields: {entry: {qty: {[line]: '50'}}}});
   });
+});
+
+describe('an entry that stands open overnight', () => {
+  const TOMORROW = '2026-03-11';
+
+  it.each([
+    ['the new day, as long as nothing is typed', {}, '11.03.2026'],
+    ['the day on which it was begun', {supplier: 'База'}, '10.03.2026'],
+    ['the day that was named', {date: '05.03.2026'}, '05.03.2026'],
+  ])('counts for %s', (_, typed, date) => {
+    const form = screens().purchase({});
+    form.type(typed);
+    expect(form.comeBack(TOMORROW).fields.date).toBe(date);
+  });
+
+  it('keeps the day of its draft', () => {
+    const {object, output} = screens();
+    const form = output({objectId: object()});
+    expect(form.comeBack(TOMORROW).fields.entry.date).toBe('11.03.2026');
+    form.typeDraft({note: 'этаж 2'});
+    expect(form.comeBack('2026-03-12').fields.entry.date).toBe('11.03.2026');
+  });
+});
+
+it('keeps what was typed for an output before its object is chosen', () => {
+  const {output} = screens();
+  const form = output({});
+  form.typeEntry({note: 'этаж 2'});
+  expect(form.comeBack()).toMatchObject({isGone: false, fields: {entry: {note: 'этаж 2'}}});
 });
 
 describe('an edited output', () => {
@@ -321,7 +350,7 @@ describe('a purchase', () => {
     [
       'split in two',
       (db, id, deps) => {
-        const {items} = readPurchase(db, {editId: id}, TODAY)(null)!.edited!;
+        const {items} = readPurchase(db, {editId: id})(TODAY, null)!.edited!;
         splitPurchase(db, id, [items[0]!.id], 'house', deps);
       },
     ],

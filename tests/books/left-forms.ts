@@ -54,14 +54,14 @@ function leave<Form extends Opened, Content>(
   db: Database,
   {read, contentOf, type, save}: FormKind<Form, Content>,
 ): LeftForm | null {
-  const first = openForm(read);
+  const first = openForm(read, TODAY);
   if (!first) return null;
   let state: FormState<Form> = first;
   const changes: Change<Content>[] = [];
   const told: unknown[] = ['opened', contentOf(first.opened)];
   return {
     comeBack() {
-      state = followBooks(db, state, read);
+      state = followBooks(db, state, read, TODAY);
       if (!state.isGone) told.push('came back', contentOf(state.opened), state.fields);
       return !state.isGone;
     },
@@ -75,7 +75,7 @@ function leave<Form extends Opened, Content>(
     save: () => save(state.opened, state.fields),
     expected: () =>
       changes.reduce<Content | null>((now, change) => now && change(now), contentOf(state.opened)),
-    record: () => contentOf(read(null)!),
+    record: () => contentOf(read(TODAY, null)!),
   };
 }
 
@@ -174,7 +174,7 @@ export function formsOf({db, deps}: ReturnType<typeof openBooks>, dice: Dice) {
   return {
     outputs: (editId: string) =>
       leave<OpenedOutput, OutputContent>(db, {
-        read: readOutput(db, {editId}, TODAY),
+        read: readOutput(db, {editId}),
         contentOf: opened => outputContent(db, opened),
         type: typeOutput,
         save: (opened, state) => postOutput(db, opened, filledOutput(db, opened, state), deps),
@@ -182,7 +182,7 @@ export function formsOf({db, deps}: ReturnType<typeof openBooks>, dice: Dice) {
 
     purchases: (editId: string) =>
       leave(db, {
-        read: readPurchase(db, {editId}, TODAY),
+        read: readPurchase(db, {editId}),
         contentOf({edited}) {
           const {supplier, doc_date, object_id, total, is_customer_supplied} = edited!.purchase;
           const lines = edited!.items.map(item => [item.material_id, item.qty, item.price]);

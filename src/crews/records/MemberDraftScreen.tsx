@@ -47,10 +47,9 @@ export function MemberDraftScreen({
   ...params
 }: MemberDraftParams) {
   const db = useWorkspaceDb();
-  const today = toIsoDate(new Date());
   const target = {space, object_id};
   const form = useFollowedForm(
-    readDraftForm(db, {space, object: object_id, ...params}, today, seedDeps),
+    readDraftForm(db, {space, object: object_id, ...params}, seedDeps),
     TABLES,
   );
   if (form) {

@@ -7,7 +7,7 @@ import type {MemberObject} from '#/team/member/mirror/member-objects';
 import {memberObject} from '#/team/member/mirror/member-objects';
 import {keyedAs} from '#/ui/forms/follow';
 import type {Dated, ReadForm} from '#/widgets/forms/form-state';
-import {withDate} from '#/widgets/forms/form-state';
+import {dateNow, withDate} from '#/widgets/forms/form-state';
 import {carriedPhotos} from './attached-files';
 import type {DraftEntry} from './draft-form';
 import {entryOf, newEntry} from './draft-form';
@@ -32,16 +32,18 @@ interface DraftParams {
 export function readDraftForm(
   db: Database,
   {space, object: objectId, id, photos}: DraftParams,
-  today: string,
   deps: ServiceDeps,
 ): ReadForm<OpenedDraft> {
-  return filled => {
+  return (today, filled) => {
     const found = memberObject(db, space, objectId);
     // A refresh of the lists must not take away what is being typed.
     const object = filled && !found?.view ? filled.opened.object : found;
     if (!id) {
       if (!object?.view) return null;
-      if (filled) return {...filled.opened, object, start: filled.start};
+      if (filled) {
+        const date = dateNow(filled.start.date, filled, today);
+        return {...filled.opened, object, start: {...filled.start, date}};
+      }
       const start = newEntry(carriedPhotos(photos, deps));
       return withDate({object, draft: null, date: today, start});
     }

@@ -1,5 +1,5 @@
 import {seedDeps} from '#/db/app-db';
-import {parseQty} from '#/domain';
+import {localNoon, parseQty} from '#/domain';
 import {addBuyItem, BUY_SIDES, updateBuyItem} from '#/ledger/buying/buy-list';
 import {listObjects} from '#/ledger/objects/objects';
 import {listMaterials} from '#/ledger/stock/materials';
@@ -33,8 +33,8 @@ const TABLES = ['buy_items', 'materials'];
 /** One item of the buy list, new or old. */
 export function BuyEdit(params: BuyItemParams) {
   const db = useWorkspaceDb();
-  const form = useFollowedForm(() => {
-    const opened = openBuy(db, params, new Date());
+  const form = useFollowedForm(today => {
+    const opened = openBuy(db, params, localNoon(today));
     return opened && withDate({...opened, date: opened.due});
   }, TABLES);
   return form ? (

@@ -1,4 +1,3 @@
-import {toIsoDate} from '#/domain';
 import {standing} from '#/ledger/successors';
 import {EmptyScreen} from '#/ui/kit/EmptyScreen';
 import {useWorkspaceDb} from '#/ui/workspace/context';
@@ -12,8 +11,8 @@ const TABLES = ['cash_ops', 'reports'];
 
 export function NewCashOpScreen({editId, ...start}: CashParams) {
   const db = useWorkspaceDb();
-  const form = useFollowedForm(() => {
-    if (!editId) return withDate(newCash(db, start, toIsoDate(new Date())));
+  const form = useFollowedForm(today => {
+    if (!editId) return withDate(newCash(db, start, today));
     const opened = standing(editId, id => {
       const found = openCash(db, id);
       return 'refusal' in found ? null : found;

@@ -1,6 +1,6 @@
 import {useMemo} from 'react';
 import {seedDeps} from '#/db/app-db';
-import {OBJECT_STATUSES, parseQty, qtyWithUnit, toIsoDate} from '#/domain';
+import {OBJECT_STATUSES, parseQty, qtyWithUnit} from '#/domain';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {reserveOf} from '#/ledger/crews/reserve';
 import {listObjects} from '#/ledger/objects/objects';
@@ -39,8 +39,8 @@ const TABLES = ['stock_moves', 'materials'];
 export function MoveScreen(params: MoveParams) {
   const db = useWorkspaceDb();
   const {editId} = params;
-  const form = useFollowedForm(() => {
-    const open = (id?: string) => openMove(db, {...params, editId: id}, toIsoDate(new Date()));
+  const form = useFollowedForm(today => {
+    const open = (id?: string) => openMove(db, {...params, editId: id}, today);
     const opened = editId ? standing(editId, open) : open();
     return opened && withDate(opened);
   }, TABLES);

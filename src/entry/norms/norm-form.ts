@@ -28,7 +28,7 @@ export interface OpenedNorm {
 
 /** Reads what the form stands on, whenever the books have changed. */
 export function readNormForm(db: Database, {id, ...params}: NormParams): ReadForm<OpenedNorm> {
-  return filled => {
+  return (_, filled) => {
     const opened = id
       ? standing(id, at => {
           const found = openNorm(db, {...params, id: at});

@@ -1,5 +1,4 @@
 import {Redirect} from 'expo-router';
-import {toIsoDate} from '#/domain';
 import {parseTeamObjectKey} from '#/ledger/crews/object-key';
 import {EmptyScreen} from '#/ui/kit/EmptyScreen';
 import {useWorkspaceDb} from '#/ui/workspace/context';
@@ -13,7 +12,7 @@ const TABLES = ['objects', 'outputs', 'output_items', 'writeoffs', 'materials', 
 
 export function NewOutputScreen({jobId, ...params}: OutputParams) {
   const db = useWorkspaceDb();
-  const form = useFollowedForm(readOutput(db, params, toIsoDate(new Date())), TABLES);
+  const form = useFollowedForm(readOutput(db, params), TABLES);
   const crewObject = params.editId ? null : parseTeamObjectKey(params.objectId);
   if (crewObject) return <Redirect href={memberDraftRoute(crewObject, 'work')} />;
   if (form) return <OutputForm form={form} jobId={jobId} />;

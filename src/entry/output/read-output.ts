@@ -4,6 +4,7 @@ import {draftHasContent, readManualDraft} from '#/ledger/output/output-drafts';
 import {standing} from '#/ledger/successors';
 import {sameData} from '#/ui/hooks/query-runs';
 import type {Filled, ReadForm} from '#/widgets/forms/form-state';
+import {dateNow} from '#/widgets/forms/form-state';
 import type {OpenedOutput, OutputParams} from './open-output';
 import {openOutput} from './open-output';
 import {continueDraft, draftOf, holdsDraft, unmoved} from './output-state';
@@ -13,10 +14,9 @@ import {typedOver} from './typed-over';
 export function readOutput(
   db: Database,
   {editId, copyId, ...params}: OutputParams,
-  today: string,
 ): ReadForm<OpenedOutput> {
-  const open = (records: OutputParams) => openOutput(db, {...params, ...records}, today);
-  return filled => {
+  return (today, filled) => {
+    const open = (records: OutputParams) => openOutput(db, {...params, ...records}, today);
     if (editId) {
       const opened = standing(editId, id => open({editId: id}));
       return opened && filled ? goingOn(db, opened, filled) : opened;
@@ -29,21 +29,29 @@ export function readOutput(
       const opened = standing(copyId, id => open({copyId: id}));
       return opened ? goingOn(db, opened, filled) : unchanged;
     }
-    return draftNow(db, filled, unchanged);
+    return draftNow(db, filled, unchanged, today);
   };
 }
 
 /** The draft holds all that was typed, so the form goes on with whatever became of it. */
 function draftNow(
   db: Database,
-  {fields}: Filled<OpenedOutput>,
+  filled: Filled<OpenedOutput>,
   unchanged: OpenedOutput,
+  today: string,
 ): OpenedOutput | null {
-  const draft = fields.objectId && readManualDraft(db, fields.objectId);
-  if (!draft) return draftHasContent(draftOf(fields.entry)) ? null : unchanged;
-  return holdsDraft(fields, draft)
-    ? unchanged
-    : {...unchanged, start: continueDraft(fields, draft)};
+  const {start, fields} = filled;
+  const {objectId, entry} = fields;
+  const draft = objectId && readManualDraft(db, objectId);
+  if (draft) {
+    return holdsDraft(fields, draft)
+      ? unchanged
+      : {...unchanged, start: continueDraft(fields, draft)};
+  }
+  // Only under an object is there a draft that can have gone.
+  if (objectId && draftHasContent(draftOf(entry))) return null;
+  const date = dateNow(start.entry.date, filled, today);
+  return {...unchanged, start: {...start, entry: {...start.entry, date}}};
 }
 
 function goingOn(db: Database, opened: OpenedOutput, {start, fields}: Filled<OpenedOutput>) {

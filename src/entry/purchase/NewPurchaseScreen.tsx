@@ -1,4 +1,3 @@
-import {toIsoDate} from '#/domain';
 import {EmptyScreen} from '#/ui/kit/EmptyScreen';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useFollowedForm} from '#/widgets/forms/useFollowedForm';
@@ -11,7 +10,7 @@ const TABLES = ['purchases', 'purchase_items', 'materials', 'buy_items'];
 
 export function NewPurchaseScreen(params: PurchaseParams) {
   const db = useWorkspaceDb();
-  const form = useFollowedForm(readPurchase(db, params, toIsoDate(new Date())), TABLES);
+  const form = useFollowedForm(readPurchase(db, params), TABLES);
   return form ? (
     <PurchaseForm form={form} jobId={params.jobId} />
   ) : (

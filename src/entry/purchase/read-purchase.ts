@@ -15,9 +15,8 @@ function isDoneElsewhere(before: OpenedPurchase, {buyId, jobId}: OpenedPurchase)
 export function readPurchase(
   db: Database,
   {editId, ...params}: PurchaseParams,
-  today: string,
 ): ReadForm<Dated<OpenedPurchase>> {
-  return filled => {
+  return (today, filled) => {
     const opened = editId
       ? standing(editId, id => openPurchase(db, {editId: id}, today))
       : openPurchase(db, params, today);

@@ -1,4 +1,3 @@
-import {toIsoDate} from '#/domain';
 import {standing} from '#/ledger/successors';
 import {EmptyScreen} from '#/ui/kit/EmptyScreen';
 import {useWorkspaceDb} from '#/ui/workspace/context';
@@ -24,12 +23,12 @@ export function NewWriteoffScreen({draft, ...records}: WriteoffParams) {
 
 function RecordScreen({editId, useId}: Omit<WriteoffParams, 'draft'>) {
   const db = useWorkspaceDb();
-  const open = () => {
+  const open = (today: string) => {
     if (editId) return standing(editId, id => openWriteoff(db, id));
-    return useId ? standing(useId, id => openUse(db, id)) : newWriteoff(toIsoDate(new Date()));
+    return useId ? standing(useId, id => openUse(db, id)) : newWriteoff(today);
   };
-  const form = useFollowedForm(() => {
-    const opened = open();
+  const form = useFollowedForm(today => {
+    const opened = open(today);
     return opened && withDate(opened);
   }, TABLES);
   if (form) return <SingleWriteoff form={form} />;

@@ -3,6 +3,7 @@ import {formatDate} from '#/domain';
 import {joinedVolume} from '#/ledger/output/output-drafts';
 import {idNow} from '#/ledger/successors';
 import {followed, renamed} from '#/ui/forms/follow';
+import {sameData} from '#/ui/hooks/query-runs';
 
 /** What a form starts from: its fields, and whatever else it read of the books. */
 export interface Opened {
@@ -22,11 +23,18 @@ export interface Filled<Form extends Opened> {
   /** The fields as the books had them when they were last read. */
   start: Form['start'];
   fields: Form['start'];
+  /** The day that a new entry is for until the user names another. */
+  today: string;
 }
 
 export interface FormState<Form extends Opened> extends Filled<Form> {
   /** What the form stands on was posted, deleted or merged away: nothing may be written from it. */
   isGone: boolean;
+}
+
+/** The date field of an entry on which nothing was typed yet: a day that nobody chose gives way to today. */
+export function dateNow(typed: string, {today: before}: {today: string}, today: string): string {
+  return typed === formatDate(before) ? formatDate(today) : typed;
 }
 
 /**
@@ -35,27 +43,36 @@ export interface FormState<Form extends Opened> extends Filled<Form> {
  * stand beside the new state.
  */
 export type ReadForm<Form extends Opened> = (
+  today: string,
   filled: Filled<Form> | null,
 ) => (Form & {fields?: Form['start']}) | null;
 
-export function openForm<Form extends Opened>(read: ReadForm<Form>): FormState<Form> | null {
-  const opened = read(null);
-  return opened && {opened, start: opened.start, fields: opened.start, isGone: false};
+export function openForm<Form extends Opened>(
+  read: ReadForm<Form>,
+  today: string,
+): FormState<Form> | null {
+  const opened = read(today, null);
+  return opened && {opened, start: opened.start, fields: opened.start, today, isGone: false};
 }
 
-/** The same form after the books have changed. */
+/**
+ * The same form after the books have changed, or on a new day. An entry that was begun stays one of the
+ * day on which it was begun.
+ */
 export function followBooks<Form extends Opened>(
   db: Database,
   form: FormState<Form>,
   read: ReadForm<Form>,
+  now: string,
 ): FormState<Form> {
   const present = (fields: Form['start']) => renamed(fields, id => idNow(db, id), joinedTexts);
   const {opened, ...rest} = form;
-  const filled = {opened, start: present(rest.start), fields: present(rest.fields)};
-  const next = read(filled);
+  const filled = {...rest, opened, start: present(rest.start), fields: present(rest.fields)};
+  const today = sameData(rest.start, rest.fields) ? now : rest.today;
+  const next = read(today, filled);
   if (!next) return {...filled, isGone: true};
   const fields = followed(filled.start, next.fields ?? filled.fields, next.start);
-  return {opened: next, start: next.start, fields, isGone: false};
+  return {opened: next, start: next.start, fields, today, isGone: false};
 }
 
 function joinedTexts(kept: unknown, merged: unknown): unknown {

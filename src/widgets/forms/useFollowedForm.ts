@@ -3,7 +3,7 @@ import {useCallback, useEffect, useMemo, useRef, useState} from 'react';
 import {writtenRows} from '#/db/kept-reading';
 import {sameData} from '#/ui/hooks/query-runs';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
-import {useWorkspaceDb} from '#/ui/workspace/context';
+import {useToday, useWorkspaceDb} from '#/ui/workspace/context';
 import type {FormState, Opened, ReadForm} from './form-state';
 import {followBooks, openForm} from './form-state';
 
@@ -20,17 +20,18 @@ export interface FollowedForm<Form extends Opened> {
 
 /**
  * A form that holds unsaved input on a record, a draft or an object. Whenever it comes to the front,
- * and when one of the tables changes, it goes on from what the books say by then, and what was typed
- * stays. Null once that is gone.
+ * when one of the tables changes and on a new day it goes on from what the books say by then, and what
+ * was typed stays. Null once that is gone.
  */
 export function useFollowedForm<Form extends Opened>(
   read: ReadForm<Form>,
   tables: readonly string[],
 ): FollowedForm<Form> | null {
   const db = useWorkspaceDb();
-  const [state, setState] = useState(() => openForm(read));
+  const today = useToday();
+  const [state, setState] = useState(() => openForm(read, today));
   const version = useTableVersion(tables);
-  const latest = useRef({state, read, isFront: false, isSaved: false, written: -1});
+  const latest = useRef({state, read, isFront: false, isSaved: false, written: -1, day: today});
   useEffect(() => {
     latest.current.read = read;
   });
@@ -42,11 +43,14 @@ export function useFollowedForm<Form extends Opened>(
   const follow = useCallback(() => {
     const {current: form} = latest;
     const written = writtenRows(db);
-    if (form.isSaved || form.written === written) return;
+    if (form.isSaved || (form.written === written && form.day === today)) return;
     form.written = written;
-    const next = form.state ? followBooks(db, form.state, form.read) : openForm(form.read);
+    form.day = today;
+    const next = form.state
+      ? followBooks(db, form.state, form.read, today)
+      : openForm(form.read, today);
     if (!sameData(form.state, next)) set(next);
-  }, [db, set]);
+  }, [db, set, today]);
 
   // The opening has just read it all.
   useEffect(() => {
