@@ -14,6 +14,7 @@ import {
 } from '#/ledger/output/output-edits';
 import {listOutputs} from '#/ledger/output/outputs';
 import {upsertNorm} from '#/ledger/prices/norms';
+import {removeObjectWork} from '#/ledger/prices/object-price-list';
 import {deleteObject} from '#/ledger/trash/deletion';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import {listTrash} from '#/ledger/trash/trash';
@@ -124,6 +125,22 @@ describe('a new output', () => {
     const {line, older, newer} = opened();
     newer.typeDraft({qty: {[line]: '60'}, note: 'этаж 2'});
     expect(older.comeBack().fields.entry).toMatchObject({qty: {[line]: '60'}, note: 'этаж 2'});
+  });
+
+  it('says which work has left the price list, and loses no volume over it', () => {
+    const {db, deps, house, line, older, priced, workType} = opened();
+    const socket = priced(house, 100, workType('Розетка'));
+    older.typeDraft({qty: {[line]: '50', [socket]: '2'}});
+    removeObjectWork(db, line, deps);
+    older.comeBack();
+    expectRefused(
+      db,
+      () => older.save(),
+      'Работа убрана из прайса объекта - верните её в прайсе объекта',
+    );
+    older.typeDraft({qty: {[line]: '', [socket]: '2'}});
+    older.save();
+    expect(listOutputs(db)).toMatchObject([{total: 200}]);
   });
 
   it('is gone with its object, and back with it', () => {

@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import type {OpenedOutput} from '#/entry/output/open-output';
 import type {OutputState} from '#/entry/output/output-state';
-import {readVolumes, withSavedLines, workRows} from '#/entry/output/output-works';
+import {readVolumes, withSavedLines, workRows, worksOffList} from '#/entry/output/output-works';
 import {normLines, writeoffLines} from '#/entry/output/output-writeoffs';
 import {leftOut} from '#/entry/output/writeoff-stock';
 import {draftWriteoffs} from '#/ledger/output/outputs';
@@ -13,13 +13,10 @@ export function filledOutput(db: Database, opened: OpenedOutput, state: OutputSt
   const {entry, prices, objectId} = state;
   const saved = opened.saved?.items ?? [];
   const price = listObjectPrice(db, objectId!);
-  const listed = new Set(price.map(work => work.object_work_id));
-  const recorded = new Set(saved.map(line => line.object_work_id));
-  const removed = objectWorksByIds(
-    db,
-    [...recorded].filter(id => !listed.has(id)),
-  );
-  const rows = workRows({price, recorded, removed, pending: []}, new Map(), []);
+  const savedWorks = saved.map(line => line.object_work_id);
+  const left = worksOffList(price, savedWorks, entry.qty);
+  const sources = {price, recorded: new Set(savedWorks), removed: objectWorksByIds(db, left)};
+  const rows = workRows({...sources, pending: []}, new Map(), []);
   const {items, refused} = readVolumes(rows, entry.qty, prices);
   const norms = normLines(
     draftWriteoffs(db, items),

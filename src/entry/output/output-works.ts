@@ -33,12 +33,23 @@ export interface WorkList {
 
 interface WorkSources {
   price: readonly Omit<PriceLineState, 'removed'>[];
-  /** Works of the edited output that have left the price list since. */
+  /** Works that the record or the draft holds, though they have left the price list since. */
   removed: readonly PriceLineState[];
   /** Works of a moved output that the other object's price list lacks. */
   pending: readonly PriceLineState[];
   /** Works that the record held when the form opened or was moved. */
   recorded: ReadonlySet<string>;
+}
+
+/** The works that have to be shown all the same, or their volumes would get lost unnoticed. */
+export function worksOffList(
+  price: readonly {object_work_id: string}[],
+  recorded: readonly string[],
+  qty: Volumes,
+): string[] {
+  const listed = new Set(price.map(work => work.object_work_id));
+  const typed = Object.keys(qty).filter(id => qty[id]?.trim());
+  return [...new Set([...recorded, ...typed])].filter(id => !listed.has(id));
 }
 
 export function workRows(

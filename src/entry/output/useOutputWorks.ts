@@ -6,7 +6,14 @@ import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {OpenedOutput} from './open-output';
 import type {OutputState} from './output-state';
-import {outputTotal, readVolumes, splitWorks, withSavedLines, workRows} from './output-works';
+import {
+  outputTotal,
+  readVolumes,
+  splitWorks,
+  withSavedLines,
+  workRows,
+  worksOffList,
+} from './output-works';
 
 /**
  * The works of the chosen object with what the form holds of them. Read while drawing and not a
@@ -20,13 +27,11 @@ export function useOutputWorks(state: OutputState, {mode, saved}: OpenedOutput) 
 
   const read = useMemo(() => {
     const price = objectId ? listObjectPrice(db, objectId) : [];
-    const listed = new Set(price.map(work => work.object_work_id));
     const savedWorks = saved?.items.map(line => line.object_work_id) ?? [];
-    const left = mode === 'edit' && !move ? savedWorks.filter(id => !listed.has(id)) : [];
     const missing = move?.plan.filter(line => !line.to_object_work_id) ?? [];
     return {
       price,
-      removed: objectWorksByIds(db, left),
+      savedWorks,
       pending: objectWorksByIds(
         db,
         missing.map(line => line.from_object_work_id),
@@ -36,9 +41,15 @@ export function useOutputWorks(state: OutputState, {mode, saved}: OpenedOutput) 
       uses: workFrequency(db),
     };
     // eslint-disable-next-line react-hooks/exhaustive-deps -- the last two say when to read again
-  }, [db, mode, saved, objectId, move, version, reading]);
+  }, [db, saved, objectId, move, version, reading]);
 
-  const rows = useMemo(() => workRows(read, read.uses, list.added), [read, list.added]);
+  // The same text, and so the same rows, until another work is missing from the price list.
+  const left =
+    move || mode === 'copy' ? '' : worksOffList(read.price, read.savedWorks, entry.qty).join(' ');
+  const rows = useMemo(() => {
+    const removed = left ? objectWorksByIds(db, left.split(' ')) : [];
+    return workRows({...read, removed}, read.uses, list.added);
+  }, [db, read, left, list.added]);
   const volumes = useMemo(() => readVolumes(rows, entry.qty, prices), [rows, entry.qty, prices]);
   const lines = withSavedLines(volumes.items, mode === 'edit' && saved ? saved.items : []);
   return {
