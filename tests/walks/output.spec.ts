@@ -125,3 +125,22 @@ test('a number that can’t be read is marked once it is left', async ({page}) =
   await expect(volume(page)).toHaveValue('35');
   await expect(mark).toBeHidden();
 });
+
+test('an object made for a form that is gone leaves another form on its own object', async ({
+  page,
+}) => {
+  await openBooks(page);
+  await page.goto('/output/new');
+  await button(page, 'Новый объект').click();
+  // The form that asked for the object doesn't outlive this.
+  await page.reload();
+  await page.getByRole('textbox', {name: /^Название/}).fill('Баня');
+  await button(page, 'Создать объект').click();
+
+  await shown(page, 'Гараж', {exact: true}).click();
+  await button(page, 'Выработка вручную').click();
+  await volume(page).fill('10');
+  await button(page, 'Провести выработку').click();
+  await expect(button(page, 'Выработка вручную')).toBeVisible();
+  expect(await books(page)).toEqual(['Гараж: 900 ₽, кабель 10.5', 'осталось 189.5']);
+});

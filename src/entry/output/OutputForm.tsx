@@ -1,5 +1,5 @@
 import {router, useFocusEffect} from 'expo-router';
-import {useCallback} from 'react';
+import {useCallback, useRef} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {formatRub, parseRuDate, toIsoDate} from '#/domain';
 import {useBookingInPlaceOf} from '#/entry/jobs/unread-job';
@@ -87,11 +87,19 @@ export function OutputForm({form, jobId}: OutputFormProps) {
     },
     [db, mode, change],
   );
+  const asksForObject = useRef(false);
+  const makeObject = () => {
+    asksForObject.current = true;
+    router.push({pathname: '/object/new', params: {back: '1'}});
+  };
   useFocusEffect(
     useCallback(() => {
-      const created = mode === 'edit' ? null : takeCreatedObject();
-      if (created) choose(created);
-    }, [mode, choose]),
+      // One made for a form that is gone by now is not for this one.
+      const created = takeCreatedObject();
+      if (!created || !asksForObject.current) return;
+      asksForObject.current = false;
+      choose(created);
+    }, [choose]),
   );
 
   const askToMove = (id: string) => {
@@ -170,6 +178,7 @@ export function OutputForm({form, jobId}: OutputFormProps) {
           objects={movable.objects}
           isFixed={movable.isFixed}
           onObject={edited ? askToMove : choose}
+          onNewObject={makeObject}
           onChange={changed => changeEntry(old => ({...old, ...changed}))}
         />
         {objectId && (

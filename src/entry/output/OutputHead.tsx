@@ -26,12 +26,13 @@ type OutputHeadProps = {
   /** The record can't go to another object. */
   isFixed: boolean;
   onObject: (objectId: string) => void;
+  onNewObject: () => void;
   onChange: (changed: Partial<OutputEntry>) => void;
 };
 
 /** Where and when the work was done. */
 export function OutputHead(props: OutputHeadProps) {
-  const {opened, state, objects, isFixed, onObject, onChange} = props;
+  const {opened, state, objects, isFixed, onObject, onNewObject, onChange} = props;
   const {objectId, entry, draftSavedAt, move} = state;
   const isEdit = opened.mode === 'edit';
   const db = useWorkspaceDb();
@@ -54,13 +55,7 @@ export function OutputHead(props: OutputHeadProps) {
               onChange={choose}
             />
           </View>
-          {!isEdit && (
-            <SquareButton
-              icon="plus"
-              label="Новый объект"
-              onPress={() => router.push({pathname: '/object/new', params: {back: '1'}})}
-            />
-          )}
+          {!isEdit && <SquareButton icon="plus" label="Новый объект" onPress={onNewObject} />}
         </View>
       )}
       {move && <Muted>{move.note}</Muted>}
