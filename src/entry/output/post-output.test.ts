@@ -5,6 +5,7 @@ import {addObjectWork} from '#/ledger/prices/object-price-list';
 import {expectRefused, openBooks} from '../../../tests/books/books';
 import type {OutputParams} from './open-output';
 import {openOutput} from './open-output';
+import type {OutputEntry} from './output-state';
 import {draftOf, emptyEntry} from './output-state';
 import {postOutput} from './post-output';
 
@@ -13,8 +14,8 @@ function openWork() {
   const house = object();
   const work = addObjectWork(db, house, {name: 'Штроба', unit: 'м', price: 10000}, deps);
   const cable = material();
-  const begin = (note: string) =>
-    saveManualDraft(db, house, draftOf({...emptyEntry(''), note}), deps);
+  const begin = (note: string, entry: Partial<OutputEntry> = {}) =>
+    saveManualDraft(db, house, draftOf({...emptyEntry(''), note, ...entry}), deps);
   const post = (params: OutputParams, qty: number, cableQty = 0, refused: string[] = []) => {
     const opened = openOutput(db, params, '2026-03-10')!;
     const items = [{object_work_id: work, qty}];
@@ -48,4 +49,6 @@ it('posts nothing while a volume or a write-off can not be read', () => {
     'Объём работ должен быть больше нуля. Проверьте число: «Розетка»',
   );
   expectRefused(db, () => post({}, 5, -1), 'Проверьте количество списания');
+  begin('первая', {extraWo: [{key: 0, material_id: null, qty: '5'}]});
+  expectRefused(db, () => post({}, 5), 'Выберите материал для каждой позиции');
 });

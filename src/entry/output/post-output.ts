@@ -1,6 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {MATERIAL_MISSING} from '#/ledger/buying/purchases';
 import {clearManualDraft, readManualDraft} from '#/ledger/output/output-drafts';
 import {updateOutput} from '#/ledger/output/output-edits';
 import type {OutputLine, OutputMaterial} from '#/ledger/output/outputs';
@@ -30,6 +31,10 @@ export function postOutput(
 ): void {
   if (writeoffs.some(line => line.qty === UNREADABLE)) {
     throw new DomainError('Проверьте количество списания');
+  }
+  // Without its material the quantity would be dropped, and the stock left as it is.
+  if (state.entry.extraWo.some(line => !line.material_id && line.qty.trim())) {
+    throw new DomainError(MATERIAL_MISSING);
   }
   requireVolumes(refused);
   if (mode === 'edit' && saved) {

@@ -50,6 +50,8 @@ export interface PurchaseInput {
   restores?: string | null;
 }
 
+export const MATERIAL_MISSING = 'Выберите материал для каждой позиции';
+
 export type Purchase = typeof purchases.$inferSelect;
 export type PurchaseItem = typeof purchaseItems.$inferSelect;
 
@@ -69,7 +71,7 @@ function assertLine(db: Database, line: PurchaseLine): void {
   if (!(line.qty > 0)) throw new DomainError('Количество должно быть больше нуля');
   if (line.price < 0) throw new DomainError('Цена не может быть отрицательной');
   if (!line.material_id && !line.new_material) {
-    throw new DomainError('Выберите материал для каждой позиции');
+    throw new DomainError(MATERIAL_MISSING);
   }
   if (!isOwnerApplying() && isBrigadeMaterial(db, line.material_id)) {
     throw new DomainError(NO_BRIGADE_MATERIAL_PURCHASE);
