@@ -14,6 +14,7 @@ import {
 } from '#/db/schema/ledger';
 import type {Money} from '#/domain';
 import {roundMoney, roundQty} from '#/domain';
+import {renameInReports} from '#/ledger/bills/renamed-lines';
 import {hasReserve, moveGiven, RESERVED_MATERIAL} from '#/ledger/crews/reserve';
 import {amountToStore} from '#/ledger/limits';
 import {renameMaterialInDrafts} from '#/ledger/output/output-drafts';
@@ -39,8 +40,10 @@ export function mergeMaterials(
       throw new DomainError(RESERVED_MATERIAL);
     }
     const now = deps.now();
+    const moment = {now: () => now, newId: () => deps.newId()};
+    renameInReports(tx, 'material', drop, keep, moment);
     mergeCards(tx, keep, drop, now);
-    mergePlaces(tx, keepId, dropId, {now: () => now, newId: () => deps.newId()});
+    mergePlaces(tx, keepId, dropId, moment);
     // Deleted records too: what comes back from the trash must find its material.
     for (const table of [purchaseItems, writeoffs, stockMoves, buyItems]) {
       tx.update(table)

@@ -5,6 +5,7 @@ import {atOneMoment} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {inBulk} from '#/db/immediately';
 import {objects, objectWorks, outputItems, workTypes} from '#/db/schema/ledger';
+import {renameInReports} from '#/ledger/bills/renamed-lines';
 import {moveVolumeInDraft} from '#/ledger/output/output-drafts';
 import type {WorkType} from '#/ledger/prices/work-types';
 import {noteSuccessor} from '#/ledger/successors';
@@ -26,7 +27,9 @@ export function mergeWorkTypes(
 ): void {
   if (keepId === dropId) throw new DomainError('Нечего объединять');
   inBulk(db, tx => {
-    assertSameUnit(liveWork(tx, keepId), liveWork(tx, dropId));
+    const [keep, drop] = [liveWork(tx, keepId), liveWork(tx, dropId)];
+    assertSameUnit(keep, drop);
+    renameInReports(tx, 'work', drop, keep, clock);
     replaceWorkType(tx, keepId, dropId, clock);
   });
 }

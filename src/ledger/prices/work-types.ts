@@ -1,12 +1,13 @@
 import {asc, eq, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {stamp} from '#/db/deps';
+import {atOneMoment, stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {objectWorks, workTypes} from '#/db/schema/ledger';
 import {brigadeWorks} from '#/db/schema/team';
 import type {KnownWork, Money, WorkRef, WorkUnit} from '#/domain';
 import {ALL_WORK_UNITS, matchWork, WorkIndex} from '#/domain';
+import {renameInReports} from '#/ledger/bills/renamed-lines';
 import {OWNER_PRICES} from '#/ledger/crews/links';
 import {amountToStore} from '#/ledger/limits';
 
@@ -106,7 +107,7 @@ export function renameWorkType(
   db: Database,
   workTypeId: string,
   newName: string,
-  deps: ServiceDeps,
+  clock: ServiceDeps,
 ): void {
   const name = newName.trim().replace(/\s+/g, ' ');
   if (!name) throw new DomainError('Укажите название работы');
@@ -115,10 +116,16 @@ export function renameWorkType(
     other => other.id !== workTypeId && typedNameKey(other.name) === typedNameKey(name),
   );
   if (namesake) throw new DomainError(`Работа «${namesake.name}» уже есть в прайсе`);
-  db.update(workTypes)
-    .set({name, updated_at: deps.now()})
-    .where(eq(workTypes.id, workTypeId))
-    .run();
+  const deps = atOneMoment(clock);
+  db.transaction(tx => {
+    const [work] = tx.select().from(workTypes).where(eq(workTypes.id, workTypeId)).all();
+    if (!work) return;
+    renameInReports(tx, 'work', work, {name, unit: work.unit}, deps);
+    tx.update(workTypes)
+      .set({name, updated_at: deps.now()})
+      .where(eq(workTypes.id, workTypeId))
+      .run();
+  });
 }
 
 function mirrorsOwnersWork(db: Database, workTypeId: string): boolean {

@@ -1,12 +1,13 @@
 import {and, asc, eq, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {stamp} from '#/db/deps';
+import {atOneMoment, stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {materials} from '#/db/schema/ledger';
 import {brigadeMaterials} from '#/db/schema/team';
 import type {Money, Quantity, StockBalance} from '#/domain';
 import {DEFAULT_REUSABLE_RESOURCE, roundQty} from '#/domain';
+import {renameInReports} from '#/ledger/bills/renamed-lines';
 import {amountToStore, qtyToStore} from '#/ledger/limits';
 
 export type Material = typeof materials.$inferSelect;
@@ -109,13 +110,18 @@ export function updateMaterial(
   db: Database,
   materialId: string,
   card: MaterialCard,
-  deps: ServiceDeps,
+  clock: ServiceDeps,
 ): void {
-  getMaterialOrThrow(db, materialId);
-  db.update(materials)
-    .set({...cardColumns(card), updated_at: deps.now()})
-    .where(eq(materials.id, materialId))
-    .run();
+  const deps = atOneMoment(clock);
+  db.transaction(tx => {
+    const material = getMaterialOrThrow(tx, materialId);
+    const columns = cardColumns(card);
+    renameInReports(tx, 'material', material, columns, deps);
+    tx.update(materials)
+      .set({...columns, updated_at: deps.now()})
+      .where(eq(materials.id, materialId))
+      .run();
+  });
 }
 
 /** Whether the material came with an owner's handover, on a crew member's phone. */

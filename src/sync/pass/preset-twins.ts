@@ -7,6 +7,7 @@ import {DomainError} from '#/db/domain-error';
 import {immediately, inBulk} from '#/db/immediately';
 import {materials, materialStock, workTypes} from '#/db/schema/ledger';
 import type {Pause} from '#/domain/waiting/pause';
+import {renameInReports} from '#/ledger/bills/renamed-lines';
 import {deleteNorm} from '#/ledger/prices/norms';
 import type {Material} from '#/ledger/stock/materials';
 import {deleteMaterial} from '#/ledger/trash/deletion';
@@ -93,6 +94,7 @@ function joinWork(tx: Database, {own, theirs}: Pair, deps: ServiceDeps): void {
       .where(eq(workTypes.id, theirs))
       .run();
   }
+  renameInReports(tx, 'work', mine, cardOf(theirs), deps);
   leaveOutbox(tx, [{entity: 'work_types', id: own}]);
 }
 
@@ -117,6 +119,7 @@ function joinMaterial(tx: Database, {own, theirs}: Pair, deps: ServiceDeps, isNe
   const takesOver = isTouched(mine) && !isTouched(kept);
   if (takesOver) {
     const {name, is_consumable, low_stock_threshold, resource_objects} = mine;
+    renameInReports(tx, 'material', kept, mine, deps);
     change({name, is_consumable, low_stock_threshold, resource_objects});
   }
   const isSame = !takesOver && cardOf(theirs).bill_price === kept.bill_price;
