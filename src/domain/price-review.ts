@@ -28,6 +28,8 @@ export interface ReviewRow {
   candidate: WorkRef | null;
   score: number;
   accept: boolean;
+  /** Accepted until its price was rubbed out: the one typed in its place is accepted as well. */
+  withdrawn?: boolean;
   /** The user's answer on a similar row: a new work, not the candidate. */
   asNew: boolean;
   flags: ReviewFlag[];

@@ -35,6 +35,13 @@ describe('a typed price', () => {
     expect(setRowPrice(row, price)).toMatchObject({price, accept});
   });
 
+  it('is accepted in place of an accepted one, though it is typed anew from its first digit', () => {
+    const row = review({name: SOCKET.name, unit: 'шт', price: 1100});
+    const typed = [0, 1, 12, 120, 1200].reduce(setRowPrice, row);
+    expect(typed).toMatchObject({price: 1200, accept: true, flags: []});
+    expect([0, 1, 1200].reduce(setRowPrice, toggleAccept(row)).accept).toBe(false);
+  });
+
   it('is doubted from more than half the known price on', () => {
     const row = review({name: SOCKET.name, unit: 'шт', price: 1100});
     expect(setRowPrice(row, 1500).flags).toEqual([]);

@@ -28,17 +28,24 @@ export function toggleAccept(row: ReviewRow): ReviewRow {
 /** The first price of a row that had none accepts it, unless something else is in doubt. */
 export function setRowPrice(row: ReviewRow, price: Money): ReviewRow {
   if (!(price > 0)) {
-    return {...row, price: 0, accept: false, flags: withFlag(row.flags, 'no_price')};
+    const withdrawn = row.accept || row.withdrawn;
+    return {...row, price: 0, accept: false, withdrawn, flags: withFlag(row.flags, 'no_price')};
   }
   const ref = row.current ?? row.candidate;
   const isBig = ref !== null && Math.abs(price - ref.price) > BIG_CHANGE * Math.max(ref.price, 1);
   const known = without(row.flags, 'no_price', 'big_change');
-  const priced = {...row, price, flags: isBig ? withFlag(known, 'big_change') : known};
+  const priced = {
+    ...row,
+    price,
+    withdrawn: false,
+    flags: isBig ? withFlag(known, 'big_change') : known,
+  };
   const isFirst = row.flags.includes('no_price') && row.status !== 'similar';
   const isClear = !priced.flags.some(flag =>
     ['low_confidence', 'big_change', 'price_conflict'].includes(flag),
   );
-  return {...priced, accept: row.accept || (isFirst && isClear && canAccept(priced))};
+  const isAgreed = row.withdrawn || (isFirst && isClear);
+  return {...priced, accept: row.accept || (isAgreed && canAccept(priced))};
 }
 
 /** Whether "a new work" was answered, and only its unit is still missing. */
