@@ -33,6 +33,34 @@ export function applySectionMarkup<Line extends ReportLine>(
   });
 }
 
+/** The markup at which the lines of the kind were billed; null when no single one explains their prices. */
+export function billedMarkup(
+  lines: readonly ReportLine[],
+  kind: 'work' | 'material',
+  likely: number,
+): number | null {
+  const marked = lines.filter(
+    line =>
+      line.kind === kind && !line.price_overridden && line.qty_fact > 0 && line.price_fact > 0,
+  );
+  const [first, ...others] = marked;
+  if (!first) return null;
+  // The dearest line tells the percent most exactly.
+  const {price_fact, price_billed} = others.reduce(
+    (dearest, line) => (line.price_fact > dearest.price_fact ? line : dearest),
+    first,
+  );
+  const percent = (price_billed / price_fact - 1) * 100;
+  const rounded = [0, 1, 2, 3].map(digits => Number(percent.toFixed(digits)));
+  const found = [likely, ...rounded].find(
+    own =>
+      own >= 0 &&
+      own <= MAX_MARKUP_PCT &&
+      marked.every(line => markupPrice(line.price_fact, own) === line.price_billed),
+  );
+  return found ?? null;
+}
+
 export function overrideLinePrice<Line extends ReportLine>(line: Line, price: Money): Line {
   return markAdjusted({...line, price_billed: price, price_overridden: true});
 }

@@ -7,6 +7,7 @@ import {createUse} from '#/ledger/stock/reusable';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {setObjectMarkup} from '#/reports/records/markup';
 import {createReport, saveDraft, setReportSplitZones} from '#/reports/records/records';
+import {sendReport, withdrawReport} from '#/reports/sending/sent-reports';
 import {expectRefused, TOO_MUCH} from '../../../tests/books/books';
 import {MARCH, openReportBooks} from '../../../tests/books/report-books';
 import {reportDraft, startLines} from './draft-lines';
@@ -244,6 +245,24 @@ test.each([500, 0, 12.5, 501, -1, NaN])('a markup of %d %%', percent => {
   }
   set();
   expect(draft().markup).toEqual({work: percent, material: 0});
+});
+
+it.each([0, 10, 12.5])('a sent bill keeps the markup that it went out with, as %d', percent => {
+  const {db, deps, site, priced, work, draft, newReport} = open();
+  setObjectMarkup(db, site, 'work', percent, deps);
+  const [socket, lamp] = [priced('Розетка', 333_33), priced('Лампа', 90_50)];
+  work(socket, 3);
+  work(lamp, 2);
+  const id = newReport();
+  const {lines: sent} = draft(id);
+  sendReport(db, id, {period: MARCH, lines: sent, format: 'pdf'}, deps);
+
+  setObjectMarkup(db, site, 'work', 20, deps);
+  expect(draft(id)).toMatchObject({lines: sent, markup: {work: percent}});
+  work(priced('Щит', 1_000), 1);
+  expect(draft(id).lines.at(-1)).toMatchObject({price_billed: 1_000 + 10 * percent});
+  withdrawReport(db, id, deps);
+  expect(draft(id).lines[0]).toMatchObject({price_billed: 400_00});
 });
 
 test.each<[string, [qty: number, price: number][]]>([

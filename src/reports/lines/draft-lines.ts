@@ -7,6 +7,7 @@ import type {FactRow, Period, ReportLine} from '#/domain';
 import {
   aggregateReportRows,
   applySectionMarkup,
+  billedMarkup,
   carryAdjustments,
   customerZone,
   droppedQuantities,
@@ -18,6 +19,7 @@ import {
 import {isWithinLimit} from '#/ledger/limits';
 import type {ObjectMarkup} from '#/reports/records/markup';
 import {objectMarkup} from '#/reports/records/markup';
+import {getReportHead} from '#/reports/records/records';
 import {withCommonPrices} from './common-prices';
 import {getReportModel} from './period-model';
 import type {PeriodWriteoff} from './period-writeoffs';
@@ -32,10 +34,15 @@ export interface DraftLines {
   dropped: readonly ReportLine[];
 }
 
+/** What is changed on an open report and not stored yet. */
+export interface UnsavedEdits {
+  change: (stored: ReportLine[]) => ReportLine[];
+  markup?: ObjectMarkup;
+}
+
 /**
  * The lines of a report as the books have them today, with the changes made by hand laid over them.
- * They come from the report of this id, whatever its days, else from the last changed of these days;
- * `change` adds those that aren't stored yet.
+ * They come from the report of this id, whatever its days, else from the last changed of these days.
  */
 export function reportDraft(
   db: Database,
@@ -43,9 +50,10 @@ export function reportDraft(
   period: Period,
   workRows: readonly FactRow[],
   reportId?: string,
-  change: (stored: ReportLine[]) => ReportLine[] = stored => stored,
+  unsaved?: UnsavedEdits,
 ): DraftLines {
-  const stored = storedLines(db, reportId ?? lastChangedReport(db, objectId, period));
+  const id = reportId ?? lastChangedReport(db, objectId, period);
+  const stored = storedLines(db, id);
   const writtenOff = periodWriteoffs(db, objectId, period);
   const byFact = materialLines(writtenOff.filter(writeoff => !writeoff.from_report));
   const fromReport = materialLines(writtenOff.filter(writeoff => writeoff.from_report));
@@ -55,8 +63,8 @@ export function reportDraft(
     ...fromReport.map(({line, writeoff_ids}) => ({...line, stock: true, writeoff_ids})),
     ...reusableLines(db, objectId, period),
   ];
-  const markup = objectMarkup(db, objectId);
-  const previous = change(stored);
+  const markup = unsaved?.markup ?? reportMarkup(db, objectId, id, stored);
+  const previous = unsaved?.change(stored) ?? stored;
   const carried = carryAdjustments(fact, previous);
   const lines = applySectionMarkup(carried, 'work', markup.work);
   return {
@@ -64,6 +72,21 @@ export function reportDraft(
     markup,
     dropped: droppedQuantities(previous, carried),
     includeMaterials: stored.length > 0 ? stored.some(isBilledMaterialByFact) : byFact.length > 0,
+  };
+}
+
+/** The object's, which a draft follows; a sent report keeps the one that its customer was billed with. */
+function reportMarkup(
+  db: Database,
+  objectId: string,
+  reportId: string | undefined,
+  stored: readonly ReportLine[],
+): ObjectMarkup {
+  const markup = objectMarkup(db, objectId);
+  if (reportId === undefined || !getReportHead(db, reportId)?.sent_at) return markup;
+  return {
+    work: billedMarkup(stored, 'work', markup.work) ?? markup.work,
+    material: billedMarkup(stored, 'material', markup.material) ?? markup.material,
   };
 }
 

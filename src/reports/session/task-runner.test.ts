@@ -4,7 +4,7 @@ import {reportDraft, startLines} from '#/reports/lines/draft-lines';
 import type {EditedLine} from '#/reports/lines/edited-lines';
 import {billedLines} from '#/reports/lines/edited-lines';
 import {getReportModel} from '#/reports/lines/period-model';
-import {objectMarkup} from '#/reports/records/markup';
+import {objectMarkup, setObjectMarkup} from '#/reports/records/markup';
 import {createReport, getReportHead} from '#/reports/records/records';
 import {sendReport, withdrawReport} from '#/reports/sending/sent-reports';
 import {MARCH, openReportBooks} from '../../../tests/books/report-books';
@@ -252,6 +252,19 @@ describe('markups', () => {
     expect(desk.session().lines.map(line => line.price_billed)).toEqual([110_00, 990_00]);
     expect(desk.session()).toMatchObject({markup: {work: 10, material: 0}, dirty: true});
     expect(objectMarkup(db, site)).toEqual({work: 10, material: 0});
+  });
+
+  it('picked on a sent report stay on it, whatever is recorded before they are saved', () => {
+    const {desk, db, site, deps, priced, work, send} = open();
+    const prices = () => desk.session().lines.map(line => line.price_billed);
+    send();
+    setObjectMarkup(db, site, 'work', 20, deps);
+    desk.reload();
+    expect(prices()).toEqual([100_00, 900_00]);
+    desk.tell({type: 'markupPicked', section: 'work', percent: 10});
+    work(priced('Лампа', 50_00), 1, '2026-04-01');
+    desk.reload();
+    expect(prices()).toEqual([110_00, 990_00, 55_00]);
   });
 
   it('and changes that no sum can hold are not taken', () => {

@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {writtenRows} from '#/db/kept-reading';
-import type {Money, Period} from '#/domain';
+import type {Money, Period, ReportLine} from '#/domain';
 import {localDay, messageOf, reportTotals} from '#/domain';
 import type {ReportPayment} from '#/ledger/bills/billing';
 import {reportPayments} from '#/ledger/bills/billing';
@@ -20,7 +20,7 @@ import {
 } from '#/reports/records/records';
 import {pendingLinkRevocations} from '#/reports/sending/link-revocations';
 import type {ReportSession, SessionEvent, SessionStep, SessionTask} from './transitions';
-import {follow, isSameBill, openSession} from './transitions';
+import {follow, isDraft, isSameBill, openSession} from './transitions';
 
 const SAVE_AFTER_MS = 800;
 
@@ -98,7 +98,11 @@ export function openReportDesk(
 
   function build(basis: Extract<SessionTask, {do: 'build'}>['basis']): SessionEvent {
     const {period, zones} = basis;
-    const {lines, editedKeys} = session;
+    const {lines, editedKeys, markup, dirty} = session;
+    const unsaved = {
+      change: (stored: ReportLine[]) => withEdited(stored, lines, editedKeys),
+      ...(dirty && !isDraft(session) && {markup}),
+    };
     read = {rows: writtenRows(db), at: deps.now()};
     try {
       const model = getReportModel(db, objectId, period, deps.now(), null, {zones});
@@ -106,9 +110,7 @@ export function openReportDesk(
         type: 'built',
         basis,
         model,
-        draft: reportDraft(db, objectId, period, model.rows, id, stored =>
-          withEdited(stored, lines, editedKeys),
-        ),
+        draft: reportDraft(db, objectId, period, model.rows, id, unsaved),
       };
     } catch (error) {
       const message = messageOf(error);
