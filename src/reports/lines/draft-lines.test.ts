@@ -114,6 +114,17 @@ describe('material', () => {
     expect(draft().lines.map(short)).toEqual([['Кабель', 3, 0, 3, 550]]);
   });
 
+  it('written off at no cost keeps the price in a sent bill when its average moves', () => {
+    const {db, deps, material, buy, use, draft, newReport} = open();
+    const cable = material();
+    use(cable, 3);
+    buy(cable, 10, 500);
+    const id = newReport();
+    sendReport(db, id, {period: MARCH, lines: draft(id).lines, format: 'pdf'}, deps);
+    buy(cable, 10, 700);
+    expect(draft(id).lines.map(short)).toEqual([['Кабель', 3, 0, 3, 500]]);
+  });
+
   it('written off at no cost stays at none where its average is more than a bill can hold', () => {
     const {material, buy, use, draft, newReport} = open();
     const cable = material();

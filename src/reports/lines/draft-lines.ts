@@ -54,6 +54,7 @@ export function reportDraft(
 ): DraftLines {
   const id = reportId ?? lastChangedReport(db, objectId, period);
   const stored = storedLines(db, id);
+  const isSent = id !== undefined && !!getReportHead(db, id)?.sent_at;
   const writtenOff = periodWriteoffs(db, objectId, period);
   const byFact = materialLines(writtenOff.filter(writeoff => !writeoff.from_report));
   const fromReport = materialLines(writtenOff.filter(writeoff => writeoff.from_report));
@@ -63,9 +64,11 @@ export function reportDraft(
     ...fromReport.map(({line, writeoff_ids}) => ({...line, stock: true, writeoff_ids})),
     ...reusableLines(db, objectId, period),
   ];
-  const markup = unsaved?.markup ?? reportMarkup(db, objectId, id, stored);
+  const current = objectMarkup(db, objectId);
+  const markup = unsaved?.markup ?? (isSent ? sentMarkup(stored, current) : current);
   const previous = unsaved?.change(stored) ?? stored;
-  const carried = carryAdjustments(fact, previous);
+  const following = carryAdjustments(fact, previous);
+  const carried = isSent ? following.map(withoutAverage) : following;
   const lines = applySectionMarkup(carried, 'work', markup.work);
   return {
     lines: applySectionMarkup(lines, 'material', markup.material),
@@ -75,19 +78,18 @@ export function reportDraft(
   };
 }
 
-/** The object's, which a draft follows; a sent report keeps the one that its customer was billed with. */
-function reportMarkup(
-  db: Database,
-  objectId: string,
-  reportId: string | undefined,
-  stored: readonly ReportLine[],
-): ObjectMarkup {
-  const markup = objectMarkup(db, objectId);
-  if (reportId === undefined || !getReportHead(db, reportId)?.sent_at) return markup;
+/** A draft follows the markup of its object; a sent report keeps the one that its customer was billed with. */
+function sentMarkup(stored: readonly ReportLine[], {work, material}: ObjectMarkup): ObjectMarkup {
   return {
-    work: billedMarkup(stored, 'work', markup.work) ?? markup.work,
-    material: billedMarkup(stored, 'material', markup.material) ?? markup.material,
+    work: billedMarkup(stored, 'work', work) ?? work,
+    material: billedMarkup(stored, 'material', material) ?? material,
   };
+}
+
+/** What was billed at the average price of its day stays at that, wherever the average goes. */
+function withoutAverage({price_base, ...line}: ReportLine): ReportLine {
+  const isBilled = line.price_fact === 0 && line.price_billed > 0;
+  return isBilled || price_base === undefined ? line : {...line, price_base};
 }
 
 /** The lines that a new report begins with. */
