@@ -81,3 +81,15 @@ test.each<[string, (bill: Bill) => void, work: string, material: string]>([
     ]);
   }
 });
+
+test('of two works of one price that are merged, the kept one keeps its typed price for both', () => {
+  const {db, deps, bill, socket, priced, work, lines, billed} = openBill();
+  work(priced('Точка', 350_00), 2);
+  const typed = lines().map(line =>
+    line.name === 'Точка' ? overrideLinePrice(line, 450_00) : line,
+  );
+  saveDraft(db, bill, {period: MARCH, lines: typed}, deps);
+  const point = listWorkTypes(db).find(({name}) => name === 'Точка')!;
+  mergeWorkTypes(db, point.id, socket, deps);
+  expect(billed()[0]).toEqual(['Точка', 6, 450]);
+});
