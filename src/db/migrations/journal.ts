@@ -39,6 +39,7 @@ export const journal = {
     entry(34, 1795352208729, '0034_member_handovers'),
     entry(35, 1798329600000, '0035_job_error_kind'),
     entry(36, 1798372800000, '0036_settled_clashes'),
+    entry(37, 1798376400000, '0037_changes_by_material'),
   ],
 };
 

@@ -132,7 +132,11 @@ export const purchases = sqliteTable(
     is_customer_supplied: flag(),
     no_document: flag(),
   },
-  t => [index('purchases_object_idx').on(t.object_id), index('purchases_date_idx').on(t.doc_date)],
+  t => [
+    index('purchases_object_idx').on(t.object_id),
+    index('purchases_date_idx').on(t.doc_date),
+    index('purchases_created_idx').on(t.created_at),
+  ],
 );
 
 export const purchaseItems = sqliteTable(
@@ -236,6 +240,7 @@ export const writeoffs = sqliteTable(
     index('writeoffs_object_idx').on(t.object_id),
     index('writeoffs_output_idx').on(t.output_id),
     index('writeoffs_material_idx').on(t.material_id),
+    index('writeoffs_material_changed_idx').on(t.material_id, t.updated_at),
   ],
 );
 
@@ -276,6 +281,7 @@ export const stockMoves = sqliteTable(
   t => [
     index('stock_moves_from_idx').on(t.from_object_id),
     index('stock_moves_to_idx').on(t.to_object_id),
+    index('stock_moves_material_changed_idx').on(t.material_id, t.updated_at),
   ],
 );
 

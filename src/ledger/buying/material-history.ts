@@ -23,10 +23,7 @@ export interface MaterialHistory extends Pick<Beginning, 'startAverage'> {
 
 type EventOf = {material_id: string} & StockEvent;
 
-/**
- * What happened to the materials, from before that time on, without the purchases `except`. All are
- * read together: each query passes over rows of many years.
- */
+/** What happened to the materials, from before that time on, without the purchases `except`. */
 export function readHistories(
   tx: Database,
   materialIds: readonly string[],
@@ -111,7 +108,7 @@ function writeoffEvents(tx: Database, materialIds: readonly string[], since: str
     .where(
       and(
         inArray(material_id, [...materialIds]),
-        // Whatever was written or deleted since was updated since; one column is read sooner than two.
+        // Whatever was written or deleted since was updated since.
         since ? gte(updated_at, since) : undefined,
       ),
     )
@@ -164,13 +161,12 @@ function purchaseEvents(
     });
 }
 
-/** Moves have no index of their materials, and are few. */
 function moveEvents(tx: Database, materialIds: readonly string[], since: string): EventOf[] {
   const {created_at: at, deleted_at, material_id, from_object_id, to_object_id, qty} = stockMoves;
   return tx
     .select({at, deleted_at, material_id, from: from_object_id, to: to_object_id, qty})
     .from(stockMoves)
-    .where(and(gte(stockMoves.updated_at, since), inArray(material_id, [...materialIds])))
+    .where(and(inArray(material_id, [...materialIds]), gte(stockMoves.updated_at, since)))
     .orderBy(storageOrder(stockMoves))
     .all()
     .flatMap(({deleted_at: undoneAt, ...move}) => {

@@ -1,4 +1,4 @@
-import {and, eq, isNull} from 'drizzle-orm';
+import {and, eq, isNull, ne, or} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
@@ -112,7 +112,14 @@ function placesOf(tx: Database, materialId: string): Places {
       customer: materialStock.customer_qty,
     })
     .from(materialStock)
-    .where(and(eq(materialStock.material_id, materialId), isNull(materialStock.deleted_at)))
+    .where(
+      and(
+        eq(materialStock.material_id, materialId),
+        isNull(materialStock.deleted_at),
+        // Most of the objects of many years are cleared.
+        or(ne(materialStock.own_qty, 0), ne(materialStock.customer_qty, 0)),
+      ),
+    )
     .all();
   return new Map(rows.map(({place, ...lying}) => [place, lying]));
 }

@@ -1,8 +1,9 @@
-import {and, asc, eq, isNull} from 'drizzle-orm';
+import {asc, eq, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment, stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {prepared} from '#/db/prepared';
 import {materials} from '#/db/schema/ledger';
 import {brigadeMaterials} from '#/db/schema/team';
 import type {Money, Quantity, StockBalance} from '#/domain';
@@ -52,19 +53,22 @@ export function listMaterials(db: Database): ListedMaterial[] {
     }));
 }
 
-export function getMaterialOrThrow(db: Database, materialId: string): Material {
-  const material = db
+const cardOf = prepared(db =>
+  db
     .select()
     .from(materials)
-    .where(and(eq(materials.id, materialId), isNull(materials.deleted_at)))
-    .get();
-  if (!material) throw new DomainError(MATERIAL_GONE);
+    .where(eq(materials.id, sql.placeholder('id'))),
+);
+
+export function getMaterialOrThrow(db: Database, materialId: string): Material {
+  const material = materialForRevert(db, materialId);
+  if (material.deleted_at) throw new DomainError(MATERIAL_GONE);
   return material;
 }
 
 /** Taking a record back reaches its material's card even in the trash. */
 export function materialForRevert(db: Database, materialId: string): Material {
-  const material = db.select().from(materials).where(eq(materials.id, materialId)).get();
+  const material = cardOf(db).get({id: materialId});
   if (!material) throw new DomainError(MATERIAL_GONE);
   return material;
 }
@@ -143,6 +147,18 @@ export function stockBalance(material: Material): StockBalance {
   };
 }
 
+const saveStock = prepared(db =>
+  db
+    .update(materials)
+    .set({
+      stock_qty: sql`${sql.placeholder('qty')}`,
+      customer_qty: sql`${sql.placeholder('customerQty')}`,
+      avg_price: sql`${sql.placeholder('avgPrice')}`,
+      updated_at: sql`${sql.placeholder('now')}`,
+    })
+    .where(eq(materials.id, sql.placeholder('id'))),
+);
+
 /** The card's half of every stock step; the places change by the same amounts. */
 export function saveStockBalance(
   db: Database,
@@ -150,13 +166,5 @@ export function saveStockBalance(
   stock: StockBalance,
   deps: ServiceDeps,
 ): void {
-  db.update(materials)
-    .set({
-      stock_qty: stock.qty,
-      customer_qty: stock.customerQty,
-      avg_price: stock.avgPrice,
-      updated_at: deps.now(),
-    })
-    .where(eq(materials.id, materialId))
-    .run();
+  saveStock(db).run({...stock, id: materialId, now: deps.now()});
 }

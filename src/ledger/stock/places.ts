@@ -3,6 +3,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {prepared} from '#/db/prepared';
 import {materialStock, purchases} from '#/db/schema/ledger';
 import {brigadeLinks} from '#/db/schema/team';
 import type {PlaceStock, Quantity} from '#/domain';
@@ -25,19 +26,38 @@ export function samePlace(a: PlaceId, b: PlaceId): boolean {
   return (a || null) === (b || null);
 }
 
-const rowAt = (materialId: string, place: PlaceId) =>
-  and(
-    eq(materialStock.material_id, materialId),
-    place ? eq(materialStock.object_id, place) : isNull(materialStock.object_id),
-  );
+const rowAt = prepared(db =>
+  db
+    .select({
+      id: materialStock.id,
+      own: materialStock.own_qty,
+      customer: materialStock.customer_qty,
+      deleted_at: materialStock.deleted_at,
+    })
+    .from(materialStock)
+    .where(
+      and(
+        eq(materialStock.material_id, sql.placeholder('material')),
+        sql`${materialStock.object_id} is ${sql.placeholder('place')}`,
+      ),
+    ),
+);
+
+const saveRow = prepared(db =>
+  db
+    .update(materialStock)
+    .set({
+      own_qty: sql`${sql.placeholder('own')}`,
+      customer_qty: sql`${sql.placeholder('customer')}`,
+      updated_at: sql`${sql.placeholder('now')}`,
+      deleted_at: null,
+    })
+    .where(eq(materialStock.id, sql.placeholder('id'))),
+);
 
 export function placeQty(db: Database, materialId: string, place: PlaceId): PlaceQty {
-  const row = db
-    .select({own: materialStock.own_qty, customer: materialStock.customer_qty})
-    .from(materialStock)
-    .where(and(rowAt(materialId, place), isNull(materialStock.deleted_at)))
-    .get();
-  return row ?? {own: 0, customer: 0};
+  const row = rowAt(db).get({material: materialId, place: place || null});
+  return row && !row.deleted_at ? {own: row.own, customer: row.customer} : {own: 0, customer: 0};
 }
 
 /** Own material at the place that no crew holds; below zero when the place owes some. */
@@ -115,19 +135,17 @@ export function addToPlace(
   if (customer !== 0 && !place) {
     throw new DomainError('Материал заказчика живёт только на объекте');
   }
-  const row = db.select().from(materialStock).where(rowAt(materialId, place)).get();
+  const row = rowAt(db).get({material: materialId, place: place || null});
   const next = {
-    own_qty: roundQty((row?.own_qty ?? 0) + own),
-    customer_qty: roundQty((row?.customer_qty ?? 0) + customer),
+    own: roundQty((row?.own ?? 0) + own),
+    customer: roundQty((row?.customer ?? 0) + customer),
   };
   if (row) {
-    db.update(materialStock)
-      .set({...next, deleted_at: null, updated_at: deps.now()})
-      .where(eq(materialStock.id, row.id))
-      .run();
+    saveRow(db).run({...next, id: row.id, now: deps.now()});
   } else {
+    const lying = {own_qty: next.own, customer_qty: next.customer};
     db.insert(materialStock)
-      .values({...stamp(deps), material_id: materialId, object_id: place || null, ...next})
+      .values({...stamp(deps), material_id: materialId, object_id: place || null, ...lying})
       .run();
   }
 }
