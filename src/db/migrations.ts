@@ -36,6 +36,7 @@ import m0034 from './migrations/0034_member_handovers';
 import m0035 from './migrations/0035_job_error_kind';
 import m0036 from './migrations/0036_settled_clashes';
 import m0037 from './migrations/0037_changes_by_material';
+import m0038 from './migrations/0038_sums_by_object';
 
 /** The text of each migration, at its place in the journal. */
 export const migrationTexts: readonly string[] = [
@@ -77,4 +78,5 @@ export const migrationTexts: readonly string[] = [
   m0035,
   m0036,
   m0037,
+  m0038,
 ];

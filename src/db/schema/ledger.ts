@@ -1,4 +1,4 @@
-import {isNull} from 'drizzle-orm';
+import {isNull, sql} from 'drizzle-orm';
 import {index, integer, real, sqliteTable, text, uniqueIndex} from 'drizzle-orm/sqlite-core';
 import type {WorkUnit} from '#/domain/enumerations';
 import {
@@ -185,7 +185,14 @@ export const outputs = sqliteTable(
     total: integer().notNull(),
     note: text(),
   },
-  t => [index('outputs_object_idx').on(t.object_id), index('outputs_date_idx').on(t.work_date)],
+  t => [
+    index('outputs_object_idx').on(t.object_id),
+    index('outputs_date_idx').on(t.work_date),
+    // Answers a sum without the rows themselves; `isNonzero` asks for it.
+    index('outputs_sums_idx')
+      .on(t.object_id, t.work_date, t.created_at, t.total)
+      .where(sql`${t.total} <> 0 AND ${t.deleted_at} IS NULL`),
+  ],
 );
 
 export const outputItems = sqliteTable(
@@ -241,6 +248,12 @@ export const writeoffs = sqliteTable(
     index('writeoffs_output_idx').on(t.output_id),
     index('writeoffs_material_idx').on(t.material_id),
     index('writeoffs_material_changed_idx').on(t.material_id, t.updated_at),
+    index('writeoffs_sums_idx')
+      .on(t.object_id, t.cost)
+      .where(sql`${t.cost} <> 0 AND ${t.deleted_at} IS NULL`),
+    index('writeoffs_free_idx')
+      .on(t.cost)
+      .where(sql`${t.cost} = 0 AND ${t.deleted_at} IS NULL`),
   ],
 );
 

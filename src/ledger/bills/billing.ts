@@ -1,12 +1,12 @@
 import {and, count, desc, eq, gte, isNotNull, isNull, lte, not, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {jsonList} from '#/db/json-list';
+import {isNonzero} from '#/db/nonzero';
 import {isOneOf} from '#/db/one-of';
 import {cashOps, outputs} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
 import {brigadeLinks, brigadeReports, teamDrafts} from '#/db/schema/team';
 import {storageOrder} from '#/db/storage-order';
-import {unindexed} from '#/db/unindexed';
 import type {BilledReport, Money, Period, ReportLineKind} from '#/domain';
 import {kopecks, sumKopecks} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
@@ -193,38 +193,41 @@ function workBilledToOwners(db: Database, reportIds: readonly string[]) {
 }
 
 /**
- * The recorded work that none of the given reports covers, by object: of these objects, or of all.
- * Written out as a table, the reports get an index that spares most of the time. An output is still
- * held against those of its object one by one, so what dismisses it sooner is asked first.
+ * The recorded work that none of the reports in force covers, by object: of these objects, or of all.
+ * As no two of them share a day, it is all the work less what each covers: sums that an index answers.
  */
 export function workOutsideReports(
   db: Database,
-  reportIds: readonly string[],
+  inForce: readonly string[],
   objectIds?: readonly string[],
 ): Map<string, Money> {
   const given = db
     .select({
       object: sql`${reports.object_id}`.as('object'),
-      till: sql`${reports.period_to}`.as('till'),
       since: sql`${reports.period_from}`.as('since'),
+      till: sql`${reports.period_to}`.as('till'),
       moment: coveredMoment.as('moment'),
     })
     .from(reports)
-    .where(and(isOneOf(reports.id, reportIds), not(isToOwner)));
+    .where(and(isOneOf(reports.id, inForce), not(isToOwner)));
+  const isOpen = and(isNull(outputs.deleted_at), isNonzero(outputs.total), not(isBilledToOwner));
   const rows = db.all<{object: string; work: number}>(sql`
     with given as materialized ${given}
-    select ${outputs.object_id} as object, sum(${outputs.total}) as work
-    from ${outputs}
-    where ${and(isNull(outputs.deleted_at), objectIds && isOneOf(outputs.object_id, objectIds))}
-      and not ${isBilledToOwner}
-      and not exists (
-        select 1 from given
-        where given.object = ${outputs.object_id}
-          and ${outputs.work_date} <= given.till
-          and ${outputs.work_date} >= given.since
+    select object, sum(work) as work from (
+      select ${outputs.object_id} as object, sum(${outputs.total}) as work
+      from ${outputs}
+      where ${and(isOpen, objectIds && isOneOf(outputs.object_id, objectIds))}
+      group by ${outputs.object_id}
+      union all
+      select object, (
+        select -sum(${outputs.total}) from ${outputs}
+        where ${outputs.object_id} = given.object
+          and ${outputs.work_date} between given.since and given.till
           and ${outputs.created_at} <= given.moment
-      )
-    group by ${unindexed(outputs.object_id)}`);
+          and ${isOpen}
+      ) from given
+    )
+    group by object having sum(work) <> 0`);
   return new Map(rows.map(({object, work}) => [object, kopecks(work)]));
 }
 

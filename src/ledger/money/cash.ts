@@ -4,9 +4,11 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment, stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {isOneOf} from '#/db/one-of';
 import {cashOps, outputs} from '#/db/schema/ledger';
 import {brigadePayouts, teamPayouts} from '#/db/schema/team';
 import {getConsumablesMode} from '#/db/settings';
+import {unindexed} from '#/db/unindexed';
 import type {CashCategory, CashKind, Money, MonthSummary, Period} from '#/domain';
 import {CASH_CATEGORIES, monthSummary} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
@@ -155,6 +157,27 @@ export function listCashOps(
     .orderBy(desc(cashOps.op_date), desc(cashOps.created_at))
     .limit(limit)
     .all();
+}
+
+/** What customers have paid, by object: of these objects, or of all. */
+export function receivedByObject(
+  db: Database,
+  objectIds?: readonly string[],
+): Map<string | null, Money> {
+  const payments = db
+    .select({object: cashOps.object_id, amount: total(cashOps.amount)})
+    .from(cashOps)
+    .where(
+      and(
+        objectIds && isOneOf(cashOps.object_id, objectIds),
+        isNull(cashOps.deleted_at),
+        eq(cashOps.kind, 'in'),
+        eq(cashOps.category, 'customer_payment'),
+      ),
+    )
+    .groupBy(unindexed(cashOps.object_id))
+    .all();
+  return new Map(payments.map(({object, amount}) => [object, amount]));
 }
 
 /** The days of the period that have operations. */

@@ -1,9 +1,8 @@
 import {and, between, desc, eq, gt, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {cashOps, materials, objects, outputs, writeoffs} from '#/db/schema/ledger';
+import {materials, objects, outputs, writeoffs} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
-import {unindexed} from '#/db/unindexed';
 import type {BilledReport, Money, MonthSummary, Period, Quantity} from '#/domain';
 import {kopecks, reportsInForce, roundQty, sumKopecks} from '#/domain';
 import {
@@ -16,7 +15,7 @@ import {
 import {brigadeMoneyOfObjects} from '#/ledger/crews/potential';
 import {reportTransits} from '#/ledger/crews/terms';
 import {isWithinLimit} from '#/ledger/limits';
-import {getMonthSummary} from './cash';
+import {getMonthSummary, receivedByObject} from './cash';
 import type {SumByObject} from './material-cost';
 
 /** Write-offs of one material booked before its price was known. */
@@ -95,7 +94,8 @@ function readZeroCost(db: Database): ZeroCostWriteoff[] {
     .leftJoin(outputs, eq(outputs.id, writeoffs.output_id))
     .where(
       and(
-        eq(writeoffs.cost, 0),
+        // Spelt out, it is answered by an index of these few.
+        sql`${writeoffs.cost} = 0`,
         isNull(writeoffs.deleted_at),
         isNull(outputs.deleted_at),
         eq(materials.is_reusable, false),
@@ -248,7 +248,7 @@ export function objectBalances(
     reports.map(report => report.id),
   ),
 ): Map<string, ObjectBalance> {
-  const debts = new Map(receivedByObject(db).map(({objectId, total}) => [objectId, -total]));
+  const debts = new Map([...receivedByObject(db)].map(([id, received]) => [id, -received]));
   for (const {objectId, totalBilled} of reports) {
     debts.set(objectId, (debts.get(objectId) ?? 0) + totalBilled);
   }
@@ -285,19 +285,4 @@ export function workByObject(db: Database, {from, to}: Period): Map<string, Mone
     .groupBy(outputs.object_id)
     .all();
   return new Map(work.map(({object, total}) => [object, total]));
-}
-
-function receivedByObject(db: Database): {objectId: string | null; total: Money}[] {
-  return db
-    .select({objectId: cashOps.object_id, total: sql<number>`sum(${cashOps.amount})`})
-    .from(cashOps)
-    .where(
-      and(
-        isNull(cashOps.deleted_at),
-        eq(cashOps.kind, 'in'),
-        eq(cashOps.category, 'customer_payment'),
-      ),
-    )
-    .groupBy(unindexed(cashOps.object_id))
-    .all();
 }

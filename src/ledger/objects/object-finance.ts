@@ -1,9 +1,9 @@
-import type {SQL} from 'drizzle-orm';
 import {and, eq, isNotNull, isNull, sql} from 'drizzle-orm';
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
+import {isNonzero} from '#/db/nonzero';
 import {isOneOf} from '#/db/one-of';
-import {cashOps, materialUses, objects, outputs, writeoffs} from '#/db/schema/ledger';
+import {materialUses, objects, outputs, writeoffs} from '#/db/schema/ledger';
 import {unindexed} from '#/db/unindexed';
 import type {BilledObjectFinance, BilledParts, BilledReport, Money} from '#/domain';
 import {
@@ -18,6 +18,7 @@ import {
 import {billedReportsByObject, workOutsideReports} from '#/ledger/bills/billing';
 import {brigadeObjectIds} from '#/ledger/crews/links';
 import {laborOfObjects, reportTransits, writeoffOwnCosts} from '#/ledger/crews/terms';
+import {receivedByObject} from '#/ledger/money/cash';
 
 type ReportsByObject = ReadonlyMap<string, readonly BilledReport[]>;
 
@@ -88,9 +89,7 @@ function customerMoney(db: Database, only: readonly string[] | undefined) {
     ...billedBreakdown([], reports.get(id) ?? []),
     notReported: notReported.get(id) ?? 0,
   });
-  const isCustomerPayment = and(eq(cashOps.kind, 'in'), eq(cashOps.category, 'customer_payment'));
-  const received = sumByObject(db, only, cashOps, cashOps.amount, isCustomerPayment);
-  return {reports, partsOf, received};
+  return {reports, partsOf, received: receivedByObject(db, only)};
 }
 
 function liveObjectIds(db: Database): string[] {
@@ -107,14 +106,13 @@ const total = (amount: SQLiteColumn) => sql<Money>`sum(${amount})`;
 function sumByObject(
   db: Database,
   only: readonly string[] | undefined,
-  table: typeof outputs | typeof writeoffs | typeof materialUses | typeof cashOps,
+  table: typeof outputs | typeof writeoffs | typeof materialUses,
   amount: SQLiteColumn,
-  condition?: SQL,
 ): Map<string | null, Money> {
   const sums = db
     .select({object: table.object_id, total: total(amount)})
     .from(table)
-    .where(and(only && isOneOf(table.object_id, only), isNull(table.deleted_at), condition))
+    .where(and(only && isOneOf(table.object_id, only), isNull(table.deleted_at), isNonzero(amount)))
     .groupBy(table.object_id)
     .all();
   return new Map(sums.map(sum => [sum.object, sum.total]));
