@@ -1,5 +1,7 @@
+import {isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {materials} from '#/db/schema/ledger';
 import {groupBy, namesakeKey} from '#/domain';
 import {hiddenBrigadeMaterials} from '#/ledger/crews/links';
 import type {ListedMaterial, MaterialCard} from './materials';
@@ -23,9 +25,14 @@ export function nameableMaterials(db: Database, objectId: string | null = null):
 export function cardsByName(db: Database, written: (card: Named) => Named = card => card) {
   const keyOf = (card: Named) => namesakeKey(written(card));
   const read = () => {
-    const oldestFirst = nameableMaterials(db).sort((a, b) =>
-      a.created_at < b.created_at || (a.created_at === b.created_at && a.id < b.id) ? -1 : 1,
-    );
+    const hidden = hiddenBrigadeMaterials(db, null);
+    const oldestFirst = db
+      .select({id: materials.id, name: materials.name, unit: materials.unit})
+      .from(materials)
+      .where(isNull(materials.deleted_at))
+      .orderBy(materials.created_at, materials.id)
+      .all()
+      .filter(({id}) => !hidden.has(id));
     const groups = groupBy(oldestFirst, keyOf);
     return new Map([...groups].map(([key, cards]) => [key, cards.map(({id}) => id)]));
   };
