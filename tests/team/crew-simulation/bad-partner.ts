@@ -1,11 +1,11 @@
 import type {SharedSpaces} from '#/server/formats/team/crews';
 import type {ControlledStandIn} from '../../server/controls';
-import {CHASING, HOUSE, ownerId, SPACE} from '../member-books';
+import {CHASING, HOUSE, SPACE} from '../member-books';
 
 /** Has both members work for another owner, too, whose one object no phone can mirror. */
 export function addBadPartner({faults}: ControlledStandIn): void {
   const spaces = '/razu/shared/spaces';
-  const works = [CHASING, {...CHASING, id: ownerId(150)}];
+  const works = [{...CHASING, price: 9e15}];
   const dacha = {id: HOUSE, name: 'Дача'};
   faults.add(
     `GET ${spaces}`,

@@ -126,11 +126,28 @@ export type SharedSpaces = z.infer<typeof SharedSpaces>;
 export const SharedObject = Named.extend({address: z.string().nullable()});
 export type SharedObject = z.infer<typeof SharedObject>;
 
+const SharedWork = Named.extend({
+  work_type_id: AnyUuid.optional(),
+  unit: z.string(),
+  price: Kopecks.nullish(),
+});
+
 export const SharedObjectView = Named.extend({
-  works: z.array(
-    Named.extend({work_type_id: AnyUuid.optional(), unit: z.string(), price: Kopecks.nullish()}),
-  ),
+  works: z.array(SharedWork).transform(oneLineOfEachWork),
   materials: readableRows(Named.extend({unit: z.string()})),
   material_terms: z.string().optional(),
 });
 export type SharedObjectView = z.infer<typeof SharedObjectView>;
+
+/**
+ * Two of the owner's devices may put a work on an object in the same moment, and the server has both
+ * lines until he settles it. Then that with the smaller id stays, so it holds from the start.
+ */
+function oneLineOfEachWork(lines: z.infer<typeof SharedWork>[]): z.infer<typeof SharedWork>[] {
+  const held = new Map<string, string>();
+  for (const {id, work_type_id = id} of lines) {
+    const other = held.get(work_type_id);
+    if (!other || id < other) held.set(work_type_id, id);
+  }
+  return lines.filter(({id, work_type_id = id}) => held.get(work_type_id) === id);
+}

@@ -3,7 +3,7 @@ import type {z} from 'zod';
 import * as said from '../../../../tests/server/team-replies';
 import {CabinetCommand} from './cabinet';
 import {MemberReport, OwnerReport, Settlement} from './crew-reports';
-import {MaterialTermsView, Member, Rate, SharedSpaces} from './crews';
+import {MaterialTermsView, Member, Rate, SharedObjectView, SharedSpaces} from './crews';
 import {GivenRow} from './handovers';
 import {MemberPayout, OwnerPayout} from './payouts';
 import {isUnsupportedRequest, MemberCommand, MemberRequest, OwnerRequest} from './requests';
@@ -22,6 +22,9 @@ const workLine = {
 const itemLine = {ref: null, name: 'Клей', unit: 'шт', qty: 1, price: 100, amount: 100};
 const material = {name: 'Ниша', unit: 'шт', qty: 1};
 const proposal = {id, ...material};
+const priceLine = (n: number, work = n) => ({
+  ...{id: said.uuid(n), work_type_id: said.uuid(work), name: 'Штроба', unit: 'м', price: n},
+});
 const reportLine = {request_id: id, kind: 'work', status: '', date: null, counted: true, total: 1};
 const crewRow = {member_id: id, brigade: null, potential: 0, accepted: 1, payouts: 2, debt: -1};
 const objectRow = {...crewRow, object_id: id, object_name: null, more: 1};
@@ -31,6 +34,7 @@ const SCHEMAS = {
   rate: [Rate, said.rate],
   terms: [MaterialTermsView, said.terms],
   spaces: [SharedSpaces, {account_id: 1, spaces: []}],
+  view: [SharedObjectView, {id, name: 'Дом', works: [], materials: []}],
   ownerRequest: [OwnerRequest, said.ownerRequest],
   memberRequest: [MemberRequest, said.memberRequest],
   command: [MemberCommand, said.memberCommand],
@@ -55,6 +59,13 @@ test.each<[Name, object, object?]>([
   ['rate', {objects: undefined}, {objects: []}],
   ['terms', {mode: 'foo', modes: undefined}, {mode: 'compensate', modes: ['compensate', 'member']}],
   ['terms', {modes: ['given_only', 'x', 'member']}, {modes: ['given_only', 'member']}],
+  // The owner's devices keep the same one of two lines for one work.
+  [
+    'view',
+    {works: [priceLine(4, 9), priceLine(3, 9), priceLine(5)]},
+    {works: [priceLine(3, 9), priceLine(5)]},
+  ],
+  ['view', {works: [priceLine(3, 9), priceLine(4, 9)]}, {works: [priceLine(3, 9)]}],
   ['ownerRequest', {files: undefined, customer: undefined}, {files: [], customer: false}],
   ['ownerRequest', {lines: [{...workLine, qty: '2.5'}, itemLine]}, {lines: [workLine, itemLine]}],
   [

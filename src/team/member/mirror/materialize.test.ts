@@ -4,9 +4,12 @@ import {objectWorks, workTypes} from '#/db/schema/ledger';
 import {brigadeLink, memberLocalObjects} from '#/ledger/crews/links';
 import {memberBrigades} from '#/ledger/crews/memberships';
 import {getObject} from '#/ledger/objects/objects';
+import {readManualDraft, saveManualDraft} from '#/ledger/output/output-drafts';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {listWorkTypes} from '#/ledger/prices/work-types';
+import {idNow} from '#/ledger/successors';
 import {readTeamState, writeTeamState} from '#/sync/capture/state';
+import {uuid5} from '#/sync/name-ids';
 import {expectRefused} from '../../../../tests/books/books';
 import {tablesWrittenBy} from '../../../../tests/sqlite';
 import {
@@ -50,6 +53,16 @@ test("the price list follows the owner's, and a proposed work stays", () => {
   const listedAnew = {...CHASING, id: ownerId(150), price: 60_00};
   mirror([offered([listedAnew, {...WIRING, price: 20_00}])]);
   expect(prices(books)).toEqual({Штроба: 60_00, 'Кабель в гофре': 20_00, Демонтаж: 5});
+});
+
+test('what was typed for a work stays when its owner lists it anew', () => {
+  const {db, deps, site, mirror} = openMemberBooks();
+  const volumes = (line: string) => ({[uuid5(SPACE, line)]: '12,5'});
+  const nothing = {date: null, note: '', wo: {}, woOff: {}, woSwap: {}, extraWo: [], photos: []};
+  saveManualDraft(db, site, {...nothing, qty: volumes(CHASING.id)}, deps);
+  mirror([offered([{...CHASING, id: ownerId(150)}])]);
+  expect(readManualDraft(db, site)?.qty).toEqual(volumes(ownerId(150)));
+  expect(idNow(db, uuid5(SPACE, CHASING.id))).toBe(uuid5(SPACE, ownerId(150)));
 });
 
 test('a new rate reaches the outputs that the owner has not accepted', () => {

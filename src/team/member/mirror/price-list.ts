@@ -6,6 +6,8 @@ import {brigadeWorks} from '#/db/schema/team';
 import type {Money, WorkUnit} from '#/domain';
 import {proposedWorkIds} from '#/ledger/crews/proposals';
 import {amountToStore} from '#/ledger/limits';
+import {moveVolumeInDraft} from '#/ledger/output/output-drafts';
+import {noteSuccessor} from '#/ledger/successors';
 import type {SharedObjectView} from '#/server/formats/team/crews';
 import {TEXT_MAX} from '#/server/formats/team/requests';
 import {uuid5} from '#/sync/name-ids';
@@ -40,8 +42,11 @@ export function mirrorPriceList(
 
   // First, since a line that the owner has made anew needs the place of its work on the object.
   const kept = new Set([...lines.map(({id}) => id), ...proposedWorkIds(db, object_id)]);
-  for (const {id, deleted_at} of stored) {
-    if (!deleted_at && !kept.has(id)) change(id, {deleted_at: now});
+  for (const {id, work_type_id, deleted_at} of stored) {
+    if (deleted_at || kept.has(id)) continue;
+    change(id, {deleted_at: now});
+    const heir = lines.find(line => line.work_type_id === work_type_id);
+    if (heir) handOver(db, object_id, id, heir.id, now);
   }
   mirrorWorkTypes(db, lines, now);
 
@@ -63,6 +68,13 @@ export function mirrorPriceList(
     }
   }
   return rateChanged;
+}
+
+/** What the member has typed for the work, and not saved yet, goes on under its new line. */
+function handOver(db: Database, objectId: string, fromId: string, toId: string, now: string): void {
+  // The setting that holds it is there already, and takes no new id.
+  moveVolumeInDraft(db, objectId, fromId, toId, {now: () => now, newId: () => toId});
+  noteSuccessor(fromId, toId);
 }
 
 function lineOf(space: string, {id, work_type_id, name, unit, price}: OfferedWork): Line {

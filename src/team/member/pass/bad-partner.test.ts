@@ -61,7 +61,6 @@ async function withPartner(poison: Partial<Replies> = {}) {
 }
 
 test.each<[string, Partial<Replies>]>([
-  ['two price lines of one work type', {dacha: view([CHASING, {...CHASING, id: ownerId(150)}])}],
   ['a price line of another object', {dacha: view([SHED_WALL])}],
   ['a price beyond all books', {dacha: view([{...CHASING, price: 9e15}])}],
   ['a price in parts of a kopeck', {dacha: view([{...CHASING, price: 0.5}])}],
@@ -91,7 +90,7 @@ test.each<[string, Partial<Replies>]>([
 
 test('joining counts what the phone can show, and cuts a name without end', async () => {
   const {refresh, names} = await withPartner({
-    dacha: view([CHASING, {...CHASING, id: ownerId(150)}]),
+    dacha: view([{...CHASING, price: 9e15}]),
     objects: [DACHA, {...SHED, name: 'я'.repeat(60_000)}],
   });
   expect([await refresh(), names()]).toEqual([2, ['Дом', 'я'.repeat(200)]]);
