@@ -106,13 +106,13 @@ function composedTotals(composed: Composition, isDraft: boolean) {
   return {works, materials, total, label: POTENTIAL, notes};
 }
 
-function draftNotes({entries, rejected, unsynced}: Composition): CardNote[] {
+function draftNotes({entries, rejected, unsynced, refusal, outrun}: Composition): CardNote[] {
   const leftOut = rejected > 0 ? ` · отклонено заказчиком: ${rejected} (не входят)` : '';
-  const onTheirWay = danger(
-    `Ещё не дошли до заказчика: ${unsynced}. Отправить отчёт можно, когда все записи уйдут (нужна связь).`,
-  );
+  const onTheirWay = `Ещё не дошли до заказчика: ${unsynced}. Отправить отчёт можно, когда все записи уйдут (нужна связь).`;
+  const asAccepted = `Изменено после приёмки: ${outrun}. В отчёт войдёт то, что заказчик принял. Чтобы вошла правка, попросите в записи отменить приёмку.`;
   return [
     muted(`Записей в отчёте: ${entries.length}${leftOut}`),
-    ...(unsynced > 0 ? [onTheirWay] : []),
+    ...(unsynced > 0 ? [danger(refusal ?? onTheirWay)] : []),
+    ...(outrun > 0 ? [muted(asAccepted)] : []),
   ];
 }

@@ -2,11 +2,14 @@ import {and, eq, lt} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {brigadeReports} from '#/db/schema/team';
 import type {Money, Period} from '#/domain';
-import {sumKopecks} from '#/domain';
+import {formatDate, lineAmount, sumKopecks} from '#/domain';
 import type {CrewEntity} from '#/ledger/crews/links';
 import type {RecordEntry} from '#/ledger/crews/potential';
 import {objectRecords} from '#/ledger/crews/potential';
 import {ACCEPTED_STATUSES, ACTIVE_REPORT_STATUSES} from '#/ledger/crews/revisions';
+import {NO_ROOM} from '#/team/member/membership';
+import type {AcceptedVersion} from './accepted-version';
+import {acceptedVersion} from './accepted-version';
 
 export interface ComposedEntry {
   entity: CrewEntity;
@@ -16,6 +19,8 @@ export interface ComposedEntry {
   requestId: string | null;
   amount: Money;
   counted: boolean;
+  /** In place of the record as it stands: the member has changed it after the acceptance. */
+  accepted: AcceptedVersion | null;
 }
 
 export interface Composition {
@@ -25,7 +30,11 @@ export interface Composition {
   total: Money;
   requestIds: string[];
   unsynced: number;
+  /** Why a record will not arrive by itself, and what to do about it. */
+  refusal: string | null;
   rejected: number;
+  /** Records that go as the owner has accepted them, without what was changed since. */
+  outrun: number;
 }
 
 const DELIVERED = ['pending', ...ACCEPTED_STATUSES];
@@ -33,7 +42,8 @@ const DELIVERED = ['pending', ...ACCEPTED_STATUSES];
 /** What a report for the period would hold if it were sent now. */
 export function composeBrigadeReport(db: Database, objectId: string, period: Period): Composition {
   const records = unbilledRecords(db, objectId, period);
-  const entries = records.filter(isBillable).map(entryOf);
+  const billable = records.filter(isBillable);
+  const entries = billable.map(record => entryOf(db, objectId, record));
   const sumOf = (entity: CrewEntity) =>
     sumKopecks(entries.filter(entry => entry.entity === entity).map(({amount}) => amount));
   const [works, materials] = [sumOf('outputs'), sumOf('purchases')];
@@ -45,7 +55,9 @@ export function composeBrigadeReport(db: Database, objectId: string, period: Per
     total: sumKopecks([works, materials]),
     requestIds,
     unsynced: entries.length - requestIds.length,
+    refusal: refusalOf(billable.filter((_, i) => entries[i]!.requestId === null)),
     rejected: records.filter(({draft}) => draft?.status === 'rejected').length,
+    outrun: entries.filter(({accepted}) => accepted).length,
   };
 }
 
@@ -70,8 +82,25 @@ function isBillable({entity, draft}: RecordEntry): boolean {
   return draft.status !== 'rejected' && draft.status !== 'cancelled';
 }
 
-function entryOf({entity, id, date, amount, counted, draft}: RecordEntry): ComposedEntry {
+function entryOf(db: Database, objectId: string, record: RecordEntry): ComposedEntry {
+  const {entity, id, date, amount, counted, draft} = record;
+  const entry = {entity, localId: id, date};
   const isDelivered = draft && DELIVERED.includes(draft.status) && !draft.error;
-  const requestId = isDelivered ? draft.request_id : null;
-  return {entity, localId: id, date, requestId, amount, counted};
+  if (!draft || isDelivered) {
+    return {...entry, requestId: draft && draft.request_id, amount, counted, accepted: null};
+  }
+  const accepted = acceptedVersion(db, objectId, record);
+  if (!accepted) return {...entry, requestId: null, amount, counted, accepted};
+  const {requestId, items} = accepted;
+  const worth = accepted.counted ? items.map(({qty, price}) => lineAmount(qty, price)) : [];
+  return {...entry, requestId, amount: sumKopecks(worth), counted: accepted.counted, accepted};
+}
+
+/** A bad network is none: without it the record goes as soon as there is a better one. */
+function refusalOf(waiting: readonly RecordEntry[]): string | null {
+  const refused = waiting.filter(({draft}) => draft?.error);
+  const own = refused.find(({draft}) => draft!.error !== NO_ROOM);
+  if (!own) return refused.length > 0 ? NO_ROOM : null;
+  const reason = own.draft!.error!.replace(/\.$/, '');
+  return `Запись за ${formatDate(own.date)} не ушла заказчику: ${reason}. Исправьте её или удалите.`;
 }

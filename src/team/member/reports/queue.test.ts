@@ -9,6 +9,7 @@ import {reportForPeriod} from '#/reports/records/records';
 import {brigadeReportWriter} from '#/reports/sending/sent-reports';
 import {billingMember, march} from '../../../../tests/team/billing-member';
 import {openMemberBooks} from '../../../../tests/team/member-books';
+import {NO_ROOM} from '#/team/member/membership';
 import {composeBrigadeReport} from './compose';
 import {queueBrigadeReport, retryBrigadeReport} from './queue';
 import {acceptedLines} from './report-lines';
@@ -39,6 +40,49 @@ test('a report takes what the period brings the member, and holds it until it is
   expect(report.head()).toMatchObject({sent_at: null, format: null});
   edit(chasing, 11);
 });
+
+test('what was accepted is billed as it was, and a change that came too late stops no report', async () => {
+  const {db, site, standIn, work, edit, buy, pass, draft, finance} = await billingMember();
+  const chasing = work(10);
+  buy(11_00);
+  await pass();
+  for (const {id} of standIn.crews.waiting()) standIn.crews.accept(id);
+  edit(chasing, 12);
+  await pass();
+
+  const report = draft();
+  const card = readReportCard(db, site, report.id, march(1, 10))!;
+  expect(card).toMatchObject({canSend: true, totals: {works: 540_00, total: 573_00}});
+  expect(card.totals!.notes.at(-1)!.text).toContain('Изменено после приёмки: 1.');
+  expect(report.queue()).toMatchObject({total: 573_00, unsynced: 0});
+  expect(report.head().total_billed).toBe(573_00);
+  await pass();
+  expect((await report.accept()).total).toBe(573_00);
+  await pass();
+  expect(finance()).toMatchObject({debt: 573_00, unbilled: 0});
+});
+
+test.each([
+  [
+    422,
+    {detail: 'Нет такой работы.'},
+    'Запись за 10.03.2026 не ушла заказчику: Нет такой работы. И',
+  ],
+  [409, {detail: {code: 'too_many_waiting', message: 'Полно'}}, NO_ROOM],
+])(
+  'a record that the server refuses with %i tells why the report has to wait',
+  async (...refusal) => {
+    const {db, site, standIn, work, pass, draft} = await billingMember();
+    const [status, body, reason] = refusal;
+    work(10);
+    standIn.faults.answer(/POST .*\/requests$/, status, body);
+    await pass();
+    const {id, queue} = draft();
+    expect(queue).toThrow(reason);
+    const {notes} = readReportCard(db, site, id, march(1, 10))!.totals!;
+    expect(notes.at(-1)!.text).toContain(reason);
+  },
+);
 
 test('a report goes out only with the sum that the member has agreed to', async () => {
   const {db, deps, work, pass, draft} = await billingMember();

@@ -81,7 +81,8 @@ function sendableDraft(db: Database, reportId: string) {
   return {report, link};
 }
 
-function assertComplete({unsynced, requestIds}: Composition): void {
+function assertComplete({unsynced, refusal, requestIds}: Composition): void {
+  if (refusal) throw new DomainError(refusal);
   if (unsynced > 0) {
     throw new DomainError(
       `Сначала дождитесь, пока записи дойдут до заказчика: не отправлено ${unsynced}. Нужна связь.`,

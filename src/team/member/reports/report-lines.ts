@@ -5,30 +5,27 @@ import {isOneOf} from '#/db/one-of';
 import {materials, objectWorks, outputItems, purchaseItems, workTypes} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import {storedJson} from '#/db/stored-json';
-import type {Money, Quantity, ReportLine, ReportLineKind} from '#/domain';
+import type {ReportLine, ReportLineKind} from '#/domain';
 import type {CrewEntity} from '#/ledger/crews/links';
 import {Decimal, Kopecks} from '#/server/formats/team/values';
+import type {Item} from './accepted-version';
 import type {ComposedEntry} from './compose';
-
-interface Item {
-  name: string;
-  unit: string;
-  qty: Quantity;
-  price: Money;
-}
 
 function lineOf(kind: ReportLineKind, {name, unit, qty, price}: Item): ReportLine {
   const figures = {qty_fact: qty, qty_billed: qty, price_fact: price, price_billed: price};
   return {kind, name, unit, ...figures, is_adjusted: false};
 }
 
-/** The lines that the member's own books give these records. */
+/** As the member's own books have the records, or as the owner has accepted them. */
 export function memberLines(db: Database, entries: readonly ComposedEntry[]): ReportLine[] {
-  const idsOf = (entity: CrewEntity) =>
-    entries.filter(entry => entry.entity === entity && entry.counted).map(({localId}) => localId);
+  const itemsOf = (entity: CrewEntity, read: (db: Database, ids: string[]) => Item[]) => {
+    const counted = entries.filter(entry => entry.entity === entity && entry.counted);
+    const asTheyStand = counted.filter(({accepted}) => !accepted).map(({localId}) => localId);
+    return [...read(db, asTheyStand), ...counted.flatMap(({accepted}) => accepted?.items ?? [])];
+  };
   return [
-    ...workItems(db, idsOf('outputs')).map(item => lineOf('work', item)),
-    ...boughtItems(db, idsOf('purchases')).map(item => lineOf('material', item)),
+    ...itemsOf('outputs', workItems).map(item => lineOf('work', item)),
+    ...itemsOf('purchases', boughtItems).map(item => lineOf('material', item)),
   ];
 }
 
