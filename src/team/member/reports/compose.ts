@@ -102,5 +102,5 @@ function refusalOf(waiting: readonly RecordEntry[]): string | null {
   const own = refused.find(({draft}) => draft!.error !== NO_ROOM);
   if (!own) return refused.length > 0 ? NO_ROOM : null;
   const reason = own.draft!.error!.replace(/\.$/, '');
-  return `Запись за ${formatDate(own.date)} не ушла заказчику: ${reason}. Исправьте её или удалите.`;
+  return `Отчёт держит запись за ${formatDate(own.date)}: ${reason}. Исправьте её или удалите.`;
 }

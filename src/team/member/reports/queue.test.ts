@@ -63,11 +63,7 @@ test('what was accepted is billed as it was, and a change that came too late sto
 });
 
 test.each([
-  [
-    422,
-    {detail: 'Нет такой работы.'},
-    'Запись за 10.03.2026 не ушла заказчику: Нет такой работы. И',
-  ],
+  [422, {detail: 'Нет такой работы.'}, 'Отчёт держит запись за 10.03.2026: Нет такой работы. И'],
   [409, {detail: {code: 'too_many_waiting', message: 'Полно'}}, NO_ROOM],
 ])(
   'a record that the server refuses with %i tells why the report has to wait',
