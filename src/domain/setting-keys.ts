@@ -17,6 +17,7 @@ const TRAITS = {
   razu_team_notice: ['personal', 'phone', 'lasting'],
   razu_team_pending: ['personal', 'phone', 'lasting'],
   razu_team_proposals: ['personal'],
+  razu_member_crews: ['personal', 'phone'],
   razu_team_member_hint: ['personal', 'phone', 'lasting'],
   razu_brigade_invites: ['personal', 'phone', 'lasting'],
   consumables_mode: [],

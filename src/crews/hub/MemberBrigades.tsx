@@ -10,7 +10,7 @@ import type {IconName} from '#/ui/kit/Icon';
 import {Icon} from '#/ui/kit/Icon';
 import {ListItem} from '#/ui/kit/ListItem';
 import {Pill} from '#/ui/kit/Pill';
-import {Title} from '#/ui/kit/Text';
+import {Muted, Title} from '#/ui/kit/Text';
 import {fs, spacing, type, usePalette} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {Dot} from '#/widgets/crews/Dot';
@@ -18,6 +18,7 @@ import {ObjectAvatar} from '#/widgets/crews/ObjectAvatar';
 import {toneColors} from '#/widgets/crews/SoftChip';
 
 const CLOSED = 'доступ закрыт';
+const NONE_OPEN = 'нет открытых объектов';
 
 /** Where less than this is left beside the chip, the chip takes a line of its own. */
 const HEADING_WIDTH = 130;
@@ -27,7 +28,7 @@ const openObject = (id: string) => router.push({pathname: '/object/[id]', params
 /** The crews of other owners in which the user works. */
 export function MemberBrigades() {
   const db = useWorkspaceDb();
-  const version = useTableVersion(['brigade_links', 'objects']);
+  const version = useTableVersion(['brigade_links', 'objects', 'settings']);
   const [crews] = useDbQuery(() => memberBrigades(db), [db, version]);
   if (crews.length === 0) return null;
   return (
@@ -42,7 +43,7 @@ export function MemberBrigades() {
 
 export function BrigadeCard({b, open}: {b: Membership; open: (objectId: string) => void}) {
   const palette = usePalette();
-  const {owner_name: owner, color, active} = b;
+  const {owner_name: owner, color, active, joined} = b;
   const brigade = b.brigade?.trim() || null;
   const name = brigade ?? owner ?? 'Бригада';
   const mark: MemberBrigadeMark = {id: b.mark_id, name, color, owner, brigade, active};
@@ -56,23 +57,37 @@ export function BrigadeCard({b, open}: {b: Membership; open: (objectId: string) 
         >
           {brigade ? `«${brigade}»` : name}
         </Text>
-        <AccessChip active={active} />
+        <AccessChip active={active} closed={joined ? NONE_OPEN : CLOSED} />
       </View>
       {owner && <InfoRow icon="user">{`Пригласил: ${owner}`}</InfoRow>}
       <InfoRow icon="building-2">{`Объектов: ${b.objects.length}`}</InfoRow>
-      <View style={[styles.objects, {borderColor: palette.line}]}>
-        {b.objects.map(object => (
-          <ListItem
-            key={object.id}
-            title={object.name}
-            right={object.active ? null : CLOSED}
-            leading={
-              <ObjectAvatar name={object.name} objectId={object.id} size={36} square mark={mark} />
-            }
-            onPress={() => open(object.id)}
-          />
-        ))}
-      </View>
+      {joined && !active && (
+        <Muted>
+          Вы в бригаде, но ни один объект вам сейчас не открыт. Когда заказчик откроет доступ,
+          объект появится здесь сам.
+        </Muted>
+      )}
+      {b.objects.length > 0 && (
+        <View style={[styles.objects, {borderColor: palette.line}]}>
+          {b.objects.map(object => (
+            <ListItem
+              key={object.id}
+              title={object.name}
+              right={object.active ? null : CLOSED}
+              leading={
+                <ObjectAvatar
+                  name={object.name}
+                  objectId={object.id}
+                  size={36}
+                  square
+                  mark={mark}
+                />
+              }
+              onPress={() => open(object.id)}
+            />
+          ))}
+        </View>
+      )}
     </Card>
   );
 }
@@ -89,9 +104,9 @@ export function InfoRow({icon, children}: {icon: IconName; children: string}) {
   );
 }
 
-export function AccessChip({active}: {active: boolean}) {
+export function AccessChip({active, closed}: {active: boolean; closed: string}) {
   const {bg, fg} = toneColors(usePalette(), active ? 'ok' : 'muted');
-  return <Pill label={active ? 'активен' : CLOSED} fill={bg} ink={fg} />;
+  return <Pill label={active ? 'активен' : closed} fill={bg} ink={fg} />;
 }
 
 const styles = StyleSheet.create({

@@ -4,6 +4,7 @@ import {DomainError} from '#/db/domain-error';
 import {hasAny} from '#/db/has-rows';
 import {brigadeLinks, brigadeMaterials, teamState} from '#/db/schema/team';
 import {isColorIndex} from '#/domain';
+import {joinedCrews} from './joined-crews';
 import {ownerDisplayName} from './owner-name';
 
 export const OWNER_PRICES = 'На объекте бригады цены заказчика: их меняет заказчик';
@@ -34,11 +35,11 @@ export function isActiveBrigadeObject(db: Database, objectId: string | null | un
   return link !== null && isActiveLink(link);
 }
 
-/** Whether the member still works for the owner, as far as his phone can tell: by his open objects. */
+/** Whether the member still works for the owner, though no object may be open to him. */
 export function worksFor(db: Database, space: string): boolean {
   const {revoked_at, disabled_at} = brigadeLinks;
   const isOpen = and(eq(brigadeLinks.space, space), isNull(revoked_at), isNull(disabled_at));
-  return hasAny(db, brigadeLinks, isOpen);
+  return hasAny(db, brigadeLinks, isOpen) || joinedCrews(db).some(crew => crew.space === space);
 }
 
 export function brigadeObjectIds(db: Database): Set<string> {

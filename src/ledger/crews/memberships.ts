@@ -5,7 +5,9 @@ import {brigadeLinks} from '#/db/schema/team';
 import {storageOrder} from '#/db/storage-order';
 import {groupBy, inRussian} from '#/domain';
 import type {BrigadeLink} from './links';
-import {isActiveLink} from './links';
+import type {JoinedCrew} from './joined-crews';
+import {joinedCrews} from './joined-crews';
+import {isActiveLink, memberLocalObjects} from './links';
 import {ownerDisplayName} from './owner-name';
 
 /** An owner for whom this phone's user works or has worked, with the objects mirrored from him. */
@@ -16,7 +18,10 @@ export interface Membership {
   brigade: string | null;
   color: number | null;
   mark_id: string;
+  /** Whether an object is open to him. */
   active: boolean;
+  /** Whether he belongs to it, even if none is. */
+  joined: boolean;
   objects: {id: string; name: string; active: boolean}[];
 }
 
@@ -28,15 +33,21 @@ export function memberBrigades(db: Database): Membership[] {
     .where(isNull(objects.deleted_at))
     .orderBy(storageOrder(brigadeLinks))
     .all();
-  return [...groupBy(mirrors, ({link}) => link.space).values()]
-    .map(membershipOf)
+  const bySpace = groupBy(mirrors, ({link}) => link.space);
+  // While the server keeps owners' objects off this phone, none being open says nothing.
+  const joined = new Map(
+    memberLocalObjects(db) ? joinedCrews(db).map(crew => [crew.space, crew]) : [],
+  );
+  return [...new Set([...bySpace.keys(), ...joined.keys()])]
+    .map(space => membershipOf(bySpace.get(space) ?? [], joined.get(space)))
     .sort(activeFirst(({owner_name, space_name}) => owner_name ?? space_name));
 }
 
-function membershipOf(mirrors: readonly {link: BrigadeLink; name: string}[]): Membership {
-  const {space, space_name, brigade, color, member_id} = mirrors
-    .map(({link}) => link)
-    .reduce((newest, link) => (link.updated_at > newest.updated_at ? link : newest));
+function membershipOf(
+  mirrors: readonly {link: BrigadeLink; name: string}[],
+  joined?: JoinedCrew,
+): Membership {
+  const {space, space_name, brigade, color, member_id} = joined ?? newestOf(mirrors);
   const listed = mirrors
     .map(({link, name}) => ({id: link.object_id, name, active: isActiveLink(link)}))
     .sort(activeFirst(({name}) => name));
@@ -45,8 +56,15 @@ function membershipOf(mirrors: readonly {link: BrigadeLink; name: string}[]): Me
     owner_name: ownerDisplayName(space_name),
     mark_id: member_id ?? space,
     active: listed.some(({active}) => active),
+    joined: joined !== undefined,
     objects: listed,
   };
+}
+
+function newestOf(mirrors: readonly {link: BrigadeLink}[]): BrigadeLink {
+  return mirrors
+    .map(({link}) => link)
+    .reduce((newest, link) => (link.updated_at > newest.updated_at ? link : newest));
 }
 
 function activeFirst<T extends {active: boolean}>(nameOf: (item: T) => string) {

@@ -1,13 +1,18 @@
 import {expect, test} from 'vitest';
 import {readReportCard} from '#/crews/money/report-card';
-import {isActiveBrigadeObject} from '#/ledger/crews/links';
+import {isActiveBrigadeObject, worksFor} from '#/ledger/crews/links';
+import {memberBrigades} from '#/ledger/crews/memberships';
 import {brigadeRecordMark} from '#/ledger/crews/record-status';
 import {handoverNotices, payoutNotices} from '#/team/member/notices';
 import {takeBackRemainder} from '#/team/owner/handovers/returns';
 import {takeCopy} from '../../../../tests/backup/copies';
+import {joinCrew, SECOND_MEMBER, withCrew} from '../../../../tests/server/crew';
+import {tablesWrittenBy} from '../../../../tests/sqlite';
 import {billingMember, march} from '../../../../tests/team/billing-member';
 import {handingOver} from '../../../../tests/team/handing-over';
+import {workingMember} from '../../../../tests/team/member-books';
 import {payoutCash} from '../../../../tests/team/paying';
+import {refreshMemberObjects} from './refresh-objects';
 
 /** Ten metres of chasing, 540 ₽, in a report that waits for the owner when he ends the access. */
 async function revokedWithReport() {
@@ -28,6 +33,28 @@ async function revokedWithReport() {
   }
   return {...crew, output, report, restore, settle};
 }
+
+test('a member without an open object still belongs to the crew, until his access ends', async () => {
+  const {db, owner, member, space, pass} = await workingMember();
+  const crew = () => memberBrigades(db).map(({active, joined}) => ({active, joined}));
+  const standing = () => [...crew(), worksFor(db, space)];
+  await owner.team.scope(space, member.id, []);
+  await pass();
+  expect(standing()).toEqual([{active: false, joined: true}, true]);
+  expect(await tablesWrittenBy(db, pass)).toEqual(['_team_state']);
+  await owner.team.revoke(space, member.id);
+  await pass();
+  expect(standing()).toEqual([{active: false, joined: false}, false]);
+});
+
+test('a crew that never had an object for him is listed, too', async () => {
+  const {owner} = await withCrew();
+  const {db, team, deps} = await joinCrew(owner, {number: SECOND_MEMBER, objects: []});
+  await refreshMemberObjects(db, team, () => deps.now());
+  expect(memberBrigades(db)).toMatchObject([
+    {brigade: 'Электрики', active: false, joined: true, objects: []},
+  ]);
+});
 
 test('what the owner accepts and pays after the end of the access reaches the member', async () => {
   const {db, site, output, report, settle, finance, pass} = await revokedWithReport();

@@ -3,6 +3,8 @@ import type {Database} from '#/db/database';
 import {hasAny} from '#/db/has-rows';
 import {immediately} from '#/db/immediately';
 import {brigadeLinks} from '#/db/schema/team';
+import type {JoinedCrew} from '#/ledger/crews/joined-crews';
+import {storeJoinedCrews} from '#/ledger/crews/joined-crews';
 import {PROPOSALS_SETTING, setMemberProposalsEnabled} from '#/ledger/crews/proposals';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {MemberReport} from '#/server/formats/team/crew-reports';
@@ -64,23 +66,29 @@ function takeTurn(db: Database): (part: 'flags' | 'objects') => boolean {
 }
 
 function storeFlags(db: Database, answer: SharedSpaces, now: () => string): void {
-  const newId = () => uuid5(DNS_NAMESPACE, `setting:${PROPOSALS_SETTING}:${answer.account_id}`);
+  const newId = () => settingId(PROPOSALS_SETTING, answer.account_id);
   setMemberHandoversEnabled(db, answer.handovers === true);
   setMemberProposalsEnabled(db, answer.proposals === true, {now, newId});
 }
 
+const settingId = (key: string, account: number) =>
+  uuid5(DNS_NAMESPACE, `setting:${key}:${account}`);
+
 interface Offers {
+  crews: JoinedCrew[];
   entries: OfferedObject[];
   mayBeOffered: MayBeOffered;
 }
 
 /** What one owner's server rows make unreadable must not take the other owners' objects away. */
 async function readOffers(api: ObjectsApi, spaces: SharedSpaces['spaces']): Promise<Offers> {
+  const crews: JoinedCrew[] = [];
   const entries: OfferedObject[] = [];
   const unread = new Set<string>();
   for (const {id: space, name: space_name, ...crew} of spaces) {
     const {brigade = null, color = null, member_id = null} = crew;
     const owner = {space, space_name: cut(space_name), brigade, color, member_id};
+    crews.push(owner);
     const objects = await read(() => api.sharedObjects(space));
     if (objects === 'unreadable' || !isWhole(objects ?? [])) unread.add(space);
     if (objects === 'unreadable') continue;
@@ -94,7 +102,7 @@ async function readOffers(api: ObjectsApi, spaces: SharedSpaces['spaces']): Prom
   const known = new Set(spaces.map(({id}) => id));
   const mayBeOffered: MayBeOffered = (space, object) =>
     unread.has(space) || unread.has(space + object) || (!isWhole(spaces) && !known.has(space));
-  return {entries, mayBeOffered};
+  return {crews, entries, mayBeOffered};
 }
 
 /** Null for what the server refuses to this member. */
@@ -137,13 +145,18 @@ async function sentMeanwhile(
 
 function storeObjects(
   tx: Database,
-  {account_id: account, local_objects}: SharedSpaces,
-  {entries, mayBeOffered}: Offers,
+  {account_id: account, local_objects, spaces}: SharedSpaces,
+  {crews, entries, mayBeOffered}: Offers,
   sent: Sent,
   now: string,
 ): number {
   const wasConfirmed = memberAccount(tx) === account;
   writeTeamState(tx, {member_account: account});
+  // A crew that can't be read is no reason to think that he has left it.
+  if (isWhole(spaces)) {
+    const newId = () => settingId('razu_member_crews', account);
+    storeJoinedCrews(tx, account, crews, {now: () => now, newId});
+  }
   storeMemberObjects(tx, account, entries, now, mayBeOffered);
   const isLocal = local_objects === true;
   const kept = materializeBrigadeObjects(tx, account, entries, isLocal, now, mayBeOffered);

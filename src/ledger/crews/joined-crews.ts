@@ -1,0 +1,38 @@
+import {z} from 'zod';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {teamState} from '#/db/schema/team';
+import {getSetting, setSetting} from '#/db/settings';
+import {storedJson} from '#/db/stored-json';
+
+const SETTING = 'razu_member_crews';
+
+const Crew = z.object({
+  space: z.string(),
+  space_name: z.string(),
+  brigade: z.string().nullable(),
+  color: z.number().nullable(),
+  member_id: z.string().nullable(),
+});
+
+const Stored = z.object({account: z.number(), crews: z.array(Crew)});
+
+/** A crew of another owner to which the user belongs, whether or not an object is open to him. */
+export type JoinedCrew = z.infer<typeof Crew>;
+
+/** As the server last told; none while it has not confirmed the account. */
+export function joinedCrews(db: Database): JoinedCrew[] {
+  const stored = Stored.safeParse(storedJson(getSetting(db, SETTING))).data;
+  const state = db.select({account: teamState.member_account}).from(teamState).get();
+  return stored && stored.account === state?.account ? stored.crews : [];
+}
+
+export function storeJoinedCrews(
+  db: Database,
+  account: number,
+  crews: readonly JoinedCrew[],
+  deps: ServiceDeps,
+): void {
+  const value = JSON.stringify({account, crews});
+  if (value !== getSetting(db, SETTING)) setSetting(db, SETTING, value, deps);
+}
