@@ -1,8 +1,15 @@
 import {expect, it, vi} from 'vitest';
-import {addKnownWorkToObject, listObjectPrice} from '#/ledger/prices/object-price-list';
+import {outputItems} from '#/db/schema/ledger';
+import {
+  addKnownWorkToObject,
+  listObjectPrice,
+  objectWorksByIds,
+} from '#/ledger/prices/object-price-list';
 import {createWorkType} from '#/ledger/prices/work-types';
+import {acceptRequest} from '#/team/owner/apply/acceptance';
 import {PUSH} from '../../../../tests/sync/syncing-books';
 import {syncingPhone} from '../../../../tests/sync/syncing-phone';
+import {applyDepsInMemory} from '../../../../tests/team/applying';
 import {workingMember} from '../../../../tests/team/member-books';
 
 /** The owner's phone and the computer on his desk put one work on the house in the same moment. */
@@ -29,7 +36,7 @@ async function withDoubledWork() {
 
 it('brings the crew its new rates, and a list that stays when the owner settles it', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const {owner, member, desk, pass, list, work, standIn} = await withDoubledWork();
+  const {owner, member, desk, pass, list, work, standIn, space} = await withDoubledWork();
   const clash = {kind: 'conflict'};
   expect([await owner.sync(), await desk.sync()]).toMatchObject([clash, clash]);
 
@@ -44,14 +51,23 @@ it('brings the crew its new rates, and a list that stays when the owner settles 
   expect(offered).toHaveLength(3);
   work(2, {items: [{object_work_id: offered[2]!.object_work_id, qty: 2}]});
   await pass();
+  // Each device has only its own line, and the crew's is the other one's.
+  const [request] = await owner.team.requests(space);
+  const [ref] = standIn.crews.waiting()[0]!.items.map(item => item.ref!);
+  const other = [owner, desk].find(({db}) => objectWorksByIds(db, [ref!]).length === 0)!;
+  const {deps, client} = other;
+  const context = applyDepsInMemory(deps, undefined, client.razu, space);
+  await acceptRequest(other.db, client.team, space, request!, context);
 
   for (const device of [owner, desk, owner]) {
     expect(await device.sync(true)).toMatchObject({kind: 'done'});
   }
   await pass();
   expect(list()).toEqual(offered);
-  const [request] = standIn.crews.waiting();
-  const held = listObjectPrice(owner.db, owner.house.id).find(({name}) => name === 'Щит')!;
-  expect(request!.items).toMatchObject([{ref: held.object_work_id, qty: 2}]);
-  expect(listObjectPrice(desk.db, owner.house.id)).toContainEqual(held);
+  for (const {db} of [owner, desk]) {
+    expect(listObjectPrice(db, owner.house.id)).toContainEqual(
+      expect.objectContaining({name: 'Щит', object_work_id: ref}),
+    );
+    expect(db.select().from(outputItems).all()).toMatchObject([{qty: 2}]);
+  }
 });

@@ -4,10 +4,10 @@ import {DomainError} from '#/db/domain-error';
 import type {MaterialQty} from '#/domain';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createOutput} from '#/ledger/output/outputs';
-import {liveTwinOf} from '#/ledger/prices/object-price-list';
+import {listObjectPrice, liveTwinOf, objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {createUse} from '#/ledger/stock/reusable';
 import {withWriteoffPlan, writeoffMaterial} from '#/ledger/stock/writeoff-booking';
-import type {OwnerRequest} from '#/server/formats/team/requests';
+import type {OwnerRequest, RequestWorkLine} from '#/server/formats/team/requests';
 import type {UsedGiven} from './given-rows';
 import type {MaterialChoices} from './material-choice';
 import {handedMaterial, MATERIAL_LINE, purchaseItems, writeoffMaterial_} from './material-choice';
@@ -87,9 +87,9 @@ function bookWork(tx: Database, booking: Booking, deps: ServiceDeps): Booked {
   const output = {
     object_id: request.object_id,
     work_date: request.date,
-    items: workLines(request).map(({ref, qty}) => ({
-      object_work_id: liveTwinOf(tx, ref) ?? ref,
-      qty,
+    items: workLines(request).map(line => ({
+      object_work_id: priceLineOf(tx, request.object_id, line),
+      qty: line.qty,
     })),
     writeoffs: items,
     source: 'manual' as const,
@@ -98,6 +98,13 @@ function bookWork(tx: Database, booking: Booking, deps: ServiceDeps): Booked {
   };
   withWriteoffPlan(planner.plan, () => createOutput(tx, output, deps));
   return {given: planner.given, mayBeEmpty: false};
+}
+
+/** Another line may have taken its place, or another device of the owner's put it there beside this one's. */
+function priceLineOf(tx: Database, objectId: string, {ref, work_type_id}: RequestWorkLine): string {
+  if (objectWorksByIds(tx, [ref]).length > 0) return liveTwinOf(tx, ref) ?? ref;
+  const ofSameWork = listObjectPrice(tx, objectId).find(line => line.work_type_id === work_type_id);
+  return ofSameWork?.object_work_id ?? ref;
 }
 
 function bookWriteoffs(tx: Database, booking: Booking, deps: ServiceDeps): Booked {
