@@ -5,7 +5,7 @@ import {teamState} from '#/db/schema/team';
 import {getSetting, setSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
 
-const SETTING = 'razu_member_crews';
+export const JOINED_CREWS_SETTING = 'razu_member_crews';
 
 const Crew = z.object({
   space: z.string(),
@@ -22,7 +22,7 @@ export type JoinedCrew = z.infer<typeof Crew>;
 
 /** As the server last told; none while it has not confirmed the account. */
 export function joinedCrews(db: Database): JoinedCrew[] {
-  const stored = Stored.safeParse(storedJson(getSetting(db, SETTING))).data;
+  const stored = Stored.safeParse(storedJson(getSetting(db, JOINED_CREWS_SETTING))).data;
   const state = db.select({account: teamState.member_account}).from(teamState).get();
   return stored && stored.account === state?.account ? stored.crews : [];
 }
@@ -34,5 +34,6 @@ export function storeJoinedCrews(
   deps: ServiceDeps,
 ): void {
   const value = JSON.stringify({account, crews});
-  if (value !== getSetting(db, SETTING)) setSetting(db, SETTING, value, deps);
+  if (value !== getSetting(db, JOINED_CREWS_SETTING))
+    setSetting(db, JOINED_CREWS_SETTING, value, deps);
 }

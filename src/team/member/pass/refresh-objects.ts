@@ -4,7 +4,7 @@ import {hasAny} from '#/db/has-rows';
 import {immediately} from '#/db/immediately';
 import {brigadeLinks} from '#/db/schema/team';
 import type {JoinedCrew} from '#/ledger/crews/joined-crews';
-import {storeJoinedCrews} from '#/ledger/crews/joined-crews';
+import {JOINED_CREWS_SETTING, storeJoinedCrews} from '#/ledger/crews/joined-crews';
 import {PROPOSALS_SETTING, setMemberProposalsEnabled} from '#/ledger/crews/proposals';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {MemberReport} from '#/server/formats/team/crew-reports';
@@ -154,7 +154,7 @@ function storeObjects(
   writeTeamState(tx, {member_account: account});
   // A crew that can't be read is no reason to think that he has left it.
   if (isWhole(spaces)) {
-    const newId = () => settingId('razu_member_crews', account);
+    const newId = () => settingId(JOINED_CREWS_SETTING, account);
     storeJoinedCrews(tx, account, crews, {now: () => now, newId});
   }
   storeMemberObjects(tx, account, entries, now, mayBeOffered);
