@@ -39,6 +39,8 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
   const isOwners = useMemo(() => isBrigadeObject(db, place), [db, place]);
   const change = (changed: Partial<typeof entry>) => form.change(old => ({...old, ...changed}));
   const date = dateState(entry.date, typed => change({date: typed}));
+  // The warning says that the debt stays as it is, which a payment does change.
+  const reported = edited && edited.category !== 'customer_payment' ? edited.object_id : null;
 
   const input = readCash(entry, date.iso, report);
   const save = useSave((op: CashInput) => {
@@ -48,7 +50,7 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
   });
   return (
     <Screen>
-      {edited && <RecordHead objectId={edited.object_id} date={edited.op_date} />}
+      {edited && <RecordHead objectId={reported} date={edited.op_date} />}
       <Card>
         <Choice
           label="Направление"
@@ -108,7 +110,7 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
             <DeleteRecordButton
               kind="cash"
               id={edited.id}
-              objectId={edited.object_id}
+              objectId={reported}
               date={edited.op_date}
             />
           )}
