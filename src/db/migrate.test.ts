@@ -1,10 +1,13 @@
 import {sql} from 'drizzle-orm';
 import {describe, expect, it} from 'vitest';
+import {memoryConnection} from '../../tests/sqlite';
 import {memoryDb} from '../../tests/support';
 import type {Database} from './database';
-import {migrateTo, pendingMigrations, readMigrations} from './migrate';
+import {queryHandle} from './database';
+import {migrateTo, pendingMigrations} from './migrate';
 import {migrationTexts} from './migrations';
 import {journal} from './migrations/journal';
+import {newDatabaseScript, readMigrations} from './migrations/script';
 
 const content = (db: Database) => db.all(sql`SELECT type, name, sql FROM sqlite_master`);
 
@@ -13,8 +16,10 @@ describe('the migration set', () => {
     expect(journal.entries.map(entry => entry.idx)).toEqual([...journal.entries.keys()]);
     const times = journal.entries.map(entry => entry.when);
     expect(times).toEqual([...new Set(times)].sort((a, b) => a - b));
-    for (const {statements} of readMigrations(migrationTexts)) {
-      for (const statement of statements) expect(statement.trim()).toMatch(/^[A-Z][^]*;$/);
+    for (const {text} of readMigrations(migrationTexts)) {
+      for (const statement of text.split('--> statement-breakpoint')) {
+        expect(statement.trim()).toMatch(/^[A-Z][^]*;$/);
+      }
     }
   });
 
@@ -38,6 +43,17 @@ describe('an upgrade', () => {
     migrateTo(db);
     expect(content(db)).toEqual(current);
     expect(current).toEqual(content(memoryDb()));
+  });
+
+  it('has nothing to do on a file that was made in one go', () => {
+    const connection = memoryConnection();
+    // The browser makes it before the app has set anything.
+    connection.execSync('PRAGMA foreign_keys = OFF');
+    connection.execSync(newDatabaseScript());
+    const db = queryHandle(connection);
+    expect(pendingMigrations(db)).toBe(0);
+    expect(content(db)).toEqual(content(memoryDb()));
+    connection.closeSync();
   });
 
   it('counts every migration as pending in a new file, and none less than zero', () => {

@@ -1,12 +1,10 @@
 import {sql} from 'drizzle-orm';
 import type {Database} from './database';
+import {immediately} from './immediately';
 import {migrationTexts} from './migrations';
 import {journal} from './migrations/journal';
-
-interface Migration {
-  when: number;
-  statements: string[];
-}
+import {migrationScript, readMigrations, RECORD_TABLE} from './migrations/script';
+import {runScript} from './script';
 
 /** How many migrations this release brings that the database hasn't seen. */
 export function pendingMigrations(db: Database, shipped = journal.entries.length): number {
@@ -21,33 +19,11 @@ export function pendingMigrations(db: Database, shipped = journal.entries.length
  */
 export function migrateTo(db: Database, upTo = journal.entries.length): void {
   const migrations = readMigrations(migrationTexts).slice(0, upTo);
-  db.transaction(
-    tx => {
-      // The query builder's own record: databases of earlier releases already hold it.
-      tx.run(sql`
-        CREATE TABLE IF NOT EXISTS __drizzle_migrations (
-          id SERIAL PRIMARY KEY,
-          hash text NOT NULL,
-          created_at numeric
-        )
-      `);
-      const last = Math.max(0, ...recordedTimes(tx));
-      for (const {when, statements} of migrations) {
-        if (when <= last) continue;
-        for (const statement of statements) tx.run(sql.raw(statement));
-        tx.run(sql`INSERT INTO __drizzle_migrations (hash, created_at) VALUES ('', ${when})`);
-      }
-    },
-    {behavior: 'immediate'},
-  );
-}
-
-/** The whole set is read before anything runs, so that a hole in it changes nothing. */
-export function readMigrations(texts: readonly (string | undefined)[]): Migration[] {
-  return journal.entries.map(({idx, tag, when}) => {
-    const text = texts[idx];
-    if (!text) throw new Error(`Missing migration: ${tag}`);
-    return {when, statements: text.split('--> statement-breakpoint')};
+  immediately(db, tx => {
+    runScript(tx, RECORD_TABLE);
+    const last = Math.max(0, ...recordedTimes(tx));
+    const pending = migrations.filter(({when}) => when > last);
+    if (pending.length > 0) runScript(tx, migrationScript(pending));
   });
 }
 

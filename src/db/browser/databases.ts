@@ -1,4 +1,5 @@
 import type {Database as WasmDatabase, SAHPoolUtil, Sqlite3Static} from '@sqlite.org/sqlite-wasm';
+import {newDatabaseScript} from '#/db/migrations/script';
 import type {TableChange} from '#/db/sql-connection';
 import {WasmStatements} from '#/db/wasm-connection';
 import type {Answer, Request} from './messages';
@@ -42,12 +43,13 @@ export class Databases {
     }
   }
 
-  /** Reading the schema takes a while, in which the page can draw. */
+  /** Reading the schema takes a while in which the page can draw, and making that of a new file far longer. */
   openAhead(name: string): void {
     let db: WasmDatabase | undefined;
     try {
       db = this.connect(`/${name}`);
-      db.exec('SELECT 1 FROM sqlite_master LIMIT 1');
+      const isNew = db.selectValue('SELECT count(*) FROM sqlite_master') === 0;
+      if (isNew) db.exec(newDatabaseScript());
       this.ahead.set(`/${name}`, db);
     } catch {
       // The page meets the same error when it opens the file, and shows it.

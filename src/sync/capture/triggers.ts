@@ -2,6 +2,7 @@ import {eq, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {immediately} from '#/db/immediately';
 import {teamTriggerStash} from '#/db/schema/team';
+import {runScript} from '#/db/script';
 import type {Entity} from '#/server/formats/team-records';
 import {DICTIONARIES, ENTITY_ORDER, OBJECT_TABLES} from './entity-order';
 import {TEAM_FIELDS} from './fields';
@@ -143,7 +144,7 @@ export function ensureTeamTriggersTx(tx: Database): string[] {
   const installed = new Set(teamTriggerNames(tx));
   for (const name of installed) if (!current.has(name)) dropTrigger(tx, name);
   const missing = definitions.filter(({name}) => !installed.has(name));
-  for (const definition of missing) tx.run(sql.raw(definition.sql));
+  if (missing.length > 0) runScript(tx, missing.map(definition => `${definition.sql};`).join('\n'));
   return missing.map(({name}) => name);
 }
 
