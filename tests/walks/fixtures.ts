@@ -1,5 +1,8 @@
+import {mkdtemp, rm} from 'node:fs/promises';
+import {tmpdir} from 'node:os';
+import path from 'node:path';
 import type {BrowserContext, Page} from '@playwright/test';
-import {test as plainTest} from '@playwright/test';
+import {chromium, test as plainTest} from '@playwright/test';
 import {builtApp} from '../../stand-in/http/built-app';
 import {ControlledStandIn} from '../server/controls';
 import {serveOverHttp} from '../server/over-http';
@@ -24,13 +27,40 @@ export const test = plainTest.extend<Fixtures>({
     await provide(url);
     await stop();
   },
-  anotherPhone: async ({browser, baseURL}, provide) => {
-    const contexts: BrowserContext[] = [];
+  context: async ({baseURL}, provide) => {
+    const phone = await openPhone(baseURL);
+    await provide(phone.context);
+    await phone.close();
+  },
+  page: ({context}, provide) => provide(firstPage(context)),
+  anotherPhone: async ({baseURL}, provide) => {
+    const phones: Phone[] = [];
     await provide(async () => {
-      const context = await browser.newContext({baseURL});
-      contexts.push(context);
-      return context.newPage();
+      const phone = await openPhone(baseURL);
+      phones.push(phone);
+      return firstPage(phone.context);
     });
-    await Promise.all(contexts.map(context => context.close()));
+    await Promise.all(phones.map(phone => phone.close()));
   },
 });
+
+interface Phone {
+  context: BrowserContext;
+  close: () => Promise<void>;
+}
+
+/** Such a browser opens with a page. */
+const firstPage = (context: BrowserContext) => context.pages()[0]!;
+
+/** With a profile on the disk: without one Chromium keeps files in another process and is far slower. */
+async function openPhone(baseURL: string | undefined): Promise<Phone> {
+  const profile = await mkdtemp(path.join(tmpdir(), 'walk-'));
+  const context = await chromium.launchPersistentContext(profile, {baseURL});
+  return {
+    context,
+    async close() {
+      await context.close();
+      await rm(profile, {recursive: true, force: true});
+    },
+  };
+}
