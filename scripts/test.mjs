@@ -17,6 +17,7 @@ const CHECKS = [
   ['unit'],
   ['types'],
   ['build', WALKS_DIR, '--walks'],
+  ['bundle:android'],
   ['format:check'],
   ['rooms'],
 ];
