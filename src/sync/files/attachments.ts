@@ -1,5 +1,5 @@
 import {eq} from 'drizzle-orm';
-import {appDb, nowIso} from '#/db/app-db';
+import {appDb, nowIso, seedDeps} from '#/db/app-db';
 import {DomainError} from '#/db/domain-error';
 import {outputPhotos, purchasePhotos, purchases} from '#/db/schema/ledger';
 import {teamFiles} from '#/db/schema/team';
@@ -88,7 +88,7 @@ export function deviceDropCommandFile() {
 
 /** Registered, so that a record that names it goes to the space without an upload. */
 async function kept(api: Downloads, attachment: Attachment): Promise<string> {
-  const store = new TeamStore(appDb);
+  const store = new TeamStore(appDb, seedDeps);
   const known = store.fileInfo(attachment.fileId);
   if (known && exists(known.local_uri)) return known.local_uri;
   const {uri, sha256} = await fetched(api, attachment);

@@ -34,6 +34,7 @@ vi.mock('#/db/app-db', () => ({
     return device.db;
   },
   nowIso: () => '',
+  seedDeps: {},
 }));
 vi.mock('#/platform/digest', () => import('#/platform/digest.web'));
 vi.mock('#/platform/random', () => ({
@@ -70,11 +71,11 @@ function naming(uri: unknown, field = 'uri'): WireRecord {
 
 async function phoneWithSpace() {
   const standIn = testStandIn();
-  const {db, client, files} = await testPhone(standIn, {signedInAs: '+79001234567'});
+  const {db, deps, client, files} = await testPhone(standIn, {signedInAs: '+79001234567'});
   Object.assign(device, {db, files, spoils: false});
   await client.razu.createSpace(SPACE, 'Иван');
   db.update(teamState).set({space: SPACE, space_confirmed: 1}).run();
-  const store = new TeamStore(db);
+  const store = new TeamStore(db, deps);
   const teamFiles = deviceTeamFiles(client.razu);
   return {
     standIn,

@@ -1,5 +1,6 @@
 import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
 import {roundQty} from '#/domain';
 import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import {DICTIONARIES, ENTITY_ORDER} from '#/sync/capture/entity-order';
@@ -9,11 +10,13 @@ import {deletedPlacesOf, ENTERED, hasUnsentRecords, unsentDeletions} from './del
 import {MovedRecords} from './moved-records';
 import {applyRows, ClashError, recountStock} from './remote-rows';
 import {RestoredStock} from './restored-stock';
+import {RivalVersions} from './rival-versions';
+import {Settlement} from './settlement';
 import {addedAt, unsentChanges} from './synced-stock';
 import {retireTwins, takeInTwin} from './twins';
 import {movesStock, UndoneTwice} from './undone-twice';
 import type {Known} from './versions';
-import {knownOf, leaveOutbox, setVersions} from './versions';
+import {knownOf, leaveOutbox, newerRecords, setVersions} from './versions';
 
 /** Pulled records of one entity. */
 export interface Slice {
@@ -53,7 +56,7 @@ const isDeletedApart = (arrival: Arrival) =>
 
 /**
  * Decides what one pull does to the books. All slices go through `survey`, then all through `apply`,
- * then all through `adopt`. A restored row wins over its record and only takes the revision, unless
+ * then all through `adopt`, and `finish` ends it. A restored row wins over its record and only takes the revision, unless
  * the copy of its object is behind the server.
  */
 export class Intake {
@@ -69,8 +72,15 @@ export class Intake {
   private readonly deletedThere = new Set<string>();
   private deletedHere: ReadonlySet<string> | null = null;
 
-  /** With `settles`, each slice has been settled before it is applied, and nothing in it clashes. */
-  constructor(private readonly settles = false) {}
+  private readonly rivals: RivalVersions;
+  /** Settles each slice before it is applied, so that nothing in it clashes. */
+  private readonly settlement: Settlement | null;
+
+  /** Unless it `settles`, it refuses what was changed on both sides. */
+  constructor(deps: ServiceDeps, settles: boolean) {
+    this.rivals = new RivalVersions(deps);
+    this.settlement = settles ? new Settlement(deps, this.rivals) : null;
+  }
 
   /** Without a restored object nothing can be behind; what moves stock matters also when all are. */
   needsSurveyOf(entity: Entity): boolean {
@@ -114,17 +124,25 @@ export class Intake {
 
   /** The records that `apply` would write; refuses when one of them has changed here too. */
   toApply(db: Database, slice: Slice): RemoteRecord[] {
-    return this.winners(db, slice).map(({record}) => record);
+    return this.winners(db, arrivals(db, slice)).map(({record}) => record);
   }
 
   apply(tx: Database, slice: Slice): void {
+    this.settlement?.settle(tx, slice);
     const {entity} = slice;
-    const winners = this.winners(tx, slice);
+    const found = arrivals(tx, slice);
+    this.rivals.noteRestored(
+      tx,
+      entity,
+      found.filter(isRestored).map(({record}) => record),
+    );
+    const winners = this.winners(tx, found);
     if (entity === 'objects') this.markBehind(tx, slice);
     if (winners.length === 0) return;
     const records = winners.map(({record}) => record);
-    const mayHaveTwins = this.settles || this.restoredObjects.size > 0;
-    const twins = mayHaveTwins ? retireTwins(tx, entity, records, {sentToo: this.settles}) : [];
+    const sentToo = this.settlement !== null;
+    const mayHaveTwins = sentToo || this.restoredObjects.size > 0;
+    const twins = mayHaveTwins ? retireTwins(tx, entity, records, {sentToo}) : [];
     for (const arrival of winners) {
       if (this.countsOn(tx, arrival)) twins.push(...this.stock!.entriesSince(tx, arrival.record));
     }
@@ -165,19 +183,28 @@ export class Intake {
       for (const {id, deleted} of adopted) if (deleted) this.deletedThere.add(id);
     }
     const rebuilt = adopted.filter(record => this.isRebuilt(tx, record));
-    setVersions(tx, adopted);
+    setVersions(
+      tx,
+      adopted.filter(record => !this.rivals.isOpen(record)),
+    );
     if (rebuilt.length > 0) countRebuilt(tx, rebuilt, this.deletedThere);
     if (DICTIONARIES.includes(entity)) reviveCards(tx, entity, adopted);
   }
 
-  private winners(db: Database, slice: Slice): Arrival[] {
+  /** After the last slice has been adopted. */
+  finish(tx: Database): void {
+    this.rivals.settle(tx);
+  }
+
+  private winners(db: Database, found: readonly Arrival[]): Arrival[] {
     this.endSurvey();
-    return arrivals(db, slice).filter(arrival => {
+    return found.filter(arrival => {
       if (isRestored(arrival)) {
-        if (this.isRebuilt(db, arrival.record)) return false;
+        const {record} = arrival;
+        if (this.rivals.isOpen(record) || this.isRebuilt(db, record)) return false;
         return this.countsOn(db, arrival) || this.overrules(db, arrival);
       }
-      if (!this.settles) this.assertNoClash(db, arrival);
+      if (!this.settlement) this.assertNoClash(db, arrival);
       return true;
     });
   }
@@ -247,11 +274,6 @@ function reviveCards(tx: Database, entity: Entity, adopted: readonly RemoteRecor
   const ids = adopted.filter(({deleted}) => deleted).map(({id}) => literal(id));
   if (ids.length === 0) return;
   tx.run(sql.raw(touchRows(entity, `id IN (${ids.join(', ')}) AND deleted_at IS NULL`)));
-}
-
-export function newerRecords(db: Database, records: readonly RemoteRecord[]): RemoteRecord[] {
-  const known = knownOf(db, records);
-  return records.filter(({revision}, i) => revision > known[i]!.version);
 }
 
 function arrivals(db: Database, {entity, records}: Slice): Arrival[] {

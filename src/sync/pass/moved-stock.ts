@@ -1,10 +1,12 @@
 import {eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
 import {purchases} from '#/db/schema/ledger';
 import {roundQty} from '#/domain';
 import type {PlaceQty} from '#/ledger/stock/places';
-import {samePlace} from '#/ledger/stock/places';
+import {addToPlace, samePlace} from '#/ledger/stock/places';
 import type {Entity, WireRecord} from '#/server/formats/team-records';
+import {recountStock} from './remote-rows';
 
 /** What a record has added to one material at one place. */
 export interface StockChange extends PlaceQty {
@@ -46,6 +48,16 @@ export function stockMovedBy(db: Database, record: RecordState | null): StockCha
 
 export function undone(changes: readonly StockChange[]): StockChange[] {
   return changes.map(change => ({...change, own: -change.own, customer: -change.customer}));
+}
+
+export function addStock(tx: Database, changes: readonly StockChange[], deps: ServiceDeps): void {
+  for (const {material_id, object_id, own, customer} of changes) {
+    addToPlace(tx, material_id, object_id, {own, customer}, deps);
+  }
+  recountStock(
+    tx,
+    changes.map(change => change.material_id),
+  );
 }
 
 export function isAt(change: StockChange, material_id: unknown, object_id: unknown): boolean {

@@ -7,11 +7,11 @@ import {teamHasOutgoing} from '#/sync/capture/state';
 import type {Incoming} from './incoming';
 import {incomingOf} from './incoming';
 import type {Slice} from './intake';
-import {Intake, LAST_ADOPTED, newerRecords, slicesOf} from './intake';
+import {Intake, LAST_ADOPTED, slicesOf} from './intake';
 import {forgetRestoredStock} from './restored-stock';
 import type {RunParts} from './run-parts';
-import {Settlement} from './settlement';
 import type {TeamStore} from './store';
+import {newerRecords} from './versions';
 
 export function incomingFor(store: TeamStore): Incoming {
   return incomingOf(store.db, store.space(), () => store.maxVersion());
@@ -28,13 +28,13 @@ export async function pull(parts: RunParts): Promise<void> {
     store.applyRemote([], cursor);
   } else {
     if (few.some(namesFile)) {
-      const intake = new Intake(settles !== null);
+      const intake = new Intake(store.deps, settles);
       const slices = slicesOf(few);
       for (const slice of slices) intake.survey(store.db, slice);
       const records = slices.flatMap(slice => intake.toApply(store.db, slice));
       await files.receive(records, store);
     }
-    store.applyRemote(few, cursor, settles && new Settlement(settles));
+    store.applyRemote(few, cursor, settles);
     incoming.noteRevisions(few);
   }
   incoming.clear();
@@ -85,8 +85,7 @@ const hasFileField = (entity: Entity) =>
 async function applyInSlices(parts: RunParts, incoming: Incoming): Promise<void> {
   const {store, files, pause, settles} = parts;
   const {db} = store;
-  const intake = new Intake(settles !== null);
-  const settlement = settles && new Settlement(settles);
+  const intake = new Intake(store.deps, settles);
 
   async function each(work: (slice: Slice) => unknown, isWanted?: (entity: Entity) => boolean) {
     for (const slice of incoming.slices(isWanted)) {
@@ -104,12 +103,7 @@ async function applyInSlices(parts: RunParts, incoming: Incoming): Promise<void>
     slice => intake.toApply(db, slice),
     () => teamHasOutgoing(db),
   );
-  await each(slice =>
-    store.receiving(tx => {
-      settlement?.settle(tx, slice);
-      intake.apply(tx, slice);
-    }),
-  );
+  await each(slice => store.receiving(tx => intake.apply(tx, slice)));
   const adopt = (slice: Slice) => {
     store.receiving(tx => intake.adopt(tx, slice));
     incoming.noteRevisions(slice.records);
@@ -117,5 +111,5 @@ async function applyInSlices(parts: RunParts, incoming: Incoming): Promise<void>
   };
   await each(adopt, entity => !LAST_ADOPTED.includes(entity));
   for (const last of LAST_ADOPTED) await each(adopt, entity => entity === last);
-  if (settlement) store.receiving(tx => settlement.finish(tx));
+  store.receiving(tx => intake.finish(tx));
 }

@@ -1,18 +1,22 @@
 import {expect, test} from 'vitest';
+import type {Database} from '#/db/database';
 import {deletePurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
-import {createMove, deleteMove} from '#/ledger/stock/moves';
+import {createMove, deleteMove, updateMove} from '#/ledger/stock/moves';
 import {placeQty} from '#/ledger/stock/places';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
-import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
+import {deleteWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
+import {teamHasOutgoing} from '#/sync/capture/state';
 import {takeCopy} from '../../../tests/backup/copies';
-import {openSyncingBooks} from '../../../tests/sync/syncing-books';
+import {column, openSyncingBooks} from '../../../tests/sync/syncing-books';
+import type {Waiting} from '../../../tests/sync/syncing-phone';
+import {forgetTeamSync} from './sync-team';
 
 const DAY = '2026-03-10';
 
 /** Of 10 m of cable bought for the house 3 m are used, and 2 m have gone to the shed. */
-async function stocked() {
-  const books = await openSyncingBooks();
+async function stocked(waiting?: Waiting) {
+  const books = await openSyncingBooks(waiting);
   const {db, deps, site, object, material, buy} = books;
   const [material_id, shed] = [material(), object('Сарай')];
   const items = (qty: number) => [{material_id, qty, price: 100}];
@@ -40,15 +44,37 @@ async function stocked() {
       'delete the move': () => deleteMove(db, move, deps),
       'delete the purchase': () => deletePurchase(db, purchase, deps),
       'delete the customer’s': () => deletePurchase(db, supplied, deps),
-      'edit the purchase': () => updatePurchase(db, purchase, {...bought, items: items(12)}, deps),
+      'buy 12 m instead': () => updatePurchase(db, purchase, {...bought, items: items(12)}, deps),
+      'buy 15 m instead': () => updatePurchase(db, purchase, {...bought, items: items(15)}, deps),
+      'use 4 m instead': () => updateWriteoff(db, writeoff, {...onSite, qty: 4}, deps),
+      'use 5 m instead': () => updateWriteoff(db, writeoff, {...onSite, qty: 5}, deps),
+      'move 1 m instead': () =>
+        updateMove(db, move, {material_id, ...places, qty: 1, move_date: DAY}, deps),
+      'move 3 m instead': () =>
+        updateMove(db, move, {material_id, ...places, qty: 3, move_date: DAY}, deps),
     },
   };
 }
 
+const paidIn = (db: Database) =>
+  column<number>(db, 'SELECT amount FROM cash_ops WHERE deleted_at IS NULL ORDER BY 1');
+
 type Acts = (keyof Awaited<ReturnType<typeof stocked>>['acts'])[];
 
-async function afterRestore(beforeCopy: Acts, onBothPhones: Acts, others = 0) {
-  const {db, site, shed, acts, wish, later, sync, metres} = await stocked();
+interface Story {
+  beforeCopy?: Acts;
+  lost: Acts;
+  restored: Acts;
+  /** Further records that the copy lacks. */
+  others?: number;
+  waiting?: Waiting;
+  restoredNow?: () => void;
+}
+
+async function afterRestore(story: Story) {
+  const {beforeCopy = [], lost, restored, others = 0} = story;
+  const books = await stocked(story.waiting);
+  const {db, site, shed, acts, wish, later, sync, metres} = books;
   function act(names: Acts): void {
     later(60);
     for (const name of names) acts[name]();
@@ -56,15 +82,26 @@ async function afterRestore(beforeCopy: Acts, onBothPhones: Acts, others = 0) {
   await sync();
   act(beforeCopy);
   const restore = takeCopy(db);
-  act(onBothPhones);
+  act(lost);
   // What the copy lacks tells that it is behind.
   for (const object of [site, shed, ...Array<string>(others).fill(site)]) wish('Гофра', object);
   await sync();
 
   restore();
-  act(onBothPhones);
-  expect(await sync()).toMatchObject({kind: 'done', result: {pending: 0}});
-  return metres();
+  story.restoredNow?.();
+  act(restored);
+  const isDone = () =>
+    sync().then(
+      ({kind}) => kind === 'done',
+      () => false,
+    );
+  for (let cuts = 0; !(await isDone()); cuts++) {
+    expect(cuts).toBeLessThan(story.waiting ? 50 : 1);
+    forgetTeamSync(db);
+    later(3600);
+  }
+  expect(teamHasOutgoing(db)).toBe(false);
+  return {...books, metres: metres()};
 }
 
 test.each<[Acts, Acts, number[]]>([
@@ -79,12 +116,46 @@ test.each<[Acts, Acts, number[]]>([
     [0, 4, 0],
   ],
   [['delete the write-off'], ['delete the move'], [10, 4, 0]],
-  // Each phone's new version is a record of its own.
-  [[], ['edit the purchase'], [19, 4, 2]],
-])('after %j and a copy, both phones %j, and stock moves once', async (before, both, metres) => {
-  expect(await afterRestore(before, both)).toEqual(metres);
-});
+  [[], ['buy 12 m instead'], [7, 4, 2]],
+])(
+  'after %j and a copy, both phones %j, and stock moves once',
+  async (beforeCopy, both, metres) => {
+    const books = await afterRestore({beforeCopy, lost: both, restored: both});
+    expect(books.metres).toEqual(metres);
+  },
+);
 
 test('a pull that goes in slices comes to the same', async () => {
-  expect(await afterRestore([], ['delete the move'], 201)).toEqual([7, 4, 0]);
+  const both: Acts = ['delete the move'];
+  const {metres} = await afterRestore({lost: both, restored: both, others: 201});
+  expect(metres).toEqual([7, 4, 0]);
+});
+
+test.each<[lost: Acts, restored: Acts, metres: number[], paid: number[]]>([
+  [['buy 12 m instead'], ['buy 15 m instead'], [10, 4, 2], [1500]],
+  // More than before comes out of the customer's.
+  [['use 4 m instead'], ['use 5 m instead'], [5, 2, 2], [1000]],
+  [['use 4 m instead'], ['delete the write-off'], [8, 4, 2], [1000]],
+  [['delete the write-off'], ['use 4 m instead'], [5, 3, 2], [1000]],
+  [['move 1 m instead'], ['move 3 m instead'], [4, 4, 3], [1000]],
+])('the lost phone %j, the restored one later %j: the later act stands alone', async (...given) => {
+  const [lost, restored, metres, paid] = given;
+  const books = await afterRestore({lost, restored});
+  expect(books.metres).toEqual(metres);
+  expect(paidIn(books.db)).toEqual(paid);
+});
+
+test('so it does although the app is ended again and again while it takes in the books', async () => {
+  let [isCopyBack, waited, limit] = [false, 0, 0];
+  const waiting: Waiting = (name, work) => {
+    if (!isCopyBack || name !== 'pause' || ++waited <= limit) return work();
+    [waited, limit] = [0, limit + 1];
+    return Promise.reject(new Error('The app was ended'));
+  };
+  const {metres, db} = await afterRestore({
+    ...{lost: ['buy 12 m instead'], restored: ['buy 15 m instead'], others: 201, waiting},
+    restoredNow: () => (isCopyBack = true),
+  });
+  expect(limit).toBeGreaterThan(10);
+  expect([metres, paidIn(db)]).toEqual([[10, 4, 2], [1500]]);
 });

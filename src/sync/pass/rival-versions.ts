@@ -7,7 +7,8 @@ import type {TrashKind} from '#/ledger/trash/trash';
 import {putInTrash} from '#/ledger/trash/trash';
 import type {Entity, RemoteRecord, WireRecord} from '#/server/formats/team-records';
 import type {StockChange} from './moved-stock';
-import {stockMovedBy, undone} from './moved-stock';
+import {addStock, stockMovedBy, undone} from './moved-stock';
+import {setVersions} from './versions';
 
 // An edit deletes a record and makes a new one. Where two devices have edited the same one, both new
 // ones would stand, and its money and material would count twice. The earlier one goes into the trash.
@@ -61,11 +62,9 @@ const PARTS: Partial<Record<Entity, [Entity, string][]>> = {
 };
 
 interface Rivals {
-  entity: Entity;
-  created_at: unknown;
-  /** When each side has edited or deleted the record. */
+  record: RemoteRecord;
+  /** When this side has edited or deleted the record. */
   here: string;
-  onServer: string;
 }
 
 /** What one side has made of a record. */
@@ -81,45 +80,82 @@ export class RivalVersions {
   private readonly found: Rivals[] = [];
   /** Made under one id on both sides, so no version of either. */
   private readonly common = new Set<string>();
+  /** Originals of a restored copy. */
+  private readonly open = new Set<string>();
 
   constructor(private readonly deps: ServiceDeps) {}
 
   /** For a record that has changed on both sides. */
-  note({entity, data, deleted, updated_at: onServer}: RemoteRecord, local: WireRecord): void {
+  note(record: RemoteRecord, local: Pick<WireRecord, 'deleted' | 'updated_at'>): boolean {
+    const {entity, data, deleted, updated_at} = record;
     // What belongs to a purchase or an output changes with it.
     const isPart = entity !== 'material_uses' && Boolean(data.purchase_id ?? data.output_id);
-    if (!KINDS[entity] || isPart || !deleted || !local.deleted) return;
-    const {updated_at: here} = local;
-    if (here !== onServer) this.found.push({entity, created_at: data.created_at, here, onServer});
+    if (!KINDS[entity] || isPart || !deleted || !local.deleted) return false;
+    if (Date.parse(local.updated_at) === Date.parse(updated_at)) return false;
+    this.found.push({record, here: local.updated_at});
+    return true;
   }
 
   noteCommon({id}: RemoteRecord): void {
     this.common.add(id);
   }
 
+  /** For records that a restored copy has, too. */
+  noteRestored(tx: Database, entity: Entity, records: readonly RemoteRecord[]): void {
+    if (!KINDS[entity] || records.length === 0) return;
+    const ids = JSON.stringify(records.map(({id}) => id));
+    const deletedHere = new Map(
+      tx.values<[string, string]>(sql`
+        SELECT id, updated_at FROM ${sql.identifier(entity)}
+        WHERE id IN (SELECT value FROM json_each(${ids})) AND deleted_at IS NOT NULL`),
+    );
+    for (const record of records) {
+      this.noteCommon(record);
+      const updated_at = deletedHere.get(record.id);
+      if (updated_at && this.note(record, {updated_at, deleted: true})) this.open.add(record.id);
+    }
+  }
+
+  /** Until it is settled it takes no revision, so that the repeat of a pull that is cut short finds it. */
+  isOpen({id}: RemoteRecord): boolean {
+    return this.open.has(id);
+  }
+
   /** Once all that was pulled is in the books. Capture must be on: the server still has the loser. */
-  settle(tx: Database): StockChange[] {
-    return this.found.splice(0).flatMap(rivals => {
-      const here = outcomeOf(tx, rivals, rivals.here);
-      const onServer = outcomeOf(tx, rivals, rivals.onServer);
+  settle(tx: Database): void {
+    for (const {record, here: goneHere} of this.found.splice(0)) {
+      const {entity, updated_at} = record;
+      const here = outcomeOf(tx, record, goneHere);
+      const onServer = outcomeOf(tx, record, updated_at);
       const isLaterHere = Date.parse(here.at) > Date.parse(onServer.at);
       const [winner, loser] = isLaterHere ? [here, onServer] : [onServer, here];
       const changes = loser.standing
-        .filter(id => !this.common.has(id))
+        // A copy may be older than an earlier settling, which has led both sides to one version.
+        .filter(id => !this.common.has(id) && !winner.standing.includes(id))
         .flatMap(id => {
-          const moved = retire(tx, rivals.entity, id, {...this.deps, now: () => winner.at});
+          const moved = retire(tx, entity, id, {...this.deps, now: () => winner.at});
           if (winner.standing.length > 0) recordReplaced(tx, id, ...winner.standing);
           const trashedAt = later(this.deps.now(), winner.at);
-          putInTrash(tx, KINDS[rivals.entity]!.trash, id, {...this.deps, now: () => trashedAt});
+          putInTrash(tx, KINDS[entity]!.trash, id, {...this.deps, now: () => trashedAt});
           return moved;
         });
       // The warehouse is each phone's own.
-      return isLaterHere ? changes.filter(change => change.object_id) : changes;
-    });
+      const counted = isLaterHere ? changes.filter(change => change.object_id) : changes;
+      addStock(tx, counted, this.deps);
+      if (this.isOpen(record)) adopt(tx, record, isLaterHere ? goneHere : updated_at);
+    }
   }
 }
 
 const later = (a: string, b: string) => (Date.parse(b) > Date.parse(a) ? b : a);
+
+/** The time of the original tells which versions came of it. */
+function adopt(tx: Database, record: RemoteRecord, goneAt: string): void {
+  setVersions(tx, [record]);
+  tx.run(sql`
+    UPDATE ${sql.identifier(record.entity)} SET deleted_at = ${goneAt}, updated_at = ${goneAt}
+    WHERE id = ${record.id}`);
+}
 
 /** The version goes at the moment of the later act, as if that had been done to it. */
 function retire(tx: Database, entity: Entity, id: string, deps: ServiceDeps): StockChange[] {
@@ -138,10 +174,10 @@ function retire(tx: Database, entity: Entity, id: string, deps: ServiceDeps): St
 }
 
 /** Follows the versions from the one that went at the moment. */
-function outcomeOf(tx: Database, {entity, created_at}: Rivals, goneAt: string): Outcome {
+function outcomeOf(tx: Database, {entity, data}: RemoteRecord, goneAt: string): Outcome {
   const versions = tx.values<[string, string | null]>(sql`
     WITH RECURSIVE old (id, created_at, gone_at) AS (
-      SELECT NULL, ${created_at}, ${goneAt}
+      SELECT NULL, ${data.created_at}, ${goneAt}
       UNION
       SELECT r.id, r.created_at, r.deleted_at FROM old JOIN ${sql.identifier(entity)} r
       ON ${sql.raw(KINDS[entity]!.madeInstead)})

@@ -1,4 +1,3 @@
-import type {ServiceDeps} from '#/db/deps';
 import type {Pause} from '#/domain/waiting/pause';
 import type {
   PullResult,
@@ -28,6 +27,6 @@ export interface RunParts {
   files: FileLayer;
   newId: () => string;
   pause: Pause;
-  /** Where a settling takes its time and ids from; null while a record changed on both sides ends the run. */
-  settles: ServiceDeps | null;
+  /** Otherwise a record that was changed on both sides ends the run. */
+  settles: boolean;
 }

@@ -159,7 +159,9 @@ describe('pushing', () => {
       Promise.resolve({...record, data: {...record.data, photo_uri: null, total: 0}}),
     );
     const files = {encode, receive: () => Promise.resolve()};
-    const runner = new TeamSyncRunner(new TeamStore(db), client.razu, files, () => deps.newId());
+    const runner = new TeamSyncRunner(new TeamStore(db, deps), client.razu, files, () =>
+      deps.newId(),
+    );
     await expect(Promise.all([runner.run(), runner.run()])).rejects.toThrow(
       'Подготовка файлов изменила учётную запись',
     );

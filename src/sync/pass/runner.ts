@@ -1,4 +1,3 @@
-import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import type {Pause} from '#/domain/waiting/pause';
 import {giveWay} from '#/domain/waiting/pause';
@@ -40,7 +39,7 @@ export class TeamSyncRunner {
     files: FileLayer,
     newId: () => string,
     pause: Pause = giveWay,
-    settles: ServiceDeps | null = null,
+    settles = false,
   ) {
     this.parts = {store, api, files, newId, pause, settles};
   }

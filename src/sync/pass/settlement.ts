@@ -3,22 +3,19 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {objects} from '#/db/schema/ledger';
 import {reportLines} from '#/db/schema/records';
-import {addToPlace} from '#/ledger/stock/places';
 import type {Entity, RemoteRecord, WireRecord} from '#/server/formats/team-records';
 import {withoutCapture} from '#/sync/capture/state';
 import {literal, touchRows} from '#/sync/capture/statements';
 import {deletedPlacesOf, hasUnsentRecords, unsentDeletions} from './deleted-objects';
 import type {Slice} from './intake';
-import {newerRecords} from './intake';
-import type {StockChange} from './moved-stock';
-import {stockMovedBy, undone} from './moved-stock';
-import {applyRows, recountStock} from './remote-rows';
-import {RivalVersions} from './rival-versions';
+import {addStock, stockMovedBy, undone} from './moved-stock';
+import {applyRows} from './remote-rows';
+import type {RivalVersions} from './rival-versions';
 import {settleStock} from './settled-stock';
 import {heldAtSync} from './synced-stock';
 import {sentTwins} from './twins';
 import type {RecordName} from './versions';
-import {knownOf, leaveOutbox, setVersions} from './versions';
+import {knownOf, leaveOutbox, newerRecords, setVersions} from './versions';
 
 /** An edit puts a new record in the place of any other: what changes in that one is only its deletion. */
 const EDITED_IN_PLACE: readonly Entity[] = [
@@ -53,11 +50,10 @@ export class Settlement {
   /** When the server deleted the rows that stay nevertheless, by their ids. */
   private readonly lostDeletions = new Map<unknown, string>();
 
-  private readonly rivals: RivalVersions;
-
-  constructor(private readonly deps: ServiceDeps) {
-    this.rivals = new RivalVersions(deps);
-  }
+  constructor(
+    private readonly deps: ServiceDeps,
+    private readonly rivals: RivalVersions,
+  ) {}
 
   /** Right before the slice is applied, in the same transaction. */
   settle(tx: Database, {entity, records}: Slice): void {
@@ -84,11 +80,6 @@ export class Settlement {
     }
   }
 
-  /** Right after the last slice has been taken in. */
-  finish(tx: Database): void {
-    this.addStock(tx, this.rivals.settle(tx));
-  }
-
   /** The phone's state stays, and goes to the server. */
   private keep(tx: Database, record: RemoteRecord, local: WireRecord | null): void {
     if (record.deleted && !local?.deleted) this.lostDeletions.set(record.id, record.updated_at);
@@ -97,9 +88,10 @@ export class Settlement {
     if (!local) return touch(tx, record);
     // The server has counted its own change already.
     const changes = [...stockMovedBy(tx, before), ...undone(stockMovedBy(tx, record))];
-    this.addStock(
+    addStock(
       tx,
       changes.filter(change => change.object_id),
+      this.deps,
     );
   }
 
@@ -113,9 +105,10 @@ export class Settlement {
     ];
     const isGone = record.deleted && local.deleted;
     // The warehouse is this phone's own, and a deletion that stands has moved it rightly.
-    this.addStock(
+    addStock(
       tx,
       changes.filter(change => change.object_id || !isGone),
+      this.deps,
     );
     if (record.entity === 'reports') dropOwnLines(tx, record);
     if (local.deleted && !record.deleted) reviveDeletedWith(tx, local);
@@ -129,7 +122,7 @@ export class Settlement {
     // A restored object's stock is counted from the copy.
     if (objects.length === 0 || knownOf(tx, objects).some(({version}) => version === 0)) return;
     setVersions(tx, [record]);
-    this.addStock(tx, undone(changes));
+    addStock(tx, undone(changes), this.deps);
   }
 
   /** The record becomes a deleted one, here and on the server. */
@@ -149,16 +142,6 @@ export class Settlement {
     return links.some(
       ([entity, link]) =>
         entity === record.entity && this.lostDeletions.get(record.data[link]) === record.updated_at,
-    );
-  }
-
-  private addStock(tx: Database, changes: readonly StockChange[]): void {
-    for (const {material_id, object_id, own, customer} of changes) {
-      addToPlace(tx, material_id, object_id, {own, customer}, this.deps);
-    }
-    recountStock(
-      tx,
-      changes.map(change => change.material_id),
     );
   }
 }

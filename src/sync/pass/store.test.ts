@@ -14,7 +14,7 @@ const LATER = '2026-05-01T00:00:00.000Z';
 function openStore() {
   const books = openCapturedBooks();
   const {db, deps, site} = books;
-  const store = new TeamStore(db);
+  const store = new TeamStore(db, deps);
   const wish = () => addBuyItem(db, {name: 'Клеммы', who: 'self', object_id: site}, deps);
 
   const batchOfOutbox = (): PendingBatch => {

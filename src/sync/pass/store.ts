@@ -1,5 +1,6 @@
 import {and, asc, eq, gt, max, not, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {hasAny} from '#/db/has-rows';
 import {immediately} from '#/db/immediately';
@@ -21,7 +22,6 @@ import {ERROR_TEXT_MAX, failureReason} from './failures';
 import type {Slice} from './intake';
 import {Intake, LAST_ADOPTED, slicesOf} from './intake';
 import {applyRows, recountStock} from './remote-rows';
-import type {Settlement} from './settlement';
 import type {RecordName} from './versions';
 import {knownOf, leaveOutbox, setVersions} from './versions';
 
@@ -85,7 +85,10 @@ export function recordFailure(error: unknown): string {
 
 /** The durable side of sync. Every write is one transaction, and goes through `tx`. */
 export class TeamStore {
-  constructor(readonly db: Database) {}
+  constructor(
+    readonly db: Database,
+    readonly deps: ServiceDeps,
+  ) {}
 
   /** Raises in a store whose work has been overtaken, as by a restore; this one's never is. */
   requireSameBooks(): void {}
@@ -293,12 +296,8 @@ export class TeamStore {
     });
   }
 
-  /** All of it or nothing. Without a settlement it refuses what was changed on both sides. */
-  applyRemote(
-    pulled: readonly RemoteRecord[],
-    cursor: number,
-    settlement: Settlement | null = null,
-  ): void {
+  /** All of it or nothing. Unless it `settles`, it refuses what was changed on both sides. */
+  applyRemote(pulled: readonly RemoteRecord[], cursor: number, settles = false): void {
     const records = pulled.map(record => checkContent(RemoteRecord.parse(record)));
     if (new Set(records.map(recordKey)).size < records.length) {
       throw new DomainError('Повтор записи в снимке сервера');
@@ -310,16 +309,13 @@ export class TeamStore {
       if (!Number.isSafeInteger(cursor) || !revisions.every(reaches)) {
         throw new DomainError('Неверный курсор синхронизации');
       }
-      const intake = new Intake(settlement !== null);
+      const intake = new Intake(this.deps, settles);
       const slices = slicesOf(records);
       for (const slice of slices) intake.survey(tx, slice);
-      for (const slice of slices) {
-        settlement?.settle(tx, slice);
-        intake.apply(tx, slice);
-      }
+      for (const slice of slices) intake.apply(tx, slice);
       const turn = ({entity}: Slice) => LAST_ADOPTED.indexOf(entity);
       for (const slice of slices.sort((a, b) => turn(a) - turn(b))) intake.adopt(tx, slice);
-      settlement?.finish(tx);
+      intake.finish(tx);
       writeTeamState(tx, {cursor});
     });
   }

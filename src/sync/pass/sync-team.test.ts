@@ -125,10 +125,10 @@ describe('the batch in flight', () => {
     [403, true],
     [404, true],
   ])('after the refusal %i is kept: %s', async (status, kept) => {
-    const {db, sync, standIn} = await openSyncingBooks();
+    const {db, deps, sync, standIn} = await openSyncingBooks();
     standIn.faults.answer(PUSH, status, {detail: 'Отказ'});
     expect(await sync()).toMatchObject({kind: 'conflict'});
-    expect(new TeamStore(db).pending() !== undefined).toBe(kept);
+    expect(new TeamStore(db, deps).pending() !== undefined).toBe(kept);
     expect(column(db, 'SELECT conflict FROM _team_state')[0]).toContain('batch_id');
     expect(await sync(true)).toMatchObject(DONE);
   });

@@ -84,9 +84,9 @@ class StepStore extends TeamStore {
 
   constructor(
     db: Database,
-    private readonly deps: TeamSyncDeps,
+    override readonly deps: TeamSyncDeps,
   ) {
-    super(db);
+    super(db, deps);
   }
 
   readonly pause: Pause = async () => {
@@ -203,8 +203,8 @@ class SyncStep {
     store.follow();
     await ensureTeamSpace(db, api, account, newId);
     store.follow();
-    const settles = store.state().settling ? this.deps : null;
-    this.runner = new TeamSyncRunner(store, api, this.deps.files, newId, store.pause, settles);
+    const {settling} = store.state();
+    this.runner = new TeamSyncRunner(store, api, this.deps.files, newId, store.pause, settling);
     const summary = await this.runner.run();
     store.requireSameBooks();
     store.markSuccess();

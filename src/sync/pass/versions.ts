@@ -1,5 +1,6 @@
 import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import type {RemoteRecord} from '#/server/formats/team-records';
 
 // A page or a batch is asked about in one statement: the phone prepares each statement anew.
 
@@ -26,6 +27,11 @@ export function knownOf(db: Database, records: readonly RecordName[]): Known[] {
       FROM json_each(${names}) name ORDER BY name.key`,
     )
     .map(([version, waits]) => ({version: version ?? 0, waits: waits === 1}));
+}
+
+export function newerRecords(db: Database, records: readonly RemoteRecord[]): RemoteRecord[] {
+  const known = knownOf(db, records);
+  return records.filter(({revision}, i) => revision > known[i]!.version);
 }
 
 /** What the server holds of a record at a revision. */
