@@ -37,6 +37,9 @@ import {createManualWriteoff, withLegacyWarehouse} from '#/ledger/stock/writeoff
 import {isWorkTypeInTrash} from './deletion';
 import type {TrashKind} from './trash';
 import {TRASH_DAYS, trashCutoff} from './trash';
+import {hasLaterVersion} from './versions';
+
+const CORRECTED_SINCE = 'Запись уже на месте - её исправили позже';
 
 /** Gives back the record's id, or that of the record posted in its place. */
 type Restorer = (tx: Database, recordId: string, deps: ServiceDeps, trashedAt: string) => string;
@@ -71,8 +74,10 @@ function assertMaterialsLive(tx: Database, lines: readonly {material_id: string}
 
 /** The rows that went with the record, not those removed from it earlier. */
 function deletedWith({id, deleted_at}: {id: string; deleted_at: string}, trashedAt: string) {
+  // Another device may have deleted it later.
+  const until = deleted_at > trashedAt ? deleted_at : trashedAt;
   return (parent: SQLiteColumn, deletedAt: SQLiteColumn) =>
-    and(eq(parent, id), between(deletedAt, deleted_at, trashedAt));
+    and(eq(parent, id), between(deletedAt, deleted_at, until));
 }
 
 const restoreOutput: Restorer = (tx, outputId, deps, trashedAt) => {
@@ -369,9 +374,12 @@ export function restoreFromTrash(db: Database, trashId: string, deps: ServiceDep
     if (line.created_at < trashCutoff(deps.now())) {
       throw new DomainError(`Прошло больше ${TRASH_DAYS} дней - вернуть нельзя`);
     }
-    const restore = RESTORERS[line.kind as TrashKind];
-    const restoredId = restore(tx, line.record_id, deps, line.created_at);
-    if (restoredId !== line.record_id) recordReplaced(tx, line.record_id, restoredId);
+    const kind = line.kind as TrashKind;
+    const {record_id: recordId, created_at: trashedAt} = line;
+    if (hasLaterVersion(tx, {kind, recordId, trashedAt})) throw new DomainError(CORRECTED_SINCE);
+    const restore = RESTORERS[kind];
+    const restoredId = restore(tx, recordId, deps, trashedAt);
+    if (restoredId !== recordId) recordReplaced(tx, recordId, restoredId);
     const now = deps.now();
     tx.update(trash)
       .set({restored_at: now, restored_id: restoredId, updated_at: now})

@@ -5,6 +5,7 @@ import {recordReplaced} from '#/ledger/crews/record-hooks';
 import {revertOutputUses} from '#/ledger/stock/reusable';
 import type {TrashKind} from '#/ledger/trash/trash';
 import {putInTrash} from '#/ledger/trash/trash';
+import {versionsSince} from '#/ledger/trash/versions';
 import type {Entity, RemoteRecord, WireRecord} from '#/server/formats/team-records';
 import type {StockChange} from './moved-stock';
 import {addStock, stockMovedBy, undone} from './moved-stock';
@@ -13,38 +14,13 @@ import {setVersions} from './versions';
 // An edit deletes a record and makes a new one. Where two devices have edited the same one, both new
 // ones would stand, and its money and material would count twice. The earlier one goes into the trash.
 
-interface Kind {
-  /**
-   * What tells the new version `r` of an `old` row: it was made at the very moment at which that one
-   * went. A purchase and an output take over the time of making, but their lines don't.
-   */
-  madeInstead: string;
-  trash: TrashKind;
-}
-
-const KINDS: Partial<Record<Entity, Kind>> = {
-  purchases: {
-    madeInstead: `r.created_at = old.created_at AND r.id IN (
-      SELECT purchase_id FROM purchase_items WHERE created_at = old.gone_at)`,
-    trash: 'purchase',
-  },
-  outputs: {
-    madeInstead: 'r.id IN (SELECT output_id FROM output_items WHERE created_at = old.gone_at)',
-    trash: 'output',
-  },
-  writeoffs: {
-    madeInstead: 'r.created_at = old.gone_at AND r.output_id IS NULL',
-    trash: 'writeoff',
-  },
-  cash_ops: {
-    madeInstead: 'r.created_at = old.gone_at AND r.purchase_id IS NULL',
-    trash: 'cash',
-  },
-  stock_moves: {madeInstead: 'r.created_at = old.gone_at', trash: 'move'},
-  material_uses: {
-    madeInstead: 'r.created_at = old.gone_at AND r.output_id IS NULL',
-    trash: 'use',
-  },
+const KINDS: Partial<Record<Entity, TrashKind>> = {
+  purchases: 'purchase',
+  outputs: 'output',
+  writeoffs: 'writeoff',
+  cash_ops: 'cash',
+  stock_moves: 'move',
+  material_uses: 'use',
 };
 
 /** What goes together with a version, and the column that names it. */
@@ -71,6 +47,7 @@ interface Rivals {
 interface Outcome {
   /** None after a deletion. */
   standing: string[];
+  isEdit: boolean;
   /** When the side has last edited or deleted it. */
   at: string;
 }
@@ -135,14 +112,15 @@ export class RivalVersions {
         .flatMap(id => {
           const moved = retire(tx, entity, id, {...this.deps, now: () => winner.at});
           if (winner.standing.length > 0) recordReplaced(tx, id, ...winner.standing);
-          const trashedAt = later(this.deps.now(), winner.at);
-          putInTrash(tx, KINDS[entity]!.trash, id, {...this.deps, now: () => trashedAt});
+          putInTrash(tx, KINDS[entity]!, id, this.deps);
           return moved;
         });
       // The warehouse is each phone's own.
       const counted = isLaterHere ? changes.filter(change => change.object_id) : changes;
       addStock(tx, counted, this.deps);
-      if (this.isOpen(record)) adopt(tx, record, isLaterHere ? goneHere : updated_at);
+      if (!this.isOpen(record)) continue;
+      setVersions(tx, [record]);
+      if (!isLaterHere && onServer.isEdit) setGoneAt(tx, record);
     }
   }
 }
@@ -150,11 +128,9 @@ export class RivalVersions {
 const later = (a: string, b: string) => (Date.parse(b) > Date.parse(a) ? b : a);
 
 /** The time of the original tells which versions came of it. */
-function adopt(tx: Database, record: RemoteRecord, goneAt: string): void {
-  setVersions(tx, [record]);
-  tx.run(sql`
-    UPDATE ${sql.identifier(record.entity)} SET deleted_at = ${goneAt}, updated_at = ${goneAt}
-    WHERE id = ${record.id}`);
+function setGoneAt(tx: Database, {entity, id, updated_at: at}: RemoteRecord): void {
+  const table = sql.identifier(entity);
+  tx.run(sql`UPDATE ${table} SET deleted_at = ${at}, updated_at = ${at} WHERE id = ${id}`);
 }
 
 /** The version goes at the moment of the later act, as if that had been done to it. */
@@ -174,17 +150,12 @@ function retire(tx: Database, entity: Entity, id: string, deps: ServiceDeps): St
 }
 
 /** Follows the versions from the one that went at the moment. */
-function outcomeOf(tx: Database, {entity, data}: RemoteRecord, goneAt: string): Outcome {
-  const versions = tx.values<[string, string | null]>(sql`
-    WITH RECURSIVE old (id, created_at, gone_at) AS (
-      SELECT NULL, ${data.created_at}, ${goneAt}
-      UNION
-      SELECT r.id, r.created_at, r.deleted_at FROM old JOIN ${sql.identifier(entity)} r
-      ON ${sql.raw(KINDS[entity]!.madeInstead)})
-    SELECT id, gone_at FROM old WHERE id IS NOT NULL`);
-  const moments = versions.flatMap(([, gone]) => gone ?? []);
+function outcomeOf(tx: Database, {entity, data}: RemoteRecord, gone_at: string): Outcome {
+  const created_at = data.created_at as string;
+  const versions = versionsSince(tx, KINDS[entity]!, {created_at, gone_at});
   return {
-    standing: versions.flatMap(([id, gone]) => (gone ? [] : id)),
-    at: moments.reduce(later, goneAt),
+    standing: versions.flatMap(({id, deleted_at}) => (deleted_at ? [] : id)),
+    isEdit: versions.length > 0,
+    at: versions.reduce((at, {deleted_at}) => later(at, deleted_at ?? at), gone_at),
   };
 }

@@ -16,8 +16,12 @@ import {createUse} from '#/ledger/stock/reusable';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {deleteObject} from '#/ledger/trash/deletion';
+import {restoreFromTrash} from '#/ledger/trash/restore';
+import type {TrashKind} from '#/ledger/trash/trash';
+import {listTrash} from '#/ledger/trash/trash';
 import {createReport, deleteDraft, saveDraft} from '#/reports/records/records';
 import {teamHasOutgoing} from '#/sync/capture/state';
+import {expectRefused} from '../../../tests/books/books';
 import {liveInScope, liveOnServer} from '../../../tests/sync/expected-records';
 import {column, openSyncingBooks, PULL, PUSH} from '../../../tests/sync/syncing-books';
 import type {SyncingPhone} from '../../../tests/sync/syncing-phone';
@@ -273,6 +277,66 @@ describe.each(['phone', 'desk'])('when the %s is the first to send', first => {
     expect(story(devices.phone!.db)).toMatchObject(outcome);
     expectSameEverywhere();
   });
+});
+
+test.each<[TrashKind, phone: Acts, desk: Acts, Partial<Story>]>([
+  ['cash', ['deletes the payment'], ['corrects the payment to 2000'], {money: [900, 1000, 2000]}],
+  [
+    'cash',
+    ['corrects the payment to 3000'],
+    ['corrects the payment to 2000'],
+    {money: [900, 1000, 2000]},
+  ],
+  ['output', ['deletes the output'], ['corrects the output to 2 m'], {earned: [600]}],
+  ['writeoff', ['deletes the write-off'], ['corrects the write-off to 4 m'], {metres: [6, 0]}],
+  [
+    'purchase',
+    ['deletes the write-off', 'deletes the purchase'],
+    ['corrects the purchase to 15 m'],
+    {money: [500, 900, 1500]},
+  ],
+  [
+    'purchase',
+    ['corrects the purchase to 12 m'],
+    ['corrects the purchase to 15 m'],
+    {money: [500, 900, 1500]},
+  ],
+])(
+  'the %s that %j has put in the trash stays there after %j',
+  async (kind, onPhone, onDesk, outcome) => {
+    const {devices, act, story} = await openDevices();
+    const {phone, desk} = devices as Record<'phone' | 'desk', Device>;
+    act('phone', onPhone, 0);
+    act('desk', onDesk, 1);
+    act('phone', [], 2);
+    act('desk', [], 2);
+    for (const device of [phone, desk, phone]) await device.sync(true);
+    const lines = [phone, desk].flatMap(device =>
+      listTrash(device.db, device.deps)
+        .filter(line => line.kind === kind)
+        .map(line => ({...device, line})),
+    );
+    expect(lines).toHaveLength(1);
+    for (const {db, deps, line} of lines) {
+      expectRefused(
+        db,
+        () => restoreFromTrash(db, line.id, deps),
+        'Запись уже на месте - её исправили позже',
+      );
+    }
+    expect(story(phone.db)).toMatchObject(outcome);
+  },
+);
+
+test('what two devices have deleted comes back whole', async () => {
+  const {devices, act, story} = await openDevices();
+  const {phone, desk} = devices as Record<'phone' | 'desk', Device>;
+  act('phone', ['deletes the write-off', 'deletes the purchase'], 0);
+  act('desk', ['deletes the write-off', 'deletes the purchase'], 1);
+  for (const device of [phone, desk, phone]) await device.sync(true);
+  const line = listTrash(phone.db, phone.deps).find(({kind}) => kind === 'purchase')!;
+  restoreFromTrash(phone.db, line.id, phone.deps);
+  expect(story(phone.db)).toMatchObject({metres: [10, 0], money: [500, 900, 1000]});
 });
 
 test.each([
