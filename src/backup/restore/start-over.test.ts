@@ -1,6 +1,6 @@
 import {expect, test} from 'vitest';
 import {startOver} from '../../../tests/backup/copies';
-import {column, openSyncingBooks} from '../../../tests/sync/syncing-books';
+import {column, openSyncingBooks, PUSH} from '../../../tests/sync/syncing-books';
 import {OWNER, STRANGER} from '../../../tests/sync/syncing-phone';
 import type {Database} from '#/db/database';
 import {createObject} from '#/ledger/objects/objects';
@@ -72,6 +72,60 @@ test('after a signed-in start over, too, another account can have the phone', as
   createObject(db, {name: 'Гараж'}, deps);
   expect(await sync()).toMatchObject({kind: 'done'});
   expect(standIn.spaces()).toHaveLength(2);
+});
+
+test('a signed-in start over reaches the account also when another one, signed out, overtakes it', async () => {
+  const {db, deps, wish, signIn, second, objectsOf, syncAll} = await twoPhones();
+  startOver(db);
+  createObject(db, {name: 'Сарай'}, deps);
+  for (const name of ['Гараж', 'Погреб']) {
+    rememberAccount(db, null, deps);
+    startOver(db);
+    wish('Ворота', createObject(db, {name}, deps));
+  }
+  await signIn(OWNER);
+  await syncAll();
+  expect([objectsOf(db), objectsOf(second.db)]).toEqual([['Погреб'], ['Погреб']]);
+});
+
+test('deletions whose answer was lost are no conflict after the next start over', async () => {
+  const {db, deps, sync, signIn, standIn, objectsOf} = await twoPhones();
+  startOver(db);
+  standIn.faults.loseAnswer(PUSH);
+  expect(await sync()).toMatchObject({kind: 'retry'});
+  rememberAccount(db, null, deps);
+  startOver(db);
+  await signIn(OWNER);
+  expect(await sync()).toMatchObject({kind: 'done', result: {pending: 0}});
+  expect(objectsOf(db)).toEqual([]);
+});
+
+test('what another phone enters meanwhile is not emptied with it', async () => {
+  const {db, deps, sync, signIn, standIn, second, objectsOf, syncAll} = await twoPhones();
+  startOver(db);
+  createObject(second.db, {name: 'Гараж'}, second.deps);
+  await second.sync();
+  standIn.faults.dropRequest(PUSH);
+  expect(await sync()).toMatchObject({kind: 'retry'});
+  expect(objectsOf(db)).toEqual(['Гараж']);
+  rememberAccount(db, null, deps);
+  startOver(db);
+  await signIn(OWNER);
+  await syncAll();
+  expect([objectsOf(db), objectsOf(second.db)]).toEqual([['Гараж'], ['Гараж']]);
+});
+
+test('another account gets the phone also while the emptying of the first one waits', async () => {
+  const {db, deps, signIn, sync, second, objectsOf} = await twoPhones();
+  const before = objectsOf(second.db);
+  startOver(db);
+  rememberAccount(db, null, deps);
+  startOver(db);
+  await signIn(STRANGER);
+  createObject(db, {name: 'Гараж'}, deps);
+  expect(await sync()).toMatchObject({kind: 'done', result: {pending: 0}});
+  await second.sync();
+  expect([objectsOf(db), objectsOf(second.db)]).toEqual([['Гараж'], before]);
 });
 
 test('after a signed-out start over the phone takes whoever signs in', async () => {

@@ -2,6 +2,7 @@ import {REQUEST_DRAFTS, restorableTables, travellingRows} from '#/backup/scope';
 import type {SqlRunner} from '#/backup/sql-runner';
 import {hasColumn, tablesOf} from '#/backup/sql-runner';
 import {NOTE_RESTORED_STOCK} from '#/sync/pass/restored-stock';
+import {keepEmptying} from './unsent-emptying';
 
 const QUEUE_TABLES = [
   '_team_state',
@@ -42,10 +43,12 @@ export function withTeamReset<T>(runner: SqlRunner, replace: () => T): T {
  */
 export function withTeamForgotten(runner: SqlRunner, wipe: () => void): void {
   runner.exec('UPDATE _team_state SET suppressed = 1');
+  const putBack = keepEmptying(runner);
   wipe();
   for (const table of QUEUE_TABLES) runner.exec(`DELETE FROM ${table}`);
   runner.exec(`DELETE FROM ${REQUEST_DRAFTS} WHERE ${travellingRows(REQUEST_DRAFTS)}`);
   runner.exec('INSERT INTO _team_state (id) VALUES (1)');
+  putBack();
 }
 
 /** The server's list rebuilds payouts with their cash operations; what never reached it, it doesn't know. */

@@ -2,6 +2,7 @@ import {isNotNull, sql} from 'drizzle-orm';
 import {z} from 'zod';
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
+import {hasAny} from '#/db/has-rows';
 import {immediately, inBulk} from '#/db/immediately';
 import {objects} from '#/db/schema/ledger';
 import {
@@ -102,6 +103,20 @@ export function resetLostSpace(db: Database): void {
     }
     writeTeamState(tx, {space: null, space_confirmed: 0, cursor: 0, conflict: null, ...NO_FAILURE});
   });
+}
+
+/**
+ * Whether all that is left of the space are the deletions with which a start over has emptied it. Of a
+ * pull that was cut short there would be rows, too.
+ */
+export function isEmptied(db: Database): boolean {
+  const {account, cursor} = readTeamState(db);
+  if (account === null || cursor > 0 || !hasAny(db, teamVersions)) return false;
+  return (
+    db.all(sql`
+      SELECT 1 FROM _team_versions WHERE (entity, record_id) NOT IN (
+        SELECT entity, record_id FROM _team_dirty WHERE body ->> '$.deleted') LIMIT 1`).length === 0
+  );
 }
 
 /** For a space that went with its account: the next one to sign in gets the books as a first one would. */

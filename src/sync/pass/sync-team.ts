@@ -23,7 +23,7 @@ import type {ChangesApi, FileLayer} from './run-parts';
 import type {TeamSyncSummary} from './runner';
 import {TeamSyncRunner} from './runner';
 import type {SpacesApi} from './space';
-import {claimTeamSpace, ensureTeamSpace, releaseSpace, resetLostSpace} from './space';
+import {claimTeamSpace, ensureTeamSpace, isEmptied, releaseSpace, resetLostSpace} from './space';
 import {TeamStore} from './store';
 
 export interface TeamSyncApi extends SpacesApi, ChangesApi {
@@ -139,6 +139,12 @@ class SyncStep {
 
   async take(clearConflict: boolean): Promise<TeamSyncOutcome> {
     const {db, store} = this;
+    // Its own account alone could be told, and whoever else signs in starts on an empty phone.
+    if (store.state().account !== this.account && isEmptied(db)) {
+      releaseSpace(db);
+      store.follow();
+      await this.openAll();
+    }
     if (!teamSyncNeeded(db) && !(await this.hasBooksToGet())) return {kind: 'idle'};
     if (clearConflict) store.clearConflict();
     const {status, last_error, retry_at, account, space} = store.state();
@@ -183,11 +189,15 @@ class SyncStep {
     return this.rebuild();
   }
 
-  private async rebuild(): Promise<TeamSyncOutcome> {
+  private async openAll(): Promise<void> {
     await openAllForTeam(this.db, this.deps, this.store.pause).catch((error: unknown) => {
       this.store.requireSameBooks();
       console.warn('team open all', errorText(error));
     });
+  }
+
+  private async rebuild(): Promise<TeamSyncOutcome> {
+    await this.openAll();
     try {
       return {kind: 'done', result: await this.run(), restored: true};
     } catch (error) {
