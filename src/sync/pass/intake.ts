@@ -11,7 +11,7 @@ import {MovedRecords} from './moved-records';
 import {applyRows, ClashError, recountStock} from './remote-rows';
 import {RestoredStock} from './restored-stock';
 import {RivalVersions} from './rival-versions';
-import {Settlement} from './settlement';
+import {EDITED_IN_PLACE, Settlement} from './settlement';
 import {addedAt, unsentChanges} from './synced-stock';
 import {retireTwins, takeInTwin} from './twins';
 import {movesStock, UndoneTwice} from './undone-twice';
@@ -41,6 +41,7 @@ interface Arrival extends Known {
   record: RemoteRecord;
   /** When the phone's row was last changed; null when it has none. */
   changedAt: string | null;
+  isDeletedHere: boolean;
   /** Those that the record belongs to. */
   objects: unknown[];
 }
@@ -238,14 +239,20 @@ export class Intake {
     return this.restoredStock(db).isPassedBy(record);
   }
 
-  private overrules(db: Database, {record, changedAt, objects}: Arrival): boolean {
+  private overrules(db: Database, arrival: Arrival): boolean {
+    const {record, changedAt, isDeletedHere, objects} = arrival;
     if (!objects.some(id => this.behind.has(id))) return false;
     if (record.entity === 'objects' && record.deleted && isUsedSince(db, record)) return false;
+    // What went for a new version never comes back, though a merge may have touched it since.
+    if (isReplacedByEdits(record.entity) && record.deleted !== isDeletedHere) return record.deleted;
     const lead = Date.parse(record.updated_at) - Date.parse(changedAt!);
     // Some deletions leave the time of the row as it was.
     return record.deleted ? lead >= 0 : lead > 0;
   }
 }
+
+const isReplacedByEdits = (entity: Entity) =>
+  entity !== 'material_stock' && !EDITED_IN_PLACE.includes(entity);
 
 /** Both sides' figures were right for their own records: the server's, and what only the phone has. */
 function countRebuilt(
@@ -282,15 +289,17 @@ function arrivals(db: Database, {entity, records}: Slice): Arrival[] {
   const objectOfParent = parent
     ? sql`(SELECT object_id FROM ${sql.identifier(parent.entity)} WHERE id = ids.value ->> 1)`
     : sql`NULL`;
-  const local = db.values<[string | null, string | null]>(sql`
-    SELECT (SELECT updated_at FROM ${sql.identifier(entity)} WHERE id = ids.value ->> 0),
-      ${objectOfParent}
-    FROM json_each(${ids}) ids ORDER BY ids.key`);
+  const local = db.values<[string | null, number, string | null]>(sql`
+    SELECT here.updated_at, here.deleted_at IS NOT NULL, ${objectOfParent}
+    FROM json_each(${ids}) ids
+    LEFT JOIN ${sql.identifier(entity)} here ON here.id = ids.value ->> 0
+    ORDER BY ids.key`);
   return knownOf(db, records)
     .map(({version, waits}, i): Arrival => {
       const record = records[i]!;
-      const [changedAt, object] = local[i]!;
-      return {version, waits, record, changedAt, objects: parent ? [object] : objectsOf(record)};
+      const [changedAt, isDeletedHere, object] = local[i]!;
+      const objects = parent ? [object] : objectsOf(record);
+      return {version, waits, record, changedAt, isDeletedHere: isDeletedHere === 1, objects};
     })
     .filter(({record, version}) => record.revision > version);
 }

@@ -1,5 +1,6 @@
 import {expect, test} from 'vitest';
 import type {Database} from '#/db/database';
+import {mergeMaterials} from '#/assistant/audit/merge-materials';
 import {deletePurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createMove, deleteMove, updateMove} from '#/ledger/stock/moves';
@@ -18,13 +19,17 @@ const DAY = '2026-03-10';
 async function stocked(waiting?: Waiting) {
   const books = await openSyncingBooks(waiting);
   const {db, deps, site, object, material, buy} = books;
-  const [material_id, shed] = [material(), object('Сарай')];
+  const [material_id, other, shed] = [material(), material({name: 'Провод'}), object('Сарай')];
   const items = (qty: number) => [{material_id, qty, price: 100}];
   const onSite = {material_id, object_id: site};
   const purchase = buy(material_id, 10, 100, site);
   const writeoff = createManualWriteoff(db, {...onSite, qty: 3}, deps);
   const places = {from_object_id: site, to_object_id: shed};
   const move = createMove(db, {material_id, ...places, qty: 2, move_date: DAY}, deps);
+  function moveInstead(qty: number): void {
+    const [standing] = column(db, 'SELECT id FROM stock_moves WHERE deleted_at IS NULL');
+    updateMove(db, standing!, {material_id, ...places, qty, move_date: DAY}, deps);
+  }
   const bought = {doc_date: DAY, object_id: site};
   const supplied = createManualPurchase(
     db,
@@ -46,12 +51,12 @@ async function stocked(waiting?: Waiting) {
       'delete the customer’s': () => deletePurchase(db, supplied, deps),
       'buy 12 m instead': () => updatePurchase(db, purchase, {...bought, items: items(12)}, deps),
       'buy 15 m instead': () => updatePurchase(db, purchase, {...bought, items: items(15)}, deps),
+      'join it with another cable': () =>
+        mergeMaterials(db, other, material_id, {...deps, now: () => '2026-05-12T09:00:00.000Z'}),
       'use 4 m instead': () => updateWriteoff(db, writeoff, {...onSite, qty: 4}, deps),
       'use 5 m instead': () => updateWriteoff(db, writeoff, {...onSite, qty: 5}, deps),
-      'move 1 m instead': () =>
-        updateMove(db, move, {material_id, ...places, qty: 1, move_date: DAY}, deps),
-      'move 3 m instead': () =>
-        updateMove(db, move, {material_id, ...places, qty: 3, move_date: DAY}, deps),
+      'move 1 m instead': () => moveInstead(1),
+      'move 3 m instead': () => moveInstead(3),
     },
   };
 }
@@ -143,6 +148,15 @@ test.each<[lost: Acts, restored: Acts, metres: number[], paid: number[]]>([
   const books = await afterRestore({lost, restored});
   expect(books.metres).toEqual(metres);
   expect(paidIn(books.db)).toEqual(paid);
+});
+
+test('a merge of materials on the other phone is no later act on what was corrected before', async () => {
+  const {db} = await afterRestore({
+    beforeCopy: ['move 1 m instead'],
+    lost: ['join it with another cable'],
+    restored: ['move 3 m instead'],
+  });
+  expect(column(db, 'SELECT qty FROM stock_moves WHERE deleted_at IS NULL')).toEqual([3]);
 });
 
 test('so it does although the app is ended again and again while it takes in the books', async () => {

@@ -23,6 +23,14 @@ const KINDS: Partial<Record<Entity, TrashKind>> = {
   material_uses: 'use',
 };
 
+/** What a merge of materials, or the deletion of a report, changes in deleted records, too. */
+const TOUCHED: Partial<Record<Entity, string>> = {
+  writeoffs: 'material_id',
+  stock_moves: 'material_id',
+  material_uses: 'material_id',
+  cash_ops: 'report_id',
+};
+
 /** What goes together with a version, and the column that names it. */
 const PARTS: Partial<Record<Entity, [Entity, string][]>> = {
   purchases: [
@@ -59,6 +67,8 @@ export class RivalVersions {
   private readonly common = new Set<string>();
   /** Originals of a restored copy. */
   private readonly open = new Set<string>();
+  /** Those whose time on the server may not be that of their deletion. */
+  private readonly touched = new Set<string>();
 
   constructor(private readonly deps: ServiceDeps) {}
 
@@ -81,15 +91,17 @@ export class RivalVersions {
   noteRestored(tx: Database, entity: Entity, records: readonly RemoteRecord[]): void {
     if (!KINDS[entity] || records.length === 0) return;
     const ids = JSON.stringify(records.map(({id}) => id));
-    const deletedHere = new Map(
-      tx.values<[string, string]>(sql`
-        SELECT id, updated_at FROM ${sql.identifier(entity)}
-        WHERE id IN (SELECT value FROM json_each(${ids})) AND deleted_at IS NOT NULL`),
-    );
+    const column = TOUCHED[entity] ?? 'id';
+    const rows = tx.values<[id: string, updated_at: string, value: unknown]>(sql`
+      SELECT id, updated_at, ${sql.identifier(column)} FROM ${sql.identifier(entity)}
+      WHERE id IN (SELECT value FROM json_each(${ids})) AND deleted_at IS NOT NULL`);
+    const deletedHere = new Map(rows.map(row => [row[0], row]));
     for (const record of records) {
       this.noteCommon(record);
-      const updated_at = deletedHere.get(record.id);
-      if (updated_at && this.note(record, {updated_at, deleted: true})) this.open.add(record.id);
+      const [id, updated_at, value] = deletedHere.get(record.id) ?? [];
+      if (!id || !updated_at || !this.note(record, {updated_at, deleted: true})) continue;
+      this.open.add(id);
+      if (column in record.data && record.data[column] !== value) this.touched.add(id);
     }
   }
 
@@ -104,7 +116,8 @@ export class RivalVersions {
       const {entity, updated_at} = record;
       const here = outcomeOf(tx, record, goneHere);
       const onServer = outcomeOf(tx, record, updated_at);
-      const isLaterHere = Date.parse(here.at) > Date.parse(onServer.at);
+      const isTouched = !onServer.isEdit && this.touched.has(record.id);
+      const isLaterHere = isTouched || Date.parse(here.at) > Date.parse(onServer.at);
       const [winner, loser] = isLaterHere ? [here, onServer] : [onServer, here];
       const changes = loser.standing
         // A copy may be older than an earlier settling, which has led both sides to one version.

@@ -18,7 +18,7 @@ import type {RecordName} from './versions';
 import {knownOf, leaveOutbox, newerRecords, setVersions} from './versions';
 
 /** An edit puts a new record in the place of any other: what changes in that one is only its deletion. */
-const EDITED_IN_PLACE: readonly Entity[] = [
+export const EDITED_IN_PLACE: readonly Entity[] = [
   'work_types',
   'materials',
   'objects',
