@@ -16,7 +16,8 @@ import {
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {saveDraft} from '#/reports/records/records';
 import type {Dice} from '../books/random-bookkeeping';
-import {PurchaseVersions, WriteoffShares} from './overruled';
+import type {PurchaseVersions} from './overruled';
+import {WriteoffShares} from './overruled';
 import {column} from './syncing-books';
 
 const DAY = '2026-03-10';
@@ -105,11 +106,13 @@ function addStock(total: ObjectStock, stock: ObjectStock, sign = 1): void {
 /** What all devices together have made of the stock on objects: each change that stands counts once. */
 export class EnteredStock {
   private readonly total: ObjectStock = new Map();
-  private readonly purchases = new PurchaseVersions();
   private readonly shares = new WriteoffShares();
 
-  /** From the books that hold all there is. */
-  constructor(db: Database) {
+  /** From the books that hold all there is, and what was done there before: the server may lack it yet. */
+  constructor(
+    db: Database,
+    private readonly purchases: PurchaseVersions,
+  ) {
     this.count(db);
   }
 

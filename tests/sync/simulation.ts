@@ -15,6 +15,7 @@ import {testStandIn} from '../server/stand-in';
 import {memoryDb} from '../support';
 import {workAtDesk, EnteredStock} from './desk';
 import {referencesOf} from './expected-records';
+import {PurchaseVersions} from './overruled';
 import {hasSentPresets, pickTrade} from './picked-trade';
 import type {SyncingPhone} from './syncing-phone';
 import {OWNER, STRANGER, syncingPhone} from './syncing-phone';
@@ -59,6 +60,7 @@ export class Simulation {
   private mayLoseSpace = false;
   /** Null until the second phone is first used for a space: the owner's holds all there is till then. */
   private entered: EnteredStock | null = null;
+  private purchases = new PurchaseVersions();
   /** A phone was given up with something unsent: no sum is right until the space starts anew. */
   private lostEntries = false;
   /** By how much a phone's clock is wrong. */
@@ -149,7 +151,7 @@ export class Simulation {
   private enter(db: Database, {name, run}: {name: string; run: () => void}): void {
     try {
       if (this.entered) this.entered.track(db, run);
-      else run();
+      else this.purchases.track(db, run);
       this.events.push(name);
     } catch (error) {
       if (!(error instanceof DomainError)) throw error;
@@ -166,8 +168,13 @@ export class Simulation {
     this.enter(file, {name: 'desk', run});
   }
 
+  private countAnew(): void {
+    this.entered = null;
+    this.purchases = new PurchaseVersions();
+  }
+
   private countStock(): void {
-    if (!this.lostEntries) this.entered ??= new EnteredStock(this.books.db);
+    if (!this.lostEntries) this.entered ??= new EnteredStock(this.books.db, this.purchases);
   }
 
   /** Wrong, or right again. */
@@ -204,7 +211,7 @@ export class Simulation {
     await this.troubles.quietly(() => this.turn('second', true));
     if (!teamHasOutgoing(this.phone('second').db)) return;
     this.lostEntries = true;
-    this.entered = null;
+    this.countAnew();
   }
 
   private startOver(role: Role): void {
@@ -268,7 +275,7 @@ export class Simulation {
     this.mayLoseSpace = false;
     this.events.push('the space is lost');
     // What only the second phone and the space have held is gone with them.
-    this.entered = null;
+    this.countAnew();
     this.lostEntries = false;
     this.standIn.loseSpace(teamSpace(this.books.db)!);
     await this.troubles.quietly(() => this.startEmpty());
