@@ -192,6 +192,11 @@ export class Intake {
     if (DICTIONARIES.includes(entity)) reviveCards(tx, entity, adopted);
   }
 
+  /** Until `finish`. */
+  isOpen(record: RemoteRecord): boolean {
+    return this.rivals.isOpen(record);
+  }
+
   /** After the last slice has been adopted. */
   finish(tx: Database): void {
     this.rivals.settle(tx);

@@ -107,7 +107,8 @@ async function applyInSlices(parts: RunParts, incoming: Incoming): Promise<void>
   const adopt = (slice: Slice) => {
     store.receiving(tx => intake.adopt(tx, slice));
     incoming.noteRevisions(slice.records);
-    incoming.remove(slice);
+    // What is still to be settled stays, for the next pull if this one fails.
+    incoming.remove({...slice, records: slice.records.filter(record => !intake.isOpen(record))});
   };
   await each(adopt, entity => !LAST_ADOPTED.includes(entity));
   for (const last of LAST_ADOPTED) await each(adopt, entity => entity === last);

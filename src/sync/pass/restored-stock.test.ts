@@ -73,6 +73,8 @@ interface Story {
   /** Further records that the copy lacks. */
   others?: number;
   waiting?: Waiting;
+  /** The process outlives what goes wrong. */
+  keepsRunning?: boolean;
   restoredNow?: () => void;
 }
 
@@ -102,7 +104,7 @@ async function afterRestore(story: Story) {
     );
   for (let cuts = 0; !(await isDone()); cuts++) {
     expect(cuts).toBeLessThan(story.waiting ? 50 : 1);
-    forgetTeamSync(db);
+    if (!story.keepsRunning) forgetTeamSync(db);
     later(3600);
   }
   expect(teamHasOutgoing(db)).toBe(false);
@@ -159,17 +161,24 @@ test('a merge of materials on the other phone is no later act on what was correc
   expect(column(db, 'SELECT qty FROM stock_moves WHERE deleted_at IS NULL')).toEqual([3]);
 });
 
-test('so it does although the app is ended again and again while it takes in the books', async () => {
-  let [isCopyBack, waited, limit] = [false, 0, 0];
-  const waiting: Waiting = (name, work) => {
-    if (!isCopyBack || name !== 'pause' || ++waited <= limit) return work();
-    [waited, limit] = [0, limit + 1];
-    return Promise.reject(new Error('The app was ended'));
-  };
-  const {metres, db} = await afterRestore({
-    ...{lost: ['buy 12 m instead'], restored: ['buy 15 m instead'], others: 201, waiting},
-    restoredNow: () => (isCopyBack = true),
-  });
-  expect(limit).toBeGreaterThan(10);
-  expect([metres, paidIn(db)]).toEqual([[10, 4, 2], [1500]]);
-});
+test.each([
+  ['the app is ended', false],
+  ['the storage fails', true],
+])(
+  'so it does although %s again and again while it takes in the books',
+  async (_, keepsRunning) => {
+    let [isCopyBack, waited, limit] = [false, 0, 0];
+    const waiting: Waiting = (name, work) => {
+      if (!isCopyBack || name !== 'pause' || ++waited <= limit) return work();
+      [waited, limit] = [0, limit + 1];
+      return Promise.reject(new Error('Cut short'));
+    };
+    const {metres, db} = await afterRestore({
+      ...{lost: ['buy 12 m instead'], restored: ['buy 15 m instead'], others: 201, waiting},
+      keepsRunning,
+      restoredNow: () => (isCopyBack = true),
+    });
+    expect(limit).toBeGreaterThan(10);
+    expect([metres, paidIn(db)]).toEqual([[10, 4, 2], [1500]]);
+  },
+);
