@@ -22,6 +22,7 @@ import type {Material} from '#/ledger/stock/materials';
 import {isBrigadeMaterial} from '#/ledger/stock/materials';
 import {addToPlace} from '#/ledger/stock/places';
 import {noteSuccessor} from '#/ledger/successors';
+import {timeOfTouch} from '#/ledger/trash/versions';
 import {assertSameUnit, mergeNorms} from './merging';
 
 /** The history, stock and norms of one material go over to another. It can't be undone. */
@@ -47,7 +48,7 @@ export function mergeMaterials(
     // Deleted records too: what comes back from the trash must find its material.
     for (const table of [purchaseItems, writeoffs, stockMoves, buyItems]) {
       tx.update(table)
-        .set({material_id: keepId, updated_at: now})
+        .set({material_id: keepId, updated_at: timeOfTouch(table, now)})
         .where(eq(table.material_id, dropId))
         .run();
     }
@@ -118,7 +119,7 @@ function mergePlaces(tx: Database, keepId: string, dropId: string, deps: Service
 /** An object on which both were used keeps one use, at the cost of the two. */
 function mergeUses(tx: Database, keepId: string, dropId: string, now: string): void {
   tx.update(materialUses)
-    .set({material_id: keepId, updated_at: now})
+    .set({material_id: keepId})
     .where(and(eq(materialUses.material_id, dropId), isNotNull(materialUses.deleted_at)))
     .run();
   const usesOf = (materialId: string) =>

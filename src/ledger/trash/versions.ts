@@ -1,4 +1,6 @@
+import type {SQL} from 'drizzle-orm';
 import {sql} from 'drizzle-orm';
+import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import type {TrashKind} from './trash';
 
@@ -36,6 +38,14 @@ const VERSIONED: Partial<Record<TrashKind, Versioned>> = {
     madeInstead: 'r.created_at = old.gone_at AND r.output_id IS NULL',
   },
 };
+
+/** For a change that reaches deleted rows, too: their time tells other devices which version came of them. */
+export function timeOfTouch(
+  {deleted_at, updated_at}: Record<'deleted_at' | 'updated_at', SQLiteColumn>,
+  now: string,
+): SQL {
+  return sql`CASE WHEN ${deleted_at} IS NULL THEN ${now} ELSE ${updated_at} END`;
+}
 
 export interface Version {
   id: string;

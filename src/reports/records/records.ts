@@ -8,6 +8,7 @@ import {reportLines, reports} from '#/db/schema/records';
 import type {Money, Period, ReportLine} from '#/domain';
 import {formatPeriod, isIsoDate, localDay, localNoon, toIsoDate} from '#/domain';
 import {amountToStore, totalToStore} from '#/ledger/limits';
+import {timeOfTouch} from '#/ledger/trash/versions';
 
 export type Report = typeof reports.$inferSelect;
 
@@ -304,7 +305,7 @@ export function deleteDraft(db: Database, id: string, deps: ServiceDeps): void {
       .where(and(eq(reportLines.report_id, id), isNull(reportLines.deleted_at)))
       .run();
     tx.update(cashOps)
-      .set({report_id: null, updated_at: deleted_at})
+      .set({report_id: null, updated_at: timeOfTouch(cashOps, deleted_at)})
       .where(eq(cashOps.report_id, id))
       .run();
   });

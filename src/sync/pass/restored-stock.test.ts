@@ -152,14 +152,22 @@ test.each<[lost: Acts, restored: Acts, metres: number[], paid: number[]]>([
   expect(paidIn(books.db)).toEqual(paid);
 });
 
-test('a merge of materials on the other phone is no later act on what was corrected before', async () => {
-  const {db} = await afterRestore({
-    beforeCopy: ['move 1 m instead'],
-    lost: ['join it with another cable'],
-    restored: ['move 3 m instead'],
-  });
-  expect(column(db, 'SELECT qty FROM stock_moves WHERE deleted_at IS NULL')).toEqual([3]);
-});
+test.each<[beforeCopy: Acts, lost: Acts, restored: Acts]>([
+  [['move 1 m instead'], ['join it with another cable'], ['move 3 m instead']],
+  [[], ['move 1 m instead', 'join it with another cable'], ['move 3 m instead']],
+  [[], ['move 1 m instead'], ['move 3 m instead', 'join it with another cable']],
+  [
+    [],
+    ['move 1 m instead', 'join it with another cable'],
+    ['move 3 m instead', 'join it with another cable'],
+  ],
+])(
+  'after %j and a copy, a merge of materials is no later act on what was corrected: %j, %j',
+  async (beforeCopy, lost, restored) => {
+    const {db} = await afterRestore({beforeCopy, lost, restored});
+    expect(column(db, 'SELECT qty FROM stock_moves WHERE deleted_at IS NULL')).toEqual([3]);
+  },
+);
 
 test.each([
   ['the app is ended', false],
