@@ -186,7 +186,7 @@ export class Intake {
     const rebuilt = adopted.filter(record => this.isRebuilt(tx, record));
     setVersions(
       tx,
-      adopted.filter(record => !this.rivals.isOpen(record)),
+      adopted.filter(record => !this.isOpen(record)),
     );
     if (rebuilt.length > 0) countRebuilt(tx, rebuilt, this.deletedThere);
     if (DICTIONARIES.includes(entity)) reviveCards(tx, entity, adopted);
@@ -194,20 +194,22 @@ export class Intake {
 
   /** Until `finish`. */
   isOpen(record: RemoteRecord): boolean {
-    return this.rivals.isOpen(record);
+    return this.rivals.isOpen(record) || (this.settlement?.isPostponed(record) ?? false);
   }
 
   /** After the last slice has been adopted. */
   finish(tx: Database): void {
+    this.settlement?.finish(tx);
     this.rivals.settle(tx);
   }
 
   private winners(db: Database, found: readonly Arrival[]): Arrival[] {
     this.endSurvey();
     return found.filter(arrival => {
+      const {record} = arrival;
+      if (this.isOpen(record)) return false;
       if (isRestored(arrival)) {
-        const {record} = arrival;
-        if (this.rivals.isOpen(record) || this.isRebuilt(db, record)) return false;
+        if (this.isRebuilt(db, record)) return false;
         return this.countsOn(db, arrival) || this.overrules(db, arrival);
       }
       if (!this.settlement) this.assertNoClash(db, arrival);

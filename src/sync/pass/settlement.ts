@@ -49,6 +49,8 @@ const DELETED_WITH: Partial<Record<Entity, [Entity, string][]>> = {
 export class Settlement {
   /** When the server deleted the rows that stay nevertheless, by their ids. */
   private readonly lostDeletions = new Map<unknown, string>();
+  /** Originals of rival versions, by their ids: until the versions are settled, a repeat must find them. */
+  private readonly postponed = new Map<string, RemoteRecord>();
 
   constructor(
     private readonly deps: ServiceDeps,
@@ -71,13 +73,33 @@ export class Settlement {
     for (const [i, record] of left.entries()) {
       const {version, waits} = known[i]!;
       const local = waits ? waitingState(tx, record) : null;
-      if (local && version > 0) this.rivals.note(record, local);
-      if (version > 0 && this.isOverruled(tx, record, local)) this.keep(tx, record, local);
+      if (local && version > 0 && this.rivals.note(record, local)) {
+        this.postponed.set(record.id, record);
+      } else if (version > 0 && this.isOverruled(tx, record, local)) this.keep(tx, record, local);
       else if (entity === 'report_lines' && isRewrittenHere(tx, record)) this.refuse(tx, record);
       else if (local && version === 0) this.countOnce(tx, record);
       else if (local && isLater(local, record)) this.keep(tx, record, local);
       else if (waits) this.giveUp(tx, record, local);
     }
+  }
+
+  isPostponed({id}: RemoteRecord): boolean {
+    return this.postponed.has(id);
+  }
+
+  /** Right before the rival versions are settled, in the same transaction. */
+  finish(tx: Database): void {
+    for (const record of this.postponed.values()) {
+      const local = waitingState(tx, record);
+      if (local && isLater(local, record)) {
+        this.keep(tx, record, local);
+      } else {
+        this.giveUp(tx, record, local);
+        withoutCapture(tx, () => applyRows(tx, record.entity, [record]));
+        setVersions(tx, [record]);
+      }
+    }
+    this.postponed.clear();
   }
 
   /** The phone's state stays, and goes to the server. */
