@@ -100,6 +100,19 @@ test('deletions whose answer was lost are no conflict after the next start over'
   expect(objectsOf(db)).toEqual([]);
 });
 
+test('nor are they when something new had gone with them', async () => {
+  const {db, deps, sync, signIn, standIn, objectsOf} = await twoPhones();
+  startOver(db);
+  createObject(db, {name: 'Сарай'}, deps);
+  standIn.faults.loseAnswer(PUSH);
+  expect(await sync()).toMatchObject({kind: 'retry'});
+  rememberAccount(db, null, deps);
+  startOver(db);
+  await signIn(OWNER);
+  expect(await sync()).toMatchObject({kind: 'done', result: {pending: 0}});
+  expect(objectsOf(db)).toEqual(['Сарай']);
+});
+
 test('what another phone enters meanwhile is not emptied with it', async () => {
   const {db, deps, sync, signIn, standIn, second, objectsOf, syncAll} = await twoPhones();
   startOver(db);

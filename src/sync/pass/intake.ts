@@ -217,8 +217,10 @@ export class Intake {
     });
   }
 
-  private assertNoClash(db: Database, {record, waits, version}: Arrival): void {
+  private assertNoClash(db: Database, {record, waits, version, changedAt}: Arrival): void {
     const {entity, id, deleted} = record;
+    // A start over leaves no row, and the server may have heard of it though its answer was lost.
+    if (deleted && changedAt === null) return;
     if (waits) throw new ClashError(record);
     if (entity === 'objects' && deleted && version > 0 && hasUnsentRecords(db, id)) {
       throw new ClashError(record);
