@@ -72,6 +72,10 @@ export const DraftServerMirror = z.object({
   fixed_at: z.string().optional(),
   /** Tells a second acceptance, at other prices, from the first. */
   decided_at: z.string().optional(),
+  /** What was accepted, at its prices: kept where the member's record says something else. */
+  accepted_lines: z
+    .array(z.object({name: z.string(), unit: z.string(), qty: z.number(), price: Kopecks}))
+    .optional(),
 });
 export type DraftServerMirror = z.infer<typeof DraftServerMirror>;
 

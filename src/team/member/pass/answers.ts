@@ -127,8 +127,12 @@ function bodyWithNewMirror(row: RequestDraft, request: MemberRequest): DraftBody
   const body = readDraft(row)?.body;
   if (!body) return null;
   const stored = body.srv;
-  // These two say what the member's record follows, not what the server holds.
-  const own = {owner_rev: stored?.owner_rev ?? 0, replaced_at: stored?.replaced_at ?? null};
+  // The first two say what the member's record follows, not what the server holds.
+  const own = {
+    owner_rev: stored?.owner_rev ?? 0,
+    replaced_at: stored?.replaced_at ?? null,
+    ...(stored?.accepted_lines && {accepted_lines: stored.accepted_lines}),
+  };
   const srv = {...srvOf(request), ...own};
   return stored && isSameMirror({...stored, ...own}, srv) ? null : {...body, srv};
 }

@@ -10,6 +10,7 @@ import type {TeamApi} from '#/server/client/team/team-api';
 import type {MemberRequest} from '#/server/formats/team/requests';
 import {readLatest} from '#/team/member/lists';
 import {memberAccount} from '#/team/member/membership';
+import {keepAcceptedLines} from '#/team/member/reports/accepted-version';
 import {namesUnknownReport, sentReports, takeOverReports} from '#/team/member/reports/take-over';
 import {takeRequest} from './answers';
 import {catchUp} from './catch-up';
@@ -45,6 +46,7 @@ export async function refreshDraftStatuses(
         known.add(row.request_id);
         changes += takeRequest(db, row, requests.get(row.request_id)!, {now, newId});
       }
+      changes += keepAcceptedLines(db, requests, now());
       return 'more';
     },
   );

@@ -1,15 +1,17 @@
-import {and, eq, isNull} from 'drizzle-orm';
+import {and, eq, exists, gt, inArray, isNotNull, or} from 'drizzle-orm';
+import {alias} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
-import {objectWorks, outputItems, workTypes} from '#/db/schema/ledger';
-import {brigadeWorks} from '#/db/schema/team';
+import {teamDrafts} from '#/db/schema/team';
 import type {Money, Quantity} from '#/domain';
 import {brigadeLink} from '#/ledger/crews/links';
 import type {RecordEntry} from '#/ledger/crews/potential';
 import {compensablePurchase, purchaseTerms} from '#/ledger/crews/potential';
-import {isAccepted, recordRevisions} from '#/ledger/crews/revisions';
-import type {DraftBody, DraftItem} from '#/team/member/drafts/draft-format';
+import {ACCEPTED_STATUSES, isAccepted, recordRevisions} from '#/ledger/crews/revisions';
+import type {MemberRequest} from '#/server/formats/team/requests';
+import type {DraftBody} from '#/team/member/drafts/draft-format';
 import {readDraft} from '#/team/member/drafts/draft-format';
+import {changeDraft} from '#/team/member/drafts/draft-rows';
 
 export interface Item {
   name: string;
@@ -26,6 +28,7 @@ export interface AcceptedVersion {
   items: Item[];
 }
 
+/** Null also until a pass has brought the accepted lines. */
 export function acceptedVersion(
   db: Database,
   objectId: string,
@@ -33,40 +36,10 @@ export function acceptedVersion(
 ): AcceptedVersion | null {
   const revision = recordRevisions(db, entity, id).find(isAccepted);
   const body = revision && readDraft(revision)?.body;
-  if (!body) return null;
-  const requestId = revision.request_id;
-  if (entity === 'writeoffs') return {requestId, counted: false, items: []};
-  if (entity === 'outputs') return {requestId, counted: true, items: workItems(db, id, body.items)};
-  return {requestId, counted: isRepaid(db, objectId, body), items: body.items.map(boughtItem)};
-}
-
-/** At the prices of the acceptance; a work that the change has taken out is left with today's rate. */
-function workItems(db: Database, outputId: string, items: readonly DraftItem[]): Item[] {
-  const {remote_id: ref} = brigadeWorks;
-  const {price: frozen, output_id, object_work_id, deleted_at} = outputItems;
-  const isHere = and(
-    eq(object_work_id, objectWorks.id),
-    eq(output_id, outputId),
-    isNull(deleted_at),
-  );
-  const works = db
-    .select({ref, name: workTypes.name, unit: workTypes.unit, rate: objectWorks.price, frozen})
-    .from(brigadeWorks)
-    .innerJoin(objectWorks, eq(objectWorks.id, brigadeWorks.object_work_id))
-    .innerJoin(workTypes, eq(workTypes.id, objectWorks.work_type_id))
-    .leftJoin(outputItems, isHere)
-    .where(
-      isOneOf(
-        ref,
-        items.flatMap(item => item.ref ?? []),
-      ),
-    )
-    .all();
-  const known = new Map(works.map(work => [work.ref, work]));
-  return items.flatMap(({ref, qty}) => {
-    const work = ref && known.get(ref);
-    return work ? [{name: work.name, unit: work.unit, qty, price: work.frozen ?? work.rate}] : [];
-  });
+  const items = body?.srv?.accepted_lines;
+  if (!revision || !items) return null;
+  const counted = entity === 'purchases' ? isRepaid(db, objectId, body) : entity === 'outputs';
+  return {requestId: revision.request_id, counted, items};
 }
 
 function isRepaid(db: Database, objectId: string, body: DraftBody): boolean {
@@ -75,6 +48,44 @@ function isRepaid(db: Database, objectId: string, body: DraftBody): boolean {
   return compensablePurchase(purchase, terms, consent);
 }
 
-const boughtItem = ({name = '', unit = '', qty, price = 0}: DraftItem): Item => {
-  return {name, unit, qty, price};
-};
+/**
+ * Keeps what the server says was accepted, where the member's record says something else. Neither the
+ * record nor what he once sent can tell: the owner may have corrected it, and rates change. Gives the
+ * number of changes.
+ */
+export function keepAcceptedLines(
+  db: Database,
+  requests: ReadonlyMap<string, MemberRequest>,
+  now: string,
+): number {
+  const {record_entity, local_id, rev, request_id, status, error} = teamDrafts;
+  const later = alias(teamDrafts, 'later');
+  const ofSameRecord = and(eq(later.record_entity, record_entity), eq(later.local_id, local_id));
+  const change = db
+    .select({id: later.id})
+    .from(later)
+    .where(and(ofSameRecord, gt(later.rev, rev)));
+  const isAcceptedHere = and(
+    isOneOf(request_id, [...requests.keys()]),
+    inArray(status, ACCEPTED_STATUSES),
+  );
+  const differing = db
+    .select()
+    .from(teamDrafts)
+    .where(and(isAcceptedHere, or(isNotNull(error), exists(change))))
+    .all();
+  let changes = 0;
+  for (const row of differing) {
+    const body = readDraft(row)?.body;
+    const accepted_lines = requests.get(row.request_id)!.lines.map(itemOf);
+    const isKept = JSON.stringify(body?.srv?.accepted_lines) === JSON.stringify(accepted_lines);
+    if (!body?.srv || isKept) continue;
+    changeDraft(db, row.id, {body: {...body, srv: {...body.srv, accepted_lines}}}, now);
+    changes++;
+  }
+  return changes;
+}
+
+function itemOf({name, unit, qty, price}: MemberRequest['lines'][number]): Item {
+  return {name: name ?? '', unit: unit ?? '', qty: Number(qty), price: price ?? 0};
+}

@@ -6,7 +6,11 @@ import {formatDate, lineAmount, sumKopecks} from '#/domain';
 import type {CrewEntity} from '#/ledger/crews/links';
 import type {RecordEntry} from '#/ledger/crews/potential';
 import {objectRecords} from '#/ledger/crews/potential';
-import {ACCEPTED_STATUSES, ACTIVE_REPORT_STATUSES} from '#/ledger/crews/revisions';
+import {
+  ACCEPTED_STATUSES,
+  ACTIVE_REPORT_STATUSES,
+  isAcceptedRecord,
+} from '#/ledger/crews/revisions';
 import {NO_ROOM} from '#/team/member/membership';
 import type {AcceptedVersion} from './accepted-version';
 import {acceptedVersion} from './accepted-version';
@@ -55,7 +59,12 @@ export function composeBrigadeReport(db: Database, objectId: string, period: Per
     total: sumKopecks([works, materials]),
     requestIds,
     unsynced: entries.length - requestIds.length,
-    refusal: refusalOf(billable.filter((_, i) => entries[i]!.requestId === null)),
+    refusal: refusalOf(
+      billable.filter(({entity, id}, i) => {
+        // Of an accepted record only the accepted lines are missing, and the next pass brings them.
+        return entries[i]!.requestId === null && !isAcceptedRecord(db, entity, id);
+      }),
+    ),
     rejected: records.filter(({draft}) => draft?.status === 'rejected').length,
     outrun: entries.filter(({accepted}) => accepted).length,
   };
