@@ -71,3 +71,31 @@ it('brings the crew its new rates, and a list that stays when the owner settles 
     expect(db.select().from(outputItems).all()).toMatchObject([{qty: 2}]);
   }
 });
+
+it('takes the owner’s correction under either line, at the price of his acceptance', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const {owner, member, desk, pass, work, rows, total, standIn, space} = await withDoubledWork();
+  const lines = [owner, desk].map(({db}) =>
+    listObjectPrice(db, owner.house.id).find(({name}) => name === 'Щит')!,
+  );
+  const setRate = (percent: number) => {
+    const share = {mode: 'share', value: percent * 100} as const;
+    const rate = {work_type_id: lines[0]!.work_type_id, ...share};
+    return owner.team.saveRates(space, member.id, [rate]);
+  };
+  await setRate(60);
+  for (const {object_work_id: ref} of lines) {
+    const id = work(10);
+    await pass();
+    const [request] = standIn.crews.waiting();
+    const edit = {owner_rev: 0, date: '2026-03-10', note: '', items: [{ref, qty: 2}]};
+    await owner.team.ownerEdit(space, request!.id, edit);
+    standIn.crews.accept(request!.id);
+    await setRate(50);
+    await pass();
+    const row = rows().at(-1)!;
+    expect(row).toMatchObject({status: 'approved', error: null});
+    expect([row.local_id === id, total(row.local_id!)]).toEqual([false, 2 * 420_00]);
+    await setRate(60);
+  }
+});

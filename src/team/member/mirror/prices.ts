@@ -2,12 +2,14 @@ import {and, eq, inArray, isNull, ne, notExists, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {objectWorks, outputItems, outputs} from '#/db/schema/ledger';
-import {brigadeWorks, teamDrafts} from '#/db/schema/team';
+import {teamDrafts} from '#/db/schema/team';
 import type {Money} from '#/domain';
 import {kopecks, sumKopecks} from '#/domain';
 import {ACCEPTED_STATUSES} from '#/ledger/crews/revisions';
 import {amountToStore, lineAmountToStore} from '#/ledger/limits';
 import {withoutCapture} from '#/sync/capture/state';
+import type {OwnersLine} from './owners-lines';
+import {ownersLines} from './owners-lines';
 
 /** After the owner has changed a rate. */
 export function repriceUnaccepted(
@@ -49,14 +51,17 @@ export function repriceUnaccepted(
 export function applyFrozenPrices(
   db: Database,
   outputId: string,
-  lines: readonly {ref?: string | null; price?: number | null}[],
+  lines: readonly (OwnersLine & {price?: number | null})[],
   now: string,
 ): void {
-  const accepted = new Map<string | null, Money>();
-  for (const {ref, price} of lines) {
-    if (ref && typeof price === 'number') accepted.set(ref, kopecks(price));
+  const output = db.select().from(outputs).where(eq(outputs.id, outputId)).get();
+  if (!output) return;
+  const lineOf = ownersLines(db, output.object_id);
+  const accepted = new Map<string | undefined, Money>();
+  for (const line of lines) {
+    if (typeof line.price === 'number') accepted.set(lineOf(line), kopecks(line.price));
   }
-  withoutCapture(db, () => reprice(db, outputId, ({ref}) => accepted.get(ref), now));
+  withoutCapture(db, () => reprice(db, outputId, ({work}) => accepted.get(work), now));
 }
 
 /** After an acceptance was undone. */
@@ -76,10 +81,9 @@ export function carryFrozenPrices(db: Database, fromId: string, toId: string, no
 function itemsOf(db: Database, outputId: string) {
   const {id, object_work_id: work, qty, price, amount} = outputItems;
   return db
-    .select({id, work, qty, price, amount, ref: brigadeWorks.remote_id})
+    .select({id, work, qty, price, amount})
     .from(outputItems)
     .innerJoin(outputs, eq(outputs.id, outputItems.output_id))
-    .leftJoin(brigadeWorks, eq(brigadeWorks.object_work_id, work))
     .where(and(eq(outputs.id, outputId), sql`${outputItems.deleted_at} is ${outputs.deleted_at}`))
     .all();
 }

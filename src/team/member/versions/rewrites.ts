@@ -3,7 +3,6 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {objectWorks, outputItems, outputs} from '#/db/schema/ledger';
-import {brigadeWorks} from '#/db/schema/team';
 import {kopecks, roundQty} from '#/domain';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {proposedWorkIds} from '#/ledger/crews/proposals';
@@ -13,6 +12,7 @@ import {cardsByName} from '#/ledger/stock/cards-by-name';
 import {getWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import type {MemberRequest} from '#/server/formats/team/requests';
 import {namedMaterial} from '#/team/member/drafts/request-lines';
+import {ownersLines} from '#/team/member/mirror/owners-lines';
 
 /** A request as the owner has corrected it. */
 export type OwnerVersion = Pick<
@@ -60,11 +60,11 @@ export function rewriteOutput(
 }
 
 function ownersWorks(tx: Database, objectId: string, lines: readonly Line[]): OutputLine[] {
-  const mirrored = tx.select().from(brigadeWorks).where(eq(brigadeWorks.object_id, objectId)).all();
-  return lines.map(({ref, qty}) => {
-    const work = ref && mirrored.find(({remote_id}) => remote_id === ref);
-    if (!work) throw new DomainError(UNKNOWN_WORK);
-    return {object_work_id: work.object_work_id, qty: Number(qty)};
+  const lineOf = ownersLines(tx, objectId);
+  return lines.map(line => {
+    const object_work_id = lineOf(line);
+    if (!object_work_id) throw new DomainError(UNKNOWN_WORK);
+    return {object_work_id, qty: Number(line.qty)};
   });
 }
 
