@@ -61,7 +61,11 @@ export function applyFrozenPrices(
   for (const line of lines) {
     if (typeof line.price === 'number') accepted.set(lineOf(line), kopecks(line.price));
   }
-  withoutCapture(db, () => reprice(db, outputId, ({work}) => accepted.get(work), now));
+  const priceOf = ({work}: Item) => accepted.get(work);
+  const isPriced = itemsOf(db, outputId).every(
+    item => (priceOf(item) ?? item.price) === item.price,
+  );
+  if (!isPriced) withoutCapture(db, () => reprice(db, outputId, priceOf, now));
 }
 
 /** After an acceptance was undone. */

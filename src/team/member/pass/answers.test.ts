@@ -1,7 +1,7 @@
 import {expect, test} from 'vitest';
 import {brigadePotential} from '#/ledger/crews/potential';
 import {brigadeRecordChipState} from '#/ledger/crews/record-status';
-import {addObjectWork} from '#/ledger/prices/object-price-list';
+import {addObjectWork, removeObjectWork} from '#/ledger/prices/object-price-list';
 import {takeCopy} from '../../../../tests/backup/copies';
 import {tablesWrittenBy} from '../../../../tests/sqlite';
 import {workingMember} from '../../../../tests/team/member-books';
@@ -51,6 +51,17 @@ test.each([
     expect(await tablesWrittenBy(db, pass)).not.toContain('_team_drafts');
   },
 );
+
+test('a waiting output follows the rate of a work that has left the price list', async () => {
+  const {db, owner, member, record, pass} = await sentWork();
+  removeObjectWork(owner.db, owner.house.chasing, owner.deps);
+  await owner.push();
+  await pass();
+  await owner.setShare(member.id, 70);
+  await pass();
+  expect(record()).toMatchObject({status: 'pending', total: 630_00});
+  expect(await tablesWrittenBy(db, pass)).not.toContain('outputs');
+});
 
 test('an edit made after the correction was seen takes its place', async () => {
   const {standIn, edit, correct, record, pass} = await sentWork();

@@ -1,6 +1,10 @@
+import {and, eq, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {immediately} from '#/db/immediately';
+import {isOneOf} from '#/db/one-of';
+import {outputs} from '#/db/schema/ledger';
+import {teamDrafts} from '#/db/schema/team';
 import type {RequestDraft} from '#/ledger/crews/revisions';
 import {isAccepted} from '#/ledger/crews/revisions';
 import type {MemberRequest} from '#/server/formats/team/requests';
@@ -115,10 +119,35 @@ function followPrices(tx: Database, row: RequestDraft, request: MemberRequest, n
   if (row.record_entity !== 'outputs' || !row.local_id) return;
   if (isAccepted(request)) {
     // A work accepted without a rate counts 0, whatever rate it has got since.
-    const lines = request.lines.map(line => (line.price === null ? {...line, price: 0} : line));
-    applyFrozenPrices(tx, row.local_id, lines, now);
+    applyFrozenPrices(tx, row.local_id, pricedLines(request), now);
   } else if (isAccepted(row)) {
     applyPresentPrices(tx, row.local_id, now);
+  }
+}
+
+const pricedLines = ({lines}: MemberRequest) =>
+  lines.map(line => (line.price === null ? {...line, price: 0} : line));
+
+/**
+ * Prices waiting outputs as the server does. Most have followed the price list already, but a work that
+ * has left it, also for another line of the same work, gets its new rates only with its requests.
+ */
+export function followRates(
+  db: Database,
+  requests: ReadonlyMap<string, MemberRequest>,
+  now: string,
+): void {
+  const {request_id, local_id, status} = teamDrafts;
+  const isWaiting = and(isOneOf(request_id, [...requests.keys()]), eq(status, 'pending'));
+  const waiting = db
+    .select({request_id, id: outputs.id, total: outputs.total})
+    .from(teamDrafts)
+    .innerJoin(outputs, eq(outputs.id, local_id))
+    .where(and(isWaiting, isNull(outputs.deleted_at)))
+    .all();
+  for (const {request_id, id, total} of waiting) {
+    const request = requests.get(request_id)!;
+    if (request.total !== total) applyFrozenPrices(db, id, pricedLines(request), now);
   }
 }
 

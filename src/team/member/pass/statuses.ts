@@ -12,7 +12,7 @@ import {readLatest} from '#/team/member/lists';
 import {memberAccount} from '#/team/member/membership';
 import {keepAcceptedLines} from '#/team/member/reports/accepted-version';
 import {namesUnknownReport, sentReports, takeOverReports} from '#/team/member/reports/take-over';
-import {takeRequest} from './answers';
+import {followRates, takeRequest} from './answers';
 import {catchUp} from './catch-up';
 
 export type ListsApi = Pick<TeamApi, 'myRequests' | 'myReports'>;
@@ -46,6 +46,7 @@ export async function refreshDraftStatuses(
         known.add(row.request_id);
         changes += takeRequest(db, row, requests.get(row.request_id)!, {now, newId});
       }
+      followRates(db, requests, now());
       changes += keepAcceptedLines(db, requests, now());
       return 'more';
     },
