@@ -198,10 +198,18 @@ test('a proposal that has waited books nothing on an object or a material that i
     ['propose_buy_add', {object_id, lines}],
     ['propose_writeoff', {object_id, lines}],
     ['propose_writeoff', {object_id, lines: [{...lines[0], name: 'Провод'}]}],
+    ['propose_receipt', {object_id, lines: [{...lines[0], price_rub: 60}]}],
   );
   await button(page, 'Применить').click();
   await page.evaluate(() => app.expoDb.execSync('UPDATE objects SET deleted_at = updated_at'));
   const check = button(page, 'Проверить');
+
+  await check.last().click();
+  await button(page, 'Провести приход').click();
+  await expect(check).toHaveCount(3);
+  expect(await rows(page, 'SELECT name, stock_qty FROM materials WHERE stock_qty > 0')).toEqual([
+    ['Провод', 30],
+  ]);
 
   await check.last().click();
   await expect(button(page, 'Списать')).toBeDisabled();

@@ -3,6 +3,7 @@ import {describe, expect, it} from 'vitest';
 import {materials, materialUses, purchaseItems} from '#/db/schema/ledger';
 import {addBuyItem, listOpenBuy} from '#/ledger/buying/buy-list';
 import {addGiven, RESERVED_MATERIAL} from '#/ledger/crews/reserve';
+import {enqueueJob, getJob, jobContext, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {readManualDraft, saveManualDraft} from '#/ledger/output/output-drafts';
 import {listNorms, upsertNorm} from '#/ledger/prices/norms';
 import {createWorkType} from '#/ledger/prices/work-types';
@@ -11,6 +12,7 @@ import {deleteUse, getUse, useOnObject} from '#/ledger/stock/reusable';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import {listTrash} from '#/ledger/trash/trash';
+import {openDictation} from '#/recognition/voice/dictation';
 import {expectPlacesMatchCards, expectRefused, openBooks} from '../../../tests/books/books';
 import {mergeMaterials} from './merge-materials';
 
@@ -95,6 +97,22 @@ describe('two materials become one', () => {
       extraWo: [{material_id: keep, qty: '3'}],
     });
     expect(readManualDraft(db, other)).toMatchObject(untouched);
+  });
+
+  it('also for a recording that waits, and in what was understood of one', () => {
+    const {db, deps, object, keep, drop, merge} = openPair();
+    const ctx = {materials: [{id: drop, name: 'Кабель ВВГ', unit: 'м', stock: 0}]};
+    const context = {kind: 'voice_output', object_id: object(), ctx} as const;
+    const [read, waiting] = [1, 2].map(() => enqueueJob(db, {payload_uri: null, context}, deps));
+    const used = {material_name: 'кабель', material_match: drop, qty: 2, unit: 'м', reason: ''};
+    const heard = {transcript: '', items: [], writeoffs: [used], warnings: []};
+    takeJob(db, read!, 0);
+    settleJob(db, read!, {status: 'done', result_json: JSON.stringify(heard)});
+    merge();
+    expect(openDictation(db, read!, '2026-03-10')?.start.writeoffs).toMatchObject([
+      {include: true, material_id: keep},
+    ]);
+    expect(jobContext(getJob(db, waiting!)!)?.ctx).toMatchObject({materials: [{id: keep}]});
   });
 
   it('with one norm for a work, the kept one', () => {

@@ -16,6 +16,7 @@ import type {Money} from '#/domain';
 import {roundMoney, roundQty} from '#/domain';
 import {renameInReports} from '#/ledger/bills/renamed-lines';
 import {hasReserve, moveGiven, RESERVED_MATERIAL} from '#/ledger/crews/reserve';
+import {renameInJobs} from '#/ledger/jobs/merged-records';
 import {amountToStore} from '#/ledger/limits';
 import {renameMaterialInDrafts} from '#/ledger/output/output-drafts';
 import type {Material} from '#/ledger/stock/materials';
@@ -56,6 +57,7 @@ export function mergeMaterials(
     mergeUses(tx, keepId, dropId, now);
     moveGiven(tx, dropId, keepId);
     renameMaterialInDrafts(tx, dropId, keepId, deps);
+    renameInJobs(tx, dropId, keepId);
     noteSuccessor(dropId, keepId);
   });
 }

@@ -2,6 +2,7 @@ import {isNull} from 'drizzle-orm';
 import {describe, expect, it} from 'vitest';
 import {outputItems} from '#/db/schema/ledger';
 import {trash} from '#/db/schema/records';
+import {enqueueJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {readManualDraft, saveManualDraft} from '#/ledger/output/output-drafts';
 import {deleteOutput} from '#/ledger/output/output-edits';
@@ -16,6 +17,7 @@ import {
 import {createWorkType, listWorkTypes} from '#/ledger/prices/work-types';
 import {deleteMaterial, deleteObject, deleteWorkType} from '#/ledger/trash/deletion';
 import {restoreFromTrash} from '#/ledger/trash/restore';
+import {openDictation} from '#/recognition/voice/dictation';
 import {expectRefused} from '../../../tests/books/books';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {mergeWorkTypes} from './merge-works';
@@ -151,6 +153,27 @@ describe('two works become one', () => {
     saveManualDraft(db, house, {...empty, qty}, deps);
     merge();
     expect(readManualDraft(db, house)?.qty).toEqual({[kept]: joined});
+  });
+
+  it('also in what was understood of a recording before', () => {
+    const {db, deps, house, kept, dropped, merge} = openTwins();
+    const context = {kind: 'voice_output', object_id: house, ctx: {}} as const;
+    const job = enqueueJob(db, {payload_uri: null, context}, deps);
+    const worked = {
+      work_name: 'штробил',
+      work_match: dropped,
+      qty: 2,
+      unit: 'м',
+      spoken_price: null,
+    };
+    const items = [{...worked, price: 20_000, amount: 40_000, confidence: 1}];
+    const heard = {transcript: '', items, writeoffs: [], warnings: []};
+    takeJob(db, job, 0);
+    settleJob(db, job, {status: 'done', result_json: JSON.stringify(heard)});
+    merge();
+    expect(openDictation(db, job, '2026-03-10')?.start.items).toMatchObject([
+      {work_match: kept, price: '300'},
+    ]);
   });
 
   it('with one norm for a material, the kept one', () => {

@@ -6,6 +6,7 @@ import {DomainError} from '#/db/domain-error';
 import {inBulk} from '#/db/immediately';
 import {objects, objectWorks, outputItems, workTypes} from '#/db/schema/ledger';
 import {renameInReports} from '#/ledger/bills/renamed-lines';
+import {renameInJobs} from '#/ledger/jobs/merged-records';
 import {moveVolumeInDraft} from '#/ledger/output/output-drafts';
 import type {WorkType} from '#/ledger/prices/work-types';
 import {noteSuccessor} from '#/ledger/successors';
@@ -93,6 +94,7 @@ function emptyLine(tx: Database, line: Line, keptLineId: string, deps: ServiceDe
     .where(eq(outputItems.object_work_id, line.id))
     .run();
   moveVolumeInDraft(tx, line.object_id, line.id, keptLineId, deps);
+  renameInJobs(tx, line.id, keptLineId);
   noteSuccessor(line.id, keptLineId);
   // An object comes back from the trash with the lines that carry the very time of its deletion.
   const deleted_at = line.deleted_at ? justBefore(line.deleted_at) : now;

@@ -7,9 +7,11 @@ import {listObjects} from '#/ledger/objects/objects';
 import type {ListedMaterial} from '#/ledger/stock/materials';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import {customerToggleAllowed} from '#/ledger/stock/places';
+import {idNow} from '#/ledger/successors';
 import {linesTotal} from '#/recognition/jobs/typed-lines';
 import {DateField} from '#/ui/dates/DateField';
 import {useRuDate} from '#/ui/dates/useRuDate';
+import {renamed} from '#/ui/forms/follow';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
@@ -109,13 +111,16 @@ export function ReceiptForm({opened, onSave, busy, beforeSave, afterSave}: Recei
 }
 
 function useReceiptLines({result, from}: OpenedReceipt, materials: readonly ListedMaterial[]) {
+  const db = useWorkspaceDb();
+  // A material that was merged since is bought under the card that has its stock.
+  const afterMerges = <T,>(named: T) => renamed(named, id => idNow(db, id));
   const [lines, setLines] = useState(() =>
-    receiptLines(result.items, materials, from === 'package'),
+    receiptLines(afterMerges(result.items), materials, from === 'package'),
   );
   const [matchedAmong, setMatchedAmong] = useState(materials);
   if (matchedAmong !== materials) {
     setMatchedAmong(materials);
-    setLines(withLiveTargets(lines, materials, matchedAmong));
+    setLines(withLiveTargets(afterMerges(lines), materials, matchedAmong));
   }
   const change = useCallback(
     (key: number, changed: Partial<ReceiptLine>) =>

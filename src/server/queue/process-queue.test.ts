@@ -3,9 +3,18 @@ import {stamp} from '#/db/deps';
 import {objects} from '#/db/schema/ledger';
 import {brigadeLinks, teamState} from '#/db/schema/team';
 import {addReceiptPhoto, consumeJob, jobResult} from '#/ledger/jobs/jobs';
+import {createMaterial} from '#/ledger/stock/materials';
+import {noteSuccessor} from '#/ledger/successors';
+import {deleteMaterial} from '#/ledger/trash/deletion';
 import {giveAiConsent, revokeAiConsent} from '#/server/identity/ai-consent';
 import {queueingPhone} from '../../../tests/server/queueing-phone';
-import {limitUntil, RECEIPT, RECEIPT_JOB, RECEIPT_ROUTE} from '../../../tests/server/receipts';
+import {
+  limitUntil,
+  RECEIPT,
+  RECEIPT_JOB,
+  RECEIPT_ROUTE,
+  receiptItem,
+} from '../../../tests/server/receipts';
 import {processQueue} from './process-queue';
 import {fileRef} from './server-pass';
 
@@ -220,6 +229,21 @@ describe('while a request is out', () => {
     expect(await running).toEqual(NOTHING);
     expect(sent()).toHaveLength(1);
     expect(ids.map(id => read(id).result_json)).toEqual([null, null]);
+  });
+
+  it('a material that it may name is merged: the answer means the other one', async () => {
+    const {db, deps, enqueue, read, run, faults} = await openQueue();
+    const card = {name: 'Кабель', unit: 'м', is_consumable: false};
+    const [keep, drop] = [card, card].map(same => createMaterial(db, same, deps));
+    const id = enqueue();
+    faults.add(RECEIPT_ROUTE, () => {
+      deleteMaterial(db, drop!, deps);
+      noteSuccessor(drop!, keep!);
+      const items = [receiptItem({material_match: drop})];
+      return Promise.resolve(Response.json({...RECEIPT, items}));
+    });
+    await run();
+    expect(jobResult(read(id))).toMatchObject({items: [{material_match: keep}]});
   });
 
   it('its job is discarded and the connection lost: the run still ends', async () => {

@@ -13,6 +13,7 @@ import {
   takeJob,
   waitUntilMs,
 } from '#/ledger/jobs/jobs';
+import {answerToStore} from '#/ledger/jobs/merged-records';
 import type {KeloClient} from '#/server/client/kelo-client';
 import type {JobOptions} from '#/server/client/model-calls';
 import type {FileRef} from '#/server/client/requests';
@@ -54,7 +55,7 @@ export async function processQueue(
     const job = takeJob(db, id, env.nowMs());
     if (!job) continue;
     const {outcome, error} = await runOne(job, jobOptions(db, job), client, env).then(
-      result => ({outcome: recognised(result, env), error: null}),
+      result => ({outcome: recognised(answerToStore(db, result), env), error: null}),
       (thrown: unknown) => {
         const error = asKeloError(thrown);
         return {outcome: refused(job, error, env), error};
@@ -102,8 +103,7 @@ function asKeloError(thrown: unknown): KeloError {
   return thrown instanceof KeloError ? thrown : new KeloError('rejected', messageOf(thrown));
 }
 
-function recognised(result: unknown, env: QueueEnvironment): JobOutcome {
-  const result_json = JSON.stringify(result);
+function recognised(result_json: string, env: QueueEnvironment): JobOutcome {
   const updated_at = env.now();
   return {
     status: 'done',
