@@ -23,6 +23,7 @@ test.each<[string, Partial<VoiceOutputBuy>, object]>([
   ['another unit', {material_match: 'm', unit: 'м'}, {material_id: null, unit: 'м'}],
   ['an unknown match', {material_match: 'x', unit: 'шт'}, {material_id: null, unit: 'шт'}],
   ['a fraction', {qty: 0.25}, {qty: '0,25'}],
+  ['a quantity that was worked out', {qty: 0.1 + 0.2}, {qty: '0,3'}],
   ['a day past', {due_date: '2026-03-09'}, {due_date: null}],
   ['a day that there is not', {due_date: '2026-13-45'}, {due_date: null}],
   ['today', {due_date: TODAY, note: ' '}, {due_date: TODAY, note: null}],

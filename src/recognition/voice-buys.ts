@@ -1,10 +1,11 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {formatDate, isIsoDate, parseQty, toIsoDate} from '#/domain';
+import {formatDate, isIsoDate, parseQty, roundQty, toIsoDate} from '#/domain';
 import type {BuySide} from '#/ledger/buying/buy-list';
 import {addBuyItem} from '#/ledger/buying/buy-list';
 import type {VoiceOutputBuy} from '#/ledger/jobs/voice-output-result';
+import {qtyToInput} from '#/ui/numbers/typed-numbers';
 
 /** A dictated line for the buy list, while the user checks it. */
 export interface VoiceBuyDraft {
@@ -59,7 +60,7 @@ export function voiceBuyDrafts(
       include: name !== '',
       name,
       material_id: isKnown ? line.material_match : null,
-      qty: line.qty === null ? '' : String(line.qty).replace('.', ','),
+      qty: line.qty === null ? '' : qtyToInput(roundQty(line.qty)),
       unit: isKnown ? unit : line.unit,
       who: line.who,
       due_date: due && isIsoDate(due) && due >= today ? due : null,

@@ -3,7 +3,14 @@ import type {MatchedLine, PulledWork} from '#/assistant/proposals/proposal';
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import type {Money} from '#/domain';
-import {lineAmount, normalizeName, roundMoney, rublesToKopecks, toIsoDate} from '#/domain';
+import {
+  lineAmount,
+  normalizeName,
+  roundMoney,
+  roundQty,
+  rublesToKopecks,
+  toIsoDate,
+} from '#/domain';
 import {assertNotBrigadePrice} from '#/ledger/crews/links';
 import {getObject} from '#/ledger/objects/objects';
 import {missingObjectWorks} from '#/ledger/prices/object-price-list';
@@ -84,7 +91,7 @@ export function matchLines(
     const isDoubtful = said !== null || (material !== null && !unitsAgree(unit, material.unit));
     return {
       name,
-      qty: line.qty,
+      qty: roundQty(line.qty),
       unit: unit || (material?.unit ?? 'шт'),
       materialId: material?.id ?? null,
       materialName: material?.name ?? null,

@@ -30,6 +30,11 @@ test.each([
   expect(receiptLines([receiptItem(item)], MATERIALS, false)).toMatchObject([{target}]);
 });
 
+test('a quantity stands in its field as it will be booked', () => {
+  const [line] = receiptLines([receiptItem({qty: 100 / 3})], [], false);
+  expect(line!.qty).toBe('33,333');
+});
+
 test('only a line whose material went meanwhile loses its choice', () => {
   const items = ['cable', 'film', null].map(material_match => receiptItem({material_match}));
   const [cable, film, other] = receiptLines(items, MATERIALS, false);

@@ -76,7 +76,7 @@ export function receiptLines(
       key,
       name,
       ...units,
-      qty: qtyToInput(qty),
+      qty: qtyToInput(roundQty(qty)),
       price: kopecksToInput(item.price),
       confidence,
       target: targetOf(item.material_match, name, [item.unit, units.unit]),

@@ -1,11 +1,13 @@
+import {eq} from 'drizzle-orm';
 import {describe, expect, it, test} from 'vitest';
+import {llmJobs} from '#/db/schema/records';
 import {listOpenBuy} from '#/ledger/buying/buy-list';
 import type {JobContext} from '#/ledger/jobs/jobs';
 import {enqueueJob, getJob, saveJobDraft, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
 import {listOutputs} from '#/ledger/output/outputs';
-import {removeObjectWork} from '#/ledger/prices/object-price-list';
+import {removeObjectWork, setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {listMaterials} from '#/ledger/stock/materials';
 import {deleteMaterial} from '#/ledger/trash/deletion';
 import {linesTotal} from '#/recognition/jobs/typed-lines';
@@ -88,6 +90,21 @@ describe('opening', () => {
       },
     });
     expect(getJob(db, id)?.draft_json).toBeNull();
+  });
+
+  it('shows quantities as they will be booked, and the price of the list as it is now', () => {
+    const {db, deps, id, chase, result, open} = dictated();
+    const [[worked], [used]] = [result.items, result.writeoffs];
+    const workedOut = {items: [{...worked, qty: 0.1 + 0.2}], writeoffs: [{...used, qty: 100 / 3}]};
+    db.update(llmJobs)
+      .set({result_json: JSON.stringify({...result, ...workedOut})})
+      .where(eq(llmJobs.id, id))
+      .run();
+    setObjectWorkPrice(db, chase, 470_00, deps);
+    expect(open().start).toMatchObject({
+      items: [{qty: '0,3', price: '470'}],
+      writeoffs: [{qty: '33,333'}],
+    });
   });
 
   it('goes on with a draft, and makes up for what an older one lacks', () => {

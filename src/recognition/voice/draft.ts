@@ -1,5 +1,5 @@
 import type {Money} from '#/domain';
-import {kopecksToInput} from '#/domain';
+import {kopecksToInput, roundQty} from '#/domain';
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import type {VoiceBuyDraft} from '#/recognition/voice-buys';
 import {voiceBuyDrafts} from '#/recognition/voice-buys';
@@ -55,7 +55,7 @@ export function isConfirmDraft(stored: unknown): stored is StoredDraft {
 
 /** What there is to choose from now; the result names what there was at the recording. */
 interface LiveLists {
-  works: readonly {id: string}[];
+  works: readonly {id: string; price: Money}[];
   materials: readonly {id: string}[];
   buyable: readonly {id: string; unit: string}[];
 }
@@ -66,15 +66,17 @@ export function recognisedDraft(
   days: {today: string; recorded: string},
 ): VoiceConfirmDraft {
   const items = result.items.map((item, key) => {
-    const work_match = liveId(works, item.work_match);
+    // The answer has the price of the day of the recording.
+    const work = works.find(({id}) => id === item.work_match);
+    const work_match = work?.id ?? null;
     return {
       key,
       include: true,
       work_match,
       said: item.work_name,
       unit: item.unit,
-      qty: qtyToInput(item.qty),
-      price: kopecksToInput(item.price),
+      qty: qtyToInput(roundQty(item.qty)),
+      price: kopecksToInput(work?.price ?? item.price),
       confidence: item.confidence,
       adding: work_match === null && item.spoken_price !== null,
       spoken: item.spoken_price,
@@ -90,7 +92,7 @@ export function recognisedDraft(
       material_id,
       said: material_name,
       unit,
-      qty: qtyToInput(used.qty),
+      qty: qtyToInput(roundQty(used.qty)),
       reason,
     };
   });

@@ -57,14 +57,17 @@ export function useVoiceDraft({job, start, hasDraft}: Dictation) {
   };
 
   // The same job may have been open on a second screen: what was entered there must not be lost here.
+  // A form that nobody has touched yet starts anew from the books.
   const {setText: setDateText} = field;
   useFocusEffect(
     useCallback(() => {
       const stored = openDictation(db, job.id, latest.current.date);
-      if (!stored?.hasDraft || sameData(stored.start, lastStored.current)) return;
+      const isUntouched = latest.current === lastStored.current;
+      if (!stored || !(stored.hasDraft || isUntouched)) return;
+      if (sameData(stored.start, lastStored.current)) return;
       latest.current = lastStored.current = stored.start;
       setDraft(stored.start);
-      setSaved(true);
+      setSaved(stored.hasDraft);
       setDateText(formatDate(stored.start.date));
     }, [db, job.id, setDateText]),
   );
