@@ -51,7 +51,7 @@ async function openSite(page: Page): Promise<VoiceOutputResult> {
     items: [
       said('проложил кабель', 'Прокладка кабеля', 120, 'м', 110),
       {...said('поставил розетки', 'Установка розетки', 10, 'шт'), confidence: 0.5},
-      said('Штроба', '', 8, 'м', 250),
+      said('Штроба', '', 8, 'метров', 250),
     ],
     writeoffs: [
       {material_name: 'кабель', material_match: cable, qty: 130, unit: 'м', reason: 'названо'},
@@ -87,7 +87,7 @@ test('a dictated day is corrected, left half done, and booked once', async ({pag
   await answer(page, 'на объекте и складе 100 м, списываете 130', 'Провести всё равно');
   await answer(page, 'Выберите работу из прайса для «Штроба» или снимите галку');
   await button(page, 'Добавить').click();
-  await expect(page.getByRole('radio', {name: /^Штроба · 250/})).toBeChecked();
+  await expect(page.getByRole('radio', {name: /^Штроба · 250\s₽\/м$/})).toBeChecked();
   await page.getByRole('switch', {name: /вы сказали 110/}).click();
   await field(page, 'Дата работ').fill('05.03.2026');
   await field(page, 'Дата работ').fill('05.0');

@@ -1,7 +1,14 @@
 import {memo} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {Money} from '#/domain';
-import {formatRub, kopecksToInput, LOW_CONFIDENCE, parseQty, parseRubles} from '#/domain';
+import {
+  formatRub,
+  kopecksToInput,
+  LOW_CONFIDENCE,
+  normalizeUnit,
+  parseQty,
+  parseRubles,
+} from '#/domain';
 import {memberProposalsEnabled} from '#/ledger/crews/proposals';
 import {addObjectWorkGuarded} from '#/ledger/prices/new-work';
 import {appAlert} from '#/ui/dialogs/app-alert';
@@ -9,6 +16,7 @@ import {showError} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
 import {Field} from '#/ui/kit/Field';
 import {Row} from '#/ui/kit/Row';
+import {IconText} from '#/ui/kit/Text';
 import {Toggle} from '#/ui/kit/Toggle';
 import {WarnCard} from '#/ui/kit/WarnCard';
 import {useWorkspaceDb} from '#/ui/workspace/context';
@@ -16,7 +24,7 @@ import type {NewWork} from '#/widgets/prices/NewWorkForm';
 import {NewWorkForm, PROPOSAL_FORM} from '#/widgets/prices/NewWorkForm';
 import type {Dictation, PricedWork} from './dictation';
 import type {ChangeLine, VoiceWorkLine} from './draft';
-import {chosenWork} from './draft';
+import {chosenWork, unitDoubt} from './draft';
 import {VoiceWorkPicker} from './VoiceWorkPicker';
 
 /** How a work gets into an object's price list, after any questions to the user. */
@@ -49,6 +57,7 @@ export const WorkCard = memo(function WorkCard({
 }: WorkCardProps) {
   const work = works.find(({id}) => id === line.work_match);
   const doubt = doubtAbout(line, work);
+  const unit = work && unitDoubt(line.unit, work.unit, 'в прайсе');
   const change: LineProps['change'] = changed => onChange(line.key, changed);
   return (
     <WarnCard when={doubt !== undefined}>
@@ -76,6 +85,11 @@ export const WorkCard = memo(function WorkCard({
               onAdded={onWorkAdded}
               propose={isCrewObject ? proposeWork : null}
             />
+          )}
+          {unit && (
+            <IconText icon="triangle-alert" tone="warn">
+              {unit}
+            </IconText>
           )}
           <Field
             label={`Объём, ${work?.unit ?? ''}`}
@@ -123,6 +137,7 @@ type AddWorkProps = LineProps & {
 function AddWork({line, change, objectId, onAdded, propose}: AddWorkProps) {
   const db = useWorkspaceDb();
   const {said, unit, spoken} = line;
+  const listedUnit = normalizeUnit(unit) ?? unit;
   const add = async (work: NewWork) => {
     const guarded = propose ?? addObjectWorkGuarded;
     const id = await guarded(appAlert, db, objectId, work, seedDeps, showError);
@@ -145,7 +160,7 @@ function AddWork({line, change, objectId, onAdded, propose}: AddWorkProps) {
     <NewWorkForm
       title="Предложить работу заказчику"
       {...PROPOSAL_FORM}
-      initial={{name: said, unit, price: spoken ?? undefined}}
+      initial={{name: said, unit: listedUnit, price: spoken ?? undefined}}
       onAdd={add}
     />
   ) : (
@@ -156,7 +171,11 @@ function AddWork({line, change, objectId, onAdded, propose}: AddWorkProps) {
           : `Новая работа · ${formatRub(spoken)}/${unit} - добавить в прайс объекта?`
       }
       hint="Без этого позицию не провести: в выработку идут только работы из прайса. Цену можно поправить."
-      initial={{name: said, unit, price: spoken ?? parseRubles(line.price) ?? undefined}}
+      initial={{
+        name: said,
+        unit: listedUnit,
+        price: spoken ?? parseRubles(line.price) ?? undefined,
+      }}
       offerDefault
       onAdd={add}
     />

@@ -7,6 +7,7 @@ import {Toggle} from '#/ui/kit/Toggle';
 import {WarnCard} from '#/ui/kit/WarnCard';
 import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
 import type {ChangeLine, VoiceWriteoffLine} from './draft';
+import {unitDoubt} from './draft';
 
 type WriteoffCardProps = {
   line: VoiceWriteoffLine;
@@ -27,6 +28,7 @@ export const WriteoffCard = memo(function WriteoffCard({
   onChange,
 }: WriteoffCardProps) {
   const material = materials.find(({id}) => id === line.material_id);
+  const unit = material && unitDoubt(line.unit, material.unit, 'на складе');
   return (
     <WarnCard when={!material}>
       <Toggle
@@ -44,6 +46,11 @@ export const WriteoffCard = memo(function WriteoffCard({
             value={material?.id}
             onChange={material_id => onChange(line.key, {material_id})}
           />
+          {unit && (
+            <IconText icon="triangle-alert" tone="warn">
+              {unit}
+            </IconText>
+          )}
           <Field
             label={`Количество, ${material?.unit ?? line.unit}`}
             value={line.qty}

@@ -16,7 +16,7 @@ import {openWorkBooks} from '../../../tests/books/work-books';
 import {discardDictation, postDictation, previewWriteoffs, workedLines} from './booking';
 import {openDictation, pricedWorks, storeDraft} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
-import {changedLine, mainButton} from './draft';
+import {changedLine, mainButton, unitDoubt} from './draft';
 
 const RECORDED = '2026-03-09';
 const TODAY = '2026-03-11';
@@ -131,6 +131,17 @@ describe('opening', () => {
   ])('finds nothing to confirm with %j', context => {
     expect(dictated(context).open()).toBeNull();
   });
+});
+
+test.each([
+  ['метров', 'м', null],
+  [' Шт. ', 'шт', null],
+  ['', 'шт', null],
+  ['упаковки', 'уп', null],
+  ['рулон', 'рулон', null],
+  ['упаковки', 'шт', 'вы сказали «упаковки», на складе «шт» - пересчитайте количество в шт'],
+])('a quantity in «%s» of what is counted in «%s»: %s', (said, counted, doubt) => {
+  expect(unitDoubt(said, counted, 'на складе')).toBe(doubt);
 });
 
 describe('booking', () => {

@@ -1,8 +1,8 @@
 import type {Money} from '#/domain';
-import {kopecksToInput, roundQty} from '#/domain';
+import {kopecksToInput, normalizeUnit, roundQty} from '#/domain';
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import type {VoiceBuyDraft} from '#/recognition/voice-buys';
-import {voiceBuyDrafts} from '#/recognition/voice-buys';
+import {unitsAgree, voiceBuyDrafts} from '#/recognition/voice-buys';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 
 interface VoiceLine {
@@ -103,6 +103,13 @@ export function recognisedDraft(
 /** An id that names nothing live counts as no match. */
 export function liveId(live: readonly {id: string}[], id: string | null): string | null {
   return live.some(item => item.id === id) ? id : null;
+}
+
+/** Two packages are not two pieces: says so where the books count in another unit than the user. */
+export function unitDoubt(said: string, counted: string, where: 'в прайсе' | 'на складе') {
+  const known = (unit: string) => normalizeUnit(unit, {extra: true}) ?? unit;
+  if (!said.trim() || unitsAgree(known(said), known(counted))) return null;
+  return `вы сказали «${said.trim()}», ${where} «${counted}» - пересчитайте количество в ${counted}`;
 }
 
 export type ChangeLine<Line> = (key: number, changed: Partial<Line>) => void;
