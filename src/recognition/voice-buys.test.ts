@@ -22,6 +22,7 @@ test.each<[string, Partial<VoiceOutputBuy>, object]>([
   ['a material without a unit', {material_match: 'm'}, {material_id: 'm', unit: 'шт'}],
   ['another unit', {material_match: 'm', unit: 'м'}, {material_id: null, unit: 'м'}],
   ['an unknown match', {material_match: 'x', unit: 'шт'}, {material_id: null, unit: 'шт'}],
+  ['nothing for a quantity', {qty: 0}, {qty: ''}],
   ['a fraction', {qty: 0.25}, {qty: '0,25'}],
   ['a quantity that was worked out', {qty: 0.1 + 0.2}, {qty: '0,3'}],
   ['a day past', {due_date: '2026-03-09'}, {due_date: null}],

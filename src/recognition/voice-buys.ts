@@ -60,7 +60,8 @@ export function voiceBuyDrafts(
       include: name !== '',
       name,
       material_id: isKnown ? line.material_match : null,
-      qty: line.qty === null ? '' : qtyToInput(roundQty(line.qty)),
+      // Models write 0 for what nobody has said.
+      qty: line.qty ? qtyToInput(roundQty(line.qty)) : '',
       unit: isKnown ? unit : line.unit,
       who: line.who,
       due_date: due && isIsoDate(due) && due >= today ? due : null,

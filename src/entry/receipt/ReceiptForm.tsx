@@ -70,7 +70,11 @@ export function ReceiptForm({opened, onSave, busy, beforeSave, afterSave}: Recei
       ))}
       foot={
         <>
-          <Totals sum={linesTotal(taken)} printed={result.total} fromCustomer={fromCustomer} />
+          <Totals
+            sum={linesTotal(taken)}
+            printed={result.total || null}
+            fromCustomer={fromCustomer}
+          />
           {beforeSave}
           <SaveButton
             title="Провести приход"

@@ -92,17 +92,20 @@ describe('opening', () => {
     expect(getJob(db, id)?.draft_json).toBeNull();
   });
 
-  it('shows quantities as they will be booked, and the price of the list as it is now', () => {
+  it('shows figures as they will be booked, and the price of the list as it is now', () => {
     const {db, deps, id, chase, result, open} = dictated();
     const [[worked], [used]] = [result.items, result.writeoffs];
-    const workedOut = {items: [{...worked, qty: 0.1 + 0.2}], writeoffs: [{...used, qty: 100 / 3}]};
+    const workedOut = {
+      items: [{...worked, qty: 0.1 + 0.2, spoken_price: 0}],
+      writeoffs: [{...used, qty: 100 / 3}],
+    };
     db.update(llmJobs)
       .set({result_json: JSON.stringify({...result, ...workedOut})})
       .where(eq(llmJobs.id, id))
       .run();
     setObjectWorkPrice(db, chase, 470_00, deps);
     expect(open().start).toMatchObject({
-      items: [{qty: '0,3', price: '470'}],
+      items: [{qty: '0,3', price: '470', spoken: null}],
       writeoffs: [{qty: '33,333'}],
     });
   });

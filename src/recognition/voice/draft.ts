@@ -69,6 +69,8 @@ export function recognisedDraft(
     // The answer has the price of the day of the recording.
     const work = works.find(({id}) => id === item.work_match);
     const work_match = work?.id ?? null;
+    // Models write 0 for what nobody has said.
+    const spoken = item.spoken_price || null;
     return {
       key,
       include: true,
@@ -78,8 +80,8 @@ export function recognisedDraft(
       qty: qtyToInput(roundQty(item.qty)),
       price: kopecksToInput(work?.price ?? item.price),
       confidence: item.confidence,
-      adding: work_match === null && item.spoken_price !== null,
-      spoken: item.spoken_price,
+      adding: work_match === null && spoken !== null,
+      spoken,
       updatePrice: false,
     };
   });
