@@ -47,16 +47,19 @@ function openDrafts() {
       saveManualDraft(db, objectId, {...EMPTY, ...draft}, deps),
     store: (value: unknown) => setSetting(db, 'output_drafts', JSON.stringify(value), deps),
     /** Dictated work that the server has recognised. */
-    dictated: (items: {qty: number; price: number}[], context: JobContext = onObject(site)) => {
+    dictated: (
+      items: {qty: number; price: number; work_match?: string}[],
+      context: JobContext = onObject(site),
+    ) => {
       const id = enqueueJob(db, {payload_uri: 'file:///voice.m4a', context}, deps);
       const recognised = items.map(item => ({
-        ...item,
         work_name: 'Розетка',
         work_match: null,
         unit: 'шт',
         amount: 0,
         confidence: 1,
         spoken_price: null,
+        ...item,
       }));
       const result = {transcript: '', items: recognised, writeoffs: [], warnings: []};
       db.update(llmJobs)
@@ -186,6 +189,16 @@ describe('unfinished work', () => {
     ]);
     expect(outputDraftPool(db, site)).toEqual([pool[1]]);
     expect(outputDraftPool(db, done)).toEqual([pool[0]]);
+  });
+
+  it('dictated and not opened yet, is summed at the prices of the list as it is now', () => {
+    const {line, dictated, db} = openDrafts();
+    const work_match = line(1200);
+    dictated([
+      {qty: 2, price: 1000, work_match},
+      {qty: 1, price: 500},
+    ]);
+    expect(outputDraftPool(db)).toMatchObject([{works: 2, total: 2900}]);
   });
 
   it('dictated, is summed as the user has corrected it', () => {

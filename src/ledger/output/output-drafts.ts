@@ -241,27 +241,38 @@ function totalOf(lines: readonly {qty: Quantity; price: Money}[]): Money | null 
   }
 }
 
+function pricesOn(db: Database, objectId: string): Map<string | null, Money> {
+  return new Map(listObjectPrice(db, objectId).map(line => [line.object_work_id, line.price]));
+}
+
 export function manualDraftSummary(
   db: Database,
   objectId: string,
   draft: Pick<ManualOutputDraft, 'qty'>,
 ): DraftSummary {
   const typed = Object.entries(draft.qty).filter(([, qty]) => qty.trim() !== '');
-  const prices = new Map(
-    listObjectPrice(db, objectId).map(line => [line.object_work_id, line.price]),
-  );
+  const prices = pricesOn(db, objectId);
   return summaryOf(
     typed.map(([lineId, qty]) => ({qty: parseQty(qty), price: prices.get(lineId) ?? null})),
   );
 }
 
-/** Null when the job's data can't be read. */
+/** Null when the job's data can't be read. One that nobody has opened yet opens at the listed prices. */
 export function voiceDraftSummary(
+  db: Database,
+  objectId: string,
   job: Pick<Job, 'status' | 'result_json' | 'draft_json'>,
 ): DraftSummary | null {
   if (!job.draft_json) {
     const result = VoiceOutputResultSchema.safeParse(jobResult(job));
-    return result.success ? summaryOf(result.data.items) : null;
+    if (!result.success) return null;
+    const prices = pricesOn(db, objectId);
+    return summaryOf(
+      result.data.items.map(({qty, price, work_match}) => ({
+        qty,
+        price: prices.get(work_match) ?? price,
+      })),
+    );
   }
   const form = storedJson(job.draft_json);
   if (!isRecord(form) || !Array.isArray(form.items)) return null;
@@ -305,7 +316,7 @@ export function outputDraftPool(
       kind: 'voice' as const,
       key: `voice:${job.id}`,
       ...placed(object, job.created_at),
-      ...(voiceDraftSummary(job) ?? {works: 0, total: null}),
+      ...(voiceDraftSummary(db, object.id, job) ?? {works: 0, total: null}),
       jobId: job.id,
       started: job.draft_json !== null,
     };
