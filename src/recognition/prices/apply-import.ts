@@ -15,7 +15,7 @@ import {cardsByName} from '#/ledger/stock/cards-by-name';
 import {listMaterials} from '#/ledger/stock/materials';
 import {unitsAgree} from '#/recognition/voice-buys';
 import type {ImportMaterial, ImportPlan} from './price-import';
-import {cardUnit, looseName} from './price-import';
+import {cardUnit, inCardUnit, looseName} from './price-import';
 import {knownWork} from './review-row';
 
 export interface ReviewOutcome {
@@ -100,7 +100,7 @@ function workIdsOf(rows: readonly ReviewRow[], created: ReadonlyMap<string, stri
 
 function saveMaterials(tx: Database, materials: ImportPlan['materials'], deps: ServiceDeps) {
   // A card that the review calls new may have been made since it opened.
-  const cards = cardsByName(tx);
+  const cards = cardsByName(tx, inCardUnit);
   let created = 0;
   const cardOf = ({name, unit}: ImportMaterial) => {
     const card = {name, unit: cardUnit(unit), is_consumable: false};
@@ -133,7 +133,8 @@ function saveNorms(
     const material = byName.get(looseName(material_name));
     if (!work_type_id || !material || !live.has(work_type_id) || !live.has(material.id)) continue;
     // 0,01 of a coil is not 0,01 m.
-    if (!unitsAgree(material.recognised.unit.trim(), material.unit)) continue;
+    const {unit} = material.recognised;
+    if (unit.trim() && !unitsAgree(cardUnit(unit), cardUnit(material.unit))) continue;
     upsertNorm(tx, {work_type_id, material_id: material.id, qty_per_unit}, deps);
     written++;
   }

@@ -151,6 +151,26 @@ describe('a recognised price list', () => {
     ).toEqual(['Дюбель, уп', 'Дюбель, шт', `${CABLE}, м`, 'Клей жёлтый, шт']);
   });
 
+  it("writes a unit as the stock's own cards do, and keeps one of its own", () => {
+    for (const [name, unit] of Object.entries({Рейка: 'шт', Лента: 'м.'})) {
+      createMaterial(db, {name, unit, is_consumable: false}, deps);
+    }
+    const materials = [
+      material('рейка', 'шт.'),
+      material('Лента', 'м'),
+      material('Гофра', 'п.м.'),
+      material('Плёнка', 'кв.м'),
+      material('Щебень', 'т.'),
+    ];
+    const norms = [norm('Розетка', 'Гофра')];
+    expect(applyImport(db, plan({materials, norms}), deps)).toMatchObject({materials: 3, norms: 1});
+    const units = listMaterials(db).map(({name, unit}) => [name, unit]);
+    expect(Object.fromEntries(units)).toEqual({
+      ...{[CABLE]: 'м', Рейка: 'шт', Лента: 'м.'},
+      ...{Гофра: 'м', Плёнка: 'м²', Щебень: 'т'},
+    });
+  });
+
   it('makes no twin of a material that has come since the review opened', () => {
     const planned = plan({materials: [material('Рейка', 'шт')], norms: [norm('Розетка', 'Рейка')]});
     applyImport(db, planned, deps);

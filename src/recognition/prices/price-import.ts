@@ -1,9 +1,10 @@
 import type {Database} from '#/db/database';
 import type {IncomingRow, ReviewRow, ReviewSource} from '#/domain';
-import {buildReview} from '#/domain';
+import {buildReview, normalizeUnit} from '#/domain';
 import {workTypeRefs} from '#/ledger/prices/work-types';
 import {cardsByName, nameableMaterials} from '#/ledger/stock/cards-by-name';
 import type {PriceImportResult} from '#/server/formats/price-import';
+import {MATERIAL_UNITS} from '#/widgets/materials/material-fields';
 
 /** The names of the source files by their numbers. */
 export type SourceNames = ReadonlyMap<number, string>;
@@ -34,8 +35,16 @@ export function looseName(name: string): string {
   return name.toLowerCase().replaceAll('ё', 'е').trim().replace(/\s+/g, ' ');
 }
 
+/** «шт.» and «п.м.» of a document would stand beside the cards in «шт» and «м» as other materials. */
 export function cardUnit(written: string): string {
-  return written.trim() || 'шт';
+  const unit = normalizeUnit(written, {extra: true});
+  return (
+    MATERIAL_UNITS.find(known => known === unit) ?? (written.trim().replace(/\.$/, '') || 'шт')
+  );
+}
+
+export function inCardUnit({name, unit}: {name: string; unit: string}) {
+  return {name, unit: cardUnit(unit)};
 }
 
 export function incomingFromImport({works}: PriceImportResult): IncomingRow[] {
@@ -73,9 +82,9 @@ export function planImport(
 
 function planMaterials(db: Database, {materials}: PriceImportResult): ImportMaterial[] {
   const byId = new Map(nameableMaterials(db).map(card => [card.id, card]));
-  const cards = cardsByName(db);
+  const cards = cardsByName(db, inCardUnit);
   return materials.map(({material_match, confidence, ...recognised}, key) => {
-    const [named = ''] = cards.named({...recognised, unit: cardUnit(recognised.unit)});
+    const [named = ''] = cards.named(recognised);
     const card = byId.get(material_match ?? '') ?? byId.get(named);
     const {name, unit} = card ?? recognised;
     return {key, include: true, name, unit, confidence, existingId: card?.id ?? null, recognised};
