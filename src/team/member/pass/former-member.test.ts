@@ -94,3 +94,30 @@ test('what the owner takes back after the end of the access leaves the member’
     {kind: 'return', text: expect.stringContaining('Заказчик забрал материал') as string},
   ]);
 });
+
+test('what he entered while his access was closed arrives once he has it again', async () => {
+  const {db, owner, member, space, site, standIn, work, rows, pass} = await workingMember();
+  const {team} = owner;
+  async function inviteAgain() {
+    const {code} = await team.invite(space, owner.deps.newId(), [owner.house.id], 'Электрики');
+    await member.team.join(code);
+  }
+  for (const [qty, close, open] of [
+    [
+      10,
+      () => team.scope(space, member.id, []),
+      () => team.scope(space, member.id, [owner.house.id]),
+    ],
+    [5, () => team.revoke(space, member.id), inviteAgain],
+  ] as const) {
+    work(qty);
+    await close();
+    await pass();
+    expect(isActiveBrigadeObject(db, site)).toBe(false);
+    expect(rows().at(-1)).toMatchObject({status: 'draft', error: expect.any(String) as string});
+    await open();
+    await pass();
+    expect(rows().at(-1)).toMatchObject({status: 'pending', error: null});
+  }
+  expect(standIn.crews.waiting()).toHaveLength(2);
+});
