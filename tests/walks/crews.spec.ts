@@ -89,6 +89,7 @@ test('a worker joins, enters records with and without a network, and is revoked'
     await button(owner, 'Отозвать доступ').click();
     await answer(owner, 'Отозвать доступ «Электрики»?', 'Отозвать');
     await expect(crewRow(owner)).toContainText('(доступ отозван)');
+    await expect(button(owner, 'Отчёты бригад и долг')).toBeVisible();
 
     await worker.reload();
     await expect(shown(worker, 'доступ закрыт · объект в архиве')).toBeVisible();

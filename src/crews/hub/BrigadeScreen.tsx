@@ -93,7 +93,8 @@ function OwnCrews({team}: {team: OwnerTeamView}) {
           <CrewItem key={row.id} row={row} title={row.label} subtitle={subtitle(row)} />
         ))}
       </Card>
-      {live.length > 0 && (
+      {/* What a revoked crew is owed is paid there, too. */}
+      {rows.length > 0 && (
         <Button
           title="Отчёты бригад и долг"
           kind="secondary"
