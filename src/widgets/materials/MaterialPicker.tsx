@@ -2,6 +2,7 @@ import {useMemo} from 'react';
 import {hiddenBrigadeMaterials} from '#/ledger/crews/links';
 import {byFrequency, materialFrequency} from '#/ledger/output/usage-frequency';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {tellApart} from '#/widgets/crews/tell-apart';
 import type {NamedItem} from './item-search';
 import {ItemPicker} from './ItemPicker';
 
@@ -30,13 +31,11 @@ export function MaterialPicker({
 }: MaterialPickerProps) {
   const db = useWorkspaceDb();
   const hidden = useMemo(() => hiddenBrigadeMaterials(db, objectId), [db, objectId]);
-  const offered = useMemo(
-    () =>
-      hidden.size === 0
-        ? materials
-        : materials.filter(material => !hidden.has(material.id) || material.id === value),
-    [materials, hidden, value],
-  );
+  const handedOver = useMemo(() => hiddenBrigadeMaterials(db, null), [db]);
+  const offered = useMemo(() => {
+    const here = materials.filter(({id}) => !hidden.has(id) || id === value);
+    return tellApart(here, id => (handedOver.has(id) ? 'от заказчика' : undefined));
+  }, [materials, hidden, handedOver, value]);
   const counts = useMemo(() => materialFrequency(db), [db]);
   const ordered = useMemo(() => byFrequency(offered, counts, item => item.id), [offered, counts]);
   return (

@@ -37,7 +37,9 @@ export function PlaceChoice({
   // eslint-disable-next-line react-hooks/exhaustive-deps -- the list changes once one was deleted
   const current = useMemo(() => (value ? getObject(db, value) : null), [db, value, objects]);
   const dotOf = (id: string) => markDot(marks, id);
-  const options = [...placeOptions({objects, current, none, except, dotOf}), ...crewObjects];
+  const crewOf = (id: string) => marks.get(id)?.name;
+  const places = placeOptions({objects, current, none, except, dotOf, crewOf});
+  const options = [...places, ...crewObjects];
   if (options.length === 0) return <Muted>{`${label}: объектов пока нет`}</Muted>;
   return (
     <Choice

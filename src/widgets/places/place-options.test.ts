@@ -4,9 +4,10 @@ import {placeKey, placeOfKey, placeOptions} from './place-options';
 const house = {id: 'house', name: 'Дом'};
 const garage = {id: 'garage', name: 'Гараж'};
 const labels = (options: Partial<Parameters<typeof placeOptions>[0]>) =>
-  placeOptions({objects: [house], current: null, dotOf: () => undefined, ...options}).map(
-    option => option.label,
-  );
+  placeOptions({
+    ...{objects: [house], current: null, dotOf: () => undefined, crewOf: () => undefined},
+    ...options,
+  }).map(option => option.label);
 
 it('offers the warehouse where it can be chosen, the objects, and the chosen finished one', () => {
   expect(labels({})).toEqual(['Дом']);
@@ -23,4 +24,16 @@ it('leaves out the place that can not be chosen, were it the warehouse', () => {
 it('tells the warehouse from no choice', () => {
   expect(placeKey(undefined)).toBeUndefined();
   expect([null, 'house'].map(place => placeOfKey(placeKey(place)!))).toEqual([null, 'house']);
+});
+
+it("tells an owner's object from a namesake by its crew", () => {
+  const crews: Record<string, string> = {
+    first: 'Электрики',
+    second: 'Щитовики',
+    garage: 'Щитовики',
+  };
+  const namesakes = ['first', 'second'].map(id => ({id, name: 'Дом'}));
+  expect(
+    labels({objects: [house, ...namesakes, garage], none: 'Склад', crewOf: id => crews[id]}),
+  ).toEqual(['Склад', 'Дом', 'Дом · Электрики', 'Дом · Щитовики', 'Гараж']);
 });

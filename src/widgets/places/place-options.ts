@@ -1,4 +1,5 @@
 import type {ChoiceOption} from '#/ui/kit/Choice';
+import {tellApart} from '#/widgets/crews/tell-apart';
 
 /** An object's id; null is the place without an object, undefined no choice yet. */
 export type ChosenPlace = string | null | undefined;
@@ -23,6 +24,8 @@ interface PlaceOptions {
   /** A place that can't be chosen here, such as the one a material comes from. */
   except?: ChosenPlace;
   dotOf: (objectId: string) => string | undefined;
+  /** The crew in which the member works on an owner's object. */
+  crewOf: (objectId: string) => string | undefined;
 }
 
 export function placeOptions({
@@ -31,9 +34,11 @@ export function placeOptions({
   none,
   except,
   dotOf,
+  crewOf,
 }: PlaceOptions): ChoiceOption<string>[] {
   const isMissing = current && objects.every(object => object.id !== current.id);
-  const offered = (isMissing ? [...objects, current] : objects).map(({id, name}) => ({
+  const all = isMissing ? [...objects, current] : objects;
+  const offered = tellApart(all, crewOf).map(({id, name}) => ({
     value: id,
     label: name,
     dot: dotOf(id),
