@@ -4,17 +4,20 @@ import type {listWarehouseByObject, StockLine} from '#/ledger/stock/warehouse';
 import {CardSlice} from '#/ui/kit/Card';
 import {ListItem} from '#/ui/kit/ListItem';
 import {Muted, Title} from '#/ui/kit/Text';
+import type {MemberMarks} from '#/widgets/crews/member-marks';
+import {tellApart} from '#/widgets/crews/tell-apart';
 import {lineQty} from './stock-texts';
 
 /** The rows of a long screen: a card a place, with what lies there. */
-export function placeRows({
-  general,
-  objects,
-}: ReturnType<typeof listWarehouseByObject>): ReactElement[] {
+export function placeRows(
+  {general, objects}: ReturnType<typeof listWarehouseByObject>,
+  marks: MemberMarks,
+): ReactElement[] {
+  const places = objects.map(({object_id: id, name, lines}) => ({id, name, lines}));
   return [
     ...placeCard({id: '', name: 'Общий склад', lines: general, empty: 'Пусто.'}),
-    ...objects.flatMap(({object_id, name, lines}) =>
-      placeCard({id: object_id, name, lines, empty: 'На объекте ничего нет.'}),
+    ...tellApart(places, id => marks.get(id)?.name).flatMap(place =>
+      placeCard({...place, empty: 'На объекте ничего нет.'}),
     ),
   ];
 }

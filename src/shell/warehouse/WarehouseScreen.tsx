@@ -21,6 +21,7 @@ import {Money} from '#/ui/kit/Money';
 import {Muted} from '#/ui/kit/Text';
 import {spacing, type, usePalette} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {useMemberMarks} from '#/widgets/crews/member-marks';
 import {BuyList} from './BuyList';
 import {placeRows} from './ByPlaces';
 import {lowCount, stockValue} from './material-groups';
@@ -63,6 +64,7 @@ export function WarehouseScreen({view: wanted, at}: WarehouseScreenProps) {
     [db, pulled],
   );
   const [toBuy, recount] = useDbQuery(() => openBuyCount(db), [db, pulled, view]);
+  const marks = useMemberMarks();
   const [byPlaces] = useDbQuery(
     () => (view === 'places' ? listWarehouseByObject(db) : null),
     [db, pulled, view],
@@ -71,7 +73,7 @@ export function WarehouseScreen({view: wanted, at}: WarehouseScreenProps) {
     <MaterialItem material={material} places={places[material.id]} />
   ));
   const refresh = useScreenRefresh(() => setPulled(count => count + 1));
-  const rows = {all: groups, places: byPlaces ? placeRows(byPlaces) : [], buy: []}[view];
+  const rows = {all: groups, places: byPlaces ? placeRows(byPlaces, marks) : [], buy: []}[view];
   return (
     <>
       <LongScreen rows={rows} bottom="fab" onRefresh={refresh}>
