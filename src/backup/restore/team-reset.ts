@@ -1,7 +1,6 @@
 import {REQUEST_DRAFTS, restorableTables, travellingRows} from '#/backup/scope';
 import type {SqlRunner} from '#/backup/sql-runner';
 import {hasColumn, tablesOf} from '#/backup/sql-runner';
-import {NOTE_RESTORED_STOCK} from '#/sync/pass/restored-stock';
 import {keepEmptying} from './unsent-emptying';
 
 const QUEUE_TABLES = [
@@ -32,7 +31,6 @@ export function withTeamReset<T>(runner: SqlRunner, replace: () => T): T {
   }
   if (tables.includes('_team_payouts')) resetPayouts(runner);
   if (restorableTables(runner).includes(REQUEST_DRAFTS)) markDraftsAttempted(runner);
-  runner.exec(NOTE_RESTORED_STOCK);
   runner.exec('INSERT INTO main._team_state (id) VALUES (1)');
   return result;
 }

@@ -1,7 +1,6 @@
 import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {roundQty} from '#/domain';
 import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import {DICTIONARIES, ENTITY_ORDER} from '#/sync/capture/entity-order';
 import {writeTeamState} from '#/sync/capture/state';
@@ -12,9 +11,7 @@ import {applyRows, ClashError, recountStock} from './remote-rows';
 import {RestoredStock} from './restored-stock';
 import {RivalVersions} from './rival-versions';
 import {EDITED_IN_PLACE, Settlement} from './settlement';
-import {addedAt, unsentChanges} from './synced-stock';
 import {retireTwins, takeInTwin} from './twins';
-import {movesStock, UndoneTwice} from './undone-twice';
 import type {Known} from './versions';
 import {knownOf, leaveOutbox, newerRecords, setVersions} from './versions';
 
@@ -33,7 +30,7 @@ export function slicesOf(records: readonly RemoteRecord[]): Slice[] {
   })).filter(slice => slice.records.length > 0);
 }
 
-/** Stock is counted by the records that both sides know then, and only on objects that are restored. */
+/** An object counts as restored until the end, and its stock as not yet counted. */
 export const LAST_ADOPTED: readonly Entity[] = ['material_stock', 'objects'];
 
 /** A record that is newer than what the phone knows, beside the phone's own row. */
@@ -49,16 +46,10 @@ interface Arrival extends Known {
 /** The phone has the row, but never heard the server confirm it: it came from a restored copy. */
 const isRestored = ({version, changedAt}: Arrival) => version === 0 && changedAt !== null;
 
-/** The server has deleted a restored row, and not in a change that the copy knows. */
-const isDeletedApart = (arrival: Arrival) =>
-  isRestored(arrival) &&
-  arrival.record.deleted &&
-  Date.parse(arrival.record.updated_at) !== Date.parse(arrival.changedAt!);
-
 /**
  * Decides what one pull does to the books. All slices go through `survey`, then all through `apply`,
- * then all through `adopt`, and `finish` ends it. A restored row wins over its record and only takes the revision, unless
- * the copy of its object is behind the server.
+ * those of stock through `count`, then all through `adopt`, and `finish` ends it. A restored row wins
+ * over its record and only takes the revision, unless the copy of its object is behind the server.
  */
 export class Intake {
   private readonly restoredObjects = new Set<unknown>();
@@ -67,10 +58,7 @@ export class Intake {
   private readonly liveObjects = new Set<unknown>();
   /** Null once the survey is over. */
   private moved: MovedRecords | null = new MovedRecords();
-  private readonly undone = new UndoneTwice();
-  private stock: RestoredStock | null = null;
-  /** What moved stock once, and is deleted on the server. */
-  private readonly deletedThere = new Set<string>();
+  private readonly stock: RestoredStock;
   private deletedHere: ReadonlySet<string> | null = null;
 
   private readonly rivals: RivalVersions;
@@ -79,25 +67,19 @@ export class Intake {
 
   /** Unless it `settles`, it refuses what was changed on both sides. */
   constructor(deps: ServiceDeps, settles: boolean) {
+    this.stock = new RestoredStock(deps);
     this.rivals = new RivalVersions(deps);
     this.settlement = settles ? new Settlement(deps, this.rivals) : null;
   }
 
-  /** Without a restored object nothing can be behind; what moves stock matters also when all are. */
+  /** Without a restored object nothing can be behind. */
   needsSurveyOf(entity: Entity): boolean {
-    const settled = movesStock(entity) ? 0 : this.behind.size;
-    return entity === 'objects' || this.restoredObjects.size > settled;
+    return entity === 'objects' || this.restoredObjects.size > this.behind.size;
   }
 
   survey(db: Database, slice: Slice): void {
     if (!this.needsSurveyOf(slice.entity)) return;
-    const found = arrivals(db, slice);
-    this.undone.note(
-      db,
-      slice.entity,
-      found.filter(isDeletedApart).map(({record}) => record.id),
-    );
-    for (const arrival of found) {
+    for (const arrival of arrivals(db, slice)) {
       const {record, changedAt, objects} = arrival;
       if (slice.entity === 'objects' && isRestored(arrival)) {
         this.restoredObjects.add(record.id);
@@ -128,25 +110,21 @@ export class Intake {
     return this.winners(db, arrivals(db, slice)).map(({record}) => record);
   }
 
-  apply(tx: Database, slice: Slice): void {
+  apply(tx: Database, {entity, records: pulled}: Slice): void {
+    const counted = new Set(this.toCount(tx, {entity, records: pulled}));
+    const slice = {entity, records: pulled.filter(record => !counted.has(record))};
     this.settlement?.settle(tx, slice);
-    const {entity} = slice;
     const found = arrivals(tx, slice);
-    this.rivals.noteRestored(
-      tx,
-      entity,
-      found.filter(isRestored).map(({record}) => record),
-    );
+    const restored = found.filter(isRestored).map(({record}) => record);
+    this.rivals.noteRestored(tx, entity, restored);
     const winners = this.winners(tx, found);
+    this.stock.note(restored);
     if (entity === 'objects') this.markBehind(tx, slice);
     if (winners.length === 0) return;
     const records = winners.map(({record}) => record);
     const sentToo = this.settlement !== null;
     const mayHaveTwins = sentToo || this.restoredObjects.size > 0;
     const twins = mayHaveTwins ? retireTwins(tx, entity, records, {sentToo}) : [];
-    for (const arrival of winners) {
-      if (this.countsOn(tx, arrival)) twins.push(...this.stock!.entriesSince(tx, arrival.record));
-    }
     writeTeamState(tx, {suppressed: 1});
     applyRows(tx, entity, records);
     writeTeamState(tx, {suppressed: 0});
@@ -177,18 +155,27 @@ export class Intake {
     );
   }
 
+  /** Before anything is adopted: what the server holds of the records must be known. */
+  count(tx: Database, slice: Slice): void {
+    this.stock.count(tx, this.toCount(tx, slice));
+  }
+
+  /** Stock that the server and the copy have both moved on, each by its own records. */
+  private toCount(db: Database, {entity, records}: Slice): RemoteRecord[] {
+    if (entity !== 'material_stock' || this.behind.size === 0) return [];
+    const known = knownOf(db, records);
+    return records.filter(
+      ({data}, i) => known[i]!.version === 0 && this.behind.has(data.object_id),
+    );
+  }
+
   /** In the order of `LAST_ADOPTED`. */
   adopt(tx: Database, {entity, records}: Slice): void {
     const adopted = newerRecords(tx, records);
-    if (movesStock(entity)) {
-      for (const {id, deleted} of adopted) if (deleted) this.deletedThere.add(id);
-    }
-    const rebuilt = adopted.filter(record => this.isRebuilt(tx, record));
     setVersions(
       tx,
       adopted.filter(record => !this.isOpen(record)),
     );
-    if (rebuilt.length > 0) countRebuilt(tx, rebuilt, this.deletedThere);
     if (DICTIONARIES.includes(entity)) reviveCards(tx, entity, adopted);
   }
 
@@ -208,10 +195,7 @@ export class Intake {
     return found.filter(arrival => {
       const {record} = arrival;
       if (this.isOpen(record)) return false;
-      if (isRestored(arrival)) {
-        if (this.isRebuilt(db, record)) return false;
-        return this.countsOn(db, arrival) || this.overrules(db, arrival);
-      }
+      if (isRestored(arrival)) return this.overrules(db, arrival);
       if (!this.settlement) this.assertNoClash(db, arrival);
       return true;
     });
@@ -230,24 +214,6 @@ export class Intake {
     if (place) throw new ClashError({entity: 'objects', id: place});
   }
 
-  /** Another device has rebuilt the lost space from its own books, which lacked what this one has entered. */
-  private isRebuilt(db: Database, {entity, data, deleted}: RemoteRecord): boolean {
-    if (entity !== 'material_stock' || deleted) return false;
-    return this.restoredObjects.has(data.object_id) && !this.restoredStock(db).isKnown;
-  }
-
-  private restoredStock(db: Database): RestoredStock {
-    return (this.stock ??= new RestoredStock(db, this.undone));
-  }
-
-  /** The server's stock replaces the copy's, and what the phone has entered since is added to it. */
-  private countsOn(db: Database, arrival: Arrival): boolean {
-    const {record, objects} = arrival;
-    if (record.entity !== 'material_stock' || !isRestored(arrival)) return false;
-    if (!objects.some(id => this.behind.has(id))) return false;
-    return this.restoredStock(db).isPassedBy(record);
-  }
-
   private overrules(db: Database, arrival: Arrival): boolean {
     const {record, changedAt, isDeletedHere, objects} = arrival;
     if (!objects.some(id => this.behind.has(id))) return false;
@@ -262,28 +228,6 @@ export class Intake {
 
 const isReplacedByEdits = (entity: Entity) =>
   entity !== 'material_stock' && !EDITED_IN_PLACE.includes(entity);
-
-/** Both sides' figures were right for their own records: the server's, and what only the phone has. */
-function countRebuilt(
-  tx: Database,
-  records: readonly RemoteRecord[],
-  deletedThere: ReadonlySet<string>,
-): void {
-  const changes = unsentChanges(tx, deletedThere);
-  for (const {id, data, updated_at} of records) {
-    const added = addedAt(changes, data);
-    const own = roundQty((data.own_qty as number) + added.own);
-    const customer = roundQty((data.customer_qty as number) + added.customer);
-    tx.run(sql`
-      UPDATE material_stock SET own_qty = ${own}, customer_qty = ${customer},
-        updated_at = max(updated_at, ${updated_at})
-      WHERE id = ${id} AND (own_qty, customer_qty) <> (${own}, ${customer})`);
-  }
-  recountStock(
-    tx,
-    records.map(({data}) => data.material_id as string),
-  );
-}
 
 /** With a version a card is supplied no more: rows that need it later would name a deleted one. */
 function reviveCards(tx: Database, entity: Entity, adopted: readonly RemoteRecord[]): void {

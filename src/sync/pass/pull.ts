@@ -8,7 +8,6 @@ import type {Incoming} from './incoming';
 import {incomingOf} from './incoming';
 import type {Slice} from './intake';
 import {Intake, LAST_ADOPTED, slicesOf} from './intake';
-import {forgetRestoredStock} from './restored-stock';
 import type {RunParts} from './run-parts';
 import type {TeamStore} from './store';
 import {newerRecords} from './versions';
@@ -39,7 +38,6 @@ export async function pull(parts: RunParts): Promise<void> {
   }
   incoming.clear();
   incoming.isPulled = true;
-  forgetRestoredStock(store.db);
 }
 
 async function fetchPages({store, api}: RunParts, incoming: Incoming): Promise<number> {
@@ -104,6 +102,10 @@ async function applyInSlices(parts: RunParts, incoming: Incoming): Promise<void>
     () => teamHasOutgoing(db),
   );
   await each(slice => store.receiving(tx => intake.apply(tx, slice)));
+  await each(
+    slice => store.receiving(tx => intake.count(tx, slice)),
+    entity => entity === 'material_stock',
+  );
   const adopt = (slice: Slice) => {
     store.receiving(tx => intake.adopt(tx, slice));
     incoming.noteRevisions(slice.records);

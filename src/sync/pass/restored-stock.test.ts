@@ -190,3 +190,41 @@ test.each([
     expect([metres, paidIn(db)]).toEqual([[10, 4, 2], [1500]]);
   },
 );
+
+/** What the desk does to the 10 m that both know, and when the phone has made them 15 without sending it. */
+test.each<[act: string, atDesk: number, onPhone: number, metres: number, paid: number[]]>([
+  ['corrects them to 12 m', 10, 11, 15, [1500]],
+  ['corrects them to 12 m', 11, 10, 12, [1200]],
+  ['buys 5 m more', 10, 11, 20, [500, 1500]],
+  ['buys 5 m more', 11, 10, 20, [500, 1500]],
+])(
+  'a copy holds what was never sent: the desk %s at %i, the phone corrects at %i',
+  async (act, atDesk, onPhone, metres, paid) => {
+    const books = await openSyncingBooks();
+    const {site, material, buy} = books;
+    const material_id = material();
+    const purchase = buy(material_id, 10, 100, site);
+    const bought = (qty: number) => ({
+      ...{doc_date: DAY, object_id: site},
+      items: [{material_id, qty, price: 100}],
+    });
+    const desk = await books.secondPhone();
+    for (const device of [books, desk]) await device.sync();
+
+    desk.deps.at(`2026-05-04T${atDesk}:00:00.000Z`);
+    if (act === 'buys 5 m more') createManualPurchase(desk.db, bought(5), desk.deps);
+    else updatePurchase(desk.db, purchase, bought(12), desk.deps);
+    await desk.sync();
+    books.deps.at(`2026-05-04T${onPhone}:00:00.000Z`);
+    updatePurchase(books.db, purchase, bought(15), books.deps);
+    const restore = takeCopy(books.db);
+
+    // Restored twice, it comes to the same.
+    for (const device of [books, desk, books]) {
+      if (device === books) restore();
+      expect(await device.sync()).toMatchObject({kind: 'done'});
+      expect(placeQty(device.db, material_id, site).own).toBe(metres);
+      expect(paidIn(device.db)).toEqual(paid);
+    }
+  },
+);

@@ -1,66 +1,87 @@
-import {eq, sql} from 'drizzle-orm';
+import {and, eq, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {settings} from '#/db/schema/records';
-import {getSetting} from '#/db/settings';
-import {storedJson} from '#/db/stored-json';
+import type {ServiceDeps} from '#/db/deps';
+import {hasAny} from '#/db/has-rows';
+import {isOneOf} from '#/db/one-of';
+import {materialStock} from '#/db/schema/ledger';
+import {teamDirty} from '#/db/schema/team';
+import {addToPlace} from '#/ledger/stock/places';
 import type {RemoteRecord} from '#/server/formats/team-records';
-import type {Twin} from './twins';
-import type {UndoneTwice} from './undone-twice';
+import {withoutCapture} from '#/sync/capture/state';
+import type {StockChange} from './moved-stock';
+import {MOVES_STOCK} from './moved-stock';
+import {applyRows, recountStock} from './remote-rows';
+import {retire} from './settled-stock';
+import {addedAt, unsentChanges} from './synced-stock';
+import {leaveOutbox, setVersions} from './versions';
 
-// Stock is a counter: where the server and a restored phone have both moved a row of the copy,
-// neither figure is right. What the copy held is kept until the first pull, to tell them apart.
+type Place = Pick<StockChange, 'material_id' | 'object_id'>;
 
-const KEY = 'team_restored_stock';
+/**
+ * Stock is a counter: where the server and a restored phone have both moved a row on, neither figure
+ * is right. The server's is right for the server's records; what the phone's own do beyond is added.
+ */
+export class RestoredStock {
+  /** What the server holds of the records that the phone has, too. */
+  private readonly there = new Map<string, RemoteRecord>();
+  private read: {key: string; changes: readonly StockChange[]} | null = null;
 
-type Held = [own: number, customer: number, updatedAt: string];
+  constructor(private readonly deps: ServiceDeps) {}
 
-/** For the transaction that replaces the books. */
-export const NOTE_RESTORED_STOCK = `
-  INSERT INTO main.settings (id, key, value, created_at, updated_at)
-  SELECT '5c0f7d1e-3b52-4a86-9e41-7f2a6c8d90b3', '${KEY}',
-    json_group_object(id, json_array(own_qty, customer_qty, updated_at)),
-    strftime('%Y-%m-%dT%H:%M:%fZ'), strftime('%Y-%m-%dT%H:%M:%fZ')
-  FROM main.material_stock WHERE object_id IS NOT NULL
-  ON CONFLICT (key) DO UPDATE SET value = excluded.value`;
+  note(records: readonly RemoteRecord[]): void {
+    for (const record of records) {
+      if (MOVES_STOCK.includes(record.entity)) this.there.set(record.id, record);
+    }
+  }
 
-export function forgetRestoredStock(db: Database): void {
-  db.delete(settings).where(eq(settings.key, KEY)).run();
+  /** Once the records are in the books. Capture must be on: the outcome goes to the server. */
+  count(tx: Database, records: readonly RemoteRecord[]): void {
+    if (records.length === 0) return;
+    const changes = this.changes(tx);
+    const givingWay = rowsGivingWay(tx, records);
+    for (const row of givingWay) retire(tx, row);
+    withoutCapture(tx, () => applyRows(tx, 'material_stock', records));
+    leaveOutbox(tx, records);
+    setVersions(tx, records);
+    const places = [
+      ...records.filter(({deleted}) => !deleted).map(({data}) => data as unknown as Place),
+      ...givingWay.filter(row => isEmpty(tx, row)),
+    ];
+    for (const place of places) {
+      addToPlace(tx, place.material_id, place.object_id, addedAt(changes, place), this.deps);
+    }
+    const touched = [...records.map(({data}) => data as unknown as Place), ...givingWay];
+    recountStock(tx, [...new Set(touched.map(({material_id}) => material_id))]);
+  }
+
+  /** The outbox of large books takes long to read, and there are many slices of stock. */
+  private changes(tx: Database): readonly StockChange[] {
+    const [state] = tx.values(sql`
+      SELECT max(seq), count(*) FROM _team_dirty WHERE ${isOneOf(teamDirty.entity, MOVES_STOCK)}`);
+    const key = String(state);
+    if (this.read?.key !== key) this.read = {key, changes: unsentChanges(tx, this.there)};
+    return this.read.changes;
+  }
 }
 
-/** The objects' stock as the copy had it; it knows nothing when the books were not restored. */
-export class RestoredStock {
-  private readonly held: Partial<Record<string, Held>> | null;
+/** Those at the places of the records, and the records' own that lie elsewhere or nowhere by now. */
+function rowsGivingWay(tx: Database, records: readonly RemoteRecord[]): (Place & {id: string})[] {
+  const rows = JSON.stringify(
+    records.map(({id, deleted, data}) => [id, deleted ? null : data.material_id, data.object_id]),
+  );
+  const places = sql`json_each(${rows}) record CROSS JOIN material_stock here`;
+  const isThere = sql`here.material_id = record.value ->> 1 AND here.object_id = record.value ->> 2`;
+  return tx.all(sql`
+    SELECT here.id, here.material_id, here.object_id FROM ${places}
+    WHERE here.id = record.value ->> 0 AND (${isThere}) IS NOT 1
+    UNION SELECT here.id, here.material_id, here.object_id FROM ${places}
+    WHERE ${isThere} AND here.id <> record.value ->> 0`);
+}
 
-  constructor(
-    db: Database,
-    private readonly undone: UndoneTwice,
-  ) {
-    this.held = storedJson(getSetting(db, KEY)) as typeof this.held;
-  }
-
-  /** Of a rebuilt space there is no copy to tell. */
-  get isKnown(): boolean {
-    return this.held !== null;
-  }
-
-  /** Whether the server has counted on from the copy's row, or from none. */
-  isPassedBy({id, deleted, updated_at}: RemoteRecord): boolean {
-    if (!this.held || deleted) return false;
-    const held = this.held[id];
-    return !held || Date.parse(updated_at) > Date.parse(held[2]);
-  }
-
-  /** What the phone alone has added to the record's row since the restore, as a row of its own. */
-  entriesSince(db: Database, record: RemoteRecord): Twin[] {
-    const held = this.held?.[record.id];
-    const {own, customer} = held
-      ? this.undone.after(record, {own: held[0], customer: held[1]}, held[2])
-      : {own: 0, customer: 0};
-    return db
-      .all<Twin['row']>(
-        sql`SELECT id, updated_at, own_qty - ${own} AS own_qty, customer_qty - ${customer} AS customer_qty
-        FROM material_stock WHERE id = ${record.id} AND (own_qty, customer_qty) <> (${own}, ${customer})`,
-      )
-      .map(row => ({row, record}));
-  }
+function isEmpty(tx: Database, {material_id, object_id}: Place): boolean {
+  const isThere = and(
+    eq(materialStock.material_id, material_id),
+    eq(materialStock.object_id, object_id!),
+  );
+  return !hasAny(tx, materialStock, isThere);
 }

@@ -2,7 +2,6 @@ import {sql} from 'drizzle-orm';
 import {describe, expect, it, vi} from 'vitest';
 import type {Database} from '#/db/database';
 import {queryHandle} from '#/db/database';
-import {getSetting} from '#/db/settings';
 import {addBuyItem, updateBuyItem} from '#/ledger/buying/buy-list';
 import {updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
@@ -30,7 +29,6 @@ import {
 import type {Waiting} from '../../../tests/sync/syncing-phone';
 import {syncingPhone} from '../../../tests/sync/syncing-phone';
 import {CHANGED_ON_BOTH_SIDES} from './remote-rows';
-import {NOTE_RESTORED_STOCK} from './restored-stock';
 import {TeamSyncRunner} from './runner';
 import {TeamStore} from './store';
 
@@ -241,7 +239,6 @@ describe('after a restore', () => {
         restored.run(sql.raw(`DELETE FROM _team_${table}`));
       }
       restored.run(sql`UPDATE objects SET shared_at = NULL`);
-      restored.run(sql.raw(NOTE_RESTORED_STOCK));
       return syncingPhone(standIn, {contents: {db: restored, deps, files}, waiting});
     };
   }
@@ -408,7 +405,6 @@ describe('after a restore', () => {
       expect(placeQty(phone.db, cable, site).own).toBe(metres);
       expect(column(phone.db, 'SELECT stock_qty FROM materials')).toEqual([metres]);
     }
-    expect(getSetting(db, 'team_restored_stock')).toBeNull();
   });
 
   it('keeps one norm, at its later figure, and one use where both sides have made them', async () => {

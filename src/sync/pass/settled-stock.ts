@@ -73,7 +73,7 @@ export function settleStock(
 }
 
 /** With a version its deletion travels, so that a copy which holds the row won't add it again. */
-function retire(tx: Database, {id}: Row): void {
+export function retire(tx: Database, {id}: {id: string}): void {
   const name = {entity: 'material_stock', id};
   if (knownOf(tx, [name])[0]!.version === 0) setVersions(tx, [{...name, revision: 0}]);
   tx.delete(materialStock).where(eq(materialStock.id, id)).run();

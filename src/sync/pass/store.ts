@@ -313,6 +313,7 @@ export class TeamStore {
       const slices = slicesOf(records);
       for (const slice of slices) intake.survey(tx, slice);
       for (const slice of slices) intake.apply(tx, slice);
+      for (const slice of slices) intake.count(tx, slice);
       const turn = ({entity}: Slice) => LAST_ADOPTED.indexOf(entity);
       for (const slice of slices.sort((a, b) => turn(a) - turn(b))) intake.adopt(tx, slice);
       intake.finish(tx);

@@ -30,13 +30,16 @@ function addedByUnsent(tx: Database, {data}: WireRecord): PlaceQty {
   return addedAt(unsentChanges(tx), data);
 }
 
+/** What the server holds of a record. */
+type ServerState = Pick<WireRecord, 'entity' | 'data' | 'deleted'>;
+
 /**
- * By what the phone's records differ from the server's. `deletedThere` are those that the server has
- * deleted, though the phone may keep them.
+ * By what the phone's records move stock otherwise than the server's. Those that are not `there`
+ * stand on the server as the phone has them, or would if they were not deleted.
  */
 export function unsentChanges(
   tx: Database,
-  deletedThere: ReadonlySet<string> = new Set(),
+  there: ReadonlyMap<string, ServerState> = new Map(),
 ): StockChange[] {
   const waiting = tx
     .select({body: teamDirty.body})
@@ -46,11 +49,17 @@ export function unsentChanges(
     .map(({body}) => JSON.parse(body) as WireRecord);
   const known = knownOf(tx, waiting);
   return waiting.flatMap((record, i) => {
-    const standsThere = known[i]!.version > 0 && !deletedThere.has(record.id);
-    if (standsThere !== record.deleted) return [];
-    const changes = stockMovedBy(tx, {...record, deleted: false});
-    return record.deleted ? undone(changes) : changes;
+    const sent = known[i]!.version > 0 ? {...record, deleted: false} : null;
+    const onServer = there.get(record.id) ?? sent;
+    if (onServer && isSame(record, onServer)) return [];
+    return [...stockMovedBy(tx, record), ...undone(stockMovedBy(tx, onServer))];
   });
+}
+
+/** As nearly all are: to ask for each one's purchase would take long. */
+function isSame(record: ServerState, {data, deleted}: ServerState): boolean {
+  const fields = Object.entries(record.data);
+  return record.deleted === deleted && fields.every(([field, value]) => data[field] === value);
 }
 
 export function addedAt(
