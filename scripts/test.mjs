@@ -16,9 +16,9 @@ const CHECKS = [
   ['lint'],
   ['unit'],
   ['types'],
-  ['build', WALKS_DIR, '--walks'],
   ['bundle:android'],
   ['format:check'],
+  ['build', WALKS_DIR, '--walks'],
   ['rooms'],
 ];
 

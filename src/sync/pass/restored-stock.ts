@@ -11,9 +11,8 @@ import {withoutCapture} from '#/sync/capture/state';
 import type {StockChange} from './moved-stock';
 import {MOVES_STOCK} from './moved-stock';
 import {applyRows, recountStock} from './remote-rows';
-import {retire} from './settled-stock';
 import {addedAt, unsentChanges} from './synced-stock';
-import {leaveOutbox, setVersions} from './versions';
+import {deleteStock, leaveOutbox, setVersions} from './versions';
 
 type Place = Pick<StockChange, 'material_id' | 'object_id'>;
 
@@ -39,7 +38,7 @@ export class RestoredStock {
     if (records.length === 0) return;
     const changes = this.changes(tx);
     const givingWay = rowsGivingWay(tx, records);
-    for (const row of givingWay) retire(tx, row);
+    for (const {id} of givingWay) deleteStock(tx, id);
     withoutCapture(tx, () => applyRows(tx, 'material_stock', records));
     leaveOutbox(tx, records);
     setVersions(tx, records);

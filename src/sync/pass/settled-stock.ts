@@ -8,7 +8,7 @@ import type {RemoteRecord} from '#/server/formats/team-records';
 import {withoutCapture} from '#/sync/capture/state';
 import {applyRows, recountStock} from './remote-rows';
 import {addedSinceSync} from './synced-stock';
-import {knownOf, leaveOutbox, setVersions} from './versions';
+import {deleteStock, knownOf, leaveOutbox, setVersions} from './versions';
 
 const NOTHING: PlaceQty = {own: 0, customer: 0};
 
@@ -63,20 +63,13 @@ export function settleStock(
       save(tx, twin.id, sum(heldBy(twin), added), deps);
     } else if (!deleted || added.own !== 0 || added.customer !== 0) {
       going.delete(record.id);
-      if (twin) retire(tx, twin);
+      if (twin) deleteStock(tx, twin.id);
       withoutCapture(tx, () => applyRows(tx, 'material_stock', [{...record, deleted: false}]));
       setVersions(tx, [record]);
       save(tx, record.id, sum(sum(onServer, added), heldBy(twin)), deps);
     }
     recountStock(tx, [data.material_id as string]);
   }
-}
-
-/** With a version its deletion travels, so that a copy which holds the row won't add it again. */
-export function retire(tx: Database, {id}: {id: string}): void {
-  const name = {entity: 'material_stock', id};
-  if (knownOf(tx, [name])[0]!.version === 0) setVersions(tx, [{...name, revision: 0}]);
-  tx.delete(materialStock).where(eq(materialStock.id, id)).run();
 }
 
 function save(tx: Database, id: string, {own, customer}: PlaceQty, deps: ServiceDeps): void {

@@ -141,7 +141,7 @@ export class Settlement {
     this.rivals.noteCommon(record);
     const changes = stockMovedBy(tx, record).filter(change => change.object_id);
     const objects = changes.map(change => ({entity: 'objects', id: change.object_id!}));
-    // A restored object's stock is counted from the copy.
+    // A restored object's stock is counted apart.
     if (objects.length === 0 || knownOf(tx, objects).some(({version}) => version === 0)) return;
     setVersions(tx, [record]);
     addStock(tx, undone(changes), this.deps);

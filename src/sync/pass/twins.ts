@@ -4,7 +4,7 @@ import {outputItems} from '#/db/schema/ledger';
 import {moveVolumeInDraft} from '#/ledger/output/output-drafts';
 import type {Entity, RemoteRecord, WireRecord} from '#/server/formats/team-records';
 import {hasVersion} from '#/sync/capture/statements';
-import {setVersions} from './versions';
+import {deleteStock} from './versions';
 
 // Until its first pull a restored phone doesn't know what was added after the copy, and may make a
 // row of its own for the same stock, price, norm or use. The server's row stays and takes it in.
@@ -43,9 +43,7 @@ export function retireTwins(
   for (const {row} of twins) {
     const table = sql.identifier(entity);
     if (entity === 'material_stock') {
-      // With a version its deletion travels, so a copy that holds the row won't add it again.
-      setVersions(tx, [{entity, id: row.id, revision: 0}]);
-      tx.run(sql`DELETE FROM ${table} WHERE id = ${row.id}`);
+      deleteStock(tx, row.id);
     } else {
       tx.run(sql`UPDATE ${table} SET deleted_at = updated_at WHERE id = ${row.id}`);
     }

@@ -1,5 +1,6 @@
-import {sql} from 'drizzle-orm';
+import {eq, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {materialStock} from '#/db/schema/ledger';
 import type {RemoteRecord} from '#/server/formats/team-records';
 
 // A page or a batch is asked about in one statement: the phone prepares each statement anew.
@@ -80,4 +81,11 @@ export function leaveOutbox(tx: Database, records: readonly (RecordName & {seq?:
       SELECT d.rowid FROM json_each(${rows}) CROSS JOIN _team_dirty d
       WHERE d.entity = value ->> 0 AND d.record_id = value ->> 1
         AND d.seq = coalesce(value ->> 2, d.seq))`);
+}
+
+/** With a version its deletion travels, so that a copy which holds the row won't add it again. */
+export function deleteStock(tx: Database, id: string): void {
+  const name = {entity: 'material_stock', id};
+  if (knownOf(tx, [name])[0]!.version === 0) setVersions(tx, [{...name, revision: 0}]);
+  tx.delete(materialStock).where(eq(materialStock.id, id)).run();
 }

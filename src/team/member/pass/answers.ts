@@ -118,13 +118,13 @@ function resumeLateChange(
 function followPrices(tx: Database, row: RequestDraft, request: MemberRequest, now: string): void {
   if (row.record_entity !== 'outputs' || !row.local_id) return;
   if (isAccepted(request)) {
-    // A work accepted without a rate counts 0, whatever rate it has got since.
     applyFrozenPrices(tx, row.local_id, pricedLines(request), now);
   } else if (isAccepted(row)) {
     applyPresentPrices(tx, row.local_id, now);
   }
 }
 
+/** A work without a rate in its request counts 0, whatever rate it has got since. */
 const pricedLines = ({lines}: MemberRequest) =>
   lines.map(line => (line.price === null ? {...line, price: 0} : line));
 
