@@ -255,19 +255,26 @@ describe('an edited output', () => {
     expect(booked().used).toEqual([[cable, 12]]);
   });
 
-  it('takes a typed volume along to the object to which another screen has moved it', () => {
-    const {db, object, cut, cutting, priced, form, elsewhere, booked} = opened();
+  it('takes a typed volume along to wherever another screen moves it', () => {
+    const {db, deps, object, house, cut, cutting, priced, form, elsewhere, booked} = opened();
     const garage = object('Гараж');
     const there = priced(garage, 100, cutting);
+    const moveTo = (place: string, name: string) => {
+      const {fields, opened: record} = elsewhere.comeBack();
+      const plan = planOutputMove(db, record.saved!.items, place);
+      elsewhere.type(movedOutput(fields, {id: place, name}, plan));
+      elsewhere.save();
+    };
     form.typeEntry({qty: {[cut]: '7'}});
-    const {fields, opened: record} = elsewhere.state();
-    const plan = planOutputMove(db, record.saved!.items, garage);
-    const moved = movedOutput(fields, {id: garage, name: 'Гараж'}, plan);
-    elsewhere.type(moved);
-    elsewhere.save();
+    moveTo(garage, 'Гараж');
+    form.comeBack();
+    const again = form.entry().qty;
+    expect(again).toEqual({[there]: '7'});
+    moveTo(house, 'Дом');
+    removeObjectWork(db, cut, deps);
     form.comeBack();
     form.save();
-    expect(booked().works).toEqual([[there, 7]]);
+    expect(booked().works).toEqual([[cut, 7]]);
   });
 
   it.each(['before', 'after'])(

@@ -99,9 +99,15 @@ function sums(lines: readonly (readonly [id: string, qty: number])[]): Record<st
 export function formsOf({db, deps}: ReturnType<typeof openBooks>, dice: Dice) {
   const isLive = (table: typeof materials | typeof workTypes, id: string) =>
     db.select().from(table).where(eq(table.id, id)).get()?.deleted_at === null;
-  const anyQty = () => (1 + dice.upTo(9000)) / 1000;
+  const typed = new Set<number>();
+  /** Never the same twice, and more than norms ask for: what is typed as it stood is no change. */
+  function anyQty(): number {
+    const qty = (10_001 + dice.upTo(9000)) / 1000;
+    if (typed.has(qty)) return anyQty();
+    typed.add(qty);
+    return qty;
+  }
   let days = 0;
-  /** Never the same twice: what is typed as it stood is no change. */
   const anyDay = () => new Date(Date.UTC(2026, 1, -days++)).toISOString().slice(0, 10);
 
   /** Quantity and day, which all the short forms have. */

@@ -381,11 +381,11 @@ export function startBookkeeping(seed: number, {onePrice = 0, avoids = () => fal
 
   const nextPaperwork = paperwork(books, dice, {sites, anyPlace, anyRecord});
   const nextChore = housekeeping(books, dice, {works, sites, stocked}, {stockUp, mendPrices});
-  const nextForm = forms(books, dice, anyRecord);
-  const nextCopy = copies(books, dice, [works, sites, stocked]);
+  const openForms = forms(books, dice, anyRecord);
+  const nextCopy = copies(books, dice, [works, sites, stocked], openForms.closeAll);
   /** Old prices are corrected, what the books are kept of changes, forms stand open, copies come back. */
   function nextOfAll(): {name: string; run: () => void} {
-    if (dice.chance(0.15)) return nextForm();
+    if (dice.chance(0.15)) return openForms.next();
     if (dice.chance(0.02)) return nextCopy();
     if (dice.chance(0.85)) return next();
     const id = anyRecord('purchases');

@@ -11,11 +11,12 @@ function figuresOf(db: Database) {
   return {...figures, averages: averagesOf(db), journal: journalOf(db)};
 }
 
-/** The books are copied, and later put back as they were. Gives the next of it. */
+/** The books are copied, and later put back as they were, which closes all screens. Gives the next of it. */
 export function copies(
   {db, signIn}: ReturnType<typeof openBooks>,
   dice: Dice,
   kept: string[][],
+  closeScreens: () => void,
 ): () => {name: string; run: () => void} {
   let restore: (() => void) | null = null;
 
@@ -24,6 +25,7 @@ export function copies(
     const putBack = takeCopy(db);
     restore = () => {
       putBack();
+      closeScreens();
       forgetSuccessors();
       kept.forEach((ids, i) => ids.splice(0, ids.length, ...lists[i]!));
       expect(figuresOf(db)).toEqual(figures);

@@ -18,7 +18,7 @@ export function forms(
   books: ReturnType<typeof openBooks>,
   dice: Dice,
   anyRecord: (kind: Kind) => string | null,
-): () => {name: string; run: () => void} {
+): {next: () => {name: string; run: () => void}; closeAll: () => void} {
   const {db} = books;
   const openers = formsOf(books, dice);
   const open: {kind: Kind; id: string; form: LeftForm}[] = [];
@@ -49,12 +49,13 @@ export function forms(
     if (expected) expect(form.record(), form.story()).toEqual(expected);
   }
 
-  return () => {
+  function next(): {name: string; run: () => void} {
     const left = dice.pick(open);
     if (!left || dice.chance(0.4)) return {name: 'open a form', run: openOne};
     const name = `of ${left.kind}`;
     if (dice.chance(0.3)) return {name: `type in a form ${name}`, run: () => type(left.form)};
     open.splice(open.indexOf(left), 1);
     return {name: `save a form ${name}`, run: () => save(left)};
-  };
+  }
+  return {next, closeAll: () => void open.splice(0)};
 }

@@ -2,6 +2,7 @@ import {isNull} from 'drizzle-orm';
 import {describe, expect, it} from 'vitest';
 import {materials, materialUses, purchaseItems} from '#/db/schema/ledger';
 import {addBuyItem, listOpenBuy} from '#/ledger/buying/buy-list';
+import {deletePurchase} from '#/ledger/buying/purchase-edits';
 import {addGiven, RESERVED_MATERIAL} from '#/ledger/crews/reserve';
 import {enqueueJob, getJob, jobContext, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {readManualDraft, saveManualDraft} from '#/ledger/output/output-drafts';
@@ -58,6 +59,23 @@ describe('two materials become one', () => {
     spend(drop, 10 + short);
     merge();
     expect(card(keep)).toEqual(expected);
+  });
+
+  it('at a price that a purchase leaves as it was when it is deleted again', () => {
+    const {db, deps, buy, card, keep, drop, merge, spend} = openPair();
+    const later = () => deps.at(new Date(Date.parse(deps.now()) + 3_600_000).toISOString());
+    buy(drop, 10, 5_000);
+    later();
+    spend(keep, 10);
+    later();
+    buy(keep, 20, 10_000);
+    merge();
+    expect(card(keep)).toEqual([20, 0, 7_500]);
+    later();
+    const mistake = buy(keep, 20, 20_000);
+    later();
+    deletePurchase(db, mistake, deps);
+    expect(card(keep)).toEqual([20, 0, 7_500]);
   });
 
   it('with the history, also what is deleted, and the buy list', () => {

@@ -1,5 +1,6 @@
 import type {Database} from '#/db/database';
 import {planOutputMove} from '#/ledger/output/output-edits';
+import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import type {Filled} from '#/widgets/forms/form-state';
 import type {OpenedOutput} from './open-output';
 import type {OutputEntry, OutputState} from './output-state';
@@ -56,18 +57,26 @@ function materialLine({wo, woSwap}: OutputEntry, materialId: string): string {
   return Object.keys(wo).find(id => woSwap[id] === materialId) ?? materialId;
 }
 
-/** On another object the works stand under lines of that object. */
+/** On another object the works stand under lines of that object, which may have left its price list. */
 function workLines(
   db: Database,
-  {objectId}: OutputState,
+  {objectId, entry}: OutputState,
   {start, fields}: Pick<Filled<OpenedOutput>, 'start' | 'fields'>,
 ): (id: string) => string {
   const isMoved = objectId !== start.objectId && fields.objectId === start.objectId;
   if (!isMoved || !objectId) return id => id;
   const works = Object.keys(fields.entry.qty).map(object_work_id => ({object_work_id, price: 0}));
-  const lines = planOutputMove(db, works, objectId).map(
-    line => [line.from_object_work_id, line.to_object_work_id] as const,
+  const recorded = new Map(
+    objectWorksByIds(db, Object.keys(entry.qty)).map(line => [
+      line.work_type_id,
+      line.object_work_id,
+    ]),
   );
-  const there = new Map(lines);
+  const there = new Map(
+    planOutputMove(db, works, objectId).map(line => [
+      line.from_object_work_id,
+      recorded.get(line.work_type_id) ?? line.to_object_work_id,
+    ]),
+  );
   return id => there.get(id) ?? id;
 }

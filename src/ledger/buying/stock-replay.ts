@@ -82,7 +82,7 @@ const UNKNOWN = {lowest: 0, highest: Infinity, isCorrected: false};
 /** Below it, the average of today says nothing about that of the purchase's day. */
 const TELLING_SHARE = 0.01;
 
-const within = (price: number, {lowest, highest}: Prices) =>
+const within = (price: number, {lowest, highest}: Pick<Prices, 'lowest' | 'highest'>) =>
   Math.min(highest, Math.max(lowest, price));
 
 /** The stock at one moment, in one version of the history. */
@@ -91,6 +91,8 @@ class Stock {
   /** How much of the average still comes from that before the corrected purchase. */
   share = 1;
   private own = 0;
+  /** All prices paid so far, also those of material that is used up. */
+  private paid = {lowest: Infinity, highest: 0};
 
   constructor(
     readonly places: Places,
@@ -119,7 +121,8 @@ class Stock {
   }
 
   private mix(qty: Quantity, price: Money, isCorrected: boolean): void {
-    const {own} = this;
+    const {own, paid} = this;
+    this.paid = {lowest: Math.min(paid.lowest, price), highest: Math.max(paid.highest, price)};
     if (own > 0 && this.prices) {
       const {average, lowest, highest} = this.prices;
       this.prices = {
@@ -147,10 +150,18 @@ class Stock {
     this.add(null, {own: -sign * roundQty(qty - own - customer)});
   }
 
+  /** What the events don't explain may come from material that by them was used up. */
   shiftAverage(by: number): void {
-    if (!this.prices) return;
-    const average = roundMoney(within(this.prices.average + by, this.prices));
-    this.prices = {...this.prices, average};
+    if (!this.prices || by === 0) return;
+    const lowest = Math.min(this.prices.lowest, this.paid.lowest);
+    const highest = Math.max(this.prices.highest, this.paid.highest);
+    const average = roundMoney(within(this.prices.average + by, {lowest, highest}));
+    this.prices = {
+      ...this.prices,
+      average,
+      lowest: Math.min(this.prices.lowest, average),
+      highest: Math.max(this.prices.highest, average),
+    };
   }
 }
 
