@@ -76,6 +76,7 @@ const TRAITS = {
   books_replaced_at: ['phone', 'lasting'],
   held_files: ['phone', 'lasting'],
   backup_missing_files: ['phone', 'lasting'],
+  cloud_backup_key_unsaved: ['phone', 'lasting'],
 } satisfies Record<string, readonly SettingTrait[]>;
 
 export type SettingKey = keyof typeof TRAITS;

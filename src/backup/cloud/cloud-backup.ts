@@ -26,6 +26,8 @@ export const {
   disableCloud,
   enableCloud,
   forgetCloudLocal,
+  keySaved,
+  keyToSave,
   needsReconsent,
   rememberRestoredKey,
   runCloudBackup,

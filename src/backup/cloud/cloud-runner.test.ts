@@ -225,6 +225,22 @@ test('a key made in the place of an unreadable one has no copy yet, and gets one
   await expect(fetchCopy(key)).resolves.toHaveProperty('picked');
 });
 
+test('a key that was shown can be read again until the user has it', async () => {
+  const {phone, key, startApp} = await setUp();
+  phone.restart();
+  const cloud = startApp();
+  expect(cloud.keyToSave()).toBe(key);
+  cloud.keySaved();
+  expect(cloud.keyToSave()).toBeNull();
+
+  cloud.enableCloud();
+  cloud.rememberRestoredKey(OTHER_KEY);
+  expect(cloud.keyToSave()).toBeNull();
+  cloud.enableCloud();
+  cloud.forgetCloudLocal();
+  expect(cloud.keyToSave()).toBeNull();
+});
+
 test('a download that fails leaves no file', async () => {
   const {standIn, phone, cloud, key, fetchCopy} = await setUp();
   await expect(fetchCopy(key.slice(1))).rejects.toThrow('Ключ - 24 символа');

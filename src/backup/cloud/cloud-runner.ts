@@ -24,8 +24,10 @@ import {
   consentIsOld,
   enabledKey,
   isWifiOnly,
+  markKeySaved,
   pendingUpload,
   storeConsent,
+  unsavedKey,
 } from './cloud-settings';
 import type {BackupCrypto} from './recovery-key';
 import {deriveKeys, formatRecoveryKey, generateRecoveryKey} from './recovery-key';
@@ -80,11 +82,21 @@ export class CloudRunner {
   readonly enableCloud = (): string => {
     const key = this.storedKey() || generateRecoveryKey(this.services.crypto);
     this.rememberRestoredKey(key);
+    markKeySaved(this.db, false, this.deps);
     this.acceptConsent();
     return formatRecoveryKey(key);
   };
 
+  /** The key as it is shown, until the user has it: without it no copy can ever be opened. */
+  readonly keyToSave = (): string | null => {
+    const key = unsavedKey(this.db);
+    return key && formatRecoveryKey(key);
+  };
+
+  readonly keySaved = (): void => markKeySaved(this.db, true, this.deps);
+
   readonly rememberRestoredKey = (key: string): void => {
+    this.keySaved();
     if (key === this.storedKey()) return;
     // Chunks of two keys would make a copy that neither opens.
     this.abandonUpload();

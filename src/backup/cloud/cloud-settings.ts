@@ -14,11 +14,23 @@ const PendingSchema = z.object({
   size: z.int(),
 });
 
+/** Set from the moment a key is shown until the user has said that he has it. */
+const UNSAVED = 'cloud_backup_key_unsaved';
+
 const DELIVERY = ['cloud_backup_last_at', 'cloud_backup_last_revision'];
 
 /** The key under which copies are sent, or null while the cloud copy is off. */
 export function enabledKey(db: Database): string | null {
   return (getSetting(db, 'cloud_backup_consent_at') && getSetting(db, 'cloud_backup_key')) || null;
+}
+
+/** A key that the user may not have yet: he could have left the screen that showed it, or the app ended. */
+export function unsavedKey(db: Database): string | null {
+  return getSetting(db, UNSAVED) ? enabledKey(db) : null;
+}
+
+export function markKeySaved(db: Database, isSaved: boolean, deps: ServiceDeps): void {
+  if (!getSetting(db, UNSAVED) !== isSaved) setSetting(db, UNSAVED, isSaved ? '' : '1', deps);
 }
 
 export function consentIsOld(db: Database): boolean {
@@ -64,6 +76,7 @@ export function clearCloudSettings(db: Database, deps: ServiceDeps): void {
     ...DELIVERY,
   ];
   clear(db, keys, deps);
+  markKeySaved(db, true, deps);
   forgetFailure(db, 'cloud', deps);
 }
 

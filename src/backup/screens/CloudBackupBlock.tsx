@@ -4,6 +4,8 @@ import {
   cloudEnabled,
   disableCloud,
   enableCloud,
+  keySaved,
+  keyToSave,
   needsReconsent,
   runCloudBackup,
 } from '#/backup/cloud/cloud-backup';
@@ -27,6 +29,7 @@ import {KeyCard} from './KeyCard';
 function readCloud() {
   return {
     enabled: cloudEnabled(),
+    keyToSave: keyToSave(),
     reconsent: needsReconsent(),
     lastAt: getSetting(appDb, 'cloud_backup_last_at'),
     wifiOnly: isWifiOnly(appDb),
@@ -38,7 +41,6 @@ const openDocument = (address: string) => void openLink(address).catch(showError
 export function CloudBackupBlock() {
   const {appAlert} = useWorkspaceActions();
   const [cloud, reload] = useDbQuery(readCloud, [useTableVersion(['settings'])]);
-  const [keyText, setKeyText] = useState<string | null>(null);
   const [busy, run] = useBusy();
   const [label, setLabel] = useState<string | null>(null);
 
@@ -51,8 +53,7 @@ export function CloudBackupBlock() {
       {text: 'Не сейчас', style: 'cancel'},
       {text: 'Даю согласие', onPress: () => store(give)},
     ]);
-  const askToEnable = () =>
-    askConsent('Хранить копию на сервере?', () => setKeyText(enableCloud()));
+  const askToEnable = () => askConsent('Хранить копию на сервере?', enableCloud);
   const askAgain = () => askConsent('Обновились условия копии на сервере', acceptConsent);
 
   const sendNow = () =>
@@ -82,12 +83,11 @@ export function CloudBackupBlock() {
       ],
     );
 
-  if (keyText) {
-    const keySaved = () => {
-      setKeyText(null);
-      sendNow();
+  if (cloud.keyToSave) {
+    const sendFirst = () => {
+      if (store(keySaved)) sendNow();
     };
-    return <KeyCard keyText={keyText} onDone={keySaved} />;
+    return <KeyCard keyText={cloud.keyToSave} onDone={sendFirst} />;
   }
   if (!cloud.enabled) return <CloudOffer onEnable={askToEnable} />;
   return (
