@@ -46,7 +46,7 @@ function NoCrew({team: {loaded, loadError}}: {team: OwnerTeamView}) {
   return (
     <>
       <Card>
-        <Muted>{loadError ? 'Не удалось загрузить бригаду. Проверьте связь.' : notThere}</Muted>
+        <Muted>{loadError ? `Не удалось загрузить бригаду. ${loadError}` : notThere}</Muted>
       </Card>
       {loaded && <Button title="К списку бригад" kind="secondary" onPress={toCrews} />}
     </>

@@ -79,7 +79,7 @@ function OwnCrews({team}: {team: OwnerTeamView}) {
     <>
       <Card>
         <Title>Бригады</Title>
-        {loadError && <Body danger>Не удалось обновить список. Проверьте связь.</Body>}
+        {loadError && <Body danger>{`Не удалось обновить список. ${loadError}`}</Body>}
         {objects.length === 0 && (
           <Muted>
             Объекты появятся здесь после синхронизации с кабинетом на ПК. Если объектов нет -
@@ -103,7 +103,7 @@ function OwnCrews({team}: {team: OwnerTeamView}) {
       )}
       <Button
         title="+ Создать бригаду"
-        disabled={busy || loadError || objects.length === 0 || isFull}
+        disabled={busy || loadError !== null || objects.length === 0 || isFull}
         onPress={() => router.push('/crew/new')}
       />
       {team.ownerName === null && (

@@ -69,7 +69,7 @@ function NoCrew({team: {loaded, loadError, load}}: Pick<CrewMaterial, 'team'>) {
   return (
     <Screen onRefresh={load}>
       <Card>
-        <Muted>{loadError ? 'Не удалось загрузить бригаду. Проверьте связь.' : notThere}</Muted>
+        <Muted>{loadError ? `Не удалось загрузить бригаду. ${loadError}` : notThere}</Muted>
       </Card>
     </Screen>
   );

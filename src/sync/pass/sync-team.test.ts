@@ -7,7 +7,7 @@ import {TRIGGER_PREFIX} from '#/sync/capture/triggers';
 import {column, openSyncingBooks, PULL, PUSH, reopened} from '../../../tests/sync/syncing-books';
 import type {Waiting} from '../../../tests/sync/syncing-phone';
 import {OWNER, STRANGER, syncingPhone} from '../../../tests/sync/syncing-phone';
-import {setTeamNotice, teamNotice} from './notice';
+import {setTeamNotice, teamNotice} from '#/server/attention/team-notice';
 import {ensureTeamSpace, resetLostSpace} from './space';
 import {TeamStore} from './store';
 import {forgetTeamSync} from './sync-team';
@@ -112,8 +112,7 @@ describe('the batch in flight', () => {
     await signIn(STRANGER);
     expect(await sync()).toEqual(FOREIGN);
     await signIn(OWNER);
-    expect(await sync()).toEqual(FOREIGN);
-    expect(await sync(true)).toMatchObject(DONE);
+    expect(await sync()).toMatchObject(DONE);
     expect(onServer()).toMatchObject([{revision: 1}]);
   });
 
@@ -178,7 +177,7 @@ describe('a lost space', () => {
     await restarted.signIn(STRANGER);
     expect(await restarted.sync()).toEqual(FOREIGN);
     await restarted.signIn(OWNER);
-    expect(await restarted.sync(true)).toMatchObject({...DONE, restored: true});
+    expect(await restarted.sync()).toMatchObject({...DONE, restored: true});
     expect(onServer('objects')).toHaveLength(2);
   });
 

@@ -23,7 +23,14 @@ import type {ChangesApi, FileLayer} from './run-parts';
 import type {TeamSyncSummary} from './runner';
 import {TeamSyncRunner} from './runner';
 import type {SpacesApi} from './space';
-import {claimTeamSpace, ensureTeamSpace, isEmptied, releaseSpace, resetLostSpace} from './space';
+import {
+  ANOTHERS_BOOKS,
+  claimTeamSpace,
+  ensureTeamSpace,
+  isEmptied,
+  releaseSpace,
+  resetLostSpace,
+} from './space';
 import {TeamStore} from './store';
 
 export interface TeamSyncApi extends SpacesApi, ChangesApi {
@@ -145,6 +152,9 @@ class SyncStep {
       store.follow();
       await this.openAll();
     }
+    // Their own account is back, and what another one was refused is no conflict of theirs.
+    const {account: owner, last_error: refusal} = store.state();
+    if (owner === this.account && refusal === ANOTHERS_BOOKS) store.markSuccess();
     if (!teamSyncNeeded(db) && !(await this.hasBooksToGet())) return {kind: 'idle'};
     if (clearConflict) store.clearConflict();
     const {status, last_error, retry_at, account, space} = store.state();

@@ -123,12 +123,12 @@ it('keeps its list through a failed load, which a line tells on focus and a dial
   const {team, rows, errors} = await openScreen(owner);
   standIn.faults.dropRequest(GET_MEMBERS, 2);
   await team.load();
-  expect(team.getSnapshot()).toMatchObject({loadError: false, busy: false});
+  expect(team.getSnapshot()).toMatchObject({loadError: null, busy: false});
   await team.loadOnFocus();
-  expect(team.getSnapshot().loadError).toBe(true);
+  expect(team.getSnapshot().loadError).toBe('Проверьте связь.');
   expect([errors, rows().length]).toEqual([['Нет связи с сервером'], 1]);
   await team.load();
-  expect(team.getSnapshot().loadError).toBe(false);
+  expect(team.getSnapshot().loadError).toBeNull();
 });
 
 it('ignores a second action, and the answer to the first once the screen is gone', async () => {
@@ -151,6 +151,9 @@ it('ignores a second action, and the answer to the first once the screen is gone
 it("holds nothing of the books' space for another account", async () => {
   const {owner, member} = await withCrew();
   const {team} = await openScreen(owner, {session: member});
-  expect(team.getSnapshot()).toMatchObject({space: null, rows: [], loadError: true});
+  expect(team.getSnapshot()).toMatchObject({space: null, rows: []});
+  expect(team.getSnapshot().loadError).toContain(
+    'принадлежит другому аккаунту. Войдите в тот аккаунт',
+  );
   await expect(team.ensureSpace()).rejects.toThrow('принадлежит другому аккаунту');
 });

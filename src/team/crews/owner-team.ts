@@ -1,6 +1,7 @@
 import {and, isNotNull, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
 import {objects} from '#/db/schema/ledger';
 import {inRussian} from '#/domain';
 import {saveBrigadeMap} from '#/ledger/crews/brigade-map';
@@ -9,7 +10,7 @@ import type {KeloClient} from '#/server/client/kelo-client';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {Invite} from '#/server/formats/team/crews';
 import {readTeamState, teamSpace} from '#/sync/capture/state';
-import {ensureTeamSpace} from '#/sync/pass/space';
+import {ANOTHERS_BOOKS, ANOTHERS_BOOKS_ADVICE, ensureTeamSpace} from '#/sync/pass/space';
 import type {appAlert} from '#/ui/dialogs/app-alert';
 import {inviteShareText} from './codes';
 import type {CrewRow} from './crew-rows';
@@ -32,7 +33,8 @@ export interface OwnerTeamState {
   ownerName: string | null | undefined;
   busy: boolean;
   loaded: boolean;
-  loadError: boolean;
+  /** Why the list couldn't be loaded, and what to do about it. */
+  loadError: string | null;
 }
 
 export interface TeamObject {
@@ -48,6 +50,11 @@ const REVOKE_TEXT =
   'Бригада больше не увидит объекты. Её непринятые записи останутся у вас: их можно принять или отклонить.';
 const STILL_GIVEN_TEXT =
   'У бригады остался выданный вами материал. После отзыва закройте его: «Материал у бригады» → «Забрать остаток».';
+
+function adviceOn(error: unknown): string {
+  if (!(error instanceof DomainError)) return 'Проверьте связь.';
+  return error.message === ANOTHERS_BOOKS ? ANOTHERS_BOOKS_ADVICE : error.message;
+}
 
 /** The objects that can be shown to a crew, by name. */
 export function teamObjects(db: Database): TeamObject[] {
@@ -75,7 +82,7 @@ export class OwnerTeam {
       ownerName: undefined,
       busy: false,
       loaded: false,
-      loadError: false,
+      loadError: null,
     };
   }
 
@@ -93,7 +100,8 @@ export class OwnerTeam {
 
   /** A failure is told by `loadError` alone. */
   async loadOnFocus(): Promise<void> {
-    if (this.phone.session) await this.reload().catch(() => this.set({loadError: true}));
+    if (this.phone.session)
+      await this.reload().catch((error: unknown) => this.set({loadError: adviceOn(error)}));
   }
 
   readonly api = (): TeamApi => this.session().client.team;
@@ -234,7 +242,7 @@ export class OwnerTeam {
     if (!this.isShown) return;
     const rows = crewRows(members, invites);
     saveBrigadeMap(this.phone.db, brigadeMapOf(rows), this.phone.deps);
-    this.set({rows, ownerName, loaded: true, loadError: false});
+    this.set({rows, ownerName, loaded: true, loadError: null});
   }
 
   private change(call: OnServer, done?: Done): Promise<void> {

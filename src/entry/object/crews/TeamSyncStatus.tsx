@@ -24,7 +24,7 @@ export function TeamSyncStatus({view, held = [], clash, onRetry}: TeamSyncStatus
       </Body>
     ),
   );
-  if (!retry) return texts;
+  if (lines.length === 1) return texts;
   const tryAgain = () => {
     requestTeamRetry();
     setTimeout(onRetry, READ_AGAIN_MS);
@@ -34,7 +34,7 @@ export function TeamSyncStatus({view, held = [], clash, onRetry}: TeamSyncStatus
       {texts}
       {view.status !== 'conflict' &&
         held.map(record => <HeldRecord key={record.name} {...record} />)}
-      <Button title={retry} kind="secondary" onPress={tryAgain} />
+      {retry && <Button title={retry} kind="secondary" onPress={tryAgain} />}
     </Card>
   );
 }

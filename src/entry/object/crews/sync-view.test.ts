@@ -1,4 +1,5 @@
 import {expect, test} from 'vitest';
+import {ANOTHERS_BOOKS, ANOTHERS_BOOKS_ADVICE} from '#/sync/pass/space';
 import type {TeamStatusView} from '#/sync/sync-status';
 import {syncView} from './sync-view';
 
@@ -31,6 +32,11 @@ test.each<[Partial<TeamStatusView>, texts: string[], retry: string | null]>([
       'Сервер не принял изменения: Нужна сверка. Данные на телефоне сохранены.',
     ],
     'Повторить',
+  ],
+  [
+    {status: 'conflict', lastError: ANOTHERS_BOOKS},
+    ['Кабинет на ПК: другой аккаунт', ANOTHERS_BOOKS_ADVICE],
+    null,
   ],
 ])('the web cabinet with %j', (state, texts, retry) => {
   const all: TeamStatusView = {

@@ -1,9 +1,10 @@
 import {formatMoment} from '#/domain';
+import {ANOTHERS_BOOKS, ANOTHERS_BOOKS_ADVICE} from '#/sync/pass/space';
 import type {TeamStatusView} from '#/sync/sync-status';
 
 interface SyncView {
   lines: {kind: 'title' | 'note' | 'alarm'; text: string}[];
-  /** The title of the button that tries again; none while there is nothing to send. */
+  /** The title of the button that tries again; none where that would change nothing. */
   retry: string | null;
 }
 
@@ -15,6 +16,15 @@ const withoutStop = (reason: string) => reason.replace(/\.$/, '');
 /** `clash` names the record that was changed on both sides. */
 export function syncView(view: TeamStatusView, clash?: string | null): SyncView {
   const {status, lastError, retryAt, waiting, quarantined} = view;
+  if (lastError === ANOTHERS_BOOKS) {
+    return {
+      lines: [
+        {kind: 'alarm', text: 'Кабинет на ПК: другой аккаунт'},
+        {kind: 'note', text: ANOTHERS_BOOKS_ADVICE},
+      ],
+      retry: null,
+    };
+  }
   if (status === 'conflict') {
     const reason = lastError ? `: ${withoutStop(lastError)}` : '';
     return {
