@@ -1,5 +1,6 @@
 import {describe, expect, it} from 'vitest';
 import {getSetting, setSetting} from '#/db/settings';
+import {SIGNED_OUT_TEXT, teamNotice} from '#/server/attention/team-notice';
 import type {TestPhone} from '../../../tests/server/phone';
 import {testPhone} from '../../../tests/server/phone';
 import {testStandIn} from '../../../tests/server/stand-in';
@@ -30,6 +31,21 @@ describe('refreshAccount', () => {
     expect(currentAccount(phone.db)?.phone).toBe(PHONE);
     expect(await refresh(phone)).toMatchObject({account: null});
     expect(currentAccount(phone.db)).toBeNull();
+  });
+
+  it('tells whoever was signed out without his doing, until he is back', async () => {
+    const {phone} = await signedIn();
+    const {db, client} = phone;
+    await logOut(phone);
+    await refresh(phone);
+    expect(teamNotice(db)).toBeNull();
+
+    await phone.signIn(PHONE);
+    await client.authLogout();
+    for (let times = 0; times < 2; times++) await refresh(phone);
+    expect(teamNotice(db)).toBe(SIGNED_OUT_TEXT);
+    await phone.signIn(PHONE);
+    expect(teamNotice(db)).toBeNull();
   });
 
   it('does not undo a sign-in that its answer has crossed', async () => {

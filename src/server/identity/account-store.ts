@@ -2,6 +2,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {getSetting, setSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
+import {setTeamNotice, SIGNED_OUT_TEXT, teamNotice} from '#/server/attention/team-notice';
 import type {AccountView, DeviceMe} from '#/server/formats/account';
 import {AccountViewSchema} from '#/server/formats/account';
 
@@ -43,10 +44,16 @@ export function rememberAccount(
     setSetting(db, 'razu_auth_epoch', deps.newId(), deps);
   }
   setIfChanged(db, 'account', account ? JSON.stringify(account) : '', deps);
+  if ((account || force) && teamNotice(db) === SIGNED_OUT_TEXT) setTeamNotice(db, null, deps);
 }
 
 export function rememberAccountFromMe(db: Database, me: DeviceMe, deps: ServiceDeps): void {
-  if (me.account !== undefined) rememberAccount(db, me.account, deps, false);
+  if (me.account !== undefined) {
+    const wasSignedIn = currentAccount(db) !== null;
+    rememberAccount(db, me.account, deps, false);
+    // Another phone has changed the number, or the session has run out: here nobody pressed anything.
+    if (wasSignedIn && !me.account) setTeamNotice(db, SIGNED_OUT_TEXT, deps);
+  }
   setIfChanged(db, 'auth_available', me.auth_available ? '1' : '0', deps);
 }
 

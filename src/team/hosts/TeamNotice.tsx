@@ -1,6 +1,6 @@
 import {seedDeps} from '#/db/app-db';
 import {readOr} from '#/db/read-or';
-import {setTeamNotice, teamNotice} from '#/sync/pass/notice';
+import {setTeamNotice, teamNotice} from '#/server/attention/team-notice';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';

@@ -3,7 +3,7 @@ import {TimerSlot} from '#/domain/waiting/timers';
 import {openAllForTeam} from '#/sync/capture/opening';
 import {teamHasOutgoing} from '#/sync/capture/state';
 import {errorText} from '#/sync/pass/failures';
-import {RESTORED_TEXT, setTeamNotice} from '#/sync/pass/notice';
+import {RESTORED_TEXT, setTeamNotice} from '#/server/attention/team-notice';
 import type {TeamSyncOutcome} from '#/sync/pass/sync-team';
 import {endTeamWait, syncTeam} from '#/sync/pass/sync-team';
 import {OwnerPassRunner} from './owner-pass-runner';
