@@ -1,6 +1,7 @@
 import type {Page} from '@playwright/test';
 import {expect, test} from './fixtures';
 import {openTabs, shown} from './opening';
+import {answer} from './steps';
 
 const button = (page: Page, name: string | RegExp) =>
   page.getByRole('button', {name, exact: true}).filter({visible: true});
@@ -68,6 +69,8 @@ test('two months of work are billed, accepted and paid, and every figure agrees'
   await button(page, 'Своя строка').click();
   await page.getByLabel('Наименование').fill('Выезд');
   await price(page).last().fill('500');
+  await button(page, 'Отправить PDF').click();
+  await answer(page, '«Выезд» ещё не в отчёте: добавьте эту строку или закройте её');
   await button(page, 'Добавить в отчёт').click();
 
   await button(page, 'Отправить PDF').dblclick();

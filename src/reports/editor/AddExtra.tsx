@@ -10,7 +10,7 @@ import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useLineChange, usePanel} from './editor-context';
 import type {ExtraForm} from './extra-form';
-import {choiceNote, extraForm, readExtra} from './extra-form';
+import {choiceNote, extraForm, readExtra, typedExtra} from './extra-form';
 import type {ExtraChoice} from './extras';
 import {listExtraChoices, rememberExtra} from './extras';
 import {addLine} from './line-changes';
@@ -28,7 +28,11 @@ const CLOSED: ExtraPanel = {choices: null, form: null};
 export function AddExtra({materialsBilled}: {materialsBilled: Money}) {
   const db = useWorkspaceDb();
   const changeLines = useLineChange();
-  const [{choices, form}, change] = usePanel('extra', CLOSED);
+  const [{choices, form}, change] = usePanel(
+    'extra',
+    CLOSED,
+    typed => typed.form && typedExtra(typed.form),
+  );
   const choose = (choice: ExtraChoice | null) => change({form: extraForm(choice, materialsBilled)});
   if (!choices) {
     return (

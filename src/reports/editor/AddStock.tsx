@@ -34,11 +34,11 @@ export function AddStock() {
   const {now} = useEditor();
   const changeLines = useLineChange();
   const closed = {materials: null, chosen: null, qty: ''};
-  const [{materials, search, chosen, qty, writeoff}, change] = usePanel<StockPanel>('stock', {
-    ...closed,
-    search: '',
-    writeoff: true,
-  });
+  const [{materials, search, chosen, qty, writeoff}, change] = usePanel<StockPanel>(
+    'stock',
+    {...closed, search: '', writeoff: true},
+    typed => (typed.chosen && typed.qty.trim() ? typed.chosen.name : null),
+  );
   if (!materials) {
     const open = () => change({materials: listMaterials(db).filter(({own_qty}) => own_qty > 0)});
     return <Button title="Материал со склада" icon="plus" kind="secondary" onPress={open} />;

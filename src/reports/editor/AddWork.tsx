@@ -30,10 +30,11 @@ export function AddWork() {
   const {now} = useEditor();
   const changeLines = useLineChange();
   const closed: Omit<WorkPanel, 'search'> = {works: null, chosen: null, qty: '', zone: ''};
-  const [{works, search, chosen, qty, zone}, change] = usePanel<WorkPanel>('work', {
-    ...closed,
-    search: '',
-  });
+  const [{works, search, chosen, qty, zone}, change] = usePanel<WorkPanel>(
+    'work',
+    {...closed, search: ''},
+    typed => (typed.chosen && typed.qty.trim() ? typed.chosen.name : null),
+  );
   if (!works) {
     return (
       <Button

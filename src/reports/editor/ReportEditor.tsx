@@ -1,5 +1,5 @@
 import type {ReactElement, ReactNode} from 'react';
-import {useLayoutEffect, useRef, useState} from 'react';
+import {useLayoutEffect, useMemo, useRef} from 'react';
 import type {EditedLine, ReportEditState} from '#/reports/lines/edited-lines';
 import {Card} from '#/ui/kit/Card';
 import {SpacedRow} from '#/ui/kit/SpacedRow';
@@ -8,7 +8,7 @@ import {Toggle} from '#/ui/kit/Toggle';
 import {AddExtra} from './AddExtra';
 import {AddStock} from './AddStock';
 import {AddWork} from './AddWork';
-import type {Editing} from './editor-context';
+import type {Editing, Panels} from './editor-context';
 import {EditorContext, useEditor} from './editor-context';
 import {editorView} from './editor-view';
 import {LineCard} from './LineCard';
@@ -16,8 +16,7 @@ import {MarkupChips} from './MarkupChips';
 import {Totals} from './Totals';
 
 interface ReportEditorProps extends Editing {
-  /** Another number makes the editor start afresh. */
-  resetKey: number;
+  panels: Panels;
   /** Holds the editor's rows. */
   children: ReactNode;
 }
@@ -26,14 +25,12 @@ interface ReportEditorProps extends Editing {
  * Shapes the lines of a report by hand. Its rows stand among those of the screen and are drawn only
  * while they are near, for a busy month has hundreds; what they share stays here.
  */
-export function ReportEditor({resetKey, children, ...editing}: ReportEditorProps) {
+export function ReportEditor({panels, children, ...editing}: ReportEditorProps) {
   const latest = useRef(editing);
   useLayoutEffect(() => {
     latest.current = editing;
   });
-  const open = () => ({resetKey, now: () => latest.current, panels: new Map<string, object>()});
-  const [editor, setEditor] = useState(open);
-  if (editor.resetKey !== resetKey) setEditor(open());
+  const editor = useMemo(() => ({now: () => latest.current, panels}), [panels]);
   return <EditorContext value={editor}>{children}</EditorContext>;
 }
 

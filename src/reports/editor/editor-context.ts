@@ -16,11 +16,19 @@ export interface Editing extends ReportEditState {
   onIncludeMaterials: (on: boolean) => void;
 }
 
+interface Panel {
+  state: object;
+  /** The line that stands there ready or half typed, and is no part of the report yet. */
+  waiting: string | null;
+}
+
+/** What is typed into the panels, which aren't drawn while they are far away. */
+export type Panels = Map<string, Panel>;
+
 interface Editor {
   /** As it is at the moment of a press or an answer, which may be long after the drawing. */
   now: () => Editing;
-  /** What is typed into the panels, which aren't drawn while they are far away. */
-  panels: Map<string, object>;
+  panels: Panels;
 }
 
 export const EditorContext = createContext<Editor | null>(null);
@@ -36,17 +44,33 @@ export function useLineChange(): (change: (lines: Lines) => Lines) => void {
   return change => now().onLines(change(now().lines));
 }
 
-/** The state of a panel, which lasts as long as the editor. */
+/** The panels of a report. Another number empties them. */
+export function usePanels(resetKey: number): Panels {
+  const open = () => ({resetKey, panels: new Map() as Panels});
+  const [editor, setEditor] = useState(open);
+  if (editor.resetKey !== resetKey) setEditor(open());
+  return editor.panels;
+}
+
+/** The customer would get the report without the line. */
+export function requireAdded(panels: Panels): void {
+  const waiting = [...panels.values()].find(panel => panel.waiting !== null)?.waiting;
+  if (!waiting) return;
+  throw new DomainError(`«${waiting}» ещё не в отчёте: добавьте эту строку или закройте её`);
+}
+
+/** The state of a panel, which lasts as long as the editor. `waitingIn` names the line typed there. */
 export function usePanel<State extends object>(
   name: string,
   start: State,
+  waitingIn: (state: State) => string | null,
 ): [State, (changed: Partial<State>) => void] {
   const {panels} = useEditor();
-  const latest = () => (panels.get(name) as State | undefined) ?? start;
+  const latest = () => (panels.get(name)?.state as State | undefined) ?? start;
   const [state, setState] = useState(latest);
   const change = (changed: Partial<State>) => {
     const next = {...latest(), ...changed};
-    panels.set(name, next);
+    panels.set(name, {state: next, waiting: waitingIn(next)});
     setState(next);
   };
   return [state, change];

@@ -50,6 +50,12 @@ function percentNote(percent: number, materialsBilled: Money): string {
     : 'Материалов в отчёте нет - укажите сумму';
 }
 
+/** What the line that stands in the form is called; null while there is nothing to lose in it. */
+export function typedExtra({name, price}: ExtraForm): string | null {
+  if (!name.trim() && !price.trim()) return null;
+  return name.trim() || 'Строка сверх учёта';
+}
+
 /** The line that the form describes; null until it does. */
 export function readExtra({name, unit, ...typed}: ExtraForm): ReportLine | null {
   const qty = roundQty(parseQty(typed.qty) ?? 0);

@@ -8,6 +8,7 @@ import {useOnline} from '#/platform/network';
 import {listTemplates} from '#/reports/blanks/templates';
 import {applyVoice} from '#/reports/commands/apply-voice';
 import {CommandCard, ReportVoiceCommands} from '#/reports/commands/ReportVoiceCommands';
+import {requireAdded, usePanels} from '#/reports/editor/editor-context';
 import {editorRows, ReportEditor} from '#/reports/editor/ReportEditor';
 import {isLinkUnderWay, onLinksUnderWay} from '#/reports/sending/links-under-way';
 import type {ReportDesk} from '#/reports/session/task-runner';
@@ -69,12 +70,17 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
   const period = reportPeriod(session, today);
   const around = useMemo(() => reportSurroundings(db, head, period), [db, head, period]);
   const {send, act, remove, sheet, closeSheet} = useReportActions(desk, id);
+  const panels = usePanels(resetKey);
 
   const view = reportView(session, around, checks, today, {online, linking, templates});
   if ('empty' in view) return <EmptyScreen {...view.empty} />;
   const {floating} = view.send;
+  const isWhole = () => attempt(() => requireAdded(panels));
+  const sendWhole: typeof send = (format, blank) => {
+    if (isWhole()) send(format, blank);
+  };
   const saveEdits = () => {
-    if (desk.press()) desk.tell({type: 'editsKept'});
+    if (isWhole() && desk.press()) desk.tell({type: 'editsKept'});
   };
   return (
     <>
@@ -88,7 +94,7 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
         onLines={edited => desk.tell({type: 'linesEdited', lines: edited})}
         onMarkup={(section, percent) => desk.tell({type: 'markupPicked', section, percent})}
         onIncludeMaterials={on => desk.tell({type: 'materialsSwitched', on})}
-        resetKey={resetKey}
+        panels={panels}
       >
         <ReportVoiceCommands
           state={desk.session}
@@ -106,7 +112,7 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
               // Not the list's foot, which would stand under the first lines until all are drawn.
               <SpacedRow key="send">
                 <CustomerTextCard desk={desk} text={introText(session)} canSumUp={view.canSumUp} />
-                <SendSection send={view.send} onSend={send} onSaveEdits={saveEdits} />
+                <SendSection send={view.send} onSend={sendWhole} onSaveEdits={saveEdits} />
                 {view.canDelete && (
                   <Button title="Удалить черновик" icon="trash-2" kind="danger" onPress={remove} />
                 )}
@@ -133,7 +139,7 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
           main={{
             icon: floating.icon,
             label: floating.label,
-            onPress: () => send(floating.format),
+            onPress: () => sendWhole(floating.format),
           }}
         />
       )}
