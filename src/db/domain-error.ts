@@ -2,3 +2,13 @@
 export class DomainError extends Error {
   override name = 'DomainError';
 }
+
+/** Does the part of one row of a table: a refusal names it, or the user would look for it in vain. */
+export function forRow<T>(name: string, write: () => T): T {
+  try {
+    return write();
+  } catch (error) {
+    if (!(error instanceof DomainError) || !name.trim()) throw error;
+    throw new DomainError(`${error.message}: «${name.trim()}»`, {cause: error});
+  }
+}

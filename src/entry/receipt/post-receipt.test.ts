@@ -5,6 +5,7 @@ import type {MatchedLine} from '#/assistant/proposals/proposal';
 import {cashOps, purchasePhotos, purchases} from '#/db/schema/ledger';
 import {addBuyItem, getBuyItem} from '#/ledger/buying/buy-list';
 import {discardJob, enqueueJob, getJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
+import {TOO_MUCH} from '#/ledger/limits';
 import {listMaterials} from '#/ledger/stock/materials';
 import {linesTotal} from '#/recognition/jobs/typed-lines';
 import type {ReceiptCapture} from '#/recognition/receipts/receipt-jobs';
@@ -73,6 +74,7 @@ test.each<[string, ReceiptEntry, OpenedReceipt['from'], string]>([
   ['no date', entry([{}], {docDate: null}), 'document', 'Проверьте дату документа'],
   ['no quantity', entry([{qty: '0,0001'}]), 'document', UNREADABLE],
   ['a pasted barcode', entry([{qty: '99999999999999'}]), 'document', UNREADABLE],
+  ['a barcode for a price', entry([{price: '4601234567890'}]), 'document', `${TOO_MUCH}: «Дюбель»`],
   ['words for a price', entry([{price: 'сто'}]), 'document', UNREADABLE],
   ['a package without a price', entry([{price: '0'}]), 'package', NO_PRICE],
   ['a dictation without a price', entry([{price: '0'}]), 'voice', NO_PRICE],

@@ -2,12 +2,13 @@ import type {Handoff} from '#/assistant/handoffs/handoffs';
 import {bookHandoff} from '#/assistant/handoffs/handoffs';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {DomainError} from '#/db/domain-error';
+import {DomainError, forRow} from '#/db/domain-error';
 import {normalizeName} from '#/domain';
 import {closeBuyByPurchase} from '#/ledger/buying/buy-list';
 import type {PurchaseInput, PurchaseLine} from '#/ledger/buying/purchases';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {confirmJob, getJob, jobFiles} from '#/ledger/jobs/jobs';
+import {lineAmountToStore} from '#/ledger/limits';
 import {createMaterial} from '#/ledger/stock/materials';
 import {readLine} from '#/recognition/jobs/typed-lines';
 import type {OpenedReceipt} from './open-receipt';
@@ -43,6 +44,7 @@ function purchaseLine(line: ReceiptLine, needsPrice: boolean): PurchaseLine {
   if (needsPrice && figures.price === 0) {
     throw new DomainError(`Укажите цену: «${name}» (или отметьте «Материал заказчика»)`);
   }
+  forRow(name, () => lineAmountToStore(figures.qty, figures.price));
   return target === 'new'
     ? {new_material: {name, unit, is_consumable: consumable}, ...figures}
     : {material_id: target, ...figures};

@@ -3,7 +3,7 @@ import {and, asc, desc, eq, isNotNull, isNull, notInArray} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {stamp} from '#/db/deps';
-import {DomainError} from '#/db/domain-error';
+import {DomainError, forRow} from '#/db/domain-error';
 import {isOneOf} from '#/db/one-of';
 import {objects, objectWorks, workTypes} from '#/db/schema/ledger';
 import {brigadeLinks} from '#/db/schema/team';
@@ -316,7 +316,7 @@ export function applyObjectPriceChanges(
 
     for (const row of rows) {
       const {name, unit, price} = row;
-      if (price < 0) throw new DomainError(`Цена не может быть отрицательной: «${name}»`);
+      forRow(name, () => priceToStore(price));
       const typed = [typedNameKey(name), unit].join('\0');
       const workTypeId =
         row.work_type_id ||

@@ -97,7 +97,7 @@ test('a table of default prices is applied whole, each new work made once', () =
   expectRefused(
     db,
     () => applyPriceChanges(db, [...rows, row('Плохая', -1)], deps),
-    'Цена не может быть отрицательной',
+    'Цена не может быть отрицательной: «Плохая»',
   );
   expect(applyPriceChanges(db, rows, deps)).toEqual({updated: 3, added: 2});
   expect(prices()).toEqual([

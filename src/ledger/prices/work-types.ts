@@ -2,7 +2,7 @@ import {asc, eq, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment, stamp} from '#/db/deps';
-import {DomainError} from '#/db/domain-error';
+import {DomainError, forRow} from '#/db/domain-error';
 import {objectWorks, workTypes} from '#/db/schema/ledger';
 import {brigadeWorks} from '#/db/schema/team';
 import type {KnownWork, Money, WorkRef, WorkUnit} from '#/domain';
@@ -164,12 +164,13 @@ export function applyPriceChanges(
     const known = new WorkIndex<KnownWork>(workTypeRefs(tx));
     const counts = {updated: 0, added: 0};
     for (const row of rows) {
+      const {name, price} = row;
       const workTypeId = row.work_type_id || sameWorkId(known, row);
       if (workTypeId) {
-        setWorkTypePrice(tx, workTypeId, row.price, deps);
+        forRow(name, () => setWorkTypePrice(tx, workTypeId, price, deps));
         counts.updated++;
       } else {
-        const id = createWorkType(tx, {...row, default_price: row.price}, deps);
+        const id = forRow(name, () => createWorkType(tx, {...row, default_price: price}, deps));
         known.add({id, name: row.name, unit: row.unit});
         counts.added++;
       }

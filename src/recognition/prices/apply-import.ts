@@ -1,6 +1,6 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {DomainError} from '#/db/domain-error';
+import {DomainError, forRow} from '#/db/domain-error';
 import type {ReviewRow} from '#/domain';
 import {normalizeWorkName, reviewChanges, WorkIndex} from '#/domain';
 import {upsertNorm} from '#/ledger/prices/norms';
@@ -64,7 +64,7 @@ export function applyReviewTx(
     if (work.price !== update.old_price) {
       throw new DomainError(`Цену «${work.name}» уже поменяли - откройте проверку заново`);
     }
-    setWorkTypePrice(tx, work.id, update.price, deps);
+    forRow(work.name, () => setWorkTypePrice(tx, work.id, update.price, deps));
     return {...update, name: work.name};
   });
   const created = new Map<string, string>();
@@ -73,7 +73,9 @@ export function applyReviewTx(
     if (match.kind === 'same') {
       throw new DomainError(`«${match.ref.name}» уже есть в прайсе - откройте проверку заново`);
     }
-    const id = createWorkType(tx, {name, unit: unitToStore(unit), default_price: price}, deps);
+    const id = forRow(name, () =>
+      createWorkType(tx, {name, unit: unitToStore(unit), default_price: price}, deps),
+    );
     created.set(workKey({name, unit}), id);
   }
   return {
@@ -135,7 +137,8 @@ function saveNorms(
     // 0,01 of a coil is not 0,01 m.
     const {unit} = material.recognised;
     if (unit.trim() && !unitsAgree(cardUnit(unit), cardUnit(material.unit))) continue;
-    upsertNorm(tx, {work_type_id, material_id: material.id, qty_per_unit}, deps);
+    const norm = {work_type_id, material_id: material.id, qty_per_unit};
+    forRow(material.name, () => upsertNorm(tx, norm, deps));
     written++;
   }
   return written;

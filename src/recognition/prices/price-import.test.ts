@@ -2,6 +2,7 @@ import {beforeEach, describe, expect, it, test} from 'vitest';
 import type {Database} from '#/db/database';
 import {materials as cards} from '#/db/schema/ledger';
 import type {IncomingRow} from '#/domain';
+import {TOO_MUCH} from '#/ledger/limits';
 import {listNorms} from '#/ledger/prices/norms';
 import {
   createWorkType,
@@ -70,6 +71,15 @@ test.each([
   const before = prices();
   expect(() => db.transaction(tx => applyReviewTx(tx, rows, deps))).toThrow(message);
   expect(prices()).toEqual(before);
+});
+
+it.each(['Розетка', 'Щит'])('names the row with an impossible price: «%s»', name => {
+  const rows = planRows(db, [row('Люстра', 100), row(name, 5e14)], 'excel');
+  const accepted = rows.map(own => ({...own, accept: true}));
+  expect(() => db.transaction(tx => applyReviewTx(tx, accepted, deps))).toThrow(
+    `${TOO_MUCH}: «${name}»`,
+  );
+  expect(prices()).toEqual([['Розетка', 50000]]);
 });
 
 it('does not make a second work of a new row renamed to a known one', () => {

@@ -1,10 +1,10 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {DomainError} from '#/db/domain-error';
+import {DomainError, forRow} from '#/db/domain-error';
 import type {Quantity} from '#/domain';
 import {kopecksToInput, roundQty} from '#/domain';
 import {confirmJob, discardJob, jobDraft, jobFiles, liveJob} from '#/ledger/jobs/jobs';
-import {MAX_QTY} from '#/ledger/limits';
+import {lineAmountToStore, MAX_QTY} from '#/ledger/limits';
 import type {OutputLine, OutputMaterial} from '#/ledger/output/outputs';
 import {createOutput} from '#/ledger/output/outputs';
 import {setObjectWorkPrice} from '#/ledger/prices/object-price-list';
@@ -42,6 +42,7 @@ function workLine(line: VoiceWorkLine, works: Live): OutputLine {
   }
   const read = readLine(line);
   if (!read || read.qty <= 0) throw new DomainError(`Проверьте объём и цену: «${line.said}»`);
+  forRow(line.said, () => lineAmountToStore(read.qty, read.price));
   return {object_work_id, ...read};
 }
 
