@@ -26,6 +26,7 @@ import {leave} from '#/ui/navigation/leave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useCrewRefusal} from '#/widgets/crews/useCrewRefusal';
 import {useMovableObjects} from '#/widgets/crews/useMovableObjects';
+import {requireStored} from '#/widgets/forms/form-state';
 import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
 import {StockTiles} from '#/widgets/materials/StockTiles';
 import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
@@ -153,6 +154,13 @@ export function OutputForm({form, jobId}: OutputFormProps) {
       ],
     );
 
+  const repeat = (copyId: string) =>
+    void attempt(() => {
+      const {start} = opened;
+      requireStored([objectId, draftOf(entry)], [start.objectId, draftOf(start.entry)]);
+      router.replace({pathname: '/output/new', params: {copyId}});
+    });
+
   const section = {objectId: objectId ?? '', entry, writeoffs, change: changeEntry};
   const isReady =
     objectId !== null &&
@@ -241,9 +249,7 @@ export function OutputForm({form, jobId}: OutputFormProps) {
           <Button
             title="Повторить сегодня"
             kind="secondary"
-            onPress={() =>
-              router.replace({pathname: '/output/new', params: {copyId: edited.output.id}})
-            }
+            onPress={() => repeat(edited.output.id)}
           />
           {!isLocked && (
             <DeleteRecordButton

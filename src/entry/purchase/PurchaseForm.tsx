@@ -33,6 +33,7 @@ import {memberDraftRoute} from '#/widgets/crews/member-draft-route';
 import {useCrewRefusal} from '#/widgets/crews/useCrewRefusal';
 import {useMovableObjects} from '#/widgets/crews/useMovableObjects';
 import type {Dated} from '#/widgets/forms/form-state';
+import {requireStored} from '#/widgets/forms/form-state';
 import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
 import {MaterialLine} from '#/widgets/materials/MaterialLine';
 import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
@@ -253,7 +254,10 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
           materials={materials}
           objects={movable.objects}
           onSplit={(itemIds, target) =>
-            save(() => void splitPurchase(db, edited.purchase.id, itemIds, target, seedDeps))
+            save(() => {
+              requireStored(entry, start);
+              splitPurchase(db, edited.purchase.id, itemIds, target, seedDeps);
+            })
           }
         />
       )}

@@ -1,4 +1,5 @@
 import type {Database} from '#/db/database';
+import {DomainError} from '#/db/domain-error';
 import {formatDate} from '#/domain';
 import {joinedVolume} from '#/ledger/output/output-drafts';
 import {idNow} from '#/ledger/successors';
@@ -73,6 +74,11 @@ export function followBooks<Form extends Opened>(
   if (!next) return {...filled, isGone: true};
   const fields = followed(filled.start, next.fields ?? filled.fields, next.start);
   return {opened: next, start: next.start, fields, today, isGone: false};
+}
+
+/** For an action on the stored record that closes its form: what was typed there would be lost. */
+export function requireStored<Fields>(fields: Fields, start: Fields): void {
+  if (!sameData(fields, start)) throw new DomainError('Сначала сохраните изменения этой записи');
 }
 
 function joinedTexts(kept: unknown, merged: unknown): unknown {
