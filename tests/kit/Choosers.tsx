@@ -10,7 +10,7 @@ import {useNewForm} from '#/widgets/forms/useNewForm';
 import {fieldsOf} from '#/widgets/materials/material-fields';
 import {MaterialForm} from '#/widgets/materials/MaterialForm';
 import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
-import {NewWorkForm} from '#/widgets/prices/NewWorkForm';
+import {NewWorkForm, useNewWorks} from '#/widgets/prices/NewWorkForm';
 
 export function Choosers() {
   const [materials] = useState(() => listMaterials(appDb));
@@ -34,17 +34,17 @@ export function Choosers() {
 export function Forms() {
   const [materials] = useState(() => listMaterials(appDb));
   const form = useNewForm(() => fieldsOf());
-  const add = (work: object) => {
+  const newWorks = useNewWorks(work => {
     appAlert('Работа', JSON.stringify(work));
     return Promise.resolve(true);
-  };
+  });
   return (
     <Screen>
       <NewWorkForm
         hint="Нет в прайсе объекта - добавьте, и она сразу появится в списке."
-        onAdd={add}
         offerDefault
         qtyField
+        {...newWorks}
       />
       <MaterialForm
         form={form}

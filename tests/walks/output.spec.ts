@@ -1,6 +1,7 @@
 import type {Page} from '@playwright/test';
 import {expect, test} from './fixtures';
 import {expectReady, openTabs, shown} from './opening';
+import {answer} from './steps';
 
 /** Two houses, a work with its cable norm, and 200 m of cable for 50 ₽ on the warehouse. */
 async function openBooks(page: Page): Promise<void> {
@@ -54,6 +55,8 @@ test('a day’s work survives the app’s death, is posted once, edited, copied,
   await first.getByLabel('Зона / место').fill('яма');
   await first.getByRole('radio', {name: 'Дом'}).click();
   await expect(first.getByLabel('Зона / место')).toHaveValue('');
+  await button(first, 'Работа, которой нет в прайсе').click();
+  await first.getByLabel('Название').fill('Штроба');
   await volume(first).fill('60+40');
   await first.close();
 
@@ -68,6 +71,9 @@ test('a day’s work survives the app’s death, is posted once, edited, copied,
   await page.getByRole('radio', {name: 'Гараж'}).click();
   await expect(page.getByLabel('Зона / место')).toHaveValue('яма');
   await page.getByRole('radio', {name: 'Дом'}).click();
+  await button(page, 'Провести выработку').click();
+  await answer(page, 'Новая работа ещё не в выработке');
+  await page.getByLabel('Название').fill('');
   await button(page, 'Провести выработку').dblclick();
   await expect(page.getByRole('tab', {name: 'Главная'})).toBeVisible();
   expect(await books(page)).toEqual(['Дом: 9000 ₽, кабель 105', 'осталось 95']);
@@ -81,6 +87,10 @@ test('a day’s work survives the app’s death, is posted once, edited, copied,
   expect(await books(page)).toEqual(['Дом: 10800 ₽, кабель 105', 'осталось 95']);
 
   await record('120').click();
+  await volume(page).fill('130');
+  await button(page, 'Повторить сегодня').click();
+  await answer(page, 'Сначала сохраните изменения этой записи');
+  await volume(page).fill('120');
   await button(page, 'Повторить сегодня').click();
   await expect(button(page, 'Провести выработку')).toBeVisible();
   await volume(page).fill('100');

@@ -5,6 +5,7 @@ import {isBrigadeObject} from '#/ledger/crews/links';
 import {memberProposalsEnabled} from '#/ledger/crews/proposals';
 import {addObjectWorkGuarded} from '#/ledger/prices/new-work';
 import {syncObjectPrice} from '#/ledger/prices/object-price-list';
+import type {TypedWork} from '#/ledger/prices/typed-work';
 import {proposeWorkGuarded} from '#/team/proposals/propose';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt, showError} from '#/ui/errors/show-error';
@@ -19,7 +20,7 @@ import type {NewWork} from '#/widgets/prices/NewWorkForm';
 import {NewWorkForm, PROPOSAL_FORM} from '#/widgets/prices/NewWorkForm';
 import {sameObjectWork} from './add-work';
 import type {OutputState} from './output-state';
-import {openAddedWork} from './output-state';
+import {openAddedWork, withAddedWork, withTypedWork} from './output-state';
 import type {WorkList} from './output-works';
 import {fewWorks} from './output-works';
 import type {ChangeOutput} from './useOutputDraft';
@@ -38,9 +39,9 @@ type WorksSectionProps = {
 
 export function WorksSection({objectId, state, works, change, changeWorks}: WorksSectionProps) {
   const db = useWorkspaceDb();
-  const [isAdding, setAdding] = useState(false);
   const [picked, setPicked] = useState<string | null>(null);
   const {entry, prices, list} = state;
+  const {newWork} = entry;
   const isCrewObject = isBrigadeObject(db, objectId);
   const mayAdd = !isCrewObject || memberProposalsEnabled(db);
   const isLong = !fewWorks(works.count);
@@ -63,20 +64,21 @@ export function WorksSection({objectId, state, works, change, changeWorks}: Work
         : 'Новых работ нет. Все работы объекта показаны выше.',
     );
   };
-  const addWork = async (work: NewWork): Promise<boolean> => {
+  const addWork = async (work: NewWork) => {
     const id = isCrewObject
       ? await proposeWorkGuarded(appAlert, db, objectId, work, seedDeps, showError)
       : (sameObjectWork(db, objectId, work) ??
         (await addObjectWorkGuarded(appAlert, db, objectId, work, seedDeps, showError)));
-    if (id === null) return false;
+    if (id === null) return;
     works.readAgain();
-    change(({list: {added, ...others}, ...old}) => ({
-      ...old,
-      list: {...others, added: added.includes(id) ? added : [...added, id]},
-    }));
+    change(old => withAddedWork(old, id));
     changeWorks(old => openAddedWork(old, id, work.qty));
-    setAdding(false);
-    return true;
+  };
+  const newWorkForm = newWork && {
+    typed: newWork,
+    onType: (changed: Partial<TypedWork>) => change(old => withTypedWork(old, changed)),
+    onAdd: addWork,
+    qtyField: true,
   };
   return (
     <>
@@ -146,24 +148,23 @@ export function WorksSection({objectId, state, works, change, changeWorks}: Work
           value={works.total === null ? '-' : formatRub(works.total)}
           strong
         />
-        {!isAdding && mayAdd && (
+        {!newWork && mayAdd && (
           <Button
             title={isCrewObject ? 'Предложить работу' : 'Работа, которой нет в прайсе'}
             icon="plus"
             kind="secondary"
-            onPress={() => setAdding(true)}
+            onPress={() => change(old => withTypedWork(old, {}))}
           />
         )}
       </Card>
-      {isAdding && isCrewObject && mayAdd && (
-        <NewWorkForm title="Предложить работу" {...PROPOSAL_FORM} qtyField onAdd={addWork} />
+      {newWorkForm && isCrewObject && (
+        <NewWorkForm title="Предложить работу" {...PROPOSAL_FORM} {...newWorkForm} />
       )}
-      {isAdding && !isCrewObject && (
+      {newWorkForm && !isCrewObject && (
         <NewWorkForm
           hint="Работа добавится в прайс этого объекта и сразу в эту выработку."
           offerDefault
-          qtyField
-          onAdd={addWork}
+          {...newWorkForm}
         />
       )}
     </>

@@ -27,6 +27,7 @@ const DRAFT: ManualOutputDraft = {
   woSwap: {wire: 'wire2'},
   extraWo: [{material_id: null, qty: '3'}],
   photos: ['file:///1.jpg'],
+  newWork: {name: 'Штроба', unit: 'м', price: '', qty: '', alsoDefault: true},
   saved_at: '2026-03-08T15:00:00.000Z',
 };
 

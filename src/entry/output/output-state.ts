@@ -4,6 +4,8 @@ import type {ManualOutputDraft} from '#/ledger/output/output-drafts';
 import type {OutputForEdit, OutputMoveLine} from '#/ledger/output/output-edits';
 import {takenMaterial} from '#/ledger/output/output-edits';
 import type {OutputInput, OutputLine, OutputMaterial} from '#/ledger/output/outputs';
+import type {TypedWork} from '#/ledger/prices/typed-work';
+import {isBegun, typedWork} from '#/ledger/prices/typed-work';
 import {sameData} from '#/ui/hooks/query-runs';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import type {Volumes, WorkList} from './output-works';
@@ -121,13 +123,13 @@ export function chooseObject(
   isCopy: boolean,
 ): OutputState {
   if (objectId === state.objectId) return state;
-  const {date, note, photos} = state.entry;
+  const {date, note, photos, newWork} = state.entry;
   const stays = isCopy || state.objectId === null;
   const chosen = {
     ...state,
     objectId,
     draftSavedAt: null,
-    entry: {...emptyEntry(date), ...(stays && {note, photos})},
+    entry: {...emptyEntry(date), ...(stays && {note, photos, ...(newWork && {newWork})})},
     list: {...CLOSED_LIST, added: state.list.added},
   };
   return draft ? continueDraft(chosen, draft) : chosen;
@@ -140,10 +142,12 @@ export function startOver(state: OutputState, today: string): OutputState {
 export function draftOf({
   date,
   extraWo,
+  newWork,
   ...entry
 }: OutputEntry): Omit<ManualOutputDraft, 'saved_at'> {
   return {
     ...entry,
+    ...(newWork && isBegun(newWork) && {newWork}),
     date: parseRuDate(date),
     extraWo: extraWo.map(({material_id, qty}) => ({material_id, qty})),
   };
@@ -169,6 +173,20 @@ export function openAddedWork({qty, opened}: OpenWorks, lineId: string, volume: 
     qty: volume.trim() ? {...qty, [lineId]: volume} : qty,
     opened: opened.includes(lineId) ? opened : [...opened, lineId],
   };
+}
+
+/** Opens the form for a work that the price list lacks, if it isn't open yet. */
+export function withTypedWork(state: OutputState, changed: Partial<TypedWork>): OutputState {
+  const {newWork = typedWork(), ...entry} = state.entry;
+  return {...state, entry: {...entry, newWork: {...newWork, ...changed}}};
+}
+
+/** The work that was typed there has its line by now. */
+export function withAddedWork(state: OutputState, lineId: string): OutputState {
+  const {newWork: _, ...entry} = state.entry;
+  const {added} = state.list;
+  const list = {...state.list, added: added.includes(lineId) ? added : [...added, lineId]};
+  return {...state, entry, list};
 }
 
 /**

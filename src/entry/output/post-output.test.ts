@@ -2,6 +2,7 @@ import {expect, it} from 'vitest';
 import {readManualDraft, saveManualDraft} from '#/ledger/output/output-drafts';
 import {listOutputs} from '#/ledger/output/outputs';
 import {addObjectWork} from '#/ledger/prices/object-price-list';
+import {typedWork} from '#/ledger/prices/typed-work';
 import {expectRefused, openBooks} from '../../../tests/books/books';
 import type {OutputParams} from './open-output';
 import {openOutput} from './open-output';
@@ -40,7 +41,7 @@ it('turns the draft into an output, and leaves drafts alone in edits and copies'
   expect(totals).toEqual({первая: 30000, '': 20000});
 });
 
-it('posts nothing while a volume or a write-off can not be read', () => {
+it('posts nothing while something that was typed would be left out', () => {
   const {db, begin, post} = openWork();
   begin('первая');
   expectRefused(
@@ -51,4 +52,10 @@ it('posts nothing while a volume or a write-off can not be read', () => {
   expectRefused(db, () => post({}, 5, -1), 'Проверьте количество списания');
   begin('первая', {extraWo: [{key: 0, material_id: null, qty: '5'}]});
   expectRefused(db, () => post({}, 5), 'Выберите материал для каждой позиции');
+  begin('первая', {newWork: {...typedWork(), price: '700'}});
+  expectRefused(
+    db,
+    () => post({}, 5),
+    'Новая работа ещё не в выработке: добавьте её или сотрите её поля',
+  );
 });

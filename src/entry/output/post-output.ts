@@ -6,6 +6,7 @@ import {clearManualDraft, readManualDraft} from '#/ledger/output/output-drafts';
 import {updateOutput} from '#/ledger/output/output-edits';
 import type {OutputLine, OutputMaterial} from '#/ledger/output/outputs';
 import {createOutput} from '#/ledger/output/outputs';
+import {isBegun} from '#/ledger/prices/typed-work';
 import {sameData} from '#/ui/hooks/query-runs';
 import type {OpenedOutput} from './open-output';
 import type {OutputState} from './output-state';
@@ -13,6 +14,7 @@ import {outputInput} from './output-state';
 import {requireVolumes} from './output-works';
 import {UNREADABLE} from './output-writeoffs';
 
+const NOT_ADDED = 'Новая работа ещё не в выработке: добавьте её или сотрите её поля';
 const DRAFT_GONE = 'Этот черновик уже проведён или изменён на другом экране';
 
 interface FilledForm {
@@ -37,6 +39,8 @@ export function postOutput(
     throw new DomainError(MATERIAL_MISSING);
   }
   requireVolumes(refused);
+  const {newWork} = state.entry;
+  if (newWork && isBegun(newWork)) throw new DomainError(NOT_ADDED);
   if (mode === 'edit' && saved) {
     const input = outputInput(state, items, writeoffs, saved);
     updateOutput(db, saved.output.id, input, deps, state.move?.plan);

@@ -24,8 +24,7 @@ import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
 import {SpacedRow} from '#/ui/kit/SpacedRow';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
-import type {NewWork} from '#/widgets/prices/NewWorkForm';
-import {NewWorkForm} from '#/widgets/prices/NewWorkForm';
+import {NewWorkForm, useNewWorks} from '#/widgets/prices/NewWorkForm';
 import {useObjectPriceOffer} from '#/widgets/prices/useObjectPriceOffer';
 import {AddPresetCard} from './AddPresetCard';
 import type {EditorLine} from './price-lines';
@@ -67,14 +66,14 @@ export function DefaultPricesScreen() {
     if (isSaved) pricesChanged(updates);
     return isSaved;
   };
-  const addWork = async ({name, unit, price}: NewWork): Promise<boolean> => {
+  const newWorks = useNewWorks(async ({name, unit, price}) => {
     const match = checkNewWork(workTypeRefs(db), name, unit);
     const answer = await askNewWork(appAlert, match, {blockSame: true});
     if (answer === 'cancel') return false;
     return answer === 'take' && match.kind !== 'none'
       ? setPrice(match.ref.id, price)
       : change(() => createWorkType(db, {name, unit, default_price: price}, seedDeps));
-  };
+  });
   const askToRemove = ({id, name}: EditorLine) => {
     if (workTypeUsed(db, id)) {
       appAlert(
@@ -138,7 +137,7 @@ export function DefaultPricesScreen() {
             onRefresh={refresh}
             foot={
               <>
-                <NewWorkForm onAdd={addWork} />
+                <NewWorkForm {...newWorks} />
                 <AddPresetCard onAdded={reload} />
               </>
             }

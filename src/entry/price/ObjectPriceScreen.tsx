@@ -28,8 +28,7 @@ import {Screen} from '#/ui/kit/Screen';
 import {SpacedRow} from '#/ui/kit/SpacedRow';
 import {Muted, Title} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
-import type {NewWork} from '#/widgets/prices/NewWorkForm';
-import {NewWorkForm} from '#/widgets/prices/NewWorkForm';
+import {NewWorkForm, useNewWorks} from '#/widgets/prices/NewWorkForm';
 import {ObjectVoicePrices} from './ObjectVoicePrices';
 import type {EditorLine} from './price-lines';
 import {priceLines} from './price-lines';
@@ -100,11 +99,11 @@ function EditablePrices({id, pull}: ObjectPriceScreenProps) {
     const row = rows.find(({object_work_id}) => object_work_id === lineId);
     return row !== undefined && change(() => renameWorkType(db, row.work_type_id, name, seedDeps));
   };
-  const addWork = async (work: NewWork) => {
+  const newWorks = useNewWorks(async work => {
     const line = await addObjectWorkGuarded(appAlert, db, id, work, seedDeps, showError);
     if (line !== null) reload();
     return line !== null;
-  };
+  });
   const askToRemove = (line: EditorLine) =>
     appAlert(
       `Убрать «${line.name}» из объекта?`,
@@ -162,7 +161,7 @@ function EditablePrices({id, pull}: ObjectPriceScreenProps) {
                     ))}
                   </Card>
                 )}
-                <NewWorkForm hint="Работа появится в этом объекте." offerDefault onAdd={addWork} />
+                <NewWorkForm hint="Работа появится в этом объекте." offerDefault {...newWorks} />
               </>
             }
           >

@@ -6,6 +6,7 @@ import {formatRub} from '#/domain';
 import type {JobContext} from '#/ledger/jobs/jobs';
 import {enqueueJob, getJob, saveJobDraft} from '#/ledger/jobs/jobs';
 import {addObjectWork} from '#/ledger/prices/object-price-list';
+import {typedWork} from '#/ledger/prices/typed-work';
 import {openBooks} from '../../../tests/books/books';
 import type {ManualOutputDraft} from './output-drafts';
 import {
@@ -100,6 +101,8 @@ describe('work begun by hand', () => {
     ['blanks', {note: ' ', qty: {line: ' '}, extraWo: [{material_id: null, qty: ' '}]}, false],
     ['a material', {extraWo: [{material_id: 'm', qty: ''}]}, true],
     ['a quantity of material', {extraWo: [{material_id: null, qty: '1'}]}, true],
+    ['a work not added yet', {newWork: {...typedWork(), name: 'Штроба'}}, true],
+    ['an open form', {newWork: {...typedWork(), unit: 'м', alsoDefault: false}}, false],
   ])('of nothing but %s: %j', (_, draft, kept) => {
     const {db, site, save} = openDrafts();
     save(site, draft);
@@ -121,6 +124,7 @@ describe('work begun by hand', () => {
         woOff: {a: true, b: 'да'},
         extraWo: [{qty: 1}, {qty: '1', material_id: 5, more: 1}, null],
         photos: ['file:///1.jpg', 2],
+        newWork: {name: 'Штроба', unit: 'верста', price: 5},
         more: 1,
       },
       text: 'текст',
@@ -134,6 +138,7 @@ describe('work begun by hand', () => {
       woOff: {a: true},
       extraWo: [{material_id: null, qty: '1'}],
       photos: ['file:///1.jpg'],
+      newWork: {...typedWork(), name: 'Штроба'},
       saved_at: '',
     });
   });

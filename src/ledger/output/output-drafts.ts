@@ -9,6 +9,8 @@ import {consumeJob, jobContext, jobResult, listJobs, liveJob} from '#/ledger/job
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {getObject} from '#/ledger/objects/objects';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
+import type {TypedWork} from '#/ledger/prices/typed-work';
+import {isBegun, storedWork} from '#/ledger/prices/typed-work';
 
 /** Unfinished output of one object, as the entry screen holds it: numbers are kept as typed. */
 export interface ManualOutputDraft {
@@ -24,6 +26,8 @@ export interface ManualOutputDraft {
   woSwap: Record<string, string>;
   extraWo: {material_id: string | null; qty: string}[];
   photos: string[];
+  /** A work that the price list lacks, typed and not added yet. */
+  newWork?: TypedWork;
   /** The failed recognition job that is entered by hand here. */
   jobId?: string;
   saved_at: string;
@@ -73,6 +77,7 @@ function membersOf<Member>(
 
 /** Keeps what is readable of a stored draft, field by field. */
 function readDraft(stored: Record<string, unknown>): ManualOutputDraft {
+  const newWork = isRecord(stored.newWork) && storedWork(stored.newWork);
   return {
     date: isText(stored.date) ? stored.date : null,
     note: isText(stored.note) ? stored.note : '',
@@ -85,6 +90,7 @@ function readDraft(stored: Record<string, unknown>): ManualOutputDraft {
       return [{material_id: isText(line.material_id) ? line.material_id : null, qty: line.qty}];
     }),
     photos: listOf(stored.photos).filter(isText),
+    ...(newWork && {newWork}),
     ...(isText(stored.jobId) && {jobId: stored.jobId}),
     saved_at: isText(stored.saved_at) ? stored.saved_at : '',
   };
@@ -131,7 +137,8 @@ export function draftHasContent(draft: Omit<ManualOutputDraft, 'saved_at'>): boo
     Object.values(draft.qty).some(isTyped) ||
     draft.extraWo.some(line => line.material_id !== null || isTyped(line.qty)) ||
     isTyped(draft.note) ||
-    draft.photos.length > 0
+    draft.photos.length > 0 ||
+    (draft.newWork !== undefined && isBegun(draft.newWork))
   );
 }
 

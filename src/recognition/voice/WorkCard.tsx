@@ -11,6 +11,8 @@ import {
 } from '#/domain';
 import {memberProposalsEnabled} from '#/ledger/crews/proposals';
 import {addObjectWorkGuarded} from '#/ledger/prices/new-work';
+import type {TypedWork} from '#/ledger/prices/typed-work';
+import {typedWork} from '#/ledger/prices/typed-work';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {showError} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
@@ -137,14 +139,24 @@ type AddWorkProps = LineProps & {
 function AddWork({line, change, objectId, onAdded, propose}: AddWorkProps) {
   const db = useWorkspaceDb();
   const {said, unit, spoken} = line;
-  const listedUnit = normalizeUnit(unit) ?? unit;
+  const typed =
+    line.newWork ??
+    typedWork({
+      name: said,
+      unit: normalizeUnit(unit) ?? unit,
+      price: spoken ?? (propose ? null : parseRubles(line.price)) ?? undefined,
+    });
   const add = async (work: NewWork) => {
     const guarded = propose ?? addObjectWorkGuarded;
     const id = await guarded(appAlert, db, objectId, work, seedDeps, showError);
-    if (id === null) return false;
+    if (id === null) return;
     onAdded();
     change(chosenWork({id, price: work.price}));
-    return true;
+  };
+  const form = {
+    typed,
+    onType: (changed: Partial<TypedWork>) => change({newWork: {...typed, ...changed}}),
+    onAdd: add,
   };
   if (propose && !memberProposalsEnabled(db)) return null;
   if (!line.adding) {
@@ -157,12 +169,7 @@ function AddWork({line, change, objectId, onAdded, propose}: AddWorkProps) {
     );
   }
   return propose ? (
-    <NewWorkForm
-      title="Предложить работу заказчику"
-      {...PROPOSAL_FORM}
-      initial={{name: said, unit: listedUnit, price: spoken ?? undefined}}
-      onAdd={add}
-    />
+    <NewWorkForm title="Предложить работу заказчику" {...PROPOSAL_FORM} {...form} />
   ) : (
     <NewWorkForm
       title={
@@ -171,13 +178,8 @@ function AddWork({line, change, objectId, onAdded, propose}: AddWorkProps) {
           : `Новая работа · ${formatRub(spoken)}/${unit} - добавить в прайс объекта?`
       }
       hint="Без этого позицию не провести: в выработку идут только работы из прайса. Цену можно поправить."
-      initial={{
-        name: said,
-        unit: listedUnit,
-        price: spoken ?? parseRubles(line.price) ?? undefined,
-      }}
       offerDefault
-      onAdd={add}
+      {...form}
     />
   );
 }

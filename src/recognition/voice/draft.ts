@@ -2,6 +2,7 @@ import type {Money} from '#/domain';
 import {kopecksToInput, normalizeUnit, roundQty} from '#/domain';
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import type {VoiceBuyDraft} from '#/recognition/voice-buys';
+import type {TypedWork} from '#/ledger/prices/typed-work';
 import {unitsAgree, voiceBuyDrafts} from '#/recognition/voice-buys';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 
@@ -24,6 +25,8 @@ export interface VoiceWorkLine extends VoiceLine {
   confidence: number;
   /** The form that adds the work to the price list is open. */
   adding: boolean;
+  /** What was typed in it. */
+  newWork?: TypedWork;
   /** The price that the user said aloud. */
   spoken: Money | null;
   /** The spoken price is to become the object's. */

@@ -1,6 +1,8 @@
 import {useRef, useState} from 'react';
 import type {Money, WorkUnit} from '#/domain';
-import {kopecksToInput, parseQty, parseRubles, workUnits} from '#/domain';
+import {parseQty, parseRubles, workUnits} from '#/domain';
+import type {TypedWork} from '#/ledger/prices/typed-work';
+import {typedWork} from '#/ledger/prices/typed-work';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Choice} from '#/ui/kit/Choice';
@@ -19,11 +21,13 @@ export type NewWork = {
 };
 
 type NewWorkFormProps = {
-  /** Adds the work, reports its own failures and tells whether the work was added. */
-  onAdd: (work: NewWork) => Promise<boolean>;
+  /** What stands in the fields: the screen keeps it. */
+  typed: TypedWork;
+  onType: (changed: Partial<TypedWork>) => void;
+  /** Adds the work, reports its own failures and empties the fields once it is added. */
+  onAdd: (work: NewWork) => Promise<unknown>;
   title?: string;
   hint?: string;
-  initial?: {name?: string; unit?: string; price?: Money};
   /** Ask whether the work goes into the default price list too. */
   offerDefault?: boolean;
   qtyField?: boolean;
@@ -41,43 +45,46 @@ export const PROPOSAL_FORM = {
   buttonTitle: 'Предложить',
 } satisfies Partial<NewWorkFormProps>;
 
+/** For a screen that adds one work after another; `add` tells whether the work was added. */
+export function useNewWorks(
+  add: (work: NewWork) => Promise<boolean>,
+): Pick<NewWorkFormProps, 'typed' | 'onType' | 'onAdd'> {
+  const [typed, setTyped] = useState(() => typedWork());
+  const onType = (changed: Partial<TypedWork>) => setTyped(old => ({...old, ...changed}));
+  return {
+    typed,
+    onType,
+    async onAdd(work) {
+      if (await add(work)) onType({name: '', price: '', qty: ''});
+    },
+  };
+}
+
 /** Takes a work that is not in a price list yet. */
 export function NewWorkForm({
+  typed,
+  onType,
   onAdd,
   title = 'Новая работа',
   hint,
-  initial,
   offerDefault = false,
   qtyField = false,
   priceOptional = false,
   priceLabel = 'Цена, ₽',
   buttonTitle = 'Добавить',
 }: NewWorkFormProps) {
-  const units = workUnits();
-  const [name, setName] = useState(initial?.name ?? '');
-  const [unit, setUnit] = useState<WorkUnit>(
-    () => units.find(known => known === initial?.unit) ?? 'шт',
-  );
-  const [priceText, setPriceText] = useState(() =>
-    initial?.price ? kopecksToInput(initial.price) : '',
-  );
-  const [qty, setQty] = useState('');
-  const [alsoDefault, setAlsoDefault] = useState(true);
+  const {name, unit, qty, alsoDefault} = typed;
   const [busy, setBusy] = useState(false);
   // A second tap can come before the button is drawn disabled.
   const adding = useRef(false);
 
-  const price = priceOptional && !priceText.trim() ? 0 : parseRubles(priceText);
+  const price = priceOptional && !typed.price.trim() ? 0 : parseRubles(typed.price);
   const add = async () => {
     if (price === null || adding.current) return;
     adding.current = true;
     setBusy(true);
     try {
-      if (await onAdd({name, unit, price, alsoDefault, qty})) {
-        setName('');
-        setPriceText('');
-        setQty('');
-      }
+      await onAdd({name, unit, price, alsoDefault, qty});
     } finally {
       adding.current = false;
       setBusy(false);
@@ -87,19 +94,24 @@ export function NewWorkForm({
     <Card>
       <Title>{title}</Title>
       {hint ? <Muted>{hint}</Muted> : null}
-      <Field label="Название" value={name} onChangeText={setName} />
+      <Field label="Название" value={name} onChangeText={text => onType({name: text})} />
       <Choice
         label="Единица"
-        options={units.map(value => ({value, label: value}))}
+        options={workUnits().map(value => ({value, label: value}))}
         value={unit}
-        onChange={setUnit}
+        onChange={chosen => onType({unit: chosen})}
       />
-      <Field label={priceLabel} value={priceText} onChangeText={setPriceText} parse={parseRubles} />
+      <Field
+        label={priceLabel}
+        value={typed.price}
+        onChangeText={text => onType({price: text})}
+        parse={parseRubles}
+      />
       {qtyField && (
         <Field
           label={`Объём, ${unit} - если уже знаете`}
           value={qty}
-          onChangeText={setQty}
+          onChangeText={text => onType({qty: text})}
           placeholder="0"
           parse={parseQty}
           calc
@@ -110,7 +122,7 @@ export function NewWorkForm({
           label="…и в прайс по умолчанию"
           hint="Для следующих объектов."
           value={alsoDefault}
-          onChange={setAlsoDefault}
+          onChange={on => onType({alsoDefault: on})}
         />
       )}
       <Button

@@ -1,0 +1,41 @@
+import type {Money, WorkUnit} from '#/domain';
+import {ALL_WORK_UNITS, kopecksToInput, workUnits} from '#/domain';
+
+/** A work that no price list has yet, while it is typed. */
+export interface TypedWork {
+  name: string;
+  unit: WorkUnit;
+  /** In rubles. */
+  price: string;
+  qty: string;
+  /** Put the work into the default price list too. */
+  alsoDefault: boolean;
+}
+
+export function typedWork(from: {name?: string; unit?: string; price?: Money} = {}): TypedWork {
+  return {
+    name: from.name ?? '',
+    unit: workUnits().find(known => known === from.unit) ?? 'шт',
+    price: from.price ? kopecksToInput(from.price) : '',
+    qty: '',
+    alsoDefault: true,
+  };
+}
+
+/** Whether there is something in it that could be lost. */
+export function isBegun({name, price, qty}: TypedWork): boolean {
+  return [name, price, qty].some(text => text.trim() !== '');
+}
+
+/** Null for what was stored by nobody or holds nothing. */
+export function storedWork(stored: Readonly<Record<string, unknown>>): TypedWork | null {
+  const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
+  const work = {
+    name: textOf(stored.name),
+    unit: ALL_WORK_UNITS.find(known => known === stored.unit) ?? 'шт',
+    price: textOf(stored.price),
+    qty: textOf(stored.qty),
+    alsoDefault: stored.alsoDefault !== false,
+  };
+  return isBegun(work) ? work : null;
+}
