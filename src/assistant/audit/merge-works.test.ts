@@ -8,13 +8,14 @@ import {readManualDraft, saveManualDraft} from '#/ledger/output/output-drafts';
 import {deleteOutput} from '#/ledger/output/output-edits';
 import {listNorms, upsertNorm} from '#/ledger/prices/norms';
 import {
+  applyObjectPriceChanges,
   listObjectPrice,
   listRemovedObjectWorks,
   listRestorableObjectWorks,
   removeObjectWork,
   restoreObjectWork,
 } from '#/ledger/prices/object-price-list';
-import {createWorkType, listWorkTypes} from '#/ledger/prices/work-types';
+import {applyPriceChanges, createWorkType, listWorkTypes} from '#/ledger/prices/work-types';
 import {deleteMaterial, deleteObject, deleteWorkType} from '#/ledger/trash/deletion';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import {openDictation} from '#/recognition/voice/dictation';
@@ -174,6 +175,16 @@ describe('two works become one', () => {
     expect(openDictation(db, job, '2026-03-10')?.start.items).toMatchObject([
       {work_match: kept, price: '300'},
     ]);
+  });
+
+  it('also for prices that were dictated before', () => {
+    const {db, deps, keep, drop, house, merge, prices} = openTwins();
+    const said = {work_type_id: drop, name: 'штроба', unit: 'м' as const, price: 45_000};
+    merge();
+    applyObjectPriceChanges(db, house, [said], {}, deps);
+    expect(prices(house)).toEqual([[keep, 45_000]]);
+    applyPriceChanges(db, [said], deps);
+    expect(listWorkTypes(db)).toMatchObject([{id: keep, default_price: 45_000}]);
   });
 
   it('with one norm for a material, the kept one', () => {

@@ -12,7 +12,7 @@ import {groupBy, WorkIndex} from '#/domain';
 import {assertNotBrigadeObjectWork} from '#/ledger/crews/guards';
 import {assertNotBrigadePrice, brigadeObjectIds, OWNER_PRICES} from '#/ledger/crews/links';
 import type {PriceChange, PriceChangeCounts} from './work-types';
-import {createWorkType, priceToStore, sameWorkId, typedNameKey} from './work-types';
+import {askedWork, createWorkType, priceToStore, sameWorkId, typedNameKey} from './work-types';
 
 /** A work that can be recorded on the object, at the price its customer pays. */
 export interface PriceLine {
@@ -319,7 +319,7 @@ export function applyObjectPriceChanges(
       forRow(name, () => priceToStore(price));
       const typed = [typedNameKey(name), unit].join('\0');
       const workTypeId =
-        row.work_type_id ||
+        askedWork(tx, row) ||
         newWorks.get(typed) ||
         sameWorkId(onObject, row) ||
         sameWorkId(inDefault, row);

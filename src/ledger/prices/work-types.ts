@@ -10,6 +10,7 @@ import {ALL_WORK_UNITS, matchWork, WorkIndex} from '#/domain';
 import {renameInReports} from '#/ledger/bills/renamed-lines';
 import {OWNER_PRICES} from '#/ledger/crews/links';
 import {amountToStore} from '#/ledger/limits';
+import {idNow} from '#/ledger/successors';
 
 /** A live one stands in the default price list; a hidden one still serves the objects that have it. */
 export type WorkType = typeof workTypes.$inferSelect;
@@ -154,6 +155,11 @@ export function sameWorkId(
   return match.kind === 'same' ? match.ref.id : null;
 }
 
+/** The work that the row names, or the one into which that was merged since. */
+export function askedWork(db: Database, {work_type_id}: PriceChange): string | null {
+  return work_type_id ? idNow(db, work_type_id) : null;
+}
+
 /** Applies a whole table of default prices, or none of it. */
 export function applyPriceChanges(
   db: Database,
@@ -165,7 +171,7 @@ export function applyPriceChanges(
     const counts = {updated: 0, added: 0};
     for (const row of rows) {
       const {name, price} = row;
-      const workTypeId = row.work_type_id || sameWorkId(known, row);
+      const workTypeId = askedWork(tx, row) ?? sameWorkId(known, row);
       if (workTypeId) {
         forRow(name, () => setWorkTypePrice(tx, workTypeId, price, deps));
         counts.updated++;
