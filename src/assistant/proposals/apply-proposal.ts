@@ -7,8 +7,9 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import type {PriceUpdate} from '#/ledger/prices/work-types';
-import {namedMaterial, namedWork} from './mending-proposals';
-import type {AssistantProposal} from './proposal';
+import {listWorkTypes} from '#/ledger/prices/work-types';
+import {listMaterials} from '#/ledger/stock/materials';
+import type {AssistantProposal, MergedRecord} from './proposal';
 
 /** Makes the change that the user has confirmed; gives the default prices that it changed. */
 export function applyProposal(
@@ -17,16 +18,14 @@ export function applyProposal(
   deps: ServiceDeps,
 ): PriceUpdate[] {
   switch (proposal.kind) {
-    case 'merge_materials': {
-      const {keep, drop} = proposal;
-      mergeMaterials(db, namedMaterial(db, keep.id).id, namedMaterial(db, drop.id).id, deps);
+    case 'merge_materials':
+      assertStillNamed(listMaterials(db), proposal);
+      mergeMaterials(db, proposal.keep.id, proposal.drop.id, deps);
       return [];
-    }
-    case 'merge_works': {
-      const {keep, drop} = proposal;
-      mergeWorkTypes(db, namedWork(db, keep.id).id, namedWork(db, drop.id).id, deps);
+    case 'merge_works':
+      assertStillNamed(listWorkTypes(db), proposal);
+      mergeWorkTypes(db, proposal.keep.id, proposal.drop.id, deps);
       return [];
-    }
     case 'set_prices':
       return applyBulk(db, proposal.objectId, proposal.changes, deps);
     case 'audit_fix':
@@ -35,6 +34,19 @@ export function applyProposal(
       return [];
     default:
       throw new DomainError('Откройте «Проверить» и сохраните на экране');
+  }
+}
+
+/** A merge can't be undone, and the user has agreed to it by these names. */
+function assertStillNamed(
+  records: readonly MergedRecord[],
+  {keep, drop}: AssistantProposal<'merge_materials' | 'merge_works'>,
+): void {
+  for (const {id, name} of [keep, drop]) {
+    const now = records.find(record => record.id === id)?.name ?? name;
+    if (now !== name) {
+      throw new DomainError(`«${name}» теперь «${now}» - спросите ассистента ещё раз`);
+    }
   }
 }
 

@@ -9,13 +9,13 @@ import {listMaterials} from '#/ledger/stock/materials';
 import type {ToolArgs} from '#/server/formats/assistant';
 import type {AssistantProposal, MergedRecord} from './proposal';
 
-export function namedMaterial(db: Database, materialId: string): Material {
+function namedMaterial(db: Database, materialId: string): Material {
   const material = listMaterials(db).find(({id}) => id === materialId);
   if (!material) throw new DomainError(`Материала ${materialId} нет — возьмите id из get_stock`);
   return material;
 }
 
-export function namedWork(db: Database, workTypeId: string): WorkType {
+function namedWork(db: Database, workTypeId: string): WorkType {
   const work = listWorkTypes(db).find(({id}) => id === workTypeId);
   if (!work) throw new DomainError(`Работы ${workTypeId} нет — возьмите id из get_price`);
   return work;

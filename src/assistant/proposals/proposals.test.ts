@@ -4,8 +4,13 @@ import {STALE} from '#/assistant/prices/bulk-prices';
 import {READ_TOOLS} from '#/assistant/tools/read-tools';
 import {OWNER_PRICES} from '#/ledger/crews/links';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
-import {createWorkType, listWorkTypes, setWorkTypePrice} from '#/ledger/prices/work-types';
-import {listMaterials} from '#/ledger/stock/materials';
+import {
+  createWorkType,
+  listWorkTypes,
+  renameWorkType,
+  setWorkTypePrice,
+} from '#/ledger/prices/work-types';
+import {getMaterialOrThrow, listMaterials, updateMaterial} from '#/ledger/stock/materials';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import type {ToolArgs} from '#/server/formats/assistant';
 import {ASSISTANT_TOOLS} from '#/server/formats/assistant';
@@ -112,7 +117,20 @@ describe('a merge', () => {
     });
     apply(proposal);
     expect(listMaterials(db)).toMatchObject([{id: keep_id}]);
-    expectRefused(db, () => apply(proposal), `Материала ${drop_id} нет — возьмите id из get_stock`);
+    expectRefused(db, () => apply(proposal), 'Материал уже удалён или объединён');
+  });
+
+  it('is made only of what still bears the names that the user has agreed to', () => {
+    const {db, deps, material, socket, clip, apply} = openPrices();
+    const [keep_id, drop_id] = [material(), material({name: 'ВВГ'})];
+    const ofMaterials = proposeMergeMaterials(db, {keep_id, drop_id, reason}, 'p');
+    const ofWorks = proposeMergeWorks(db, {keep_id: socket, drop_id: clip, reason}, 'p');
+    updateMaterial(db, drop_id, {...getMaterialOrThrow(db, drop_id), name: 'Труба'}, deps);
+    renameWorkType(db, socket, 'Щиток', deps);
+    const renamed = (old: string, now: string) =>
+      `«${old}» теперь «${now}» - спросите ассистента ещё раз`;
+    expectRefused(db, () => apply(ofMaterials), renamed('ВВГ', 'Труба'));
+    expectRefused(db, () => apply(ofWorks), renamed('Розетка', 'Щиток'));
   });
 
   it('of works is made once', () => {
@@ -120,7 +138,7 @@ describe('a merge', () => {
     const proposal = proposeMergeWorks(db, {keep_id: socket, drop_id: clip, reason}, 'p');
     apply(proposal);
     expect(listWorkTypes(db)).toMatchObject([{id: socket}]);
-    expectRefused(db, () => apply(proposal), `Работы ${clip} нет — возьмите id из get_price`);
+    expectRefused(db, () => apply(proposal), 'Работа уже удалена или объединена');
   });
 
   it('is refused for records that are not alike', () => {
