@@ -169,7 +169,7 @@ describe('deciding', () => {
     const ids = {keep_id: material({name: 'я'.repeat(150)}), drop_id: material()};
     await ask(
       'Объедини',
-      ...Array<Wish>(8).fill(['propose_merge_materials', {...ids, reason: ''}]),
+      ...Array.from('01234567', (reason): Wish => ['propose_merge_materials', {...ids, reason}]),
     );
     for (let index = 0; index < 8; index++) chat.decide(FIRST + index, false);
     expect((await ask('Дальше')).question?.slice(1000)).toBe('Дальше');

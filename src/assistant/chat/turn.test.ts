@@ -1,6 +1,10 @@
 import {expect, test} from 'vitest';
 import type {AssistantProposal} from '#/assistant/proposals/proposal';
-import type {AssistantMessage, AssistantRequest} from '#/server/formats/assistant';
+import type {
+  AssistantMessage,
+  AssistantRequest,
+  AssistantResponse,
+} from '#/server/formats/assistant';
 import {compactHistory, runTurn} from './turn';
 
 /** The model asks for these tools step by step, and then the connection is lost. */
@@ -17,9 +21,9 @@ async function turn(steps: string[][], content = '{}') {
       const calls = names.map((name, id) => ({id: String(id), name, arguments: ''}));
       return Promise.resolve({turn_token: `t${sent.length}`, reply: {kind: 'tool_calls', calls}});
     },
-    exec: ({name}) => ({
+    exec: ({id, name}) => ({
       content,
-      ...(name.startsWith('propose_') && {proposal: {id: name} as AssistantProposal}),
+      ...(name.startsWith('propose_') && {proposal: {id, reason: id} as AssistantProposal}),
     }),
     onProgress: label => labels.push(label),
   });
@@ -55,6 +59,30 @@ test.each([
   const {sent, text} = await turn(steps, content);
   expect(sent).toHaveLength(requests);
   expect(text).toMatch(expected);
+});
+
+test('what the model proposes twice is shown once, and its silence is no answer', async () => {
+  const reply = (calls: string[], text = '') => ({
+    turn_token: 't',
+    reply: calls.length
+      ? {kind: 'tool_calls' as const, calls: calls.map(id => ({id, name: 'a', arguments: ''}))}
+      : {kind: 'text' as const, text},
+  });
+  const ask = (...replies: AssistantResponse[]) =>
+    runTurn({
+      history: [],
+      userText: 'Вопрос',
+      today: '2026-03-10',
+      send: () => Promise.resolve(replies.shift()!),
+      exec: ({id}) => ({
+        content: '{}',
+        proposal: {id, kind: 'receipt', reason: id.slice(0, 1)} as AssistantProposal,
+      }),
+    });
+  const {proposals, text} = await ask(reply(['a1', 'a2', 'b1']), reply(['b2']), reply([], ' \n'));
+  expect(proposals.map(({id}) => id)).toEqual(['a1', 'b1']);
+  expect(text).toMatch(/^Подготовил предложения/);
+  expect((await ask(reply([]))).text).toMatch(OUT_OF_STEPS);
 });
 
 test('old results are left out, and the oldest turns dropped whole', () => {

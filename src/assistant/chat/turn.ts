@@ -71,7 +71,7 @@ export async function runTurn(input: TurnInput): Promise<TurnResult> {
   const run = async (call: AssistantToolCall): Promise<string> => {
     await onProgress?.(progressLabel(call));
     const {content, proposal} = exec(call);
-    if (proposal) proposals.push(proposal);
+    if (proposal && !proposals.some(shown => isRepeated(shown, proposal))) proposals.push(proposal);
     return content;
   };
 
@@ -87,7 +87,10 @@ export async function runTurn(input: TurnInput): Promise<TurnResult> {
     }
 
     const {reply} = response;
-    if (reply.kind === 'text') return end(reply.text);
+    if (reply.kind === 'text') {
+      if (reply.text.trim()) return end(reply.text);
+      break;
+    }
     const words = typeof reply.text === 'string' ? toKeep(reply.text) : null;
     history.push({role: 'assistant', content: words, tool_calls: reply.calls});
     for (const [index, call] of reply.calls.entries()) {
@@ -96,6 +99,11 @@ export async function runTurn(input: TurnInput): Promise<TurnResult> {
     }
   }
   return end(proposals.length > 0 ? PROPOSALS_READY : OUT_OF_STEPS);
+}
+
+/** Models ask for one thing twice, and a purchase on two cards would be booked twice. */
+function isRepeated(shown: AssistantProposal, next: AssistantProposal): boolean {
+  return JSON.stringify({...shown, id: next.id}) === JSON.stringify(next);
 }
 
 /** A longer answer in the history would have every later request refused. */
