@@ -1,6 +1,7 @@
 import {describe, expect, it} from 'vitest';
 import {mergeMaterials} from '#/assistant/audit/merge-materials';
 import {mergeWorkTypes} from '#/assistant/audit/merge-works';
+import {proposeWriteoff} from '#/assistant/proposals/form-proposals';
 import {addBuyItem} from '#/ledger/buying/buy-list';
 import {deletePurchase, splitPurchase} from '#/ledger/buying/purchase-edits';
 import {listPurchases} from '#/ledger/buying/purchases';
@@ -31,6 +32,7 @@ import {purchaseInput, purchaseLines} from './purchase/purchase-form';
 import type {PurchaseParams} from './purchase/purchase-record';
 import {savePurchase} from './purchase/purchase-record';
 import {readPurchase} from './purchase/read-purchase';
+import {readProposed} from './writeoff/open-writeoff';
 
 const TODAY = '2026-03-10';
 
@@ -95,7 +97,7 @@ function screens() {
       },
     };
   };
-  return {...books, output, purchase};
+  return {...books, form, output, purchase};
 }
 
 describe('a new output', () => {
@@ -411,4 +413,25 @@ describe('a purchase', () => {
     form.save();
     expect(listCashOps(db)).toMatchObject([{amount: 7000, object_id: null}]);
   });
+});
+
+it('what the assistant proposes to write off follows its material, its object and the day', () => {
+  const {db, deps, object, material, form} = screens();
+  const [house, cable, wire] = [object(), material(), material({name: 'Провод'})];
+  const lines = ['Кабель', 'Провод'].map(name => ({name, qty: 5, unit: 'м'}));
+  const proposal = proposeWriteoff(db, {object_id: house, lines}, 'p');
+  const [open, untouched] = [form(readProposed(db, proposal)), form(readProposed(db, proposal))];
+  const typed = open.state().fields.lines.map((line, key) => (key ? line : {...line, qty: '7'}));
+  open.type({lines: typed});
+  mergeMaterials(db, wire, cable, deps);
+  deleteObject(db, house, deps);
+  for (const {lines: now, place, date} of [
+    open.comeBack('2026-03-11').fields,
+    form(readProposed(db, proposal)).state().fields,
+  ]) {
+    expect(now.map(line => line.material_id)).toEqual([wire, wire]);
+    expect([place, date]).toEqual([undefined, '10.03.2026']);
+  }
+  expect(open.state().fields.lines.map(line => line.qty)).toEqual(['7', '5']);
+  expect(untouched.comeBack('2026-03-11').fields.date).toBe('11.03.2026');
 });

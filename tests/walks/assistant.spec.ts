@@ -180,7 +180,7 @@ test('four proposals are saved in their forms, each once', async ({page, standIn
   );
 });
 
-test('a proposal that has waited books nothing on an object or a material that is gone', async ({
+test('a proposal that has waited books nothing on an object that is gone, and merged material under its new card', async ({
   page,
   standIn: {model},
 }) => {
@@ -218,7 +218,7 @@ test('a proposal that has waited books nothing on an object or a material that i
   await expect(check).toHaveCount(2);
 
   await check.last().click();
-  await expect(shown(page, 'Не нашёл на складе - выберите материал')).toBeVisible();
+  await expect(page.getByRole('radio', {name: 'Провод'})).toBeChecked();
   await page.goBack();
 
   await check.first().click();

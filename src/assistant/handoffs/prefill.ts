@@ -16,6 +16,7 @@ import {getObject} from '#/ledger/objects/objects';
 import {missingObjectWorks} from '#/ledger/prices/object-price-list';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import {listMaterials} from '#/ledger/stock/materials';
+import {idNow} from '#/ledger/successors';
 import {matchMaterial} from '#/recognition/matching';
 import type {VoiceBuyDraft} from '#/recognition/voice-buys';
 import {unitsAgree, voiceBuyDrafts} from '#/recognition/voice-buys';
@@ -50,18 +51,23 @@ export function draftObject(db: Database, objectId: string | null | undefined): 
   return {id: object.id, name: object.name};
 }
 
-/** A proposal can outlast its object; its form then opens with no place chosen. */
-export function proposedPlace(db: Database, objectId: string | null): ChosenPlace {
-  return objectId === null ? null : getObject(db, objectId)?.id;
-}
-
-/** It can outlast a material too, such as one that another proposal has merged. */
-export function withLiveMaterials<Line extends {material_id: string | null}>(
+/**
+ * What a form on a proposal starts from as the books are by now: a material may have been merged or
+ * deleted since, and where the object is gone no place is chosen.
+ */
+export function proposedFields<Line extends {material_id: string | null}>(
   db: Database,
+  objectId: string | null,
   lines: readonly Line[],
-): Line[] {
-  const live = new Set<string | null>(listMaterials(db).map(({id}) => id));
-  return lines.map(line => (live.has(line.material_id) ? line : {...line, material_id: null}));
+): {place: ChosenPlace; lines: Line[]} {
+  const live = new Set(listMaterials(db).map(({id}) => id));
+  return {
+    place: objectId === null ? null : getObject(db, objectId)?.id,
+    lines: lines.map(line => {
+      const id = line.material_id && idNow(db, line.material_id);
+      return {...line, material_id: id && live.has(id) ? id : null};
+    }),
+  };
 }
 
 export function pullWorks(db: Database, objectId: string): PulledWork[] {

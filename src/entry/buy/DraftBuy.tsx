@@ -1,7 +1,6 @@
-import {useState} from 'react';
 import type {Handoff} from '#/assistant/handoffs/handoffs';
 import {bookHandoff} from '#/assistant/handoffs/handoffs';
-import {proposedPlace, withLiveMaterials} from '#/assistant/handoffs/prefill';
+import {proposedFields} from '#/assistant/handoffs/prefill';
 import type {CloseHandoff} from '#/assistant/handoffs/useHandoff';
 import {useHandoff} from '#/assistant/handoffs/useHandoff';
 import {seedDeps} from '#/db/app-db';
@@ -18,8 +17,12 @@ import {Card} from '#/ui/kit/Card';
 import {EmptyScreen} from '#/ui/kit/EmptyScreen';
 import {Screen} from '#/ui/kit/Screen';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
+import {useFollowedForm} from '#/widgets/forms/useFollowedForm';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import {SaveButton} from '#/widgets/places/SaveButton';
+
+const TABLES = ['materials', 'objects'];
 
 /** The items that the assistant proposes, to be checked and added together. */
 export function DraftBuy({draft}: {draft: string}) {
@@ -34,11 +37,22 @@ export function DraftBuy({draft}: {draft: string}) {
   );
 }
 
-function ProposedItems({handoff, close}: {handoff: Handoff<'buy_add'>; close: CloseHandoff}) {
+type ProposedItemsProps = {handoff: Handoff<'buy_add'>; close: CloseHandoff};
+
+function ProposedItems({handoff, close}: ProposedItemsProps) {
   const {objectId, drafts} = handoff;
   const db = useWorkspaceDb();
-  const [place, setPlace] = useState(() => proposedPlace(db, objectId));
-  const [lines, setLines] = useState<readonly VoiceBuyDraft[]>(() => withLiveMaterials(db, drafts));
+  const form = useFollowedForm(() => ({start: proposedFields(db, objectId, drafts)}), TABLES);
+  return form && <ItemsForm handoff={handoff} close={close} form={form} />;
+}
+
+type ItemsFormProps = ProposedItemsProps & {
+  form: FollowedForm<{start: ReturnType<typeof proposedFields<VoiceBuyDraft>>}>;
+};
+
+function ItemsForm({handoff, close, form}: ItemsFormProps) {
+  const db = useWorkspaceDb();
+  const {place, lines} = form.fields;
   const [objects] = useDbQuery(() => listObjects(db), [db]);
   const book = () => {
     const added = db.transaction(tx => saveVoiceBuys(tx, place ?? null, lines, seedDeps));
@@ -47,7 +61,7 @@ function ProposedItems({handoff, close}: {handoff: Handoff<'buy_add'>; close: Cl
   };
   const save = useSave(() => bookHandoff(handoff, book), close);
   const changeLine: ChangeLine<VoiceBuyDraft> = (key, changed) =>
-    setLines(old => changedLine(old, key, changed));
+    form.change(old => ({...old, lines: changedLine(old.lines, key, changed)}));
   const count = lines.filter(line => line.include).length;
   return (
     <Screen>
@@ -57,7 +71,7 @@ function ProposedItems({handoff, close}: {handoff: Handoff<'buy_add'>; close: Cl
           none="Склад"
           objects={objects}
           value={place}
-          onChange={setPlace}
+          onChange={chosen => form.change(old => ({...old, place: chosen}))}
         />
       </Card>
       {lines.map((line, index) => (
@@ -65,7 +79,7 @@ function ProposedItems({handoff, close}: {handoff: Handoff<'buy_add'>; close: Cl
           key={line.key}
           line={line}
           hint={line.material_id ? 'со склада - закроется приходом' : 'новое название'}
-          due={drafts[index]?.due_date ?? null}
+          due={handoff.drafts[index]?.due_date ?? null}
           onChange={changeLine}
         />
       ))}

@@ -1,16 +1,14 @@
-import {useMemo, useState} from 'react';
+import {useMemo} from 'react';
 import type {Handoff} from '#/assistant/handoffs/handoffs';
 import {bookHandoff} from '#/assistant/handoffs/handoffs';
-import {proposedPlace, withLiveMaterials} from '#/assistant/handoffs/prefill';
 import type {CloseHandoff} from '#/assistant/handoffs/useHandoff';
 import {useHandoff} from '#/assistant/handoffs/useHandoff';
 import {seedDeps} from '#/db/app-db';
-import {toIsoDate} from '#/domain';
 import {listObjects} from '#/ledger/objects/objects';
 import {listMaterials} from '#/ledger/stock/materials';
 import {createManualWriteoffs} from '#/ledger/stock/writeoff-booking';
 import {DateField} from '#/ui/dates/DateField';
-import {useRuDate} from '#/ui/dates/useRuDate';
+import {dateState} from '#/ui/dates/useRuDate';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {Button} from '#/ui/kit/Button';
@@ -20,17 +18,23 @@ import {Screen} from '#/ui/kit/Screen';
 import {Body, IconText} from '#/ui/kit/Text';
 import {WarnCard} from '#/ui/kit/WarnCard';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
+import {useFollowedForm} from '#/widgets/forms/useFollowedForm';
 import {MaterialLine} from '#/widgets/materials/MaterialLine';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import {SaveButton} from '#/widgets/places/SaveButton';
+import type {ProposedWriteoffs} from './open-writeoff';
+import {readProposed} from './open-writeoff';
 import type {ProposedLine} from './writeoff-form';
-import {doubtAbout, proposedLines, readWriteoff, withOwnLine} from './writeoff-form';
+import {doubtAbout, readWriteoff, withOwnLine} from './writeoff-form';
+
+const TABLES = ['materials', 'objects'];
 
 /** The write-offs that the assistant proposes, to be checked and booked together. */
 export function DraftWriteoff({draft}: {draft: string}) {
   const [handoff, close] = useHandoff(draft, 'writeoff');
   return handoff ? (
-    <ProposedWriteoffs handoff={handoff} close={close} />
+    <FollowedDraft handoff={handoff} close={close} />
   ) : (
     <EmptyScreen
       title="Предложение устарело"
@@ -39,13 +43,24 @@ export function DraftWriteoff({draft}: {draft: string}) {
   );
 }
 
-type ProposedWriteoffsProps = {handoff: Handoff<'writeoff'>; close: CloseHandoff};
+type DraftProps = {handoff: Handoff<'writeoff'>; close: CloseHandoff};
 
-function ProposedWriteoffs({handoff, close}: ProposedWriteoffsProps) {
+function FollowedDraft({handoff, close}: DraftProps) {
   const db = useWorkspaceDb();
-  const [place, setPlace] = useState(() => proposedPlace(db, handoff.objectId));
-  const [lines, setLines] = useState(() => withLiveMaterials(db, proposedLines(handoff.lines)));
-  const date = useRuDate(toIsoDate(new Date()));
+  const form = useFollowedForm(readProposed(db, handoff), TABLES);
+  return form && <WriteoffsForm handoff={handoff} close={close} form={form} />;
+}
+
+type WriteoffsFormProps = DraftProps & {form: FollowedForm<ProposedWriteoffs>};
+
+function WriteoffsForm({handoff, close, form}: WriteoffsFormProps) {
+  const db = useWorkspaceDb();
+  const {place, lines} = form.fields;
+  const change = (changed: Partial<typeof form.fields>) =>
+    form.change(old => ({...old, ...changed}));
+  const changeLines = (edit: (old: ProposedLine[]) => ProposedLine[]) =>
+    form.change(old => ({...old, lines: edit(old.lines)}));
+  const date = dateState(form.fields.date, typed => change({date: typed}));
   const [objects] = useDbQuery(() => listObjects(db), [db]);
   const [all] = useDbQuery(() => listMaterials(db), [db]);
   const materials = useMemo(() => all.filter(material => !material.is_reusable), [all]);
@@ -61,7 +76,7 @@ function ProposedWriteoffs({handoff, close}: ProposedWriteoffsProps) {
   };
   const save = useSave(() => bookHandoff(handoff, book), close);
   const changeLine = (key: number, changed: Partial<ProposedLine>) =>
-    setLines(old => old.map(line => (line.key === key ? {...line, ...changed} : line)));
+    changeLines(old => old.map(line => (line.key === key ? {...line, ...changed} : line)));
   return (
     <Screen>
       <Card>
@@ -71,7 +86,7 @@ function ProposedWriteoffs({handoff, close}: ProposedWriteoffsProps) {
           none="Корректировка склада"
           objects={objects}
           value={place}
-          onChange={setPlace}
+          onChange={chosen => change({place: chosen})}
         />
       </Card>
       {lines.map(line => {
@@ -96,7 +111,7 @@ function ProposedWriteoffs({handoff, close}: ProposedWriteoffsProps) {
                 lines.length > 1
                   ? {
                       label: 'Убрать позицию',
-                      onPress: () => setLines(old => old.filter(({key}) => key !== line.key)),
+                      onPress: () => changeLines(old => old.filter(({key}) => key !== line.key)),
                     }
                   : undefined
               }
@@ -108,7 +123,7 @@ function ProposedWriteoffs({handoff, close}: ProposedWriteoffsProps) {
         title="Ещё позиция"
         icon="plus"
         kind="secondary"
-        onPress={() => setLines(withOwnLine)}
+        onPress={() => changeLines(withOwnLine)}
       />
       <SaveButton
         place={place}

@@ -1,3 +1,5 @@
+import type {Handoff} from '#/assistant/handoffs/handoffs';
+import {proposedFields} from '#/assistant/handoffs/prefill';
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import {writeoffDay} from '#/domain';
@@ -5,7 +7,9 @@ import {getUse} from '#/ledger/stock/reusable';
 import type {Writeoff} from '#/ledger/stock/writeoff-booking';
 import {getWriteoff} from '#/ledger/stock/writeoff-edits';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
+import {withDate} from '#/widgets/forms/form-state';
 import type {WriteoffEntry} from './writeoff-form';
+import {proposedLines} from './writeoff-form';
 
 /** The stored record that the form changes. */
 interface EditedWriteoff {
@@ -26,6 +30,13 @@ export function newWriteoff(today: string): OpenedWriteoff {
   const start = {material_id: null, place: null, qty: '', reusableMode: 'use' as const};
   return {edited: null, date: today, start};
 }
+
+/** What the assistant proposes to write off, as the books are by now. */
+export function readProposed(db: Database, {objectId, lines}: Handoff<'writeoff'>) {
+  return (today: string) =>
+    withDate({date: today, start: proposedFields(db, objectId, proposedLines(lines))});
+}
+export type ProposedWriteoffs = ReturnType<ReturnType<typeof readProposed>>;
 
 function openedForEdit(
   edited: EditedWriteoff,
