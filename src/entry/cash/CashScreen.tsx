@@ -2,15 +2,12 @@ import {router} from 'expo-router';
 import type {ReactElement} from 'react';
 import {useMemo, useState} from 'react';
 import {StyleSheet, View} from 'react-native';
-import type {Database} from '#/db/database';
-import {formatDate, formatMonth, formatRub, kopecks, OBJECT_STATUSES} from '#/domain';
+import {formatDate, formatRub, kopecks} from '#/domain';
 import {CategoryDot} from '#/entry/feed/CategoryDot';
 import {cashMark} from '#/entry/feed/feed-marks';
 import type {CashOp} from '#/ledger/money/cash';
-import {cashDates, getMonthSummary, listCashOps} from '#/ledger/money/cash';
-import {listObjects} from '#/ledger/objects/objects';
 import type {MonthView} from '#/ui/dates/calendar-month';
-import {laterMonths, monthOf, monthRange, monthsAround} from '#/ui/dates/calendar-month';
+import {monthOf} from '#/ui/dates/calendar-month';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
 import {Card, CardSlice} from '#/ui/kit/Card';
@@ -23,22 +20,8 @@ import {Body, Muted} from '#/ui/kit/Text';
 import {spacing, TAP_MIN} from '#/ui/theme';
 import {useFlushOnBlur, useReloadOnDeleteDone} from '#/ui/undo/usePendingDelete';
 import {useWorkspaceDb} from '#/ui/workspace/context';
-import {cashDays, cashLine} from './cash-days';
-
-type CashMonth = ReturnType<typeof readCashMonth>;
-
-function readCashMonth(db: Database, view: MonthView, now: Date) {
-  const period = monthRange(view);
-  const {cashIn, cashOut} = getMonthSummary(db, period);
-  return {
-    title: `ДДС · ${formatMonth(new Date(view.year, view.month, 1))}`,
-    around: monthsAround(view, now, cashDates(db, laterMonths(now))),
-    cashIn,
-    cashOut,
-    ops: listCashOps(db, {period}),
-    names: new Map(listObjects(db, OBJECT_STATUSES).map(({id, name}) => [id, name])),
-  };
-}
+import type {CashMonth} from './cash-days';
+import {cashDays, cashLine, readCashMonth} from './cash-days';
 
 /** A month of money in and out. */
 export function CashScreen() {

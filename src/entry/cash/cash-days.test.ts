@@ -2,7 +2,7 @@ import {expect, it} from 'vitest';
 import type {CashInput} from '#/ledger/money/cash';
 import {createCashOp, listCashOps} from '#/ledger/money/cash';
 import {openBooks} from '../../../tests/books/books';
-import {cashDays, cashLine} from './cash-days';
+import {cashDays, cashLine, readCashMonth} from './cash-days';
 
 it('balances each day, without what is about to be deleted', () => {
   const {db, deps, material, buy} = openBooks();
@@ -24,6 +24,20 @@ it('balances each day, without what is about to be deleted', () => {
   expect(balances(`cash-${fuel}`)[1]).toEqual(['10', '−500\u00a0₽']);
   expect(balances(`purchase-${purchase}`)[1]).toEqual(['10', '−1\u00a0200,50\u00a0₽']);
   expect(balances('output-1')).toHaveLength(3);
+});
+
+it('lists all of a busy month, so that its days add up to its balance', () => {
+  const {db, deps} = openBooks();
+  for (let op = 0; op < 150; op++) {
+    const op_date = `2026-03-0${1 + (op % 2)}`;
+    createCashOp(db, {kind: 'out', category: 'fuel', amount: 100_00, op_date}, deps);
+  }
+  const {ops, cashOut} = readCashMonth(db, {year: 2026, month: 2}, new Date(deps.now()));
+  expect(cashOut).toBe(15_000_00);
+  expect(cashDays(ops, undefined).map(({balance}) => balance)).toEqual([
+    '−7\u00a0500\u00a0₽',
+    '−7\u00a0500\u00a0₽',
+  ]);
 });
 
 it('names the object and the comment of an operation, as far as it has them', () => {

@@ -1,7 +1,31 @@
+import type {Database} from '#/db/database';
 import type {Money} from '#/domain';
-import {formatRub, groupBy, sumKopecks} from '#/domain';
+import {formatMonth, formatRub, groupBy, OBJECT_STATUSES, sumKopecks} from '#/domain';
 import {cashCategoryLabel} from '#/ledger/labels';
 import type {CashOp} from '#/ledger/money/cash';
+import {cashDates, getMonthSummary, listCashOps} from '#/ledger/money/cash';
+import {listObjects} from '#/ledger/objects/objects';
+import type {MonthView} from '#/ui/dates/calendar-month';
+import {laterMonths, monthRange, monthsAround} from '#/ui/dates/calendar-month';
+
+export type CashMonth = ReturnType<typeof readCashMonth>;
+
+/** To the query builder: no limit. */
+const ALL = -1;
+
+/** Every operation of the month is listed: an older one could be reached nowhere else. */
+export function readCashMonth(db: Database, view: MonthView, now: Date) {
+  const period = monthRange(view);
+  const {cashIn, cashOut} = getMonthSummary(db, period);
+  return {
+    title: `ДДС · ${formatMonth(new Date(view.year, view.month, 1))}`,
+    around: monthsAround(view, now, cashDates(db, laterMonths(now))),
+    cashIn,
+    cashOut,
+    ops: listCashOps(db, {period}, ALL),
+    names: new Map(listObjects(db, OBJECT_STATUSES).map(({id, name}) => [id, name])),
+  };
+}
 
 interface CashDay {
   date: string;
