@@ -5,7 +5,7 @@ import type {ObjectStatus} from './enumerations';
 import type {Money} from './money';
 import {lineAmount, sumKopecks} from './money';
 import type {Quantity} from './quantity';
-import {qtyWithUnit} from './quantity';
+import {perUnit, qtyWithUnit} from './quantity';
 
 /** The live records that the audit looks over. */
 export interface AuditData {
@@ -271,7 +271,7 @@ function lowObjectPrices(prices: AuditData['objectPrices']): AuditFinding[] {
       kind: 'object_price_below_default',
       severity: 'info',
       title: `«${name}» на «${object_name}» дешевле прайса`,
-      detail: `На объекте ${wholeRubles(price)}, в прайсе по умолчанию ${wholeRubles(default_price)} за ${unit}. Если это не договорённость - подниму до прайса.`,
+      detail: `На объекте ${wholeRubles(price)}, в прайсе по умолчанию ${wholeRubles(default_price)} ${perUnit(unit)}. Если это не договорённость - подниму до прайса.`,
       fix: {op: 'raise_object_price', object_work_id, price: default_price},
       target: {screen: 'object_price', id: object_id},
     }));

@@ -1,6 +1,6 @@
 import fc from 'fast-check';
 import {expect, test} from 'vitest';
-import {formatQty, parseQty, qtyWithUnit, roundQty} from './quantity';
+import {formatQty, parseQty, perUnit, qtyWithUnit, roundQty} from './quantity';
 
 const NBSP = '\u00a0';
 
@@ -53,4 +53,20 @@ test('a quantity on the screen reads back as it was', () => {
 
 test('a quantity and its unit stay on one line', () => {
   expect(qtyWithUnit(1234.5, 'м')).toBe(`1${NBSP}234,5${NBSP}м`);
+});
+
+test.each([
+  [1, 'точка', `1${NBSP}точка`],
+  [3, 'точка', `3${NBSP}точки`],
+  [95, 'точка', `95${NBSP}точек`],
+  [1.5, 'точка', `1,5${NBSP}точки`],
+  [12, 'рейс', `12${NBSP}рейсов`],
+  [12, 'компл', `12${NBSP}компл`],
+  [12, 'constructor', `12${NBSP}constructor`],
+])('%d of the unit "%s" is written as %s', (qty, unit, text) => {
+  expect(qtyWithUnit(qty, unit)).toBe(text);
+});
+
+test('a price is for one of its unit', () => {
+  expect(['шт', 'точка'].map(perUnit)).toEqual(['за шт', 'за точку']);
 });

@@ -1,4 +1,5 @@
 import {groupThousands, typedNumber} from './decimal-text';
+import {plural} from './plural';
 
 /** A number kept rounded to thousandths: `roundQty` follows every operation. */
 export type Quantity = number;
@@ -19,9 +20,26 @@ export function formatQty(qty: number): string {
   return sign + groupThousands(whole) + (fraction === undefined ? '' : `,${fraction}`);
 }
 
+/** The units that are words, not signs: one of them, after 2 and after 5. */
+const UNIT_WORDS = new Map<string, readonly [one: string, few: string, many: string]>([
+  ['точка', ['точку', 'точки', 'точек']],
+  ['смена', ['смену', 'смены', 'смен']],
+  ['рейс', ['рейс', 'рейса', 'рейсов']],
+]);
+
 /** A number and its unit, if it has one; they don't part at a line's end. */
 export function qtyWithUnit(qty: number, unit: string | null | undefined): string {
-  return unit ? `${formatQty(qty)}\u00a0${unit}` : formatQty(qty);
+  return unit ? `${formatQty(qty)}\u00a0${unitAfter(roundQty(qty), unit)}` : formatQty(qty);
+}
+
+function unitAfter(qty: Quantity, unit: string): string {
+  const [, few, many] = UNIT_WORDS.get(unit) ?? [unit, unit, unit];
+  return Number.isInteger(qty) ? plural(qty, unit, few, many) : few;
+}
+
+/** What a price is for: "за шт", "за точку". */
+export function perUnit(unit: string): string {
+  return `за ${UNIT_WORDS.get(unit)?.[0] ?? unit}`;
 }
 
 /** Not rounded: the caller rounds what it stores. */

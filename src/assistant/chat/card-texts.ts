@@ -1,6 +1,6 @@
 import {isHandoff} from '#/assistant/handoffs/handoffs';
 import type {AssistantProposal, MatchedLine} from '#/assistant/proposals/proposal';
-import {formatQty, formatRub, parseQty, qtyWithUnit} from '#/domain';
+import {formatQty, formatRub, parseQty, perUnit, qtyWithUnit} from '#/domain';
 import type {VoiceBuyDraft} from '#/recognition/voice-buys';
 import {unitsAgree} from '#/recognition/voice-buys';
 import {onObject} from './chat-texts';
@@ -60,7 +60,7 @@ function bodyOf(proposal: AssistantProposal): CardBody {
         title: `Подтянуть работы в «${proposal.objectName}»`,
         rows: proposal.works.map(({name, price, unit}) => ({
           text: name,
-          sub: `${formatRub(price)} за ${unit}`,
+          sub: `${formatRub(price)} ${perUnit(unit)}`,
         })),
         notes: ['Цены - из прайса по умолчанию. На экране прайса объекта снимите лишние галки.'],
       };
@@ -98,7 +98,7 @@ function pricesBody({objectName, changes, skipped}: AssistantProposal<'set_price
     rows: changes.map(({name, unit, from, to}) => ({
       text: name,
       sub: `${formatRub(from)} → `,
-      strong: `${formatRub(to)} за ${unit}`,
+      strong: `${formatRub(to)} ${perUnit(unit)}`,
     })),
     notes: [
       ...(skipped.length > 0

@@ -1,5 +1,5 @@
 import {StyleSheet, Text, View} from 'react-native';
-import {formatRub} from '#/domain';
+import {formatRub, perUnit} from '#/domain';
 import {TickRow} from '#/ui/kit/TickRow';
 import {fontOf, tabular, type, usePalette} from '#/ui/theme';
 import type {BulkLine} from './price-ops';
@@ -45,7 +45,7 @@ export function BulkConfirmSheet({title, ...sheet}: BulkConfirmSheetProps) {
               <Text style={[fontOf(type.bodyStrong), on && {color: palette.ink}]}>
                 {formatRub(to)}
               </Text>
-              {` за ${unit}`}
+              {` ${perUnit(unit)}`}
             </Text>
           </View>
         </TickRow>

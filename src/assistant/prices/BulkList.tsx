@@ -1,6 +1,6 @@
 import {memo} from 'react';
 import {Keyboard, StyleSheet, Text, View} from 'react-native';
-import {formatRub} from '#/domain';
+import {formatRub, perUnit} from '#/domain';
 import {Card, CardSlice} from '#/ui/kit/Card';
 import {Icon} from '#/ui/kit/Icon';
 import {IconButton} from '#/ui/kit/IconButton';
@@ -90,14 +90,14 @@ const WorkRow = memo(function WorkRow({row, on, onToggle}: WorkRowProps) {
   return (
     <TickRow
       on={on}
-      label={`${name}, ${formatRub(price)} за ${unit}`}
+      label={`${name}, ${formatRub(price)} ${perUnit(unit)}`}
       onPress={() => onToggle(key)}
     >
       <View style={styles.texts}>
         <Text numberOfLines={2} style={[type.body, {color: palette.ink}]}>
           {name}
         </Text>
-        <Muted>{`за ${unit}${ownPrice}`}</Muted>
+        <Muted>{`${perUnit(unit)}${ownPrice}`}</Muted>
       </View>
       <Text style={[type.bodyStrong, tabular, {color: palette.ink}]}>{formatRub(price)}</Text>
     </TickRow>

@@ -1,5 +1,5 @@
 import type {Money} from '#/domain';
-import {formatDate, parseRuDate, roundQty} from '#/domain';
+import {formatDate, parseRuDate, perUnit, roundQty} from '#/domain';
 import type {ManualOutputDraft} from '#/ledger/output/output-drafts';
 import type {OutputForEdit, OutputMoveLine} from '#/ledger/output/output-edits';
 import {takenMaterial} from '#/ledger/output/output-edits';
@@ -272,7 +272,9 @@ export function moveQuestion(
     ],
     missing.length > 0 && [
       `Нет в прайсе «${name}» - добавлю по старой цене:`,
-      ...missing.map(line => `• ${line.name} - ${formatMoney(line.old_price)} за ${line.unit}`),
+      ...missing.map(
+        line => `• ${line.name} - ${formatMoney(line.old_price)} ${perUnit(line.unit)}`,
+      ),
     ],
     warning && [warning],
   ];

@@ -3,7 +3,7 @@ import {objectBulkRows} from '#/assistant/prices/bulk-prices';
 import {BulkStartButton} from '#/assistant/prices/BulkStartButton';
 import {useBulkPrices} from '#/assistant/prices/useBulkPrices';
 import {seedDeps} from '#/db/app-db';
-import {formatRub} from '#/domain';
+import {formatRub, perUnit} from '#/domain';
 import {isBrigadeObject, OWNER_PRICES} from '#/ledger/crews/links';
 import {getObject} from '#/ledger/objects/objects';
 import {addObjectWorkGuarded} from '#/ledger/prices/new-work';
@@ -73,7 +73,7 @@ function OwnersPrices({id}: {id: string}) {
 }
 
 function priceOf({price, unit}: PriceLine): string {
-  return `${formatRub(price)} за ${unit}`;
+  return `${formatRub(price)} ${perUnit(unit)}`;
 }
 
 function EditablePrices({id, pull}: ObjectPriceScreenProps) {

@@ -3,7 +3,7 @@ import {useEffect, useRef, useState} from 'react';
 import type {TextInputProps} from 'react-native';
 import {StyleSheet, Text, View} from 'react-native';
 import type {Money} from '#/domain';
-import {formatRub, kopecksToInput, parseRubles} from '#/domain';
+import {formatRub, kopecksToInput, parseRubles, perUnit} from '#/domain';
 import {keepsFocus} from '#/platform/keyboard';
 import {appAlert, currentDialog} from '#/ui/dialogs/app-alert';
 import {CardSlice} from '#/ui/kit/Card';
@@ -94,7 +94,7 @@ export function PriceEditor({
             ) : (
               <WorkName name={name} rename={onRename && {...hold, onPress: edit('name')}} />
             )}
-            <Muted>{[`за ${unit}`, hint].filter(Boolean).join(' · ')}</Muted>
+            <Muted>{[perUnit(unit), hint].filter(Boolean).join(' · ')}</Muted>
             {action && typing !== 'price' && (
               <TextLink title={action.label} onPress={afterTyping(action.onPress)} />
             )}

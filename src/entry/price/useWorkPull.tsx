@@ -4,7 +4,7 @@ import {finishHandoff} from '#/assistant/handoffs/handoffs';
 import type {CheckLine} from '#/assistant/prices/CheckListSheet';
 import {CheckListSheet} from '#/assistant/prices/CheckListSheet';
 import {seedDeps} from '#/db/app-db';
-import {formatRub} from '#/domain';
+import {formatRub, perUnit} from '#/domain';
 import {missingObjectWorks, syncObjectPrice} from '#/ledger/prices/object-price-list';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
@@ -32,7 +32,7 @@ export function useWorkPull({objectId, proposal, onPulled}: WorkPullProps): Work
       ? missingObjectWorks(db, objectId).map(({work_type_id, name, unit, price}) => ({
           key: work_type_id,
           title: name,
-          sub: `${formatRub(price)} за ${unit}`,
+          sub: `${formatRub(price)} ${perUnit(unit)}`,
           on: true,
         }))
       : null,

@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import type {WorkMatch, WorkRef} from '#/domain';
-import {formatRub, matchWork} from '#/domain';
+import {formatRub, matchWork, perUnit} from '#/domain';
 import type {NewWork} from './object-price-list';
 import {
   addKnownWorkToObject,
@@ -34,7 +34,7 @@ export function askNewWork(
 ): Promise<NewWorkAnswer> {
   if (match.kind === 'none') return Promise.resolve('new');
   const {name, unit, price} = match.ref;
-  const cost = `${formatRub(price)} за ${unit}`;
+  const cost = `${formatRub(price)} ${perUnit(unit)}`;
   return new Promise(resolve => {
     const answer = (text: string, chosen: NewWorkAnswer) => ({
       text,

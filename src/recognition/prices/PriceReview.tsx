@@ -12,7 +12,7 @@ import {Body, IconText, Muted} from '#/ui/kit/Text';
 import {TextLink} from '#/ui/kit/TextLink';
 import type {SourceNames} from './price-import';
 import {pendingCount} from './review-row';
-import {perUnit, reviewSummary, sourceName} from './review-texts';
+import {pricePerUnit, reviewSummary, sourceName} from './review-texts';
 import type {DescribeRow} from './ReviewRowCard';
 import {ReviewRowCard} from './ReviewRowCard';
 
@@ -141,7 +141,7 @@ function useUnchanged(rows: readonly ReviewRow[]) {
       <CardSlice key={row.key} last={index === listed.length - 1}>
         <View>
           <Body>{row.name}</Body>
-          <Muted>{[perUnit(row), sourceName(row)].filter(Boolean).join('. ')}</Muted>
+          <Muted>{[pricePerUnit(row), sourceName(row)].filter(Boolean).join('. ')}</Muted>
         </View>
       </CardSlice>
     )),

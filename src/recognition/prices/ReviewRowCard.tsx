@@ -1,7 +1,7 @@
 import {memo, useState} from 'react';
 import {StyleSheet, View} from 'react-native';
 import type {Money, ReviewRow} from '#/domain';
-import {kopecksToInput, parseRubles, workUnits} from '#/domain';
+import {kopecksToInput, parseRubles, perUnit, workUnits} from '#/domain';
 import {onKeys} from '#/platform/keyboard';
 import {Button} from '#/ui/kit/Button';
 import {ButtonRow} from '#/ui/kit/ButtonRow';
@@ -27,7 +27,7 @@ import {
   toggleAccept,
 } from './review-row';
 import {
-  perUnit,
+  pricePerUnit,
   priceLine,
   rowWarnings,
   sourceName,
@@ -102,7 +102,7 @@ export const ReviewRowCard = memo(function ReviewRowCard({
           )}
           {row.status === 'new' && <UnitChoice label="Единица" row={row} onChange={onChange} />}
           <Field
-            label={`Цена за ${row.unit}, ₽`}
+            label={`Цена ${perUnit(row.unit)}, ₽`}
             value={priceText}
             onChangeText={typePrice}
             parse={parseRubles}
@@ -152,7 +152,7 @@ function SimilarAnswer({row, onChange}: RowProps) {
   const warning = unitWarning(row);
   return (
     <>
-      <Body>{`Похоже, это «${candidate.name}» (${perUnit(candidate)}) - то же самое?`}</Body>
+      <Body>{`Похоже, это «${candidate.name}» (${pricePerUnit(candidate)}) - то же самое?`}</Body>
       {warning && (
         <IconText icon="triangle-alert" tone="warn">
           {warning}

@@ -17,7 +17,7 @@ import {VoiceMeter} from '#/widgets/voice/VoiceMeter';
 import {VoiceStage} from '#/widgets/voice/VoiceStage';
 import {PriceReview} from './PriceReview';
 import {becomesNew} from './review-row';
-import {perUnit} from './review-texts';
+import {pricePerUnit} from './review-texts';
 import type {ObjectWorks} from './voice-prices';
 import {dictatedRows, joinsObject, voiceChanges} from './voice-prices';
 
@@ -88,7 +88,7 @@ export function VoicePrices({
   const describe = useCallback(
     (row: ReviewRow) =>
       row.status === 'change' && joinsObject(row, objectWorks)
-        ? {chip: 'Добавится в объект', line: perUnit(row)}
+        ? {chip: 'Добавится в объект', line: pricePerUnit(row)}
         : null,
     [objectWorks],
   );

@@ -1,5 +1,5 @@
 import type {ReviewRow, ReviewStatus, WorkRef} from '#/domain';
-import {formatRub, normalizeUnit} from '#/domain';
+import {formatRub, normalizeUnit, perUnit} from '#/domain';
 import type {ImportOutcome} from './apply-import';
 import {answered} from './review-row';
 
@@ -29,8 +29,8 @@ export function reviewSummary(rows: readonly ReviewRow[]) {
   };
 }
 
-export function perUnit({price, unit}: Pick<WorkRef, 'price' | 'unit'>): string {
-  return `${formatRub(price)} за ${unit}`;
+export function pricePerUnit({price, unit}: Pick<WorkRef, 'price' | 'unit'>): string {
+  return `${formatRub(price)} ${perUnit(unit)}`;
 }
 
 export function statusTitle({status, candidate}: ReviewRow): string {
@@ -52,8 +52,8 @@ export function priceLine(row: ReviewRow): string {
   if (row.flags.includes('no_price')) return 'Цены нет - впишите';
   const updated =
     row.status === 'change' ? row.current : row.accept && !row.asNew ? row.candidate : null;
-  if (!updated) return perUnit(row);
-  return `${formatRub(updated.price)} → ${perUnit({price: row.price, unit: updated.unit})}`;
+  if (!updated) return pricePerUnit(row);
+  return `${formatRub(updated.price)} → ${pricePerUnit({price: row.price, unit: updated.unit})}`;
 }
 
 /** Says that the units differ, where they do: a price for a metre is none for a piece. */

@@ -1,4 +1,4 @@
-import {formatDate, formatQty, formatRub, qtyWithUnit} from '#/domain';
+import {formatDate, formatQty, formatRub, perUnit, qtyWithUnit} from '#/domain';
 import type {BuyRow} from '#/ledger/buying/buy-list';
 import type {ListedMaterial} from '#/ledger/stock/materials';
 import {WAREHOUSE} from '#/ledger/stock/place-names';
@@ -21,7 +21,7 @@ export function materialSubtitle(
   const isSpread = places.length > 1 || places.some(({place}) => place !== WAREHOUSE);
   return [
     ...(isSpread ? places.map(placeQty) : []),
-    `ср. цена ${formatRub(avg_price)} за ${unit}`,
+    `ср. цена ${formatRub(avg_price)} ${perUnit(unit)}`,
     ...(customer_qty === 0 ? [] : [`заказчика ${qtyWithUnit(customer_qty, unit)}`]),
     ...(is_low ? ['мало'] : []),
   ].join(' · ');
