@@ -73,21 +73,32 @@ test('the largest text leaves a long title whole', async ({page}) => {
   expect(await title.evaluate(({scrollWidth, clientWidth}) => scrollWidth - clientWidth)).toBe(0);
 });
 
-test('flats of one house are told apart on a narrow phone, whatever they owe', async ({page}) => {
+test('objects whose names differ at the end are told apart on a narrow phone', async ({page}) => {
   await page.setViewportSize({width: 360, height: 780});
   await openTabs(page);
-  const name = 'Красноармейская 15, кв. 12';
-  await page.evaluate(flat => {
+  const names = [
+    'Красноармейская 15, кв. 12',
+    'Жилой комплекс «Северное сияние», корпус 3, секция Б, этажи 14-17',
+  ];
+  await page.evaluate(sites => {
     const {appDb, ledger, seedDeps} = app;
-    const object_id = ledger.createObject(appDb, {name: flat}, seedDeps);
     const payment = {kind: 'in', category: 'customer_payment', op_date: '2026-03-10'} as const;
-    ledger.createCashOp(appDb, {...payment, object_id, amount: 123_456_00}, seedDeps);
-  }, name);
+    for (const name of sites) {
+      const object_id = ledger.createObject(appDb, {name}, seedDeps);
+      ledger.createCashOp(appDb, {...payment, object_id, amount: 123_456_00}, seedDeps);
+    }
+  }, names);
   await page.getByRole('tab', {name: 'Объекты'}).click();
-  const shownName = page.getByText(name, {exact: true}).filter({visible: true});
-  await expect(shownName).toBeVisible();
-  const cut = await shownName.evaluate(
-    text => text.scrollWidth > text.clientWidth || text.scrollHeight > text.clientHeight,
-  );
-  expect(cut).toBe(false);
+  const expectWhole = async (name: string) => {
+    const shownName = page.getByText(name, {exact: true}).filter({visible: true});
+    await expect(shownName).toBeVisible();
+    const cut = await shownName.evaluate(
+      text => text.scrollWidth > text.clientWidth || text.scrollHeight > text.clientHeight,
+    );
+    expect(cut).toBe(false);
+  };
+  for (const name of names) await expectWhole(name);
+  await page.getByText(names[1]!, {exact: true}).filter({visible: true}).click();
+  await expect(page.getByRole('heading', {level: 1, name: 'Объект'})).toBeVisible();
+  await expectWhole(names[1]!);
 });

@@ -1,6 +1,6 @@
 import type {ReactElement, ReactNode} from 'react';
 import {useMemo} from 'react';
-import {Text, View} from 'react-native';
+import {View} from 'react-native';
 import {RECORD_STATUS_TABLES} from '#/crews/records/BrigadeRecordStatus';
 import {formatDate, formatRub} from '#/domain';
 import type {FeedDay} from '#/ledger/feeds/events';
@@ -10,8 +10,7 @@ import {CardSlice} from '#/ui/kit/Card';
 import {LongScreen} from '#/ui/kit/LongScreen';
 import {Row} from '#/ui/kit/Row';
 import type {ScreenOptions} from '#/ui/kit/ScreenFrame';
-import {Body} from '#/ui/kit/Text';
-import {type, usePalette} from '#/ui/theme';
+import {Body, Muted} from '#/ui/kit/Text';
 import {useFlushOnBlur, useReloadOnDeleteDone} from '#/ui/undo/usePendingDelete';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {EditableEvent} from './EditableEvent';
@@ -69,7 +68,7 @@ function dayRows(
       return (
         <CardSlice key={eventKey(event)} last={index === day.events.length - 1}>
           <View>
-            {place ? <Place name={place} /> : null}
+            {place ? <Muted>{place}</Muted> : null}
             <EditableEvent
               e={event}
               state={states[eventKey(event)]}
@@ -81,15 +80,6 @@ function dayRows(
       );
     }),
   ];
-}
-
-function Place({name}: {name: string}) {
-  const palette = usePalette();
-  return (
-    <Text numberOfLines={1} style={[type.small, {color: palette.inkMuted}]}>
-      {name}
-    </Text>
-  );
 }
 
 function DayHead({day}: {day: FeedDay}) {

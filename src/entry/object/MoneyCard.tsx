@@ -80,7 +80,6 @@ function ObjectHead({object}: {object: BuildingObject}) {
           <Text
             role="heading"
             aria-level={2}
-            numberOfLines={2}
             style={[type.heading, styles.name, {minWidth: fs(150), color: palette.ink}]}
           >
             {name}

@@ -50,9 +50,7 @@ function SharedObject({object}: {object: MemberObjectList['objects'][number]}) {
       <View style={styles.row}>
         <LetterAvatar name={name} square />
         <View style={[styles.names, {minWidth: fs(140)}]}>
-          <Text numberOfLines={2} style={[type.bodyStrong, {color: palette.ink}]}>
-            {name}
-          </Text>
+          <Text style={[type.bodyStrong, {color: palette.ink}]}>{name}</Text>
           <Text numberOfLines={1} style={[type.small, {color: palette.inkMuted}]}>
             {[space_name, address].filter(Boolean).join(' · ')}
           </Text>

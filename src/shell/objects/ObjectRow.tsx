@@ -48,10 +48,7 @@ export const ObjectRow = memo(function ObjectRow({
           <View style={styles.object}>
             <ObjectAvatar name={name} objectId={id} square team={teamAvailable} mark={mark} />
             <View style={styles.names}>
-              <Text
-                numberOfLines={2}
-                style={[fontOf(type.heading), {fontSize: fs(16), color: palette.ink}]}
-              >
+              <Text style={[fontOf(type.heading), {fontSize: fs(16), color: palette.ink}]}>
                 {name}
               </Text>
               {customer ? (

@@ -9,6 +9,7 @@ import type {ListedMaterial} from '#/ledger/stock/materials';
 import {CardSlice} from '#/ui/kit/Card';
 import {Icon} from '#/ui/kit/Icon';
 import {Pressable} from '#/ui/kit/Pressable';
+import {Muted} from '#/ui/kit/Text';
 import {spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
 import {groupSubtitle, isOpened, readOpened, saveOpened} from './material-groups';
 
@@ -71,12 +72,8 @@ function GroupHead({block, open, onToggle}: GroupHeadProps) {
       style={({pressed}) => [styles.head, pressed && styles.pressed]}
     >
       <View style={styles.texts}>
-        <Text numberOfLines={1} style={[type.heading, {color: palette.ink}]}>
-          {block.label}
-        </Text>
-        <Text numberOfLines={1} style={[type.small, {color: palette.inkMuted}]}>
-          {subtitle}
-        </Text>
+        <Text style={[type.heading, {color: palette.ink}]}>{block.label}</Text>
+        <Muted>{subtitle}</Muted>
       </View>
       <View style={open && styles.turned}>
         <Icon name="chevron-right" size={22} color={palette.inkMuted} />
