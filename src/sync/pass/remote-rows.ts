@@ -95,7 +95,7 @@ function localValue(tx: Database, field: string, value: unknown): unknown {
   return file.local_uri;
 }
 
-/** The cards' quantities, from their places. The average price does not travel and is not made up. */
+/** The cards' quantities, from their places. */
 export function recountStock(tx: Database, materialIds: readonly string[]): void {
   tx.run(sql`
     UPDATE materials SET (stock_qty, customer_qty) = (

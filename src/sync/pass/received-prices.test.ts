@@ -1,0 +1,95 @@
+import {expect, test} from 'vitest';
+import {deletePurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
+import {createManualPurchase} from '#/ledger/buying/purchases';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {column, openSyncingBooks} from '../../../tests/sync/syncing-books';
+import type {SyncingPhone} from '../../../tests/sync/syncing-phone';
+
+type Device = Pick<SyncingPhone, 'db' | 'deps' | 'sync'>;
+
+const DAY = '2026-04-06';
+
+async function openDevices() {
+  const books = await openSyncingBooks();
+  const {site: object_id, material} = books;
+  const material_id = material();
+  const desk = await books.secondPhone();
+  let minute = 0;
+  const at = ({deps}: Device) => deps.at(`${DAY}T10:${String(minute++).padStart(2, '0')}:00.000Z`);
+  const lines = (qty: number, price: number) => ({
+    ...{doc_date: DAY, object_id},
+    items: [{material_id, qty, price}],
+  });
+  return {
+    ...{phone: books, desk, lines},
+    buy: (device: Device, qty: number, price: number): string => {
+      at(device);
+      return createManualPurchase(device.db, lines(qty, price), device.deps);
+    },
+    use: (device: Device, qty: number): void => {
+      at(device);
+      createManualWriteoff(device.db, {material_id, object_id, qty}, device.deps);
+    },
+    meet: async (): Promise<void> => {
+      for (const device of [books, desk, books]) {
+        expect(await device.sync()).toMatchObject({kind: 'done', result: {pending: 0}});
+      }
+    },
+    prices: () =>
+      [books, desk].map(
+        ({db}) =>
+          column<number>(db, `SELECT avg_price FROM materials WHERE id = '${material_id}'`)[0],
+      ),
+    costs: () =>
+      [books, desk].map(({db}) =>
+        column<number>(
+          db,
+          'SELECT cost FROM writeoffs WHERE deleted_at IS NULL ORDER BY created_at',
+        ),
+      ),
+  };
+}
+
+test('what was bought on the phone costs the same at the desk, and in the next mix', async () => {
+  const {phone, desk, buy, use, meet, prices, costs} = await openDevices();
+  buy(phone, 100, 47_00);
+  await meet();
+  expect(prices()).toEqual([47_00, 47_00]);
+  use(desk, 10);
+  buy(desk, 90, 57_00);
+  await meet();
+  expect(prices()).toEqual([52_00, 52_00]);
+  use(phone, 1);
+  await meet();
+  expect(costs()).toEqual([
+    [470_00, 52_00],
+    [470_00, 52_00],
+  ]);
+});
+
+test('what both buy at the same time is mixed on both', async () => {
+  const {phone, desk, buy, meet, prices} = await openDevices();
+  buy(phone, 10, 100);
+  await meet();
+  buy(phone, 10, 400);
+  buy(desk, 20, 200);
+  await phone.sync();
+  await desk.sync();
+  await desk.sync(true);
+  await meet();
+  expect(prices()).toEqual([225, 225]);
+});
+
+test('a purchase corrected or deleted on the phone has its new price at the desk', async () => {
+  const {phone, buy, lines, meet, prices} = await openDevices();
+  const first = buy(phone, 100, 40_00);
+  const second = buy(phone, 100, 60_00);
+  await meet();
+  expect(prices()).toEqual([50_00, 50_00]);
+  updatePurchase(phone.db, first, lines(100, 50_00), phone.deps);
+  await meet();
+  expect(prices()).toEqual([55_00, 55_00]);
+  deletePurchase(phone.db, second, phone.deps);
+  await meet();
+  expect(prices()).toEqual([50_00, 50_00]);
+});
