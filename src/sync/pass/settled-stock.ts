@@ -33,6 +33,10 @@ export function settleStock(
   deps: ServiceDeps,
 ): void {
   const known = knownOf(tx, records);
+  const objects = knownOf(
+    tx,
+    records.map(({data}) => ({entity: 'objects', id: data.object_id as string})),
+  );
   /** Rows that go when the slice is applied. */
   const going = new Set<string>();
   for (const [i, record] of records.entries()) {
@@ -50,7 +54,8 @@ export function settleStock(
       .where(and(place, ne(materialStock.id, record.id)))
       .all();
     if (deleted) going.add(record.id);
-    const isRestored = version === 0 && row !== undefined;
+    // On an object that is known, both phones have made the row under one id, as from a crew's request.
+    const isRestored = version === 0 && row !== undefined && objects[i]!.version === 0;
     const meetsTwin = !deleted && twin && !going.has(twin.id);
     if (isRestored || !(waits || meetsTwin)) continue;
 

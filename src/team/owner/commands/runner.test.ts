@@ -11,6 +11,8 @@ import {hosted} from '../../../../tests/server/hosted-phone';
 import {testPhone} from '../../../../tests/server/phone';
 import {JPEG} from '../../../../tests/server/pictures';
 import {testStandIn} from '../../../../tests/server/stand-in';
+import {column} from '../../../../tests/sync/syncing-books';
+import {syncingPhone} from '../../../../tests/sync/syncing-phone';
 import {commandDepsInMemory} from '../../../../tests/team/applying';
 import {DAY, NOWHERE, openCabinetBooks} from '../../../../tests/team/cabinet-books';
 import {commandRow, unreportedCommands} from './command-journal';
@@ -33,7 +35,15 @@ async function withComputer() {
   const computer = standIn.cabinet.letIn(OWNER);
   const commandDeps = commandDepsInMemory(deps, files, client.razu, space);
   return {
-    ...{db, house, computer, push: owner.push, faults: standIn.faults},
+    ...{db, house, garage: owner.garage.id, computer, push: owner.push, faults: standIn.faults},
+    /** Another device of the owner, with the same books. */
+    async secondPhone() {
+      const phone = await syncingPhone(standIn);
+      await phone.sync();
+      const {db: books, client: clients} = phone;
+      const ownDeps = commandDepsInMemory(phone.deps, phone.files, clients.razu, space);
+      return {...phone, run: () => applyCabinetCommands(books, clients.team, space, ownDeps)};
+    },
     run: () => applyCabinetCommands(db, client.team, space, commandDeps),
     wait: (ms: number) => deps.at(new Date(commandDeps.nowMs() + ms).toISOString()),
     cable: () => placeQty(db, material_id, house).own,
@@ -197,6 +207,24 @@ test.each([
     expect([cable(), computer.outcome(id).status]).toEqual(end);
   },
 );
+
+test('a command whose outcome never reached the server moves stock once, though two phones carry it out', async () => {
+  const {db, house, garage, computer, faults, run, push, secondPhone} = await withComputer();
+  const second = await secondPhone();
+  const [material_id] = column(db, `SELECT id FROM materials WHERE name = 'Кабель'`);
+  const moved = {material_id, from_object_id: house, to_object_id: garage, move_date: DAY};
+  computer.leave('stock_move', {...moved, qty: 4});
+  faults.dropRequest(/applied$/);
+  for (const carryOut of [run, () => second.run()]) {
+    expect(await carryOut()).toEqual({...NOTHING, applied: 1});
+  }
+  await push();
+  await second.sync(true);
+  await push();
+  for (const books of [db, second.db]) {
+    expect([house, garage].map(place => placeQty(books, material_id!, place).own)).toEqual([96, 4]);
+  }
+});
 
 test('trouble of the database undoes the command, and is noted without its SQL', async () => {
   const {db, house, computer, run} = await withComputer();
