@@ -3,6 +3,7 @@ import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import {kopecks} from '#/domain';
 import {listPurchases} from '#/ledger/buying/purchases';
 import {createObject, getObject} from '#/ledger/objects/objects';
+import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {placeQty} from '#/ledger/stock/places';
 import {cabinetSummary} from '#/team/owner/cabinet';
 import {everything, TOO_MUCH} from '../../../../tests/books/books';
@@ -37,7 +38,7 @@ async function withComputer() {
   return {
     ...{db, house, garage: owner.garage.id, computer, push: owner.push, faults: standIn.faults},
     /** Another device of the owner, with the same books. */
-    async secondPhone() {
+    secondPhone: async () => {
       const phone = await syncingPhone(standIn);
       await phone.sync();
       const {db: books, client: clients} = phone;
@@ -146,6 +147,19 @@ test('without its status a command waits, unless the server has no such route', 
   expect(commandRow(db, id)).toBeUndefined();
   faults.answer(STATUS, 404);
   expect(await run()).toEqual({...NOTHING, applied: 1});
+});
+
+test('of two prices the later one stands, though the line broke at the first', async () => {
+  const {db, house, computer, faults, run} = await withComputer();
+  const [work_type_id, other] = column(db, 'SELECT id FROM work_types ORDER BY name DESC');
+  for (const price of [100_00, 110_00]) computer.leave('work_type_price', {work_type_id, price});
+  faults.dropRequest(STATUS);
+  expect(await run()).toEqual({...NOTHING, retry: 2});
+  expect(await run()).toEqual({...NOTHING, applied: 2});
+  expect(listObjectPrice(db, house)).toMatchObject([
+    {work_type_id: other},
+    {work_type_id, default_price: 110_00},
+  ]);
 });
 
 test('an outcome is still reported when the server no longer lists the command', async () => {

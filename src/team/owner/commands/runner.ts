@@ -9,6 +9,7 @@ import {
   errorText,
   failureReason,
   isBackingOff,
+  isUnreadable,
   teamBackoffMs,
 } from '#/sync/pass/failures';
 import type {CommandDeps, OwnerCommand} from './application';
@@ -66,8 +67,13 @@ export async function applyCabinetCommands(
   });
   if (!commands) return {...counts, skipped: 'no-route'};
   const run = {db, api, space, deps};
-  for (const command of commands) {
+  for (const [before, command] of commands.entries()) {
     const counter = await dealWith(run, command);
+    if (counter === 'cut') {
+      // A later one may set the same price anew: overtaken, the earlier would undo it.
+      counts.retry += commands.length - before;
+      break;
+    }
     if (counter) counts[counter] = (counts[counter] ?? 0) + 1;
   }
   const listed = new Set(commands.map(({id}) => id));
@@ -75,7 +81,7 @@ export async function applyCabinetCommands(
   return counts;
 }
 
-async function dealWith(run: Run, command: OwnerCommand): Promise<Counter | null> {
+async function dealWith(run: Run, command: OwnerCommand): Promise<Counter | 'cut' | null> {
   const {db, deps} = run;
   const {id, kind} = command;
   const known = commandRow(db, id);
@@ -90,6 +96,7 @@ async function dealWith(run: Run, command: OwnerCommand): Promise<Counter | null
   const note: Note = (tx, outcome) => writeOutcome(tx, {id, kind, object_id}, outcome, deps.now());
   // Asked afresh: the owner may have withdrawn it while earlier ones were being applied.
   const status = await liveStatus(run, id);
+  if (status === 'cut') return 'cut';
   if (status === 'unknown') return 'retry';
   const outcome: Outcome =
     status === 'pending'
@@ -101,12 +108,14 @@ async function dealWith(run: Run, command: OwnerCommand): Promise<Counter | null
   return outcome.status;
 }
 
-/** A server without this route can't withdraw a command. */
+/** A server without this route can't withdraw a command; "cut" when no answer came. */
 async function liveStatus({api, space}: Run, id: string): Promise<string> {
   try {
     return (await api.commandStatus(space, id)).status;
   } catch (error) {
-    return errorStatus(error) === 404 ? 'pending' : 'unknown';
+    const answer = errorStatus(error);
+    if (answer === null && !isUnreadable(error)) return 'cut';
+    return answer === 404 ? 'pending' : 'unknown';
   }
 }
 
