@@ -1,8 +1,34 @@
-import {appDb} from '#/db/app-db';
+import {appDb, onAppTableChange} from '#/db/app-db';
+import {toIsoDate} from '#/domain';
+import {TimerSlot} from '#/domain/waiting/timers';
 import {syncBuyReminder} from '#/ledger/buying/buy-reminder';
+import {onForeground} from '#/platform/app-state';
 import {reminders} from '#/platform/reminders';
 
-/** To be called whenever the buy list may have changed; never fails. */
+/** A sync may write many items at once. */
+const SETTLING_MS = 100;
+
+/** To be called when the reminder is switched or permitted, and when the books are replaced; never fails. */
 export function updateBuyReminder(): void {
   void syncBuyReminder(appDb, reminders);
+}
+
+/**
+ * Keeps the reminder in step with the buy list, whoever writes to it, and with the days: what was
+ * noted on Monday for Thursday is due for a reminder on Wednesday. Gives the way to stop.
+ */
+export function followBuyList(): () => void {
+  const soon = new TimerSlot();
+  let day = '';
+  const update = () => {
+    day = toIsoDate(new Date());
+    soon.set(updateBuyReminder, SETTLING_MS);
+  };
+  // The question for the permission takes the app out of the foreground, too, and is asked once.
+  const newDay = () => {
+    if (toIsoDate(new Date()) !== day) update();
+  };
+  update();
+  const stops = [onAppTableChange(['buy_items'], update), onForeground(newDay), () => soon.clear()];
+  return () => stops.forEach(stop => stop());
 }

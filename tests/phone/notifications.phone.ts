@@ -1,5 +1,6 @@
 import {beforeAll, expect, it, jest} from '@jest/globals';
-import {fireEvent, screen} from '@testing-library/react-native';
+import {act, fireEvent, screen} from '@testing-library/react-native';
+import {AppState} from 'react-native';
 import {
   cancelScheduledNotificationAsync,
   getPermissionsAsync,
@@ -8,6 +9,7 @@ import {
 } from 'expo-notifications';
 import {appDb, expoDb, seedDeps} from '#/db/app-db';
 import {setSetting} from '#/db/settings';
+import {addBuyItem, deleteBuyItem} from '#/ledger/buying/buy-list';
 import {deleteOutput} from '#/ledger/output/output-edits';
 import {open, press, settle, startApp} from './app';
 import type {FilledBooks} from './filled-books';
@@ -23,6 +25,7 @@ beforeAll(() => {
   // Work was done today, and nothing bought.
   expoDb.execSync(`UPDATE purchases SET created_at = '2026-03-01T09:00:00.000Z'`);
   expoDb.execSync(`DELETE FROM llm_jobs WHERE kind = 'receipt'`);
+  deleteBuyItem(appDb, books.wanted, seedDeps);
 });
 
 it("leads to the phone's settings when the permission is refused for good, and to RuStore", async () => {
@@ -65,4 +68,29 @@ it('schedules it again for work that comes back from the trash', async () => {
   expect(scheduleNotificationAsync).not.toHaveBeenCalled();
   await press('button', 'Вернуть «Выработка»');
   expect(scheduleNotificationAsync).toHaveBeenCalledTimes(1);
+});
+
+it('reminds of what to buy tomorrow, whoever has put it on the list, also on a later day', async () => {
+  const reminder = () =>
+    jest
+      .mocked(scheduleNotificationAsync)
+      .mock.calls.filter(([{identifier}]) => identifier === 'buy-tomorrow')
+      .at(-1)?.[0].content.body;
+  await startApp();
+  const cement = {name: 'Цемент', who: 'self' as const, due_date: '2026-03-12'};
+  addBuyItem(appDb, cement, seedDeps);
+  await settle();
+  expect(reminder()).toBeUndefined();
+
+  jest.setSystemTime(new Date(2026, 2, 11, 9));
+  act(() => {
+    for (const [event, listener] of jest.mocked(AppState).addEventListener.mock.calls) {
+      if (event === 'change') listener('active');
+    }
+  });
+  await settle();
+  expect(reminder()).toBe('купить 1 позицию. Открой «Склад → Купить».');
+  addBuyItem(appDb, {...cement, name: 'Песок'}, seedDeps);
+  await settle();
+  expect(reminder()).toBe('купить 2 позиции. Открой «Склад → Купить».');
 });

@@ -3,7 +3,6 @@ import {localNoon, parseQty} from '#/domain';
 import {addBuyItem, BUY_SIDES, updateBuyItem} from '#/ledger/buying/buy-list';
 import {listObjects} from '#/ledger/objects/objects';
 import {listMaterials} from '#/ledger/stock/materials';
-import {updateBuyReminder} from '#/notify/buy-reminder';
 import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -59,7 +58,6 @@ function BuyForm({form}: {form: FollowedForm<Dated<OpenedBuy & {date: string | n
   const save = useSave((write: () => void) => {
     write();
     form.saved();
-    updateBuyReminder();
   });
   const saveInput = () => {
     if (!input) return;

@@ -5,7 +5,6 @@ import type {CloseHandoff} from '#/assistant/handoffs/useHandoff';
 import {useHandoff} from '#/assistant/handoffs/useHandoff';
 import {seedDeps} from '#/db/app-db';
 import {listObjects} from '#/ledger/objects/objects';
-import {updateBuyReminder} from '#/notify/buy-reminder';
 import type {VoiceBuyDraft} from '#/recognition/voice-buys';
 import {saveVoiceBuys} from '#/recognition/voice-buys';
 import {BuyCard} from '#/recognition/voice/BuyCard';
@@ -56,7 +55,6 @@ function ItemsForm({handoff, close, form}: ItemsFormProps) {
   const [objects] = useDbQuery(() => listObjects(db), [db]);
   const book = () => {
     const added = db.transaction(tx => saveVoiceBuys(tx, place ?? null, lines, seedDeps));
-    updateBuyReminder();
     return `добавлено ${added}`;
   };
   const save = useSave(() => bookHandoff(handoff, book), close);

@@ -11,7 +11,6 @@ import {parseTeamObjectKey} from '#/ledger/crews/object-key';
 import {listObjects} from '#/ledger/objects/objects';
 import {listMaterials} from '#/ledger/stock/materials';
 import {customerToggleAllowed} from '#/ledger/stock/places';
-import {updateBuyReminder} from '#/notify/buy-reminder';
 import {syncEveningReminder} from '#/notify/evening-sync';
 import {teamObjectChoices} from '#/team/member/routing/targets';
 import {DateField} from '#/ui/dates/DateField';
@@ -111,7 +110,6 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
       book(tx => savePurchase(tx, opened, input, seedDeps));
       start.photos.filter(uri => !photos.includes(uri)).forEach(uri => deleteUnusedPhoto(db, uri));
       void syncEveningReminder();
-      updateBuyReminder();
     });
   };
 

@@ -2,7 +2,6 @@ import {router} from 'expo-router';
 import {useState} from 'react';
 import {appDb, seedDeps} from '#/db/app-db';
 import {addReceiptPhoto, discardJob, getJob} from '#/ledger/jobs/jobs';
-import {updateBuyReminder} from '#/notify/buy-reminder';
 import {syncEveningReminder} from '#/notify/evening-sync';
 import {deleteFile, keepFile} from '#/platform/kept-files';
 import {confirmationOf} from '#/recognition/jobs/confirmation-route';
@@ -106,7 +105,6 @@ function Recognised({id, opened, busy, onAddPhoto}: RecognisedProps) {
       postJobReceipt(db, id, receiptInput(entry, opened.from), seedDeps).forEach(deleteFile);
       refreshQueueCounts();
       void syncEveningReminder();
-      updateBuyReminder();
     },
     () => toTab(WAREHOUSE),
   );

@@ -3,7 +3,6 @@ import type {Handoff} from '#/assistant/handoffs/handoffs';
 import type {CloseHandoff} from '#/assistant/handoffs/useHandoff';
 import {useHandoff} from '#/assistant/handoffs/useHandoff';
 import {seedDeps} from '#/db/app-db';
-import {updateBuyReminder} from '#/notify/buy-reminder';
 import {syncEveningReminder} from '#/notify/evening-sync';
 import {useSave} from '#/ui/hooks/useSave';
 import {Button} from '#/ui/kit/Button';
@@ -33,10 +32,7 @@ function Proposal({handoff, close}: {handoff: Handoff<'receipt'>; close: CloseHa
   const opened = useMemo(() => openProposedReceipt(handoff), [handoff]);
   const save = useSave((entry: ReceiptEntry) => {
     const isBooked = postProposedReceipt(db, handoff, receiptInput(entry, 'voice'), seedDeps);
-    if (isBooked) {
-      void syncEveningReminder();
-      updateBuyReminder();
-    }
+    if (isBooked) void syncEveningReminder();
     return isBooked;
   }, close);
   return (

@@ -1,6 +1,7 @@
 import {useEffect} from 'react';
 import {flushFeedbackDraft} from '#/account/feedback/sending';
 import {startBackups} from '#/backup/schedule';
+import {followBuyList} from '#/notify/buy-reminder';
 import {syncEveningReminder} from '#/notify/evening-sync';
 import {careForStorage} from '#/platform/storage-care';
 import {flushLinkRevocations, pendingLinkRevocations} from '#/reports/sending/link-revocations';
@@ -24,6 +25,7 @@ const readyEffects: readonly (() => Stop)[] = [
       flushFeedbackDraft,
       syncEveningReminder,
     }),
+  followBuyList,
   startUpdateChecks,
   startBackups,
 ];

@@ -11,7 +11,6 @@ import {
   selfListText,
   setBuyDone,
 } from '#/ledger/buying/buy-list';
-import {updateBuyReminder} from '#/notify/buy-reminder';
 import {sendText} from '#/ui/dialogs/send-text';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -44,7 +43,6 @@ export function BuyList({pulled, onChanged}: BuyListProps) {
   const changed = () => {
     reload();
     onChanged();
-    updateBuyReminder();
   };
   const toggle = (item: BuyItem) => {
     tapLight();

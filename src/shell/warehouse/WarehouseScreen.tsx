@@ -1,5 +1,5 @@
-import {router, useFocusEffect} from 'expo-router';
-import {useCallback, useEffect, useState} from 'react';
+import {router} from 'expo-router';
+import {useEffect, useState} from 'react';
 import {StyleSheet, Text, View} from 'react-native';
 import {formatRub, qtyWithUnit} from '#/domain';
 import {openBuyCount} from '#/ledger/buying/buy-list';
@@ -7,7 +7,6 @@ import type {ListedMaterial} from '#/ledger/stock/materials';
 import {listMaterials} from '#/ledger/stock/materials';
 import type {MaterialPlace} from '#/ledger/stock/warehouse';
 import {listWarehouseByObject, materialPlaces} from '#/ledger/stock/warehouse';
-import {updateBuyReminder} from '#/notify/buy-reminder';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
 import type {ActionTile} from '#/ui/kit/ActionTiles';
@@ -57,7 +56,6 @@ export function WarehouseScreen({view: wanted, at}: WarehouseScreenProps) {
   useEffect(() => {
     if (wanted === 'buy') setView('buy');
   }, [wanted, at]);
-  useFocusEffect(useCallback(updateBuyReminder, []));
 
   const [{materials, places}] = useDbQuery(
     () => ({materials: listMaterials(db), places: Object.fromEntries(materialPlaces(db))}),
