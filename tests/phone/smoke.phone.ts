@@ -1,7 +1,9 @@
 import {beforeAll, describe, expect, it} from '@jest/globals';
 import {screen} from '@testing-library/react-native';
-import {expoDb} from '#/db/app-db';
-import {fill, goBack, open, press, startApp} from './app';
+import {appDb, expoDb, seedDeps} from '#/db/app-db';
+import {sha1Sync} from '#/sync/name-ids';
+import {applyOwnerCommand} from '#/team/owner/commands/application';
+import {fill, goBack, open, press, settle, startApp} from './app';
 import type {FilledBooks} from './filled-books';
 import {fillBooks} from './filled-books';
 import {LEADING_ON, ON_RECORDS, pathOf, ROUTES} from './routes';
@@ -43,5 +45,31 @@ describe('over filled books', () => {
 
   it.each(ON_RECORDS)('opens %s with %s', (route, parameter, record) =>
     visit(route, `?${parameter}=${books[record]}`),
+  );
+
+  it.each(['output', 'purchase'] as const)(
+    'shows in the open form of the %s what is attached to it at the desk',
+    async record => {
+      await startApp();
+      await open(`/${record}/new?editId=${books[record]}`);
+      for (const count of [1, 2]) {
+        const payload = {
+          ...{entity: `${record}s`, record_id: books[record]},
+          file_id: seedDeps.newId(),
+        };
+        await applyOwnerCommand(
+          appDb,
+          {id: seedDeps.newId(), kind: 'attach_photo', payload},
+          {
+            now: () => seedDeps.now(),
+            sha1: bytes => Promise.resolve(sha1Sync(bytes)),
+            saveFile: id => Promise.resolve(`file:///${id}.jpg`),
+          },
+        );
+        await settle();
+        expect(screen.getAllByRole('button', {name: 'Открыть фото'})).toHaveLength(count);
+      }
+      await goBack();
+    },
   );
 });

@@ -8,7 +8,10 @@ import type {OutputParams} from './open-output';
 import {OutputForm} from './OutputForm';
 import {readOutput} from './read-output';
 
-const TABLES = ['objects', 'outputs', 'output_items', 'writeoffs', 'materials', 'object_works'];
+const TABLES = [
+  ...['outputs', 'output_items', 'output_photos', 'writeoffs'],
+  ...['objects', 'object_works', 'materials'],
+];
 
 export function NewOutputScreen({jobId, ...params}: OutputParams) {
   const db = useWorkspaceDb();

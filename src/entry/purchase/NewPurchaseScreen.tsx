@@ -6,7 +6,7 @@ import {BOUGHT, ENTERED} from './purchase-record';
 import {PurchaseForm} from './PurchaseForm';
 import {readPurchase} from './read-purchase';
 
-const TABLES = ['purchases', 'purchase_items', 'materials', 'buy_items'];
+const TABLES = ['purchases', 'purchase_items', 'purchase_photos', 'materials', 'buy_items'];
 
 export function NewPurchaseScreen(params: PurchaseParams) {
   const db = useWorkspaceDb();
