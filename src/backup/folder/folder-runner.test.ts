@@ -151,6 +151,14 @@ test.each<[string, Partial<Folders>]>([
     'нет доступа к папке - нажмите «Сделать копию сейчас»',
     {hasFolderAccess: () => Promise.resolve(false)},
   ],
+  [
+    'папка недоступна - проверьте её или выберите другую',
+    {listFolder: fail('A requested file or directory could not be found')},
+  ],
+  [
+    'папка недоступна - проверьте её или выберите другую',
+    {copyIntoFolder: fail('Permission denied'), createInFolder: fail('Permission denied')},
+  ],
 ])('a failed copy stays due and is told: %s', async (message, faults) => {
   const {phone, folder, run} = await setUp(faults);
   expect(await run()).toBe('skipped');

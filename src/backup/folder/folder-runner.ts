@@ -30,6 +30,7 @@ interface Archive {
 }
 
 const TORN = 'копия в папку записалась не целиком - проверьте место на телефоне и папку';
+const OUT_OF_REACH = 'папка недоступна - проверьте её или выберите другую';
 const PIECE_BYTES = 512 * 1024;
 
 /** Keeps a copy a day in a folder of the user's. */
@@ -77,18 +78,30 @@ async function deliver(services: FolderServices, folder: string, name: string): 
   if (!(await services.folders.hasFolderAccess(folder))) {
     throw new BackupError('нет доступа к папке - нажмите «Сделать копию сейчас»');
   }
+  // Asked before the books are packed: the folder may be gone, or lie on a card that was taken out.
+  await inReach(services.folders.listFolder(folder, () => false));
   let snapshot: BackupSnapshot | null = null;
   const archive = await services.buildBackupZip(name, built => (snapshot = built));
   try {
     await removeUnfinished(services, folder);
     const mark = await markUnfinished(services.files, name);
     await closing(await services.files.openReader(archive), content =>
-      writeVerified(services.folders, folder, {uri: archive, name, content}),
+      inReach(writeVerified(services.folders, folder, {uri: archive, name, content})),
     );
     services.files.removeFile(mark);
     services.markBackupDone(snapshot);
   } finally {
     services.files.removeFile(archive);
+  }
+}
+
+/** What ails a folder each system says in English words of its own. */
+async function inReach<T>(work: Promise<T>): Promise<T> {
+  try {
+    return await work;
+  } catch (failure) {
+    const error = readableFailure(failure);
+    throw error instanceof BackupError ? error : new BackupError(OUT_OF_REACH, {cause: failure});
   }
 }
 
