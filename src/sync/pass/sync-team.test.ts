@@ -8,6 +8,7 @@ import {column, openSyncingBooks, PULL, PUSH, reopened} from '../../../tests/syn
 import type {Waiting} from '../../../tests/sync/syncing-phone';
 import {OWNER, STRANGER, syncingPhone} from '../../../tests/sync/syncing-phone';
 import {setTeamNotice, teamNotice} from '#/server/attention/team-notice';
+import {currentAccount, rememberAccount} from '#/server/identity/account-store';
 import {ensureTeamSpace, resetLostSpace} from './space';
 import {TeamStore} from './store';
 import {forgetTeamSync} from './sync-team';
@@ -75,6 +76,17 @@ describe('a step', () => {
     standIn.faults.answer(PUSH, 200, reply);
     expect(await sync()).toMatchObject({kind: 'retry', reason: 'ответ сервера не по контракту'});
     warn.mockRestore();
+  });
+
+  it('does not wait for what failed only because its session had ended', async () => {
+    const {db, deps, sync, signIn, standIn} = await openSyncingBooks();
+    standIn.faults.add('GET /razu/spaces', (request, pass) => {
+      rememberAccount(db, currentAccount(db), deps);
+      return pass(request);
+    });
+    expect(await sync()).toMatchObject({kind: 'retry'});
+    await signIn(OWNER);
+    expect(await sync()).toMatchObject(DONE);
   });
 
   it('waits for the one that runs', async () => {

@@ -49,6 +49,9 @@ export type TeamSyncOutcome =
   | {kind: 'retry'; retryAt: string; reason: string}
   | {kind: 'done'; result: TeamSyncSummary; restored?: true};
 
+/** Another account was refused, or a request outlived its session: neither holds up the books' own account. */
+const OF_EARLIER_SESSION: readonly (string | null)[] = [ANOTHERS_BOOKS, sessionChanged().message];
+
 const chains = new WeakMap<Database, SerialChain>();
 const runningStores = new WeakMap<Database, StepStore>();
 
@@ -152,9 +155,8 @@ class SyncStep {
       store.follow();
       await this.openAll();
     }
-    // Their own account is back, and what another one was refused is no conflict of theirs.
-    const {account: owner, last_error: refusal} = store.state();
-    if (owner === this.account && refusal === ANOTHERS_BOOKS) store.markSuccess();
+    const {account: owner, last_error: failure} = store.state();
+    if (owner === this.account && OF_EARLIER_SESSION.includes(failure)) store.markSuccess();
     if (!teamSyncNeeded(db) && !(await this.hasBooksToGet())) return {kind: 'idle'};
     if (clearConflict) store.clearConflict();
     const {status, last_error, retry_at, account, space} = store.state();
