@@ -1,6 +1,7 @@
 import type {Handoff} from '#/assistant/handoffs/handoffs';
 import {receiptPrefill} from '#/assistant/handoffs/prefill';
 import type {Database} from '#/db/database';
+import {isIsoDate} from '#/domain';
 import type {Job} from '#/ledger/jobs/jobs';
 import {jobContext, jobFiles, jobResult, MAX_RECEIPT_PHOTOS} from '#/ledger/jobs/jobs';
 import {getObject} from '#/ledger/objects/objects';
@@ -37,6 +38,11 @@ export function openProposedReceipt({lines, objectId}: Handoff<'receipt'>): Open
 export function takesFurtherPhoto({from, result, files}: OpenedReceipt): boolean {
   const isPhotographed = (from === 'document' || from === 'package') && result.source !== 'fns';
   return isPhotographed && files.length < MAX_RECEIPT_PHOTOS;
+}
+
+/** The day on the document, unless it was misread: none is of a day to come. */
+export function openingDay({doc_date}: ReceiptResult, today: string): string {
+  return doc_date && isIsoDate(doc_date) && doc_date <= today ? doc_date : today;
 }
 
 /** The object of the capture while it is in work; else the warehouse, with a note that says why. */

@@ -14,7 +14,13 @@ import type {ReceiptResult} from '#/server/formats/receipts';
 import {expectRefused, openBooks} from '../../../tests/books/books';
 import {RECEIPT, receiptItem} from '../../../tests/server/receipts';
 import type {OpenedReceipt} from './open-receipt';
-import {openingPlace, openJobReceipt, openProposedReceipt, takesFurtherPhoto} from './open-receipt';
+import {
+  openingDay,
+  openingPlace,
+  openJobReceipt,
+  openProposedReceipt,
+  takesFurtherPhoto,
+} from './open-receipt';
 import type {ReceiptEntry} from './post-receipt';
 import {postJobReceipt, postProposedReceipt, receiptInput} from './post-receipt';
 import type {ReceiptLine} from './receipt-lines';
@@ -69,6 +75,15 @@ describe('opening', () => {
 
 const UNREADABLE = 'Проверьте количество и цену: «Дюбель»';
 const NO_PRICE = 'Укажите цену: «Дюбель» (или отметьте «Материал заказчика»)';
+
+test.each([
+  ['2026-03-09', '2026-03-09'],
+  ['2062-03-09', '2026-03-10'],
+  ['2026-02-30', '2026-03-10'],
+  [null, '2026-03-10'],
+])('a document of %s opens with %s', (doc_date, day) => {
+  expect(openingDay({...RECEIPT, doc_date}, '2026-03-10')).toBe(day);
+});
 
 test.each<[string, ReceiptEntry, OpenedReceipt['from'], string]>([
   ['no date', entry([{}], {docDate: null}), 'document', 'Проверьте дату документа'],
