@@ -229,3 +229,30 @@ test('a proposal that has waited books nothing on an object that is gone, and me
   expect(await rows(page, 'SELECT name, object_id FROM buy_items')).toEqual([[CABLE, null]]);
   expect(await rows(page, 'SELECT qty, object_id FROM writeoffs')).toEqual([[30, null]]);
 });
+
+test('what was said of books that were replaced is forgotten, a late answer with it', async ({
+  page,
+  standIn: {model, faults},
+}) => {
+  const {cable} = await openChat(page);
+  const lines = [{name: CABLE, unit: 'м', qty: 30, price_rub: 60}];
+  await ask(page, model, 'Купил', ['propose_receipt', {object_id: null, lines}]);
+  const copy = await page.evaluateHandle(async () =>
+    app.backups.openBackupZip(await app.backups.buildBackupZip()),
+  );
+  await button(page, 'Проверить').click();
+  await button(page, 'Провести приход').click();
+  await expect(shown(page, 'Применено')).toBeVisible();
+  model.script('assistant', 'Уже записано');
+  const late = faults.hold('/assistant');
+  await field(page).fill('Записано?');
+  await button(page, 'Отправить').click();
+  await late.arrived;
+
+  await page.evaluate(picked => app.backups.restoreBackup(picked), copy);
+  expect(await rows(page, `SELECT stock_qty FROM materials WHERE id = '${cable}'`)).toEqual([[0]]);
+  await expect(shown(page, 'Спросите своими словами')).toBeVisible();
+  late.release();
+  expect((await ask(page, model, 'Купил')).questions).toEqual(['Купил']);
+  await expect(shown(page, 'Уже записано')).toBeHidden();
+});

@@ -8,15 +8,34 @@ import {Conversation} from './conversation';
 
 const LONGEST_WAIT_MS = 200;
 
-const conversation = new Conversation({
-  db: appDb,
-  client: keloClient,
-  deps: seedDeps,
-  drawn: () => new Promise(resolve => whenIdle(resolve, LONGEST_WAIT_MS)),
-});
+const begin = () =>
+  new Conversation({
+    db: appDb,
+    client: keloClient,
+    deps: seedDeps,
+    drawn: () => new Promise(resolve => whenIdle(resolve, LONGEST_WAIT_MS)),
+  });
+
+let conversation = begin();
+const screens = new Set<() => void>();
+
+function follow(redraw: () => void): () => void {
+  screens.add(redraw);
+  return () => screens.delete(redraw);
+}
+
+/**
+ * For books that were replaced: they may lack what the talk calls recorded. An answer that is still on
+ * its way joins the old talk, which nobody sees.
+ */
+export function forgetConversation(): void {
+  conversation = begin();
+  screens.forEach(redraw => redraw());
+}
 
 /** The app's one conversation, and what it shows now. */
 export function useConversation(): [Conversation, Chat] {
-  useFocusEffect(conversation.focused);
-  return [conversation, useSyncExternalStore(conversation.subscribe, conversation.snapshot)];
+  const current = useSyncExternalStore(follow, () => conversation);
+  useFocusEffect(current.focused);
+  return [current, useSyncExternalStore(current.subscribe, current.snapshot)];
 }

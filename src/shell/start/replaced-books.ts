@@ -1,3 +1,4 @@
+import {forgetConversation} from '#/assistant/chat/useConversation';
 import {clearLeftovers, holdFile} from '#/backup/backups';
 import {addBooksGuard, onBooksReplaced} from '#/backup/replacement';
 import {appDb, seedDeps} from '#/db/app-db';
@@ -27,6 +28,7 @@ export function followReplacedBooks(): () => void {
       void runQueue();
     }),
     onBooksReplaced(forgetSuccessors),
+    onBooksReplaced(() => forgetConversation()),
     onBooksReplaced(updateBuyReminder),
     onBooksReplaced(() => void syncEveningReminder()),
     onBooksReplaced(teamBooksReplaced),
