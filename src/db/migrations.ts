@@ -37,6 +37,7 @@ import m0035 from './migrations/0035_job_error_kind';
 import m0036 from './migrations/0036_settled_clashes';
 import m0037 from './migrations/0037_changes_by_material';
 import m0038 from './migrations/0038_sums_by_object';
+import m0039 from './migrations/0039_made_here';
 
 /** The text of each migration, at its place in the journal. */
 export const migrationTexts: readonly string[] = [
@@ -79,4 +80,5 @@ export const migrationTexts: readonly string[] = [
   m0036,
   m0037,
   m0038,
+  m0039,
 ];

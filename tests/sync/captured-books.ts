@@ -17,7 +17,9 @@ export function openCapturedBooks() {
 
   /** As if all had been sent, each with revision 1. */
   const confirmAll = () => {
-    db.run(sql`INSERT OR IGNORE INTO _team_versions SELECT entity, record_id, 1 FROM _team_dirty`);
+    db.run(sql`
+      INSERT OR IGNORE INTO _team_versions (entity, record_id, revision)
+      SELECT entity, record_id, 1 FROM _team_dirty`);
     db.run(sql`DELETE FROM _team_dirty`);
   };
 

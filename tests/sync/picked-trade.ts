@@ -9,7 +9,6 @@ import {createOutput} from '#/ledger/output/outputs';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {listWorkTypes, setWorkTypePrice} from '#/ledger/prices/work-types';
 import {listMaterials} from '#/ledger/stock/materials';
-import {hasVersion} from '#/sync/capture/statements';
 
 /** The onboarding with the electrician's trade, and a first object; `odds` decides what is entered. */
 export function pickTrade(
@@ -31,14 +30,6 @@ export function pickTrade(
     const items = [{material_id, qty: 5, price: 50_00}];
     if (odds(0.3)) createManualPurchase(db, {doc_date: day, object_id, items}, deps);
   }
-}
-
-/** Of two phones that send their price lists for the first time at once, neither can join the other's. */
-export function hasSentPresets(db: Database): boolean {
-  const unsent = sql.raw(`NOT ${hasVersion('work_types', 'work_types.id')}`);
-  return (
-    db.all(sql`SELECT 1 FROM work_types WHERE preset_key IS NOT NULL AND ${unsent}`).length === 0
-  );
 }
 
 /** Presets that stand twice in a price list or among the materials. */

@@ -16,7 +16,7 @@ import {memoryDb} from '../support';
 import {workAtDesk, EnteredStock} from './desk';
 import {referencesOf} from './expected-records';
 import {PurchaseVersions} from './overruled';
-import {hasSentPresets, pickTrade} from './picked-trade';
+import {pickTrade} from './picked-trade';
 import type {SyncingPhone} from './syncing-phone';
 import {OWNER, STRANGER, syncingPhone} from './syncing-phone';
 import {Life, Troubles} from './troubles';
@@ -94,8 +94,7 @@ export class Simulation {
       for (let entry = this.dice.upTo(2); entry > 0; entry--) this.useDesk();
       if (this.dice.chance(0.05)) this.turnClock(this.dice.pick(['owner', 'second']));
       await this.meddle(4);
-      if (this.mayLoseSpace && this.dice.chance(0.04) && hasSentPresets(this.books.db))
-        await this.startWithTrade();
+      if (this.mayLoseSpace && this.dice.chance(0.04)) await this.startWithTrade();
       if (this.dice.chance(0.05)) await this.startOverSignedOut();
       await this.turn(this.dice.chance(0.7) ? 'owner' : 'second', this.dice.chance(0.5));
     }

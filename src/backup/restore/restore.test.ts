@@ -273,7 +273,7 @@ it('crews lose the objects of a signed-in start over, and its undo shares none a
   store(phone, {razu_identity: JSON.stringify({account: 7, stamp})});
   phone.sql.exec(`UPDATE _team_state SET space = 'own', account = 7`);
   phone.sql.exec(`DELETE FROM _team_dirty;
-    INSERT INTO _team_versions SELECT 'objects', id, 1 FROM objects`);
+    INSERT INTO _team_versions (entity, record_id, revision) SELECT 'objects', id, 1 FROM objects`);
   await phone.keeper.startOver();
   expect(phone.sql.all('SELECT entity FROM _team_dirty')).toContainEqual({entity: 'objects'});
   await phone.keeper.undoRestore();

@@ -41,6 +41,7 @@ export const journal = {
     entry(36, 1798372800000, '0036_settled_clashes'),
     entry(37, 1798376400000, '0037_changes_by_material'),
     entry(38, 1798380000000, '0038_sums_by_object'),
+    entry(39, 1798383600000, '0039_made_here'),
   ],
 };
 

@@ -61,7 +61,13 @@ export const teamPending = sqliteTable('_team_pending', {
 
 export const teamVersions = sqliteTable(
   '_team_versions',
-  {entity: text().notNull(), record_id: text().notNull(), revision: integer().notNull()},
+  {
+    entity: text().notNull(),
+    record_id: text().notNull(),
+    revision: integer().notNull(),
+    /** 1 when the server has the record from this phone. */
+    made_here: integer().notNull().default(0),
+  },
   t => [primaryKey({columns: [t.entity, t.record_id]})],
 );
 

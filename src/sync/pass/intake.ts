@@ -11,7 +11,7 @@ import {applyRows, ClashError, recountStock} from './remote-rows';
 import {RestoredStock} from './restored-stock';
 import {RivalVersions} from './rival-versions';
 import {EDITED_IN_PLACE, Settlement} from './settlement';
-import {retireTwins, takeInTwin} from './twins';
+import {laterTwins, retireTwins, takeInTwin} from './twins';
 import type {Known} from './versions';
 import {knownOf, leaveOutbox, newerRecords, setVersions} from './versions';
 
@@ -121,10 +121,12 @@ export class Intake {
     this.stock.note(restored);
     if (entity === 'objects') this.markBehind(tx, slice);
     if (winners.length === 0) return;
-    const records = winners.map(({record}) => record);
-    const sentToo = this.settlement !== null;
-    const mayHaveTwins = sentToo || this.restoredObjects.size > 0;
-    const twins = mayHaveTwins ? retireTwins(tx, entity, records, {sentToo}) : [];
+    const arrived = winners.map(({record}) => record);
+    const later = laterTwins(tx, entity, arrived);
+    const records = arrived.map(record =>
+      later.has(record) ? {...record, deleted: true} : record,
+    );
+    const twins = retireTwins(tx, entity, records, {settles: this.settlement !== null});
     writeTeamState(tx, {suppressed: 1});
     applyRows(tx, entity, records);
     writeTeamState(tx, {suppressed: 0});

@@ -1,4 +1,4 @@
-import {expect, it} from 'vitest';
+import {expect, it, test} from 'vitest';
 import {applyPresetFromCache} from '#/content/onboarding';
 import {seedShippedContent} from '#/content/shipped';
 import type {Database} from '#/db/database';
@@ -12,10 +12,14 @@ import {listMaterials, updateMaterial} from '#/ledger/stock/materials';
 import {placeQty} from '#/ledger/stock/places';
 import {deleteMaterial, hideWorkType} from '#/ledger/trash/deletion';
 import {takeCopy} from '../../../tests/backup/copies';
+import type {ControlledStandIn} from '../../../tests/server/controls';
 import {testStandIn} from '../../../tests/server/stand-in';
+import {doubledPresets} from '../../../tests/sync/picked-trade';
+import {PUSH} from '../../../tests/sync/syncing-books';
 import type {SyncingPhone} from '../../../tests/sync/syncing-phone';
 import {syncingPhone} from '../../../tests/sync/syncing-phone';
 
+const CABLE = 'Кабель ВВГнг-LS 3×1,5';
 const DONE = {kind: 'done', result: {pending: 0, quarantined: 0}};
 
 const named = <Row extends {name: string}>(rows: readonly Row[], name: string): Row =>
@@ -39,15 +43,17 @@ function priceList(db: Database) {
   };
 }
 
+async function startWithTrade(standIn: ControlledStandIn) {
+  const phone = await syncingPhone(standIn);
+  seedShippedContent(phone.db, phone.deps);
+  applyPresetFromCache(phone.db, 'electrical', phone.deps);
+  return phone;
+}
+
 /** An account whose phone has picked the electrician's trade, and a new one that did the same. */
 async function openTwoPhones() {
   const standIn = testStandIn();
-  const startedWithTrade = async () => {
-    const phone = await syncingPhone(standIn);
-    seedShippedContent(phone.db, phone.deps);
-    applyPresetFromCache(phone.db, 'electrical', phone.deps);
-    return phone;
-  };
+  const startedWithTrade = () => startWithTrade(standIn);
   const old = await startedWithTrade();
   const house = createObject(old.db, {name: 'Дом'}, old.deps);
   return {standIn, old, house, startedWithTrade};
@@ -93,7 +99,7 @@ it('gives the account one price list, with what was typed on the new phone', asy
 
 it('joins the stock of both phones, and brings nothing back that the account has deleted', async () => {
   const {standIn, old, house, startedWithTrade} = await openTwoPhones();
-  buy(old, house, materialOf(old, 'Кабель ВВГнг-LS 3×1,5').id, 10);
+  buy(old, house, materialOf(old, CABLE).id, 10);
   await old.sync();
   deleteNorm(
     old.db,
@@ -108,18 +114,18 @@ it('joins the stock of both phones, and brings nothing back that the account has
 
   const fresh = await startedWithTrade();
   const bath = createObject(fresh.db, {name: 'Баня'}, fresh.deps);
-  const ownCable = materialOf(fresh, 'Кабель ВВГнг-LS 3×1,5').id;
+  const ownCable = materialOf(fresh, CABLE).id;
   buy(fresh, bath, ownCable, 5);
   for (const phone of [fresh, old]) expect(await phone.sync()).toMatchObject(DONE);
 
   for (const phone of [old, fresh]) {
-    const {id, stock_qty} = materialOf(phone, 'Кабель ВВГнг-LS 3×1,5');
+    const {id, stock_qty} = materialOf(phone, CABLE);
     expect([id === ownCable, stock_qty]).toEqual([false, 15]);
     expect(materialOf(phone, 'Дюбель')).toBeUndefined();
     expect(listNorms(phone.db).map(({work_name}) => work_name)).toEqual(['Прокладка кабеля']);
     expect(listMaterials(phone.db)).toHaveLength(7);
   }
-  expect(materialOf(fresh, 'Кабель ВВГнг-LS 3×1,5').avg_price).toBe(50_00);
+  expect(materialOf(fresh, CABLE).avg_price).toBe(50_00);
   // Of the cards that were joined the server never heard.
   expect(standIn.spaceRecords(standIn.spaces()[0]!.id).map(({id}) => id)).not.toContain(ownCable);
 });
@@ -129,7 +135,7 @@ it('counts stock once when a copy from before the sign-in is restored', async ()
   await old.sync();
   const fresh = await startedWithTrade();
   const bath = createObject(fresh.db, {name: 'Баня'}, fresh.deps);
-  const cableOf = (phone: SyncingPhone) => materialOf(phone, 'Кабель ВВГнг-LS 3×1,5');
+  const cableOf = (phone: SyncingPhone) => materialOf(phone, CABLE);
   buy(fresh, bath, cableOf(fresh).id, 5);
   const restore = takeCopy(fresh.db);
   await fresh.sync();
@@ -149,7 +155,7 @@ it('counts stock once when a copy from before the sign-in is restored', async ()
 it("keeps the old phone's names and prices when the new one was the first to sign in", async () => {
   const {old, house, startedWithTrade} = await openTwoPhones();
   old.deps.at('2026-03-10T10:00:00.000Z');
-  const cable = materialOf(old, 'Кабель ВВГнг-LS 3×1,5');
+  const cable = materialOf(old, CABLE);
   updateMaterial(old.db, cable.id, {...cable, name: 'Кабель с завода'}, old.deps);
   const point = workOf(old, 'Электроточка').id;
   renameWorkType(old.db, point, 'Розетка под ключ', old.deps);
@@ -167,3 +173,43 @@ it("keeps the old phone's names and prices when the new one was the first to sig
     expect(listObjectPrice(phone.db, house)).toHaveLength(13);
   }
 });
+
+test.each([0, 1])(
+  'two new phones that send at once come to one price list: phone %i later',
+  async later => {
+    const standIn = testStandIn();
+    const phones = [await startWithTrade(standIn), await startWithTrade(standIn)];
+    const [first, second] = [phones[1 - later]!, phones[later]!];
+    const sites = phones.map(phone => createObject(phone.db, {name: 'Дом'}, phone.deps));
+    for (const [i, phone] of phones.entries()) {
+      buy(phone, sites[i]!, materialOf(phone, CABLE).id, 5 + i);
+      phone.deps.at('2026-03-11T09:00:00.000Z');
+      setWorkTypePrice(
+        phone.db,
+        workOf(phone, ['Штробление', 'Сверление'][i]!).id,
+        777_00,
+        phone.deps,
+      );
+    }
+    standIn.faults.add(PUSH, async (request, pass) => {
+      await first.sync();
+      return pass(request);
+    });
+    for (const phone of [second, first, second, first]) {
+      expect(await phone.sync()).toMatchObject({kind: 'done'});
+    }
+
+    expect(priceList(first.db)).toEqual(priceList(second.db));
+    for (const phone of phones) {
+      expect(doubledPresets(phone.db)).toEqual([]);
+      expect(sites.map(site => placeQty(phone.db, materialOf(phone, CABLE).id, site).own)).toEqual([
+        5, 6,
+      ]);
+      expect(materialOf(phone, CABLE).stock_qty).toBe(11);
+      for (const name of ['Штробление', 'Сверление']) {
+        expect(workOf(phone, name).default_price).toBe(777_00);
+      }
+      for (const site of sites) expect(listObjectPrice(phone.db, site)).toHaveLength(13);
+    }
+  },
+);

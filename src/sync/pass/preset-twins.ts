@@ -21,10 +21,12 @@ import {knownOf, leaveOutbox} from './versions';
 type Cards = 'work_types' | 'materials';
 
 interface Pair {
-  /** The phone's card, of which the server has never heard. */
+  /** The phone's card. */
   own: string;
   /** The account's card of the same preset, live if there is a live one. */
   theirs: string;
+  /** Two phones have sent their cards at once, and this one's is the later. */
+  isSent: number;
 }
 
 /**
@@ -50,6 +52,7 @@ export async function joinPresetTwins(
         // With another unit by now, or in a crew's hands, they stay two.
         if (!(error instanceof DomainError)) throw error;
       }
+      if (pair.isSent) leaveToUser(db, entity, pair.own);
       await pause();
     }
   }
@@ -57,15 +60,25 @@ export async function joinPresetTwins(
 }
 
 function pairsOf(db: Database, entity: Cards): Pair[] {
+  const versionOf = (card: string) =>
+    sql`_team_versions ${sql.raw(card)} ON ${sql.raw(card)}.entity = ${entity}`;
   const rows = db.all<Pair>(sql`
-    SELECT own.id AS own, theirs.id AS theirs
+    SELECT own.id AS own, theirs.id AS theirs, mine.made_here IS NOT NULL AS isSent
     FROM ${sql.identifier(entity)} own
+    LEFT JOIN ${versionOf('mine')} AND mine.record_id = own.id
     JOIN ${sql.identifier(entity)} theirs ON theirs.preset_key = own.preset_key
-    WHERE own.deleted_at IS NULL AND NOT ${sql.raw(hasVersion(entity, 'own.id'))}
-      AND ${sql.raw(hasVersion(entity, 'theirs.id'))}
+    JOIN ${versionOf('known')} AND known.record_id = theirs.id
+    WHERE own.deleted_at IS NULL AND (mine.made_here IS NULL OR (
+      mine.made_here AND NOT known.made_here AND theirs.deleted_at IS NULL AND theirs.id < own.id))
     ORDER BY theirs.deleted_at IS NULL, theirs.created_at DESC`);
   // Of several the last one counts.
   return [...new Map(rows.map(pair => [pair.own, pair])).values()];
+}
+
+/** Two that couldn't be joined stay so: later on the user may want them both. */
+function leaveToUser(db: Database, entity: Cards, id: string): void {
+  db.run(sql`
+    UPDATE _team_versions SET made_here = 0 WHERE entity = ${entity} AND record_id = ${id}`);
 }
 
 interface Times {
@@ -81,7 +94,7 @@ const isLater = (mine: Times, kept: Times) =>
   isTouched(mine) &&
   (!isTouched(kept) || Date.parse(mine.updated_at) > Date.parse(kept.updated_at));
 
-function joinWork(tx: Database, {own, theirs}: Pair, deps: ServiceDeps): void {
+function joinWork(tx: Database, {own, theirs, isSent}: Pair, deps: ServiceDeps): void {
   const cardOf = (id: string) => tx.select().from(workTypes).where(eq(workTypes.id, id)).get()!;
   const [mine, kept] = [cardOf(own), cardOf(theirs)];
   if (mine.deleted_at !== null || mine.unit !== kept.unit) return;
@@ -95,10 +108,11 @@ function joinWork(tx: Database, {own, theirs}: Pair, deps: ServiceDeps): void {
       .run();
   }
   renameInReports(tx, 'work', mine, cardOf(theirs), deps);
-  leaveOutbox(tx, [{entity: 'work_types', id: own}]);
+  if (!isSent) leaveOutbox(tx, [{entity: 'work_types', id: own}]);
 }
 
-function joinMaterial(tx: Database, {own, theirs}: Pair, deps: ServiceDeps, isNew: boolean): void {
+function joinMaterial(tx: Database, pair: Pair, deps: ServiceDeps, isNew: boolean): void {
+  const {own, theirs, isSent} = pair;
   const cardOf = (id: string) => tx.select().from(materials).where(eq(materials.id, id)).get()!;
   const [mine, kept] = [cardOf(own), cardOf(theirs)];
   const names = [own, theirs].map(id => ({entity: 'materials', id}));
@@ -109,9 +123,9 @@ function joinMaterial(tx: Database, {own, theirs}: Pair, deps: ServiceDeps, isNe
     return;
   }
   const waited = knownOf(tx, names)[1]!.waits;
-  handOverStock(tx, own, theirs, deps);
+  if (!isSent) handOverStock(tx, own, theirs, deps);
   mergeMaterials(tx, theirs, own, deps);
-  tx.delete(materialStock).where(eq(materialStock.material_id, own)).run();
+  if (!isSent) tx.delete(materialStock).where(eq(materialStock.material_id, own)).run();
   const change = (values: Partial<Material>) =>
     tx.update(materials).set(values).where(eq(materials.id, theirs)).run();
   // No average came with the account's card, and one of nought would cheapen the phone's own stock.
@@ -123,8 +137,9 @@ function joinMaterial(tx: Database, {own, theirs}: Pair, deps: ServiceDeps, isNe
     change({name, is_consumable, low_stock_threshold, resource_objects});
   }
   const isSame = !takesOver && cardOf(theirs).bill_price === kept.bill_price;
+  if (!isSent) leaveOutbox(tx, [names[0]!]);
   // The merge writes the kept card in any case; unchanged, it isn't news to the server.
-  leaveOutbox(tx, isSame && !waited ? names : [names[0]!]);
+  if (isSame && !waited) leaveOutbox(tx, [names[1]!]);
 }
 
 /** Under the same ids: a copy from before this meets its own rows on the server, and not their doubles. */

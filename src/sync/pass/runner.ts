@@ -76,7 +76,10 @@ export class TeamSyncRunner {
       // Confirming one full batch and building the next are too much for one stretch.
       if (stored.dirty.length === BATCH_RECORDS) await pause();
     }
+    const sentUpTo = store.cursor();
     await pull(this.parts);
+    // Another phone may have sent its price list in the same moment.
+    if (store.cursor() > sentUpTo) await store.pulled(false);
     const quarantined = store.quarantined().length;
     return {pending: teamDirtyCount(store.db) - quarantined, quarantined, cursor: store.cursor()};
   }

@@ -25,6 +25,7 @@ import {expectRefused} from '../../../tests/books/books';
 import {liveInScope, liveOnServer} from '../../../tests/sync/expected-records';
 import {column, openSyncingBooks, PULL, PUSH} from '../../../tests/sync/syncing-books';
 import type {SyncingPhone} from '../../../tests/sync/syncing-phone';
+import {syncingPhone} from '../../../tests/sync/syncing-phone';
 
 type Device = Pick<SyncingPhone, 'db' | 'deps' | 'sync'>;
 
@@ -401,5 +402,47 @@ describe('what both have bought, at the same time by their clocks', () => {
     desk.db.run(sql`DELETE FROM _team_stock`);
     expect(await desk.sync(true)).toMatchObject(DONE);
     await expectSettled([17, 0], 350);
+  });
+});
+
+describe('rows that two devices have made for one place', () => {
+  const both: Acts = ['adds a work', 'uses the drill'];
+
+  /** By a new phone, too, which meets both rows at once. */
+  async function expectOneOfEach(
+    {devices, standIn, story, expectSameEverywhere}: Awaited<ReturnType<typeof openDevices>>,
+    names: string[],
+  ) {
+    devices.fresh = await syncingPhone(standIn);
+    for (const name of names) {
+      expect(await devices[name]!.sync(), name).toMatchObject({kind: 'done'});
+    }
+    for (const {db} of Object.values(devices)) {
+      expect(story(db)).toMatchObject({prices: [300, 700], uses: [DAY]});
+    }
+    expectSameEverywhere();
+  }
+
+  test('are joined by the one that sends later', async () => {
+    const books = await openDevices();
+    books.act('phone', both, 0);
+    books.act('desk', both, 1);
+    await expectOneOfEach(books, ['phone', 'desk', 'tablet', 'phone', 'fresh']);
+  });
+
+  test.each([
+    ['phone', 'desk'],
+    ['desk', 'phone'],
+  ])('are joined when %s sends while %s does', async (first, second) => {
+    const books = await openDevices();
+    const {devices, act, standIn} = books;
+    act('phone', both, 0);
+    act('desk', both, 1);
+    standIn.faults.add(PUSH, async (request, pass) => {
+      await devices[first]!.sync();
+      return pass(request);
+    });
+    expect(await devices[second]!.sync()).toMatchObject({kind: 'done'});
+    await expectOneOfEach(books, ['fresh', 'tablet', first, second, first, 'tablet', 'fresh']);
   });
 });

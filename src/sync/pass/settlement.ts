@@ -13,7 +13,7 @@ import {applyRows} from './remote-rows';
 import type {RivalVersions} from './rival-versions';
 import {settleStock} from './settled-stock';
 import {heldAtSync} from './synced-stock';
-import {sentTwins} from './twins';
+import {laterTwins} from './twins';
 import type {RecordName} from './versions';
 import {knownOf, leaveOutbox, newerRecords, setVersions} from './versions';
 
@@ -62,10 +62,7 @@ export class Settlement {
     const newer = newerRecords(tx, records);
     if (newer.length === 0) return;
     if (entity === 'material_stock') return settleStock(tx, newer, this.deps);
-    // Both twins are on the server, and every phone must keep the same one.
-    for (const {row, record} of sentTwins(tx, entity, newer)) {
-      if (row.id < record.id) this.refuse(tx, record);
-    }
+    for (const record of laterTwins(tx, entity, newer)) this.refuse(tx, record);
     const left = newerRecords(tx, newer);
     const deleted = unsentDeletions(tx);
     for (const id of left.flatMap(record => deletedPlacesOf(deleted, record))) reviveObject(tx, id);

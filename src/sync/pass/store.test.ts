@@ -158,7 +158,6 @@ describe('pulled records', () => {
     priced('Розетка', 100);
     const {object_works: old} = takeOutbox();
     const next = changed(old, {price: 200}, {id: ID});
-    expectRefused(db, () => store.applyRemote([next], 5), CHANGED_ON_BOTH_SIDES);
     store.applyRemote([next, changed(old, {}, {deleted: true})], 5);
     expect(column(db, 'SELECT price FROM object_works WHERE deleted_at IS NULL')).toEqual([200]);
   });

@@ -93,7 +93,7 @@ export class TeamStore {
   /** Raises in a store whose work has been overtaken, as by a restore; this one's never is. */
   requireSameBooks(): void {}
 
-  /** Follows a pull, before anything is sent; `isFirst` when the phone had nothing of the space before. */
+  /** Follows a pull that may have brought something; `isFirst` when the phone had nothing of the space before. */
   pulled(_isFirst: boolean): Promise<void> {
     return Promise.resolve();
   }

@@ -3,11 +3,11 @@ import type {Database} from '#/db/database';
 import {outputItems} from '#/db/schema/ledger';
 import {moveVolumeInDraft} from '#/ledger/output/output-drafts';
 import type {Entity, RemoteRecord, WireRecord} from '#/server/formats/team-records';
-import {hasVersion} from '#/sync/capture/statements';
+import {withoutCapture} from '#/sync/capture/state';
 import {deleteStock} from './versions';
 
-// Until its first pull a restored phone doesn't know what was added after the copy, and may make a
-// row of its own for the same stock, price, norm or use. The server's row stays and takes it in.
+// Two devices may each make a row for the same stock, price, norm or use, as a restored phone does that
+// doesn't know yet what was added after its copy. One row stays and takes in the other.
 
 interface Place {
   /** The columns in which live rows are unique. */
@@ -24,36 +24,62 @@ const PLACES: Partial<Record<Entity, Place>> = {
 };
 
 /** A row of the phone's, as it stood in the place of a pulled record. */
-export interface Twin {
+export interface Twin<Pulled extends WireRecord = RemoteRecord> {
   row: {id: string; updated_at: string} & Record<string, unknown>;
-  record: RemoteRecord;
+  record: Pulled;
+  /** Null when the server doesn't know the row, 1 when it has it from this phone. */
+  madeHere: number | null;
 }
 
-/** Makes room for the records, and gives what stood there. Capture must be on. */
+/**
+ * Records that come too late: of two for one place that both are on the server every phone keeps the
+ * older one. Stock is none of them: it is settled by what the rows hold.
+ */
+export function laterTwins(
+  db: Database,
+  entity: Entity,
+  records: readonly RemoteRecord[],
+): Set<RemoteRecord> {
+  const key = PLACES[entity]?.key;
+  if (!key || entity === 'material_stock') return new Set();
+  const taken = twinsOf(db, entity, records).filter(
+    ({row, record, madeHere}) => madeHere !== null && row.id < record.id,
+  );
+  const later = new Set(taken.map(({record}) => record));
+  const byPlace = new Map<string, RemoteRecord>();
+  for (const record of records.filter(record => !record.deleted && !later.has(record))) {
+    const place = JSON.stringify(key.map(column => record.data[column]));
+    const other = byPlace.get(place);
+    if (other) later.add(other.id < record.id ? record : other);
+    if (!other || record.id < other.id) byPlace.set(place, record);
+  }
+  return later;
+}
+
+/**
+ * Makes room for the records, and gives what stood there and is now this phone's to join with them.
+ * A row of another phone is that one's to withdraw, unless this one `settles`. Capture must be on.
+ */
 export function retireTwins(
   tx: Database,
   entity: Entity,
   records: readonly RemoteRecord[],
-  {sentToo = false} = {},
+  {settles}: {settles: boolean},
 ): Twin[] {
-  const twins = [
-    ...twinsOf(tx, entity, records, false),
-    ...(sentToo ? sentTwins(tx, entity, records) : []),
-  ];
-  for (const {row} of twins) {
-    const table = sql.identifier(entity);
+  return twinsOf(tx, entity, records).filter(({row, record, madeHere}) => {
     if (entity === 'material_stock') {
-      deleteStock(tx, row.id);
-    } else {
-      tx.run(sql`UPDATE ${table} SET deleted_at = updated_at WHERE id = ${row.id}`);
+      if (madeHere === null) deleteStock(tx, row.id);
+      return madeHere === null;
     }
-  }
-  return twins;
-}
-
-/** Those that the server knows already. Stock is none of them: it is settled by what the rows hold. */
-export function sentTwins(db: Database, entity: Entity, records: readonly RemoteRecord[]): Twin[] {
-  return entity === 'material_stock' ? [] : twinsOf(db, entity, records, true);
+    const isOurs = settles || madeHere !== 0;
+    const remove = () =>
+      tx.run(sql`
+        UPDATE ${sql.identifier(entity)} SET deleted_at = updated_at WHERE id = ${row.id}`);
+    if (isOurs) remove();
+    else withoutCapture(tx, remove);
+    if (entity === 'object_works') moveVolume(tx, row, record);
+    return isOurs;
+  });
 }
 
 /** The phone's row that keeps one of the records out. */
@@ -62,31 +88,31 @@ export function firstTwinId(
   entity: Entity,
   records: readonly WireRecord[],
 ): string | undefined {
-  const twins = [false, true].flatMap(isSent => twinsOf(db, entity, records, isSent));
-  return twins[0]?.row.id;
+  return twinsOf(db, entity, records)[0]?.row.id;
 }
 
 function twinsOf<Pulled extends WireRecord>(
   db: Database,
   entity: Entity,
   records: readonly Pulled[],
-  isSent: boolean,
-): {row: Twin['row']; record: Pulled}[] {
+): Twin<Pulled>[] {
   const key = PLACES[entity]?.key;
   if (!key) return [];
   const live = records.filter(({deleted}) => !deleted);
   const places = JSON.stringify(live.map(({data}) => key.map(column => data[column])));
   const replaced = new Set(records.map(({id}) => id));
   return db
-    .all<Twin['row'] & {place: number}>(
-      sql`SELECT r.*, place.key AS place FROM json_each(${places}) place
+    .all<Twin['row'] & {place: number; made_here: number | null}>(
+      sql`SELECT r.*, place.key AS place, (SELECT made_here FROM _team_versions
+          WHERE entity = ${entity} AND record_id = r.id) AS made_here
+      FROM json_each(${places}) place
       CROSS JOIN ${sql.identifier(entity)} r
       WHERE r.${sql.identifier(key[0])} = place.value ->> 0
         AND r.${sql.identifier(key[1])} = place.value ->> 1
-        AND r.deleted_at IS NULL AND ${sql.raw(hasVersion(entity, 'r.id'))} = ${isSent}`,
+        AND r.deleted_at IS NULL`,
     )
     .filter(({id}) => !replaced.has(id))
-    .map(row => ({row, record: live[row.place]!}));
+    .map(row => ({row, record: live[row.place]!, madeHere: row.made_here}));
 }
 
 /** Once the record is a row of the books. Capture must be on: the outcome goes to the server. */
@@ -110,8 +136,12 @@ export function takeInTwin(tx: Database, {row, record}: Twin): void {
   if (entity === 'object_works') {
     const {object_work_id: line} = outputItems;
     tx.update(outputItems).set({object_work_id: id}).where(eq(line, row.id)).run();
-    // A draft's setting is there already, and takes no new id.
-    const deps = {now: () => now, newId: () => row.id};
-    moveVolumeInDraft(tx, row.object_id as string, row.id, id, deps);
   }
+}
+
+/** What is typed and not yet entered. */
+function moveVolume(tx: Database, row: Twin['row'], {id, updated_at}: RemoteRecord): void {
+  // A draft's setting is there already, and takes no new id.
+  const deps = {now: () => updated_at, newId: () => row.id};
+  moveVolumeInDraft(tx, row.object_id as string, row.id, id, deps);
 }

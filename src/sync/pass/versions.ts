@@ -40,16 +40,22 @@ interface Version extends RecordName {
   revision: number;
   data?: Record<string, unknown>;
   deleted?: boolean;
+  /** Of a record that the phone has sent: the revision before. */
+  base_revision?: number;
 }
 
 /** A phone that knows a revision must capture from then on. */
 export function setVersions(tx: Database, records: readonly Version[]): void {
   if (records.length === 0) return;
-  const rows = JSON.stringify(records.map(({entity, id, revision}) => [entity, id, revision]));
+  const rows = JSON.stringify(
+    records.map(({entity, id, revision, base_revision}) => {
+      return [entity, id, revision, Number(base_revision === 0)];
+    }),
+  );
   tx.run(sql`UPDATE _team_state SET armed = 1 WHERE armed = 0`);
   tx.run(sql`
-    INSERT INTO _team_versions (entity, record_id, revision)
-    SELECT value ->> 0, value ->> 1, value ->> 2 FROM json_each(${rows}) WHERE 1
+    INSERT INTO _team_versions (entity, record_id, revision, made_here)
+    SELECT value ->> 0, value ->> 1, value ->> 2, value ->> 3 FROM json_each(${rows}) WHERE 1
     ON CONFLICT (entity, record_id) DO UPDATE SET revision = excluded.revision`);
   noteStock(tx, records);
 }

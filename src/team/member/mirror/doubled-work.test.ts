@@ -37,9 +37,6 @@ async function withDoubledWork() {
 it('brings the crew its new rates, and a list that stays when the owner settles it', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const {owner, member, desk, pass, list, work, standIn, space} = await withDoubledWork();
-  const clash = {kind: 'conflict'};
-  expect([await owner.sync(), await desk.sync()]).toMatchObject([clash, clash]);
-
   await owner.setShare(member.id, 70);
   await pass();
   const offered = list();
