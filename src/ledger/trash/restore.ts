@@ -37,7 +37,7 @@ import {createManualWriteoff, withLegacyWarehouse} from '#/ledger/stock/writeoff
 import {isWorkTypeInTrash} from './deletion';
 import type {TrashKind} from './trash';
 import {TRASH_DAYS, trashCutoff} from './trash';
-import {hasLaterVersion} from './versions';
+import {hasOtherVersion} from './versions';
 
 const CORRECTED_SINCE = 'Запись уже на месте - её исправили позже';
 
@@ -376,7 +376,7 @@ export function restoreFromTrash(db: Database, trashId: string, deps: ServiceDep
     }
     const kind = line.kind as TrashKind;
     const {record_id: recordId, created_at: trashedAt} = line;
-    if (hasLaterVersion(tx, {kind, recordId, trashedAt})) throw new DomainError(CORRECTED_SINCE);
+    if (hasOtherVersion(tx, {kind, recordId, trashedAt})) throw new DomainError(CORRECTED_SINCE);
     const restore = RESTORERS[kind];
     const restoredId = restore(tx, recordId, deps, trashedAt);
     if (restoredId !== recordId) recordReplaced(tx, recordId, restoredId);

@@ -52,11 +52,16 @@ export interface Version {
   deleted_at: string | null;
 }
 
+interface Gone {
+  created_at: string;
+  gone_at: string;
+}
+
 /** What edits have made of a record since it went, one of the other; none after a deletion. */
 export function versionsSince(
   db: Database,
   kind: TrashKind,
-  {created_at, gone_at}: {created_at: string; gone_at: string},
+  {created_at, gone_at}: Gone,
 ): Version[] {
   const versioned = VERSIONED[kind];
   if (!versioned) return [];
@@ -75,13 +80,49 @@ interface Trashed {
   trashedAt: string;
 }
 
-/** Two devices have deleted or corrected the record, and a version that came of it stands. */
-export function hasLaterVersion(db: Database, {kind, recordId, trashedAt}: Trashed): boolean {
+/**
+ * Two devices have deleted or corrected the record, and what came of the other one's act is in the
+ * books, or came back into them.
+ */
+export function hasOtherVersion(db: Database, {kind, recordId, trashedAt}: Trashed): boolean {
   const versioned = VERSIONED[kind];
   if (!versioned) return false;
+  const table = sql.identifier(versioned.table);
   // A record that only this device has deleted went when it came into the trash.
-  const gone = db.all<{created_at: string; gone_at: string}>(sql`
-    SELECT created_at, deleted_at AS gone_at FROM ${sql.identifier(versioned.table)}
+  const gone = db.all<Gone>(sql`
+    SELECT created_at, deleted_at AS gone_at FROM ${table}
     WHERE id = ${recordId} AND deleted_at <> ${trashedAt}`);
-  return gone.some(record => versionsSince(db, kind, record).some(({deleted_at}) => !deleted_at));
+  const later = gone.flatMap(record => versionsSince(db, kind, record).map(({id}) => id));
+  if (stands(db, kind, later)) return true;
+
+  const broughtBack = db.all<Gone & {restored_id: string}>(sql`
+    SELECT r.created_at, r.deleted_at AS gone_at, t.restored_id
+    FROM trash t JOIN ${table} r ON r.id = t.record_id AND r.deleted_at <> t.created_at
+    WHERE t.kind = ${kind} AND t.restored_id IS NOT NULL`);
+  return broughtBack.some(
+    rival =>
+      versionsSince(db, kind, rival).some(({id}) => id === recordId) &&
+      stands(db, kind, [rival.restored_id]),
+  );
+}
+
+/** Whether one of the records is in the books, as it was or as edits and restores have made it since. */
+function stands(db: Database, kind: TrashKind, ids: readonly string[]): boolean {
+  const table = sql.identifier(VERSIONED[kind]!.table);
+  const heirs = new Set(ids);
+  // Those that are added on the way have their turn, too.
+  for (const id of heirs) {
+    const [row] = db.all<{created_at: string; gone_at: string | null}>(
+      sql`SELECT created_at, deleted_at AS gone_at FROM ${table} WHERE id = ${id}`,
+    );
+    if (!row) continue;
+    const {created_at, gone_at} = row;
+    if (gone_at === null) return true;
+    for (const version of versionsSince(db, kind, {created_at, gone_at})) heirs.add(version.id);
+    const restored = db.values<[string]>(
+      sql`SELECT restored_id FROM trash WHERE record_id = ${id} AND restored_id IS NOT NULL`,
+    );
+    for (const [restoredId] of restored) heirs.add(restoredId);
+  }
+  return false;
 }

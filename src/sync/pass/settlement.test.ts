@@ -329,6 +329,34 @@ test.each<[TrashKind, phone: Acts, desk: Acts, Partial<Story>]>([
   },
 );
 
+test.each([
+  ['the version that had lost', 0],
+  ['the version that had stood', 1],
+])('of two versions that were deleted one comes back: %s', async (_, first) => {
+  const {devices, act, story} = await openDevices();
+  const {phone, desk} = devices as Record<'phone' | 'desk', Device>;
+  act('phone', ['corrects the payment to 2000'], 0);
+  act('desk', ['corrects the payment to 3000'], 1);
+  act('desk', [], 2);
+  for (const device of [phone, desk, phone]) await device.sync(true);
+  const [standing] = column(desk.db, `SELECT id FROM cash_ops WHERE amount = 3000`);
+  deleteCashOp(desk.db, standing!, desk.deps);
+  act('desk', [], 3);
+  const lines = listTrash(desk.db, desk.deps).sort((a, b) => a.amount! - b.amount!);
+  expect(lines).toMatchObject([{amount: 2000}, {amount: 3000}]);
+  const [chosen, other] = [lines[first]!, lines[1 - first]!];
+  const restored = restoreFromTrash(desk.db, chosen.id, desk.deps);
+  const restoreOther = () => restoreFromTrash(desk.db, other.id, desk.deps);
+  const refusal = 'Запись уже на месте - её исправили позже';
+  expectRefused(desk.db, restoreOther, refusal);
+  expect(story(desk.db)).toMatchObject({money: [900, 1000, chosen.amount!]});
+
+  act('desk', [], 4);
+  deleteCashOp(desk.db, restored, desk.deps);
+  restoreOther();
+  expect(story(desk.db)).toMatchObject({money: [900, 1000, other.amount!]});
+});
+
 test('what two devices have deleted comes back whole', async () => {
   const {devices, act, story} = await openDevices();
   const {phone, desk} = devices as Record<'phone' | 'desk', Device>;
