@@ -16,7 +16,7 @@ import {memoryDb} from '../support';
 import {workAtDesk, EnteredStock} from './desk';
 import {referencesOf} from './expected-records';
 import {PurchaseVersions} from './overruled';
-import {pickTrade} from './picked-trade';
+import {doubledPresets, pickTrade} from './picked-trade';
 import type {SyncingPhone} from './syncing-phone';
 import {OWNER, STRANGER, syncingPhone} from './syncing-phone';
 import {Life, Troubles} from './troubles';
@@ -250,7 +250,13 @@ export class Simulation {
     const isAway = this.signedInAs !== OWNER;
     if (dice.chance(odds * (isAway ? 0.1 : 0.004))) await this.changeAccount();
     if (odds === 1 && dice.chance(0.01)) this.stepBeside();
-    if (this.mayLoseSpace && dice.chance(odds * 0.003)) await this.loseSpace();
+    if (this.mayLoseSpace && dice.chance(odds * 0.003) && !this.hasDoubledPresets())
+      await this.loseSpace();
+  }
+
+  /** Till the phone that sent its price list later joins them: gone before that, it leaves them to the user. */
+  private hasDoubledPresets(): boolean {
+    return doubledPresets(this.books.db).length > 0;
   }
 
   private hasSpace(): boolean {
