@@ -8,6 +8,7 @@ import {errorStatus, errorText} from '#/sync/pass/failures';
 import type {ApplyContext} from './application';
 import {applyNow, assertSupported} from './application';
 import {markReported} from './journal';
+import {isOnItsWay} from './lost-records';
 import type {MaterialChoices} from './material-choice';
 import {applyError, forgetOutcome, isSettled, rememberApplyError, settle} from './outcomes';
 import {genOf, isAcceptedRequest} from './request-terms';
@@ -18,7 +19,10 @@ export const PROPOSAL_FIRST =
 
 type Deciding = Pick<TeamApi, 'approve' | 'applied'>;
 
-/** Approves a waiting request on the server, enters it in the books and tells the server so. */
+/**
+ * Approves a waiting request on the server, enters it in the books and tells the server so. Gives no
+ * records when another phone was quicker.
+ */
 export function acceptRequest(
   db: Database,
   api: Deciding,
@@ -30,6 +34,7 @@ export function acceptRequest(
   return serial(async () => {
     try {
       const request = await approved(api, space, shown);
+      if (shown.status === 'pending' && isOnItsWay(db, request, context.now())) return [];
       const records = await applyNow(db, request, context, choices);
       if (await report(api, space, request, records)) {
         // The server was not asked about one that it had as applied: the next pass tests that.

@@ -50,6 +50,7 @@ async function sentWork(ownName?: string) {
     }
     return {
       ...{db, deps, sync, tail},
+      later: () => deps.at(new Date(Date.parse(deps.now()) + 10 * 60_000).toISOString()),
       async pass() {
         expect(await sync()).toMatchObject({kind: 'done'});
         await tail();
@@ -169,6 +170,7 @@ test('work that was accepted after the copy and never pushed enters the books ag
   await work.accept();
 
   restore();
+  work.later();
   await work.pass();
   await work.pass();
 
@@ -182,6 +184,7 @@ test('a lost acceptance that needs a choice of material waits in the feed until 
   await work.accept(choice);
 
   restore();
+  work.later();
   await work.pass();
   const [row, ...others] = pendingInbox(work.db);
   expect([row?.chip.label, row?.chip.detail, others]).toEqual([
@@ -203,6 +206,7 @@ async function unpushedOnAnotherPhone() {
   const choice = {[MATERIAL_LINE]: {existing: work.cable}};
   await work.accept(choice);
   const phone = await work.newPhone();
+  phone.later();
   await phone.pass();
   return {work, phone, choice, shown: pendingInbox(phone.db)[0]!.request};
 }
@@ -230,6 +234,7 @@ test('what was accepted and never pushed enters in its old order, so at its old 
   expect(work.costs()).toEqual([12 * 50_00]);
 
   restore();
+  work.later();
   await work.pass();
 
   expect(work.costs()).toEqual([12 * 50_00]);
@@ -270,6 +275,22 @@ test('a new phone whose first pull has failed still gets the labour', async () =
   const phone = await work.newPhone();
 
   await phone.tail();
+  await phone.pass();
+
+  expect(phone.books()).toEqual({...ONCE, held: 0});
+});
+
+test('what one phone has just accepted, another leaves to the sync', async () => {
+  const work = await sentWork();
+  const phone = await work.newPhone();
+  await phone.pass();
+  const [stale] = pendingInbox(phone.db);
+  await work.accept();
+  await phone.pass();
+  await phone.accept({}, stale!.request);
+  expect(phone.books().earned).toBe(0);
+
+  await work.pass();
   await phone.pass();
 
   expect(phone.books()).toEqual({...ONCE, held: 0});

@@ -14,6 +14,7 @@ import {givenFromRecords, hasGivenLines, journalGiven} from '#/team/owner/apply/
 import {findRecords, ID_BUDGET, requestIds, undoneIds} from '#/team/owner/apply/id-budget';
 import {appliedGen, appliedRecords, journalRequest} from '#/team/owner/apply/journal';
 import {saveLabor} from '#/team/owner/apply/labor';
+import {isLost, isOnItsWay} from '#/team/owner/apply/lost-records';
 import {forgetOutcome, isSwept, markSwept, rememberLost} from '#/team/owner/apply/outcomes';
 import {genOf, isAcceptedRequest, undoneGens} from '#/team/owner/apply/request-terms';
 import {serial} from '#/team/owner/apply/serial';
@@ -61,6 +62,7 @@ export async function recoverJournal(db: Database, deps: ServiceDeps): Promise<v
 export async function bookLostRequests(db: Database, context: ApplyContext): Promise<void> {
   for (const request of inOrderOfBooking(viewsWhere(db, LACKS_JOURNAL))) {
     if (request.unaccept_phase === 'requested' || !isLost(db, request)) continue;
+    if (isOnItsWay(db, request, context.now())) continue;
     await applyRequestLocally(db, request, context).then(
       () => forgetOutcome(request.id),
       (error: unknown) => rememberLost(request.id, error),
@@ -72,12 +74,6 @@ export async function bookLostRequests(db: Database, context: ApplyContext): Pro
 function inOrderOfBooking(feed: readonly OwnerRequest[]): OwnerRequest[] {
   const bookedAt = ({applied_at, created_at}: OwnerRequest) => Date.parse(applied_at ?? created_at);
   return [...feed].reverse().sort((a, b) => bookedAt(a) - bookedAt(b));
-}
-
-/** Even a row that was edited or deleted since stays in the books, and travels. */
-function isLost(db: Database, {applied_record_ids}: OwnerRequest): boolean {
-  const ids = (applied_record_ids ?? []).map(({id}) => id);
-  return ids.length > 0 && findRecords(db, ids).length === 0;
 }
 
 /** The row stays unreported, so that it is tested against the server. */
