@@ -20,6 +20,7 @@ export * from './work-units';
 export * from './crew-colors';
 export * from './material-groups';
 export * from './namesake-key';
+export * from './name-search';
 export * from './audit';
 export * from './audit-names';
 export * from './report-model';

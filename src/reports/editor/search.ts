@@ -1,3 +1,5 @@
+import {holdsWords, searchedWords} from '#/domain';
+
 const MOST_FOUND = 30;
 
 /** What the list of a panel offers for the text typed into its search. */
@@ -5,6 +7,6 @@ export function foundByName<Item extends {name: string}>(
   items: readonly Item[],
   search: string,
 ): Item[] {
-  const text = search.trim().toLowerCase();
-  return items.filter(({name}) => name.toLowerCase().includes(text)).slice(0, MOST_FOUND);
+  const words = searchedWords(search);
+  return items.filter(({name}) => holdsWords(name, words)).slice(0, MOST_FOUND);
 }

@@ -1,3 +1,5 @@
+import {holdsWords, searchedWords} from '#/domain';
+
 /** Whatever is searched by name: materials, works. */
 export interface NamedItem {
   id: string;
@@ -10,19 +12,6 @@ export const SUGGESTED = 3;
 export const MIN_QUERY = 3;
 const MOST_MATCHES = 8;
 
-function normalized(text: string): string {
-  return text.toLowerCase().replaceAll('ё', 'е');
-}
-
-function wordsOf(query: string): string[] {
-  return normalized(query).split(/\s+/).filter(Boolean);
-}
-
-function containsWords(name: string, words: readonly string[]): boolean {
-  const text = normalized(name);
-  return words.every(word => text.includes(word));
-}
-
 /** How many letters are still missing before a search starts. */
 export function queryShort(query: string): number {
   const {length} = query.trim();
@@ -34,7 +23,7 @@ export function isSearching(query: string): boolean {
 }
 
 export function matchesQuery(name: string, query: string): boolean {
-  return !isSearching(query) || containsWords(name, wordsOf(query));
+  return !isSearching(query) || holdsWords(name, searchedWords(query));
 }
 
 /** The items to offer out of a list in display order, and how many were left out. */
@@ -45,8 +34,8 @@ export function visibleMaterials<T extends NamedItem>(
   showAll: boolean,
 ): {items: T[]; hidden: number} {
   if (isSearching(query)) {
-    const words = wordsOf(query);
-    const matches = list.filter(item => containsWords(item.name, words));
+    const words = searchedWords(query);
+    const matches = list.filter(item => holdsWords(item.name, words));
     return {
       items: matches.slice(0, MOST_MATCHES),
       hidden: Math.max(matches.length - MOST_MATCHES, 0),

@@ -1,0 +1,14 @@
+/** As any keyboard can type it: none has the sign of «3×1,5», and many write a point in it. */
+function typeable(text: string): string {
+  return text.toLowerCase().replaceAll('ё', 'е').replace(/[×*х]/g, 'x').replaceAll('.', ',');
+}
+
+/** The words that are searched for, ready to be compared with many names. */
+export function searchedWords(query: string): string[] {
+  return typeable(query).split(/\s+/).filter(Boolean);
+}
+
+export function holdsWords(name: string, words: readonly string[]): boolean {
+  const text = typeable(name);
+  return words.every(word => text.includes(word));
+}
