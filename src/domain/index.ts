@@ -21,6 +21,7 @@ export * from './crew-colors';
 export * from './material-groups';
 export * from './namesake-key';
 export * from './name-search';
+export * from './tell-apart';
 export * from './audit';
 export * from './audit-names';
 export * from './report-model';

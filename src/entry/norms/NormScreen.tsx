@@ -1,6 +1,6 @@
 import {useMemo} from 'react';
 import {seedDeps} from '#/db/app-db';
-import {parseQty} from '#/domain';
+import {parseQty, tellApart} from '#/domain';
 import {byFrequency, workFrequency} from '#/ledger/output/usage-frequency';
 import {deleteNorm} from '#/ledger/prices/norms';
 import {listWorkTypes} from '#/ledger/prices/work-types';
@@ -48,7 +48,11 @@ function NormForm({form}: {form: FollowedForm<OpenedNorm>}) {
   const [materials] = useDbQuery(() => listMaterials(db), [db]);
   const [works] = useDbQuery(() => listWorkTypes(db), [db]);
   const frequentFirst = useMemo(
-    () => byFrequency(works, workFrequency(db), work => work.id),
+    () =>
+      tellApart(
+        byFrequency(works, workFrequency(db), ({id}) => id),
+        work => work.unit,
+      ),
     [db, works],
   );
   const save = useSave((write: () => void) => {

@@ -1,4 +1,5 @@
 import {useState} from 'react';
+import {tellApart} from '#/domain';
 import {Button} from '#/ui/kit/Button';
 import {Choice} from '#/ui/kit/Choice';
 import {Field} from '#/ui/kit/Field';
@@ -17,7 +18,10 @@ type WorkSearchProps = {
 export function WorkSearch({works, onOpen, onShowAll}: WorkSearchProps) {
   const [query, setQuery] = useState('');
   if (works.length === 0) return null;
-  const named = works.map(({object_work_id, name}) => ({id: object_work_id, name}));
+  const named = tellApart(
+    works.map(({object_work_id: id, name, unit}) => ({id, name, unit})),
+    work => work.unit,
+  );
   const offered = visibleMaterials(named, query, null, false);
   const searching = isSearching(query);
   return (

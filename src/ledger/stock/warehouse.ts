@@ -25,6 +25,8 @@ export interface ObjectStock {
   object_id: string;
   name: string;
   status: ObjectStatus;
+  customer_name: string | null;
+  address: string | null;
   lines: StockLine[];
 }
 
@@ -72,7 +74,13 @@ export function listWarehouseByObject(db: Database): {
   const rank = ({status}: ObjectStock) => (status === 'active' ? 0 : 1);
   return {
     objects: db
-      .select({object_id: objects.id, name: objects.name, status: objects.status})
+      .select({
+        object_id: objects.id,
+        name: objects.name,
+        status: objects.status,
+        customer_name: objects.customer_name,
+        address: objects.address,
+      })
       .from(objects)
       .where(isNull(objects.deleted_at))
       .all()

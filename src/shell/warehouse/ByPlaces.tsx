@@ -1,11 +1,12 @@
 import {router} from 'expo-router';
 import type {ReactElement} from 'react';
+import {tellApart} from '#/domain';
 import type {listWarehouseByObject, StockLine} from '#/ledger/stock/warehouse';
 import {CardSlice} from '#/ui/kit/Card';
 import {ListItem} from '#/ui/kit/ListItem';
 import {Muted, Title} from '#/ui/kit/Text';
 import type {MemberMarks} from '#/widgets/crews/member-marks';
-import {tellApart} from '#/widgets/crews/tell-apart';
+import {whereabouts} from '#/widgets/places/place-options';
 import {lineQty} from './stock-texts';
 
 /** The rows of a long screen: a card a place, with what lies there. */
@@ -13,10 +14,10 @@ export function placeRows(
   {general, objects}: ReturnType<typeof listWarehouseByObject>,
   marks: MemberMarks,
 ): ReactElement[] {
-  const places = objects.map(({object_id: id, name, lines}) => ({id, name, lines}));
+  const places = objects.map(({object_id: id, ...place}) => ({...place, id}));
   return [
     ...placeCard({id: '', name: 'Общий склад', lines: general, empty: 'Пусто.'}),
-    ...tellApart(places, id => marks.get(id)?.name).flatMap(place =>
+    ...tellApart(places, place => marks.get(place.id)?.name ?? whereabouts(place)).flatMap(place =>
       placeCard({...place, empty: 'На объекте ничего нет.'}),
     ),
   ];

@@ -1,13 +1,13 @@
 import {useMemo} from 'react';
+import {tellApart} from '#/domain';
 import {hiddenBrigadeMaterials} from '#/ledger/crews/links';
 import {byFrequency, materialFrequency} from '#/ledger/output/usage-frequency';
 import {useWorkspaceDb} from '#/ui/workspace/context';
-import {tellApart} from '#/widgets/crews/tell-apart';
 import type {NamedItem} from './item-search';
 import {ItemPicker} from './ItemPicker';
 
 type MaterialPickerProps = {
-  materials: readonly NamedItem[];
+  materials: readonly (NamedItem & {unit: string})[];
   value: string | null | undefined;
   onChange: (id: string) => void;
   label?: string;
@@ -34,7 +34,7 @@ export function MaterialPicker({
   const handedOver = useMemo(() => hiddenBrigadeMaterials(db, null), [db]);
   const offered = useMemo(() => {
     const here = materials.filter(({id}) => !hidden.has(id) || id === value);
-    return tellApart(here, id => (handedOver.has(id) ? 'от заказчика' : undefined));
+    return tellApart(here, ({id, unit}) => (handedOver.has(id) ? 'от заказчика' : unit));
   }, [materials, hidden, handedOver, value]);
   const counts = useMemo(() => materialFrequency(db), [db]);
   const ordered = useMemo(() => byFrequency(offered, counts, item => item.id), [offered, counts]);

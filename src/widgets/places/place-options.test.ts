@@ -37,3 +37,12 @@ it("tells an owner's object from a namesake by its crew", () => {
     labels({objects: [house, ...namesakes, garage], none: 'Склад', crewOf: id => crews[id]}),
   ).toEqual(['Склад', 'Дом', 'Дом · Электрики', 'Дом · Щитовики', 'Гараж']);
 });
+
+it('tells own objects of one name apart by the customer or the address', () => {
+  const flats = [
+    {id: 'a', name: 'Квартира', customer_name: 'Иванов', address: 'Лесная 1'},
+    {id: 'b', name: 'квартира', customer_name: '', address: 'Лесная 2'},
+    {...garage, customer_name: 'Петров'},
+  ];
+  expect(labels({objects: flats})).toEqual(['Квартира · Иванов', 'квартира · Лесная 2', 'Гараж']);
+});

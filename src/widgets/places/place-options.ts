@@ -1,5 +1,5 @@
+import {tellApart} from '#/domain';
 import type {ChoiceOption} from '#/ui/kit/Choice';
-import {tellApart} from '#/widgets/crews/tell-apart';
 
 /** An object's id; null is the place without an object, undefined no choice yet. */
 export type ChosenPlace = string | null | undefined;
@@ -7,6 +7,8 @@ export type ChosenPlace = string | null | undefined;
 export interface NamedObject {
   id: string;
   name: string;
+  customer_name?: string | null;
+  address?: string | null;
 }
 
 /** Stands among the options for the place without an object. */
@@ -28,6 +30,11 @@ interface PlaceOptions {
   crewOf: (objectId: string) => string | undefined;
 }
 
+/** What tells the user's own objects of one name apart. */
+export function whereabouts({customer_name, address}: Omit<NamedObject, 'id' | 'name'>) {
+  return customer_name || address;
+}
+
 export function placeOptions({
   objects,
   current,
@@ -38,11 +45,13 @@ export function placeOptions({
 }: PlaceOptions): ChoiceOption<string>[] {
   const isMissing = current && objects.every(object => object.id !== current.id);
   const all = isMissing ? [...objects, current] : objects;
-  const offered = tellApart(all, crewOf).map(({id, name}) => ({
-    value: id,
-    label: name,
-    dot: dotOf(id),
-  }));
+  const offered = tellApart(all, object => crewOf(object.id) ?? whereabouts(object)).map(
+    ({id, name}) => ({
+      value: id,
+      label: name,
+      dot: dotOf(id),
+    }),
+  );
   const options = none === undefined ? offered : [{value: NO_OBJECT, label: none}, ...offered];
   return options.filter(option => option.value !== placeKey(except));
 }
