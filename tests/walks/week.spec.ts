@@ -249,6 +249,7 @@ test('a foreman enters his week from an empty app, and every figure is right', a
 
     const question = page.getByRole('dialog');
     await button(page, 'Завершить объект').click();
+    await expect(question).toBeVisible();
     await page.evaluate(() => history.back());
     await expect(question).toBeHidden();
     await button(page, 'Завершить объект').click();

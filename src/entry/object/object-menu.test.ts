@@ -1,6 +1,6 @@
 import {describe, expect, it, test} from 'vitest';
 import type {ObjectStatus} from '#/domain';
-import {finishDialog, leftoverDialog, objectMenu} from './object-menu';
+import {finishDialog, leftoverDialog, objectMenu, withUnposted} from './object-menu';
 
 const line = (name: string, own: number, customer = 0) => ({
   material_id: name,
@@ -41,6 +41,11 @@ describe('finishing an object', () => {
     const answers = [{text: 'Да', movesLeftovers: false}];
     expect(finishDialog('Дом', status, stock)).toEqual({title, message: 'Дом', to, answers});
   });
+});
+
+it('says what was entered and not posted before the object goes out of sight', () => {
+  expect(withUnposted('Дом', [])).toBe('Дом');
+  expect(withUnposted('Дом', ['вручную', 'голосом'])).toMatch(/^Дом\n\n.*выработка \(2\) - /);
 });
 
 it('offers the warehouse and the five newest objects for what is left', () => {

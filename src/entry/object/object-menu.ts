@@ -77,6 +77,13 @@ export function finishDialog(
   };
 }
 
+/** Once the object is out of work, nothing but its own card reminds of a day that waits to be posted. */
+export function withUnposted(message: string, drafts: readonly unknown[]): string {
+  return drafts.length === 0
+    ? message
+    : `${message}\n\nЕсть непроведённая выработка (${drafts.length}) - в деньги и отчёт она не вошла.`;
+}
+
 const MOST_DESTINATIONS = 5;
 
 interface LeftoverDialog {

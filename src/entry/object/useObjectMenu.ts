@@ -16,7 +16,7 @@ import {leave} from '#/ui/navigation/leave';
 import {useWorkspace} from '#/ui/workspace/context';
 import {assertNoneUnheard} from './crews/unheard-requests';
 import type {ObjectCardData} from './object-card-data';
-import {finishDialog, leftoverDialog, objectMenu} from './object-menu';
+import {finishDialog, leftoverDialog, objectMenu, withUnposted} from './object-menu';
 
 type ObjectMenu = {
   rows: MenuRow[];
@@ -27,7 +27,7 @@ type ObjectMenu = {
 const CANCEL: DialogButton = {text: 'Отмена', style: 'cancel'};
 
 export function useObjectMenu(
-  {object, movable, empty}: Pick<ObjectCardData, 'object' | 'movable' | 'empty'>,
+  {object, movable, drafts, empty}: Pick<ObjectCardData, 'object' | 'movable' | 'drafts' | 'empty'>,
   reload: () => void,
   /** Brings what crews have sent onto the card. */
   showRequests: () => Promise<void>,
@@ -68,7 +68,7 @@ export function useObjectMenu(
         reload();
         if (movesLeftovers) askWhereTo(movable);
       };
-      appAlert(title, message, [
+      appAlert(title, to === 'active' ? message : withUnposted(message, drafts), [
         CANCEL,
         ...answers.map(({text, movesLeftovers}) => ({text, onPress: () => finish(movesLeftovers)})),
       ]);
@@ -79,7 +79,7 @@ export function useObjectMenu(
       const archive = () => {
         if (attempt(() => setObjectStatus(db, id, 'archived', seedDeps))) leave('/objects');
       };
-      appAlert('Убрать объект в архив?', `${name}\n\n${promise}`, [
+      appAlert('Убрать объект в архив?', withUnposted(`${name}\n\n${promise}`, drafts), [
         CANCEL,
         {text: 'В архив', onPress: archive},
       ]);
@@ -98,7 +98,7 @@ export function useObjectMenu(
           deleteObject(db, id, seedDeps);
           leave('/objects');
         });
-      appAlert('Удалить объект?', `${name}\n\n${loss}`, [
+      appAlert('Удалить объект?', withUnposted(`${name}\n\n${loss}`, drafts), [
         CANCEL,
         {text: 'Удалить', style: 'destructive', onPress: remove},
       ]);
