@@ -53,18 +53,24 @@ describe('what the output writes off', () => {
       {
         extraWo: [
           {material_id: 'cable', qty: '5'},
-          {material_id: 'foam', qty: ' '},
-          {material_id: null, qty: '5'},
+          {material_id: null, qty: ''},
         ],
       },
       [cable, clip, {...cable, qty: 5}],
     ],
     [
       'a mark for every quantity that can not be read',
-      {wo: {cable: '', clip: '-3'}, extraWo: [{material_id: 'foam', qty: 'много'}]},
+      {
+        wo: {cable: '', clip: '-3'},
+        extraWo: [
+          {material_id: 'foam', qty: 'много'},
+          {material_id: 'foam', qty: ' '},
+        ],
+      },
       [
         {...cable, qty: -1},
         {...clip, qty: -1},
+        {material_id: 'foam', qty: -1},
         {material_id: 'foam', qty: -1},
       ],
     ],

@@ -125,10 +125,10 @@ export function writeoffLines(
 ): WriteoffLine[] {
   return [
     ...norms.filter(line => !line.off).map(line => toWriteOff(line.material_id, line.qty)),
-    ...extra.flatMap(({material_id, qty}) => {
-      const typed = readQty(qty);
-      return material_id && typed.kind !== 'blank' ? toWriteOff(material_id, typed.value) : [];
-    }),
+    // A material that was picked and got no quantity yet can't be read either: dropped, it would stay in stock.
+    ...extra.flatMap(({material_id, qty}) =>
+      material_id ? toWriteOff(material_id, readQty(qty).value) : [],
+    ),
   ];
 }
 
