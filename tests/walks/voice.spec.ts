@@ -86,8 +86,11 @@ test('a dictated day is corrected, left half done, and booked once', async ({pag
   await post.click();
   await answer(page, 'на объекте и складе 100 м, списываете 130', 'Провести всё равно');
   await answer(page, 'Выберите работу из прайса для «Штроба» или снимите галку');
+  await field(page, 'Название').fill('Штроба 20×20');
+  await page.reload();
+  await expect(field(page, 'Название')).toHaveValue('Штроба 20×20');
   await button(page, 'Добавить').click();
-  await expect(page.getByRole('radio', {name: /^Штроба · 250\s₽\/м$/})).toBeChecked();
+  await expect(page.getByRole('radio', {name: /^Штроба 20×20 · 250\s₽\/м$/})).toBeChecked();
   await page.getByRole('switch', {name: /вы сказали 110/}).click();
   await field(page, 'Дата работ').fill('05.03.2026');
   await field(page, 'Дата работ').fill('05.0');
