@@ -62,6 +62,36 @@ test('the journal shows a day or a month, and keeps its place while a record is 
   expect((await record.boundingBox())!.y).toBeCloseTo(place!.y, -1);
 });
 
+test('the warehouse keeps its place while its materials are opened one after the other', async ({
+  page,
+}) => {
+  await openTabs(page);
+  await page.evaluate(() => {
+    const {appDb: db, seedDeps: deps, ledger} = app;
+    const items = Array.from({length: 20}, (_, i) => {
+      const card = {name: `Труба ${10 + i}`, unit: 'м', is_consumable: false};
+      const new_material = {...card, low_stock_threshold: i === 0 ? 50 : null};
+      return {new_material, qty: 11, price: 1_234_567_89};
+    });
+    ledger.createManualPurchase(db, {doc_date: '2026-03-10', items}, deps);
+  });
+  await tab(page, 'Склад').click();
+  await tab(page, 'По местам').click();
+  // Beside so large a sum there is no room for what runs low.
+  await expect(shown(page, '1 поз.')).toBeVisible();
+  const material = shown(page, 'Труба 25');
+  await material.scrollIntoViewIfNeeded();
+  const place = await material.boundingBox();
+  const form = page.getByRole('heading', {name: 'Перемещение'});
+  for (let time = 0; time < 3; time++) {
+    await material.click();
+    await expect(form).toBeVisible();
+    await page.goBack();
+    await expect(form).toBeHidden();
+  }
+  expect((await material.boundingBox())!.y).toBeCloseTo(place!.y, 0);
+});
+
 test('what runs low goes onto the buy list and is ticked off there', async ({page}) => {
   await openBooks(page);
   await tab(page, 'Склад').click();

@@ -13,6 +13,8 @@ export function FittedText({style, children}: FittedTextProps) {
   const line = useRef<Text>(null);
   const text = useRef<Text>(null);
   const fit = useCallback(() => {
+    // Behind another screen it has no width. It stays as it is, or what is below it would jump on the way back.
+    if (widthOf(line.current) === 0) return;
     const {style: zoomed} = text.current as unknown as HTMLElement;
     zoomed.zoom = '1';
     const room = widthOf(line.current) - 1;
