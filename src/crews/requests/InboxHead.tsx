@@ -8,7 +8,14 @@ import {Card} from '#/ui/kit/Card';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {BrigadeTag} from '#/widgets/crews/BrigadeTag';
 import {SoftChip} from '#/widgets/crews/SoftChip';
-import {bookingNote, crewMoneyNote, IN_CREW_REPORT, inboxFlags, termsLine} from './inbox-card';
+import {
+  bookingNote,
+  crewMoneyNote,
+  IN_CREW_REPORT,
+  inboxFlags,
+  missingRateNote,
+  termsLine,
+} from './inbox-card';
 
 type InboxHeadProps = {req: OwnerRequest; busy: boolean; onConsent: (consent: boolean) => void};
 
@@ -19,6 +26,7 @@ export function InboxHead({req, busy, onConsent}: InboxHeadProps) {
   const isPriceless = req.kind === 'writeoff' || (proposalsOpen && amount === 0);
   const booking = bookingNote(req);
   const money = crewMoneyNote(req);
+  const missingRate = missingRateNote(req);
   const terms = termsLine(req);
   return (
     <Card>
@@ -30,6 +38,7 @@ export function InboxHead({req, busy, onConsent}: InboxHeadProps) {
       <Title>{req.object_name ? `${title} · ${req.object_name}` : title}</Title>
       <SoftChip chip={chip} />
       {money && <Muted>{money}</Muted>}
+      {missingRate && <Muted>{missingRate}</Muted>}
       {unsupported && <Body danger>{UPDATE_APP_TO_APPLY}</Body>}
       {receivedWithoutStock(req) && (
         <Muted>

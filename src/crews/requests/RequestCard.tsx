@@ -11,7 +11,7 @@ import {appAlert} from '#/ui/dialogs/app-alert';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Body, Muted, Title} from '#/ui/kit/Text';
-import {IN_CREW_REPORT, inboxFlags, PROPOSALS_FIRST} from './inbox-card';
+import {IN_CREW_REPORT, inboxFlags, missingRateNote, PROPOSALS_FIRST} from './inbox-card';
 import type {ChoiceLine, Picks} from './material-choices';
 import {candidatesOf, newMaterialLines} from './material-choices';
 import {MaterialButtons} from './MaterialButtons';
@@ -39,6 +39,7 @@ export function RequestCard({session, req, materials, busy, run}: RequestCardPro
   const supported = !unsupported;
   const failure = supported && !pending && applyError(req.id);
   const crew = req.brigade || 'Бригада';
+  const missingRate = missingRateNote(req);
 
   const askToReject = (reason: string) =>
     appAlert('Отклонить запись?', `Бригада увидит причину: «${reason}».`, [
@@ -66,6 +67,7 @@ export function RequestCard({session, req, materials, busy, run}: RequestCardPro
             busy={busy}
             onChange={setChoices}
           />
+          {missingRate && <Muted>{missingRate}</Muted>}
           {req.files.length > 0 && <RequestFiles session={session} files={req.files} busy={busy} />}
         </>
       ) : (

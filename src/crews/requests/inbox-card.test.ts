@@ -2,7 +2,14 @@ import {describe, expect, it} from 'vitest';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {AT, uuid} from '../../../tests/server/team-replies';
 import {ITEM_LINE, requestWith, WORK_LINE} from '../../../tests/team/owner-requests';
-import {bookingNote, crewMoneyNote, inboxFlags, termsLine, undoTexts} from './inbox-card';
+import {
+  bookingNote,
+  crewMoneyNote,
+  inboxFlags,
+  missingRateNote,
+  termsLine,
+  undoTexts,
+} from './inbox-card';
 import {lineText, requestTitle} from './request-lines';
 
 type Fields = Partial<OwnerRequest>;
@@ -92,6 +99,14 @@ describe('the card of a request', () => {
     ],
   ])('promises for the books only what will enter them: %o', (fields, promise) => {
     expect(bookingNote(requestWith(fields))).toBe(promise);
+  });
+
+  it('warns of works without a rate for as long as one can be set', () => {
+    const unpaid = {...WORK_LINE, brigade_amount: null};
+    const lines = [WORK_LINE, unpaid, {...unpaid, name: 'Щит'}, {...unpaid, name: 'Щит'}];
+    expect(missingRateNote(requestWith({lines}))).toMatch(/ не задана: Штроба, Щит\. /);
+    expect(missingRateNote(requestWith({lines: [WORK_LINE]}))).toBeNull();
+    expect(missingRateNote(requestWith({lines, status: 'applied'}))).toBeNull();
   });
 
   it('calls the terms fixed once the request is accepted', () => {

@@ -6,6 +6,7 @@ import {isUnposted} from '#/team/owner/apply/outcomes';
 import {entersBooks, isAcceptedRequest, termsOf} from '#/team/owner/apply/request-terms';
 import {canConsent, termsNote} from '#/team/owner/inbox/inbox-row';
 import {openProposals} from '#/team/proposals/proposal';
+import {isWorkLine, lineName} from './request-lines';
 
 export const IN_CREW_REPORT =
   'В отправленном отчёте бригады - принимается вместе с отчётом; править - после возврата отчёта.';
@@ -57,6 +58,16 @@ export function crewMoneyNote(req: OwnerRequest): string | null {
   return compensablePurchase(purchase, terms, consent)
     ? 'Оплатила бригада - войдёт в отчёт бригады к компенсации'
     : 'Оплатила бригада';
+}
+
+/** An acceptance freezes the rates, so that a missing one can only be set before it. */
+export function missingRateNote(req: OwnerRequest): string | null {
+  if (req.kind !== 'work' || !inboxFlags(req).pending) return null;
+  const names = req.lines
+    .filter(line => isWorkLine(line) && line.brigade_amount === null)
+    .map(lineName);
+  if (names.length === 0) return null;
+  return `Ставка бригады не задана: ${[...new Set(names)].join(', ')}. Если принять сейчас, за это ей ничего не начислится.`;
 }
 
 export function termsLine(req: OwnerRequest): string | null {
