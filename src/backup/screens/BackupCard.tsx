@@ -1,5 +1,7 @@
 import {safetyCopyDate, shareBackup, undoRestore} from '#/backup/backups';
+import {appDb} from '#/db/app-db';
 import {formatDate, toIsoDate} from '#/domain';
+import {signedInTeamAccount} from '#/team/passes/identity-watch';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
 import {Card, Gap} from '#/ui/kit/Card';
@@ -18,6 +20,12 @@ function safetyCopyDay(): string | null {
   return date && formatDate(toIsoDate(date));
 }
 
+/** The account gives back what it holds, whichever books the phone has. */
+const lost = () =>
+  signedInTeamAccount(appDb) === null
+    ? 'пропадёт'
+    : 'пропадёт, кроме того, что уже есть в аккаунте: оно вернётся с сервера';
+
 export function BackupCard() {
   const {router, appAlert} = useWorkspaceActions();
   const [label, run] = useLabelledWork();
@@ -32,7 +40,7 @@ export function BackupCard() {
   const askToUndo = () =>
     appAlert(
       'Вернуть как было?',
-      `Данные вернутся к состоянию на ${safetyDay} - перед восстановлением из копии или «Начать сначала». Всё, что внесено после, пропадёт.`,
+      `Данные вернутся к состоянию на ${safetyDay} - перед восстановлением из копии или «Начать сначала». Всё, что внесено после, ${lost()}.`,
       [
         {text: 'Отмена', style: 'cancel'},
         {text: 'Вернуть', style: 'destructive', onPress: undo},

@@ -1,7 +1,9 @@
 import type {PickedBackup} from '#/backup/archive/open';
 import {discardPicked, pickBackup, restoreBackup} from '#/backup/backups';
 import {downloadCloudBackup, rememberRestoredKey} from '#/backup/cloud/cloud-backup';
+import {appDb} from '#/db/app-db';
 import {formatDate, localDay} from '#/domain';
+import {signedInTeamAccount} from '#/team/passes/identity-watch';
 import {attempt} from '#/ui/errors/show-error';
 import {useWorkspaceActions} from '#/ui/workspace/context';
 import {beginAnew} from './begin-anew';
@@ -19,6 +21,10 @@ export function useRestore() {
     if (!isCurrent()) return discard();
     const {created_at, files, missing} = picked.manifest;
     const day = formatDate(localDay(created_at));
+    const inAccount =
+      signedInTeamAccount(appDb) === null
+        ? ''
+        : ' Вы вошли в аккаунт: записи копии попадут и в него, а всё, что в нём уже есть, вернётся на телефон.';
     const restore = async () => {
       const {rows} = await restoreBackup(picked);
       // The books are the new ones by now, whatever becomes of this step.
@@ -27,7 +33,7 @@ export function useRestore() {
     };
     appAlert(
       'Заменить данные копией?',
-      `Копия от ${day}, файлов: ${files}${missing ? ` (не хватает: ${missing})` : ''}. Все объекты, выработка, склад и деньги на этом телефоне будут заменены данными из копии. Текущие данные сохраню - их можно будет вернуть: «Ещё → Данные и копии».`,
+      `Копия от ${day}, файлов: ${files}${missing ? ` (не хватает: ${missing})` : ''}. Все объекты, выработка, склад и деньги на этом телефоне будут заменены данными из копии.${inAccount} Текущие данные сохраню - их можно будет вернуть: «Ещё → Данные и копии».`,
       [
         {text: 'Отмена', style: 'cancel', onPress: discard},
         {text: 'Заменить', style: 'destructive', onPress: () => run(RESTORING, restore)},
