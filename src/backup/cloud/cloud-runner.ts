@@ -1,5 +1,5 @@
 import {closing} from '#/backup/archive/pieces';
-import {BackupError} from '#/backup/backup-error';
+import {BackupError, readableFailure} from '#/backup/backup-error';
 import type {BackupFiles} from '#/backup/device';
 import type {BackupSnapshot} from '#/backup/due';
 import {
@@ -149,8 +149,9 @@ export class CloudRunner {
     try {
       await this.deliver({key, onProgress, goOn}, pending, force);
       return 'done';
-    } catch (error) {
+    } catch (failure) {
       if (this.endings !== endings) return 'skipped';
+      const error = readableFailure(failure);
       this.noteFailure(error);
       if (force) throw error;
       return 'skipped';

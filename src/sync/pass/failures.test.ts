@@ -40,6 +40,8 @@ test('the user reads neither SQL nor the report of a library', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const query = new Error('Failed query: UPDATE objects', {cause: new Error('Объект перенесён')});
   expect(failureReason(query)).toBe('Объект перенесён');
+  const full = new Error('Failed query: INSERT', {cause: new Error('database or disk is full')});
+  expect(failureReason(full)).toContain('проверьте, есть ли свободное место');
   expect(failureReason(misfit)).toBe('ответ сервера не по контракту');
   expect(failureReason(new SyntaxError('Unexpected token'), 'Не то')).toBe('Не то');
   expect(warn).toHaveBeenCalledWith('team sync', 'Unexpected token');

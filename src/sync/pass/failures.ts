@@ -1,5 +1,5 @@
 import {DomainError} from '#/db/domain-error';
-import {engineMessage} from '#/db/engine-message';
+import {engineMessage, isFullDisk, NO_ROOM} from '#/db/engine-message';
 import {messageOf} from '#/domain';
 import {BROKEN_CONTRACT, isMalformed, KeloError} from '#/server/errors';
 
@@ -68,8 +68,9 @@ export function errorText(error: unknown): string {
   return messageOf(error).slice(0, ERROR_TEXT_MAX);
 }
 
-/** `errorText` for the user's eyes: without SQL, and with `malformed` in place of a library's report. */
+/** `errorText` for the user's eyes: without SQL, in Russian where the disk is full, and with `malformed` in place of a library's report. */
 export function failureReason(error: unknown, malformed = BROKEN_CONTRACT): string {
+  if (isFullDisk(error)) return NO_ROOM;
   if (!isMalformed(error)) return errorText(engineMessage(error));
   console.warn('team sync', errorText(error));
   return malformed;
