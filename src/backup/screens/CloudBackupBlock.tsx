@@ -85,7 +85,9 @@ export function CloudBackupBlock() {
 
   if (cloud.keyToSave) {
     const sendFirst = () => {
-      if (store(keySaved)) sendNow();
+      if (!attempt(keySaved)) return;
+      reload();
+      sendNow();
     };
     return <KeyCard keyText={cloud.keyToSave} onDone={sendFirst} />;
   }
