@@ -45,8 +45,12 @@ it('mentions crews and consumables only when they cost something', () => {
   expect(objectMarginNote({...row, labor: 100})).toBe(
     'выручка 5\u00a0₽ · материал 0\u00a0₽ · бригадам 1\u00a0₽',
   );
-  expect(marginNotes(QUIET)).toEqual([]);
-  expect(marginNotes({...QUIET, labor: 100, consumables: 200})).toEqual([
+  const house = {id: '1', name: 'Дом', revenue: 0, material: 300, labor: 0, margin: -300};
+  expect(marginNotes({...QUIET, material: 300}, [house])).toEqual([]);
+  expect(marginNotes({...QUIET, material: 500}, [house])).toEqual([
+    'Списано со склада без объекта: \u22122\u00a0₽ - в итоге периода.',
+  ]);
+  expect(marginNotes({...QUIET, labor: 100, consumables: 200}, [])).toEqual([
     'Бригадам (труд): \u22121\u00a0₽ - по принятым отчётам, в маржу. Выплаты бригадам - только в «потрачено».',
     'Расходка суммой (2\u00a0₽) - в итоге периода, по объектам не делится.',
   ]);

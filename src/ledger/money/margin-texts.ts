@@ -1,5 +1,5 @@
 import type {Money} from '#/domain';
-import {formatRub, kopecks} from '#/domain';
+import {formatRub, kopecks, sumKopecks} from '#/domain';
 import type {PeriodMoney} from './home-money';
 import type {ObjectMargin} from './margin';
 
@@ -54,8 +54,15 @@ export function objectMarginNote({revenue, material, labor}: ObjectMargin): stri
 }
 
 /** What the period's margin holds beside the objects' own. */
-export function marginNotes({labor, consumables}: PeriodMoney): string[] {
+export function marginNotes(
+  {material, labor, consumables}: PeriodMoney,
+  objects: readonly ObjectMargin[],
+): string[] {
   const notes: string[] = [];
+  const onNoObject = kopecks(material - sumKopecks(objects.map(object => object.material)));
+  if (onNoObject > 0) {
+    notes.push(`Списано со склада без объекта: −${formatRub(onNoObject)} - в итоге периода.`);
+  }
   if (labor > 0) {
     notes.push(
       `Бригадам (труд): −${formatRub(labor)} - по принятым отчётам, в маржу. Выплаты бригадам - только в «потрачено».`,

@@ -38,7 +38,7 @@ export function MarginSheet() {
     const period = periodOf(key, new Date());
     return {money: periodMoney(db, period), objects: marginByObject(db, period)};
   }, [db, key]);
-  const notes = marginNotes(money).map(note => <Muted key={note}>{note}</Muted>);
+  const notes = marginNotes(money, objects).map(note => <Muted key={note}>{note}</Muted>);
   return (
     <LongScreen
       rows={objects.map((object, index) => {
