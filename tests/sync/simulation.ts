@@ -198,7 +198,8 @@ export class Simulation {
     this.events.push('a new phone with a price list of its own');
     await this.troubles.quietly(async () => {
       const {db, deps} = await this.start('second');
-      deps.at(this.phone('owner').deps.now());
+      // Versions of a purchase are known by its time, and no two phones enter something at the very same.
+      deps.at(new Date(Date.parse(this.phone('owner').deps.now()) + 1).toISOString());
       this.countStock();
       pickTrade({db, deps}, this.dice.chance);
       this.entered?.include(db);

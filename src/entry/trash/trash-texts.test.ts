@@ -11,11 +11,15 @@ const row = {
   // Already the next day on the phone.
   deleted_at: '2026-03-09T22:30:00.000Z',
   days_left: 30,
+  is_accepted: false,
 } as const;
 
 it('says where a record belongs, when it was deleted and how long it stays', () => {
   expect(trashSubtitle(row)).toBe('01.03.2026 · Дом · удалено 10.03.2026 · ещё 30 дней');
   expect(trashSubtitle({...row, record_date: null, object_name: null, days_left: 2})).toBe(
     'удалено 10.03.2026 · ещё 2 дня',
+  );
+  expect(trashSubtitle({...row, is_accepted: true})).toBe(
+    '01.03.2026 · Дом · заказчик успел принять · удалено 10.03.2026 · ещё 30 дней',
   );
 });

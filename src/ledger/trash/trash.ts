@@ -1,4 +1,4 @@
-import {and, desc, eq, gte, isNull} from 'drizzle-orm';
+import {and, desc, eq, exists, gte, inArray, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {stamp} from '#/db/deps';
@@ -15,8 +15,10 @@ import {
   writeoffs,
 } from '#/db/schema/ledger';
 import {trash} from '#/db/schema/records';
+import {teamDrafts} from '#/db/schema/team';
 import type {Money} from '#/domain';
 import {kopecks, qtyWithUnit, sumKopecks, writeoffDay} from '#/domain';
+import {ACCEPTED_STATUSES} from '#/ledger/crews/revisions';
 import {CASH_KIND_LABEL, cashCategoryLabel} from '#/ledger/labels';
 
 export const TRASH_KINDS = [
@@ -45,6 +47,8 @@ export interface TrashRow {
   object_name: string | null;
   deleted_at: string;
   days_left: number;
+  /** A crew member deleted it while the object's owner accepted it, in whose books it stays. */
+  is_accepted: boolean;
 }
 
 /** What the trash shows of a deleted record, and others of one that is not. */
@@ -198,8 +202,17 @@ export function trashCutoff(now: string): string {
 
 export function listTrash(db: Database, deps: ServiceDeps): TrashRow[] {
   const now = deps.now();
+  const {record_entity, local_id, status} = teamDrafts;
+  const isOfLine = and(
+    inArray(record_entity, ['outputs', 'purchases', 'writeoffs']),
+    eq(local_id, trash.record_id),
+  );
+  const acceptance = db
+    .select({id: teamDrafts.id})
+    .from(teamDrafts)
+    .where(and(isOfLine, inArray(status, ACCEPTED_STATUSES)));
   return db
-    .select({line: trash, object: objects.name})
+    .select({line: trash, object: objects.name, is_accepted: exists(acceptance).mapWith(Boolean)})
     .from(trash)
     .leftJoin(objects, eq(objects.id, trash.object_id))
     .where(
@@ -211,7 +224,7 @@ export function listTrash(db: Database, deps: ServiceDeps): TrashRow[] {
     )
     .orderBy(desc(trash.created_at), desc(trash.id))
     .all()
-    .map(({line, object}) => ({
+    .map(({line, object, is_accepted}) => ({
       id: line.id,
       kind: line.kind as TrashKind,
       label: line.label,
@@ -220,6 +233,7 @@ export function listTrash(db: Database, deps: ServiceDeps): TrashRow[] {
       object_name: object,
       deleted_at: line.created_at,
       days_left: daysLeft(line.created_at, now),
+      is_accepted,
     }));
 }
 

@@ -5,6 +5,7 @@ import {brigadeChip} from '#/ledger/crews/chips';
 import {isActiveBrigadeObject} from '#/ledger/crews/links';
 import {memberProposalsEnabled} from '#/ledger/crews/proposals';
 import {brigadeRecordChipState} from '#/ledger/crews/record-status';
+import {listTrash} from '#/ledger/trash/trash';
 import {getDraft, saveDraft} from '#/team/member/drafts/free-drafts';
 import {hasOutgoingDrafts, memberAccount, NO_ROOM} from '#/team/member/membership';
 import {memberObjects} from '#/team/member/mirror/member-objects';
@@ -272,12 +273,14 @@ describe("the owner's decision", () => {
   it('stops a deletion that came too late, which goes on once it is undone', async () => {
     const phone = await accepted();
     phone.remove(phone.id);
+    const inTrash = () => listTrash(phone.db, phone.deps)[0]?.is_accepted;
+    expect(inTrash()).toBe(false);
     await phone.pass();
-    expect(states(phone)).toEqual(['approved']);
+    expect([states(phone), inTrash()]).toEqual([['approved'], true]);
     phone.standIn.crews.undoAcceptance(firstRequest(phone));
     await phone.pass();
     await phone.pass();
-    expect([states(phone), waiting(phone)]).toEqual([['cancelled'], []]);
+    expect([states(phone), waiting(phone), inTrash()]).toEqual([['cancelled'], [], false]);
     phone.restoreLast();
     await phone.pass();
     expect(waiting(phone)).toEqual([10]);
