@@ -1,12 +1,14 @@
 import {describe, expect, it, test} from 'vitest';
 import {extraLine, jsonBytes} from '#/domain';
 import {parseComments} from '#/ledger/bills/link-comments';
-import {getReportHead} from '#/reports/records/records';
+import {createReport, getReportHead, saveSentEdits} from '#/reports/records/records';
 import {openBilledBooks} from '../../../tests/books/billed-books';
 import {SAMPLE_REPORT} from '../../../tests/books/sample-report';
+import {crewOwner} from '../../../tests/server/crew';
 import {testPhone} from '../../../tests/server/phone';
 import {JPEG} from '../../../tests/server/pictures';
 import {testStandIn} from '../../../tests/server/stand-in';
+import {syncingPhone} from '../../../tests/sync/syncing-phone';
 import {flushLinkRevocations, pendingLinkRevocations} from './link-revocations';
 import {refreshLinkStatuses, sendReportLink, shareText} from './report-links';
 import {acceptReport, MANUAL_ACCEPT} from './sent-reports';
@@ -131,14 +133,15 @@ describe('asking after the links of an object', () => {
 
   it('keeps an acceptance that was marked while the answer was on its way', async () => {
     const {db, deps, standIn, id, send, head, refresh} = await open();
-    await send();
+    await standIn.commentOnLink(await send(), 'Анна', 'Спасибо');
     const answer = standIn.faults.hold(ASKING);
     const asking = refresh();
     await answer.arrived;
     acceptReport(db, id, deps);
     answer.release();
     await asking;
-    expect(head()).toMatchObject({accepted_by: MANUAL_ACCEPT, comments_json: '[]'});
+    expect(head().accepted_by).toBe(MANUAL_ACCEPT);
+    expect(parseComments(head().comments_json)).toHaveLength(1);
   });
 
   it('leaves a report alone that has another link by then', async () => {
@@ -152,6 +155,47 @@ describe('asking after the links of an object', () => {
     answer.release();
     await asking;
     expect(head()).toEqual(renewed);
+  });
+});
+
+describe('on two devices of the owner', () => {
+  async function openTwo() {
+    const standIn = testStandIn();
+    const owner = await crewOwner(standIn);
+    const {db, deps, client, house, push} = owner;
+    const lines = [extraLine('Доставка', 'усл', 1, 100_00)];
+    const reportId = createReport(db, house.id, () => lines, deps);
+    const {period_from: from, period_to: to} = getReportHead(db, reportId)!;
+    const model = {...SAMPLE_REPORT, photos: []};
+    const bill = {reportId, period: {from, to}, lines, model, photo: () => ({}) as never};
+    const url = await sendReportLink(db, client, bill, deps);
+    await push();
+    const second = await syncingPhone(standIn);
+    await second.sync();
+    const look = (phone: typeof second) => {
+      deps.at(new Date(Date.parse(deps.now()) + 60_000).toISOString());
+      phone.deps.at(deps.now());
+      return refreshLinkStatuses(phone.db, phone.client, house.id, phone.deps);
+    };
+    const heads = () => [db, second.db].map(books => getReportHead(books, reportId));
+    return {standIn, owner, second, reportId, url, look, heads};
+  }
+
+  it('an acceptance that both have heard of is no clash', async () => {
+    const {standIn, owner, second, url, look, heads} = await openTwo();
+    await standIn.acceptLink(url, 'Анна');
+    for (const phone of [owner, second]) await look(phone);
+    for (const phone of [owner, second, owner]) expect((await phone.sync()).kind).toBe('done');
+    expect(heads()).toMatchObject([{accepted_by: 'Анна'}, {accepted_by: 'Анна'}]);
+  });
+
+  it('a look at the object undoes no edit of the bill', async () => {
+    const {owner, second, reportId, look, heads} = await openTwo();
+    const edited = [extraLine('Доставка', 'усл', 1, 200_00)];
+    saveSentEdits(second.db, reportId, edited, second.deps);
+    await look(owner);
+    for (const phone of [second, owner]) expect((await phone.sync()).kind).toBe('done');
+    expect(heads()).toMatchObject([{total_billed: 200_00}, {total_billed: 200_00}]);
   });
 });
 

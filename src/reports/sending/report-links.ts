@@ -6,11 +6,13 @@ import {reports} from '#/db/schema/records';
 import type {ReportLine, ReportModel} from '#/domain';
 import {formatPeriod} from '#/domain';
 import {storedLines} from '#/reports/lines/draft-lines';
-import type {ReportContent} from '#/reports/records/records';
+import type {Report, ReportContent} from '#/reports/records/records';
 import {getReportHead, saveReport} from '#/reports/records/records';
 import {newestComments} from '#/ledger/bills/link-comments';
 import type {KeloClient} from '#/server/client/kelo-client';
 import type {FileRef} from '#/server/client/requests';
+import type {ReportLinkStatus} from '#/server/formats/reports';
+import {sameData} from '#/ui/hooks/query-runs';
 import {flushLinkRevocations, queueLinkRevocation, unqueueLinkRevocation} from './link-revocations';
 import {withLinkUnderWay} from './links-under-way';
 import {sendInTx} from './sent-reports';
@@ -112,17 +114,25 @@ export async function refreshLinkStatuses(
     if (link_id === null) continue;
     const answer = await client.reportLinkStatus(link_id).catch(() => null);
     if (!answer) continue;
-    const {status, accepted_at, accepted_by, comments} = answer;
-    db.update(reports)
-      .set({
-        link_status: status,
-        ...(accepted_at !== null && {accepted_at, accepted_by}),
-        comments_json: JSON.stringify(newestComments(comments)),
-        updated_at: deps.now(),
-      })
-      .where(and(eq(reports.id, id), eq(reports.link_id, link_id)))
-      .run();
+    noteAnswers(db, {id, link_id}, answer, deps);
     refreshed += 1;
   }
   return refreshed;
+}
+
+/** Writes only news: whoever just looks at an object must not overtake an edit of its bill elsewhere. */
+function noteAnswers(
+  db: Database,
+  {id, link_id}: Pick<Report, 'id' | 'link_id'>,
+  {status, accepted_at, accepted_by, comments}: ReportLinkStatus,
+  deps: ServiceDeps,
+): void {
+  const head = getReportHead(db, id);
+  if (head?.link_id !== link_id) return;
+  const answers = {
+    link_status: status,
+    ...(accepted_at !== null && {accepted_at, accepted_by}),
+    ...(comments.length > 0 && {comments_json: JSON.stringify(newestComments(comments))}),
+  };
+  if (!sameData({...head, ...answers}, head)) saveReport(db, id, answers, deps);
 }

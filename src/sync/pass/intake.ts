@@ -10,7 +10,8 @@ import {MovedRecords} from './moved-records';
 import {applyRows, ClashError, recountStock} from './remote-rows';
 import {RestoredStock} from './restored-stock';
 import {RivalVersions} from './rival-versions';
-import {EDITED_IN_PLACE, Settlement} from './settlement';
+import {EDITED_IN_PLACE, Settlement, waitingState} from './settlement';
+import {isSame} from './synced-stock';
 import {laterTwins, retireTwins, takeInTwin} from './twins';
 import type {Known} from './versions';
 import {knownOf, leaveOutbox, newerRecords, setVersions} from './versions';
@@ -41,6 +42,13 @@ interface Arrival extends Known {
   isDeletedHere: boolean;
   /** Those that the record belongs to. */
   objects: unknown[];
+}
+
+/** Both phones have heard the same: that a customer has accepted his bill, or what the desk has set. */
+function isSameEdit(db: Database, record: RemoteRecord): boolean {
+  if (record.deleted || !EDITED_IN_PLACE.includes(record.entity)) return false;
+  const local = waitingState(db, record);
+  return local !== null && isSame(local, record);
 }
 
 /** The phone has the row, but never heard the server confirm it: it came from a restored copy. */
@@ -207,7 +215,7 @@ export class Intake {
     const {entity, id, deleted} = record;
     // A start over leaves no row, and the server may have heard of it though its answer was lost.
     if (deleted && changedAt === null) return;
-    if (waits) throw new ClashError(record);
+    if (waits && !isSameEdit(db, record)) throw new ClashError(record);
     if (entity === 'objects' && deleted && version > 0 && hasUnsentRecords(db, id)) {
       throw new ClashError(record);
     }

@@ -173,7 +173,7 @@ function touch(tx: Database, {entity, id}: RemoteRecord): void {
 }
 
 /** Null when it is damaged. */
-function waitingState(tx: Database, {entity, id}: RecordName): WireRecord | null {
+export function waitingState(tx: Database, {entity, id}: RecordName): WireRecord | null {
   const [row] = tx.values<[string]>(sql`
     SELECT body FROM _team_dirty
     WHERE entity = ${entity} AND record_id = ${id} AND json_valid(body)`);

@@ -57,7 +57,7 @@ export function unsentChanges(
 }
 
 /** As nearly all are: to ask for each one's purchase would take long. */
-function isSame(record: ServerState, {data, deleted}: ServerState): boolean {
+export function isSame(record: ServerState, {data, deleted}: ServerState): boolean {
   const fields = Object.entries(record.data);
   return record.deleted === deleted && fields.every(([field, value]) => data[field] === value);
 }
