@@ -230,6 +230,29 @@ test('a proposal that has waited books nothing on an object that is gone, and me
   expect(await rows(page, 'SELECT qty, object_id FROM writeoffs')).toEqual([[30, null]]);
 });
 
+test('a sheet stays with its screen when a notification leads to another', async ({
+  page,
+  standIn: {model},
+}) => {
+  const {house} = await openChat(page);
+  await ask(page, model, 'Цены', [
+    'propose_raise_prices',
+    {object_id: null, percent: 10, reason: ''},
+  ]);
+  await button(page, 'Проверить').click();
+  await page.getByRole('checkbox', {name: /^Штроба/}).click();
+  const data = {route: `/object/${house}`};
+  await page.evaluate(tap => app.tapNotification(tap), {identifier: 'walk', date: 1, data});
+  await expect(button(page, 'Сохранить (1)')).toBeHidden();
+  await button(page, 'Выработка вручную').click();
+  await expect(page).toHaveURL(/output/);
+  await page.goBack();
+  await page.goBack();
+  await button(page, 'Сохранить (1)').click();
+  await button(page, 'Не надо').click();
+  await expect(shown(page, 'Применено')).toBeVisible();
+});
+
 test('what was said of books that were replaced is forgotten, a late answer with it', async ({
   page,
   standIn: {model, faults},

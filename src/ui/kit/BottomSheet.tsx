@@ -1,3 +1,4 @@
+import {useIsFocused} from 'expo-router';
 import type {ReactNode} from 'react';
 import {StyleSheet} from 'react-native';
 import Animated, {SlideInDown} from 'react-native-reanimated';
@@ -15,11 +16,13 @@ type BottomSheetProps = {
   children: ReactNode;
 };
 
-/** Mount it only while it is open. */
+/** Mount it only while it is open. A notification can lead to another screen, which it must not cover. */
 export function BottomSheet({name, onClose, children}: BottomSheetProps) {
   const palette = usePalette();
   const {bottom} = useSafeAreaInsets();
   const keyboard = useKeyboardPad();
+  const isInFront = useIsFocused();
+  if (!isInFront) return null;
   return (
     <ModalLayer name={name} atBottom onDismiss={onClose}>
       <Animated.View
