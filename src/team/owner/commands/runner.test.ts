@@ -245,7 +245,7 @@ test('trouble of the database undoes the command, and is noted without its SQL',
   const id = computer.leave('object_rename', {object_id: house, name: 'Дача'});
   db.run(refuseWrites('_team_applied'));
   expect(await run()).toEqual({...NOTHING, retry: 1});
-  expect(commandRow(db, id)?.error).toBe('disk I/O error');
+  expect(commandRow(db, id)?.error).toMatch(/^не удалось записать данные/);
   expect(getObject(db, house)?.name).toBe('Дом');
 });
 
