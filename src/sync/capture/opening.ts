@@ -64,6 +64,13 @@ export function openForTeamTx(tx: Database, objectId: string, clock: Clock): boo
   return true;
 }
 
+/** For a restored object whose deletion the server hasn't heard of: it goes there with its rows. */
+export function openDeletedForTeam(tx: Database, objectId: string, clock: Clock): void {
+  renewStockIds(tx, objectId);
+  setSharedAt(tx, objectId, clock.now());
+  touchObjectRows(tx, objectId);
+}
+
 export function openForTeam(db: Database, objectId: string, clock: Clock): boolean {
   return inBulk(db, tx => openForTeamTx(tx, objectId, clock));
 }

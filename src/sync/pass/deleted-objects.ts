@@ -1,6 +1,7 @@
 import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {Entity, WireRecord} from '#/server/formats/team-records';
+import {literal, ofObject} from '#/sync/capture/statements';
 
 // An object is deleted only while nothing is entered on it. Another device may have done just that
 // in the meantime, and its records must not vanish with the object.
@@ -27,6 +28,17 @@ export function hasUnsentRecords(db: Database, objectId: string): boolean {
     const record = JSON.parse(body) as WireRecord;
     return !record.deleted && placesOf(record).includes(objectId);
   });
+}
+
+/** Whether anything of the kind stands on it, or was changed since. */
+export function hasRecords(db: Database, objectId: string, since?: string): boolean {
+  const time =
+    since === undefined ? '' : ` AND julianday(updated_at) > julianday(${literal(since)})`;
+  const entered = ENTERED.map(
+    entity =>
+      `SELECT 1 FROM ${entity} r WHERE ${ofObject(entity, 'r', objectId)} AND deleted_at IS NULL${time}`,
+  );
+  return db.all(sql.raw(`${entered.join(' UNION ALL ')} LIMIT 1`)).length > 0;
 }
 
 /** The objects whose deletion the server hasn't heard of yet. */

@@ -79,6 +79,16 @@ export class Incoming {
     }
   }
 
+  find(entity: Entity, ids: readonly string[]): RemoteRecord[] {
+    if (!this.holdsRecords) return [];
+    return this.db
+      .values<[string]>(
+        sql`SELECT body FROM json_each(${JSON.stringify(ids)}) CROSS JOIN temp._team_incoming
+        WHERE entity = ${entity} AND record_id = value`,
+      )
+      .map(([body]) => parsed(body));
+  }
+
   /** For records that are dealt with: to drop a full table would hold the screen for a second. */
   remove({entity, records}: Slice): void {
     const ids = JSON.stringify(records.map(({id}) => id));

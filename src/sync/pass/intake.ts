@@ -3,15 +3,24 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import {DICTIONARIES, ENTITY_ORDER} from '#/sync/capture/entity-order';
-import {writeTeamState} from '#/sync/capture/state';
-import {hasVersion, literal, ofObject, PARENTS, touchRows} from '#/sync/capture/statements';
-import {deletedPlacesOf, ENTERED, hasUnsentRecords, unsentDeletions} from './deleted-objects';
+import {openForTeamTx} from '#/sync/capture/opening';
+import {withoutCapture} from '#/sync/capture/state';
+import {hasVersion, literal, PARENTS} from '#/sync/capture/statements';
+import {captureAdopted} from './adopted-rows';
+import {
+  deletedPlacesOf,
+  ENTERED,
+  hasRecords,
+  hasUnsentRecords,
+  unsentDeletions,
+} from './deleted-objects';
 import {MovedRecords} from './moved-records';
 import {applyRows, ClashError, recountStock} from './remote-rows';
 import {RestoredStock} from './restored-stock';
 import {RivalVersions} from './rival-versions';
-import {EDITED_IN_PLACE, Settlement, waitingState} from './settlement';
-import {isSame} from './synced-stock';
+import {EDITED_IN_PLACE, reviveDeletedWith, Settlement, waitingState} from './settlement';
+import type {FindPulled} from './synced-stock';
+import {isAlike} from './synced-stock';
 import {laterTwins, retireTwins, takeInTwin} from './twins';
 import type {Known} from './versions';
 import {knownOf, leaveOutbox, newerRecords, setVersions} from './versions';
@@ -31,6 +40,11 @@ export function slicesOf(records: readonly RemoteRecord[]): Slice[] {
   })).filter(slice => slice.records.length > 0);
 }
 
+export function findIn(pulled: readonly RemoteRecord[]): FindPulled {
+  return (entity, ids) =>
+    pulled.filter(record => record.entity === entity && ids.includes(record.id));
+}
+
 /** An object counts as restored until the end, and its stock as not yet counted. */
 export const LAST_ADOPTED: readonly Entity[] = ['material_stock', 'objects'];
 
@@ -48,7 +62,7 @@ interface Arrival extends Known {
 function isSameEdit(db: Database, record: RemoteRecord): boolean {
   if (record.deleted || !EDITED_IN_PLACE.includes(record.entity)) return false;
   const local = waitingState(db, record);
-  return local !== null && isSame(local, record);
+  return local !== null && isAlike(local, record);
 }
 
 /** The phone has the row, but never heard the server confirm it: it came from a restored copy. */
@@ -74,8 +88,12 @@ export class Intake {
   private readonly settlement: Settlement | null;
 
   /** Unless it `settles`, it refuses what was changed on both sides. */
-  constructor(deps: ServiceDeps, settles: boolean) {
-    this.stock = new RestoredStock(deps);
+  constructor(
+    private readonly deps: ServiceDeps,
+    settles: boolean,
+    pulled: FindPulled,
+  ) {
+    this.stock = new RestoredStock(deps, pulled);
     this.rivals = new RivalVersions(deps);
     this.settlement = settles ? new Settlement(deps, this.rivals) : null;
   }
@@ -126,7 +144,7 @@ export class Intake {
     const restored = found.filter(isRestored).map(({record}) => record);
     this.rivals.noteRestored(tx, entity, restored);
     const winners = this.winners(tx, found);
-    this.stock.note(restored);
+    this.stock.note(tx, entity, restored);
     if (entity === 'objects') this.markBehind(tx, slice);
     if (winners.length === 0) return;
     const arrived = winners.map(({record}) => record);
@@ -135,9 +153,9 @@ export class Intake {
       later.has(record) ? {...record, deleted: true} : record,
     );
     const twins = retireTwins(tx, entity, records, {settles: this.settlement !== null});
-    writeTeamState(tx, {suppressed: 1});
-    applyRows(tx, entity, records);
-    writeTeamState(tx, {suppressed: 0});
+    const write = () => withoutCapture(tx, () => applyRows(tx, entity, records));
+    if (this.restoredObjects.size > 0) this.stock.follow(tx, entity, records, write);
+    else write();
     leaveOutbox(
       tx,
       winners.filter(({waits}) => waits).map(({record}) => record),
@@ -148,12 +166,21 @@ export class Intake {
       records.filter(({id}) => entity !== 'objects' || !this.restoredObjects.has(id)),
     );
     for (const twin of twins) takeInTwin(tx, twin);
+    if (entity === 'objects') for (const winner of winners) this.revive(tx, winner);
     if (entity === 'material_stock') {
       recountStock(
         tx,
         records.map(({data}) => data.material_id as string),
       );
     }
+  }
+
+  /** An object that a restored copy held as deleted comes back with its price list and reports. */
+  private revive(tx: Database, arrival: Arrival): void {
+    const {record, changedAt, isDeletedHere} = arrival;
+    if (!isRestored(arrival) || !isDeletedHere || record.deleted) return;
+    reviveDeletedWith(tx, {...record, updated_at: changedAt!});
+    openForTeamTx(tx, record.id, this.deps);
   }
 
   /** With the version 0, for the repeat of a pull that is cut short: its new rows are new no more. */
@@ -181,12 +208,9 @@ export class Intake {
 
   /** In the order of `LAST_ADOPTED`. */
   adopt(tx: Database, {entity, records}: Slice): void {
-    const adopted = newerRecords(tx, records);
-    setVersions(
-      tx,
-      adopted.filter(record => !this.isOpen(record)),
-    );
-    if (DICTIONARIES.includes(entity)) reviveCards(tx, entity, adopted);
+    const taken = newerRecords(tx, records).filter(record => !this.isOpen(record));
+    setVersions(tx, taken);
+    captureAdopted(tx, entity, taken, this.deps);
   }
 
   /** Until `finish`. */
@@ -226,25 +250,25 @@ export class Intake {
 
   private overrules(db: Database, arrival: Arrival): boolean {
     const {record, changedAt, isDeletedHere, objects} = arrival;
+    const lead = Date.parse(record.updated_at) - Date.parse(changedAt!);
+    // Rows of the copy may need a card that was deleted since.
+    if (DICTIONARIES.includes(record.entity)) {
+      return this.behind.size > 0 && !record.deleted && lead > 0;
+    }
     if (!objects.some(id => this.behind.has(id))) return false;
-    if (record.entity === 'objects' && record.deleted && isUsedSince(db, record)) return false;
+    // What was entered on the object since would vanish with it.
+    if (record.entity === 'objects' && record.deleted) {
+      if (hasRecords(db, record.id, record.updated_at)) return false;
+    }
     // What went for a new version never comes back, though a merge may have touched it since.
     if (isReplacedByEdits(record.entity) && record.deleted !== isDeletedHere) return record.deleted;
-    const lead = Date.parse(record.updated_at) - Date.parse(changedAt!);
     // Some deletions leave the time of the row as it was.
-    return record.deleted ? lead >= 0 : lead > 0;
+    return record.deleted && !isDeletedHere ? lead >= 0 : lead > 0;
   }
 }
 
 const isReplacedByEdits = (entity: Entity) =>
   entity !== 'material_stock' && !EDITED_IN_PLACE.includes(entity);
-
-/** With a version a card is supplied no more: rows that need it later would name a deleted one. */
-function reviveCards(tx: Database, entity: Entity, adopted: readonly RemoteRecord[]): void {
-  const ids = adopted.filter(({deleted}) => deleted).map(({id}) => literal(id));
-  if (ids.length === 0) return;
-  tx.run(sql.raw(touchRows(entity, `id IN (${ids.join(', ')}) AND deleted_at IS NULL`)));
-}
 
 function arrivals(db: Database, {entity, records}: Slice): Arrival[] {
   const parent = PARENTS[entity];
@@ -275,13 +299,4 @@ function objectsOf({entity, id, data}: RemoteRecord): unknown[] {
 
 function wasFoundBehind(db: Database, objectId: string): boolean {
   return db.all(sql.raw(`SELECT 1 WHERE ${hasVersion('objects', literal(objectId))}`)).length > 0;
-}
-
-/** What was entered on the object after its deletion on the server would vanish with it. */
-function isUsedSince(db: Database, {id, updated_at}: RemoteRecord): boolean {
-  const since = `deleted_at IS NULL AND julianday(updated_at) > julianday(${literal(updated_at)})`;
-  const entered = ENTERED.map(
-    entity => `SELECT 1 FROM ${entity} r WHERE ${ofObject(entity, 'r', id)} AND ${since}`,
-  );
-  return db.all(sql.raw(`${entered.join(' UNION ALL ')} LIMIT 1`)).length > 0;
 }

@@ -46,6 +46,16 @@ export function stockMovedBy(db: Database, record: RecordState | null): StockCha
   return [isCustomers ? at(place, 0, qty) : at(place, qty)];
 }
 
+export const sumOf = (a: PlaceQty, b: PlaceQty): PlaceQty => ({
+  own: roundQty(a.own + b.own),
+  customer: roundQty(a.customer + b.customer),
+});
+
+export const without = (a: PlaceQty, b: PlaceQty): PlaceQty => ({
+  own: roundQty(a.own - b.own),
+  customer: roundQty(a.customer - b.customer),
+});
+
 export function undone(changes: readonly StockChange[]): StockChange[] {
   return changes.map(change => ({...change, own: -change.own, customer: -change.customer}));
 }

@@ -7,7 +7,7 @@ import {teamHasOutgoing} from '#/sync/capture/state';
 import type {Incoming} from './incoming';
 import {incomingOf} from './incoming';
 import type {Slice} from './intake';
-import {Intake, LAST_ADOPTED, slicesOf} from './intake';
+import {findIn, Intake, LAST_ADOPTED, slicesOf} from './intake';
 import {boughtIn, priceReceived} from './received-prices';
 import type {RunParts} from './run-parts';
 import type {TeamStore} from './store';
@@ -29,7 +29,7 @@ export async function pull(parts: RunParts): Promise<void> {
     store.applyRemote([], cursor);
   } else {
     if (few.some(namesFile)) {
-      const intake = new Intake(store.deps, settles);
+      const intake = new Intake(store.deps, settles, findIn(few));
       const slices = slicesOf(few);
       for (const slice of slices) intake.survey(store.db, slice);
       const records = slices.flatMap(slice => intake.toApply(store.db, slice));
@@ -91,7 +91,7 @@ async function applyInSlices(
 ): Promise<void> {
   const {store, files, pause, settles} = parts;
   const {db} = store;
-  const intake = new Intake(store.deps, settles);
+  const intake = new Intake(store.deps, settles, (entity, ids) => incoming.find(entity, ids));
 
   async function each(work: (slice: Slice) => unknown, isWanted?: (entity: Entity) => boolean) {
     for (const slice of incoming.slices(isWanted)) {

@@ -1,6 +1,7 @@
 import {expect, test} from 'vitest';
 import type {Database} from '#/db/database';
 import {mergeMaterials} from '#/assistant/audit/merge-materials';
+import {addBuyItem} from '#/ledger/buying/buy-list';
 import {deletePurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createMove, deleteMove, updateMove} from '#/ledger/stock/moves';
@@ -225,6 +226,50 @@ test.each<[act: string, atDesk: number, onPhone: number, metres: number, paid: n
       expect(await device.sync()).toMatchObject({kind: 'done'});
       expect(placeQty(device.db, material_id, site).own).toBe(metres);
       expect(paidIn(device.db)).toEqual(paid);
+    }
+  },
+);
+
+/** 10 m and 4 m of cable were bought for the house, of which 12 m have gone to the shed. */
+test.each<[onDesk: string, house: number, shed: number]>([
+  ['wants something', 0, 10],
+  ['buys 5 m more', 5, 10],
+  ['writes off 1 m in the shed', 0, 9],
+  // As when both send in the end: each has moved the stock by its own correction.
+  ['corrects the 4 m to 1 m', -2, 9],
+])(
+  'a copy holds a correction, never sent, of what had been moved on: the desk %s',
+  async (onDesk, house, inShed) => {
+    const books = await openSyncingBooks();
+    const {db, deps, site, object, material, buy} = books;
+    const [material_id, shed] = [material(), object('Сарай')];
+    const [first, second] = [10, 4].map(qty => buy(material_id, qty, 100, site));
+    const places = {from_object_id: site, to_object_id: shed};
+    createMove(db, {material_id, ...places, qty: 12, move_date: DAY}, deps);
+    const desk = await books.secondPhone();
+    for (const device of [books, desk]) await device.sync();
+
+    const bought = (qty: number) => ({
+      ...{doc_date: DAY, object_id: site},
+      items: [{material_id, qty, price: 100}],
+    });
+    desk.deps.at('2026-05-04T10:00:00.000Z');
+    for (const object_id of [site, shed]) {
+      addBuyItem(desk.db, {name: 'Гофра', object_id, who: 'self'}, desk.deps);
+    }
+    if (onDesk === 'buys 5 m more') createManualPurchase(desk.db, bought(5), desk.deps);
+    if (onDesk.startsWith('writes off'))
+      createManualWriteoff(desk.db, {material_id, object_id: shed, qty: 1}, desk.deps);
+    if (onDesk.startsWith('corrects')) updatePurchase(desk.db, second!, bought(1), desk.deps);
+    await desk.sync();
+    deps.at('2026-05-04T11:00:00.000Z');
+    updatePurchase(db, first!, bought(6), deps);
+    takeCopy(db)();
+
+    for (const device of [books, desk]) {
+      expect(await device.sync()).toMatchObject({kind: 'done'});
+      const metres = [site, shed].map(place => placeQty(device.db, material_id, place).own);
+      expect(metres).toEqual([house, inShed]);
     }
   },
 );

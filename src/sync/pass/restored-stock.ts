@@ -5,62 +5,149 @@ import {hasAny} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {materialStock} from '#/db/schema/ledger';
 import {teamDirty} from '#/db/schema/team';
-import {addToPlace} from '#/ledger/stock/places';
-import type {RemoteRecord} from '#/server/formats/team-records';
+import type {PlaceQty} from '#/ledger/stock/places';
+import {addToPlace, placeQty} from '#/ledger/stock/places';
+import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import {withoutCapture} from '#/sync/capture/state';
 import type {StockChange} from './moved-stock';
-import {MOVES_STOCK} from './moved-stock';
+import {addStock, MOVES_STOCK, sumOf, undone, without} from './moved-stock';
+import {recordedAt, recordedBy} from './recorded-stock';
 import {applyRows, recountStock} from './remote-rows';
-import {addedAt, unsentChanges} from './synced-stock';
+import type {FindPulled, UnsentRecord} from './synced-stock';
+import {addedAt, isAlike, movedBy, unsentRecords, waitingRecords} from './synced-stock';
 import {deleteStock, leaveOutbox, setVersions} from './versions';
 
-type Place = Pick<StockChange, 'material_id' | 'object_id'>;
+interface Place {
+  material_id: string;
+  object_id: string;
+}
+
+interface Unsent {
+  changes: readonly StockChange[];
+  /** Materials of which the phone has corrected a purchase, or joined two. */
+  corrected: ReadonlySet<unknown>;
+}
 
 /**
  * Stock is a counter: where the server and a restored phone have both moved a row on, neither figure
  * is right. The server's is right for the server's records; what the phone's own do beyond is added.
+ *
+ * A correction of a purchase does what no record tells: an earlier move may have carried less than it
+ * says. So where the phone has made one, its own row goes on instead, with what the server's records do.
  */
 export class RestoredStock {
-  /** What the server holds of the records that the phone has, too. */
-  private readonly there = new Map<string, RemoteRecord>();
-  private read: {key: string; changes: readonly StockChange[]} | null = null;
+  /** The captures that are what the server has, by record: nearly all of a copy. */
+  private readonly same = new Map<string, number>();
+  private read: ({key: string} & Unsent) | null = null;
 
-  constructor(private readonly deps: ServiceDeps) {}
+  constructor(
+    private readonly deps: ServiceDeps,
+    private readonly pulled: FindPulled,
+  ) {}
 
-  note(records: readonly RemoteRecord[]): void {
-    for (const record of records) {
-      if (MOVES_STOCK.includes(record.entity)) this.there.set(record.id, record);
+  /** For records that the phone has, too. */
+  note(tx: Database, entity: Entity, records: readonly RemoteRecord[]): void {
+    if (!MOVES_STOCK.includes(entity) || records.length === 0) return;
+    const onServer = new Map(records.map(record => [record.id, record]));
+    for (const {record, seq} of waitingRecords(tx, entity, [...onServer.keys()])) {
+      if (isAlike(record, onServer.get(record.id)!)) this.same.set(record.id, seq);
     }
+  }
+
+  /** Takes the phone's own rows along with the records that `apply` writes, until they are counted. */
+  follow(tx: Database, entity: Entity, records: readonly RemoteRecord[], apply: () => void): void {
+    const ids = records.map(({id}) => id);
+    const before = recordedBy(tx, entity, ids);
+    apply();
+    const changes = uncounted(tx, [...undone(before), ...recordedBy(tx, entity, ids)]);
+    if (changes.length > 0) addStock(tx, changes, this.deps);
   }
 
   /** Once the records are in the books. Capture must be on: the outcome goes to the server. */
   count(tx: Database, records: readonly RemoteRecord[]): void {
     if (records.length === 0) return;
-    const changes = this.changes(tx);
+    const unsent = this.unsent(tx);
     const givingWay = rowsGivingWay(tx, records);
+    const standing = records.filter(({deleted}) => !deleted).map(placeOf);
+    const lying = new Map(
+      [...standing, ...givingWay]
+        .filter(place => !isEmpty(tx, place))
+        .map(place => [keyOf(place), placeQty(tx, place.material_id, place.object_id)]),
+    );
     for (const {id} of givingWay) deleteStock(tx, id);
     withoutCapture(tx, () => applyRows(tx, 'material_stock', records));
     leaveOutbox(tx, records);
     setVersions(tx, records);
-    const places = [
-      ...records.filter(({deleted}) => !deleted).map(({data}) => data as unknown as Place),
-      ...givingWay.filter(row => isEmpty(tx, row)),
-    ];
-    for (const place of places) {
-      addToPlace(tx, place.material_id, place.object_id, addedAt(changes, place), this.deps);
+    for (const place of [...standing, ...givingWay.filter(row => isEmpty(tx, row))]) {
+      const added = addedHere(tx, place, unsent, lying.get(keyOf(place)));
+      addToPlace(tx, place.material_id, place.object_id, added, this.deps);
     }
-    const touched = [...records.map(({data}) => data as unknown as Place), ...givingWay];
+    const touched = [...records.map(placeOf), ...givingWay];
     recountStock(tx, [...new Set(touched.map(({material_id}) => material_id))]);
   }
 
   /** The outbox of large books takes long to read, and there are many slices of stock. */
-  private changes(tx: Database): readonly StockChange[] {
+  private unsent(tx: Database): Unsent {
     const [state] = tx.values(sql`
       SELECT max(seq), count(*) FROM _team_dirty WHERE ${isOneOf(teamDirty.entity, MOVES_STOCK)}`);
     const key = String(state);
-    if (this.read?.key !== key) this.read = {key, changes: unsentChanges(tx, this.there)};
-    return this.read.changes;
+    if (this.read?.key !== key) {
+      const unsent = unsentRecords(tx, this.pulled, (id, seq) => this.same.get(id) === seq);
+      const corrected = new Set(unsent.flatMap(correctedMaterials));
+      this.read = {key, changes: movedBy(tx, unsent), corrected};
+    }
+    return this.read;
   }
+}
+
+const placeOf = ({data}: RemoteRecord) => data as unknown as Place;
+
+const keyOf = ({material_id, object_id}: Place) => `${material_id} ${object_id}`;
+
+function correctedMaterials({record, onServer}: UnsentRecord): unknown[] {
+  const ids = [record.data.material_id, (onServer ?? record).data.material_id];
+  const isGoneHere = record.entity === 'purchase_items' && record.deleted && !onServer?.deleted;
+  return isGoneHere || ids[0] !== ids[1] ? ids : [];
+}
+
+/** What the place holds beyond the server's row, which is in the books by now; `lying` is what the phone had. */
+function addedHere(
+  tx: Database,
+  place: Place,
+  {changes, corrected}: Unsent,
+  lying: PlaceQty | undefined,
+): PlaceQty {
+  const added = addedAt(changes, {...place});
+  if (!lying || !corrected.has(place.material_id)) return added;
+  const onServer = placeQty(tx, place.material_id, place.object_id);
+  const kept = without(lying, onServer);
+  const isUntold = kept.own !== added.own || kept.customer !== added.customer;
+  if (!isUntold || !isCorrectedOnServer(tx, place)) return kept;
+  // Each side has its own that no record tells.
+  return sumOf(kept, without(sumOf(onServer, added), recordedAt(tx, place)));
+}
+
+/** Only what is newer there than in the copy has its revision before the end of the pull. */
+function isCorrectedOnServer(tx: Database, {material_id}: Place): boolean {
+  return (
+    tx.all(sql`
+      SELECT 1 FROM purchase_items line JOIN _team_versions known
+      ON known.entity = 'purchase_items' AND known.record_id = line.id AND known.revision > 0
+      WHERE line.material_id = ${material_id} AND line.deleted_at IS NOT NULL LIMIT 1`).length > 0
+  );
+}
+
+/** The changes at places where a row of the phone's stands that no revision is known of. */
+function uncounted(tx: Database, changes: readonly StockChange[]): StockChange[] {
+  const places = JSON.stringify(changes.map(change => [change.material_id, change.object_id]));
+  return tx
+    .values<[number]>(
+      sql`SELECT place.key FROM json_each(${places}) place CROSS JOIN material_stock here
+      WHERE here.material_id = place.value ->> 0 AND here.object_id = place.value ->> 1
+        AND NOT EXISTS (SELECT 1 FROM _team_versions
+          WHERE entity = 'material_stock' AND record_id = here.id AND revision > 0)`,
+    )
+    .map(([i]) => changes[i]!);
 }
 
 /** Those at the places of the records, and the records' own that lie elsewhere or nowhere by now. */
@@ -80,7 +167,7 @@ function rowsGivingWay(tx: Database, records: readonly RemoteRecord[]): (Place &
 function isEmpty(tx: Database, {material_id, object_id}: Place): boolean {
   const isThere = and(
     eq(materialStock.material_id, material_id),
-    eq(materialStock.object_id, object_id!),
+    eq(materialStock.object_id, object_id),
   );
   return !hasAny(tx, materialStock, isThere);
 }

@@ -2,20 +2,15 @@ import {and, eq, ne} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {materialStock} from '#/db/schema/ledger';
-import {roundQty} from '#/domain';
 import type {PlaceQty} from '#/ledger/stock/places';
 import type {RemoteRecord} from '#/server/formats/team-records';
 import {withoutCapture} from '#/sync/capture/state';
+import {sumOf} from './moved-stock';
 import {applyRows, recountStock} from './remote-rows';
 import {addedSinceSync} from './synced-stock';
 import {deleteStock, knownOf, leaveOutbox, setVersions} from './versions';
 
 const NOTHING: PlaceQty = {own: 0, customer: 0};
-
-const sum = (a: PlaceQty, b: PlaceQty): PlaceQty => ({
-  own: roundQty(a.own + b.own),
-  customer: roundQty(a.customer + b.customer),
-});
 
 type Row = typeof materialStock.$inferSelect;
 
@@ -65,13 +60,13 @@ export function settleStock(
       : {own: data.own_qty as number, customer: data.customer_qty as number};
     leaveOutbox(tx, [record]);
     if (deleted && twin) {
-      save(tx, twin.id, sum(heldBy(twin), added), deps);
+      save(tx, twin.id, sumOf(heldBy(twin), added), deps);
     } else if (!deleted || added.own !== 0 || added.customer !== 0) {
       going.delete(record.id);
       if (twin) deleteStock(tx, twin.id);
       withoutCapture(tx, () => applyRows(tx, 'material_stock', [{...record, deleted: false}]));
       setVersions(tx, [record]);
-      save(tx, record.id, sum(sum(onServer, added), heldBy(twin)), deps);
+      save(tx, record.id, sumOf(sumOf(onServer, added), heldBy(twin)), deps);
     }
     recountStock(tx, [data.material_id as string]);
   }

@@ -223,14 +223,17 @@ function dropOwnLines(tx: Database, {id, deleted}: RemoteRecord): void {
   }
 }
 
-function reviveObject(tx: Database, id: string): void {
+export function reviveObject(tx: Database, id: string): void {
   const local = waitingState(tx, {entity: 'objects', id});
   if (!local?.deleted) return;
   tx.update(objects).set({deleted_at: null}).where(eq(objects.id, id)).run();
   reviveDeletedWith(tx, local);
 }
 
-function reviveDeletedWith(tx: Database, {entity, id, updated_at}: WireRecord): void {
+export function reviveDeletedWith(
+  tx: Database,
+  {entity, id, updated_at}: Pick<WireRecord, 'entity' | 'id' | 'updated_at'>,
+): void {
   for (const [part, link] of DELETED_WITH[entity] ?? []) {
     // A line that was set anew meanwhile keeps its place.
     tx.run(sql`

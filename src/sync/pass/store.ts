@@ -20,7 +20,7 @@ import {
 } from '#/sync/capture/state';
 import {ERROR_TEXT_MAX, failureReason} from './failures';
 import type {Slice} from './intake';
-import {Intake, LAST_ADOPTED, slicesOf} from './intake';
+import {findIn, Intake, LAST_ADOPTED, slicesOf} from './intake';
 import {applyRows, recountStock} from './remote-rows';
 import type {RecordName} from './versions';
 import {knownOf, leaveOutbox, setVersions} from './versions';
@@ -309,7 +309,7 @@ export class TeamStore {
       if (!Number.isSafeInteger(cursor) || !revisions.every(reaches)) {
         throw new DomainError('Неверный курсор синхронизации');
       }
-      const intake = new Intake(this.deps, settles);
+      const intake = new Intake(this.deps, settles, findIn(records));
       const slices = slicesOf(records);
       for (const slice of slices) intake.survey(tx, slice);
       for (const slice of slices) intake.apply(tx, slice);

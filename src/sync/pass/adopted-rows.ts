@@ -1,0 +1,68 @@
+import {sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import type {Entity, RemoteRecord} from '#/server/formats/team-records';
+import {DICTIONARIES} from '#/sync/capture/entity-order';
+import {openDeletedForTeam} from '#/sync/capture/opening';
+import {BUMP, literal, retractRows, touchRows} from '#/sync/capture/statements';
+import {hasRecords} from './deleted-objects';
+import {reviveObject} from './settlement';
+
+const named = (records: readonly RemoteRecord[]) =>
+  records.map(({id}) => literal(id)).join(', ') || 'NULL';
+
+/**
+ * The rows of a restored copy go to the server when their objects are opened. What belongs to no open
+ * object isn't captured then: once its revision is known, what the phone has otherwise must follow, or
+ * the two would differ for good.
+ */
+export function captureAdopted(
+  tx: Database,
+  entity: Entity,
+  adopted: readonly RemoteRecord[],
+  deps: ServiceDeps,
+): void {
+  const live = adopted.filter(({deleted}) => !deleted);
+  if (entity === 'objects') captureDeletions(tx, live, deps);
+  else if (entity === 'buy_items') withdrawMoved(tx, live);
+  else if (DICTIONARIES.includes(entity)) captureCards(tx, entity, adopted);
+}
+
+/** With records that another device has entered meanwhile the object comes back. */
+function captureDeletions(tx: Database, live: readonly RemoteRecord[], deps: ServiceDeps): void {
+  const deleted = tx.values<[string]>(sql`
+    SELECT id FROM objects WHERE id IN (${sql.raw(named(live))}) AND deleted_at IS NOT NULL`);
+  for (const [id] of deleted) {
+    openDeletedForTeam(tx, id, deps);
+    if (hasRecords(tx, id)) reviveObject(tx, id);
+  }
+}
+
+/** A wish alone goes from an object to none under the same id. */
+function withdrawMoved(tx: Database, live: readonly RemoteRecord[]): void {
+  const isElsewhere = `id IN (${named(live)}) AND (object_id IS NULL
+    OR object_id IN (SELECT object_id FROM brigade_links))`;
+  if (tx.all(sql.raw(`SELECT 1 FROM buy_items WHERE ${isElsewhere} LIMIT 1`)).length === 0) return;
+  tx.run(sql.raw(BUMP));
+  for (const statement of retractRows('buy_items', {
+    where: isElsewhere,
+    updatedAt: 'r.updated_at',
+  })) {
+    tx.run(sql.raw(statement));
+  }
+}
+
+/** Those that no row of an open object has taken along. */
+function captureCards(tx: Database, entity: Entity, adopted: readonly RemoteRecord[]): void {
+  const onServer = JSON.stringify(
+    adopted.map(({id, deleted, updated_at}) => [id, deleted, updated_at]),
+  );
+  const changed = tx.values<[string]>(sql`
+    SELECT here.id FROM json_each(${onServer}) record
+    JOIN ${sql.identifier(entity)} here ON here.id = record.value ->> 0
+    WHERE (here.deleted_at IS NOT NULL) <> record.value ->> 1
+      OR here.updated_at <> record.value ->> 2`);
+  if (changed.length === 0) return;
+  const ids = changed.map(([id]) => literal(id)).join(', ');
+  tx.run(sql.raw(touchRows(entity, `id IN (${ids})`)));
+}

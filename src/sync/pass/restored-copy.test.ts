@@ -1,0 +1,118 @@
+import {expect, test} from 'vitest';
+import {deleteBuyItem, updateBuyItem} from '#/ledger/buying/buy-list';
+import {createManualPurchase} from '#/ledger/buying/purchases';
+import {renameObject} from '#/ledger/objects/objects';
+import {deleteNorm, listNorms, upsertNorm} from '#/ledger/prices/norms';
+import {setWorkTypePrice} from '#/ledger/prices/work-types';
+import {deleteObject} from '#/ledger/trash/deletion';
+import {teamHasOutgoing} from '#/sync/capture/state';
+import {takeCopy} from '../../../tests/backup/copies';
+import {liveInScope, liveOnServer} from '../../../tests/sync/expected-records';
+import {column, openSyncingBooks} from '../../../tests/sync/syncing-books';
+import type {SyncingPhone} from '../../../tests/sync/syncing-phone';
+
+type Device = Pick<SyncingPhone, 'db' | 'deps' | 'sync'>;
+
+/** A phone and the browser on the desk, which hold the same. */
+async function openDevices() {
+  const books = await openSyncingBooks();
+  const {db, deps, object, material, priced, wish} = books;
+  const shed = object('Сарай');
+  priced('Розетка', 300);
+  priced('Полка', 400, 'шт', shed);
+  const [cable, work] = [material(), column(db, 'SELECT id FROM work_types')[0]!];
+  upsertNorm(db, {work_type_id: work, material_id: cable, qty_per_unit: 3}, deps);
+  const wanted = wish();
+  const desk = await books.secondPhone();
+  for (const device of [books, desk, books]) await device.sync();
+  const elsewhere = (object_id: string | null) => ({
+    name: 'Клеммы',
+    object_id,
+    who: 'self' as const,
+  });
+  const acts = {
+    'takes the wish off the house': on => updateBuyItem(on.db, wanted, elsewhere(null), on.deps),
+    'wants it for the shed': on => updateBuyItem(on.db, wanted, elsewhere(shed), on.deps),
+    'deletes the wish': on => deleteBuyItem(on.db, wanted, on.deps),
+    'deletes the norm': on => deleteNorm(on.db, listNorms(on.db)[0]!.id, on.deps),
+    'deletes the shed': on => deleteObject(on.db, shed, on.deps),
+    'renames the shed': on => renameObject(on.db, shed, 'Баня', on.deps),
+    'buys for the shed': on =>
+      createManualPurchase(
+        on.db,
+        {
+          ...{doc_date: '2026-03-10', object_id: shed},
+          items: [{material_id: cable, qty: 1, price: 100}],
+        },
+        on.deps,
+      ),
+    'asks 500 for the work': on => setWorkTypePrice(on.db, work, 500, on.deps),
+  } satisfies Record<string, (on: Device) => unknown>;
+  function act(device: Device, names: readonly (keyof typeof acts)[], hour: number): void {
+    device.deps.at(`2026-05-04T${hour}:00:00.000Z`);
+    for (const name of names) acts[name](device);
+  }
+  const live = (columns: string, table: string) =>
+    column<string | number>(
+      db,
+      `SELECT ${columns} FROM ${table} WHERE deleted_at IS NULL ORDER BY 1`,
+    );
+  const story = () => ({
+    objects: live('name', 'objects'),
+    wishes: live("coalesce(object_id, 'никуда')", 'buy_items'),
+    norms: live('qty_per_unit', 'consumption_norms'),
+    bought: live('total', 'purchases'),
+    lines: live('price', 'object_works'),
+    works: live('default_price', 'work_types'),
+  });
+  return {...books, desk, shed, act, acts, story};
+}
+
+type Devices = Awaited<ReturnType<typeof openDevices>>;
+type Acts = (keyof Devices['acts'])[];
+
+test.each<[unsent: Acts, onDesk: Acts, Partial<ReturnType<Devices['story']>>]>([
+  [['takes the wish off the house'], [], {wishes: ['никуда']}],
+  [['takes the wish off the house', 'deletes the wish'], [], {wishes: []}],
+  [['deletes the norm'], [], {norms: []}],
+  [['deletes the shed'], [], {objects: ['Баня', 'Дом'], lines: [300]}],
+  [
+    ['deletes the shed'],
+    ['buys for the shed'],
+    {objects: ['Баня', 'Дом', 'Сарай'], lines: [300, 400], bought: [100]},
+  ],
+  [
+    ['deletes the shed'],
+    ['buys for the shed', 'renames the shed'],
+    {objects: ['Баня', 'Баня', 'Дом'], lines: [300, 400], bought: [100]},
+  ],
+])('a copy is restored of a phone that %j unsent, the desk %j', async (unsent, onDesk, outcome) => {
+  const books = await openDevices();
+  const {db, desk, act, story, onServer} = books;
+  act(books, unsent, 10);
+  const restore = takeCopy(db);
+  act(desk, onDesk, 11);
+  await desk.sync();
+  restore();
+  for (const device of [books, desk, books]) {
+    expect(await device.sync()).toMatchObject({kind: 'done', result: {pending: 0}});
+  }
+  expect(story()).toMatchObject(outcome);
+  const sent = liveOnServer(onServer(), () => null);
+  for (const device of [db, desk.db]) {
+    expect(teamHasOutgoing(device)).toBe(false);
+    expect(liveInScope(device, () => null, sent)).toEqual(sent);
+  }
+});
+
+test('what was changed on the desk since an old copy was made stays', async () => {
+  const books = await openDevices();
+  const {db, desk, act, story} = books;
+  const restore = takeCopy(db);
+  act(desk, ['asks 500 for the work', 'buys for the shed'], 11);
+  for (const device of [desk, books]) await device.sync();
+  restore();
+  for (const device of [books, desk]) await device.sync();
+  expect(story().works).toEqual([400, 500]);
+  expect(column(desk.db, 'SELECT default_price FROM work_types ORDER BY 1')).toEqual([400, 500]);
+});
