@@ -7,6 +7,26 @@ import {openDeletedForTeam} from '#/sync/capture/opening';
 import {BUMP, literal, retractRows, touchRows} from '#/sync/capture/statements';
 import {hasRecords} from './deleted-objects';
 import {reviveObject} from './settlement';
+import {isAlike, waitingRecords} from './synced-stock';
+import {leaveOutbox} from './versions';
+
+/**
+ * Opening the objects of a restored copy has put all of their rows in the outbox. Those that the server
+ * has already needn't go again: sent anew they would clash with whatever waits on another device.
+ */
+export function dropSame(tx: Database, entity: Entity, adopted: readonly RemoteRecord[]): void {
+  const onServer = new Map(adopted.map(record => [record.id, record]));
+  const same = waitingRecords(tx, entity, [...onServer.keys()]).filter(({record}) => {
+    const there = onServer.get(record.id)!;
+    // Stock bookkeeping moves the time of a card.
+    const isOfTime = entity === 'materials' || record.updated_at === there.updated_at;
+    return isOfTime && isAlike(record, there);
+  });
+  leaveOutbox(
+    tx,
+    same.map(({record: {id}, seq}) => ({entity, id, seq})),
+  );
+}
 
 const named = (records: readonly RemoteRecord[]) =>
   records.map(({id}) => literal(id)).join(', ') || 'NULL';

@@ -6,7 +6,7 @@ import {DICTIONARIES, ENTITY_ORDER} from '#/sync/capture/entity-order';
 import {openForTeamTx} from '#/sync/capture/opening';
 import {withoutCapture} from '#/sync/capture/state';
 import {hasVersion, literal, PARENTS} from '#/sync/capture/statements';
-import {captureAdopted} from './adopted-rows';
+import {captureAdopted, dropSame} from './adopted-rows';
 import {
   deletedPlacesOf,
   ENTERED,
@@ -211,6 +211,7 @@ export class Intake {
     const taken = newerRecords(tx, records).filter(record => !this.isOpen(record));
     setVersions(tx, taken);
     captureAdopted(tx, entity, taken, this.deps);
+    dropSame(tx, entity, taken);
   }
 
   /** Until `finish`. */

@@ -8,7 +8,7 @@ import {deleteObject} from '#/ledger/trash/deletion';
 import {teamHasOutgoing} from '#/sync/capture/state';
 import {takeCopy} from '../../../tests/backup/copies';
 import {liveInScope, liveOnServer} from '../../../tests/sync/expected-records';
-import {column, openSyncingBooks} from '../../../tests/sync/syncing-books';
+import {column, openSyncingBooks, PUSH} from '../../../tests/sync/syncing-books';
 import type {SyncingPhone} from '../../../tests/sync/syncing-phone';
 
 type Device = Pick<SyncingPhone, 'db' | 'deps' | 'sync'>;
@@ -115,4 +115,14 @@ test('what was changed on the desk since an old copy was made stays', async () =
   for (const device of [books, desk]) await device.sync();
   expect(story().works).toEqual([400, 500]);
   expect(column(desk.db, 'SELECT default_price FROM work_types ORDER BY 1')).toEqual([400, 500]);
+});
+
+test('a restored copy that lacks nothing sends nothing, and so disturbs no other device', async () => {
+  const {db, desk, act, sync, standIn} = await openDevices();
+  act(desk, ['renames the shed', 'asks 500 for the work'], 11);
+  takeCopy(db)();
+  const sent = standIn.requests(PUSH).length;
+  expect(await sync()).toMatchObject({kind: 'done', result: {pending: 0}});
+  expect(standIn.requests(PUSH)).toHaveLength(sent);
+  expect(await desk.sync()).toMatchObject({kind: 'done'});
 });
