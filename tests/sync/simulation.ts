@@ -1,14 +1,16 @@
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
+import {addBuyItem} from '#/ledger/buying/buy-list';
 import {createObject} from '#/ledger/objects/objects';
 import type {PushBatch} from '#/server/formats/team-records';
 import {rememberAccount} from '#/server/identity/account-store';
+import {openAllForTeam} from '#/sync/capture/opening';
 import {readTeamState, teamHasOutgoing, teamSpace} from '#/sync/capture/state';
 import {hasPulled} from '#/sync/pass/incoming';
 import type {TeamSyncOutcome} from '#/sync/pass/sync-team';
 import type {Dice} from '../books/random-bookkeeping';
 import {diceOf, startBookkeeping} from '../books/random-bookkeeping';
-import {startOver} from '../backup/copies';
+import {startOver, takeCopy} from '../backup/copies';
 import type {ControlledStandIn} from '../server/controls';
 import type {Contents} from '../server/phone';
 import {testStandIn} from '../server/stand-in';
@@ -17,6 +19,7 @@ import {workAtDesk, EnteredStock} from './desk';
 import {referencesOf} from './expected-records';
 import {PurchaseVersions} from './overruled';
 import {doubledPresets, pickTrade} from './picked-trade';
+import {column} from './syncing-books';
 import type {SyncingPhone} from './syncing-phone';
 import {OWNER, STRANGER, syncingPhone} from './syncing-phone';
 import {Life, Troubles} from './troubles';
@@ -96,6 +99,7 @@ export class Simulation {
       await this.meddle(4);
       if (this.mayLoseSpace && this.dice.chance(0.04)) await this.startWithTrade();
       if (this.dice.chance(0.05)) await this.startOverSignedOut();
+      if (this.dice.chance(0.08)) await this.restoreCopy();
       await this.turn(this.dice.chance(0.7) ? 'owner' : 'second', this.dice.chance(0.5));
     }
     await this.settle();
@@ -227,6 +231,27 @@ export class Simulation {
     this.startOver('second');
     if (this.dice.chance(0.5)) createObject(db, {name: 'Гараж'}, deps);
     await this.troubles.quietly(() => signIn(OWNER));
+  }
+
+  /** The owner's phone gets a copy of this very moment, so that nothing is lost but what it knew of the space. */
+  private async restoreCopy(): Promise<void> {
+    const {db, deps, signIn} = this.phone('owner');
+    const {file: desk, phone} = this.processes.second;
+    if (!this.entered || this.signedInAs !== OWNER || !this.hasSpace()) return;
+    // Of an object where nothing is new the copy would bring back what the desk has deleted.
+    for (const object_id of column(desk, 'SELECT id FROM objects WHERE deleted_at IS NULL')) {
+      addBuyItem(desk, {name: 'Гофра', object_id, who: 'self'}, phone.deps);
+    }
+    await this.troubles.quietly(() => this.turn('second', true));
+    if (teamHasOutgoing(desk)) return;
+    const unsent = column(db, 'SELECT count(*) FROM _team_dirty');
+    this.events.push(`the owner restores a copy with ${unsent.join()} unsent records`);
+    takeCopy(db)();
+    this.mayLoseSpace = false;
+    await this.troubles.quietly(async () => {
+      await signIn(OWNER);
+      await openAllForTeam(db, deps);
+    });
   }
 
   private async start(role: Role, contents: Partial<Contents> = {}): Promise<SyncingPhone> {
