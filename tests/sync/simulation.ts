@@ -93,7 +93,8 @@ export class Simulation {
     this.troubles.isQuiet = false;
     for (let turn = 0; turn < TURNS; turn++) {
       for (let entry = this.dice.upTo(3); entry > 0; entry--) this.keepBooks();
-      this.mayLoseSpace = this.hasSpace();
+      // Nor before a restored copy has met its rows there.
+      this.mayLoseSpace = this.hasSpace() && hasPulled(this.books.db);
       for (let entry = this.dice.upTo(2); entry > 0; entry--) this.useDesk();
       if (this.dice.chance(0.05)) this.turnClock(this.dice.pick(['owner', 'second']));
       await this.meddle(4);

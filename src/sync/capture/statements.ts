@@ -185,12 +185,12 @@ export function supply(entity: Entity, row: string): string[] {
   });
 }
 
-/** One row, or all rows that meet a condition over `r`, and the time of their leaving. */
-type Selection = {row: string; updatedAt: string} | {where: string; updatedAt?: string};
+/** One row with the time of its leaving, or all rows that meet a condition over `r`. */
+type Selection = {row: string; updatedAt: string} | {where: string};
 
 /** After `BUMP`. What the server knows travels as deleted; what it never learned of leaves no trace. */
 export function retractRows(entity: Entity, selection: Selection): [string, string] {
-  const {row, updatedAt} = {row: 'r', updatedAt: NOW, ...selection};
+  const {row, updatedAt} = 'row' in selection ? selection : {row: 'r', updatedAt: NOW};
   const source = 'row' in selection ? 'WHERE 1' : rowsWhere(entity, selection.where);
   return [
     queue(entity, row, `${source} AND ${serverKnows(entity, `${row}.id`)}`, {

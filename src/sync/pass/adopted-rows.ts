@@ -4,7 +4,7 @@ import type {ServiceDeps} from '#/db/deps';
 import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import {DICTIONARIES} from '#/sync/capture/entity-order';
 import {openDeletedForTeam} from '#/sync/capture/opening';
-import {BUMP, literal, retractRows, touchRows} from '#/sync/capture/statements';
+import {BUMP, literal, SEQ, touchRows} from '#/sync/capture/statements';
 import {hasRecords} from './deleted-objects';
 import {reviveObject} from './settlement';
 import {isAlike, waitingRecords} from './synced-stock';
@@ -58,18 +58,23 @@ function captureDeletions(tx: Database, live: readonly RemoteRecord[], deps: Ser
   }
 }
 
-/** A wish alone goes from an object to none under the same id. */
+/** A wish alone goes from an object to none, or to a crew's, under the same id. */
 function withdrawMoved(tx: Database, live: readonly RemoteRecord[]): void {
-  const isElsewhere = `id IN (${named(live)}) AND (object_id IS NULL
-    OR object_id IN (SELECT object_id FROM brigade_links))`;
-  if (tx.all(sql.raw(`SELECT 1 FROM buy_items WHERE ${isElsewhere} LIMIT 1`)).length === 0) return;
+  const moved = tx.values<[string, string]>(sql`
+    SELECT id, updated_at FROM buy_items
+    WHERE id IN (${sql.raw(named(live))}) AND (object_id IS NULL
+      OR object_id IN (SELECT object_id FROM brigade_links))`);
+  if (moved.length === 0) return;
+  const times = new Map(moved);
+  const gone = live
+    .filter(({id}) => times.has(id))
+    .map(({entity, id, data}) => ({entity, id, data, updated_at: times.get(id), deleted: true}));
   tx.run(sql.raw(BUMP));
-  for (const statement of retractRows('buy_items', {
-    where: isElsewhere,
-    updatedAt: 'r.updated_at',
-  })) {
-    tx.run(sql.raw(statement));
-  }
+  tx.run(sql`
+    INSERT INTO _team_dirty (entity, record_id, seq, body)
+    SELECT 'buy_items', value ->> 'id', ${sql.raw(SEQ)}, value
+    FROM json_each(${JSON.stringify(gone)}) WHERE 1
+    ON CONFLICT DO UPDATE SET seq = excluded.seq, body = excluded.body`);
 }
 
 /** Those that no row of an open object has taken along. */

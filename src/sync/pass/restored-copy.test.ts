@@ -32,7 +32,8 @@ async function openDevices() {
   });
   const acts = {
     'takes the wish off the house': on => updateBuyItem(on.db, wanted, elsewhere(null), on.deps),
-    'wants it for the shed': on => updateBuyItem(on.db, wanted, elsewhere(shed), on.deps),
+    'wants it for another owner’s object': on =>
+      updateBuyItem(on.db, wanted, elsewhere(books.crewObject()), on.deps),
     'deletes the wish': on => deleteBuyItem(on.db, wanted, on.deps),
     'deletes the norm': on => deleteNorm(on.db, listNorms(on.db)[0]!.id, on.deps),
     'deletes the shed': on => deleteObject(on.db, shed, on.deps),
@@ -74,6 +75,7 @@ type Acts = (keyof Devices['acts'])[];
 test.each<[unsent: Acts, onDesk: Acts, Partial<ReturnType<Devices['story']>>]>([
   [['takes the wish off the house'], [], {wishes: ['никуда']}],
   [['takes the wish off the house', 'deletes the wish'], [], {wishes: []}],
+  [['wants it for another owner’s object'], [], {}],
   [['deletes the norm'], [], {norms: []}],
   [['deletes the shed'], [], {objects: ['Баня', 'Дом'], lines: [300]}],
   [
@@ -98,6 +100,10 @@ test.each<[unsent: Acts, onDesk: Acts, Partial<ReturnType<Devices['story']>>]>([
     expect(await device.sync()).toMatchObject({kind: 'done', result: {pending: 0}});
   }
   expect(story()).toMatchObject(outcome);
+  // Of another owner's object this account's server never hears.
+  const places = new Set(onServer('buy_items').map(({data}) => data.object_id));
+  const objects = onServer('objects').map(({id}) => id);
+  expect(objects).toEqual(expect.arrayContaining([...places]));
   const sent = liveOnServer(onServer(), () => null);
   for (const device of [db, desk.db]) {
     expect(teamHasOutgoing(device)).toBe(false);
