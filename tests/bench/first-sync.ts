@@ -1,11 +1,16 @@
+import {restoreFromCopy} from '#/backup/restore/restore-from-copy';
+import {sqlRunner} from '#/backup/sql-runner';
 import {queryHandle} from '#/db/database';
 import {migrateTo} from '#/db/migrate';
 import {giveWay} from '#/domain/waiting/pause';
-import {createObject} from '#/ledger/objects/objects';
+import {addBuyItem} from '#/ledger/buying/buy-list';
+import {createObject, listObjects} from '#/ledger/objects/objects';
 import {openAllForTeam} from '#/sync/capture/opening';
 import {teamDirtyCount, teamHasOutgoing} from '#/sync/capture/state';
 import {afterMigrations, ensureTeamTriggers, teamTriggerNames} from '#/sync/capture/triggers';
+import {forgetTeamSync} from '#/sync/pass/sync-team';
 import {teamFingerprint} from '#/team/passes/fingerprint';
+import {removeVfsFile} from '../backup/storage';
 import {ControlledStandIn} from '../server/controls';
 import type {Contents} from '../server/phone';
 import {memoryConnection, snapshotOf} from '../sqlite';
@@ -82,6 +87,17 @@ async function measure(books: Books, withSaves: boolean): Promise<void> {
   }
   print('a step that sends one output', ms(step), '30');
   if (withSaves) printSaves(books);
+  await sendAll(owner);
+  const restore = takeCopy(books);
+  // Of an object where the server has nothing new, the copy's own stock stays.
+  for (const {id: object_id} of listObjects(books.db)) {
+    addBuyItem(books.db, {name: 'Гофра', object_id, who: 'self'}, owner.deps);
+  }
+  await sendAll(owner);
+  restore();
+  stretches.weigh();
+  await printSync('the first sync of a restored copy', owner, '240 s');
+  print('growth of the heap', `${stretches.heapGrowth.toFixed(0)} MB`, '100');
   books.connection.closeSync();
 
   // Not from a snapshot: such a database is one block of memory, copied whole whenever it grows.
@@ -91,6 +107,16 @@ async function measure(books: Books, withSaves: boolean): Promise<void> {
   createObject(empty.db, {name: 'Баня'}, empty.deps);
   await printSync('the pull into an empty phone', empty, '180 s');
   print('growth of the heap', `${stretches.heapGrowth.toFixed(0)} MB`, '100');
+}
+
+function takeCopy({connection, db}: Books): () => void {
+  const path = '/copy.db';
+  connection.execSync(`VACUUM INTO '${path}'`);
+  return () => {
+    restoreFromCopy(sqlRunner(connection), path, 'file:///', 'file:///');
+    forgetTeamSync(db);
+    removeVfsFile(path);
+  };
 }
 
 /** The two times of a save are taken one right after the other, so that both meet the same machine. */

@@ -20,7 +20,7 @@ function heapMb(): number {
 export class Stretches {
   heapGrowth = 0;
   private times: number[] = [];
-  private readonly heapBefore = heapMb();
+  private heapBefore = heapMb();
   private since = {wall: performance.now(), cpu: cpuMs()};
 
   async wait<T>(work: () => Promise<T>): Promise<T> {
@@ -34,6 +34,12 @@ export class Stretches {
     } finally {
       this.begin();
     }
+  }
+
+  /** Growth counts from here. */
+  weigh(): void {
+    this.heapBefore = heapMb();
+    this.heapGrowth = 0;
   }
 
   begin(): void {
