@@ -239,6 +239,8 @@ export class Simulation {
     const {db, deps, signIn} = this.phone('owner');
     const {file: desk, phone} = this.processes.second;
     if (!this.entered || this.signedInAs !== OWNER || !this.hasSpace()) return;
+    // A copy from the middle of a first pull holds half of what that settles.
+    if (!hasPulled(this.books.db)) return;
     // Of an object where nothing is new the copy would bring back what the desk has deleted.
     for (const object_id of column(desk, 'SELECT id FROM objects WHERE deleted_at IS NULL')) {
       addBuyItem(desk, {name: 'Гофра', object_id, who: 'self'}, phone.deps);
