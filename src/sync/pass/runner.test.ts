@@ -217,13 +217,13 @@ describe('pulling', () => {
     await sync();
     const second = await secondPhone();
     await second.sync();
-    const rename = sql`UPDATE buy_items SET name = 'Гофра' WHERE id = ${id}`;
+    const rename = (name: string) => sql`UPDATE buy_items SET name = ${name} WHERE id = ${id}`;
     wishes(books, 250);
     work(priced('Розетка', 100), 1, DAY, {photo_uris: [photo('щит')]});
-    db.run(rename);
+    db.run(rename('Гофра'));
     await sync();
 
-    during(books, DOWNLOAD, () => second.db.run(rename));
+    during(books, DOWNLOAD, () => second.db.run(rename('Короб')));
     expect(await second.sync()).toEqual({kind: 'conflict', reason: CHANGED_ON_BOTH_SIDES});
     expect(column(second.db, 'SELECT id FROM work_types')).toEqual([]);
   });
