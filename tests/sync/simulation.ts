@@ -285,7 +285,12 @@ export class Simulation {
 
   /** Till the phone that sent its price list later joins them: gone before that, it leaves them to the user. */
   private hasDoubledPresets(): boolean {
-    return doubledPresets(this.books.db).length > 0;
+    const presets = this.standIn
+      .spaceRecords(teamSpace(this.books.db)!)
+      .flatMap(({entity, data, deleted}) =>
+        data.preset_key && !deleted ? `${entity} ${String(data.preset_key)}` : [],
+      );
+    return new Set(presets).size < presets.length || doubledPresets(this.books.db).length > 0;
   }
 
   private hasSpace(): boolean {

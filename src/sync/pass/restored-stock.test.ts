@@ -273,3 +273,24 @@ test.each<[onDesk: string, house: number, shed: number]>([
     }
   },
 );
+
+test('a copy holds the correction of what had come from the warehouse, whose purchases stay on the phone', async () => {
+  const books = await openSyncingBooks();
+  const {db, deps, site, material, buy} = books;
+  const material_id = material();
+  const purchase = buy(material_id, 10, 100);
+  createMove(db, {material_id, to_object_id: site, qty: 10, move_date: DAY}, deps);
+  const desk = await books.secondPhone();
+  for (const device of [books, desk]) await device.sync();
+
+  addBuyItem(desk.db, {name: 'Гофра', object_id: site, who: 'self'}, desk.deps);
+  await desk.sync();
+  const items = [{material_id, qty: 6, price: 100}];
+  updatePurchase(db, purchase, {doc_date: DAY, items}, deps);
+  takeCopy(db)();
+
+  for (const device of [books, desk]) {
+    expect(await device.sync()).toMatchObject({kind: 'done'});
+    expect(placeQty(device.db, material_id, site).own).toBe(6);
+  }
+});

@@ -8,7 +8,9 @@ import {teamDirty} from '#/db/schema/team';
 import type {PlaceQty} from '#/ledger/stock/places';
 import {addToPlace, placeQty} from '#/ledger/stock/places';
 import type {Entity, RemoteRecord} from '#/server/formats/team-records';
+import {BATCH_RECORDS} from '#/server/formats/team-records';
 import {withoutCapture} from '#/sync/capture/state';
+import {hasVersion} from '#/sync/capture/statements';
 import type {StockChange} from './moved-stock';
 import {addStock, MOVES_STOCK, sumOf, undone, without} from './moved-stock';
 import {recordedAt, recordedBy} from './recorded-stock';
@@ -26,6 +28,8 @@ interface Unsent {
   changes: readonly StockChange[];
   /** Materials of which the phone has corrected a purchase, or joined two. */
   corrected: ReadonlySet<unknown>;
+  /** Those of which it may have: the purchase went before the server ever heard of it, perhaps long ago. */
+  takenBack: ReadonlySet<unknown>;
 }
 
 /**
@@ -94,7 +98,8 @@ export class RestoredStock {
     if (this.read?.key !== key) {
       const unsent = unsentRecords(tx, this.pulled, (id, seq) => this.same.get(id) === seq);
       const corrected = new Set(unsent.flatMap(correctedMaterials));
-      this.read = {key, changes: movedBy(tx, unsent), corrected};
+      const takenBack = new Set(takenBackUnsent(tx, this.pulled));
+      this.read = {key, changes: movedBy(tx, unsent), corrected, takenBack};
     }
     return this.read;
   }
@@ -110,19 +115,33 @@ function correctedMaterials({record, onServer}: UnsentRecord): unknown[] {
   return isGoneHere || ids[0] !== ids[1] ? ids : [];
 }
 
+function takenBackUnsent(tx: Database, pulled: FindPulled): unknown[] {
+  const lines = tx.values<[string, string]>(sql`
+    SELECT id, material_id FROM purchase_items line WHERE deleted_at IS NOT NULL
+      AND NOT ${sql.raw(hasVersion('purchase_items', 'line.id'))}`);
+  const ids = lines.map(([id]) => id);
+  const onServer = new Set<string>();
+  for (let i = 0; i < ids.length; i += BATCH_RECORDS) {
+    for (const {id} of pulled('purchase_items', ids.slice(i, i + BATCH_RECORDS))) onServer.add(id);
+  }
+  return lines.flatMap(([id, material_id]) => (onServer.has(id) ? [] : material_id));
+}
+
 /** What the place holds beyond the server's row, which is in the books by now; `lying` is what the phone had. */
 function addedHere(
   tx: Database,
   place: Place,
-  {changes, corrected}: Unsent,
+  {changes, corrected, takenBack}: Unsent,
   lying: PlaceQty | undefined,
 ): PlaceQty {
   const added = addedAt(changes, {...place});
-  if (!lying || !corrected.has(place.material_id)) return added;
+  const isCorrected = corrected.has(place.material_id);
+  if (!lying || !(isCorrected || takenBack.has(place.material_id))) return added;
   const onServer = placeQty(tx, place.material_id, place.object_id);
   const kept = without(lying, onServer);
   const isUntold = kept.own !== added.own || kept.customer !== added.customer;
   if (!isUntold || !isCorrectedOnServer(tx, place)) return kept;
+  if (!isCorrected) return added;
   // Each side has its own that no record tells.
   return sumOf(kept, without(sumOf(onServer, added), recordedAt(tx, place)));
 }
