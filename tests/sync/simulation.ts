@@ -288,7 +288,7 @@ export class Simulation {
     const presets = this.standIn
       .spaceRecords(teamSpace(this.books.db)!)
       .flatMap(({entity, data, deleted}) =>
-        data.preset_key && !deleted ? `${entity} ${String(data.preset_key)}` : [],
+        data.preset_key && !deleted ? `${entity} ${data.preset_key as string}` : [],
       );
     return new Set(presets).size < presets.length || doubledPresets(this.books.db).length > 0;
   }
