@@ -28,8 +28,6 @@ interface Unsent {
   changes: readonly StockChange[];
   /** Materials of which the phone has corrected a purchase, or joined two. */
   corrected: ReadonlySet<unknown>;
-  /** Those of which it may have: the purchase went before the server ever heard of it, perhaps long ago. */
-  takenBack: ReadonlySet<unknown>;
 }
 
 /**
@@ -97,9 +95,11 @@ export class RestoredStock {
     const key = String(state);
     if (this.read?.key !== key) {
       const unsent = unsentRecords(tx, this.pulled, (id, seq) => this.same.get(id) === seq);
-      const corrected = new Set(unsent.flatMap(correctedMaterials));
-      const takenBack = new Set(takenBackUnsent(tx, this.pulled));
-      this.read = {key, changes: movedBy(tx, unsent), corrected, takenBack};
+      const corrected = new Set([
+        ...unsent.flatMap(correctedMaterials),
+        ...takenBackUnsent(tx, this.pulled),
+      ]);
+      this.read = {key, changes: movedBy(tx, unsent), corrected};
     }
     return this.read;
   }
@@ -115,6 +115,7 @@ function correctedMaterials({record, onServer}: UnsentRecord): unknown[] {
   return isGoneHere || ids[0] !== ids[1] ? ids : [];
 }
 
+/** Of purchases that went before the server ever heard of them, as all for the warehouse do. */
 function takenBackUnsent(tx: Database, pulled: FindPulled): unknown[] {
   const lines = tx.values<[string, string]>(sql`
     SELECT id, material_id FROM purchase_items line WHERE deleted_at IS NOT NULL
@@ -131,17 +132,15 @@ function takenBackUnsent(tx: Database, pulled: FindPulled): unknown[] {
 function addedHere(
   tx: Database,
   place: Place,
-  {changes, corrected, takenBack}: Unsent,
+  {changes, corrected}: Unsent,
   lying: PlaceQty | undefined,
 ): PlaceQty {
   const added = addedAt(changes, {...place});
-  const isCorrected = corrected.has(place.material_id);
-  if (!lying || !(isCorrected || takenBack.has(place.material_id))) return added;
+  if (!lying || !corrected.has(place.material_id)) return added;
   const onServer = placeQty(tx, place.material_id, place.object_id);
   const kept = without(lying, onServer);
   const isUntold = kept.own !== added.own || kept.customer !== added.customer;
   if (!isUntold || !isCorrectedOnServer(tx, place)) return kept;
-  if (!isCorrected) return added;
   // Each side has its own that no record tells.
   return sumOf(kept, without(sumOf(onServer, added), recordedAt(tx, place)));
 }
