@@ -73,6 +73,7 @@ const TRAITS = {
   taken_shares: ['phone', 'lasting'],
   photo_errand: ['phone', 'lasting'],
   team_restored_stock: ['phone'],
+  team_unpriced: ['phone'],
   books_replaced_at: ['phone', 'lasting'],
   held_files: ['phone', 'lasting'],
   backup_missing_files: ['phone', 'lasting'],

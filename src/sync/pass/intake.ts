@@ -15,6 +15,7 @@ import {
   unsentDeletions,
 } from './deleted-objects';
 import {MovedRecords} from './moved-records';
+import {noteBought} from './received-prices';
 import {applyRows, ClashError, recountStock} from './remote-rows';
 import {RestoredStock} from './restored-stock';
 import {RivalVersions} from './rival-versions';
@@ -140,6 +141,7 @@ export class Intake {
     const counted = new Set(this.toCount(tx, {entity, records: pulled}));
     const slice = {entity, records: pulled.filter(record => !counted.has(record))};
     this.settlement?.settle(tx, slice);
+    if (entity === 'purchase_items') noteBought(tx, pulled, this.deps);
     const found = arrivals(tx, slice);
     const restored = found.filter(isRestored).map(({record}) => record);
     this.rivals.noteRestored(tx, entity, restored);

@@ -8,7 +8,7 @@ import type {Incoming} from './incoming';
 import {incomingOf} from './incoming';
 import type {Slice} from './intake';
 import {findIn, Intake, LAST_ADOPTED, slicesOf} from './intake';
-import {boughtIn, priceReceived} from './received-prices';
+import {priceReceived} from './received-prices';
 import type {RunParts} from './run-parts';
 import type {TeamStore} from './store';
 import {newerRecords} from './versions';
@@ -23,9 +23,8 @@ export async function pull(parts: RunParts): Promise<void> {
   const incoming = incomingFor(store);
   const cursor = await fetchPages(parts, incoming);
   const few = incoming.few();
-  const bought = new Set(boughtIn(few ?? []));
   if (few === null) {
-    await applyInSlices(parts, incoming, bought);
+    await applyInSlices(parts, incoming);
     store.applyRemote([], cursor);
   } else {
     if (few.some(namesFile)) {
@@ -38,9 +37,8 @@ export async function pull(parts: RunParts): Promise<void> {
     store.applyRemote(few, cursor, settles);
     incoming.noteRevisions(few);
   }
-  const isNews = few?.length !== 0;
   incoming.clear();
-  if (isNews) await priceReceived(parts, bought);
+  await priceReceived(parts, few?.length !== 0);
   incoming.isPulled = true;
 }
 
@@ -84,11 +82,7 @@ const hasFileField = (entity: Entity) =>
   FILE_FIELDS.some(field => TEAM_FIELDS[entity].includes(field));
 
 /** The cursor stays where it is meanwhile, so that a kill costs only a repeat. */
-async function applyInSlices(
-  parts: RunParts,
-  incoming: Incoming,
-  bought: Set<string>,
-): Promise<void> {
+async function applyInSlices(parts: RunParts, incoming: Incoming): Promise<void> {
   const {store, files, pause, settles} = parts;
   const {db} = store;
   const intake = new Intake(store.deps, settles, (entity, ids) => incoming.find(entity, ids));
@@ -116,7 +110,6 @@ async function applyInSlices(
   );
   const adopt = (slice: Slice) => {
     store.receiving(tx => intake.adopt(tx, slice));
-    for (const id of boughtIn(slice.records)) bought.add(id);
     incoming.noteRevisions(slice.records);
     // What is still to be settled stays, for the next pull if this one fails.
     incoming.remove({...slice, records: slice.records.filter(record => !intake.isOpen(record))});

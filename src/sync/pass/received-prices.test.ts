@@ -3,7 +3,8 @@ import {deletePurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {column, openSyncingBooks} from '../../../tests/sync/syncing-books';
-import type {SyncingPhone} from '../../../tests/sync/syncing-phone';
+import type {SyncingPhone, Waiting} from '../../../tests/sync/syncing-phone';
+import {forgetTeamSync} from './sync-team';
 
 type Device = Pick<SyncingPhone, 'db' | 'deps' | 'sync'>;
 
@@ -92,4 +93,26 @@ test('a purchase corrected or deleted on the phone has its new price at the desk
   deletePurchase(phone.db, second, phone.deps);
   await meet();
   expect(prices()).toEqual([50_00, 50_00]);
+});
+
+test('a long receipt has its prices at the desk although the app was ended meanwhile', async () => {
+  let isEnded = false;
+  const waiting: Waiting = (name, work) =>
+    isEnded && name === 'pause' ? Promise.reject(new Error('Ended')) : work();
+  const {db, deps, site, material, secondPhone, sync} = await openSyncingBooks();
+  const desk = await secondPhone(waiting);
+  const cards = Array.from({length: 25}, () => material());
+  for (const [hour, price] of [100, 300].entries()) {
+    deps.at(`${DAY}T1${hour}:00:00.000Z`);
+    const items = cards.map(material_id => ({material_id, qty: 1, price}));
+    createManualPurchase(db, {doc_date: DAY, object_id: site, items}, deps);
+    await sync();
+    isEnded = price === 300;
+    await desk.sync();
+  }
+  isEnded = false;
+  forgetTeamSync(desk.db);
+  desk.deps.at(`${DAY}T12:00:00.000Z`);
+  expect(await desk.sync()).toMatchObject({kind: 'done'});
+  expect(column(desk.db, 'SELECT DISTINCT avg_price FROM materials')).toEqual([200]);
 });

@@ -1,17 +1,31 @@
 import {and, eq, exists, gt, isNull, ne} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
 import {materials, purchaseItems} from '#/db/schema/ledger';
+import {getSetting, setSetting} from '#/db/settings';
+import {storedJson} from '#/db/stored-json';
 import {averagesFromHistory} from '#/ledger/buying/average-price';
 import type {RemoteRecord} from '#/server/formats/team-records';
 import type {RunParts} from './run-parts';
 
 const CARDS_AT_ONCE = 10;
 
-/** The materials of which a purchase was entered, corrected or deleted elsewhere. */
-export function boughtIn(records: readonly RemoteRecord[]): string[] {
-  return records
-    .filter(({entity}) => entity === 'purchase_items')
-    .map(({data}) => data.material_id as string);
+const UNPRICED = 'team_unpriced';
+
+const noted = (db: Database) => (storedJson(getSetting(db, UNPRICED)) ?? []) as string[];
+
+/**
+ * Of these a purchase was entered, corrected or deleted elsewhere. Noted together with the records: if
+ * the app is ended before the prices are worked out, no later pull brings these again.
+ */
+export function noteBought(
+  tx: Database,
+  records: readonly RemoteRecord[],
+  deps: ServiceDeps,
+): void {
+  const before = noted(tx);
+  const ids = new Set([...before, ...records.map(({data}) => data.material_id as string)]);
+  if (ids.size > before.length) setSetting(tx, UNPRICED, JSON.stringify([...ids]), deps);
 }
 
 /**
@@ -20,8 +34,10 @@ export function boughtIn(records: readonly RemoteRecord[]): string[] {
  */
 export async function priceReceived(
   {store, pause}: Pick<RunParts, 'store' | 'pause'>,
-  bought: Iterable<string>,
+  isNews: boolean,
 ): Promise<void> {
+  const bought = noted(store.db);
+  if (bought.length === 0 && !isNews) return;
   const ids = [...new Set([...bought, ...unpriced(store.db)])];
   for (let from = 0; from < ids.length; from += CARDS_AT_ONCE) {
     if (from > 0) await pause();
@@ -34,9 +50,10 @@ export async function priceReceived(
       }
     });
   }
+  if (bought.length > 0) store.tx(tx => setSetting(tx, UNPRICED, '', store.deps));
 }
 
-/** A pull that was cut short leaves such cards. */
+/** Cards that an earlier release has received. */
 function unpriced(db: Database): string[] {
   const {material_id, price, deleted_at} = purchaseItems;
   const lines = db
