@@ -14,6 +14,7 @@ import {
   hasUnsentRecords,
   unsentDeletions,
 } from './deleted-objects';
+import {noteMerged} from './left-stock';
 import {MovedRecords} from './moved-records';
 import {noteBought} from './received-prices';
 import {applyRows, ClashError, recountStock} from './remote-rows';
@@ -155,6 +156,7 @@ export class Intake {
       later.has(record) ? {...record, deleted: true} : record,
     );
     const twins = retireTwins(tx, entity, records, {settles: this.settlement !== null});
+    noteMerged(tx, entity, records);
     const write = () => withoutCapture(tx, () => applyRows(tx, entity, records));
     if (this.restoredObjects.size > 0) this.stock.follow(tx, entity, records, write);
     else write();

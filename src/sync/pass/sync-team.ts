@@ -17,6 +17,7 @@ import {
   teamBackoffMs,
 } from './failures';
 import {forgetIncoming} from './incoming';
+import {keepLeftStock} from './left-stock';
 import {joinPresetTwins} from './preset-twins';
 import {ClashError} from './remote-rows';
 import type {ChangesApi, FileLayer} from './run-parts';
@@ -125,9 +126,10 @@ class StepStore extends TeamStore {
     if (this.isOvertaken()) throw new Error('The books were replaced under the step');
   }
 
-  override pulled(isFirst: boolean): Promise<void> {
+  override async pulled(isFirst: boolean): Promise<void> {
     this.requireSameBooks();
-    return joinPresetTwins(this.db, this.deps, {isNew: isFirst, pause: this.pause});
+    await keepLeftStock(this.db, this.deps, this.pause);
+    await joinPresetTwins(this.db, this.deps, {isNew: isFirst, pause: this.pause});
   }
 }
 

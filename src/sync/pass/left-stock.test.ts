@@ -1,0 +1,72 @@
+import {expect, test} from 'vitest';
+import {mergeMaterials} from '#/assistant/audit/merge-materials';
+import type {Database} from '#/db/database';
+import {deletePurchase} from '#/ledger/buying/purchase-edits';
+import {createManualPurchase} from '#/ledger/buying/purchases';
+import {listMaterials} from '#/ledger/stock/materials';
+import {forgetSuccessors} from '#/ledger/successors';
+import {deleteMaterial} from '#/ledger/trash/deletion';
+import {column, openSyncingBooks} from '../../../tests/sync/syncing-books';
+
+const DAY = '2026-03-10';
+
+async function openDevices() {
+  const books = await openSyncingBooks();
+  const {db, deps, site, material, buy} = books;
+  const [cable, wire] = [material(), material({name: 'Провод'})];
+  const purchase = buy(cable, 10, 100, site);
+  buy(wire, 10, 100, site);
+  const desk = await books.secondPhone();
+  for (const device of [books, desk, books]) await device.sync();
+  const [bath] = column(desk.db, "SELECT id FROM objects WHERE name = 'Баня'");
+  const places = {'the warehouse': null, 'the house': site, 'the bath': bath!};
+  const stock = (of: Database) =>
+    Object.fromEntries(listMaterials(of).map(({name, stock_qty}) => [name, stock_qty]));
+  return {
+    ...{...books, desk},
+    buyAtDesk: (place: keyof typeof places): void => {
+      const items = [{material_id: cable, qty: 5, price: 100}];
+      createManualPurchase(desk.db, {doc_date: DAY, object_id: places[place], items}, desk.deps);
+    },
+    merge: (): void => {
+      deps.at('2026-05-04T10:00:00.000Z');
+      mergeMaterials(db, wire, cable, deps);
+      // What the phone remembers the desk can't know.
+      forgetSuccessors();
+    },
+    deleteCable: (): void => {
+      deletePurchase(db, purchase, deps);
+      deleteMaterial(db, cable, deps);
+    },
+    /** Where both have changed the stock of one place, the user presses "Повторить". */
+    meet: async () => {
+      for (const device of [books, desk, books, desk]) {
+        const {kind} = await device.sync();
+        if (kind === 'conflict') expect(await device.sync(true)).toMatchObject({kind: 'done'});
+      }
+      return [stock(db), stock(desk.db)];
+    },
+  };
+}
+
+test.each([
+  ['the warehouse', 20],
+  ['the house', 25],
+  ['the bath', 25],
+] as const)(
+  'what the desk has bought for %s goes over with a material that the phone merges',
+  async (place, onPhone) => {
+    const {buyAtDesk, merge, meet} = await openDevices();
+    buyAtDesk(place);
+    merge();
+    expect(await meet()).toEqual([{Провод: onPhone}, {Провод: 25}]);
+  },
+);
+
+test('a material comes back that the desk has bought while the phone deleted it', async () => {
+  const {buyAtDesk, deleteCable, meet} = await openDevices();
+  buyAtDesk('the bath');
+  deleteCable();
+  const stock = {Кабель: 5, Провод: 10};
+  expect(await meet()).toEqual([stock, stock]);
+});

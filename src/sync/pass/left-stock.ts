@@ -1,0 +1,76 @@
+import {eq, sql} from 'drizzle-orm';
+import {mergeMaterials} from '#/assistant/audit/merge-materials';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
+import {immediately, inBulk} from '#/db/immediately';
+import {materials} from '#/db/schema/ledger';
+import type {Pause} from '#/domain/waiting/pause';
+import {idNow, noteSuccessor} from '#/ledger/successors';
+import type {Entity, RemoteRecord} from '#/server/formats/team-records';
+import {withoutCapture} from '#/sync/capture/state';
+import {hasVersion} from '#/sync/capture/statements';
+import {MOVES_STOCK} from './moved-stock';
+import {recountStock} from './remote-rows';
+
+// Another device may merge or delete a material of which this one has stock that it doesn't know of:
+// in the warehouse, which is each phone's own, or not sent yet. Nobody sees the stock of a deleted card.
+
+/** Before the records are applied: only an edit elsewhere that merged two cards gives them another one. */
+export function noteMerged(tx: Database, entity: Entity, records: readonly RemoteRecord[]): void {
+  if (!MOVES_STOCK.includes(entity)) return;
+  const cards = JSON.stringify(records.map(({id, data}) => [id, data.material_id]));
+  const merged = tx.values<[string, string]>(sql`
+    SELECT DISTINCT here.material_id, record.value ->> 1 FROM json_each(${cards}) record
+    JOIN ${sql.identifier(entity)} here ON here.id = record.value ->> 0
+    WHERE here.material_id <> record.value ->> 1`);
+  for (const [dropped, kept] of merged) noteSuccessor(dropped, kept);
+}
+
+/** Gives such stock to the card that has taken over, or else brings its own one back. */
+export async function keepLeftStock(db: Database, deps: ServiceDeps, pause: Pause): Promise<void> {
+  for (const id of cardsLeft(db)) {
+    const heir = idNow(db, id);
+    if (heir === id || !handOver(db, id, heir, deps)) {
+      immediately(db, tx => {
+        const values = {deleted_at: null, updated_at: deps.now()};
+        tx.update(materials).set(values).where(eq(materials.id, id)).run();
+        recountStock(tx, [id]);
+      });
+    }
+    await pause();
+  }
+}
+
+/** Without those of which the rest of a merge is still on its way. */
+function cardsLeft(db: Database): string[] {
+  const waits = (entity: Entity, id: string) =>
+    sql`EXISTS (SELECT 1 FROM _team_dirty WHERE entity = ${entity} AND record_id = ${sql.raw(id)})`;
+  return db
+    .values<[string]>(
+      sql`SELECT card.id FROM materials card JOIN material_stock here ON here.material_id = card.id
+      WHERE card.deleted_at IS NOT NULL AND ${sql.raw(hasVersion('materials', 'card.id'))}
+        AND here.deleted_at IS NULL AND (here.own_qty <> 0 OR here.customer_qty <> 0)
+      GROUP BY card.id
+      HAVING ${waits('materials', 'card.id')}
+        OR min(here.object_id IS NULL OR ${waits('material_stock', 'here.id')})`,
+    )
+    .flat();
+}
+
+function handOver(db: Database, id: string, heir: string, deps: ServiceDeps): boolean {
+  try {
+    inBulk(db, tx => {
+      withoutCapture(tx, () =>
+        tx.update(materials).set({deleted_at: null}).where(eq(materials.id, id)).run(),
+      );
+      recountStock(tx, [id, heir]);
+      mergeMaterials(tx, heir, id, deps);
+    });
+    return true;
+  } catch (error) {
+    // With another unit by now, or in a crew's hands, they stay two.
+    if (!(error instanceof DomainError)) throw error;
+    return false;
+  }
+}
