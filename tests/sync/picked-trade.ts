@@ -32,6 +32,17 @@ export function pickTrade(
   }
 }
 
+/** What the live cards stand for, by their ids. */
+export function presetCards(db: Database): Map<string, string> {
+  return new Map(
+    db.values<[string, string]>(sql`
+      SELECT id, 'work_types ' || preset_key FROM work_types
+      WHERE deleted_at IS NULL AND preset_key IS NOT NULL
+      UNION ALL SELECT id, 'materials ' || preset_key FROM materials
+      WHERE deleted_at IS NULL AND preset_key IS NOT NULL`),
+  );
+}
+
 /** Presets that stand twice in a price list or among the materials. */
 export function doubledPresets(db: Database): string[] {
   return db

@@ -18,7 +18,7 @@ import {memoryDb} from '../support';
 import {workAtDesk, EnteredStock} from './desk';
 import {referencesOf} from './expected-records';
 import {PurchaseVersions} from './overruled';
-import {doubledPresets, pickTrade} from './picked-trade';
+import {pickTrade, presetCards} from './picked-trade';
 import {column} from './syncing-books';
 import type {SyncingPhone} from './syncing-phone';
 import {OWNER, STRANGER, syncingPhone} from './syncing-phone';
@@ -254,6 +254,9 @@ export class Simulation {
     await this.troubles.quietly(async () => {
       await signIn(OWNER);
       await openAllForTeam(db, deps);
+      // What a correction leaves of earlier moves no record tells: made while the copy still meets the
+      // server, it can't be told from the desk's.
+      await this.turn('owner', true);
     });
   }
 
@@ -283,14 +286,18 @@ export class Simulation {
       await this.loseSpace();
   }
 
-  /** Till the phone that sent its price list later joins them: gone before that, it leaves them to the user. */
+  /**
+   * Till the owner's phone has met the cards of another price list, and the one that sent its own later has
+   * joined them: a space lost before that leaves them to the user.
+   */
   private hasDoubledPresets(): boolean {
-    const presets = this.standIn
-      .spaceRecords(teamSpace(this.books.db)!)
-      .flatMap(({entity, data, deleted}) =>
-        data.preset_key && !deleted ? `${entity} ${data.preset_key as string}` : [],
-      );
-    return new Set(presets).size < presets.length || doubledPresets(this.books.db).length > 0;
+    const cards = presetCards(this.books.db);
+    for (const {entity, id, data, deleted} of this.standIn.spaceRecords(
+      teamSpace(this.books.db)!,
+    )) {
+      if (data.preset_key && !deleted) cards.set(id, `${entity} ${data.preset_key as string}`);
+    }
+    return new Set(cards.values()).size < cards.size;
   }
 
   private hasSpace(): boolean {
