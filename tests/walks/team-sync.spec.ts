@@ -207,7 +207,7 @@ test('a space that the server has lost is rebuilt, and home says so until it is 
   await expect(notice).toBeHidden();
 });
 
-test('a restore waits for the answer that a pass is waiting for, and sync then starts afresh', async ({
+test('a restore waits for no answer that a pass is waiting for, and sync then starts afresh', async ({
   page,
   standIn,
 }) => {
@@ -221,11 +221,9 @@ test('a restore waits for the answer that a pass is waiting for, and sync then s
   const push = standIn.faults.hold(/^POST .*\/changes$/);
   await enterOutput(page, 20);
   await push.arrived;
-  const restored = page.evaluate(picked => app.backups.restoreBackup(picked), copy);
+  await page.evaluate(picked => app.backups.restoreBackup(picked), copy);
   await enterOutput(page, 30);
-  expect(await volumesOnPhone(page)).toEqual([10, 20, 30]);
   push.release();
-  await restored;
 
   // The pass has sent all before the restore, so the server gives back what the copy lacked.
   await expect.poll(() => volumesOnPhone(page)).toEqual([10, 20, 30]);
