@@ -3,8 +3,8 @@ import type {Database} from '#/db/database';
 import {materials} from '#/db/schema/ledger';
 import type {Money} from '#/domain';
 import {applyIncoming, roundQty} from '#/domain';
-import {readHistories} from './material-history';
 import type {MaterialHistory} from './material-history';
+import {readHistories} from './material-history';
 import type {StockEvent} from './stock-replay';
 
 const END_OF_TIME = '9999';

@@ -68,7 +68,10 @@ export function errorText(error: unknown): string {
   return messageOf(error).slice(0, ERROR_TEXT_MAX);
 }
 
-/** `errorText` for the user's eyes: without SQL, in Russian where the disk is full, and with `malformed` in place of a library's report. */
+/**
+ * `errorText` for the user's eyes: without SQL, in Russian where the disk is full, and with `malformed`
+ * in place of a library's report.
+ */
 export function failureReason(error: unknown, malformed = BROKEN_CONTRACT): string {
   if (isFullDisk(error)) return NO_ROOM;
   if (!isMalformed(error)) return errorText(engineMessage(error));
