@@ -16,6 +16,7 @@ import {
 } from './deleted-objects';
 import {noteMerged} from './left-stock';
 import {MovedRecords} from './moved-records';
+import {withoutKnownPayouts} from './payout-expenses';
 import {noteBought} from './received-prices';
 import {applyRows, ClashError, recountStock} from './remote-rows';
 import {RestoredStock} from './restored-stock';
@@ -135,12 +136,14 @@ export class Intake {
 
   /** The records that `apply` would write; refuses when one of them has changed here too. */
   toApply(db: Database, slice: Slice): RemoteRecord[] {
-    return this.winners(db, arrivals(db, slice)).map(({record}) => record);
+    const found = arrivals(db, withoutKnownPayouts(db, slice));
+    return this.winners(db, found).map(({record}) => record);
   }
 
   apply(tx: Database, {entity, records: pulled}: Slice): void {
     const counted = new Set(this.toCount(tx, {entity, records: pulled}));
-    const slice = {entity, records: pulled.filter(record => !counted.has(record))};
+    const uncounted = pulled.filter(record => !counted.has(record));
+    const slice = withoutKnownPayouts(tx, {entity, records: uncounted});
     this.settlement?.settle(tx, slice);
     if (entity === 'purchase_items') noteBought(tx, pulled, this.deps);
     const found = arrivals(tx, slice);
