@@ -52,6 +52,14 @@ function paidOut(owner: Page): Promise<number> {
   );
 }
 
+/** The one accepted last. */
+function acceptedReport(owner: Page) {
+  return owner.evaluate(async () => {
+    const [space] = await app.keloClient().razu.spaces();
+    return (await app.keloClient().team.allMemberReports(space!.id, 'accepted'))[0]!;
+  });
+}
+
 test('a crew bills its work and is paid, and both phones tell the same story', async ({
   page: owner,
   standIn,
@@ -164,5 +172,19 @@ test('a crew bills its work and is paid, and both phones tell the same story', a
     await expect(field(owner, 'Сумма, ₽')).toBeInViewport();
     await button(owner, 'Выплатить').dblclick();
     await expectOwner('0 ₽', 843, 'принято 843 ₽ · выплачено 843 ₽');
+  });
+
+  await test.step('what the cabinet pays while the form is open is not paid again', async () => {
+    await button(owner, 'Отменить').first().click();
+    await answer(owner, /170\s₽/, 'Отменить выплату');
+    await expectOwner('170 ₽', 673);
+    await button(owner, 'Выплатить по отчёту').first().click();
+    const {id, object_id, member_id} = await acceptedReport(owner);
+    standIn.crews.pay(member_id, {object_id, report_id: id, amount: 170_00});
+    await button(owner, 'Ждут').click();
+    await expectOwner('0 ₽', 843, 'Долг: 0 ₽');
+    await button(owner, 'Выплатить').click();
+    await answer(owner, 'Долг бригаде 0 ₽, выплата 170 ₽', 'Отмена');
+    await expectOwner('0 ₽', 843);
   });
 });

@@ -31,6 +31,12 @@ const TABS = [
   ['returned', 'Возвращены'],
 ] as const;
 
+/** Whom the open form pays, and for which report if it is for one. */
+interface Paying {
+  crew: Crew;
+  report?: OwnerReport;
+}
+
 /** The crews' reports, the owner's debt and his payouts: of all objects, or of one. */
 export function BrigadeReportsScreen({object}: {object?: string}) {
   const workspace = useWorkspace();
@@ -55,7 +61,7 @@ export function BrigadeReportsScreen({object}: {object?: string}) {
 function ReportsDesk({session, object}: {session: OwnerSession; object?: string}) {
   const {db, space} = session;
   const [tab, setTab] = useState<ReportStatus>('submitted');
-  const [target, setTarget] = useState<PayoutTarget | null>(null);
+  const [paying, setPaying] = useState<Paying | null>(null);
   const [edited, setEdited] = useState<PayoutRow | null>(null);
   const [allPayouts, setAllPayouts] = useState(false);
   const [open, setOpen] = useState<Record<string, boolean>>({});
@@ -74,17 +80,15 @@ function ReportsDesk({session, object}: {session: OwnerSession; object?: string}
     };
   }, [loaded, useTableVersion(['_team_payouts'])]);
 
-  const mayPay = payoutsOn && !target;
+  const mayPay = payoutsOn && !paying;
   const choicesOf = (member: string) => payoutChoices(loaded, member, names, object);
-  const targetOf = ({member_id, brigade}: Crew, debt: number): PayoutTarget => ({
-    ...{space, member_id, brigade, debt},
-    ...choicesOf(member_id),
-  });
-  const debtOf = ({member_id, debt}: PayoutTarget) =>
-    debts.find(row => row.member_id === member_id)?.debt ?? debt;
-  function payReport(r: OwnerReport): void {
-    const preset = reportPreset(r, choicesOf(r.member_id).reports, paidLines(db, r.member_id));
-    setTarget({...targetOf(r, preset.amount), preset});
+  /** As it is by now: the cabinet or another phone may pay the crew while the form is open. */
+  function targetOf({crew, report}: Paying): PayoutTarget {
+    const {member_id, brigade} = crew;
+    const choices = choicesOf(member_id);
+    const preset = report && reportPreset(report, choices.reports, paidLines(db, member_id));
+    const owed = preset?.amount ?? debts.find(row => row.member_id === member_id)?.debt ?? 0;
+    return {...{space, member_id, brigade, preset}, ...choices, debt: owed};
   }
   const closing = (set: (nothing: null) => void) => ({
     onCancel: () => set(null),
@@ -100,7 +104,7 @@ function ReportsDesk({session, object}: {session: OwnerSession; object?: string}
       rows: payoutsOn ? payouts : [],
       all: allPayouts,
       onAll: () => setAllPayouts(true),
-      onEdit: target || edited ? undefined : setEdited,
+      onEdit: paying || edited ? undefined : setEdited,
     }),
     <Tabs key="tabs" tab={tab} onChange={setTab} />,
     ...(loaded?.reports ?? []).flatMap(r =>
@@ -111,7 +115,8 @@ function ReportsDesk({session, object}: {session: OwnerSession; object?: string}
         onToggle: () => setOpen({...open, [r.id]: !open[r.id]}),
         onAccept: () => desk.accept(r),
         onReturn: reason => desk.sendBack(r, reason),
-        onPay: mayPay && r.status === 'accepted' ? () => payReport(r) : undefined,
+        onPay:
+          mayPay && r.status === 'accepted' ? () => setPaying({crew: r, report: r}) : undefined,
       }),
     ),
   ];
@@ -131,17 +136,12 @@ function ReportsDesk({session, object}: {session: OwnerSession; object?: string}
         <DebtsCard
           rows={debts}
           payoutsOn={payoutsOn}
-          onPay={mayPay ? row => setTarget(targetOf(row, row.debt)) : undefined}
+          onPay={mayPay ? crew => setPaying({crew}) : undefined}
         />
       )}
-      {target && (
+      {paying && (
         <ScrolledTo>
-          <PayoutForm
-            db={db}
-            target={target}
-            debt={target.preset ? target.debt : debtOf(target)}
-            {...closing(setTarget)}
-          />
+          <PayoutForm db={db} target={targetOf(paying)} {...closing(setPaying)} />
         </ScrolledTo>
       )}
       {edited && (

@@ -1,13 +1,12 @@
 import {useMemo, useRef, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
-import type {Money} from '#/domain';
-import {formatRub, kopecksToInput, localDay, parseRubles} from '#/domain';
+import {formatDate, formatRub, kopecksToInput, parseRubles} from '#/domain';
 import {PAYOUT_TEXT_MAX} from '#/server/formats/team/payouts';
 import type {PayoutValues} from '#/team/owner/payouts/payout-rows';
 import {editPayout, queuePayout} from '#/team/owner/payouts/payouts';
 import {DateField} from '#/ui/dates/DateField';
-import {dateState, useRuDate} from '#/ui/dates/useRuDate';
+import {dateState} from '#/ui/dates/useRuDate';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {useSave} from '#/ui/hooks/useSave';
 import {Button} from '#/ui/kit/Button';
@@ -16,17 +15,18 @@ import {Card} from '#/ui/kit/Card';
 import {Choice} from '#/ui/kit/Choice';
 import {Field} from '#/ui/kit/Field';
 import {Body, Muted, Title} from '#/ui/kit/Text';
-import type {PayoutChoices, PayoutTarget} from './debts';
-import {crewName} from './debts';
+import {useToday} from '#/ui/workspace/context';
 import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
 import {useFollowedForm} from '#/widgets/forms/useFollowedForm';
+import type {PayoutChoices, PayoutTarget} from './debts';
+import {crewName} from './debts';
 import type {OpenedPayout} from './payout-edit';
 import {payoutValues, readPayout} from './payout-edit';
 import type {Overrides} from './payout-plan';
 import {
-  ADVANCE,
   basisOn,
   basisOptions,
+  lineKey,
   lineLabel,
   objectOptions,
   overDebtQuestion,
@@ -44,29 +44,31 @@ interface FormProps {
   onCancel: () => void;
 }
 
-interface PayoutFormProps extends FormProps {
-  target: PayoutTarget;
-  /** As it is by now: an acceptance may reach it after the form was opened. */
-  debt: Money;
+interface Typed {
+  amount: string;
+  date: string;
+  advanceObject: string | null;
+  overrides: Overrides;
+  note: string;
 }
 
 /** A new payout, spread over the crew's unpaid reports. */
-export function PayoutForm({db, target, debt, onDone, onCancel}: PayoutFormProps) {
-  const {space, member_id, brigade, objects, preset} = target;
-  const [amount, setAmount] = useState(() => startAmount(target));
-  const [advanceObject, setAdvanceObject] = useState(() => startAdvanceObject(target));
-  const [overrides, setOverrides] = useState<Overrides>({});
-  const [note, setNote] = useState('');
-  const date = useRuDate(localDay(seedDeps.now()));
+export function PayoutForm({db, target, onDone, onCancel}: FormProps & {target: PayoutTarget}) {
+  const {space, member_id, brigade, debt, objects, preset} = target;
+  const today = formatDate(useToday());
+  // The owner may have the sum in his hand already: unlike the rest it stays as the form opened.
+  const [opened] = useState(() => startAmount(target));
+  const [typed, setTyped] = useState<Partial<Typed>>({});
+  const {amount = opened, overrides = {}, note = ''} = typed;
+  const {advanceObject = startAdvanceObject(target)} = typed;
+  // A payout that was begun stays one of that day.
+  const change = (changes: Partial<Typed>) => setTyped(old => ({date: today, ...old, ...changes}));
+  const date = dateState(typed.date ?? today, text => change({date: text}));
   const plan = useMemo(
     () => planOf(db, target, amount, advanceObject),
     [db, target, amount, advanceObject],
   );
   const {lines, total, isPayable} = withOverrides(plan.lines, overrides);
-  const replanning = (set: (value: string) => void) => (value: string) => {
-    set(value);
-    setOverrides({});
-  };
 
   const queue = useSave(
     (pay_date: string) =>
@@ -99,7 +101,7 @@ export function PayoutForm({db, target, debt, onDone, onCancel}: PayoutFormProps
         label="Сумма, ₽"
         parse={parseRubles}
         value={amount}
-        onChangeText={replanning(setAmount)}
+        onChangeText={text => change({amount: text, overrides: {}})}
       />
       <DateField label="Дата выплаты" state={date} />
       {!preset && objects.length > 1 && (
@@ -107,23 +109,23 @@ export function PayoutForm({db, target, debt, onDone, onCancel}: PayoutFormProps
           label="Аванс - на объект"
           options={objectOptions(objects)}
           value={advanceObject}
-          onChange={replanning(setAdvanceObject)}
+          onChange={id => change({advanceObject: id, overrides: {}})}
         />
       )}
       {plan.error !== null && <Body danger>{plan.error}</Body>}
-      {plan.lines.map((line, index) => (
+      {plan.lines.map(line => (
         <Field
-          key={line.report_id ?? ADVANCE}
+          key={lineKey(line)}
           label={lineLabel(target, line)}
           parse={parseRubles}
-          value={overrides[index] ?? kopecksToInput(line.amount)}
-          onChangeText={text => setOverrides({...overrides, [index]: text})}
+          value={overrides[lineKey(line)] ?? kopecksToInput(line.amount)}
+          onChangeText={text => change({overrides: {...overrides, [lineKey(line)]: text}})}
         />
       ))}
       {total !== null && (lines.length > 1 || Object.keys(overrides).length > 0) && (
         <Muted>{`Итого: ${formatRub(total)}`}</Muted>
       )}
-      <NoteField value={note} onChangeText={setNote} />
+      <NoteField value={note} onChangeText={text => change({note: text})} />
       <ButtonRow>
         <Button title="Выплатить" disabled={!date.iso || !isPayable} onPress={pay} />
         <Button title="Отмена" kind="secondary" onPress={onCancel} />

@@ -103,9 +103,9 @@ describe('the form of a payout', () => {
   });
 
   it.each<[string, Overrides, number | null, boolean]>([
-    ['750', {1: '100,5'}, 640_50, true],
-    ['750', {1: 'сто'}, 540_00, false],
-    ['750', {0: '90071992547409', 1: '90071992547409'}, null, false],
+    ['750', {later: '100,5'}, 640_50, true],
+    ['750', {later: 'сто'}, 540_00, false],
+    ['750', {march: '90071992547409', later: '90071992547409'}, null, false],
     ['0', {}, 0, false],
   ])('adds up %s with %o', (amount, overrides, total, isPayable) => {
     const {lines} = planOf(db, TARGET, amount, null);

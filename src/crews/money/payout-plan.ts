@@ -18,11 +18,13 @@ export interface Plan {
   error: string | null;
 }
 
-/** What was typed over the planned amounts, by the index of the line. */
-export type Overrides = Readonly<Record<number, string>>;
+/** What was typed over the planned amounts, by `lineKey`. */
+export type Overrides = Readonly<Partial<Record<string, string>>>;
 
 /** The basis of a payout that pays no report. */
 export const ADVANCE = '';
+
+export const lineKey = ({report_id}: PayoutLine) => report_id ?? ADVANCE;
 
 export function startAmount({preset, debt}: PayoutTarget): string {
   return kopecksToInput(Math.max(0, preset?.amount ?? debt));
@@ -53,8 +55,8 @@ export function withOverrides(
   planned: readonly PayoutLine[],
   overrides: Overrides,
 ): {lines: PayoutLine[]; total: Money | null; isPayable: boolean} {
-  const lines = planned.map((line, index) => {
-    const typed = overrides[index];
+  const lines = planned.map(line => {
+    const typed = overrides[lineKey(line)];
     return typed === undefined ? line : {...line, amount: parseRubles(typed) ?? 0};
   });
   const total = totalOrNone(() => sumKopecks(lines.map(line => line.amount)));
