@@ -35,11 +35,13 @@ import {insertMove} from '#/ledger/stock/moves';
 import {useOnObject} from '#/ledger/stock/reusable';
 import {createManualWriteoff, withLegacyWarehouse} from '#/ledger/stock/writeoff-booking';
 import {isWorkTypeInTrash} from './deletion';
+import {depsOfRestore} from './restored-ids';
 import type {TrashKind} from './trash';
 import {TRASH_DAYS, trashCutoff} from './trash';
-import {hasOtherVersion} from './versions';
+import {hasOtherVersion, isBackFromElsewhere} from './versions';
 
 const CORRECTED_SINCE = 'Запись уже на месте - её исправили позже';
+const RESTORED_ELSEWHERE = 'Запись уже на месте - её вернули на другом устройстве';
 
 /** Gives back the record's id, or that of the record posted in its place. */
 type Restorer = (tx: Database, recordId: string, deps: ServiceDeps, trashedAt: string) => string;
@@ -377,8 +379,9 @@ export function restoreFromTrash(db: Database, trashId: string, deps: ServiceDep
     const kind = line.kind as TrashKind;
     const {record_id: recordId, created_at: trashedAt} = line;
     if (hasOtherVersion(tx, {kind, recordId, trashedAt})) throw new DomainError(CORRECTED_SINCE);
+    if (isBackFromElsewhere(tx, kind, recordId)) throw new DomainError(RESTORED_ELSEWHERE);
     const restore = RESTORERS[kind];
-    const restoredId = restore(tx, recordId, deps, trashedAt);
+    const restoredId = restore(tx, recordId, depsOfRestore(recordId, deps), trashedAt);
     if (restoredId !== recordId) recordReplaced(tx, recordId, restoredId);
     const now = deps.now();
     tx.update(trash)

@@ -2,6 +2,7 @@ import type {SQL} from 'drizzle-orm';
 import {sql} from 'drizzle-orm';
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
+import {restoredBeside, restoredFrom} from './restored-ids';
 import type {TrashKind} from './trash';
 
 interface Versioned {
@@ -93,7 +94,7 @@ export function hasOtherVersion(db: Database, {kind, recordId, trashedAt}: Trash
     SELECT created_at, deleted_at AS gone_at FROM ${table}
     WHERE id = ${recordId} AND deleted_at <> ${trashedAt}`);
   const later = gone.flatMap(record => versionsSince(db, kind, record).map(({id}) => id));
-  if (stands(db, kind, later)) return true;
+  if (standing(db, kind, later).length > 0) return true;
 
   const broughtBack = db.all<Gone & {restored_id: string}>(sql`
     SELECT r.created_at, r.deleted_at AS gone_at, t.restored_id
@@ -102,13 +103,23 @@ export function hasOtherVersion(db: Database, {kind, recordId, trashedAt}: Trash
   return broughtBack.some(
     rival =>
       versionsSince(db, kind, rival).some(({id}) => id === recordId) &&
-      stands(db, kind, [rival.restored_id]),
+      standing(db, kind, [rival.restored_id]).length > 0,
   );
 }
 
-/** Whether one of the records is in the books, as it was or as edits and restores have made it since. */
-function stands(db: Database, kind: TrashKind, ids: readonly string[]): boolean {
-  const table = sql.identifier(VERSIONED[kind]!.table);
+/** Another device had it in its trash, too, and what it brought back is in the books. */
+export function isBackFromElsewhere(db: Database, kind: TrashKind, recordId: string): boolean {
+  const table = VERSIONED[kind]?.table;
+  if (!table) return false;
+  const ids = [...restoredFrom(db, table, recordId), ...restoredBeside(db, table, recordId)];
+  return standing(db, kind, ids).length > 0;
+}
+
+/** Those of the records that are in the books, as they were or as edits and restores have made them since. */
+export function standing(db: Database, kind: TrashKind, ids: readonly string[]): string[] {
+  const {table: name} = VERSIONED[kind]!;
+  const table = sql.identifier(name);
+  const live: string[] = [];
   const heirs = new Set(ids);
   // Those that are added on the way have their turn, too.
   for (const id of heirs) {
@@ -117,12 +128,17 @@ function stands(db: Database, kind: TrashKind, ids: readonly string[]): boolean 
     );
     if (!row) continue;
     const {created_at, gone_at} = row;
-    if (gone_at === null) return true;
+    if (gone_at === null) {
+      live.push(id);
+      continue;
+    }
     for (const version of versionsSince(db, kind, {created_at, gone_at})) heirs.add(version.id);
     const restored = db.values<[string]>(
       sql`SELECT restored_id FROM trash WHERE record_id = ${id} AND restored_id IS NOT NULL`,
     );
-    for (const [restoredId] of restored) heirs.add(restoredId);
+    for (const restoredId of [...restored.flat(), ...restoredFrom(db, name, id)]) {
+      heirs.add(restoredId);
+    }
   }
-  return false;
+  return live;
 }

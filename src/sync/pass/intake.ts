@@ -145,7 +145,10 @@ export class Intake {
     const uncounted = pulled.filter(record => !counted.has(record));
     const slice = withoutKnownPayouts(tx, {entity, records: uncounted});
     this.settlement?.settle(tx, slice);
-    if (entity === 'purchase_items') noteBought(tx, pulled, this.deps);
+    if (entity === 'purchase_items') {
+      const bought = pulled.map(({data}) => data.material_id as string);
+      noteBought(tx, bought, this.deps);
+    }
     const found = arrivals(tx, slice);
     const restored = found.filter(isRestored).map(({record}) => record);
     this.rivals.noteRestored(tx, entity, restored);

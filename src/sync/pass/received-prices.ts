@@ -5,7 +5,6 @@ import {materials, purchaseItems} from '#/db/schema/ledger';
 import {getSetting, setSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
 import {averagesFromHistory} from '#/ledger/buying/average-price';
-import type {RemoteRecord} from '#/server/formats/team-records';
 import type {RunParts} from './run-parts';
 
 const CARDS_AT_ONCE = 10;
@@ -18,13 +17,9 @@ const noted = (db: Database) => (storedJson(getSetting(db, UNPRICED)) ?? []) as 
  * Of these a purchase was entered, corrected or deleted elsewhere. Noted together with the records: if
  * the app is ended before the prices are worked out, no later pull brings these again.
  */
-export function noteBought(
-  tx: Database,
-  records: readonly RemoteRecord[],
-  deps: ServiceDeps,
-): void {
+export function noteBought(tx: Database, materialIds: readonly string[], deps: ServiceDeps): void {
   const before = noted(tx);
-  const ids = new Set([...before, ...records.map(({data}) => data.material_id as string)]);
+  const ids = new Set([...before, ...materialIds]);
   if (ids.size > before.length) setSetting(tx, UNPRICED, JSON.stringify([...ids]), deps);
 }
 

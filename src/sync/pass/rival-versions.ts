@@ -23,6 +23,11 @@ const KINDS: Partial<Record<Entity, TrashKind>> = {
   material_uses: 'use',
 };
 
+/** None for a record that an edit leaves in its place. */
+export function entityOf(kind: TrashKind): Entity | undefined {
+  return (Object.keys(KINDS) as Entity[]).find(entity => KINDS[entity] === kind);
+}
+
 /** What a merge of materials, or the deletion of a report, changes in deleted records, too. */
 const TOUCHED: Partial<Record<Entity, string>> = {
   writeoffs: 'material_id',
@@ -123,6 +128,7 @@ export class RivalVersions {
         // A copy may be older than an earlier settling, which has led both sides to one version.
         .filter(id => !this.common.has(id) && !winner.standing.includes(id))
         .flatMap(id => {
+          // As if the later act had been done to it.
           const moved = retire(tx, entity, id, {...this.deps, now: () => winner.at});
           if (winner.standing.length > 0) recordReplaced(tx, id, ...winner.standing);
           putInTrash(tx, KINDS[entity]!, id, this.deps);
@@ -146,8 +152,8 @@ function setGoneAt(tx: Database, {entity, id, updated_at: at}: RemoteRecord): vo
   tx.run(sql`UPDATE ${table} SET deleted_at = ${at}, updated_at = ${at} WHERE id = ${id}`);
 }
 
-/** The version goes at the moment of the later act, as if that had been done to it. */
-function retire(tx: Database, entity: Entity, id: string, deps: ServiceDeps): StockChange[] {
+/** The version goes at the moment that `deps` tell, and gives back what it had moved. */
+export function retire(tx: Database, entity: Entity, id: string, deps: ServiceDeps): StockChange[] {
   if (entity === 'outputs') revertOutputUses(tx, id, deps);
   const at = deps.now();
   const rows: [Entity, string][] = [...(PARTS[entity] ?? []), [entity, 'id']];

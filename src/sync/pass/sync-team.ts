@@ -20,6 +20,7 @@ import {forgetIncoming} from './incoming';
 import {keepLeftStock} from './left-stock';
 import {joinPresetTwins} from './preset-twins';
 import {ClashError} from './remote-rows';
+import {joinRestored} from './restored-twice';
 import type {ChangesApi, FileLayer} from './run-parts';
 import type {TeamSyncSummary} from './runner';
 import {TeamSyncRunner} from './runner';
@@ -130,6 +131,7 @@ class StepStore extends TeamStore {
     this.requireSameBooks();
     await keepLeftStock(this.db, this.deps, this.pause);
     await joinPresetTwins(this.db, this.deps, {isNew: isFirst, pause: this.pause});
+    joinRestored(this.db, this.deps);
   }
 }
 

@@ -1,0 +1,39 @@
+import {sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {sha256Hex} from '#/domain/sha256';
+
+// Several devices may hold one deleted record in their trash, and each could bring it back. Whatever
+// comes of it has ids that begin alike on all of them, which is how they know the record for restored.
+
+const HEAD_LENGTH = 'xxxxxxxx-xxxx-8'.length;
+
+function headOf(recordId: string): string {
+  const digest = sha256Hex(recordId);
+  return `${digest.slice(0, 8)}-${digest.slice(8, 12)}-8`;
+}
+
+export function depsOfRestore(recordId: string, deps: ServiceDeps): ServiceDeps {
+  const head = headOf(recordId);
+  return {now: () => deps.now(), newId: () => head + deps.newId().slice(HEAD_LENGTH)};
+}
+
+/** What any device has brought back of the deleted record. */
+export function restoredFrom(db: Database, table: string, recordId: string): string[] {
+  return startingWith(db, table, headOf(recordId));
+}
+
+/** What other devices have brought back of the same record as this restored one came of. */
+export function restoredBeside(db: Database, table: string, restoredId: string): string[] {
+  const head = restoredId.slice(0, HEAD_LENGTH);
+  if (!head.endsWith('8')) return [];
+  return startingWith(db, table, head).filter(id => id !== restoredId);
+}
+
+function startingWith(db: Database, table: string, head: string): string[] {
+  return db
+    .values<[string]>(
+      sql`SELECT id FROM ${sql.identifier(table)} WHERE id > ${head} AND id < ${`${head}~`}`,
+    )
+    .flat();
+}

@@ -1,0 +1,66 @@
+import {isNotNull} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {immediately} from '#/db/immediately';
+import {trash} from '#/db/schema/records';
+import {recordReplaced} from '#/ledger/crews/record-hooks';
+import {restoredBeside} from '#/ledger/trash/restored-ids';
+import type {TrashKind} from '#/ledger/trash/trash';
+import {standing} from '#/ledger/trash/versions';
+import {addStock} from './moved-stock';
+import {noteBought} from './received-prices';
+import {entityOf, retire} from './rival-versions';
+import {knownOf} from './versions';
+
+// Two devices that had the same record in their trash may both have brought it back. Only one of the
+// two may count: a corrected one before one that is as it was, else the one that was sent first.
+
+interface Restored {
+  kind: TrashKind;
+  mine: string;
+  theirs: string;
+}
+
+/** Once a pull has brought what the other devices did. Capture must be on. */
+export function joinRestored(db: Database, deps: ServiceDeps): void {
+  for (const pair of restoredTwice(db)) immediately(db, tx => keepOne(tx, pair, deps));
+}
+
+function restoredTwice(db: Database): Restored[] {
+  return db
+    .select({kind: trash.kind, mine: trash.restored_id})
+    .from(trash)
+    .where(isNotNull(trash.restored_id))
+    .all()
+    .flatMap(line => {
+      const [kind, mine] = [line.kind as TrashKind, line.mine!];
+      const entity = entityOf(kind);
+      if (!entity) return [];
+      return restoredBeside(db, entity, mine).map(theirs => ({kind, mine, theirs}));
+    });
+}
+
+function keepOne(tx: Database, {kind, mine, theirs}: Restored, deps: ServiceDeps): void {
+  const entity = entityOf(kind)!;
+  const [here, there] = [standing(tx, kind, [mine]), standing(tx, kind, [theirs])];
+  if (here.length === 0 || there.length === 0) return;
+  const isSent = knownOf(
+    tx,
+    here.map(id => ({entity, id})),
+  ).some(({version}) => version > 0);
+  const isCorrected = !here.includes(mine);
+  const isMineKept = isCorrected === there.includes(theirs) ? isCorrected : isSent && mine < theirs;
+  // The other device knows of both as well, and takes back its own.
+  if (isMineKept && isSent) return;
+  const [kept, dropped] = isMineKept ? [here, there] : [there, here];
+  for (const id of dropped) {
+    const changes = retire(tx, entity, id, deps);
+    recordReplaced(tx, id, ...kept);
+    if (kind === 'purchase') {
+      const bought = changes.map(change => change.material_id);
+      noteBought(tx, bought, deps);
+    }
+    // The warehouse is each phone's own.
+    addStock(tx, isMineKept ? changes.filter(change => change.object_id) : changes, deps);
+  }
+}
