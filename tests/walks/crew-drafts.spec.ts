@@ -1,6 +1,5 @@
 import type {Page} from '@playwright/test';
 import type {ControlledStandIn} from '../server/controls';
-import {JPEG} from '../server/pictures';
 import {inviteCrew, joinByLink, openOwner, openWorker} from './crews';
 import {fakeDevices, speak} from './devices';
 import {expect, test} from './fixtures';
@@ -9,6 +8,12 @@ import {fileOf} from './picked-files';
 import {answer, button, giveConsent} from './steps';
 
 test.use(fakeDevices());
+
+/** A whole picture, of a kind that messengers save and the server doesn't take. */
+const STICKER = Buffer.from(
+  'UklGRiQAAABXRUJQVlA4IBgAAAAwAQCdASoBAAEAAwA0JaQAA3AA/vuUAAA=',
+  'base64',
+);
 
 const CREW_OBJECT = 'Бригада «Электрики» · Дом - уйдёт владельцу на проверку';
 
@@ -63,7 +68,7 @@ test('without mirrors a member sends a purchase, dictated work and what he booke
 
   await test.step('a photographed receipt becomes a purchase with a PDF', async () => {
     await page.evaluate(() => app.router.push('/receipt'));
-    await attach(page, 'Из галереи', fileOf('чек.jpg', JPEG));
+    await attach(page, 'Из галереи', fileOf('чек.webp', STICKER));
     await expect(button(page, 'Открыть фото')).toBeVisible();
     await shown(page, CREW_OBJECT).click();
     await button(page, '+ Кабель · м').click();
@@ -76,7 +81,8 @@ test('without mirrors a member sends a purchase, dictated work and what he booke
     await expect(shown(page, 'PDF: накладная.pdf')).toBeVisible();
     await button(page, 'Сохранить и отправить').dblclick();
     await expect.poll(waiting).toEqual([[20]]);
-    expect(standIn.spaces().flatMap(({id}) => standIn.spaceFiles(id))).toHaveLength(2);
+    const files = standIn.spaces().flatMap(({id}) => standIn.spaceFiles(id));
+    expect(files.map(({mime}) => mime)).toEqual(['image/jpeg', 'application/pdf']);
   });
 
   await test.step('it goes back to the drafts, and out again corrected', async () => {

@@ -8,16 +8,26 @@ export interface PassContext {
   now: () => string;
   newId: () => string;
   /** Refuses a file that is gone, which no repeat would mend. */
-  fileRef: (file: DraftFile) => FileRef;
+  withFile: <T>(file: DraftFile, send: (ref: FileRef) => Promise<T>) => Promise<T>;
 }
 
-export function passContext(deps: ServiceDeps, hasFile: (uri: string) => boolean): PassContext {
+/** Gives a photo to `send` as the server takes it. */
+export type WithPhoto = <T>(uri: string, send: (uri: string) => Promise<T>) => Promise<T>;
+
+export function passContext(
+  deps: ServiceDeps,
+  hasFile: (uri: string) => boolean,
+  withPhoto: WithPhoto = (uri, send) => send(uri),
+): PassContext {
   return {
     now: () => deps.now(),
     newId: () => deps.newId(),
-    fileRef({uri, name, mime}) {
+    async withFile({uri, name, mime}, send) {
       if (!hasFile(uri)) throw new DomainError('Файл не найден на телефоне');
-      return {uri, name, type: mime};
+      if (mime === 'application/pdf') return send({uri, name, type: mime});
+      return withPhoto(uri, sent =>
+        send({uri: sent, name, type: sent === uri ? mime : 'image/jpeg'}),
+      );
     },
   };
 }

@@ -98,7 +98,7 @@ async function send(
   if (!body.attempted) changeDraft(db, id, {body: {...body, attempted: true}}, context.now());
 
   for (const file of body.files.filter(({uploaded}) => !uploaded)) {
-    await api.uploadFile(space, object_id, file.file_id, context.fileRef(file));
+    await context.withFile(file, ref => api.uploadFile(space, object_id, file.file_id, ref));
     const current = rowOfSameRequest(db, row);
     const waiting = current?.status === 'draft' && readDraft(current);
     if (!waiting) return false;
