@@ -74,6 +74,21 @@ test('a computer is let in, changes the books and is revoked', async ({
     await expect(button(owner, 'Открыть фото')).toBeVisible();
   });
 
+  await test.step('an open form names the material that they bring into its purchase', async () => {
+    const bought = () =>
+      standIn.spaceRecords(space).find(({data}) => data.supplier === 'Петрович' && data.total);
+    await expect.poll(bought).toBeDefined();
+    const expected = {object_id, doc_date: work_date, supplier: 'Петрович', total: 1000_00};
+    computer.leave('purchase_edit', {
+      ...{purchase_id: bought()!.id, expected: {...expected, is_customer_supplied: false}},
+      ...{object_id, doc_date: work_date, supplier: 'Петрович'},
+      items: [{new_material: {name: 'Лоток 50', unit: 'м'}, qty: 3, price: 200_00}],
+    });
+    // As on a return to the app.
+    await owner.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+    await expect(shown(owner, 'Лоток 50: 3 м × 200 ₽')).toBeVisible();
+  });
+
   await test.step('a work that it adds reaches the crew', async () => {
     const new_work_type = {name: 'Лоток', unit: 'м'};
     computer.leave('object_work_add', {object_id, new_work_type, price: 200_00});

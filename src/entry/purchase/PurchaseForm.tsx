@@ -65,12 +65,12 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
   const {fields: entry, opened} = form;
   const {edited, start} = opened;
   const coming = useComingPhotos();
-  const [objects] = useDbQuery(() => listObjects(db), [db]);
+  const [objects] = useDbQuery(() => listObjects(db), [db, opened]);
   const [crewObjects] = useDbQuery(
     () => (edited ? [] : teamObjectChoices(db, 'purchase')),
     [db, edited],
   );
-  const [materials] = useDbQuery(() => listMaterials(db), [db]);
+  const [materials] = useDbQuery(() => listMaterials(db), [db, opened]);
   const record = edited && ({entity: 'purchases', id: edited.purchase.id} as const);
   const refusal = useCrewRefusal(record, entry.place);
   const isLocked = refusal !== null;

@@ -48,10 +48,10 @@ function tellMarked(marked: UseResult): void {
 
 export function SingleWriteoff({form}: {form: FollowedForm<Dated<OpenedWriteoff>>}) {
   const db = useWorkspaceDb();
-  const {edited} = form.opened;
-  const {fields: entry} = form;
-  const [objects] = useDbQuery(() => listObjects(db), [db]);
-  const [materials] = useDbQuery(() => listMaterials(db), [db]);
+  const {fields: entry, opened} = form;
+  const {edited} = opened;
+  const [objects] = useDbQuery(() => listObjects(db), [db, opened]);
+  const [materials] = useDbQuery(() => listMaterials(db), [db, opened]);
   const {material_id, place, qty, reusableMode} = entry;
   const change = (changed: Partial<typeof entry>) => form.change(old => ({...old, ...changed}));
   const date = dateState(entry.date, typed => change({date: typed}));
