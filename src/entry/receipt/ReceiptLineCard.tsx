@@ -92,6 +92,7 @@ function NewMaterial({
 
 function Figures({line, stockUnit = line.unit, change}: PartProps & {stockUnit?: string}) {
   const {unit, docUnit, perPack} = line;
+  const written = docUnit ?? unit;
   return (
     <>
       {docUnit && (
@@ -99,9 +100,9 @@ function Figures({line, stockUnit = line.unit, change}: PartProps & {stockUnit?:
           {`в документе «${docUnit}» - проверьте количество и цену за единицу`}
         </IconText>
       )}
-      {!unitsAgree(unit, stockUnit) && (
+      {stockUnit !== unit && !unitsAgree(written, stockUnit) && (
         <IconText icon="triangle-alert" tone="warn">
-          {`в чеке «${unit}», на складе «${stockUnit}» - пересчитайте количество в ${stockUnit}`}
+          {`в чеке «${written}», на складе «${stockUnit}» - пересчитайте количество в ${stockUnit}`}
         </IconText>
       )}
       {perPack !== null && (

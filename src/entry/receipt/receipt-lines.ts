@@ -1,4 +1,4 @@
-import {kopecksToInput, normalizeName, parseQty, roundQty} from '#/domain';
+import {kopecksToInput, normalizeName, normalizeUnit, parseQty, roundQty} from '#/domain';
 import type {Material} from '#/ledger/stock/materials';
 import {matchMaterial} from '#/recognition/matching';
 import {unitsAgree} from '#/recognition/voice-buys';
@@ -41,9 +41,16 @@ export interface ReceiptLine {
 
 type Known = Pick<Material, 'id' | 'name' | 'unit'>;
 
+/** «100 метров», «пог.м»: the forms in which works are counted and people speak. */
+function said(written: string): string | undefined {
+  const unit = normalizeUnit(written, {extra: true});
+  const counted = unit === 'упак' ? 'уп' : unit;
+  return RECEIPT_UNITS.find(known => known === counted);
+}
+
 function receiptUnit(written: string): Pick<ReceiptLine, 'unit' | 'docUnit'> {
   const bare = written.trim().toLowerCase().replace(/\.$/, '');
-  const unit = RECEIPT_UNITS.includes(bare) ? bare : RECEIPT_UNIT_ALIASES.get(bare);
+  const unit = RECEIPT_UNITS.includes(bare) ? bare : (RECEIPT_UNIT_ALIASES.get(bare) ?? said(bare));
   return unit ? {unit, docUnit: null} : {unit: 'шт', docUnit: written.trim() || null};
 }
 
