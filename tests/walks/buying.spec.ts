@@ -203,3 +203,31 @@ test('the photo of a receipt survives an abandoned edit and goes with a saved on
   await expect(button(page, 'Сохранить изменения')).toBeHidden();
   expect(await photos()).toEqual([]);
 });
+
+test('what was bought under a new name is typed once', async ({page}) => {
+  await openBooks(page);
+  await page.evaluate(() => {
+    // A short list is shown whole, without a search.
+    for (const name of ['Бокс', 'Гильза', 'Клемма', 'Муфта']) {
+      app.ledger.createMaterial(app.appDb, {name, unit: 'шт', is_consumable: false}, app.seedDeps);
+    }
+  });
+  await page.goto('/purchase/new');
+  await button(page, 'Ещё позиция').click();
+  await page.getByLabel('Материал - поиск, от 3 букв').last().fill('Лоток');
+  await button(page, 'Завести «Лоток»').click();
+  await expect(page.getByLabel('Название *')).toHaveValue('Лоток');
+  await button(page, 'Добавить').click();
+  await expect(radio(page, 'Лоток')).toBeChecked();
+  await button(page, 'Новый материал').click();
+  await page.getByLabel('Название *').fill('Хомут');
+  await button(page, 'Добавить').click();
+  for (const [index, qty] of ['5', '2'].entries()) {
+    await page.getByLabel('Количество, шт').nth(index).fill(qty);
+    await page.getByLabel('Цена за единицу, ₽').nth(index).fill('100');
+  }
+  await button(page, 'Провести приход').click();
+  await expect
+    .poll(() => books(page))
+    .toEqual(['Коронка склад 1', 'Лоток склад 2', 'Хомут склад 5', '1700 ₽']);
+});

@@ -5,16 +5,25 @@ import {createMaterial} from '#/ledger/stock/materials';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {Screen} from '#/ui/kit/Screen';
+import {leave} from '#/ui/navigation/leave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useNewForm} from '#/widgets/forms/useNewForm';
 import {fieldsOf} from '#/widgets/materials/material-fields';
 import {MaterialForm} from '#/widgets/materials/MaterialForm';
+import {rememberCreatedMaterial} from './created-material';
 
-export function NewMaterialScreen() {
+/** With `back`, the form that sent the user here takes the new material. */
+export function NewMaterialScreen({back, name = ''}: {back?: string; name?: string}) {
   const db = useWorkspaceDb();
   const [existing] = useDbQuery(() => nameableMaterials(db), [db]);
-  const form = useNewForm(() => fieldsOf());
-  const save = useSave((card: MaterialCard) => void createMaterial(db, card, seedDeps));
+  const form = useNewForm(() => ({...fieldsOf(), name}));
+  const save = useSave(
+    (card: MaterialCard) => createMaterial(db, card, seedDeps),
+    id => {
+      if (back) rememberCreatedMaterial(id);
+      leave('/');
+    },
+  );
   return (
     <Screen>
       <MaterialForm form={form} submitTitle="Добавить" onSubmit={save} existing={existing} />

@@ -1,5 +1,5 @@
-import {router, useFocusEffect} from 'expo-router';
-import {useCallback, useRef} from 'react';
+import {router} from 'expo-router';
+import {useCallback} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {formatRub, parseRuDate, toIsoDate} from '#/domain';
 import {useBookingInPlaceOf} from '#/entry/jobs/unread-job';
@@ -7,6 +7,7 @@ import {takeCreatedObject} from '#/entry/object/created-object';
 import {CrewRefusal} from '#/entry/record/CrewRefusal';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {RecordHead} from '#/entry/record/RecordHead';
+import {useAskedRecord} from '#/entry/record/useAskedRecord';
 import {sentReportWarning} from '#/ledger/bills/sent-report-warning';
 import {listObjects} from '#/ledger/objects/objects';
 import {draftHasContent, readManualDraft} from '#/ledger/output/output-drafts';
@@ -88,20 +89,11 @@ export function OutputForm({form, jobId}: OutputFormProps) {
     },
     [db, mode, change],
   );
-  const asksForObject = useRef(false);
+  const askForObject = useAskedRecord(takeCreatedObject, choose);
   const makeObject = () => {
-    asksForObject.current = true;
+    askForObject(true);
     router.push({pathname: '/object/new', params: {back: '1'}});
   };
-  useFocusEffect(
-    useCallback(() => {
-      // One made for a form that is gone by now is not for this one.
-      const created = takeCreatedObject();
-      if (!created || !asksForObject.current) return;
-      asksForObject.current = false;
-      choose(created);
-    }, [choose]),
-  );
 
   const askToMove = (id: string) => {
     if (!edited || !attempt(() => requireVolumes(works.refused))) return;

@@ -1,11 +1,13 @@
 import {router} from 'expo-router';
-import {useMemo} from 'react';
+import {useCallback, useMemo} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {formatRub} from '#/domain';
 import {useBookingInPlaceOf} from '#/entry/jobs/unread-job';
+import {takeCreatedMaterial} from '#/entry/material/created-material';
 import {CrewRefusal} from '#/entry/record/CrewRefusal';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {RecordHead} from '#/entry/record/RecordHead';
+import {useAskedRecord} from '#/entry/record/useAskedRecord';
 import {splitPurchase} from '#/ledger/buying/purchase-edits';
 import {parseTeamObjectKey} from '#/ledger/crews/object-key';
 import {listObjects} from '#/ledger/objects/objects';
@@ -47,6 +49,7 @@ import {
   purchaseInput,
   purchaseLines,
   purchaseTotal,
+  withMaterial,
   withNewLine,
 } from './purchase-form';
 import type {OpenedPurchase} from './purchase-record';
@@ -82,6 +85,19 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
     form.change(old => ({...old, lines: edit(old.lines)}));
   const changeLine = (key: number, changed: Partial<PurchaseEntryLine>) =>
     changeLines(old => old.map(line => (line.key === key ? {...line, ...changed} : line)));
+  const {change: changeForm} = form;
+  const askForMaterial = useAskedRecord(
+    takeCreatedMaterial,
+    useCallback(
+      (id: string, line: number | null) =>
+        void changeForm(old => ({...old, lines: withMaterial(old.lines, id, line)})),
+      [changeForm],
+    ),
+  );
+  const makeMaterial = (line: number | null, name = '') => {
+    askForMaterial(line);
+    router.push({pathname: '/material/new', params: {back: '1', name}});
+  };
   const pickPlace = (chosen: string | null) => {
     const crewObject = parseTeamObjectKey(chosen);
     if (crewObject) router.replace(memberDraftRoute(crewObject, 'purchase', {photos}));
@@ -175,6 +191,7 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
               materials={materials}
               objectId={null}
               onChange={changed => changeLine(line.key, changed)}
+              onMissing={name => makeMaterial(line.key, name)}
               remove={
                 lines.length > 1
                   ? {
@@ -201,7 +218,7 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
             {
               icon: 'package-plus',
               label: 'Новый материал',
-              onPress: () => router.push('/material/new'),
+              onPress: () => makeMaterial(null),
             },
           ]}
         />

@@ -5,6 +5,7 @@ import {
   purchaseInput,
   purchaseLines,
   purchaseTotal,
+  withMaterial,
   withNewLine,
 } from './purchase-form';
 
@@ -50,6 +51,16 @@ it('needs every line to be whole, and adds an empty one with a key of its own', 
   expect(new Set(lines.map(({key}) => key)).size).toBe(2);
   expect(purchaseLines(lines, false)).toBeNull();
   expect(purchaseTotal(lines, false)).toBe(20000);
+});
+
+test.each<[string, materials: (string | null)[], asking: number | null, filled: string[]]>([
+  ['the line that asked, whatever it had', ['cable', 'box'], 0, ['new', 'box']],
+  ['the first free line', ['cable', null], null, ['cable', 'new']],
+  ['a line of its own', ['cable'], null, ['cable', 'new']],
+  ['a free line when the one that asked is gone', ['cable', null], 7, ['cable', 'new']],
+])('puts a material that was made for the form into %s', (_, materials, asking, filled) => {
+  const lines = materials.map((id, key) => ({...line('1', '', id), key}));
+  expect(withMaterial(lines, 'new', asking).map(({material_id}) => material_id)).toEqual(filled);
 });
 
 it('fills in the average price where none stands, once the customer has not brought it', () => {

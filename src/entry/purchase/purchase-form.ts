@@ -31,6 +31,19 @@ export function withNewLine(lines: readonly PurchaseEntryLine[]): PurchaseEntryL
   return [...lines, {key: newLineKey(lines), material_id: null, qty: '', price: ''}];
 }
 
+/** Into the line that asked for it, else into the first that has none yet. */
+export function withMaterial(
+  lines: readonly PurchaseEntryLine[],
+  material_id: string,
+  asking: number | null,
+): PurchaseEntryLine[] {
+  const isAsking = ({key}: PurchaseEntryLine) => key === asking;
+  const isFree = (line: PurchaseEntryLine) => !line.material_id;
+  const all = lines.some(line => isAsking(line) || isFree(line)) ? lines : withNewLine(lines);
+  const taking = all.find(isAsking) ?? all.find(isFree);
+  return all.map(line => (line === taking ? {...line, material_id} : line));
+}
+
 /** Rounded as it will be booked; what a customer brings has no price, whatever was typed before. */
 function readLine({material_id, qty, price}: PurchaseEntryLine, fromCustomer: boolean) {
   return {

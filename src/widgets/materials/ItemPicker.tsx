@@ -24,10 +24,12 @@ type ItemPickerProps = {
     empty: string;
     notFound: string;
   };
+  /** Makes the item of a name that wasn't found. */
+  onMissing?: (name: string) => void;
 };
 
 /** One out of a long list: the frequent ones at once, the others by name. */
-export function ItemPicker({items, value, onChange, label, texts}: ItemPickerProps) {
+export function ItemPicker({items, value, onChange, label, texts, onMissing}: ItemPickerProps) {
   const [query, setQuery] = useState('');
   const [showAll, setShowAll] = useState(false);
   const shown = visibleMaterials(items, query, value, showAll);
@@ -58,7 +60,21 @@ export function ItemPicker({items, value, onChange, label, texts}: ItemPickerPro
         />
       )}
       <LettersMissing query={query} promise="покажу подходящие" />
-      {searching && shown.items.length === 0 && <Muted>{texts.notFound}</Muted>}
+      {searching && shown.items.length === 0 && (
+        <>
+          <Muted>{texts.notFound}</Muted>
+          {onMissing && (
+            <Button
+              title={`Завести «${query.trim()}»`}
+              kind="secondary"
+              onPress={() => {
+                setQuery('');
+                onMissing(query.trim());
+              }}
+            />
+          )}
+        </>
+      )}
       {shown.hidden > 0 &&
         (searching ? (
           <Muted>{`И ещё ${shown.hidden} - уточните запрос.`}</Muted>

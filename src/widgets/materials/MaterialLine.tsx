@@ -24,6 +24,8 @@ type MaterialLineProps = {
   head?: ReactNode;
   /** Tell what the whole stock is and what it cost. */
   showStock?: boolean;
+  /** Makes the material of a name that wasn't found. */
+  onMissing?: (name: string) => void;
   remove?: {label: string; onPress: () => void};
   /** What else the line asks for, such as its price. */
   children?: ReactNode;
@@ -36,6 +38,7 @@ export function MaterialLine({
   objectId,
   head,
   showStock,
+  onMissing,
   remove,
   children,
 }: MaterialLineProps) {
@@ -54,6 +57,7 @@ export function MaterialLine({
         value={line.material_id}
         onChange={material_id => onChange({material_id})}
         objectId={objectId}
+        onMissing={onMissing}
       />
       {showStock && material && <StockLine material={material} />}
       <View style={styles.qty}>

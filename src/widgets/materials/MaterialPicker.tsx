@@ -13,6 +13,8 @@ type MaterialPickerProps = {
   label?: string;
   /** The object of the record: another owner's material is not offered there. */
   objectId?: string | null;
+  /** Makes the material of a name that wasn't found. */
+  onMissing?: (name: string) => void;
 };
 
 const TEXTS = {
@@ -28,6 +30,7 @@ export function MaterialPicker({
   onChange,
   label = 'Материал',
   objectId,
+  onMissing,
 }: MaterialPickerProps) {
   const db = useWorkspaceDb();
   const hidden = useMemo(() => hiddenBrigadeMaterials(db, objectId), [db, objectId]);
@@ -39,6 +42,13 @@ export function MaterialPicker({
   const counts = useMemo(() => materialFrequency(db), [db]);
   const ordered = useMemo(() => byFrequency(offered, counts, item => item.id), [offered, counts]);
   return (
-    <ItemPicker items={ordered} value={value} onChange={onChange} label={label} texts={TEXTS} />
+    <ItemPicker
+      items={ordered}
+      value={value}
+      onChange={onChange}
+      label={label}
+      texts={TEXTS}
+      onMissing={onMissing}
+    />
   );
 }
