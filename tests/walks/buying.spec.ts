@@ -220,8 +220,8 @@ test('what was bought under a new name is typed once', async ({page}) => {
   await button(page, 'Добавить').click();
   await expect(radio(page, 'Лоток')).toBeChecked();
   await button(page, 'Новый материал').click();
-  await page.getByLabel('Название *').fill('Хомут');
-  await button(page, 'Добавить').click();
+  await page.getByLabel('Название *').fill('Клеммы');
+  await page.getByRole('button', {name: /^Клемма.*это он$/}).click();
   for (const [index, qty] of ['5', '2'].entries()) {
     await page.getByLabel('Количество, шт').nth(index).fill(qty);
     await page.getByLabel('Цена за единицу, ₽').nth(index).fill('100');
@@ -229,5 +229,5 @@ test('what was bought under a new name is typed once', async ({page}) => {
   await button(page, 'Провести приход').click();
   await expect
     .poll(() => books(page))
-    .toEqual(['Коронка склад 1', 'Лоток склад 2', 'Хомут склад 5', '1700 ₽']);
+    .toEqual(['Клемма склад 5', 'Коронка склад 1', 'Лоток склад 2', '1700 ₽']);
 });

@@ -17,16 +17,20 @@ export function NewMaterialScreen({back, name = ''}: {back?: string; name?: stri
   const db = useWorkspaceDb();
   const [existing] = useDbQuery(() => nameableMaterials(db), [db]);
   const form = useNewForm(() => ({...fieldsOf(), name}));
-  const save = useSave(
-    (card: MaterialCard) => createMaterial(db, card, seedDeps),
-    id => {
-      if (back) rememberCreatedMaterial(id);
-      leave('/');
-    },
-  );
+  const giveBack = (id: string) => {
+    if (back) rememberCreatedMaterial(id);
+    leave('/');
+  };
+  const save = useSave((card: MaterialCard) => createMaterial(db, card, seedDeps), giveBack);
   return (
     <Screen>
-      <MaterialForm form={form} submitTitle="Добавить" onSubmit={save} existing={existing} />
+      <MaterialForm
+        form={form}
+        submitTitle="Добавить"
+        onSubmit={save}
+        existing={existing}
+        onExisting={back ? ({id}) => giveBack(id) : undefined}
+      />
     </Screen>
   );
 }

@@ -19,6 +19,8 @@ type MaterialFormProps = {
   onSubmit: (card: Required<MaterialCard>) => void;
   /** The materials that a new one may turn out to be. */
   existing?: readonly Material[];
+  /** Takes one of them instead; without it, it lends the new one its name and unit. */
+  onExisting?: (material: Material) => void;
 };
 
 const unitOptions = MATERIAL_UNITS.map(value => ({value, label: value}));
@@ -29,6 +31,7 @@ export function MaterialForm({
   submitTitle,
   onSubmit,
   existing = [],
+  onExisting,
 }: MaterialFormProps) {
   const {fields} = form;
   const change = (changed: Partial<MaterialFields>) => form.change(old => ({...old, ...changed}));
@@ -45,8 +48,11 @@ export function MaterialForm({
           <SimilarHint
             name={fields.name}
             existing={existing}
-            onPick={material =>
-              change({name: material.name, unit: material.unit, kind: materialKind(material)})
+            pickLabel={onExisting && 'это он'}
+            onPick={
+              onExisting ??
+              (material =>
+                change({name: material.name, unit: material.unit, kind: materialKind(material)}))
             }
           />
         )}
