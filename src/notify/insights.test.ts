@@ -4,8 +4,10 @@ import {DEFAULT_INSIGHTS} from '#/content/insights-config';
 import {stamp} from '#/db/deps';
 import {materials, writeoffs} from '#/db/schema/ledger';
 import {contentPacks, llmJobs} from '#/db/schema/records';
+import {recordRevisions} from '#/ledger/crews/revisions';
 import {consumeJob} from '#/ledger/jobs/jobs';
 import {openBilledBooks} from '../../tests/books/billed-books';
+import {billingMember} from '../../tests/team/billing-member';
 import {collectInsights, hideInsight, homeInsights} from './insights';
 
 const NOW = new Date(2026, 2, 10, 12);
@@ -74,6 +76,29 @@ describe('money that waits', () => {
     payment(shed, 100_000);
     expect(titles(new Date(2026, 2, 24))).toContain('«Сарай»: долг 4 000 ₽, оплаты не было 14 дн.');
     expect(titles(new Date(2026, 2, 23)).join()).not.toContain('«Сарай»');
+  });
+
+  it("leaves out a member's work that a report to the owner lists, or that he has refused", async () => {
+    const crew = await billingMember();
+    const {db, pass, work, owner, space} = crew;
+    const refused = work(1, {work_date: '2026-03-01'});
+    work(10, {work_date: '2026-03-02'});
+    const titles = () =>
+      collectInsights(db, new Date(2026, 3, 10, 12)).map(card =>
+        card.title.replaceAll('\u00a0', ' '),
+      );
+    expect(titles()).toEqual(['«Дом»: сделано на 594 ₽ без отчёта, 40 дн.']);
+
+    await pass();
+    const request = recordRevisions(db, 'outputs', refused)[0]!;
+    await owner.team.reject(space, request.request_id, 'Не тот этаж');
+    await pass();
+    expect(titles()).toEqual(['«Дом»: сделано на 540 ₽ без отчёта, 39 дн.']);
+
+    const report = await crew.queued();
+    expect(titles()).toEqual([]);
+    report.withdraw();
+    expect(titles()).toHaveLength(1);
   });
 
   it('hides one card for the day, or all of its kind for good', () => {

@@ -9,8 +9,18 @@ import {llmJobs} from '#/db/schema/records';
 import {getSetting, setSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
 import type {Money} from '#/domain';
-import {daysSince, formatRub, localNoon, OBJECT_STATUSES, qtyWithUnit, toIsoDate} from '#/domain';
+import {
+  daysSince,
+  formatRub,
+  localNoon,
+  OBJECT_STATUSES,
+  qtyWithUnit,
+  sumKopecks,
+  toIsoDate,
+} from '#/domain';
 import {oldestUnbilledDays} from '#/ledger/bills/billing';
+import {brigadeObjectIds} from '#/ledger/crews/links';
+import {workToReport} from '#/ledger/crews/potential';
 import {RECEIPT_KINDS} from '#/ledger/jobs/jobs';
 import type {ObjectBalance} from '#/ledger/money/home-money';
 import {objectBalances} from '#/ledger/money/home-money';
@@ -145,15 +155,14 @@ function waitingMoney(
   {debt_days}: InsightsConfig,
   balances: Balances,
 ): InsightCard[] {
-  const worked = [...balances].filter(([, {unbilled}]) => unbilled > 0).map(([id]) => id);
-  const workedSince = oldestUnbilledDays(db, worked);
+  const worked = workToBill(db, balances);
   const overdue = new Map(overdueDebts(db, now, balances).map(debt => [debt.objectId, debt]));
   const claimsOn = (object: BuildingObject): Claim[] => {
-    const since = workedSince.get(object.id);
-    const days = since ? daysSince(since, now) : 0;
+    const work = worked.get(object.id);
+    const days = work ? daysSince(work.since, now) : 0;
     const debt = overdue.get(object.id);
     return [
-      ...(days >= debt_days ? [toBill(object, balances.get(object.id)!.unbilled, days)] : []),
+      ...(work && days >= debt_days ? [toBill(object, work.amount, days)] : []),
       ...(debt ? [toCollect(object, debt)] : []),
     ];
   };
@@ -161,6 +170,23 @@ function waitingMoney(
     .flatMap(claimsOn)
     .sort((a, b) => b.amount - a.amount)
     .map(({card}) => card);
+}
+
+/** By object, with its oldest day. What a report to an owner lists waits for him, and no longer for a bill. */
+function workToBill(db: Database, balances: Balances): Map<string, {since: string; amount: Money}> {
+  const unbilled = [...balances].filter(([, balance]) => balance.unbilled > 0).map(([id]) => id);
+  const ofOwners = brigadeObjectIds(db);
+  const found = new Map<string, {since: string; amount: Money}>();
+  for (const [id, since] of oldestUnbilledDays(db, unbilled)) {
+    if (ofOwners.has(id)) {
+      const work = workToReport(db, id);
+      const amount = sumKopecks(work.map(record => record.amount));
+      if (amount > 0) found.set(id, {since: work[0]!.date, amount});
+    } else {
+      found.set(id, {since, amount: balances.get(id)!.unbilled});
+    }
+  }
+  return found;
 }
 
 function toBill({id, name}: BuildingObject, amount: Money, days: number): Claim {

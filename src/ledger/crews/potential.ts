@@ -8,7 +8,7 @@ import {sumKopecks, writeoffDay} from '#/domain';
 import type {CrewEntity} from './links';
 import {brigadeLink, brigadeObjectIds} from './links';
 import type {RequestDraft} from './revisions';
-import {isListed, LATEST_FIRST} from './revisions';
+import {ACTIVE_REPORT_STATUSES, isListed, LATEST_FIRST} from './revisions';
 import type {MaterialTerms} from './terms';
 import {materialTerms} from './terms';
 
@@ -83,12 +83,22 @@ export function objectRecords(
     .sort((a, b) => (a.date < b.date || (a.date === b.date && a.id < b.id) ? -1 : 1));
 }
 
+const isRefused = ({draft}: RecordEntry) =>
+  draft?.status === 'rejected' || draft?.status === 'cancelled';
+
 /** What the member has coming on the object for records the owner has neither accepted nor refused. */
 export function brigadePotential(db: Database, objectId: string): Money {
   return sumKopecks(
     objectRecords(db, objectId, null, ['accepted'])
-      .filter(({draft}) => draft?.status !== 'rejected' && draft?.status !== 'cancelled')
+      .filter(record => !isRefused(record))
       .map(record => record.amount),
+  );
+}
+
+/** The member's work on the object that he has yet to report to the owner, by day. */
+export function workToReport(db: Database, objectId: string): RecordEntry[] {
+  return objectRecords(db, objectId, null, ACTIVE_REPORT_STATUSES).filter(
+    record => record.entity === 'outputs' && !isRefused(record),
   );
 }
 

@@ -14,6 +14,7 @@ import {createReport} from '#/reports/records/records';
 import {acceptReport, sendReport} from '#/reports/sending/sent-reports';
 import {expectRefused} from '../../../../tests/books/books';
 import {openReportBooks} from '../../../../tests/books/report-books';
+import {openMemberBooks} from '../../../../tests/team/member-books';
 import {listOf, openStrictly} from '../../../../tests/workbooks/strict-workbook';
 import {buildObjectSummary, summaryFileBase} from './object-summary';
 import {renderObjectSummaryHtml} from './summary-page';
@@ -157,6 +158,14 @@ test('money and reports agree with the figures of the object', () => {
     'Все поступления ДДС': 1005,
     'Все расходы ДДС': 250.5,
   });
+});
+
+test("on an owner's object only what he has accepted counts as reported", () => {
+  const {db, site, work} = openMemberBooks();
+  work(10);
+  const [figures] = buildObjectSummary(db, site, NIGHT).tables;
+  expect(figures!.rows).toContainEqual(['Принято заказчиком по отчётам', null, 0]);
+  expect(figures!.rows).toContainEqual(['Заказчик ещё не принял', null, 540]);
 });
 
 test('an object without records still has all its tables', () => {

@@ -5,6 +5,7 @@ import {cashOps} from '#/db/schema/ledger';
 import type {CashKind} from '#/domain';
 import {sumKopecks} from '#/domain';
 import {listObjectReports} from '#/ledger/bills/billing';
+import {isBrigadeObject} from '#/ledger/crews/links';
 import {CASH_KIND_LABEL, cashCategoryLabel, OBJECT_STATUS_LABEL} from '#/ledger/labels';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import type {BuildingObject} from '#/ledger/objects/objects';
@@ -69,6 +70,9 @@ function cashOpsOf(db: Database, objectId: string) {
 function figuresTable(db: Database, object: BuildingObject, cash: CashOps): SummaryTable {
   const finance = getObjectFinance(db, object.id);
   const {work, material} = finance.billedParts;
+  const reported = sumKopecks([work, material]);
+  // A crew member's report counts only once the owner has accepted it.
+  const ofOwner = isBrigadeObject(db, object.id);
   const flow = (kind: CashKind) =>
     sumKopecks(cash.filter(op => op.kind === kind).map(({amount}) => amount));
   const texts: CellValue[][] = [
@@ -82,8 +86,8 @@ function figuresTable(db: Database, object: BuildingObject, cash: CashOps): Summ
   const sums: [string, number][] = [
     ['Выполнено работ по факту', finance.earned],
     ['Выручка (отчёты и невыставленный факт)', finance.billed],
-    ['Отправлено заказчику', sumKopecks([work, material])],
-    ['Сделано без отчёта', finance.unbilled],
+    [ofOwner ? 'Принято заказчиком по отчётам' : 'Отправлено заказчику', reported],
+    [ofOwner ? 'Заказчик ещё не принял' : 'Сделано без отчёта', finance.unbilled],
     ['Себестоимость списаний и использования', finance.material],
     ['Бригадам (труд, по принятым отчётам)', finance.labor],
     ['Маржа по правилам приложения', finance.margin],
