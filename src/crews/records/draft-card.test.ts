@@ -13,7 +13,8 @@ function draft(status: Draft['status'], attempted: boolean, error: string | null
   ];
   const entered = {date: '2026-03-05', items, note: '', customer: false, files: []};
   const body = DraftBody.parse({...entered, object_name: 'Дом', paid_by: 'member', attempted});
-  return {kind: 'purchase', status, body, error, reject_reason: 'нет чека'} as const;
+  const free = {reject_reason: 'нет чека', record_id: null};
+  return {kind: 'purchase', status, body, error, ...free} as const;
 }
 
 it.each<[...Parameters<typeof draft>, word: string, DraftAction[]]>([
@@ -37,4 +38,13 @@ it('tells what was bought, who paid, and why it came back', () => {
     faults: ['Причина: нет чека'],
   });
   expect(draftTexts(draft('draft', true, 'отказ')).faults).toEqual(['Не отправлено: отказ']);
+});
+
+it("sends him to the object with a record of his own books, which this list can't change", () => {
+  const own = {...draft('pending', true), kind: 'writeoff', record_id: PIPE.id} as const;
+  expect(draftActions(own)).toEqual([]);
+  expect(draftActions({...own, status: 'draft', error: 'отказ'})).toEqual(['retry']);
+  const {head, lines} = draftTexts(own);
+  expect(head).toBe('Списание · 05.03.2026 · отправлено');
+  expect(lines.at(-1)).toBe('Поправить или удалить - на самом объекте.');
 });

@@ -1,16 +1,18 @@
 import {formatDate, formatRub, kopecks, qtyWithUnit} from '#/domain';
 import type {Draft, DraftItem} from '#/team/member/drafts/draft-format';
-import {DRAFT_STATUS_LABEL, isEditable} from '#/team/member/drafts/draft-format';
+import {DRAFT_STATUS_LABEL, isEditable, isRecordBound} from '#/team/member/drafts/draft-format';
 import {NO_ROOM} from '#/team/member/membership';
 
-type Shown = Pick<Draft, 'kind' | 'status' | 'body' | 'error' | 'reject_reason'>;
+type Shown = Pick<Draft, 'kind' | 'status' | 'body' | 'error' | 'reject_reason' | 'record_id'>;
 
 export type DraftAction = 'edit' | 'return' | 'retry' | 'deleteLocally' | 'delete';
 
 /** Its send has begun, so that the server may have it. */
 const mayHaveLeft = ({status, body}: Shown) => status === 'draft' && body.attempted;
 
+/** A record of the member's own books is changed there, and only there. */
 export function draftActions(draft: Shown): DraftAction[] {
+  if (isRecordBound(draft)) return draft.error ? ['retry'] : [];
   const isOwn = isEditable(draft) && !mayHaveLeft(draft);
   const offered: [DraftAction, boolean][] = [
     ['edit', isOwn],
@@ -27,6 +29,8 @@ function itemText({label, name, qty, unit, price}: DraftItem): string {
   return `${label ?? name ?? ''}: ${qtyWithUnit(qty, unit)}${priced}`;
 }
 
+const KIND_LABEL: Readonly<Record<string, string>> = {work: 'Работы', writeoff: 'Списание'};
+
 export const PAYER_LABEL = {owner: 'Оплатил владелец', member: 'Оплатил сам'};
 
 export function draftTexts(draft: Shown): {head: string; lines: string[]; faults: string[]} {
@@ -37,13 +41,14 @@ export function draftTexts(draft: Shown): {head: string; lines: string[]; faults
     ...body.items.map(itemText),
     kind === 'purchase' && !body.customer && PAYER_LABEL[body.paid_by],
     body.files.length > 0 && `Файлов: ${body.files.length}`,
+    isRecordBound(draft) && 'Поправить или удалить - на самом объекте.',
   ];
   const faults = [
     status === 'rejected' && reject_reason && `Причина: ${reject_reason}`,
     error && `Не отправлено: ${error}`,
   ];
   return {
-    head: [kind === 'work' ? 'Работы' : 'Закупка', formatDate(body.date), word].join(' · '),
+    head: [KIND_LABEL[kind] ?? 'Закупка', formatDate(body.date), word].join(' · '),
     lines: lines.flatMap(text => text || []),
     faults: faults.flatMap(text => text || []),
   };
