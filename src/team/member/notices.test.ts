@@ -40,3 +40,14 @@ it('shows each notice of the object until it is read', () => {
     {seen: deps.now()},
   ]);
 });
+
+it('gives the latest first', () => {
+  const {db, deps, crewObject} = openBooks();
+  const object_id = crewObject();
+  const payouts = ['09', '11', '10'].map(day => ({
+    ...{id: deps.newId(), updated_at: `2026-03-${day}T06:00:00.000Z`, notice: day, object_id},
+    ...{space: 'space', cash_op_id: day, rev: 1, status: 'active', amount: 1, pay_date: ''},
+  }));
+  db.insert(brigadePayouts).values(payouts).run();
+  expect(payoutNotices(db, object_id).map(({text}) => text)).toEqual(['11', '10', '09']);
+});

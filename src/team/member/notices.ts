@@ -1,6 +1,7 @@
-import {and, eq, isNotNull} from 'drizzle-orm';
+import {and, desc, eq, isNotNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {brigadeHandovers, brigadePayouts, brigadeReturns} from '#/db/schema/team';
+import {storageOrder} from '#/db/storage-order';
 
 /** What the owner of a crew's object has done and its member has not read yet. */
 export interface PayoutNotice {
@@ -14,11 +15,13 @@ export interface HandoverNotice extends PayoutNotice {
 
 type NoticeTable = typeof brigadePayouts | typeof brigadeHandovers | typeof brigadeReturns;
 
+/** The latest first. */
 function unread(db: Database, table: NoticeTable, objectId?: string | null): PayoutNotice[] {
   return db
     .select({id: table.id, text: table.notice})
     .from(table)
     .where(and(objectId ? eq(table.object_id, objectId) : undefined, isNotNull(table.notice)))
+    .orderBy(desc(table.updated_at), storageOrder(table))
     .all()
     .flatMap(({id, text}) => (text ? {id, text} : []));
 }

@@ -10,6 +10,9 @@ import {fs, spacing} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {MemberSide} from './crew-data';
 
+/** A year of unread ones would push all else off the screen; the money itself stands in the feed. */
+const PAYOUTS_SHOWN = 3;
+
 type MemberBlocksProps = {objectId: string; member: MemberSide | null; reload: () => void};
 
 /** On a crew member's phone: what he has coming, and what the object's owner lets him know. */
@@ -36,13 +39,18 @@ export function MemberBlocks({objectId, member, reload}: MemberBlocksProps) {
         kind="secondary"
         onPress={() => router.push({pathname: '/object/[id]/given', params: {id: objectId}})}
       />
-      {payouts.map(({id, text}) => (
+      {payouts.slice(0, PAYOUTS_SHOWN).map(({id, text}) => (
         <Notice
           key={id}
           text={text}
           onRead={() => dismiss(seenAt => dismissPayoutNotice(db, id, seenAt))}
         />
       ))}
+      {payouts.length > PAYOUTS_SHOWN && (
+        <Muted>
+          {`ещё выплат: ${payouts.length - PAYOUTS_SHOWN} - появятся, когда закроете эти`}
+        </Muted>
+      )}
     </>
   );
 }
