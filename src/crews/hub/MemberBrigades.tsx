@@ -52,7 +52,6 @@ export function BrigadeCard({b, open}: {b: Membership; open: (objectId: string) 
       <View style={[styles.row, styles.head]}>
         <Dot mark={mark} size={24} ring={palette.surface} />
         <Text
-          numberOfLines={2}
           style={[type.heading, styles.text, {minWidth: fs(HEADING_WIDTH), color: palette.ink}]}
         >
           {brigade ? `«${brigade}»` : name}
@@ -97,9 +96,7 @@ export function InfoRow({icon, children}: {icon: IconName; children: string}) {
   return (
     <View style={styles.row}>
       <Icon name={icon} size={18} color={inkMuted} />
-      <Text numberOfLines={1} style={[type.small, styles.text, {color: inkMuted}]}>
-        {children}
-      </Text>
+      <Text style={[type.small, styles.text, {color: inkMuted}]}>{children}</Text>
     </View>
   );
 }

@@ -31,10 +31,7 @@ export function BrigadeTag({name, memberId, right}: BrigadeTagProps) {
     <View style={styles.tag}>
       <View style={styles.crew}>
         <View style={[styles.dot, {backgroundColor: color}]} />
-        <Text
-          numberOfLines={1}
-          style={[type.body, fontOf(type.bodyStrong), styles.name, {color: palette.ink}]}
-        >
+        <Text style={[type.body, fontOf(type.bodyStrong), styles.name, {color: palette.ink}]}>
           {brigadeTitle(name)}
         </Text>
       </View>
