@@ -28,7 +28,7 @@ export const EDITED_ELSEWHERE = `${EDIT_REFUSED}: выплату изменил�
 /** Gives the number of payouts that were new or changed. */
 export function mergePayouts(db: Database, list: OwnerPayoutList, clock: ServiceDeps): number {
   setPayoutsEnabled(db, list.enabled);
-  const news = list.payouts.filter(payout => isNews(db, payout));
+  const news = list.payouts.filter(payout => tellsNews(db, payout));
   return mergeEach(
     db,
     news,
@@ -37,25 +37,41 @@ export function mergePayouts(db: Database, list: OwnerPayoutList, clock: Service
   );
 }
 
+type Standing = Pick<PayoutRow, 'status' | 'rev' | 'brigade'>;
+
 const standingOf = prepared(db =>
   db
-    .select({status: teamPayouts.status, rev: teamPayouts.rev})
+    .select({
+      status: teamPayouts.status,
+      rev: teamPayouts.rev,
+      brigade: teamPayouts.brigade,
+    })
     .from(teamPayouts)
     .where(eq(teamPayouts.id, sql.placeholder('id'))),
 );
 
-/** Whether the server's version tells the phone anything. */
-function isNews(db: Database, {id, status, rev}: OwnerPayout): boolean {
-  const [row] = standingOf(db).all({id});
+function tellsNews(db: Database, payout: OwnerPayout): boolean {
+  const [row] = standingOf(db).all({id: payout.id});
+  return isNewer(payout, row) || isRenamed(payout, row);
+}
+
+function isNewer({status, rev}: OwnerPayout, row: Standing | undefined): boolean {
   const agreeing = status === 'cancelled' ? ['cancelled'] : ['sent', 'cancel_queued'];
   return !row || row.rev < rev || !agreeing.includes(row.status);
 }
 
+/** A crew's new name gives its payouts no new revision. */
+function isRenamed({brigade}: OwnerPayout, row: Standing | undefined): boolean {
+  return row !== undefined && row.brigade !== brigade;
+}
+
 /** Takes a payout over from the server, in the caller's transaction; false when nothing was new. */
 export function applyServerRow(db: Database, payout: OwnerPayout, now: string): boolean {
-  if (!isNews(db, payout)) return false;
-  const {id, rev, cancel_reason} = payout;
+  const {id, rev, brigade, cancel_reason} = payout;
   const row = findPayout(db, id);
+  const renames = isRenamed(payout, row);
+  if (renames) updatePayout(db, id, {brigade});
+  if (!isNewer(payout, row)) return renames;
   const merged = {rev, attempted: 1, error: null, updated_at: now};
   if (!row) {
     adopt(db, payout, now);

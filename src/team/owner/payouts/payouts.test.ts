@@ -232,6 +232,15 @@ describe('the list', () => {
     expect(await tablesWrittenBy(db, sync)).toEqual([]);
   });
 
+  it('names the crew as it is called by now, and leaves an edit that waits', async () => {
+    const {standIn, id, owner, member, space, row, edit, sync} = await paid();
+    await owner.team.rename(space, member.id, 'Монтажники');
+    edit(id, {amount: 70_00});
+    standIn.faults.dropRequest(EDIT);
+    await expect(sync()).rejects.toThrow();
+    expect(row(id)).toMatchObject({brigade: 'Монтажники', amount: 70_00, edit_pending: 1});
+  });
+
   it('brings payouts of the cabinet, past one on an object that the phone lacks', async () => {
     const {standIn, db, owner, member, space, line, row, sync, books} = await payingOwner();
     const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
