@@ -162,6 +162,16 @@ test('of two prices the later one stands, though the line broke at the first', a
   ]);
 });
 
+test('what follows a command that another phone has just carried out waits for its books', async () => {
+  const {computer, faults, run, useCable, cable} = await withComputer();
+  const [taken, next] = [useCable(1), useCable(2)];
+  faults.answer(STATUS, 200, {id: taken, status: 'applied'});
+  expect(await run()).toEqual({...NOTHING, retry: 2});
+  expect(computer.outcome(next).status).toBe('pending');
+  expect(await run()).toEqual({...NOTHING, applied: 1});
+  expect(cable()).toBe(98);
+});
+
 test('an outcome is still reported when the server no longer lists the command', async () => {
   const {computer, faults, run, useCable} = await withComputer();
   const id = useCable(1);

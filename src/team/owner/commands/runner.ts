@@ -103,6 +103,8 @@ async function dealWith(run: Run, command: OwnerCommand): Promise<Counter | 'cut
       ? await attempt(run, command, known?.attempts ?? 0, note)
       : {status: 'skipped', error: status, reported: 1};
   note(db, outcome);
+  // Another phone is at work on them, and what follows may count with what it has made.
+  if (status === 'applied') return 'cut';
   if (outcome.status === 'skipped') return 'cancelled';
   if (outcome.status !== 'retry') await report(run, commandRow(db, id)!);
   return outcome.status;
