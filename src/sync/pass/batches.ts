@@ -9,6 +9,7 @@ import {FILE_FIELDS, syncColumn, TEAM_REFERENCES} from '#/sync/capture/fields';
 import {jsonBytes} from '#/domain';
 import {namesFile, validateTeamRecord} from '#/sync/capture/record-check';
 import {TeamRecordError} from '#/sync/files/verified-files';
+import {isPayoutExpense} from './payout-expenses';
 import type {RunParts} from './run-parts';
 import type {OutboxRow, SetAside} from './store';
 import {outboxRecord, recordFailure} from './store';
@@ -101,11 +102,11 @@ export class Batches {
   }
 
   /** Were the phone lost in between, the expense would come back without a payout to send or cancel. */
-  private waitsForPayout({entity, id, data}: WireRecord): boolean {
-    if (entity !== 'cash_ops' || data.category !== 'brigade_payout') return false;
+  private waitsForPayout(record: WireRecord): boolean {
+    if (!isPayoutExpense(record)) return false;
     const {store} = this.parts;
     const {cash_op_id, space, status} = teamPayouts;
-    const isUnsent = and(eq(cash_op_id, id), eq(space, store.space()), eq(status, 'queued'));
+    const isUnsent = and(eq(cash_op_id, record.id), eq(space, store.space()), eq(status, 'queued'));
     return hasAny(store.db, teamPayouts, isUnsent);
   }
 

@@ -1,8 +1,12 @@
 import {inArray} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {teamPayouts} from '#/db/schema/team';
-import type {RemoteRecord} from '#/server/formats/team-records';
+import type {WireRecord} from '#/server/formats/team-records';
 import type {Slice} from './intake';
+
+export function isPayoutExpense({entity, data}: WireRecord): boolean {
+  return entity === 'cash_ops' && data.category === 'brigade_payout';
+}
 
 /**
  * The expense of a payout follows the payout, which each device exchanges with the server by itself. Of
@@ -10,9 +14,7 @@ import type {Slice} from './intake';
  * have both written it down.
  */
 export function withoutKnownPayouts(db: Database, slice: Slice): Slice {
-  if (slice.entity !== 'cash_ops') return slice;
-  const isExpense = ({data}: RemoteRecord) => data.category === 'brigade_payout';
-  const ids = slice.records.filter(isExpense).map(({id}) => id);
+  const ids = slice.records.filter(isPayoutExpense).map(({id}) => id);
   if (ids.length === 0) return slice;
   const {cash_op_id} = teamPayouts;
   const known = db.select({cash_op_id}).from(teamPayouts).where(inArray(cash_op_id, ids)).all();

@@ -8,13 +8,14 @@ import {BATCH_RECORDS} from '#/server/formats/team-records';
 import {teamDirtyCount} from '#/sync/capture/state';
 import {Batches} from './batches';
 import {errorStatus, failureReason} from './failures';
+import {isPayoutExpense} from './payout-expenses';
 import {incomingFor, pull} from './pull';
 import type {ChangesApi, FileLayer, RunParts} from './run-parts';
 import type {TeamStore} from './store';
 import {DAMAGED_BATCH, QueueChangedError} from './store';
 
 const BATCHES_OF_RUN = 100;
-const SETTLING_TRIES = 3;
+const TRIES = 3;
 
 /** With these the server says of the batch itself that it will never take it. */
 const BATCH_REFUSALS: readonly unknown[] = [400, 409, 413, 422];
@@ -45,19 +46,26 @@ export class TeamSyncRunner {
   }
 
   run(): Promise<TeamSyncSummary> {
-    return this.running.join(() => (this.parts.settles ? this.settleOnce() : this.runOnce()));
+    return this.running.join(() => this.runRepeatedly());
   }
 
   /** Another phone may be quicker with the same record between the pull and the push. */
-  private async settleOnce(): Promise<TeamSyncSummary> {
-    for (let triesLeft = SETTLING_TRIES; ; triesLeft--) {
+  private async runRepeatedly(): Promise<TeamSyncSummary> {
+    for (let triesLeft = TRIES; ; triesLeft--) {
       try {
         return await this.runOnce();
       } catch (error) {
-        if (errorStatus(error) !== 409 || !this.batchIsVoid || triesLeft === 1) throw error;
+        const isLate = errorStatus(error) === 409 && this.batchIsVoid;
+        if (!isLate || triesLeft === 1 || !this.mayGoAgain()) throw error;
         this.parts.store.forgetPending();
       }
     }
+  }
+
+  /** Phones that have heard of one payout all send its expense. The next pull tells of any real clash. */
+  private mayGoAgain(): boolean {
+    const {settles, store} = this.parts;
+    return settles || (store.pending()?.batch.changes.some(isPayoutExpense) ?? false);
   }
 
   private async runOnce(): Promise<TeamSyncSummary> {

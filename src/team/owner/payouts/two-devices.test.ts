@@ -1,6 +1,7 @@
 import {expect, it} from 'vitest';
 import type {PayoutValues} from './payout-rows';
 import {findPayout} from './payout-rows';
+import {PULL} from '../../../../tests/sync/syncing-books';
 import {syncingPhone} from '../../../../tests/sync/syncing-phone';
 import {payingOwner, payoutCash} from '../../../../tests/team/paying';
 import {cancelPayout, editPayout} from './payouts';
@@ -69,4 +70,16 @@ it.each<[string, (devices: Devices) => void, number[]]>([
     .spaceRecords(devices.space)
     .filter(({entity, deleted, data}) => entity === 'cash_ops' && !deleted && !data.purchase_id);
   expect(expenses.map(({data}) => data.amount)).toEqual(amounts);
+});
+
+it('sends its expense again when another device was quicker with the same', async () => {
+  const {standIn, id, phone, tablet} = await payingDevices();
+  standIn.crews.editPayout(id, {amount: 70_00});
+  for (const device of [phone, tablet]) await device.pass();
+  const held = standIn.faults.hold(PULL);
+  const late = tablet.pass();
+  await held.arrived;
+  await phone.pass();
+  held.release();
+  expect(await late).toBe('done');
 });
