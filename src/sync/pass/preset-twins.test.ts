@@ -1,4 +1,4 @@
-import {expect, it, test} from 'vitest';
+import {describe, expect, it, test} from 'vitest';
 import {applyPresetFromCache} from '#/content/onboarding';
 import {seedShippedContent} from '#/content/shipped';
 import type {Database} from '#/db/database';
@@ -15,7 +15,7 @@ import {takeCopy} from '../../../tests/backup/copies';
 import type {ControlledStandIn} from '../../../tests/server/controls';
 import {testStandIn} from '../../../tests/server/stand-in';
 import {doubledPresets} from '../../../tests/sync/picked-trade';
-import {PUSH} from '../../../tests/sync/syncing-books';
+import {PULL, PUSH} from '../../../tests/sync/syncing-books';
 import type {SyncingPhone} from '../../../tests/sync/syncing-phone';
 import {syncingPhone} from '../../../tests/sync/syncing-phone';
 
@@ -213,3 +213,50 @@ test.each([0, 1])(
     }
   },
 );
+
+describe('two price lists that met on the server', () => {
+  /** Of the two phones the one with the later cards would join them. */
+  async function openMet(isLost = false) {
+    const standIn = testStandIn();
+    const [kept, joining] = [await startWithTrade(standIn), await startWithTrade(standIn)];
+    for (const phone of [kept, joining]) createObject(phone.db, {name: 'Дом'}, phone.deps);
+    let restore = () => {};
+    standIn.faults.add(PUSH, async (request, pass) => {
+      await kept.sync();
+      restore = takeCopy(joining.db);
+      const answer = await pass(request);
+      if (isLost) standIn.faults.dropRequest(PULL);
+      return answer;
+    });
+    return {standIn, kept, joining, restore: () => restore()};
+  }
+
+  async function expectJoined(phones: SyncingPhone[]) {
+    for (const phone of phones) expect(await phone.sync()).toMatchObject(DONE);
+    for (const {db} of phones) {
+      expect(doubledPresets(db)).toEqual([]);
+      expect(listWorkTypes(db)).toHaveLength(13);
+    }
+    expect(priceList(phones[0]!.db)).toEqual(priceList(phones[1]!.db));
+  }
+
+  it('are one again after a copy from that moment is restored', async () => {
+    const {kept, joining, restore} = await openMet();
+    for (const phone of [joining, joining, kept]) await phone.sync();
+    expect(doubledPresets(kept.db)).toEqual([]);
+    for (const {deps} of [kept, joining]) deps.at('2026-03-12T09:00:00.000Z');
+    restore();
+    await expectJoined([joining, kept, joining]);
+  });
+
+  it('become one although the phone that should join them is lost', async () => {
+    const {standIn, kept, joining} = await openMet(true);
+    expect(await joining.sync()).toMatchObject({kind: 'retry'});
+    await kept.sync();
+    expect(doubledPresets(kept.db)).not.toEqual([]);
+    kept.deps.at('2026-03-12T09:00:00.000Z');
+    const fresh = await syncingPhone(standIn);
+    fresh.deps.at('2026-03-12T09:00:00.000Z');
+    await expectJoined([fresh, kept, fresh]);
+  });
+});

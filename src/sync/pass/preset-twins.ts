@@ -25,8 +25,9 @@ interface Pair {
   own: string;
   /** The account's card of the same preset, live if there is a live one. */
   theirs: string;
-  /** Two phones have sent their cards at once, and this one's is the later. */
+  /** The server has both, since two phones have sent their cards at once. */
   isSent: number;
+  madeHere: number | null;
 }
 
 /**
@@ -52,24 +53,30 @@ export async function joinPresetTwins(
         // With another unit by now, or in a crew's hands, they stay two.
         if (!(error instanceof DomainError)) throw error;
       }
-      if (pair.isSent) leaveToUser(db, entity, pair.own);
+      if (pair.madeHere) leaveToUser(db, entity, pair.own);
       await pause();
     }
   }
   if (untouched.length > 0) immediately(db, tx => dropDeletedNorms(tx, untouched, deps));
 }
 
+/**
+ * Of two that the server has, the phone that made the later one joins them. It may have lost both since,
+ * or a restored copy has brought one back: then whoever made neither does it, if they still look the same.
+ */
 function pairsOf(db: Database, entity: Cards): Pair[] {
   const versionOf = (card: string) =>
     sql`_team_versions ${sql.raw(card)} ON ${sql.raw(card)}.entity = ${entity}`;
   const rows = db.all<Pair>(sql`
-    SELECT own.id AS own, theirs.id AS theirs, mine.made_here IS NOT NULL AS isSent
+    SELECT own.id AS own, theirs.id AS theirs, mine.made_here IS NOT NULL AS isSent,
+      mine.made_here AS madeHere
     FROM ${sql.identifier(entity)} own
     LEFT JOIN ${versionOf('mine')} AND mine.record_id = own.id
     JOIN ${sql.identifier(entity)} theirs ON theirs.preset_key = own.preset_key
     JOIN ${versionOf('known')} AND known.record_id = theirs.id
     WHERE own.deleted_at IS NULL AND (mine.made_here IS NULL OR (
-      mine.made_here AND NOT known.made_here AND theirs.deleted_at IS NULL AND theirs.id < own.id))
+      theirs.deleted_at IS NULL AND theirs.id < own.id
+      AND NOT known.made_here AND (mine.made_here OR own.name = theirs.name)))
     ORDER BY theirs.deleted_at IS NULL, theirs.created_at DESC`);
   // Of several the last one counts.
   return [...new Map(rows.map(pair => [pair.own, pair])).values()];
