@@ -19,7 +19,7 @@ export function Choosers() {
   return (
     <Screen>
       <DateField label="Дата работ" state={useRuDate(today)} max={today} />
-      <DateField label="Купить до" state={useOptionalRuDate(null)} />
+      <DateField label="Купить до" state={useOptionalRuDate(null)} mayLieAhead />
       <MaterialPicker materials={materials} value={material} onChange={setMaterial} />
       <MaterialPicker
         materials={materials.slice(0, 4)}

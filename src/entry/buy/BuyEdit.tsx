@@ -113,7 +113,7 @@ function BuyForm({form}: {form: FollowedForm<Dated<OpenedBuy & {date: string | n
           parse={parseQty}
           calc
         />
-        <DateField label="Когда нужно (пусто - без срока)" state={date} />
+        <DateField label="Когда нужно (пусто - без срока)" state={date} mayLieAhead />
         <Field
           label="Комментарий"
           placeholder="марка, цвет, где брать"

@@ -49,8 +49,8 @@ export function ObjectForm({form, submitTitle, onSubmit, ownerFields}: ObjectFor
         )}
         <Field label="Прораб" {...field('foreman_name')} />
         <Field label="Телефон прораба" keyboardType="phone-pad" {...field('foreman_phone')} />
-        <DateField label="Начало работ" state={date('start_date')} />
-        <DateField label="Окончание по договору" state={date('end_date')} />
+        <DateField label="Начало работ" state={date('start_date')} mayLieAhead />
+        <DateField label="Окончание по договору" state={date('end_date')} mayLieAhead />
         <Muted>
           Сроки необязательны. На карточке рядом - факт по выработке; срок прошёл, а объект в работе
           - подсветим.

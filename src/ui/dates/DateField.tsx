@@ -5,6 +5,7 @@ import {FieldLabel, withFault} from '#/ui/kit/FieldLabel';
 import {Input} from '#/ui/kit/Input';
 import {SquareButton} from '#/ui/kit/SquareButton';
 import {spacing} from '#/ui/theme';
+import {useToday} from '#/ui/workspace/context';
 import {CalendarModal} from './CalendarModal';
 import {cursorAfterEdit} from './date-mask';
 import type {DateState} from './useRuDate';
@@ -14,15 +15,18 @@ type DateFieldProps = {
   state: DateState;
   /** The latest day the calendar offers; a typed date is the screen's to judge. */
   max?: string;
+  /** For a term or a plan. What was done on a day to come would be in no bill until then. */
+  mayLieAhead?: boolean;
 };
 
-export function DateField({label, state, max}: DateFieldProps) {
+export function DateField({label, state, max, mayLieAhead = false}: DateFieldProps) {
+  const today = useToday();
   const [picking, setPicking] = useState(false);
   const [selection, setSelection] = useState<{start: number; end: number}>();
   // The cursor is put in its place once; from then on it is the user's again.
   useEffect(() => setSelection(now => (now === selection ? undefined : now)), [selection]);
 
-  const fault = !state.iso && state.text.length === 10 ? 'такой даты нет' : null;
+  const fault = faultOf(state, mayLieAhead ? null : today);
   return (
     <View style={styles.field}>
       <FieldLabel label={label} fault={fault} />
@@ -63,6 +67,11 @@ export function DateField({label, state, max}: DateFieldProps) {
       )}
     </View>
   );
+}
+
+function faultOf({iso, text}: DateState, today: string | null): string | null {
+  if (!iso) return text.length === 10 ? 'такой даты нет' : null;
+  return today && iso > today ? 'этот день ещё не наступил' : null;
 }
 
 const styles = StyleSheet.create({
