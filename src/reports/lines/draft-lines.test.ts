@@ -246,6 +246,18 @@ describe('changes made by hand', () => {
     saveDraft(db, id, {period: MARCH, lines}, deps);
     expect(draft(id)).toMatchObject({includeMaterials: false, lines: [{qty_billed: 0}]});
   });
+
+  it('that had nothing but material keep it out, whatever is used later', () => {
+    const {db, deps, material, buy, use, newReport, draft} = open();
+    const [cable, pipe] = [material(), material({name: 'Труба'})];
+    for (const one of [cable, pipe]) buy(one, 10, 100);
+    use(cable, 1);
+    const id = newReport();
+    for (const lines of [draft(id).lines, []]) saveDraft(db, id, {period: MARCH, lines}, deps);
+    for (const one of [cable, pipe]) use(one, 1);
+    const lines = [{qty_fact: 2}, {qty_fact: 1}];
+    expect(draft(id)).toMatchObject({includeMaterials: false, lines});
+  });
 });
 
 test.each([500, 0, 12.5, 501, -1, NaN])('a markup of %d %%', percent => {

@@ -1,5 +1,6 @@
 import {and, asc, between, desc, eq, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {hasAny} from '#/db/has-rows';
 import {materials, materialUses} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
@@ -74,8 +75,19 @@ export function reportDraft(
     lines: applySectionMarkup(lines, 'material', markup.material),
     markup,
     dropped: droppedQuantities(previous, carried),
-    includeMaterials: stored.length > 0 ? stored.some(isBilledMaterialByFact) : byFact.length > 0,
+    includeMaterials:
+      stored.length > 0
+        ? stored.some(isBilledMaterialByFact)
+        : byFact.length > 0 && !byFact.some(({line}) => wasLeftOut(db, id, line)),
   };
+}
+
+/** A bill of material alone keeps no line once that is switched off, only those that it had before. */
+function wasLeftOut(db: Database, reportId: string | undefined, {name, unit}: ReportLine): boolean {
+  if (reportId === undefined) return false;
+  const billed = and(eq(reportLines.kind, 'material'), eq(reportLines.is_stock, false));
+  const ofMaterial = and(eq(reportLines.name, name), eq(reportLines.unit, unit));
+  return hasAny(db, reportLines, and(eq(reportLines.report_id, reportId), billed, ofMaterial));
 }
 
 /** A draft follows the markup of its object; a sent report keeps the one that its customer was billed with. */
