@@ -7,20 +7,21 @@ import {Row} from '#/ui/kit/Row';
 import {Screen} from '#/ui/kit/Screen';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
-import type {MaterialCostLine} from './object-material';
-import {objectMaterialCost, objectStockValue} from './object-material';
+import type {MaterialCostLine, OwnersShare} from './object-material';
+import {objectMaterialCost, objectStockValue, ownersShare} from './object-material';
 
 /** Explains what material takes out of the object's margin. */
 export function ObjectMaterialScreen({id}: {id: string}) {
   const db = useWorkspaceDb();
-  const [{lines, total, lying}, reload] = useDbQuery(
-    () => ({
-      lines: objectMaterialCost(db, id),
-      total: getObjectFinance(db, id).material,
+  const [{lines, total, share, lying}, reload] = useDbQuery(() => {
+    const lines = objectMaterialCost(db, id);
+    const total = getObjectFinance(db, id).material;
+    return {
+      ...{lines, total},
+      share: ownersShare(db, id, lines, total),
       lying: objectStockValue(db, id),
-    }),
-    [db, id],
-  );
+    };
+  }, [db, id]);
   const refresh = useScreenRefresh(reload);
   return (
     <Screen onRefresh={refresh}>
@@ -30,6 +31,7 @@ export function ObjectMaterialScreen({id}: {id: string}) {
           Закупочная (средняя) цена на момент списания: к выработке по нормам, вручную, из отчёта.
           Эта сумма вычитается из маржи.
         </Muted>
+        {share && <OwnersShareRows share={share} />}
       </Card>
       {lines.length === 0 && <Muted>На объект пока ничего не списано.</Muted>}
       {lines.map(line => (
@@ -48,6 +50,26 @@ export function ObjectMaterialScreen({id}: {id: string}) {
         </Card>
       )}
     </Screen>
+  );
+}
+
+/** Why the sum isn't that of the lines below. */
+function OwnersShareRows({share: {covered, repaid}}: {share: OwnersShare}) {
+  return (
+    <>
+      {covered > 0 && (
+        <>
+          <Row secondary label="Списано за счёт заказчика" value={formatRub(covered)} />
+          <Muted>В эту сумму не входит.</Muted>
+        </>
+      )}
+      {repaid > 0 && (
+        <>
+          <Row secondary label="Закупки, которые вернул заказчик" value={formatRub(repaid)} />
+          <Muted>Входят в эту сумму: в выручке они тоже есть.</Muted>
+        </>
+      )}
+    </>
   );
 }
 

@@ -1,12 +1,15 @@
 import {expect, it} from 'vitest';
+import {stamp} from '#/db/deps';
+import {reports} from '#/db/schema/records';
 import {teamState} from '#/db/schema/team';
 import {deleteOutput} from '#/ledger/output/output-edits';
 import {createUse} from '#/ledger/stock/reusable';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteObject} from '#/ledger/trash/deletion';
+import {acceptAsOwner} from '../../../tests/books/owners-acceptance';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {readObjectCard} from './object-card-data';
-import {objectMaterialCost, objectStockValue} from './object-material';
+import {objectMaterialCost, objectStockValue, ownersShare} from './object-material';
 
 const now = new Date('2026-03-10T09:00:00.000Z');
 
@@ -62,6 +65,36 @@ it('adds up what each material has cost the object, without deleted work', () =>
   ]);
   expect(readObjectCard(db, site, now)?.finance.material).toBe(5_135);
 });
+
+it.each([
+  ['compensate', 1_000, {covered: 500, repaid: 1_000}],
+  ['member', 1_500, {covered: 0, repaid: 1_000}],
+] as const)(
+  'tells a crew member on the terms "%s" why the sum is not that of the lines',
+  (material_terms, total, share) => {
+    const books = openWorkBooks();
+    const {db, deps, crewObject, material, buy, object} = books;
+    const site = crewObject({material_terms});
+    const cable = material();
+    buy(cable, 10, 100, site);
+    createManualWriteoff(db, {material_id: cable, qty: 5, object_id: site}, deps);
+    const report = stamp(deps);
+    db.insert(reports)
+      .values({
+        ...{...report, object_id: site, period_from: '2026-03-01', period_to: '2026-03-31'},
+        ...{total_fact: 1_000, total_billed: 1_000, sent_at: deps.now(), accepted_at: deps.now()},
+      })
+      .run();
+    const bought = {kind: 'purchase', counted: true, total: 1_000, material_terms: 'compensate'};
+    acceptAsOwner(books, {report_id: report.id, object_id: site}, [], [bought]);
+
+    const lines = objectMaterialCost(db, site);
+    expect(lines).toMatchObject([{cost: 500}]);
+    expect(readObjectCard(db, site, now)?.finance.material).toBe(total);
+    expect(ownersShare(db, site, lines, total)).toEqual(share);
+    expect(ownersShare(db, object(), [], 0)).toBeNull();
+  },
+);
 
 it('values own material on the object at its average price', () => {
   const {db, object, material, buy} = openWorkBooks();

@@ -3,9 +3,10 @@ import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {materials, materialUses, outputs, writeoffs} from '#/db/schema/ledger';
 import type {Money, Quantity} from '#/domain';
-import {inRussian, kopecks, nearestKopeck, roundQty} from '#/domain';
+import {inRussian, kopecks, nearestKopeck, roundQty, sumKopecks} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {reserveOf} from '#/ledger/crews/reserve';
+import {writeoffOwnCosts} from '#/ledger/crews/terms';
 import type {StockLine} from '#/ledger/stock/warehouse';
 import {objectStock} from '#/ledger/stock/warehouse';
 
@@ -74,6 +75,31 @@ export function objectMaterialCost(db: Database, objectId: string): MaterialCost
   for (const writeoff of writtenOff) add(writeoff, writeoff);
   for (const use of used) add(use, null);
   return [...lines.values()].sort((a, b) => b.cost - a.cost || inRussian(a.name, b.name));
+}
+
+/** What parts the material in a crew member's margin from what he has written off, by his owner's terms. */
+export interface OwnersShare {
+  /** Written off at the owner's expense. */
+  covered: Money;
+  /** Purchases that the owner has paid back: they are in the revenue, too. */
+  repaid: Money;
+}
+
+/** `total` is the material in the margin. None on the user's own object. */
+export function ownersShare(
+  db: Database,
+  objectId: string,
+  lines: readonly MaterialCostLine[],
+  total: Money,
+): OwnersShare | null {
+  if (!isBrigadeObject(db, objectId)) return null;
+  const own = writeoffOwnCosts(db, [objectId]).get(objectId) ?? 0;
+  const costOf = (reusable: boolean) =>
+    sumKopecks(lines.filter(line => line.reusable === reusable).map(({cost}) => cost));
+  return {
+    covered: kopecks(costOf(false) - own),
+    repaid: kopecks(total - own - costOf(true)),
+  };
 }
 
 /** What can leave the object: nothing leaves an owner's that the user works on, nor what a crew holds. */

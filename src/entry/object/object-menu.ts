@@ -6,7 +6,7 @@ import type {MenuRow} from '#/ui/kit/MenuGroup';
 type MenuEntry = Omit<MenuRow, 'onPress'> & {action: 'edit' | 'status' | 'archive' | 'delete'};
 
 /** What changes the object itself, as far as its state allows. */
-export function objectMenu(status: ObjectStatus, empty: boolean): MenuEntry[] {
+export function objectMenu(status: ObjectStatus, empty: boolean, isDeleting = false): MenuEntry[] {
   const rows: MenuEntry[] = [
     {
       action: 'edit',
@@ -24,8 +24,8 @@ export function objectMenu(status: ObjectStatus, empty: boolean): MenuEntry[] {
     rows.push({
       action: 'delete',
       icon: 'trash-2',
-      title: 'Удалить объект',
-      hint: 'записей по объекту нет',
+      title: isDeleting ? 'Удаляем объект...' : 'Удалить объект',
+      hint: isDeleting ? 'спрашиваем сервер о записях бригад' : 'записей по объекту нет',
     });
   } else if (status !== 'archived') {
     rows.push({

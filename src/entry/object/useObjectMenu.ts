@@ -1,4 +1,4 @@
-import {router} from 'expo-router';
+import {router, useNavigation} from 'expo-router';
 import {ownerSession} from '#/crews/requests/owner-session';
 import {seedDeps} from '#/db/app-db';
 import {toIsoDate} from '#/domain';
@@ -13,7 +13,7 @@ import {attempt} from '#/ui/errors/show-error';
 import {useBusy} from '#/ui/hooks/useBusy';
 import type {MenuRow} from '#/ui/kit/MenuGroup';
 import {leave} from '#/ui/navigation/leave';
-import {useWorkspace} from '#/ui/workspace/context';
+import {useWorkspace, useWorkspaceActions} from '#/ui/workspace/context';
 import {assertNoneUnheard} from './crews/unheard-requests';
 import type {ObjectCardData} from './object-card-data';
 import {finishDialog, leftoverDialog, objectMenu, withUnposted} from './object-menu';
@@ -34,7 +34,9 @@ export function useObjectMenu(
 ): ObjectMenu {
   const workspace = useWorkspace();
   const {db} = workspace;
-  const [, run] = useBusy();
+  const {isCurrent} = useWorkspaceActions();
+  const navigation = useNavigation();
+  const [isDeleting, run] = useBusy();
   const {id, name, status} = object;
 
   const moveTo = (to: string | null, place: string) => {
@@ -96,7 +98,8 @@ export function useObjectMenu(
             throw error;
           }
           deleteObject(db, id, seedDeps);
-          leave('/objects');
+          // On a weak line the answer may take long, and must not close what was opened since.
+          if (isCurrent() && navigation.isFocused()) leave('/objects');
         });
       appAlert('Удалить объект?', withUnposted(`${name}\n\n${loss}`, drafts), [
         CANCEL,
@@ -105,7 +108,10 @@ export function useObjectMenu(
     },
   };
   return {
-    rows: objectMenu(status, empty).map(({action, ...row}) => ({...row, onPress: actions[action]})),
+    rows: objectMenu(status, empty, isDeleting).map(({action, ...row}) => ({
+      ...row,
+      onPress: actions[action],
+    })),
     moveLeftovers: () => askWhereTo(movable),
   };
 }

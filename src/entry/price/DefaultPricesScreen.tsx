@@ -5,6 +5,7 @@ import {useBulkPrices} from '#/assistant/prices/useBulkPrices';
 import {seedDeps} from '#/db/app-db';
 import type {Money} from '#/domain';
 import {askNewWork, checkNewWork} from '#/ledger/prices/new-work';
+import {liveNorms} from '#/ledger/prices/norms';
 import type {PriceChange, PriceUpdate} from '#/ledger/prices/work-types';
 import {
   applyPriceChanges,
@@ -147,6 +148,7 @@ export function DefaultPricesScreen() {
             {changedWork && (
               <UnitSheet
                 work={changedWork}
+                hasNorms={liveNorms(db).some(norm => norm.work_type_id === changedWork.id)}
                 onChange={unit => {
                   if (change(() => setWorkTypeUnit(db, changedWork.id, unit, seedDeps)))
                     setUnitOf(null);

@@ -3,10 +3,16 @@ import {workUnits} from '#/domain';
 import type {WorkType} from '#/ledger/prices/work-types';
 import {BottomSheet} from '#/ui/kit/BottomSheet';
 import {Choice} from '#/ui/kit/Choice';
+import {Muted} from '#/ui/kit/Text';
 
-type UnitSheetProps = {work: WorkType; onChange: (unit: WorkUnit) => void; onClose: () => void};
+type UnitSheetProps = {
+  work: WorkType;
+  hasNorms: boolean;
+  onChange: (unit: WorkUnit) => void;
+  onClose: () => void;
+};
 
-export function UnitSheet({work, onChange, onClose}: UnitSheetProps) {
+export function UnitSheet({work, hasNorms, onChange, onClose}: UnitSheetProps) {
   const label = `Единица для «${work.name}»`;
   return (
     <BottomSheet name={label} onClose={onClose}>
@@ -16,6 +22,7 @@ export function UnitSheet({work, onChange, onClose}: UnitSheetProps) {
         value={work.unit}
         onChange={onChange}
       />
+      {hasNorms && <Muted>Нормы расхода останутся с теми же числами - проверьте их после.</Muted>}
     </BottomSheet>
   );
 }

@@ -5,10 +5,11 @@ import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Choice} from '#/ui/kit/Choice';
 import {Field} from '#/ui/kit/Field';
-import {Muted} from '#/ui/kit/Text';
+
+import {IconText, Muted} from '#/ui/kit/Text';
 import type {FormFields} from '#/widgets/forms/useNewForm';
 import type {MaterialFields} from './material-fields';
-import {cardOf, MATERIAL_KINDS, MATERIAL_UNITS, materialKind} from './material-fields';
+import {cardOf, MATERIAL_KINDS, MATERIAL_UNITS, materialKind, unitWarning} from './material-fields';
 import {SimilarHint} from './SimilarHint';
 
 type MaterialFormProps = {
@@ -62,6 +63,11 @@ export function MaterialForm({
           value={fields.unit}
           onChange={unit => change({unit})}
         />
+        {initial && initial.unit !== fields.unit && (
+          <IconText icon="triangle-alert" tone="warn">
+            {unitWarning(initial, fields.unit)}
+          </IconText>
+        )}
         <Choice
           label="Тип"
           options={MATERIAL_KINDS}

@@ -1,7 +1,7 @@
 import {describe, expect, it, test} from 'vitest';
 import {createMaterial, getMaterialOrThrow} from '#/ledger/stock/materials';
 import {fixedDeps, memoryDb} from '../../../tests/support';
-import {cardOf, fieldsOf} from './material-fields';
+import {cardOf, fieldsOf, unitWarning} from './material-fields';
 
 const typed = {...fieldsOf(), name: 'Коронка алмазная 68 мм'};
 
@@ -33,6 +33,16 @@ it('gives back an edited material as it was stored', () => {
   });
   expect(fieldsOf(crown)).toMatchObject({threshold: '1,5', billPrice: '123,5', unit: 'бухта'});
   expect(crown).toMatchObject(cardOf(fieldsOf(crown), crown));
+});
+
+it('warns that figures stay as they are in another unit', () => {
+  const cable = {...stored({unit: 'м'}), stock_qty: 100};
+  expect(unitWarning(cable, 'компл')).toBe(
+    'Числа не пересчитаются: остаток 100\u00a0м станет 100\u00a0компл. Проверьте нормы расхода и цены.',
+  );
+  expect(unitWarning(stored({}), 'м')).toBe(
+    'Числа не пересчитаются. Проверьте нормы расхода и цены.',
+  );
 });
 
 describe('the price for the customer', () => {

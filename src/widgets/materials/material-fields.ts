@@ -1,5 +1,11 @@
 import {DomainError} from '#/db/domain-error';
-import {DEFAULT_REUSABLE_RESOURCE, kopecksToInput, parseQty, parseRubles} from '#/domain';
+import {
+  DEFAULT_REUSABLE_RESOURCE,
+  kopecksToInput,
+  parseQty,
+  parseRubles,
+  qtyWithUnit,
+} from '#/domain';
 import type {Material, MaterialCard} from '#/ledger/stock/materials';
 import {WRONG_BILL_PRICE} from '#/ledger/stock/materials';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
@@ -51,6 +57,13 @@ export function fieldsOf(material?: Material): MaterialFields {
     resource: String(material.resource_objects),
     billPrice: billPrice === null ? '' : kopecksToInput(billPrice),
   };
+}
+
+/** No figure follows the unit of its card. */
+export function unitWarning({stock_qty: stock, unit: old}: Material, unit: string): string {
+  const become =
+    stock === 0 ? '' : `: остаток ${qtyWithUnit(stock, old)} станет ${qtyWithUnit(stock, unit)}`;
+  return `Числа не пересчитаются${become}. Проверьте нормы расхода и цены.`;
 }
 
 /** The card to save; the ledger checks the rest of it. */
