@@ -150,4 +150,18 @@ test('the owner’s cable goes to a crew, is used, returned and taken back', asy
     await worker.goBack();
     await expectShown(worker, 'Заказчик забрал материал: Кабель 20 м');
   });
+
+  await test.step('what a removed worker still holds is found from the crew that he is next', async () => {
+    await give('5');
+    await expectMetres(83, 105, 5, 0);
+    await openCrew(owner);
+    await button(owner, 'Отозвать доступ').click();
+    await answer(owner, 'У бригады остался выданный вами материал.', 'Отозвать');
+    await joinByLink(worker, await inviteCrew(owner, 'Новички'));
+    await openCrew(owner, 'Новички');
+    await button(owner, 'Материал у бригады').click();
+    await expect(button(owner, 'Остаток у «Электрики»')).toBeVisible();
+    await button(owner, 'Остаток у «Электрики»').click();
+    await expectShown(owner, 'передано 45 · списано 12 · возвращено 28 · у бригады 5 м');
+  });
 });

@@ -1,3 +1,4 @@
+import {router} from 'expo-router';
 import type {ReactNode} from 'react';
 import {useState} from 'react';
 import {formatDate, localDay} from '#/domain';
@@ -53,6 +54,7 @@ export function CrewMaterialScreen({id}: {id: string}) {
       ) : (
         <Muted>{whyNot}</Muted>
       )}
+      {crew.kind === 'member' && <LeftWithRevoked crews={model.revokedHolders} />}
       <Title>Остатки у бригады</Title>
       {summary.length === 0 && <Muted>Пока ничего не передано.</Muted>}
       {summary.map(line => (
@@ -72,6 +74,27 @@ function NoCrew({team: {loaded, loadError, load}}: Pick<CrewMaterial, 'team'>) {
         <Muted>{loadError ? `Не удалось загрузить бригаду. ${loadError}` : notThere}</Muted>
       </Card>
     </Screen>
+  );
+}
+
+/** Who is invited anew is a new crew, and what he holds still stands on the card of the old one. */
+function LeftWithRevoked({crews}: {crews: CrewMaterial['revokedHolders']}) {
+  if (crews.length === 0) return null;
+  return (
+    <Card>
+      <Body>
+        Ваш материал числится за бригадой с отозванным доступом. Если это тот же работник, сначала
+        заберите остаток там, а потом передайте ему здесь.
+      </Body>
+      {crews.map(({id, label}) => (
+        <Button
+          key={id}
+          title={`Остаток у «${label}»`}
+          kind="secondary"
+          onPress={() => router.push({pathname: '/crew/[id]/material', params: {id}})}
+        />
+      ))}
+    </Card>
   );
 }
 

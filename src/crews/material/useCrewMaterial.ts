@@ -4,6 +4,7 @@ import {seedDeps} from '#/db/app-db';
 import {DomainError} from '#/db/domain-error';
 import {localDay} from '#/domain';
 import {readBrigadeMap} from '#/ledger/crews/brigade-map';
+import {memberHasGiven} from '#/ledger/crews/reserve';
 import type {GivenRow} from '#/server/formats/team/handovers';
 import {requestTeamRetry, teamExclusive} from '#/team/hosts/team-sync';
 import {useTeamLive} from '#/team/hosts/useTeamLive';
@@ -64,6 +65,7 @@ export function useCrewMaterial(id: string) {
     crew: team.loaded
       ? team.rows.find(row => row.id === id)
       : rememberedCrew(readBrigadeMap(db), id),
+    revokedHolders: team.rows.filter(row => row.kind === 'revoked' && memberHasGiven(db, row.id)),
     balances,
     refresh,
     /** The button whose action is under way. */
