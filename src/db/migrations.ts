@@ -38,6 +38,7 @@ import m0036 from './migrations/0036_settled_clashes';
 import m0037 from './migrations/0037_changes_by_material';
 import m0038 from './migrations/0038_sums_by_object';
 import m0039 from './migrations/0039_made_here';
+import m0040 from './migrations/0040_unrecorded_stock';
 
 /** The text of each migration, at its place in the journal. */
 export const migrationTexts: readonly string[] = [
@@ -81,4 +82,5 @@ export const migrationTexts: readonly string[] = [
   m0037,
   m0038,
   m0039,
+  m0040,
 ];

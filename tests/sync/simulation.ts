@@ -242,6 +242,7 @@ export class Simulation {
     // A copy from the middle of a first pull holds half of what that settles.
     if (!hasPulled(this.books.db)) return;
     // Of an object where nothing is new the copy would bring back what the desk has deleted.
+    await this.troubles.quietly(() => this.turn('second', true));
     for (const object_id of column(desk, 'SELECT id FROM objects WHERE deleted_at IS NULL')) {
       addBuyItem(desk, {name: 'Гофра', object_id, who: 'self'}, phone.deps);
     }
@@ -254,9 +255,6 @@ export class Simulation {
     await this.troubles.quietly(async () => {
       await signIn(OWNER);
       await openAllForTeam(db, deps);
-      // What a correction leaves of earlier moves no record tells: made while the copy still meets the
-      // server, it can't be told from the desk's.
-      await this.turn('owner', true);
     });
   }
 

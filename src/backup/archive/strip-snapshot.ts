@@ -1,10 +1,11 @@
 import {BackupError} from '#/backup/backup-error';
-import {isTeamTable, travellingRows} from '#/backup/scope';
+import {isTeamTable, travellingRows, UNRECORDED_STOCK} from '#/backup/scope';
 import type {SqlRunner} from '#/backup/sql-runner';
 import {hasColumn, inTransaction, quoted, tablesOf} from '#/backup/sql-runner';
 import {RETURN_UNFINISHED, transfersIn} from '#/backup/transfers';
 import {storedJson} from '#/db/stored-json';
 import {DICTIONARIES, ENTITY_ORDER} from '#/sync/capture/entity-order';
+import {NOTE_UNRECORDED} from '#/sync/capture/stock-movements';
 
 const EMPTIED = [
   'razu_return_marks',
@@ -33,6 +34,7 @@ export function stripDeviceSettings(snapshot: SqlRunner): void {
 
 function dropPhoneRows(snapshot: SqlRunner): void {
   const tables = tablesOf(snapshot);
+  if (tables.includes(UNRECORDED_STOCK)) snapshot.exec(NOTE_UNRECORDED);
   for (const table of EMPTIED) {
     if (tables.includes(table)) snapshot.exec(`DELETE FROM ${table}`);
   }

@@ -15,6 +15,7 @@ const WIPED_TABLES = [
   'razu_transfer_markers',
   'buy_items',
   'trash',
+  '_team_unrecorded',
   'material_stock',
   'stock_moves',
   'material_uses',

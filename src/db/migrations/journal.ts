@@ -42,6 +42,7 @@ export const journal = {
     entry(37, 1798376400000, '0037_changes_by_material'),
     entry(38, 1798380000000, '0038_sums_by_object'),
     entry(39, 1798383600000, '0039_made_here'),
+    entry(40, 1798387200000, '0040_unrecorded_stock'),
   ],
 };
 

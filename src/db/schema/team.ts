@@ -71,12 +71,34 @@ export const teamVersions = sqliteTable(
   t => [primaryKey({columns: [t.entity, t.record_id]})],
 );
 
-/** What the server's stock rows held at the revision that the phone knows. */
+/**
+ * What the server holds, at the revision that the phone knows, of a stock row and of the records that
+ * move stock: whatever may change in them without a new record.
+ */
 export const teamStock = sqliteTable('_team_stock', {
   record_id: text().primaryKey().notNull(),
   own_qty: real().notNull(),
   customer_qty: real().notNull(),
+  // Null for what an earlier release has synced.
+  material_id: text(),
+  is_deleted: integer(),
 });
+
+/**
+ * What lay on an object beyond its records when the server was last known: a corrected purchase, say,
+ * lets an earlier move carry less than it says. A copy takes it along; in the phone's own books it is
+ * that of the copy they were restored from.
+ */
+export const teamUnrecorded = sqliteTable(
+  '_team_unrecorded',
+  {
+    material_id: text().notNull(),
+    object_id: text().notNull(),
+    own_qty: real().notNull(),
+    customer_qty: real().notNull(),
+  },
+  t => [primaryKey({columns: [t.material_id, t.object_id]})],
+);
 
 /** Outbox rows held back from sending. */
 export const teamQuarantine = sqliteTable(

@@ -10,7 +10,7 @@ import {idNow, noteSuccessor} from '#/ledger/successors';
 import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import {withoutCapture} from '#/sync/capture/state';
 import {hasVersion} from '#/sync/capture/statements';
-import {MOVES_STOCK} from './moved-stock';
+import {MOVES_STOCK} from '#/sync/capture/stock-movements';
 import {recountStock} from './remote-rows';
 
 // Another device may merge or delete a material of which this one has stock that it doesn't know of:

@@ -5,7 +5,8 @@ import {purchases} from '#/db/schema/ledger';
 import {roundQty} from '#/domain';
 import type {PlaceQty} from '#/ledger/stock/places';
 import {addToPlace, samePlace} from '#/ledger/stock/places';
-import type {Entity, WireRecord} from '#/server/formats/team-records';
+import type {WireRecord} from '#/server/formats/team-records';
+import {MOVES_STOCK} from '#/sync/capture/stock-movements';
 import {recountStock} from './remote-rows';
 
 /** What a record has added to one material at one place. */
@@ -15,8 +16,6 @@ export interface StockChange extends PlaceQty {
 }
 
 type RecordState = Pick<WireRecord, 'entity' | 'data' | 'deleted'>;
-
-export const MOVES_STOCK: readonly Entity[] = ['purchase_items', 'writeoffs', 'stock_moves'];
 
 /** What the record does to stock for as long as it stands; most do nothing. */
 export function stockMovedBy(db: Database, record: RecordState | null): StockChange[] {

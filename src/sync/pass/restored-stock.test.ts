@@ -274,6 +274,36 @@ test.each<[onDesk: string, house: number, shed: number]>([
   },
 );
 
+test('what an earlier correction has done, and no record tells, counts once', async () => {
+  const books = await openSyncingBooks();
+  const {db, deps, site, object, material, buy} = books;
+  const [material_id, shed] = [material(), object('Сарай')];
+  const [first, second] = [20, 4].map(qty => buy(material_id, qty, 100, site));
+  const places = {from_object_id: site, to_object_id: shed};
+  createMove(db, {material_id, ...places, qty: 24, move_date: DAY}, deps);
+  const bought = (qty: number) => ({
+    ...{doc_date: DAY, object_id: site},
+    items: [{material_id, qty, price: 100}],
+  });
+  const corrected = updatePurchase(db, first!, bought(10), deps);
+  const desk = await books.secondPhone();
+  for (const device of [books, desk]) await device.sync();
+
+  desk.deps.at('2026-05-04T10:00:00.000Z');
+  addBuyItem(desk.db, {name: 'Гофра', object_id: shed, who: 'self'}, desk.deps);
+  updatePurchase(desk.db, second!, bought(1), desk.deps);
+  await desk.sync();
+  deps.at('2026-05-04T11:00:00.000Z');
+  updatePurchase(db, corrected, bought(6), deps);
+  takeCopy(db)();
+
+  for (const device of [books, desk]) {
+    expect(await device.sync()).toMatchObject({kind: 'done'});
+    const metres = [site, shed].map(place => placeQty(device.db, material_id, place).own);
+    expect(metres).toEqual([0, 7]);
+  }
+});
+
 test('a copy holds the correction of what had come from the warehouse, whose purchases stay on the phone', async () => {
   const books = await openSyncingBooks();
   const {db, deps, site, material, buy} = books;

@@ -10,10 +10,11 @@ import {addToPlace, placeQty} from '#/ledger/stock/places';
 import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import {BATCH_RECORDS} from '#/server/formats/team-records';
 import {withoutCapture} from '#/sync/capture/state';
+import {MOVES_STOCK} from '#/sync/capture/stock-movements';
 import {hasVersion} from '#/sync/capture/statements';
 import type {StockChange} from './moved-stock';
-import {addStock, MOVES_STOCK, sumOf, undone, without} from './moved-stock';
-import {recordedAt, recordedBy} from './recorded-stock';
+import {addStock, sumOf, undone, without} from './moved-stock';
+import {recordedAt, recordedBy, unrecordedAt} from './recorded-stock';
 import {applyRows, recountStock} from './remote-rows';
 import type {FindPulled, UnsentRecord} from './synced-stock';
 import {addedAt, isAlike, movedBy, unsentRecords, waitingRecords} from './synced-stock';
@@ -26,7 +27,7 @@ interface Place {
 
 interface Unsent {
   changes: readonly StockChange[];
-  /** Materials of which the phone has corrected a purchase, or joined two. */
+  /** Materials of which the phone has corrected a purchase, or joined two: that did not leave yet. */
   corrected: ReadonlySet<unknown>;
 }
 
@@ -34,8 +35,9 @@ interface Unsent {
  * Stock is a counter: where the server and a restored phone have both moved a row on, neither figure
  * is right. The server's is right for the server's records; what the phone's own do beyond is added.
  *
- * A correction of a purchase does what no record tells: an earlier move may have carried less than it
- * says. So where the phone has made one, its own row goes on instead, with what the server's records do.
+ * A correction of a purchase also does what no record tells: an earlier move may have carried less than
+ * it says. Each side can have such a change that the other lacks, beside those that the copy had in
+ * common with the server.
  */
 export class RestoredStock {
   /** The captures that are what the server has, by record: nearly all of a copy. */
@@ -136,24 +138,20 @@ function addedHere(
   lying: PlaceQty | undefined,
 ): PlaceQty {
   const added = addedAt(changes, {...place});
-  if (!lying || !corrected.has(place.material_id)) return added;
+  if (!lying) return added;
+  const common = sumOf(recordedAt(tx, place), unrecordedAt(tx, place));
+  const untoldHere = without(lying, common);
   const onServer = placeQty(tx, place.material_id, place.object_id);
-  const kept = without(lying, onServer);
-  const isUntold = kept.own !== added.own || kept.customer !== added.customer;
-  if (!isUntold || !isCorrectedOnServer(tx, place)) return kept;
-  // Each side has its own that no record tells.
-  return sumOf(kept, without(sumOf(onServer, added), recordedAt(tx, place)));
+  const untoldThere = without(sumOf(onServer, added), common);
+  // It may have left after the copy was made.
+  if (isSame(untoldHere, untoldThere)) return added;
+  const isUnsent = isSame(untoldThere, NOTHING) || corrected.has(place.material_id);
+  return isUnsent ? sumOf(added, untoldHere) : added;
 }
 
-/** Only what is newer there than in the copy has its revision before the end of the pull. */
-function isCorrectedOnServer(tx: Database, {material_id}: Place): boolean {
-  return (
-    tx.all(sql`
-      SELECT 1 FROM purchase_items line JOIN _team_versions known
-      ON known.entity = 'purchase_items' AND known.record_id = line.id AND known.revision > 0
-      WHERE line.material_id = ${material_id} AND line.deleted_at IS NOT NULL LIMIT 1`).length > 0
-  );
-}
+const NOTHING: PlaceQty = {own: 0, customer: 0};
+
+const isSame = (a: PlaceQty, b: PlaceQty) => a.own === b.own && a.customer === b.customer;
 
 /** The changes at places where a row of the phone's stands that no revision is known of. */
 function uncounted(tx: Database, changes: readonly StockChange[]): StockChange[] {

@@ -5,8 +5,9 @@ import {roundQty} from '#/domain';
 import type {PlaceQty} from '#/ledger/stock/places';
 import type {Entity, RemoteRecord, WireRecord} from '#/server/formats/team-records';
 import {BATCH_RECORDS} from '#/server/formats/team-records';
+import {MOVES_STOCK} from '#/sync/capture/stock-movements';
 import type {StockChange} from './moved-stock';
-import {isAt, MOVES_STOCK, stockMovedBy, undone, without} from './moved-stock';
+import {isAt, stockMovedBy, undone, without} from './moved-stock';
 import {knownOf} from './versions';
 
 /** As a record names it. */

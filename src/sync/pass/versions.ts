@@ -2,6 +2,7 @@ import {eq, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {materialStock} from '#/db/schema/ledger';
 import type {RemoteRecord} from '#/server/formats/team-records';
+import {MOVES_STOCK} from '#/sync/capture/stock-movements';
 
 // A page or a batch is asked about in one statement: the phone prepares each statement anew.
 
@@ -60,22 +61,29 @@ export function setVersions(tx: Database, records: readonly Version[]): void {
   noteStock(tx, records);
 }
 
-/**
- * Stock is a counter: only what a row held then tells what this phone has added to it since. So does
- * a write-off, which a corrected purchase shares out anew.
- */
+const HOLDS_STOCK: readonly string[] = [...MOVES_STOCK, 'material_stock'];
+
+/** Stock is a counter: only what a row held then tells what this phone has added to it since. */
 function noteStock(tx: Database, records: readonly Version[]): void {
   const held = records.flatMap(({entity, id, data, deleted}) => {
-    if (entity === 'writeoffs' && data) return [[id, data.object_own_qty, data.customer_qty]];
-    if (entity !== 'material_stock' || !data) return [];
-    return [deleted ? [id, 0, 0] : [id, data.own_qty, data.customer_qty]];
+    if (!data || !HOLDS_STOCK.includes(entity)) return [];
+    const isGone = Number(deleted ?? false);
+    if (entity === 'writeoffs') {
+      return [[id, data.object_own_qty, data.customer_qty, data.material_id, isGone]];
+    }
+    const holds = entity === 'material_stock' && !deleted;
+    return [
+      [id, ...(holds ? [data.own_qty, data.customer_qty] : [0, 0]), data.material_id, isGone],
+    ];
   });
   if (held.length === 0) return;
   tx.run(sql`
-    INSERT INTO _team_stock (record_id, own_qty, customer_qty)
-    SELECT value ->> 0, value ->> 1, value ->> 2 FROM json_each(${JSON.stringify(held)}) WHERE 1
-    ON CONFLICT (record_id) DO UPDATE
-    SET own_qty = excluded.own_qty, customer_qty = excluded.customer_qty`);
+    INSERT INTO _team_stock (record_id, own_qty, customer_qty, material_id, is_deleted)
+    SELECT value ->> 0, value ->> 1, value ->> 2, value ->> 3, value ->> 4
+    FROM json_each(${JSON.stringify(held)}) WHERE 1
+    ON CONFLICT (record_id) DO UPDATE SET own_qty = excluded.own_qty,
+      customer_qty = excluded.customer_qty, material_id = excluded.material_id,
+      is_deleted = excluded.is_deleted`);
 }
 
 /** With a `seq`, a row goes only if it has not been captured again since. */
