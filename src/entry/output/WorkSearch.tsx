@@ -1,4 +1,3 @@
-import {useState} from 'react';
 import {tellApart} from '#/domain';
 import {Button} from '#/ui/kit/Button';
 import {Choice} from '#/ui/kit/Choice';
@@ -11,12 +10,13 @@ import type {WorkRow} from './output-works';
 type WorkSearchProps = {
   /** The works that are not shown yet. */
   works: readonly WorkRow[];
+  query: string;
+  onSearch: (query: string) => void;
   onOpen: (lineId: string) => void;
   onShowAll: () => void;
 };
 
-export function WorkSearch({works, onOpen, onShowAll}: WorkSearchProps) {
-  const [query, setQuery] = useState('');
+export function WorkSearch({works, query, onSearch, onOpen, onShowAll}: WorkSearchProps) {
   if (works.length === 0) return null;
   const named = tellApart(
     works.map(({object_work_id: id, name, unit}) => ({id, name, unit})),
@@ -26,14 +26,14 @@ export function WorkSearch({works, onOpen, onShowAll}: WorkSearchProps) {
   const searching = isSearching(query);
   return (
     <>
-      <Field {...WORK_QUERY} value={query} onChangeText={setQuery} />
+      <Field {...WORK_QUERY} value={query} onChangeText={onSearch} />
       {offered.items.length > 0 && (
         <Choice
           label={`${searching ? 'Нашлось' : 'Частые'} - тап, чтобы вписать объём`}
           options={offered.items.map(({id, name}) => ({value: id, label: name}))}
           value={null}
           onChange={id => {
-            setQuery('');
+            onSearch('');
             onOpen(id);
           }}
         />

@@ -22,7 +22,7 @@ import {sameObjectWork} from './add-work';
 import type {OutputState} from './output-state';
 import {openAddedWork, withAddedWork, withTypedWork} from './output-state';
 import type {WorkList} from './output-works';
-import {fewWorks} from './output-works';
+import {fewWorks, missingWork} from './output-works';
 import type {ChangeOutput} from './useOutputDraft';
 import type {OutputWorks} from './useOutputWorks';
 import {WORK_QUERY, WorkSearch} from './WorkSearch';
@@ -40,6 +40,7 @@ type WorksSectionProps = {
 export function WorksSection({objectId, state, works, change, changeWorks}: WorksSectionProps) {
   const db = useWorkspaceDb();
   const [picked, setPicked] = useState<string | null>(null);
+  const [query, setQuery] = useState('');
   const {entry, prices, list} = state;
   const {newWork} = entry;
   const isCrewObject = isBrigadeObject(db, objectId);
@@ -73,6 +74,12 @@ export function WorksSection({objectId, state, works, change, changeWorks}: Work
     works.readAgain();
     change(old => withAddedWork(old, id));
     changeWorks(old => openAddedWork(old, id, work.qty));
+  };
+  const startNewWork = () => {
+    const searched = showsAll ? list.filter : query;
+    const name = missingWork([...works.shown, ...works.hidden], searched);
+    change(old => withTypedWork(old, name ? {name} : {}));
+    if (name) setQuery('');
   };
   const newWorkForm = newWork && {
     typed: newWork,
@@ -129,6 +136,8 @@ export function WorksSection({objectId, state, works, change, changeWorks}: Work
         ) : (
           <WorkSearch
             works={works.hidden}
+            query={query}
+            onSearch={setQuery}
             onOpen={id => {
               setPicked(id);
               changeList({opened: [...list.opened, id]});
@@ -153,7 +162,7 @@ export function WorksSection({objectId, state, works, change, changeWorks}: Work
             title={isCrewObject ? 'Предложить работу' : 'Работа, которой нет в прайсе'}
             icon="plus"
             kind="secondary"
-            onPress={() => change(old => withTypedWork(old, {}))}
+            onPress={startNewWork}
           />
         )}
       </Card>

@@ -3,6 +3,7 @@ import type {WorkList, WorkRow} from './output-works';
 import {
   fewWorks,
   mergedLines,
+  missingWork,
   orderOutputWorks,
   outputTotal,
   readVolumes,
@@ -74,6 +75,15 @@ describe('the list of works', () => {
     expect(splitWorks(four, {}, CLOSED).hidden).toEqual([]);
     expect([4, 5].map(fewWorks)).toEqual([true, false]);
   });
+});
+
+test.each([
+  ['Заземление ', 'Заземление'],
+  ['кабел', ''],
+  ['за', ''],
+  ['', ''],
+])('a search for "%s" names the new work "%s"', (query, name) => {
+  expect(missingWork([{name: 'Прокладка кабеля'}], query)).toBe(name);
 });
 
 describe('typed volumes', () => {
