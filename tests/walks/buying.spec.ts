@@ -230,4 +230,9 @@ test('what was bought under a new name is typed once', async ({page}) => {
   await expect
     .poll(() => books(page))
     .toEqual(['Клемма склад 5', 'Коронка склад 1', 'Лоток склад 2', '1700 ₽']);
+
+  await page.goto('/buy/edit');
+  await page.getByLabel('Из номенклатуры - поиск, от 3 букв').fill('Герметик');
+  await button(page, 'Записать «Герметик»').click();
+  await expect(page.getByLabel('Или название')).toHaveValue('Герметик');
 });

@@ -83,6 +83,7 @@ function BuyForm({form}: {form: FollowedForm<Dated<OpenedBuy & {date: string | n
           materials={materials}
           value={material_id}
           onChange={id => change({material_id: id, name: ''})}
+          missing={{verb: 'Записать', onPress: typed => change({material_id: null, name: typed})}}
         />
         {material_id ? (
           <Button

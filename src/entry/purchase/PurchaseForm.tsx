@@ -191,7 +191,7 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
               materials={materials}
               objectId={null}
               onChange={changed => changeLine(line.key, changed)}
-              onMissing={name => makeMaterial(line.key, name)}
+              missing={{verb: 'Завести', onPress: name => makeMaterial(line.key, name)}}
               remove={
                 lines.length > 1
                   ? {

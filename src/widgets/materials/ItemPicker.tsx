@@ -9,6 +9,12 @@ import type {NamedItem} from './item-search';
 import {isSearching, SUGGESTED, visibleMaterials} from './item-search';
 import {LettersMissing} from './LettersMissing';
 
+/** What becomes of a name that wasn't found. */
+export interface MissingName {
+  verb: 'Завести' | 'Записать';
+  onPress: (name: string) => void;
+}
+
 type ItemPickerProps = {
   /** The most used first. */
   items: readonly NamedItem[];
@@ -24,12 +30,11 @@ type ItemPickerProps = {
     empty: string;
     notFound: string;
   };
-  /** Makes the item of a name that wasn't found. */
-  onMissing?: (name: string) => void;
+  missing?: MissingName;
 };
 
 /** One out of a long list: the frequent ones at once, the others by name. */
-export function ItemPicker({items, value, onChange, label, texts, onMissing}: ItemPickerProps) {
+export function ItemPicker({items, value, onChange, label, texts, missing}: ItemPickerProps) {
   const [query, setQuery] = useState('');
   const [showAll, setShowAll] = useState(false);
   const shown = visibleMaterials(items, query, value, showAll);
@@ -63,13 +68,13 @@ export function ItemPicker({items, value, onChange, label, texts, onMissing}: It
       {searching && shown.items.length === 0 && (
         <>
           <Muted>{texts.notFound}</Muted>
-          {onMissing && (
+          {missing && (
             <Button
-              title={`Завести «${query.trim()}»`}
+              title={`${missing.verb} «${query.trim()}»`}
               kind="secondary"
               onPress={() => {
                 setQuery('');
-                onMissing(query.trim());
+                missing.onPress(query.trim());
               }}
             />
           )}

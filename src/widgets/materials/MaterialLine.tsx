@@ -6,6 +6,7 @@ import {Field} from '#/ui/kit/Field';
 import {SquareButton} from '#/ui/kit/SquareButton';
 import {Muted} from '#/ui/kit/Text';
 import {spacing} from '#/ui/theme';
+import type {MissingName} from './ItemPicker';
 import {MaterialPicker} from './MaterialPicker';
 
 /** A material and how much of it, as typed. */
@@ -24,8 +25,7 @@ type MaterialLineProps = {
   head?: ReactNode;
   /** Tell what the whole stock is and what it cost. */
   showStock?: boolean;
-  /** Makes the material of a name that wasn't found. */
-  onMissing?: (name: string) => void;
+  missing?: MissingName;
   remove?: {label: string; onPress: () => void};
   /** What else the line asks for, such as its price. */
   children?: ReactNode;
@@ -38,7 +38,7 @@ export function MaterialLine({
   objectId,
   head,
   showStock,
-  onMissing,
+  missing,
   remove,
   children,
 }: MaterialLineProps) {
@@ -57,7 +57,7 @@ export function MaterialLine({
         value={line.material_id}
         onChange={material_id => onChange({material_id})}
         objectId={objectId}
-        onMissing={onMissing}
+        missing={missing}
       />
       {showStock && material && <StockLine material={material} />}
       <View style={styles.qty}>

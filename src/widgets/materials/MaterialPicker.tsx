@@ -4,6 +4,7 @@ import {hiddenBrigadeMaterials} from '#/ledger/crews/links';
 import {byFrequency, materialFrequency} from '#/ledger/output/usage-frequency';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {NamedItem} from './item-search';
+import type {MissingName} from './ItemPicker';
 import {ItemPicker} from './ItemPicker';
 
 type MaterialPickerProps = {
@@ -13,8 +14,7 @@ type MaterialPickerProps = {
   label?: string;
   /** The object of the record: another owner's material is not offered there. */
   objectId?: string | null;
-  /** Makes the material of a name that wasn't found. */
-  onMissing?: (name: string) => void;
+  missing?: MissingName;
 };
 
 const TEXTS = {
@@ -30,7 +30,7 @@ export function MaterialPicker({
   onChange,
   label = 'Материал',
   objectId,
-  onMissing,
+  missing,
 }: MaterialPickerProps) {
   const db = useWorkspaceDb();
   const hidden = useMemo(() => hiddenBrigadeMaterials(db, objectId), [db, objectId]);
@@ -48,7 +48,7 @@ export function MaterialPicker({
       onChange={onChange}
       label={label}
       texts={TEXTS}
-      onMissing={onMissing}
+      missing={missing}
     />
   );
 }
