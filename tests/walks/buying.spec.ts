@@ -1,6 +1,7 @@
 import type {Locator, Page} from '@playwright/test';
 import {expect, test} from './fixtures';
 import {openTabs, shown} from './opening';
+import {answer} from './steps';
 
 const button = (page: Page, name: string) => page.getByRole('button', {name, exact: true});
 const radio = (page: Page, name: string) => page.getByRole('radio', {name, exact: true});
@@ -212,7 +213,8 @@ test('what was bought under a new name is typed once', async ({page}) => {
       app.ledger.createMaterial(app.appDb, {name, unit: 'шт', is_consumable: false}, app.seedDeps);
     }
   });
-  await page.goto('/purchase/new');
+  await page.getByRole('tab', {name: 'Склад'}).click();
+  await button(page, 'Приход вручную').first().click();
   await button(page, 'Ещё позиция').click();
   await page.getByLabel('Материал - поиск, от 3 букв').last().fill('Лоток');
   await button(page, 'Завести «Лоток»').click();
@@ -225,6 +227,13 @@ test('what was bought under a new name is typed once', async ({page}) => {
   for (const [index, qty] of ['5', '2'].entries()) {
     await page.getByLabel('Количество, шт').nth(index).fill(qty);
     await page.getByLabel('Цена за единицу, ₽').nth(index).fill('100');
+  }
+  for (const leave of [
+    () => page.evaluate(() => history.back()),
+    () => button(page, 'Назад').click(),
+  ]) {
+    await leave();
+    await answer(page, 'Уйти без прихода?', 'Остаться');
   }
   await button(page, 'Провести приход').click();
   await expect

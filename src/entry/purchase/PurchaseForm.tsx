@@ -36,6 +36,7 @@ import {useMovableObjects} from '#/widgets/crews/useMovableObjects';
 import type {Dated} from '#/widgets/forms/form-state';
 import {requireStored} from '#/widgets/forms/form-state';
 import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
+import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 import {MaterialLine} from '#/widgets/materials/MaterialLine';
 import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
 import {deleteUnusedPhoto} from '#/widgets/photos/unused-photo';
@@ -46,6 +47,7 @@ import {CashNote, CustomerSwitch} from './CustomerMaterial';
 import type {PurchaseEntryLine} from './purchase-form';
 import {
   customerOff,
+  hasTyped,
   purchaseInput,
   purchaseLines,
   purchaseTotal,
@@ -114,9 +116,15 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
   const docDate = date.iso;
 
   const book = useBookingInPlaceOf(jobId);
+  const mayClose = useLossQuestion(
+    !edited && hasTyped(lines, start.lines),
+    'Уйти без прихода?',
+    'Он ещё не проведён: позиции, количество и цены пропадут.',
+  );
   const save = useSave((write: () => void) => {
     write();
     form.saved();
+    mayClose();
   });
   const savable = items && docDate && total !== null ? {items, docDate, fromCustomer} : null;
   const saveEntry = () => {
