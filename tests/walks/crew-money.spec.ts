@@ -118,6 +118,8 @@ test('a crew bills its work and is paid, and both phones tell the same story', a
     await acceptReport(owner, /573\s₽/);
     await expectOwner('573 ₽', 0, 'ожидает приёмки 270 ₽');
     await expectWorker('Заказчик должен 573 ₽', 'ожидает приёмки заказчиком: 270 ₽');
+    await startAt(worker, `/report/${house}`);
+    await expectShown(worker, 'Долгом заказчика отчёт станет, когда он его примет.');
     await draftReport(worker, house, '11.03.2025', '20.03.2025');
     await sendReport(worker, /270\s₽/);
     await acceptReport(owner, /270\s₽/);

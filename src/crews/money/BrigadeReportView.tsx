@@ -1,11 +1,12 @@
-import {useState} from 'react';
+import {useEffect, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {formatPeriod, formatRub, toIsoDate} from '#/domain';
-import {deleteDraft, getReportHead, saveDraft} from '#/reports/records/records';
+import {deleteDraft, getReportHead} from '#/reports/records/records';
 import {brigadeReportWriter} from '#/reports/sending/sent-reports';
 import {requestMemberSync} from '#/team/hosts/team-sync';
 import {useTeamLive} from '#/team/hosts/useTeamLive';
 import {
+  keepReportDraft,
   queueBrigadeReport,
   retryBrigadeReport,
   withdrawBrigadeReport,
@@ -49,6 +50,16 @@ export function BrigadeReportView({objectId, id}: BrigadeReportViewProps) {
     [db, objectId, id, from.iso, to.iso, version],
   );
   const refresh = useTeamLive(reload);
+  const isDraft = card?.isDraft ?? false;
+  const total = card?.totals?.total;
+  useEffect(() => {
+    if (!isDraft || !from.iso || !to.iso) return;
+    try {
+      keepReportDraft(db, id, {from: from.iso, to: to.iso}, seedDeps);
+    } catch {
+      // Dates or sums that no report can have: he is told when he sends it.
+    }
+  }, [db, id, isDraft, from.iso, to.iso, total]);
 
   if (!card) return <EmptyScreen title="Отчёт не найден" hint="Возможно, он удалён." />;
   return (
@@ -113,12 +124,8 @@ function Actions({objectId, id, card, reload}: ActionsProps) {
   }
 
   function send(): void {
-    const {period, isPeriodSaved, totals} = card;
-    if (!period) return;
-    if (!isPeriodSaved) {
-      if (!attempt(() => saveDraft(db, id, {period, lines: []}, seedDeps))) return;
-      reload();
-    }
+    const {period, totals} = card;
+    if (!period || !attempt(() => keepReportDraft(db, id, period, seedDeps))) return;
     const seen = totals?.total ?? 0;
     const queue = () => queueBrigadeReport(db, id, brigadeReportWriter, seedDeps, seen);
     appAlert(

@@ -22,7 +22,6 @@ export interface ReportCard {
   isDraft: boolean;
   /** Null while the dates of a draft name no period. */
   period: Period | null;
-  isPeriodSaved: boolean;
   notes: CardNote[];
   totals: {works: Money; materials: Money; total: Money; label: string; notes: CardNote[]} | null;
   canSend: boolean;
@@ -54,7 +53,6 @@ export function readReportCard(
     title: `Отчёт заказчику · ${link?.space_name || 'заказчик'}`,
     isDraft,
     period,
-    isPeriodSaved: from === report.period_from && to === report.period_to,
     notes: [
       ...(sent ? [statusNote(sent)] : []),
       ...troubles(row),

@@ -1,6 +1,7 @@
 import {router, Stack} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
 import {listObjectReports} from '#/ledger/bills/billing';
+import {isBrigadeObject} from '#/ledger/crews/links';
 import {getObject} from '#/ledger/objects/objects';
 import {startLines} from '#/reports/lines/draft-lines';
 import {createReport} from '#/reports/records/records';
@@ -18,8 +19,12 @@ import {ReportList} from './ReportList';
 /** The customer's bills of one object. */
 export function ReportsScreen({objectId}: {objectId: string}) {
   const db = useWorkspaceDb();
-  const [{name, reports}, reload] = useDbQuery(
-    () => ({name: getObject(db, objectId)?.name, reports: listObjectReports(db, objectId)}),
+  const [{name, reports, ofOwner}, reload] = useDbQuery(
+    () => ({
+      name: getObject(db, objectId)?.name,
+      reports: listObjectReports(db, objectId),
+      ofOwner: isBrigadeObject(db, objectId),
+    }),
     // A link can send its report after the report's screen was left.
     [db, objectId, useTableVersion(['reports'])],
   );
@@ -49,7 +54,9 @@ export function ReportsScreen({objectId}: {objectId: string}) {
           </Card>
         ) : (
           <Muted>
-            Отправленный отчёт - долг заказчика. Принят и оплата - отметки в самом отчёте.
+            {ofOwner
+              ? 'Долгом заказчика отчёт станет, когда он его примет.'
+              : 'Отправленный отчёт - долг заказчика. Принят и оплата - отметки в самом отчёте.'}
           </Muted>
         )}
         <ReportList reports={reports} onOpen={open} />

@@ -1,17 +1,21 @@
 import {expect, test} from 'vitest';
 import {readReportCard} from '#/crews/money/report-card';
+import type {Period} from '#/domain';
 import {formatDate, localDay} from '#/domain';
+import {listObjectReports} from '#/ledger/bills/billing';
 import {IN_REPORT} from '#/ledger/crews/guards';
 import {brigadePotential} from '#/ledger/crews/potential';
 import {getHomeMoney} from '#/ledger/money/home-money';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
-import {reportForPeriod} from '#/reports/records/records';
+import {startLines} from '#/reports/lines/draft-lines';
+import {createReport, reportForPeriod} from '#/reports/records/records';
 import {brigadeReportWriter} from '#/reports/sending/sent-reports';
+import {tablesWrittenBy} from '../../../../tests/sqlite';
 import {billingMember, march} from '../../../../tests/team/billing-member';
 import {openMemberBooks} from '../../../../tests/team/member-books';
 import {NO_ROOM} from '#/team/member/membership';
 import {composeBrigadeReport} from './compose';
-import {queueBrigadeReport, retryBrigadeReport} from './queue';
+import {keepReportDraft, queueBrigadeReport, retryBrigadeReport} from './queue';
 import {acceptedLines} from './report-lines';
 
 test('a report takes what the period brings the member, and holds it until it is withdrawn', async () => {
@@ -39,6 +43,23 @@ test('a report takes what the period brings the member, and holds it until it is
   expect(report.withdraw()).toBe('withdrawn');
   expect(report.head()).toMatchObject({sent_at: null, format: null});
   edit(chasing, 11);
+});
+
+test('a draft lists with the days and the sum that its screen shows', async () => {
+  const {db, deps, site, material_id, work, buy} = await billingMember();
+  buy(11_00);
+  work(10, {writeoffs: [{material_id, qty: 2}]});
+  work(1, {work_date: '2026-03-02'});
+  const start = (period: Period) => startLines(db, site, period, deps.now());
+  const id = createReport(db, site, start, deps);
+  const keep = (period: Period) => () => keepReportDraft(db, id, period, deps);
+  const listed = () => listObjectReports(db, site).map(({period, billed}) => [period, billed]);
+
+  keep(march(2, 10))();
+  expect(listed()).toEqual([[march(2, 10), 627_00]]);
+  keep(march(3, 10))();
+  expect(listed()).toEqual([[march(3, 10), 573_00]]);
+  expect(await tablesWrittenBy(db, keep(march(3, 10)))).toEqual([]);
 });
 
 test('what was accepted is billed as it was, and a change that came too late stops no report', async () => {
@@ -144,10 +165,10 @@ test('the card follows the report from the draft to its acceptance', async () =>
   const card = (period = march(1, 10)) => readReportCard(db, site, report.id, period)!;
   const said = () => [...card().notes, ...card().totals!.notes].map(({text}) => text).join('\n');
   expect(said()).toContain('Ещё не дошли до заказчика: 1.');
-  expect(card()).toMatchObject({canSend: false, isPeriodSaved: true});
+  expect(card()).toMatchObject({canSend: false, period: march(1, 10)});
   await pass();
   expect(card()).toMatchObject({canSend: true, totals: {total: 540_00}});
-  expect(card(march(1, 9))).toMatchObject({canSend: false, isPeriodSaved: false});
+  expect(card(march(1, 9))).toMatchObject({canSend: false, period: march(1, 9)});
   expect(card(march(10, 1))).toMatchObject({canSend: false, totals: null});
 
   report.queue();

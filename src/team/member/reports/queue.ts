@@ -4,11 +4,11 @@ import {stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {immediately} from '#/db/immediately';
 import {brigadeReports} from '#/db/schema/team';
-import type {Money} from '#/domain';
+import type {Money, Period} from '#/domain';
 import {formatRub} from '#/domain';
 import {assertBrigadeWritable} from '#/ledger/crews/guards';
 import {brigadeLink} from '#/ledger/crews/links';
-import {getReportHead} from '#/reports/records/records';
+import {getReportHead, saveDraft, totalsToStore} from '#/reports/records/records';
 import type {Composition} from './compose';
 import {composeBrigadeReport} from './compose';
 import {memberLines} from './report-lines';
@@ -22,6 +22,24 @@ import {
 } from './report-rows';
 
 const MOST_REQUESTS = 500;
+
+/** So that a draft lists for these days and this sum wherever drafts stand. Writes nothing that it says already. */
+export function keepReportDraft(
+  db: Database,
+  reportId: string,
+  period: Period,
+  deps: ServiceDeps,
+): void {
+  const report = getReportHead(db, reportId);
+  if (!report || report.sent_at) return;
+  const {object_id, period_from, period_to, total_billed} = report;
+  const lines = memberLines(db, composeBrigadeReport(db, object_id, period).entries);
+  const isKept =
+    period_from === period.from &&
+    period_to === period.to &&
+    total_billed === totalsToStore(lines).total_billed;
+  if (!isKept) saveDraft(db, reportId, {period, lines}, deps);
+}
 
 /**
  * Marks the draft as sent; the member's next pass takes it to the owner. `seen` is the total that the
