@@ -1,10 +1,12 @@
 import {sql} from 'drizzle-orm';
 import {describe, expect, test} from 'vitest';
+import {deletePurchase} from '#/ledger/buying/purchase-edits';
 import {deleteCashOp} from '#/ledger/money/cash';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import type {TrashKind} from '#/ledger/trash/trash';
 import {listTrash} from '#/ledger/trash/trash';
 import {expectRefused} from '../../../tests/books/books';
+import {uuid} from '../../../tests/server/team-replies';
 import {column, PULL, PUSH} from '../../../tests/sync/syncing-books';
 import {syncingPhone} from '../../../tests/sync/syncing-phone';
 import type {Act, Acts, Device, Story} from '../../../tests/sync/three-devices';
@@ -306,4 +308,30 @@ describe('rows that two devices have made for one place', () => {
     expect(await devices[second]!.sync()).toMatchObject({kind: 'done'});
     await expectOneOfEach(books, ['fresh', 'tablet', first, second, first, 'tablet', 'fresh']);
   });
+});
+
+test.each([
+  ['another has undone it by then', [], {metres: [7, 0], money: [500, 900, 1000]}],
+  ['another has it, too', ['phone'], {metres: [12, 0], money: [500, 500, 900, 1000]}],
+])("what two devices have booked of a crew's request: %s", async (_, skipped, outcome) => {
+  const {devices, act, acts, story, expectSameEverywhere} = await openDevices();
+  const {phone, desk} = devices as Record<'phone' | 'desk', Device>;
+  // The ids come from the request.
+  const booked = ({db, deps}: Device) => {
+    let row = 0;
+    return acts['buys 5 m']({db, deps: {...deps, newId: () => uuid(++row)}} as Device);
+  };
+  act('phone', [], 0);
+  const purchase = booked(phone);
+  await phone.sync();
+  act('desk', [], 1);
+  booked(desk);
+  if (skipped.length === 0) {
+    act('phone', [], 2);
+    deletePurchase(phone.db, purchase, phone.deps);
+    await phone.sync();
+  }
+  for (const device of [desk, phone, devices.tablet!, desk]) await device.sync(true);
+  expect(story(desk.db)).toMatchObject(outcome);
+  expectSameEverywhere();
 });

@@ -7,6 +7,7 @@ import type {Entity, RemoteRecord, WireRecord} from '#/server/formats/team-recor
 import {withoutCapture} from '#/sync/capture/state';
 import {literal, touchRows} from '#/sync/capture/statements';
 import {deletedPlacesOf, hasUnsentRecords, unsentDeletions} from './deleted-objects';
+import {hasPulled} from './incoming';
 import type {Slice} from './intake';
 import {addStock, stockMovedBy, undone} from './moved-stock';
 import {applyRows} from './remote-rows';
@@ -74,7 +75,9 @@ export class Settlement {
         this.postponed.set(record.id, record);
       } else if (version > 0 && this.isOverruled(tx, record, local)) this.keep(tx, record, local);
       else if (entity === 'report_lines' && isRewrittenHere(tx, record)) this.refuse(tx, record);
-      else if (local && version === 0) this.countOnce(tx, record);
+      else if (local && version === 0 && isTakenBack(tx, record, local)) {
+        this.takeBack(tx, record, local);
+      } else if (local && version === 0) this.countOnce(tx, record);
       else if (local && isLater(local, record)) this.keep(tx, record, local);
       else if (waits) this.giveUp(tx, record, local);
     }
@@ -144,6 +147,14 @@ export class Settlement {
     addStock(tx, undone(changes), this.deps);
   }
 
+  /** Made under one id on both phones, it is gone on the other. */
+  private takeBack(tx: Database, record: RemoteRecord, local: WireRecord): void {
+    leaveOutbox(tx, [record]);
+    addStock(tx, undone(stockMovedBy(tx, local)), this.deps);
+    withoutCapture(tx, () => applyRows(tx, record.entity, [record]));
+    setVersions(tx, [record]);
+  }
+
   /** The record becomes a deleted one, here and on the server. */
   private refuse(tx: Database, record: RemoteRecord): void {
     if (!record.deleted) {
@@ -194,6 +205,11 @@ function stateBefore(tx: Database, record: RemoteRecord, local: WireRecord): Wir
   const held = record.entity === 'writeoffs' ? heldAtSync(tx, record.id) : undefined;
   const shares = held && {object_own_qty: held.own_qty, customer_qty: held.customer_qty};
   return {...changed, data: {...changed.data, ...shares}, deleted: false};
+}
+
+/** What a restored copy holds was made before the deletion, too, but is to come back. */
+function isTakenBack(tx: Database, record: RemoteRecord, local: WireRecord): boolean {
+  return record.deleted && !local.deleted && !isLater(local, record) && hasPulled(tx);
 }
 
 /** A report's lines are replaced as a whole: those of the version that has lost go with it. */
