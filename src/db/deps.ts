@@ -4,12 +4,14 @@ export interface ServiceDeps {
   now(): string;
   /** A new record id. */
   newId(): string;
+  /** Where two phones take their ids from one list: that of a row which only one of them may lack. */
+  newSideId?(): string;
 }
 
 /** One moment for all that a call writes, even if the phone's clock steps back meanwhile. */
 export function atOneMoment(deps: ServiceDeps): ServiceDeps {
   const now = deps.now();
-  return {now: () => now, newId: () => deps.newId()};
+  return {now: () => now, newId: () => deps.newId(), newSideId: () => sideId(deps)};
 }
 
 export interface Stamp {
@@ -18,9 +20,19 @@ export interface Stamp {
   updated_at: string;
 }
 
+const sideId = (deps: ServiceDeps) => deps.newSideId?.() ?? deps.newId();
+
 /** The base values of a new row; the clock is read once, so both times are equal. */
 export function stamp(deps: ServiceDeps): Stamp {
-  const id = deps.newId();
+  return stampWith(deps.newId(), deps);
+}
+
+/** For a card or a place that a record needs, and that another phone may have already. */
+export function sideStamp(deps: ServiceDeps): Stamp {
+  return stampWith(sideId(deps), deps);
+}
+
+function stampWith(id: string, deps: ServiceDeps): Stamp {
   const now = deps.now();
   return {id, created_at: now, updated_at: now};
 }

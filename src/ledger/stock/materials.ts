@@ -1,7 +1,7 @@
 import {asc, eq, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {atOneMoment, stamp} from '#/db/deps';
+import {atOneMoment, sideStamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {prepared} from '#/db/prepared';
 import {materials} from '#/db/schema/ledger';
@@ -104,7 +104,7 @@ function cardColumns(card: MaterialCard) {
 
 export function createMaterial(db: Database, card: MaterialCard, deps: ServiceDeps): string {
   const columns = cardColumns(card);
-  const row = {...stamp(deps), ...columns};
+  const row = {...sideStamp(deps), ...columns};
   db.insert(materials).values(row).run();
   return row.id;
 }

@@ -1,7 +1,7 @@
 import {and, eq, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {stamp} from '#/db/deps';
+import {sideStamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {prepared} from '#/db/prepared';
 import {materialStock, purchases} from '#/db/schema/ledger';
@@ -145,7 +145,7 @@ export function addToPlace(
   } else {
     const lying = {own_qty: next.own, customer_qty: next.customer};
     db.insert(materialStock)
-      .values({...stamp(deps), material_id: materialId, object_id: place || null, ...lying})
+      .values({...sideStamp(deps), material_id: materialId, object_id: place || null, ...lying})
       .run();
   }
 }

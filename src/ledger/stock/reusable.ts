@@ -1,7 +1,7 @@
 import {and, count, eq, isNull, ne, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {atOneMoment, stamp} from '#/db/deps';
+import {atOneMoment, sideStamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {materialUses, outputs, purchaseItems, purchases} from '#/db/schema/ledger';
 import type {Money, Quantity} from '#/domain';
@@ -113,7 +113,7 @@ export function useOnObject(
   );
   const cost = amountToStore(share);
   const output_id = input.output_id || null;
-  const use = {...stamp(deps), material_id, object_id, output_id, use_date, cost};
+  const use = {...sideStamp(deps), material_id, object_id, output_id, use_date, cost};
   db.insert(materialUses).values(use).run();
   return {id: use.id, created: true, cost};
 }

@@ -194,6 +194,19 @@ describe('a purchase', () => {
     expect(db.select().from(purchases).all().at(-1)).toMatchObject({no_document: true});
   });
 
+  test('new to one phone gives the purchase no other ids than on another that has it', async () => {
+    const [first, second] = [openOwnerBooks(), openOwnerBooks()];
+    const lines = ['Провод', 'Гофра'].map(name => itemLine({name}));
+    const request = first.purchase({lines, paid_by: 'owner'});
+    second.buy(second.material({name: 'Провод'}), 1, 10_00, second.house);
+    const idsIn = async (books: OwnerBooks) =>
+      (await books.apply(request)).filter(({entity}) => /^purchase|^cash/.test(entity));
+
+    const ids = await idsIn(first);
+    expect(ids).toHaveLength(4);
+    expect(await idsIn(second)).toEqual(ids);
+  });
+
   test('of the largest size draws 102 ids; a larger one leaves nothing behind', async () => {
     const books = openOwnerBooks();
     const ofSize = (count: number) =>

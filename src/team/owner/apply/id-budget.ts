@@ -29,21 +29,26 @@ export interface BudgetDeps extends ServiceDeps {
   drawn(): string[];
 }
 
-/** Hands out the ids in their order, at one moment. */
+/**
+ * Hands out the ids in their order, at one moment. Those of side rows come from the end: two phones of the
+ * owner may both enter a request, and what one of them has to add would give its records other ids.
+ */
 export function budgetDeps(
   ids: readonly string[],
   now: string,
   usedUp = 'Заявка слишком большая для проводки',
 ): BudgetDeps {
-  let count = 0;
+  let next = 0;
+  let end = ids.length;
+  function draw(index: number): string {
+    if (next > end) throw new DomainError(usedUp);
+    return ids[index]!;
+  }
   return {
     now: () => now,
-    newId() {
-      const id = ids[count++];
-      if (!id) throw new DomainError(usedUp);
-      return id;
-    },
-    drawn: () => ids.slice(0, count),
+    newId: () => draw(next++),
+    newSideId: () => draw(--end),
+    drawn: () => [...ids.slice(0, next), ...ids.slice(end)],
   };
 }
 

@@ -24,7 +24,7 @@ const BUDGETS: {[Kind in CommandKind]?: (db: Database, payload: Payloads[Kind]) 
   object_create: db => listWorkTypes(db).length + 50,
 };
 
-/** How many ids the command may draw. An id depends on its index alone, not on this count. */
+/** How many ids the command may draw. A record's id depends on its index alone, not on this count. */
 export function idBudget<Kind extends CommandKind>(
   db: Database,
   kind: Kind,
