@@ -1,4 +1,5 @@
 import {formatDate, formatRub, kopecks, qtyWithUnit} from '#/domain';
+import {ACCEPTED_STATUSES} from '#/ledger/crews/revisions';
 import type {Draft, DraftItem} from '#/team/member/drafts/draft-format';
 import {DRAFT_STATUS_LABEL, isEditable, isRecordBound} from '#/team/member/drafts/draft-format';
 import {NO_ROOM} from '#/team/member/membership';
@@ -41,7 +42,9 @@ export function draftTexts(draft: Shown): {head: string; lines: string[]; faults
     ...body.items.map(itemText),
     kind === 'purchase' && !body.customer && PAYER_LABEL[body.paid_by],
     body.files.length > 0 && `Файлов: ${body.files.length}`,
-    isRecordBound(draft) && 'Поправить или удалить - на самом объекте.',
+    isRecordBound(draft) &&
+      !ACCEPTED_STATUSES.includes(status) &&
+      'Поправить или удалить - на самом объекте.',
   ];
   const faults = [
     status === 'rejected' && reject_reason && `Причина: ${reject_reason}`,
