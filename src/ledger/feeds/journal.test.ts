@@ -7,7 +7,11 @@ import {createOutput} from '#/ledger/output/outputs';
 import {addObjectWork} from '#/ledger/prices/object-price-list';
 import {createMove} from '#/ledger/stock/moves';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import type {OwnerRequest} from '#/server/formats/team/requests';
 import {openBilledBooks} from '../../../tests/books/billed-books';
+import {uuid} from '../../../tests/server/team-replies';
+import {storeFeed} from '../../../tests/team/owner-books';
+import {requestWith} from '../../../tests/team/owner-requests';
 import type {FeedDay, FeedEvent} from './events';
 import {groupByDay, purchasePreview} from './events';
 import {
@@ -261,6 +265,18 @@ test('worked days are those of live work', () => {
   for (const day of ['2020-05-01', '2026-03-10', '2026-03-10']) work(house, day, 100);
   work(house, '2026-03-11', 100, {deleted_at: deps.now()});
   expect([...workedDays(db)].sort()).toEqual(['2020-05-01', '2026-03-10']);
+});
+
+test('a crew’s work that waits for the owner makes a day a worked one, before he accepts it', async () => {
+  const {db} = openBilledBooks();
+  const sent = (n: number, changes: Partial<OwnerRequest>) =>
+    requestWith({id: uuid(n), status: 'pending', ...changes});
+  await storeFeed(db, [
+    sent(1, {date: '2026-03-11'}),
+    sent(2, {date: '2026-03-12', kind: 'writeoff', lines: []}),
+    sent(3, {date: '2026-03-13', status: 'rejected'}),
+  ]);
+  expect([...workedDays(db)]).toEqual(['2026-03-11']);
 });
 
 test('objects to choose from, those in work first', () => {

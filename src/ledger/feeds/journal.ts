@@ -3,6 +3,7 @@ import type {Database} from '#/db/database';
 import {objects, outputs} from '#/db/schema/ledger';
 import type {Money} from '#/domain';
 import {groupBy, inRussian, OBJECT_STATUSES, sumKopecks} from '#/domain';
+import {crewInbox} from '#/ledger/crews/inbox';
 import type {ObjectNames} from '#/ledger/stock/place-names';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
 import {handoverEvents, waitingRequests, withOrigins} from './crew-events';
@@ -124,14 +125,16 @@ export function getJournal(db: Database, query: JournalQuery): FeedDay[] {
   return groupByDay(events);
 }
 
-/** The days on which any work was ever done. */
+/** The days on which any work was ever done, be it by a crew whose record still waits for the owner. */
 export function workedDays(db: Database): Set<string> {
   const days = db
     .selectDistinct({date: outputs.work_date})
     .from(outputs)
     .where(isNull(outputs.deleted_at))
     .all();
-  return new Set(days.map(({date}) => date));
+  const waiting = crewInbox()?.pendingInbox(db, null, {}) ?? [];
+  const ofCrews = waiting.flatMap(({request}) => (request.kind === 'work' && request.date) || []);
+  return new Set([...days.map(({date}) => date), ...ofCrews]);
 }
 
 export function journalDays(days: readonly FeedDay[]): Set<string> {
