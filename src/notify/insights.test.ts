@@ -78,7 +78,7 @@ describe('money that waits', () => {
     expect(titles(new Date(2026, 2, 23)).join()).not.toContain('«Сарай»');
   });
 
-  it("leaves out a member's work that a report to the owner lists, or that he has refused", async () => {
+  it("leaves out a member's work that the owner has in a report, has refused or takes no more", async () => {
     const crew = await billingMember();
     const {db, pass, work, owner, space} = crew;
     const refused = work(1, {work_date: '2026-03-01'});
@@ -99,6 +99,9 @@ describe('money that waits', () => {
     expect(titles()).toEqual([]);
     report.withdraw();
     expect(titles()).toHaveLength(1);
+    await owner.team.revoke(space, crew.member.id);
+    await pass();
+    expect(titles()).toEqual([]);
   });
 
   it('hides one card for the day, or all of its kind for good', () => {

@@ -19,7 +19,7 @@ import {
   toIsoDate,
 } from '#/domain';
 import {oldestUnbilledDays} from '#/ledger/bills/billing';
-import {brigadeObjectIds} from '#/ledger/crews/links';
+import {brigadeObjectIds, isActiveBrigadeObject} from '#/ledger/crews/links';
 import {workToReport} from '#/ledger/crews/potential';
 import {RECEIPT_KINDS} from '#/ledger/jobs/jobs';
 import type {ObjectBalance} from '#/ledger/money/home-money';
@@ -172,14 +172,17 @@ function waitingMoney(
     .map(({card}) => card);
 }
 
-/** By object, with its oldest day. What a report to an owner lists waits for him, and no longer for a bill. */
+/**
+ * By object, with its oldest day. What a report to an owner lists waits for him, and no longer for a bill;
+ * once he has closed the object, he takes no report.
+ */
 function workToBill(db: Database, balances: Balances): Map<string, {since: string; amount: Money}> {
   const unbilled = [...balances].filter(([, balance]) => balance.unbilled > 0).map(([id]) => id);
   const ofOwners = brigadeObjectIds(db);
   const found = new Map<string, {since: string; amount: Money}>();
   for (const [id, since] of oldestUnbilledDays(db, unbilled)) {
     if (ofOwners.has(id)) {
-      const work = workToReport(db, id);
+      const work = isActiveBrigadeObject(db, id) ? workToReport(db, id) : [];
       const amount = sumKopecks(work.map(record => record.amount));
       if (amount > 0) found.set(id, {since: work[0]!.date, amount});
     } else {
