@@ -35,6 +35,8 @@ test('a receipt of two photos gets a third, and is booked once with all of them'
   await expect(line(page, 2)).toContainText('в документе «рулон»');
   await expect(page.getByLabel('Дата документа', {exact: true})).toHaveValue('10.03.2025');
   await line(page, 1).getByLabel('Кол-во, м').fill('5');
+  await button(page, 'Назад').click();
+  await answer(page, 'ваши исправления пропадут', 'Остаться');
   const reading = standIn.faults.hold(RECEIPT_ROUTE);
   await choose(page, 'Добавить фото продолжения чека', 'assets/icon.png');
   await reading.arrived;

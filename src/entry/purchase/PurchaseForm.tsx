@@ -116,11 +116,10 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
   const docDate = date.iso;
 
   const book = useBookingInPlaceOf(jobId);
-  const mayClose = useLossQuestion(
-    !edited && hasTyped(lines, start.lines),
-    'Уйти без прихода?',
-    'Он ещё не проведён: позиции, количество и цены пропадут.',
-  );
+  const mayClose = useLossQuestion(!edited && hasTyped(lines, start.lines), {
+    title: 'Уйти без прихода?',
+    text: 'Он ещё не проведён: позиции, количество и цены пропадут.',
+  });
   const save = useSave((write: () => void) => {
     write();
     form.saved();

@@ -33,6 +33,8 @@ type ReceiptFormProps = {
   /** Taken once: give the form a `key` where a new result takes its place. */
   opened: OpenedReceipt;
   onSave: (entry: ReceiptEntry) => void;
+  /** The user has corrected a line. */
+  onCorrect: () => void;
   /** The receipt is being read anew. */
   busy?: boolean;
   /** Stand above and below the button that books. */
@@ -40,12 +42,19 @@ type ReceiptFormProps = {
   afterSave: ReactNode;
 };
 
-export function ReceiptForm({opened, onSave, busy, beforeSave, afterSave}: ReceiptFormProps) {
+export function ReceiptForm({
+  opened,
+  onSave,
+  onCorrect,
+  busy,
+  beforeSave,
+  afterSave,
+}: ReceiptFormProps) {
   const db = useWorkspaceDb();
   const {result} = opened;
   const [objects] = useDbQuery(() => listObjects(db), [db]);
   const [materials] = useDbQuery(() => nameableMaterials(db), [db]);
-  const [lines, changeLine] = useReceiptLines(opened, materials);
+  const [lines, changeLine] = useReceiptLines(opened, materials, onCorrect);
   const [supplier, setSupplier] = useState(result.supplier ?? '');
   const date = useRuDate(openingDay(result, toIsoDate(new Date())));
   const [opening] = useState(() => openingPlace(db, opened.objectId));
@@ -112,7 +121,11 @@ export function ReceiptForm({opened, onSave, busy, beforeSave, afterSave}: Recei
   );
 }
 
-function useReceiptLines({result, from}: OpenedReceipt, materials: readonly ListedMaterial[]) {
+function useReceiptLines(
+  {result, from}: OpenedReceipt,
+  materials: readonly ListedMaterial[],
+  onCorrect: () => void,
+) {
   const db = useWorkspaceDb();
   // A material that was merged since is bought under the card that has its stock.
   const afterMerges = <T,>(named: T) => renamed(named, id => idNow(db, id));
@@ -125,9 +138,11 @@ function useReceiptLines({result, from}: OpenedReceipt, materials: readonly List
     setLines(withLiveTargets(afterMerges(lines), materials, matchedAmong));
   }
   const change = useCallback(
-    (key: number, changed: Partial<ReceiptLine>) =>
-      setLines(old => old.map(line => (line.key === key ? {...line, ...changed} : line))),
-    [],
+    (key: number, changed: Partial<ReceiptLine>) => {
+      setLines(old => old.map(line => (line.key === key ? {...line, ...changed} : line)));
+      onCorrect();
+    },
+    [onCorrect],
   );
   return [lines, change] as const;
 }
