@@ -1,5 +1,6 @@
 import {expect, test} from 'vitest';
 import {deleteBuyItem, updateBuyItem} from '#/ledger/buying/buy-list';
+import {splitPurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {renameObject} from '#/ledger/objects/objects';
 import {deleteNorm, listNorms, upsertNorm} from '#/ledger/prices/norms';
@@ -131,4 +132,36 @@ test('a restored copy that lacks nothing sends nothing, and so disturbs no other
   expect(await sync()).toMatchObject({kind: 'done', result: {pending: 0}});
   expect(standIn.requests(PUSH)).toHaveLength(sent);
   expect(await desk.sync()).toMatchObject({kind: 'done'});
+});
+
+test('restored twice before its answer is out, a phone keeps all that came of the later correction', async () => {
+  const {db, deps, site, object, material, secondPhone, sync, standIn} = await openSyncingBooks();
+  const lines = [material(), material({name: 'Труба'})].map(id => ({material_id: id, price: 100}));
+  const bought = (...qty: number[]) => ({
+    ...{doc_date: '2026-03-10', object_id: site},
+    items: qty.map((part, i) => ({...lines[i]!, qty: part})),
+  });
+  const purchase = createManualPurchase(db, bought(1, 2), deps);
+  const shed = object('Сарай');
+  const desk = await secondPhone();
+  for (const device of [{sync}, desk]) await device.sync();
+
+  deps.at('2026-05-04T10:00:00.000Z');
+  const [pipe] = column(db, 'SELECT id FROM purchase_items WHERE qty = 2');
+  const [stays] = splitPurchase(db, purchase, [pipe!], shed, deps);
+  desk.deps.at('2026-05-04T11:00:00.000Z');
+  updatePurchase(desk.db, purchase, bought(9, 9), desk.deps);
+  await desk.sync();
+  deps.at('2026-05-04T12:00:00.000Z');
+  updatePurchase(db, stays, bought(5), deps);
+  takeCopy(db)();
+  standIn.faults.dropRequest(PUSH);
+  expect(await sync()).toMatchObject({kind: 'retry'});
+  takeCopy(db)();
+
+  for (const device of [{db, sync}, desk]) {
+    expect(await device.sync()).toMatchObject({kind: 'done'});
+    const totals = column(device.db, 'SELECT total FROM purchases WHERE deleted_at IS NULL');
+    expect(totals.sort()).toEqual([200, 500]);
+  }
 });

@@ -122,9 +122,13 @@ export class RivalVersions {
       const here = outcomeOf(tx, record, goneHere);
       const onServer = outcomeOf(tx, record, updated_at);
       const isTouched = !onServer.isEdit && this.touched.has(record.id);
-      const isLaterHere = isTouched || Date.parse(here.at) > Date.parse(onServer.at);
+      const lead = Date.parse(here.at) - Date.parse(onServer.at);
+      // Settled before, both roads end in one act, and the longer one knows all that came of it.
+      const isSettled = lead === 0;
+      const isLonger = here.standing.length > onServer.standing.length;
+      const isLaterHere = isTouched || (isSettled ? isLonger : lead > 0);
       const [winner, loser] = isLaterHere ? [here, onServer] : [onServer, here];
-      const changes = loser.standing
+      const changes = (isSettled ? [] : loser.standing)
         // A copy may be older than an earlier settling, which has led both sides to one version.
         .filter(id => !this.common.has(id) && !winner.standing.includes(id))
         .flatMap(id => {
