@@ -49,12 +49,12 @@ export function CrewMaterialScreen({id}: {id: string}) {
           списываете и перемещаете только «на объекте − у бригады».
         </Muted>
       </Card>
+      {crew.kind === 'member' && <LeftWithRevoked crews={model.revokedHolders} />}
       {enabled && team.space && crew.kind === 'member' ? (
         <GiveCard crew={crew} model={model} />
       ) : (
         <Muted>{whyNot}</Muted>
       )}
-      {crew.kind === 'member' && <LeftWithRevoked crews={model.revokedHolders} />}
       <Title>Остатки у бригады</Title>
       {summary.length === 0 && <Muted>Пока ничего не передано.</Muted>}
       {summary.map(line => (

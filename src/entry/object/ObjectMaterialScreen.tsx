@@ -60,13 +60,13 @@ function OwnersShareRows({share: {covered, repaid}}: {share: OwnersShare}) {
       {covered > 0 && (
         <>
           <Row secondary label="Списано за счёт заказчика" value={formatRub(covered)} />
-          <Muted>В эту сумму не входит.</Muted>
+          <Muted>Из вашей маржи не вычитается.</Muted>
         </>
       )}
       {repaid > 0 && (
         <>
           <Row secondary label="Закупки, которые вернул заказчик" value={formatRub(repaid)} />
-          <Muted>Входят в эту сумму: в выручке они тоже есть.</Muted>
+          <Muted>Вычитаются из маржи: в выручке они тоже есть.</Muted>
         </>
       )}
     </>

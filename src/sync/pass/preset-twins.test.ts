@@ -1,3 +1,4 @@
+import {sql} from 'drizzle-orm';
 import {describe, expect, it, test} from 'vitest';
 import {applyPresetFromCache} from '#/content/onboarding';
 import {seedShippedContent} from '#/content/shipped';
@@ -18,6 +19,7 @@ import {doubledPresets} from '../../../tests/sync/picked-trade';
 import {PULL, PUSH} from '../../../tests/sync/syncing-books';
 import type {SyncingPhone} from '../../../tests/sync/syncing-phone';
 import {syncingPhone} from '../../../tests/sync/syncing-phone';
+import {joinPresetTwins} from './preset-twins';
 
 const CABLE = 'Кабель ВВГнг-LS 3×1,5';
 const DONE = {kind: 'done', result: {pending: 0, quarantined: 0}};
@@ -258,5 +260,20 @@ describe('two price lists that met on the server', () => {
     const fresh = await syncingPhone(standIn);
     fresh.deps.at('2026-03-12T09:00:00.000Z');
     await expectJoined([fresh, kept, fresh]);
+  });
+
+  it('leave two that differ by now to the user, and write nothing more', async () => {
+    const {standIn, kept, joining} = await openMet(true);
+    await joining.sync();
+    const cable = materialOf(kept, CABLE);
+    updateMaterial(kept.db, cable.id, {...cable, unit: 'компл'}, kept.deps);
+    await kept.sync();
+    const {db, deps, sync} = await syncingPhone(standIn);
+    await sync();
+    expect(doubledPresets(db)).toEqual(['cable_vvg_3x15']);
+    const written = () => db.values(sql`SELECT total_changes()`);
+    const before = written();
+    await joinPresetTwins(db, deps, {isNew: false, pause: () => Promise.resolve()});
+    expect(written()).toEqual(before);
   });
 });
