@@ -1,4 +1,5 @@
 import type {Page} from '@playwright/test';
+import {inviteCrew, openOwner} from './crews';
 import {expect, test} from './fixtures';
 import {expectReady, openTabs, shown} from './opening';
 
@@ -86,6 +87,28 @@ test('an object is made once, finished without its material, archived, and an em
     {name: 'Дом', status: 'archived', live: 1},
     {name: 'Ошибка', status: 'active', live: 0},
   ]);
+});
+
+test('an object whose crews the server is asked about goes without closing what was opened since', async ({
+  page,
+  standIn,
+}) => {
+  await openOwner(page, standIn);
+  await inviteCrew(page, 'Электрики', ['Гараж']);
+  await page.evaluate(() => app.router.dismissTo('/objects'));
+  await shown(page, 'Гараж', {exact: true}).click();
+  const asked = standIn.faults.hold(/\/requests$/, Infinity);
+  await button(page, /^Удалить объект/).click();
+  await button(page, 'Удалить').click();
+  await asked.arrived;
+  await expect(button(page, /^Удаляем объект/)).toBeVisible();
+
+  await page.evaluate(() => app.router.push('/cash/new'));
+  await page.getByLabel('Сумма, ₽').fill('700');
+  asked.release();
+  const gone = `SELECT count(*) AS objects FROM objects WHERE name = 'Гараж' AND deleted_at IS NOT NULL`;
+  await expect.poll(() => read(page, gone)).toEqual([{objects: 1}]);
+  await expect(page.getByLabel('Сумма, ₽')).toHaveValue('700');
 });
 
 test('prices of an object change one by one and all at once, and find back', async ({page}) => {
