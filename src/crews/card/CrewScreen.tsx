@@ -15,6 +15,7 @@ import {Field} from '#/ui/kit/Field';
 import {Screen} from '#/ui/kit/Screen';
 import {Muted, Title} from '#/ui/kit/Text';
 import {leave} from '#/ui/navigation/leave';
+import {useInFront} from '#/ui/navigation/useInFront';
 import {type, usePalette} from '#/ui/theme';
 import {QrCode} from '#/widgets/qr/QrCode';
 import {ColorPicker} from './ColorPicker';
@@ -54,6 +55,11 @@ function NoCrew({team: {loaded, loadError}}: {team: OwnerTeamView}) {
 }
 
 function Crew({team, row}: CrewProps) {
+  const isInFront = useInFront();
+  // The answer may come when its rates or its material are open.
+  const gone = () => {
+    if (isInFront()) toCrews();
+  };
   const isLive = row.kind !== 'revoked';
   return (
     <>
@@ -71,7 +77,7 @@ function Crew({team, row}: CrewProps) {
           title="Отозвать доступ"
           kind="danger"
           disabled={team.busy}
-          onPress={() => team.revoke(row, toCrews)}
+          onPress={() => team.revoke(row, gone)}
         />
       )}
       {row.kind === 'invite' && (
@@ -79,7 +85,7 @@ function Crew({team, row}: CrewProps) {
           title="Отменить приглашение"
           kind="secondary"
           disabled={team.busy}
-          onPress={() => void team.cancelInvite(row, toCrews)}
+          onPress={() => void team.cancelInvite(row, gone)}
         />
       )}
     </>

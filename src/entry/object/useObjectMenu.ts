@@ -1,4 +1,4 @@
-import {router, useNavigation} from 'expo-router';
+import {router} from 'expo-router';
 import {ownerSession} from '#/crews/requests/owner-session';
 import {seedDeps} from '#/db/app-db';
 import {toIsoDate} from '#/domain';
@@ -13,7 +13,8 @@ import {attempt} from '#/ui/errors/show-error';
 import {useBusy} from '#/ui/hooks/useBusy';
 import type {MenuRow} from '#/ui/kit/MenuGroup';
 import {leave} from '#/ui/navigation/leave';
-import {useWorkspace, useWorkspaceActions} from '#/ui/workspace/context';
+import {useInFront} from '#/ui/navigation/useInFront';
+import {useWorkspace} from '#/ui/workspace/context';
 import {assertNoneUnheard} from './crews/unheard-requests';
 import type {ObjectCardData} from './object-card-data';
 import {finishDialog, leftoverDialog, objectMenu, withUnposted} from './object-menu';
@@ -34,8 +35,7 @@ export function useObjectMenu(
 ): ObjectMenu {
   const workspace = useWorkspace();
   const {db} = workspace;
-  const {isCurrent} = useWorkspaceActions();
-  const navigation = useNavigation();
+  const isInFront = useInFront();
   const [isDeleting, run] = useBusy();
   const {id, name, status} = object;
 
@@ -99,7 +99,7 @@ export function useObjectMenu(
           }
           deleteObject(db, id, seedDeps);
           // On a weak line the answer may take long, and must not close what was opened since.
-          if (isCurrent() && navigation.isFocused()) leave('/objects');
+          if (isInFront()) leave('/objects');
         });
       appAlert('Удалить объект?', withUnposted(`${name}\n\n${loss}`, drafts), [
         CANCEL,

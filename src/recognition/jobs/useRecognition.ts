@@ -1,5 +1,5 @@
 import type {Href} from 'expo-router';
-import {router, useNavigation} from 'expo-router';
+import {router} from 'expo-router';
 import {appDb} from '#/db/app-db';
 import type {Job} from '#/ledger/jobs/jobs';
 import {liveJob} from '#/ledger/jobs/jobs';
@@ -11,16 +11,15 @@ import {appAlert} from '#/ui/dialogs/app-alert';
 import {showError} from '#/ui/errors/show-error';
 import {fromSheet} from '#/ui/navigation/from-sheet';
 import {leave} from '#/ui/navigation/leave';
-import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace/context';
+import {useInFront} from '#/ui/navigation/useInFront';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 import {confirmationOf} from './confirmation-route';
 
 /** For a screen that waits for the answer to its job, while the user may go on to another one. */
 export function useRecognition() {
   const db = useWorkspaceDb();
   const {runQueue, subscribe} = useWorkspaceQueue();
-  const {isCurrent} = useWorkspaceActions();
-  const navigation = useNavigation();
-  const isInFront = () => isCurrent() && navigation.isFocused();
+  const isInFront = useInFront();
   return {
     isInFront,
     /** The job once the queue has tried it; null when it was booked or discarded meanwhile. */
