@@ -2,6 +2,7 @@ import type {AcceptedReport, Money, PayoutLine} from '#/domain';
 import {formatRub, reportsUnpaid, sumKopecks} from '#/domain';
 import type {OwnerReport, Settlement} from '#/server/formats/team/crew-reports';
 import type {PayoutRow} from '#/team/owner/payouts/payout-rows';
+import {editBaseOf} from '#/team/owner/payouts/payout-rows';
 
 export type ObjectNames = ReadonlyMap<string, string>;
 
@@ -14,8 +15,8 @@ export interface Crew {
 export interface Accounts {
   settlement: Settlement;
   accepted: readonly AcceptedCrewReport[];
-  /** The payouts that the server had confirmed before it was asked. */
-  confirmed: ReadonlySet<string>;
+  /** What it had of each payout before it was asked, as far as the phone knew. */
+  counted: ReadonlyMap<string, Money>;
 }
 
 type AcceptedCrewReport = Pick<OwnerReport, keyof AcceptedReport | keyof Crew>;
@@ -42,19 +43,24 @@ export interface PayoutTarget extends Crew, PayoutChoices {
 
 export const crewName = ({brigade}: Pick<Crew, 'brigade'>) => brigade || 'Бригада';
 
-export function confirmedIds(payouts: readonly PayoutRow[]): Set<string> {
-  return new Set(payouts.filter(row => row.status !== 'queued').map(row => row.id));
+export function countedPayouts(payouts: readonly PayoutRow[]): Map<string, Money> {
+  const counts = (row: PayoutRow) => row.status === 'sent' || row.status === 'cancel_queued';
+  return new Map(
+    payouts.map(row => [row.id, counts(row) ? (editBaseOf(row)?.amount ?? row.amount) : 0]),
+  );
 }
 
-/** A payout lowers the debt from its entry on, also between its confirmation and the next settlement. */
+/** A payout, its correction and its cancellation move the debt at once, and not when the server hears of them. */
 export function debtRows(
-  {settlement, confirmed}: Accounts,
+  {settlement, counted}: Accounts,
   payouts: readonly PayoutRow[],
   unsentOf: (member: string) => Money,
 ): DebtRow[] {
-  const since = payouts.filter(
-    ({id, status, via}) => status === 'sent' && via === 'phone' && !confirmed.has(id),
-  );
+  // Unsent ones are counted apart, and those of the cabinet are in the settlement before they are here.
+  const since = payouts.map(({id, member_id, status, via, amount}) => {
+    const now = status === 'sent' ? amount : 0;
+    return {member_id, amount: now - (counted.get(id) ?? (via === 'phone' ? 0 : now))};
+  });
   return settlement.members.map(account => {
     const {member_id, brigade, accepted, potential} = account;
     const late = sumKopecks(

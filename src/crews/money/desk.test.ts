@@ -23,7 +23,7 @@ const MARCH = {id: 'march', object_id: 'house', total: 540_00, accepted_at: noon
 const LATER = {id: 'later', object_id: 'garage', total: 210_00, accepted_at: noon(9)};
 const FIGURES = {...CREW, potential: 0, accepted: 750_00, payouts: 0, debt: 750_00};
 
-const accounts = (figures = {}, confirmed: string[] = []): Accounts => ({
+const accounts = (figures = {}, counted: [string, number][] = []): Accounts => ({
   settlement: {
     members: [{...FIGURES, ...figures}],
     rows: [{...FIGURES, object_id: 'shed', object_name: 'Сарай'}],
@@ -33,7 +33,7 @@ const accounts = (figures = {}, confirmed: string[] = []): Accounts => ({
     {...CREW, ...LATER},
     {...CREW, ...MARCH, id: 'foreign', member_id: 'other'},
   ],
-  confirmed: new Set(confirmed),
+  counted: new Map(counted),
 });
 
 const NAMES = new Map([['house', 'Дом']]);
@@ -45,12 +45,21 @@ const plain = (text: string) => text.replaceAll(/\s/g, ' ');
 
 describe('the debt to a crew', () => {
   const sent = {...CREW, id: 'payout', status: 'sent', via: 'phone', amount: 50_00} as PayoutRow;
-  const settled = {payouts: 50_00, debt: 700_00};
+  const settling = accounts({payouts: 50_00, debt: 700_00}, [['payout', 50_00]]);
 
   it.each([
     ['an unsent payout', accounts(), [], 50_00, '700 ₽', 'выплачено 0 ₽'],
     ['one confirmed since the settlement', accounts(), [sent], 0, '700 ₽', 'выплачено 50 ₽'],
-    ['one in the settlement', accounts(settled, ['payout']), [sent], 0, '700 ₽', 'выплачено 50 ₽'],
+    ['one in the settlement', settling, [sent], 0, '700 ₽', 'выплачено 50 ₽'],
+    ['one corrected since', settling, [{...sent, amount: 60_00}], 0, '690 ₽', 'выплачено 60 ₽'],
+    [
+      'one cancelled since',
+      settling,
+      [{...sent, status: 'cancel_queued'}],
+      0,
+      '750 ₽',
+      'выплачено 0 ₽',
+    ],
     ['an advance', accounts(), [], 800_00, 'аванс 50 ₽', 'выплачено 0 ₽'],
     [
       'waiting work',

@@ -14,7 +14,7 @@ import {cancelPayout, listPayouts, retryPayout} from '#/team/owner/payouts/payou
 import {syncPayouts} from '#/team/owner/payouts/sync-payouts';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import type {Accounts} from './debts';
-import {confirmedIds} from './debts';
+import {countedPayouts} from './debts';
 import {acceptQuestion, cancelQuestion, loadErrorText, returnQuestion} from './desk-texts';
 
 interface Loaded extends Accounts {
@@ -31,13 +31,13 @@ async function loadDesk(
   object?: string,
 ): Promise<Loaded> {
   await teamExclusive(() => syncPayouts(db, team, space, seedDeps)).catch(leaveToPass);
-  const confirmed = confirmedIds(listPayouts(db, {object}));
+  const counted = countedPayouts(listPayouts(db, {object}));
   const [reports, settlement, accepted] = await Promise.all([
     team.memberReports(space, {status: tab, object}),
     team.settlement(space, {object}),
     team.allMemberReports(space, 'accepted'),
   ]);
-  return {tab, reports, settlement, accepted, confirmed};
+  return {tab, reports, settlement, accepted, counted};
 }
 
 /** The reports and debts as the server last gave them, and what the owner does about them. Every load sends his payouts first. */
