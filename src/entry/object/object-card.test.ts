@@ -21,7 +21,7 @@ const noCrews: MoneyData['crews'] = {
   cabinet: {applied: 0, failed: 0},
   twin: null,
 };
-const member = {refusal: null, potential: 70_000, payouts: [], handovers: []};
+const member = {refusal: null, potential: 70_000, refused: 0, payouts: [], handovers: []};
 
 const plain = (text: string) => text.replaceAll('\u00a0', ' ');
 

@@ -3,7 +3,7 @@ import {describe, expect, it, test} from 'vitest';
 import {stamp} from '#/db/deps';
 import {brigadeReports, teamDrafts} from '#/db/schema/team';
 import {openBilledBooks} from '../../../tests/books/billed-books';
-import {brigadePotential, compensablePurchase} from './potential';
+import {brigadePotential, compensablePurchase, refusedWork} from './potential';
 import {setCrewRecordHooks} from './record-hooks';
 
 const DAY = '2026-03-10';
@@ -63,6 +63,7 @@ describe('what a member has coming', () => {
     draft('outputs', work(site, DAY, 10_000), {}, 'rejected');
     draft('outputs', work(site, DAY, 100_000), {}, 'cancelled');
     expect(brigadePotential(db, site)).toBe(101);
+    expect(refusedWork(db, site)).toBe(10_000);
   });
 
   it('is what he paid for material that the owner repays', () => {

@@ -95,6 +95,15 @@ export function brigadePotential(db: Database, objectId: string): Money {
   );
 }
 
+/** Work that the owner has refused. It stays in the member's revenue until he corrects or deletes it. */
+export function refusedWork(db: Database, objectId: string): Money {
+  return sumKopecks(
+    objectRecords(db, objectId)
+      .filter(({entity, draft}) => entity === 'outputs' && draft?.status === 'rejected')
+      .map(record => record.amount),
+  );
+}
+
 /** The member's work on the object that he has yet to report to the owner, by day. */
 export function workToReport(db: Database, objectId: string): RecordEntry[] {
   return objectRecords(db, objectId, null, ACTIVE_REPORT_STATUSES).filter(

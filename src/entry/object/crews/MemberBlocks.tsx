@@ -19,13 +19,18 @@ type MemberBlocksProps = {objectId: string; member: MemberSide | null; reload: (
 export function MemberBlocks({objectId, member, reload}: MemberBlocksProps) {
   const db = useWorkspaceDb();
   if (!member) return null;
-  const {potential, handovers, payouts} = member;
+  const {potential, refused, handovers, payouts} = member;
   const dismiss = (write: (seenAt: string) => void) => {
     if (attempt(() => write(seedDeps.now()))) reload();
   };
   return (
     <>
       {potential > 0 && <Muted>{`ожидает приёмки заказчиком: ${formatRub(potential)}`}</Muted>}
+      {refused > 0 && (
+        <Muted>
+          {`отклонено заказчиком: ${formatRub(refused)} - в выручке, пока не поправите или не удалите`}
+        </Muted>
+      )}
       {handovers.map(({id, kind, text}) => (
         <Notice
           key={id}
