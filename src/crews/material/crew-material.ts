@@ -50,6 +50,14 @@ export function serverLine(
   ].join(' · ');
 }
 
+/** Why nothing of what stands at the crew can be taken back from the object. */
+export function nothingToTake(rows: readonly GivenRow[] | null, object: string): string {
+  const isWrittenOff = rows?.some(row => row.object_id === object && row.written_pending > 0);
+  return isWrittenOff
+    ? 'Забирать нечего: остаток бригада списала. Сначала примите или отклоните её записи.'
+    : 'Забирать нечего: у бригады нет полученного остатка';
+}
+
 /** Null where there is nothing to cancel. */
 export function cancelTitle({kind, status}: Pick<HandoverRow, 'kind' | 'status'>): string | null {
   if (kind !== 'give') return null;

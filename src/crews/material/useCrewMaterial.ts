@@ -15,14 +15,13 @@ import {syncHandovers} from '#/team/owner/handovers/sync-handovers';
 import {showError} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
-import {readCrewMaterial, rememberedCrew} from './crew-material';
+import {nothingToTake, readCrewMaterial, rememberedCrew} from './crew-material';
 
 export type CrewMaterial = ReturnType<typeof useCrewMaterial>;
 
 type Give = Pick<GiveInput, 'brigade' | 'object_id' | 'source_object_id' | 'lines'>;
 
 const TABLES = ['_team_handovers', 'brigade_given'];
-const NOTHING_HELD = 'Забирать нечего: у бригады нет полученного остатка';
 
 const ignore = () => {};
 
@@ -94,7 +93,7 @@ export function useCrewMaterial(id: string) {
     takeBack: (object: string) =>
       act(`take:${object}`, async space => {
         const lines = await takeBackRemainder(db, api(), space, id, object, seedDeps);
-        if (lines === 0) throw new DomainError(NOTHING_HELD);
+        if (lines === 0) throw new DomainError(nothingToTake(balances, object));
       }),
   };
 }
