@@ -1,3 +1,4 @@
+import type {Page} from '@playwright/test';
 import {OFFICE_PC} from '../server/cabinet-controls';
 import {
   giveShare,
@@ -10,10 +11,13 @@ import {
   volume,
 } from './crews';
 import {expect, test} from './fixtures';
-import {shown} from './opening';
+import {shown, startAt} from './opening';
 import {answer, button} from './steps';
 
 const OWNER = '+79001234567';
+
+const returnToApp = (page: Page) =>
+  page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
 
 test('a computer is let in, changes the books and is revoked', async ({
   page: owner,
@@ -84,9 +88,18 @@ test('a computer is let in, changes the books and is revoked', async ({
       ...{object_id, doc_date: work_date, supplier: 'Петрович'},
       items: [{new_material: {name: 'Лоток 50', unit: 'м'}, qty: 3, price: 200_00}],
     });
-    // As on a return to the app.
-    await owner.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+    await returnToApp(owner);
     await expect(shown(owner, 'Лоток 50: 3 м × 200 ₽')).toBeVisible();
+  });
+
+  await test.step('and an open move, what they have left of its material', async () => {
+    const isCable = ({data}: {data: Record<string, unknown>}) => data.name === 'Кабель';
+    const material_id = standIn.spaceRecords(space).find(isCable)!.id;
+    await startAt(owner, `/move/new?materialId=${material_id}&from=${object_id as string}`);
+    await expect(shown(owner, 'Там своего: 100 м.')).toBeVisible();
+    computer.leave('writeoff', {material_id, object_id, qty: 20});
+    await returnToApp(owner);
+    await expect(shown(owner, 'Там своего: 80 м.')).toBeVisible();
   });
 
   await test.step('a work that it adds reaches the crew', async () => {

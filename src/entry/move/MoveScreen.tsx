@@ -13,6 +13,7 @@ import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
+import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {EmptyScreen} from '#/ui/kit/EmptyScreen';
@@ -69,12 +70,15 @@ function MoveForm({form}: {form: FollowedForm<Dated<OpenedMove>>}) {
   const date = dateState(entry.date, typed => change({date: typed}));
 
   const material = materials.find(({id}) => id === entry.material_id);
+  // The cabinet or another phone may take from it meanwhile.
+  const version = useTableVersion(['material_stock']);
   const available = useMemo(
     () =>
       material
         ? ownAtSource({material_id: material.id, from}, freeOwn(db, material.id, from), edited)
         : 0,
-    [db, material, from, edited],
+    // eslint-disable-next-line react-hooks/exhaustive-deps -- the last says when to read again
+    [db, material, from, edited, version],
   );
   const move = material ? readMove(entry, date.iso) : null;
   const save = useSave((input: MoveInput) => {
