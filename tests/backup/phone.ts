@@ -5,6 +5,7 @@ import {ReplacementWatch} from '#/backup/replacement';
 import {restorableTables, travellingRows} from '#/backup/scope';
 import {sqlRunner} from '#/backup/sql-runner';
 import {PooledDatabases} from '#/db/browser/pooled-databases';
+import type {Database} from '#/db/database';
 import {queryHandle} from '#/db/database';
 import {setKeyStore} from '#/db/secrets';
 import {uuidv7} from '#/domain';
@@ -21,6 +22,8 @@ interface Options {
   documents?: string;
   /** Begins with all that this one holds. */
   like?: BackupPhone;
+  /** Begins with these, whose secrets have a key already. */
+  books?: Database;
 }
 
 /** A phone with books and files in memory, which can be stopped at any write and started again. */
@@ -34,12 +37,12 @@ export class BackupPhone {
   keeper: BackupKeeper;
 
   constructor(private readonly options: Options = {}) {
-    setKeyStore({readKey: () => '5a'.repeat(32), writeKey() {}}, randomBytes);
+    if (!options.books) setKeyStore({readKey: () => '5a'.repeat(32), writeKey() {}}, randomBytes);
     const now = () => Date.parse(this.deps.now());
     this.pool = new MemoryPool(now, (...write) => this.onWrite(...write));
     options.like?.contents.forEach((content, uri) => this.contents.set(uri, content));
     if (options.like) options.like.pool.copyInto(this.pool, LIVE);
-    else this.pool.write(LIVE, snapshotOf(connectionOf(memoryDb())));
+    else this.pool.write(LIVE, snapshotOf(connectionOf(options.books ?? memoryDb())));
     this.device = this.openDevice();
     this.keeper = new BackupKeeper(this.device, this.watch);
     onTestFinished(() => this.switchOff());

@@ -85,17 +85,22 @@ export const teamStock = sqliteTable('_team_stock', {
 });
 
 /**
- * What lay on an object beyond its records when the server was last known: a corrected purchase, say,
- * lets an earlier move carry less than it says. A copy takes it along; in the phone's own books it is
- * that of the copy they were restored from.
+ * What lay on an object beyond its records when the phone forgot its ties to the server, as with a restore:
+ * a corrected purchase, say, lets an earlier move carry less than it says.
  */
 export const teamUnrecorded = sqliteTable(
   '_team_unrecorded',
   {
     material_id: text().notNull(),
     object_id: text().notNull(),
-    own_qty: real().notNull(),
-    customer_qty: real().notNull(),
+    // On the server, as far as the phone knew; null when that tells nothing of the server that it meets.
+    own_qty: real(),
+    customer_qty: real(),
+    // In the phone's own books.
+    own_here: real().notNull().default(0),
+    customer_here: real().notNull().default(0),
+    // The time of the latest purchase or correction by then.
+    noted_at: text().notNull().default(''),
   },
   t => [primaryKey({columns: [t.material_id, t.object_id]})],
 );

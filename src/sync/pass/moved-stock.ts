@@ -45,6 +45,8 @@ export function stockMovedBy(db: Database, record: RecordState | null): StockCha
   return [isCustomers ? at(place, 0, qty) : at(place, qty)];
 }
 
+export const NOTHING: PlaceQty = {own: 0, customer: 0};
+
 export const sumOf = (a: PlaceQty, b: PlaceQty): PlaceQty => ({
   own: roundQty(a.own + b.own),
   customer: roundQty(a.customer + b.customer),

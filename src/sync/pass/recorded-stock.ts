@@ -6,6 +6,7 @@ import type {PlaceQty} from '#/ledger/stock/places';
 import type {Entity} from '#/server/formats/team-records';
 import {MOVES_STOCK, movementsOf} from '#/sync/capture/stock-movements';
 import type {StockChange} from './moved-stock';
+import {NOTHING} from './moved-stock';
 
 type Recorded = StockChange & {object_id: string};
 
@@ -33,10 +34,19 @@ export function recordedAt(tx: Database, place: Omit<Recorded, keyof PlaceQty>):
   return total;
 }
 
-/** What the copy tells of the server. */
-export function unrecordedAt(tx: Database, place: Omit<Recorded, keyof PlaceQty>): PlaceQty {
+/** What lay there beyond the records when the phone forgot the server; `common` is null when it isn't known. */
+export function unrecordedAt(
+  tx: Database,
+  place: Omit<Recorded, keyof PlaceQty>,
+): {inCopy: PlaceQty; common: PlaceQty | null; noted_at: string} {
   const {material_id, object_id} = teamUnrecorded;
   const isThere = and(eq(material_id, place.material_id), eq(object_id, place.object_id));
   const [row] = tx.select().from(teamUnrecorded).where(isThere).all();
-  return {own: row?.own_qty ?? 0, customer: row?.customer_qty ?? 0};
+  if (!row) return {inCopy: NOTHING, common: NOTHING, noted_at: ''};
+  const {own_qty: own, customer_qty: customer, noted_at} = row;
+  return {
+    inCopy: {own: row.own_here, customer: row.customer_here},
+    common: own === null || customer === null ? null : {own, customer},
+    noted_at,
+  };
 }

@@ -10,8 +10,10 @@ import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {teamHasOutgoing} from '#/sync/capture/state';
 import {takeCopy} from '../../../tests/backup/copies';
+import {BackupPhone} from '../../../tests/backup/phone';
 import {column, openSyncingBooks} from '../../../tests/sync/syncing-books';
 import type {Waiting} from '../../../tests/sync/syncing-phone';
+import {syncingPhone} from '../../../tests/sync/syncing-phone';
 import {forgetTeamSync} from './sync-team';
 
 const DAY = '2026-03-10';
@@ -274,34 +276,97 @@ test.each<[onDesk: string, house: number, shed: number]>([
   },
 );
 
-test('what an earlier correction has done, and no record tells, counts once', async () => {
+/** 24 m went to the shed, of which a correction has left 14 m there: both devices know it, and no record tells. */
+async function corrected() {
   const books = await openSyncingBooks();
   const {db, deps, site, object, material, buy} = books;
   const [material_id, shed] = [material(), object('Сарай')];
   const [first, second] = [20, 4].map(qty => buy(material_id, qty, 100, site));
   const places = {from_object_id: site, to_object_id: shed};
   createMove(db, {material_id, ...places, qty: 24, move_date: DAY}, deps);
-  const bought = (qty: number) => ({
-    ...{doc_date: DAY, object_id: site},
-    items: [{material_id, qty, price: 100}],
-  });
-  const corrected = updatePurchase(db, first!, bought(10), deps);
+  const correct = (device: Pick<typeof books, 'db' | 'deps'>, purchase: string, qty: number) =>
+    updatePurchase(
+      device.db,
+      purchase,
+      {doc_date: DAY, object_id: site, items: [{material_id, qty, price: 100}]},
+      device.deps,
+    );
+  const purchase = correct(books, first!, 10);
   const desk = await books.secondPhone();
   for (const device of [books, desk]) await device.sync();
 
-  desk.deps.at('2026-05-04T10:00:00.000Z');
-  addBuyItem(desk.db, {name: 'Гофра', object_id: shed, who: 'self'}, desk.deps);
-  updatePurchase(desk.db, second!, bought(1), desk.deps);
-  await desk.sync();
-  deps.at('2026-05-04T11:00:00.000Z');
-  updatePurchase(db, corrected, bought(6), deps);
-  takeCopy(db)();
-
-  for (const device of [books, desk]) {
-    expect(await device.sync()).toMatchObject({kind: 'done'});
-    const metres = [site, shed].map(place => placeQty(device.db, material_id, place).own);
-    expect(metres).toEqual([0, 7]);
+  async function atDesk(corrects = true): Promise<void> {
+    desk.deps.at('2026-05-04T10:00:00.000Z');
+    addBuyItem(desk.db, {name: 'Гофра', object_id: shed, who: 'self'}, desk.deps);
+    if (corrects) correct(desk, second!, 1);
+    await desk.sync();
+    deps.at('2026-05-04T11:00:00.000Z');
   }
+  async function metres(phone: Pick<typeof books, 'db' | 'sync'> = books) {
+    for (const device of [phone, desk]) {
+      expect(await device.sync()).toMatchObject({kind: 'done'});
+    }
+    return [phone, desk].map(device =>
+      [site, shed].map(place => placeQty(device.db, material_id, place).own),
+    );
+  }
+  return {books, purchase, correct, atDesk, metres};
+}
+
+test.each<[string, (db: Database) => Database | Promise<Database>]>([
+  [
+    'a copy',
+    db => {
+      takeCopy(db)();
+      return db;
+    },
+  ],
+  [
+    'the undo of a restore',
+    async books => {
+      const phone = new BackupPhone({books});
+      await phone.restore(await phone.copy());
+      await phone.keeper.undoRestore();
+      return phone.db;
+    },
+  ],
+])('what an earlier correction has done counts once after %s', async (_, putBack) => {
+  const {books, purchase, correct, atDesk, metres} = await corrected();
+  await atDesk();
+  correct(books, purchase, 6);
+  const {deps, files, standIn} = books;
+  const db = await putBack(books.db);
+  const phone = await syncingPhone(standIn, {contents: {db, deps, files}});
+  expect(await metres(phone)).toEqual([
+    [0, 7],
+    [0, 7],
+  ]);
+});
+
+test('a correction that left after the copy was made counts once, beside one made since', async () => {
+  const {books, purchase, correct, atDesk, metres} = await corrected();
+  await atDesk();
+  const later = correct(books, purchase, 6);
+  const restore = takeCopy(books.db);
+  expect(await books.sync(true)).toMatchObject({kind: 'done'});
+  restore();
+  books.later(3600);
+  correct(books, later, 5);
+  expect(await metres()).toEqual([
+    [0, 6],
+    [0, 6],
+  ]);
+});
+
+test('what an earlier correction has done counts once when the desk builds a lost space anew', async () => {
+  const {books, purchase, correct, atDesk, metres} = await corrected();
+  books.standIn.loseSpace(books.space());
+  await atDesk(false);
+  correct(books, purchase, 6);
+  expect(await metres()).toEqual([
+    [0, 10],
+    [0, 10],
+  ]);
 });
 
 test('a copy holds the correction of what had come from the warehouse, whose purchases stay on the phone', async () => {

@@ -13,7 +13,7 @@ import {withoutCapture} from '#/sync/capture/state';
 import {MOVES_STOCK} from '#/sync/capture/stock-movements';
 import {hasVersion} from '#/sync/capture/statements';
 import type {StockChange} from './moved-stock';
-import {addStock, sumOf, undone, without} from './moved-stock';
+import {addStock, NOTHING, sumOf, undone, without} from './moved-stock';
 import {recordedAt, recordedBy, unrecordedAt} from './recorded-stock';
 import {applyRows, recountStock} from './remote-rows';
 import type {FindPulled, UnsentRecord} from './synced-stock';
@@ -25,10 +25,15 @@ interface Place {
   object_id: string;
 }
 
+/** A purchase of the material was corrected on the phone, or two were joined, and that did not leave yet. */
+interface Correction {
+  material_id: unknown;
+  at: string;
+}
+
 interface Unsent {
   changes: readonly StockChange[];
-  /** Materials of which the phone has corrected a purchase, or joined two: that did not leave yet. */
-  corrected: ReadonlySet<unknown>;
+  corrections: readonly Correction[];
 }
 
 /**
@@ -37,7 +42,7 @@ interface Unsent {
  *
  * A correction of a purchase also does what no record tells: an earlier move may have carried less than
  * it says. Each side can have such a change that the other lacks, beside those that the copy had in
- * common with the server.
+ * common with the server. Those that came after the copy was put back are the phone's own for certain.
  */
 export class RestoredStock {
   /** The captures that are what the server has, by record: nearly all of a copy. */
@@ -97,11 +102,8 @@ export class RestoredStock {
     const key = String(state);
     if (this.read?.key !== key) {
       const unsent = unsentRecords(tx, this.pulled, (id, seq) => this.same.get(id) === seq);
-      const corrected = new Set([
-        ...unsent.flatMap(correctedMaterials),
-        ...takenBackUnsent(tx, this.pulled),
-      ]);
-      this.read = {key, changes: movedBy(tx, unsent), corrected};
+      const corrections = [...unsent.flatMap(correctionsIn), ...takenBackUnsent(tx, this.pulled)];
+      this.read = {key, changes: movedBy(tx, unsent), corrections};
     }
     return this.read;
   }
@@ -111,45 +113,50 @@ const placeOf = ({data}: RemoteRecord) => data as unknown as Place;
 
 const keyOf = ({material_id, object_id}: Place) => `${material_id} ${object_id}`;
 
-function correctedMaterials({record, onServer}: UnsentRecord): unknown[] {
+function correctionsIn({record, onServer}: UnsentRecord): Correction[] {
   const ids = [record.data.material_id, (onServer ?? record).data.material_id];
   const isGoneHere = record.entity === 'purchase_items' && record.deleted && !onServer?.deleted;
-  return isGoneHere || ids[0] !== ids[1] ? ids : [];
+  if (!isGoneHere && ids[0] === ids[1]) return [];
+  return ids.map(material_id => ({material_id, at: record.updated_at}));
 }
 
 /** Of purchases that went before the server ever heard of them, as all for the warehouse do. */
-function takenBackUnsent(tx: Database, pulled: FindPulled): unknown[] {
-  const lines = tx.values<[string, string]>(sql`
-    SELECT id, material_id FROM purchase_items line WHERE deleted_at IS NOT NULL
+function takenBackUnsent(tx: Database, pulled: FindPulled): Correction[] {
+  const lines = tx.all<Correction & {id: string}>(sql`
+    SELECT id, material_id, deleted_at AS at FROM purchase_items line WHERE deleted_at IS NOT NULL
       AND NOT ${sql.raw(hasVersion('purchase_items', 'line.id'))}`);
-  const ids = lines.map(([id]) => id);
+  const ids = lines.map(({id}) => id);
   const onServer = new Set<string>();
   for (let i = 0; i < ids.length; i += BATCH_RECORDS) {
     for (const {id} of pulled('purchase_items', ids.slice(i, i + BATCH_RECORDS))) onServer.add(id);
   }
-  return lines.flatMap(([id, material_id]) => (onServer.has(id) ? [] : material_id));
+  return lines.filter(({id}) => !onServer.has(id));
 }
 
 /** What the place holds beyond the server's row, which is in the books by now; `lying` is what the phone had. */
 function addedHere(
   tx: Database,
   place: Place,
-  {changes, corrected}: Unsent,
+  {changes, corrections}: Unsent,
   lying: PlaceQty | undefined,
 ): PlaceQty {
   const added = addedAt(changes, {...place});
   if (!lying) return added;
-  const common = sumOf(recordedAt(tx, place), unrecordedAt(tx, place));
-  const untoldHere = without(lying, common);
+  const recorded = recordedAt(tx, place);
   const onServer = placeQty(tx, place.material_id, place.object_id);
-  const untoldThere = without(sumOf(onServer, added), common);
-  // It may have left after the copy was made.
-  if (isSame(untoldHere, untoldThere)) return added;
-  const isUnsent = isSame(untoldThere, NOTHING) || corrected.has(place.material_id);
-  return isUnsent ? sumOf(added, untoldHere) : added;
+  const here = without(lying, recorded);
+  const there = without(sumOf(onServer, added), recorded);
+  if (isSame(here, there)) return added;
+  const {inCopy, common, noted_at} = unrecordedAt(tx, place);
+  const sinceCopy = without(here, inCopy);
+  // What was unsent in the copy may have left after it was made.
+  const isUnsent =
+    isSame(there, common ?? NOTHING) ||
+    (!isSame(there, inCopy) &&
+      corrections.some(({material_id, at}) => material_id === place.material_id && at <= noted_at));
+  const unsent = isUnsent ? without(inCopy, common ?? there) : NOTHING;
+  return [sinceCopy, unsent].reduce(sumOf, added);
 }
-
-const NOTHING: PlaceQty = {own: 0, customer: 0};
 
 const isSame = (a: PlaceQty, b: PlaceQty) => a.own === b.own && a.customer === b.customer;
 

@@ -5,12 +5,10 @@ import {materialStock} from '#/db/schema/ledger';
 import type {PlaceQty} from '#/ledger/stock/places';
 import type {RemoteRecord} from '#/server/formats/team-records';
 import {withoutCapture} from '#/sync/capture/state';
-import {sumOf} from './moved-stock';
+import {NOTHING, sumOf} from './moved-stock';
 import {applyRows, recountStock} from './remote-rows';
 import {addedSinceSync} from './synced-stock';
 import {deleteStock, knownOf, leaveOutbox, setVersions} from './versions';
-
-const NOTHING: PlaceQty = {own: 0, customer: 0};
 
 type Row = typeof materialStock.$inferSelect;
 

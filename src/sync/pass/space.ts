@@ -17,6 +17,7 @@ import {DEFAULT_SPACE_NAME} from '#/ledger/crews/owner-name';
 import {RecordId} from '#/server/formats/team-records';
 import type {TeamState} from '#/sync/capture/state';
 import {readTeamState, withoutCapture, writeTeamState} from '#/sync/capture/state';
+import {noteOwnStock} from '#/sync/capture/stock-movements';
 import {forgetIncoming} from './incoming';
 import {NO_FAILURE} from './store';
 
@@ -106,6 +107,8 @@ export function resetLostSpace(db: Database): void {
     ]) {
       tx.run(sql`DELETE FROM ${table}`);
     }
+    // Another device may build it anew, from what it has pulled till then.
+    for (const statement of noteOwnStock({isCommonNoted: false})) tx.run(sql.raw(statement));
     writeTeamState(tx, {space: null, space_confirmed: 0, cursor: 0, conflict: null, ...NO_FAILURE});
   });
 }
