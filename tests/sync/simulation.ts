@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
-import {addBuyItem} from '#/ledger/buying/buy-list';
 import {createObject} from '#/ledger/objects/objects';
+import {createReport} from '#/reports/records/records';
 import type {PushBatch} from '#/server/formats/team-records';
 import {rememberAccount} from '#/server/identity/account-store';
 import {openAllForTeam} from '#/sync/capture/opening';
@@ -241,11 +241,10 @@ export class Simulation {
     if (!this.entered || this.signedInAs !== OWNER || !this.hasSpace()) return;
     // A copy from the middle of a first pull holds half of what that settles.
     if (!hasPulled(this.books.db)) return;
-    // Of an object where nothing is new the copy would bring back what the desk has deleted.
     await this.troubles.quietly(() => this.turn('second', true));
-    for (const object_id of column(desk, 'SELECT id FROM objects WHERE deleted_at IS NULL')) {
-      addBuyItem(desk, {name: 'Гофра', object_id, who: 'self'}, phone.deps);
-    }
+    // Of an object where nothing is new the copy would bring back what the desk has deleted.
+    const objects = column(desk, 'SELECT id FROM objects WHERE deleted_at IS NULL');
+    for (const id of objects) createReport(desk, id, () => [], phone.deps);
     await this.troubles.quietly(() => this.turn('second', true));
     if (teamHasOutgoing(desk)) return;
     const unsent = column(db, 'SELECT count(*) FROM _team_dirty');
@@ -255,6 +254,8 @@ export class Simulation {
     await this.troubles.quietly(async () => {
       await signIn(OWNER);
       await openAllForTeam(db, deps);
+      // Before both correct the same purchase: what that does beyond the records would count as one act's.
+      await this.turn('owner', true);
     });
   }
 
