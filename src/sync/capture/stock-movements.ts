@@ -35,13 +35,17 @@ const LASTING: Record<Mover, string> = {
   stock_moves: 'r.from_object_id, r.to_object_id, r.qty',
 };
 
-/** The records as the server has them, by what the phone last heard of it. */
+/**
+ * The records as the server has them, by what the phone last heard of it. Of what an earlier release has
+ * synced only the outbox tells which deletions the server lacks.
+ */
 const onServer = (entity: Mover) => `(
   SELECT r.id, ifnull(held.material_id, r.material_id) AS material_id, ${LASTING[entity]}
   FROM ${entity} r
   JOIN _team_versions known ON known.entity = '${entity}' AND known.record_id = r.id
   LEFT JOIN _team_stock held ON held.record_id = r.id
-  WHERE known.revision > 0 AND NOT ifnull(held.is_deleted, r.deleted_at IS NOT NULL))`;
+  WHERE known.revision > 0 AND NOT ifnull(held.is_deleted, r.deleted_at IS NOT NULL AND NOT EXISTS (
+    SELECT 1 FROM _team_dirty WHERE entity = '${entity}' AND record_id = r.id)))`;
 
 /** What `stock` holds beyond what the records of each entity tell, by material and object. */
 const beyondRecords = (stock: string, recordsOf: (entity: Mover) => string) => `

@@ -1,3 +1,4 @@
+import {sql} from 'drizzle-orm';
 import {expect, test} from 'vitest';
 import type {Database} from '#/db/database';
 import {mergeMaterials} from '#/assistant/audit/merge-materials';
@@ -317,6 +318,15 @@ test.each<[string, (db: Database) => Database | Promise<Database>]>([
   [
     'a copy',
     db => {
+      takeCopy(db)();
+      return db;
+    },
+  ],
+  [
+    'a copy of what an earlier release has synced',
+    db => {
+      db.run(sql`DELETE FROM _team_stock WHERE record_id NOT IN (SELECT id FROM material_stock)`);
+      db.run(sql`UPDATE _team_stock SET material_id = NULL, is_deleted = NULL`);
       takeCopy(db)();
       return db;
     },
