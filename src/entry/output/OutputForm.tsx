@@ -149,7 +149,10 @@ export function OutputForm({form, jobId}: OutputFormProps) {
   const repeat = (copyId: string) =>
     void attempt(() => {
       const {start} = opened;
-      requireStored([objectId, draftOf(entry)], [start.objectId, draftOf(start.entry)]);
+      // What was typed before the owner accepted the record can no longer be saved.
+      if (!isLocked) {
+        requireStored([objectId, draftOf(entry)], [start.objectId, draftOf(start.entry)]);
+      }
       router.replace({pathname: '/output/new', params: {copyId}});
     });
 
