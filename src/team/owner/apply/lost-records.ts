@@ -2,7 +2,7 @@ import type {Database} from '#/db/database';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {findRecords} from './id-budget';
 
-/** Within it, an accepting phone has pushed what it booked. */
+/** Within it, a phone has pushed what it booked or undid. */
 const MS_TO_PUSH = 10 * 60_000;
 
 /** Even a row that was edited or deleted since stays in the books, and travels. */
@@ -18,5 +18,18 @@ export function isLost(db: Database, {applied_record_ids}: OwnerRequest): boolea
 export function isOnItsWay(db: Database, request: OwnerRequest, now: string): boolean {
   const {status, applied_at} = request;
   if (status !== 'applied' || !applied_at || !isLost(db, request)) return false;
-  return Math.abs(Date.parse(now) - Date.parse(applied_at)) < MS_TO_PUSH;
+  return isFresh(applied_at, now);
 }
+
+/**
+ * Another phone of the owner's has just undone it, and the sync will bring that: deleted here as well, the
+ * records would clash. Later it brings nothing, since that phone had never had them.
+ */
+export function isUndoOnItsWay(request: OwnerRequest, now: string): boolean {
+  // Accepted again, it no longer says when it was undone.
+  const at = request.unaccepted_at ?? request.decided_at;
+  return at !== null && isFresh(at, now);
+}
+
+const isFresh = (at: string, now: string) =>
+  Math.abs(Date.parse(now) - Date.parse(at)) < MS_TO_PUSH;

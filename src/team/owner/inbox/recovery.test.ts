@@ -321,3 +321,19 @@ test('what another phone has undone waits again on this one', async () => {
 
   expect([work.books(), pendingInbox(work.db).length]).toEqual([NOT_AT_ALL, 1]);
 });
+
+test('work that another phone has undone without its records waits again on both', async () => {
+  const work = await sentWork();
+  const phone = await work.newPhone();
+  await phone.pass();
+  await work.accept();
+  await phone.undo();
+
+  for (const device of [phone, work, work, phone]) {
+    device.later();
+    await device.pass();
+  }
+
+  expect([work.books(), pendingInbox(work.db).length]).toEqual([NOT_AT_ALL, 1]);
+  expect([phone.books(), pendingInbox(phone.db).length]).toEqual([{...NOT_AT_ALL, held: 0}, 1]);
+});

@@ -14,7 +14,7 @@ import {givenFromRecords, hasGivenLines, journalGiven} from '#/team/owner/apply/
 import {findRecords, ID_BUDGET, requestIds, undoneIds} from '#/team/owner/apply/id-budget';
 import {appliedGen, appliedRecords, journalRequest} from '#/team/owner/apply/journal';
 import {saveLabor} from '#/team/owner/apply/labor';
-import {isLost, isOnItsWay} from '#/team/owner/apply/lost-records';
+import {isLost, isOnItsWay, isUndoOnItsWay} from '#/team/owner/apply/lost-records';
 import {forgetOutcome, isSwept, markSwept, rememberLost} from '#/team/owner/apply/outcomes';
 import {genOf, isAcceptedRequest, undoneGens} from '#/team/owner/apply/request-terms';
 import {serial} from '#/team/owner/apply/serial';
@@ -91,9 +91,9 @@ async function sweepUndone(db: Database, request: OwnerRequest, deps: ServiceDep
   const gen = appliedGen(db, request.id);
   if (undone <= (gen ?? 0)) return;
   if (gen !== null) {
-    // Another phone of the owner's has reversed it, and the sync brings that.
     const records = appliedRecords(db, request.id) ?? [];
-    if (standingRecords(db, records).length > 0) return;
+    const stands = standingRecords(db, records).length > 0;
+    if (stands && isUndoOnItsWay(request, deps.now())) return;
     immediately(db, tx => takeBack(tx, request.id, records, deps));
   } else if (isAcceptedRequest(request) || !isSwept(request.id, undone)) {
     const ids = await undoneIds(request, sha1);
