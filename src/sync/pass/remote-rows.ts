@@ -55,7 +55,8 @@ function vacatePlaces(tx: Database, records: readonly WireRecord[]): void {
   tx.run(sql`DELETE FROM material_stock WHERE id IN (SELECT value FROM json_each(${ids}))`);
 }
 
-function markDeleted(tx: Database, entity: Entity, records: readonly WireRecord[]): void {
+/** Unlike a whole record it needs no file that the server holds. */
+export function markDeleted(tx: Database, entity: Entity, records: readonly WireRecord[]): void {
   if (records.length === 0) return;
   const table = sql.identifier(entity);
   const rows = JSON.stringify(records.map(({id, updated_at}) => [id, updated_at]));

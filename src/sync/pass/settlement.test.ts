@@ -1,5 +1,7 @@
 import {sql} from 'drizzle-orm';
 import {describe, expect, test} from 'vitest';
+import {stamp} from '#/db/deps';
+import {purchasePhotos} from '#/db/schema/ledger';
 import {deletePurchase} from '#/ledger/buying/purchase-edits';
 import {deleteCashOp} from '#/ledger/money/cash';
 import {restoreFromTrash} from '#/ledger/trash/restore';
@@ -311,22 +313,30 @@ describe('rows that two devices have made for one place', () => {
 });
 
 test.each([
-  ['another has undone it by then', [], {metres: [7, 0], money: [500, 900, 1000]}],
-  ['another has it, too', ['phone'], {metres: [12, 0], money: [500, 500, 900, 1000]}],
-])("what two devices have booked of a crew's request: %s", async (_, skipped, outcome) => {
-  const {devices, act, acts, story, expectSameEverywhere} = await openDevices();
+  ['another has undone it by then', true, {metres: [7, 0], money: [500, 900, 1000]}],
+  ['another has it, too', false, {metres: [12, 0], money: [500, 500, 900, 1000]}],
+])("what two devices have booked of a crew's request: %s", async (_, isUndone, outcome) => {
+  const {devices, act, acts, photo, story, expectSameEverywhere} = await openDevices();
   const {phone, desk} = devices as Record<'phone' | 'desk', Device>;
+  const receipt = photo('чек');
   // The ids come from the request.
   const booked = ({db, deps}: Device) => {
     let row = 0;
-    return acts['buys 5 m']({db, deps: {...deps, newId: () => uuid(++row)}} as Device);
+    const given = {...deps, newId: () => uuid(++row)};
+    const purchase_id = acts['buys 5 m']({db, deps: given} as Device);
+    if (isUndone) {
+      db.insert(purchasePhotos)
+        .values({...stamp(given), purchase_id, uri: receipt, position: 0})
+        .run();
+    }
+    return purchase_id;
   };
   act('phone', [], 0);
   const purchase = booked(phone);
   await phone.sync();
   act('desk', [], 1);
   booked(desk);
-  if (skipped.length === 0) {
+  if (isUndone) {
     act('phone', [], 2);
     deletePurchase(phone.db, purchase, phone.deps);
     await phone.sync();

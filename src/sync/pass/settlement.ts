@@ -10,7 +10,7 @@ import {deletedPlacesOf, hasUnsentRecords, unsentDeletions} from './deleted-obje
 import {hasPulled} from './incoming';
 import type {Slice} from './intake';
 import {addStock, stockMovedBy, undone} from './moved-stock';
-import {applyRows} from './remote-rows';
+import {applyRows, markDeleted} from './remote-rows';
 import type {RivalVersions} from './rival-versions';
 import {settleStock} from './settled-stock';
 import {heldAtSync} from './synced-stock';
@@ -151,7 +151,7 @@ export class Settlement {
   private takeBack(tx: Database, record: RemoteRecord, local: WireRecord): void {
     leaveOutbox(tx, [record]);
     addStock(tx, undone(stockMovedBy(tx, local)), this.deps);
-    withoutCapture(tx, () => applyRows(tx, record.entity, [record]));
+    withoutCapture(tx, () => markDeleted(tx, record.entity, [record]));
     setVersions(tx, [record]);
   }
 
