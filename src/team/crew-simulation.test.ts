@@ -1,6 +1,8 @@
 import {expect, onTestFailed, onTestFinished, test, vi} from 'vitest';
+import type {Database} from '#/db/database';
 import {isAccepted} from '#/ledger/crews/revisions';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
+import type {Holdings} from '../../tests/sync/expected-records';
 import {liveInScope, liveOnServer} from '../../tests/sync/expected-records';
 import {column} from '../../tests/sync/syncing-books';
 import {seedsToRun} from '../../tests/sync/troubles';
@@ -36,9 +38,15 @@ test.each(seedsToRun('1-6'))(
 
     expect(simulation.leaks).toEqual([]);
     expect(simulation.firm.refusals).toEqual([]);
-    expectWholeSpace(simulation);
-    for (const {name, app} of phones) expect(stuckRows(app.db), `queues of ${name}`).toEqual([]);
-    expectBookedOnce(simulation);
+    const {tablet} = simulation;
+    const owners = tablet ? [phones[0]!, tablet] : [phones[0]!];
+    for (const {name, app} of [...owners, ...phones.slice(1)]) {
+      expect(stuckRows(app.db), `queues of ${name}`).toEqual([]);
+    }
+    for (const {app} of owners) {
+      expectWholeSpace(simulation, app.db);
+      expectBookedOnce(simulation, app.db);
+    }
     for (const member of phones.slice(1)) {
       expect(objectsShownTo(member), member.name).toEqual([...member.crew!.objects].sort());
       for (const object of member.crew!.objects) {
@@ -55,11 +63,18 @@ const objectsShownTo = ({app}: Phone) =>
   column(app.db, 'SELECT owner_object_id FROM brigade_links ORDER BY 1');
 
 /** The server holds all of the owner's books that it is to hold. */
-function expectWholeSpace({standIn, firm, phones: [owner]}: CrewSimulation): void {
-  const {db} = owner!.app;
+function expectWholeSpace({standIn, firm, tablet}: CrewSimulation, db: Database): void {
   const isPhoto = () => 'a photo';
   const onServer = liveOnServer(standIn.spaceRecords(firm.space), isPhoto);
-  expect(onServer).toEqual(liveInScope(db, isPhoto, onServer));
+  const inBooks = liveInScope(db, isPhoto, onServer);
+  // What both of the owner's devices have entered, each has entered at its own time.
+  const compared = tablet ? withoutTimes : (all: Holdings) => all;
+  expect(compared(onServer)).toEqual(compared(inBooks));
+}
+
+function withoutTimes(all: Holdings): Holdings {
+  const times = {created_at: null, updated_at: null};
+  return Object.fromEntries(Object.entries(all).map(([key, row]) => [key, {...row, ...times}]));
 }
 
 const told = (records: readonly Content[]) =>
@@ -67,8 +82,7 @@ const told = (records: readonly Content[]) =>
 
 const cableIn = (records: readonly Content[]) => sum(records.map(({cable}) => cable));
 
-function expectBookedOnce({standIn, firm, phones}: CrewSimulation): void {
-  const {db} = phones[0]!.app;
+function expectBookedOnce({standIn, firm}: CrewSimulation, db: Database): void {
   const requests = standIn.crews.requests().filter(counts);
   const unfinished = requests.filter(
     one => one.status === 'approved' || one.unaccept_phase === 'requested',

@@ -47,7 +47,7 @@ export interface App {
   acts: Act[];
   pass: () => Promise<unknown>;
   /** What its user does in the end about all that the phone shows him as gone wrong. */
-  tidyUp: () => Promise<unknown>;
+  tidyUp: (isSecondDevice: boolean) => Promise<unknown>;
 }
 
 /** Does it to one of them, if there is any, and tells to which. */

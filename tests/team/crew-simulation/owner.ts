@@ -92,13 +92,14 @@ export class OwnerApp implements App {
   }
 
   /** He frees what undos wait for, gives a crew what it has used beyond its stock, and accepts returns. */
-  async tidyUp(): Promise<void> {
+  async tidyUp(isSecondDevice: boolean): Promise<void> {
     const {db, team, firm} = this;
     const {deps} = this.phone;
     for (const id of this.ownWriteoffs()) deleteWriteoff(db, id, deps);
     for (const {id, status} of listHandovers(db)) {
       if (status === 'failed') cancelHandover(db, id, deps);
     }
+    if (isSecondDevice) return;
     for (const crew of firm.crews) {
       for (const row of (await team.given(firm.space, crew.id)).rows) {
         const short = row.written_accepted + row.returned + row.returned_pending - row.received;

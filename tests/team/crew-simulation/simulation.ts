@@ -62,11 +62,15 @@ export interface Phone {
   restores: {copiedAt: string}[];
 }
 
-/** An owner, two crews and the server, with a seed that decides on every act, request and kill. */
+/**
+ * An owner, two crews and the server, with a seed that decides on every act, request and kill. In every
+ * third story the owner works on a tablet, too.
+ */
 export class CrewSimulation {
   private readonly clock = fixedDeps();
   readonly standIn = testStandIn(this.clock);
   readonly phones: Phone[] = [];
+  tablet?: Phone;
   readonly events: string[];
   /** Replies to a member that hold a price of the owner, or an object that his crew wasn't given. */
   readonly leaks: string[] = [];
@@ -77,8 +81,9 @@ export class CrewSimulation {
   private readonly troubles: Troubles;
   /** Whether an act that waits is under way, of the owner and of a member: both members' share a chain. */
   private readonly gates = new Set<boolean>();
+  private inOwnersHand?: Phone;
 
-  constructor(seed: number) {
+  constructor(private readonly seed: number) {
     this.dice = diceOf(seed);
     this.troubles = new Troubles(this.standIn, this.dice);
     this.events = this.troubles.events;
@@ -90,7 +95,7 @@ export class CrewSimulation {
     troubles.isQuiet = false;
     for (let turn = 0; turn < TURNS; turn++) {
       this.wait(dice.chance(0.2) ? LONGEST_BACKOFF_S : 1 + dice.upTo(120));
-      const phone = dice.chance(0.15) ? this.phones[0]! : dice.pick(this.phones);
+      const phone = dice.chance(0.15) ? this.phones[0]! : dice.pick(this.devices);
       if (!phone.copy && dice.chance(0.03)) this.copy(phone);
       else if (phone.copy && dice.chance(0.08)) await this.restore(phone, phone.copy);
       else await this.actOn(phone);
@@ -132,6 +137,29 @@ export class CrewSimulation {
       });
     }
     for (const {app} of this.phones) await app.pass();
+    if (this.seed % 3 === 0) await this.addTablet();
+  }
+
+  private get devices(): Phone[] {
+    return this.tablet ? [...this.phones, this.tablet] : this.phones;
+  }
+
+  private async addTablet(): Promise<void> {
+    const {standIn, firm} = this;
+    const {contents, app} = this.phones[0]!;
+    // A card that no object uses stays on its device, and each would make its own.
+    const items = [{material_id: firm.conduit, qty: 1, price: 1_00}];
+    const bought = {doc_date: OWN_DAY, object_id: firm.house.id, items};
+    createManualPurchase(contents.db, bought, contents.deps);
+    await app.pass();
+    const empty = {db: memoryDb(), deps: contents.deps, files: new Map()};
+    await this.troubles.quietly(() =>
+      this.addPhone('tablet', null, empty, async (own, fetch, _, waiting) => {
+        return new OwnerApp(await syncingPhone(standIn, {contents: own, fetch, waiting}), firm);
+      }),
+    );
+    this.tablet = this.phones.pop()!;
+    await this.passOf(this.tablet);
   }
 
   /** The owner's phone builds it anew, among all that can happen meanwhile. */
@@ -209,12 +237,13 @@ export class CrewSimulation {
     const {dice} = this;
     this.wait(1);
     if (dice.chance(0.03)) await this.troubles.deliverLate();
-    if (dice.chance(0.08)) await this.actOn(dice.pick(this.phones));
+    if (dice.chance(0.08)) await this.actOn(dice.pick(this.devices));
   }
 
   /** One of the things that can be done on the phone now. */
   private async actOn(phone: Phone, isMeant: (act: Act) => boolean = () => true): Promise<void> {
     const gate = phone.crew === null;
+    this.takeInHand(phone);
     const acts = phone.app.acts.filter(
       act => isMeant(act) && (!act.waits || !this.gates.has(gate)),
     );
@@ -229,6 +258,13 @@ export class CrewSimulation {
       if (isDone) break;
     }
     if (phone.life.isOver && phone.busy === 0) await this.launch(phone);
+  }
+
+  /** What the owner's app remembers of its tries lives in the process, which his devices share here. */
+  private takeInHand(phone: Phone): void {
+    if (phone.crew || phone === this.inOwnersHand) return;
+    this.inOwnersHand = phone;
+    forgetOutcomes();
   }
 
   /** False when there was nothing to do it to. The user is told of a refusal and of a bad network. */
@@ -269,18 +305,20 @@ export class CrewSimulation {
     this.events.push('quiet');
     await this.troubles.deliverLate();
     for (let round = 0; round < QUIET_ROUNDS; round++) {
-      for (const phone of this.phones) {
+      for (const phone of this.devices) {
         await this.passOf(phone);
-        await phone.app.tidyUp();
+        this.wait(1);
+        await phone.app.tidyUp(phone === this.tablet);
       }
     }
-    for (const phone of [...this.phones, this.phones[0]!]) await this.passOf(phone);
+    for (const phone of [...this.devices, ...this.devices]) await this.passOf(phone);
   }
 
   private async passOf(phone: Phone): Promise<void> {
     this.wait(LONGEST_BACKOFF_S);
     // A screen gives up at its first failure, and the requests beside it may be out when the app ends.
     if (phone.life.isOver) await this.launch(phone);
+    this.takeInHand(phone);
     await phone.app.pass();
   }
 }
