@@ -65,6 +65,9 @@ export async function joinPresetTwins(
  * or a restored copy has brought one back: then whoever made neither does it, if they still look the same.
  */
 function pairsOf(db: Database, entity: Cards): Pair[] {
+  // Without an index on the key, to look for each card's pair would take longer than the rest of a pass.
+  const doubled = sql`
+    SELECT preset_key FROM ${sql.identifier(entity)} GROUP BY 1 HAVING count(*) > 1`;
   const versionOf = (card: string) =>
     sql`_team_versions ${sql.raw(card)} ON ${sql.raw(card)}.entity = ${entity}`;
   const rows = db.all<Pair>(sql`
@@ -74,7 +77,7 @@ function pairsOf(db: Database, entity: Cards): Pair[] {
     LEFT JOIN ${versionOf('mine')} AND mine.record_id = own.id
     JOIN ${sql.identifier(entity)} theirs ON theirs.preset_key = own.preset_key
     JOIN ${versionOf('known')} AND known.record_id = theirs.id
-    WHERE own.deleted_at IS NULL AND (mine.made_here IS NULL OR (
+    WHERE own.preset_key IN (${doubled}) AND own.deleted_at IS NULL AND (mine.made_here IS NULL OR (
       theirs.deleted_at IS NULL AND theirs.id < own.id
       AND NOT known.made_here AND (mine.made_here OR own.name = theirs.name)))
     ORDER BY theirs.deleted_at IS NULL, theirs.created_at DESC`);
