@@ -20,6 +20,9 @@ export function measureReviews(connection) {
     const keys = await typing(page, page.getByLabel('Цена за ед., ₽').first());
     console.log(`a key typed in it: ${median(keys)} ms, at most ${Math.max(...keys)} (aim: 50)`);
     await goBack(page);
+    // It asks before corrections are lost, and its question would take the keys meant for the next screen.
+    await page.getByRole('dialog').getByRole('button', {name: 'Уйти', exact: true}).click();
+    await page.waitForTimeout(700);
 
     const day = [`/confirm/voice/${await page.evaluate(storeDay, 10)}`, 'Итого выработка'];
     await page.evaluate(openScreen, day);
@@ -55,7 +58,12 @@ async function typing(page, field) {
   await field.fill('');
   await field.evaluate(noteKeys);
   await field.pressSequentially(KEYS, {delay: 200});
-  return page.evaluate(() => globalThis.keyTimes);
+  const times = await page.evaluate(() => globalThis.keyTimes);
+  const typed = await field.inputValue();
+  if (times.length !== KEYS.length || typed !== KEYS) {
+    throw new Error(`${times.length} of ${KEYS.length} keys timed, the field holds «${typed}»`);
+  }
+  return times;
 }
 
 /** What the server holds for the phone after an upload from a computer. */
