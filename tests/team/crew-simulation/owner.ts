@@ -32,6 +32,7 @@ import type {SyncingPhone} from '../../sync/syncing-phone';
 import {applyDepsInMemory, commandDepsInMemory} from '../applying';
 import type {Act, App, Crew, Firm} from './actors';
 import {OWN_DAY, withAny} from './actors';
+import {sum} from './outcome';
 
 export const OPENS_CREWS = "opens the crews' screen";
 
@@ -102,8 +103,10 @@ export class OwnerApp implements App {
     if (isSecondDevice) return;
     for (const crew of firm.crews) {
       for (const row of (await team.given(firm.space, crew.id)).rows) {
-        const short = row.written_accepted + row.returned + row.returned_pending - row.received;
-        if (short > 0) this.give(crew, row.object_id, null, short);
+        const used = row.written_accepted + row.returned + row.returned_pending;
+        // A sync that waits for "Повторить" holds a give back until the next round.
+        const given = row.received + row.in_transit + this.yetToSend(crew, row.object_id);
+        if (used > given) this.give(crew, row.object_id, null, used - given);
       }
     }
     for (const {id} of this.sentReturns()) await decideReturn(db, team, firm.space, id, true, deps);
@@ -267,6 +270,12 @@ export class OwnerApp implements App {
 
   private sentReturns() {
     return handoversNeedingOwner(this.db).filter(({kind}) => kind === 'return');
+  }
+
+  private yetToSend({id}: Crew, object: string): number {
+    const gives = listHandovers(this.db, {memberId: id, objectId: object});
+    const queued = gives.filter(({status}) => status === 'queued');
+    return sum(queued.flatMap(({parsed}) => parsed.map(({qty}) => qty)));
   }
 
   private give(crew: Crew, object_id: string, source_object_id: string | null, qty: number) {
