@@ -5,7 +5,6 @@ import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Choice} from '#/ui/kit/Choice';
 import {Field} from '#/ui/kit/Field';
-
 import {IconText, Muted} from '#/ui/kit/Text';
 import type {FormFields} from '#/widgets/forms/useNewForm';
 import type {MaterialFields} from './material-fields';
