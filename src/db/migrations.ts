@@ -39,6 +39,7 @@ import m0037 from './migrations/0037_changes_by_material';
 import m0038 from './migrations/0038_sums_by_object';
 import m0039 from './migrations/0039_made_here';
 import m0040 from './migrations/0040_unrecorded_stock';
+import m0041 from './migrations/0041_place_in_order';
 
 /** The text of each migration, at its place in the journal. */
 export const migrationTexts: readonly string[] = [
@@ -83,4 +84,5 @@ export const migrationTexts: readonly string[] = [
   m0038,
   m0039,
   m0040,
+  m0041,
 ];

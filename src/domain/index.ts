@@ -12,7 +12,6 @@ export * from './stock-use';
 export * from './object-finance';
 export * from './object-offer';
 export * from './writeoff-allocation';
-export * from './writeoff-costs';
 export * from './crew-payouts';
 export * from './fiscal-qr';
 export * from './work-names';

@@ -13,7 +13,7 @@ export interface NormLine {
   qty_per_unit: Quantity;
 }
 
-export interface ProposedWriteoff {
+export interface MaterialQty {
   material_id: string;
   qty: Quantity;
 }
@@ -24,7 +24,7 @@ export function proposeWriteoffs(
   norms: readonly NormLine[],
   materials: readonly {id: string; is_consumable: boolean}[],
   mode: ConsumablesMode,
-): ProposedWriteoff[] {
+): MaterialQty[] {
   const skipped = new Set<string>();
   if (mode === 'monthly_sum') {
     for (const material of materials) if (material.is_consumable) skipped.add(material.id);

@@ -2,7 +2,6 @@ import fc from 'fast-check';
 import {describe, expect, it, test} from 'vitest';
 import {roundQty} from './quantity';
 import {
-  allocateAgain,
   allocateGiven,
   allocateObjectOnly,
   allocateWriteoff,
@@ -55,14 +54,6 @@ describe('a write-off', () => {
       warehouse: 0,
       short: 1,
     });
-  });
-
-  it('booked anew by an edit comes from where it came, and only more of it from what lies there now', () => {
-    const before = {customer: 1, objectOwn: 2, warehouse: 5};
-    const again = (qty: number) => allocateAgain({...place, objectCustomer: 0}, before, qty);
-    expect(again(8)).toEqual(before);
-    expect(again(2.5)).toEqual({customer: 1, objectOwn: 1.5, warehouse: 0});
-    expect(again(12)).toEqual({customer: 1, objectOwn: 5, warehouse: 6});
   });
 
   it('is split without loss and within what is free', () => {

@@ -78,28 +78,6 @@ export function takenBy(
   return taken;
 }
 
-/**
- * A write-off booked anew by an edit: what stays of it comes from where it came `before`, whatever
- * has been brought to the object or taken away since. `place` is without what the edit gave back.
- */
-export function allocateAgain(
-  place: PlaceStock,
-  before: WriteoffAllocation,
-  qty: Quantity,
-  useObject = true,
-): WriteoffAllocation {
-  const customer = Math.min(qty, before.customer);
-  const objectOwn = Math.min(qty - customer, before.objectOwn);
-  const warehouse = Math.min(qty - customer - objectOwn, before.warehouse);
-  const more = roundQty(qty - customer - objectOwn - warehouse);
-  const added = more > 0 ? allocateWriteoff(place, more, useObject) : NOTHING_TAKEN;
-  return {
-    customer: roundQty(customer + added.customer),
-    objectOwn: roundQty(objectOwn + added.objectOwn),
-    warehouse: roundQty(warehouse + added.warehouse),
-  };
-}
-
 export function allocateObjectOnly(place: PlaceStock, qty: Quantity): ObjectAllocation {
   const {customer, objectOwn, rest} = takeFrom(freeOnObject(place), qty);
   return {customer, objectOwn, warehouse: 0, short: rest};

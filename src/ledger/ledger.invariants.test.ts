@@ -79,6 +79,31 @@ function expectStockFollowsRecords(db: Database): void {
   expect(apart).toEqual([]);
 }
 
+/** Each place holds what its records brought there and didn't take away; crew objects get more than that. */
+function expectPlacesFollowRecords(db: Database): void {
+  const apart = db.all(sql`
+    with moved as (
+      select i.material_id, p.object_id place, i.qty * not p.is_customer_supplied own,
+        i.qty * p.is_customer_supplied customer
+      from purchase_items i join purchases p on p.id = i.purchase_id where i.deleted_at is null
+      union all
+      select material_id, object_id, -object_own_qty, -customer_qty from writeoffs
+      where deleted_at is null and object_id is not null
+      union all
+      select material_id, null, customer_qty + object_own_qty - qty, 0 from writeoffs
+      where deleted_at is null
+      union all
+      select material_id, from_object_id, -qty, 0 from stock_moves where deleted_at is null
+      union all
+      select material_id, to_object_id, qty, 0 from stock_moves where deleted_at is null
+      union all
+      select material_id, object_id, -own_qty, -customer_qty from material_stock
+    )
+    select material_id, place, total(own) own_off, total(customer) customer_off from moved
+    group by 1, 2 having abs(own_off) > 1e-6 or abs(customer_off) > 1e-6`);
+  expect(apart).toEqual([]);
+}
+
 /** Only the warehouse may owe material, and crews find what they were handed. */
 function expectObjectsOweNothing(db: Database): void {
   const owing = db.all(sql`
@@ -123,6 +148,7 @@ test.each(SEEDS)('stock and money follow the records, and a refusal changes noth
   keepBooks(seed, 1, ({db}) => {
     expectPlacesMatchCards(db);
     expectStockFollowsRecords(db);
+    expectPlacesFollowRecords(db);
     expectObjectsOweNothing(db);
     expectMoneyAddsUp(db);
   });

@@ -22,8 +22,11 @@ export function forms(
   const {db} = books;
   const openers = formsOf(books, dice);
   const open: {kind: Kind; id: string; form: LeftForm}[] = [];
+  // A move that another one has left nothing to carry comes back with the next correction.
+  const standing = (kind: Kind) =>
+    kind === 'stock_moves' ? 'deleted_at is null or asked_qty is not null' : 'deleted_at is null';
   const count = (kind: Kind) =>
-    db.all(sql.raw(`select count(*) live from ${kind} where deleted_at is null`));
+    db.all(sql.raw(`select count(*) live from ${kind} where ${standing(kind)}`));
 
   function openOne(): void {
     const [first] = open;

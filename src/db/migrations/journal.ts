@@ -43,6 +43,7 @@ export const journal = {
     entry(38, 1798380000000, '0038_sums_by_object'),
     entry(39, 1798383600000, '0039_made_here'),
     entry(40, 1798387200000, '0040_unrecorded_stock'),
+    entry(41, 1798390800000, '0041_place_in_order'),
   ],
 };
 

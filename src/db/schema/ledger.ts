@@ -131,6 +131,8 @@ export const purchases = sqliteTable(
     llm_raw: text(),
     is_customer_supplied: flag(),
     no_document: flag(),
+    /** Its place among the entries, where that is not the time of making. */
+    entered_at: text(),
   },
   t => [
     index('purchases_object_idx').on(t.object_id),
@@ -242,6 +244,7 @@ export const writeoffs = sqliteTable(
     for_date: text(),
     from_report: flag(),
     object_own_qty: real().notNull().default(0),
+    entered_at: text(),
   },
   t => [
     index('writeoffs_object_idx').on(t.object_id),
@@ -270,6 +273,7 @@ export const materialUses = sqliteTable(
     output_id: text().references(() => outputs.id),
     use_date: text().notNull(),
     cost: integer().notNull(),
+    entered_at: text(),
   },
   t => [
     index('material_uses_object_idx').on(t.object_id),
@@ -290,6 +294,9 @@ export const stockMoves = sqliteTable(
     to_object_id: text().references(() => objects.id),
     qty: real().notNull(),
     move_date: text().notNull(),
+    entered_at: text(),
+    /** What was to be moved, where less lay there: `qty` is what was carried. */
+    asked_qty: real(),
   },
   t => [
     index('stock_moves_from_idx').on(t.from_object_id),

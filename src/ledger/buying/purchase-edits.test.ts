@@ -135,14 +135,14 @@ describe('an edited purchase', () => {
     expect(card(cable)).toEqual([11, 0, 10_273]);
   });
 
-  it('of another quantity changes the average, and no cost of what was used', () => {
+  it('of another quantity changes the average, and so the cost of what was used since', () => {
     const {cable, buy, writeOff, edit, card, booked} = editBooks();
     const id = buy(10, 100);
     buy(10, 200);
     writeOff(5);
     edit(id, {}, {qty: 30});
     expect(card(cable)).toEqual([35, 0, 125]);
-    expect(booked()).toMatchObject([{qty: 5, cost: 750}]);
+    expect(booked()).toMatchObject([{qty: 5, cost: 625}]);
   });
 
   it('of another quantity changes its own place, the fullest others only when that one lacks', () => {

@@ -1,4 +1,4 @@
-import {and, asc, eq, gte, inArray, isNull, sql} from 'drizzle-orm';
+import {and, asc, eq, gte, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment} from '#/db/deps';
@@ -14,13 +14,19 @@ import {isBrigadeObject} from '#/ledger/crews/links';
 import {brigadeRecordDeleting, recordReplaced} from '#/ledger/crews/record-hooks';
 import {RESERVED_MATERIAL, reservedOwnTotal, reserveOf} from '#/ledger/crews/reserve';
 import type {Material} from '#/ledger/stock/materials';
-import {materialForRevert} from '#/ledger/stock/materials';
+import {materialForRevert, saveStockBalance} from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
-import {brigadeOwnQty, customerQtyFor, placeQty, samePlace} from '#/ledger/stock/places';
+import {
+  addToPlace,
+  brigadeOwnQty,
+  customerQtyFor,
+  placeQty,
+  samePlace,
+} from '#/ledger/stock/places';
+import {changePast} from '#/ledger/past/corrections';
 import {putInTrash} from '#/ledger/trash/trash';
-import {correctStock, cardsBefore} from './purchase-corrections';
 import type {Purchase, PurchaseInput, PurchaseItem} from './purchases';
-import {createManualPurchase} from './purchases';
+import {postPurchase} from './purchases';
 
 export const PURCHASE_GONE = 'Закупка уже удалена';
 
@@ -149,16 +155,30 @@ function assertNotUsed(tx: Database, purchase: Purchase, items: readonly Purchas
   }
 }
 
-function retirePurchase(tx: Database, purchaseId: string, deps: ServiceDeps): void {
+/** Marks the purchase as deleted and takes its material back from where it came to. */
+function retirePurchase(tx: Database, {purchase, items}: PurchaseForEdit, deps: ServiceDeps): void {
   const now = deps.now();
   const deleted = {deleted_at: now, updated_at: now};
   for (const part of [purchaseItems, purchasePhotos, cashOps]) {
     tx.update(part)
       .set(deleted)
-      .where(and(eq(part.purchase_id, purchaseId), isNull(part.deleted_at)))
+      .where(and(eq(part.purchase_id, purchase.id), isNull(part.deleted_at)))
       .run();
   }
-  tx.update(purchases).set(deleted).where(eq(purchases.id, purchaseId)).run();
+  tx.update(purchases).set(deleted).where(eq(purchases.id, purchase.id)).run();
+  for (const {material_id, qty} of items) {
+    const {stock_qty, customer_qty, avg_price: avgPrice} = materialForRevert(tx, material_id);
+    const customer = purchase.is_customer_supplied ? qty : 0;
+    addToPlace(
+      tx,
+      material_id,
+      purchase.object_id,
+      {own: customer - qty, customer: -customer},
+      deps,
+    );
+    const left = {qty: roundQty(stock_qty - qty), customerQty: roundQty(customer_qty - customer)};
+    saveStockBalance(tx, material_id, {...left, avgPrice}, deps);
+  }
 }
 
 const materialsOf = (items: readonly {material_id?: string | null}[]) =>
@@ -173,14 +193,31 @@ export function deletePurchase(db: Database, purchaseId: string, clock: ServiceD
     brigadeRecordDeleting(tx, 'purchases', purchaseId, deps);
     assertNotHeldByCrew(tx, purchase, items, {isEdit: false});
     assertNotUsed(tx, purchase, items);
-    const cards = cardsBefore(tx, materialsOf(items));
-    retirePurchase(tx, purchaseId, deps);
-    correctStock(tx, cards, old, [], deps);
+    changePast(tx, materialsOf(items), deps, () => {
+      retirePurchase(tx, old, deps);
+      return {gone: [purchaseId]};
+    });
     putInTrash(tx, 'purchase', purchaseId, deps);
   });
 }
 
-/** Posts what takes the place of a purchase, as old as that one: its place in the history stays. */
+/** A deleted purchase stands again, at its place among the entries. Part of the caller's transaction. */
+export function restorePurchase(
+  tx: Database,
+  {id, created_at, entered_at}: Purchase,
+  input: PurchaseInput,
+  deps: ServiceDeps,
+): string {
+  let restored = '';
+  changePast(tx, materialsOf(input.items), deps, () => {
+    restored = postPurchase(tx, {...input, restores: id}, deps);
+    tx.update(purchases).set({created_at, entered_at}).where(eq(purchases.id, restored)).run();
+    return {stands: [restored]};
+  });
+  return restored;
+}
+
+/** Posts what takes the place of a purchase, as old as that one: its place in the order stays. */
 function postInstead(
   tx: Database,
   old: PurchaseForEdit,
@@ -189,13 +226,20 @@ function postInstead(
 ): string[] {
   // The new version's lines are known by their time for those of what went.
   const deps = atOneMoment(clock);
-  const {id, created_at} = old.purchase;
-  const cards = cardsBefore(tx, materialsOf([old, ...inputs].flatMap(({items}) => items)));
-  retirePurchase(tx, id, deps);
-  const newIds = inputs.map(input => createManualPurchase(tx, input, deps));
-  tx.update(purchases).set({created_at}).where(inArray(purchases.id, newIds)).run();
-  const posted = newIds.map(newId => livePurchase(tx, newId));
-  correctStock(tx, cards, old, posted, deps);
+  const {id, created_at, entered_at} = old.purchase;
+  const newIds: string[] = [];
+  changePast(tx, materialsOf([old, ...inputs].flatMap(({items}) => items)), deps, () => {
+    retirePurchase(tx, old, deps);
+    for (const input of inputs) {
+      // Each part of a split has a place of its own in the order, or their order would change with every edit.
+      const place = newIds.length > 0 ? `${entered_at ?? created_at} ${deps.now()}` : entered_at;
+      const newId = postPurchase(tx, input, deps);
+      const order = {created_at, entered_at: place};
+      tx.update(purchases).set(order).where(eq(purchases.id, newId)).run();
+      newIds.push(newId);
+    }
+    return {gone: [id], stands: newIds};
+  });
   recordReplaced(tx, id, ...newIds);
   return newIds;
 }

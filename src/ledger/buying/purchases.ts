@@ -3,7 +3,8 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {cashOps, purchaseItems, purchasePhotos, purchases} from '#/db/schema/ledger';
+import {isOneOf} from '#/db/one-of';
+import {cashOps, materials, purchaseItems, purchasePhotos, purchases} from '#/db/schema/ledger';
 import type {Money, PurchaseSource, Quantity} from '#/domain';
 import {incomingCustomer, incomingOwn, isIsoDate, roundQty} from '#/domain';
 import {assertBrigadeWritable, isOwnerApplying} from '#/ledger/crews/guards';
@@ -11,6 +12,7 @@ import {brigadeLink, NO_CUSTOMER_MATERIAL} from '#/ledger/crews/links';
 import {brigadeRecordSaved} from '#/ledger/crews/record-hooks';
 import {amountToStore, totalToStore} from '#/ledger/limits';
 import {placeToStore} from '#/ledger/objects/place-to-store';
+import {changePast} from '#/ledger/past/corrections';
 import type {MaterialCard} from '#/ledger/stock/materials';
 import {
   createMaterial,
@@ -88,12 +90,37 @@ function assertCustomerPurchase(db: Database, input: PurchaseInput): void {
   }
 }
 
-/** The one way a purchase is written: by hand, recognised, edited, split or brought back. */
+/** A new purchase. What a reusable material has served already gets its share of the price. */
 export function createManualPurchase(
   db: Database,
   input: PurchaseInput,
   deps: ServiceDeps,
 ): string {
+  return db.transaction(tx => {
+    let id = '';
+    changePast(tx, reusableOf(tx, input.items), deps, () => {
+      id = postPurchase(tx, input, deps);
+      return {stands: [id]};
+    });
+    return id;
+  });
+}
+
+function reusableOf(tx: Database, items: readonly PurchaseLine[]): string[] {
+  const ids = items.flatMap(({material_id}) => material_id || []);
+  return tx
+    .select({id: materials.id})
+    .from(materials)
+    .where(and(isOneOf(materials.id, ids), eq(materials.is_reusable, true)))
+    .all()
+    .map(({id}) => id);
+}
+
+/**
+ * The one way a purchase is written: by hand, recognised, edited, split or brought back. Whoever puts it
+ * among earlier entries sees to the later ones, with `changePast`.
+ */
+export function postPurchase(db: Database, input: PurchaseInput, deps: ServiceDeps): string {
   if (!isIsoDate(input.doc_date)) throw new DomainError('Некорректная дата документа');
   if (input.items.length === 0) throw new DomainError('Добавьте хотя бы одну позицию');
   const link = brigadeLink(db, input.object_id);

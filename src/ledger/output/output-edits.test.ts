@@ -93,7 +93,7 @@ describe('an edited output', () => {
     expectPlacesMatchCards(db);
   });
 
-  it('takes its material again from where it came, and only more from what came since', () => {
+  it('leaves its material where it was, unless the quantity changes: then it is used today', () => {
     const {db, deps, cable, site, wiring, edit, at, buy} = workedBooks();
     const places = () => [at(cable, site)[0], at(cable, null)[0]];
     buy(cable, 4, 100, site);
@@ -106,13 +106,13 @@ describe('an edited output', () => {
       writeoffs: [2, 3].map(qty => ({material_id: cable, qty})),
     };
     updateOutput(db, corrected, more, deps);
-    expect(places()).toEqual([2, 7]);
+    expect(places()).toEqual([0, 9]);
     expectPlacesMatchCards(db);
   });
 
   it.each([
     ['as it was', [3], [300]],
-    ['as it was, in two lines', [1, 2, 0], [100, 200]],
+    ['as it was, in two lines', [1, 2, 0], [300]],
     ['changed', [4], [800]],
     ['changed by a second line', [3, 1], [600, 200]],
   ])('prices its material by whether the quantity is %s', (_, quantities, costs) => {

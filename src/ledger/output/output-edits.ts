@@ -6,6 +6,7 @@ import {DomainError} from '#/db/domain-error';
 import {outputItems, outputPhotos, outputs, writeoffs} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import type {Money} from '#/domain';
+import {roundQty} from '#/domain';
 import {resumeRecordedTime, versionBeforeMoves} from '#/ledger/bills/returned-work';
 import {assertBrigadeRecordChangeable, assertNoBrigadeMove} from '#/ledger/crews/guards';
 import {brigadeRecordDeleting, recordReplaced} from '#/ledger/crews/record-hooks';
@@ -16,8 +17,8 @@ import {
 } from '#/ledger/prices/object-price-list';
 import {revertOutputUses} from '#/ledger/stock/reusable';
 import type {Writeoff} from '#/ledger/stock/writeoff-booking';
-import {withFormerBooking, withLegacyWarehouse} from '#/ledger/stock/writeoff-booking';
-import {revertWriteoffs} from '#/ledger/stock/writeoff-edits';
+import {withLegacyWarehouse} from '#/ledger/stock/writeoff-booking';
+import {retireWriteoffs, revertWriteoffs} from '#/ledger/stock/writeoff-edits';
 import {putInTrash} from '#/ledger/trash/trash';
 import {handOnUses, toolUses} from './output-tools';
 import type {Output, OutputInput, OutputMaterial} from './outputs';
@@ -91,13 +92,24 @@ export function takenMaterial({
   ];
 }
 
-/** Takes back what the output did; `keepUses` leaves its reusable material in use on the object. */
-function revertOutput(tx: Database, outputId: string, deps: ServiceDeps, keepUses = false): void {
+/** Takes back what the output did, but for the write-offs that its next version keeps. */
+function revertOutput(
+  tx: Database,
+  outputId: string,
+  deps: ServiceDeps,
+  {kept = [], keepUses = false}: {kept?: readonly Writeoff[]; keepUses?: boolean} = {},
+): void {
   const output = tx.select().from(outputs).where(eq(outputs.id, outputId)).get();
   if (!output || output.deleted_at) throw new DomainError(OUTPUT_GONE);
   const now = deps.now();
-  const written = liveWriteoffs(tx, outputId).map(writeoff => writeoff.id);
-  revertWriteoffs(tx, written, deps);
+  const keptIds = kept.map(({id}) => id);
+  const written = liveWriteoffs(tx, outputId).map(({id}) => id);
+  revertWriteoffs(
+    tx,
+    written.filter(id => !keptIds.includes(id)),
+    deps,
+  );
+  retireWriteoffs(tx, keptIds, deps);
   revertOutputUses(tx, outputId, deps, keepUses);
   const deleted = {deleted_at: now, updated_at: now};
   for (const part of [outputItems, outputPhotos]) {
@@ -120,6 +132,19 @@ export function deleteOutputTx(tx: Database, outputId: string, clock: ServiceDep
 
 export function deleteOutput(db: Database, outputId: string, deps: ServiceDeps): void {
   db.transaction(tx => deleteOutputTx(tx, outputId, deps));
+}
+
+/** Of each material all is kept or none: a form adds up what several lines have used of one. */
+function unchanged(written: readonly Writeoff[], renewed: readonly OutputMaterial[]): Writeoff[] {
+  const totalOf = (lines: readonly OutputMaterial[], materialId: string) =>
+    lines.reduce(
+      (sum, {material_id, qty}) =>
+        material_id === materialId && qty > 0 ? roundQty(sum + qty) : sum,
+      0,
+    );
+  return written.filter(
+    ({material_id}) => totalOf(written, material_id) === totalOf(renewed, material_id),
+  );
 }
 
 /** The new version is a record of its own; `moves` carries its works to another object's price list. */
@@ -145,11 +170,13 @@ export function updateOutput(
     assertBrigadeRecordChangeable(tx, 'outputs', outputId);
     const written = liveWriteoffs(tx, outputId);
     const uses = toolUses(tx, outputId, old.object_id);
-    revertOutput(tx, outputId, deps, sameObject);
+    const kept = sameObject ? unchanged(written, input.writeoffs) : [];
+    const isKept = (line: OutputMaterial) =>
+      kept.some(writeoff => writeoff.material_id === line.material_id);
+    revertOutput(tx, outputId, deps, {kept, keepUses: sameObject});
+    const writeoffs = input.writeoffs.filter(line => !isKept(line));
     const newId = withLegacyWarehouse(tx, written, () =>
-      withFormerBooking(sameObject ? written : [], input.writeoffs, () =>
-        createOutput(tx, {...input, items, replaces: outputId}, deps),
-      ),
+      createOutput(tx, {...input, items, writeoffs, kept, replaces: outputId}, deps),
     );
     // Sent reports cover the work by the time it was recorded.
     if (sameObject) {

@@ -10,6 +10,7 @@ import {
   outputs,
 } from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
+import {changePast} from '#/ledger/past/corrections';
 import type {Output, OutputInput} from './outputs';
 
 /** The use of a reusable material that an output booked on its object. */
@@ -58,18 +59,23 @@ export function handOnUses(
 ): void {
   const taken = new Set(edited.writeoffs.flatMap(line => (line.qty > 0 ? line.material_id : [])));
   const updated_at = deps.now();
-  for (const {id, material_id, use_date, listed} of uses) {
-    const stays = !listed || taken.has(material_id);
-    if (!stays && isNeededByOthers(tx, material_id, edited)) continue;
-    const handedOn = {
-      output_id: edited.id,
-      use_date: use_date === old.work_date ? edited.work_date : use_date,
-    };
-    tx.update(materialUses)
-      .set({...(stays ? handedOn : {deleted_at: updated_at}), updated_at})
+  const change = (id: string, values: Partial<typeof materialUses.$inferInsert>) =>
+    tx
+      .update(materialUses)
+      .set({...values, updated_at})
       .where(eq(materialUses.id, id))
       .run();
+  const isTaken = ({listed, material_id}: ToolUse) => !listed || taken.has(material_id);
+  for (const use of uses.filter(isTaken)) {
+    const use_date = use.use_date === old.work_date ? edited.work_date : use.use_date;
+    change(use.id, {output_id: edited.id, use_date});
   }
+  const left = uses.filter(use => !isTaken(use) && !isNeededByOthers(tx, use.material_id, edited));
+  const materials = left.map(use => use.material_id);
+  changePast(tx, materials, deps, () => {
+    for (const {id} of left) change(id, {deleted_at: updated_at});
+    return {gone: left.map(({id}) => id)};
+  });
 }
 
 function isNeededByOthers(

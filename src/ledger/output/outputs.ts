@@ -25,7 +25,8 @@ import {brigadeRecordSaved} from '#/ledger/crews/record-hooks';
 import {lineAmountToStore, totalToStore} from '#/ledger/limits';
 import {OBJECT_GONE, placeToStore} from '#/ledger/objects/place-to-store';
 import {useOnObject} from '#/ledger/stock/reusable';
-import {writeoffMaterial} from '#/ledger/stock/writeoff-booking';
+import type {Writeoff} from '#/ledger/stock/writeoff-booking';
+import {copyWriteoff, writeoffMaterial} from '#/ledger/stock/writeoff-booking';
 
 /** The longest note an output keeps. */
 export const NOTE_MAX = 300;
@@ -50,6 +51,8 @@ export interface OutputInput {
   work_date: string;
   items: readonly OutputLine[];
   writeoffs: readonly OutputMaterial[];
+  /** Write-offs of an earlier version that this one has as they were. */
+  kept?: readonly Writeoff[];
   photo_uris?: readonly string[] | null;
   source?: OutputSource | null;
   transcript?: string | null;
@@ -158,6 +161,7 @@ export function createOutput(db: Database, input: OutputInput, deps: ServiceDeps
         .values({...stamp(deps), output_id: output.id, uri})
         .run();
     }
+    for (const old of input.kept ?? []) copyWriteoff(tx, old, {output_id: output.id}, deps);
     for (const used of input.writeoffs) takeMaterial(tx, output, used, deps);
     if (link) brigadeRecordSaved(tx, 'outputs', output.id, deps, input.replaces);
     return output.id;

@@ -12,6 +12,7 @@ import {HANDOVER_MOVE, isHandoverMove} from '#/ledger/crews/reserve';
 import {isObjectShared} from '#/ledger/crews/sharing';
 import {qtyToStore} from '#/ledger/limits';
 import {placeToStore} from '#/ledger/objects/place-to-store';
+import {changePast} from '#/ledger/past/corrections';
 import {putInTrash} from '#/ledger/trash/trash';
 import {getMaterialOrThrow} from './materials';
 import type {PlaceId} from './places';
@@ -28,6 +29,7 @@ export interface MoveInput {
   move_date: string;
 }
 
+const WRONG_DATE = 'Некорректная дата перемещения';
 const FLOAT_ERROR = 1e-9;
 
 function assertPlaces(db: Database, from: PlaceId, to: PlaceId): void {
@@ -60,7 +62,7 @@ export function insertMove(
   {agreed = false} = {},
 ): string {
   const {material_id, from_object_id: from, to_object_id: to, move_date} = input;
-  if (!isIsoDate(move_date)) throw new DomainError('Некорректная дата перемещения');
+  if (!isIsoDate(move_date)) throw new DomainError(WRONG_DATE);
   assertPlaces(db, from, to);
   if (!agreed) placeToStore(db, to);
   const material = getMaterialOrThrow(db, material_id);
@@ -96,30 +98,51 @@ export function getMove(db: Database, moveId: string): StockMove | null {
   return move ?? null;
 }
 
-function revertMove(db: Database, moveId: string, deps: ServiceDeps): void {
+function changeableMove(db: Database, moveId: string): StockMove {
   const move = getMove(db, moveId);
   if (!move) throw new DomainError('Перемещение уже удалено');
   if (isHandoverMove(db, moveId)) throw new DomainError(HANDOVER_MOVE);
-  const {material_id, from_object_id, to_object_id, qty} = move;
-  if (freeOwn(db, material_id, to_object_id) + FLOAT_ERROR < qty) {
-    throw new DomainError(
-      'Перемещённое уже израсходовано или перемещено дальше - сначала поправьте те записи',
-    );
-  }
-  addToPlace(db, material_id, to_object_id, {own: -qty}, deps);
-  addToPlace(db, material_id, from_object_id, {own: qty}, deps);
+  return move;
+}
+
+function retireMove(tx: Database, moveId: string, deps: ServiceDeps): void {
   const now = deps.now();
-  db.update(stockMoves)
-    .set({deleted_at: now, updated_at: now})
+  tx.update(stockMoves)
+    .set({deleted_at: now, updated_at: now, asked_qty: null})
     .where(eq(stockMoves.id, moveId))
     .run();
 }
 
+function revertMove(tx: Database, move: StockMove, deps: ServiceDeps): void {
+  const {id, material_id, from_object_id, to_object_id, qty} = move;
+  if (freeOwn(tx, material_id, to_object_id) + FLOAT_ERROR < qty) {
+    throw new DomainError(
+      'Перемещённое уже израсходовано или перемещено дальше - сначала поправьте те записи',
+    );
+  }
+  changePast(tx, [material_id], deps, () => {
+    addToPlace(tx, material_id, to_object_id, {own: -qty}, deps);
+    addToPlace(tx, material_id, from_object_id, {own: qty}, deps);
+    retireMove(tx, id, deps);
+    return {gone: [id]};
+  });
+}
+
 export function deleteMove(db: Database, moveId: string, deps: ServiceDeps): void {
   db.transaction(tx => {
-    revertMove(tx, moveId, deps);
+    revertMove(tx, changeableMove(tx, moveId), deps);
     putInTrash(tx, 'move', moveId, deps);
   });
+}
+
+/** Another date changes nothing of what was carried, nor when. */
+function redateMove(tx: Database, old: StockMove, move_date: string, deps: ServiceDeps): string {
+  if (!isIsoDate(move_date)) throw new DomainError(WRONG_DATE);
+  retireMove(tx, old.id, deps);
+  const entered_at = old.entered_at ?? old.created_at;
+  const move = {...old, ...stamp(deps), entered_at, move_date};
+  tx.insert(stockMoves).values(move).run();
+  return move.id;
 }
 
 /** The new version is a record of its own; when it is refused, the old move stands. */
@@ -132,8 +155,14 @@ export function updateMove(
   return db.transaction(tx => {
     // The new version is known by its time for that of the old one.
     const deps = atOneMoment(clock);
-    revertMove(tx, moveId, deps);
-    const newId = insertMove(tx, input, deps);
+    const old = changeableMove(tx, moveId);
+    const isSame =
+      old.material_id === input.material_id &&
+      samePlace(old.from_object_id, input.from_object_id) &&
+      samePlace(old.to_object_id, input.to_object_id) &&
+      old.qty === roundQty(input.qty);
+    if (!isSame) revertMove(tx, old, deps);
+    const newId = isSame ? redateMove(tx, old, input.move_date, deps) : insertMove(tx, input, deps);
     recordReplaced(tx, moveId, newId);
     return newId;
   });

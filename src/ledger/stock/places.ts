@@ -1,4 +1,4 @@
-import {and, eq, isNull, sql} from 'drizzle-orm';
+import {and, eq, isNull, ne, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {sideStamp} from '#/db/deps';
@@ -58,6 +58,24 @@ const saveRow = prepared(db =>
 export function placeQty(db: Database, materialId: string, place: PlaceId): PlaceQty {
   const row = rowAt(db).get({material: materialId, place: place || null});
   return row && !row.deleted_at ? {own: row.own, customer: row.customer} : {own: 0, customer: 0};
+}
+
+/** Wherever something of the material lies, or is owed; null is the warehouse. */
+export function placesOf(db: Database, materialId: string): Map<string | null, PlaceQty> {
+  const {object_id, own_qty: own, customer_qty: customer} = materialStock;
+  const rows = db
+    .select({place: object_id, own, customer})
+    .from(materialStock)
+    .where(
+      and(
+        eq(materialStock.material_id, materialId),
+        isNull(materialStock.deleted_at),
+        // Most of the objects of many years are cleared.
+        or(ne(own, 0), ne(customer, 0)),
+      ),
+    )
+    .all();
+  return new Map(rows.map(({place, ...lying}) => [place, lying]));
 }
 
 /** Own material at the place that no crew holds; below zero when the place owes some. */

@@ -21,9 +21,17 @@ const GONE = 'Использование уже удалено';
 function drillBooks(card: Partial<MaterialCard> = {}) {
   const books = openBooks();
   const {db, deps, object, material} = books;
+  let minute = Date.parse(deps.now());
+  const later = () => deps.at(new Date((minute += 60_000)).toISOString());
+  const buy = (...purchase: Parameters<typeof books.buy>) => {
+    later();
+    return books.buy(...purchase);
+  };
   const drill = material({name: 'Бур', unit: 'шт', is_reusable: true, ...card});
-  const use = (object_id = object()) =>
-    createUse(db, {material_id: drill, object_id, use_date: USE_DATE}, deps);
+  const use = (object_id = object(), use_date = USE_DATE) => {
+    later();
+    return createUse(db, {material_id: drill, object_id, use_date}, deps);
+  };
   const output = (object_id: string): string => {
     const row = {
       ...stamp(deps),
@@ -35,7 +43,7 @@ function drillBooks(card: Partial<MaterialCard> = {}) {
     db.insert(outputs).values(row).run();
     return row.id;
   };
-  return {...books, drill, use, output};
+  return {...books, buy, drill, use, output};
 }
 
 describe('the price of reusable material', () => {
@@ -77,7 +85,7 @@ test('other material is written off instead', () => {
 });
 
 describe('a changed use', () => {
-  it('keeps its cost with another date and gets a new one with another object', () => {
+  it('keeps its share with another date, and with another object', () => {
     const {db, deps, drill, buy, object, use} = drillBooks({resource_objects: 1});
     buy(drill, 1, 100_000);
     const {id} = use();
@@ -88,7 +96,7 @@ describe('a changed use', () => {
     expect(getUse(db, id)).toMatchObject({use_date: '2026-03-01', cost: 100_000});
 
     const moved = updateUse(db, id, {object_id: target, use_date: USE_DATE}, deps);
-    expect(getUse(db, moved)).toMatchObject({object_id: target, cost: 200_000});
+    expect(getUse(db, moved)).toMatchObject({object_id: target, cost: 100_000});
     expect(getUse(db, id)).toBeNull();
     expect(db.select().from(trash).all()).toEqual([]);
   });

@@ -1,4 +1,4 @@
-import {and, count, eq, isNull, ne, sql} from 'drizzle-orm';
+import {and, count, eq, gt, isNull, ne, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment, sideStamp} from '#/db/deps';
@@ -9,6 +9,7 @@ import {reusableCapacity, reusableShare} from '#/domain';
 import {recordReplaced} from '#/ledger/crews/record-hooks';
 import {amountToStore, dayToStore} from '#/ledger/limits';
 import {placeToStore} from '#/ledger/objects/place-to-store';
+import {changePast} from '#/ledger/past/corrections';
 import {putInTrash} from '#/ledger/trash/trash';
 import type {Material} from './materials';
 import {getMaterialOrThrow} from './materials';
@@ -36,11 +37,13 @@ export interface ReusableState {
 
 const USE_GONE = 'Использование уже удалено';
 
+/** How many objects have carried a share of the price: a use that cost nothing has worn nothing. */
 export function usedObjects(db: Database, materialId: string): number {
+  const {material_id, cost, deleted_at} = materialUses;
   const uses = db
     .select({count: count()})
     .from(materialUses)
-    .where(and(eq(materialUses.material_id, materialId), isNull(materialUses.deleted_at)))
+    .where(and(eq(material_id, materialId), gt(cost, 0), isNull(deleted_at)))
     .get();
   return uses?.count ?? 0;
 }
@@ -146,7 +149,29 @@ function retireUse(db: Database, useId: string, deps: ServiceDeps): void {
     .run();
 }
 
-/** Another date keeps the use and its cost; another object makes a new use with a new share. */
+/**
+ * The use stands again, at its place among the entries and so at its share; null when the object has one
+ * already. Part of the caller's transaction.
+ */
+export function useAgain(
+  tx: Database,
+  old: MaterialUse,
+  change: Partial<Pick<MaterialUse, 'object_id' | 'output_id' | 'use_date'>>,
+  deps: ServiceDeps,
+): string | null {
+  const entered_at = old.entered_at ?? old.created_at;
+  const use = {...old, ...sideStamp(deps), entered_at, deleted_at: null, ...change};
+  use.use_date = dayToStore(use.use_date);
+  placeToStore(tx, use.object_id);
+  if (isInUse(tx, use.material_id, use.object_id)) return null;
+  changePast(tx, [use.material_id], deps, () => {
+    tx.insert(materialUses).values(use).run();
+    return {stands: [use.id]};
+  });
+  return use.id;
+}
+
+/** Another date or object keeps the share: what was used is the same. */
 export function updateUse(
   db: Database,
   useId: string,
@@ -165,19 +190,22 @@ export function updateUse(
       return useId;
     }
     retireUse(tx, useId, deps);
-    const moved = useOnObject(tx, {material_id: use.material_id, object_id, use_date}, deps);
-    if (!moved.created) {
+    const moved = useAgain(tx, use, {object_id, use_date, output_id: null}, deps);
+    if (!moved) {
       throw new DomainError('На этом объекте использование уже отмечено - второй раз не считается');
     }
-    recordReplaced(tx, useId, moved.id);
-    return moved.id;
+    recordReplaced(tx, useId, moved);
+    return moved;
   });
 }
 
 export function deleteUse(db: Database, useId: string, deps: ServiceDeps): void {
   db.transaction(tx => {
-    liveUse(tx, useId);
-    retireUse(tx, useId, deps);
+    const {material_id} = liveUse(tx, useId);
+    changePast(tx, [material_id], deps, () => {
+      retireUse(tx, useId, deps);
+      return {gone: [useId]};
+    });
     putInTrash(tx, 'use', useId, deps);
   });
 }
@@ -199,7 +227,7 @@ export function revertOutputUses(
     .get();
   if (!output) return;
   const uses = db
-    .select({id: materialUses.id})
+    .select({id: materialUses.id, material: materialUses.material_id})
     .from(materialUses)
     .where(
       and(
@@ -211,17 +239,20 @@ export function revertOutputUses(
     )
     .all();
   if (uses.length === 0) return;
-  const stays = keep || hasOtherOutput(db, output.object, outputId);
-  for (const {id} of uses) {
-    if (stays) {
+  if (keep || hasOtherOutput(db, output.object, outputId)) {
+    for (const {id} of uses) {
       db.update(materialUses)
         .set({output_id: null, updated_at: deps.now()})
         .where(eq(materialUses.id, id))
         .run();
-    } else {
-      retireUse(db, id, deps);
     }
+    return;
   }
+  const materials = uses.map(use => use.material);
+  changePast(db, materials, deps, () => {
+    for (const {id} of uses) retireUse(db, id, deps);
+    return {gone: uses.map(({id}) => id)};
+  });
 }
 
 function hasOtherOutput(db: Database, objectId: string, outputId: string): boolean {

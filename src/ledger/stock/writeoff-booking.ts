@@ -3,25 +3,14 @@ import type {ServiceDeps} from '#/db/deps';
 import {stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {writeoffs} from '#/db/schema/ledger';
-import type {
-  KeptCost,
-  MaterialQty,
-  Money,
-  ObjectAllocation,
-  Quantity,
-  WriteoffAllocation,
-  WriteoffSplit,
-} from '#/domain';
+import type {Money, ObjectAllocation, Quantity} from '#/domain';
 import {
-  allocateAgain,
   allocateObjectOnly,
-  costAgain,
-  keptCosts,
+  allocateWriteoff,
   nearestKopeck,
   NOTHING_TAKEN,
   qtyWithUnit,
   roundQty,
-  takenBy,
   writeoffSplit,
 } from '#/domain';
 import {assertBrigadeWritable, isOwnerApplying} from '#/ledger/crews/guards';
@@ -31,7 +20,7 @@ import {amountToStore, dayToStore, qtyToStore} from '#/ledger/limits';
 import {placeToStore} from '#/ledger/objects/place-to-store';
 import type {Material} from './materials';
 import {getMaterialOrThrow, saveStockBalance, stockBalance} from './materials';
-import type {PlaceId} from './places';
+import type {PlaceId, PlaceQty} from './places';
 import {addToPlace, objectPlaceStock, placeQty} from './places';
 
 export type Writeoff = typeof writeoffs.$inferSelect;
@@ -82,8 +71,6 @@ export class BrigadeShortError extends DomainError {
 // Each is set around one synchronous action only, so no other booking ever meets them.
 let activePlan: WriteoffPlanLine[] | null = null;
 let warehouseAllowance: Map<string, Quantity> | null = null;
-let takenBefore: Map<string, WriteoffAllocation> | null = null;
-let costsBefore: Map<string, KeptCost[]> | null = null;
 
 /** Runs the action with its write-offs taken as planned; every line must be used up. */
 export function withWriteoffPlan<T>(lines: readonly WriteoffPlanLine[], action: () => T): T {
@@ -129,28 +116,8 @@ export function withLegacyWarehouse<T>(
 }
 
 /**
- * Runs an action in which an edit books these write-offs, now given back, on their object anew as
- * `renewed`. They keep their places, and with an unchanged quantity their cost: margins stand on
- * it, and a bill knows its lines by it.
- */
-export function withFormerBooking<T>(
-  booked: readonly Writeoff[],
-  renewed: readonly MaterialQty[],
-  action: () => T,
-): T {
-  const outer = {takenBefore, costsBefore};
-  takenBefore = takenBy(booked);
-  costsBefore = keptCosts(booked, renewed);
-  try {
-    return action();
-  } finally {
-    ({takenBefore, costsBefore} = outer);
-  }
-}
-
-/**
- * The customer's material goes first, then own material on the object, then the warehouse.
- * An edit will give back what was taken `before`, and takes it again first.
+ * The customer's material goes first, then own material on the object, then the warehouse. An edit will
+ * give back what was taken `before`; if it takes as much, nothing changes.
  */
 export function previewWriteoff(
   db: Database,
@@ -159,43 +126,22 @@ export function previewWriteoff(
   qty: Quantity,
   before = NOTHING_TAKEN,
 ): ObjectAllocation {
-  if (isBrigadeObject(db, objectId)) {
-    const {own, customer} = placeQty(db, materialId, objectId);
-    const lying = {
-      objectCustomer: customer + before.customer,
-      objectOwn: own + before.objectOwn,
-    };
-    return allocateObjectOnly(lying, qty);
-  }
-  const lying = objectPlaceStock(db, materialId, objectId);
-  return {...allocateAgain(lying, before, qty, Boolean(objectId)), short: 0};
+  const {customer, objectOwn, warehouse} = before;
+  if (qty === roundQty(customer + objectOwn + warehouse)) return {...before, short: 0};
+  const isCrewObject = isBrigadeObject(db, objectId);
+  const lying = isCrewObject
+    ? ownStockOf(placeQty(db, materialId, objectId))
+    : objectPlaceStock(db, materialId, objectId);
+  const place = {
+    ...lying,
+    objectCustomer: lying.objectCustomer + customer,
+    objectOwn: lying.objectOwn + objectOwn,
+  };
+  if (isCrewObject) return allocateObjectOnly(place, qty);
+  return {...allocateWriteoff(place, qty, Boolean(objectId)), short: 0};
 }
 
-function allocate(
-  db: Database,
-  materialId: string,
-  objectId: PlaceId,
-  qty: Quantity,
-): ObjectAllocation {
-  const before = takenBefore?.get(materialId);
-  if (!before || isBrigadeObject(db, objectId)) {
-    return previewWriteoff(db, materialId, objectId, qty);
-  }
-  const {objectCustomer, objectOwn, ...reserved} = objectPlaceStock(db, materialId, objectId);
-  const lying = {
-    ...reserved,
-    objectCustomer: objectCustomer - before.customer,
-    objectOwn: objectOwn - before.objectOwn,
-  };
-  const taken = allocateAgain(lying, before, qty, Boolean(objectId));
-  // Another line of the same material goes on from here.
-  takenBefore?.set(materialId, {
-    customer: Math.max(0, roundQty(before.customer - taken.customer)),
-    objectOwn: Math.max(0, roundQty(before.objectOwn - taken.objectOwn)),
-    warehouse: Math.max(0, roundQty(before.warehouse - taken.warehouse)),
-  });
-  return {...taken, short: 0};
-}
+const ownStockOf = ({own, customer}: PlaceQty) => ({objectOwn: own, objectCustomer: customer});
 
 const THOUSANDTH = 0.001;
 const FLOAT_ERROR = 1e-9;
@@ -236,15 +182,6 @@ function coverShort(material: Material, allocation: ObjectAllocation): ObjectAll
   };
 }
 
-function costOf(material: Material, split: WriteoffSplit): Money {
-  if (material.is_reusable) return 0;
-  const kept = costsBefore?.get(material.id);
-  if (!kept) return split.cost;
-  const {cost, left} = costAgain(kept, split.ownQty, material.avg_price);
-  costsBefore?.set(material.id, left);
-  return cost;
-}
-
 /** Takes the material out of the card and the places; `material` must be freshly read. */
 export function bookWriteoff(
   db: Database,
@@ -257,7 +194,7 @@ export function bookWriteoff(
   const qty = qtyToStore(roundQty(writtenOff));
   const {customer, objectOwn, warehouse} = activePlan
     ? takePlanned(activePlan, material, qty)
-    : coverShort(material, allocate(db, material.id, objectId, qty));
+    : coverShort(material, previewWriteoff(db, material.id, objectId, qty));
   const stock = stockBalance(material);
   // Before the split, which could not even work out a cost far beyond the limit.
   amountToStore(nearestKopeck(roundQty(qty - customer) * stock.avgPrice));
@@ -267,7 +204,7 @@ export function bookWriteoff(
   const customerQty = roundQty(stock.customerQty - customer);
   saveStockBalance(db, material.id, {...split.next, customerQty}, deps);
   return {
-    cost: costOf(material, split),
+    cost: material.is_reusable ? 0 : split.cost,
     customer_qty: customer,
     object_own_qty: objectOwn,
   };
@@ -292,6 +229,22 @@ export function writeoffMaterial(db: Database, input: WriteoffInput, deps: Servi
     from_report: input.from_report ?? false,
   };
   db.insert(writeoffs).values(row).run();
+  return row.id;
+}
+
+/**
+ * The same write-off in another version: it has taken what it took, at its place among the entries. The
+ * old row and the stock are the caller's matter, as is the transaction.
+ */
+export function copyWriteoff(
+  tx: Database,
+  old: Writeoff,
+  change: Partial<Pick<Writeoff, 'output_id' | 'for_date' | 'from_report'>>,
+  deps: ServiceDeps,
+): string {
+  const entered_at = old.entered_at ?? old.created_at;
+  const row = {...old, ...stamp(deps), entered_at, deleted_at: null, ...change};
+  tx.insert(writeoffs).values(row).run();
   return row.id;
 }
 

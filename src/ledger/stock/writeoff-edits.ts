@@ -1,21 +1,28 @@
-import {eq} from 'drizzle-orm';
+import {eq, inArray} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {writeoffs} from '#/db/schema/ledger';
 import {returnWriteoff, roundQty, writeoffDay} from '#/domain';
-import {assertBrigadeRecordChangeable, assertNoBrigadeMove} from '#/ledger/crews/guards';
+import {
+  assertBrigadeRecordChangeable,
+  assertBrigadeWritable,
+  assertNoBrigadeMove,
+} from '#/ledger/crews/guards';
+import {brigadeLink} from '#/ledger/crews/links';
 import {
   brigadeRecordDeleting,
   brigadeRecordSaved,
   recordReplaced,
 } from '#/ledger/crews/record-hooks';
+import {dayToStore} from '#/ledger/limits';
+import {changePast} from '#/ledger/past/corrections';
 import {putInTrash} from '#/ledger/trash/trash';
 import {materialForRevert, saveStockBalance, stockBalance} from './materials';
 import {addToPlace, samePlace} from './places';
 import type {Writeoff, WriteoffInput} from './writeoff-booking';
-import {withFormerBooking, withLegacyWarehouse, writeoffMaterial} from './writeoff-booking';
+import {copyWriteoff, withLegacyWarehouse, writeoffMaterial} from './writeoff-booking';
 
 function findLive(db: Database, writeoffId: string): Writeoff | null {
   const writeoff = db.select().from(writeoffs).where(eq(writeoffs.id, writeoffId)).get();
@@ -37,22 +44,28 @@ function freeWriteoff(db: Database, writeoffId: string): Writeoff {
   return writeoff;
 }
 
-/** Gives the material back to where it was taken from. Part of the caller's transaction. */
-export function returnWriteoffStock(tx: Database, writeoff: Writeoff, deps: ServiceDeps): void {
-  const {material_id, object_id, qty, customer_qty: customer, object_own_qty} = writeoff;
+/** Gives the material back to where it was taken from, or takes it again. Part of the caller's transaction. */
+export function returnWriteoffStock(
+  tx: Database,
+  writeoff: Writeoff,
+  deps: ServiceDeps,
+  sign: 1 | -1 = 1,
+): void {
+  const {material_id, object_id, customer_qty, object_own_qty} = writeoff;
+  const [qty, customer] = [sign * writeoff.qty, sign * customer_qty];
   const stock = stockBalance(materialForRevert(tx, material_id));
   saveStockBalance(tx, material_id, returnWriteoff(stock, qty, customer), deps);
-  const own = object_id ? object_own_qty : 0;
+  const own = object_id ? sign * object_own_qty : 0;
   if (object_id) addToPlace(tx, material_id, object_id, {customer, own}, deps);
   addToPlace(tx, material_id, null, {own: roundQty(qty - customer - own)}, deps);
 }
 
-function revertWriteoff(tx: Database, writeoff: Writeoff, deps: ServiceDeps): void {
-  returnWriteoffStock(tx, writeoff, deps);
+/** Its material stays where it is. */
+export function retireWriteoffs(tx: Database, ids: readonly string[], deps: ServiceDeps): void {
   const now = deps.now();
   tx.update(writeoffs)
     .set({deleted_at: now, updated_at: now})
-    .where(eq(writeoffs.id, writeoff.id))
+    .where(inArray(writeoffs.id, [...ids]))
     .run();
 }
 
@@ -62,20 +75,64 @@ export function revertWriteoffs(
   writeoffIds: readonly string[],
   deps: ServiceDeps,
 ): void {
-  for (const id of writeoffIds) {
-    const writeoff = findLive(tx, id);
-    if (writeoff) revertWriteoff(tx, writeoff, deps);
-  }
+  const live = writeoffIds.flatMap(id => findLive(tx, id) ?? []);
+  const gone = live.map(({id}) => id);
+  const materials = live.map(writeoff => writeoff.material_id);
+  changePast(tx, materials, deps, () => {
+    for (const writeoff of live) returnWriteoffStock(tx, writeoff, deps);
+    retireWriteoffs(tx, gone, deps);
+    return {gone};
+  });
+}
+
+/** A deleted write-off stands again, at its place among the entries. Part of the caller's transaction. */
+export function restoreWriteoff(tx: Database, old: Writeoff, deps: ServiceDeps): string {
+  const link = brigadeLink(tx, old.object_id);
+  if (link) assertBrigadeWritable(tx, link);
+  let restored = '';
+  changePast(tx, [old.material_id], deps, () => {
+    returnWriteoffStock(tx, old, deps, -1);
+    restored = copyWriteoff(tx, old, {output_id: null, for_date: writeoffDay(old)}, deps);
+    return {stands: [restored]};
+  });
+  if (link) brigadeRecordSaved(tx, 'writeoffs', restored, deps, old.id);
+  return restored;
 }
 
 export function deleteWriteoff(db: Database, writeoffId: string, deps: ServiceDeps): void {
   db.transaction(tx => {
-    const writeoff = freeWriteoff(tx, writeoffId);
+    freeWriteoff(tx, writeoffId);
     assertBrigadeRecordChangeable(tx, 'writeoffs', writeoffId);
     brigadeRecordDeleting(tx, 'writeoffs', writeoffId, deps);
-    revertWriteoff(tx, writeoff, deps);
+    revertWriteoffs(tx, [writeoffId], deps);
     putInTrash(tx, 'writeoff', writeoffId, deps);
   });
+}
+
+const isSameUse = (old: Writeoff, {material_id, qty, object_id}: WriteoffInput) =>
+  old.material_id === material_id &&
+  old.qty === roundQty(qty) &&
+  samePlace(old.object_id, object_id);
+
+function redateWriteoff(
+  tx: Database,
+  old: Writeoff,
+  {for_date, from_report}: Required<Pick<WriteoffInput, 'for_date' | 'from_report'>>,
+  deps: ServiceDeps,
+): string {
+  retireWriteoffs(tx, [old.id], deps);
+  return copyWriteoff(tx, old, {for_date: for_date && dayToStore(for_date), from_report}, deps);
+}
+
+/** What was used otherwise is an entry of today: where it comes from and what it costs is decided now. */
+function writeOffAnew(
+  tx: Database,
+  old: Writeoff,
+  input: WriteoffInput,
+  deps: ServiceDeps,
+): string {
+  revertWriteoffs(tx, [old.id], deps);
+  return withLegacyWarehouse(tx, [old], () => writeoffMaterial(tx, input, deps));
 }
 
 /** What the input leaves out stays: the day and whether a report made it. */
@@ -91,7 +148,6 @@ export function updateWriteoff(
     const old = freeWriteoff(tx, writeoffId);
     assertNoBrigadeMove(tx, old.object_id, input.object_id);
     assertBrigadeRecordChangeable(tx, 'writeoffs', writeoffId);
-    revertWriteoff(tx, old, deps);
     const renewed = {
       material_id: input.material_id,
       qty: input.qty,
@@ -99,10 +155,9 @@ export function updateWriteoff(
       for_date: input.for_date === undefined ? writeoffDay(old) : input.for_date,
       from_report: input.from_report ?? old.from_report,
     };
-    const former = samePlace(old.object_id, input.object_id) ? [old] : [];
-    const newId = withLegacyWarehouse(tx, [old], () =>
-      withFormerBooking(former, [renewed], () => writeoffMaterial(tx, renewed, deps)),
-    );
+    const newId = isSameUse(old, input)
+      ? redateWriteoff(tx, old, renewed, deps)
+      : writeOffAnew(tx, old, renewed, deps);
     brigadeRecordSaved(tx, 'writeoffs', newId, deps, writeoffId);
     recordReplaced(tx, writeoffId, newId);
     return newId;

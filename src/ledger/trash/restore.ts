@@ -24,16 +24,17 @@ import {
 } from '#/db/schema/ledger';
 import {reports, trash} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
-import {writeoffDay} from '#/domain';
 import {resumeRecordedTime} from '#/ledger/bills/returned-work';
-import {createManualPurchase} from '#/ledger/buying/purchases';
+import {restorePurchase} from '#/ledger/buying/purchase-edits';
 import {recordReplaced} from '#/ledger/crews/record-hooks';
 import {assertCashOpOwnChangeable, createCashOp} from '#/ledger/money/cash';
 import {getObject} from '#/ledger/objects/objects';
+import {getOutputForEdit} from '#/ledger/output/output-edits';
 import {createOutput} from '#/ledger/output/outputs';
+import {changePast} from '#/ledger/past/corrections';
 import {insertMove} from '#/ledger/stock/moves';
-import {useOnObject} from '#/ledger/stock/reusable';
-import {createManualWriteoff, withLegacyWarehouse} from '#/ledger/stock/writeoff-booking';
+import {useAgain} from '#/ledger/stock/reusable';
+import {restoreWriteoff, returnWriteoffStock} from '#/ledger/stock/writeoff-edits';
 import {isWorkTypeInTrash} from './deletion';
 import {depsOfRestore} from './restored-ids';
 import type {TrashKind} from './trash';
@@ -118,25 +119,28 @@ const restoreOutput: Restorer = (tx, outputId, deps, trashedAt) => {
     .all();
   assertMaterialsLive(tx, [...written, ...used]);
   const {object_id, work_date, source, transcript, llm_raw, note} = old;
-  const restored = withLegacyWarehouse(tx, written, () =>
-    createOutput(
-      tx,
-      {
-        ...{object_id, work_date, source, transcript, llm_raw, note},
-        items,
-        writeoffs: [...written, ...used.map(({material_id}) => ({material_id, qty: 1}))],
-        photo_uris: photos.map(({uri}) => uri),
-        allow_removed_work_ids: items.map(item => item.object_work_id),
-        replaces: outputId,
-      },
-      deps,
-    ),
-  );
+  const input = {
+    ...{object_id, work_date, source, transcript, llm_raw, note},
+    items,
+    writeoffs: [],
+    kept: written,
+    photo_uris: photos.map(({uri}) => uri),
+    allow_removed_work_ids: items.map(item => item.object_work_id),
+    replaces: outputId,
+  };
+  let restored = '';
+  const taken = written.map(writeoff => writeoff.material_id);
+  changePast(tx, taken, deps, () => {
+    for (const writeoff of written) returnWriteoffStock(tx, writeoff, deps, -1);
+    restored = createOutput(tx, input, deps);
+    return {stands: getOutputForEdit(tx, restored)!.writeoffs.map(({id}) => id)};
+  });
+  for (const use of used) useAgain(tx, use, {output_id: restored}, deps);
   resumeRecordedTime(tx, restored, old);
   return restored;
 };
 
-const restorePurchase: Restorer = (tx, purchaseId, deps, trashedAt) => {
+const bringPurchaseBack: Restorer = (tx, purchaseId, deps, trashedAt) => {
   const old = deleted(tx.select().from(purchases).where(eq(purchases.id, purchaseId)).get());
   assertObjectsLive(tx, old.object_id);
   const gone = deletedWith(old, trashedAt);
@@ -160,8 +164,9 @@ const restorePurchase: Restorer = (tx, purchaseId, deps, trashedAt) => {
   assertMaterialsLive(tx, items);
   const {object_id, supplier, doc_date, source, llm_raw, photo_uri} = old;
   const {is_customer_supplied, no_document} = old;
-  return createManualPurchase(
+  return restorePurchase(
     tx,
+    old,
     {
       ...{object_id, supplier, doc_date, source, llm_raw, is_customer_supplied, no_document},
       items,
@@ -169,7 +174,6 @@ const restorePurchase: Restorer = (tx, purchaseId, deps, trashedAt) => {
       photo_uri,
       // Somebody else's payment doesn't become the user's by coming back.
       cash_out: payments.length > 0 || old.total === 0,
-      restores: purchaseId,
     },
     deps,
   );
@@ -182,20 +186,11 @@ const restoreCashOp: Restorer = (tx, opId, deps) => {
   return createCashOp(tx, old, deps);
 };
 
-const restoreWriteoff: Restorer = (tx, writeoffId, deps) => {
+const bringWriteoffBack: Restorer = (tx, writeoffId, deps) => {
   const old = deleted(tx.select().from(writeoffs).where(eq(writeoffs.id, writeoffId)).get());
   assertObjectsLive(tx, old.object_id);
   assertMaterialsLive(tx, [old]);
-  const {material_id, qty, object_id, from_report} = old;
-  const input = {
-    material_id,
-    qty,
-    object_id,
-    from_report,
-    for_date: writeoffDay(old),
-    replaces: old.id,
-  };
-  return withLegacyWarehouse(tx, [old], () => createManualWriteoff(tx, input, deps));
+  return restoreWriteoff(tx, old, deps);
 };
 
 const restoreMove: Restorer = (tx, moveId, deps) => {
@@ -209,17 +204,16 @@ const restoreUse: Restorer = (tx, useId, deps) => {
   const old = deleted(tx.select().from(materialUses).where(eq(materialUses.id, useId)).get());
   assertObjectsLive(tx, old.object_id);
   assertMaterialsLive(tx, [old]);
-  const {material_id, object_id, use_date} = old;
   const output = tx
     .select({id: outputs.id})
     .from(outputs)
     .where(and(eq(outputs.id, old.output_id ?? ''), isNull(outputs.deleted_at)))
     .get();
-  const use = useOnObject(tx, {material_id, object_id, use_date, output_id: output?.id}, deps);
-  if (!use.created) {
+  const restored = useAgain(tx, old, {output_id: output?.id ?? null}, deps);
+  if (!restored) {
     throw new DomainError('На этом объекте использование уже отмечено заново - возвращать нечего');
   }
-  return use.id;
+  return restored;
 };
 
 /** A price line that went with its object or its work, and since when the other of the two is gone. */
@@ -354,9 +348,9 @@ const restoreWorkType: Restorer = (tx, workTypeId, deps) => {
 
 const RESTORERS: Record<TrashKind, Restorer> = {
   output: restoreOutput,
-  purchase: restorePurchase,
+  purchase: bringPurchaseBack,
   cash: restoreCashOp,
-  writeoff: restoreWriteoff,
+  writeoff: bringWriteoffBack,
   move: restoreMove,
   use: restoreUse,
   object: restoreObject,

@@ -1,10 +1,10 @@
-import {and, eq, exists, gt, isNull, ne} from 'drizzle-orm';
+import {and, eq, exists, gt, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {materials, purchaseItems} from '#/db/schema/ledger';
 import {getSetting, setSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
-import {averagesFromHistory} from '#/ledger/buying/average-price';
+import {priceByRecords} from '#/ledger/past/figures';
 import type {RunParts} from './run-parts';
 
 const CARDS_AT_ONCE = 10;
@@ -37,12 +37,8 @@ export async function priceReceived(
   for (let from = 0; from < ids.length; from += CARDS_AT_ONCE) {
     if (from > 0) await pause();
     store.tx(tx => {
-      for (const [id, average] of averagesFromHistory(tx, ids.slice(from, from + CARDS_AT_ONCE))) {
-        tx.update(materials)
-          .set({avg_price: average})
-          .where(and(eq(materials.id, id), ne(materials.avg_price, average)))
-          .run();
-      }
+      for (const id of ids.slice(from, from + CARDS_AT_ONCE))
+        priceByRecords(tx, id, '', store.deps);
     });
   }
   if (bought.length > 0) store.tx(tx => setSetting(tx, UNPRICED, '', store.deps));

@@ -5,7 +5,7 @@ import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {expectPlacesMatchCards} from '../../../tests/books/books';
 import type {EditBooks} from '../../../tests/books/edited-books';
 import {editBooks} from '../../../tests/books/edited-books';
-import {deletePurchase, updatePurchase} from './purchase-edits';
+import {deletePurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
 
 interface Stock {
   average?: number;

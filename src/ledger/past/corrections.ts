@@ -1,0 +1,184 @@
+import {and, eq, isNull} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
+import {materialUses, stockMoves, writeoffs} from '#/db/schema/ledger';
+import {groupBy, qtyWithUnit, roundQty} from '#/domain';
+import {isOwnerApplying} from '#/ledger/crews/guards';
+import {brigadeObjectIds} from '#/ledger/crews/links';
+import {recordOrigins} from '#/ledger/crews/origins';
+import {isHandoverMove, RESERVED_MATERIAL} from '#/ledger/crews/reserve';
+import {amountToStore} from '#/ledger/limits';
+import type {Material} from '#/ledger/stock/materials';
+import {materialForRevert, saveStockBalance} from '#/ledger/stock/materials';
+import {addToPlace, placesOf} from '#/ledger/stock/places';
+import {BrigadeShortError} from '#/ledger/stock/writeoff-booking';
+import {beginningOf, heldUntil, recordsAfter, recordsOf} from './history';
+import type {Moved, StockRecord} from './records';
+import type {Ground, Places, Replayed} from './replay';
+import {addUp, replay} from './replay';
+
+/** Purchases, write-offs, moves and uses, by their ids. */
+export interface Past {
+  /** They stand no more. */
+  gone?: readonly string[];
+  /** They stand since then, as if they had been entered at their place in the order. */
+  stands?: readonly string[];
+}
+
+/** A card and its places, as they were before the change. */
+interface Before {
+  card: Material;
+  places: Places;
+}
+
+/**
+ * Runs an act that changes what was entered earlier, and then makes the books what they would be had
+ * it been so from the start: later records of these materials may take from elsewhere, or cost
+ * something else. The act itself moves stock as any entry or its undoing does.
+ */
+export function changePast(
+  tx: Database,
+  materialIds: readonly string[],
+  deps: ServiceDeps,
+  act: () => Past,
+): void {
+  const before = [...new Set(materialIds)].map((id): Before => {
+    return {card: materialForRevert(tx, id), places: placesOf(tx, id)};
+  });
+  const {gone = [], stands = []} = act();
+  const left = groupBy(recordsOf(tx, gone), record => record.material_id);
+  const came = groupBy(recordsOf(tx, stands), record => record.material_id);
+  for (const material of before) {
+    const {id} = material.card;
+    follow(tx, material, left.get(id) ?? [], came.get(id) ?? [], deps);
+  }
+}
+
+function follow(
+  tx: Database,
+  {card, places}: Before,
+  left: readonly StockRecord[],
+  came: readonly StockRecord[],
+  deps: ServiceDeps,
+): void {
+  if (isAlike(left, came)) return saveCard(tx, card.id, addUp([]), card.avg_price, deps);
+  const [first = ''] = [...left, ...came].map(({at}) => at).sort();
+  // What has worn a reusable material is told from the beginning only.
+  const {after, average} = card.is_reusable
+    ? {after: '', average: null}
+    : beginningOf(tx, card.id, first);
+  const are = recordsAfter(tx, card.id, after);
+  const new_ = new Set(came.map(({id}) => id));
+  const were = [...are.filter(({id}) => !new_.has(id)), ...left];
+  const start = {
+    places: addUp(were, -1, new Map(places)),
+    held: heldUntil(tx, card.id, after),
+    average,
+  };
+  const {is_reusable: isReusable, resource_objects: resource, avg_price} = card;
+  const terms = {isReusable, resource, average: avg_price};
+  const replayed = replay(start, were, are, terms, groundOf(tx));
+  if (replayed.owing) refuse(tx, card, replayed.owing, came);
+  const moved: Places = new Map();
+  for (const [was, is] of replayed.changed) {
+    save(tx, is, deps);
+    addUp([was], -1, moved);
+    addUp([is], 1, moved);
+  }
+  saveCard(tx, card.id, moved, replayed.average, deps);
+}
+
+/** As when only the supplier was corrected. */
+function isAlike(left: readonly StockRecord[], came: readonly StockRecord[]): boolean {
+  const content = (records: readonly StockRecord[]) =>
+    records
+      .map(({id: _, row: __, ...record}) => JSON.stringify(record))
+      .sort()
+      .join();
+  return content(left) === content(came);
+}
+
+function groundOf(tx: Database): Ground {
+  const crewObjects = brigadeObjectIds(tx);
+  return {
+    isCrewObject: place => place !== null && crewObjects.has(place),
+    isCrews(record) {
+      if (record.kind === 'moved') return isHandoverMove(tx, record.id);
+      const ids = [record.id, ...(record.output_id ? [record.output_id] : [])];
+      return [...recordOrigins(tx, ids).values()].some(({member_id}) => member_id !== null);
+    },
+  };
+}
+
+function refuse(
+  tx: Database,
+  {id, name, unit}: Material,
+  {place, qty}: NonNullable<Replayed['owing']>,
+  came: readonly StockRecord[],
+): void {
+  if (!brigadeObjectIds(tx).has(place!)) throw new DomainError(RESERVED_MATERIAL);
+  if (isOwnerApplying()) return;
+  if (came.some(({kind}) => kind === 'used')) throw new BrigadeShortError(name, unit, qty);
+  const used = tx
+    .select({qty: writeoffs.qty})
+    .from(writeoffs)
+    .where(
+      and(
+        eq(writeoffs.object_id, place!),
+        eq(writeoffs.material_id, id),
+        isNull(writeoffs.deleted_at),
+      ),
+    )
+    .all();
+  const total = used.reduce((sum, writeoff) => roundQty(sum + writeoff.qty), 0);
+  throw new DomainError(
+    `Сначала уменьшите списания: уже списано ${qtyWithUnit(total, unit)} «${name}», ` +
+      `после правки закупки на объекте бригады не хватит ${qtyWithUnit(qty, unit)}`,
+  );
+}
+
+function save(tx: Database, record: StockRecord, deps: ServiceDeps): void {
+  const updated_at = deps.now();
+  if (record.kind === 'used') {
+    const {customer: customer_qty, own: object_own_qty, cost} = record;
+    tx.update(writeoffs)
+      .set({customer_qty, object_own_qty, cost: amountToStore(cost), updated_at})
+      .where(eq(writeoffs.id, record.id))
+      .run();
+  } else if (record.kind === 'served') {
+    tx.update(materialUses)
+      .set({cost: amountToStore(record.cost), updated_at})
+      .where(eq(materialUses.id, record.id))
+      .run();
+  } else if (record.kind === 'moved') {
+    tx.update(stockMoves)
+      .set({...carried(record, updated_at), updated_at})
+      .where(eq(stockMoves.id, record.id))
+      .run();
+  }
+}
+
+/** A move that carries nothing is none, until a correction gives it something to carry again. */
+function carried({qty, asked}: Moved, now: string): Partial<typeof stockMoves.$inferInsert> {
+  if (qty === 0) return {asked_qty: asked, deleted_at: now};
+  return {qty, asked_qty: qty === asked ? null : asked, deleted_at: null};
+}
+
+/** The card as it is now, and what lies elsewhere than the act has left it. */
+function saveCard(
+  tx: Database,
+  materialId: string,
+  moved: Places,
+  average: number,
+  deps: ServiceDeps,
+): void {
+  const card = materialForRevert(tx, materialId);
+  let [qty, customerQty] = [card.stock_qty, card.customer_qty];
+  for (const [place, change] of moved) {
+    addToPlace(tx, materialId, place, change, deps);
+    qty = roundQty(qty + change.own + change.customer);
+    customerQty = roundQty(customerQty + change.customer);
+  }
+  saveStockBalance(tx, materialId, {qty, customerQty, avgPrice: average}, deps);
+}

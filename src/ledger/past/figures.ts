@@ -1,0 +1,60 @@
+import {eq} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {materials, materialUses} from '#/db/schema/ledger';
+import {groupBy, roundQty} from '#/domain';
+import {materialForRevert} from '#/ledger/stock/materials';
+import {addToPlace, placeQty, placesOf} from '#/ledger/stock/places';
+import {beginningOf, heldUntil, recordsAfter, recordsAt} from './history';
+import {addUp, play} from './replay';
+
+// Figures that follow from the records, for books that have got some from another device.
+
+/** What lies on the object becomes the sum of what its records did there. The cards' totals are left alone. */
+export function sumStock(
+  tx: Database,
+  objectId: string,
+  materialIds: readonly string[],
+  deps: ServiceDeps,
+): void {
+  const records = groupBy(recordsAt(tx, objectId, materialIds), record => record.material_id);
+  for (const id of materialIds) {
+    const right = addUp(records.get(id) ?? []).get(objectId) ?? {own: 0, customer: 0};
+    const lying = placeQty(tx, id, objectId);
+    const own = roundQty(right.own - lying.own);
+    addToPlace(tx, id, objectId, {own, customer: roundQty(right.customer - lying.customer)}, deps);
+  }
+}
+
+/**
+ * The average price by the records, of which some as old as `since` are new here; and uses of a reusable
+ * material that had no price get one.
+ */
+export function priceByRecords(
+  tx: Database,
+  materialId: string,
+  since: string,
+  deps: ServiceDeps,
+): void {
+  const {is_reusable, resource_objects, avg_price} = materialForRevert(tx, materialId);
+  const begins = is_reusable ? {after: '', average: null} : beginningOf(tx, materialId, since);
+  const records = recordsAfter(tx, materialId, begins.after);
+  const start = {
+    average: begins.average,
+    places: addUp(records, -1, placesOf(tx, materialId)),
+    held: heldUntil(tx, materialId, begins.after),
+  };
+  const card = {isReusable: is_reusable, resource: resource_objects, average: avg_price};
+  const {average, shares} = play(start, records, card);
+  if (average !== null && average !== avg_price) {
+    tx.update(materials).set({avg_price: average}).where(eq(materials.id, materialId)).run();
+  }
+  for (const record of records) {
+    const cost = record.kind === 'served' && record.cost === 0 ? shares.get(record.id)! : 0;
+    if (cost === 0) continue;
+    tx.update(materialUses)
+      .set({cost, updated_at: deps.now()})
+      .where(eq(materialUses.id, record.id))
+      .run();
+  }
+}

@@ -1,0 +1,129 @@
+import {sql} from 'drizzle-orm';
+import type {SQL} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {Money} from '#/domain';
+import {roundMoney} from '#/domain';
+import type {PlaceQty} from '#/ledger/stock/places';
+import type {Brought, Held, Moved, Place, Served, StockRecord, Used} from './records';
+
+// One reading for each kind of record, in the columns that tell what it did to stock.
+
+const brought = (tx: Database, from: SQL) =>
+  tx.all<Brought>(sql`
+    SELECT 'brought' AS kind, i.id, i.material_id, coalesce(p.entered_at, p.created_at) AS at,
+      i.rowid AS row, p.object_id AS place, iif(p.is_customer_supplied, 'customer', 'own') AS part,
+      i.qty, i.price, p.doc_date AS day
+    FROM ${from}`);
+
+const used = (tx: Database, where: SQL) =>
+  tx.all<Used>(sql`
+    SELECT 'used' AS kind, id, material_id, coalesce(entered_at, created_at) AS at, rowid AS row,
+      object_id AS place, qty, customer_qty AS customer, object_own_qty AS own, cost, output_id
+    FROM writeoffs WHERE ${where}`);
+
+/** A move that a correction has left with nothing to carry lies among the deleted ones, as it was asked for. */
+const WAITS = sql`(deleted_at IS NOT NULL AND asked_qty IS NOT NULL AND NOT EXISTS (
+  SELECT 1 FROM objects o WHERE o.id IN (from_object_id, to_object_id) AND o.deleted_at IS NOT NULL))`;
+
+const moved = (tx: Database, where: SQL) =>
+  tx.all<Moved>(sql`
+    SELECT 'moved' AS kind, id, material_id, coalesce(entered_at, created_at) AS at, rowid AS row,
+      from_object_id AS "from", to_object_id AS "to", iif(${WAITS}, 0, qty) AS qty,
+      coalesce(asked_qty, qty) AS asked
+    FROM stock_moves WHERE ${where}`);
+
+const served = (tx: Database, where: SQL) =>
+  tx.all<Served>(sql`
+    SELECT 'served' AS kind, id, material_id, coalesce(entered_at, created_at) AS at, rowid AS row,
+      use_date AS day, cost
+    FROM material_uses WHERE ${where}`);
+
+const held = (tx: Database, where: SQL) =>
+  tx.all<Held>(sql`
+    SELECT 'held' AS kind, id, material_id, created_at AS at, rowid AS row, object_id AS place, part, qty
+    FROM brigade_given WHERE ${where}`);
+
+/** These purchases, write-offs, moves and uses, whether or not they stand. */
+export function recordsOf(tx: Database, ids: readonly string[]): StockRecord[] {
+  const listed = sql`IN (SELECT value FROM json_each(${JSON.stringify(ids)}))`;
+  const isOne = sql`id ${listed}`;
+  return [
+    ...brought(
+      tx,
+      sql`purchases p CROSS JOIN purchase_items i ON i.purchase_id = p.id WHERE p.id ${listed}`,
+    ),
+    ...used(tx, isOne),
+    ...moved(tx, isOne),
+    ...served(tx, isOne),
+  ];
+}
+
+/** What stands of the material's records, from after that moment on. */
+export function recordsAfter(tx: Database, materialId: string, after: string): StockRecord[] {
+  const ofMaterial = sql`material_id = ${materialId}`;
+  // Whatever was entered since was changed since, by which the index finds it.
+  const since = after
+    ? sql`${ofMaterial} AND updated_at >= ${after} AND coalesce(entered_at, created_at) > ${after}`
+    : ofMaterial;
+  const isLive = sql`${since} AND deleted_at IS NULL`;
+  // SQLite reads the first table first: a few purchases, or the lines of a rarely bought material.
+  const lines = after
+    ? sql`purchases p CROSS JOIN purchase_items i ON i.purchase_id = p.id AND +i.material_id = ${materialId}
+        WHERE p.created_at >= ${after} AND coalesce(p.entered_at, p.created_at) > ${after}`
+    : sql`purchase_items i CROSS JOIN purchases p ON p.id = i.purchase_id
+        WHERE i.material_id = ${materialId}`;
+  return [
+    ...brought(tx, sql`${lines} AND i.deleted_at IS NULL`),
+    ...used(tx, isLive),
+    ...moved(tx, sql`${since} AND (deleted_at IS NULL OR ${WAITS})`),
+    ...served(tx, isLive),
+    ...held(tx, sql`${ofMaterial} AND created_at > ${after}`),
+  ];
+}
+
+/** What stands of the records that brought these materials to the object or took them from there. */
+export function recordsAt(
+  tx: Database,
+  objectId: string,
+  materialIds: readonly string[],
+): StockRecord[] {
+  const isAsked = sql`+material_id IN (SELECT value FROM json_each(${JSON.stringify(materialIds)}))
+    AND deleted_at IS NULL`;
+  return [
+    ...brought(
+      tx,
+      sql`purchases p CROSS JOIN purchase_items i ON i.purchase_id = p.id
+        WHERE p.object_id = ${objectId} AND p.deleted_at IS NULL AND i.deleted_at IS NULL
+          AND +i.material_id IN (SELECT value FROM json_each(${JSON.stringify(materialIds)}))`,
+    ),
+    ...used(tx, sql`object_id = ${objectId} AND ${isAsked}`),
+    ...moved(tx, sql`(from_object_id = ${objectId} OR to_object_id = ${objectId}) AND ${isAsked}`),
+  ];
+}
+
+export interface Beginning {
+  /** The history is told from after this moment on; empty for all of it. */
+  after: string;
+  /** What the average was then; null where nothing was bought yet. */
+  average: Money | null;
+}
+
+/** The latest moment before the given one at which the average is known: a write-off tells it. */
+export function beginningOf(tx: Database, materialId: string, before: string): Beginning {
+  const [last] = tx.all<{after: string; cost: Money; own: number}>(sql`
+    SELECT created_at AS after, cost, qty - customer_qty AS own FROM writeoffs
+    WHERE material_id = ${materialId} AND created_at < ${before} AND entered_at IS NULL
+      AND cost > 0 AND qty - customer_qty >= 1 AND deleted_at IS NULL
+    ORDER BY rowid DESC LIMIT 1`);
+  return last
+    ? {after: last.after, average: roundMoney(last.cost / last.own)}
+    : {after: '', average: null};
+}
+
+/** What crews held of the material at that moment. */
+export function heldUntil(tx: Database, materialId: string, at: string): Map<Place, PlaceQty> {
+  const rows = tx.all<PlaceQty & {place: string}>(sql`
+    SELECT object_id AS place, total(qty * (part = 'own')) AS own, total(qty * (part <> 'own')) AS customer
+    FROM brigade_given WHERE material_id = ${materialId} AND created_at <= ${at} GROUP BY 1`);
+  return new Map(rows.map(({place, ...held}) => [place, held]));
+}

@@ -1,0 +1,102 @@
+import type {Money, Quantity} from '#/domain';
+import {roundQty} from '#/domain';
+import type {PlaceQty} from '#/ledger/stock/places';
+
+/** An object; null is the warehouse. */
+export type Place = string | null;
+
+interface Entry {
+  id: string;
+  material_id: string;
+  /** Its place in the order: when it was first entered, whatever version of it this is. */
+  at: string;
+  /** Where the time is the same: its place in the table. */
+  row: number;
+}
+
+/** A line of a purchase. */
+export interface Brought extends Entry {
+  kind: 'brought';
+  place: Place;
+  part: keyof PlaceQty;
+  qty: Quantity;
+  price: Money;
+  /** The date of the document. */
+  day: string;
+}
+
+export interface Moved extends Entry {
+  kind: 'moved';
+  from: Place;
+  to: Place;
+  /** What it carried, which may be nothing. */
+  qty: Quantity;
+  asked: Quantity;
+}
+
+/** A write-off; what the object didn't give came from the warehouse. */
+export interface Used extends Entry {
+  kind: 'used';
+  place: Place;
+  qty: Quantity;
+  customer: Quantity;
+  own: Quantity;
+  cost: Money;
+  output_id: string | null;
+}
+
+/** A reusable material that served an object. */
+export interface Served extends Entry {
+  kind: 'served';
+  day: string;
+  cost: Money;
+}
+
+/** What a crew was handed on an object, or no longer holds. */
+export interface Held extends Entry {
+  kind: 'held';
+  place: Place;
+  part: keyof PlaceQty;
+  qty: Quantity;
+}
+
+export type StockRecord = Brought | Moved | Used | Served | Held;
+
+export interface Movement extends PlaceQty {
+  place: Place;
+}
+
+/** What the record did to stock, which is the sum of this. */
+export function movementsOf(record: StockRecord): Movement[] {
+  switch (record.kind) {
+    case 'brought': {
+      const nothing = {own: 0, customer: 0};
+      return [{place: record.place, ...nothing, [record.part]: record.qty}];
+    }
+    case 'moved': {
+      const {from, to, qty} = record;
+      return [
+        {place: from, own: -qty, customer: 0},
+        {place: to, own: qty, customer: 0},
+      ];
+    }
+    case 'used': {
+      const {place, qty, customer, own} = record;
+      const fromWarehouse = roundQty(qty - customer - own);
+      return [
+        {place, own: -own, customer: -customer},
+        {place: null, own: -fromWarehouse, customer: 0},
+      ];
+    }
+    default:
+      return [];
+  }
+}
+
+/** At one moment material comes before it is moved or used. */
+const KINDS: readonly StockRecord['kind'][] = ['held', 'brought', 'moved', 'used', 'served'];
+
+export function inOrder(a: StockRecord, b: StockRecord): number {
+  if (a.at !== b.at) return a.at < b.at ? -1 : 1;
+  return KINDS.indexOf(a.kind) - KINDS.indexOf(b.kind) || a.row - b.row;
+}
