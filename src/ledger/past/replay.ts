@@ -127,9 +127,7 @@ class Books {
   private serve(use: Served): void {
     const pieces = Math.max(this.bought, this.total.own + this.total.customer);
     const used = [...this.shares.values()].filter(share => share > 0).length;
-    const {resource, average} = this.card;
-    // Without a purchase the last known price is better than none.
-    const share = reusableShare(this.average ?? average, resource, used, pieces);
+    const share = reusableShare(this.average ?? 0, this.card.resource, used, pieces);
     this.shares.set(use.id, share);
     if (share === 0) this.unserved.push(use);
   }
@@ -261,11 +259,11 @@ class Replay {
     }
   }
 
-  /** Without a purchase the last known price is better than none. */
   private averageNow(): Money {
-    const {average} = this.card;
+    const {average, isReusable} = this.card;
     const [was, is] = [this.before.average, this.now.average];
-    if (is === null) return average;
+    // Material that was used has been bought somewhere: the last known price is better than none.
+    if (is === null) return isReusable ? 0 : average;
     return was === null ? is : Math.max(0, average + is - was);
   }
 

@@ -1,0 +1,9 @@
+import {expect, test} from 'vitest';
+import {tellTwice} from '../../../tests/books/random-mistakes';
+import {seedsToRun} from '../../../tests/sync/troubles';
+
+test.each(seedsToRun('1-12'))('mended mistakes leave no trace (%i)', seed => {
+  const {right, mended, left, story} = tellTwice(seed);
+  expect(left).toBe(0);
+  expect(mended, story.join('\n')).toEqual(right);
+});

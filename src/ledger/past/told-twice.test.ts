@@ -1,0 +1,202 @@
+import {expect, test} from 'vitest';
+import {getObjectFinance} from '#/ledger/objects/object-finance';
+import {deletePurchase, getPurchaseForEdit, splitPurchase} from '#/ledger/buying/purchase-edits';
+import {deleteMove, getMove} from '#/ledger/stock/moves';
+import {createUse} from '#/ledger/stock/reusable';
+import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
+import {deleteMaterial, deleteObject} from '#/ledger/trash/deletion';
+import {restoreFromTrash} from '#/ledger/trash/restore';
+import {listTrash} from '#/ledger/trash/trash';
+import {expectPlacesMatchCards} from '../../../tests/books/books';
+import {editBooks} from '../../../tests/books/edited-books';
+
+function books() {
+  const edited = editBooks();
+  const {db, deps, cable, object, later, at, card, booked} = edited;
+  const [house, dacha] = [object('Дом'), object('Дача')];
+  return {
+    ...edited,
+    house,
+    dacha,
+    deleteAndBringBack(purchase: string) {
+      later();
+      deletePurchase(db, purchase, deps);
+      later();
+      restoreFromTrash(db, listTrash(db, deps)[0]!.id, deps);
+    },
+    /** A correction may have left it with nothing to carry. */
+    takeBack(move: string) {
+      later();
+      if (getMove(db, move)) deleteMove(db, move, deps);
+    },
+    figures: () => ({
+      places: [null, house, dacha].map(place => at(cable, place)[0]),
+      average: card(cable)[2],
+      costs: booked().map(({cost}) => cost),
+    }),
+  };
+}
+
+type Books = ReturnType<typeof books>;
+type Told = (books: Books) => void;
+
+interface Case {
+  withMistake: Told;
+  right: Told;
+  /** In the warehouse, in «Дом» and at «Дача». */
+  places: [number, number, number];
+  average?: number;
+}
+
+const CASES: Record<string, Case> = {
+  'a used purchase is deleted by mistake': {
+    withMistake({buy, writeOff, house, dacha, deleteAndBringBack}) {
+      const first = buy(100, 10_000, house);
+      writeOff(80, house);
+      buy(100, 12_000, dacha);
+      deleteAndBringBack(first);
+    },
+    right({buy, writeOff, house, dacha}) {
+      buy(100, 10_000, house);
+      writeOff(80, house);
+      buy(100, 12_000, dacha);
+    },
+    places: [0, 20, 100],
+    average: 11_667,
+  },
+  'a purchase is deleted by mistake whose material had been moved': {
+    withMistake({buy, move, house, dacha, deleteAndBringBack}) {
+      const bought = buy(100, 100, dacha);
+      move(40, dacha, house);
+      deleteAndBringBack(bought);
+    },
+    right({buy, move, house, dacha}) {
+      buy(100, 100, dacha);
+      move(40, dacha, house);
+    },
+    places: [0, 40, 60],
+  },
+  'the place is corrected, and the needless move taken back': {
+    withMistake({buy, move, edit, takeBack, house}) {
+      const bought = buy(10, 100);
+      const needless = move(10, null, house);
+      edit(bought, {object_id: house});
+      takeBack(needless);
+    },
+    right: ({buy, house}) => void buy(10, 100, house),
+    places: [0, 10, 0],
+  },
+  'the needless move is taken back, and the place corrected': {
+    withMistake({buy, move, edit, takeBack, house, dacha}) {
+      buy(20, 100, dacha);
+      const bought = buy(50, 100, house);
+      takeBack(move(15, house, dacha));
+      edit(bought, {object_id: dacha});
+    },
+    right({buy, dacha}) {
+      buy(20, 100, dacha);
+      buy(50, 100, dacha);
+    },
+    places: [0, 0, 70],
+  },
+  'the place is corrected and was right': {
+    withMistake({buy, move, edit, house, dacha}) {
+      const bought = buy(15, 100, house);
+      move(1, house, dacha);
+      edit(edit(bought, {object_id: dacha}), {object_id: house});
+    },
+    right({buy, move, house, dacha}) {
+      buy(15, 100, house);
+      move(1, house, dacha);
+    },
+    places: [0, 14, 1],
+  },
+  'the quantity is corrected first, and the price in a second save': {
+    withMistake({buy, writeOff, edit}) {
+      buy(10, 100);
+      const wrong = buy(100, 1000);
+      writeOff(5);
+      edit(edit(wrong, {}, {qty: 10}), {}, {price: 300});
+      writeOff(5);
+    },
+    right({buy, writeOff}) {
+      buy(10, 100);
+      buy(10, 300);
+      writeOff(5);
+      writeOff(5);
+    },
+    places: [10, 0, 0],
+    average: 200,
+  },
+  'the parts of a split purchase are corrected, the first one last': {
+    withMistake({db, deps, cable, buy, writeOff, edit, later, house}) {
+      writeOff(12);
+      const items = [100, 900].map(price => ({material_id: cable, qty: 10, price}));
+      const both = buy(1, 1, null, {items});
+      buy(20, 50);
+      const [, dear] = getPurchaseForEdit(db, both)!.items;
+      later();
+      const [stays, goes] = splitPurchase(db, both, [dear!.id], house, deps);
+      edit(goes, {}, {price: 300});
+      edit(stays, {}, {price: 110});
+    },
+    right({buy, writeOff, house}) {
+      writeOff(12);
+      buy(10, 110);
+      buy(10, 300, house);
+      buy(20, 50);
+    },
+    places: [18, 10, 0],
+    average: 121,
+  },
+  'a write-off is deleted by mistake, and its place was used by another': {
+    withMistake({db, deps, buy, writeOff, later, house}) {
+      buy(10, 100, house);
+      buy(10, 200);
+      const wrong = writeOff(8, house);
+      writeOff(8, house);
+      later();
+      deleteWriteoff(db, wrong, deps);
+    },
+    right({buy, writeOff, house}) {
+      buy(10, 100, house);
+      buy(10, 200);
+      writeOff(8, house);
+    },
+    places: [10, 2, 0],
+  },
+};
+
+test.each(Object.entries(CASES))('%s', (_, {withMistake, right, places, average}) => {
+  const [mended, entered] = [books(), books()];
+  withMistake(mended);
+  right(entered);
+  expect(mended.figures()).toEqual(entered.figures());
+  expect(entered.figures()).toMatchObject({places, ...(average && {average})});
+  expectPlacesMatchCards(mended.db);
+});
+
+test('nothing is left of a purchase that was entered twice, and of what was done with it', () => {
+  const {db, deps, cable, buy, move, later, house, takeBack} = books();
+  const doubled = buy(10, 100);
+  const moved = move(10, null, house);
+  later();
+  deletePurchase(db, doubled, deps);
+  takeBack(moved);
+  deleteMaterial(db, cable, deps);
+  deleteObject(db, house, deps);
+});
+
+test.each([
+  ['was entered at ten times its price', 120_000, 12_000],
+  ['had no price', 0, 12_000],
+])('a tool that %s costs what it should', (_, wrong, right) => {
+  const {db, deps, material, house, later, edit, ...entered} = books();
+  const bit = material({name: 'Коронка', unit: 'шт', is_reusable: true});
+  const items = [{material_id: bit, qty: 1, price: wrong}];
+  const bought = entered.buy(1, 1, null, {items});
+  later();
+  createUse(db, {material_id: bit, object_id: house, use_date: '2026-03-10'}, deps);
+  edit(bought, {}, {price: right});
+  expect(getObjectFinance(db, house).material).toBe(3_000);
+});

@@ -1,0 +1,203 @@
+import {sql} from 'drizzle-orm';
+import {DomainError} from '#/db/domain-error';
+import {deletePurchase, getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
+import type {PurchaseInput} from '#/ledger/buying/purchases';
+import {createManualPurchase} from '#/ledger/buying/purchases';
+import {createMove, deleteMove, getMove} from '#/ledger/stock/moves';
+import {createUse, deleteUse, getUse} from '#/ledger/stock/reusable';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
+import {restoreFromTrash} from '#/ledger/trash/restore';
+import {listTrash} from '#/ledger/trash/trash';
+import {openBooks} from './books';
+import type {Dice} from './random-bookkeeping';
+import {diceOf} from './random-bookkeeping';
+
+const DAY = '2026-03-02';
+const ENTRIES = 40;
+
+/** Enough of everything in the warehouse, so that any mistake can be taken back. */
+function startBooks() {
+  const books = openBooks(`${DAY}T05:00:00.000Z`);
+  const {material, object, buy} = books;
+  const cables = ['Кабель', 'Гофра'].map(name => material({name}));
+  const tools = ['Коронка', 'Бур'].map(name =>
+    material({name, unit: 'шт', is_reusable: true, resource_objects: 2}),
+  );
+  for (const id of cables) buy(id, 500, 1000);
+  const sites = ['Дом', 'Дача', 'Гараж', 'Баня', 'Склад'].map(name => object(name));
+  return {...books, cables, tools, places: [null, ...sites]};
+}
+
+type Books = ReturnType<typeof startBooks>;
+
+/** Makes a record in whichever books, and gives its id. */
+type Entry = (books: Books) => string;
+
+function anyPurchase(dice: Dice): (books: Books) => PurchaseInput {
+  const [isTool, which, place] = [dice.chance(0.3), dice.upTo(1), dice.upTo(2)];
+  const lines = Array.from({length: isTool ? 1 : 1 + dice.upTo(2)}, (_, i) => ({
+    which: (which + i) % 2,
+    qty: isTool ? 1 : 1 + dice.upTo(40),
+    price: 100 * (1 + dice.upTo(90)),
+  }));
+  return ({cables, tools, places}) => ({
+    doc_date: DAY,
+    object_id: isTool ? null : places[place],
+    items: lines.map(({which, ...line}) => {
+      return {...line, material_id: (isTool ? tools : cables)[which]!};
+    }),
+  });
+}
+
+function anyOther(dice: Dice): Entry {
+  const [which, from, to, qty] = [dice.upTo(1), dice.upTo(2), dice.upTo(2), 1 + dice.upTo(15)];
+  const site = 1 + dice.upTo(4);
+  return dice.pick<Entry>([
+    ({db, deps, cables, places}) =>
+      createManualWriteoff(db, {material_id: cables[which]!, object_id: places[to], qty}, deps),
+    ({db, deps, cables, places}) => {
+      const way = {from_object_id: places[from], to_object_id: places[to], move_date: DAY};
+      return createMove(db, {material_id: cables[which]!, ...way, qty}, deps);
+    },
+    ({db, deps, tools, places}) => {
+      const input = {material_id: tools[which]!, object_id: places[site]!, use_date: DAY};
+      const use = createUse(db, input, deps);
+      if (!use.created) throw new DomainError('It is in use there');
+      return use.id;
+    },
+  ]);
+}
+
+function remove({db, deps}: Books, id: string): void {
+  if (getPurchaseForEdit(db, id)) deletePurchase(db, id, deps);
+  else if (getMove(db, id)) deleteMove(db, id, deps);
+  else if (getUse(db, id)) deleteUse(db, id, deps);
+  else deleteWriteoff(db, id, deps);
+}
+
+/** Enters something wrongly, and gives the way to put it right. */
+type Mistake = (books: Books) => (books: Books) => void;
+
+/** The figures or the place are wrong, and are corrected one after the other. */
+function mistyped(dice: Dice, meant: (books: Books) => PurchaseInput): Mistake {
+  const [factor, place, isOfQty] = [dice.pick([0.5, 2, 10]), dice.upTo(2), dice.chance(0.5)];
+  return books => {
+    const {db, deps, places} = books;
+    const right = meant(books);
+    const items = right.items.map(line => ({
+      ...line,
+      ...(isOfQty ? {qty: line.qty * factor} : {price: line.price * factor}),
+    }));
+    const wrong = {...right, items, object_id: places[place]};
+    const id = createManualPurchase(db, wrong, deps);
+    return ({db}) => {
+      const moved = updatePurchase(db, id, {...wrong, object_id: right.object_id}, deps);
+      updatePurchase(db, moved, right, deps);
+    };
+  };
+}
+
+function deletedByMistake(entry: Entry): Mistake {
+  return books => {
+    remove(books, entry(books));
+    const [line] = listTrash(books.db, books.deps);
+    return ({db, deps}) => void restoreFromTrash(db, line!.id, deps);
+  };
+}
+
+const thatNeverWas =
+  (entry: Entry): Mistake =>
+  books => {
+    const id = entry(books);
+    return later => remove(later, id);
+  };
+
+/** All of it or nothing. */
+const inOne = <T>(books: Books, act: (books: Books) => T): T =>
+  books.db.transaction(tx => act({...books, db: tx}));
+
+function isDone(act: () => void): boolean {
+  try {
+    act();
+    return true;
+  } catch (error) {
+    if (!(error instanceof DomainError)) throw error;
+    return false;
+  }
+}
+
+/** The same weeks in two books: as they were, and with mistakes that are mended sooner or later. */
+export function tellTwice(seed: number) {
+  const dice = diceOf(seed);
+  const [right, mended] = [startBooks(), startBooks()];
+  const story: string[] = [];
+  let now = Date.parse(right.deps.now());
+  let mistakes: {name: string; mend: ReturnType<Mistake>}[] = [];
+
+  function later(): void {
+    now += 60_000 * (1 + dice.upTo(90));
+    for (const {deps} of [right, mended]) deps.at(new Date(now).toISOString());
+  }
+
+  /** One may have to wait for another. */
+  function mend(odds: number): void {
+    for (let round = 0; round <= mistakes.length; round++) {
+      mistakes = mistakes.filter(({name, mend}) => {
+        if (!dice.chance(odds)) return true;
+        later();
+        const isMended = isDone(() => inOne(mended, mend));
+        if (isMended) story.push(`mended: ${name}`);
+        return !isMended;
+      });
+    }
+  }
+
+  function mistake(name: string, make: Mistake): boolean {
+    return isDone(() => {
+      const mend = inOne(mended, make);
+      mistakes.push({name: `${name} ${story.length}`, mend});
+      story.push(`${name}`);
+    });
+  }
+
+  function enter(): void {
+    later();
+    const purchase = dice.chance(0.45) ? anyPurchase(dice) : null;
+    const entry: Entry = purchase
+      ? books => createManualPurchase(books.db, purchase(books), books.deps)
+      : anyOther(dice);
+    if (dice.chance(0.15) && mistake('what never was', thatNeverWas(entry))) return;
+    let id = '';
+    if (!isDone(() => void (id = entry(right)))) return;
+    const isMove = getMove(right.db, id) !== null;
+    if (purchase && dice.chance(0.4) && mistake('mistyped', mistyped(dice, purchase))) return;
+    // A move that comes back is an entry of that day.
+    if (!isMove && dice.chance(0.2) && mistake('deleted', deletedByMistake(entry))) return;
+    if (isDone(() => void entry(mended))) return void story.push('entered');
+    const at = mended.deps.now();
+    mend(1);
+    mended.deps.at(at);
+    entry(mended);
+    story.push('entered, once all was mended');
+  }
+
+  for (let i = 0; i < ENTRIES; i++) {
+    enter();
+    mend(0.1);
+  }
+  mend(1);
+  return {right: figuresOf(right), mended: figuresOf(mended), left: mistakes.length, story};
+}
+
+function figuresOf({db, cables, tools, places, at, card}: Books) {
+  const inOrder = sql`ORDER BY coalesce(entered_at, created_at), qty`;
+  return {
+    places: cables.map(id => places.map(place => at(id, place)[0])),
+    averages: [...cables, ...tools].map(id => card(id)[2]),
+    costs: db.values(sql`SELECT qty, cost FROM writeoffs WHERE deleted_at IS NULL ${inOrder}`),
+    shares: db.values(sql`
+      SELECT m.name, o.name, cost FROM material_uses u JOIN materials m ON m.id = material_id
+      JOIN objects o ON o.id = object_id WHERE u.deleted_at IS NULL ORDER BY 1, 2`),
+  };
+}
