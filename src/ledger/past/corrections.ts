@@ -1,7 +1,8 @@
-import {and, eq, isNull} from 'drizzle-orm';
+import {and, eq, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {prepared} from '#/db/prepared';
 import {materialUses, stockMoves, writeoffs} from '#/db/schema/ledger';
 import {groupBy, qtyWithUnit, roundQty} from '#/domain';
 import {isOwnerApplying} from '#/ledger/crews/guards';
@@ -138,14 +139,24 @@ function refuse(
   );
 }
 
+/** The price of what is used all the time is in hundreds of them. */
+const saveWriteoff = prepared(db =>
+  db
+    .update(writeoffs)
+    .set({
+      customer_qty: sql`${sql.placeholder('customer')}`,
+      object_own_qty: sql`${sql.placeholder('own')}`,
+      cost: sql`${sql.placeholder('cost')}`,
+      updated_at: sql`${sql.placeholder('now')}`,
+    })
+    .where(eq(writeoffs.id, sql.placeholder('id'))),
+);
+
 function save(tx: Database, record: StockRecord, deps: ServiceDeps): void {
   const updated_at = deps.now();
   if (record.kind === 'used') {
-    const {customer: customer_qty, own: object_own_qty, cost} = record;
-    tx.update(writeoffs)
-      .set({customer_qty, object_own_qty, cost: amountToStore(cost), updated_at})
-      .where(eq(writeoffs.id, record.id))
-      .run();
+    const {id, customer, own, cost} = record;
+    saveWriteoff(tx).run({id, customer, own, cost: amountToStore(cost), now: updated_at});
   } else if (record.kind === 'served') {
     tx.update(materialUses)
       .set({cost: amountToStore(record.cost), updated_at})

@@ -18,14 +18,14 @@ function books() {
     ...edited,
     house,
     dacha,
-    deleteAndBringBack(purchase: string) {
+    deleteAndBringBack: (purchase: string) => {
       later();
       deletePurchase(db, purchase, deps);
       later();
       restoreFromTrash(db, listTrash(db, deps)[0]!.id, deps);
     },
     /** A correction may have left it with nothing to carry. */
-    takeBack(move: string) {
+    takeBack: (move: string) => {
       later();
       if (getMove(db, move)) deleteMove(db, move, deps);
     },
