@@ -74,6 +74,7 @@ const TRAITS = {
   photo_errand: ['phone', 'lasting'],
   team_restored_stock: ['phone'],
   team_unpriced: ['phone'],
+  stock_explained: ['uncounted'],
   books_replaced_at: ['phone', 'lasting'],
   held_files: ['phone', 'lasting'],
   backup_missing_files: ['phone', 'lasting'],

@@ -3,6 +3,7 @@ import {clearLeftovers, holdFile} from '#/backup/backups';
 import {addBooksGuard, onBooksReplaced} from '#/backup/replacement';
 import {appDb, seedDeps} from '#/db/app-db';
 import {recoverStuckJobs} from '#/ledger/jobs/jobs';
+import {explainStock} from '#/ledger/past/explained-stock';
 import {forgetSuccessors} from '#/ledger/successors';
 import {updateBuyReminder} from '#/notify/buy-reminder';
 import {syncEveningReminder} from '#/notify/evening-sync';
@@ -22,6 +23,7 @@ export function followReplacedBooks(): () => void {
       flushPendingDelete();
       return replace();
     }),
+    onBooksReplaced(() => explainStock(appDb, seedDeps)),
     onBooksReplaced(() => {
       recoverStuckJobs(appDb, seedDeps);
       refreshQueueCounts();

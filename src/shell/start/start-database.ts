@@ -5,6 +5,7 @@ import {engineMessage, isDamagedFile, isFullDisk} from '#/db/engine-message';
 import {migrateTo, pendingMigrations} from '#/db/migrate';
 import {setCrewInbox} from '#/ledger/crews/inbox';
 import {setCrewRecordHooks} from '#/ledger/crews/record-hooks';
+import {explainStock} from '#/ledger/past/explained-stock';
 import {afterMigrations, beforeMigrations} from '#/sync/capture/triggers';
 import {recordDrafting} from '#/team/member/drafts/record-drafts';
 import {storedInbox} from '#/team/owner/inbox/waiting';
@@ -26,6 +27,7 @@ const startSteps: StartStep[] = [
   {name: 'Снятие триггеров', optional: true, run: setTriggersAside},
   {name: 'Миграции', run: db => migrateTo(db)},
   {name: 'Установка триггеров', optional: true, run: putTriggersBack},
+  {name: 'Остатки по записям', optional: true, run: explainStock},
   {name: 'Начальные данные', run: seedShippedContent},
 ];
 
