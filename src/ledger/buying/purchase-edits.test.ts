@@ -1,3 +1,4 @@
+import {sql} from 'drizzle-orm';
 import {describe, expect, it, test} from 'vitest';
 import {cashOps, purchaseItems, purchasePhotos, purchases} from '#/db/schema/ledger';
 import {trash} from '#/db/schema/records';
@@ -221,6 +222,19 @@ describe('an edited purchase', () => {
       'Запись объекта бригады не переносится на другой объект',
     );
     edit(id, {}, {qty: 7});
+  });
+
+  it('on a crew object need not cover what once came from the warehouse', () => {
+    const {db, crewObject, buy, writeOff, edit} = editBooks();
+    const crew = crewObject();
+    buy(5, 100);
+    const id = buy(5, 100, crew);
+    writeOff(5, crew);
+    // Written before crew objects stood alone.
+    db.run(sql`update writeoffs set object_own_qty = 3`);
+    db.run(sql`update material_stock set own_qty = iif(object_id is null, 3, 2)`);
+    const fewer = edit(id, {}, {qty: 3});
+    expect(() => edit(fewer, {}, {qty: 2})).toThrow('не хватит 1\u00a0м');
   });
 
   it('on a crew object must still cover what another one had covered before it was deleted', () => {

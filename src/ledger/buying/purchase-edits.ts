@@ -1,11 +1,10 @@
-import {and, asc, eq, gte, isNull, sql} from 'drizzle-orm';
+import {and, asc, eq, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {cashOps, purchaseItems, purchasePhotos, purchases, writeoffs} from '#/db/schema/ledger';
+import {cashOps, purchaseItems, purchasePhotos, purchases} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
-import {unindexed} from '#/db/unindexed';
 import type {Quantity} from '#/domain';
 import {formatQty, qtyWithUnit, roundQty} from '#/domain';
 import {assertBrigadeRecordChangeable, assertNoBrigadeMove} from '#/ledger/crews/guards';
@@ -87,31 +86,11 @@ function linesWithTaken(items: readonly PurchaseItem[]): (PurchaseItem & {taken:
   });
 }
 
-/** What write-offs took at the purchase's place since, of the part that it brought. */
-function usedSince(tx: Database, purchase: Purchase, materialId: string): Quantity {
-  const {customer_qty, object_own_qty, object_id, material_id, created_at} = writeoffs;
-  const part = purchase.is_customer_supplied ? customer_qty : object_own_qty;
-  const [used] = tx
-    .select({qty: sql`coalesce(sum(${part}), 0)`.mapWith(roundQty)})
-    .from(writeoffs)
-    .where(
-      and(
-        eq(object_id, purchase.object_id ?? ''),
-        eq(unindexed(material_id), materialId),
-        isNull(writeoffs.deleted_at),
-        gte(created_at, purchase.created_at),
-      ),
-    )
-    .all();
-  return used?.qty ?? 0;
-}
-
-/** What crews were handed on the object stays with them; an edit may give back what was used since. */
+/** What crews were handed on the object stays with them. */
 function assertNotHeldByCrew(
   tx: Database,
   purchase: Purchase,
   items: readonly PurchaseItem[],
-  {isEdit}: {isEdit: boolean},
 ): void {
   const {object_id} = purchase;
   if (!object_id || isBrigadeObject(tx, object_id)) return;
@@ -119,9 +98,7 @@ function assertNotHeldByCrew(
   for (const {material_id, qty, taken} of linesWithTaken(items)) {
     const reserved = reserveOf(tx, object_id, material_id)[part];
     if (reserved === 0) continue;
-    const returned = isEdit ? usedSince(tx, purchase, material_id) : 0;
-    const lying = placeQty(tx, material_id, object_id)[part] - taken + returned;
-    const free = roundQty(lying - reserved);
+    const free = roundQty(placeQty(tx, material_id, object_id)[part] - taken - reserved);
     if (roundQty(free - qty) >= 0) continue;
     const {name, unit} = materialForRevert(tx, material_id);
     throw new DomainError(
@@ -191,7 +168,7 @@ export function deletePurchase(db: Database, purchaseId: string, clock: ServiceD
     const {purchase, items} = old;
     assertBrigadeRecordChangeable(tx, 'purchases', purchaseId);
     brigadeRecordDeleting(tx, 'purchases', purchaseId, deps);
-    assertNotHeldByCrew(tx, purchase, items, {isEdit: false});
+    assertNotHeldByCrew(tx, purchase, items);
     assertNotUsed(tx, purchase, items);
     changePast(tx, materialsOf(items), deps, () => {
       retirePurchase(tx, old, deps);
@@ -256,10 +233,9 @@ export function updatePurchase(
 ): string {
   return db.transaction(tx => {
     const old = livePurchase(tx, purchaseId);
-    const {purchase, items} = old;
+    const {purchase} = old;
     assertNoBrigadeMove(tx, purchase.object_id, input.object_id);
     assertBrigadeRecordChangeable(tx, 'purchases', purchaseId);
-    assertNotHeldByCrew(tx, purchase, items, {isEdit: true});
     const cash_out = input.cash_out ?? isPaidByUser(tx, purchase);
     const [newId] = postInstead(tx, old, [{...input, cash_out, replaces: purchaseId}], deps);
     return newId!;
@@ -289,7 +265,7 @@ export function splitPurchase(
       throw new DomainError('Материал заказчика - только на объект');
     }
     assertNoBrigadeMove(tx, purchase.object_id, target);
-    assertNotHeldByCrew(tx, purchase, items, {isEdit: false});
+    assertNotHeldByCrew(tx, purchase, items);
     assertNotUsed(tx, purchase, items);
     const {supplier, doc_date, source, llm_raw, is_customer_supplied, no_document} = purchase;
     const common = {supplier, doc_date, source, llm_raw, is_customer_supplied, no_document};

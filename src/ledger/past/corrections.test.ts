@@ -1,7 +1,15 @@
-import {expect, test} from 'vitest';
+import {describe, expect, it, test} from 'vitest';
+import {mergeMaterials} from '#/assistant/audit/merge-materials';
+import {writeoffs} from '#/db/schema/ledger';
+import {addToJournal} from '#/ledger/crews/origins';
+import {addGiven} from '#/ledger/crews/reserve';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
-import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
+import {insertMove} from '#/ledger/stock/moves';
+import {createManualWriteoff, withWriteoffPlan} from '#/ledger/stock/writeoff-booking';
+import {deleteWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
+import {restoreFromTrash} from '#/ledger/trash/restore';
+import {listTrash} from '#/ledger/trash/trash';
 import {expectPlacesMatchCards} from '../../../tests/books/books';
 import type {EditBooks} from '../../../tests/books/edited-books';
 import {editBooks} from '../../../tests/books/edited-books';
@@ -160,3 +168,75 @@ test.each(['never', 'before', 'after'])(
     expect(getObjectFinance(db, site).material).toBe(500);
   },
 );
+
+test('a cost that another device has worked out moves by the correction alone', () => {
+  const {db, buy, writeOff, edit, booked} = editBooks();
+  const mistyped = buy(10, 300);
+  writeOff(5);
+  // It knew a cheaper purchase.
+  db.update(writeoffs).set({cost: 500}).run();
+  edit(mistyped, {}, {price: 310});
+  expect(booked()).toMatchObject([{cost: 550}]);
+});
+
+test('what is brought back after its card was merged with a dearer one keeps its price', () => {
+  const {db, deps, cable, material, later, buy, writeOff, booked} = editBooks();
+  buy(10, 100);
+  const used = writeOff(4);
+  const dear = material({name: 'Кабель ВВГ'});
+  later();
+  buy(1, 1, null, {items: [{material_id: dear, qty: 10, price: 300}]});
+  later();
+  mergeMaterials(db, cable, dear, deps);
+  later();
+  deleteWriteoff(db, used, deps);
+  later();
+  restoreFromTrash(db, listTrash(db, deps)[0]!.id, deps);
+  expect(booked()).toMatchObject([{cost: 400}]);
+});
+
+describe('what crews have', () => {
+  function crewBooks() {
+    const books = editBooks();
+    const {db, deps, cable, object, later, buy} = books;
+    const [house, dacha] = [object('Дом'), object('Дача')];
+    const bought = buy(10, 100);
+    buy(10, 100, dacha);
+    const place = {material_id: cable, object_id: house, part: 'own', member_id: 'ivan'} as const;
+    later();
+    const way = {material_id: cable, to_object_id: house, qty: 6, move_date: '2026-03-10'};
+    const move_id = insertMove(db, way, deps, {agreed: true});
+    const handover = {...place, id: 'g', ref_id: 'h', source: 'handover', move_id} as const;
+    addGiven(db, {...handover, qty: 6}, deps.now());
+    const uses = (qty: number) => {
+      later();
+      const plan = [{material_id: cable, qty, customer: 0, objectOwn: qty}];
+      const input = {material_id: cable, object_id: house, qty};
+      const id = withWriteoffPlan(plan, () => createManualWriteoff(db, input, deps));
+      addGiven(db, {...place, id, ref_id: id, source: 'writeoff', qty: -qty}, deps.now());
+      const request = {request_id: id, member_id: 'ivan', created_at: deps.now()};
+      addToJournal(db, request, [{entity: 'writeoffs', id}]);
+    };
+    return {...books, house, dacha, bought, uses};
+  }
+
+  it('stays with them when the purchase that it came of goes', () => {
+    const {db, deps, cable, house, dacha, bought, uses, later, at, booked} = crewBooks();
+    uses(4);
+    later();
+    deletePurchase(db, bought, deps);
+    const places = [null, house, dacha].map(place => at(cable, place)[0]);
+    expect(places).toEqual([-6, 2, 10]);
+    expect(booked()).toMatchObject([{object_own_qty: 4}]);
+  });
+
+  it('is not used by anybody else, nor carried away', () => {
+    const {cable, house, bought, writeOff, move, edit, at, booked} = crewBooks();
+    const there = edit(bought, {object_id: house}, {qty: 20});
+    writeOff(12, house);
+    move(2, house, null);
+    edit(there, {}, {qty: 11});
+    expect(at(cable, house)).toEqual([6, 0]);
+    expect(booked()).toMatchObject([{object_own_qty: 11}]);
+  });
+});

@@ -118,7 +118,12 @@ function refuse(
   {place, qty}: NonNullable<Replayed['owing']>,
   came: readonly StockRecord[],
 ): void {
-  if (!brigadeObjectIds(tx).has(place!)) throw new DomainError(RESERVED_MATERIAL);
+  if (!brigadeObjectIds(tx).has(place!)) {
+    throw new DomainError(
+      `${RESERVED_MATERIAL}. «${name}»: на объекте не хватит ${qtyWithUnit(qty, unit)} - ` +
+        'отмените передачу или дождитесь возврата.',
+    );
+  }
   if (isOwnerApplying()) return;
   if (came.some(({kind}) => kind === 'used')) throw new BrigadeShortError(name, unit, qty);
   const used = tx

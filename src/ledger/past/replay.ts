@@ -40,7 +40,7 @@ export interface Replayed {
   /** The records that do or cost something else than before, as they are now. */
   changed: [was: StockRecord, is: StockRecord][];
   /** Where less is left than has to lie there. */
-  owing: {place: Place; part: keyof PlaceQty; qty: Quantity} | null;
+  owing: {place: Place; qty: Quantity} | null;
 }
 
 const NOTHING: PlaceQty = {own: 0, customer: 0};
@@ -203,12 +203,9 @@ class Replay {
   }
 
   private move(record: Moved, stood: boolean): Moved {
-    if (stood && this.isAsBefore(record.from)) return record;
     const {from, asked} = record;
-    const lying = this.now.at(from).own;
-    const isCrews = this.ground.isCrews(record);
-    if (isCrews && from === null) return record;
-    const free = isCrews ? lying : lying - this.now.heldAt(from).own;
+    if ((stood && this.isAsBefore(from)) || this.ground.isCrews(record)) return record;
+    const free = this.now.at(from).own - this.now.heldAt(from).own;
     return {...record, qty: roundQty(Math.min(asked, Math.max(0, free)))};
   }
 
@@ -282,16 +279,13 @@ class Replay {
     }
   }
 
-  /** An object can't lack what crews hold there, nor a crew's own object anything. */
+  /** Write-offs and moves make do with what lies there, but crews keep what they hold or have used. */
   private owing(): Replayed['owing'] {
     for (const place of this.now.objects()) {
       const [was, is, held] = [this.before.at(place), this.now.at(place), this.now.heldAt(place)];
       for (const part of ['own', 'customer'] as const) {
         const qty = roundQty(held[part] - is[part]);
-        const isNew = is[part] < was[part];
-        if (qty > 0 && isNew && (held[part] > 0 || this.ground.isCrewObject(place))) {
-          return {place, part, qty};
-        }
+        if (qty > 0 && is[part] < was[part]) return {place, qty};
       }
     }
     return null;
