@@ -3,6 +3,7 @@ import {describe, expect, it, test} from 'vitest';
 import {cashOps, purchaseItems, purchasePhotos, purchases} from '#/db/schema/ledger';
 import {trash} from '#/db/schema/records';
 import {teamApplied} from '#/db/schema/team';
+import {asOwnerVersion} from '#/ledger/crews/guards';
 import {recordOrigins} from '#/ledger/crews/origins';
 import {addGiven, RESERVED_MATERIAL} from '#/ledger/crews/reserve';
 import {deleteMove} from '#/ledger/stock/moves';
@@ -222,6 +223,17 @@ describe('an edited purchase', () => {
       'Запись объекта бригады не переносится на другой объект',
     );
     edit(id, {}, {qty: 7});
+  });
+
+  it('has nothing to do with what a crew object owes by the word of its owner', () => {
+    const {cable, crewObject, buy, writeOff, edit, at} = editBooks();
+    const crew = crewObject();
+    asOwnerVersion(() => writeOff(2, crew));
+    edit(buy(10, 100), {}, {qty: 5});
+    expect([at(cable, null), at(cable, crew)]).toEqual([
+      [5, 0],
+      [-2, 0],
+    ]);
   });
 
   it('on a crew object need not cover what once came from the warehouse', () => {

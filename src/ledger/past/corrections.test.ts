@@ -181,11 +181,10 @@ test('a cost that another device has worked out moves by the correction alone', 
 
 test('what is brought back after its card was merged with a dearer one keeps its price', () => {
   const {db, deps, cable, material, later, buy, writeOff, booked} = editBooks();
+  const dear = material({name: 'Кабель ВВГ'});
+  buy(1, 1, null, {items: [{material_id: dear, qty: 10, price: 300}]});
   buy(10, 100);
   const used = writeOff(4);
-  const dear = material({name: 'Кабель ВВГ'});
-  later();
-  buy(1, 1, null, {items: [{material_id: dear, qty: 10, price: 300}]});
   later();
   mergeMaterials(db, cable, dear, deps);
   later();
@@ -228,6 +227,15 @@ describe('what crews have', () => {
     const places = [null, house, dacha].map(place => at(cable, place)[0]);
     expect(places).toEqual([-6, 2, 10]);
     expect(booked()).toMatchObject([{object_own_qty: 4}]);
+  });
+
+  it('was taken from where they say, whatever else comes to light', () => {
+    const {house, uses, buy, edit, booked} = crewBooks();
+    const mistyped = buy(5, 100, house);
+    buy(5, 0, house, {is_customer_supplied: true});
+    uses(4);
+    edit(mistyped, {}, {qty: 3});
+    expect(booked()).toMatchObject([{object_own_qty: 4, customer_qty: 0}]);
   });
 
   it('is not used by anybody else, nor carried away', () => {

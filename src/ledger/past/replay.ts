@@ -273,8 +273,9 @@ class Replay {
       if (record.kind !== 'served') continue;
       const share = this.now.shares.get(record.id)!;
       const was = old.has(record.id) ? this.before.shares.get(record.id)! : record.cost;
-      // Its card may have had another resource when it was entered.
-      const cost = was === record.cost ? share : Math.max(0, record.cost + share - was);
+      if (share === was) continue;
+      // The card may have had another resource when the use was entered.
+      const cost = was > 0 ? nearestKopeck((record.cost * share) / was) : share;
       played.push([record, {...record, cost}]);
     }
   }

@@ -1,6 +1,7 @@
 import {expect, test} from 'vitest';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {deletePurchase, getPurchaseForEdit, splitPurchase} from '#/ledger/buying/purchase-edits';
+import {updateMaterial} from '#/ledger/stock/materials';
 import {deleteMove, getMove} from '#/ledger/stock/moves';
 import {createUse} from '#/ledger/stock/reusable';
 import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
@@ -21,8 +22,7 @@ function books() {
     deleteAndBringBack: (purchase: string) => {
       later();
       deletePurchase(db, purchase, deps);
-      later();
-      restoreFromTrash(db, listTrash(db, deps)[0]!.id, deps);
+      restoreLatest({db, deps, later});
     },
     /** A correction may have left it with nothing to carry. */
     takeBack: (move: string) => {
@@ -149,6 +149,20 @@ const CASES: Record<string, Case> = {
     places: [18, 10, 0],
     average: 121,
   },
+  'what was used before there was a price is deleted by mistake': {
+    withMistake({db, deps, buy, writeOff, later}) {
+      const used = writeOff(5);
+      buy(20, 100);
+      later();
+      deleteWriteoff(db, used, deps);
+      restoreLatest({db, deps, later});
+    },
+    right({buy, writeOff}) {
+      writeOff(5);
+      buy(20, 100);
+    },
+    places: [15, 0, 0],
+  },
   'a write-off is deleted by mistake, and its place was used by another': {
     withMistake({db, deps, buy, writeOff, later, house}) {
       buy(10, 100, house);
@@ -166,6 +180,12 @@ const CASES: Record<string, Case> = {
     places: [10, 2, 0],
   },
 };
+
+/** A record of any kind, deleted and brought back. */
+function restoreLatest({db, deps, later}: Pick<Books, 'db' | 'deps' | 'later'>): void {
+  later();
+  restoreFromTrash(db, listTrash(db, deps)[0]!.id, deps);
+}
 
 test.each(Object.entries(CASES))('%s', (_, {withMistake, right, places, average}) => {
   const [mended, entered] = [books(), books()];
@@ -187,6 +207,19 @@ test('nothing is left of a purchase that was entered twice, and of what was done
   deleteObject(db, house, deps);
 });
 
+test('a purchase that comes back is not carried to an object that has gone since', () => {
+  const {db, deps, buy, move, later, house, figures} = books();
+  const bought = buy(10, 100);
+  move(10, null, house);
+  later();
+  deletePurchase(db, bought, deps);
+  const [line] = listTrash(db, deps);
+  deleteObject(db, house, deps);
+  later();
+  restoreFromTrash(db, line!.id, deps);
+  expect(figures().places).toEqual([10, 0, 0]);
+});
+
 test.each([
   ['was entered at ten times its price', 120_000, 12_000],
   ['had no price', 0, 12_000],
@@ -199,4 +232,17 @@ test.each([
   createUse(db, {material_id: bit, object_id: house, use_date: '2026-03-10'}, deps);
   edit(bought, {}, {price: right});
   expect(getObjectFinance(db, house).material).toBe(3_000);
+});
+
+test('a corrected price is shared as it was when the tool was used', () => {
+  const {db, deps, material, house, later, edit, ...entered} = books();
+  const card = {name: 'Коронка', unit: 'шт', is_consumable: false, is_reusable: true};
+  const bit = material(card);
+  const items = [{material_id: bit, qty: 1, price: 12_000}];
+  const bought = entered.buy(1, 1, null, {items});
+  later();
+  createUse(db, {material_id: bit, object_id: house, use_date: '2026-03-10'}, deps);
+  updateMaterial(db, bit, {...card, resource_objects: 2}, deps);
+  edit(bought, {}, {price: 16_000});
+  expect(getObjectFinance(db, house).material).toBe(4_000);
 });

@@ -57,6 +57,13 @@ describe('the price of reusable material', () => {
     expect(reusableState(db, drill)).toEqual({used: 5, capacity: 8, worn: false});
   });
 
+  it('is also for the object that was served before anything was bought', () => {
+    const {db, drill, buy, use} = drillBooks();
+    const {id, cost} = use(undefined, '2026-03-01');
+    buy(drill, 1, 100_000);
+    expect([cost, getUse(db, id)?.cost]).toEqual([0, 25_000]);
+  });
+
   it('is shared to the kopeck, also when nothing was ever bought', () => {
     const {db, drill, buy, use} = drillBooks({resource_objects: 3});
     expect(reusableState(db, drill).capacity).toBe(3);
