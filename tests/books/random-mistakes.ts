@@ -1,5 +1,7 @@
-import {sql} from 'drizzle-orm';
+import {eq, sql} from 'drizzle-orm';
 import {DomainError} from '#/db/domain-error';
+import {hasAny, hasLive} from '#/db/has-rows';
+import {stockMoves} from '#/db/schema/ledger';
 import {deletePurchase, getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import type {PurchaseInput} from '#/ledger/buying/purchases';
 import {createManualPurchase} from '#/ledger/buying/purchases';
@@ -73,6 +75,8 @@ function remove({db, deps}: Books, id: string): void {
   if (getPurchaseForEdit(db, id)) deletePurchase(db, id, deps);
   else if (getMove(db, id)) deleteMove(db, id, deps);
   else if (getUse(db, id)) deleteUse(db, id, deps);
+  // A correction has left it nothing to carry, and nobody sees it any more.
+  else if (hasAny(db, stockMoves, eq(stockMoves.id, id))) return;
   else deleteWriteoff(db, id, deps);
 }
 
@@ -112,6 +116,10 @@ const thatNeverWas =
     const id = entry(books);
     return later => remove(later, id);
   };
+
+/** Whether the latest entry is a move. */
+const hasMoved = ({db, deps}: Books) =>
+  hasLive(db, stockMoves, eq(stockMoves.created_at, deps.now()));
 
 /** All of it or nothing. */
 const inOne = <T>(books: Books, act: (books: Books) => T): T =>
@@ -167,7 +175,11 @@ export function tellTwice(seed: number) {
     const entry: Entry = purchase
       ? books => createManualPurchase(books.db, purchase(books), books.deps)
       : anyOther(dice);
-    if (dice.chance(0.15) && mistake('what never was', thatNeverWas(entry))) return;
+    if (dice.chance(0.15) && mistake('what never was', thatNeverWas(entry))) {
+      // A move can't be taken back any more once what it has brought is used.
+      if (hasMoved(mended)) mend(1);
+      return;
+    }
     let id = '';
     if (!isDone(() => void (id = entry(right)))) return;
     const isMove = getMove(right.db, id) !== null;
