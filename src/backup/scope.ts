@@ -21,9 +21,6 @@ const PHONE_TABLES = [
 /** A team table with rows of the books: without them a member's records would be new work. */
 export const REQUEST_DRAFTS = '_team_drafts';
 
-/** Made for the copy: what no record tells of the stock that the server and the phone have in common. */
-export const UNRECORDED_STOCK = '_team_unrecorded';
-
 /**
  * Gives and payouts that are booked, and that the server may never have heard of. It can't rebuild
  * them as it does the others, and without its row such an entry could be neither sent nor cancelled.
@@ -38,7 +35,7 @@ export function isTeamTable(table: string): boolean {
 }
 
 export function isRestoredTable(table: string): boolean {
-  if (table === REQUEST_DRAFTS || table === UNRECORDED_STOCK) return true;
+  if (table === REQUEST_DRAFTS) return true;
   return !PHONE_TABLES.includes(table) && !table.startsWith('_razu_') && !isTeamTable(table);
 }
 

@@ -1,8 +1,6 @@
-import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {roundQty} from '#/domain';
 import {addBuyItem, deleteBuyItem, updateBuyItem} from '#/ledger/buying/buy-list';
 import {deletePurchase, getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
@@ -16,8 +14,6 @@ import {
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {saveDraft} from '#/reports/records/records';
 import type {Dice} from '../books/random-bookkeeping';
-import type {PurchaseVersions} from './overruled';
-import {WriteoffShares} from './overruled';
 import {column} from './syncing-books';
 
 const DAY = '2026-03-10';
@@ -83,68 +79,4 @@ export function workAtDesk(dice: Dice, db: Database, deps: ServiceDeps): string 
   ]);
   run();
   return name;
-}
-
-/** By object and material, of which a trade's may be on two cards till they are joined. */
-export type ObjectStock = Map<string, [own: number, customer: number]>;
-
-export function objectStock(db: Database, places = sql`shared_at IS NOT NULL`): ObjectStock {
-  const rows = db.values<[string, string, number, number]>(sql`
-    SELECT s.object_id, coalesce(m.preset_key, m.id), sum(s.own_qty), sum(s.customer_qty)
-    FROM material_stock s JOIN materials m ON m.id = s.material_id
-    WHERE s.object_id IN (SELECT id FROM objects WHERE ${places}) GROUP BY 1, 2`);
-  return new Map(rows.map(([object, material, ...qty]) => [`${object} ${material}`, qty]));
-}
-
-function addStock(total: ObjectStock, stock: ObjectStock, sign = 1): void {
-  for (const [place, qty] of stock) {
-    const [own, customer] = total.get(place) ?? [0, 0];
-    total.set(place, [roundQty(own + sign * qty[0]), roundQty(customer + sign * qty[1])]);
-  }
-}
-
-/** What all devices together have made of the stock on objects: each change that stands counts once. */
-export class EnteredStock {
-  private readonly total: ObjectStock = new Map();
-  private readonly shares = new WriteoffShares();
-
-  /** From the books that hold all there is, and what was done there before: the server may lack it yet. */
-  constructor(
-    db: Database,
-    private readonly purchases: PurchaseVersions,
-  ) {
-    this.count(db);
-  }
-
-  /** Runs what changes the books on one of the devices. */
-  track(db: Database, work: () => void): void {
-    this.count(db, -1);
-    try {
-      this.purchases.track(db, work);
-    } finally {
-      this.count(db);
-    }
-  }
-
-  /** What a phone has that no other knows yet. */
-  include(db: Database): void {
-    addStock(this.total, objectStock(db, sql`shared_at IS NULL`));
-  }
-
-  private count(db: Database, sign = 1): void {
-    addStock(this.total, objectStock(db), sign);
-    addStock(this.total, this.shares.changed(db), -sign);
-  }
-
-  /** Empty places left out. The books tell how their write-offs are shared out in the end. */
-  filled(db: Database): Record<string, number[]> {
-    const stock = new Map(this.total);
-    addStock(stock, this.shares.changed(db));
-    for (const [brought, sign] of this.purchases.overruled()) addStock(stock, brought, -sign);
-    return filledPlaces(stock);
-  }
-}
-
-export function filledPlaces(stock: ObjectStock): Record<string, number[]> {
-  return Object.fromEntries([...stock].filter(([, qty]) => qty.some(part => part !== 0)).sort());
 }

@@ -1,3 +1,4 @@
+import type {SQL} from 'drizzle-orm';
 import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {WireRecord} from '#/server/formats/team-records';
@@ -28,7 +29,9 @@ const TARGETS: Record<string, string> = {
   done_purchase_id: 'purchases',
   report_id: 'reports',
 };
-const STAYING = ['id', 'deleted_at', 'shared_at', 'split_zones', 'zone'];
+const STAYING = [
+  ...['id', 'deleted_at', 'shared_at', 'split_zones', 'zone', 'entered_at', 'asked_qty'],
+];
 /** Stock bookkeeping moves these, and the time with them. */
 const STAYING_OF_MATERIAL = ['stock_qty', 'customer_qty', 'avg_price', 'updated_at'];
 
@@ -113,4 +116,36 @@ export function liveInScope(
     holdings[key] = comparable(tableOf(key), row, digestOf);
   }
   return holdings;
+}
+
+/** By object and material, where something lies; on a crew's object stock follows what was handed over. */
+type Stock = Record<string, string>;
+
+function filled(db: Database, rows: SQL): Stock {
+  return Object.fromEntries(
+    db.values<[string, string]>(sql`
+      SELECT object_id || ' ' || material_id, round(total(own), 3) || ' ' || round(total(customer), 3)
+      FROM (${rows}) WHERE object_id IS NOT NULL AND object_id NOT IN (SELECT object_id FROM brigade_links)
+      GROUP BY 1 HAVING abs(total(own)) + abs(total(customer)) > 0.0001 ORDER BY 1`),
+  );
+}
+
+export function stockOnObjects(db: Database): Stock {
+  return filled(
+    db,
+    sql`SELECT object_id, material_id, own_qty AS own, customer_qty AS customer FROM material_stock`,
+  );
+}
+
+export function sumOfRecords(db: Database): Stock {
+  return filled(
+    db,
+    sql`SELECT p.object_id, i.material_id, i.qty * NOT p.is_customer_supplied AS own,
+        i.qty * p.is_customer_supplied AS customer
+      FROM purchase_items i JOIN purchases p ON p.id = i.purchase_id WHERE i.deleted_at IS NULL
+      UNION ALL SELECT object_id, material_id, -object_own_qty, -customer_qty
+      FROM writeoffs WHERE deleted_at IS NULL
+      UNION ALL SELECT from_object_id, material_id, -qty, 0 FROM stock_moves WHERE deleted_at IS NULL
+      UNION ALL SELECT to_object_id, material_id, qty, 0 FROM stock_moves WHERE deleted_at IS NULL`,
+  );
 }

@@ -1,25 +1,23 @@
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import {createObject} from '#/ledger/objects/objects';
-import {createReport} from '#/reports/records/records';
 import type {PushBatch} from '#/server/formats/team-records';
 import {rememberAccount} from '#/server/identity/account-store';
-import {openAllForTeam} from '#/sync/capture/opening';
 import {readTeamState, teamHasOutgoing, teamSpace} from '#/sync/capture/state';
 import {hasPulled} from '#/sync/pass/incoming';
 import type {TeamSyncOutcome} from '#/sync/pass/sync-team';
 import type {Dice} from '../books/random-bookkeeping';
 import {diceOf, startBookkeeping} from '../books/random-bookkeeping';
+import type {Restore} from '../backup/copies';
 import {startOver, takeCopy} from '../backup/copies';
 import type {ControlledStandIn} from '../server/controls';
 import type {Contents} from '../server/phone';
 import {testStandIn} from '../server/stand-in';
 import {memoryDb} from '../support';
-import {workAtDesk, EnteredStock} from './desk';
+import {workAtDesk} from './desk';
+import {EnteredRecords, recordsIn} from './entered-records';
 import {referencesOf} from './expected-records';
-import {PurchaseVersions} from './overruled';
 import {pickTrade, presetCards} from './picked-trade';
-import {column} from './syncing-books';
 import type {SyncingPhone} from './syncing-phone';
 import {OWNER, STRANGER, syncingPhone} from './syncing-phone';
 import {Life, Troubles} from './troubles';
@@ -61,11 +59,10 @@ export class Simulation {
   private hasSynced = false;
   /** A step survives one loss of its space, and not before it has had one. */
   private mayLoseSpace = false;
-  /** Null until the second phone is first used for a space: the owner's holds all there is till then. */
-  private entered: EnteredStock | null = null;
-  private purchases = new PurchaseVersions();
-  /** A phone was given up with something unsent: no sum is right until the space starts anew. */
-  private lostEntries = false;
+  private entered = new EnteredRecords();
+  /** An old one, or the latest, of the owner's phone. */
+  private copy: Restore | null = null;
+  private copies = 0;
   /** By how much a phone's clock is wrong. */
   private readonly clockErrors = new Map<Role, number>();
 
@@ -80,9 +77,8 @@ export class Simulation {
     return this.processes[role].phone;
   }
 
-  /** What lies on the objects by all that was entered; null when only the owner's phone was used. */
-  get enteredStock(): Record<string, number[]> | null {
-    return this.entered?.filled(this.books.db) ?? null;
+  faults(): string[] {
+    return this.entered.faults([this.phone('owner').db, this.phone('second').db]);
   }
 
   async run(): Promise<void> {
@@ -107,7 +103,7 @@ export class Simulation {
     // Last, since whoever keeps the books goes on with what is in them.
     if (this.dice.chance(0.2)) {
       this.startOver(this.dice.pick(['owner', 'second']));
-      this.entered = null;
+      this.entered = new EnteredRecords();
       await this.settle();
     }
   }
@@ -149,13 +145,12 @@ export class Simulation {
 
   private keepBooks(): void {
     const next = this.dice.chance(0.35) ? this.books.nextPaperwork() : this.books.next();
-    this.enter(this.books.db, next);
+    this.enter(`owner ${this.copies}`, this.books.db, next);
   }
 
-  private enter(db: Database, {name, run}: {name: string; run: () => void}): void {
+  private enter(by: string, db: Database, {name, run}: {name: string; run: () => void}): void {
     try {
-      if (this.entered) this.entered.track(db, run);
-      else this.purchases.track(db, run);
+      this.entered.track(by, db, run);
       this.events.push(name);
     } catch (error) {
       if (!(error instanceof DomainError)) throw error;
@@ -166,19 +161,16 @@ export class Simulation {
   private useDesk(): void {
     const {file, phone} = this.processes.second;
     if (!this.hasSpace() || !hasPulled(phone.db)) return;
-    this.countStock();
     const run = () =>
       void this.events.push(`at the desk: ${workAtDesk(this.dice, file, phone.deps)}`);
-    this.enter(file, {name: 'desk', run});
+    this.enter('second', file, {name: 'desk', run});
   }
 
-  private countAnew(): void {
-    this.entered = null;
-    this.purchases = new PurchaseVersions();
-  }
-
-  private countStock(): void {
-    if (!this.lostEntries) this.entered ??= new EnteredStock(this.books.db, this.purchases);
+  private onServer() {
+    const records = this.standIn.spaces().flatMap(({id}) => this.standIn.spaceRecords(id));
+    return new Map(
+      records.map(({id, entity, deleted}) => [id, {table: entity as string, isLive: !deleted}]),
+    );
   }
 
   /** Wrong, or right again. */
@@ -205,18 +197,14 @@ export class Simulation {
       const {db, deps} = await this.start('second');
       // Versions of a purchase are known by its time, and no two phones enter something at the very same.
       deps.at(new Date(Date.parse(this.phone('owner').deps.now()) + 1).toISOString());
-      this.countStock();
-      pickTrade({db, deps}, this.dice.chance);
-      this.entered?.include(db);
+      this.entered.track('second', db, () => pickTrade({db, deps}, this.dice.chance));
     });
   }
 
   /** Mostly it has sent all it had. */
   private async giveUpSecond(): Promise<void> {
     await this.troubles.quietly(() => this.turn('second', true));
-    if (!teamHasOutgoing(this.phone('second').db)) return;
-    this.lostEntries = true;
-    this.countAnew();
+    this.entered.forgetAllBut(recordsIn(this.books.db), this.onServer());
   }
 
   private startOver(role: Role): void {
@@ -234,29 +222,27 @@ export class Simulation {
     await this.troubles.quietly(() => signIn(OWNER));
   }
 
-  /** The owner's phone gets a copy of this very moment, so that nothing is lost but what it knew of the space. */
+  /** The owner's phone breaks, and he goes on with a copy of this moment or of an earlier one. */
   private async restoreCopy(): Promise<void> {
-    const {db, deps, signIn} = this.phone('owner');
-    const {file: desk, phone} = this.processes.second;
-    if (!this.entered || this.signedInAs !== OWNER || !this.hasSpace()) return;
-    // A copy from the middle of a first pull holds half of what that settles.
-    if (!hasPulled(this.books.db)) return;
-    await this.troubles.quietly(() => this.turn('second', true));
-    // Of an object where nothing is new the copy would bring back what the desk has deleted.
-    const objects = column(desk, 'SELECT id FROM objects WHERE deleted_at IS NULL');
-    for (const id of objects) createReport(desk, id, () => [], phone.deps);
-    await this.troubles.quietly(() => this.turn('second', true));
-    if (teamHasOutgoing(desk)) return;
-    const unsent = column(db, 'SELECT count(*) FROM _team_dirty');
-    this.events.push(`the owner restores a copy with ${unsent.join()} unsent records`);
-    takeCopy(db)();
+    if (this.signedInAs !== OWNER) return;
+    const {life, phone, file} = this.processes.owner;
+    const {db, signIn} = life.isOver ? await this.start('owner', {...phone, db: file}) : phone;
+    const isOld = this.copy !== null && this.dice.chance(0.5);
+    if (!isOld) this.copy = this.copyOf(db, new Map(phone.files));
+    this.events.push(`the owner restores ${isOld ? 'an old' : 'a new'} copy`);
+    this.copy!(db);
+    this.copies++;
+    this.entered.forgetAllBut(recordsIn(db), recordsIn(this.phone('second').db), this.onServer());
     this.mayLoseSpace = false;
-    await this.troubles.quietly(async () => {
-      await signIn(OWNER);
-      await openAllForTeam(db, deps);
-      // Before both correct the same purchase: what that does beyond the records would count as one act's.
-      await this.turn('owner', true);
-    });
+    await this.troubles.quietly(() => signIn(OWNER));
+  }
+
+  private copyOf(db: Database, files: ReadonlyMap<string, Uint8Array<ArrayBuffer>>): Restore {
+    const restore = takeCopy(db);
+    return into => {
+      restore(into);
+      for (const [uri, bytes] of files) this.phone('owner').files.set(uri, bytes);
+    };
   }
 
   private async start(role: Role, contents: Partial<Contents> = {}): Promise<SyncingPhone> {
@@ -320,8 +306,7 @@ export class Simulation {
     this.mayLoseSpace = false;
     this.events.push('the space is lost');
     // What only the second phone and the space have held is gone with them.
-    this.countAnew();
-    this.lostEntries = false;
+    this.entered.forgetAllBut(recordsIn(this.books.db));
     this.standIn.loseSpace(teamSpace(this.books.db)!);
     await this.troubles.quietly(() => this.startEmpty());
   }

@@ -1,11 +1,10 @@
 import {BackupError} from '#/backup/backup-error';
-import {isTeamTable, travellingRows, UNRECORDED_STOCK} from '#/backup/scope';
+import {isTeamTable, travellingRows} from '#/backup/scope';
 import type {SqlRunner} from '#/backup/sql-runner';
 import {hasColumn, inTransaction, quoted, tablesOf} from '#/backup/sql-runner';
 import {RETURN_UNFINISHED, transfersIn} from '#/backup/transfers';
 import {storedJson} from '#/db/stored-json';
 import {DICTIONARIES, ENTITY_ORDER} from '#/sync/capture/entity-order';
-import {NOTE_COMMON_STOCK} from '#/sync/capture/stock-movements';
 
 const EMPTIED = [
   'razu_return_marks',
@@ -34,9 +33,6 @@ export function stripDeviceSettings(snapshot: SqlRunner): void {
 
 function dropPhoneRows(snapshot: SqlRunner): void {
   const tables = tablesOf(snapshot);
-  if (tables.includes(UNRECORDED_STOCK)) {
-    for (const statement of NOTE_COMMON_STOCK) snapshot.exec(statement);
-  }
   for (const table of EMPTIED) {
     if (tables.includes(table)) snapshot.exec(`DELETE FROM ${table}`);
   }

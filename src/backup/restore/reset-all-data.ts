@@ -15,7 +15,6 @@ const WIPED_TABLES = [
   'razu_transfer_markers',
   'buy_items',
   'trash',
-  '_team_unrecorded',
   'material_stock',
   'stock_moves',
   'material_uses',

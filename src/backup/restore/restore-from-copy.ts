@@ -4,7 +4,6 @@ import {
   migrationCount,
   restorableTables,
   travellingRows,
-  UNRECORDED_STOCK,
   UNSENT_ROWS,
 } from '#/backup/scope';
 import type {SqlRunner} from '#/backup/sql-runner';
@@ -18,7 +17,6 @@ import {
 } from '#/backup/sql-runner';
 import {RETURN_UNFINISHED, transfersIn} from '#/backup/transfers';
 import {engineMessage, isDamagedFile} from '#/db/engine-message';
-import {noteOwnStock} from '#/sync/capture/stock-movements';
 import {rebuildPlaces} from './rebuild-places';
 import {withTeamReset} from './team-reset';
 
@@ -141,8 +139,6 @@ function replaceTables(runner: SqlRunner, folders: Folders): RestoreResult {
   if (!common.includes('material_stock')) {
     rebuildPlaces(runner, restorableTables(runner, 'bak').includes('customer_stock'));
   }
-  const isCommonNoted = common.includes(UNRECORDED_STOCK);
-  for (const statement of noteOwnStock({isCommonNoted})) runner.exec(statement);
   const [broken] = runner.all<{table: string}>('PRAGMA main.foreign_key_check');
   if (broken) throw new BackupError(`копия повреждена: нарушены связи в таблице ${broken.table}`);
   return {tables: common.length, rows};

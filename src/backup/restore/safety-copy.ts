@@ -1,7 +1,6 @@
 import type {BackupDevice} from '#/backup/device';
 import {snapshotStatement} from '#/db/database-store';
 import {getSetting, setSetting} from '#/db/settings';
-import {NOTE_COMMON_STOCK} from '#/sync/capture/stock-movements';
 import {hasEnteredSince} from './entered-since';
 
 const UNDO_WINDOW_MS = 259_200_000;
@@ -59,7 +58,6 @@ export class SafetyCopy {
     if (this.date() && !this.hasNewWork()) return;
     // An earlier verdict would make the new copy count before it is whole.
     this.settle();
-    for (const statement of NOTE_COMMON_STOCK) connection.execSync(statement);
     connection.execSync(snapshotStatement(databases, this.next));
     this.isTaken = true;
   }

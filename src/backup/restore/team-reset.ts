@@ -7,7 +7,6 @@ const QUEUE_TABLES = [
   '_team_state',
   '_team_dirty',
   '_team_versions',
-  '_team_stock',
   '_team_pending',
   '_team_files',
   '_team_quarantine',

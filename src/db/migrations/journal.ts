@@ -44,6 +44,7 @@ export const journal = {
     entry(39, 1798383600000, '0039_made_here'),
     entry(40, 1798387200000, '0040_unrecorded_stock'),
     entry(41, 1798390800000, '0041_place_in_order'),
+    entry(42, 1798394400000, '0042_stock_by_records'),
   ],
 };
 

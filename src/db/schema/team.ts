@@ -71,40 +71,6 @@ export const teamVersions = sqliteTable(
   t => [primaryKey({columns: [t.entity, t.record_id]})],
 );
 
-/**
- * What the server holds, at the revision that the phone knows, of a stock row and of the records that
- * move stock: whatever may change in them without a new record.
- */
-export const teamStock = sqliteTable('_team_stock', {
-  record_id: text().primaryKey().notNull(),
-  own_qty: real().notNull(),
-  customer_qty: real().notNull(),
-  // Null for what an earlier release has synced.
-  material_id: text(),
-  is_deleted: integer(),
-});
-
-/**
- * What lay on an object beyond its records when the phone forgot its ties to the server, as with a restore:
- * a corrected purchase, say, lets an earlier move carry less than it says.
- */
-export const teamUnrecorded = sqliteTable(
-  '_team_unrecorded',
-  {
-    material_id: text().notNull(),
-    object_id: text().notNull(),
-    // On the server, as far as the phone knew; null when that tells nothing of the server that it meets.
-    own_qty: real(),
-    customer_qty: real(),
-    // In the phone's own books.
-    own_here: real().notNull().default(0),
-    customer_here: real().notNull().default(0),
-    // The time of the latest purchase or correction by then.
-    noted_at: text().notNull().default(''),
-  },
-  t => [primaryKey({columns: [t.material_id, t.object_id]})],
-);
-
 /** Outbox rows held back from sending. */
 export const teamQuarantine = sqliteTable(
   '_team_quarantine',

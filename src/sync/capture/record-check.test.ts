@@ -80,6 +80,10 @@ const STAYING: Record<string, readonly string[]> = {
   materials: MATERIAL_CACHES,
   reports: ['split_zones'],
   report_lines: ['zone'],
+  purchases: ['entered_at'],
+  writeoffs: ['entered_at'],
+  stock_moves: ['entered_at', 'asked_qty'],
+  material_uses: ['entered_at'],
 };
 
 test.each(ENTITY_ORDER)('each column of %s travels or is known to stay', entity => {

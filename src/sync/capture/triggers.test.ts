@@ -75,7 +75,8 @@ describe('capture', () => {
     ].map(([from, to]) => {
       const id = deps.newId();
       db.run(sql`
-        INSERT INTO stock_moves VALUES (${id}, '', ${deps.now()}, NULL, ${cable}, ${from}, ${to}, 1, '')`);
+        INSERT INTO stock_moves (id, created_at, updated_at, material_id, from_object_id, to_object_id, qty, move_date)
+        VALUES (${id}, '', ${deps.now()}, ${cable}, ${from}, ${to}, 1, '')`);
       return id;
     });
     expect(outbox('stock_moves').map(({id}) => id)).toEqual([fromWarehouse]);

@@ -4,11 +4,11 @@ import type {ServiceDeps} from '#/db/deps';
 import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import {DICTIONARIES} from '#/sync/capture/entity-order';
 import {openDeletedForTeam} from '#/sync/capture/opening';
-import {BUMP, literal, SEQ, touchRows} from '#/sync/capture/statements';
+import {literal, touchRows} from '#/sync/capture/statements';
 import {hasRecords} from './deleted-objects';
+import {isAlike, waitingRecords} from './later-change';
 import {reviveObject} from './settlement';
-import {isAlike, waitingRecords} from './synced-stock';
-import {leaveOutbox} from './versions';
+import {leaveOutbox, withdraw} from './versions';
 
 /**
  * Opening the objects of a restored copy has put all of their rows in the outbox. Those that the server
@@ -64,17 +64,14 @@ function withdrawMoved(tx: Database, live: readonly RemoteRecord[]): void {
     SELECT id, updated_at FROM buy_items
     WHERE id IN (${sql.raw(named(live))}) AND (object_id IS NULL
       OR object_id IN (SELECT object_id FROM brigade_links))`);
-  if (moved.length === 0) return;
   const times = new Map(moved);
-  const gone = live
-    .filter(({id}) => times.has(id))
-    .map(({entity, id, data}) => ({entity, id, data, updated_at: times.get(id), deleted: true}));
-  tx.run(sql.raw(BUMP));
-  tx.run(sql`
-    INSERT INTO _team_dirty (entity, record_id, seq, body)
-    SELECT 'buy_items', value ->> 'id', ${sql.raw(SEQ)}, value
-    FROM json_each(${JSON.stringify(gone)}) WHERE 1
-    ON CONFLICT DO UPDATE SET seq = excluded.seq, body = excluded.body`);
+  withdraw(
+    tx,
+    live.flatMap(record => {
+      const updated_at = times.get(record.id);
+      return updated_at === undefined ? [] : {...record, updated_at};
+    }),
+  );
 }
 
 /** Those that no row of an open object has taken along. */

@@ -6,7 +6,7 @@ import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import {BATCH_RECORDS} from '#/server/formats/team-records';
 import {ENTITY_ORDER} from '#/sync/capture/entity-order';
 import {teamSpace} from '#/sync/capture/state';
-import type {Slice} from './intake';
+import type {Slice} from './slices';
 
 /**
  * What the pulls of one space keep for as long as the process lives: the records that wait to be
@@ -77,16 +77,6 @@ export class Incoming {
         }
       }
     }
-  }
-
-  find(entity: Entity, ids: readonly string[]): RemoteRecord[] {
-    if (!this.holdsRecords) return [];
-    return this.db
-      .values<[string]>(
-        sql`SELECT body FROM json_each(${JSON.stringify(ids)}) CROSS JOIN temp._team_incoming
-        WHERE entity = ${entity} AND record_id = value`,
-      )
-      .map(([body]) => parsed(body));
   }
 
   /** For records that are dealt with: to drop a full table would hold the screen for a second. */

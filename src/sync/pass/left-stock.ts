@@ -10,7 +10,7 @@ import {idNow, noteSuccessor} from '#/ledger/successors';
 import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import {withoutCapture} from '#/sync/capture/state';
 import {hasVersion} from '#/sync/capture/statements';
-import {MOVES_STOCK} from '#/sync/capture/stock-movements';
+import {MOVES_STOCK} from './object-stock';
 import {recountStock} from './remote-rows';
 
 // Another device may merge or delete a material of which this one has stock that it doesn't know of:
@@ -42,18 +42,21 @@ export async function keepLeftStock(db: Database, deps: ServiceDeps, pause: Paus
   }
 }
 
-/** Without those of which the rest of a merge is still on its way. */
+/** Without those of which the rest of a merge is still on its way: records that others know name them. */
 function cardsLeft(db: Database): string[] {
   const waits = (entity: Entity, id: string) =>
-    sql`EXISTS (SELECT 1 FROM _team_dirty WHERE entity = ${entity} AND record_id = ${sql.raw(id)})`;
+    `EXISTS (SELECT 1 FROM _team_dirty WHERE entity = '${entity}' AND record_id = ${id})`;
+  const isNamed = MOVES_STOCK.map(
+    entity => `EXISTS (SELECT 1 FROM ${entity} r WHERE r.material_id = card.id
+      AND r.deleted_at IS NULL AND ${hasVersion(entity, 'r.id')} AND NOT ${waits(entity, 'r.id')})`,
+  ).join(' OR ');
   return db
     .values<[string]>(
-      sql`SELECT card.id FROM materials card JOIN material_stock here ON here.material_id = card.id
+      sql`SELECT DISTINCT card.id
+      FROM materials card JOIN material_stock here ON here.material_id = card.id
       WHERE card.deleted_at IS NOT NULL AND ${sql.raw(hasVersion('materials', 'card.id'))}
         AND here.deleted_at IS NULL AND (here.own_qty <> 0 OR here.customer_qty <> 0)
-      GROUP BY card.id
-      HAVING ${waits('materials', 'card.id')}
-        OR min(here.object_id IS NULL OR ${waits('material_stock', 'here.id')})`,
+        AND (${sql.raw(waits('materials', 'card.id'))} OR NOT (${sql.raw(isNamed)}))`,
     )
     .flat();
 }

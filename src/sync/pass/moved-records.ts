@@ -10,10 +10,8 @@ const secondOf = (time: unknown) => Math.floor(Date.parse(time as string) / 1000
 export class MovedRecords {
   /** Objects, by the entity and second at which a successor of their record would have been made. */
   private readonly left = new Map<string, Set<unknown>>();
-  /** Objects, by the entity and second of a record that the phone lacks. */
+  /** The same of the live records that the phone lacks. */
   private readonly made = new Map<string, Set<unknown>>();
-  /** The same, of those that are not deleted. */
-  private readonly standing = new Map<string, Set<unknown>>();
 
   noteDeleted({entity, data, updated_at}: RemoteRecord, object: unknown): void {
     const second = secondOf(updated_at);
@@ -22,20 +20,15 @@ export class MovedRecords {
     for (const at of seconds) note(this.left, `${entity} ${at}`, object);
   }
 
-  noteNew({entity, data, deleted}: RemoteRecord, object: unknown): void {
-    const moment = `${entity} ${secondOf(data.created_at)}`;
-    note(this.made, moment, object);
-    if (!deleted) note(this.standing, moment, object);
+  noteNew({entity, data}: RemoteRecord, object: unknown): void {
+    note(this.made, `${entity} ${secondOf(data.created_at)}`, object);
   }
 
-  /** A start over must not pass for a move: it leaves neither the old object alive nor the new record. */
-  objectsLeft(liveObjects: ReadonlySet<unknown>): unknown[] {
-    return [...this.left].flatMap(([moment, objects]) =>
-      [...objects].filter(object => {
-        const targets = (liveObjects.has(object) ? this.made : this.standing).get(moment) ?? [];
-        return [...targets].some(target => target !== object);
-      }),
-    );
+  objectsLeft(): unknown[] {
+    return [...this.left].flatMap(([moment, objects]) => {
+      const targets = [...(this.made.get(moment) ?? [])];
+      return [...objects].filter(object => targets.some(target => target !== object));
+    });
   }
 }
 

@@ -2,7 +2,7 @@ import {inArray} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {teamPayouts} from '#/db/schema/team';
 import type {WireRecord} from '#/server/formats/team-records';
-import type {Slice} from './intake';
+import type {Slice} from './slices';
 
 export function isPayoutExpense({entity, data}: WireRecord): boolean {
   return entity === 'cash_ops' && data.category === 'brigade_payout';

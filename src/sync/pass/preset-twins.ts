@@ -12,7 +12,6 @@ import {deleteNorm} from '#/ledger/prices/norms';
 import type {Material} from '#/ledger/stock/materials';
 import {deleteMaterial} from '#/ledger/trash/deletion';
 import {hasVersion} from '#/sync/capture/statements';
-import {recountStock} from './remote-rows';
 import {knownOf, leaveOutbox} from './versions';
 
 // A trade brings the same works and materials on every phone, but each phone makes cards of its own.
@@ -133,7 +132,6 @@ function joinMaterial(tx: Database, pair: Pair, deps: ServiceDeps, isNew: boolea
     return;
   }
   const waited = knownOf(tx, names)[1]!.waits;
-  if (!isSent) handOverStock(tx, own, theirs, deps);
   mergeMaterials(tx, theirs, own, deps);
   if (!isSent) tx.delete(materialStock).where(eq(materialStock.material_id, own)).run();
   const change = (values: Partial<Material>) =>
@@ -150,16 +148,6 @@ function joinMaterial(tx: Database, pair: Pair, deps: ServiceDeps, isNew: boolea
   if (!isSent) leaveOutbox(tx, [names[0]!]);
   // The merge writes the kept card in any case; unchanged, it isn't news to the server.
   if (isSame && !waited) leaveOutbox(tx, [names[1]!]);
-}
-
-/** Under the same ids: a copy from before this meets its own rows on the server, and not their doubles. */
-function handOverStock(tx: Database, own: string, theirs: string, deps: ServiceDeps): void {
-  // What came for such a copy's rows has left its card as it was.
-  recountStock(tx, [own]);
-  tx.run(sql`
-    UPDATE material_stock SET material_id = ${theirs}, updated_at = ${deps.now()}
-    WHERE material_id = ${own} AND NOT EXISTS (SELECT 1 FROM material_stock taken
-      WHERE taken.material_id = ${theirs} AND taken.object_id IS material_stock.object_id)`);
 }
 
 /** Those that came with a trade: what the user enters on a pair of presets changes their norm. */

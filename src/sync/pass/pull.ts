@@ -6,10 +6,12 @@ import {checkContent, namesFile} from '#/sync/capture/record-check';
 import {teamHasOutgoing} from '#/sync/capture/state';
 import type {Incoming} from './incoming';
 import {incomingOf} from './incoming';
-import type {Slice} from './intake';
-import {findIn, Intake, LAST_ADOPTED, slicesOf} from './intake';
+import {Intake} from './intake';
+import {noteUnsummed, sumUnsummed} from './object-stock';
 import {priceReceived} from './received-prices';
 import type {RunParts} from './run-parts';
+import type {Slice} from './slices';
+import {slicesOf} from './slices';
 import type {TeamStore} from './store';
 import {newerRecords} from './versions';
 
@@ -28,7 +30,7 @@ export async function pull(parts: RunParts): Promise<void> {
     store.applyRemote([], cursor);
   } else {
     if (few.some(namesFile)) {
-      const intake = new Intake(store.deps, settles, findIn(few));
+      const intake = new Intake(store.deps, settles);
       const slices = slicesOf(few);
       for (const slice of slices) intake.survey(store.db, slice);
       const records = slices.flatMap(slice => intake.toApply(store.db, slice));
@@ -38,6 +40,7 @@ export async function pull(parts: RunParts): Promise<void> {
     incoming.noteRevisions(few);
   }
   incoming.clear();
+  await sumUnsummed(parts);
   await priceReceived(parts, few?.length !== 0);
   incoming.isPulled = true;
 }
@@ -85,7 +88,7 @@ const hasFileField = (entity: Entity) =>
 async function applyInSlices(parts: RunParts, incoming: Incoming): Promise<void> {
   const {store, files, pause, settles} = parts;
   const {db} = store;
-  const intake = new Intake(store.deps, settles, (entity, ids) => incoming.find(entity, ids));
+  const intake = new Intake(store.deps, settles);
 
   async function each(work: (slice: Slice) => unknown, isWanted?: (entity: Entity) => boolean) {
     for (const slice of incoming.slices(isWanted)) {
@@ -103,18 +106,24 @@ async function applyInSlices(parts: RunParts, incoming: Incoming): Promise<void>
     slice => intake.toApply(db, slice),
     () => teamHasOutgoing(db),
   );
-  await each(slice => store.receiving(tx => intake.apply(tx, slice)));
-  await each(
-    slice => store.receiving(tx => intake.count(tx, slice)),
-    entity => entity === 'material_stock',
-  );
-  const adopt = (slice: Slice) => {
-    store.receiving(tx => intake.adopt(tx, slice));
-    incoming.noteRevisions(slice.records);
+  const remove = ({entity, records}: Slice) => {
+    incoming.noteRevisions(records);
     // What is still to be settled stays, for the next pull if this one fails.
-    incoming.remove({...slice, records: slice.records.filter(record => !intake.isOpen(record))});
+    incoming.remove({entity, records: records.filter(record => !intake.isOpen(record))});
   };
-  await each(adopt, entity => !LAST_ADOPTED.includes(entity));
-  for (const last of LAST_ADOPTED) await each(adopt, entity => entity === last);
+  await each(slice => {
+    store.receiving(tx => {
+      noteUnsummed(tx, store.deps);
+      intake.apply(tx, slice);
+    });
+    if (slice.entity !== 'objects') remove(slice);
+  });
+  await each(
+    slice => {
+      store.receiving(tx => intake.adopt(tx, slice));
+      remove(slice);
+    },
+    entity => entity === 'objects',
+  );
   store.receiving(tx => intake.finish(tx));
 }

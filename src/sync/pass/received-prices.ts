@@ -1,60 +1,122 @@
-import {and, eq, exists, gt, isNull} from 'drizzle-orm';
+import {and, eq, exists, gt, inArray, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {materials, purchaseItems} from '#/db/schema/ledger';
+import {hasAny} from '#/db/has-rows';
+import {materials, purchaseItems, purchases} from '#/db/schema/ledger';
 import {getSetting, setSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
+import {recostZeroWriteoffs} from '#/ledger/money/home-money';
 import {priceByRecords} from '#/ledger/past/figures';
+import type {Entity} from '#/server/formats/team-records';
 import type {RunParts} from './run-parts';
 
 const CARDS_AT_ONCE = 10;
 
 const UNPRICED = 'team_unpriced';
 
-const noted = (db: Database) => (storedJson(getSetting(db, UNPRICED)) ?? []) as string[];
+/** By card, when the oldest purchase that is new here was made; null where something only has no price. */
+type Unpriced = Record<string, string | null>;
+
+const noted = (db: Database) => (storedJson(getSetting(db, UNPRICED)) ?? {}) as Unpriced;
+
+/** The cards of which a purchase was entered, corrected or deleted elsewhere, or something used for nothing. */
+const NEWS: Partial<Record<Entity, string>> = {
+  purchases: `SELECT i.material_id, p.created_at, p.id
+    FROM purchases p CROSS JOIN purchase_items i ON i.purchase_id = p.id`,
+  purchase_items: `SELECT i.material_id, p.created_at, i.id
+    FROM purchase_items i JOIN purchases p ON p.id = i.purchase_id`,
+  writeoffs: `SELECT material_id, NULL AS created_at, id FROM writeoffs
+    WHERE cost = 0 AND qty > customer_qty AND deleted_at IS NULL`,
+  material_uses: `SELECT material_id, NULL AS created_at, id FROM material_uses
+    WHERE cost = 0 AND deleted_at IS NULL`,
+};
 
 /**
- * Of these a purchase was entered, corrected or deleted elsewhere. Noted together with the records: if
- * the app is ended before the prices are worked out, no later pull brings these again.
+ * Noted together with the records: if the app is ended before the prices are worked out, no later pull
+ * brings these again.
  */
-export function noteBought(tx: Database, materialIds: readonly string[], deps: ServiceDeps): void {
+export function noteReceived(
+  tx: Database,
+  entity: Entity,
+  ids: readonly string[],
+  deps: ServiceDeps,
+): void {
+  const news = NEWS[entity];
+  if (!news) return;
+  const found = tx.values<[string, string | null]>(sql`
+    SELECT material_id, min(created_at) FROM (${sql.raw(news)})
+    WHERE id IN (SELECT value FROM json_each(${JSON.stringify(ids)})) GROUP BY 1`);
   const before = noted(tx);
-  const ids = new Set([...before, ...materialIds]);
-  if (ids.size > before.length) setSetting(tx, UNPRICED, JSON.stringify([...ids]), deps);
+  const after = {...before};
+  for (const [id, since] of found) {
+    const known = after[id] ?? null;
+    after[id] = known !== null && (since === null || known < since) ? known : since;
+  }
+  const text = JSON.stringify(after);
+  if (text !== JSON.stringify(before)) setSetting(tx, UNPRICED, text, deps);
 }
 
 /**
  * The average price doesn't travel. Without it, what is used here would cost nothing, and the next
- * purchase would be mixed with material that did.
+ * purchase would be mixed with material that did. What was used elsewhere for want of a price gets it
+ * from the first device that knows one.
  */
 export async function priceReceived(
   {store, pause}: Pick<RunParts, 'store' | 'pause'>,
   isNews: boolean,
 ): Promise<void> {
-  const bought = noted(store.db);
-  if (bought.length === 0 && !isNews) return;
-  const ids = [...new Set([...bought, ...unpriced(store.db)])];
-  for (let from = 0; from < ids.length; from += CARDS_AT_ONCE) {
+  const {db, deps} = store;
+  const received = noted(db);
+  if (Object.keys(received).length === 0 && !isNews) return;
+  const cards = Object.entries({...unpriced(db), ...received});
+  for (let from = 0; from < cards.length; from += CARDS_AT_ONCE) {
     if (from > 0) await pause();
     store.tx(tx => {
-      for (const id of ids.slice(from, from + CARDS_AT_ONCE))
-        priceByRecords(tx, id, '', store.deps);
+      const some = cards.slice(from, from + CARDS_AT_ONCE);
+      for (const [id, since] of some) {
+        if (since !== null || isReusable(tx, id)) priceByRecords(tx, id, since ?? '', deps);
+      }
+      const ids = some.map(([id]) => id);
+      recostZeroWriteoffs(tx, withoutGifts(tx, ids), deps);
     });
   }
-  if (bought.length > 0) store.tx(tx => setSetting(tx, UNPRICED, '', store.deps));
+  if (Object.keys(received).length > 0) store.tx(tx => setSetting(tx, UNPRICED, '', deps));
 }
 
 /** Cards that an earlier release has received. */
-function unpriced(db: Database): string[] {
+function unpriced(db: Database): Unpriced {
   const {material_id, price, deleted_at} = purchaseItems;
   const lines = db
     .select({material_id})
     .from(purchaseItems)
     .where(and(eq(material_id, materials.id), gt(price, 0), isNull(deleted_at)));
-  return db
+  const cards = db
     .select({id: materials.id})
     .from(materials)
     .where(and(eq(materials.avg_price, 0), isNull(materials.deleted_at), exists(lines)))
-    .all()
-    .map(({id}) => id);
+    .all();
+  return Object.fromEntries(cards.map(({id}) => [id, '']));
+}
+
+function isReusable(tx: Database, id: string): boolean {
+  return hasAny(tx, materials, and(eq(materials.id, id), eq(materials.is_reusable, true)));
+}
+
+/** Of what was once bought for 0 ₽ some was rightly used for nothing. */
+function withoutGifts(tx: Database, ids: readonly string[]): string[] {
+  const {material_id, price, purchase_id, deleted_at} = purchaseItems;
+  const gifts = tx
+    .select({id: material_id})
+    .from(purchaseItems)
+    .innerJoin(purchases, eq(purchases.id, purchase_id))
+    .where(
+      and(
+        inArray(material_id, [...ids]),
+        eq(price, 0),
+        eq(purchases.is_customer_supplied, false),
+        isNull(deleted_at),
+      ),
+    )
+    .all();
+  return ids.filter(id => !gifts.some(gift => gift.id === id));
 }

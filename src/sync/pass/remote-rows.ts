@@ -28,13 +28,14 @@ export function applyRows(tx: Database, entity: Entity, records: readonly WireRe
   const leaving = records.filter(record => record.deleted || TAKING_TURNS.includes(entity));
   try {
     if (entity === 'material_stock') {
-      vacatePlaces(tx, leaving);
+      vacatePlaces(tx, records);
       upsert(
         tx,
         entity,
         records.filter(record => !record.deleted),
       );
     } else {
+      if (entity === 'stock_moves') forgetAsked(tx, leaving);
       markDeleted(tx, entity, leaving);
       upsert(tx, entity, records);
     }
@@ -55,8 +56,15 @@ function vacatePlaces(tx: Database, records: readonly WireRecord[]): void {
   tx.run(sql`DELETE FROM material_stock WHERE id IN (SELECT value FROM json_each(${ids}))`);
 }
 
-/** Unlike a whole record it needs no file that the server holds. */
-export function markDeleted(tx: Database, entity: Entity, records: readonly WireRecord[]): void {
+/** What was deleted elsewhere is not to come back with a correction here. */
+function forgetAsked(tx: Database, records: readonly WireRecord[]): void {
+  const times = JSON.stringify(records.map(({id, updated_at}) => [id, updated_at]));
+  tx.run(sql`
+    UPDATE stock_moves SET asked_qty = NULL FROM json_each(${times}) gone
+    WHERE stock_moves.id = gone.value ->> 0 AND deleted_at IS NOT gone.value ->> 1`);
+}
+
+function markDeleted(tx: Database, entity: Entity, records: readonly WireRecord[]): void {
   if (records.length === 0) return;
   const table = sql.identifier(entity);
   const rows = JSON.stringify(records.map(({id, updated_at}) => [id, updated_at]));

@@ -22,14 +22,17 @@ const DAY = '2026-03-10';
 /** Of 10 m of cable bought for the house 3 m are used, and 2 m have gone to the shed. */
 async function stocked(waiting?: Waiting) {
   const books = await openSyncingBooks(waiting);
-  const {db, deps, site, object, material, buy} = books;
+  const {db, deps, site, object, material, buy, later} = books;
   const [material_id, other, shed] = [material(), material({name: 'Провод'}), object('Сарай')];
   const items = (qty: number) => [{material_id, qty, price: 100}];
   const onSite = {material_id, object_id: site};
   const purchase = buy(material_id, 10, 100, site);
+  later(1);
   const writeoff = createManualWriteoff(db, {...onSite, qty: 3}, deps);
+  later(1);
   const places = {from_object_id: site, to_object_id: shed};
   const move = createMove(db, {material_id, ...places, qty: 2, move_date: DAY}, deps);
+  later(1);
   function moveInstead(qty: number): void {
     const [standing] = column(db, 'SELECT id FROM stock_moves WHERE deleted_at IS NULL');
     updateMove(db, standing!, {material_id, ...places, qty, move_date: DAY}, deps);

@@ -7,8 +7,9 @@ import {recordReplaced} from '#/ledger/crews/record-hooks';
 import {restoredBeside} from '#/ledger/trash/restored-ids';
 import type {TrashKind} from '#/ledger/trash/trash';
 import {standing} from '#/ledger/trash/versions';
-import {addStock} from './moved-stock';
-import {noteBought} from './received-prices';
+import {TouchedPlaces} from './object-stock';
+import {undoneInWarehouse} from './own-warehouse';
+import {noteReceived} from './received-prices';
 import {entityOf, retire} from './rival-versions';
 import {knownOf} from './versions';
 
@@ -53,14 +54,16 @@ function keepOne(tx: Database, {kind, mine, theirs}: Restored, deps: ServiceDeps
   // The other device knows of both as well, and takes back its own.
   if (isMineKept && isSent) return;
   const [kept, dropped] = isMineKept ? [here, there] : [there, here];
-  for (const id of dropped) {
-    const changes = retire(tx, entity, id, deps);
-    recordReplaced(tx, id, ...kept);
-    if (kind === 'purchase') {
-      const bought = changes.map(change => change.material_id);
-      noteBought(tx, bought, deps);
+  const retireAll = () => {
+    for (const id of dropped) {
+      retire(tx, entity, id, deps);
+      recordReplaced(tx, id, ...kept);
     }
-    // The warehouse is each phone's own.
-    addStock(tx, isMineKept ? changes.filter(change => change.object_id) : changes, deps);
-  }
+  };
+  if (isMineKept) retireAll();
+  else undoneInWarehouse(tx, entity, dropped, deps, retireAll);
+  const places = new TouchedPlaces();
+  places.note(tx, entity, dropped);
+  places.sum(tx, deps);
+  noteReceived(tx, entity, dropped, deps);
 }

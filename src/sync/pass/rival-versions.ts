@@ -6,9 +6,10 @@ import {revertOutputUses} from '#/ledger/stock/reusable';
 import type {TrashKind} from '#/ledger/trash/trash';
 import {putInTrash} from '#/ledger/trash/trash';
 import {versionsSince} from '#/ledger/trash/versions';
-import type {Entity, RemoteRecord, WireRecord} from '#/server/formats/team-records';
-import type {StockChange} from './moved-stock';
-import {addStock, stockMovedBy, undone} from './moved-stock';
+import type {Entity, RemoteRecord} from '#/server/formats/team-records';
+import type {Change} from './later-change';
+import type {TouchedPlaces} from './object-stock';
+import {undoneInWarehouse} from './own-warehouse';
 import {setVersions} from './versions';
 
 // An edit deletes a record and makes a new one. Where two devices have edited the same one, both new
@@ -27,14 +28,6 @@ const KINDS: Partial<Record<Entity, TrashKind>> = {
 export function entityOf(kind: TrashKind): Entity | undefined {
   return (Object.keys(KINDS) as Entity[]).find(entity => KINDS[entity] === kind);
 }
-
-/** What a merge of materials, or the deletion of a report, changes in deleted records, too. */
-const TOUCHED: Partial<Record<Entity, string>> = {
-  writeoffs: 'material_id',
-  stock_moves: 'material_id',
-  material_uses: 'material_id',
-  cash_ops: 'report_id',
-};
 
 /** What goes together with a version, and the column that names it. */
 const PARTS: Partial<Record<Entity, [Entity, string][]>> = {
@@ -72,13 +65,11 @@ export class RivalVersions {
   private readonly common = new Set<string>();
   /** Originals of a restored copy. */
   private readonly open = new Set<string>();
-  /** Those whose time on the server may not be that of their deletion. */
-  private readonly touched = new Set<string>();
 
   constructor(private readonly deps: ServiceDeps) {}
 
   /** For a record that has changed on both sides. */
-  note(record: RemoteRecord, local: Pick<WireRecord, 'deleted' | 'updated_at'>): boolean {
+  note(record: RemoteRecord, local: Change): boolean {
     const {entity, data, deleted, updated_at} = record;
     // What belongs to a purchase or an output changes with it.
     const isPart = entity !== 'material_uses' && Boolean(data.purchase_id ?? data.output_id);
@@ -88,26 +79,10 @@ export class RivalVersions {
     return true;
   }
 
-  noteCommon({id}: RemoteRecord): void {
-    this.common.add(id);
-  }
-
-  /** For records that a restored copy has, too. */
-  noteRestored(tx: Database, entity: Entity, records: readonly RemoteRecord[]): void {
-    if (!KINDS[entity] || records.length === 0) return;
-    const ids = JSON.stringify(records.map(({id}) => id));
-    const column = TOUCHED[entity] ?? 'id';
-    const rows = tx.values<[id: string, updated_at: string, value: unknown]>(sql`
-      SELECT id, updated_at, ${sql.identifier(column)} FROM ${sql.identifier(entity)}
-      WHERE id IN (SELECT value FROM json_each(${ids})) AND deleted_at IS NOT NULL`);
-    const deletedHere = new Map(rows.map(row => [row[0], row]));
-    for (const record of records) {
-      this.noteCommon(record);
-      const [id, updated_at, value] = deletedHere.get(record.id) ?? [];
-      if (!id || !updated_at || !this.note(record, {updated_at, deleted: true})) continue;
-      this.open.add(id);
-      if (column in record.data && record.data[column] !== value) this.touched.add(id);
-    }
+  /** For a record that a restored copy has, too. */
+  noteRestored(record: RemoteRecord, local: Change): void {
+    this.common.add(record.id);
+    if (this.note(record, local)) this.open.add(record.id);
   }
 
   /** Until it is settled it takes no revision, so that the repeat of a pull that is cut short finds it. */
@@ -116,34 +91,31 @@ export class RivalVersions {
   }
 
   /** Once all that was pulled is in the books. Capture must be on: the server still has the loser. */
-  settle(tx: Database): void {
+  settle(tx: Database, places?: TouchedPlaces): void {
     for (const {record, here: goneHere} of this.found.splice(0)) {
       const {entity, updated_at} = record;
       const here = outcomeOf(tx, record, goneHere);
       const onServer = outcomeOf(tx, record, updated_at);
-      const isTouched = !onServer.isEdit && this.touched.has(record.id);
       const lead = Date.parse(here.at) - Date.parse(onServer.at);
-      // Settled before, both roads end in one act, and the longer one knows all that came of it.
-      const isSettled = lead === 0;
-      const isLonger = here.standing.length > onServer.standing.length;
-      const isLaterHere = isTouched || (isSettled ? isLonger : lead > 0);
+      const isLaterHere = lead > 0;
       const [winner, loser] = isLaterHere ? [here, onServer] : [onServer, here];
-      const changes = (isSettled ? [] : loser.standing)
-        // A copy may be older than an earlier settling, which has led both sides to one version.
-        .filter(id => !this.common.has(id) && !winner.standing.includes(id))
-        .flatMap(id => {
-          // As if the later act had been done to it.
-          const moved = retire(tx, entity, id, {...this.deps, now: () => winner.at});
-          if (winner.standing.length > 0) recordReplaced(tx, id, ...winner.standing);
-          putInTrash(tx, KINDS[entity]!, id, this.deps);
-          return moved;
-        });
-      // The warehouse is each phone's own.
-      const counted = isLaterHere ? changes.filter(change => change.object_id) : changes;
-      addStock(tx, counted, this.deps);
+      // A copy may be older than an earlier settling, after which both roads end in one act.
+      const losing = (lead === 0 ? [] : loser.standing).filter(
+        id => !this.common.has(id) && !winner.standing.includes(id),
+      );
+      // As if the later act had been done to it.
+      const deps = {...this.deps, now: () => winner.at};
+      const retireAll = () => losing.forEach(id => retire(tx, entity, id, deps));
+      if (isLaterHere) retireAll();
+      else undoneInWarehouse(tx, entity, losing, this.deps, retireAll);
+      places?.note(tx, entity, losing);
+      for (const id of losing) {
+        if (winner.standing.length > 0) recordReplaced(tx, id, ...winner.standing);
+        putInTrash(tx, KINDS[entity]!, id, this.deps);
+      }
       if (!this.isOpen(record)) continue;
       setVersions(tx, [record]);
-      if (!isLaterHere && onServer.isEdit) setGoneAt(tx, record);
+      if (lead < 0 && onServer.isEdit) setGoneAt(tx, record);
     }
   }
 }
@@ -156,20 +128,16 @@ function setGoneAt(tx: Database, {entity, id, updated_at: at}: RemoteRecord): vo
   tx.run(sql`UPDATE ${table} SET deleted_at = ${at}, updated_at = ${at} WHERE id = ${id}`);
 }
 
-/** The version goes at the moment that `deps` tell, and gives back what it had moved. */
-export function retire(tx: Database, entity: Entity, id: string, deps: ServiceDeps): StockChange[] {
+/** The version goes at the moment that `deps` tell. */
+export function retire(tx: Database, entity: Entity, id: string, deps: ServiceDeps): void {
   if (entity === 'outputs') revertOutputUses(tx, id, deps);
   const at = deps.now();
   const rows: [Entity, string][] = [...(PARTS[entity] ?? []), [entity, 'id']];
-  return rows.flatMap(([part, link]) => {
-    const table = sql.identifier(part);
-    const isOfVersion = sql`${sql.identifier(link)} = ${id} AND deleted_at IS NULL`;
-    const changes = tx
-      .all<Record<string, unknown>>(sql`SELECT * FROM ${table} WHERE ${isOfVersion}`)
-      .flatMap(data => undone(stockMovedBy(tx, {entity: part, data, deleted: false})));
-    tx.run(sql`UPDATE ${table} SET deleted_at = ${at}, updated_at = ${at} WHERE ${isOfVersion}`);
-    return changes;
-  });
+  for (const [part, link] of rows) {
+    tx.run(sql`
+      UPDATE ${sql.identifier(part)} SET deleted_at = ${at}, updated_at = ${at}
+      WHERE ${sql.identifier(link)} = ${id} AND deleted_at IS NULL`);
+  }
 }
 
 /** Follows the versions from the one that went at the moment. */

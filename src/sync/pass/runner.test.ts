@@ -292,7 +292,7 @@ describe('after a restore', () => {
     return {...books, restore};
   }
 
-  it('counts a moved purchase once, and still brings back what was deleted elsewhere', async () => {
+  it('counts a moved purchase once, and leaves what was deleted elsewhere in the trash there', async () => {
     const books = await openSyncingBooks();
     const {deps, site, object, material, buy, wish, later} = books;
     const [cable, shed] = [material(), object('Сарай')];
@@ -310,7 +310,7 @@ describe('after a restore', () => {
     expect(await sync()).toMatchObject(DONE);
     expect(column(db, 'SELECT object_id FROM purchases WHERE deleted_at IS NULL')).toEqual([shed]);
     expect([site, shed].map(place => placeQty(db, cable, place).own)).toEqual([0, 5]);
-    expect(column(db, 'SELECT name FROM buy_items WHERE deleted_at IS NULL')).toEqual(['Гофра']);
+    expect(column(db, 'SELECT name FROM buy_items WHERE deleted_at IS NULL')).toEqual([]);
   });
 
   it.each([

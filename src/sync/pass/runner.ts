@@ -8,7 +8,6 @@ import {BATCH_RECORDS} from '#/server/formats/team-records';
 import {teamDirtyCount} from '#/sync/capture/state';
 import {Batches} from './batches';
 import {errorStatus, failureReason} from './failures';
-import {isPayoutExpense} from './payout-expenses';
 import {incomingFor, pull} from './pull';
 import type {ChangesApi, FileLayer, RunParts} from './run-parts';
 import type {TeamStore} from './store';
@@ -49,23 +48,17 @@ export class TeamSyncRunner {
     return this.running.join(() => this.runRepeatedly());
   }
 
-  /** Another phone may be quicker with the same record between the pull and the push. */
+  /** Another phone may be quicker between the pull and the push; the next pull tells of any real clash. */
   private async runRepeatedly(): Promise<TeamSyncSummary> {
     for (let triesLeft = TRIES; ; triesLeft--) {
       try {
         return await this.runOnce();
       } catch (error) {
         const isLate = errorStatus(error) === 409 && this.batchIsVoid;
-        if (!isLate || triesLeft === 1 || !this.mayGoAgain()) throw error;
+        if (!isLate || triesLeft === 1) throw error;
         this.parts.store.forgetPending();
       }
     }
-  }
-
-  /** Phones that have heard of one payout all send its expense. The next pull tells of any real clash. */
-  private mayGoAgain(): boolean {
-    const {settles, store} = this.parts;
-    return settles || (store.pending()?.batch.changes.some(isPayoutExpense) ?? false);
   }
 
   private async runOnce(): Promise<TeamSyncSummary> {

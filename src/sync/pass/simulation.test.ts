@@ -1,7 +1,11 @@
 import {expect, onTestFailed, onTestFinished, test, vi} from 'vitest';
 import {teamHasOutgoing} from '#/sync/capture/state';
-import {filledPlaces, objectStock} from '../../../tests/sync/desk';
-import {liveInScope, liveOnServer} from '../../../tests/sync/expected-records';
+import {
+  liveInScope,
+  liveOnServer,
+  stockOnObjects,
+  sumOfRecords,
+} from '../../../tests/sync/expected-records';
 import {doubledPresets} from '../../../tests/sync/picked-trade';
 import {Simulation} from '../../../tests/sync/simulation';
 import {digestOf} from '../../../tests/sync/syncing-phone';
@@ -41,9 +45,8 @@ test.each(seedsToRun('1-6'))(
       expect(doubledPresets(db), role).toEqual([]);
       const onPhone = liveInScope(db, uri => digestOf(files.get(uri)!), onServer);
       expect(onServer, role).toEqual(onPhone);
-      const {enteredStock} = simulation;
-      if (enteredStock)
-        expect(filledPlaces(objectStock(db)), `${role}'s stock`).toEqual(enteredStock);
+      expect(stockOnObjects(db), `${role}'s stock`).toEqual(sumOfRecords(db));
     }
+    expect(simulation.faults()).toEqual([]);
   },
 );

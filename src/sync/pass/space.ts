@@ -5,19 +5,11 @@ import {DomainError} from '#/db/domain-error';
 import {hasAny} from '#/db/has-rows';
 import {immediately, inBulk} from '#/db/immediately';
 import {objects} from '#/db/schema/ledger';
-import {
-  teamDirty,
-  teamFiles,
-  teamPending,
-  teamQuarantine,
-  teamStock,
-  teamVersions,
-} from '#/db/schema/team';
+import {teamDirty, teamFiles, teamPending, teamQuarantine, teamVersions} from '#/db/schema/team';
 import {DEFAULT_SPACE_NAME} from '#/ledger/crews/owner-name';
 import {RecordId} from '#/server/formats/team-records';
 import type {TeamState} from '#/sync/capture/state';
 import {readTeamState, withoutCapture, writeTeamState} from '#/sync/capture/state';
-import {noteOwnStock} from '#/sync/capture/stock-movements';
 import {forgetIncoming} from './incoming';
 import {NO_FAILURE} from './store';
 
@@ -97,18 +89,9 @@ export function resetLostSpace(db: Database): void {
     withoutCapture(tx, () => {
       tx.update(objects).set({shared_at: null}).where(isNotNull(objects.shared_at)).run();
     });
-    for (const table of [
-      teamVersions,
-      teamStock,
-      teamDirty,
-      teamPending,
-      teamFiles,
-      teamQuarantine,
-    ]) {
+    for (const table of [teamVersions, teamDirty, teamPending, teamFiles, teamQuarantine]) {
       tx.run(sql`DELETE FROM ${table}`);
     }
-    // Another device may build it anew, from what it has pulled till then.
-    for (const statement of noteOwnStock({isCommonNoted: false})) tx.run(sql.raw(statement));
     writeTeamState(tx, {space: null, space_confirmed: 0, cursor: 0, conflict: null, ...NO_FAILURE});
   });
 }

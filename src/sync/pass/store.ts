@@ -19,9 +19,9 @@ import {
   writeTeamState,
 } from '#/sync/capture/state';
 import {ERROR_TEXT_MAX, failureReason} from './failures';
-import type {Slice} from './intake';
-import {findIn, Intake, LAST_ADOPTED, slicesOf} from './intake';
+import {Intake} from './intake';
 import {applyRows, recountStock} from './remote-rows';
+import {slicesOf} from './slices';
 import type {RecordName} from './versions';
 import {knownOf, leaveOutbox, setVersions} from './versions';
 
@@ -309,14 +309,13 @@ export class TeamStore {
       if (!Number.isSafeInteger(cursor) || !revisions.every(reaches)) {
         throw new DomainError('Неверный курсор синхронизации');
       }
-      const intake = new Intake(this.deps, settles, findIn(records));
+      const intake = new Intake(this.deps, settles);
       const slices = slicesOf(records);
       for (const slice of slices) intake.survey(tx, slice);
       for (const slice of slices) intake.apply(tx, slice);
-      for (const slice of slices) intake.count(tx, slice);
-      const turn = ({entity}: Slice) => LAST_ADOPTED.indexOf(entity);
-      for (const slice of slices.sort((a, b) => turn(a) - turn(b))) intake.adopt(tx, slice);
+      for (const slice of slices) if (slice.entity === 'objects') intake.adopt(tx, slice);
       intake.finish(tx);
+      intake.sumStock(tx);
       writeTeamState(tx, {cursor});
     });
   }

@@ -130,7 +130,6 @@ describe('the batch in flight', () => {
 
   it.each([
     [400, false],
-    [409, false],
     [413, false],
     [422, false],
     [403, true],
@@ -142,6 +141,13 @@ describe('the batch in flight', () => {
     expect(new TeamStore(db, deps).pending() !== undefined).toBe(kept);
     expect(column(db, 'SELECT conflict FROM _team_state')[0]).toContain('batch_id');
     expect(await sync(true)).toMatchObject(DONE);
+  });
+
+  it('is built anew when another device was quicker', async () => {
+    const {sync, standIn} = await openSyncingBooks();
+    standIn.faults.answer(PUSH, 409, {detail: 'Запись уже изменена на сервере.'});
+    expect(await sync()).toMatchObject(DONE);
+    expect(standIn.requests(PUSH)).toHaveLength(2);
   });
 
   it('is dropped when it is damaged, and stops no save till then', async () => {

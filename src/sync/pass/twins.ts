@@ -4,10 +4,9 @@ import {outputItems} from '#/db/schema/ledger';
 import {moveVolumeInDraft} from '#/ledger/output/output-drafts';
 import type {Entity, RemoteRecord, WireRecord} from '#/server/formats/team-records';
 import {withoutCapture} from '#/sync/capture/state';
-import {deleteStock} from './versions';
 
-// Two devices may each make a row for the same stock, price, norm or use, as a restored phone does that
-// doesn't know yet what was added after its copy. One row stays and takes in the other.
+// Two devices may each make a row for the same price, norm or use, as a restored phone does that doesn't
+// know yet what was added after its copy. One row stays and takes in the other.
 
 interface Place {
   /** The columns in which live rows are unique. */
@@ -19,7 +18,6 @@ interface Place {
 const PLACES: Partial<Record<Entity, Place>> = {
   consumption_norms: {key: ['work_type_id', 'material_id'], value: 'qty_per_unit'},
   object_works: {key: ['object_id', 'work_type_id'], value: 'price'},
-  material_stock: {key: ['object_id', 'material_id']},
   material_uses: {key: ['object_id', 'material_id']},
 };
 
@@ -33,7 +31,7 @@ export interface Twin<Pulled extends WireRecord = RemoteRecord> {
 
 /**
  * Records that come too late: of two for one place that both are on the server every phone keeps the
- * older one. Stock is none of them: it is settled by what the rows hold.
+ * older one.
  */
 export function laterTwins(
   db: Database,
@@ -41,7 +39,7 @@ export function laterTwins(
   records: readonly RemoteRecord[],
 ): Set<RemoteRecord> {
   const key = PLACES[entity]?.key;
-  if (!key || entity === 'material_stock') return new Set();
+  if (!key) return new Set();
   const taken = twinsOf(db, entity, records).filter(
     ({row, record, madeHere}) => madeHere !== null && row.id < record.id,
   );
@@ -67,10 +65,6 @@ export function retireTwins(
   {settles}: {settles: boolean},
 ): Twin[] {
   return twinsOf(tx, entity, records).filter(({row, record, madeHere}) => {
-    if (entity === 'material_stock') {
-      if (madeHere === null) deleteStock(tx, row.id);
-      return madeHere === null;
-    }
     const isOurs = settles || madeHere !== 0;
     const remove = () =>
       tx.run(sql`
@@ -124,13 +118,6 @@ export function takeInTwin(tx: Database, {row, record}: Twin): void {
   if (value && isLater) {
     tx.run(sql`
       UPDATE ${sql.identifier(entity)} SET ${sql.identifier(value)} = ${row[value]}, updated_at = ${now}
-      WHERE id = ${id}`);
-  }
-  if (entity === 'material_stock') {
-    // Each of the two has counted its own records from zero.
-    tx.run(sql`
-      UPDATE material_stock SET own_qty = round(own_qty + ${row.own_qty}, 3),
-        customer_qty = round(customer_qty + ${row.customer_qty}, 3), updated_at = ${now}
       WHERE id = ${id}`);
   }
   if (entity === 'object_works') {

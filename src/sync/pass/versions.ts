@@ -1,8 +1,7 @@
-import {eq, sql} from 'drizzle-orm';
+import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {materialStock} from '#/db/schema/ledger';
-import type {RemoteRecord} from '#/server/formats/team-records';
-import {MOVES_STOCK} from '#/sync/capture/stock-movements';
+import type {RemoteRecord, WireRecord} from '#/server/formats/team-records';
+import {BUMP, SEQ} from '#/sync/capture/statements';
 
 // A page or a batch is asked about in one statement: the phone prepares each statement anew.
 
@@ -36,11 +35,8 @@ export function newerRecords(db: Database, records: readonly RemoteRecord[]): Re
   return records.filter(({revision}, i) => revision > known[i]!.version);
 }
 
-/** What the server holds of a record at a revision. */
 interface Version extends RecordName {
   revision: number;
-  data?: Record<string, unknown>;
-  deleted?: boolean;
   /** Of a record that the phone has sent: the revision before. */
   base_revision?: number;
 }
@@ -58,32 +54,6 @@ export function setVersions(tx: Database, records: readonly Version[]): void {
     INSERT INTO _team_versions (entity, record_id, revision, made_here)
     SELECT value ->> 0, value ->> 1, value ->> 2, value ->> 3 FROM json_each(${rows}) WHERE 1
     ON CONFLICT (entity, record_id) DO UPDATE SET revision = excluded.revision`);
-  noteStock(tx, records);
-}
-
-const HOLDS_STOCK: readonly string[] = [...MOVES_STOCK, 'material_stock'];
-
-/** Stock is a counter: only what a row held then tells what this phone has added to it since. */
-function noteStock(tx: Database, records: readonly Version[]): void {
-  const held = records.flatMap(({entity, id, data, deleted}) => {
-    if (!data || !HOLDS_STOCK.includes(entity)) return [];
-    const isGone = Number(deleted ?? false);
-    if (entity === 'writeoffs') {
-      return [[id, data.object_own_qty, data.customer_qty, data.material_id, isGone]];
-    }
-    const holds = entity === 'material_stock' && !deleted;
-    return [
-      [id, ...(holds ? [data.own_qty, data.customer_qty] : [0, 0]), data.material_id, isGone],
-    ];
-  });
-  if (held.length === 0) return;
-  tx.run(sql`
-    INSERT INTO _team_stock (record_id, own_qty, customer_qty, material_id, is_deleted)
-    SELECT value ->> 0, value ->> 1, value ->> 2, value ->> 3, value ->> 4
-    FROM json_each(${JSON.stringify(held)}) WHERE 1
-    ON CONFLICT (record_id) DO UPDATE SET own_qty = excluded.own_qty,
-      customer_qty = excluded.customer_qty, material_id = excluded.material_id,
-      is_deleted = excluded.is_deleted`);
 }
 
 /** With a `seq`, a row goes only if it has not been captured again since. */
@@ -97,9 +67,16 @@ export function leaveOutbox(tx: Database, records: readonly (RecordName & {seq?:
         AND d.seq = coalesce(value ->> 2, d.seq))`);
 }
 
-/** With a version its deletion travels, so that a copy which holds the row won't add it again. */
-export function deleteStock(tx: Database, id: string): void {
-  const name = {entity: 'material_stock', id};
-  if (knownOf(tx, [name])[0]!.version === 0) setVersions(tx, [{...name, revision: 0}]);
-  tx.delete(materialStock).where(eq(materialStock.id, id)).run();
+/** For records that stand on the server and not here. */
+export function withdraw(tx: Database, records: readonly WireRecord[]): void {
+  if (records.length === 0) return;
+  const gone = records.map(({entity, id, data, updated_at}) => {
+    return {entity, id, data, updated_at, deleted: true};
+  });
+  tx.run(sql.raw(BUMP));
+  tx.run(sql`
+    INSERT INTO _team_dirty (entity, record_id, seq, body)
+    SELECT value ->> 'entity', value ->> 'id', ${sql.raw(SEQ)}, value
+    FROM json_each(${JSON.stringify(gone)}) WHERE 1
+    ON CONFLICT DO UPDATE SET seq = excluded.seq, body = excluded.body`);
 }

@@ -1,0 +1,54 @@
+import {sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {Entity, WireRecord} from '#/server/formats/team-records';
+import type {RecordName} from './versions';
+
+/** An edit puts a new record in the place of any other: what changes in that one is its deletion. */
+export const EDITED_IN_PLACE: readonly Entity[] = [
+  'work_types',
+  'materials',
+  'objects',
+  'consumption_norms',
+  'object_works',
+  'reports',
+  'buy_items',
+];
+
+/** Corrections of other records change what these took, carried or cost. */
+export const REFIGURED: readonly Entity[] = ['writeoffs', 'stock_moves', 'material_uses'];
+
+/** A record's state on one side. */
+export type Change = Pick<WireRecord, 'deleted' | 'updated_at'>;
+
+/** Whether this device's change stands. The server's does when both are equally late: it is there already. */
+export function isLater(entity: Entity, local: Change, record: Change): boolean {
+  if (local.deleted !== record.deleted && !EDITED_IN_PLACE.includes(entity)) return local.deleted;
+  return Date.parse(local.updated_at) > Date.parse(record.updated_at);
+}
+
+/** What one side holds of a record. */
+type Content = Pick<WireRecord, 'data' | 'deleted'>;
+
+export function isAlike(record: Content, {data, deleted}: Content): boolean {
+  const fields = Object.entries(record.data);
+  return record.deleted === deleted && fields.every(([field, value]) => data[field] === value);
+}
+
+/** Damaged ones left out. */
+export function waitingRecords(
+  tx: Database,
+  entity: string,
+  ids: readonly string[],
+): {record: WireRecord; seq: number}[] {
+  return tx
+    .values<[string, number]>(
+      sql`SELECT body, seq FROM json_each(${JSON.stringify(ids)}) CROSS JOIN _team_dirty
+      WHERE entity = ${entity} AND record_id = value AND json_valid(body)`,
+    )
+    .map(([body, seq]) => ({record: JSON.parse(body) as WireRecord, seq}));
+}
+
+/** Null when it is damaged. */
+export function waitingState(tx: Database, {entity, id}: RecordName): WireRecord | null {
+  return waitingRecords(tx, entity, [id])[0]?.record ?? null;
+}

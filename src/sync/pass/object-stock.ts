@@ -1,0 +1,91 @@
+import type {SQL} from 'drizzle-orm';
+import {sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {getSetting, setSetting} from '#/db/settings';
+import {brigadeObjectIds} from '#/ledger/crews/links';
+import {sumStock} from '#/ledger/past/figures';
+import type {Entity} from '#/server/formats/team-records';
+import {recountStock} from './remote-rows';
+import type {RunParts} from './run-parts';
+
+// What lies on an object is the sum of what its records did there. All devices get the same sum from the
+// same records, so whatever a pull has touched is summed anew here, and goes out only where it differs.
+
+export const MOVES_STOCK: readonly Entity[] = ['purchase_items', 'writeoffs', 'stock_moves'];
+
+/** The objects and materials that rows name, by the id of the record that is asked about. */
+const PLACES: Partial<Record<Entity, string>> = {
+  purchases: `SELECT p.id, p.object_id, i.material_id
+    FROM purchases p CROSS JOIN purchase_items i ON i.purchase_id = p.id`,
+  purchase_items: `SELECT i.id, p.object_id, i.material_id
+    FROM purchase_items i JOIN purchases p ON p.id = i.purchase_id`,
+  outputs: 'SELECT output_id AS id, object_id, material_id FROM writeoffs',
+  writeoffs: 'SELECT id, object_id, material_id FROM writeoffs',
+  stock_moves: `SELECT id, from_object_id AS object_id, material_id FROM stock_moves
+    UNION ALL SELECT id, to_object_id, material_id FROM stock_moves`,
+  material_stock: 'SELECT id, object_id, material_id FROM material_stock',
+};
+
+/** The places that a pull touches, by what its records are before and after. */
+export class TouchedPlaces {
+  private readonly materials = new Map<string, Set<string>>();
+
+  note(tx: Database, entity: Entity, ids: readonly string[]): void {
+    const isNamed = sql`id IN (SELECT value FROM json_each(${JSON.stringify(ids)}))`;
+    if (ids.length > 0) this.add(tx, entity, isNamed);
+  }
+
+  noteObject(tx: Database, id: string): void {
+    for (const entity of [...MOVES_STOCK, 'material_stock'] as const) {
+      this.add(tx, entity, sql`object_id = ${id}`);
+    }
+  }
+
+  private add(tx: Database, entity: Entity, condition: SQL): void {
+    const places = PLACES[entity];
+    if (!places) return;
+    const rows = tx.values<[string, string]>(sql`
+      SELECT DISTINCT object_id, material_id FROM (${sql.raw(places)})
+      WHERE ${condition} AND object_id IS NOT NULL`);
+    for (const [object, material] of rows) {
+      this.materials.set(object, (this.materials.get(object) ?? new Set()).add(material));
+    }
+  }
+
+  /** Capture must be on: what differs goes to the server. */
+  sum(tx: Database, deps: ServiceDeps): void {
+    // Stock on a crew's object follows what the crew's owner has handed over, of which no record tells.
+    const crewObjects = brigadeObjectIds(tx);
+    for (const [object, materials] of this.materials) {
+      if (crewObjects.has(object)) continue;
+      sumStock(tx, object, [...materials], deps);
+      recountStock(tx, [...materials]);
+    }
+    this.materials.clear();
+  }
+}
+
+const UNSUMMED = 'team_unsummed';
+
+/**
+ * For a pull of many transactions, in the first of them: if the app is ended meanwhile, no later pull
+ * brings these records again.
+ */
+export function noteUnsummed(tx: Database, deps: ServiceDeps): void {
+  if (!getSetting(tx, UNSUMMED)) setSetting(tx, UNSUMMED, '1', deps);
+}
+
+export async function sumUnsummed({store, pause}: Pick<RunParts, 'store' | 'pause'>) {
+  const {db, deps} = store;
+  if (!getSetting(db, UNSUMMED)) return;
+  for (const [id] of db.values<[string]>(sql`SELECT id FROM objects`)) {
+    store.tx(tx => {
+      const places = new TouchedPlaces();
+      places.noteObject(tx, id);
+      places.sum(tx, deps);
+    });
+    await pause();
+  }
+  store.tx(tx => setSetting(tx, UNSUMMED, '', deps));
+}
