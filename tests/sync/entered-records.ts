@@ -31,6 +31,8 @@ export class EnteredRecords {
   private readonly sources = new Map<string, string>();
   private readonly acts = new Map<string, Act[]>();
   private readonly entered = new Set<string>();
+  /** Moves that a correction has once left with nothing to carry: only the device that did so can bring them back. */
+  private readonly fleeting = new Set<string>();
 
   track(by: string, db: Database, work: () => void): void {
     const before = recordsIn(db);
@@ -39,6 +41,8 @@ export class EnteredRecords {
     const came = [...after].filter(([id, {isLive}]) => isLive && !before.get(id)?.isLive);
     const idsIn = (table: string) => came.flatMap(([id, row]) => (row.table === table ? id : []));
     for (const [id] of came) this.entered.add(id);
+    const emptied = sql`SELECT id FROM stock_moves WHERE deleted_at IS NOT NULL AND asked_qty IS NOT NULL`;
+    for (const [id] of db.values<[string]>(emptied)) this.fleeting.add(id);
     for (const [id, {table, isLive}] of before) {
       if (isLive && !after.get(id)?.isLive) this.note(id, {by, came: idsIn(table)});
     }
@@ -72,7 +76,11 @@ export class EnteredRecords {
       id !== undefined &&
       (new Set(this.actsOn(id).map(({by}) => by)).size > 1 || isDisputed(this.sources.get(id)));
     const lost = [...this.entered].filter(
-      id => this.actsOn(id).length === 0 && !stands(id) && !isDisputed(this.sources.get(id)),
+      id =>
+        this.actsOn(id).length === 0 &&
+        !stands(id) &&
+        !this.fleeting.has(id) &&
+        !isDisputed(this.sources.get(id)),
     );
     const touched = [...this.acts.keys()];
     const doubled = touched.filter(id => this.actsOn(id).filter(isKept).length > 1);

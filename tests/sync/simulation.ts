@@ -3,7 +3,7 @@ import {DomainError} from '#/db/domain-error';
 import {createObject} from '#/ledger/objects/objects';
 import type {PushBatch} from '#/server/formats/team-records';
 import {rememberAccount} from '#/server/identity/account-store';
-import {readTeamState, teamHasOutgoing, teamSpace} from '#/sync/capture/state';
+import {clashingRecord, readTeamState, teamSpace} from '#/sync/capture/state';
 import {hasPulled} from '#/sync/pass/incoming';
 import type {TeamSyncOutcome} from '#/sync/pass/sync-team';
 import type {Dice} from '../books/random-bookkeeping';
@@ -26,8 +26,6 @@ const TURNS = 40;
 const LONGEST_BACKOFF_MS = 1_800_000;
 
 const isCreation = (request: string) => request === 'POST spaces';
-/** The phones of one server make ids of a group each, and the owner's books are the first. */
-const isOfDesk = (id: string) => !id.includes('-8000-');
 
 const DAY_MS = 86_400_000;
 const WRONG_CLOCKS_MS = [4 * 365 * DAY_MS, -30 * DAY_MS];
@@ -48,6 +46,8 @@ export class Simulation {
   readonly standIn: ControlledStandIn = testStandIn();
   readonly events: string[];
   readonly conflicts = new Set<string>();
+  /** What the phones have stopped at. */
+  readonly clashes = new Set<string | undefined>();
   /** Records that reached the server before a row that they name. */
   readonly early: string[] = [];
   private readonly dice: Dice;
@@ -70,7 +70,7 @@ export class Simulation {
     this.dice = diceOf(-seed);
     this.troubles = new Troubles(this.standIn, this.dice);
     this.events = this.troubles.events;
-    this.books = startBookkeeping(seed, {avoids: isOfDesk});
+    this.books = startBookkeeping(seed);
   }
 
   phone(role: Role): SyncingPhone {
@@ -139,7 +139,10 @@ export class Simulation {
 
   private note(role: Role, outcome: TeamSyncOutcome): void {
     this.events.push(`${role}: ${JSON.stringify(outcome)}`);
-    if (outcome.kind === 'conflict') this.conflicts.add(outcome.reason);
+    if (outcome.kind === 'conflict') {
+      this.conflicts.add(outcome.reason);
+      this.clashes.add(clashingRecord(this.processes[role].file)?.entity);
+    }
     if (outcome.kind === 'done' && role === 'owner') this.hasSynced = true;
   }
 
@@ -161,6 +164,8 @@ export class Simulation {
   private useDesk(): void {
     const {file, phone} = this.processes.second;
     if (!this.hasSpace() || !hasPulled(phone.db)) return;
+    // A version is known by its time, and nobody enters two things at the very same.
+    phone.deps.at(new Date(Date.parse(phone.deps.now()) + 1).toISOString());
     const run = () =>
       void this.events.push(`at the desk: ${workAtDesk(this.dice, file, phone.deps)}`);
     this.enter('second', file, {name: 'desk', run});

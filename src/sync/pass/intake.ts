@@ -67,6 +67,8 @@ export class Intake {
 
   /** The records that `apply` would write; refuses when one of them has changed here too. */
   toApply(db: Database, slice: Slice): RemoteRecord[] {
+    // Whatever the server holds of stock is taken, and summed anew.
+    if (slice.entity === 'material_stock') return [...slice.records];
     return namesOf(this.winners(db, arrivals(db, withoutKnownPayouts(db, slice))));
   }
 

@@ -46,8 +46,6 @@ export class RestoredCopy {
     if (comesBack) return true;
     // Nearly all are the same on both sides.
     if (here!.deleted === deleted && here!.updated_at === record.updated_at) return true;
-    // A correction may have given a move something to carry again since it was deleted.
-    const mayBeBack = entity === 'stock_moves' && !here!.deleted;
-    return isLater(entity, here!, mayBeBack ? {...record, deleted: false} : record);
+    return isLater(entity, here!, record);
   }
 }

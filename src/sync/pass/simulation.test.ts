@@ -16,7 +16,6 @@ import {CHANGED_ON_BOTH_SIDES} from './remote-rows';
 const EXPECTED_CONFLICTS = [
   'Общий учёт на этом телефоне принадлежит другому аккаунту',
   CHANGED_ON_BOTH_SIDES,
-  'Запись уже изменена на сервере.',
 ];
 
 test.each(seedsToRun('1-6'))(
@@ -25,12 +24,13 @@ test.each(seedsToRun('1-6'))(
     const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
     onTestFinished(() => warn.mockRestore());
     const simulation = new Simulation(seed);
-    const {standIn, events, conflicts, early} = simulation;
+    const {standIn, events, conflicts, clashes, early} = simulation;
     onTestFailed(() => console.error(`SEEDS=${seed} ended with\n${events.slice(-60).join('\n')}`));
     await simulation.run();
 
     for (const reason of EXPECTED_CONFLICTS) conflicts.delete(reason);
     expect([...conflicts]).toEqual([]);
+    expect([...clashes]).not.toContain('material_stock');
     expect(early).toEqual([]);
 
     const [space, ...ofOthers] = standIn.spaces();
