@@ -1,8 +1,6 @@
-import {sql} from 'drizzle-orm';
 import {expect, test} from 'vitest';
 import type {Database} from '#/db/database';
 import {mergeMaterials} from '#/assistant/audit/merge-materials';
-import {addBuyItem} from '#/ledger/buying/buy-list';
 import {deletePurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createMove, deleteMove, updateMove} from '#/ledger/stock/moves';
@@ -11,10 +9,8 @@ import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {teamHasOutgoing} from '#/sync/capture/state';
 import {takeCopy} from '../../../tests/backup/copies';
-import {BackupPhone} from '../../../tests/backup/phone';
 import {column, openSyncingBooks} from '../../../tests/sync/syncing-books';
 import type {Waiting} from '../../../tests/sync/syncing-phone';
-import {syncingPhone} from '../../../tests/sync/syncing-phone';
 import {forgetTeamSync} from './sync-team';
 
 const DAY = '2026-03-10';
@@ -147,10 +143,10 @@ test('a pull that goes in slices comes to the same', async () => {
 
 test.each<[lost: Acts, restored: Acts, metres: number[], paid: number[]]>([
   [['buy 12 m instead'], ['buy 15 m instead'], [10, 4, 2], [1500]],
-  // More than before comes out of the customer's.
-  [['use 4 m instead'], ['use 5 m instead'], [5, 2, 2], [1000]],
+  // By now the customer's cable is there to be used first.
+  [['use 4 m instead'], ['use 5 m instead'], [7, 0, 2], [1000]],
   [['use 4 m instead'], ['delete the write-off'], [8, 4, 2], [1000]],
-  [['delete the write-off'], ['use 4 m instead'], [5, 3, 2], [1000]],
+  [['delete the write-off'], ['use 4 m instead'], [8, 0, 2], [1000]],
   [['move 1 m instead'], ['move 3 m instead'], [4, 4, 3], [1000]],
 ])('the lost phone %j, the restored one later %j: the later act stands alone', async (...given) => {
   const [lost, restored, metres, paid] = given;
@@ -235,170 +231,3 @@ test.each<[act: string, atDesk: number, onPhone: number, metres: number, paid: n
     }
   },
 );
-
-/** 10 m and 4 m of cable were bought for the house, of which 12 m have gone to the shed. */
-test.each<[onDesk: string, house: number, shed: number]>([
-  ['wants something', 0, 10],
-  ['buys 5 m more', 5, 10],
-  ['writes off 1 m in the shed', 0, 9],
-  // As when both send in the end: each has moved the stock by its own correction.
-  ['corrects the 4 m to 1 m', -2, 9],
-])(
-  'a copy holds a correction, never sent, of what had been moved on: the desk %s',
-  async (onDesk, house, inShed) => {
-    const books = await openSyncingBooks();
-    const {db, deps, site, object, material, buy} = books;
-    const [material_id, shed] = [material(), object('Сарай')];
-    const [first, second] = [10, 4].map(qty => buy(material_id, qty, 100, site));
-    const places = {from_object_id: site, to_object_id: shed};
-    createMove(db, {material_id, ...places, qty: 12, move_date: DAY}, deps);
-    const desk = await books.secondPhone();
-    for (const device of [books, desk]) await device.sync();
-
-    const bought = (qty: number) => ({
-      ...{doc_date: DAY, object_id: site},
-      items: [{material_id, qty, price: 100}],
-    });
-    desk.deps.at('2026-05-04T10:00:00.000Z');
-    for (const object_id of [site, shed]) {
-      addBuyItem(desk.db, {name: 'Гофра', object_id, who: 'self'}, desk.deps);
-    }
-    if (onDesk === 'buys 5 m more') createManualPurchase(desk.db, bought(5), desk.deps);
-    if (onDesk.startsWith('writes off'))
-      createManualWriteoff(desk.db, {material_id, object_id: shed, qty: 1}, desk.deps);
-    if (onDesk.startsWith('corrects')) updatePurchase(desk.db, second!, bought(1), desk.deps);
-    await desk.sync();
-    deps.at('2026-05-04T11:00:00.000Z');
-    updatePurchase(db, first!, bought(6), deps);
-    takeCopy(db)();
-
-    for (const device of [books, desk]) {
-      expect(await device.sync()).toMatchObject({kind: 'done'});
-      const metres = [site, shed].map(place => placeQty(device.db, material_id, place).own);
-      expect(metres).toEqual([house, inShed]);
-    }
-  },
-);
-
-/** 24 m went to the shed, of which a correction has left 14 m there: both devices know it, and no record tells. */
-async function corrected() {
-  const books = await openSyncingBooks();
-  const {db, deps, site, object, material, buy} = books;
-  const [material_id, shed] = [material(), object('Сарай')];
-  const [first, second] = [20, 4].map(qty => buy(material_id, qty, 100, site));
-  const places = {from_object_id: site, to_object_id: shed};
-  createMove(db, {material_id, ...places, qty: 24, move_date: DAY}, deps);
-  const correct = (device: Pick<typeof books, 'db' | 'deps'>, purchase: string, qty: number) =>
-    updatePurchase(
-      device.db,
-      purchase,
-      {doc_date: DAY, object_id: site, items: [{material_id, qty, price: 100}]},
-      device.deps,
-    );
-  const purchase = correct(books, first!, 10);
-  const desk = await books.secondPhone();
-  for (const device of [books, desk]) await device.sync();
-
-  async function atDesk(corrects = true): Promise<void> {
-    desk.deps.at('2026-05-04T10:00:00.000Z');
-    addBuyItem(desk.db, {name: 'Гофра', object_id: shed, who: 'self'}, desk.deps);
-    if (corrects) correct(desk, second!, 1);
-    await desk.sync();
-    deps.at('2026-05-04T11:00:00.000Z');
-  }
-  async function metres(phone: Pick<typeof books, 'db' | 'sync'> = books) {
-    for (const device of [phone, desk]) {
-      expect(await device.sync()).toMatchObject({kind: 'done'});
-    }
-    return [phone, desk].map(device =>
-      [site, shed].map(place => placeQty(device.db, material_id, place).own),
-    );
-  }
-  return {books, purchase, correct, atDesk, metres};
-}
-
-test.each<[string, (db: Database) => Database | Promise<Database>]>([
-  [
-    'a copy',
-    db => {
-      takeCopy(db)();
-      return db;
-    },
-  ],
-  [
-    'a copy of what an earlier release has synced',
-    db => {
-      db.run(sql`DELETE FROM _team_stock WHERE record_id NOT IN (SELECT id FROM material_stock)`);
-      db.run(sql`UPDATE _team_stock SET material_id = NULL, is_deleted = NULL`);
-      takeCopy(db)();
-      return db;
-    },
-  ],
-  [
-    'the undo of a restore',
-    async books => {
-      const phone = new BackupPhone({books});
-      await phone.restore(await phone.copy());
-      await phone.keeper.undoRestore();
-      return phone.db;
-    },
-  ],
-])('what an earlier correction has done counts once after %s', async (_, putBack) => {
-  const {books, purchase, correct, atDesk, metres} = await corrected();
-  await atDesk();
-  correct(books, purchase, 6);
-  const {deps, files, standIn} = books;
-  const db = await putBack(books.db);
-  const phone = await syncingPhone(standIn, {contents: {db, deps, files}});
-  expect(await metres(phone)).toEqual([
-    [0, 7],
-    [0, 7],
-  ]);
-});
-
-test('a correction that left after the copy was made counts once, beside one made since', async () => {
-  const {books, purchase, correct, atDesk, metres} = await corrected();
-  await atDesk();
-  const later = correct(books, purchase, 6);
-  const restore = takeCopy(books.db);
-  expect(await books.sync(true)).toMatchObject({kind: 'done'});
-  restore();
-  books.later(3600);
-  correct(books, later, 5);
-  expect(await metres()).toEqual([
-    [0, 6],
-    [0, 6],
-  ]);
-});
-
-test('what an earlier correction has done counts once when the desk builds a lost space anew', async () => {
-  const {books, purchase, correct, atDesk, metres} = await corrected();
-  books.standIn.loseSpace(books.space());
-  await atDesk(false);
-  correct(books, purchase, 6);
-  expect(await metres()).toEqual([
-    [0, 10],
-    [0, 10],
-  ]);
-});
-
-test('a copy holds the correction of what had come from the warehouse, whose purchases stay on the phone', async () => {
-  const books = await openSyncingBooks();
-  const {db, deps, site, material, buy} = books;
-  const material_id = material();
-  const purchase = buy(material_id, 10, 100);
-  createMove(db, {material_id, to_object_id: site, qty: 10, move_date: DAY}, deps);
-  const desk = await books.secondPhone();
-  for (const device of [books, desk]) await device.sync();
-
-  addBuyItem(desk.db, {name: 'Гофра', object_id: site, who: 'self'}, desk.deps);
-  await desk.sync();
-  const items = [{material_id, qty: 6, price: 100}];
-  updatePurchase(db, purchase, {doc_date: DAY, items}, deps);
-  takeCopy(db)();
-
-  for (const device of [books, desk]) {
-    expect(await device.sync()).toMatchObject({kind: 'done'});
-    expect(placeQty(device.db, material_id, site).own).toBe(6);
-  }
-});

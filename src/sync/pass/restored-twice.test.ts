@@ -40,7 +40,8 @@ describe.each<Act>([
       () => restoreFromTrash(desk.db, listTrash(desk.db, desk.deps)[0]!.id, desk.deps),
       'Запись уже на месте - её вернули на другом устройстве',
     );
-    expect(story(desk.db)).toEqual(before);
+    // The desk can't know at which place in the order the phone has put the write-off back.
+    expect(story(desk.db)).toEqual({...before, price: expect.anything() as unknown});
   });
 
   test.each([

@@ -3,14 +3,15 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {recordReplaced} from '#/ledger/crews/record-hooks';
 import {revertOutputUses} from '#/ledger/stock/reusable';
+import {restoredFrom} from '#/ledger/trash/restored-ids';
 import type {TrashKind} from '#/ledger/trash/trash';
 import {putInTrash} from '#/ledger/trash/trash';
-import {versionsSince} from '#/ledger/trash/versions';
+import {standing, versionsSince} from '#/ledger/trash/versions';
 import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import type {Change} from './later-change';
 import type {TouchedPlaces} from './object-stock';
 import {undoneInWarehouse} from './own-warehouse';
-import {setVersions} from './versions';
+import {knownOf, setVersions} from './versions';
 
 // An edit deletes a record and makes a new one. Where two devices have edited the same one, both new
 // ones would stand, and its money and material would count twice. The earlier one goes into the trash.
@@ -47,6 +48,11 @@ interface Rivals {
   record: RemoteRecord;
   /** When this side has edited or deleted the record. */
   here: string;
+}
+
+interface Side {
+  gone_at: string;
+  isHere: boolean;
 }
 
 /** What one side has made of a record. */
@@ -94,8 +100,8 @@ export class RivalVersions {
   settle(tx: Database, places?: TouchedPlaces): void {
     for (const {record, here: goneHere} of this.found.splice(0)) {
       const {entity, updated_at} = record;
-      const here = outcomeOf(tx, record, goneHere);
-      const onServer = outcomeOf(tx, record, updated_at);
+      const here = outcomeOf(tx, record, {gone_at: goneHere, isHere: true});
+      const onServer = outcomeOf(tx, record, {gone_at: updated_at, isHere: false});
       const lead = Date.parse(here.at) - Date.parse(onServer.at);
       const isLaterHere = lead > 0;
       const [winner, loser] = isLaterHere ? [here, onServer] : [onServer, here];
@@ -140,12 +146,24 @@ export function retire(tx: Database, entity: Entity, id: string, deps: ServiceDe
   }
 }
 
-/** Follows the versions from the one that went at the moment. */
-function outcomeOf(tx: Database, {entity, data}: RemoteRecord, gone_at: string): Outcome {
+/** Follows the versions from the one that went at the moment, and what that side has brought back of it. */
+function outcomeOf(tx: Database, {entity, id, data}: RemoteRecord, side: Side): Outcome {
+  const {gone_at, isHere} = side;
+  const kind = KINDS[entity]!;
   const created_at = data.created_at as string;
-  const versions = versionsSince(tx, KINDS[entity]!, {created_at, gone_at});
+  const versions = versionsSince(tx, kind, {created_at, gone_at});
+  const back = restoredFrom(tx, entity, id).map(restored => ({entity, id: restored}));
+  const known = knownOf(tx, back);
+  const ofSide = back.filter((_, i) => isHere === (known[i]!.version === 0));
   return {
-    standing: versions.flatMap(({id, deleted_at}) => (deleted_at ? [] : id)),
+    standing: [
+      ...versions.flatMap(({id, deleted_at}) => (deleted_at ? [] : id)),
+      ...standing(
+        tx,
+        kind,
+        ofSide.map(({id}) => id),
+      ),
+    ],
     isEdit: versions.length > 0,
     at: versions.reduce((at, {deleted_at}) => later(at, deleted_at ?? at), gone_at),
   };

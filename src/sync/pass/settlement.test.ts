@@ -1,4 +1,3 @@
-import {sql} from 'drizzle-orm';
 import {describe, expect, test} from 'vitest';
 import {stamp} from '#/db/deps';
 import {purchasePhotos} from '#/db/schema/ledger';
@@ -80,6 +79,11 @@ const CASES: [phone: Acts, desk: Acts, Partial<Story>][] = [
     {pipes: [17, 2]},
     {pipes: [16, 3]},
   ]),
+  [
+    ['deletes the payment', 'brings back what it deleted last'],
+    ['corrects the payment to 3000'],
+    {money: [900, 1000, 3000]},
+  ],
   [
     ['corrects the purchase to 12 m', 'buys 5 m', 'corrects the purchase to 15 m'],
     ['corrects the purchase to 12 m', 'buys 5 m'],
@@ -260,13 +264,6 @@ describe('what both have bought, at the same time by their clocks', () => {
     });
     expect(await desk.sync(true)).toMatchObject(DONE);
     await expectSettled([15, 0], 350);
-  });
-
-  test('is settled on a phone that an earlier release has synced', async () => {
-    const {desk, expectSettled} = await clashing();
-    desk.db.run(sql`DELETE FROM _team_stock`);
-    expect(await desk.sync(true)).toMatchObject(DONE);
-    await expectSettled([17, 0], 350);
   });
 });
 

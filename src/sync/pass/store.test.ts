@@ -123,18 +123,18 @@ describe('pulled records', () => {
     buy(cable, 0.1, 500);
     buy(cable, 2, 500, site);
     db.run(sql`UPDATE objects SET name = name`);
-    const {objects, material_stock, materials, purchases} = takeOutbox();
+    const {objects, material_stock, materials, purchases, purchase_items} = takeOutbox();
     store.applyRemote(
       [
-        changed(material_stock, {own_qty: 0.2, customer_qty: 1}),
+        changed(material_stock, {own_qty: 0, customer_qty: 0}),
         changed(materials, {name: 'Провод', is_consumable: true}),
         changed(objects, {name: 'Дача'}, {id: ID}),
         changed(objects, {name: 'Старое имя'}, {revision: 1}),
-        changed(purchases, {}, {deleted: true}),
+        ...[purchases, purchase_items].map(record => changed(record, {}, {deleted: true})),
       ],
       7,
     );
-    expect(card(cable)).toEqual([1.3, 1, 500]);
+    expect(card(cable)).toEqual([0.1, 0, 500]);
     expect(column(db, 'SELECT name || is_consumable FROM materials')).toEqual(['Провод1']);
     expect(db.all(sql`SELECT name, shared_at FROM objects`)).toEqual([
       {name: 'Дом', shared_at: deps.now()},

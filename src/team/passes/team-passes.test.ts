@@ -93,7 +93,7 @@ test('what could not be sent goes at its retry time, or at once when the network
   await seconds(1);
   expect(status()).toMatchObject({waiting: 0, lastError: null});
 
-  standIn.faults.answer(PUSH, 409, {detail: 'Запись изменена'});
+  standIn.faults.answer(PUSH, 409, {detail: 'Запись изменена'}, 3);
   pay();
   await seconds(3600);
   expect(status()).toMatchObject({waiting: 1, status: 'conflict'});

@@ -108,7 +108,8 @@ test('a copy from before an undo brings back no work to be accepted a second tim
 
   restore();
   await work.sync();
-  await expect(work.accept()).rejects.toThrow('прежние записи ещё откатываются');
+  // Its records are gone again, but the crew holds what it was given only after a whole pass.
+  await expect(work.accept()).rejects.toThrow('Не хватает выданного бригаде');
 
   await work.pass();
   expect(work.books()).toEqual(ONCE);
