@@ -1,16 +1,21 @@
 import {expect, test} from 'vitest';
 import {deleteBuyItem, updateBuyItem} from '#/ledger/buying/buy-list';
-import {splitPurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
+import {deletePurchase, splitPurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
-import {renameObject} from '#/ledger/objects/objects';
+import {createCashOp, deleteCashOp} from '#/ledger/money/cash';
+import {renameObject, setObjectStatus} from '#/ledger/objects/objects';
 import {deleteNorm, listNorms, upsertNorm} from '#/ledger/prices/norms';
+import {setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {setWorkTypePrice} from '#/ledger/prices/work-types';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteObject} from '#/ledger/trash/deletion';
+import {createReport, saveReport} from '#/reports/records/records';
 import {teamHasOutgoing} from '#/sync/capture/state';
 import {takeCopy} from '../../../tests/backup/copies';
 import {liveInScope, liveOnServer} from '../../../tests/sync/expected-records';
 import {column, openSyncingBooks, PUSH} from '../../../tests/sync/syncing-books';
 import type {SyncingPhone} from '../../../tests/sync/syncing-phone';
+import {OWNER, syncingPhone} from '../../../tests/sync/syncing-phone';
 
 type Device = Pick<SyncingPhone, 'db' | 'deps' | 'sync'>;
 
@@ -164,4 +169,51 @@ test('restored twice before its answer is out, a phone keeps all that came of th
     const totals = column(device.db, 'SELECT total FROM purchases WHERE deleted_at IS NULL');
     expect(totals.sort()).toEqual([200, 500]);
   }
+});
+
+/** What the owner has done since yesterday's copy, on the phone that is lost by now. */
+test.each<[string, query: string, value: unknown]>([
+  [
+    'a payment is deleted',
+    "SELECT count(*) FROM cash_ops WHERE kind = 'in' AND deleted_at IS NULL",
+    0,
+  ],
+  ['a purchase is deleted', 'SELECT count(*) FROM purchases WHERE deleted_at IS NULL', 2],
+  ['a price is raised', 'SELECT price FROM object_works', 450],
+  ['a work costs more', 'SELECT default_price FROM work_types', 900],
+  ['the object is done', "SELECT status FROM objects WHERE name = 'Дом'", 'done'],
+  ['a report is accepted', 'SELECT accepted_by FROM reports', 'Пётр'],
+  ['more cable is bought and used', 'SELECT own_qty FROM material_stock', 13],
+])("yesterday's copy on a new phone: %s, and that stands", async (_, query, value) => {
+  const books = await openSyncingBooks();
+  const {db, deps, site, material, buy, priced, standIn} = books;
+  const [material_id, line] = [material(), priced('Розетка', 300)];
+  const onSite = {material_id, object_id: site};
+  buy(material_id, 10, 100, site);
+  const doubled = buy(material_id, 10, 100, site);
+  const received = {kind: 'in', category: 'customer_payment', op_date: '2026-03-10'} as const;
+  const payment = createCashOp(db, {...received, amount: 500, object_id: site}, deps);
+  const report = createReport(db, site, () => [], deps);
+  const desk = await books.secondPhone();
+  for (const device of [books, desk, books]) await device.sync();
+  const restore = takeCopy(db);
+
+  books.later(3600);
+  deletePurchase(db, doubled, deps);
+  deleteCashOp(db, payment, deps);
+  setObjectWorkPrice(db, line, 450, deps);
+  setWorkTypePrice(db, column(db, 'SELECT id FROM work_types')[0]!, 900, deps);
+  saveReport(db, report, {accepted_at: deps.now(), accepted_by: 'Пётр'}, deps);
+  buy(material_id, 5, 100, site);
+  createManualWriteoff(db, {...onSite, qty: 2}, deps);
+  setObjectStatus(db, site, 'done', deps);
+  await books.sync();
+
+  const phone = await syncingPhone(standIn);
+  restore(phone.db);
+  await phone.signIn(OWNER);
+  for (const device of [phone, desk, phone]) {
+    expect(await device.sync()).toMatchObject({kind: 'done', result: {pending: 0}});
+  }
+  for (const device of [phone, desk]) expect(column(device.db, query)).toEqual([value]);
 });
