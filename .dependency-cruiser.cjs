@@ -86,6 +86,12 @@ module.exports = {
       from: {},
       to: {circular: true, viaOnly: {dependencyTypesNot: ['type-only']}},
     },
+    {
+      name: 'no-cycles-of-types-in-the-sync',
+      severity: 'error',
+      from: {path: '^src/sync/pass/'},
+      to: {circular: true},
+    },
   ],
   options: {
     doNotFollow: {path: 'node_modules'},

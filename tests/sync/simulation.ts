@@ -4,7 +4,7 @@ import {createObject} from '#/ledger/objects/objects';
 import type {PushBatch} from '#/server/formats/team-records';
 import {rememberAccount} from '#/server/identity/account-store';
 import {clashingRecord, readTeamState, teamSpace} from '#/sync/capture/state';
-import {hasPulled} from '#/sync/pass/incoming';
+import {hasPulled} from '#/sync/pass/pull/incoming';
 import type {TeamSyncOutcome} from '#/sync/pass/sync-team';
 import type {Dice} from '../books/random-bookkeeping';
 import {diceOf, startBookkeeping} from '../books/random-bookkeeping';
@@ -174,7 +174,7 @@ export class Simulation {
   private onServer() {
     const records = this.standIn.spaces().flatMap(({id}) => this.standIn.spaceRecords(id));
     return new Map(
-      records.map(({id, entity, deleted}) => [id, {table: entity as string, isLive: !deleted}]),
+      records.map(({id, entity, deleted}) => [id, {table: entity, isLive: !deleted}]),
     );
   }
 

@@ -9,7 +9,7 @@ import {FILE_FIELDS, syncColumn, TEAM_REFERENCES} from '#/sync/capture/fields';
 import {jsonBytes} from '#/domain';
 import {namesFile, validateTeamRecord} from '#/sync/capture/record-check';
 import {TeamRecordError} from '#/sync/files/verified-files';
-import {isPayoutExpense} from './payout-expenses';
+import {isPayoutExpense} from '#/sync/pass/pull/payout-expenses';
 import type {RunParts} from './run-parts';
 import type {OutboxRow, SetAside} from './store';
 import {outboxRecord, recordFailure} from './store';

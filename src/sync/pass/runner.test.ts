@@ -28,7 +28,7 @@ import {
 } from '../../../tests/sync/syncing-books';
 import type {Waiting} from '../../../tests/sync/syncing-phone';
 import {syncingPhone} from '../../../tests/sync/syncing-phone';
-import {CHANGED_ON_BOTH_SIDES} from './remote-rows';
+import {CHANGED_ON_BOTH_SIDES} from '#/sync/pass/pull/remote-rows';
 import {TeamSyncRunner} from './runner';
 import {TeamStore} from './store';
 

@@ -8,7 +8,7 @@ import {BATCH_RECORDS} from '#/server/formats/team-records';
 import {teamDirtyCount} from '#/sync/capture/state';
 import {Batches} from './batches';
 import {errorStatus, failureReason} from './failures';
-import {incomingFor, pull} from './pull';
+import {incomingFor, pull} from '#/sync/pass/pull/pull';
 import type {ChangesApi, FileLayer, RunParts} from './run-parts';
 import type {TeamStore} from './store';
 import {DAMAGED_BATCH, QueueChangedError} from './store';

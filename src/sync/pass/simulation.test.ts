@@ -10,7 +10,7 @@ import {doubledPresets} from '../../../tests/sync/picked-trade';
 import {Simulation} from '../../../tests/sync/simulation';
 import {digestOf} from '../../../tests/sync/syncing-phone';
 import {seedsToRun} from '../../../tests/sync/troubles';
-import {CHANGED_ON_BOTH_SIDES} from './remote-rows';
+import {CHANGED_ON_BOTH_SIDES} from '#/sync/pass/pull/remote-rows';
 
 /** Another account's phone, and what both phones have changed, which "Повторить" settles. */
 const EXPECTED_CONFLICTS = [

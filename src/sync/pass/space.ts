@@ -10,7 +10,7 @@ import {DEFAULT_SPACE_NAME} from '#/ledger/crews/owner-name';
 import {RecordId} from '#/server/formats/team-records';
 import type {TeamState} from '#/sync/capture/state';
 import {readTeamState, withoutCapture, writeTeamState} from '#/sync/capture/state';
-import {forgetIncoming} from './incoming';
+import {forgetIncoming} from '#/sync/pass/pull/incoming';
 import {NO_FAILURE} from './store';
 
 export interface SpacesApi {

@@ -5,7 +5,7 @@ import type {PendingBatch, PushResult, RemoteRecord} from '#/server/formats/team
 import {expectRefused} from '../../../tests/books/books';
 import {openCapturedBooks} from '../../../tests/sync/captured-books';
 import {column} from '../../../tests/sync/syncing-books';
-import {CHANGED_ON_BOTH_SIDES} from './remote-rows';
+import {CHANGED_ON_BOTH_SIDES} from '#/sync/pass/pull/remote-rows';
 import {TeamStore} from './store';
 
 const ID = '01900000-0000-7000-a000-000000000001';

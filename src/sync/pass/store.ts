@@ -19,9 +19,9 @@ import {
   writeTeamState,
 } from '#/sync/capture/state';
 import {ERROR_TEXT_MAX, failureReason} from './failures';
-import {Intake} from './intake';
-import {applyRows, recountStock} from './remote-rows';
-import {slicesOf} from './slices';
+import {Intake} from '#/sync/pass/pull/intake';
+import {applyRows, recountStock} from '#/sync/pass/pull/remote-rows';
+import {slicesOf} from '#/sync/pass/pull/slices';
 import type {RecordName} from './versions';
 import {knownOf, leaveOutbox, setVersions} from './versions';
 

@@ -16,11 +16,11 @@ import {
   isPermanentTeamError,
   teamBackoffMs,
 } from './failures';
-import {forgetIncoming} from './incoming';
-import {keepLeftStock} from './left-stock';
-import {joinPresetTwins} from './preset-twins';
-import {ClashError} from './remote-rows';
-import {joinRestored} from './restored-twice';
+import {forgetIncoming} from '#/sync/pass/pull/incoming';
+import {keepLeftStock} from '#/sync/pass/stock/left-stock';
+import {joinPresetTwins} from '#/sync/pass/rivals/preset-twins';
+import {ClashError} from '#/sync/pass/pull/remote-rows';
+import {joinRestored} from '#/sync/pass/rivals/restored-twice';
 import type {ChangesApi, FileLayer} from './run-parts';
 import type {TeamSyncSummary} from './runner';
 import {TeamSyncRunner} from './runner';

@@ -7,7 +7,7 @@ import {isObjectShared} from '#/ledger/crews/sharing';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {isUnsupportedRequest, UPDATE_APP_TO_APPLY} from '#/server/formats/team/requests';
 import type {Sha1} from '#/sync/name-ids';
-import {hasPulled} from '#/sync/pass/incoming';
+import {hasPulled} from '#/sync/pass/pull/incoming';
 import type {Booking, PlacedRequest} from './booking';
 import {bookRequest} from './booking';
 import {givenFromRecords, hasGivenLines, journalGiven} from './given-rows';

@@ -7,7 +7,7 @@ import type {TeamApi} from '#/server/client/team/team-api';
 import type {OwnerHandover} from '#/server/formats/team/handovers';
 import {sentLength} from '#/server/formats/team/rows';
 import {errorStatus, errorText, isNotOffered, outcomeOf} from '#/sync/pass/failures';
-import {hasPulled} from '#/sync/pass/incoming';
+import {hasPulled} from '#/sync/pass/pull/incoming';
 import {mergeEach} from '#/sync/pass/merge-each';
 import {readPages} from '#/sync/pass/pages';
 import {wasCarriedBack} from './booking';

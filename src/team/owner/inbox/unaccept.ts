@@ -3,7 +3,7 @@ import type {ServiceDeps} from '#/db/deps';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {errorText} from '#/sync/pass/failures';
-import {hasPulled} from '#/sync/pass/incoming';
+import {hasPulled} from '#/sync/pass/pull/incoming';
 import {markReported, unreportedRequests} from '#/team/owner/apply/journal';
 import {genOf, isAcceptedRequest} from '#/team/owner/apply/request-terms';
 import {recoverJournal, recoverJournalRow} from './recovery';

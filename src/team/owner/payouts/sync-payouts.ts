@@ -2,7 +2,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import type {TeamApi} from '#/server/client/team/team-api';
 import {sentLength} from '#/server/formats/team/rows';
-import {hasPulled} from '#/sync/pass/incoming';
+import {hasPulled} from '#/sync/pass/pull/incoming';
 import {readPages} from '#/sync/pass/pages';
 import {mergePayouts} from './merge';
 import type {SendingApi} from './sends';

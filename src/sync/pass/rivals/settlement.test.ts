@@ -6,12 +6,12 @@ import {deleteCashOp} from '#/ledger/money/cash';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import type {TrashKind} from '#/ledger/trash/trash';
 import {listTrash} from '#/ledger/trash/trash';
-import {expectRefused} from '../../../tests/books/books';
-import {uuid} from '../../../tests/server/team-replies';
-import {column, PULL, PUSH} from '../../../tests/sync/syncing-books';
-import {syncingPhone} from '../../../tests/sync/syncing-phone';
-import type {Act, Acts, Device, Story} from '../../../tests/sync/three-devices';
-import {DAY, DONE, openDevices} from '../../../tests/sync/three-devices';
+import {expectRefused} from '../../../../tests/books/books';
+import {uuid} from '../../../../tests/server/team-replies';
+import {column, PULL, PUSH} from '../../../../tests/sync/syncing-books';
+import {syncingPhone} from '../../../../tests/sync/syncing-phone';
+import type {Act, Acts, Device, Story} from '../../../../tests/sync/three-devices';
+import {DAY, DONE, openDevices} from '../../../../tests/sync/three-devices';
 
 const CLASH = {
   kind: 'conflict',

@@ -11,7 +11,7 @@ import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import {withoutCapture} from '#/sync/capture/state';
 import {hasVersion} from '#/sync/capture/statements';
 import {MOVES_STOCK} from './object-stock';
-import {recountStock} from './remote-rows';
+import {recountStock} from '#/sync/pass/pull/remote-rows';
 
 // Another device may merge or delete a material of which this one has stock that it doesn't know of:
 // in the warehouse, which is each phone's own, or not sent yet. Nobody sees the stock of a deleted card.

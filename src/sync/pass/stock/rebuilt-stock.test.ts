@@ -3,7 +3,7 @@ import {deletePurchase} from '#/ledger/buying/purchase-edits';
 import {placeQty} from '#/ledger/stock/places';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
-import {openSyncingBooks} from '../../../tests/sync/syncing-books';
+import {openSyncingBooks} from '../../../../tests/sync/syncing-books';
 
 type Act = ['buys' | 'uses', metres: number] | ['deletes the first metre'] | ['syncs'];
 

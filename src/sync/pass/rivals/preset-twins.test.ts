@@ -12,13 +12,13 @@ import {listWorkTypes, renameWorkType, setWorkTypePrice} from '#/ledger/prices/w
 import {listMaterials, updateMaterial} from '#/ledger/stock/materials';
 import {placeQty} from '#/ledger/stock/places';
 import {deleteMaterial, hideWorkType} from '#/ledger/trash/deletion';
-import {takeCopy} from '../../../tests/backup/copies';
-import type {ControlledStandIn} from '../../../tests/server/controls';
-import {testStandIn} from '../../../tests/server/stand-in';
-import {doubledPresets} from '../../../tests/sync/picked-trade';
-import {PULL, PUSH} from '../../../tests/sync/syncing-books';
-import type {SyncingPhone} from '../../../tests/sync/syncing-phone';
-import {syncingPhone} from '../../../tests/sync/syncing-phone';
+import {takeCopy} from '../../../../tests/backup/copies';
+import type {ControlledStandIn} from '../../../../tests/server/controls';
+import {testStandIn} from '../../../../tests/server/stand-in';
+import {doubledPresets} from '../../../../tests/sync/picked-trade';
+import {PULL, PUSH} from '../../../../tests/sync/syncing-books';
+import type {SyncingPhone} from '../../../../tests/sync/syncing-phone';
+import {syncingPhone} from '../../../../tests/sync/syncing-phone';
 import {joinPresetTwins} from './preset-twins';
 
 const CABLE = 'Кабель ВВГнг-LS 3×1,5';

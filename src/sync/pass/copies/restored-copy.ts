@@ -1,9 +1,9 @@
 import type {RemoteRecord} from '#/server/formats/team-records';
 import {DICTIONARIES} from '#/sync/capture/entity-order';
-import type {Arrival} from './arrivals';
-import {isRestored} from './arrivals';
-import {ENTERED} from './deleted-objects';
-import {isLater} from './later-change';
+import type {Arrival} from '#/sync/pass/pull/arrivals';
+import {isRestored} from '#/sync/pass/pull/arrivals';
+import {ENTERED} from '#/sync/pass/rivals/deleted-objects';
+import {isLater} from '#/sync/pass/rivals/later-change';
 import {MovedRecords} from './moved-records';
 
 /**

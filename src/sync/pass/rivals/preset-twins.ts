@@ -12,7 +12,7 @@ import {deleteNorm} from '#/ledger/prices/norms';
 import type {Material} from '#/ledger/stock/materials';
 import {deleteMaterial} from '#/ledger/trash/deletion';
 import {hasVersion} from '#/sync/capture/statements';
-import {knownOf, leaveOutbox} from './versions';
+import {knownOf, leaveOutbox} from '#/sync/pass/versions';
 
 // A trade brings the same works and materials on every phone, but each phone makes cards of its own.
 // One that picked its trades before it signed in must not double the account's price list.

@@ -5,15 +5,15 @@ import {reportLines} from '#/db/schema/records';
 import type {Entity, RemoteRecord, WireRecord} from '#/server/formats/team-records';
 import {withoutCapture} from '#/sync/capture/state';
 import {literal, touchRows} from '#/sync/capture/statements';
-import {arrivals, isRestored} from './arrivals';
+import {arrivals, isRestored} from '#/sync/pass/pull/arrivals';
 import {deletedPlacesOf, hasUnsentRecords, unsentDeletions} from './deleted-objects';
 import type {Change} from './later-change';
 import {isLater, waitingState} from './later-change';
-import {applyRows} from './remote-rows';
+import {applyRows} from '#/sync/pass/pull/remote-rows';
 import type {RivalVersions} from './rival-versions';
-import type {Slice} from './slices';
+import type {Slice} from '#/sync/pass/pull/slices';
 import {laterTwins} from './twins';
-import {knownOf, leaveOutbox, newerRecords, setVersions} from './versions';
+import {knownOf, leaveOutbox, newerRecords, setVersions} from '#/sync/pass/versions';
 
 /** What is deleted together with a row, and the column that names it. */
 const DELETED_WITH: Partial<Record<Entity, [Entity, string][]>> = {

@@ -8,10 +8,10 @@ import {placeQty} from '#/ledger/stock/places';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {teamHasOutgoing} from '#/sync/capture/state';
-import {takeCopy} from '../../../tests/backup/copies';
-import {column, openSyncingBooks} from '../../../tests/sync/syncing-books';
-import type {Waiting} from '../../../tests/sync/syncing-phone';
-import {forgetTeamSync} from './sync-team';
+import {takeCopy} from '../../../../tests/backup/copies';
+import {column, openSyncingBooks} from '../../../../tests/sync/syncing-books';
+import type {Waiting} from '../../../../tests/sync/syncing-phone';
+import {forgetTeamSync} from '#/sync/pass/sync-team';
 
 const DAY = '2026-03-10';
 

@@ -4,7 +4,7 @@ import madeHere from '#/db/migrations/0039_made_here';
 import {runScript} from '#/db/script';
 import {addKnownWorkToObject} from '#/ledger/prices/object-price-list';
 import {createWorkType} from '#/ledger/prices/work-types';
-import {column, openSyncingBooks, PULL, PUSH} from '../../../tests/sync/syncing-books';
+import {column, openSyncingBooks, PULL, PUSH} from '../../../../tests/sync/syncing-books';
 
 test.each([0, 1])(
   'price lines that two devices sent at once with an earlier release are joined: %i first',

@@ -6,8 +6,8 @@ import {teamFiles} from '#/db/schema/team';
 import {BROKEN_CONTRACT} from '#/server/errors';
 import type {Entity, WireRecord} from '#/server/formats/team-records';
 import {FILE_FIELDS, FILE_REFERENCE, TEAM_FIELDS, TEAM_REFERENCES} from '#/sync/capture/fields';
-import {firstTwinId} from './twins';
-import type {RecordName} from './versions';
+import {firstTwinId} from '#/sync/pass/rivals/twins';
+import type {RecordName} from '#/sync/pass/versions';
 
 export const CHANGED_ON_BOTH_SIDES =
   'Есть изменения одной записи на телефоне и сервере. Нужна сверка перед синхронизацией.';

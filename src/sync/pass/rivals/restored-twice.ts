@@ -7,11 +7,11 @@ import {recordReplaced} from '#/ledger/crews/record-hooks';
 import {restoredBeside} from '#/ledger/trash/restored-ids';
 import type {TrashKind} from '#/ledger/trash/trash';
 import {standing} from '#/ledger/trash/versions';
-import {TouchedPlaces} from './object-stock';
-import {undoneInWarehouse} from './own-warehouse';
-import {noteReceived} from './received-prices';
+import {TouchedPlaces} from '#/sync/pass/stock/object-stock';
+import {undoneInWarehouse} from '#/sync/pass/stock/own-warehouse';
+import {noteReceived} from '#/sync/pass/stock/received-prices';
 import {entityOf, retire} from './rival-versions';
-import {knownOf} from './versions';
+import {knownOf} from '#/sync/pass/versions';
 
 // Two devices that had the same record in their trash may both have brought it back. Only one of the
 // two may count: a corrected one before one that is as it was, else the one that was sent first.

@@ -2,8 +2,8 @@ import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {RemoteRecord} from '#/server/formats/team-records';
 import {withoutCapture} from '#/sync/capture/state';
-import {applyRows} from './remote-rows';
-import {leaveOutbox, setVersions, withdraw} from './versions';
+import {applyRows} from '#/sync/pass/pull/remote-rows';
+import {leaveOutbox, setVersions, withdraw} from '#/sync/pass/versions';
 
 interface StockRow {
   id: string;

@@ -2,13 +2,14 @@ import {and, eq, exists, gt, inArray, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {hasAny} from '#/db/has-rows';
+import {immediately} from '#/db/immediately';
 import {materials, purchaseItems, purchases} from '#/db/schema/ledger';
 import {getSetting, setSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
+import type {Pause} from '#/domain/waiting/pause';
 import {recostZeroWriteoffs} from '#/ledger/money/home-money';
 import {priceByRecords} from '#/ledger/past/figures';
 import type {Entity} from '#/server/formats/team-records';
-import type {RunParts} from './run-parts';
 
 const CARDS_AT_ONCE = 10;
 
@@ -62,16 +63,16 @@ export function noteReceived(
  * from the first device that knows one.
  */
 export async function priceReceived(
-  {store, pause}: Pick<RunParts, 'store' | 'pause'>,
-  isNews: boolean,
+  db: Database,
+  deps: ServiceDeps,
+  {isNews, pause}: {isNews: boolean; pause: Pause},
 ): Promise<void> {
-  const {db, deps} = store;
   const received = noted(db);
   if (Object.keys(received).length === 0 && !isNews) return;
   const cards = Object.entries({...unpriced(db), ...received});
   for (let from = 0; from < cards.length; from += CARDS_AT_ONCE) {
     if (from > 0) await pause();
-    store.tx(tx => {
+    immediately(db, tx => {
       const some = cards.slice(from, from + CARDS_AT_ONCE);
       for (const [id, since] of some) {
         if (since !== null || isReusable(tx, id)) priceByRecords(tx, id, since ?? '', deps);
@@ -80,7 +81,7 @@ export async function priceReceived(
       recostZeroWriteoffs(tx, withoutGifts(tx, ids), deps);
     });
   }
-  if (Object.keys(received).length > 0) store.tx(tx => setSetting(tx, UNPRICED, '', deps));
+  if (Object.keys(received).length > 0) setSetting(db, UNPRICED, '', deps);
 }
 
 /** Cards that an earlier release has received. */

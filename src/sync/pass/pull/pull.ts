@@ -7,13 +7,13 @@ import {teamHasOutgoing} from '#/sync/capture/state';
 import type {Incoming} from './incoming';
 import {incomingOf} from './incoming';
 import {Intake} from './intake';
-import {noteUnsummed, sumUnsummed} from './object-stock';
-import {priceReceived} from './received-prices';
-import type {RunParts} from './run-parts';
+import {noteUnsummed, sumUnsummed} from '#/sync/pass/stock/object-stock';
+import {priceReceived} from '#/sync/pass/stock/received-prices';
+import type {RunParts} from '#/sync/pass/run-parts';
 import type {Slice} from './slices';
 import {slicesOf} from './slices';
-import type {TeamStore} from './store';
-import {newerRecords} from './versions';
+import type {TeamStore} from '#/sync/pass/store';
+import {newerRecords} from '#/sync/pass/versions';
 
 export function incomingFor(store: TeamStore): Incoming {
   return incomingOf(store.db, store.space(), () => store.maxVersion());
@@ -21,7 +21,7 @@ export function incomingFor(store: TeamStore): Incoming {
 
 /** Nothing is applied until the last page and the files are there and no record clashes. */
 export async function pull(parts: RunParts): Promise<void> {
-  const {store, files, settles} = parts;
+  const {store, files, pause, settles} = parts;
   const incoming = incomingFor(store);
   const cursor = await fetchPages(parts, incoming);
   const few = incoming.few();
@@ -40,8 +40,8 @@ export async function pull(parts: RunParts): Promise<void> {
     incoming.noteRevisions(few);
   }
   incoming.clear();
-  await sumUnsummed(parts);
-  await priceReceived(parts, few?.length !== 0);
+  await sumUnsummed(store.db, store.deps, pause);
+  await priceReceived(store.db, store.deps, {isNews: few?.length !== 0, pause});
   incoming.isPulled = true;
 }
 

@@ -6,7 +6,7 @@ import {createManualPurchase} from '#/ledger/buying/purchases';
 import {listMaterials} from '#/ledger/stock/materials';
 import {forgetSuccessors} from '#/ledger/successors';
 import {deleteMaterial} from '#/ledger/trash/deletion';
-import {column, openSyncingBooks} from '../../../tests/sync/syncing-books';
+import {column, openSyncingBooks} from '../../../../tests/sync/syncing-books';
 
 const DAY = '2026-03-10';
 

@@ -2,12 +2,13 @@ import type {SQL} from 'drizzle-orm';
 import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {immediately} from '#/db/immediately';
 import {getSetting, setSetting} from '#/db/settings';
+import type {Pause} from '#/domain/waiting/pause';
 import {brigadeObjectIds} from '#/ledger/crews/links';
 import {sumStock} from '#/ledger/past/figures';
 import type {Entity} from '#/server/formats/team-records';
-import {recountStock} from './remote-rows';
-import type {RunParts} from './run-parts';
+import {recountStock} from '#/sync/pass/pull/remote-rows';
 
 // What lies on an object is the sum of what its records did there. All devices get the same sum from the
 // same records, so whatever a pull has touched is summed anew here, and goes out only where it differs.
@@ -76,16 +77,15 @@ export function noteUnsummed(tx: Database, deps: ServiceDeps): void {
   if (!getSetting(tx, UNSUMMED)) setSetting(tx, UNSUMMED, '1', deps);
 }
 
-export async function sumUnsummed({store, pause}: Pick<RunParts, 'store' | 'pause'>) {
-  const {db, deps} = store;
+export async function sumUnsummed(db: Database, deps: ServiceDeps, pause: Pause): Promise<void> {
   if (!getSetting(db, UNSUMMED)) return;
   for (const [id] of db.values<[string]>(sql`SELECT id FROM objects`)) {
-    store.tx(tx => {
+    immediately(db, tx => {
       const places = new TouchedPlaces();
       places.noteObject(tx, id);
       places.sum(tx, deps);
     });
     await pause();
   }
-  store.tx(tx => setSetting(tx, UNSUMMED, '', deps));
+  setSetting(db, UNSUMMED, '', deps);
 }

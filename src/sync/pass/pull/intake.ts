@@ -3,24 +3,35 @@ import type {ServiceDeps} from '#/db/deps';
 import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import {openForTeamTx} from '#/sync/capture/opening';
 import {withoutCapture} from '#/sync/capture/state';
-import {captureAdopted, dropSame} from './adopted-rows';
+import {captureAdopted, dropSame} from '#/sync/pass/copies/adopted-rows';
 import type {Arrival} from './arrivals';
 import {arrivals, isRestored} from './arrivals';
-import {deletedPlacesOf, hasRecords, hasUnsentRecords, unsentDeletions} from './deleted-objects';
-import {EDITED_IN_PLACE, isAlike, isLater, REFIGURED, waitingState} from './later-change';
-import {noteMerged} from './left-stock';
-import {TouchedPlaces} from './object-stock';
-import {undoneInWarehouse} from './own-warehouse';
+import {
+  deletedPlacesOf,
+  hasRecords,
+  hasUnsentRecords,
+  unsentDeletions,
+} from '#/sync/pass/rivals/deleted-objects';
+import {
+  EDITED_IN_PLACE,
+  isAlike,
+  isLater,
+  REFIGURED,
+  waitingState,
+} from '#/sync/pass/rivals/later-change';
+import {noteMerged} from '#/sync/pass/stock/left-stock';
+import {TouchedPlaces} from '#/sync/pass/stock/object-stock';
+import {undoneInWarehouse} from '#/sync/pass/stock/own-warehouse';
 import {withoutKnownPayouts} from './payout-expenses';
-import {noteReceived} from './received-prices';
+import {noteReceived} from '#/sync/pass/stock/received-prices';
 import {applyRows, ClashError} from './remote-rows';
-import {RestoredCopy} from './restored-copy';
-import {RivalVersions} from './rival-versions';
-import {reviveDeletedWith, Settlement} from './settlement';
+import {RestoredCopy} from '#/sync/pass/copies/restored-copy';
+import {RivalVersions} from '#/sync/pass/rivals/rival-versions';
+import {reviveDeletedWith, Settlement} from '#/sync/pass/rivals/settlement';
 import type {Slice} from './slices';
-import {applyStockRows} from './stock-rows';
-import {laterTwins, retireTwins, takeInTwin} from './twins';
-import {leaveOutbox, newerRecords, setVersions} from './versions';
+import {applyStockRows} from '#/sync/pass/stock/stock-rows';
+import {laterTwins, retireTwins, takeInTwin} from '#/sync/pass/rivals/twins';
+import {leaveOutbox, newerRecords, setVersions} from '#/sync/pass/versions';
 
 /** Both phones have heard the same: that a customer has accepted his bill, or what the desk has set. */
 function isSameEdit(db: Database, record: RemoteRecord): boolean {

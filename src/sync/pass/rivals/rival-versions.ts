@@ -9,9 +9,9 @@ import {putInTrash} from '#/ledger/trash/trash';
 import {standing, versionsSince} from '#/ledger/trash/versions';
 import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import type {Change} from './later-change';
-import type {TouchedPlaces} from './object-stock';
-import {undoneInWarehouse} from './own-warehouse';
-import {knownOf, setVersions} from './versions';
+import type {TouchedPlaces} from '#/sync/pass/stock/object-stock';
+import {undoneInWarehouse} from '#/sync/pass/stock/own-warehouse';
+import {knownOf, setVersions} from '#/sync/pass/versions';
 
 // An edit deletes a record and makes a new one. Where two devices have edited the same one, both new
 // ones would stand, and its money and material would count twice. The earlier one goes into the trash.

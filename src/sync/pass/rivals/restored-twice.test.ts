@@ -1,10 +1,10 @@
 import {describe, expect, test} from 'vitest';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import {listTrash} from '#/ledger/trash/trash';
-import {expectRefused} from '../../../tests/books/books';
-import {column, PUSH} from '../../../tests/sync/syncing-books';
-import type {Act, Acts, Device} from '../../../tests/sync/three-devices';
-import {DONE, openDevices} from '../../../tests/sync/three-devices';
+import {expectRefused} from '../../../../tests/books/books';
+import {column, PUSH} from '../../../../tests/sync/syncing-books';
+import type {Act, Acts, Device} from '../../../../tests/sync/three-devices';
+import {DONE, openDevices} from '../../../../tests/sync/three-devices';
 
 const BACK: Act = 'brings back what it deleted last';
 

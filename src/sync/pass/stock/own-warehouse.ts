@@ -6,7 +6,7 @@ import {recordsOf} from '#/ledger/past/history';
 import {addUp} from '#/ledger/past/replay';
 import {addToPlace} from '#/ledger/stock/places';
 import type {Entity} from '#/server/formats/team-records';
-import {recountStock} from './remote-rows';
+import {recountStock} from '#/sync/pass/pull/remote-rows';
 
 /** The records that move stock, by the one that they go with. */
 const MOVERS: Partial<Record<Entity, [table: string, link: string]>> = {

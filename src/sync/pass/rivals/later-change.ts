@@ -1,7 +1,7 @@
 import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {Entity, WireRecord} from '#/server/formats/team-records';
-import type {RecordName} from './versions';
+import type {RecordName} from '#/sync/pass/versions';
 
 /** An edit puts a new record in the place of any other: what changes in that one is its deletion. */
 export const EDITED_IN_PLACE: readonly Entity[] = [

@@ -8,8 +8,8 @@ import {placeQty} from '#/ledger/stock/places';
 import {createUse} from '#/ledger/stock/reusable';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
-import {column, openSyncingBooks, PUSH} from '../../../tests/sync/syncing-books';
-import type {SyncingPhone} from '../../../tests/sync/syncing-phone';
+import {column, openSyncingBooks, PUSH} from '../../../../tests/sync/syncing-books';
+import type {SyncingPhone} from '../../../../tests/sync/syncing-phone';
 
 type Device = Pick<SyncingPhone, 'db' | 'deps' | 'sync'>;
 

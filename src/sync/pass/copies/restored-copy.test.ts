@@ -11,11 +11,11 @@ import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteObject} from '#/ledger/trash/deletion';
 import {createReport, saveReport} from '#/reports/records/records';
 import {teamHasOutgoing} from '#/sync/capture/state';
-import {takeCopy} from '../../../tests/backup/copies';
-import {liveInScope, liveOnServer} from '../../../tests/sync/expected-records';
-import {column, openSyncingBooks, PUSH} from '../../../tests/sync/syncing-books';
-import type {SyncingPhone} from '../../../tests/sync/syncing-phone';
-import {OWNER, syncingPhone} from '../../../tests/sync/syncing-phone';
+import {takeCopy} from '../../../../tests/backup/copies';
+import {liveInScope, liveOnServer} from '../../../../tests/sync/expected-records';
+import {column, openSyncingBooks, PUSH} from '../../../../tests/sync/syncing-books';
+import type {SyncingPhone} from '../../../../tests/sync/syncing-phone';
+import {OWNER, syncingPhone} from '../../../../tests/sync/syncing-phone';
 
 type Device = Pick<SyncingPhone, 'db' | 'deps' | 'sync'>;
 

@@ -5,10 +5,10 @@ import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import {DICTIONARIES} from '#/sync/capture/entity-order';
 import {openDeletedForTeam} from '#/sync/capture/opening';
 import {literal, touchRows} from '#/sync/capture/statements';
-import {hasRecords} from './deleted-objects';
-import {isAlike, waitingRecords} from './later-change';
-import {reviveObject} from './settlement';
-import {leaveOutbox, withdraw} from './versions';
+import {hasRecords} from '#/sync/pass/rivals/deleted-objects';
+import {isAlike, waitingRecords} from '#/sync/pass/rivals/later-change';
+import {reviveObject} from '#/sync/pass/rivals/settlement';
+import {leaveOutbox, withdraw} from '#/sync/pass/versions';
 
 /**
  * Opening the objects of a restored copy has put all of their rows in the outbox. Those that the server
