@@ -18,10 +18,11 @@ import {
   teamSpace,
   writeTeamState,
 } from '#/sync/capture/state';
-import {ERROR_TEXT_MAX, failureReason} from './failures';
 import {Intake} from '#/sync/pass/pull/intake';
 import {applyRows, recountStock} from '#/sync/pass/pull/remote-rows';
 import {slicesOf} from '#/sync/pass/pull/slices';
+import {TouchedPlaces} from '#/sync/pass/stock/object-stock';
+import {ERROR_TEXT_MAX, failureReason} from './failures';
 import type {RecordName} from './versions';
 import {knownOf, leaveOutbox, setVersions} from './versions';
 
@@ -309,13 +310,14 @@ export class TeamStore {
       if (!Number.isSafeInteger(cursor) || !revisions.every(reaches)) {
         throw new DomainError('Неверный курсор синхронизации');
       }
-      const intake = new Intake(this.deps, settles);
+      const places = new TouchedPlaces();
+      const intake = new Intake(this.deps, settles, places);
       const slices = slicesOf(records);
       for (const slice of slices) intake.survey(tx, slice);
       for (const slice of slices) intake.apply(tx, slice);
       for (const slice of slices) if (slice.entity === 'objects') intake.adopt(tx, slice);
       intake.finish(tx);
-      intake.sumStock(tx);
+      places.sum(tx, this.deps);
       writeTeamState(tx, {cursor});
     });
   }

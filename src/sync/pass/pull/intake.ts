@@ -20,7 +20,7 @@ import {
   waitingState,
 } from '#/sync/pass/rivals/later-change';
 import {noteMerged} from '#/sync/pass/stock/left-stock';
-import {TouchedPlaces} from '#/sync/pass/stock/object-stock';
+import type {TouchedPlaces} from '#/sync/pass/stock/object-stock';
 import {undoneInWarehouse} from '#/sync/pass/stock/own-warehouse';
 import {withoutKnownPayouts} from './payout-expenses';
 import {noteReceived} from '#/sync/pass/stock/received-prices';
@@ -55,13 +55,13 @@ export class Intake {
   private readonly rivals: RivalVersions;
   /** Settles each slice before it is applied, so that nothing in it clashes. */
   private readonly settlement: Settlement | null;
-  private readonly places = new TouchedPlaces();
   private deletedHere: ReadonlySet<string> | null = null;
 
-  /** Unless it `settles`, it refuses what was changed on both sides. */
+  /** Unless it `settles`, it refuses what was changed on both sides. It notes the places that it touches. */
   constructor(
     private readonly deps: ServiceDeps,
     settles: boolean,
+    private readonly places?: TouchedPlaces,
   ) {
     this.rivals = new RivalVersions(deps);
     this.settlement = settles ? new Settlement(this.rivals) : null;
@@ -86,11 +86,10 @@ export class Intake {
   apply(tx: Database, slice: Slice): void {
     const {entity, records} = slice;
     const ids = records.map(({id}) => id);
-    this.places.note(tx, entity, ids);
+    this.places?.note(tx, entity, ids);
     if (entity === 'material_stock') applyStockRows(tx, newerRecords(tx, records));
     else this.takeIn(tx, withoutKnownPayouts(tx, slice));
-    this.places.note(tx, entity, ids);
-    noteReceived(tx, entity, ids, this.deps);
+    this.places?.note(tx, entity, ids);
     // A restored object stays at the version 0 till the end, so that a repeat still knows it for one.
     if (entity !== 'objects') this.adopt(tx, slice);
   }
@@ -115,6 +114,12 @@ export class Intake {
     const ids = givenUp.map(({id}) => id);
     undoneInWarehouse(tx, entity, ids, this.deps, () =>
       withoutCapture(tx, () => applyRows(tx, entity, records)),
+    );
+    noteReceived(
+      tx,
+      entity,
+      records.map(({id}) => id),
+      this.deps,
     );
     leaveOutbox(tx, givenUp);
     const isNew = (arrival: Arrival) => entity !== 'objects' || !isRestored(arrival);
@@ -148,11 +153,6 @@ export class Intake {
   finish(tx: Database): void {
     this.settlement?.finish(tx);
     this.rivals.settle(tx, this.places);
-  }
-
-  /** For a pull of one transaction, at its end. */
-  sumStock(tx: Database): void {
-    this.places.sum(tx, this.deps);
   }
 
   private winners(db: Database, found: readonly Arrival[]): Arrival[] {

@@ -1,7 +1,6 @@
 import {and, eq, exists, gt, inArray, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {hasAny} from '#/db/has-rows';
 import {immediately} from '#/db/immediately';
 import {materials, purchaseItems, purchases} from '#/db/schema/ledger';
 import {getSetting, setSetting} from '#/db/settings';
@@ -9,9 +8,13 @@ import {storedJson} from '#/db/stored-json';
 import type {Pause} from '#/domain/waiting/pause';
 import {recostZeroWriteoffs} from '#/ledger/money/home-money';
 import {priceByRecords} from '#/ledger/past/figures';
+import {materialForRevert} from '#/ledger/stock/materials';
 import type {Entity} from '#/server/formats/team-records';
 
 const CARDS_AT_ONCE = 10;
+
+/** After all times. */
+const NOW = '~';
 
 const UNPRICED = 'team_unpriced';
 
@@ -75,7 +78,10 @@ export async function priceReceived(
     immediately(db, tx => {
       const some = cards.slice(from, from + CARDS_AT_ONCE);
       for (const [id, since] of some) {
-        if (since !== null || isReusable(tx, id)) priceByRecords(tx, id, since ?? '', deps);
+        const {is_reusable, avg_price} = materialForRevert(tx, id);
+        // What a new phone has to know of the price, the last write-off tells.
+        const from = avg_price === 0 || since === null ? NOW : since;
+        if (since !== null || is_reusable) priceByRecords(tx, id, from, deps);
       }
       const ids = some.map(([id]) => id);
       recostZeroWriteoffs(tx, withoutGifts(tx, ids), deps);
@@ -96,11 +102,7 @@ function unpriced(db: Database): Unpriced {
     .from(materials)
     .where(and(eq(materials.avg_price, 0), isNull(materials.deleted_at), exists(lines)))
     .all();
-  return Object.fromEntries(cards.map(({id}) => [id, '']));
-}
-
-function isReusable(tx: Database, id: string): boolean {
-  return hasAny(tx, materials, and(eq(materials.id, id), eq(materials.is_reusable, true)));
+  return Object.fromEntries(cards.map(({id}) => [id, NOW]));
 }
 
 /** Of what was once bought for 0 ₽ some was rightly used for nothing. */
