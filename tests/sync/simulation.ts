@@ -6,10 +6,10 @@ import {rememberAccount} from '#/server/identity/account-store';
 import {clashingRecord, readTeamState, teamSpace} from '#/sync/capture/state';
 import {hasPulled} from '#/sync/pass/pull/incoming';
 import type {TeamSyncOutcome} from '#/sync/pass/sync-team';
-import type {Dice} from '../books/random-bookkeeping';
-import {diceOf, startBookkeeping} from '../books/random-bookkeeping';
 import type {Restore} from '../backup/copies';
 import {startOver, takeCopy} from '../backup/copies';
+import type {Dice} from '../books/random-bookkeeping';
+import {diceOf, startBookkeeping} from '../books/random-bookkeeping';
 import type {ControlledStandIn} from '../server/controls';
 import type {Contents} from '../server/phone';
 import {testStandIn} from '../server/stand-in';
@@ -173,9 +173,7 @@ export class Simulation {
 
   private onServer() {
     const records = this.standIn.spaces().flatMap(({id}) => this.standIn.spaceRecords(id));
-    return new Map(
-      records.map(({id, entity, deleted}) => [id, {table: entity, isLive: !deleted}]),
-    );
+    return new Map(records.map(({id, entity, deleted}) => [id, {table: entity, isLive: !deleted}]));
   }
 
   /** Wrong, or right again. */

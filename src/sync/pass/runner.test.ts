@@ -15,6 +15,7 @@ import {createUse} from '#/ledger/stock/reusable';
 import {deleteObject} from '#/ledger/trash/deletion';
 import type {PushBatch, WireRecord} from '#/server/formats/team-records';
 import {readTeamState, teamQuarantine} from '#/sync/capture/state';
+import {CHANGED_ON_BOTH_SIDES} from '#/sync/pass/pull/remote-rows';
 import {memoryConnection, snapshotOf} from '../../../tests/sqlite';
 import {
   column,
@@ -28,7 +29,6 @@ import {
 } from '../../../tests/sync/syncing-books';
 import type {Waiting} from '../../../tests/sync/syncing-phone';
 import {syncingPhone} from '../../../tests/sync/syncing-phone';
-import {CHANGED_ON_BOTH_SIDES} from '#/sync/pass/pull/remote-rows';
 import {TeamSyncRunner} from './runner';
 import {TeamStore} from './store';
 

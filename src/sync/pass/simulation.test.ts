@@ -1,5 +1,6 @@
 import {expect, onTestFailed, onTestFinished, test, vi} from 'vitest';
 import {teamHasOutgoing} from '#/sync/capture/state';
+import {CHANGED_ON_BOTH_SIDES} from '#/sync/pass/pull/remote-rows';
 import {
   liveInScope,
   liveOnServer,
@@ -10,7 +11,6 @@ import {doubledPresets} from '../../../tests/sync/picked-trade';
 import {Simulation} from '../../../tests/sync/simulation';
 import {digestOf} from '../../../tests/sync/syncing-phone';
 import {seedsToRun} from '../../../tests/sync/troubles';
-import {CHANGED_ON_BOTH_SIDES} from '#/sync/pass/pull/remote-rows';
 
 /** Another account's phone, and what both phones have changed, which "Повторить" settles. */
 const EXPECTED_CONFLICTS = [

@@ -2,10 +2,10 @@ import {sql} from 'drizzle-orm';
 import {describe, expect, it, vi} from 'vitest';
 import {addBuyItem, deleteBuyItem} from '#/ledger/buying/buy-list';
 import type {PendingBatch, PushResult, RemoteRecord} from '#/server/formats/team-records';
+import {CHANGED_ON_BOTH_SIDES} from '#/sync/pass/pull/remote-rows';
 import {expectRefused} from '../../../tests/books/books';
 import {openCapturedBooks} from '../../../tests/sync/captured-books';
 import {column} from '../../../tests/sync/syncing-books';
-import {CHANGED_ON_BOTH_SIDES} from '#/sync/pass/pull/remote-rows';
 import {TeamStore} from './store';
 
 const ID = '01900000-0000-7000-a000-000000000001';

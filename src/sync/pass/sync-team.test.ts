@@ -1,14 +1,14 @@
 import {sql} from 'drizzle-orm';
 import {describe, expect, it, vi} from 'vitest';
 import {deleteObject} from '#/ledger/trash/deletion';
+import {setTeamNotice, teamNotice} from '#/server/attention/team-notice';
+import {currentAccount, rememberAccount} from '#/server/identity/account-store';
 import {openAllForTeam, openForTeam} from '#/sync/capture/opening';
 import {readTeamState, teamDirtyCount, writeTeamState} from '#/sync/capture/state';
 import {TRIGGER_PREFIX} from '#/sync/capture/triggers';
 import {column, openSyncingBooks, PULL, PUSH, reopened} from '../../../tests/sync/syncing-books';
 import type {Waiting} from '../../../tests/sync/syncing-phone';
 import {OWNER, STRANGER, syncingPhone} from '../../../tests/sync/syncing-phone';
-import {setTeamNotice, teamNotice} from '#/server/attention/team-notice';
-import {currentAccount, rememberAccount} from '#/server/identity/account-store';
 import {ensureTeamSpace, resetLostSpace} from './space';
 import {TeamStore} from './store';
 import {forgetTeamSync} from './sync-team';

@@ -8,6 +8,11 @@ import {authStampOf} from '#/server/identity/account-store';
 import {openAllForTeam, unsharedObjectIds} from '#/sync/capture/opening';
 import type {TeamState} from '#/sync/capture/state';
 import {readTeamState, teamSyncNeeded, writeTeamState} from '#/sync/capture/state';
+import {forgetIncoming} from '#/sync/pass/pull/incoming';
+import {ClashError} from '#/sync/pass/pull/remote-rows';
+import {joinPresetTwins} from '#/sync/pass/rivals/preset-twins';
+import {joinRestored} from '#/sync/pass/rivals/restored-twice';
+import {keepLeftStock} from '#/sync/pass/stock/left-stock';
 import {
   errorStatus,
   errorText,
@@ -16,11 +21,6 @@ import {
   isPermanentTeamError,
   teamBackoffMs,
 } from './failures';
-import {forgetIncoming} from '#/sync/pass/pull/incoming';
-import {keepLeftStock} from '#/sync/pass/stock/left-stock';
-import {joinPresetTwins} from '#/sync/pass/rivals/preset-twins';
-import {ClashError} from '#/sync/pass/pull/remote-rows';
-import {joinRestored} from '#/sync/pass/rivals/restored-twice';
 import type {ChangesApi, FileLayer} from './run-parts';
 import type {TeamSyncSummary} from './runner';
 import {TeamSyncRunner} from './runner';

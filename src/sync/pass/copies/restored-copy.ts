@@ -1,4 +1,4 @@
-import type {RemoteRecord} from '#/server/formats/team-records';
+import type {Entity} from '#/server/formats/team-records';
 import {DICTIONARIES} from '#/sync/capture/entity-order';
 import type {Arrival} from '#/sync/pass/pull/arrivals';
 import {isRestored} from '#/sync/pass/pull/arrivals';
@@ -16,7 +16,7 @@ export class RestoredCopy {
   private readonly moved = new MovedRecords();
 
   /** Where no object comes back, nothing can have been moved from it. */
-  needsSurveyOf({entity}: Pick<RemoteRecord, 'entity'>): boolean {
+  needsSurveyOf(entity: Entity): boolean {
     return entity === 'objects' || (this.comingBack.size > 0 && ENTERED.includes(entity));
   }
 

@@ -1,6 +1,6 @@
 import {expect, test} from 'vitest';
-import type {Database} from '#/db/database';
 import {mergeMaterials} from '#/assistant/audit/merge-materials';
+import type {Database} from '#/db/database';
 import {deletePurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createMove, deleteMove, updateMove} from '#/ledger/stock/moves';
@@ -8,10 +8,10 @@ import {placeQty} from '#/ledger/stock/places';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {teamHasOutgoing} from '#/sync/capture/state';
+import {forgetTeamSync} from '#/sync/pass/sync-team';
 import {takeCopy} from '../../../../tests/backup/copies';
 import {column, openSyncingBooks} from '../../../../tests/sync/syncing-books';
 import type {Waiting} from '../../../../tests/sync/syncing-phone';
-import {forgetTeamSync} from '#/sync/pass/sync-team';
 
 const DAY = '2026-03-10';
 

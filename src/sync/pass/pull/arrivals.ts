@@ -4,9 +4,9 @@ import type {RemoteRecord} from '#/server/formats/team-records';
 import {DICTIONARIES} from '#/sync/capture/entity-order';
 import {PARENTS} from '#/sync/capture/statements';
 import type {Change} from '#/sync/pass/rivals/later-change';
-import type {Slice} from './slices';
 import type {Known} from '#/sync/pass/versions';
 import {knownOf} from '#/sync/pass/versions';
+import type {Slice} from './slices';
 
 /** A record that is newer than what the phone knows, beside what the phone has of it. */
 export interface Arrival extends Known {

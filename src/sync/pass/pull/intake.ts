@@ -4,8 +4,7 @@ import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import {openForTeamTx} from '#/sync/capture/opening';
 import {withoutCapture} from '#/sync/capture/state';
 import {captureAdopted, dropSame} from '#/sync/pass/copies/adopted-rows';
-import type {Arrival} from './arrivals';
-import {arrivals, isRestored} from './arrivals';
+import {RestoredCopy} from '#/sync/pass/copies/restored-copy';
 import {
   deletedPlacesOf,
   hasRecords,
@@ -19,19 +18,20 @@ import {
   REFIGURED,
   waitingState,
 } from '#/sync/pass/rivals/later-change';
+import {RivalVersions} from '#/sync/pass/rivals/rival-versions';
+import {reviveDeletedWith, Settlement} from '#/sync/pass/rivals/settlement';
+import {laterTwins, retireTwins, takeInTwin} from '#/sync/pass/rivals/twins';
 import {noteMerged} from '#/sync/pass/stock/left-stock';
 import type {TouchedPlaces} from '#/sync/pass/stock/object-stock';
 import {undoneInWarehouse} from '#/sync/pass/stock/own-warehouse';
-import {withoutKnownPayouts} from './payout-expenses';
 import {noteReceived} from '#/sync/pass/stock/received-prices';
-import {applyRows, ClashError} from './remote-rows';
-import {RestoredCopy} from '#/sync/pass/copies/restored-copy';
-import {RivalVersions} from '#/sync/pass/rivals/rival-versions';
-import {reviveDeletedWith, Settlement} from '#/sync/pass/rivals/settlement';
-import type {Slice} from './slices';
 import {applyStockRows} from '#/sync/pass/stock/stock-rows';
-import {laterTwins, retireTwins, takeInTwin} from '#/sync/pass/rivals/twins';
 import {leaveOutbox, newerRecords, setVersions} from '#/sync/pass/versions';
+import type {Arrival} from './arrivals';
+import {arrivals, isRestored} from './arrivals';
+import {withoutKnownPayouts} from './payout-expenses';
+import {applyRows, ClashError} from './remote-rows';
+import type {Slice} from './slices';
 
 /** Both phones have heard the same: that a customer has accepted his bill, or what the desk has set. */
 function isSameEdit(db: Database, record: RemoteRecord): boolean {
@@ -44,7 +44,9 @@ function isSameEdit(db: Database, record: RemoteRecord): boolean {
 const isRefigured = ({record, here}: Arrival) =>
   REFIGURED.includes(record.entity) && here !== null && !(here.deleted && record.deleted);
 
-const namesOf = (found: readonly Arrival[]) => found.map(({record}) => record);
+const recordsIn = (found: readonly Arrival[]) => found.map(({record}) => record);
+
+const idsOf = (records: readonly RemoteRecord[]) => records.map(({id}) => id);
 
 /**
  * Decides what one pull does to the books. All slices go through `survey`, then all through `apply`,
@@ -68,7 +70,7 @@ export class Intake {
   }
 
   needsSurveyOf(entity: Entity): boolean {
-    return this.copy.needsSurveyOf({entity});
+    return this.copy.needsSurveyOf(entity);
   }
 
   survey(db: Database, slice: Slice): void {
@@ -80,12 +82,12 @@ export class Intake {
   toApply(db: Database, slice: Slice): RemoteRecord[] {
     // Whatever the server holds of stock is taken, and summed anew.
     if (slice.entity === 'material_stock') return [...slice.records];
-    return namesOf(this.winners(db, arrivals(db, withoutKnownPayouts(db, slice))));
+    return recordsIn(this.winners(db, arrivals(db, withoutKnownPayouts(db, slice))));
   }
 
   apply(tx: Database, slice: Slice): void {
     const {entity, records} = slice;
-    const ids = records.map(({id}) => id);
+    const ids = idsOf(records);
     this.places?.note(tx, entity, ids);
     if (entity === 'material_stock') applyStockRows(tx, newerRecords(tx, records));
     else this.takeIn(tx, withoutKnownPayouts(tx, slice));
@@ -103,27 +105,21 @@ export class Intake {
     }
     const winners = this.winners(tx, found);
     if (winners.length === 0) return;
-    const arrived = namesOf(winners);
+    const arrived = recordsIn(winners);
     const later = laterTwins(tx, entity, arrived);
     const records = arrived.map(record =>
       later.has(record) ? {...record, deleted: true} : record,
     );
     const twins = retireTwins(tx, entity, records, {settles: this.settlement !== null});
     noteMerged(tx, entity, records);
-    const givenUp = namesOf(winners.filter(({waits}) => waits));
-    const ids = givenUp.map(({id}) => id);
-    undoneInWarehouse(tx, entity, ids, this.deps, () =>
+    const givenUp = recordsIn(winners.filter(({waits}) => waits));
+    undoneInWarehouse(tx, entity, idsOf(givenUp), this.deps, () =>
       withoutCapture(tx, () => applyRows(tx, entity, records)),
     );
-    noteReceived(
-      tx,
-      entity,
-      records.map(({id}) => id),
-      this.deps,
-    );
+    noteReceived(tx, entity, idsOf(records), this.deps);
     leaveOutbox(tx, givenUp);
     const isNew = (arrival: Arrival) => entity !== 'objects' || !isRestored(arrival);
-    setVersions(tx, namesOf(winners.filter(isNew)));
+    setVersions(tx, recordsIn(winners.filter(isNew)));
     for (const twin of twins) takeInTwin(tx, twin);
     if (entity === 'objects') for (const winner of winners) this.revive(tx, winner);
   }

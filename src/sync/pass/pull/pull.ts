@@ -4,16 +4,16 @@ import {PullResult} from '#/server/formats/team-records';
 import {FILE_FIELDS, TEAM_FIELDS} from '#/sync/capture/fields';
 import {checkContent, namesFile} from '#/sync/capture/record-check';
 import {teamHasOutgoing} from '#/sync/capture/state';
+import type {RunParts} from '#/sync/pass/run-parts';
+import {noteUnsummed, sumUnsummed} from '#/sync/pass/stock/object-stock';
+import {priceReceived} from '#/sync/pass/stock/received-prices';
+import type {TeamStore} from '#/sync/pass/store';
+import {newerRecords} from '#/sync/pass/versions';
 import type {Incoming} from './incoming';
 import {incomingOf} from './incoming';
 import {Intake} from './intake';
-import {noteUnsummed, sumUnsummed} from '#/sync/pass/stock/object-stock';
-import {priceReceived} from '#/sync/pass/stock/received-prices';
-import type {RunParts} from '#/sync/pass/run-parts';
 import type {Slice} from './slices';
 import {slicesOf} from './slices';
-import type {TeamStore} from '#/sync/pass/store';
-import {newerRecords} from '#/sync/pass/versions';
 
 export function incomingFor(store: TeamStore): Incoming {
   return incomingOf(store.db, store.space(), () => store.maxVersion());

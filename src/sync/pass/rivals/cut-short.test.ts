@@ -1,9 +1,9 @@
 import {expect, test} from 'vitest';
 import {updatePurchase} from '#/ledger/buying/purchase-edits';
 import {placeQty} from '#/ledger/stock/places';
+import {forgetTeamSync} from '#/sync/pass/sync-team';
 import {column, openSyncingBooks} from '../../../../tests/sync/syncing-books';
 import type {Waiting} from '../../../../tests/sync/syncing-phone';
-import {forgetTeamSync} from '#/sync/pass/sync-team';
 
 test('the later of two corrections stands alone although the app is ended while it settles them', async () => {
   let [isSettling, waited, limit] = [false, 0, 0];

@@ -10,8 +10,8 @@ import {standing} from '#/ledger/trash/versions';
 import {TouchedPlaces} from '#/sync/pass/stock/object-stock';
 import {undoneInWarehouse} from '#/sync/pass/stock/own-warehouse';
 import {noteReceived} from '#/sync/pass/stock/received-prices';
-import {entityOf, retire} from './rival-versions';
 import {knownOf} from '#/sync/pass/versions';
+import {entityOf, retire} from './rival-versions';
 
 // Two devices that had the same record in their trash may both have brought it back. Only one of the
 // two may count: a corrected one before one that is as it was, else the one that was sent first.

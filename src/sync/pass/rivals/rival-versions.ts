@@ -8,10 +8,10 @@ import type {TrashKind} from '#/ledger/trash/trash';
 import {putInTrash} from '#/ledger/trash/trash';
 import {standing, versionsSince} from '#/ledger/trash/versions';
 import type {Entity, RemoteRecord} from '#/server/formats/team-records';
-import type {Change} from './later-change';
 import type {TouchedPlaces} from '#/sync/pass/stock/object-stock';
 import {undoneInWarehouse} from '#/sync/pass/stock/own-warehouse';
 import {knownOf, setVersions} from '#/sync/pass/versions';
+import type {Change} from './later-change';
 
 // An edit deletes a record and makes a new one. Where two devices have edited the same one, both new
 // ones would stand, and its money and material would count twice. The earlier one goes into the trash.
@@ -140,8 +140,10 @@ export function retire(tx: Database, entity: Entity, id: string, deps: ServiceDe
   const at = deps.now();
   const rows: [Entity, string][] = [...(PARTS[entity] ?? []), [entity, 'id']];
   for (const [part, link] of rows) {
+    // No correction is to bring it back.
+    const forget = part === 'stock_moves' ? sql`, asked_qty = NULL` : sql``;
     tx.run(sql`
-      UPDATE ${sql.identifier(part)} SET deleted_at = ${at}, updated_at = ${at}
+      UPDATE ${sql.identifier(part)} SET deleted_at = ${at}, updated_at = ${at}${forget}
       WHERE ${sql.identifier(link)} = ${id} AND deleted_at IS NULL`);
   }
 }

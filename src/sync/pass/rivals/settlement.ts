@@ -6,14 +6,14 @@ import type {Entity, RemoteRecord, WireRecord} from '#/server/formats/team-recor
 import {withoutCapture} from '#/sync/capture/state';
 import {literal, touchRows} from '#/sync/capture/statements';
 import {arrivals, isRestored} from '#/sync/pass/pull/arrivals';
+import {applyRows} from '#/sync/pass/pull/remote-rows';
+import type {Slice} from '#/sync/pass/pull/slices';
+import {knownOf, leaveOutbox, newerRecords, setVersions} from '#/sync/pass/versions';
 import {deletedPlacesOf, hasUnsentRecords, unsentDeletions} from './deleted-objects';
 import type {Change} from './later-change';
 import {isLater, waitingState} from './later-change';
-import {applyRows} from '#/sync/pass/pull/remote-rows';
 import type {RivalVersions} from './rival-versions';
-import type {Slice} from '#/sync/pass/pull/slices';
 import {laterTwins} from './twins';
-import {knownOf, leaveOutbox, newerRecords, setVersions} from '#/sync/pass/versions';
 
 /** What is deleted together with a row, and the column that names it. */
 const DELETED_WITH: Partial<Record<Entity, [Entity, string][]>> = {

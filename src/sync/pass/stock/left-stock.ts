@@ -10,8 +10,8 @@ import {idNow, noteSuccessor} from '#/ledger/successors';
 import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import {withoutCapture} from '#/sync/capture/state';
 import {hasVersion} from '#/sync/capture/statements';
-import {MOVES_STOCK} from './object-stock';
 import {recountStock} from '#/sync/pass/pull/remote-rows';
+import {MOVES_STOCK} from './object-stock';
 
 // Another device may merge or delete a material of which this one has stock that it doesn't know of:
 // in the warehouse, which is each phone's own, or not sent yet. Nobody sees the stock of a deleted card.

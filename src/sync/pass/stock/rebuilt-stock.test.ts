@@ -1,7 +1,7 @@
 import {expect, test} from 'vitest';
 import {deletePurchase} from '#/ledger/buying/purchase-edits';
-import {placeQty} from '#/ledger/stock/places';
 import {createManualPurchase} from '#/ledger/buying/purchases';
+import {placeQty} from '#/ledger/stock/places';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {openSyncingBooks} from '../../../../tests/sync/syncing-books';
 

@@ -2,9 +2,9 @@ import {expect, test} from 'vitest';
 import {deletePurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {forgetTeamSync} from '#/sync/pass/sync-team';
 import {column, openSyncingBooks} from '../../../../tests/sync/syncing-books';
 import type {SyncingPhone, Waiting} from '../../../../tests/sync/syncing-phone';
-import {forgetTeamSync} from '#/sync/pass/sync-team';
 
 type Device = Pick<SyncingPhone, 'db' | 'deps' | 'sync'>;
 
