@@ -20,6 +20,7 @@ import {
 } from '#/sync/capture/state';
 import {Intake} from '#/sync/pass/pull/intake';
 import {applyRows, recountStock} from '#/sync/pass/pull/remote-rows';
+import type {Slice} from '#/sync/pass/pull/slices';
 import {slicesOf} from '#/sync/pass/pull/slices';
 import {TouchedPlaces} from '#/sync/pass/stock/object-stock';
 import {ERROR_TEXT_MAX, failureReason} from './failures';
@@ -315,7 +316,8 @@ export class TeamStore {
       const slices = slicesOf(records);
       for (const slice of slices) intake.survey(tx, slice);
       for (const slice of slices) intake.apply(tx, slice);
-      for (const slice of slices) if (slice.entity === 'objects') intake.adopt(tx, slice);
+      const turn = ({entity}: Slice) => Number(entity === 'objects');
+      for (const slice of slices.sort((a, b) => turn(a) - turn(b))) intake.adopt(tx, slice);
       intake.finish(tx);
       places.sum(tx, this.deps);
       writeTeamState(tx, {cursor});

@@ -49,8 +49,8 @@ const recordsIn = (found: readonly Arrival[]) => found.map(({record}) => record)
 const idsOf = (records: readonly RemoteRecord[]) => records.map(({id}) => id);
 
 /**
- * Decides what one pull does to the books. All slices go through `survey`, then all through `apply`,
- * and `finish` ends it.
+ * Decides what one pull does to the books. All slices go through `survey`, then each through `apply` and
+ * `adopt`, and `finish` ends it.
  */
 export class Intake {
   private readonly copy = new RestoredCopy();
@@ -92,8 +92,6 @@ export class Intake {
     if (entity === 'material_stock') applyStockRows(tx, newerRecords(tx, records));
     else this.takeIn(tx, withoutKnownPayouts(tx, slice));
     this.places?.note(tx, entity, ids);
-    // A restored object stays at the version 0 till the end, so that a repeat still knows it for one.
-    if (entity !== 'objects') this.adopt(tx, slice);
   }
 
   private takeIn(tx: Database, slice: Slice): void {
@@ -132,7 +130,10 @@ export class Intake {
     openForTeamTx(tx, record.id, this.deps);
   }
 
-  /** Where the phone's row stands, it only takes the revision, and goes to the server. */
+  /**
+   * Where the phone's row stands, it only takes the revision, and goes to the server. Objects come last:
+   * a restored one stays at the version 0 till then, so that a repeat still knows it for one.
+   */
   adopt(tx: Database, {entity, records}: Slice): void {
     const taken = newerRecords(tx, records).filter(record => !this.isOpen(record));
     setVersions(tx, taken);

@@ -106,24 +106,21 @@ async function applyInSlices(parts: RunParts, incoming: Incoming): Promise<void>
     slice => intake.toApply(db, slice),
     () => teamHasOutgoing(db),
   );
-  const remove = ({entity, records}: Slice) => {
-    incoming.noteRevisions(records);
+  const adopt = (slice: Slice) => {
+    store.receiving(tx => intake.adopt(tx, slice));
+    incoming.noteRevisions(slice.records);
     // What is still to be settled stays, for the next pull if this one fails.
-    incoming.remove({entity, records: records.filter(record => !intake.isOpen(record))});
+    incoming.remove({...slice, records: slice.records.filter(record => !intake.isOpen(record))});
   };
-  await each(slice => {
+  await each(async slice => {
     store.receiving(tx => {
       noteUnsummed(tx, store.deps);
       intake.apply(tx, slice);
     });
-    if (slice.entity !== 'objects') remove(slice);
+    if (slice.entity === 'objects') return;
+    await pause();
+    adopt(slice);
   });
-  await each(
-    slice => {
-      store.receiving(tx => intake.adopt(tx, slice));
-      remove(slice);
-    },
-    entity => entity === 'objects',
-  );
+  await each(adopt, entity => entity === 'objects');
   store.receiving(tx => intake.finish(tx));
 }

@@ -28,28 +28,26 @@ const PLACES: Partial<Record<Entity, string>> = {
   material_stock: 'SELECT id, object_id, material_id FROM material_stock',
 };
 
+function placesWhere(tx: Database, entity: Entity, condition: SQL): [string, string][] {
+  const places = PLACES[entity];
+  if (!places) return [];
+  return tx.values(sql`
+    SELECT DISTINCT object_id, material_id FROM (${sql.raw(places)})
+    WHERE ${condition} AND object_id IS NOT NULL`);
+}
+
+function sumAt(tx: Database, object: string, materials: readonly string[], deps: ServiceDeps) {
+  sumStock(tx, object, materials, deps);
+  recountStock(tx, materials);
+}
+
 /** The places that a pull touches, by what its records are before and after. */
 export class TouchedPlaces {
   private readonly materials = new Map<string, Set<string>>();
 
   note(tx: Database, entity: Entity, ids: readonly string[]): void {
     const isNamed = sql`id IN (SELECT value FROM json_each(${JSON.stringify(ids)}))`;
-    if (ids.length > 0) this.add(tx, entity, isNamed);
-  }
-
-  noteObject(tx: Database, id: string): void {
-    for (const entity of [...MOVES_STOCK, 'material_stock'] as const) {
-      this.add(tx, entity, sql`object_id = ${id}`);
-    }
-  }
-
-  private add(tx: Database, entity: Entity, condition: SQL): void {
-    const places = PLACES[entity];
-    if (!places) return;
-    const rows = tx.values<[string, string]>(sql`
-      SELECT DISTINCT object_id, material_id FROM (${sql.raw(places)})
-      WHERE ${condition} AND object_id IS NOT NULL`);
-    for (const [object, material] of rows) {
+    for (const [object, material] of placesWhere(tx, entity, isNamed)) {
       this.materials.set(object, (this.materials.get(object) ?? new Set()).add(material));
     }
   }
@@ -59,15 +57,14 @@ export class TouchedPlaces {
     // Stock on a crew's object follows what the crew's owner has handed over, of which no record tells.
     const crewObjects = brigadeObjectIds(tx);
     for (const [object, materials] of this.materials) {
-      if (crewObjects.has(object)) continue;
-      sumStock(tx, object, [...materials], deps);
-      recountStock(tx, [...materials]);
+      if (!crewObjects.has(object)) sumAt(tx, object, [...materials], deps);
     }
-    this.materials.clear();
   }
 }
 
 const UNSUMMED = 'team_unsummed';
+
+const MATERIALS_AT_ONCE = 20;
 
 /**
  * For a pull of many transactions, in the first of them: if the app is ended meanwhile, no later pull
@@ -79,13 +76,19 @@ export function noteUnsummed(tx: Database, deps: ServiceDeps): void {
 
 export async function sumUnsummed(db: Database, deps: ServiceDeps, pause: Pause): Promise<void> {
   if (!getSetting(db, UNSUMMED)) return;
-  for (const [id] of db.values<[string]>(sql`SELECT id FROM objects`)) {
-    immediately(db, tx => {
-      const places = new TouchedPlaces();
-      places.noteObject(tx, id);
-      places.sum(tx, deps);
-    });
-    await pause();
+  const objects = sql`
+    SELECT id FROM objects WHERE id NOT IN (SELECT object_id FROM brigade_links)`;
+  for (const [id] of db.values<[string]>(objects)) {
+    const isThere = sql`object_id = ${id}`;
+    const places = [...MOVES_STOCK, 'material_stock' as const].flatMap(entity =>
+      placesWhere(db, entity, isThere),
+    );
+    const materials = [...new Set(places.map(([, material]) => material))];
+    for (let from = 0; from < materials.length; from += MATERIALS_AT_ONCE) {
+      const some = materials.slice(from, from + MATERIALS_AT_ONCE);
+      immediately(db, tx => sumAt(tx, id, some, deps));
+      await pause();
+    }
   }
   setSetting(db, UNSUMMED, '', deps);
 }
