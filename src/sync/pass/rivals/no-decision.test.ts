@@ -86,7 +86,8 @@ async function openDevices() {
     pipeCosts: costs(of, 'writeoffs', pipe),
     drill: costs(of, 'material_uses', drill),
   });
-  return {...books, phone: books as Device, desk, acts, story};
+  const warehouse = () => placeQty(db, cable, null).own;
+  return {...books, phone: books as Device, desk, acts, story, warehouse};
 }
 
 type Books = Awaited<ReturnType<typeof openDevices>>;
@@ -116,6 +117,15 @@ test.each<[phone: Act, desk: Act, Partial<ReturnType<Books['story']>>]>([
     }
     for (const {db} of [phone, desk]) expect(story(db)).toMatchObject(outcome);
   }
+});
+
+test('what the phone had taken from its warehouse comes back there when the desk has deleted the write-off', async () => {
+  const {phone, desk, acts, warehouse} = await openDevices();
+  acts['corrects the first quantity to 1 m'](phone);
+  expect(warehouse()).toBe(-6);
+  acts['deletes the write-off'](desk);
+  for (const device of [desk, phone]) await device.sync();
+  expect(warehouse()).toBe(0);
 });
 
 test.each<[phone: Act, desk: Act, Partial<ReturnType<Books['story']>>]>([

@@ -59,7 +59,7 @@ interface Side {
 interface Outcome {
   /** None after a deletion. */
   standing: string[];
-  isEdit: boolean;
+  versions: string[];
   /** When the side has last edited or deleted it. */
   at: string;
 }
@@ -114,6 +114,7 @@ export class RivalVersions {
       const retireAll = () => losing.forEach(id => retire(tx, entity, id, deps));
       if (isLaterHere) retireAll();
       else undoneInWarehouse(tx, entity, losing, this.deps, retireAll);
+      if (entity === 'stock_moves' && lead !== 0) forgetAsked(tx, loser.versions);
       places?.note(tx, entity, losing);
       for (const id of losing) {
         if (winner.standing.length > 0) recordReplaced(tx, id, ...winner.standing);
@@ -121,7 +122,7 @@ export class RivalVersions {
       }
       if (!this.isOpen(record)) continue;
       setVersions(tx, [record]);
-      if (lead < 0 && onServer.isEdit) setGoneAt(tx, record);
+      if (lead < 0 && onServer.versions.length > 0) setGoneAt(tx, record);
     }
   }
 }
@@ -140,12 +141,17 @@ export function retire(tx: Database, entity: Entity, id: string, deps: ServiceDe
   const at = deps.now();
   const rows: [Entity, string][] = [...(PARTS[entity] ?? []), [entity, 'id']];
   for (const [part, link] of rows) {
-    // No correction is to bring it back.
-    const forget = part === 'stock_moves' ? sql`, asked_qty = NULL` : sql``;
     tx.run(sql`
-      UPDATE ${sql.identifier(part)} SET deleted_at = ${at}, updated_at = ${at}${forget}
+      UPDATE ${sql.identifier(part)} SET deleted_at = ${at}, updated_at = ${at}
       WHERE ${sql.identifier(link)} = ${id} AND deleted_at IS NULL`);
   }
+}
+
+/** No correction is to bring them back. */
+function forgetAsked(tx: Database, moves: readonly string[]): void {
+  tx.run(sql`
+    UPDATE stock_moves SET asked_qty = NULL WHERE deleted_at IS NOT NULL
+      AND id IN (SELECT value FROM json_each(${JSON.stringify(moves)}))`);
 }
 
 /** Follows the versions from the one that went at the moment, and what that side has brought back of it. */
@@ -166,7 +172,7 @@ function outcomeOf(tx: Database, {entity, id, data}: RemoteRecord, side: Side): 
         ofSide.map(({id}) => id),
       ),
     ],
-    isEdit: versions.length > 0,
+    versions: versions.map(({id}) => id),
     at: versions.reduce((at, {deleted_at}) => later(at, deleted_at ?? at), gone_at),
   };
 }

@@ -268,7 +268,7 @@ describe('what both have bought, at the same time by their clocks', () => {
 });
 
 describe('rows that two devices have made for one place', () => {
-  const both: Acts = ['adds a work', 'uses the drill'];
+  const both: Acts = ['adds a work', 'uses the drill', 'buys for the shed'];
 
   /** By a new phone, too, which meets both rows at once. */
   async function expectOneOfEach(
@@ -280,7 +280,7 @@ describe('rows that two devices have made for one place', () => {
       expect(await devices[name]!.sync(), name).toMatchObject({kind: 'done'});
     }
     for (const {db} of Object.values(devices)) {
-      expect(story(db)).toMatchObject({prices: [300, 700], uses: [DAY]});
+      expect(story(db)).toMatchObject({prices: [300, 700], uses: [DAY], metres: [7, 8]});
     }
     expectSameEverywhere();
   }

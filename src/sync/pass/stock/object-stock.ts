@@ -5,7 +5,6 @@ import type {ServiceDeps} from '#/db/deps';
 import {immediately} from '#/db/immediately';
 import {getSetting, setSetting} from '#/db/settings';
 import type {Pause} from '#/domain/waiting/pause';
-import {brigadeObjectIds} from '#/ledger/crews/links';
 import {sumStock} from '#/ledger/past/figures';
 import type {Entity} from '#/server/formats/team-records';
 import {recountStock} from '#/sync/pass/pull/remote-rows';
@@ -54,11 +53,7 @@ export class TouchedPlaces {
 
   /** Capture must be on: what differs goes to the server. */
   sum(tx: Database, deps: ServiceDeps): void {
-    // Stock on a crew's object follows what the crew's owner has handed over, of which no record tells.
-    const crewObjects = brigadeObjectIds(tx);
-    for (const [object, materials] of this.materials) {
-      if (!crewObjects.has(object)) sumAt(tx, object, [...materials], deps);
-    }
+    for (const [object, materials] of this.materials) sumAt(tx, object, [...materials], deps);
   }
 }
 
@@ -76,6 +71,7 @@ export function noteUnsummed(tx: Database, deps: ServiceDeps): void {
 
 export async function sumUnsummed(db: Database, deps: ServiceDeps, pause: Pause): Promise<void> {
   if (!getSetting(db, UNSUMMED)) return;
+  // What lies on another owner's object no record tells: he has handed it over.
   const objects = sql`
     SELECT id FROM objects WHERE id NOT IN (SELECT object_id FROM brigade_links)`;
   for (const [id] of db.values<[string]>(objects)) {

@@ -8,22 +8,20 @@ import {leaveOutbox, setVersions, withdraw} from '#/sync/pass/versions';
 interface StockRow {
   id: string;
   place: string;
-  /** Whether other devices may have it, too. */
-  isKnown: number;
 }
 
 /**
  * What the server holds of stock rows replaces the phone's, until all is summed. Two devices may have
- * made a row each for one place: of two on the server each device keeps the one with the smaller id.
- * Capture must be on: the other one is withdrawn.
+ * made a row each for one place: every device keeps the one with the smaller id. Capture must be on: the
+ * other one is withdrawn.
  */
 export function applyStockRows(tx: Database, records: readonly RemoteRecord[]): void {
   const live = records.filter(({deleted}) => !deleted);
   const standing = new Map<string, string>();
   const rows = [...rowsBeside(tx, live), ...live.map(asRow)];
-  for (const {id, place, isKnown} of rows) {
+  for (const {id, place} of rows) {
     const other = standing.get(place);
-    if (isKnown && (!other || id < other)) standing.set(place, id);
+    if (!other || id < other) standing.set(place, id);
   }
   const isRefused = ({id, place}: StockRow) => standing.get(place) !== id;
   const leaving = JSON.stringify(rows.filter(isRefused).map(({id}) => id));
@@ -39,7 +37,7 @@ export function applyStockRows(tx: Database, records: readonly RemoteRecord[]): 
 }
 
 const asRow = ({id, data}: RemoteRecord): StockRow => ({
-  ...{id, isKnown: 1},
+  id,
   place: `${data.material_id as string} ${data.object_id as string}`,
 });
 
@@ -49,8 +47,7 @@ function rowsBeside(tx: Database, records: readonly RemoteRecord[]): StockRow[] 
     records.map(({id, data}) => [id, data.material_id, data.object_id]),
   );
   return tx.all<StockRow>(sql`
-    SELECT here.id, here.material_id || ' ' || here.object_id AS place, EXISTS (
-      SELECT 1 FROM _team_versions WHERE entity = 'material_stock' AND record_id = here.id) AS isKnown
+    SELECT here.id, here.material_id || ' ' || here.object_id AS place
     FROM json_each(${places}) record CROSS JOIN material_stock here
     WHERE here.material_id = record.value ->> 1 AND here.object_id = record.value ->> 2
       AND here.id NOT IN (SELECT value ->> 0 FROM json_each(${places}))`);

@@ -1,0 +1,74 @@
+import {expect, test} from 'vitest';
+import {deletePurchase} from '#/ledger/buying/purchase-edits';
+import {createMove, deleteMove, updateMove} from '#/ledger/stock/moves';
+import {placeQty} from '#/ledger/stock/places';
+import {restoreFromTrash} from '#/ledger/trash/restore';
+import {listTrash} from '#/ledger/trash/trash';
+import {column, openSyncingBooks} from '../../../../tests/sync/syncing-books';
+
+const DAY = '2026-03-10';
+
+/** 10 m of cable were bought for the house, and all of it went to the shed. */
+async function openDevices() {
+  const books = await openSyncingBooks();
+  const {db, deps, site, object, material, buy, later} = books;
+  const [material_id, shed] = [material(), object('Сарай')];
+  const purchase = buy(material_id, 10, 100, site);
+  later(60);
+  const moved = (qty: number) => ({
+    ...{material_id, from_object_id: site, to_object_id: shed},
+    ...{qty, move_date: DAY},
+  });
+  createMove(db, moved(10), deps);
+  const desk = await books.secondPhone();
+  const devices = {phone: books, desk};
+  for (const device of [books, desk, books]) await device.sync();
+  const standing = (on: typeof desk) =>
+    column(on.db, 'SELECT id FROM stock_moves WHERE deleted_at IS NULL')[0]!;
+  const acts = {
+    'deletes the purchase': on => deletePurchase(on.db, purchase, on.deps),
+    'brings the purchase back': on => {
+      const line = listTrash(on.db, on.deps).find(({kind}) => kind === 'purchase')!;
+      restoreFromTrash(on.db, line.id, on.deps);
+    },
+    'deletes the move': on => deleteMove(on.db, standing(on), on.deps),
+    'moves 4 m instead': on => updateMove(on.db, standing(on), moved(4), on.deps),
+    'moves 6 m instead': on => updateMove(on.db, standing(on), moved(6), on.deps),
+  } satisfies Record<string, (on: typeof desk) => unknown>;
+  const metres = () =>
+    [books, desk].map(device => [site, shed].map(at => placeQty(device.db, material_id, at).own));
+  return {devices, acts, metres};
+}
+
+type Act = keyof Awaited<ReturnType<typeof openDevices>>['acts'];
+
+/** Without its purchase a move has nothing to carry; with the purchase it comes back, unless somebody has deleted it. */
+test.each<[onPhone: Act[], onDesk: Act[], house: number, shed: number]>([
+  [['deletes the purchase'], [], 0, 10],
+  [['deletes the purchase'], ['deletes the move'], 10, 0],
+  [['moves 4 m instead', 'deletes the purchase'], ['moves 6 m instead'], 4, 6],
+])('the phone %j, then the desk %j, and the purchase comes back', async (...given) => {
+  const [onPhone, onDesk, house, shed] = given;
+  const {devices, acts, metres} = await openDevices();
+  const {phone, desk} = devices;
+  let hour = 10;
+  const act = (device: typeof desk, names: readonly Act[]) => {
+    for (const name of names) {
+      device.deps.at(`2026-05-04T${hour++}:00:00.000Z`);
+      acts[name](device);
+    }
+  };
+  act(phone, onPhone);
+  act(desk, onDesk);
+  // Only who has corrected the same move has to decide.
+  const settles = onPhone.length > 1;
+  for (const device of [desk, phone, desk]) {
+    expect(await device.sync(settles)).toMatchObject({kind: 'done'});
+  }
+  act(phone, ['brings the purchase back']);
+  for (const device of [phone, desk]) expect(await device.sync()).toMatchObject({kind: 'done'});
+  expect(metres()).toEqual([
+    [house, shed],
+    [house, shed],
+  ]);
+});
