@@ -73,7 +73,7 @@ const TRAITS = {
   taken_shares: ['phone', 'lasting'],
   photo_errand: ['phone', 'lasting'],
   team_unpriced: ['phone'],
-  stock_explained: ['uncounted'],
+  stock_explained: [],
   team_unsummed: ['phone'],
   books_replaced_at: ['phone', 'lasting'],
   held_files: ['phone', 'lasting'],

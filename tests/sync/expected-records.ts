@@ -33,7 +33,9 @@ const STAYING = [
   ...['id', 'deleted_at', 'shared_at', 'split_zones', 'zone', 'entered_at', 'asked_qty'],
 ];
 /** Stock bookkeeping moves these, and the time with them. */
-const STAYING_OF_MATERIAL = ['stock_qty', 'customer_qty', 'avg_price', 'updated_at'];
+const STAYING_OF_MATERIAL = [
+  ...['stock_qty', 'customer_qty', 'avg_price', 'merged_at', 'merged_price', 'updated_at'],
+];
 
 /** The keys of the rows that a row names, by field. */
 export function referencesOf(row: Row): [field: string, key: string][] {

@@ -80,11 +80,14 @@ function assertAlike(keep: Material, drop: Material): void {
 }
 
 function mergeCards(tx: Database, keep: Material, drop: Material, now: string): void {
+  const average = mergedPrice(keep, drop);
   tx.update(materials)
     .set({
       stock_qty: roundQty(keep.stock_qty + drop.stock_qty),
       customer_qty: roundQty(keep.customer_qty + drop.customer_qty),
-      avg_price: mergedPrice(keep, drop),
+      avg_price: average,
+      merged_at: now,
+      merged_price: average,
       bill_price: keep.bill_price ?? drop.bill_price,
       updated_at: now,
     })

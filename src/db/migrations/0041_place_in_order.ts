@@ -8,4 +8,8 @@ ALTER TABLE material_uses ADD COLUMN entered_at text;
 ALTER TABLE stock_moves ADD COLUMN entered_at text;
 --> statement-breakpoint
 ALTER TABLE stock_moves ADD COLUMN asked_qty real;
+--> statement-breakpoint
+ALTER TABLE materials ADD COLUMN merged_at text;
+--> statement-breakpoint
+ALTER TABLE materials ADD COLUMN merged_price integer;
 `;

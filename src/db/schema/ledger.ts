@@ -77,6 +77,9 @@ export const materials = sqliteTable('materials', {
   is_reusable: flag(),
   resource_objects: integer().notNull().default(4),
   bill_price: integer(),
+  /** When another card was last merged into this one, and the average that came of it. */
+  merged_at: text(),
+  merged_price: integer(),
 });
 
 export const materialStock = sqliteTable(

@@ -3,7 +3,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {prepared} from '#/db/prepared';
-import {materialUses, stockMoves, writeoffs} from '#/db/schema/ledger';
+import {materials, materialUses, stockMoves, writeoffs} from '#/db/schema/ledger';
 import {groupBy, qtyWithUnit, roundQty} from '#/domain';
 import {isOwnerApplying} from '#/ledger/crews/guards';
 import {brigadeObjectIds} from '#/ledger/crews/links';
@@ -167,6 +167,8 @@ function save(tx: Database, record: StockRecord, deps: ServiceDeps): void {
       .set({cost: amountToStore(record.cost), updated_at})
       .where(eq(materialUses.id, record.id))
       .run();
+  } else if (record.kind === 'merged') {
+    tx.update(materials).set({merged_price: record.price}).where(eq(materials.id, record.id)).run();
   } else if (record.kind === 'moved') {
     tx.update(stockMoves)
       .set({...carried(record, updated_at), updated_at})

@@ -4,7 +4,7 @@ import type {Database} from '#/db/database';
 import type {Money} from '#/domain';
 import {roundMoney} from '#/domain';
 import type {PlaceQty} from '#/ledger/stock/places';
-import type {Brought, Held, Moved, Place, Served, StockRecord, Used} from './records';
+import type {Brought, Held, Merged, Moved, Place, Served, StockRecord, Used} from './records';
 
 // One reading for each kind of record, in the columns that tell what it did to stock.
 
@@ -43,6 +43,11 @@ const held = (tx: Database, where: SQL) =>
     SELECT 'held' AS kind, id, material_id, created_at AS at, rowid AS row, object_id AS place, part, qty
     FROM brigade_given WHERE ${where}`);
 
+const merged = (tx: Database, where: SQL) =>
+  tx.all<Merged>(sql`
+    SELECT 'merged' AS kind, id, id AS material_id, merged_at AS at, 0 AS row, merged_price AS price
+    FROM materials WHERE ${where}`);
+
 /** These purchases, write-offs, moves and uses, whether or not they stand. */
 export function recordsOf(tx: Database, ids: readonly string[]): StockRecord[] {
   const listed = sql`IN (SELECT value FROM json_each(${JSON.stringify(ids)}))`;
@@ -78,6 +83,7 @@ export function recordsAfter(tx: Database, materialId: string, after: string): S
     ...moved(tx, sql`${since} AND (deleted_at IS NULL OR ${WAITS})`),
     ...served(tx, isLive),
     ...held(tx, sql`${ofMaterial} AND created_at > ${after}`),
+    ...merged(tx, sql`id = ${materialId} AND merged_at > ${after}`),
   ];
 }
 
@@ -108,16 +114,16 @@ export interface Beginning {
   average: Money | null;
 }
 
-/** The latest moment before the given one at which the average is known: a write-off tells it. */
+/** The latest moment before the given one at which the average is known: a write-off tells it, or a merge. */
 export function beginningOf(tx: Database, materialId: string, before: string): Beginning {
+  const [merge] = merged(tx, sql`id = ${materialId} AND merged_at < ${before}`);
   const [last] = tx.all<{after: string; cost: Money; own: number}>(sql`
     SELECT created_at AS after, cost, qty - customer_qty AS own FROM writeoffs
-    WHERE material_id = ${materialId} AND created_at < ${before} AND entered_at IS NULL
-      AND cost > 0 AND qty - customer_qty >= 1 AND deleted_at IS NULL
+    WHERE material_id = ${materialId} AND created_at < ${before} AND created_at > ${merge?.at ?? ''}
+      AND entered_at IS NULL AND cost > 0 AND qty - customer_qty >= 1 AND deleted_at IS NULL
     ORDER BY rowid DESC LIMIT 1`);
-  return last
-    ? {after: last.after, average: roundMoney(last.cost / last.own)}
-    : {after: '', average: null};
+  if (last) return {after: last.after, average: roundMoney(last.cost / last.own)};
+  return merge ? {after: merge.at, average: merge.price} : {after: '', average: null};
 }
 
 /** What crews held of the material at that moment. */

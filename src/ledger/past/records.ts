@@ -60,7 +60,13 @@ export interface Held extends Entry {
   qty: Quantity;
 }
 
-export type StockRecord = Brought | Moved | Used | Served | Held;
+/** Two cards became one, and their prices one average. */
+export interface Merged extends Entry {
+  kind: 'merged';
+  price: Money;
+}
+
+export type StockRecord = Brought | Moved | Used | Served | Held | Merged;
 
 export interface Movement extends PlaceQty {
   place: Place;
@@ -94,7 +100,14 @@ export function movementsOf(record: StockRecord): Movement[] {
 }
 
 /** At one moment material comes before it is moved or used. */
-const KINDS: readonly StockRecord['kind'][] = ['held', 'brought', 'moved', 'used', 'served'];
+const KINDS: readonly StockRecord['kind'][] = [
+  'held',
+  'brought',
+  'moved',
+  'used',
+  'served',
+  'merged',
+];
 
 export function inOrder(a: StockRecord, b: StockRecord): number {
   if (a.at !== b.at) return a.at < b.at ? -1 : 1;

@@ -102,6 +102,8 @@ class Books {
       add(this.held, record.place, {...NOTHING, [record.part]: record.qty});
     } else if (record.kind === 'served') {
       this.serve(record);
+    } else if (record.kind === 'merged') {
+      this.average = record.price;
     } else {
       if (record.kind === 'brought') this.price(record);
       for (const movement of movementsOf(record)) {
@@ -154,6 +156,8 @@ class Replay {
   private readonly now: Books;
   /** They had a price, and wait for the next one that is known. */
   private unpriced: Used[] = [];
+  /** Until then two cards had prices of their own. */
+  private mixedAt = '';
 
   constructor(
     start: Moment,
@@ -178,11 +182,11 @@ class Replay {
       if (is !== record) played.push([record, is]);
       if (is.kind === 'brought' && is.part === 'own') this.priceLate(this.now.average!);
     }
-    const average = this.averageNow();
+    const average = this.averageNow(this.card.average);
     this.priceLate(average);
-    // Of cards that were merged, say, the records don't explain the prices: what came back keeps its own.
-    const isExplained = this.before.average === null || this.before.average === this.card.average;
-    if (!isExplained) for (const [was, is] of played) if (!old.has(was.id)) keepPrice(was, is);
+    for (const [was, is] of played) {
+      if (!old.has(was.id) && was.at < this.mixedAt) keepPrice(was, is);
+    }
     this.shareAgain(are, old, played);
     return {
       average,
@@ -193,6 +197,10 @@ class Replay {
 
   private again(record: StockRecord, stood: boolean): StockRecord {
     if (record.kind === 'moved') return this.move(record, stood);
+    if (record.kind === 'merged') {
+      if (this.before.average !== record.price) this.mixedAt = record.at;
+      return {...record, price: this.averageNow(record.price)};
+    }
     return record.kind === 'used' ? this.use(record, stood) : record;
   }
 
@@ -256,12 +264,12 @@ class Replay {
     }
   }
 
-  private averageNow(): Money {
-    const {average, isReusable} = this.card;
+  /** What has become of an average that the books have recorded. */
+  private averageNow(recorded: Money): Money {
     const [was, is] = [this.before.average, this.now.average];
     // Material that was used has been bought somewhere: the last known price is better than none.
-    if (is === null) return isReusable ? 0 : average;
-    return was === null ? is : Math.max(0, average + is - was);
+    if (is === null) return this.card.isReusable ? 0 : recorded;
+    return was === null ? is : Math.max(0, recorded + is - was);
   }
 
   private shareAgain(

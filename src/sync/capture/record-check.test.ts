@@ -77,7 +77,7 @@ describe('a record', () => {
 
 const STAYING: Record<string, readonly string[]> = {
   objects: ['shared_at'],
-  materials: MATERIAL_CACHES,
+  materials: [...MATERIAL_CACHES, 'merged_at', 'merged_price'],
   reports: ['split_zones'],
   report_lines: ['zone'],
   purchases: ['entered_at'],
