@@ -2,16 +2,19 @@ import {expect, test} from 'vitest';
 import {deleteBuyItem, updateBuyItem} from '#/ledger/buying/buy-list';
 import {deletePurchase, splitPurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
-import {createCashOp, deleteCashOp} from '#/ledger/money/cash';
+import {createCashOp, deleteCashOp, updateCashOp} from '#/ledger/money/cash';
 import {renameObject, setObjectStatus} from '#/ledger/objects/objects';
 import {deleteNorm, listNorms, upsertNorm} from '#/ledger/prices/norms';
 import {setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {setWorkTypePrice} from '#/ledger/prices/work-types';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteObject} from '#/ledger/trash/deletion';
+import {restoreFromTrash} from '#/ledger/trash/restore';
+import {listTrash} from '#/ledger/trash/trash';
 import {createReport, saveReport} from '#/reports/records/records';
 import {teamHasOutgoing} from '#/sync/capture/state';
 import {takeCopy} from '../../../../tests/backup/copies';
+import {expectRefused} from '../../../../tests/books/books';
 import {liveInScope, liveOnServer} from '../../../../tests/sync/expected-records';
 import {column, openSyncingBooks, PUSH} from '../../../../tests/sync/syncing-books';
 import type {SyncingPhone} from '../../../../tests/sync/syncing-phone';
@@ -169,6 +172,32 @@ test('restored twice before its answer is out, a phone keeps all that came of th
     const totals = column(device.db, 'SELECT total FROM purchases WHERE deleted_at IS NULL');
     expect(totals.sort()).toEqual([200, 500]);
   }
+});
+
+test('what the desk has corrected since does not come back from the trash of a copy', async () => {
+  const books = await openSyncingBooks();
+  const {db, deps, site, later} = books;
+  const paid = (amount: number) => ({
+    ...({kind: 'in', category: 'customer_payment', op_date: '2026-03-10'} as const),
+    ...{amount, object_id: site},
+  });
+  const payment = createCashOp(db, paid(500), deps);
+  const desk = await books.secondPhone();
+  for (const device of [books, desk]) await device.sync();
+  later(60);
+  deleteCashOp(db, payment, deps);
+  later(60);
+  desk.deps.at(deps.now());
+  updateCashOp(desk.db, payment, paid(700), desk.deps);
+  await desk.sync();
+  takeCopy(db)();
+  for (const device of [books, desk, books]) {
+    expect(await device.sync()).toMatchObject({kind: 'done', result: {pending: 0}});
+  }
+  const line = listTrash(db, deps)[0]!;
+  const refusal = 'Запись уже на месте - её исправили позже';
+  expectRefused(db, () => restoreFromTrash(db, line.id, deps), refusal);
+  expect(column(db, 'SELECT amount FROM cash_ops WHERE deleted_at IS NULL')).toEqual([700]);
 });
 
 /** What the owner has done since yesterday's copy, on the phone that is lost by now. */

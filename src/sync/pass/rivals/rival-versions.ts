@@ -67,8 +67,6 @@ interface Outcome {
 /** Of a record that two devices have edited, or one has deleted, the later act stands alone. */
 export class RivalVersions {
   private readonly found: Rivals[] = [];
-  /** Made under one id on both sides, so no version of either. */
-  private readonly common = new Set<string>();
   /** Originals of a restored copy. */
   private readonly open = new Set<string>();
 
@@ -87,7 +85,6 @@ export class RivalVersions {
 
   /** For a record that a restored copy has, too. */
   noteRestored(record: RemoteRecord, local: Change): void {
-    this.common.add(record.id);
     if (this.note(record, local)) this.open.add(record.id);
   }
 
@@ -106,9 +103,7 @@ export class RivalVersions {
       const isLaterHere = lead > 0;
       const [winner, loser] = isLaterHere ? [here, onServer] : [onServer, here];
       // A copy may be older than an earlier settling, after which both roads end in one act.
-      const losing = (lead === 0 ? [] : loser.standing).filter(
-        id => !this.common.has(id) && !winner.standing.includes(id),
-      );
+      const losing = (lead === 0 ? [] : loser.standing).filter(id => !winner.standing.includes(id));
       // As if the later act had been done to it.
       const deps = {...this.deps, now: () => winner.at};
       const retireAll = () => losing.forEach(id => retire(tx, entity, id, deps));
