@@ -2,10 +2,14 @@ import {eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {materials, materialUses} from '#/db/schema/ledger';
+import type {Quantity} from '#/domain';
 import {groupBy, roundQty} from '#/domain';
 import {materialForRevert} from '#/ledger/stock/materials';
 import {addToPlace, placeQty, placesOf} from '#/ledger/stock/places';
+import {saveRecord} from './corrections';
 import {beginningOf, heldUntil, recordsAfter, recordsAt} from './history';
+import type {StockRecord} from './records';
+import {inOrder} from './records';
 import {addUp, play} from './replay';
 
 // Figures that follow from the records, for books that have got some from another device.
@@ -19,11 +23,37 @@ export function sumStock(
 ): void {
   const records = groupBy(recordsAt(tx, objectId, materialIds), record => record.material_id);
   for (const id of materialIds) {
-    const right = addUp(records.get(id) ?? []).get(objectId) ?? {own: 0, customer: 0};
+    const its = records.get(id) ?? [];
+    const right = {own: 0, customer: 0, ...addUp(its).get(objectId)};
+    if (right.own < 0)
+      right.own = roundQty(right.own + bringBack(tx, its, objectId, -right.own, deps));
     const lying = placeQty(tx, id, objectId);
     const own = roundQty(right.own - lying.own);
     addToPlace(tx, id, objectId, {own, customer: roundQty(right.customer - lying.customer)}, deps);
   }
+}
+
+/**
+ * Corrections on two devices may each have left enough for a move to another object, and both together
+ * too little: the latest moves have carried less.
+ */
+function bringBack(
+  tx: Database,
+  records: readonly StockRecord[],
+  objectId: string,
+  lack: Quantity,
+  deps: ServiceDeps,
+): Quantity {
+  let back = 0;
+  for (const record of [...records].sort(inOrder).reverse()) {
+    const isOnward = record.kind === 'moved' && record.from === objectId && record.to !== null;
+    if (!isOnward || back === lack) continue;
+    const by = Math.min(record.qty, roundQty(lack - back));
+    back = roundQty(back + by);
+    saveRecord(tx, {...record, qty: roundQty(record.qty - by)}, deps);
+    sumStock(tx, record.to!, [record.material_id], deps);
+  }
+  return back;
 }
 
 /**
