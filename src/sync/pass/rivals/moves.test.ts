@@ -72,3 +72,26 @@ test.each<[onPhone: Act[], onDesk: Act[], house: number, shed: number]>([
     [house, shed],
   ]);
 });
+
+test('a move that was corrected before and after it had nothing to carry stands alone when the purchase comes back', async () => {
+  const {devices, acts, metres} = await openDevices();
+  const {phone, desk} = devices;
+  const steps: [typeof desk, Act][] = [
+    [desk, 'moves 4 m instead'],
+    [phone, 'deletes the purchase'],
+    [desk, 'moves 6 m instead'],
+  ];
+  for (const [hour, [device, name]] of steps.entries()) {
+    device.deps.at(`2026-05-04T1${hour}:00:00.000Z`);
+    acts[name](device);
+  }
+  for (const device of [phone, desk, phone]) {
+    expect(await device.sync(device === desk)).toMatchObject({kind: 'done'});
+  }
+  acts['brings the purchase back'](phone);
+  for (const device of [phone, desk]) expect(await device.sync()).toMatchObject({kind: 'done'});
+  expect(metres()).toEqual([
+    [4, 6],
+    [4, 6],
+  ]);
+});

@@ -115,19 +115,20 @@ export class RivalVersions {
         if (winner.standing.length > 0) recordReplaced(tx, id, ...winner.standing);
         putInTrash(tx, KINDS[entity]!, id, this.deps);
       }
-      if (!this.isOpen(record)) continue;
-      setVersions(tx, [record]);
-      if (lead < 0 && onServer.versions.length > 0) setGoneAt(tx, record);
+      if (this.isOpen(record)) setVersions(tx, [record]);
+      if (lead === 0 || winner.versions.length === 0) continue;
+      setGoneAt(tx, record, isLaterHere ? goneHere : updated_at);
     }
   }
 }
 
 const later = (a: string, b: string) => (Date.parse(b) > Date.parse(a) ? b : a);
 
-/** The time of the original tells which versions came of it. */
-function setGoneAt(tx: Database, {entity, id, updated_at: at}: RemoteRecord): void {
+/** The time of the original tells which versions came of it, also where the other side deleted it later. */
+function setGoneAt(tx: Database, {entity, id}: RemoteRecord, at: string): void {
   const table = sql.identifier(entity);
-  tx.run(sql`UPDATE ${table} SET deleted_at = ${at}, updated_at = ${at} WHERE id = ${id}`);
+  tx.run(sql`
+    UPDATE ${table} SET deleted_at = ${at}, updated_at = ${at} WHERE id = ${id} AND deleted_at <> ${at}`);
 }
 
 /** The version goes at the moment that `deps` tell. */

@@ -170,6 +170,25 @@ test.each<[TrashKind, phone: Acts, desk: Acts, Partial<Story>]>([
   },
 );
 
+test.each(['phone', 'desk'])(
+  'a payment that was corrected both before and after its deletion does not come back from the trash: the %s sends first',
+  async first => {
+    const {devices, act, story, expectSameEverywhere} = await openDevices();
+    const {phone, desk, tablet} = devices as Record<'phone' | 'desk' | 'tablet', Device>;
+    act('desk', ['corrects the payment to 2000'], 0);
+    act('phone', ['deletes the payment'], 1);
+    act('desk', ['corrects the payment to 3000'], 2);
+    act('phone', [], 3);
+    const inTurn = first === 'phone' ? [phone, desk] : [desk, phone];
+    for (const device of [...inTurn, ...inTurn, tablet]) await device.sync(true);
+    const [line] = listTrash(phone.db, phone.deps);
+    const refusal = 'Запись уже на месте - её исправили позже';
+    expectRefused(phone.db, () => restoreFromTrash(phone.db, line!.id, phone.deps), refusal);
+    expect(story(phone.db)).toMatchObject({money: [900, 1000, 3000]});
+    expectSameEverywhere();
+  },
+);
+
 test.each([
   ['the version that had lost', 0],
   ['the version that had stood', 1],
