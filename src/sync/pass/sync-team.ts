@@ -10,6 +10,7 @@ import type {TeamState} from '#/sync/capture/state';
 import {readTeamState, teamSyncNeeded, writeTeamState} from '#/sync/capture/state';
 import {forgetIncoming} from '#/sync/pass/pull/incoming';
 import {ClashError} from '#/sync/pass/pull/remote-rows';
+import {handOnKeptTools} from '#/sync/pass/rivals/kept-tools';
 import {joinPresetTwins} from '#/sync/pass/rivals/preset-twins';
 import {joinRestored} from '#/sync/pass/rivals/restored-twice';
 import {keepLeftStock} from '#/sync/pass/stock/left-stock';
@@ -132,6 +133,7 @@ class StepStore extends TeamStore {
     await keepLeftStock(this.db, this.deps, this.pause);
     await joinPresetTwins(this.db, this.deps, {isNew: isFirst, pause: this.pause});
     joinRestored(this.db, this.deps);
+    handOnKeptTools(this.db);
   }
 }
 

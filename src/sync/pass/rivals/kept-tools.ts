@@ -1,0 +1,31 @@
+import {and, eq, isNotNull, isNull} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {immediately} from '#/db/immediately';
+import {materialUses, outputs} from '#/db/schema/ledger';
+import {standing} from '#/ledger/trash/versions';
+
+/**
+ * An edited output hands its tools on to the new version. Where another device has changed their cost
+ * later, they still name the old one, and would outlast the work. Capture must be on.
+ */
+export function handOnKeptTools(db: Database): void {
+  const left = db
+    .select({id: materialUses.id, output: outputs.id, object: outputs.object_id})
+    .from(materialUses)
+    .innerJoin(outputs, eq(outputs.id, materialUses.output_id))
+    .where(and(isNull(materialUses.deleted_at), isNotNull(outputs.deleted_at)))
+    .all();
+  for (const {id, output, object} of left) {
+    const versions = standing(db, 'output', [output]);
+    const heir = db
+      .select({id: outputs.id, object: outputs.object_id})
+      .from(outputs)
+      .where(eq(outputs.id, versions[0] ?? ''))
+      .get();
+    if (heir?.object !== object) continue;
+    // The time of the last change stays: a device that has changed the use since knows better.
+    immediately(db, tx =>
+      tx.update(materialUses).set({output_id: heir.id}).where(eq(materialUses.id, id)).run(),
+    );
+  }
+}
