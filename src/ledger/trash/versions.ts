@@ -81,20 +81,27 @@ interface Trashed {
   trashedAt: string;
 }
 
+/** What the edits of other devices have made of a record that lies in this one's trash. */
+export function versionsElsewhere(db: Database, {kind, recordId, trashedAt}: Trashed): string[] {
+  const versioned = VERSIONED[kind];
+  if (!versioned) return [];
+  // A record that only this device has deleted went when it came into the trash.
+  const gone = db.all<Gone>(sql`
+    SELECT created_at, deleted_at AS gone_at FROM ${sql.identifier(versioned.table)}
+    WHERE id = ${recordId} AND deleted_at <> ${trashedAt}`);
+  return gone.flatMap(record => versionsSince(db, kind, record).map(({id}) => id));
+}
+
 /**
  * Two devices have deleted or corrected the record, and what came of the other one's act is in the
  * books, or came back into them.
  */
-export function hasOtherVersion(db: Database, {kind, recordId, trashedAt}: Trashed): boolean {
+export function hasOtherVersion(db: Database, trashed: Trashed): boolean {
+  const {kind, recordId} = trashed;
   const versioned = VERSIONED[kind];
   if (!versioned) return false;
   const table = sql.identifier(versioned.table);
-  // A record that only this device has deleted went when it came into the trash.
-  const gone = db.all<Gone>(sql`
-    SELECT created_at, deleted_at AS gone_at FROM ${table}
-    WHERE id = ${recordId} AND deleted_at <> ${trashedAt}`);
-  const later = gone.flatMap(record => versionsSince(db, kind, record).map(({id}) => id));
-  if (standing(db, kind, later).length > 0) return true;
+  if (standing(db, kind, versionsElsewhere(db, trashed)).length > 0) return true;
 
   const broughtBack = db.all<Gone & {restored_id: string}>(sql`
     SELECT r.created_at, r.deleted_at AS gone_at, t.restored_id

@@ -6,7 +6,7 @@ import {trash} from '#/db/schema/records';
 import {recordReplaced} from '#/ledger/crews/record-hooks';
 import {restoredBeside} from '#/ledger/trash/restored-ids';
 import type {TrashKind} from '#/ledger/trash/trash';
-import {standing} from '#/ledger/trash/versions';
+import {standing, versionsElsewhere} from '#/ledger/trash/versions';
 import {TouchedPlaces} from '#/sync/pass/stock/object-stock';
 import {undoneInWarehouse} from '#/sync/pass/stock/own-warehouse';
 import {noteReceived} from '#/sync/pass/stock/received-prices';
@@ -20,6 +20,8 @@ interface Restored {
   kind: TrashKind;
   mine: string;
   theirs: string;
+  /** Theirs never was in the trash: an edit had made it before this device heard of any. */
+  isVersion: boolean;
 }
 
 /** Once a pull has brought what the other devices did. Capture must be on. */
@@ -29,28 +31,41 @@ export function joinRestored(db: Database, deps: ServiceDeps): void {
 
 function restoredTwice(db: Database): Restored[] {
   return db
-    .select({kind: trash.kind, mine: trash.restored_id})
+    .select({
+      kind: trash.kind,
+      mine: trash.restored_id,
+      recordId: trash.record_id,
+      trashedAt: trash.created_at,
+    })
     .from(trash)
     .where(isNotNull(trash.restored_id))
     .all()
-    .flatMap(line => {
+    .flatMap(({recordId, trashedAt, ...line}) => {
       const [kind, mine] = [line.kind as TrashKind, line.mine!];
       const entity = entityOf(kind);
       if (!entity) return [];
-      return restoredBeside(db, entity, mine).map(theirs => ({kind, mine, theirs}));
+      const pair = (isVersion: boolean) => (theirs: string) => ({kind, mine, theirs, isVersion});
+      return [
+        ...restoredBeside(db, entity, mine).map(pair(false)),
+        ...versionsElsewhere(db, {kind, recordId, trashedAt}).map(pair(true)),
+      ];
     });
 }
 
-function keepOne(tx: Database, {kind, mine, theirs}: Restored, deps: ServiceDeps): void {
+function keepOne(tx: Database, {kind, mine, theirs, isVersion}: Restored, deps: ServiceDeps): void {
   const entity = entityOf(kind)!;
-  const [here, there] = [standing(tx, kind, [mine]), standing(tx, kind, [theirs])];
+  const here = standing(tx, kind, [mine]);
+  // What has taken the place of both is one.
+  const there = standing(tx, kind, [theirs]).filter(id => !here.includes(id));
   if (here.length === 0 || there.length === 0) return;
   const isSent = knownOf(
     tx,
     here.map(id => ({entity, id})),
   ).some(({version}) => version > 0);
   const isCorrected = !here.includes(mine);
-  const isMineKept = isCorrected === there.includes(theirs) ? isCorrected : isSent && mine < theirs;
+  const isMineFirst =
+    isCorrected === there.includes(theirs) ? isCorrected : isSent && mine < theirs;
+  const isMineKept = isMineFirst && !isVersion;
   // The other device knows of both as well, and takes back its own.
   if (isMineKept && isSent) return;
   const [kept, dropped] = isMineKept ? [here, there] : [there, here];

@@ -189,6 +189,28 @@ test.each(['phone', 'desk'])(
   },
 );
 
+test.each<[Act, Act, Partial<Story>]>([
+  ['deletes the payment', 'corrects the payment to 3000', {money: [900, 1000, 3000]}],
+  ['deletes the output', 'corrects the output to 4 m', {earned: [1200]}],
+  ['deletes the write-off', 'corrects the write-off to 5 m', {metres: [5, 0]}],
+])(
+  'the phone %j and brings it back before it hears that the desk %j: only the corrected one stands',
+  async (deletes, corrects, outcome) => {
+    const {devices, act, story, expectSameEverywhere} = await openDevices();
+    const {phone, desk, tablet} = devices as Record<'phone' | 'desk' | 'tablet', Device>;
+    act('phone', [deletes], 0);
+    await phone.sync();
+    act('desk', [corrects], 1);
+    await desk.sync(true);
+    act('phone', ['brings back what it deleted last'], 2);
+    for (const device of [phone, desk, tablet, phone]) {
+      expect(await device.sync()).toMatchObject(DONE);
+    }
+    expect(story(desk.db)).toMatchObject(outcome);
+    expectSameEverywhere();
+  },
+);
+
 test.each([
   ['the version that had lost', 0],
   ['the version that had stood', 1],
