@@ -3,6 +3,7 @@ import {DomainError} from '#/db/domain-error';
 import {hasAny} from '#/db/has-rows';
 import {teamPayouts} from '#/db/schema/team';
 import {jsonBytes} from '#/domain';
+import {recordsAt} from '#/ledger/past/history';
 import type {Entity, PendingBatch, WireRecord} from '#/server/formats/team-records';
 import {BATCH_RECORDS} from '#/server/formats/team-records';
 import {ENTITY_ORDER, recordKey} from '#/sync/capture/entity-order';
@@ -10,6 +11,7 @@ import {FILE_FIELDS, syncColumn, TEAM_REFERENCES} from '#/sync/capture/fields';
 import {namesFile, validateTeamRecord} from '#/sync/capture/record-check';
 import {TeamRecordError} from '#/sync/files/verified-files';
 import {isPayoutExpense} from '#/sync/pass/pull/payout-expenses';
+import {MOVES_STOCK} from '#/sync/pass/stock/object-stock';
 import type {RunParts} from './run-parts';
 import type {OutboxRow, SetAside} from './store';
 import {outboxRecord, recordFailure} from './store';
@@ -85,6 +87,7 @@ export class Batches {
     try {
       const record = asRecordFault(() => outboxRecord(row));
       if (this.isHeldBack(record) || this.waitsForPayout(record)) return null;
+      if (record.entity === 'material_stock' && this.isSumOfHeldBack(record)) return null;
       return namesFile(record) ? await this.prepare(record) : record;
     } catch (error) {
       if (!(error instanceof TeamRecordError)) throw error;
@@ -99,6 +102,15 @@ export class Batches {
       const id = data[field] as string;
       return this.blocked.has(recordKey({entity, id})) && !this.parts.store.version(entity, id);
     });
+  }
+
+  /** Every other device sums what it has, so that the two would correct each other for ever. */
+  private isSumOfHeldBack({data}: WireRecord): boolean {
+    if (this.blocked.size === 0) return false;
+    const [object, material] = [data.object_id as string, data.material_id as string];
+    return recordsAt(this.parts.store.db, object, [material]).some(({id}) =>
+      MOVES_STOCK.some(entity => this.blocked.has(recordKey({entity, id}))),
+    );
   }
 
   /** Were the phone lost in between, the expense would come back without a payout to send or cancel. */

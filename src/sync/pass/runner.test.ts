@@ -130,6 +130,27 @@ describe('pushing', () => {
     expect(await sync()).toMatchObject({result: {pending: 0, quarantined: 1}});
   });
 
+  it('keeps the stock that a record set aside has brought, or two devices would correct it for ever', async () => {
+    const {db, site, material, buy, later, secondPhone, sync, standIn} = await openSyncingBooks();
+    const cable = material();
+    buy(cable, 10, 100, site);
+    const desk = await secondPhone();
+    for (const device of [{sync}, desk]) await device.sync();
+    later(60);
+    buy(cable, 5, 100, site);
+    db.run(sql`UPDATE purchases SET source = 'x' WHERE total = 500`);
+    const lying = () => [db, desk.db].map(of => placeQty(of, cable, site).own);
+    for (const device of [{sync}, desk, {sync}, desk]) await device.sync();
+    const sent = standIn.requests(PUSH).length;
+    for (const device of [{sync}, desk, {sync}, desk]) await device.sync();
+    expect(standIn.requests(PUSH)).toHaveLength(sent);
+    expect(lying()).toEqual([15, 10]);
+
+    db.run(sql`UPDATE purchases SET source = 'manual' WHERE total = 500`);
+    for (const device of [{sync}, desk]) expect(await device.sync()).toMatchObject(DONE);
+    expect(lying()).toEqual([15, 15]);
+  });
+
   it('does without a missing file, unless a live photo is nothing but it', async () => {
     const {db, deps, site, files, work, priced, photo, buy, material, sync, onServer} =
       await openSyncingBooks();
