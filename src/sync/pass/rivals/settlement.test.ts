@@ -350,6 +350,17 @@ describe('rows that two devices have made for one place', () => {
   });
 });
 
+test('a place has one stock on the server, although the desk that had sent another is lost', async () => {
+  const {devices, act, onServer} = await openDevices();
+  act('phone', ['buys for the shed'], 0);
+  act('desk', ['buys for the shed'], 1);
+  for (const name of ['desk', 'phone']) await devices[name]!.sync(true);
+  const places = onServer('material_stock')
+    .filter(({deleted}) => !deleted)
+    .map(({data}) => `${String(data.material_id)} ${String(data.object_id)}`);
+  expect(places).toEqual([...new Set(places)]);
+});
+
 test.each([
   ['another has undone it by then', true, {metres: [7, 0], money: [500, 900, 1000]}],
   ['another has it, too', false, {metres: [12, 0], money: [500, 500, 900, 1000]}],
