@@ -6,7 +6,7 @@ import {createManualPurchase} from '#/ledger/buying/purchases';
 import {listMaterials} from '#/ledger/stock/materials';
 import {forgetSuccessors} from '#/ledger/successors';
 import {deleteMaterial} from '#/ledger/trash/deletion';
-import {column, openSyncingBooks} from '../../../../tests/sync/syncing-books';
+import {column, openSyncingBooks, PUSH} from '../../../../tests/sync/syncing-books';
 
 const DAY = '2026-03-10';
 
@@ -63,10 +63,28 @@ test.each([
   },
 );
 
-test('a material comes back that the desk has bought while the phone deleted it', async () => {
-  const {buyAtDesk, deleteCable, meet} = await openDevices();
-  buyAtDesk('the bath');
-  deleteCable();
-  const stock = {Кабель: 5, Провод: 10};
-  expect(await meet()).toEqual([stock, stock]);
+test.each(['phone', 'desk'])(
+  'a material comes back that the desk has bought while the phone deleted it: the %s sends first',
+  async first => {
+    const {buyAtDesk, deleteCable, meet, desk} = await openDevices();
+    buyAtDesk('the bath');
+    deleteCable();
+    if (first === 'desk') await desk.sync();
+    const stock = {Кабель: 5, Провод: 10};
+    expect(await meet()).toEqual([stock, stock]);
+  },
+);
+
+test('a merged material stays away although the desk hears of only half the merge at first', async () => {
+  const {priced, desk, merge, meet, standIn} = await openDevices();
+  // They fill the requests between the material and its purchases.
+  for (let i = 0; i < 201; i++) priced(`Работа ${i}`, 100);
+  merge();
+  standIn.faults.add(PUSH, (request, pass) => pass(request));
+  standIn.faults.add(PUSH, (request, pass) => pass(request));
+  standIn.faults.add(PUSH, async (request, pass) => {
+    await desk.sync();
+    return pass(request);
+  });
+  expect(await meet()).toEqual([{Провод: 20}, {Провод: 20}]);
 });
