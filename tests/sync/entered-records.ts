@@ -31,7 +31,10 @@ export class EnteredRecords {
   private readonly sources = new Map<string, string>();
   private readonly acts = new Map<string, Act[]>();
   private readonly entered = new Set<string>();
-  /** Moves that a correction has once left with nothing to carry: only the device that did so can bring them back. */
+  /**
+   * Moves that a correction has once left with nothing to carry, which only the device that did so can bring
+   * back, and what was corrected or deleted elsewhere just when the space was lost.
+   */
   private readonly fleeting = new Set<string>();
 
   track(by: string, db: Database, work: () => void): void {
@@ -62,7 +65,9 @@ export class EnteredRecords {
   forgetAllBut(...books: Rows[]): void {
     for (const id of this.entered) if (!books.some(rows => rows.has(id))) this.entered.delete(id);
     for (const id of this.acts.keys()) {
-      if (books.every(rows => rows.get(id)?.isLive !== false)) this.acts.delete(id);
+      if (books.some(rows => rows.get(id)?.isLive === false)) continue;
+      this.acts.delete(id);
+      this.fleeting.add(id);
     }
   }
 

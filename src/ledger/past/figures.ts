@@ -24,9 +24,11 @@ export function sumStock(
   const records = groupBy(recordsAt(tx, objectId, materialIds), record => record.material_id);
   for (const id of materialIds) {
     const its = records.get(id) ?? [];
-    const right = {own: 0, customer: 0, ...addUp(its).get(objectId)};
-    if (right.own < 0)
-      right.own = roundQty(right.own + bringBack(tx, its, objectId, -right.own, deps));
+    const right = addUp(its).get(objectId) ?? {own: 0, customer: 0};
+    if (right.own < 0 && hasBroughtBack(tx, its, objectId, -right.own, deps)) {
+      sumStock(tx, objectId, [id], deps);
+      continue;
+    }
     const lying = placeQty(tx, id, objectId);
     const own = roundQty(right.own - lying.own);
     addToPlace(tx, id, objectId, {own, customer: roundQty(right.customer - lying.customer)}, deps);
@@ -35,25 +37,24 @@ export function sumStock(
 
 /**
  * Corrections on two devices may each have left enough for a move to another object, and both together
- * too little: the latest moves have carried less.
+ * too little: the latest move has carried less.
  */
-function bringBack(
+function hasBroughtBack(
   tx: Database,
   records: readonly StockRecord[],
   objectId: string,
   lack: Quantity,
   deps: ServiceDeps,
-): Quantity {
-  let back = 0;
-  for (const record of [...records].sort(inOrder).reverse()) {
-    const isOnward = record.kind === 'moved' && record.from === objectId && record.to !== null;
-    if (!isOnward || back === lack) continue;
-    const by = Math.min(record.qty, roundQty(lack - back));
-    back = roundQty(back + by);
-    saveRecord(tx, {...record, qty: roundQty(record.qty - by)}, deps);
-    sumStock(tx, record.to!, [record.material_id], deps);
-  }
-  return back;
+): boolean {
+  const [latest] = records
+    .flatMap(record => (record.kind === 'moved' && record.from === objectId ? record : []))
+    .filter(({to}) => to !== null)
+    .sort(inOrder)
+    .reverse();
+  if (!latest) return false;
+  saveRecord(tx, {...latest, qty: roundQty(Math.max(0, latest.qty - lack))}, deps);
+  sumStock(tx, latest.to!, [latest.material_id], deps);
+  return true;
 }
 
 /**

@@ -18,7 +18,7 @@ import {
   REFIGURED,
   waitingState,
 } from '#/sync/pass/rivals/later-change';
-import {RivalVersions} from '#/sync/pass/rivals/rival-versions';
+import {followParent, RivalVersions} from '#/sync/pass/rivals/rival-versions';
 import {reviveDeletedWith, Settlement} from '#/sync/pass/rivals/settlement';
 import {laterTwins, retireTwins, takeInTwin} from '#/sync/pass/rivals/twins';
 import {noteMerged} from '#/sync/pass/stock/left-stock';
@@ -114,6 +114,7 @@ export class Intake {
     undoneInWarehouse(tx, entity, idsOf(givenUp), this.deps, () =>
       withoutCapture(tx, () => applyRows(tx, entity, records)),
     );
+    followParent(tx, entity, idsOf(records));
     noteReceived(tx, entity, idsOf(records), this.deps);
     leaveOutbox(tx, givenUp);
     const isNew = (arrival: Arrival) => entity !== 'objects' || !isRestored(arrival);

@@ -1,5 +1,6 @@
 import {expect, test} from 'vitest';
-import {updatePurchase} from '#/ledger/buying/purchase-edits';
+import type {Database} from '#/db/database';
+import {deletePurchase, getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {placeQty} from '#/ledger/stock/places';
 import {forgetTeamSync} from '#/sync/pass/sync-team';
 import {column, openSyncingBooks} from '../../../../tests/sync/syncing-books';
@@ -47,5 +48,32 @@ test('the later of two corrections stands alone although the app is ended while 
   for (const {db} of [books, desk]) {
     expect(placeQty(db, material_id, site).own).toBe(15);
     expect(column(db, 'SELECT amount FROM cash_ops WHERE deleted_at IS NULL')).toEqual([1500]);
+  }
+});
+
+test('a purchase that is deleted before its lines have come takes them along', async () => {
+  const books = await openSyncingBooks();
+  const {site, material, buy, wish} = books;
+  const material_id = material();
+  const purchase = buy(material_id, 10, 100, site);
+  for (let i = 0; i <= 200; i++) wish();
+  await books.sync();
+
+  const linesOf = (db: Database) =>
+    column(db, 'SELECT id FROM purchase_items WHERE deleted_at IS NULL');
+  let isDeleted = false;
+  const desk = await books.secondPhone((_, work) => {
+    if (!isDeleted && getPurchaseForEdit(desk.db, purchase)) {
+      expect(linesOf(desk.db)).toEqual([]);
+      deletePurchase(desk.db, purchase, desk.deps);
+      isDeleted = true;
+    }
+    return work();
+  });
+  for (const device of [desk, books]) expect(await device.sync()).toMatchObject({kind: 'done'});
+  expect(isDeleted).toBe(true);
+  for (const {db} of [books, desk]) {
+    expect(linesOf(db)).toEqual([]);
+    expect(placeQty(db, material_id, site).own).toBe(0);
   }
 });

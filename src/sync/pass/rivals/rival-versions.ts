@@ -122,6 +122,23 @@ export class RivalVersions {
   }
 }
 
+/**
+ * A large pull takes many steps, and what it has brought may be deleted before the rest of it comes: the
+ * rest goes, too. Capture must be on.
+ */
+export function followParent(tx: Database, entity: Entity, ids: readonly string[]): void {
+  for (const [whole, parts] of Object.entries(PARTS)) {
+    const link = parts.find(([part]) => part === entity)?.[1];
+    if (!link) continue;
+    tx.run(sql`
+      UPDATE ${sql.identifier(entity)} SET deleted_at = whole.deleted_at, updated_at = whole.deleted_at
+      FROM ${sql.identifier(whole)} whole
+      WHERE ${sql.identifier(entity)}.id IN (SELECT value FROM json_each(${JSON.stringify(ids)}))
+        AND ${sql.identifier(entity)}.deleted_at IS NULL
+        AND whole.id = ${sql.identifier(link)} AND whole.deleted_at IS NOT NULL`);
+  }
+}
+
 const later = (a: string, b: string) => (Date.parse(b) > Date.parse(a) ? b : a);
 
 /** The time of the original tells which versions came of it, also where the other side deleted it later. */
