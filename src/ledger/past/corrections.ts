@@ -83,7 +83,7 @@ function follow(
   if (replayed.owing) refuse(tx, card, replayed.owing, came);
   const moved: Places = new Map();
   for (const [was, is] of replayed.changed) {
-    saveRecord(tx, is, deps);
+    save(tx, is, deps);
     addUp([was], -1, moved);
     addUp([is], 1, moved);
   }
@@ -157,8 +157,7 @@ const saveWriteoff = prepared(db =>
     .where(eq(writeoffs.id, sql.placeholder('id'))),
 );
 
-/** What it did or cost, but for the stock. */
-export function saveRecord(tx: Database, record: StockRecord, deps: ServiceDeps): void {
+function save(tx: Database, record: StockRecord, deps: ServiceDeps): void {
   const updated_at = deps.now();
   if (record.kind === 'used') {
     const {id, customer, own, cost} = record;

@@ -2,14 +2,10 @@ import {eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {materials, materialUses} from '#/db/schema/ledger';
-import type {Quantity} from '#/domain';
 import {groupBy, roundQty} from '#/domain';
 import {materialForRevert} from '#/ledger/stock/materials';
 import {addToPlace, placeQty, placesOf} from '#/ledger/stock/places';
-import {saveRecord} from './corrections';
 import {beginningOf, heldUntil, recordsAfter, recordsAt} from './history';
-import type {StockRecord} from './records';
-import {inOrder} from './records';
 import {addUp, play} from './replay';
 
 // Figures that follow from the records, for books that have got some from another device.
@@ -23,38 +19,11 @@ export function sumStock(
 ): void {
   const records = groupBy(recordsAt(tx, objectId, materialIds), record => record.material_id);
   for (const id of materialIds) {
-    const its = records.get(id) ?? [];
-    const right = addUp(its).get(objectId) ?? {own: 0, customer: 0};
-    if (right.own < 0 && hasBroughtBack(tx, its, objectId, -right.own, deps)) {
-      sumStock(tx, objectId, [id], deps);
-      continue;
-    }
+    const right = addUp(records.get(id) ?? []).get(objectId) ?? {own: 0, customer: 0};
     const lying = placeQty(tx, id, objectId);
     const own = roundQty(right.own - lying.own);
     addToPlace(tx, id, objectId, {own, customer: roundQty(right.customer - lying.customer)}, deps);
   }
-}
-
-/**
- * Corrections on two devices may each have left enough for a move to another object, and both together
- * too little: the latest move has carried less.
- */
-function hasBroughtBack(
-  tx: Database,
-  records: readonly StockRecord[],
-  objectId: string,
-  lack: Quantity,
-  deps: ServiceDeps,
-): boolean {
-  const [latest] = records
-    .flatMap(record => (record.kind === 'moved' && record.from === objectId ? record : []))
-    .filter(({to}) => to !== null)
-    .sort(inOrder)
-    .reverse();
-  if (!latest) return false;
-  saveRecord(tx, {...latest, qty: roundQty(Math.max(0, latest.qty - lack))}, deps);
-  sumStock(tx, latest.to!, [latest.material_id], deps);
-  return true;
 }
 
 /**

@@ -98,8 +98,11 @@ export class Intake {
     const {entity} = slice;
     this.settlement?.settle(tx, slice);
     const found = arrivals(tx, slice);
-    for (const arrival of found.filter(isRestored)) {
-      this.rivals.noteRestored(arrival.record, arrival.here!);
+    for (const arrival of found) {
+      const {record, here, waits} = arrival;
+      if (isRestored(arrival)) this.rivals.noteRestored(record, here!);
+      // What this phone has made of it may have stayed here, as a payment that belongs to no object.
+      else if (here?.deleted && !waits) this.rivals.note(record, here);
     }
     const winners = this.winners(tx, found);
     if (winners.length === 0) return;

@@ -153,33 +153,3 @@ test.each<[phone: Act, desk: Act, Partial<ReturnType<Books['story']>>]>([
     expect(standIn.requests(PUSH)).toHaveLength(sent);
   },
 );
-
-test('what each correction has left for a move, and both together have not, was never carried', async () => {
-  const books = await openSyncingBooks();
-  const {db, deps, site, object, material, buy, later, standIn} = books;
-  const [cable, shed] = [material(), object('Сарай')];
-  const purchases = [10, 10].map(qty => {
-    later(60);
-    return buy(cable, qty, 100, site);
-  });
-  later(60);
-  const way = {from_object_id: site, to_object_id: shed, move_date: DAY};
-  createMove(db, {material_id: cable, ...way, qty: 17}, deps);
-  const desk = await books.secondPhone();
-  for (const device of [books, desk, books]) await device.sync();
-
-  const six = {doc_date: DAY, object_id: site, items: [{material_id: cable, qty: 6, price: 100}]};
-  for (const [i, device] of [books, desk].entries()) {
-    device.deps.at(`2026-05-04T1${i}:00:00.000Z`);
-    updatePurchase(device.db, purchases[i]!, six, device.deps);
-  }
-  for (const device of [books, desk, books, desk]) {
-    expect(await device.sync()).toMatchObject({kind: 'done', result: {pending: 0}});
-  }
-  for (const device of [books, desk]) {
-    expect([site, shed].map(place => placeQty(device.db, cable, place).own)).toEqual([0, 12]);
-  }
-  const sent = standIn.requests(PUSH).length;
-  for (const device of [books, desk]) await device.sync();
-  expect(standIn.requests(PUSH)).toHaveLength(sent);
-});
