@@ -12,6 +12,7 @@ import {isPaidByCrew} from '#/ledger/crews/inbox';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {brigadeRecordDeleting, recordReplaced} from '#/ledger/crews/record-hooks';
 import {RESERVED_MATERIAL, reservedOwnTotal, reserveOf} from '#/ledger/crews/reserve';
+import {changePast} from '#/ledger/past/corrections';
 import type {Material} from '#/ledger/stock/materials';
 import {materialForRevert, saveStockBalance} from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
@@ -22,7 +23,6 @@ import {
   placeQty,
   samePlace,
 } from '#/ledger/stock/places';
-import {changePast} from '#/ledger/past/corrections';
 import {putInTrash} from '#/ledger/trash/trash';
 import type {Purchase, PurchaseInput, PurchaseItem} from './purchases';
 import {postPurchase} from './purchases';

@@ -48,6 +48,7 @@ export function changePast(
     return {card: materialForRevert(tx, id), places: placesOf(tx, id)};
   });
   const {gone = [], stands = []} = act();
+  if (before.length === 0) return;
   const left = groupBy(recordsOf(tx, gone), record => record.material_id);
   const came = groupBy(recordsOf(tx, stands), record => record.material_id);
   for (const material of before) {

@@ -1,6 +1,7 @@
 import {sql} from 'drizzle-orm';
 import type {SQL} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {isOneOf} from '#/db/one-of';
 import type {Money} from '#/domain';
 import {roundMoney} from '#/domain';
 import type {PlaceQty} from '#/ledger/stock/places';
@@ -50,12 +51,12 @@ const merged = (tx: Database, where: SQL) =>
 
 /** These purchases, write-offs, moves and uses, whether or not they stand. */
 export function recordsOf(tx: Database, ids: readonly string[]): StockRecord[] {
-  const listed = sql`IN (SELECT value FROM json_each(${JSON.stringify(ids)}))`;
-  const isOne = sql`id ${listed}`;
+  if (ids.length === 0) return [];
+  const isOne = isOneOf(sql`id`, ids);
   return [
     ...brought(
       tx,
-      sql`purchases p CROSS JOIN purchase_items i ON i.purchase_id = p.id WHERE p.id ${listed}`,
+      sql`purchases p CROSS JOIN purchase_items i ON i.purchase_id = p.id WHERE ${isOneOf(sql`p.id`, ids)}`,
     ),
     ...used(tx, isOne),
     ...moved(tx, isOne),
@@ -93,17 +94,16 @@ export function recordsAt(
   objectId: string,
   materialIds: readonly string[],
 ): StockRecord[] {
-  const isAsked = sql`+material_id IN (SELECT value FROM json_each(${JSON.stringify(materialIds)}))
-    AND deleted_at IS NULL`;
+  const isLive = sql`${isOneOf(sql`+material_id`, materialIds)} AND deleted_at IS NULL`;
   return [
     ...brought(
       tx,
       sql`purchases p CROSS JOIN purchase_items i ON i.purchase_id = p.id
         WHERE p.object_id = ${objectId} AND p.deleted_at IS NULL AND i.deleted_at IS NULL
-          AND +i.material_id IN (SELECT value FROM json_each(${JSON.stringify(materialIds)}))`,
+          AND ${isOneOf(sql`+i.material_id`, materialIds)}`,
     ),
-    ...used(tx, sql`object_id = ${objectId} AND ${isAsked}`),
-    ...moved(tx, sql`(from_object_id = ${objectId} OR to_object_id = ${objectId}) AND ${isAsked}`),
+    ...used(tx, sql`object_id = ${objectId} AND ${isLive}`),
+    ...moved(tx, sql`(from_object_id = ${objectId} OR to_object_id = ${objectId}) AND ${isLive}`),
   ];
 }
 

@@ -1,8 +1,9 @@
-import {eq, inArray} from 'drizzle-orm';
+import {eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {isOneOf} from '#/db/one-of';
 import {writeoffs} from '#/db/schema/ledger';
 import {returnWriteoff, roundQty, writeoffDay} from '#/domain';
 import {
@@ -65,7 +66,7 @@ export function retireWriteoffs(tx: Database, ids: readonly string[], deps: Serv
   const now = deps.now();
   tx.update(writeoffs)
     .set({deleted_at: now, updated_at: now})
-    .where(inArray(writeoffs.id, [...ids]))
+    .where(isOneOf(writeoffs.id, ids))
     .run();
 }
 

@@ -2,6 +2,7 @@ import {eq, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import {engineMessage} from '#/db/engine-message';
+import {isOneOf} from '#/db/one-of';
 import {teamFiles} from '#/db/schema/team';
 import {BROKEN_CONTRACT} from '#/server/errors';
 import type {Entity, WireRecord} from '#/server/formats/team-records';
@@ -52,8 +53,8 @@ export function applyRows(tx: Database, entity: Entity, records: readonly WireRe
 
 /** A deleted stock row would keep its place from any other, and come back with what it held. */
 function vacatePlaces(tx: Database, records: readonly WireRecord[]): void {
-  const ids = JSON.stringify(records.map(({id}) => id));
-  tx.run(sql`DELETE FROM material_stock WHERE id IN (SELECT value FROM json_each(${ids}))`);
+  const ids = records.map(({id}) => id);
+  tx.run(sql`DELETE FROM material_stock WHERE ${isOneOf(sql`id`, ids)}`);
 }
 
 /** What was deleted elsewhere is not to come back with a correction here. */
@@ -110,5 +111,5 @@ export function recountStock(tx: Database, materialIds: readonly string[]): void
     UPDATE materials SET (stock_qty, customer_qty) = (
       SELECT round(total(own_qty) + total(customer_qty), 3), round(total(customer_qty), 3)
       FROM material_stock WHERE material_id = materials.id AND deleted_at IS NULL)
-    WHERE id IN (SELECT value FROM json_each(${JSON.stringify(materialIds)}))`);
+    WHERE ${isOneOf(sql`id`, materialIds)}`);
 }

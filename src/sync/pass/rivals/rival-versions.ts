@@ -1,6 +1,7 @@
 import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {isOneOf} from '#/db/one-of';
 import {recordReplaced} from '#/ledger/crews/record-hooks';
 import {revertOutputUses} from '#/ledger/stock/reusable';
 import {restoredFrom} from '#/ledger/trash/restored-ids';
@@ -133,7 +134,7 @@ export function followParent(tx: Database, entity: Entity, ids: readonly string[
     tx.run(sql`
       UPDATE ${sql.identifier(entity)} SET deleted_at = whole.deleted_at, updated_at = whole.deleted_at
       FROM ${sql.identifier(whole)} whole
-      WHERE ${sql.identifier(entity)}.id IN (SELECT value FROM json_each(${JSON.stringify(ids)}))
+      WHERE ${isOneOf(sql`${sql.identifier(entity)}.id`, ids)}
         AND ${sql.identifier(entity)}.deleted_at IS NULL
         AND whole.id = ${sql.identifier(link)} AND whole.deleted_at IS NOT NULL`);
   }
@@ -164,7 +165,7 @@ export function retire(tx: Database, entity: Entity, id: string, deps: ServiceDe
 function forgetAsked(tx: Database, moves: readonly string[]): void {
   tx.run(sql`
     UPDATE stock_moves SET asked_qty = NULL WHERE deleted_at IS NOT NULL
-      AND id IN (SELECT value FROM json_each(${JSON.stringify(moves)}))`);
+      AND ${isOneOf(sql`id`, moves)}`);
 }
 
 /** Follows the versions from the one that went at the moment, and what that side has brought back of it. */

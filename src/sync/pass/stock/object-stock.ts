@@ -3,6 +3,7 @@ import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {immediately} from '#/db/immediately';
+import {isOneOf} from '#/db/one-of';
 import {getSetting, setSetting} from '#/db/settings';
 import type {Pause} from '#/domain/waiting/pause';
 import {sumStock} from '#/ledger/past/figures';
@@ -45,8 +46,7 @@ export class TouchedPlaces {
   private readonly materials = new Map<string, Set<string>>();
 
   note(tx: Database, entity: Entity, ids: readonly string[]): void {
-    const isNamed = sql`id IN (SELECT value FROM json_each(${JSON.stringify(ids)}))`;
-    for (const [object, material] of placesWhere(tx, entity, isNamed)) {
+    for (const [object, material] of placesWhere(tx, entity, isOneOf(sql`id`, ids))) {
       this.materials.set(object, (this.materials.get(object) ?? new Set()).add(material));
     }
   }

@@ -1,6 +1,7 @@
 import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {isOneOf} from '#/db/one-of';
 import {groupBy, roundQty} from '#/domain';
 import {recordsOf} from '#/ledger/past/history';
 import {addUp} from '#/ledger/past/replay';
@@ -33,7 +34,7 @@ export function undoneInWarehouse(
   const taken = () => {
     const live = tx.values<[string]>(sql`
       SELECT id FROM ${sql.identifier(table)} WHERE deleted_at IS NULL
-        AND ${sql.identifier(link)} IN (SELECT value FROM json_each(${JSON.stringify(ids)}))`);
+        AND ${isOneOf(sql`${sql.identifier(link)}`, ids)}`);
     const records = groupBy(recordsOf(tx, live.flat()), record => record.material_id);
     return new Map([...records].map(([id, moved]) => [id, addUp(moved).get(null)?.own ?? 0]));
   };

@@ -2,6 +2,7 @@ import {and, eq, exists, gt, inArray, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {immediately} from '#/db/immediately';
+import {isOneOf} from '#/db/one-of';
 import {materials, purchaseItems, purchases} from '#/db/schema/ledger';
 import {getSetting, setSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
@@ -49,7 +50,7 @@ export function noteReceived(
   if (!news) return;
   const found = tx.values<[string, string | null]>(sql`
     SELECT material_id, min(created_at) FROM (${sql.raw(news)})
-    WHERE id IN (SELECT value FROM json_each(${JSON.stringify(ids)})) GROUP BY 1`);
+    WHERE ${isOneOf(sql`id`, ids)} GROUP BY 1`);
   const before = noted(tx);
   const after = {...before};
   for (const [id, since] of found) {
@@ -80,8 +81,8 @@ export async function priceReceived(
       for (const [id, since] of some) {
         const {is_reusable, avg_price} = materialForRevert(tx, id);
         // What a new phone has to know of the price, the last write-off tells.
-        const from = avg_price === 0 || since === null ? NOW : since;
-        if (since !== null || is_reusable) priceByRecords(tx, id, from, deps);
+        const newSince = avg_price === 0 || since === null ? NOW : since;
+        if (since !== null || is_reusable) priceByRecords(tx, id, newSince, deps);
       }
       const ids = some.map(([id]) => id);
       recostZeroWriteoffs(tx, withoutGifts(tx, ids), deps);

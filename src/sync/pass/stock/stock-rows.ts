@@ -1,5 +1,6 @@
 import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {isOneOf} from '#/db/one-of';
 import type {RemoteRecord} from '#/server/formats/team-records';
 import {withoutCapture} from '#/sync/capture/state';
 import {applyRows} from '#/sync/pass/pull/remote-rows';
@@ -24,8 +25,8 @@ export function applyStockRows(tx: Database, records: readonly RemoteRecord[]): 
     if (!other || id < other) standing.set(place, id);
   }
   const isRefused = ({id, place}: StockRow) => standing.get(place) !== id;
-  const leaving = JSON.stringify(rows.filter(isRefused).map(({id}) => id));
-  tx.run(sql`DELETE FROM material_stock WHERE id IN (SELECT value FROM json_each(${leaving}))`);
+  const leaving = rows.filter(isRefused).map(({id}) => id);
+  tx.run(sql`DELETE FROM material_stock WHERE ${isOneOf(sql`id`, leaving)}`);
   leaveOutbox(tx, records);
   const refused = live.filter(record => isRefused(asRow(record)));
   const applied = records.map(record =>
