@@ -13,8 +13,6 @@ export interface NewFolderFile extends OpenWriter {
   size(): Promise<number | null>;
 }
 
-export const canPickFolder: boolean = true;
-
 /** The address of a folder of the user's own, outside the app; null when he picked none. */
 export async function pickFolder(): Promise<string | null> {
   try {

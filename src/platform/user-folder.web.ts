@@ -12,8 +12,6 @@ interface PickedFolder extends FileSystemDirectoryHandle {
 }
 const browser = window as {showDirectoryPicker?(access: typeof WRITING): Promise<PickedFolder>};
 
-export const canPickFolder = browser.showDirectoryPicker !== undefined;
-
 export async function pickFolder(): Promise<string | null> {
   const handle = await browser.showDirectoryPicker?.(WRITING).catch(unless('AbortError'));
   if (!handle) return null;

@@ -15,7 +15,7 @@ const TODAY = named('10.03.2026-1200');
 const fail = (message: string) => () => Promise.reject(new Error(message));
 
 /** `faults` stand in for what a sound folder does. */
-async function setUp(faults: Partial<Folders> = {}, there: string[] = []) {
+async function setUp(faults: Partial<Folders> = {}, there: string[] = [], canPickFolder = true) {
   const phone = new BackupPhone();
   const folder = new Map<string, Uint8Array>(there.map(name => [name, Uint8Array.of(1)]));
   const folders: Folders = {
@@ -43,7 +43,7 @@ async function setUp(faults: Partial<Folders> = {}, there: string[] = []) {
     },
     ...faults,
   };
-  const services = {...phone.keeper, files: phone.device.files, folders};
+  const services = {...phone.keeper, files: phone.device.files, folders, canPickFolder};
   const startApp = () => new FolderRunner(phone.db, services, phone.deps);
   const runner = startApp();
   await runner.chooseBackupFolder();
@@ -60,9 +60,10 @@ test.each([
   expect(backupFolderLabel(uri)).toBe(label);
 });
 
-test('nothing is built without a folder', async () => {
-  const {run} = await setUp({pickFolder: () => Promise.resolve(null)});
-  expect(await run(true)).toBe('no-folder');
+test('nothing is built without a folder, nor where the system forgets it', async () => {
+  const none = await setUp({pickFolder: () => Promise.resolve(null)});
+  const forgotten = await setUp({}, [], false);
+  expect([await none.run(true), await forgotten.run(true)]).toEqual(['no-folder', 'no-folder']);
 });
 
 test('unchanged books are copied once, and again only on request', async () => {

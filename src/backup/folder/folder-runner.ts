@@ -16,10 +16,11 @@ import {autoBackupKey, autoBackupName, autoBackupsToDelete} from './copy-names';
 
 export type FolderResult = 'no-folder' | 'skipped' | 'done';
 
-type Folders = Omit<typeof userFolder, 'canPickFolder' | 'askFolderAccess'>;
+type Folders = Omit<typeof userFolder, 'askFolderAccess'>;
 
 export interface FolderServices extends Pick<BackupKeeper, 'buildBackupZip' | 'markBackupDone'> {
   folders: Folders;
+  canPickFolder: boolean;
   files: BackupFiles;
 }
 
@@ -55,7 +56,7 @@ export class FolderRunner {
 
   private async run(force: boolean): Promise<FolderResult> {
     const {db, services, deps} = this;
-    const folder = getSetting(db, 'backup_dir_uri');
+    const folder = services.canPickFolder && getSetting(db, 'backup_dir_uri');
     if (!folder) return 'no-folder';
     if (!force && !shouldCreateBackup(db, 'local', deps.now())) return 'skipped';
     const name = autoBackupName(new Date(deps.now()));
