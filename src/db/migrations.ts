@@ -41,6 +41,7 @@ import m0039 from './migrations/0039_made_here';
 import m0040 from './migrations/0040_unrecorded_stock';
 import m0041 from './migrations/0041_place_in_order';
 import m0042 from './migrations/0042_stock_by_records';
+import m0049 from './migrations/0049_phone_settings';
 
 /** The text of each migration, at its place in the journal. */
 export const migrationTexts: readonly string[] = [
@@ -87,4 +88,5 @@ export const migrationTexts: readonly string[] = [
   m0040,
   m0041,
   m0042,
+  m0049,
 ];

@@ -59,7 +59,7 @@ describe('a setting', () => {
     });
   });
 
-  it('counts as a change of the data unless it is one of the uncounted', () => {
+  it('counts as a change of the data unless it is the phone’s own or one of the uncounted', () => {
     const revision = () =>
       db.all<{revision: number}>(sql`SELECT revision FROM backup_state`)[0]!.revision;
     const silent = SETTING_KEYS.filter(key => {
@@ -67,7 +67,8 @@ describe('a setting', () => {
       setSetting(db, key, 'new', deps);
       return revision() === before;
     });
-    expect(silent).toEqual(settingsThatAre('uncounted'));
+    const uncounted = [...settingsThatAre('phone'), ...settingsThatAre('uncounted')];
+    expect(silent.sort()).toEqual(uncounted.sort());
   });
 
   test.each([

@@ -1,4 +1,4 @@
-import {backupTriggers} from './backup-triggers';
+import {backupTriggers, settingTriggers} from './backup-triggers';
 
 const TABLES = [
   'cash_ops',
@@ -51,9 +51,7 @@ const UNCOUNTED_SETTINGS = [
   'auth_available',
   'evening_reminder',
   'ai_consent_sync',
-]
-  .map(key => `'${key}'`)
-  .join(', ');
+];
 
 export default `
 CREATE TABLE backup_state (
@@ -71,22 +69,5 @@ CREATE TABLE report_link_revocations (
 --> statement-breakpoint
 ${backupTriggers(...TABLES)}
 --> statement-breakpoint
-CREATE TRIGGER backup_dirty_settings_insert AFTER INSERT ON settings
-WHEN NEW.key NOT IN (${UNCOUNTED_SETTINGS})
-BEGIN
-  UPDATE backup_state SET revision = revision + 1 WHERE id = 1;
-END;
---> statement-breakpoint
-CREATE TRIGGER backup_dirty_settings_update AFTER UPDATE ON settings
-WHEN NEW.key NOT IN (${UNCOUNTED_SETTINGS})
-  AND (NEW.value IS NOT OLD.value OR NEW.deleted_at IS NOT OLD.deleted_at OR NEW.key IS NOT OLD.key)
-BEGIN
-  UPDATE backup_state SET revision = revision + 1 WHERE id = 1;
-END;
---> statement-breakpoint
-CREATE TRIGGER backup_dirty_settings_delete AFTER DELETE ON settings
-WHEN OLD.key NOT IN (${UNCOUNTED_SETTINGS})
-BEGIN
-  UPDATE backup_state SET revision = revision + 1 WHERE id = 1;
-END;
+${settingTriggers(UNCOUNTED_SETTINGS)}
 `;
