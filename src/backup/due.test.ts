@@ -1,10 +1,13 @@
 import {describe, expect, it} from 'vitest';
 import {openBooks} from '../../tests/books/books';
-import {getSetting, setSetting} from '#/db/settings';
-import type {BackupKind} from './due';
+import type {Database} from '#/db/database';
+import {setSetting} from '#/db/settings';
+import {rememberAccount} from '#/server/identity/account-store';
 import {
   captureBackupSnapshot,
   dataChangedAt,
+  forgetDeliveries,
+  lastCopy,
   lastDeliveryAt,
   noteBackupFailure,
   parseBackupSnapshot,
@@ -12,6 +15,7 @@ import {
   shouldCreateBackup,
   staleBackupDays,
 } from './due';
+import {REPLACED_AT} from './entered-since';
 
 const START = '2026-03-10T09:00:00.000Z';
 const after = (hours: number) => new Date(Date.parse(START) + hours * 3_600_000).toISOString();
@@ -70,24 +74,62 @@ describe('the warning', () => {
     expect(staleBackupDays(db, lastDeliveryAt(db), after(240))).toBe(days);
   });
 
-  it('counts from the first object without a copy, and not at all after a restore', () => {
+  const uncopiedDays = (db: Database) => staleBackupDays(db, lastDeliveryAt(db), after(240));
+
+  it('counts from the first object where no copy was ever made', () => {
     const {db, object} = openBooks(START);
-    expect(staleBackupDays(db, null, after(240))).toBeNull();
+    expect(uncopiedDays(db)).toBeNull();
     object();
-    expect([null, ''].map(lastAt => staleBackupDays(db, lastAt, after(240)))).toEqual([10, null]);
+    expect(uncopiedDays(db)).toBe(10);
+  });
+
+  it.each([
+    ['counts from a restore', 24, 9],
+    ['waits four days after it', 200, null],
+    ['is not silenced by a restore under a wrong clock', 1000, 10],
+  ])('%s', (_, restoredAfter, days) => {
+    const {db, deps, object} = copiedBooks();
+    setSetting(db, REPLACED_AT, after(restoredAfter), deps);
+    forgetDeliveries(db, deps);
+    deps.at(after(230));
+    object();
+    expect(uncopiedDays(db)).toBe(days);
+  });
+
+  it('does not count the age of books that an account has just brought', () => {
+    const {db, deps, object} = openBooks(START);
+    object();
+    deps.at(after(239));
+    rememberAccount(db, null, deps);
+    expect(uncopiedDays(db)).toBeNull();
+    expect(staleBackupDays(db, null, after(239 + 96))).toBe(4);
+  });
+
+  it('heeds no setting that a copy leaves out', () => {
+    const {db, deps} = copiedBooks();
+    for (const key of ['photo_errand', 'push_registered']) setSetting(db, key, 'new', deps);
+    expect(uncopiedDays(db)).toBeNull();
+    setSetting(db, 'profile_name', 'Иван', deps);
+    expect(uncopiedDays(db)).toBe(10);
   });
 });
 
-it('a failure is shown until a later copy of its kind has succeeded', () => {
+it('each kind of copy tells of its own fate', () => {
   const {db, deps} = openBooks(START);
-  const left = (failed: BackupKind) =>
-    (['local', 'cloud'] as const).map(succeeded => {
-      noteBackupFailure(db, failed, 'нет связи', deps);
-      recordBackupDelivered(db, succeeded, null, deps);
-      return getSetting(db, 'backup_last_error');
-    });
-  expect(left('local')).toEqual(['', 'нет связи']);
-  expect(left('cloud')).toEqual(['копия на сервер: нет связи', '']);
+  const fates = () => (['local', 'cloud'] as const).map(kind => lastCopy(db, kind));
+  noteBackupFailure(db, 'local', 'нет места', deps);
+  noteBackupFailure(db, 'cloud', 'нет связи', deps);
+  const none = {at: null, missing: null};
+  expect(fates()).toEqual([
+    {...none, error: 'нет места'},
+    {...none, error: 'нет связи'},
+  ]);
+  deps.at(after(5));
+  recordBackupDelivered(db, 'cloud', {revision: 1, created_at: START, missing: 2}, deps);
+  expect(fates()).toEqual([
+    {...none, error: 'нет места'},
+    {at: START, missing: '2', error: null},
+  ]);
 });
 
 it('the latest change is one of records or of settings that follow the data', () => {

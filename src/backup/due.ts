@@ -5,6 +5,9 @@ import {objects} from '#/db/schema/ledger';
 import {backupState} from '#/db/schema/records';
 import {getSetting, setSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
+import type {SettingKey} from '#/domain';
+import {identityChangedAt} from '#/server/identity/account-store';
+import {DATA_TABLES, hasEnteredSince, replacedAt} from './entered-since';
 import {DEVICE_SETTINGS} from './scope';
 
 const DAY_MS = 86_400_000;
@@ -23,43 +26,25 @@ export interface BackupSnapshot {
 /** A ZIP file that left the phone, or the encrypted copy on the server. */
 export type BackupKind = 'local' | 'cloud';
 
-const DELIVERY_KEYS = {
-  local: {time: 'backup_last_at', revision: 'backup_last_revision'},
-  cloud: {time: 'cloud_backup_last_at', revision: 'cloud_backup_last_revision'},
-} satisfies Record<BackupKind, object>;
+/** What the phone remembers of the copies of a kind. */
+const RECORDS = {
+  local: {
+    time: 'backup_last_at',
+    revision: 'backup_last_revision',
+    missing: 'backup_missing_files',
+    error: 'backup_last_error',
+  },
+  cloud: {
+    time: 'cloud_backup_last_at',
+    revision: 'cloud_backup_last_revision',
+    missing: 'cloud_backup_missing_files',
+    error: 'cloud_backup_last_error',
+  },
+} satisfies Record<BackupKind, Record<string, SettingKey>>;
 
-const KINDS = Object.keys(DELIVERY_KEYS) as BackupKind[];
+const KINDS = Object.keys(RECORDS) as BackupKind[];
 
-export const MISSING_FILES = 'backup_missing_files';
-
-const LAST_ERROR = 'backup_last_error';
-const ON_SERVER = 'копия на сервер: ';
 const LONGEST_ERROR: Record<BackupKind, number> = {local: 300, cloud: 250};
-
-export const DATA_TABLES = [
-  'objects',
-  'outputs',
-  'output_items',
-  'output_photos',
-  'writeoffs',
-  'purchases',
-  'purchase_items',
-  'purchase_photos',
-  'cash_ops',
-  'materials',
-  'work_types',
-  'object_works',
-  'consumption_norms',
-  'material_stock',
-  'stock_moves',
-  'reports',
-  'report_lines',
-  'material_uses',
-  'trash',
-  'buy_items',
-  'llm_jobs',
-  'report_templates',
-] as const;
 
 const NO_DATA_SETTINGS = [...DEVICE_SETTINGS, 'share_log', 'ai_consent_sync'];
 const USER_DATA = [
@@ -89,7 +74,7 @@ export function isTime(value: unknown): value is string {
 
 /** Changed books are copied once a day, unchanged ones never again. */
 export function shouldCreateBackup(db: Database, kind: BackupKind, now: string): boolean {
-  const keys = DELIVERY_KEYS[kind];
+  const keys = RECORDS[kind];
   const delivered = getSetting(db, keys.revision);
   if (!delivered) return true;
   if (delivered === String(dataRevision(db))) return false;
@@ -97,22 +82,22 @@ export function shouldCreateBackup(db: Database, kind: BackupKind, now: string):
   return Number.isNaN(age) || age < 0 || age >= AUTO_BACKUP_INTERVAL_MS;
 }
 
+/** A copy is as old as the books in it, however long it was on its way. */
 export function recordBackupDelivered(
   db: Database,
   kind: BackupKind,
   snapshot: BackupSnapshot | null | undefined,
   deps: ServiceDeps,
 ): void {
-  const keys = DELIVERY_KEYS[kind];
+  const keys = RECORDS[kind];
   db.transaction(tx => {
-    setSetting(tx, keys.time, deps.now(), deps);
+    setSetting(tx, keys.time, snapshot?.created_at ?? deps.now(), deps);
     setSetting(tx, keys.revision, snapshot ? String(snapshot.revision) : '', deps);
     const missing = String(snapshot?.missing ?? '');
-    // A change of it counts among those of the books.
-    if ((getSetting(tx, MISSING_FILES) ?? '') !== missing) {
-      setSetting(tx, MISSING_FILES, missing, deps);
+    if ((getSetting(tx, keys.missing) ?? '') !== missing) {
+      setSetting(tx, keys.missing, missing, deps);
     }
-    forgetFailure(tx, kind, deps);
+    setSetting(tx, keys.error, '', deps);
   });
 }
 
@@ -123,24 +108,28 @@ export function noteBackupFailure(
   message: string,
   deps: ServiceDeps,
 ): void {
-  const text = message.slice(0, LONGEST_ERROR[kind]);
-  setSetting(db, LAST_ERROR, kind === 'cloud' ? ON_SERVER + text : text, deps);
+  setSetting(db, RECORDS[kind].error, message.slice(0, LONGEST_ERROR[kind]), deps);
 }
 
-export function forgetFailure(db: Database, kind: BackupKind, deps: ServiceDeps): void {
-  const isOnServer = getSetting(db, LAST_ERROR)?.startsWith(ON_SERVER) ?? false;
-  if (isOnServer === (kind === 'cloud')) setSetting(db, LAST_ERROR, '', deps);
+/** What there is to tell of the copies of a kind. */
+export function lastCopy(db: Database, kind: BackupKind) {
+  const {time, missing, error} = RECORDS[kind];
+  return {
+    at: getSetting(db, time) || null,
+    missing: getSetting(db, missing) || null,
+    error: getSetting(db, error) || null,
+  };
 }
 
 /** Of whichever kind. */
 export function lastDeliveryAt(db: Database): string | null {
-  const times = KINDS.map(kind => getSetting(db, DELIVERY_KEYS[kind].time));
-  return times.filter(isTime).sort().at(-1) ?? times[0]!;
+  const times = KINDS.map(kind => lastCopy(db, kind).at);
+  return times.filter(isTime).sort().at(-1) ?? null;
 }
 
 /** No copy holds the books that have just been restored: both kinds are due. */
 export function forgetDeliveries(db: Database, deps: ServiceDeps): void {
-  const {local, cloud} = DELIVERY_KEYS;
+  const {local, cloud} = RECORDS;
   for (const key of [local.time, cloud.time, local.revision, cloud.revision]) {
     setSetting(db, key, '', deps);
   }
@@ -166,26 +155,23 @@ export function staleBackupDays(
   lastAt: string | null | undefined,
   now: string,
 ): number | null {
-  const days = backupAgeDays(lastAt ?? firstObjectAt(db), now);
+  const days = backupAgeDays(lastAt || arrivedAt(db, now), now);
   if (days === null || days <= BACKUP_STALE_DAYS) return null;
-  const delivered = KINDS.flatMap(kind => getSetting(db, DELIVERY_KEYS[kind].revision) || []);
+  const copied = KINDS.flatMap(kind => getSetting(db, RECORDS[kind].revision) || []);
   const hasChanged =
-    delivered.length > 0
-      ? !delivered.includes(String(dataRevision(db)))
-      : hasChangedAfter(db, lastAt ?? '');
+    copied.length > 0
+      ? !copied.includes(String(dataRevision(db)))
+      : hasEnteredSince(db, lastAt || replacedAt(db, now) || '');
   return hasChanged ? days : null;
 }
 
-function firstObjectAt(db: Database): string | null {
-  return db
+/** When books that have no copy came to this phone: by a first entry, a restore or an account. */
+function arrivedAt(db: Database, now: string): string | null {
+  const [first] = db
     .select({at: min(objects.created_at)})
     .from(objects)
-    .all()[0]!.at;
-}
-
-/** Stops at the first change: the home screen asks. */
-function hasChangedAfter(db: Database, moment: string): boolean {
-  return USER_DATA.some(
-    rows => db.all(sql`select 1 from ${rows} where updated_at > ${moment} limit 1`).length > 0,
-  );
+    .all();
+  if (!first?.at) return null;
+  const moments = [first.at, replacedAt(db, now), identityChangedAt(db)];
+  return moments.filter(isTime).sort().at(-1) ?? null;
 }

@@ -22,6 +22,12 @@ export function getSetting(db: Database, key: string): string | null {
   return value !== null && SECRET.has(key) ? openSecret(key, value) : value;
 }
 
+/** When the setting was last written. */
+export function settingChangedAt(db: Database, key: string): string | null {
+  const row = settingAuthority(db, key).select().from(settings).where(eq(settings.key, key)).get();
+  return row?.updated_at ?? null;
+}
+
 export function setSetting(db: Database, key: string, value: string, deps: ServiceDeps): void {
   const row = stamp(deps);
   // A cleared secret hides nothing, and clearing must work without the key store.

@@ -40,9 +40,9 @@ async function pickCopy(page: Page, buffer: Buffer): Promise<void> {
   await (await choosing).setFiles({name: 'copy.zip', mimeType: 'application/zip', buffer});
 }
 
-async function confirmRestore(page: Page): Promise<void> {
+async function confirmRestore(page: Page, next = 'Понятно'): Promise<void> {
   await answer(page, /Копия от \d\d\.\d\d\.\d{4}, файлов: 1\./, 'Заменить');
-  await answer(page, 'Данные восстановлены из копии от', 'Понятно');
+  await answer(page, 'Данные восстановлены из копии от', next);
   await expect(shown(page, OBJECT).first()).toBeVisible();
   await expect(page).toHaveURL('/');
 }
@@ -165,16 +165,51 @@ test('the cloud copy comes to a new phone by its key, until it is switched off',
   await expect(find).toBeDisabled();
   await fresh.context().setOffline(false);
   await findBy(key.toLowerCase());
-  await confirmRestore(fresh);
+  await confirmRestore(fresh, 'Включить копии');
 
   await openCopies(fresh);
-  expect(await enableCloud(fresh)).toBe(key);
+  await expect(shown(fresh, 'Последняя копия на сервере:')).toBeVisible();
   await button(fresh, 'Выключить и удалить с сервера').click();
   await answer(fresh, 'Выключить копию на сервере?', 'Выключить и удалить');
   await expect(button(fresh, 'Включить копию на сервере')).toBeVisible();
   await button(fresh, 'Восстановить из копии').click();
   await findBy(key);
   await answer(fresh, 'Копии с таким ключом на сервере нет.', 'Понятно');
+});
+
+test('after a start over the copy goes on only under its key', async ({page}) => {
+  await openBooks(page);
+  await openCopies(page);
+  const key = await enableCloud(page);
+  await page.goto('/start-over');
+  await expect(shown(page, 'Копия на сервере на этом телефоне выключится.')).toBeVisible();
+  await page.getByLabel('Чтобы подтвердить, напишите УДАЛИТЬ').fill('удалить');
+  await button(page, 'Удалить всё и начать сначала').click();
+  await answer(page, 'Данные удалены.', 'Понятно');
+
+  await page.goto('/menu/data');
+  await button(page, 'Включить копию на сервере').click();
+  await answer(page, 'Хранить копию на сервере?', 'Даю согласие');
+  await page.getByLabel('Ключ восстановления').fill('0'.repeat(24));
+  await button(page, 'Продолжить с этим ключом').click();
+  await answer(page, 'Копии с таким ключом на сервере нет.', 'Понятно');
+  await page.getByLabel('Ключ восстановления').fill(key);
+  await button(page, 'Продолжить с этим ключом').click();
+  await expect(shown(page, 'Последняя копия на сервере:')).toBeVisible();
+});
+
+test('a browser that keeps no folder tells of the server copy too', async ({page, standIn}) => {
+  await page.addInitScript(() => Reflect.deleteProperty(window, 'showDirectoryPicker'));
+  await openBooks(page);
+  await openCopies(page);
+  await enableCloud(page);
+  await expect(shown(page, 'Автокопия в папку')).toBeHidden();
+  standIn.faults.answer('/backups/start', 507, {detail: 'На сервере кончилось место.'});
+  await button(page, 'Отправить копию сейчас').click();
+  await answer(page, 'На сервере кончилось место.', 'Понятно');
+  await expect(
+    shown(page, 'Последняя копия на сервер не удалась: На сервере кончилось место.'),
+  ).toBeVisible();
 });
 
 test('the cloud copy goes by itself on the next day, until the account is deleted', async ({

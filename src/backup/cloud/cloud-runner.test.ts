@@ -1,54 +1,29 @@
 import {expect, test, vi} from 'vitest';
-import {getSetting, setSetting} from '#/db/settings';
-import {createObject} from '#/ledger/objects/objects';
-import * as crypto from '#/platform/crypto.web';
-import {BackupPhone} from '../../../tests/backup/phone';
-import {testPhone} from '../../../tests/server/phone';
+import {cloudPhone} from '../../../tests/backup/cloud-phone';
 import {testStandIn} from '../../../tests/server/stand-in';
-import {cloudApi} from './cloud-api';
-import {CloudRunner} from './cloud-runner';
-import {fetchCloudCopy} from './download';
+import type {CloudRunner} from './cloud-runner';
 
 const OTHER_KEY = '0123456789ABCDEFGHJKMNPQ';
 const UPLOAD_FILE = 'file:///documents/cloud-upload/copy.zip';
 const PUT = /^PUT /;
 const NO_COPY = 'Копии с таким ключом на сервере нет';
 
+/** A phone with a house in its books and the copy switched on. */
 async function setUp() {
   const standIn = testStandIn();
-  const api = cloudApi((await testPhone(standIn)).client);
-  const phone = new BackupPhone();
-  const network = {wifi: true};
-  const servicesOf = ({keeper, device}: BackupPhone) => ({
-    ...keeper,
-    api,
-    crypto,
-    files: device.files,
-    isOnWifi: () => Promise.resolve(network.wifi),
-  });
-  const startApp = () => new CloudRunner(phone.db, servicesOf(phone), phone.deps);
-  const cloud = startApp();
-  const key = cloud.enableCloud();
-  const addObject = (name: string) => createObject(phone.db, {name}, phone.deps);
-  addObject('Дом');
-
+  const sender = await cloudPhone(standIn);
+  const key = sender.cloud.enableCloud();
+  sender.addObject('Дом');
   return {
+    ...sender,
     standIn,
-    phone,
-    network,
-    cloud,
     key,
-    startApp,
-    addObject,
-    get: (setting: string) => getSetting(phone.db, setting) ?? '',
-    set: (setting: string, value: string) => setSetting(phone.db, setting, value, phone.deps),
-    fetchCopy: (typed: string) => fetchCloudCopy(servicesOf(phone), typed),
     uploadsStarted: () => standIn.requests('/backups/start').length,
     /** What a new phone gets by the key. */
     objectsOnServer: async () => {
-      const fresh = new BackupPhone();
-      await fresh.keeper.restoreBackup((await fetchCloudCopy(servicesOf(fresh), key)).picked);
-      return fresh.sql.all<{name: string}>('SELECT name FROM objects').map(row => row.name);
+      const fresh = await cloudPhone(standIn);
+      await fresh.restoreBy(key);
+      return fresh.objects();
     },
   };
 }
@@ -100,14 +75,14 @@ test.each([
   await cloud.runCloudBackup();
   standIn.faults.loseAnswer(PUT);
   await expect(cloud.runCloudBackup(true)).rejects.toThrow('нет связи с сервером');
-  expect(get('backup_last_error')).toBe('копия на сервер: нет связи с сервером');
+  expect(get('cloud_backup_last_error')).toBe('нет связи с сервером');
   if (changed) addObject('Гараж');
 
   phone.restart();
   expect(await startApp().runCloudBackup(force)).toBe('done');
   expect(await server.objectsOnServer()).toEqual(sent);
   expect([server.uploadsStarted(), standIn.requests(PUT).length]).toEqual([uploads, uploads]);
-  expect(get('backup_last_error')).toBe('');
+  expect(get('cloud_backup_last_error')).toBe('');
 });
 
 test.each([
@@ -119,7 +94,7 @@ test.each([
   const {standIn, phone, cloud, get} = await setUp();
   standIn.faults.answer(PUT, status, {detail: 'я'.repeat(300)});
   expect(await cloud.runCloudBackup()).toBe('skipped');
-  expect(get('backup_last_error')).toBe(`копия на сервер: ${'я'.repeat(250)}`);
+  expect(get('cloud_backup_last_error')).toBe('я'.repeat(250));
   expect([get('cloud_backup_pending') !== '', phone.contents.has(UPLOAD_FILE)]).toEqual([
     kept,
     kept,
@@ -159,7 +134,7 @@ test.each(
   expect(await run).toBe('skipped');
   expect(standIn.requests(/finish$/)).toEqual([]);
   const traces = ['pending', 'snapshot', 'last_at'].map(name => get(`cloud_backup_${name}`));
-  expect([...traces, get('backup_last_error'), ...phone.contents.keys()].join('')).toBe('');
+  expect([...traces, get('cloud_backup_last_error'), ...phone.contents.keys()].join('')).toBe('');
   await expect(objectsOnServer()).rejects.toThrow(NO_COPY);
 });
 
@@ -180,6 +155,62 @@ test.each(['restore', 'undo'])(
     expect(await objectsOnServer()).toEqual(['Дом']);
   },
 );
+
+test.each(['/backups/start', PUT, /finish$/])(
+  'a start over during %s lets the last copy of the books arrive, and nothing after it',
+  async step => {
+    const {standIn, phone, cloud, get, addObject, objectsOnServer} = await setUp();
+    const held = standIn.faults.hold(step);
+    const run = cloud.runCloudBackup();
+    await held.arrived;
+    await phone.keeper.startOver();
+    addObject('Чужой');
+    held.release();
+    expect(await run).toBe('done');
+    expect(await cloud.runCloudBackup(true)).toBe('off');
+    expect(await objectsOnServer()).toEqual(['Дом']);
+    expect([get('cloud_backup_last_at'), phone.contents.has(UPLOAD_FILE)]).toEqual(['', false]);
+  },
+);
+
+test('books that a start over has emptied take the place of no copy', async () => {
+  const {phone, cloud, addObject, objectsOnServer} = await setUp();
+  await cloud.runCloudBackup();
+  addObject('Гараж');
+  const run = cloud.runCloudBackup(true);
+  await phone.keeper.startOver();
+  expect(await run).toBe('skipped');
+  expect(await objectsOnServer()).toEqual(['Дом']);
+});
+
+test('a start over and a kill leave no archive of the old books', async () => {
+  const {standIn, phone, cloud, startApp} = await setUp();
+  standIn.faults.dropRequest(PUT);
+  await cloud.runCloudBackup();
+  await phone.keeper.startOver();
+  phone.restart();
+  expect(await startApp().runCloudBackup()).toBe('off');
+  expect(phone.contents.has(UPLOAD_FILE)).toBe(false);
+});
+
+test('copies that another phone has deleted are sent again, though nothing has changed', async () => {
+  const {standIn, phone, cloud, key, get, objectsOnServer} = await setUp();
+  await cloud.runCloudBackup();
+  expect(await cloud.runCloudBackup()).toBe('skipped');
+  const other = await cloudPhone(standIn);
+  await other.restoreBy(key);
+  await other.cloud.disableCloud();
+  await expect(objectsOnServer()).rejects.toThrow(NO_COPY);
+
+  phone.deps.at('2026-03-11T09:00:00.000Z');
+  standIn.faults.dropRequest('/backups/latest');
+  expect(await cloud.runCloudBackup()).toBe('skipped');
+  standIn.faults.dropRequest(PUT);
+  expect(await cloud.runCloudBackup()).toBe('skipped');
+  expect(get('cloud_backup_last_at')).toBe('');
+  expect(await cloud.runCloudBackup()).toBe('done');
+  expect(await objectsOnServer()).toEqual(['Дом']);
+});
 
 test('switching off deletes a copy that was being finished, and lets no new one begin', async () => {
   const {standIn, cloud, key, objectsOnServer} = await setUp();
@@ -211,7 +242,7 @@ test('the copy stays on, with its open upload, when the server does not delete',
   standIn.faults.dropRequest('/backups/start');
   await expect(cloud.runCloudBackup(true)).rejects.toThrow('нет связи с сервером');
   await cloud.disableCloud();
-  expect(get('backup_last_error')).toBe('');
+  expect(get('cloud_backup_last_error')).toBe('');
 });
 
 test('a key made in the place of an unreadable one has no copy yet, and gets one', async () => {

@@ -5,7 +5,6 @@ import type {BackupSnapshot} from '#/backup/due';
 import {
   dataRevision,
   noteBackupFailure,
-  parseBackupSnapshot,
   recordBackupDelivered,
   shouldCreateBackup,
 } from '#/backup/due';
@@ -13,24 +12,26 @@ import type {BackupKeeper} from '#/backup/keeper';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {getSetting, setSetting} from '#/db/settings';
-import {messageOf} from '#/domain';
+import {localDay, messageOf} from '#/domain';
 import {SharedRun} from '#/domain/waiting/shared-run';
 import {KeloError} from '#/server/errors';
 import type {CloudApi} from './cloud-api';
+import type {BrokenUpload} from './cloud-settings';
 import {
+  brokenUpload,
   clearCloudDelivery,
   clearCloudSettings,
   clearPendingUpload,
   consentIsOld,
   enabledKey,
+  hadKey,
   isWifiOnly,
   markKeySaved,
-  pendingUpload,
   storeConsent,
   unsavedKey,
 } from './cloud-settings';
 import type {BackupCrypto} from './recovery-key';
-import {deriveKeys, formatRecoveryKey, generateRecoveryKey} from './recovery-key';
+import {deriveKeys, formatRecoveryKey, generateRecoveryKey, typedKey} from './recovery-key';
 import type {OnProgress, PendingUpload, UploadApi} from './transfer';
 import {uploadCopy} from './transfer';
 
@@ -46,12 +47,16 @@ export interface CloudServices extends Pick<BackupKeeper, 'buildBackupZip'> {
 /** The server will never take this upload: sending it again would only be refused again. */
 const FINAL_REFUSALS = [400, 403, 404, 409, 413, 507];
 
+const ended = () => new Error('The upload was ended');
+
 /** One call's way to the server, which can be ended from outside. */
 interface Run {
   key: string;
   onProgress: OnProgress | undefined;
   /** Raises once the run has been ended. */
   goOn(): void;
+  /** A start over leaves no key here, but lets the last copy of the books arrive. */
+  hasKey(): boolean;
 }
 
 /** Keeps the recovery key, and sends the sealed copy when one is due. */
@@ -60,6 +65,8 @@ export class CloudRunner {
   /** A run goes on only while this is what it was at its start. */
   private endings = 0;
   private deletions = 0;
+  /** The day on which the server was last asked whether it still has the copy. */
+  private lookedOn = '';
   /** Where the archive waits, over restarts too, until it is delivered. */
   private readonly uploadFile: string;
 
@@ -85,6 +92,18 @@ export class CloudRunner {
     markKeySaved(this.db, false, this.deps);
     this.acceptConsent();
     return formatRecoveryKey(key);
+  };
+
+  /** Whether the copies of this phone went under a key that only its user knows by now. */
+  readonly hadKey = (): boolean => hadKey(this.db);
+
+  /** Goes on under the key, of which the server must have a copy: a mistyped one would open none. */
+  readonly enableWithKey = async (typed: string): Promise<void> => {
+    const key = typedKey(typed);
+    const {backupId, auth} = await deriveKeys(this.services.crypto, key);
+    await this.services.api.latest(backupId, auth);
+    this.rememberRestoredKey(key);
+    this.acceptConsent();
   };
 
   /** The key as it is shown, until the user has it: without it no copy can ever be opened. */
@@ -132,25 +151,34 @@ export class CloudRunner {
     this.runs.join(() => this.run(force, onProgress));
 
   private async run(force: boolean, onProgress?: OnProgress): Promise<CloudResult> {
-    const {db, services, deps, endings} = this;
+    const {db, services, endings} = this;
+    if (this.deletions > 0) return 'off';
     const key = enabledKey(db);
-    if (!key || this.deletions > 0) return 'off';
+    if (!key) {
+      // Left by a start over and a kill: nobody can send it any more.
+      this.dropUpload();
+      return 'off';
+    }
     if (consentIsOld(db)) return 'reconsent';
-    const pending = services.files.exists(this.uploadFile) ? pendingUpload(db) : null;
-    if (!force && !pending && !shouldCreateBackup(db, 'cloud', deps.now())) return 'skipped';
+    const broken = services.files.exists(this.uploadFile) ? brokenUpload(db) : null;
+    if (!force && !broken && !this.isDue()) {
+      await this.lookForCopy(key);
+      if (!this.isDue()) return 'skipped';
+    }
     if (isWifiOnly(db) && !(await services.isOnWifi())) {
       if (!force) return 'no-wifi';
       throw new BackupError('Нет Wi-Fi. Подключитесь к Wi-Fi или разрешите мобильную сеть ниже.');
     }
 
     const goOn = () => {
-      if (this.endings !== endings) throw new Error('The upload was ended');
+      if (this.endings !== endings) throw ended();
     };
+    const hasKey = () => enabledKey(db) === key;
     try {
-      await this.deliver({key, onProgress, goOn}, pending, force);
+      await this.deliver({key, onProgress, goOn, hasKey}, broken, force);
       return 'done';
     } catch (failure) {
-      if (this.endings !== endings) return 'skipped';
+      if (this.endings !== endings || !hasKey()) return 'skipped';
       const error = readableFailure(failure);
       this.noteFailure(error);
       if (force) throw error;
@@ -158,38 +186,59 @@ export class CloudRunner {
     }
   }
 
-  private async deliver(run: Run, pending: PendingUpload | null, force: boolean): Promise<void> {
-    run.goOn();
-    if (pending) {
-      const sent = await this.send(run, pending);
-      // Who asks for a copy now means the books of now, not those of the day it broke off.
-      if (!force || sent?.revision === dataRevision(this.db)) return;
-    }
-    await this.build(run);
-    await this.send(run, null);
+  private isDue(): boolean {
+    return shouldCreateBackup(this.db, 'cloud', this.deps.now());
   }
 
-  private async build(run: Run): Promise<void> {
+  /** Another phone with the key may have deleted its copies: then a new one is due. */
+  private async lookForCopy(key: string): Promise<void> {
+    const {api, crypto} = this.services;
+    const today = localDay(this.deps.now());
+    if (this.lookedOn === today) return;
+    const {backupId, auth} = await deriveKeys(crypto, key);
+    try {
+      await api.latest(backupId, auth);
+    } catch (error) {
+      if (!isRefusal(error, [404])) return;
+      if (enabledKey(this.db) === key) clearCloudDelivery(this.db, this.deps);
+    }
+    this.lookedOn = today;
+  }
+
+  private async deliver(run: Run, broken: BrokenUpload | null, force: boolean): Promise<void> {
+    run.goOn();
+    if (broken) {
+      await this.send(run, broken.snapshot, broken.upload);
+      // Who asks for a copy now means the books of now, not those of the day it broke off.
+      const isOutdated = force ? broken.snapshot.revision !== dataRevision(this.db) : this.isDue();
+      if (!isOutdated) return;
+    }
+    await this.send(run, await this.build(run));
+  }
+
+  private async build(run: Run): Promise<BackupSnapshot> {
     const {uploadFile} = this;
     const {files} = this.services;
     // First of all: after a kill no record of an older upload may meet the new file.
     this.dropUpload();
-    let snapshot = '';
+    let snapshot: BackupSnapshot | undefined;
     const archive = await this.services.buildBackupZip('cloud-copy.zip', built => {
-      snapshot = JSON.stringify(built);
+      // What is packed after a start over would take the place of the books that were wiped.
+      if (run.hasKey()) snapshot = built;
     });
     try {
       await files.moveFile(archive, uploadFile);
       run.goOn();
+      if (!snapshot) throw ended();
     } catch (error) {
       for (const uri of [archive, uploadFile]) files.removeFile(uri);
       throw error;
     }
-    setSetting(this.db, 'cloud_backup_snapshot', snapshot, this.deps);
+    setSetting(this.db, 'cloud_backup_snapshot', JSON.stringify(snapshot), this.deps);
+    return snapshot;
   }
 
-  /** Gives what the delivered copy holds. */
-  private async send(run: Run, pending: PendingUpload | null): Promise<BackupSnapshot | null> {
+  private async send(run: Run, snapshot: BackupSnapshot, pending?: PendingUpload): Promise<void> {
     const {db, deps} = this;
     const {api, crypto, files} = this.services;
     const keys = await deriveKeys(crypto, run.key);
@@ -202,10 +251,8 @@ export class CloudRunner {
       uploadCopy(whileRunning(api, run), crypto, keys, source, options),
     );
     run.goOn();
-    const snapshot = parseBackupSnapshot(getSetting(db, 'cloud_backup_snapshot'));
-    recordBackupDelivered(db, 'cloud', snapshot, deps);
+    if (run.hasKey()) recordBackupDelivered(db, 'cloud', snapshot, deps);
     this.dropUpload();
-    return snapshot;
   }
 
   private noteFailure(error: unknown): void {

@@ -1,5 +1,6 @@
 import {z} from 'zod';
-import {forgetFailure} from '#/backup/due';
+import type {BackupSnapshot} from '#/backup/due';
+import {parseBackupSnapshot} from '#/backup/due';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {getSetting, setSetting} from '#/db/settings';
@@ -17,11 +18,31 @@ const PendingSchema = z.object({
 /** Set from the moment a key is shown until the user has said that he has it. */
 const UNSAVED = 'cloud_backup_key_unsaved';
 
-const DELIVERY = ['cloud_backup_last_at', 'cloud_backup_last_revision'];
+const DELIVERY = [
+  'cloud_backup_last_at',
+  'cloud_backup_last_revision',
+  'cloud_backup_last_error',
+  'cloud_backup_missing_files',
+];
+
+/** An upload that broke off, and the books it carries. */
+export interface BrokenUpload {
+  upload: PendingUpload;
+  snapshot: BackupSnapshot;
+}
 
 /** The key under which copies are sent, or null while the cloud copy is off. */
 export function enabledKey(db: Database): string | null {
   return (getSetting(db, 'cloud_backup_consent_at') && getSetting(db, 'cloud_backup_key')) || null;
+}
+
+export function keepsKey(db: Database): boolean {
+  return Boolean(getSetting(db, 'cloud_backup_key'));
+}
+
+/** A start over takes the key away and leaves the version of the consent: whoever has the key may go on with it. */
+export function hadKey(db: Database): boolean {
+  return !keepsKey(db) && Boolean(getSetting(db, 'cloud_backup_consent_version'));
 }
 
 /** A key that the user may not have yet: he could have left the screen that showed it, or the app ended. */
@@ -47,8 +68,10 @@ export function isWifiOnly(db: Database): boolean {
 }
 
 /** A damaged record counts as none. */
-export function pendingUpload(db: Database): PendingUpload | null {
-  return PendingSchema.safeParse(storedJson(getSetting(db, 'cloud_backup_pending'))).data ?? null;
+export function brokenUpload(db: Database): BrokenUpload | null {
+  const upload = PendingSchema.safeParse(storedJson(getSetting(db, 'cloud_backup_pending'))).data;
+  const snapshot = parseBackupSnapshot(getSetting(db, 'cloud_backup_snapshot'));
+  return upload && snapshot ? {upload, snapshot} : null;
 }
 
 export function clearPendingUpload(db: Database, deps: ServiceDeps): void {
@@ -59,7 +82,7 @@ export function clearPendingUpload(db: Database, deps: ServiceDeps): void {
 
 /** For the transaction that replaces the books: after a kill nobody else tells the runner. */
 export function forgetPendingUpload(db: Database, deps: ServiceDeps): void {
-  if (pendingUpload(db)) setSetting(db, 'cloud_backup_pending', '', deps);
+  if (getSetting(db, 'cloud_backup_pending')) setSetting(db, 'cloud_backup_pending', '', deps);
 }
 
 /** What was delivered under one key can't be had with another. */
@@ -77,7 +100,6 @@ export function clearCloudSettings(db: Database, deps: ServiceDeps): void {
   ];
   clear(db, keys, deps);
   markKeySaved(db, true, deps);
-  forgetFailure(db, 'cloud', deps);
 }
 
 function clear(db: Database, keys: readonly string[], deps: ServiceDeps): void {

@@ -1,11 +1,11 @@
 import type {PickedBackup} from '#/backup/archive/open';
 import {closing} from '#/backup/archive/pieces';
-import {BackupError, readableFailure} from '#/backup/backup-error';
+import {readableFailure} from '#/backup/backup-error';
 import type {BackupFiles} from '#/backup/device';
 import type {BackupKeeper} from '#/backup/keeper';
 import type {CloudApi} from './cloud-api';
 import type {BackupCrypto} from './recovery-key';
-import {deriveKeys, normalizeRecoveryKey} from './recovery-key';
+import {deriveKeys, typedKey} from './recovery-key';
 import type {OnProgress} from './transfer';
 import {downloadCopy} from './transfer';
 
@@ -20,15 +20,10 @@ interface DownloadServices extends Pick<BackupKeeper, 'openBackupZip'> {
 /** Fetches and opens the newest copy of a key; no file of it stays after a failure. */
 export async function fetchCloudCopy(
   {api, crypto, files, openBackupZip}: DownloadServices,
-  typedKey: string,
+  typed: string,
   onProgress?: OnProgress,
 ): Promise<{picked: PickedBackup; key: string}> {
-  const key = normalizeRecoveryKey(typedKey);
-  if (!key) {
-    throw new BackupError(
-      'Ключ - 24 символа, как его показали при включении (буквы и цифры, дефисы можно не ставить).',
-    );
-  }
+  const key = typedKey(typed);
   const keys = await deriveKeys(crypto, key);
   const archive = files.fileIn(files.cache, 'cloud-restore.zip');
   try {

@@ -1,4 +1,5 @@
 import {bytesToHex, utf8ToBytes} from '@noble/hashes/utils.js';
+import {BackupError} from '#/backup/backup-error';
 
 export interface BackupCrypto {
   sha256(bytes: Uint8Array): Promise<Uint8Array>;
@@ -58,6 +59,15 @@ export function normalizeRecoveryKey(typed: string): string | null {
     .replace(/O/g, '0')
     .replace(/[IL]/g, '1');
   return WHOLE_KEY.test(key) ? key : null;
+}
+
+/** The same for what must be one. */
+export function typedKey(typed: string): string {
+  const key = normalizeRecoveryKey(typed);
+  if (key) return key;
+  throw new BackupError(
+    'Ключ - 24 символа, как его показали при включении (буквы и цифры, дефисы можно не ставить).',
+  );
 }
 
 export async function deriveKeys(crypto: BackupCrypto, key: string): Promise<DerivedKeys> {

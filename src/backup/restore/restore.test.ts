@@ -250,13 +250,13 @@ describe('an undo', () => {
 it('a start over wipes the books, and a second one keeps the way back to them', async () => {
   const phone = new BackupPhone();
   enterEverything(phone);
-  const kept = {cloud_backup_key: 'KEY', backup_dir_uri: 'folder', theme_mode: 'dark'};
-  store(phone, {...kept, notify_prefs: '{}'});
+  const kept = {backup_dir_uri: 'folder', theme_mode: 'dark'};
+  store(phone, {...kept, cloud_backup_key: 'KEY', notify_prefs: '{}'});
   const [books, files] = [phone.books(), phone.keptFiles()];
 
   await phone.keeper.startOver();
   expect(Object.values(phone.books()).flat()).toMatchObject([{key: 'theme_mode'}]);
-  const expected = {...kept, notify_prefs: null};
+  const expected = {...kept, cloud_backup_key: null, notify_prefs: null};
   expect(stored(phone, expected)).toEqual(expected);
 
   store(phone, {active_preset: 'none'});

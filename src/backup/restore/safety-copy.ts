@@ -1,11 +1,9 @@
 import type {BackupDevice} from '#/backup/device';
+import {hasEnteredSince, REPLACED_AT, replacedAt} from '#/backup/entered-since';
 import {snapshotStatement} from '#/db/database-store';
-import {getSetting, setSetting} from '#/db/settings';
-import {hasEnteredSince} from './entered-since';
+import {setSetting} from '#/db/settings';
 
 const UNDO_WINDOW_MS = 259_200_000;
-
-const REPLACED_AT = 'books_replaced_at';
 
 /**
  * What the last replacement of the books has decided about the safety copy and the files don't show
@@ -88,9 +86,8 @@ export class SafetyCopy {
 
   private hasNewWork(): boolean {
     const {db, deps} = this.device;
-    const since = getSetting(db, REPLACED_AT);
-    // By a clock that was set back nothing would ever be new.
-    return !since || since > deps.now() || hasEnteredSince(db, since);
+    const since = replacedAt(db, deps.now());
+    return !since || hasEnteredSince(db, since);
   }
 
   private verdict(): number {

@@ -1,5 +1,5 @@
 import {useState} from 'react';
-import {BACKUP_STALE_DAYS, backupAgeDays, lastDeliveryAt, MISSING_FILES} from '#/backup/due';
+import {BACKUP_STALE_DAYS, backupAgeDays, lastCopy, lastDeliveryAt} from '#/backup/due';
 import {chooseBackupFolder, runAutoBackup} from '#/backup/folder/auto-backup';
 import {backupFolderLabel} from '#/backup/folder/copy-names';
 import {appDb, nowIso} from '#/db/app-db';
@@ -13,30 +13,27 @@ import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {Button} from '#/ui/kit/Button';
 import {Gap} from '#/ui/kit/Card';
 import {Body, Muted, Title} from '#/ui/kit/Text';
+import {MissingFiles} from './MissingFiles';
 import {labelDrawn} from './useLabelledWork';
 
 function readCopies() {
   return {
-    lastAt: getSetting(appDb, 'backup_last_at'),
+    ...lastCopy(appDb, 'local'),
     age: backupAgeDays(lastDeliveryAt(appDb), nowIso()) ?? 0,
     folder: getSetting(appDb, 'backup_dir_uri'),
-    error: getSetting(appDb, 'backup_last_error'),
-    missing: getSetting(appDb, MISSING_FILES),
   };
 }
 
 export function AutoBackupBlock({busy}: {busy: boolean}) {
   const [copies] = useDbQuery(readCopies, [useTableVersion(['settings'])]);
-  const {lastAt, age, folder, error, missing} = copies;
+  const {at, age, folder, error, missing} = copies;
   return (
     <>
-      <Muted>{lastAt ? `Последняя копия: ${formatMoment(lastAt)}` : 'Копий ещё не было.'}</Muted>
+      <Muted>{at ? `Последняя копия: ${formatMoment(at)}` : 'Копий ещё не было.'}</Muted>
       {age > BACKUP_STALE_DAYS && (
         <Body danger>{`Копии нет ${age} дн. - сохраните, пока телефон цел.`}</Body>
       )}
-      {missing ? (
-        <Muted>{`В копии не хватает файлов: ${missing}. Их нет и на телефоне.`}</Muted>
-      ) : null}
+      <MissingFiles count={missing} />
       {canPickFolder && <FolderCopies folder={folder} error={error} busy={busy} />}
     </>
   );

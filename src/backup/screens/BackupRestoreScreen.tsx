@@ -2,10 +2,10 @@ import {useState} from 'react';
 import {useOnline} from '#/platform/network';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
-import {Field} from '#/ui/kit/Field';
 import {Screen} from '#/ui/kit/Screen';
 import {Muted, Title} from '#/ui/kit/Text';
 import {Cover} from './Cover';
+import {KeyField} from './KeyField';
 import {RESTORING, useRestore} from './useRestore';
 
 export function BackupRestoreScreen() {
@@ -26,13 +26,7 @@ export function BackupRestoreScreen() {
           Если была включена копия на сервере: введите ключ восстановления - 24 символа, который вы
           сохраняли.
         </Muted>
-        <Field
-          label="Ключ восстановления"
-          placeholder="XXXX-XXXX-XXXX-XXXX-XXXX-XXXX"
-          autoCorrect={false}
-          value={typedKey}
-          onChangeText={setTypedKey}
-        />
+        <KeyField value={typedKey} onChange={setTypedKey} />
         <Button
           title={label ?? 'Найти и восстановить'}
           disabled={busy || !typedKey.trim() || !online}

@@ -4,6 +4,7 @@ import {
   cloudEnabled,
   disableCloud,
   enableCloud,
+  hadKey,
   keySaved,
   keyToSave,
   needsReconsent,
@@ -11,8 +12,9 @@ import {
 } from '#/backup/cloud/cloud-backup';
 import {isWifiOnly} from '#/backup/cloud/cloud-settings';
 import {CLOUD_CONSENT_TEXT} from '#/backup/cloud/consent';
+import {lastCopy} from '#/backup/due';
 import {appDb, seedDeps} from '#/db/app-db';
-import {getSetting, setSetting} from '#/db/settings';
+import {setSetting} from '#/db/settings';
 import {formatMoment} from '#/domain';
 import {CONSENT_URL, LEGAL_PUBLISHED, PRIVACY_URL} from '#/domain/maker';
 import {openLink} from '#/platform/links';
@@ -24,14 +26,17 @@ import {Button} from '#/ui/kit/Button';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {Toggle} from '#/ui/kit/Toggle';
 import {useWorkspaceActions} from '#/ui/workspace/context';
+import {FormerKey} from './FormerKey';
 import {KeyCard} from './KeyCard';
+import {MissingFiles} from './MissingFiles';
 
 function readCloud() {
   return {
     enabled: cloudEnabled(),
+    hadKey: hadKey(),
     keyToSave: keyToSave(),
     reconsent: needsReconsent(),
-    lastAt: getSetting(appDb, 'cloud_backup_last_at'),
+    ...lastCopy(appDb, 'cloud'),
     wifiOnly: isWifiOnly(appDb),
   };
 }
@@ -43,6 +48,7 @@ export function CloudBackupBlock() {
   const [cloud, reload] = useDbQuery(readCloud, [useTableVersion(['settings'])]);
   const [busy, run] = useBusy();
   const [label, setLabel] = useState<string | null>(null);
+  const [asksKey, setAsksKey] = useState(false);
 
   const store = (change: () => void) => attempt(change) && reload();
   const askConsent = (title: string, give: () => void) =>
@@ -53,7 +59,8 @@ export function CloudBackupBlock() {
       {text: 'Не сейчас', style: 'cancel'},
       {text: 'Даю согласие', onPress: () => store(give)},
     ]);
-  const askToEnable = () => askConsent('Хранить копию на сервере?', enableCloud);
+  const askToEnable = () =>
+    askConsent('Хранить копию на сервере?', cloud.hadKey ? () => setAsksKey(true) : enableCloud);
   const askAgain = () => askConsent('Обновились условия копии на сервере', acceptConsent);
 
   const sendNow = () =>
@@ -91,6 +98,9 @@ export function CloudBackupBlock() {
     };
     return <KeyCard keyText={cloud.keyToSave} onDone={sendFirst} />;
   }
+  if (cloud.hadKey && asksKey) {
+    return <FormerKey onContinued={sendNow} onNewKey={reload} />;
+  }
   if (!cloud.enabled) return <CloudOffer onEnable={askToEnable} />;
   return (
     <>
@@ -104,10 +114,12 @@ export function CloudBackupBlock() {
         </>
       )}
       <Muted>
-        {cloud.lastAt
-          ? `Последняя копия на сервере: ${formatMoment(cloud.lastAt)}`
+        {cloud.at
+          ? `Последняя копия на сервере: ${formatMoment(cloud.at)}`
           : 'Копии на сервере ещё нет.'}
       </Muted>
+      <MissingFiles count={cloud.missing} />
+      {cloud.error && <Body danger>{`Последняя копия на сервер не удалась: ${cloud.error}`}</Body>}
       <Toggle
         label="Только по Wi-Fi"
         hint={

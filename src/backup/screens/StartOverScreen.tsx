@@ -1,6 +1,7 @@
 import {useState} from 'react';
 import {askToSignOut} from '#/account/sign-out';
 import {startOver} from '#/backup/backups';
+import {cloudEnabled} from '#/backup/cloud/cloud-backup';
 import {clearsSpace} from '#/backup/restore/reset-all-data';
 import {appDb} from '#/db/app-db';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -30,6 +31,7 @@ async function deleteAll(): Promise<void> {
 export function StartOverScreen() {
   const [typed, setTyped] = useState('');
   const [label, run] = useLabelledWork();
+  const [sendsCopies] = useDbQuery(cloudEnabled);
   return (
     <Screen>
       <AccountWarning />
@@ -40,12 +42,16 @@ export function StartOverScreen() {
           неразобранные голосовые и чеки в очереди. Приложение откроется как новое.
         </Body>
         <Muted>
-          Останутся: тема, папка автокопии и ключ копии на сервере. Сразу после удаления данные ещё
-          можно вернуть: «Ещё → Данные и копии → Вернуть данные как было».
+          Останутся: тема и папка автокопии. Сразу после удаления данные ещё можно вернуть: «Ещё →
+          Данные и копии → Вернуть данные как было».
         </Muted>
-        <Muted>
-          Автокопии в папке и на сервере со временем заменятся новыми - старые не вечны.
-        </Muted>
+        <Muted>Автокопии в папке со временем заменятся новыми - старые не вечны.</Muted>
+        {sendsCopies && (
+          <Muted>
+            Копия на сервере на этом телефоне выключится. Прежние копии останутся на сервере, и
+            откроет их только ваш ключ восстановления.
+          </Muted>
+        )}
         <Field
           label={`Чтобы подтвердить, напишите ${WORD}`}
           placeholder={WORD}

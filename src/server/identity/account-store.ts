@@ -1,6 +1,6 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {getSetting, setSetting} from '#/db/settings';
+import {getSetting, setSetting, settingChangedAt} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
 import {setTeamNotice, SIGNED_OUT_TEXT, teamNotice} from '#/server/attention/team-notice';
 import type {AccountView, DeviceMe} from '#/server/formats/account';
@@ -22,6 +22,11 @@ export function isSignedIn(db: Database): boolean {
 /** Renewed whenever the signed-in identity changes. */
 export function authEpoch(db: Database): string | null {
   return getSetting(db, 'razu_auth_epoch');
+}
+
+/** When somebody last signed in or out; the books of an account come and stay right after it. */
+export function identityChangedAt(db: Database): string | null {
+  return settingChangedAt(db, 'razu_auth_epoch');
 }
 
 /** Differs as soon as the device, the signed-in identity or the server is another one. */

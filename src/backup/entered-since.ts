@@ -1,6 +1,39 @@
 import {sql} from 'drizzle-orm';
-import {DATA_TABLES} from '#/backup/due';
 import type {Database} from '#/db/database';
+import {getSetting} from '#/db/settings';
+
+export const REPLACED_AT = 'books_replaced_at';
+
+/** When the books were last restored or started over; null, too, where the clock ran ahead by then. */
+export function replacedAt(db: Database, now: string): string | null {
+  const at = getSetting(db, REPLACED_AT);
+  return at && at <= now ? at : null;
+}
+
+export const DATA_TABLES = [
+  'objects',
+  'outputs',
+  'output_items',
+  'output_photos',
+  'writeoffs',
+  'purchases',
+  'purchase_items',
+  'purchase_photos',
+  'cash_ops',
+  'materials',
+  'work_types',
+  'object_works',
+  'consumption_norms',
+  'material_stock',
+  'stock_moves',
+  'reports',
+  'report_lines',
+  'material_uses',
+  'trash',
+  'buy_items',
+  'llm_jobs',
+  'report_templates',
+] as const;
 
 type DataTable = (typeof DATA_TABLES)[number];
 

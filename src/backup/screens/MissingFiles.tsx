@@ -1,0 +1,6 @@
+import {Muted} from '#/ui/kit/Text';
+
+export function MissingFiles({count}: {count: string | null}) {
+  if (!count) return null;
+  return <Muted>{`В копии не хватает файлов: ${count}. Их нет и на телефоне.`}</Muted>;
+}
