@@ -23,14 +23,20 @@ export interface BackupSnapshot {
   missing?: number;
 }
 
-/** A ZIP file that left the phone, or the encrypted copy on the server. */
-export type BackupKind = 'local' | 'cloud';
+/** A ZIP file that left the phone, one in a folder of the phone's own, or the encrypted copy on the server. */
+export type BackupKind = 'local' | 'phone' | 'cloud';
 
 /** What the phone remembers of the copies of a kind. */
 const RECORDS = {
   local: {
     time: 'backup_last_at',
     revision: 'backup_last_revision',
+    missing: 'backup_missing_files',
+    error: 'backup_last_error',
+  },
+  phone: {
+    time: 'backup_phone_at',
+    revision: 'backup_phone_revision',
     missing: 'backup_missing_files',
     error: 'backup_last_error',
   },
@@ -42,9 +48,10 @@ const RECORDS = {
   },
 } satisfies Record<BackupKind, Record<string, SettingKey>>;
 
-const KINDS = Object.keys(RECORDS) as BackupKind[];
+/** A copy in a folder of the phone is lost with it. */
+const SAFE_KINDS = ['local', 'cloud'] as const;
 
-const LONGEST_ERROR: Record<BackupKind, number> = {local: 300, cloud: 250};
+const LONGEST_ERROR: Record<BackupKind, number> = {local: 300, phone: 300, cloud: 250};
 
 const NO_DATA_SETTINGS = [...DEVICE_SETTINGS, 'share_log', 'ai_consent_sync'];
 const USER_DATA = [
@@ -121,17 +128,18 @@ export function lastCopy(db: Database, kind: BackupKind) {
   };
 }
 
-/** Of whichever kind. */
-export function lastDeliveryAt(db: Database): string | null {
-  const times = KINDS.map(kind => lastCopy(db, kind).at);
-  return times.filter(isTime).sort().at(-1) ?? null;
+/** Of whichever of these kinds; by default of those that outlast the phone. */
+export function lastDeliveryAt(
+  db: Database,
+  kinds: readonly BackupKind[] = SAFE_KINDS,
+): string | null {
+  return latest(kinds.map(kind => lastCopy(db, kind).at));
 }
 
-/** No copy holds the books that have just been restored: both kinds are due. */
+/** No copy holds the books that have just been restored: every kind is due. */
 export function forgetDeliveries(db: Database, deps: ServiceDeps): void {
-  const {local, cloud} = RECORDS;
-  for (const key of [local.time, cloud.time, local.revision, cloud.revision]) {
-    setSetting(db, key, '', deps);
+  for (const {time, revision} of Object.values(RECORDS)) {
+    for (const key of [time, revision]) setSetting(db, key, '', deps);
   }
 }
 
@@ -157,7 +165,7 @@ export function staleBackupDays(
 ): number | null {
   const days = backupAgeDays(lastAt || arrivedAt(db, now), now);
   if (days === null || days <= BACKUP_STALE_DAYS) return null;
-  const copied = KINDS.flatMap(kind => getSetting(db, RECORDS[kind].revision) || []);
+  const copied = SAFE_KINDS.flatMap(kind => getSetting(db, RECORDS[kind].revision) || []);
   const hasChanged =
     copied.length > 0
       ? !copied.includes(String(dataRevision(db)))
@@ -172,6 +180,9 @@ function arrivedAt(db: Database, now: string): string | null {
     .from(objects)
     .all();
   if (!first?.at) return null;
-  const moments = [first.at, replacedAt(db, now), identityChangedAt(db)];
-  return moments.filter(isTime).sort().at(-1) ?? null;
+  return latest([first.at, replacedAt(db, now), identityChangedAt(db)]);
+}
+
+function latest(times: readonly (string | null)[]): string | null {
+  return times.filter(isTime).sort().at(-1) ?? null;
 }

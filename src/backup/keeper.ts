@@ -53,10 +53,13 @@ export class BackupKeeper {
       return archive;
     });
 
-  /** A copy has left the phone as a file. */
-  readonly markBackupDone = (snapshot?: BackupSnapshot | null): void => {
+  /** A copy is out of the app as a file. */
+  readonly markBackupDone = (
+    snapshot?: BackupSnapshot | null,
+    kind: 'local' | 'phone' = 'local',
+  ): void => {
     const {db, deps} = this.device;
-    recordBackupDelivered(db, 'local', snapshot, deps);
+    recordBackupDelivered(db, kind, snapshot, deps);
   };
 
   /** Deletes the archive in every case. */

@@ -81,6 +81,8 @@ const TRAITS = {
   cloud_backup_key_unsaved: ['phone'],
   cloud_backup_last_error: ['phone'],
   cloud_backup_missing_files: ['phone'],
+  backup_phone_at: ['phone'],
+  backup_phone_revision: ['phone'],
 } satisfies Record<string, readonly SettingTrait[]>;
 
 export type SettingKey = keyof typeof TRAITS;

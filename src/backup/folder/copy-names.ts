@@ -30,6 +30,11 @@ export function backupFolderLabel(uri: string | null | undefined): string | null
   return path.replace(/^primary:/, '').replace(/^[^:]+:/, '') || path;
 }
 
+/** The storage of an Android phone, its card included; other apps keep their folders elsewhere. */
+export function liesOnPhone(folder: string): boolean {
+  return folder.startsWith('content://com.android.');
+}
+
 /** The address comes from another app, and the card must be drawn whatever it holds. */
 function decoded(text: string): string {
   try {

@@ -1,5 +1,6 @@
 import {randomBytes} from 'node:crypto';
 import {expect, test, vi} from 'vitest';
+import {lastDeliveryAt} from '#/backup/due';
 import {getSetting} from '#/db/settings';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {promised} from '#/platform/open-files';
@@ -49,6 +50,16 @@ async function setUp(faults: Partial<Folders> = {}, there: string[] = [], canPic
   await runner.chooseBackupFolder();
   return {phone, folder, folders, startApp, run: runner.runAutoBackup};
 }
+
+test.each([
+  ['content://com.android.externalstorage.documents/tree/primary%3ADownload', null],
+  ['content://com.google.android.apps.docs.storage/tree/1', '2026-03-10T09:00:00.000Z'],
+])('a copy in %s is one outside the phone since %s', async (address, since) => {
+  const {phone, run} = await setUp({pickFolder: () => Promise.resolve(address)});
+  expect([await run(), await run()]).toEqual(['done', 'skipped']);
+  expect(lastDeliveryAt(phone.db)).toBe(since);
+  expect(lastDeliveryAt(phone.db, ['local', 'phone'])).toBe('2026-03-10T09:00:00.000Z');
+});
 
 test.each([
   ['content://a/tree/primary%3ADownload%2F%D0%9A', 'Download/К'],

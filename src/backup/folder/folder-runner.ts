@@ -12,7 +12,7 @@ import {messageOf} from '#/domain';
 import {SharedRun} from '#/domain/waiting/shared-run';
 import type {OpenReader} from '#/platform/open-files';
 import type * as userFolder from '#/platform/user-folder';
-import {autoBackupKey, autoBackupName, autoBackupsToDelete} from './copy-names';
+import {autoBackupKey, autoBackupName, autoBackupsToDelete, liesOnPhone} from './copy-names';
 
 export type FolderResult = 'no-folder' | 'skipped' | 'done';
 
@@ -58,13 +58,14 @@ export class FolderRunner {
     const {db, services, deps} = this;
     const folder = services.canPickFolder && getSetting(db, 'backup_dir_uri');
     if (!folder) return 'no-folder';
-    if (!force && !shouldCreateBackup(db, 'local', deps.now())) return 'skipped';
+    const kind = liesOnPhone(folder) ? 'phone' : 'local';
+    if (!force && !shouldCreateBackup(db, kind, deps.now())) return 'skipped';
     const name = autoBackupName(new Date(deps.now()));
     try {
-      await deliver(services, folder, name);
+      services.markBackupDone(await deliver(services, folder, name), kind);
     } catch (failure) {
       const error = readableFailure(failure);
-      noteBackupFailure(db, 'local', messageOf(error), deps);
+      noteBackupFailure(db, kind, messageOf(error), deps);
       if (force) throw error;
       return 'skipped';
     }
@@ -75,7 +76,11 @@ export class FolderRunner {
   }
 }
 
-async function deliver(services: FolderServices, folder: string, name: string): Promise<void> {
+async function deliver(
+  services: FolderServices,
+  folder: string,
+  name: string,
+): Promise<BackupSnapshot | null> {
   if (!(await services.folders.hasFolderAccess(folder))) {
     throw new BackupError('нет доступа к папке - нажмите «Сделать копию сейчас»');
   }
@@ -90,7 +95,7 @@ async function deliver(services: FolderServices, folder: string, name: string): 
       inReach(writeVerified(services.folders, folder, {uri: archive, name, content})),
     );
     services.files.removeFile(mark);
-    services.markBackupDone(snapshot);
+    return snapshot;
   } finally {
     services.files.removeFile(archive);
   }

@@ -1,7 +1,7 @@
 import {useState} from 'react';
 import {BACKUP_STALE_DAYS, backupAgeDays, lastCopy, lastDeliveryAt} from '#/backup/due';
 import {chooseBackupFolder, runAutoBackup} from '#/backup/folder/auto-backup';
-import {backupFolderLabel} from '#/backup/folder/copy-names';
+import {backupFolderLabel, liesOnPhone} from '#/backup/folder/copy-names';
 import {appDb, nowIso} from '#/db/app-db';
 import {getSetting} from '#/db/settings';
 import {formatMoment} from '#/domain';
@@ -17,9 +17,12 @@ import {MissingFiles} from './MissingFiles';
 import {labelDrawn} from './useLabelledWork';
 
 function readCopies() {
+  const {error, missing} = lastCopy(appDb, 'local');
   return {
-    ...lastCopy(appDb, 'local'),
-    age: backupAgeDays(lastDeliveryAt(appDb), nowIso()) ?? 0,
+    error,
+    missing,
+    at: lastDeliveryAt(appDb, ['local', 'phone']),
+    age: backupAgeDays(lastDeliveryAt(appDb, ['local', 'phone', 'cloud']), nowIso()) ?? 0,
     folder: getSetting(appDb, 'backup_dir_uri'),
   };
 }
@@ -67,6 +70,9 @@ function FolderCopies({folder, error, busy}: FolderCopiesProps) {
           ? `Папка: ${backupFolderLabel(folder)}. Раз в сутки при открытии приложения, если были изменения; хранятся 7 последних.`
           : 'Выберите папку - например, «Загрузки» или Google Диск. Копия будет сохраняться туда сама раз в сутки.'}
       </Muted>
+      {folder && liesOnPhone(folder) && (
+        <Muted>Эта папка на самом телефоне: потеряется он - пропадут и копии в ней.</Muted>
+      )}
       {error ? <Body danger>{`Последняя автокопия не удалась: ${error}`}</Body> : null}
       <Button
         title={folder ? 'Сменить папку' : 'Выбрать папку'}

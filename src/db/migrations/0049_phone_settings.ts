@@ -49,6 +49,8 @@ const UNCOUNTED_SETTINGS = [
   'cloud_backup_key_unsaved',
   'cloud_backup_last_error',
   'cloud_backup_missing_files',
+  'backup_phone_at',
+  'backup_phone_revision',
 ];
 
 const DROPPED = ['insert', 'update', 'delete']
