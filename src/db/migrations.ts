@@ -42,6 +42,7 @@ import m0040 from './migrations/0040_unrecorded_stock';
 import m0041 from './migrations/0041_place_in_order';
 import m0042 from './migrations/0042_stock_by_records';
 import m0049 from './migrations/0049_phone_settings';
+import m0050 from './migrations/0050_restored_books';
 
 /** The text of each migration, at its place in the journal. */
 export const migrationTexts: readonly string[] = [
@@ -89,4 +90,5 @@ export const migrationTexts: readonly string[] = [
   m0041,
   m0042,
   m0049,
+  m0050,
 ];

@@ -30,7 +30,7 @@ export function withTeamReset<T>(runner: SqlRunner, replace: () => T): T {
   }
   if (tables.includes('_team_payouts')) resetPayouts(runner);
   if (restorableTables(runner).includes(REQUEST_DRAFTS)) markDraftsAttempted(runner);
-  runner.exec('INSERT INTO main._team_state (id) VALUES (1)');
+  runner.exec('INSERT INTO main._team_state (id, restored) VALUES (1, 1)');
   return result;
 }
 

@@ -39,6 +39,7 @@ export const teamState = sqliteTable('_team_state', {
   member_handovers: integer().notNull().default(0),
   settling: integer().notNull().default(0),
   clash: text(),
+  restored: integer().notNull().default(0),
 });
 
 /** The outbox: one row a changed record. */

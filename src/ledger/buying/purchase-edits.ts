@@ -154,7 +154,7 @@ function retirePurchase(tx: Database, {purchase, items}: PurchaseForEdit, deps: 
       deps,
     );
     const left = {qty: roundQty(stock_qty - qty), customerQty: roundQty(customer_qty - customer)};
-    saveStockBalance(tx, material_id, {...left, avgPrice}, deps);
+    saveStockBalance(tx, material_id, {...left, avgPrice});
   }
 }
 

@@ -183,10 +183,10 @@ function receiveLine(
   const stock = stockBalance(getMaterialOrThrow(tx, materialId));
   if (purchase.is_customer_supplied) {
     addCustomerQty(tx, materialId, purchase.object_id, qty, deps);
-    saveStockBalance(tx, materialId, incomingCustomer(stock, qty), deps);
+    saveStockBalance(tx, materialId, incomingCustomer(stock, qty));
   } else {
     addToPlace(tx, materialId, purchase.object_id, {own: qty}, deps);
-    saveStockBalance(tx, materialId, incomingOwn(stock, qty, price), deps);
+    saveStockBalance(tx, materialId, incomingOwn(stock, qty, price));
   }
   return {...stamp(deps), purchase_id: purchase.id, material_id: materialId, qty, price};
 }

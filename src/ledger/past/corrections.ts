@@ -199,5 +199,5 @@ function saveCard(
     qty = roundQty(qty + change.own + change.customer);
     customerQty = roundQty(customerQty + change.customer);
   }
-  saveStockBalance(tx, materialId, {qty, customerQty, avgPrice: average}, deps);
+  saveStockBalance(tx, materialId, {qty, customerQty, avgPrice: average});
 }

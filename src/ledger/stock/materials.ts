@@ -154,17 +154,14 @@ const saveStock = prepared(db =>
       stock_qty: sql`${sql.placeholder('qty')}`,
       customer_qty: sql`${sql.placeholder('customerQty')}`,
       avg_price: sql`${sql.placeholder('avgPrice')}`,
-      updated_at: sql`${sql.placeholder('now')}`,
     })
     .where(eq(materials.id, sql.placeholder('id'))),
 );
 
-/** The card's half of every stock step; the places change by the same amounts. */
-export function saveStockBalance(
-  db: Database,
-  materialId: string,
-  stock: StockBalance,
-  deps: ServiceDeps,
-): void {
-  saveStock(db).run({...stock, id: materialId, now: deps.now()});
+/**
+ * The card's half of every stock step; the places change by the same amounts. The card's time stays: by it
+ * devices tell whose name and unit are the later ones.
+ */
+export function saveStockBalance(db: Database, materialId: string, stock: StockBalance): void {
+  saveStock(db).run({...stock, id: materialId});
 }

@@ -195,5 +195,5 @@ export function moveCustomerStock(
     qty: roundQty(stock.qty + moved),
     customerQty: roundQty(stock.customerQty + moved),
   };
-  saveStockBalance(db, materialId, next, deps);
+  saveStockBalance(db, materialId, next);
 }

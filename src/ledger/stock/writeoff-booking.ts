@@ -202,7 +202,7 @@ export function bookWriteoff(
   addToPlace(db, material.id, objectId, {customer: -customer, own: -objectOwn}, deps);
   addToPlace(db, material.id, null, {own: -warehouse}, deps);
   const customerQty = roundQty(stock.customerQty - customer);
-  saveStockBalance(db, material.id, {...split.next, customerQty}, deps);
+  saveStockBalance(db, material.id, {...split.next, customerQty});
   return {
     cost: material.is_reusable ? 0 : split.cost,
     customer_qty: customer,

@@ -55,7 +55,7 @@ export function returnWriteoffStock(
   const {material_id, object_id, customer_qty, object_own_qty} = writeoff;
   const [qty, customer] = [sign * writeoff.qty, sign * customer_qty];
   const stock = stockBalance(materialForRevert(tx, material_id));
-  saveStockBalance(tx, material_id, returnWriteoff(stock, qty, customer), deps);
+  saveStockBalance(tx, material_id, returnWriteoff(stock, qty, customer));
   const own = object_id ? sign * object_own_qty : 0;
   if (object_id) addToPlace(tx, material_id, object_id, {customer, own}, deps);
   addToPlace(tx, material_id, null, {own: roundQty(qty - customer - own)}, deps);

@@ -23,6 +23,8 @@ export interface TeamState {
   retry_at: string | null;
   /** The user has asked for an end to what was changed on both sides. */
   settling: boolean;
+  /** The books come from a copy, and what was done since has yet to be heard from the server. */
+  restored: boolean;
 }
 
 export function readTeamState(db: Database): TeamState {
@@ -35,6 +37,7 @@ export function readTeamState(db: Database): TeamState {
     suppressed: row.suppressed === 1,
     armed: row.armed === 1,
     settling: row.settling === 1,
+    restored: row.restored === 1,
     status: row.status === 'conflict' ? 'conflict' : 'ok',
   };
 }

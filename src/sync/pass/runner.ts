@@ -69,6 +69,7 @@ export class TeamSyncRunner {
     const isFirstPull = store.cursor() === 0;
     await pull(this.parts);
     await store.pulled(isFirstPull);
+    store.noteUpToDate();
     const batches = new Batches(this.parts);
     for (let count = 0; count < BATCHES_OF_RUN; count++) {
       const stored = await batches.next();

@@ -197,6 +197,11 @@ export class TeamStore {
     this.tx(tx => writeTeamState(tx, NO_FAILURE));
   }
 
+  /** Restored books have heard by now what was done since their copy was made. */
+  noteUpToDate(): void {
+    if (this.state().restored) this.tx(tx => writeTeamState(tx, {restored: 0}));
+  }
+
   /** Gives the number of failures in a row. */
   markTransient(reason: string, retryAt: string): number {
     return this.tx(tx => {
@@ -316,9 +321,13 @@ export class TeamStore {
       const slices = slicesOf(records);
       for (const slice of slices) intake.survey(tx, slice);
       for (const slice of slices) intake.apply(tx, slice);
-      const turn = ({entity}: Slice) => Number(entity === 'objects');
-      for (const slice of slices.sort((a, b) => turn(a) - turn(b))) intake.adopt(tx, slice);
+      const adopt = (areObjects: boolean) => {
+        const isTheirTurn = ({entity}: Slice) => (entity === 'objects') === areObjects;
+        for (const slice of slices.filter(isTheirTurn)) intake.adopt(tx, slice);
+      };
+      adopt(false);
       intake.finish(tx);
+      adopt(true);
       places.sum(tx, this.deps);
       writeTeamState(tx, {cursor});
     });

@@ -18,7 +18,7 @@ export function dropSame(tx: Database, entity: Entity, adopted: readonly RemoteR
   const onServer = new Map(adopted.map(record => [record.id, record]));
   const same = waitingRecords(tx, entity, [...onServer.keys()]).filter(({record}) => {
     const there = onServer.get(record.id)!;
-    // Stock bookkeeping moves the time of a card.
+    // Stock bookkeeping of earlier releases moved the time of a card.
     const isOfTime = entity === 'materials' || record.updated_at === there.updated_at;
     return isOfTime && isAlike(record, there);
   });

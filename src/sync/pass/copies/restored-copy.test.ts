@@ -7,6 +7,7 @@ import {renameObject, setObjectStatus} from '#/ledger/objects/objects';
 import {deleteNorm, listNorms, upsertNorm} from '#/ledger/prices/norms';
 import {setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {setWorkTypePrice} from '#/ledger/prices/work-types';
+import {updateMaterial} from '#/ledger/stock/materials';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteObject} from '#/ledger/trash/deletion';
 import {restoreFromTrash} from '#/ledger/trash/restore';
@@ -130,6 +131,46 @@ test('what was changed on the desk since an old copy was made stays', async () =
   for (const device of [books, desk]) await device.sync();
   expect(story().works).toEqual([400, 500]);
   expect(column(desk.db, 'SELECT default_price FROM work_types ORDER BY 1')).toEqual([400, 500]);
+});
+
+test('a card keeps the name that the desk gave it before the copy was made, whatever was bought since', async () => {
+  const {db, deps, material, buy, site, sync, secondPhone} = await openSyncingBooks();
+  const cable = material();
+  buy(cable, 10, 100, site);
+  const desk = await secondPhone();
+  for (const device of [{sync}, desk]) await device.sync();
+  desk.deps.at('2026-05-04T10:00:00.000Z');
+  const card = {name: 'Кабель ВВГ', unit: 'м', is_consumable: false};
+  updateMaterial(desk.db, cable, card, desk.deps);
+  await desk.sync();
+  deps.at('2026-05-04T11:00:00.000Z');
+  buy(cable, 1, 100, site);
+  takeCopy(db)();
+  for (const device of [{db, sync}, desk]) {
+    expect(await device.sync()).toMatchObject({kind: 'done'});
+    expect(column(device.db, 'SELECT name FROM materials')).toEqual(['Кабель ВВГ']);
+  }
+});
+
+test('an object stays deleted in a copy although the desk had corrected what was deleted before it', async () => {
+  const {db, deps, material, buy, object, sync, secondPhone} = await openSyncingBooks();
+  const [cable, shed] = [material(), object('Сарай')];
+  const purchase = buy(cable, 10, 100, shed);
+  const desk = await secondPhone();
+  for (const device of [{sync}, desk]) await device.sync();
+  desk.deps.at('2026-05-04T10:00:00.000Z');
+  const items = [{material_id: cable, qty: 12, price: 100}];
+  updatePurchase(desk.db, purchase, {doc_date: '2026-03-10', object_id: shed, items}, desk.deps);
+  await desk.sync();
+  deps.at('2026-05-04T11:00:00.000Z');
+  deletePurchase(db, purchase, deps);
+  deleteObject(db, shed, deps);
+  takeCopy(db)();
+  for (const device of [{db, sync}, desk]) {
+    expect(await device.sync()).toMatchObject({kind: 'done'});
+    const names = column(device.db, 'SELECT name FROM objects WHERE deleted_at IS NULL');
+    expect(names).not.toContain('Сарай');
+  }
 });
 
 test('a restored copy that lacks nothing sends nothing, and so disturbs no other device', async () => {

@@ -3,6 +3,8 @@ import {mergeMaterials} from '#/assistant/audit/merge-materials';
 import type {Database} from '#/db/database';
 import {deletePurchase, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
+import {recordsAfter} from '#/ledger/past/history';
+import {addUp} from '#/ledger/past/replay';
 import {createMove, deleteMove, updateMove} from '#/ledger/stock/moves';
 import {placeQty} from '#/ledger/stock/places';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
@@ -24,6 +26,9 @@ async function stocked(waiting?: Waiting) {
   const onSite = {material_id, object_id: site};
   const purchase = buy(material_id, 10, 100, site);
   later(1);
+  const forWarehouse = {doc_date: DAY, object_id: null, cash_out: false, items: items(20)};
+  createManualPurchase(db, forWarehouse, deps);
+  later(1);
   const writeoff = createManualWriteoff(db, {...onSite, qty: 3}, deps);
   later(1);
   const places = {from_object_id: site, to_object_id: shed};
@@ -40,7 +45,7 @@ async function stocked(waiting?: Waiting) {
     deps,
   );
   return {
-    ...{...books, shed},
+    ...{...books, shed, material_id},
     metres: () => {
       const {own, customer} = placeQty(db, material_id, site);
       return [own, customer, placeQty(db, material_id, shed).own];
@@ -49,6 +54,10 @@ async function stocked(waiting?: Waiting) {
       'delete the write-off': () => deleteWriteoff(db, writeoff, deps),
       'take 3 m away': () =>
         createMove(db, {material_id, from_object_id: site, qty: 3, move_date: DAY}, deps),
+      'bring 4 m': () =>
+        createMove(db, {material_id, to_object_id: site, qty: 4, move_date: DAY}, deps),
+      'delete the brought': () =>
+        deleteMove(db, column(db, 'SELECT id FROM stock_moves WHERE qty = 4')[0]!, deps),
       'delete the move': () => deleteMove(db, move, deps),
       'delete the purchase': () => deletePurchase(db, purchase, deps),
       'delete the customer’s': () => deletePurchase(db, supplied, deps),
@@ -84,7 +93,7 @@ interface Story {
 async function afterRestore(story: Story) {
   const {beforeCopy = [], lost, restored, others = 0} = story;
   const books = await stocked(story.waiting);
-  const {db, site, shed, acts, wish, later, sync, metres} = books;
+  const {db, site, shed, material_id, acts, wish, later, sync, metres} = books;
   function act(names: Acts): void {
     later(60);
     for (const name of names) acts[name]();
@@ -111,6 +120,9 @@ async function afterRestore(story: Story) {
     later(3600);
   }
   expect(teamHasOutgoing(db)).toBe(false);
+  expect(placeQty(db, material_id, null).own).toBe(
+    addUp(recordsAfter(db, material_id, '')).get(null)?.own ?? 0,
+  );
   return {...books, metres: metres()};
 }
 
@@ -127,6 +139,7 @@ test.each<[Acts, Acts, number[]]>([
   ],
   [['delete the write-off'], ['delete the move'], [10, 4, 0]],
   [[], ['buy 12 m instead'], [7, 4, 2]],
+  [['bring 4 m'], ['delete the write-off', 'delete the purchase'], [4, 4, 0]],
 ])(
   'after %j and a copy, both phones %j, and stock moves once',
   async (beforeCopy, both, metres) => {
@@ -148,6 +161,8 @@ test.each<[lost: Acts, restored: Acts, metres: number[], paid: number[]]>([
   [['use 4 m instead'], ['delete the write-off'], [8, 4, 2], [1000]],
   [['delete the write-off'], ['use 4 m instead'], [8, 0, 2], [1000]],
   [['move 1 m instead'], ['move 3 m instead'], [4, 4, 3], [1000]],
+  [['bring 4 m', 'use 4 m instead'], ['take 3 m away', 'delete the write-off'], [9, 4, 2], [1000]],
+  [['bring 4 m', 'delete the brought'], ['bring 4 m'], [9, 4, 2], [1000]],
 ])('the lost phone %j, the restored one later %j: the later act stands alone', async (...given) => {
   const [lost, restored, metres, paid] = given;
   const books = await afterRestore({lost, restored});
@@ -185,12 +200,13 @@ test.each([
       return Promise.reject(new Error('Cut short'));
     };
     const {metres, db} = await afterRestore({
-      ...{lost: ['buy 12 m instead'], restored: ['buy 15 m instead'], others: 201, waiting},
+      ...{lost: ['buy 12 m instead', 'bring 4 m'], restored: ['buy 15 m instead']},
+      ...{others: 201, waiting},
       keepsRunning,
       restoredNow: () => (isCopyBack = true),
     });
     expect(limit).toBeGreaterThan(10);
-    expect([metres, paidIn(db)]).toEqual([[10, 4, 2], [1500]]);
+    expect([metres, paidIn(db)]).toEqual([[14, 4, 2], [1500]]);
   },
 );
 

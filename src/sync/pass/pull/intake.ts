@@ -23,7 +23,7 @@ import {reviveDeletedWith, Settlement} from '#/sync/pass/rivals/settlement';
 import {laterTwins, retireTwins, takeInTwin} from '#/sync/pass/rivals/twins';
 import {noteMerged} from '#/sync/pass/stock/left-stock';
 import type {TouchedPlaces} from '#/sync/pass/stock/object-stock';
-import {undoneInWarehouse} from '#/sync/pass/stock/own-warehouse';
+import {followInWarehouse} from '#/sync/pass/stock/own-warehouse';
 import {noteReceived} from '#/sync/pass/stock/received-prices';
 import {applyStockRows} from '#/sync/pass/stock/stock-rows';
 import {leaveOutbox, newerRecords, setVersions} from '#/sync/pass/versions';
@@ -113,11 +113,14 @@ export class Intake {
     );
     const twins = retireTwins(tx, entity, records, {settles: this.settlement !== null});
     noteMerged(tx, entity, records);
-    const givenUp = recordsIn(winners.filter(({waits}) => waits));
-    undoneInWarehouse(tx, entity, idsOf(givenUp), this.deps, () =>
-      withoutCapture(tx, () => applyRows(tx, entity, records)),
-    );
-    followParent(tx, entity, idsOf(records));
+    const [givenUp, news] = [true, false].map(isOurs =>
+      recordsIn(winners.filter(({waits}) => waits === isOurs)),
+    ) as [RemoteRecord[], RemoteRecord[]];
+    const change = {entity, own: idsOf(givenUp), others: idsOf(news)};
+    followInWarehouse(tx, change, this.deps, () => {
+      withoutCapture(tx, () => applyRows(tx, entity, records));
+      followParent(tx, entity, idsOf(records));
+    });
     noteReceived(tx, entity, idsOf(records), this.deps);
     leaveOutbox(tx, givenUp);
     const isNew = (arrival: Arrival) => entity !== 'objects' || !isRestored(arrival);
@@ -150,7 +153,7 @@ export class Intake {
     return this.rivals.isOpen(record) || (this.settlement?.isPostponed(record) ?? false);
   }
 
-  /** After the last slice; the objects are adopted by then. */
+  /** After the last slice. Only the objects are adopted later: they may have lost all that was entered on them. */
   finish(tx: Database): void {
     this.settlement?.finish(tx);
     this.rivals.settle(tx, this.places);

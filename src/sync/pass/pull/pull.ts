@@ -121,6 +121,6 @@ async function applyInSlices(parts: RunParts, incoming: Incoming): Promise<void>
     await pause();
     adopt(slice);
   });
-  await each(adopt, entity => entity === 'objects');
   store.receiving(tx => intake.finish(tx));
+  await each(adopt, entity => entity === 'objects');
 }

@@ -8,7 +8,7 @@ import {restoredBeside} from '#/ledger/trash/restored-ids';
 import type {TrashKind} from '#/ledger/trash/trash';
 import {standing, versionsElsewhere} from '#/ledger/trash/versions';
 import {TouchedPlaces} from '#/sync/pass/stock/object-stock';
-import {undoneInWarehouse} from '#/sync/pass/stock/own-warehouse';
+import {followInWarehouse} from '#/sync/pass/stock/own-warehouse';
 import {noteReceived} from '#/sync/pass/stock/received-prices';
 import {knownOf} from '#/sync/pass/versions';
 import {entityOf, retire} from './rival-versions';
@@ -75,8 +75,8 @@ function keepOne(tx: Database, {kind, mine, theirs, isVersion}: Restored, deps: 
       recordReplaced(tx, id, ...kept);
     }
   };
-  if (isMineKept) retireAll();
-  else undoneInWarehouse(tx, entity, dropped, deps, retireAll);
+  const [own, others] = isMineKept ? [[], dropped] : [dropped, []];
+  followInWarehouse(tx, {entity, own, others}, deps, retireAll);
   const places = new TouchedPlaces();
   places.note(tx, entity, dropped);
   places.sum(tx, deps);

@@ -10,7 +10,7 @@ import {putInTrash} from '#/ledger/trash/trash';
 import {standing, versionsSince} from '#/ledger/trash/versions';
 import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import type {TouchedPlaces} from '#/sync/pass/stock/object-stock';
-import {undoneInWarehouse} from '#/sync/pass/stock/own-warehouse';
+import {followInWarehouse} from '#/sync/pass/stock/own-warehouse';
 import {knownOf, setVersions} from '#/sync/pass/versions';
 import type {Change} from './later-change';
 
@@ -108,8 +108,8 @@ export class RivalVersions {
       // As if the later act had been done to it.
       const deps = {...this.deps, now: () => winner.at};
       const retireAll = () => losing.forEach(id => retire(tx, entity, id, deps));
-      if (isLaterHere) retireAll();
-      else undoneInWarehouse(tx, entity, losing, this.deps, retireAll);
+      const [own, others] = isLaterHere ? [[], losing] : [losing, []];
+      followInWarehouse(tx, {entity, own, others}, this.deps, retireAll);
       if (entity === 'stock_moves' && lead !== 0) forgetAsked(tx, loser.versions);
       places?.note(tx, entity, losing);
       for (const id of losing) {

@@ -7,6 +7,7 @@ import {recordsOf} from '#/ledger/past/history';
 import {addUp} from '#/ledger/past/replay';
 import {addToPlace} from '#/ledger/stock/places';
 import type {Entity} from '#/server/formats/team-records';
+import {readTeamState} from '#/sync/capture/state';
 import {recountStock} from '#/sync/pass/pull/remote-rows';
 
 /** The records that move stock, by the one that they go with. */
@@ -17,19 +18,28 @@ const MOVERS: Partial<Record<Entity, [table: string, link: string]>> = {
   stock_moves: ['stock_moves', 'id'],
 };
 
+/** A change of records that is under way. */
+interface RecordChange {
+  entity: Entity;
+  /** Those that this device gives up or takes back: what they did to its warehouse goes with them. */
+  own: readonly string[];
+  /** Those that another device has brought, from a warehouse of its own. */
+  others: readonly string[];
+}
+
 /**
- * The warehouse is each device's own, and no other tells of it. Where this one gives up what it has
- * made of these records, it also undoes what that did to its warehouse.
+ * The warehouse is each device's own, and no other tells of it. But restored books lack what their own
+ * phone has done since the copy was made: till they have heard it, whatever comes is theirs.
  */
-export function undoneInWarehouse(
+export function followInWarehouse(
   tx: Database,
-  entity: Entity,
-  ids: readonly string[],
+  {entity, own, others}: RecordChange,
   deps: ServiceDeps,
-  giveUp: () => void,
+  change: () => void,
 ): void {
+  const ids = readTeamState(tx).restored ? [...own, ...others] : own;
   const mover = MOVERS[entity];
-  if (!mover || ids.length === 0) return giveUp();
+  if (!mover || ids.length === 0) return change();
   const [table, link] = mover;
   const taken = () => {
     const live = tx.values<[string]>(sql`
@@ -39,7 +49,7 @@ export function undoneInWarehouse(
     return new Map([...records].map(([id, moved]) => [id, addUp(moved).get(null)?.own ?? 0]));
   };
   const before = taken();
-  giveUp();
+  change();
   const after = taken();
   const materials = [...new Set([...before.keys(), ...after.keys()])];
   for (const id of materials) {

@@ -1,0 +1,74 @@
+import {expect, test} from 'vitest';
+import {createManualPurchase} from '#/ledger/buying/purchases';
+import {listMaterials} from '#/ledger/stock/materials';
+import {createMove, deleteMove, updateMove} from '#/ledger/stock/moves';
+import {placeQty} from '#/ledger/stock/places';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {deleteWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
+import {takeCopy} from '../../../../tests/backup/copies';
+import {openSyncingBooks} from '../../../../tests/sync/syncing-books';
+import {OWNER, syncingPhone} from '../../../../tests/sync/syncing-phone';
+
+const DAY = '2026-03-10';
+
+/** Of 60 m in the warehouse 2 m were used on the house, and 10 m have gone there. */
+async function stocked() {
+  const books = await openSyncingBooks();
+  const {db, deps, site, material, later} = books;
+  const material_id = material();
+  const items = (qty: number) => [{material_id, qty, price: 100}];
+  createManualPurchase(db, {doc_date: DAY, object_id: null, items: items(60)}, deps);
+  later(60);
+  const onSite = {material_id, object_id: site};
+  const writeoff = createManualWriteoff(db, {...onSite, qty: 2}, deps);
+  later(60);
+  const moved = (qty: number) => ({material_id, to_object_id: site, qty, move_date: DAY});
+  const move = createMove(db, moved(10), deps);
+  later(60);
+  await books.sync();
+  const acts = {
+    'use 12 m': () => createManualWriteoff(db, {...onSite, qty: 12}, deps),
+    'use 5 m of the warehouse': () => createManualWriteoff(db, {...onSite, qty: 15}, deps),
+    'have used 6 m': () => updateWriteoff(db, writeoff, {...onSite, qty: 6}, deps),
+    'delete the write-off': () => deleteWriteoff(db, writeoff, deps),
+    'have moved 7 m': () => updateMove(db, move, moved(7), deps),
+    'delete the move': () => deleteMove(db, move, deps),
+    'carry 3 m back': () =>
+      createMove(db, {material_id, from_object_id: site, qty: 3, move_date: DAY}, deps),
+    'buy 8 m for the house': () =>
+      createManualPurchase(db, {doc_date: DAY, object_id: site, items: items(8)}, deps),
+  };
+  return {
+    ...books,
+    acts,
+    inWarehouse: (of = db) => placeQty(of, material_id, null).own,
+    total: (of = db) => listMaterials(of)[0]!.stock_qty,
+  };
+}
+
+type Acts = (keyof Awaited<ReturnType<typeof stocked>>['acts'])[];
+
+test.each<[Acts, number]>([
+  [['use 12 m'], 46],
+  [['use 5 m of the warehouse'], 43],
+  [['have used 6 m'], 50],
+  [['delete the write-off'], 50],
+  [['have moved 7 m'], 51],
+  [['delete the move'], 58],
+  [['carry 3 m back'], 51],
+  [['buy 8 m for the house'], 48],
+])('since yesterday’s copy the owner %j: the warehouse is as he left it', async (acts, metres) => {
+  const books = await stocked();
+  const restore = takeCopy(books.db);
+  for (const act of acts) {
+    books.later(3600);
+    books.acts[act]();
+  }
+  await books.sync();
+  const phone = await syncingPhone(books.standIn);
+  restore(phone.db);
+  await phone.signIn(OWNER);
+  expect(await phone.sync()).toMatchObject({kind: 'done'});
+  expect(books.inWarehouse()).toBe(metres);
+  expect([books.inWarehouse(phone.db), books.total(phone.db)]).toEqual([metres, books.total()]);
+});
