@@ -1,5 +1,7 @@
+import {attachmentsIn} from '#/backup/archive/attachments';
 import {referencedFiles} from '#/backup/archive/references';
 import type {BackupDevice} from '#/backup/device';
+import {entryIn} from '#/backup/device';
 import {sqlRunner} from '#/backup/sql-runner';
 import {getSetting, setSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
@@ -8,34 +10,43 @@ import {SafetyCopy} from './safety-copy';
 
 const SETTING = 'held_files';
 
-/** Files that were to be deleted, and stay for as long as the safety copy that names them. */
+/** The rest waits for the next start. */
+const MOST_AT_ONCE = 1000;
+
+/** The files of books that were replaced: they stay for as long as the safety copy that names them. */
 export class HeldFiles {
   /** What one safety copy names: to read a large one takes a moment. */
   private named: {copy: string; uris: Set<string>} | null = null;
 
   constructor(private readonly device: BackupDevice) {}
 
-  /** True when the file has to stay for now. */
-  hold(uri: string): boolean {
-    const {db, deps} = this.device;
-    if (!this.namedByCopy().has(this.present(uri))) return false;
-    const held = this.held();
-    if (!held.includes(uri)) setSetting(db, SETTING, JSON.stringify([...held, uri]), deps);
-    return true;
+  /** For the transaction that replaces the books: whatever is there by then may be of the old ones. */
+  noteAll(): void {
+    const {db, deps, files} = this.device;
+    const {documents} = files;
+    const all = attachmentsIn(files, documents).map(name => entryIn(files, documents, name));
+    setSetting(db, SETTING, JSON.stringify(all), deps);
   }
 
-  /** Once there is no safety copy, deletes those that the books don't name again. */
+  /** True when a file that is to be deleted has to stay for now. */
+  hold(uri: string): boolean {
+    return this.namedByCopy().has(this.present(uri));
+  }
+
+  /**
+   * Once there is no safety copy, deletes those that the books don't name again. It never waits: the sync
+   * may just be fetching one of them anew.
+   */
   release(): void {
     const {connection, db, deps, files} = this.device;
-    const held = this.held();
+    const held = (storedJson(getSetting(db, SETTING)) ?? []) as string[];
     if (held.length === 0 || new SafetyCopy(this.device).date()) return;
     const named = this.namedIn(referencedFiles(sqlRunner(connection)));
-    for (const uri of held) if (!named.has(this.present(uri))) files.removeFile(uri);
-    setSetting(db, SETTING, '', deps);
-  }
-
-  private held(): string[] {
-    return (storedJson(getSetting(this.device.db, SETTING)) ?? []) as string[];
+    for (const uri of held.slice(0, MOST_AT_ONCE)) {
+      if (!named.has(this.present(uri))) files.removeFile(uri);
+    }
+    const left = held.slice(MOST_AT_ONCE);
+    setSetting(db, SETTING, left.length > 0 ? JSON.stringify(left) : '', deps);
   }
 
   private namedByCopy(): Set<string> {

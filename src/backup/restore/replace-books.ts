@@ -9,6 +9,7 @@ import {clearUp} from '#/backup/device';
 import {forgetDeliveries} from '#/backup/due';
 import {sqlRunner} from '#/backup/sql-runner';
 import {queryHandle} from '#/db/database';
+import {HeldFiles} from './held-files';
 import {finishMovingIn, moveIn} from './move-in';
 import {checkResettable, emptyBooks} from './reset-all-data';
 import type {RestoreResult} from './restore-from-copy';
@@ -43,12 +44,13 @@ export function replaceWithCopy(
 ): RestoreResult {
   const {files, databases, deps} = device;
   const path = databases.pathOf(files.fileIn(dir, DB_ENTRY));
-  return replacing(device, ({db, connection}, safety) => {
+  return replacing(device, ({db, connection}, safety, held) => {
     safety.take();
     const runner = sqlRunner(connection);
     return restoreFromCopy(runner, path, manifest.document_uri, files.documents, () => {
       forgetDeliveries(db, deps);
       forgetPendingUpload(db, deps);
+      held.noteAll();
       safety.confirm();
     });
   });
@@ -56,13 +58,14 @@ export function replaceWithCopy(
 
 export function replaceWithSafetyCopy(device: BackupDevice): RestoreResult {
   const {files, databases, deps} = device;
-  return replacing(device, ({db, connection}, safety) => {
+  return replacing(device, ({db, connection}, safety, held) => {
     const uri = safety.find();
     if (!uri) throw new BackupError('нет сохранённых данных до восстановления');
     const {documents} = files;
     const runner = sqlRunner(connection);
     return restoreFromCopy(runner, databases.pathOf(uri), documents, documents, () => {
       forgetPendingUpload(db, deps);
+      held.noteAll();
       safety.useUp();
     });
   });
@@ -70,10 +73,11 @@ export function replaceWithSafetyCopy(device: BackupDevice): RestoreResult {
 
 export function wipeBooks(device: BackupDevice): void {
   checkResettable(device.db);
-  replacing(device, ({db, connection}, safety) => {
+  replacing(device, ({db, connection}, safety, held) => {
     safety.take();
     db.transaction(tx => {
       emptyBooks(tx, sqlRunner(connection));
+      held.noteAll();
       safety.confirm();
     });
   });
@@ -81,13 +85,13 @@ export function wipeBooks(device: BackupDevice): void {
 
 function replacing<T>(
   device: BackupDevice,
-  replace: (own: Pick<BackupDevice, 'db' | 'connection'>, safety: SafetyCopy) => T,
+  replace: (own: Pick<BackupDevice, 'db' | 'connection'>, safety: SafetyCopy, held: HeldFiles) => T,
 ): T {
   return device.connection.withoutRowEvents(connection => {
     const own = {...device, connection, db: queryHandle(connection)};
     const safety = new SafetyCopy(own);
     try {
-      return replace(own, safety);
+      return replace(own, safety, new HeldFiles(own));
     } finally {
       // The journal has grown to the size of the books, and the verdict must be on the disk first.
       void clearUp(() => connection.execSync('PRAGMA main.wal_checkpoint(TRUNCATE)'));

@@ -188,6 +188,19 @@ describe('the way back that the user was promised', () => {
     await phone.keeper.undoRestore();
     expect(objectsOf(phone)).toEqual(names);
   });
+
+  it.each<[string, ((phone: BackupPhone) => Promise<unknown>)[], string[]]>([
+    ['a start over', [startingOver, works], ['new']],
+    ['a restore', [restoring('other'), works], ['new', 'other']],
+    ['an undo', [startingOver, works, phone => phone.keeper.undoRestore()], ['real']],
+  ])('over, no photos stay of the books that %s has replaced', async (_, steps, names) => {
+    const phone = phoneWith('real');
+    for (const step of steps) await step(phone);
+    phone.deps.at('2026-03-14T09:00:00.000Z');
+    await phone.keeper.clearLeftovers();
+    const photos = names.map(name => `photos/${name}.jpg`);
+    expect(Object.keys(phone.keptFiles()).sort()).toEqual(photos);
+  });
 });
 
 describe('an undo', () => {
@@ -216,7 +229,6 @@ describe('an undo', () => {
     await phone.restore(await phoneWith('other').copy());
     takeOutPhotos(phone);
     expect(Object.keys(phone.keptFiles())).toEqual(['photos/real.jpg']);
-    phone.keeper.holdFile('file:///documents/photos/real.jpg');
     phone.deps.at('2026-03-14T09:00:00.000Z');
     await phone.keeper.clearLeftovers();
     expect(phone.keptFiles()).toEqual({});
