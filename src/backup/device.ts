@@ -11,6 +11,8 @@ export type BackupFiles = Pick<
   | 'documents'
   | 'exists'
   | 'fileIn'
+  | 'fileSize'
+  | 'freeBytes'
   | 'listFiles'
   | 'moveFile'
   | 'openReader'

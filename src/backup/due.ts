@@ -19,7 +19,7 @@ export const BACKUP_STALE_DAYS = 3;
 export interface BackupSnapshot {
   revision: number;
   created_at: string;
-  /** How many files of its records were gone from the phone. */
+  /** How many files of its records were gone from the phone, or found no room. */
   missing?: number;
 }
 
@@ -85,7 +85,12 @@ export function shouldCreateBackup(db: Database, kind: BackupKind, now: string):
   const delivered = getSetting(db, keys.revision);
   if (!delivered) return true;
   if (delivered === String(dataRevision(db))) return false;
-  const age = Date.parse(now) - Date.parse(getSetting(db, keys.time) ?? '');
+  return isDayAgo(getSetting(db, keys.time), now);
+}
+
+/** Also when the clock was set back since, or nothing tells the time. */
+export function isDayAgo(moment: string | null, now: string): boolean {
+  const age = Date.parse(now) - Date.parse(moment ?? '');
   return Number.isNaN(age) || age < 0 || age >= AUTO_BACKUP_INTERVAL_MS;
 }
 

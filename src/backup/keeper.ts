@@ -1,6 +1,7 @@
 import {buildArchive} from '#/backup/archive/build';
 import type {PickedBackup} from '#/backup/archive/open';
 import {openArchive} from '#/backup/archive/open';
+import type {Room} from '#/backup/archive/room';
 import {HeldFiles} from '#/backup/restore/held-files';
 import {finishMovingIn} from '#/backup/restore/move-in';
 import {
@@ -42,13 +43,14 @@ export class BackupKeeper {
   readonly buildBackupZip = (
     name = `${MANUAL_PREFIX}${formatDate(localDay(this.device.deps.now()))}.zip`,
     onSnapshot?: (snapshot: BackupSnapshot) => void,
+    room?: Room,
   ): Promise<string> =>
     this.inTurn(async () => {
       const {files} = this.device;
       // Shared copies stay for the app that takes them, but not one for every day.
       if (name.startsWith(MANUAL_PREFIX)) await clearUp(() => this.removeArchives('manual'));
       const archive = files.fileIn(files.cache, name);
-      const snapshot = await buildArchive(this.device, archive);
+      const snapshot = await buildArchive(this.device, archive, room);
       onSnapshot?.(snapshot);
       return archive;
     });

@@ -1,5 +1,8 @@
+import {randomBytes} from 'node:crypto';
 import {expect, test} from 'vitest';
+import {enterWork} from '../../tests/backup/books';
 import {cloudPhone} from '../../tests/backup/cloud-phone';
+import {folderOf} from '../../tests/backup/folder';
 import {testStandIn} from '../../tests/server/stand-in';
 import {lastCopy, lastDeliveryAt, staleBackupDays} from './due';
 
@@ -103,4 +106,89 @@ test('a broken line: a copy that arrives late is as old as its books, and the ne
     {at: '2026-03-20T09:00:00.000Z', missing: null, error: null},
   ]);
   expect(await objectsBy(key, standIn)).toEqual(slow.objects());
+});
+
+const MB = 2 ** 20;
+
+/** The photos that a phone has, by their names. */
+const photosOn = ({phone}: Phone) =>
+  Object.keys(phone.keptFiles()).flatMap(name => /^photos\/(.+)\.jpg$/.exec(name)?.[1] ?? []);
+
+test('a year with photos: all records go, with as many photos as the server takes, the newest first', async () => {
+  const standIn = testStandIn();
+  const busy = await cloudPhone(standIn);
+  const key = busy.cloud.enableCloud();
+  busy.phone.device.files.fileSize = () => Promise.resolve(100 * MB);
+  const months = Array.from({length: 12}, (_, i) => `2026-${String(i + 1).padStart(2, '0')}-10`);
+  for (const day of months) {
+    busy.phone.deps.at(`${day}T09:00:00.000Z`);
+    enterWork(busy.phone, day);
+    expect(await busy.cloud.runCloudBackup()).toBe('done');
+  }
+  expect(lastCopy(busy.phone.db, 'cloud')).toMatchObject({missing: '2', error: null});
+
+  const found = await cloudPhone(standIn);
+  await found.restoreBy(key);
+  expect([found.objects(), photosOn(found)]).toEqual([months, months.slice(2)]);
+});
+
+test('a copy that the server refuses is packed again the day after, however often the app is opened', async () => {
+  const standIn = testStandIn();
+  const busy = await cloudPhone(standIn);
+  const key = busy.cloud.enableCloud();
+  standIn.faults.answer('/backups/start', 413, {detail: 'Нет места'});
+  for (let hour = 9; hour < 24; hour++) {
+    busy.phone.deps.at(`2026-03-10T${String(hour).padStart(2, '0')}:00:00.000Z`);
+    busy.addObject(`${hour}`);
+    expect(await busy.startApp().runCloudBackup()).toBe('skipped');
+  }
+  expect(standIn.requests('/backups/start')).toHaveLength(1);
+  await workOn(busy, ['2026-03-11']);
+  expect(await objectsBy(key, standIn)).toEqual(busy.objects());
+});
+
+test('a full phone: old copies make room for new ones, then photos stay behind, and a good copy is always there', async () => {
+  const standIn = testStandIn();
+  const full = await cloudPhone(standIn);
+  const {phone, cloud} = full;
+  const pickFolder = () =>
+    Promise.resolve('content://com.android.externalstorage/tree/primary%3AК');
+  const {folder, folders, run} = await folderOf(phone, {faults: {pickFolder}});
+  let room = 12 * MB;
+  const free = () => {
+    const lying = [...phone.contents.values(), ...folder.values()];
+    return lying.reduce((left, {length}) => left - length, room);
+  };
+  const needRoom = () => {
+    if (free() < 0) throw new Error('ENOSPC');
+  };
+  phone.device.files.freeBytes = () => Promise.resolve(free());
+  phone.onWrite = (_, needsRoom) => needsRoom && needRoom();
+  const copyIntoFolder = folders.copyIntoFolder;
+  folders.copyIntoFolder = async (address, uri) => {
+    await copyIntoFolder(address, uri);
+    needRoom();
+  };
+  const key = cloud.enableCloud();
+  const days = Array.from({length: 8}, (_, i) => `2026-03-${10 + i}`);
+  for (const day of days) {
+    phone.deps.at(`${day}T09:00:00.000Z`);
+    enterWork(phone, day);
+    phone.keep(`photos/${day}.jpg`, randomBytes(MB / 4));
+    // Films and games have come since.
+    const isFull = day === days.at(-1);
+    if (isFull) room -= free() - 1.4 * MB;
+    expect([await run(), await cloud.runCloudBackup()]).toEqual(['done', 'done']);
+    expect(lastCopy(phone.db, 'cloud').missing === null).toBe(!isFull);
+  }
+  const [newest] = [...folder.keys()].sort().reverse();
+  const [found, next] = [await cloudPhone(standIn), await cloudPhone(standIn)];
+  await found.restoreBy(key);
+  await next.phone.restore(folder.get(newest!)!);
+  for (const restored of [found, next]) {
+    expect(restored.objects()).toEqual(days);
+    const photos = photosOn(restored);
+    expect(photos.length).toBeGreaterThan(0);
+    expect(photos).toEqual(days.slice(-photos.length));
+  }
 });

@@ -24,6 +24,11 @@ export function fileSize(uri: string): Promise<number> {
   return Promise.resolve(fileAt(uri).size);
 }
 
+/** How much the phone has room for. */
+export function freeBytes(): Promise<number> {
+  return promised(() => Paths.availableDiskSpace);
+}
+
 /** The files that lie directly in the folder; none when it doesn't exist. */
 export function listFiles(folder: string): string[] {
   const directory = new Directory(folder);

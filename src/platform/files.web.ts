@@ -55,6 +55,12 @@ export async function fileSize(uri: string): Promise<number> {
   return (await contentOf(uri)).size;
 }
 
+/** What the browser still lets this site keep. */
+export async function freeBytes(): Promise<number> {
+  const {quota = Infinity, usage = 0} = await navigator.storage.estimate();
+  return quota - usage;
+}
+
 export function listFiles(folder: string): string[] {
   const prefix = pathOf(folder.endsWith('/') ? folder : `${folder}/`);
   return Array.from(paths)

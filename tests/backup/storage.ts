@@ -44,6 +44,8 @@ export function memoryFiles(
     fileIn: (folder, ...names) =>
       folder.replace(/\/?$/, '/') + names.map(encodeURIComponent).join('/'),
     exists: uri => contents.has(uri),
+    fileSize: uri => promised(() => contentOf(uri).length),
+    freeBytes: () => Promise.resolve(Infinity),
     listFiles: folder => inside(folder).flatMap(({uri, isDirect}) => (isDirect ? uri : [])),
     removeFile,
     removeFolder: folder => promised(() => inside(folder).forEach(({uri}) => removeFile(uri))),

@@ -15,13 +15,19 @@ import {FORMAT, FORMAT_VERSION} from './manifest';
 import type {PackEntry} from './pack-zip';
 import {packZip} from './pack-zip';
 import {breathe, closing, gathering, piecesOf} from './pieces';
+import type {Room} from './room';
+import {roomFor} from './room';
 import {stripDeviceSettings} from './strip-snapshot';
 import {zipLibrary} from './zip-library';
 
 const READ_BYTES = 524_288;
 
 /** Packs the books with their files into `archive`, which appears only once it is whole. */
-export async function buildArchive(device: BackupDevice, archive: string): Promise<BackupSnapshot> {
+export async function buildArchive(
+  device: BackupDevice,
+  archive: string,
+  room: Room = {},
+): Promise<BackupSnapshot> {
   const {db, connection, files, databases, deps} = device;
   const scratch = buildFolder(files);
   const database = files.fileIn(scratch, DB_ENTRY);
@@ -30,7 +36,7 @@ export async function buildArchive(device: BackupDevice, archive: string): Promi
     // Read first: a record that slips in before the snapshot only makes the next copy due.
     const snapshot = captureBackupSnapshot(db, deps.now());
     await databases.execInBackground(connection, snapshotStatement(databases, database));
-    const attachments = await cleanSnapshot(device, database);
+    const attachments = await cleanSnapshot(device, database, room);
     const manifest = manifestOf(device, snapshot, attachments);
     const entries: PackEntry[] = [
       {name: MANIFEST_ENTRY, deflate: true, chunks: () => [manifest]},
@@ -49,12 +55,17 @@ export async function buildArchive(device: BackupDevice, archive: string): Promi
 }
 
 /** Gives the files that go with it. Over the live connection each deleted row would be an event. */
-async function cleanSnapshot({files, databases}: BackupDevice, database: string) {
+async function cleanSnapshot({files, databases}: BackupDevice, database: string, room: Room) {
+  const size = await closing(await databases.openReader(database), reader =>
+    Promise.resolve(reader.size),
+  );
+  const roomForFiles = async (bytes: number) =>
+    (await roomFor(size + bytes, room, files.freeBytes)) - size;
   const snapshot = databases.connect(database);
   try {
     stripDeviceSettings(sqlRunner(snapshot));
     await breathe();
-    return await chooseAttachments(sqlRunner(snapshot), files);
+    return await chooseAttachments(sqlRunner(snapshot), files, roomForFiles);
   } finally {
     snapshot.closeSync();
   }

@@ -6,42 +6,55 @@ import {tablesOf} from '#/backup/sql-runner';
 import {currentAddress} from '#/platform/moved-documents';
 import {attachmentsIn} from './attachments';
 import {breathe} from './pieces';
+import type {Reference} from './references';
 import {dropMissingJobPayloads, readdressFiles, referencedFiles} from './references';
-
-interface Reference {
-  uri: string;
-  table: string;
-  isNeeded: boolean;
-}
+import type {Attachment} from './room';
+import {bytesOf, whatFits} from './room';
 
 export interface Attachments {
   /** Of the files that go into the archive with the snapshot. */
   names: string[];
-  /** How many files of live records are gone. A copy without them is better than none. */
+  /** How many files of live records are gone or found no room. A copy without them is better than none. */
   missing: number;
 }
 
+/** `roomFor` tells how many bytes there are for files of that many. */
 export async function chooseAttachments(
   snapshot: SqlRunner,
   files: BackupFiles,
+  roomFor: (bytes: number) => Promise<number>,
 ): Promise<Attachments> {
   const references: Reference[] = [];
   for (const table of tablesOf(snapshot).filter(isRestoredTable)) {
     for (const found of presentReferences(snapshot, table, files.documents)) references.push(found);
     await breathe();
   }
-  const named = new Set(references.map(({uri}) => uri));
-  const packed = new Map<string, string>();
-  for (const name of attachmentsIn(files, files.documents)) {
-    const uri = entryIn(files, files.documents, name);
-    if (named.has(uri)) packed.set(uri, name);
-    await breathe();
-  }
-  const missing = references.filter(({uri}) => !packed.has(uri));
+  const present = await presentFiles(files, references);
+  const total = [...present.values()].reduce((sum, file) => sum + bytesOf(file), 0);
+  const fitting = whatFits([...present.values()], await roomFor(total));
+  const isPacked = (uri: string) => fitting.has(present.get(uri)?.name ?? '');
+  const missing = references.filter(({uri}) => !isPacked(uri));
   const ofJobs = missing.filter(({table}) => table === 'llm_jobs').map(({uri}) => uri);
   if (ofJobs.length > 0) dropMissingJobPayloads(snapshot, ofJobs);
   const needed = new Set(missing.flatMap(({uri, isNeeded}) => (isNeeded ? uri : [])));
-  return {names: [...packed.values()], missing: needed.size};
+  const names = [...present.values()].map(({name}) => name).filter(name => fitting.has(name));
+  return {names, missing: needed.size};
+}
+
+/** Those that are named, by their addresses. */
+async function presentFiles(files: BackupFiles, references: readonly Reference[]) {
+  const changed = new Map<string, string>();
+  for (const {uri, at} of references) {
+    if (at >= (changed.get(uri) ?? '')) changed.set(uri, at);
+  }
+  const present = new Map<string, Attachment>();
+  for (const name of attachmentsIn(files, files.documents)) {
+    const uri = entryIn(files, files.documents, name);
+    const at = changed.get(uri);
+    if (at !== undefined) present.set(uri, {name, size: await files.fileSize(uri), at});
+    await breathe();
+  }
+  return present;
 }
 
 /** Rows that name the documents folder of an earlier installation get the present one first. */
@@ -62,7 +75,7 @@ function referencesOf(snapshot: SqlRunner, table: string): Reference[] {
   const found: Reference[] = [];
   referencedFiles(snapshot, {
     include: name => name === table,
-    onRef: (uri, _table, isNeeded) => found.push({uri, table, isNeeded}),
+    onRef: reference => found.push(reference),
   });
   return found;
 }

@@ -26,7 +26,7 @@ export interface BackupManifest {
   document_uri: string;
   /** How many attachments the archive holds. */
   files: number;
-  /** How many more the records name that were gone from the phone by then. */
+  /** How many more the records name: they were gone from the phone by then, or found no room. */
   missing?: number;
 }
 

@@ -8,10 +8,18 @@ const FILE = 'file://';
 /** Their files come and go while the rows stay. */
 const LOOSE_TABLES = ['llm_jobs', 'settings', REQUEST_DRAFTS];
 
+export interface Reference {
+  uri: string;
+  table: string;
+  /** A live record has this file as its own. */
+  isNeeded: boolean;
+  /** When the row was last changed. */
+  at: string;
+}
+
 interface ReferenceOptions {
   include?: (table: string) => boolean;
-  /** `isNeeded`: a live record has this file as its own. */
-  onRef?: (uri: string, table: string, isNeeded: boolean) => void;
+  onRef?: (reference: Reference) => void;
 }
 
 /** The addresses of all files that rows name, deleted rows included. */
@@ -22,13 +30,13 @@ export function referencedFiles(
   const uris = new Set<string>();
   for (const table of tablesOf(runner)) {
     if (table === MIGRATION_JOURNAL || !include(table)) continue;
-    for (const {column, value, isLive} of textsNamingFiles(runner, table)) {
+    for (const {column, value, isLive, at} of textsNamingFiles(runner, table)) {
       const isHeld = isLive && !LOOSE_TABLES.includes(table);
       const content = isUriName(column) ? value : storedJson(value);
       for (const {key, uri} of addressesIn(content, column)) {
         uris.add(uri);
         // Under another key it may be anybody's words, such as a customer's comment.
-        onRef?.(uri, table, isHeld && isUriName(key));
+        onRef?.({uri, table, isNeeded: isHeld && isUriName(key), at});
       }
     }
   }
@@ -69,27 +77,29 @@ function isUriName(name: string): boolean {
 function scannedIn(runner: SqlRunner, table: string) {
   const names = columnsOf(runner, table).map(({name}) => name);
   const live = names.includes('deleted_at') ? 'deleted_at IS NULL' : '1';
-  if (table === 'settings') return {columns: ['value'], rows: `key = 'output_drafts'`, live};
+  const at = names.includes('updated_at') ? 'updated_at' : `''`;
+  if (table === 'settings') return {columns: ['value'], rows: `key = 'output_drafts'`, live, at};
   const columns = names.filter(
     name => isUriName(name) || name.endsWith('_json') || name === 'body',
   );
-  return {columns, rows: '1', live};
+  return {columns, rows: '1', live, at};
 }
 
 function textsNamingFiles(runner: SqlRunner, table: string) {
-  const {columns, rows, live} = scannedIn(runner, table);
+  const {columns, rows, live, at} = scannedIn(runner, table);
   if (columns.length === 0) return [];
   // JSON may spell the slashes with backslashes.
   const mayName = columns.map(column => `instr(${quoted(column)}, 'file:')`).join(' OR ');
   return runner
     .all(
-      `SELECT ${columns.map(quoted).join()}, ${live} AS "is live" FROM ${quoted(table)}
+      `SELECT ${columns.map(quoted).join()}, ${live} AS "is live", ${at} AS "changed at" FROM ${quoted(table)}
        WHERE ${rows} AND (${mayName})`,
     )
     .flatMap(row =>
       columns.flatMap(column => {
         const value = row[column];
-        return typeof value === 'string' ? [{column, value, isLive: row['is live'] === 1}] : [];
+        if (typeof value !== 'string') return [];
+        return [{column, value, isLive: row['is live'] === 1, at: String(row['changed at'])}];
       }),
     );
 }

@@ -4,6 +4,7 @@ import type {BackupFiles} from '#/backup/device';
 import type {BackupSnapshot} from '#/backup/due';
 import {
   dataRevision,
+  isDayAgo,
   noteBackupFailure,
   recordBackupDelivered,
   shouldCreateBackup,
@@ -28,6 +29,7 @@ import {
   isWifiOnly,
   markKeySaved,
   storeConsent,
+  storedSnapshot,
   unsavedKey,
 } from './cloud-settings';
 import type {BackupCrypto} from './recovery-key';
@@ -46,6 +48,9 @@ export interface CloudServices extends Pick<BackupKeeper, 'buildBackupZip'> {
 
 /** The server will never take this upload: sending it again would only be refused again. */
 const FINAL_REFUSALS = [400, 403, 404, 409, 413, 507];
+
+/** The server takes no larger copy. */
+const MOST_ON_SERVER = 2 ** 30;
 
 const ended = () => new Error('The upload was ended');
 
@@ -187,7 +192,11 @@ export class CloudRunner {
   }
 
   private isDue(): boolean {
-    return shouldCreateBackup(this.db, 'cloud', this.deps.now());
+    const {db, services, deps} = this;
+    // Of a copy that was refused only the record is left: packed anew, it would be refused again.
+    const refused = services.files.exists(this.uploadFile) ? null : storedSnapshot(db);
+    if (refused && !isDayAgo(refused.created_at, deps.now())) return false;
+    return shouldCreateBackup(db, 'cloud', deps.now());
   }
 
   /** Another phone with the key may have deleted its copies: then a new one is due. */
@@ -222,10 +231,12 @@ export class CloudRunner {
     // First of all: after a kill no record of an older upload may meet the new file.
     this.dropUpload();
     let snapshot: BackupSnapshot | undefined;
-    const archive = await this.services.buildBackupZip('cloud-copy.zip', built => {
+    const onSnapshot = (built: BackupSnapshot) => {
       // What is packed after a start over would take the place of the books that were wiped.
       if (run.hasKey()) snapshot = built;
-    });
+    };
+    const room = {most: MOST_ON_SERVER};
+    const archive = await this.services.buildBackupZip('cloud-copy.zip', onSnapshot, room);
     try {
       await files.moveFile(archive, uploadFile);
       run.goOn();
@@ -234,8 +245,12 @@ export class CloudRunner {
       for (const uri of [archive, uploadFile]) files.removeFile(uri);
       throw error;
     }
-    setSetting(this.db, 'cloud_backup_snapshot', JSON.stringify(snapshot), this.deps);
+    this.store(snapshot);
     return snapshot;
+  }
+
+  private store(snapshot: BackupSnapshot): void {
+    setSetting(this.db, 'cloud_backup_snapshot', JSON.stringify(snapshot), this.deps);
   }
 
   private async send(run: Run, snapshot: BackupSnapshot, pending?: PendingUpload): Promise<void> {
@@ -257,7 +272,10 @@ export class CloudRunner {
 
   private noteFailure(error: unknown): void {
     noteBackupFailure(this.db, 'cloud', messageOf(error), this.deps);
-    if (isRefusal(error, FINAL_REFUSALS)) this.dropUpload();
+    if (!isRefusal(error, FINAL_REFUSALS)) return;
+    const refused = storedSnapshot(this.db);
+    this.dropUpload();
+    if (refused) this.store(refused);
   }
 
   private dropUpload(): void {

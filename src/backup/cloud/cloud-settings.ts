@@ -67,10 +67,15 @@ export function isWifiOnly(db: Database): boolean {
   return getSetting(db, 'cloud_backup_wifi_only') !== '0';
 }
 
+/** Of the copy that was packed last and has not arrived. */
+export function storedSnapshot(db: Database): BackupSnapshot | null {
+  return parseBackupSnapshot(getSetting(db, 'cloud_backup_snapshot'));
+}
+
 /** A damaged record counts as none. */
 export function brokenUpload(db: Database): BrokenUpload | null {
   const upload = PendingSchema.safeParse(storedJson(getSetting(db, 'cloud_backup_pending'))).data;
-  const snapshot = parseBackupSnapshot(getSetting(db, 'cloud_backup_snapshot'));
+  const snapshot = storedSnapshot(db);
   return upload && snapshot ? {upload, snapshot} : null;
 }
 

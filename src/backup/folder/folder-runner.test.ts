@@ -3,52 +3,18 @@ import {expect, test, vi} from 'vitest';
 import {lastDeliveryAt} from '#/backup/due';
 import {getSetting} from '#/db/settings';
 import {createManualPurchase} from '#/ledger/buying/purchases';
-import {promised} from '#/platform/open-files';
+import type {Folders} from '../../../tests/backup/folder';
+import {folderOf} from '../../../tests/backup/folder';
 import {BackupPhone} from '../../../tests/backup/phone';
 import {backupFolderLabel} from './copy-names';
-import type {FolderServices} from './folder-runner';
-import {FolderRunner} from './folder-runner';
-
-type Folders = FolderServices['folders'];
 
 const named = (moment: string) => `varnek-kelo-автокопия-${moment}.zip`;
 const TODAY = named('10.03.2026-1200');
 const fail = (message: string) => () => Promise.reject(new Error(message));
 
-/** `faults` stand in for what a sound folder does. */
-async function setUp(faults: Partial<Folders> = {}, there: string[] = [], canPickFolder = true) {
+async function setUp(faults?: Partial<Folders>, there?: string[], canPickFolder?: boolean) {
   const phone = new BackupPhone();
-  const folder = new Map<string, Uint8Array>(there.map(name => [name, Uint8Array.of(1)]));
-  const folders: Folders = {
-    pickFolder: () => Promise.resolve('content://disk/tree/primary%3AКопии'),
-    hasFolderAccess: () => Promise.resolve(true),
-    listFolder: (_, isWanted) =>
-      promised(() =>
-        [...folder]
-          .filter(([name]) => isWanted(name))
-          .map(([name, {length}]) => ({name, size: length})),
-      ),
-    removeFromFolder: (_, name) => promised(() => void folder.delete(name)),
-    copyIntoFolder: (_, uri) =>
-      promised(() => {
-        folder.set(decodeURIComponent(uri.split('/').at(-1)!), phone.contents.get(uri)!);
-      }),
-    createInFolder(_, name) {
-      folder.set(name, new Uint8Array());
-      return Promise.resolve({
-        write: bytes =>
-          promised(() => void folder.set(name, Buffer.concat([folder.get(name)!, bytes]))),
-        close: () => Promise.resolve(),
-        size: () => promised(() => folder.get(name)!.length),
-      });
-    },
-    ...faults,
-  };
-  const services = {...phone.keeper, files: phone.device.files, folders, canPickFolder};
-  const startApp = () => new FolderRunner(phone.db, services, phone.deps);
-  const runner = startApp();
-  await runner.chooseBackupFolder();
-  return {phone, folder, folders, startApp, run: runner.runAutoBackup};
+  return {phone, ...(await folderOf(phone, {faults, there, canPickFolder}))};
 }
 
 test.each([

@@ -6,6 +6,7 @@ import type {BackupSnapshot} from '#/backup/due';
 import {noteBackupFailure, shouldCreateBackup} from '#/backup/due';
 import type {BackupKeeper} from '#/backup/keeper';
 import type {Database} from '#/db/database';
+import {isFullDisk} from '#/db/engine-message';
 import type {ServiceDeps} from '#/db/deps';
 import {getSetting, setSetting} from '#/db/settings';
 import {messageOf} from '#/domain';
@@ -80,24 +81,66 @@ async function deliver(
   services: FolderServices,
   folder: string,
   name: string,
+  most?: number,
 ): Promise<BackupSnapshot | null> {
-  if (!(await services.folders.hasFolderAccess(folder))) {
+  const {folders, files} = services;
+  if (!(await folders.hasFolderAccess(folder))) {
     throw new BackupError('нет доступа к папке - нажмите «Сделать копию сейчас»');
   }
   // Asked before the books are packed: the folder may be gone, or lie on a card that was taken out.
-  await inReach(services.folders.listFolder(folder, () => false));
+  await inReach(folders.listFolder(folder, () => false));
+  await removeUnfinished(services, folder);
   let snapshot: BackupSnapshot | null = null;
-  const archive = await services.buildBackupZip(name, built => (snapshot = built));
+  const makeRoom = (bytes: number) => clearUp(() => clearFor(bytes, services, folder));
+  const room = {most, ...(liesOnPhone(folder) && {times: 2, makeRoom})};
+  const archive = await services.buildBackupZip(name, built => (snapshot = built), room);
+  let size = 0;
   try {
-    await removeUnfinished(services, folder);
-    const mark = await markUnfinished(services.files, name);
-    await closing(await services.files.openReader(archive), content =>
-      inReach(writeVerified(services.folders, folder, {uri: archive, name, content})),
-    );
-    services.files.removeFile(mark);
+    const mark = await markUnfinished(files, name);
+    await closing(await files.openReader(archive), content => {
+      ({size} = content);
+      return inReach(writeInRoom(folders, folder, {uri: archive, name, content}));
+    });
+    files.removeFile(mark);
     return snapshot;
+  } catch (error) {
+    // It goes again with fewer photos, unless it was larger than asked for: then it has none.
+    if (!isFullDisk(error) || size > (most ?? Infinity)) throw error;
   } finally {
-    services.files.removeFile(archive);
+    files.removeFile(archive);
+  }
+  return deliver(services, folder, name, size / 2);
+}
+
+/** Old copies on a full phone make room for the new one. */
+async function clearFor(bytes: number, {folders, files}: FolderServices, folder: string) {
+  for (let free = await files.freeBytes(); free < bytes;) {
+    const before = free;
+    if (!(await removeOldest(folders, folder))) return;
+    free = await files.freeBytes();
+    // The folder lies on a card.
+    if (free <= before) return;
+  }
+}
+
+/** False when there is but one good copy, which stays whatever happens. */
+async function removeOldest(folders: Folders, folder: string, written?: string): Promise<boolean> {
+  const copies = await folders.listFolder(folder, name => autoBackupKey(name) !== null);
+  const good = copies.filter(({name, size}) => size !== 0 && name !== written);
+  const names = good.map(({name}) => name);
+  const oldest = autoBackupsToDelete(names, 1).at(-1);
+  if (!oldest) return false;
+  await folders.removeFromFolder(folder, oldest);
+  return true;
+}
+
+async function writeInRoom(folders: Folders, folder: string, archive: Archive): Promise<void> {
+  for (;;) {
+    try {
+      return await writeVerified(folders, folder, archive);
+    } catch (error) {
+      if (!isFullDisk(error) || !(await removeOldest(folders, folder, archive.name))) throw error;
+    }
   }
 }
 
