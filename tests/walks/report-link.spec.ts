@@ -140,6 +140,28 @@ test('the customer reads, comments and accepts a link, and a link taken back die
   await expect(button(page, 'Провести оплату 4 399,50 ₽')).toBeVisible();
 });
 
+test('a report that its customer accepts while it is on the screen is not taken back', async ({
+  page,
+  anotherPhone,
+}) => {
+  await openDraft(page);
+  await button(page, 'Ссылкой').click();
+  const link = await copiedLink(page);
+  const customer = await anotherPhone();
+  await customer.goto(link);
+  await customer.getByLabel('Ваше имя').first().fill('Анна');
+  await button(customer, 'Принять работы').click();
+  await expect(customer.getByRole('status')).toContainText('Работы приняты: Анна');
+
+  await button(page, 'Отменить отправку').click();
+  await answer(page, 'Отозвать отчёт?', 'Отозвать');
+  await answer(page, 'Заказчик уже принял отчёт');
+  await expectShown(page, 'принят: Анна');
+  await expect(button(page, 'Отменить отправку')).toBeHidden();
+  await customer.reload();
+  await expect(customer.getByRole('status')).toContainText('Работы приняты: Анна');
+});
+
 test('a change made while the link is on its way outlasts the link', async ({page, standIn}) => {
   await openDraft(page);
   const upload = standIn.faults.hold('POST /reports');

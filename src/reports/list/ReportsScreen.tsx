@@ -5,6 +5,7 @@ import {isBrigadeObject} from '#/ledger/crews/links';
 import {getObject} from '#/ledger/objects/objects';
 import {startLines} from '#/reports/lines/draft-lines';
 import {createReport} from '#/reports/records/records';
+import {useLinkStatuses} from '#/reports/sending/useLinkStatuses';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
@@ -28,7 +29,11 @@ export function ReportsScreen({objectId}: {objectId: string}) {
     // A link can send its report after the report's screen was left.
     [db, objectId, useTableVersion(['reports'])],
   );
-  const refresh = useScreenRefresh(reload);
+  const refreshLinks = useLinkStatuses(objectId, reload);
+  const refresh = useScreenRefresh(() => {
+    reload();
+    return refreshLinks();
+  });
   const open = (id: string) =>
     router.push({pathname: '/report/[objectId]/[id]', params: {objectId, id}});
   const create = useSave(

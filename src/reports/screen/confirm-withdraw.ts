@@ -1,11 +1,12 @@
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import type {Period} from '#/domain';
+import {getReportHead} from '#/reports/records/records';
 import {closeRetiredLinks} from '#/reports/sending/close-links';
-import type {LinkRevoker} from '#/reports/sending/link-revocations';
+import type {LinkCloser} from '#/reports/sending/link-closing';
 import {pendingLinkRevocations} from '#/reports/sending/link-revocations';
-import {withdrawReport} from '#/reports/sending/sent-reports';
-import {askToWithdraw, tellLinkStaysOpen} from '#/reports/session/questions';
+import {requestWithdrawal} from '#/reports/sending/sent-reports';
+import {askToWithdraw, tellAcceptedMeanwhile, tellLinkStaysOpen} from '#/reports/session/questions';
 import {keloClient} from '#/server/clients';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
@@ -22,12 +23,15 @@ export function confirmWithdraw(
   db: Database,
   {id, ...report}: WithdrawnReport,
   after: () => void,
-  client: LinkRevoker = keloClient(),
+  client: LinkCloser = keloClient(),
 ): void {
   askToWithdraw(appAlert, report, () => {
-    if (!attempt(() => withdrawReport(db, id, seedDeps))) return;
-    void closeRetiredLinks(db, client).then(hasEnded => {
-      if (hasEnded && pendingLinkRevocations(db, id) > 0) tellLinkStaysOpen(appAlert);
+    if (!attempt(() => requestWithdrawal(db, id, seedDeps))) return;
+    void closeRetiredLinks(db, client, seedDeps).then(hasEnded => {
+      const head = getReportHead(db, id);
+      if (head?.accepted_at) tellAcceptedMeanwhile(appAlert, head.accepted_by, head.accepted_at);
+      else if (hasEnded && pendingLinkRevocations(db, id) > 0) tellLinkStaysOpen(appAlert);
+      after();
     });
     after();
   });

@@ -3,6 +3,7 @@ import {useCallback, useEffect, useRef, useState, useSyncExternalStore} from 're
 import {seedDeps} from '#/db/app-db';
 import {onBackground} from '#/platform/app-state';
 import {closeRetiredLinks} from '#/reports/sending/close-links';
+import {useLinkStatuses} from '#/reports/sending/useLinkStatuses';
 import {askToKeepEdits, tellChanged} from '#/reports/session/questions';
 import type {ReportDesk} from '#/reports/session/task-runner';
 import {openReportDesk} from '#/reports/session/task-runner';
@@ -37,7 +38,7 @@ export function useReportDesk(objectId: string, id: string): [ReportDesk, Report
           keep: () => desk.tell({type: 'editsKept', leaving: true}),
         }),
       tellChanged: billed => tellChanged(appAlert, billed),
-      closeLinks: () => void closeRetiredLinks(db, client()).then(desk.reload),
+      closeLinks: () => void closeRetiredLinks(db, client(), seedDeps).then(desk.reload),
       leave: () => goOn.current(),
       goBack: () => leave({pathname: '/report/[objectId]', params: {objectId}}),
     }),
@@ -49,6 +50,7 @@ export function useReportDesk(objectId: string, id: string): [ReportDesk, Report
     goOn.current = letGo;
   }, [letGo]);
   useFocusEffect(useCallback(() => desk.reload(), [desk]));
+  useLinkStatuses(objectId, desk.reload);
   const version = useTableVersion(TABLES);
   const {isFocused} = useNavigation();
   useEffect(() => {

@@ -1,11 +1,14 @@
 import {useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {toIsoDate} from '#/domain';
+import {withDeadline} from '#/domain/waiting/deadline';
 import {fileExists} from '#/platform/kept-files';
 import type {Template} from '#/reports/blanks/templates';
 import {sharePdf} from '#/reports/documents/report-pdf';
 import {shareInBlank, shareXlsx} from '#/reports/documents/report-workbooks';
+import {getReportHead} from '#/reports/records/records';
 import type {AcceptanceSheet} from '#/reports/sending/acceptance';
+import {hearCustomer} from '#/reports/sending/link-answers';
 import {sendReportLink, shareText} from '#/reports/sending/report-links';
 import {reportSender} from '#/reports/sending/sender';
 import type {ReportFormat} from '#/reports/sending/sent-reports';
@@ -23,6 +26,9 @@ export interface OpenSheet extends AcceptanceSheet {
   accept: (date: string) => void;
 }
 
+/** The question whether the customer has got the document mustn't wait for a bad network. */
+const PATIENCE_MS = 5_000;
+
 const photo = (uri: string) => ({uri, name: 'photo.jpg', type: 'image/jpeg'});
 
 /** Sends the report in the way of that format; the format "template" comes with its blank. */
@@ -39,6 +45,12 @@ export function useReportSending(
       ask,
       showError,
       isCurrent,
+      hearCustomer: () =>
+        withDeadline(hearCustomer(db, client(), id), PATIENCE_MS).then(
+          () => true,
+          () => false,
+        ),
+      isAccepted: () => !!getReportHead(db, id)?.accepted_at,
       write(version, pressed) {
         if (attempt(() => sendReport(db, id, version, seedDeps))) desk.sent(pressed);
       },

@@ -1,12 +1,7 @@
-import {asc, count, eq} from 'drizzle-orm';
+import {and, count, eq, inArray, isNotNull, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {reportLinkRevocations as queue} from '#/db/schema/records';
-
-/** What the queue asks of the server's client. */
-export interface LinkRevoker {
-  revokeReportLink(linkId: number): Promise<unknown>;
-}
+import {reportLinkRevocations as queue, reports} from '#/db/schema/records';
 
 /**
  * A link that its report no longer uses stays open to the customer until the server has closed it.
@@ -29,6 +24,15 @@ export function unqueueLinkRevocation(db: Database, linkId: number): void {
   db.delete(queue).where(eq(queue.link_id, linkId)).run();
 }
 
+/** In books from a copy, a report may hold again what was retired since. */
+export function keepLinksInUse(db: Database): void {
+  const held = db
+    .select({link_id: reports.link_id})
+    .from(reports)
+    .where(and(isNotNull(reports.link_id), isNull(reports.deleted_at)));
+  db.delete(queue).where(inArray(queue.link_id, held)).run();
+}
+
 /** How many links still wait to be closed, of one report or of all. */
 export function pendingLinkRevocations(db: Database, reportId?: string): number {
   const waiting = db
@@ -37,33 +41,4 @@ export function pendingLinkRevocations(db: Database, reportId?: string): number 
     .where(reportId === undefined ? undefined : eq(queue.report_id, reportId))
     .get();
   return waiting?.count ?? 0;
-}
-
-const flushes = new WeakMap<Database, Promise<number>>();
-
-/**
- * Asks the server to close the queued links and tells how many it closed; the others wait for the
- * next flush. Callers at the same time share one.
- */
-export function flushLinkRevocations(db: Database, client: LinkRevoker): Promise<number> {
-  const running = flushes.get(db);
-  if (running) return running;
-  const flush = revokeQueued(db, client).finally(() => flushes.delete(db));
-  flushes.set(db, flush);
-  return flush;
-}
-
-async function revokeQueued(db: Database, client: LinkRevoker): Promise<number> {
-  const links = db.select({id: queue.link_id}).from(queue).orderBy(asc(queue.link_id)).all();
-  let revoked = 0;
-  for (const {id} of links) {
-    try {
-      await client.revokeReportLink(id);
-    } catch {
-      continue;
-    }
-    unqueueLinkRevocation(db, id);
-    revoked += 1;
-  }
-  return revoked;
 }

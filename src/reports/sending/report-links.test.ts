@@ -2,52 +2,25 @@ import {describe, expect, it, test} from 'vitest';
 import {extraLine, jsonBytes} from '#/domain';
 import {parseComments} from '#/ledger/bills/link-comments';
 import {createReport, getReportHead, saveSentEdits} from '#/reports/records/records';
-import {openBilledBooks} from '../../../tests/books/billed-books';
 import {SAMPLE_REPORT} from '../../../tests/books/sample-report';
+import type {ControlledStandIn} from '../../../tests/server/controls';
 import {crewOwner} from '../../../tests/server/crew';
-import {testPhone} from '../../../tests/server/phone';
-import {JPEG} from '../../../tests/server/pictures';
+import {openLinkedReport} from '../../../tests/server/linked-report';
 import {testStandIn} from '../../../tests/server/stand-in';
 import {syncingPhone} from '../../../tests/sync/syncing-phone';
-import {flushLinkRevocations, pendingLinkRevocations} from './link-revocations';
-import {refreshLinkStatuses, sendReportLink, shareText} from './report-links';
-import {acceptReport, MANUAL_ACCEPT} from './sent-reports';
+import {refreshLinkStatuses} from './link-answers';
+import {flushLinkRevocations} from './link-closing';
+import {pendingLinkRevocations} from './link-revocations';
+import {sendReportLink, shareText} from './report-links';
+import {acceptReport, MANUAL_ACCEPT, requestWithdrawal, sendReport} from './sent-reports';
 
-const MARCH = {from: '2026-03-01', to: '2026-03-31'};
 const APRIL = {from: '2026-04-01', to: '2026-04-05'};
 const REVOKING = /^DELETE \/reports/;
 const ASKING = /status$/;
 
-async function open() {
-  const books = openBilledBooks('2026-04-05T09:00:00.000Z');
-  const {db, deps} = books;
-  const standIn = testStandIn(deps);
-  const {client, files} = await testPhone(standIn, {contents: {db, deps}});
-  files.set('wall.jpg', JPEG);
-  const site = books.object();
-  const id = books.report(site, [MARCH.from, MARCH.to]);
-  const send = ({reportId = id, period = MARCH, photos = 0, price = 1_000_00} = {}) => {
-    const model = {...SAMPLE_REPORT, photos: Array<string>(photos).fill('wall.jpg')};
-    const lines = [extraLine('Доставка', 'усл', 1, price)];
-    const photo = (uri: string) => ({uri, name: 'photo.jpg', type: 'image/jpeg'});
-    return sendReportLink(db, client, {reportId, period, lines, model, photo}, deps);
-  };
-  return {
-    ...books,
-    standIn,
-    client,
-    site,
-    id,
-    send,
-    head: () => getReportHead(db, id)!,
-    refresh: () => refreshLinkStatuses(db, client, site, deps),
-    opens: async (url: string) => (await standIn.fetch(url)).ok,
-  };
-}
-
 describe('sending a link', () => {
   it('makes the bill a debt, and takes the first twelve photos along', async () => {
-    const {db, standIn, send, head} = await open();
+    const {db, standIn, send, head} = await openLinkedReport();
     const url = await send({photos: 20});
     const link = {link_url: url, link_status: 'active'};
     expect(head()).toMatchObject({format: 'link', total_billed: 1_000_00, ...link});
@@ -56,7 +29,7 @@ describe('sending a link', () => {
   });
 
   it('anew drops the answers and closes the old one, at the latest with the next flush', async () => {
-    const {db, client, standIn, id, send, head, refresh, opens} = await open();
+    const {db, deps, client, standIn, id, send, head, refresh, opens} = await openLinkedReport();
     const first = await send();
     await standIn.acceptLink(first, 'Анна');
     await refresh();
@@ -67,20 +40,42 @@ describe('sending a link', () => {
     standIn.faults.dropRequest(REVOKING);
     const third = await send();
     expect([pendingLinkRevocations(db, id), await opens(second)]).toEqual([1, true]);
-    await flushLinkRevocations(db, client);
+    await flushLinkRevocations(db, client, deps);
     expect([await opens(second), await opens(third)]).toEqual([false, true]);
   });
 
   it('changes nothing when the server fails', async () => {
-    const {standIn, send, head} = await open();
+    const {standIn, send, head} = await openLinkedReport();
     const before = head();
     standIn.faults.dropRequest('POST /reports');
     await expect(send()).rejects.toMatchObject({kind: 'network'});
     expect(head()).toEqual(before);
   });
 
+  it.each<[string, (standIn: ControlledStandIn, url: string) => unknown, object]>([
+    [
+      'the customer has accepted the old one unheard',
+      (standIn, url) => standIn.acceptLink(url, 'Анна'),
+      {message: expect.stringContaining('отчёт изменился, и она отменена') as string},
+    ],
+    [
+      'the server can not say whether he has',
+      ({faults}) => faults.dropRequest(ASKING),
+      {kind: 'network'},
+    ],
+  ])('anew waits for the user while %s', async (_, happens, refusal) => {
+    const {standIn, send, head, refresh, opens} = await openLinkedReport();
+    const url = await send();
+    await happens(standIn, url);
+    await expect(send({price: 5_00})).rejects.toMatchObject(refusal);
+    expect(head()).toMatchObject({link_url: url, total_billed: 1_000_00});
+    expect(await opens(url)).toBe(true);
+    await refresh();
+    expect(await send({price: 5_00})).toBe(head().link_url);
+  });
+
   it('that the books refuse closes the new link and keeps the old', async () => {
-    const {client, site, report, send, head, opens} = await open();
+    const {client, site, report, send, head, opens} = await openLinkedReport();
     const url = await send();
     const before = head();
     report(site, ['2026-03-31', '2026-04-02'], {sent_at: before.sent_at});
@@ -93,7 +88,7 @@ describe('sending a link', () => {
 
 describe('asking after the links of an object', () => {
   it('brings acceptance and comments, and ends when the link has', async () => {
-    const {deps, standIn, send, head, refresh} = await open();
+    const {deps, standIn, send, head, refresh} = await openLinkedReport();
     expect(await refresh()).toBe(0);
     const url = await send();
     await standIn.commentOnLink(url, 'Анна', 'Спасибо');
@@ -102,13 +97,12 @@ describe('asking after the links of an object', () => {
     deps.at('2026-05-05T09:00:00.000Z');
     expect([await refresh(), await refresh()]).toEqual([1, 0]);
     expect(standIn.requests(ASKING)).toHaveLength(1);
-    const state = {link_status: 'expired', updated_at: deps.now()};
-    expect(head()).toMatchObject({accepted_by: 'Анна', accepted_at, ...state});
+    expect(head()).toMatchObject({accepted_by: 'Анна', accepted_at, link_status: 'expired'});
     expect(parseComments(head().comments_json)).toMatchObject([{author: 'Анна', text: 'Спасибо'}]);
   });
 
   it('stores the newest comments that a synced record can hold, whatever the server sends', async () => {
-    const {standIn, send, head, refresh} = await open();
+    const {standIn, send, head, refresh} = await openLinkedReport();
     await send();
     const comments = Array.from({length: 40}, (_, n) => ({
       ...{author: 'Анна', text: `${n}: ${'я'.repeat(2000)}`},
@@ -124,7 +118,7 @@ describe('asking after the links of an object', () => {
   });
 
   it('goes on after one that fails', async () => {
-    const {standIn, site, report, send, refresh} = await open();
+    const {standIn, site, report, send, refresh} = await openLinkedReport();
     await send();
     await send({reportId: report(site, [APRIL.from, APRIL.to]), period: APRIL});
     standIn.faults.answer(ASKING, 200, {status: 'accepted'});
@@ -132,7 +126,7 @@ describe('asking after the links of an object', () => {
   });
 
   it('keeps an acceptance that was marked while the answer was on its way', async () => {
-    const {db, deps, standIn, id, send, head, refresh} = await open();
+    const {db, deps, standIn, id, send, head, refresh} = await openLinkedReport();
     await standIn.commentOnLink(await send(), 'Анна', 'Спасибо');
     const answer = standIn.faults.hold(ASKING);
     const asking = refresh();
@@ -145,8 +139,8 @@ describe('asking after the links of an object', () => {
   });
 
   it('leaves a report alone that has another link by then', async () => {
-    const {standIn, send, head, refresh} = await open();
-    await standIn.acceptLink(await send(), 'Анна');
+    const {standIn, send, head, refresh} = await openLinkedReport();
+    await standIn.commentOnLink(await send(), 'Анна', 'Спасибо');
     const answer = standIn.faults.hold(ASKING);
     const asking = refresh();
     await answer.arrived;
@@ -175,7 +169,7 @@ describe('on two devices of the owner', () => {
     const look = (phone: typeof second) => {
       deps.at(new Date(Date.parse(deps.now()) + 60_000).toISOString());
       phone.deps.at(deps.now());
-      return refreshLinkStatuses(phone.db, phone.client, house.id, phone.deps);
+      return refreshLinkStatuses(phone.db, phone.client, house.id);
     };
     const heads = () => [db, second.db].map(books => getReportHead(books, reportId));
     return {standIn, owner, second, reportId, url, look, heads};
@@ -187,6 +181,45 @@ describe('on two devices of the owner', () => {
     for (const phone of [owner, second]) await look(phone);
     for (const phone of [owner, second, owner]) expect((await phone.sync()).kind).toBe('done');
     expect(heads()).toMatchObject([{accepted_by: 'Анна'}, {accepted_by: 'Анна'}]);
+  });
+
+  it('a look at the object undoes no withdrawal', async () => {
+    const {owner, second, reportId, look, heads} = await openTwo();
+    requestWithdrawal(second.db, reportId, second.deps);
+    await flushLinkRevocations(second.db, second.client, second.deps);
+    expect((await second.sync()).kind).toBe('done');
+    await look(owner);
+    for (const phone of [owner, second]) expect((await phone.sync()).kind).toBe('done');
+    expect(heads()).toMatchObject([{sent_at: null}, {sent_at: null}]);
+  });
+
+  it('a withdrawal that waits for the network undoes no later version', async () => {
+    const {owner, second, reportId, look, heads} = await openTwo();
+    requestWithdrawal(owner.db, reportId, owner.deps);
+    await look(second);
+    const lines = [extraLine('Доставка', 'усл', 1, 200_00)];
+    const {period_from: from, period_to: to} = heads()[1]!;
+    sendReport(second.db, reportId, {period: {from, to}, lines, format: 'pdf'}, second.deps);
+    await flushLinkRevocations(second.db, second.client, second.deps);
+    await second.sync();
+    await look(second);
+    await flushLinkRevocations(owner.db, owner.client, owner.deps);
+    for (const phone of [owner, second]) await phone.sync(true);
+    const latest = {format: 'pdf', total_billed: 200_00};
+    expect(heads()).toMatchObject([latest, latest]);
+  });
+
+  it('an acceptance that one has heard of undoes no edit on the other', async () => {
+    const {standIn, owner, second, reportId, url, look, heads} = await openTwo();
+    saveSentEdits(second.db, reportId, [extraLine('Доставка', 'усл', 1, 200_00)], second.deps);
+    await standIn.acceptLink(url, 'Анна');
+    await look(owner);
+    for (const phone of [second, owner, second]) await phone.sync(true);
+    expect(heads()).toMatchObject([{total_billed: 200_00}, {total_billed: 200_00}]);
+    await look(owner);
+    for (const phone of [owner, second]) expect((await phone.sync()).kind).toBe('done');
+    const edited = {total_billed: 200_00, accepted_by: 'Анна'};
+    expect(heads()).toMatchObject([edited, edited]);
   });
 
   it('a look at the object undoes no edit of the bill', async () => {

@@ -1,19 +1,17 @@
-import {and, eq, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {reports} from '#/db/schema/records';
 import type {ReportLine, ReportModel} from '#/domain';
 import {formatPeriod} from '#/domain';
 import {storedLines} from '#/reports/lines/draft-lines';
-import type {Report, ReportContent} from '#/reports/records/records';
+import type {ReportContent} from '#/reports/records/records';
 import {getReportHead, saveReport} from '#/reports/records/records';
-import {newestComments} from '#/ledger/bills/link-comments';
 import type {KeloClient} from '#/server/client/kelo-client';
 import type {FileRef} from '#/server/client/requests';
-import type {ReportLinkStatus} from '#/server/formats/reports';
-import {sameData} from '#/ui/hooks/query-runs';
-import {flushLinkRevocations, queueLinkRevocation, unqueueLinkRevocation} from './link-revocations';
+import {hearCustomer} from './link-answers';
+import type {LinkCloser} from './link-closing';
+import {flushLinkRevocations} from './link-closing';
+import {queueLinkRevocation, unqueueLinkRevocation} from './link-revocations';
 import {withLinkUnderWay} from './links-under-way';
 import {sendInTx} from './sent-reports';
 
@@ -53,7 +51,7 @@ function billOf(lines: readonly ReportLine[]): string {
  */
 export function sendReportLink(
   db: Database,
-  client: Pick<KeloClient, 'createReportLink' | 'revokeReportLink'>,
+  client: LinkCloser & Pick<KeloClient, 'createReportLink'>,
   {reportId, model, photo, ...content}: LinkedVersion,
   deps: ServiceDeps,
 ): Promise<string> {
@@ -61,9 +59,12 @@ export function sendReportLink(
     const pressed = storedState(db, reportId);
     const photos = model.photos.slice(0, MAX_LINK_PHOTOS).map(uri => photo(uri));
     const {id, url} = await client.createReportLink(model, photos);
+    // Meanwhile the customer may have accepted the version that this one would replace.
+    const [heard] = await Promise.allSettled([hearCustomer(db, client, reportId)]);
     // Until the report holds it, the link is one that must not stay open.
     queueLinkRevocation(db, id, reportId, deps);
     try {
+      if (heard.status === 'rejected') throw heard.reason;
       db.transaction(tx => {
         const now = storedState(tx, reportId);
         // Edits that were sent with the link may have been saved on leaving the screen.
@@ -77,7 +78,7 @@ export function sendReportLink(
       });
     } finally {
       // What it leaves stays queued, and says nothing about the sending.
-      await flushLinkRevocations(db, client).catch(console.warn);
+      await flushLinkRevocations(db, client, deps).catch(console.warn);
     }
     return url;
   });
@@ -86,53 +87,4 @@ export function sendReportLink(
 /** The message that carries a link to the customer. */
 export function shareText({object, period}: ReportModel, url: string): string {
   return `Отчёт о работах: ${object.name}, ${formatPeriod(period)}\n${url}`;
-}
-
-/**
- * Fetches what the customer has done with the object's open links, and tells for how many reports.
- * One that the server doesn't answer for stays as it is.
- */
-export async function refreshLinkStatuses(
-  db: Database,
-  client: Pick<KeloClient, 'reportLinkStatus'>,
-  objectId: string,
-  deps: ServiceDeps,
-): Promise<number> {
-  const linked = db
-    .select({id: reports.id, link_id: reports.link_id})
-    .from(reports)
-    .where(
-      and(
-        eq(reports.object_id, objectId),
-        eq(reports.link_status, 'active'),
-        isNull(reports.deleted_at),
-      ),
-    )
-    .all();
-  let refreshed = 0;
-  for (const {id, link_id} of linked) {
-    if (link_id === null) continue;
-    const answer = await client.reportLinkStatus(link_id).catch(() => null);
-    if (!answer) continue;
-    noteAnswers(db, {id, link_id}, answer, deps);
-    refreshed += 1;
-  }
-  return refreshed;
-}
-
-/** Writes only news: whoever just looks at an object must not overtake an edit of its bill elsewhere. */
-function noteAnswers(
-  db: Database,
-  {id, link_id}: Pick<Report, 'id' | 'link_id'>,
-  {status, accepted_at, accepted_by, comments}: ReportLinkStatus,
-  deps: ServiceDeps,
-): void {
-  const head = getReportHead(db, id);
-  if (head?.link_id !== link_id) return;
-  const answers = {
-    link_status: status,
-    ...(accepted_at !== null && {accepted_at, accepted_by}),
-    ...(comments.length > 0 && {comments_json: JSON.stringify(newestComments(comments))}),
-  };
-  if (!sameData({...head, ...answers}, head)) saveReport(db, id, answers, deps);
 }

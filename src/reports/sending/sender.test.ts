@@ -20,11 +20,13 @@ const write = vi.fn();
 const openSheet = vi.fn();
 const link = vi.fn<SendingSteps['link']>();
 let here = true;
+/** What the server says of the version before, while the document is made. */
+let heard: {isAccepted: boolean} | null;
 
 /** Notes every dialog and gives these answers, one after the other. */
 function answering(...answers: string[]): Ask {
-  return (title, _, buttons) => {
-    happened.push(title);
+  return (title, message, buttons) => {
+    happened.push(message?.includes('Сервер не ответил') ? `${title} Сервер не ответил` : title);
     const answer = answers.shift();
     buttons?.find(button => button.text === answer)?.onPress?.();
   };
@@ -35,6 +37,8 @@ function senderOf(...answers: string[]) {
     ask: answering(...answers),
     openSheet,
     showError: error => happened.push((error as Error).message),
+    hearCustomer: () => Promise.resolve(heard !== null),
+    isAccepted: () => heard?.isAccepted ?? false,
     isCurrent: () => here,
     write,
     link,
@@ -76,6 +80,7 @@ beforeEach(() => {
   openSheet.mockReset();
   link.mockReset().mockImplementation(make);
   here = true;
+  heard = {isAccepted: false};
 });
 
 describe('a document', () => {
@@ -90,19 +95,26 @@ describe('a document', () => {
   });
 
   it.each([
-    ['Да', null, undefined, {keepAccepted: false}],
-    ['Нет', null, undefined, null],
-    ['Да', TODAY, 'Оставить принятым', {keepAccepted: true}],
-    ['Да', TODAY, 'Пусть примет заново', {keepAccepted: false}],
-  ])('got there: %s; accepted before: %s; then %s', async (answer, accepted, then, sent) => {
-    const report = pressed(accepted);
+    ['Да', false, undefined, {keepAccepted: false}],
+    ['Нет', false, undefined, null],
+    ['Да', true, 'Оставить принятым', {keepAccepted: true}],
+    ['Да', true, 'Пусть примет заново', {keepAccepted: false}],
+  ])('got there: %s; accepted by then: %s; then %s', async (answer, accepted, then, sent) => {
+    const report = pressed();
+    heard = {isAccepted: accepted};
     await senderOf(answer, then ?? '').sendDocument('pdf', make, report);
-    const questions = accepted && ['Заказчик принял прошлую версию'];
-    expect(happened).toEqual(['document', 'Отправили заказчику?', ...(questions ?? [])]);
+    const questions = accepted ? ['Заказчик принял прошлую версию'] : [];
+    expect(happened).toEqual(['document', 'Отправили заказчику?', ...questions]);
     if (!sent) return expect(write).not.toHaveBeenCalled();
     const lines = [expect.objectContaining({name: 'Розетка'})];
     const version = {format: 'pdf', period: MARCH, lines, readAt: READ_AT, ...sent};
     expect(write.mock.calls).toEqual([[version, report.session]]);
+  });
+
+  it('says when nobody knows whether the version before was accepted', async () => {
+    heard = null;
+    await senderOf('Нет').sendDocument('pdf', make, pressed());
+    expect(happened).toEqual(['document', 'Отправили заказчику? Сервер не ответил']);
   });
 
   it('is not made for days already reported', async () => {

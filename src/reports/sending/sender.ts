@@ -16,6 +16,9 @@ import type {AcceptanceSheet} from './acceptance';
 import {verbalAcceptance} from './acceptance';
 import type {ReportFormat, SentVersion} from './sent-reports';
 
+const UNHEARD =
+  'Сервер не ответил: заказчик мог уже принять прошлую версию по ссылке. С новой версией ссылка закроется, и принять нужно будет заново.';
+
 /** The report at the moment of the press, which is what goes out. */
 export interface PressedReport extends SeenReport {
   overlap: Period | null;
@@ -27,6 +30,10 @@ export interface SendingSteps {
   /** Asks for the day on which the customer accepted the version. */
   openSheet(sheet: AcceptanceSheet, version: SentVersion, pressed: ReportSession): void;
   showError(error: unknown): void;
+  /** Asks the server after the version before; false when it can't say whether that was accepted. */
+  hearCustomer(): Promise<boolean>;
+  /** As the books have it by now. */
+  isAccepted(): boolean;
   /** Whether the report's screen is still there to ask and to write. */
   isCurrent(): boolean;
   /** Marks the report sent. */
@@ -86,12 +93,17 @@ export function reportSender(steps: SendingSteps): ReportSender {
       const report = ready(pressed);
       if (!report) return;
       const {session} = pressed;
-      const isMade = await alone(session, () => make(report.model));
+      const warnings = [materialWarning(session)];
+      const isMade = await alone(session, async () => {
+        await make(report.model);
+        if (!(await steps.hearCustomer())) warnings.push(UNHEARD);
+      });
       if (!isMade || !steps.isCurrent()) return;
       const version = {...report.content, format};
-      askWhetherSent(steps.ask, materialWarning(session), () => {
+      const told = warnings.filter(warning => warning !== null);
+      askWhetherSent(steps.ask, told, () => {
         const write = (keepAccepted: boolean) => steps.write({...version, keepAccepted}, session);
-        if (session.head?.accepted_at) askToKeepAcceptance(steps.ask, write);
+        if (steps.isAccepted()) askToKeepAcceptance(steps.ask, write);
         else write(false);
       });
     },

@@ -187,15 +187,31 @@ export function unacceptReport(db: Database, id: string, deps: ServiceDeps): voi
   saveReport(db, id, {accepted_at: null, accepted_by: null}, deps);
 }
 
+function reportToWithdraw(db: Database, id: string): Report {
+  const report = liveReport(db, id);
+  if (!report.sent_at) throw new DomainError('Отчёт ещё не отправлен');
+  if (report.format === 'brigade') {
+    throw new DomainError('Отчёт у заказчика - отзовите его кнопкой «Отозвать отчёт»');
+  }
+  if (report.accepted_at) throw new DomainError('Отчёт принят - сначала снимите приёмку.');
+  return report;
+}
+
+/**
+ * The user takes the report back. While its link is open the customer may have accepted it unheard:
+ * such a report is withdrawn when the server closes the link.
+ */
+export function requestWithdrawal(db: Database, id: string, deps: ServiceDeps): void {
+  db.transaction(tx => {
+    const isOpen = retireLink(tx, reportToWithdraw(tx, id), deps) !== null;
+    if (!isOpen) withdrawReport(tx, id, deps);
+  });
+}
+
 /** Makes it a draft again, lines and all; returns its link when the customer could still open it. */
 export function withdrawReport(db: Database, id: string, deps: ServiceDeps): number | null {
   return db.transaction(tx => {
-    const report = liveReport(tx, id);
-    if (!report.sent_at) throw new DomainError('Отчёт ещё не отправлен');
-    if (report.format === 'brigade') {
-      throw new DomainError('Отчёт у заказчика - отзовите его кнопкой «Отозвать отчёт»');
-    }
-    if (report.accepted_at) throw new DomainError('Отчёт принят - сначала снимите приёмку.');
+    const report = reportToWithdraw(tx, id);
     const link = retireLink(tx, report, deps);
     const unsent = {sent_at: null, edited_at: null, format: null, accepted_by: null, ...NO_LINK};
     saveReport(tx, id, unsent, deps);

@@ -1,5 +1,5 @@
 import type {Money, Period, ReportLine} from '#/domain';
-import {formatPeriod, formatRub, qtyWithUnit} from '#/domain';
+import {formatMoment, formatPeriod, formatRub, qtyWithUnit} from '#/domain';
 import type {appAlert} from '#/ui/dialogs/app-alert';
 
 /** Shows a dialog; a screen's own shows nothing once the screen is gone. */
@@ -45,10 +45,10 @@ export function tellOverlap(ask: Ask, other: Period): void {
   );
 }
 
-export function askWhetherSent(ask: Ask, warning: string | null, sent: () => void): void {
+export function askWhetherSent(ask: Ask, warnings: readonly string[], sent: () => void): void {
   ask(
     'Отправили заказчику?',
-    `${warning ? `\u26A0\uFE0F ${warning}\n\n` : ''}Если да - отчёт станет «отправлен» и войдёт в долг заказчика. «Принят» отметите, когда заказчик согласится.`,
+    `${warnings.map(text => `\u26A0\uFE0F ${text}\n\n`).join('')}Если да - отчёт станет «отправлен» и войдёт в долг заказчика. «Принят» отметите, когда заказчик согласится.`,
     [
       {text: 'Нет', style: 'cancel'},
       {text: 'Да', onPress: sent},
@@ -79,6 +79,13 @@ export function tellLinkStaysOpen(ask: Ask): void {
   ask(
     'Отзыв ожидает подключения',
     'Старая ссылка пока доступна. Приложение повторит отзыв при появлении связи.',
+  );
+}
+
+export function tellAcceptedMeanwhile(ask: Ask, by: string | null, at: string): void {
+  ask(
+    'Заказчик уже принял отчёт',
+    `${by ? `${by}, ` : ''}${formatMoment(at)}. Отправка не отменена: отчёт остаётся принятым. Если в нём ошибка, исправьте её и отправьте новую версию.`,
   );
 }
 

@@ -1,10 +1,12 @@
 import {useEffect} from 'react';
 import {flushFeedbackDraft} from '#/account/feedback/sending';
 import {startBackups} from '#/backup/schedule';
+import {seedDeps} from '#/db/app-db';
 import {followBuyList} from '#/notify/buy-reminder';
 import {syncEveningReminder} from '#/notify/evening-sync';
 import {careForStorage} from '#/platform/storage-care';
-import {flushLinkRevocations, pendingLinkRevocations} from '#/reports/sending/link-revocations';
+import {flushLinkRevocations} from '#/reports/sending/link-closing';
+import {pendingLinkRevocations} from '#/reports/sending/link-revocations';
 import {startQueueRunner} from '#/server/queue/queue-runner';
 import {startUpdateChecks} from '#/update/app-checks';
 import {followReplacedBooks} from './replaced-books';
@@ -20,7 +22,7 @@ const readyEffects: readonly (() => Stop)[] = [
   },
   () =>
     startQueueRunner({
-      flushLinkRevocations,
+      flushLinkRevocations: (db, client) => flushLinkRevocations(db, client, seedDeps),
       pendingLinkRevocations,
       flushFeedbackDraft,
       syncEveningReminder,

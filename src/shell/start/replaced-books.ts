@@ -8,6 +8,7 @@ import {forgetSuccessors} from '#/ledger/successors';
 import {updateBuyReminder} from '#/notify/buy-reminder';
 import {syncEveningReminder} from '#/notify/evening-sync';
 import {holdDeletions} from '#/platform/kept-files';
+import {keepLinksInUse} from '#/reports/sending/link-revocations';
 import {refreshQueueCounts, runQueue} from '#/server/queue/queue-runner';
 import {teamBooksReplaced, whileTeamRests} from '#/team/hosts/team-sync';
 import {flushPendingDelete} from '#/ui/undo/pending-delete';
@@ -24,6 +25,7 @@ export function followReplacedBooks(): () => void {
       return replace();
     }),
     onBooksReplaced(() => explainStock(appDb, seedDeps)),
+    onBooksReplaced(() => keepLinksInUse(appDb)),
     onBooksReplaced(() => {
       recoverStuckJobs(appDb, seedDeps);
       refreshQueueCounts();

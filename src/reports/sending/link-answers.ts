@@ -1,0 +1,87 @@
+import {and, eq, isNotNull, isNull} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {reports} from '#/db/schema/records';
+import {newestComments} from '#/ledger/bills/link-comments';
+import {isObjectShared} from '#/ledger/crews/sharing';
+import type {Report} from '#/reports/records/records';
+import {getReportHead} from '#/reports/records/records';
+import type {KeloClient} from '#/server/client/kelo-client';
+import {KeloError} from '#/server/errors';
+import type {ReportLinkStatus} from '#/server/formats/reports';
+import {sameData} from '#/ui/hooks/query-runs';
+
+type LinkStatusClient = Pick<KeloClient, 'reportLinkStatus'>;
+
+/**
+ * Fetches what the customer has done with the object's open links, and tells for how many reports.
+ * One that the server doesn't answer for stays as it is.
+ */
+export async function refreshLinkStatuses(
+  db: Database,
+  client: LinkStatusClient,
+  objectId: string,
+): Promise<number> {
+  const linked = db
+    .select({id: reports.id})
+    .from(reports)
+    .where(
+      and(
+        eq(reports.object_id, objectId),
+        eq(reports.link_status, 'active'),
+        isNotNull(reports.link_id),
+        isNull(reports.deleted_at),
+      ),
+    )
+    .all();
+  let refreshed = 0;
+  for (const {id} of linked) {
+    if (await hearCustomer(db, client, id).catch(() => false)) refreshed += 1;
+  }
+  return refreshed;
+}
+
+/**
+ * Fetches what the customer has done with the report's open link. Fails when the server can't say;
+ * false when there is nothing to hear: no open link, or one that the server doesn't know.
+ */
+export async function hearCustomer(
+  db: Database,
+  client: LinkStatusClient,
+  reportId: string,
+): Promise<boolean> {
+  const head = getReportHead(db, reportId);
+  if (!head?.link_id || head.link_status !== 'active') return false;
+  try {
+    noteAnswers(db, reportId, head.link_id, await client.reportLinkStatus(head.link_id));
+    return true;
+  } catch (error) {
+    if (error instanceof KeloError && error.status === 404) return false;
+    throw error;
+  }
+}
+
+/**
+ * A look is no edit of the bill: the time of its last change stays, so that an edit on another device
+ * outlasts what was heard here, which can be heard again.
+ */
+function noteAnswers(db: Database, id: string, linkId: number, answer: ReportLinkStatus): void {
+  const head = getReportHead(db, id);
+  if (head?.link_id !== linkId) return;
+  const {status, accepted_at, accepted_by, comments} = answer;
+  const answers = {
+    ...(!isClosedElsewhere(db, head, status) && {link_status: status}),
+    ...(accepted_at !== null && {accepted_at, accepted_by}),
+    ...(comments.length > 0 && {comments_json: JSON.stringify(newestComments(comments))}),
+  };
+  if (sameData({...head, ...answers}, head)) return;
+  db.update(reports).set(answers).where(eq(reports.id, id)).run();
+}
+
+/** The device that has closed the link tells in the report itself what has become of it. */
+function isClosedElsewhere(
+  db: Database,
+  {object_id}: Report,
+  status: ReportLinkStatus['status'],
+): boolean {
+  return status === 'revoked' && isObjectShared(db, object_id);
+}
