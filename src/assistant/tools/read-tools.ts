@@ -2,7 +2,7 @@ import {auditFindings} from '#/assistant/audit/audit-data';
 import type {Database} from '#/db/database';
 import type {AuditFinding, BilledObjectFinance, ObjectStatus} from '#/domain';
 import {OBJECT_STATUSES, roundQty} from '#/domain';
-import {listObjectReports} from '#/ledger/bills/billing';
+import {listObjectReports} from '#/reports/list/object-reports';
 import {getHomeMoney} from '#/ledger/money/home-money';
 import {getObjectFinance, getObjectsFinance} from '#/ledger/objects/object-finance';
 import {listObjects} from '#/ledger/objects/objects';

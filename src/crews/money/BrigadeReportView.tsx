@@ -51,7 +51,6 @@ export function BrigadeReportView({objectId, id}: BrigadeReportViewProps) {
   );
   const refresh = useTeamLive(reload);
   const isDraft = card?.isDraft ?? false;
-  const total = card?.totals?.total;
   useEffect(() => {
     if (!isDraft || !from.iso || !to.iso) return;
     try {
@@ -59,7 +58,7 @@ export function BrigadeReportView({objectId, id}: BrigadeReportViewProps) {
     } catch {
       // Dates or sums that no report can have: he is told when he sends it.
     }
-  }, [db, id, isDraft, from.iso, to.iso, total]);
+  }, [db, id, isDraft, from.iso, to.iso]);
 
   if (!card) return <EmptyScreen title="Отчёт не найден" hint="Возможно, он удалён." />;
   return (

@@ -3,6 +3,8 @@ import {appDb} from '#/db/app-db';
 import {DraftPoolList} from '#/entry/drafts/DraftPoolList';
 import {PendingImportCard} from '#/entry/price/PendingImportCard';
 import type {Job} from '#/ledger/jobs/jobs';
+import {billedSum} from '#/reports/list/object-reports';
+import {liveReport} from '#/reports/records/records';
 import type {UnsentReport} from '#/server/attention/attention';
 import {attentionCounts, attentionItems, attentionTotal} from '#/server/attention/attention';
 import {recountAttention, useAttentionCounts} from '#/server/attention/attention-counts';
@@ -32,10 +34,14 @@ export function JobsScreen() {
   const attention = useAttentionCounts();
   // No count changes when a job's turn comes.
   const jobsVersion = useTableVersion(['llm_jobs']);
-  const [items, readAgain] = useDbQuery(
-    () => attentionItems(db),
-    [db, queueCounts, attention, jobsVersion],
-  );
+  const [{items, reportDrafts}, readAgain] = useDbQuery(() => {
+    const items = attentionItems(db);
+    const reportDrafts = items.reportDrafts.map(draft => ({
+      ...draft,
+      ...reportDraftTexts(draft, billedSum(db, liveReport(db, draft.id))),
+    }));
+    return {items, reportDrafts};
+  }, [db, queueCounts, attention, jobsVersion]);
   const reload = () => {
     readAgain();
     recountAttention();
@@ -63,7 +69,7 @@ export function JobsScreen() {
         )}
         <JobsCard title="Готово - подтвердите" jobs={items.confirm} {...cards} />
         <DraftPoolList drafts={items.outputDrafts} onChanged={reload} />
-        <ReportDraftsCard drafts={items.reportDrafts} />
+        <ReportDraftsCard drafts={reportDrafts} />
         <PendingImportCard />
         <JobsCard title="Не разобрано" jobs={items.failed} {...cards} />
         <JobsCard title="Ждёт лимита плана" jobs={items.limited} {...cards} />
@@ -110,7 +116,9 @@ function JobsCard({title, jobs, hasConsent, actionOf}: JobsCardProps) {
   );
 }
 
-function ReportDraftsCard({drafts}: {drafts: readonly UnsentReport[]}) {
+type UnsentReportRow = UnsentReport & ReturnType<typeof reportDraftTexts>;
+
+function ReportDraftsCard({drafts}: {drafts: readonly UnsentReportRow[]}) {
   if (drafts.length === 0) return null;
   const open = ({objectId, id}: UnsentReport) =>
     router.push({pathname: '/report/[objectId]/[id]', params: {objectId, id}});
@@ -118,7 +126,12 @@ function ReportDraftsCard({drafts}: {drafts: readonly UnsentReport[]}) {
     <Card>
       <Title>{`Черновики отчётов (${drafts.length})`}</Title>
       {drafts.map(draft => (
-        <ListItem key={draft.id} {...reportDraftTexts(draft)} onPress={() => open(draft)} />
+        <ListItem
+          key={draft.id}
+          title={draft.title}
+          subtitle={draft.subtitle}
+          onPress={() => open(draft)}
+        />
       ))}
     </Card>
   );

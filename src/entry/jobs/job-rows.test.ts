@@ -66,15 +66,15 @@ test.each<[Partial<Job>, string, string, object]>([
 });
 
 test('an unsent report shows its object, its days and its total', () => {
-  const {title, subtitle} = reportDraftTexts({
+  const draft = {
     id: 'report',
     objectId: 'house',
     objectName: 'Дом',
     from: '2026-03-01',
     to: '2026-03-31',
-    billed: 150_000,
     updated_at: AFTER_MIDNIGHT,
-  });
+  };
+  const {title, subtitle} = reportDraftTexts(draft, 150_000);
   expect(title).toBe('Дом · 01.03 - 31.03');
   expect(subtitle).toMatch(/^1\s500\s₽ · не отправлен/);
 });

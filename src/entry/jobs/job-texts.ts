@@ -1,3 +1,4 @@
+import type {Money} from '#/domain';
 import {formatDate, formatRub, toIsoDate} from '#/domain';
 import type {Job} from '#/ledger/jobs/jobs';
 import {isBareDate, jobContext} from '#/ledger/jobs/jobs';
@@ -49,7 +50,7 @@ export function jobSubtitle(job: Job, hasConsent: boolean): string {
     : 'сохранено на телефоне · отправлю на разбор, как только будет связь';
 }
 
-export function reportDraftTexts({objectName, from, to, billed}: UnsentReport) {
+export function reportDraftTexts({objectName, from, to}: UnsentReport, billed: Money) {
   const dayAndMonth = (date: string) => formatDate(date).slice(0, 5);
   return {
     title: `${objectName} · ${dayAndMonth(from)} - ${dayAndMonth(to)}`,

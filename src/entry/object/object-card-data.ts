@@ -15,8 +15,8 @@ import {outputDraftPool} from '#/ledger/output/output-drafts';
 import type {StockLine} from '#/ledger/stock/warehouse';
 import {objectIncoming, objectStock} from '#/ledger/stock/warehouse';
 import {objectHasRecords} from '#/ledger/trash/deletion';
-import type {ReportDraft} from '#/reports/records/records';
-import {reportDrafts} from '#/reports/records/records';
+import type {ReportDraft} from '#/reports/list/object-reports';
+import {reportDrafts} from '#/reports/list/object-reports';
 import {movableStock, objectStockValue} from './object-material';
 
 /** All that the object's card shows, read in one pass. */

@@ -9,7 +9,6 @@ import {
   billedReports,
   billedReportsByObject,
   coveredUntil,
-  listObjectReports,
   oldestUnbilledWork,
   paymentNote,
   reportDrift,
@@ -89,25 +88,6 @@ describe('payments', () => {
     [{status: 'paid', billed: 5_000, paid: 5_000}, 'оплачен'],
   ] as const)('%o reads «%s»', (payment, note) => {
     expect(paymentNote(payment, String)).toBe(note);
-  });
-});
-
-test('the list shows drafts, then the latest periods, then the last sent', () => {
-  const {db, object, report} = openBilledBooks();
-  const site = object();
-  const early = report(site, MARCH, {sent_at: '2026-04-01T10:00:00.000Z', edited_at: SENT});
-  const late = report(site, MARCH, {sent_at: '2026-04-02T10:00:00.000Z', format: 'pdf'});
-  const april = report(site, APRIL, {sent_at: SENT});
-  const draft = report(site, MARCH, {updated_at: '2026-04-03T10:00:00.000Z', edited_at: SENT});
-  report(site, APRIL, {deleted_at: SENT});
-  const listed = listObjectReports(db, site);
-  expect(listed.map(({id}) => id)).toEqual([draft, april, late, early]);
-  expect(listed.map(({edited}) => edited)).toEqual([false, false, false, true]);
-  expect(listed[0]).toMatchObject({status: 'draft', at: '2026-04-03T10:00:00.000Z'});
-  expect(listed[2]).toMatchObject({
-    status: 'sent',
-    format: 'pdf',
-    period: {from: '2026-03-01', to: '2026-03-31'},
   });
 });
 

@@ -1,4 +1,4 @@
-import {and, count, desc, eq, gte, isNotNull, isNull, lte, not, or, sql} from 'drizzle-orm';
+import {and, count, eq, gte, isNotNull, isNull, lte, not, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {jsonList} from '#/db/json-list';
 import {isNonzero} from '#/db/nonzero';
@@ -17,20 +17,6 @@ export interface ReportPayment {
   status: 'draft' | 'sent' | 'accepted' | 'paid';
   billed: Money;
   paid: Money;
-}
-
-export interface ReportListItem {
-  id: string;
-  period: Period;
-  billed: Money;
-  format: string | null;
-  status: ReportPayment['status'];
-  paid: Money;
-  /** When it was sent; for a draft, last changed. */
-  at: string;
-  accepted_by: string | null;
-  accepted_at: string | null;
-  edited: boolean;
 }
 
 /** A sent report whose work no longer matches the records of its period. */
@@ -316,34 +302,6 @@ export function paymentNote(
   if (status === 'paid') return 'оплачен';
   if (paid <= 0) return `ждём оплату ${format(billed)}`;
   return `оплачено ${format(paid)} из ${format(billed)}, осталось ${format(kopecks(billed - paid))}`;
-}
-
-/** Drafts first, then the latest period. */
-export function listObjectReports(db: Database, objectId: string): ReportListItem[] {
-  const payments = reportPayments(db, objectId);
-  return db
-    .select()
-    .from(reports)
-    .where(and(eq(reports.object_id, objectId), isNull(reports.deleted_at)))
-    .orderBy(
-      sql`${reports.sent_at} is not null`,
-      desc(reports.period_to),
-      desc(reports.period_from),
-      desc(sql`coalesce(${reports.sent_at}, ${reports.updated_at})`),
-    )
-    .all()
-    .map(report => ({
-      id: report.id,
-      period: {from: report.period_from, to: report.period_to},
-      billed: report.total_billed,
-      format: report.format,
-      status: payments.get(report.id)?.status ?? 'draft',
-      paid: payments.get(report.id)?.paid ?? 0,
-      at: report.sent_at ?? report.updated_at,
-      accepted_by: report.accepted_by,
-      accepted_at: report.accepted_at,
-      edited: report.sent_at !== null && report.edited_at !== null,
-    }));
 }
 
 const DRIFT_TOLERANCE = 100;

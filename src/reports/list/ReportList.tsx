@@ -1,12 +1,12 @@
 import {StyleSheet, Text, View} from 'react-native';
 import {formatPeriod, formatRub} from '#/domain';
-import type {ReportListItem} from '#/ledger/bills/billing';
 import {REPORT_STATUS, reportNote} from '#/reports/records/status-texts';
 import {Card} from '#/ui/kit/Card';
 import {Icon} from '#/ui/kit/Icon';
 import {MoneyText} from '#/ui/kit/Money';
 import {Pressable} from '#/ui/kit/Pressable';
 import {fs, spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
+import type {ReportListItem} from './object-reports';
 import {StatusChip} from './StatusChip';
 
 type ReportListProps = {

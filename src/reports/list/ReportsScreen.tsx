@@ -1,6 +1,6 @@
 import {router, Stack} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
-import {listObjectReports} from '#/ledger/bills/billing';
+import {listObjectReports} from '#/reports/list/object-reports';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {getObject} from '#/ledger/objects/objects';
 import {startLines} from '#/reports/lines/draft-lines';

@@ -10,7 +10,6 @@ import {
   nextReportPeriod,
   overlappingReport,
   replaceReportLines,
-  reportDrafts,
   reportForPeriod,
   saveDraft,
   saveSentEdits,
@@ -66,7 +65,7 @@ describe('the next report', () => {
       throw new Error('unreadable');
     };
     expect(() => createReport(db, site, fail, deps)).toThrow('unreadable');
-    expect(reportDrafts(db, site).map(draft => draft.id)).toEqual([id]);
+    expect(db.all(sql`select id from reports`)).toEqual([{id}]);
   });
 
   it('is refused while the last one covers today', () => {
@@ -119,9 +118,8 @@ describe('a draft', () => {
       {report_id: id, name: 'Розетка', zone: 'Кухня', is_stock: 0, deleted_at: null},
       {report_id: id, name: 'Доставка', zone: null, is_stock: 1, deleted_at: null},
     ]);
-    expect(reportDrafts(db, site)).toEqual([
-      {id, period: MARCH, billed: 2_051_50, updated_at: deps.now()},
-    ]);
+    const days = {period_from: MARCH.from, period_to: MARCH.to};
+    expect(getReportHead(db, id)).toMatchObject({...days, total_billed: 2_051_50});
   });
 
   it.each([

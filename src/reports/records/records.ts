@@ -12,13 +12,6 @@ import {timeOfTouch} from '#/ledger/trash/versions';
 
 export type Report = typeof reports.$inferSelect;
 
-export interface ReportDraft {
-  id: string;
-  period: Period;
-  billed: Money;
-  updated_at: string;
-}
-
 export interface ReportContent {
   period: Period;
   lines: readonly ReportLine[];
@@ -48,22 +41,6 @@ export function liveReport(db: Database, id: string): Report {
   const report = getReportHead(db, id);
   if (!report) throw new DomainError(REPORT_GONE);
   return report;
-}
-
-/** The object's unsent reports, the last changed first. */
-export function reportDrafts(db: Database, objectId: string): ReportDraft[] {
-  return db
-    .select()
-    .from(reports)
-    .where(and(isLiveReportOf(objectId), isNull(reports.sent_at)))
-    .orderBy(desc(reports.updated_at), desc(reports.id))
-    .all()
-    .map(({id, period_from, period_to, total_billed, updated_at}) => ({
-      id,
-      period: {from: period_from, to: period_to},
-      billed: total_billed,
-      updated_at,
-    }));
 }
 
 export function reportSplitZones(report: Pick<Report, 'split_zones'> | null): boolean {

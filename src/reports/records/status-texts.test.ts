@@ -1,5 +1,5 @@
 import {expect, it} from 'vitest';
-import type {ReportListItem} from '#/ledger/bills/billing';
+import type {ReportListItem} from '#/reports/list/object-reports';
 import {reportNote} from './status-texts';
 
 const sent: ReportListItem = {

@@ -1,7 +1,8 @@
 import type {Money} from '#/domain';
 import {formatDate, formatRub, localDay} from '#/domain';
-import type {ReportListItem, ReportPayment} from '#/ledger/bills/billing';
+import type {ReportPayment} from '#/ledger/bills/billing';
 import {paymentNote} from '#/ledger/bills/billing';
+import type {ReportListItem} from '#/reports/list/object-reports';
 import type {ReportFormat} from '#/reports/sending/sent-reports';
 
 export const REPORT_STATUS: Record<ReportPayment['status'], string> = {

@@ -2,7 +2,7 @@ import {and, desc, eq, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {objects} from '#/db/schema/ledger';
 import {reports} from '#/db/schema/records';
-import type {Money, Period} from '#/domain';
+import type {Period} from '#/domain';
 import {plural} from '#/domain';
 import type {Job} from '#/ledger/jobs/jobs';
 import {listJobs} from '#/ledger/jobs/jobs';
@@ -13,7 +13,6 @@ export interface UnsentReport extends Period {
   id: string;
   objectId: string;
   objectName: string;
-  billed: Money;
   updated_at: string;
 }
 
@@ -58,7 +57,6 @@ export function allReportDrafts(db: Database): UnsentReport[] {
       objectName: objects.name,
       from: reports.period_from,
       to: reports.period_to,
-      billed: reports.total_billed,
       updated_at: reports.updated_at,
     })
     .from(reports)

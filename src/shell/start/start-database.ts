@@ -6,8 +6,10 @@ import {migrateTo, pendingMigrations} from '#/db/migrate';
 import {setCrewInbox} from '#/ledger/crews/inbox';
 import {setCrewRecordHooks} from '#/ledger/crews/record-hooks';
 import {explainStock} from '#/ledger/past/explained-stock';
+import {setCrewReportSum} from '#/reports/list/object-reports';
 import {afterMigrations, beforeMigrations} from '#/sync/capture/triggers';
 import {recordDrafting} from '#/team/member/drafts/record-drafts';
+import {composeBrigadeReport} from '#/team/member/reports/compose';
 import {storedInbox} from '#/team/owner/inbox/waiting';
 
 export type DatabaseReadiness =
@@ -34,6 +36,7 @@ const startSteps: StartStep[] = [
 function plugInCrews(): void {
   setCrewRecordHooks(recordDrafting);
   setCrewInbox(storedInbox);
+  setCrewReportSum((db, objectId, period) => composeBrigadeReport(db, objectId, period).total);
 }
 
 function setTriggersAside(db: Database): void {

@@ -1,9 +1,4 @@
-import {
-  listObjectReports,
-  oldestUnbilledWork,
-  reportDrift,
-  reportPayments,
-} from '#/ledger/bills/billing';
+import {oldestUnbilledWork, reportDrift, reportPayments} from '#/ledger/bills/billing';
 import {listDoneBuy, listOpenBuy, lowNotInList, openBuyCount} from '#/ledger/buying/buy-list';
 import {getPurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import {listPurchases} from '#/ledger/buying/purchases';
@@ -44,6 +39,7 @@ import {
   buildReceiptContext,
   buildVoiceContext,
 } from '#/recognition/contexts';
+import {listObjectReports} from '#/reports/list/object-reports';
 import {periodWriteoffs} from '#/reports/lines/period-writeoffs';
 import {attentionCounts, attentionItems} from '#/server/attention/attention';
 import {readHomeFigures, readLooseEnds} from '#/shell/home/home-figures';

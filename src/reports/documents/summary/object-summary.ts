@@ -4,7 +4,7 @@ import {DomainError} from '#/db/domain-error';
 import {cashOps} from '#/db/schema/ledger';
 import type {CashKind} from '#/domain';
 import {sumKopecks} from '#/domain';
-import {listObjectReports} from '#/ledger/bills/billing';
+import {listObjectReports} from '#/reports/list/object-reports';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {CASH_KIND_LABEL, cashCategoryLabel, OBJECT_STATUS_LABEL} from '#/ledger/labels';
 import {getObjectFinance} from '#/ledger/objects/object-finance';

@@ -1,8 +1,8 @@
-import {expect, test} from 'vitest';
+import {expect, onTestFinished, test} from 'vitest';
 import {readReportCard} from '#/crews/money/report-card';
 import type {Period} from '#/domain';
 import {formatDate, localDay} from '#/domain';
-import {listObjectReports} from '#/ledger/bills/billing';
+import {listObjectReports, setCrewReportSum} from '#/reports/list/object-reports';
 import {IN_REPORT} from '#/ledger/crews/guards';
 import {brigadePotential} from '#/ledger/crews/potential';
 import {getHomeMoney} from '#/ledger/money/home-money';
@@ -55,10 +55,13 @@ test('a draft lists with the days and the sum that its screen shows', async () =
   const keep = (period: Period) => () => keepReportDraft(db, id, period, deps);
   const listed = () => listObjectReports(db, site).map(({period, billed}) => [period, billed]);
 
-  keep(march(2, 10))();
+  setCrewReportSum((...of) => composeBrigadeReport(...of).total);
+  onTestFinished(() => setCrewReportSum(null));
   expect(listed()).toEqual([[march(2, 10), 627_00]]);
   keep(march(3, 10))();
   expect(listed()).toEqual([[march(3, 10), 573_00]]);
+  work(1);
+  expect(listed()).toEqual([[march(3, 10), 627_00]]);
   expect(await tablesWrittenBy(db, keep(march(3, 10)))).toEqual([]);
 });
 

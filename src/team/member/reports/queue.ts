@@ -8,7 +8,7 @@ import type {Money, Period} from '#/domain';
 import {formatRub} from '#/domain';
 import {assertBrigadeWritable} from '#/ledger/crews/guards';
 import {brigadeLink} from '#/ledger/crews/links';
-import {getReportHead, saveDraft, totalsToStore} from '#/reports/records/records';
+import {getReportHead, saveDraft} from '#/reports/records/records';
 import type {Composition} from './compose';
 import {composeBrigadeReport} from './compose';
 import {memberLines} from './report-lines';
@@ -23,7 +23,7 @@ import {
 
 const MOST_REQUESTS = 500;
 
-/** So that a draft lists for these days and this sum wherever drafts stand. Writes nothing that it says already. */
+/** So that a draft lists for these days wherever drafts stand. */
 export function keepReportDraft(
   db: Database,
   reportId: string,
@@ -32,13 +32,10 @@ export function keepReportDraft(
 ): void {
   const report = getReportHead(db, reportId);
   if (!report || report.sent_at) return;
-  const {object_id, period_from, period_to, total_billed} = report;
+  const {object_id, period_from, period_to} = report;
+  if (period_from === period.from && period_to === period.to) return;
   const lines = memberLines(db, composeBrigadeReport(db, object_id, period).entries);
-  const isKept =
-    period_from === period.from &&
-    period_to === period.to &&
-    total_billed === totalsToStore(lines).total_billed;
-  if (!isKept) saveDraft(db, reportId, {period, lines}, deps);
+  saveDraft(db, reportId, {period, lines}, deps);
 }
 
 /**

@@ -1,0 +1,105 @@
+import {and, desc, eq, isNull, sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {reports} from '#/db/schema/records';
+import type {Money, Period} from '#/domain';
+import {reportTotals, visibleLines} from '#/domain';
+import type {ReportPayment} from '#/ledger/bills/billing';
+import {reportPayments} from '#/ledger/bills/billing';
+import {isBrigadeObject} from '#/ledger/crews/links';
+import {reportDraft} from '#/reports/lines/draft-lines';
+import {getReportModel} from '#/reports/lines/period-model';
+import type {Report} from '#/reports/records/records';
+import {reportSplitZones} from '#/reports/records/records';
+
+export interface ReportListItem {
+  id: string;
+  period: Period;
+  billed: Money;
+  format: string | null;
+  status: ReportPayment['status'];
+  paid: Money;
+  /** When it was sent; for a draft, last changed. */
+  at: string;
+  accepted_by: string | null;
+  accepted_at: string | null;
+  edited: boolean;
+}
+
+export type ReportDraft = Pick<ReportListItem, 'id' | 'period' | 'billed'> & {updated_at: string};
+
+type CrewReportSum = (db: Database, objectId: string, period: Period) => Money;
+
+let crewReportSum: CrewReportSum | null = null;
+
+/** What a member's report to the owner bills for these days only the crews' engine knows. */
+export function setCrewReportSum(sum: CrewReportSum | null): void {
+  crewReportSum = sum;
+}
+
+/** What the report bills, as its own screen shows it: a draft follows the books until it is sent. */
+export function billedSum(db: Database, report: Report): Money {
+  if (report.sent_at) return report.total_billed;
+  try {
+    return draftSum(db, report);
+  } catch {
+    // Its screen tells what is wrong with it; a list must not fail for one report.
+    return report.total_billed;
+  }
+}
+
+function draftSum(db: Database, report: Report): Money {
+  const {id, object_id, total_billed} = report;
+  const period = {from: report.period_from, to: report.period_to};
+  if (isBrigadeObject(db, object_id)) return crewReportSum?.(db, object_id, period) ?? total_billed;
+  const zones = reportSplitZones(report);
+  const {rows} = getReportModel(db, object_id, period, report.updated_at, null, {zones});
+  const {lines, includeMaterials} = reportDraft(db, object_id, period, rows, id);
+  return reportTotals(visibleLines(lines, includeMaterials)).billed;
+}
+
+const isLiveReportOf = (objectId: string) =>
+  and(eq(reports.object_id, objectId), isNull(reports.deleted_at));
+
+/** The object's unsent reports, the last changed first. */
+export function reportDrafts(db: Database, objectId: string): ReportDraft[] {
+  return db
+    .select()
+    .from(reports)
+    .where(and(isLiveReportOf(objectId), isNull(reports.sent_at)))
+    .orderBy(desc(reports.updated_at), desc(reports.id))
+    .all()
+    .map(report => ({
+      id: report.id,
+      period: {from: report.period_from, to: report.period_to},
+      billed: billedSum(db, report),
+      updated_at: report.updated_at,
+    }));
+}
+
+/** Drafts first, then the latest period. */
+export function listObjectReports(db: Database, objectId: string): ReportListItem[] {
+  const payments = reportPayments(db, objectId);
+  return db
+    .select()
+    .from(reports)
+    .where(isLiveReportOf(objectId))
+    .orderBy(
+      sql`${reports.sent_at} is not null`,
+      desc(reports.period_to),
+      desc(reports.period_from),
+      desc(sql`coalesce(${reports.sent_at}, ${reports.updated_at})`),
+    )
+    .all()
+    .map(report => ({
+      id: report.id,
+      period: {from: report.period_from, to: report.period_to},
+      billed: billedSum(db, report),
+      format: report.format,
+      status: payments.get(report.id)?.status ?? 'draft',
+      paid: payments.get(report.id)?.paid ?? 0,
+      at: report.sent_at ?? report.updated_at,
+      accepted_by: report.accepted_by,
+      accepted_at: report.accepted_at,
+      edited: report.sent_at !== null && report.edited_at !== null,
+    }));
+}
