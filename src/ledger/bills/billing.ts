@@ -8,7 +8,7 @@ import {reportLines, reports} from '#/db/schema/records';
 import {brigadeLinks, brigadeReports, teamDrafts} from '#/db/schema/team';
 import {storageOrder} from '#/db/storage-order';
 import type {BilledReport, Money, Period, ReportLineKind} from '#/domain';
-import {kopecks, sumKopecks} from '#/domain';
+import {groupBy, kopecks, reportsInForce, sumKopecks} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {isListed} from '#/ledger/crews/revisions';
 import {sumOfLineAmounts} from './billing-amounts';
@@ -232,7 +232,7 @@ export function reportPayments(db: Database, objectId: string): Map<string, Repo
     .all();
   const acceptedOnly = isBrigadeObject(db, objectId);
   const counted = rows.filter(row => row.sent_at && (row.accepted_at || !acceptedOnly));
-  const paid = allocatePayments(counted, customerPayments(db, objectId));
+  const paid = allocatePayments(counted, customerPayments(db, [objectId]));
 
   return new Map(
     rows.map(({id, sent_at, accepted_at, billed}): [string, ReportPayment] => {
@@ -245,18 +245,44 @@ export function reportPayments(db: Database, objectId: string): Map<string, Repo
   );
 }
 
-interface CustomerPayment {
-  amount: Money;
-  report_id: string | null;
+/** Since when the customer of each object owes the oldest bill that he hasn't paid in full. */
+export function owedSince(db: Database, objectIds: readonly string[]): Map<string, string> {
+  const bills = db
+    .select({
+      id: reports.id,
+      objectId: reports.object_id,
+      from: reports.period_from,
+      to: reports.period_to,
+      billed: reports.total_billed,
+      sentAt: sql<string>`${coveredMoment}`,
+      since: sql<string>`iif(${isToOwner}, ${reports.accepted_at}, ${reports.sent_at})`,
+    })
+    .from(reports)
+    .where(and(isCounted, isOneOf(reports.object_id, objectIds)))
+    .orderBy(reports.created_at, reports.id)
+    .all();
+  const payments = groupBy(customerPayments(db, objectIds), payment => payment.object_id!);
+  const oldest = new Map<string, string>();
+  for (const [objectId, ofObject] of groupBy(bills, bill => bill.objectId)) {
+    const inForce = new Set(reportsInForce(ofObject));
+    const oldestFirst = ofObject.filter(bill => inForce.has(bill));
+    const paid = allocatePayments(oldestFirst, payments.get(objectId) ?? []);
+    const open = oldestFirst.filter(({id, billed}) => paid.get(id)! < billed);
+    const [since] = open.map(bill => bill.since).sort();
+    if (since) oldest.set(objectId, since);
+  }
+  return oldest;
 }
 
-function customerPayments(db: Database, objectId: string): CustomerPayment[] {
+type CustomerPayment = Pick<typeof cashOps.$inferSelect, 'object_id' | 'amount' | 'report_id'>;
+
+function customerPayments(db: Database, objectIds: readonly string[]): CustomerPayment[] {
   return db
-    .select({amount: cashOps.amount, report_id: cashOps.report_id})
+    .select({object_id: cashOps.object_id, amount: cashOps.amount, report_id: cashOps.report_id})
     .from(cashOps)
     .where(
       and(
-        eq(cashOps.object_id, objectId),
+        isOneOf(cashOps.object_id, objectIds),
         eq(cashOps.kind, 'in'),
         eq(cashOps.category, 'customer_payment'),
         isNull(cashOps.deleted_at),

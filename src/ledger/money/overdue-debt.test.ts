@@ -1,4 +1,4 @@
-import {expect, test} from 'vitest';
+import {describe, expect, it, test} from 'vitest';
 import {openBilledBooks} from '../../../tests/books/billed-books';
 import {overdueDebt} from './overdue-debt';
 
@@ -22,4 +22,62 @@ test.each([
   expect(overdueDebt(db, at, indebted)).toBe(expected);
   expect(overdueDebt(db, at)).toBe(expected);
   expect(overdueDebt(db, at, other)).toBe(false);
+});
+
+describe('a debt is as old as the bill that made it', () => {
+  const [FEBRUARY, MARCH, APRIL] = [2, 3, 4].map((month): [string, string] => {
+    return [`2026-0${month}-01`, `2026-0${month}-28`];
+  });
+  const sentAt = (day: string) => ({sent_at: `${day}T09:00:00.000Z`, total_billed: 500});
+
+  it.each<[string, (books: ReturnType<typeof openBilledBooks>, site: string) => void, string]>([
+    [
+      'an advance came long before it',
+      ({report, payment}, site) => {
+        payment(site, 100);
+        report(site, MARCH!, sentAt('2026-04-01'));
+      },
+      '2026-04-15',
+    ],
+    [
+      'earlier bills are paid',
+      ({report, payment}, site) => {
+        report(site, FEBRUARY!, sentAt('2026-03-01'));
+        report(site, MARCH!, sentAt('2026-04-01'));
+        payment(site, 500);
+      },
+      '2026-04-15',
+    ],
+    [
+      'a later bill is paid',
+      ({report, payment}, site) => {
+        report(site, MARCH!, sentAt('2026-04-01'));
+        payment(site, 500, report(site, APRIL!, sentAt('2026-05-01')));
+      },
+      '2026-04-15',
+    ],
+    [
+      'it has taken the place of an older one for the same days',
+      ({report}, site) => {
+        report(site, MARCH!, sentAt('2026-03-28'));
+        report(site, MARCH!, sentAt('2026-04-01'));
+      },
+      '2026-04-15',
+    ],
+  ])('when %s', (_, happens, overdueFrom) => {
+    const books = openBilledBooks();
+    const site = books.object();
+    happens(books, site);
+    const isOverdue = (day: string) => overdueDebt(books.db, new Date(`${day}T09:00:00Z`), site);
+    const dayBefore = new Date(Date.parse(overdueFrom) - 86_400_000).toISOString().slice(0, 10);
+    expect([isOverdue(dayBefore), isOverdue(overdueFrom)]).toEqual([false, true]);
+  });
+
+  it('or as its acceptance by the owner of a crew object', () => {
+    const {db, crewObject, report} = openBilledBooks();
+    const accepted = {...sentAt('2026-03-01'), accepted_at: '2026-04-01T09:00:00.000Z'};
+    report(crewObject(), FEBRUARY!, accepted);
+    const isOverdue = (day: string) => overdueDebt(db, new Date(`${day}T09:00:00Z`));
+    expect([isOverdue('2026-04-14'), isOverdue('2026-04-15')]).toEqual([false, true]);
+  });
 });

@@ -1,11 +1,11 @@
-import {and, eq, isNull, max, min} from 'drizzle-orm';
+import {and, eq, isNull, max} from 'drizzle-orm';
 import {insightsConfig} from '#/content/insights-config';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {cashOps} from '#/db/schema/ledger';
-import {reports} from '#/db/schema/records';
 import type {Money} from '#/domain';
 import {daysSince} from '#/domain';
+import {owedSince} from '#/ledger/bills/billing';
 import {getObjectsFinance} from '#/ledger/objects/object-finance';
 import {objectBalances} from './home-money';
 
@@ -15,7 +15,7 @@ type Debts = ReadonlyMap<string, {debt: Money}>;
 export interface OverdueDebt {
   objectId: string;
   amount: Money;
-  /** Since the last payment or, where there was none, since the first report. */
+  /** Since the last payment, or since the bill that made the debt if that went out later. */
   days: number;
   hasPaid: boolean;
 }
@@ -36,16 +36,6 @@ function lastPayments(db: Database, objectIds: readonly string[]): Map<string | 
   return new Map(payments.map(({object, date}) => [object, date!]));
 }
 
-function firstReports(db: Database, objectIds: readonly string[]): Map<string, string | null> {
-  const sent = db
-    .select({object: reports.object_id, at: min(reports.sent_at)})
-    .from(reports)
-    .where(and(isOneOf(reports.object_id, objectIds), isNull(reports.deleted_at)))
-    .groupBy(reports.object_id)
-    .all();
-  return new Map(sent.map(({object, at}) => [object, at]));
-}
-
 /** Those of the debts on which the customer has paid nothing for long. */
 export function overdueDebts(db: Database, now: Date, debts: Debts): OverdueDebt[] {
   const owing = [...debts].filter(([, {debt}]) => debt > 0);
@@ -53,11 +43,11 @@ export function overdueDebts(db: Database, now: Date, debts: Debts): OverdueDebt
   const {debt_days} = insightsConfig(db);
   const objectIds = owing.map(([objectId]) => objectId);
   const payments = lastPayments(db, objectIds);
-  const sent = firstReports(db, objectIds);
+  const billed = owedSince(db, objectIds);
   return owing.flatMap(([objectId, {debt: amount}]) => {
-    const payment = payments.get(objectId);
-    const since = payment ?? sent.get(objectId);
-    const days = since ? daysSince(since, now) : 0;
+    const [payment, bill] = [payments.get(objectId), billed.get(objectId)];
+    if (!bill) return [];
+    const days = daysSince(payment && payment > bill ? payment : bill, now);
     return days >= debt_days ? [{objectId, amount, days, hasPaid: payment !== undefined}] : [];
   });
 }
