@@ -171,6 +171,11 @@ describe('the screen of', () => {
       {...VERSION, chip: 'accepted', buttons: 'pay'},
     ],
     [
+      'a report that is being taken back',
+      {head: SENT, around: {...paid('sent', 0), withdrawing: true}},
+      {...VERSION, buttons: 'accept,pay'},
+    ],
+    [
       'a paid report that nobody accepted',
       {head: SENT, around: paid('paid', 200_00)},
       {...VERSION, chip: 'paid', buttons: 'accept,withdraw'},

@@ -161,8 +161,8 @@ function headCard({session, head, today, draft, totals, drifted, around}: Standi
         ? 'Отзыв прежней ссылки ещё не подтверждён сервером. Она может оставаться доступной.'
         : null,
     sum: formatRub(current ? totals.billed : head.total_billed),
-    notes: head.sent_at ? sentNotes(head, head.sent_at, payment) : [savingNote(session.dirty)],
-    buttons: draft ? [] : headButtons(head, payment),
+    notes: head.sent_at ? sentNotes(head, head.sent_at, around) : [savingNote(session.dirty)],
+    buttons: draft ? [] : headButtons(head, around),
   };
 }
 
@@ -174,10 +174,19 @@ function savingNote(dirty: boolean): ViewNote {
   };
 }
 
-function sentNotes(head: Report, sentAt: string, payment: ReportPayment | null): ViewNote[] {
+function sentNotes(
+  head: Report,
+  sentAt: string,
+  {payment, withdrawing}: ReportSurroundings,
+): ViewNote[] {
   const sent = [sentNote(sentAt, head.format), acceptedNote(head.accepted_by)];
   const notes: ViewNote[] = [{text: sent.filter(Boolean).join(' · ')}];
   if (payment && payment.billed > 0) notes.push({text: paymentNote(payment, formatRub)});
+  if (withdrawing) {
+    notes.push({
+      text: 'Отправка отменяется: отчёт станет черновиком, когда сервер закроет ссылку.',
+    });
+  }
   if (head.edited_at) {
     notes.push({
       text: 'Изменён после отправки - заказчику ушла прежняя версия. Отправьте новую.',
@@ -187,7 +196,10 @@ function sentNotes(head: Report, sentAt: string, payment: ReportPayment | null):
   return notes;
 }
 
-function headButtons(head: Report, payment: ReportPayment | null): HeadCard['buttons'] {
+function headButtons(
+  head: Report,
+  {payment, withdrawing}: ReportSurroundings,
+): HeadCard['buttons'] {
   const owed = unpaid(payment);
   const buttons: (HeadCard['buttons'][number] & {shown: boolean})[] = [
     {action: 'accept', icon: 'check', title: 'Заказчик принял', shown: !head.accepted_at},
@@ -203,7 +215,12 @@ function headButtons(head: Report, payment: ReportPayment | null): HeadCard['but
       title: 'Снять приёмку',
       shown: head.accepted_at !== null && acceptedByHand(head.accepted_by),
     },
-    {action: 'withdraw', icon: 'undo-2', title: 'Отменить отправку', shown: !head.accepted_at},
+    {
+      action: 'withdraw',
+      icon: 'undo-2',
+      title: 'Отменить отправку',
+      shown: !head.accepted_at && !withdrawing,
+    },
   ];
   return buttons.filter(({shown}) => shown).map(({action, icon, title}) => ({action, icon, title}));
 }

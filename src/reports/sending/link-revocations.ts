@@ -1,6 +1,7 @@
 import {and, count, eq, inArray, isNotNull, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {hasAny} from '#/db/has-rows';
 import {reportLinkRevocations as queue, reports} from '#/db/schema/records';
 
 /**
@@ -22,6 +23,11 @@ export function queueLinkRevocation(
 
 export function unqueueLinkRevocation(db: Database, linkId: number): void {
   db.delete(queue).where(eq(queue.link_id, linkId)).run();
+}
+
+/** Whether the report was taken back and only waits for the server to close its link. */
+export function isBeingWithdrawn(db: Database, {link_id}: {link_id: number | null}): boolean {
+  return link_id !== null && hasAny(db, queue, eq(queue.link_id, link_id));
 }
 
 /** In books from a copy, a report may hold again what was retired since. */

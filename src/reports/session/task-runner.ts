@@ -18,7 +18,7 @@ import {
   saveSentEdits,
   setReportSplitZones,
 } from '#/reports/records/records';
-import {pendingLinkRevocations} from '#/reports/sending/link-revocations';
+import {isBeingWithdrawn, pendingLinkRevocations} from '#/reports/sending/link-revocations';
 import type {ReportSession, SessionEvent, SessionStep, SessionTask} from './transitions';
 import {follow, isDraft, isSameBill, openSession} from './transitions';
 
@@ -201,6 +201,7 @@ export interface ReportSurroundings {
   zones: number;
   /** Links that the customer may still open. */
   openLinks: number;
+  withdrawing: boolean;
 }
 
 export function reportSurroundings(
@@ -208,12 +209,15 @@ export function reportSurroundings(
   head: Report | null,
   period: Period | null,
 ): ReportSurroundings {
-  if (!head) return {payment: null, overlap: null, zones: 0, openLinks: 0};
+  if (!head) {
+    return {payment: null, overlap: null, zones: 0, openLinks: 0, withdrawing: false};
+  }
   const {id, object_id} = head;
   return {
     payment: reportPayments(db, object_id).get(id) ?? null,
     overlap: period && overlappingReport(db, object_id, period, id),
     zones: period ? periodZoneCount(db, object_id, period) : 0,
     openLinks: pendingLinkRevocations(db, id),
+    withdrawing: isBeingWithdrawn(db, head),
   };
 }
