@@ -61,8 +61,8 @@ export async function hearCustomer(
 }
 
 /**
- * A look is no edit of the bill: the time of its last change stays, so that an edit on another device
- * outlasts what was heard here, which can be heard again.
+ * A look is no edit of the bill. It dates from right after the state that it adds to: it outlasts that
+ * state in a restored copy, and an edit on another device outlasts it, for it can be heard again.
  */
 function noteAnswers(db: Database, id: string, linkId: number, answer: ReportLinkStatus): void {
   const head = getReportHead(db, id);
@@ -74,7 +74,11 @@ function noteAnswers(db: Database, id: string, linkId: number, answer: ReportLin
     ...(comments.length > 0 && {comments_json: JSON.stringify(newestComments(comments))}),
   };
   if (sameData({...head, ...answers}, head)) return;
-  db.update(reports).set(answers).where(eq(reports.id, id)).run();
+  const updated_at = new Date(Date.parse(head.updated_at) + 1).toISOString();
+  db.update(reports)
+    .set({...answers, updated_at})
+    .where(eq(reports.id, id))
+    .run();
 }
 
 /** The device that has closed the link tells in the report itself what has become of it. */

@@ -2,6 +2,7 @@ import {describe, expect, it, test} from 'vitest';
 import {extraLine, jsonBytes} from '#/domain';
 import {parseComments} from '#/ledger/bills/link-comments';
 import {createReport, getReportHead, saveSentEdits} from '#/reports/records/records';
+import {takeCopy} from '../../../tests/backup/copies';
 import {SAMPLE_REPORT} from '../../../tests/books/sample-report';
 import type {ControlledStandIn} from '../../../tests/server/controls';
 import {crewOwner} from '../../../tests/server/crew';
@@ -211,6 +212,7 @@ describe('on two devices of the owner', () => {
 
   it('an acceptance that one has heard of undoes no edit on the other', async () => {
     const {standIn, owner, second, reportId, url, look, heads} = await openTwo();
+    second.deps.at('2026-03-10T09:00:30.000Z');
     saveSentEdits(second.db, reportId, [extraLine('Доставка', 'усл', 1, 200_00)], second.deps);
     await standIn.acceptLink(url, 'Анна');
     await look(owner);
@@ -220,6 +222,17 @@ describe('on two devices of the owner', () => {
     for (const phone of [owner, second]) expect((await phone.sync()).kind).toBe('done');
     const edited = {total_billed: 200_00, accepted_by: 'Анна'};
     expect(heads()).toMatchObject([edited, edited]);
+  });
+
+  it('an acceptance outlasts a copy that was made before it', async () => {
+    const {standIn, owner, second, url, look, heads} = await openTwo();
+    const restore = takeCopy(owner.db);
+    await standIn.acceptLink(url, 'Анна');
+    await look(owner);
+    await owner.sync();
+    restore();
+    for (const phone of [owner, second]) expect((await phone.sync()).kind).toBe('done');
+    expect(heads()).toMatchObject([{accepted_by: 'Анна'}, {accepted_by: 'Анна'}]);
   });
 
   it('a look at the object undoes no edit of the bill', async () => {
