@@ -26,6 +26,7 @@ export * from './audit-names';
 export * from './report-model';
 export * from './report-lines';
 export * from './report-lines-markup';
+export * from './report-lines-typed';
 export * from './report-lines-merge';
 export * from './price-review';
 export * from './price-review-rows';

@@ -1,106 +1,45 @@
-import {describe, expect, it} from 'vitest';
+import {expect, it} from 'vitest';
 import {extraLine, factLines} from './report-lines';
 import type {ReportLine} from './report-lines';
-import {applySectionMarkup, overrideLinePrice} from './report-lines-markup';
-import {carryAdjustments, mergeAddedLine} from './report-lines-merge';
+import {mergeAddedLine} from './report-lines-merge';
 
 function sockets(qty: number, more: Partial<ReportLine> = {}): ReportLine {
   const [line] = factLines([{name: 'Розетка', unit: 'шт', qty, price: 35000}]);
   return {...line!, ...more};
 }
 
-function billedAs(qty: number, price: number) {
-  return {qty_billed: qty, price_billed: price};
-}
+const numbered = (line: ReportLine) => ({...line, uid: 9});
 
-describe('mergeAddedLine', () => {
-  const numbered = (line: ReportLine) => ({...line, uid: 9});
-
-  it('joins more of the same work to its line, at the price already billed', () => {
-    const line = {...sockets(1.1, {output_ids: ['a'], price_billed: 40000}), uid: 1};
-    const merged = mergeAddedLine([line], sockets(2.2, {output_ids: ['b']}), numbered);
-    expect(merged).toEqual([
-      {
-        ...line,
-        qty_fact: 3.3,
-        qty_billed: 3.3,
-        output_ids: ['a', 'b'],
-        writeoff_ids: [],
-        is_adjusted: true,
-      },
-    ]);
-  });
-
-  it('remembers the write-offs of both, so that all can go back to the stock', () => {
-    const lamp = sockets(1, {kind: 'material', stock: true});
-    const merged = mergeAddedLine(
-      [{...lamp, writeoff_ids: ['a'], uid: 1}],
-      {...lamp, writeoff_ids: ['b']},
-      numbered,
-    );
-    expect(merged).toMatchObject([{qty_fact: 2, writeoff_ids: ['a', 'b'], is_adjusted: false}]);
-  });
-
-  it('appends what the ledger lines do not hold', () => {
-    const line = {...sockets(1), uid: 1};
-    const dearer = sockets(1, {price_fact: 40000});
-    expect(mergeAddedLine([line], dearer, numbered)).toEqual([line, {...dearer, uid: 9}]);
-
-    const delivery = extraLine('Доставка', 'усл', 1, 5000);
-    expect(mergeAddedLine([{...delivery, uid: 1}], delivery, numbered)).toHaveLength(2);
-  });
+it('joins more of the same work to its line, at the price already billed', () => {
+  const line = {...sockets(1.1, {output_ids: ['a'], price_billed: 40000}), uid: 1};
+  const merged = mergeAddedLine([line], sockets(2.2, {output_ids: ['b']}), numbered);
+  expect(merged).toEqual([
+    {
+      ...line,
+      qty_fact: 3.3,
+      qty_billed: 3.3,
+      output_ids: ['a', 'b'],
+      writeoff_ids: [],
+      is_adjusted: true,
+    },
+  ]);
 });
 
-describe('carryAdjustments', () => {
-  it('keeps a quantity changed by hand and bills work recorded since', () => {
-    const [marked] = applySectionMarkup([sockets(2)], 'work', 10);
-    expect(carryAdjustments([sockets(5)], [marked!])).toMatchObject([billedAs(5, 38500)]);
+it('remembers the write-offs of both, so that all can go back to the stock', () => {
+  const lamp = sockets(1, {kind: 'material', stock: true});
+  const merged = mergeAddedLine(
+    [{...lamp, writeoff_ids: ['a'], uid: 1}],
+    {...lamp, writeoff_ids: ['b']},
+    numbered,
+  );
+  expect(merged).toMatchObject([{qty_fact: 2, writeoff_ids: ['a', 'b'], is_adjusted: false}]);
+});
 
-    const reduced = sockets(2, {qty_billed: 1, is_adjusted: true});
-    expect(carryAdjustments([sockets(5)], [reduced])).toMatchObject([billedAs(1, 35000)]);
-  });
+it('appends what the ledger lines do not hold', () => {
+  const line = {...sockets(1), uid: 1};
+  const dearer = sockets(1, {price_fact: 40000});
+  expect(mergeAddedLine([line], dearer, numbered)).toEqual([line, {...dearer, uid: 9}]);
 
-  it('keeps a price typed at the fact price, which holds the markup off', () => {
-    const typed = overrideLinePrice(sockets(2), 35000);
-    const rebuilt = carryAdjustments([sockets(2)], [typed]);
-    expect(applySectionMarkup(rebuilt, 'work', 10)).toMatchObject([billedAs(2, 35000)]);
-  });
-
-  it('drops changes of lines that the ledger no longer has, and keeps lines it never had', () => {
-    const typed = overrideLinePrice(sockets(2), 50000);
-    const delivery = extraLine('Доставка', 'усл', 1, 5000);
-    const dearer = sockets(2, {price_fact: 40000, price_billed: 40000});
-    expect(carryAdjustments([dearer], [delivery, typed])).toEqual([dearer, delivery]);
-  });
-
-  it.each<[string, (string | undefined)[], (string | undefined)[], number[]]>([
-    ['the zone is spelled otherwise', ['Кухня'], ['КУХНЯ'], [50000]],
-    ['the work got a zone', [undefined], ['Кухня'], [50000]],
-    ['the work got two zones', [undefined], ['Кухня', 'Зал'], [50000, 50000]],
-    ['the report lost its zones', ['Кухня'], [undefined], [50000]],
-    ['the zone was renamed', ['Санузел, 2-й этаж'], ['Санузел'], [50000]],
-    ['one zone became two others', ['Кухня'], ['Зал', 'Холл'], [50000, 50000]],
-    ['two zones became another', ['Кухня', 'Зал'], ['Холл'], [50000]],
-    ['more work without a zone came', ['Кухня'], ['Кухня', undefined], [50000, 50000]],
-  ])('passes a typed price on when %s: %j → %j', (_, before, after, prices) => {
-    const stored = before.map(zone => overrideLinePrice(sockets(2, {zone}), 50000));
-    const fresh = after.map(zone => sockets(2, {zone}));
-    expect(carryAdjustments(fresh, stored).map(line => line.price_billed)).toEqual(prices);
-  });
-
-  it('does not guess which of two zones a change belongs to', () => {
-    const stored = [
-      overrideLinePrice(sockets(2, {zone: 'Кухня'}), 50000),
-      sockets(1, {zone: 'Зал'}),
-    ];
-    expect(carryAdjustments([sockets(3)], stored)).toEqual([sockets(3)]);
-  });
-
-  it('takes only one of two equal drills out of the bill', () => {
-    const drill = sockets(1, {kind: 'material', stock: true, is_adjusted: true});
-    const stored = [{...drill, qty_billed: 0}, drill];
-    const billed = (lines: ReportLine[]) => lines.map(line => line.qty_billed);
-    expect(billed(carryAdjustments([drill, {...drill}], stored))).toEqual([0, 1]);
-    expect(billed(carryAdjustments([drill, {...drill}], stored.slice(0, 1)))).toEqual([0, 1]);
-  });
+  const delivery = extraLine('Доставка', 'усл', 1, 5000);
+  expect(mergeAddedLine([{...delivery, uid: 1}], delivery, numbered)).toHaveLength(2);
 });

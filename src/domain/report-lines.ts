@@ -14,6 +14,10 @@ export interface ReportLine {
   stock?: boolean;
   reusable?: boolean;
   zone?: string;
+  /** The work type or the material; lines of older versions and charges have none. */
+  source_id?: string;
+  /** On stored lines: that has been deleted since, or merged into another. */
+  retired?: boolean;
   name: string;
   unit: string;
   /** 0 on lines that the ledger knows nothing of. */
@@ -46,10 +50,11 @@ export function factLines(
   kind: ReportLineKind = 'work',
   stock = false,
 ): ReportLine[] {
-  return rows.map(({name, unit, qty, price, zone}) => ({
+  return rows.map(({source_id, name, unit, qty, price, zone}) => ({
     kind,
     ...(stock && {stock}),
     ...(zone && {zone}),
+    ...(source_id && {source_id}),
     name,
     unit,
     qty_fact: qty,
@@ -83,9 +88,19 @@ export function markAdjusted<Line extends ReportLine>(line: Line): Line {
   };
 }
 
+/** Material by fact, as opposed to what this report has taken from stock. */
+export function isUsedByWork({kind, stock, qty_fact}: ReportLine): boolean {
+  return kind === 'material' && !stock && qty_fact > 0;
+}
+
 /** Material used by the work is billed only when the customer pays for material by fact. */
 function isVisible(line: ReportLine, includeMaterials: boolean): boolean {
-  return line.kind !== 'material' || includeMaterials || !!line.stock || line.qty_fact === 0;
+  return includeMaterials || !isUsedByWork(line);
+}
+
+/** Whether stored lines have the customer pay for the material that the work used. */
+export function billsUsedMaterial(stored: readonly ReportLine[]): boolean {
+  return stored.some(line => isUsedByWork(line) && line.qty_billed > 0);
 }
 
 /** The lines that go into the bill, in its order. */
@@ -95,6 +110,27 @@ export function visibleLines<Line extends ReportLine>(
 ): Line[] {
   const visible = lines.filter(line => isVisible(line, includeMaterials));
   return KINDS.flatMap(kind => visible.filter(line => line.kind === kind));
+}
+
+/**
+ * The lines as they are stored: hidden material too, with a billed quantity of 0, or a price typed for
+ * it would be gone when it is shown again. It counts as adjusted only if the user took it out himself.
+ */
+export function linesToStore(
+  lines: readonly ReportLine[],
+  includeMaterials: boolean,
+): ReportLine[] {
+  const hidden = lines.filter(line => !isVisible(line, includeMaterials));
+  return [
+    ...visibleLines(lines, includeMaterials),
+    ...hidden.map(line => ({...line, qty_billed: 0, is_adjusted: line.qty_billed === 0})),
+  ];
+}
+
+/** The stored line as it was before it was hidden. */
+export function shownAgain(stored: ReportLine): ReportLine {
+  const isHidden = isUsedByWork(stored) && stored.qty_billed === 0 && !stored.is_adjusted;
+  return isHidden ? markAdjusted({...stored, qty_billed: stored.qty_fact}) : stored;
 }
 
 /** Everything that went into the object, with a price where the customer pays for it. */

@@ -9,6 +9,8 @@ import {trimEnd} from './trim-end';
 
 /** Work done or material used in the period, as the ledger holds it. */
 export interface FactRow {
+  /** The work type or the material. */
+  source_id?: string;
   name: string;
   unit: string;
   qty: Quantity;
@@ -17,6 +19,8 @@ export interface FactRow {
 }
 
 export interface ReportRow {
+  /** Only on rows as the books have them; no document carries it. */
+  source_id?: string;
   name: string;
   unit: string;
   qty: Quantity;
@@ -115,11 +119,13 @@ function zoneTitles(rows: readonly FactRow[]): Map<string, string> {
 }
 
 function mergeRows(rows: readonly FactRow[]): ReportRow[] {
-  const groups = groupBy(rows, row => [row.name, row.unit, row.price].join('\0'));
+  const groups = groupBy(rows, ({source_id, name, unit, price}) =>
+    [source_id, name, unit, price].join('\0'),
+  );
   return [...groups.values()].map(group => {
-    const {name, unit, price} = group[0];
+    const {source_id, name, unit, price} = group[0];
     const qty = totalQty(group);
-    return {name, unit, qty, price, amount: lineAmount(qty, price)};
+    return {...(source_id && {source_id}), name, unit, qty, price, amount: lineAmount(qty, price)};
   });
 }
 

@@ -8,7 +8,8 @@ import {restoreFromTrash} from '#/ledger/trash/restore';
 import {listTrash} from '#/ledger/trash/trash';
 import {expectPlacesMatchCards} from '../../tests/books/books';
 import {averagesOf, journalOf, moneyOf, stockOf} from '../../tests/books/figures';
-import {MOST_LINES, startBookkeeping} from '../../tests/books/random-bookkeeping';
+import {bills} from '../../tests/books/random-bills';
+import {diceOf, MOST_LINES, startBookkeeping} from '../../tests/books/random-bookkeeping';
 import {seedsToRun} from '../../tests/sync/troubles';
 
 // In a whole sequence every kind of act comes up.
@@ -23,7 +24,7 @@ type Books = ReturnType<typeof startBookkeeping>;
 function keepBooks(
   seed: number,
   every: number,
-  look: (books: Books) => void,
+  look: (books: Books, name: string) => void,
   terms: Parameters<typeof startBookkeeping>[1] = {},
 ): void {
   const books = startBookkeeping(seed, terms);
@@ -32,7 +33,7 @@ function keepBooks(
     try {
       if (!isBooked(books.db, run)) continue;
       booked++;
-      if (booked % every === 0) look(books);
+      if (booked % every === 0) look(books, name);
     } catch (error) {
       throw new Error(`Seed ${seed}, operation ${booked}: ${name}`, {cause: error});
     }
@@ -214,4 +215,16 @@ test.each(SEEDS)('corrected prices leave no trace where all costs the same (%i)'
     expectPlacesMatchCards(db);
   };
   keepBooks(seed, 25, look, {onePrice: ONE_PRICE});
+});
+
+test.each(SEEDS)('what was typed on a bill stands until the user changes it (%i)', seed => {
+  const dice = diceOf(seed);
+  let typing: ReturnType<typeof bills> | undefined;
+  keepBooks(seed, 1, (books, name) => {
+    typing ??= bills(books, dice);
+    // Merged works share their lines, and a copy brings back the bills that it has.
+    if (name.startsWith('merge') || name === 'restore the copy') typing.forget();
+    typing.expectTyped();
+    if (dice.chance(0.2)) typing.type();
+  });
 });

@@ -14,7 +14,7 @@ import {
 } from '#/db/schema/ledger';
 import type {Money} from '#/domain';
 import {roundMoney, roundQty} from '#/domain';
-import {renameInReports} from '#/ledger/bills/renamed-lines';
+import {mergeLines} from '#/ledger/bills/line-sources';
 import {hasReserve, moveGiven, RESERVED_MATERIAL} from '#/ledger/crews/reserve';
 import {renameInJobs} from '#/ledger/jobs/merged-records';
 import {amountToStore} from '#/ledger/limits';
@@ -43,7 +43,7 @@ export function mergeMaterials(
     }
     const now = deps.now();
     const moment = {now: () => now, newId: () => deps.newId()};
-    renameInReports(tx, 'material', drop, keep, moment);
+    mergeLines(tx, 'material', keep, drop, moment);
     mergeCards(tx, keep, drop, now);
     mergePlaces(tx, keepId, dropId, moment);
     // Deleted records too: what comes back from the trash must find its material.

@@ -5,7 +5,7 @@ import {atOneMoment} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {inBulk} from '#/db/immediately';
 import {objects, objectWorks, outputItems, workTypes} from '#/db/schema/ledger';
-import {renameInReports} from '#/ledger/bills/renamed-lines';
+import {mergeLines} from '#/ledger/bills/line-sources';
 import {renameInJobs} from '#/ledger/jobs/merged-records';
 import {moveVolumeInDraft} from '#/ledger/output/output-drafts';
 import type {WorkType} from '#/ledger/prices/work-types';
@@ -30,20 +30,21 @@ export function mergeWorkTypes(
   inBulk(db, tx => {
     const [keep, drop] = [liveWork(tx, keepId), liveWork(tx, dropId)];
     assertSameUnit(keep, drop);
-    renameInReports(tx, 'work', drop, keep, clock);
-    replaceWorkType(tx, keepId, dropId, clock);
+    replaceWorkType(tx, keep, drop, clock);
   });
 }
 
 /** Part of the caller's transaction. The kept work may be a hidden one, which still serves its objects. */
 export function replaceWorkType(
   tx: Database,
-  keepId: string,
-  dropId: string,
+  keep: WorkType,
+  drop: WorkType,
   clock: ServiceDeps,
 ): void {
   const deps = atOneMoment(clock);
   const now = deps.now();
+  const [keepId, dropId] = [keep.id, drop.id];
+  mergeLines(tx, 'work', keep, drop, deps);
   const listed = linesOf(tx, keepId).filter(isListed);
   const kept = new Map(listed.map(line => [line.object_id, line.id]));
   for (const line of linesOf(tx, dropId).filter(isListed)) {

@@ -1,6 +1,6 @@
 import {expect, test} from 'vitest';
-import type {ReportLine} from '#/domain';
-import {overrideLinePrice} from '#/domain';
+import type {DroppedEdit, ReportLine} from '#/domain';
+import {markAdjusted, overrideLinePrice} from '#/domain';
 import {createWorkType, listWorkTypes, renameWorkType} from '#/ledger/prices/work-types';
 import {getMaterialOrThrow, updateMaterial} from '#/ledger/stock/materials';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
@@ -25,16 +25,18 @@ function openBill() {
     deps,
   );
   const bill = createReport(db, site, () => startLines(db, site, MARCH, deps.now()), deps);
-  const lines = () => {
+  const draft = () => {
     const {rows} = getReportModel(db, site, MARCH, deps.now());
-    return reportDraft(db, site, MARCH, rows, bill).lines;
+    return reportDraft(db, site, MARCH, rows, bill);
   };
+  const lines = () => draft().lines;
   const typed = (line: ReportLine) =>
     overrideLinePrice(line, line.kind === 'work' ? 500_00 : 70_00);
   saveDraft(db, bill, {period: MARCH, lines: lines().map(typed)}, deps);
   const [socket] = listWorkTypes(db);
   return {
     ...{...books, bill, lines, cable, socket: socket!.id},
+    dropped: () => draft().dropped,
     billed: () => lines().map(line => [line.name, line.qty_billed, line.price_billed / 100]),
   };
 }
@@ -82,14 +84,26 @@ test.each<[string, (bill: Bill) => void, work: string, material: string]>([
   }
 });
 
-test('of two works of one price that are merged, the kept one keeps its typed price for both', () => {
-  const {db, deps, bill, socket, priced, work, lines, billed} = openBill();
+const OF_TWO: [string, (point: ReportLine) => ReportLine, number, DroppedEdit[]][] = [
+  ['keeps its typed price for both', point => overrideLinePrice(point, 450_00), 450, []],
+  [
+    'does not take both out of the bill',
+    point => markAdjusted({...point, qty_billed: 0}),
+    350,
+    [{name: 'Точка', unit: 'шт', qty: 0}],
+  ],
+];
+
+test.each(OF_TWO)('of two merged works of one price, the kept one %s', (_, type, price, gone) => {
+  const {db, deps, bill, socket, priced, work, lines, billed, dropped} = openBill();
   work(priced('Точка', 350_00), 2);
-  const typed = lines().map(line =>
-    line.name === 'Точка' ? overrideLinePrice(line, 450_00) : line,
-  );
+  const typed = lines().map(line => (line.name === 'Точка' ? type(line) : line));
   saveDraft(db, bill, {period: MARCH, lines: typed}, deps);
   const point = listWorkTypes(db).find(({name}) => name === 'Точка')!;
   mergeWorkTypes(db, point.id, socket, deps);
-  expect(billed()[0]).toEqual(['Точка', 6, 450]);
+  expect(billed()[0]).toEqual(['Точка', 6, price]);
+  expect(dropped()).toHaveLength(gone.length + 1);
+  expect(dropped()).toEqual(
+    expect.arrayContaining([...gone, expect.objectContaining({price: 500_00})]),
+  );
 });

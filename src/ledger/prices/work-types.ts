@@ -7,7 +7,7 @@ import {objectWorks, workTypes} from '#/db/schema/ledger';
 import {brigadeWorks} from '#/db/schema/team';
 import type {KnownWork, Money, WorkRef, WorkUnit} from '#/domain';
 import {ALL_WORK_UNITS, matchWork, WorkIndex} from '#/domain';
-import {renameInReports} from '#/ledger/bills/renamed-lines';
+import {identifyLines} from '#/ledger/bills/line-sources';
 import {OWNER_PRICES} from '#/ledger/crews/links';
 import {amountToStore} from '#/ledger/limits';
 import {idNow} from '#/ledger/successors';
@@ -121,7 +121,7 @@ export function renameWorkType(
   db.transaction(tx => {
     const [work] = tx.select().from(workTypes).where(eq(workTypes.id, workTypeId)).all();
     if (!work) return;
-    renameInReports(tx, 'work', work, {name, unit: work.unit}, deps);
+    identifyLines(tx, 'work', work, deps);
     tx.update(workTypes)
       .set({name, updated_at: deps.now()})
       .where(eq(workTypes.id, workTypeId))

@@ -8,7 +8,7 @@ import {materials} from '#/db/schema/ledger';
 import {brigadeMaterials} from '#/db/schema/team';
 import type {Money, Quantity, StockBalance} from '#/domain';
 import {DEFAULT_REUSABLE_RESOURCE, roundQty} from '#/domain';
-import {renameInReports} from '#/ledger/bills/renamed-lines';
+import {identifyLines} from '#/ledger/bills/line-sources';
 import {amountToStore, qtyToStore} from '#/ledger/limits';
 
 export type Material = typeof materials.$inferSelect;
@@ -120,7 +120,9 @@ export function updateMaterial(
   db.transaction(tx => {
     const material = getMaterialOrThrow(tx, materialId);
     const columns = cardColumns(card);
-    renameInReports(tx, 'material', material, columns, deps);
+    if (material.name !== columns.name || material.unit !== columns.unit) {
+      identifyLines(tx, 'material', material, deps);
+    }
     tx.update(materials)
       .set({...columns, updated_at: deps.now()})
       .where(eq(materials.id, materialId))

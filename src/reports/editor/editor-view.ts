@@ -1,10 +1,7 @@
 import type {LineTotals, Money, ReportLine} from '#/domain';
-import {formatRub, kopecks, sectionTotals} from '#/domain';
+import {formatRub, isUsedByWork, kopecks, sectionTotals} from '#/domain';
 import type {EditedLine, ReportEditState} from '#/reports/lines/edited-lines';
 import {billedLines, materialsBilled} from '#/reports/lines/edited-lines';
-
-const isMaterialByFact = ({kind, stock, qty_fact}: ReportLine) =>
-  kind === 'material' && !stock && qty_fact > 0;
 
 export interface TotalRow {
   label: string;
@@ -28,12 +25,12 @@ export function editorView(state: ReportEditState): EditorView {
   const visible = billedLines(state);
   const ofKind = (kind: ReportLine['kind']) => visible.filter(line => line.kind === kind);
   const materials = ofKind('material');
-  const used = state.lines.filter(isMaterialByFact).length;
+  const used = state.lines.filter(isUsedByWork).length;
   return {
     works: ofKind('work'),
     materials: [
-      ...materials.filter(isMaterialByFact),
-      ...materials.filter(line => !isMaterialByFact(line)),
+      ...materials.filter(isUsedByWork),
+      ...materials.filter(line => !isUsedByWork(line)),
     ],
     extras: ofKind('extra'),
     materialHint:

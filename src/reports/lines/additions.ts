@@ -6,6 +6,7 @@ import {kopecks, localDay, markupPrice, qtyWithUnit, roundQty} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {deleteOutput, getOutputForEdit} from '#/ledger/output/output-edits';
 import {createOutput, getOutputDetails} from '#/ledger/output/outputs';
+import {objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {getMaterialOrThrow} from '#/ledger/stock/materials';
 import {availableForObject, customerQtyFor} from '#/ledger/stock/places';
 import {BrigadeShortError, writeoffMaterial} from '#/ledger/stock/writeoff-booking';
@@ -39,10 +40,11 @@ function recordDay({from, to}: Period, deps: ServiceDeps): string {
 }
 
 function addedLine(
-  fact: {name: string; unit: string; qty: Quantity; price: Money},
+  fact: {source_id: string; name: string; unit: string; qty: Quantity; price: Money},
   markupPct: number,
 ): Omit<ReportLine, 'kind'> {
   return {
+    source_id: fact.source_id,
     name: fact.name,
     unit: fact.unit,
     qty_fact: fact.qty,
@@ -69,7 +71,10 @@ export function addStockMaterial(
       );
     }
     if (!writeoff) {
-      const billed = addedLine({name, unit, qty, price: avg_price}, markupPct);
+      const billed = addedLine(
+        {source_id: materialId, name, unit, qty, price: avg_price},
+        markupPct,
+      );
       const unknownToBooks = {qty_fact: 0, price_fact: 0, price_base: avg_price, is_adjusted: true};
       return {kind: 'material', stock: true, ...billed, ...unknownToBooks};
     }
@@ -87,7 +92,7 @@ export function addStockMaterial(
     const taken = {material_id: materialId, qty, object_id: objectId, for_date, from_report: true};
     const id = writeoffMaterial(tx, taken, deps);
     const price = kopecks(Math.round(getWriteoff(tx, id).cost / qty));
-    const line = addedLine({name, unit, qty, price}, markupPct);
+    const line = addedLine({source_id: materialId, name, unit, qty, price}, markupPct);
     return {kind: 'material', stock: true, ...line, writeoff_ids: [id]};
   });
 }
@@ -110,7 +115,9 @@ export function addPeriodWork(
     };
     const id = createOutput(tx, output, deps);
     const [work] = getOutputDetails(tx, id).items;
-    return {kind: 'work', ...addedLine(work!, markupPct), output_ids: [id]};
+    const [priced] = objectWorksByIds(tx, [objectWorkId]);
+    const fact = {...work!, source_id: priced!.work_type_id};
+    return {kind: 'work', ...addedLine(fact, markupPct), output_ids: [id]};
   });
 }
 

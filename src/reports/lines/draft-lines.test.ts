@@ -1,6 +1,6 @@
 import {describe, expect, it, test} from 'vitest';
 import type {ReportLine} from '#/domain';
-import {extraLine, markAdjusted, overrideLinePrice} from '#/domain';
+import {extraLine, linesToStore, markAdjusted, overrideLinePrice} from '#/domain';
 import {MAX_AMOUNT, MAX_QTY} from '#/ledger/limits';
 import {updateOutput} from '#/ledger/output/output-edits';
 import {createUse} from '#/ledger/stock/reusable';
@@ -221,7 +221,7 @@ describe('changes made by hand', () => {
       ['Спальня', 'Розетка', 5, 350_00, 5, 500_00],
       ['Спальня', 'Лампа', 5, 100_00, 5, 100_00],
     ]);
-    expect(dropped).toMatchObject([{name: 'Лампа', qty_billed: 8}]);
+    expect(dropped).toEqual([{name: 'Лампа', unit: 'шт', qty: 8}]);
   });
 
   it('of an older draft do not come into a new one', () => {
@@ -253,7 +253,7 @@ describe('changes made by hand', () => {
     for (const one of [cable, pipe]) buy(one, 10, 100);
     use(cable, 1);
     const id = newReport();
-    for (const lines of [draft(id).lines, []]) saveDraft(db, id, {period: MARCH, lines}, deps);
+    saveDraft(db, id, {period: MARCH, lines: linesToStore(draft(id).lines, false)}, deps);
     for (const one of [cable, pipe]) use(one, 1);
     const lines = [{qty_fact: 2}, {qty_fact: 1}];
     expect(draft(id)).toMatchObject({includeMaterials: false, lines});

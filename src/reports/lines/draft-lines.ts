@@ -1,27 +1,29 @@
-import {and, asc, between, desc, eq, isNull} from 'drizzle-orm';
+import {and, asc, between, desc, eq, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {hasAny} from '#/db/has-rows';
-import {materials, materialUses} from '#/db/schema/ledger';
+import {materials, materialUses, workTypes} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
-import type {FactRow, Period, ReportLine} from '#/domain';
+import type {DroppedEdit, FactRow, Money, Period, ReportLine} from '#/domain';
 import {
   aggregateReportRows,
   applySectionMarkup,
   billedMarkup,
-  carryAdjustments,
+  billsUsedMaterial,
+  carryTyped,
   customerZone,
-  droppedQuantities,
+  droppedEdits,
   factLines,
   groupBy,
+  kopecks,
+  lineAmount,
+  linesToStore,
   roundQty,
-  visibleLines,
+  shownAgain,
 } from '#/domain';
 import {isWithinLimit} from '#/ledger/limits';
 import type {ObjectMarkup} from '#/reports/records/markup';
 import {objectMarkup} from '#/reports/records/markup';
 import {getReportHead} from '#/reports/records/records';
-import {withCommonPrices} from './common-prices';
 import {getReportModel} from './period-model';
 import type {PeriodWriteoff} from './period-writeoffs';
 import {periodWriteoffs} from './period-writeoffs';
@@ -31,8 +33,8 @@ export interface DraftLines {
   markup: ObjectMarkup;
   /** Whether the customer pays for the material that the work used. */
   includeMaterials: boolean;
-  /** Stored lines whose typed quantity the new ones can't take over. */
-  dropped: readonly ReportLine[];
+  /** What was typed on stored lines and fits none of the new ones. */
+  dropped: readonly DroppedEdit[];
 }
 
 /** What is changed on an open report and not stored yet. */
@@ -54,7 +56,6 @@ export function reportDraft(
   unsaved?: UnsavedEdits,
 ): DraftLines {
   const id = reportId ?? lastChangedReport(db, objectId, period);
-  const stored = storedLines(db, id);
   const isSent = id !== undefined && !!getReportHead(db, id)?.sent_at;
   const writtenOff = periodWriteoffs(db, objectId, period);
   const byFact = materialLines(writtenOff.filter(writeoff => !writeoff.from_report));
@@ -65,29 +66,19 @@ export function reportDraft(
     ...fromReport.map(({line, writeoff_ids}) => ({...line, stock: true, writeoff_ids})),
     ...reusableLines(db, objectId, period),
   ];
+  const stored = storedLines(db, id);
+  const known = identified(stored.map(shownAgain), fact);
   const current = objectMarkup(db, objectId);
   const markup = unsaved?.markup ?? (isSent ? sentMarkup(stored, current) : current);
-  const previous = unsaved?.change(stored) ?? stored;
-  const following = carryAdjustments(fact, previous);
-  const carried = isSent ? following.map(withoutAverage) : following;
+  const previous = unsaved?.change(known) ?? known;
+  const carried = carryTyped(fact, isSent ? previous.map(asAgreed) : previous);
   const lines = applySectionMarkup(carried, 'work', markup.work);
   return {
     lines: applySectionMarkup(lines, 'material', markup.material),
     markup,
-    dropped: droppedQuantities(previous, carried),
-    includeMaterials:
-      stored.length > 0
-        ? stored.some(isBilledMaterialByFact)
-        : byFact.length > 0 && !byFact.some(({line}) => wasLeftOut(db, id, line)),
+    dropped: droppedEdits(previous, carried),
+    includeMaterials: stored.length > 0 ? billsUsedMaterial(stored) : byFact.length > 0,
   };
-}
-
-/** A bill of material alone keeps no line once that is switched off, only those that it had before. */
-function wasLeftOut(db: Database, reportId: string | undefined, {name, unit}: ReportLine): boolean {
-  if (reportId === undefined) return false;
-  const billed = and(eq(reportLines.kind, 'material'), eq(reportLines.is_stock, false));
-  const ofMaterial = and(eq(reportLines.name, name), eq(reportLines.unit, unit));
-  return hasAny(db, reportLines, and(eq(reportLines.report_id, reportId), billed, ofMaterial));
 }
 
 /** A draft follows the markup of its object; a sent report keeps the one that its customer was billed with. */
@@ -98,10 +89,10 @@ function sentMarkup(stored: readonly ReportLine[], {work, material}: ObjectMarku
   };
 }
 
-/** What was billed at the average price of its day stays at that, wherever the average goes. */
-function withoutAverage({price_base, ...line}: ReportLine): ReportLine {
-  const isBilled = line.price_fact === 0 && line.price_billed > 0;
-  return isBilled || price_base === undefined ? line : {...line, price_base};
+/** Where the books have no cost, the price that went out is the only one there is. */
+function asAgreed(sent: ReportLine): ReportLine {
+  const isOnlyPrice = sent.qty_fact > 0 && sent.price_fact === 0 && sent.price_billed > 0;
+  return isOnlyPrice ? {...sent, price_overridden: true} : sent;
 }
 
 /** The lines that a new report begins with. */
@@ -113,11 +104,7 @@ export function startLines(
 ): ReportLine[] {
   const {rows} = getReportModel(db, objectId, period, generatedAt);
   const {lines, includeMaterials} = reportDraft(db, objectId, period, rows);
-  return visibleLines(lines, includeMaterials);
-}
-
-function isBilledMaterialByFact(line: ReportLine): boolean {
-  return line.kind === 'material' && !line.stock && line.qty_fact > 0 && line.qty_billed > 0;
+  return linesToStore(lines, includeMaterials);
 }
 
 function lastChangedReport(db: Database, objectId: string, {from, to}: Period): string | undefined {
@@ -136,22 +123,33 @@ function lastChangedReport(db: Database, objectId: string, {from, to}: Period): 
     .get()?.id;
 }
 
+/** Called as their works and materials are today. An id that these books don't know tells nothing. */
 export function storedLines(db: Database, reportId: string | undefined): ReportLine[] {
   if (reportId === undefined) return [];
   return db
-    .select()
+    .select({
+      line: reportLines,
+      source_id: sql<string | null>`coalesce(${workTypes.id}, ${materials.id})`,
+      name: sql<string>`coalesce(${workTypes.name}, ${materials.name}, ${reportLines.name})`,
+      unit: sql<string>`coalesce(${workTypes.unit}, ${materials.unit}, ${reportLines.unit})`,
+      retired_at: sql<string | null>`coalesce(${workTypes.deleted_at}, ${materials.deleted_at})`,
+    })
     .from(reportLines)
+    .leftJoin(workTypes, eq(workTypes.id, reportLines.source_id))
+    .leftJoin(materials, eq(materials.id, reportLines.source_id))
     .where(and(eq(reportLines.report_id, reportId), isNull(reportLines.deleted_at)))
     .orderBy(asc(storageOrder(reportLines)))
     .all()
-    .map(line => {
+    .map(({line, source_id, name, unit, retired_at}) => {
       const zone = customerZone(line.zone);
       return {
         kind: line.kind,
         ...(line.is_stock && {stock: true}),
         ...(zone && {zone}),
-        name: line.name,
-        unit: line.unit,
+        ...(source_id && {source_id}),
+        ...(retired_at && {retired: true}),
+        name,
+        unit,
         qty_fact: line.qty_fact,
         price_fact: line.price_fact,
         qty_billed: line.qty_billed,
@@ -162,13 +160,41 @@ export function storedLines(db: Database, reportId: string | undefined): ReportL
     });
 }
 
-const positionKey = ({name, unit, price}: FactRow) => [name, unit, price].join('\0');
+/**
+ * Lines of older versions only name what they are of, and another device may have written some of a
+ * card that was merged meanwhile. A name that two cards share goes by the cost as well.
+ */
+function identified(stored: readonly ReportLine[], fact: readonly ReportLine[]): ReportLine[] {
+  const nameOf = ({kind, stock, name, unit}: ReportLine) =>
+    [kind, stock ? 1 : 0, name, unit].join('\0');
+  const inBooks = new Set(fact.map(line => line.source_id));
+  const isKnown = ({source_id, retired}: ReportLine) =>
+    source_id !== undefined && (!retired || inBooks.has(source_id));
+  const taken = new Set(stored.filter(isKnown).map(line => line.source_id));
+  const free = groupBy(
+    fact.filter(line => !taken.has(line.source_id)),
+    nameOf,
+  );
+  const onlyId = (lines: readonly ReportLine[]) => {
+    const ids = new Set(lines.map(line => line.source_id));
+    return ids.size === 1 ? [...ids][0] : undefined;
+  };
+  return stored.map(line => {
+    if (isKnown(line)) return line;
+    const namesakes: readonly ReportLine[] = free.get(nameOf(line)) ?? [];
+    const source_id =
+      onlyId(namesakes) ?? onlyId(namesakes.filter(own => own.price_fact === line.price_fact));
+    return source_id ? {...line, source_id} : line;
+  });
+}
+
+const positionKey = ({source_id, price}: FactRow) => [source_id, price].join('\0');
 
 /** One line for each material and price, without what the customer supplied. */
 function materialLines(
   writtenOff: readonly PeriodWriteoff[],
 ): {line: ReportLine; writeoff_ids: string[]}[] {
-  const own = withCommonPrices(
+  const own = withPrices(
     writtenOff
       .map(({customer_qty, ...use}) => ({...use, qty: roundQty(use.qty - customer_qty)}))
       .filter(({qty}) => qty > 0),
@@ -186,10 +212,30 @@ function materialLines(
   });
 }
 
+/** A price worked out from a rounded cost is kopecks off, so uses that one price explains share it. */
+function withPrices<Use extends Pick<PeriodWriteoff, 'source_id' | 'qty' | 'cost'>>(
+  uses: readonly Use[],
+): (Use & {price: Money})[] {
+  const prices = new Map<Use, Money>();
+  for (const ofMaterial of groupBy(uses, use => use.source_id).values()) {
+    const known = new Set<Money>();
+    // The price of the largest use is the most exact.
+    for (const use of ofMaterial.sort((a, b) => b.qty - a.qty)) {
+      const {qty, cost} = use;
+      const common = [...known].find(price => lineAmount(qty, price) === cost);
+      const price = common ?? kopecks(Math.round(cost / qty));
+      known.add(price);
+      prices.set(use, price);
+    }
+  }
+  return uses.map(use => ({...use, price: prices.get(use)!}));
+}
+
 /** A drill used on the object is billed at its own price, whatever the markup. */
 function reusableLines(db: Database, objectId: string, {from, to}: Period): ReportLine[] {
   return db
     .select({
+      source_id: materials.id,
       name: materials.name,
       unit: materials.unit,
       cost: materialUses.cost,
@@ -207,10 +253,11 @@ function reusableLines(db: Database, objectId: string, {from, to}: Period): Repo
     )
     .orderBy(storageOrder(materialUses))
     .all()
-    .map(({name, unit, cost, bill_price, avg_price}) => ({
+    .map(({source_id, name, unit, cost, bill_price, avg_price}) => ({
       kind: 'material',
       stock: true,
       reusable: true,
+      source_id,
       name,
       unit,
       qty_fact: 1,

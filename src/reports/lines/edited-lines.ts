@@ -1,9 +1,11 @@
 import type {Money, ReportLine} from '#/domain';
 import {
   formatRub,
-  groupBy,
+  isUsedByWork,
   lineAmount,
-  lineKey,
+  linesToStore,
+  pairLines,
+  placeKey,
   reportTotals,
   sumKopecks,
   visibleLines,
@@ -32,9 +34,13 @@ export function withUid(line: ReportLine): EditedLine {
   return {...line, uid: newLineUid()};
 }
 
-/** What is stored and sent. */
+/** What the customer gets to see. */
 export function billedLines({lines, includeMaterials}: ReportEditState): EditedLine[] {
   return visibleLines(lines, includeMaterials);
+}
+
+export function storedForm({lines, includeMaterials}: ReportEditState): ReportLine[] {
+  return linesToStore(lines, includeMaterials);
 }
 
 /** What a percent of the material is taken of. */
@@ -45,23 +51,21 @@ export function materialsBilled(state: ReportEditState): Money {
 /** Material that costs the object and that the customer doesn't pay for. */
 export function materialWarning({lines, includeMaterials}: ReportEditState): string | null {
   if (includeMaterials) return null;
-  const unbilled = lines.filter(
-    line => line.kind === 'material' && !line.stock && line.qty_fact > 0,
-  );
+  const unbilled = lines.filter(isUsedByWork);
   if (unbilled.length === 0) return null;
   const cost = sumKopecks(unbilled.map(line => lineAmount(line.qty_fact, line.price_fact)));
   return `Материал по факту (${unbilled.length} поз., ${formatRub(cost)} по закупке) в отчёт не включён - заказчику он не продаётся, в марже останется только расходом.`;
 }
 
-/** What is stored, with the lines of these keys as they were edited; one taken away stays away. */
+/** What is stored, with the lines of these places as they were edited; one taken away stays away. */
 export function withEdited(
   stored: readonly ReportLine[],
   edited: readonly EditedLine[],
-  keys: ReadonlySet<string>,
+  places: ReadonlySet<string>,
 ): ReportLine[] {
   return [
-    ...stored.filter(line => !keys.has(lineKey(line))),
-    ...edited.filter(line => keys.has(lineKey(line))),
+    ...stored.filter(line => !places.has(placeKey(line))),
+    ...edited.filter(line => places.has(placeKey(line))),
   ];
 }
 
@@ -73,11 +77,11 @@ export function renewLines(
   shown: readonly EditedLine[],
   fresh: readonly ReportLine[],
 ): readonly EditedLine[] {
-  const waiting = new Map([...groupBy(fresh, lineKey)].map(([key, lines]) => [key, [...lines]]));
-  const kept = shown.flatMap((line): EditedLine[] => {
-    const renewed = waiting.get(lineKey(line))?.shift();
-    const {uid, output_ids} = line;
-    return renewed ? [{...renewed, ...(output_ids && {output_ids}), uid}] : [];
+  const pairs = pairLines(fresh, shown);
+  const renewed = new Map([...pairs].map(([line, {uid}]) => [uid, line]));
+  const kept = shown.flatMap(({uid, output_ids}): EditedLine[] => {
+    const line = renewed.get(uid);
+    return line ? [{...line, ...(output_ids && {output_ids}), uid}] : [];
   });
-  return [...kept, ...[...waiting.values()].flat().map(withUid)];
+  return [...kept, ...fresh.filter(line => !pairs.has(line)).map(withUid)];
 }

@@ -21,6 +21,7 @@ const isWorkOf = (objectId: string, {from, to}: Period): SQL | undefined =>
 function workOfPeriod(db: Database, objectId: string, period: Period): FactRow[] {
   return db
     .select({
+      source_id: workTypes.id,
       name: workTypes.name,
       unit: workTypes.unit,
       qty: outputItems.qty,

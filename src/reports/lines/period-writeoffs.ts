@@ -7,6 +7,8 @@ import {writeoffDay} from '#/domain';
 
 export interface PeriodWriteoff {
   id: string;
+  /** The material. */
+  source_id: string;
   name: string;
   unit: string;
   qty: Quantity;
@@ -27,6 +29,7 @@ export function periodWriteoffs(db: Database, objectId: string, period: Period):
   return db
     .select({
       id: writeoffs.id,
+      source_id: materials.id,
       name: materials.name,
       unit: materials.unit,
       qty: writeoffs.qty,

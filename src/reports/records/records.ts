@@ -6,7 +6,15 @@ import {DomainError} from '#/db/domain-error';
 import {cashOps, outputs} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
 import type {Money, Period, ReportLine} from '#/domain';
-import {formatPeriod, isIsoDate, localDay, localNoon, toIsoDate} from '#/domain';
+import {
+  billsUsedMaterial,
+  formatPeriod,
+  isIsoDate,
+  localDay,
+  localNoon,
+  toIsoDate,
+  visibleLines,
+} from '#/domain';
 import {amountToStore, totalToStore} from '#/ledger/limits';
 import {timeOfTouch} from '#/ledger/trash/versions';
 
@@ -113,12 +121,13 @@ export function assertNoOverlap(
   );
 }
 
-/** Refuses lines beyond the limit of the books. */
+/** Refuses lines beyond the limit of the books. Hidden material is stored, but is no part of the bill. */
 export function totalsToStore(
   lines: readonly ReportLine[],
 ): Pick<Report, 'total_fact' | 'total_billed'> {
+  const shown = visibleLines(lines, billsUsedMaterial(lines));
   return {
-    total_fact: totalToStore(lines.map(line => ({qty: line.qty_fact, price: line.price_fact}))),
+    total_fact: totalToStore(shown.map(line => ({qty: line.qty_fact, price: line.price_fact}))),
     total_billed: totalToStore(
       lines.map(line => ({qty: line.qty_billed, price: line.price_billed})),
     ),
@@ -141,6 +150,7 @@ export function writeLines(
     ...stamp(deps),
     report_id: reportId,
     kind: line.kind,
+    source_id: line.source_id ?? null,
     name: line.name,
     unit: line.unit,
     qty_fact: line.qty_fact,

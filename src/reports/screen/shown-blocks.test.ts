@@ -215,7 +215,7 @@ test('the contents say what differs from the books and what to look at', () => {
   const delivery = {...extraLine('Доставка', 'усл', 1, 50_00), uid: 2};
   const [socket] = (dearer(90_00) as Extract<SessionEvent, {type: 'linesEdited'}>).lines;
   const events: SessionEvent[] = [{type: 'linesEdited', lines: [socket!, delivery]}];
-  const changes = {dropped: [{...delivery, name: 'Лампа', unit: 'шт', qty_billed: 8}]};
+  const changes = {dropped: [{name: 'Лампа', unit: 'шт', qty: 8}]};
   expect(viewOf({events, changes, checks: ['Мало кабеля']}).contents).toEqual({
     empty: null,
     sections: [
@@ -233,7 +233,7 @@ test('the contents say what differs from the books and what to look at', () => {
       {text: 'по факту 200 ₽ · в отчёте 230 ₽ · +30 ₽'},
       {text: 'Укажите своё имя в «Ещё → Профиль и план» - оно попадёт в шапку отчёта.'},
       {
-        text: '«Лампа»: работа теперь в нескольких зонах, поэтому вписанный объём 8 шт снят. Проверьте объёмы.',
+        text: '«Лампа»: строки отчёта изменились, поэтому вписанный объём 8 шт снят. Проверьте объёмы.',
         warning: true,
       },
       {text: 'Мало кабеля', warning: true},

@@ -15,6 +15,7 @@ import {
 import type {ReportPayment} from '#/ledger/bills/billing';
 import {paymentNote} from '#/ledger/bills/billing';
 import {billedLines} from '#/reports/lines/edited-lines';
+import {droppedNotes} from '#/reports/lines/dropped-notes';
 import type {Report} from '#/reports/records/records';
 import {reportSplitZones} from '#/reports/records/records';
 import {acceptedNote, sentNote} from '#/reports/records/status-texts';
@@ -136,7 +137,7 @@ function fullView(standing: Standing, checks: readonly string[], means: SendMean
         }
       : null,
     period: draft ? {notes: periodNotes(standing)} : null,
-    contents: model && contentsCard(model, totals, [...droppedNotes(session), ...checks]),
+    contents: model && contentsCard(model, totals, [...droppedNotes(session.dropped), ...checks]),
     canEdit: model !== null,
     zones: draft && around.zones >= 2 ? {on: reportSplitZones(head)} : null,
     canSumUp: hasRows,
@@ -242,13 +243,6 @@ function periodNotes({session, today, around}: Standing): ViewNote[] {
     });
   }
   return notes;
-}
-
-function droppedNotes({dropped}: ReportSession): string[] {
-  return dropped.map(
-    ({name, unit, qty_billed}) =>
-      `«${name}»: работа теперь в нескольких зонах, поэтому вписанный объём ${qtyWithUnit(qty_billed, unit)} снят. Проверьте объёмы.`,
-  );
 }
 
 function contentsCard(

@@ -69,6 +69,12 @@ function pressed(accepted_at: string | null = null, overlap = false): PressedRep
   return {session, readAt: READ_AT, overlap: overlap ? MARCH : null, today: TODAY};
 }
 
+/** The customer doesn't pay for the cable. */
+const STORED = [
+  {name: 'Розетка', qty_billed: 2},
+  {name: 'Кабель', qty_billed: 0},
+];
+
 const make = (): Promise<void> => {
   happened.push('document');
   return Promise.resolve();
@@ -106,7 +112,7 @@ describe('a document', () => {
     const questions = accepted ? ['Заказчик принял прошлую версию'] : [];
     expect(happened).toEqual(['document', 'Отправили заказчику?', ...questions]);
     if (!sent) return expect(write).not.toHaveBeenCalled();
-    const lines = [expect.objectContaining({name: 'Розетка'})];
+    const lines = STORED.map(line => expect.objectContaining(line) as unknown);
     const version = {format: 'pdf', period: MARCH, lines, readAt: READ_AT, ...sent};
     expect(write.mock.calls).toEqual([[version, report.session]]);
   });
@@ -187,7 +193,7 @@ describe('an acceptance in words', () => {
     expect(sheet.warning?.replaceAll('\u00a0', ' ')).toBe(
       'Материал по факту (1 поз., 200 ₽ по закупке) в отчёт не включён - заказчику он не продаётся, в марже останется только расходом.',
     );
-    expect(version).toMatchObject({format: 'verbal', period: MARCH, lines: [{name: 'Розетка'}]});
+    expect(version).toMatchObject({format: 'verbal', period: MARCH, lines: STORED});
     expect(session).toBe(report.session);
   });
 

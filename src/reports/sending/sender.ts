@@ -1,5 +1,5 @@
 import type {Period, ReportModel} from '#/domain';
-import {billedLines, materialWarning} from '#/reports/lines/edited-lines';
+import {billedLines, materialWarning, storedForm} from '#/reports/lines/edited-lines';
 import type {ReportContent} from '#/reports/records/records';
 import {totalsToStore} from '#/reports/records/records';
 import type {Ask} from '#/reports/session/questions';
@@ -66,7 +66,7 @@ export function reportSender(steps: SendingSteps): ReportSender {
     const period = reportPeriod(session, today);
     const model = billedModel(session);
     if (busy || !period || !model) return null;
-    if (!overlap) return {content: {period, lines: billedLines(session), readAt}, model};
+    if (!overlap) return {content: {period, lines: storedForm(session), readAt}, model};
     tellOverlap(steps.ask, overlap);
     return null;
   }

@@ -9,6 +9,7 @@ import {billedLines} from '#/reports/lines/edited-lines';
 import {createReport, deleteDraft, getReportHead} from '#/reports/records/records';
 import {sendAndAccept, sendReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
+import {quietScreen} from '../../../tests/books/report-screen';
 import type {ReportDesk, SeenReport} from './task-runner';
 import {openReportDesk} from './task-runner';
 
@@ -25,14 +26,7 @@ function open() {
   const id = createReport(db, site, period => startLines(db, site, period, deps.now()), deps);
   const tellChanged = vi.fn();
   const openScreen = () =>
-    openReportDesk(db, {objectId: site, id}, deps, {
-      attempt: write => (write(), true),
-      askToKeepEdits: vi.fn(),
-      tellChanged,
-      closeLinks: vi.fn(),
-      leave: vi.fn(),
-      goBack: vi.fn(),
-    });
+    openReportDesk(db, {objectId: site, id}, deps, {...quietScreen(), tellChanged});
   let minute = 0;
   const later = () => deps.at(`2026-04-05T09:${String(++minute).padStart(2, '0')}:00.000Z`);
   /** Work for 7 000 ₽, on another screen. */

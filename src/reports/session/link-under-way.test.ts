@@ -1,4 +1,4 @@
-import {describe, expect, it, vi} from 'vitest';
+import {describe, expect, it} from 'vitest';
 import {overrideLinePrice} from '#/domain';
 import {startLines} from '#/reports/lines/draft-lines';
 import {billedLines} from '#/reports/lines/edited-lines';
@@ -8,6 +8,7 @@ import {isLinkUnderWay} from '#/reports/sending/links-under-way';
 import {sendReportLink} from '#/reports/sending/report-links';
 import {sendAndAccept, sendReport, withdrawReport} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
+import {quietScreen} from '../../../tests/books/report-screen';
 import {testPhone} from '../../../tests/server/phone';
 import {testStandIn} from '../../../tests/server/stand-in';
 import type {ReportDesk} from './task-runner';
@@ -26,15 +27,7 @@ async function linking({sent = false} = {}) {
   const id = createReport(db, site, period => startLines(db, site, period, deps.now()), deps);
   const standIn = testStandIn(deps);
   const {client} = await testPhone(standIn, {contents: {db, deps}});
-  const openScreen = () =>
-    openReportDesk(db, {objectId: site, id}, deps, {
-      attempt: write => (write(), true),
-      askToKeepEdits: vi.fn(),
-      tellChanged: vi.fn(),
-      closeLinks: vi.fn(),
-      leave: vi.fn(),
-      goBack: vi.fn(),
-    });
+  const openScreen = () => openReportDesk(db, {objectId: site, id}, deps, quietScreen());
   const press = (desk: ReportDesk) => {
     const pressed = desk.session();
     const version = {

@@ -98,9 +98,9 @@ export function openReportDesk(
 
   function build(basis: Extract<SessionTask, {do: 'build'}>['basis']): SessionEvent {
     const {period, zones} = basis;
-    const {lines, editedKeys, markup, dirty} = session;
+    const {lines, editedPlaces, markup, dirty} = session;
     const unsaved = {
-      change: (stored: ReportLine[]) => withEdited(stored, lines, editedKeys),
+      change: (stored: ReportLine[]) => withEdited(stored, lines, editedPlaces),
       ...(dirty && !isDraft(session) && {markup}),
     };
     read = {rows: writtenRows(db), at: deps.now()};

@@ -4,15 +4,15 @@ import {
   applySectionMarkup,
   customerText,
   formatDate,
-  lineKey,
   maskRuDate,
   parseRuDate,
+  placeKey,
   reportTotals,
   usedMaterials,
 } from '#/domain';
 import type {DraftLines} from '#/reports/lines/draft-lines';
 import type {EditedLine, ReportEditState} from '#/reports/lines/edited-lines';
-import {billedLines, renewLines, withUid} from '#/reports/lines/edited-lines';
+import {billedLines, renewLines, storedForm, withUid} from '#/reports/lines/edited-lines';
 import type {MarkupSection} from '#/reports/records/markup';
 import type {Report} from '#/reports/records/records';
 import {reportSplitZones} from '#/reports/records/records';
@@ -41,8 +41,8 @@ export interface ReportSession extends ReportEditState, Pick<DraftLines, 'droppe
   intro: {typed: string} | 'composed';
   /** Whether the lines or the days differ from what is stored. */
   dirty: boolean;
-  /** The keys of the lines that were edited since they were stored. */
-  editedKeys: ReadonlySet<string>;
+  /** Where lines were edited since they were stored. */
+  editedPlaces: ReadonlySet<string>;
   /** Grows with every edit. */
   edits: number;
   /** What the stored lines say of `includeMaterials`. */
@@ -184,7 +184,7 @@ export function openSession(head: Report | null, today: string): SessionStep {
     dropped: [],
     intro: {typed: ''},
     dirty: false,
-    editedKeys: new Set(),
+    editedPlaces: new Set(),
     edits: 0,
     storedMaterials: false,
     leaving: false,
@@ -208,13 +208,13 @@ function settled(session: ReportSession, today: string): SessionStep {
 function withoutLines(session: ReportSession, basis: Basis | null): ReportSession {
   const resetKey = session.resetKey + 1;
   const none = {model: null, failure: null, lines: [], dropped: [], dirty: false};
-  return {...session, ...none, editedKeys: new Set(), basis, resetKey};
+  return {...session, ...none, editedPlaces: new Set(), basis, resetKey};
 }
 
 function saveDraftNow(session: ReportSession): SessionTask[] {
   const {basis} = session;
   if (!basis) return [];
-  return [{do: 'saveDraft', period: basis.period, lines: billedLines(session)}];
+  return [{do: 'saveDraft', period: basis.period, lines: storedForm(session)}];
 }
 
 function saveChangedDraft(session: ReportSession): SessionTask[] {
@@ -235,13 +235,13 @@ function edited(
 function byHand(
   session: ReportSession,
   lines: readonly EditedLine[],
-): Pick<ReportSession, 'lines' | 'editedKeys'> {
+): Pick<ReportSession, 'lines' | 'editedPlaces'> {
   const [before, after] = [new Set(session.lines), new Set(lines)];
   const changed = [
     ...session.lines.filter(line => !after.has(line)),
     ...lines.filter(line => !before.has(line)),
   ];
-  return {lines, editedKeys: new Set([...session.editedKeys, ...changed.map(lineKey)])};
+  return {lines, editedPlaces: new Set([...session.editedPlaces, ...changed.map(placeKey)])};
 }
 
 /** The date fields of a draft follow the stored days, unless others are typed in them. */
@@ -339,9 +339,9 @@ export function follow(session: ReportSession, event: SessionEvent, today: strin
       return only(...saveChangedDraft(session));
     case 'saved': {
       const dirty = isEditedSince(session, event.as);
-      const editedKeys = dirty ? session.editedKeys : new Set<string>();
+      const editedPlaces = dirty ? session.editedPlaces : new Set<string>();
       return {
-        session: {...session, dirty, editedKeys, leaving: false},
+        session: {...session, dirty, editedPlaces, leaving: false},
         todo: [{do: 'readHead'}, ...(session.leaving ? [{do: 'leave'} as const] : [])],
       };
     }
@@ -350,7 +350,7 @@ export function follow(session: ReportSession, event: SessionEvent, today: strin
     case 'editsKept':
       return {
         session: {...session, leaving: event.leaving ?? false},
-        todo: [{do: 'saveEdits', lines: billedLines(session)}],
+        todo: [{do: 'saveEdits', lines: storedForm(session)}],
       };
     case 'editsDropped':
       return {session: {...session, dirty: false}, todo: [{do: 'leave'}]};

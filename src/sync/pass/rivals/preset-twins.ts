@@ -7,7 +7,6 @@ import {DomainError} from '#/db/domain-error';
 import {immediately, inBulk} from '#/db/immediately';
 import {materials, materialStock, workTypes} from '#/db/schema/ledger';
 import type {Pause} from '#/domain/waiting/pause';
-import {renameInReports} from '#/ledger/bills/renamed-lines';
 import {deleteNorm} from '#/ledger/prices/norms';
 import type {Material} from '#/ledger/stock/materials';
 import {deleteMaterial} from '#/ledger/trash/deletion';
@@ -107,7 +106,7 @@ function joinWork(tx: Database, {own, theirs, isSent}: Pair, deps: ServiceDeps):
   const cardOf = (id: string) => tx.select().from(workTypes).where(eq(workTypes.id, id)).get()!;
   const [mine, kept] = [cardOf(own), cardOf(theirs)];
   if (mine.deleted_at !== null || mine.unit !== kept.unit) return;
-  replaceWorkType(tx, theirs, own, deps);
+  replaceWorkType(tx, kept, mine, deps);
   if (isLater(mine, kept)) {
     const {default_price, updated_at} = mine;
     const name = isTouched(kept) ? kept.name : mine.name;
@@ -116,7 +115,6 @@ function joinWork(tx: Database, {own, theirs, isSent}: Pair, deps: ServiceDeps):
       .where(eq(workTypes.id, theirs))
       .run();
   }
-  renameInReports(tx, 'work', mine, cardOf(theirs), deps);
   if (!isSent) leaveOutbox(tx, [{entity: 'work_types', id: own}]);
 }
 
@@ -141,7 +139,6 @@ function joinMaterial(tx: Database, pair: Pair, deps: ServiceDeps, isNew: boolea
   const takesOver = isTouched(mine) && !isTouched(kept);
   if (takesOver) {
     const {name, is_consumable, low_stock_threshold, resource_objects} = mine;
-    renameInReports(tx, 'material', kept, mine, deps);
     change({name, is_consumable, low_stock_threshold, resource_objects});
   }
   const isSame = !takesOver && cardOf(theirs).bill_price === kept.bill_price;

@@ -1,0 +1,78 @@
+import {describe, expect, it} from 'vitest';
+import {extraLine, factLines} from './report-lines';
+import type {ReportLine} from './report-lines';
+import {applySectionMarkup, overrideLinePrice} from './report-lines-markup';
+import {carryTyped} from './report-lines-typed';
+
+function sockets(qty: number, more: Partial<ReportLine> = {}): ReportLine {
+  const [line] = factLines([{name: 'Розетка', unit: 'шт', qty, price: 35000}]);
+  return {...line!, ...more};
+}
+
+function billedAs(qty: number, price: number) {
+  return {qty_billed: qty, price_billed: price};
+}
+
+describe('carryTyped', () => {
+  it('keeps a quantity changed by hand and bills work recorded since', () => {
+    const [marked] = applySectionMarkup([sockets(2)], 'work', 10);
+    expect(carryTyped([sockets(5)], [marked!])).toEqual([sockets(5)]);
+
+    const reduced = sockets(2, {qty_billed: 1, is_adjusted: true});
+    expect(carryTyped([sockets(5)], [reduced])).toMatchObject([billedAs(1, 35000)]);
+  });
+
+  it('keeps a price typed at the fact price, which holds the markup off', () => {
+    const typed = overrideLinePrice(sockets(2), 35000);
+    const rebuilt = carryTyped([sockets(2)], [typed]);
+    expect(applySectionMarkup(rebuilt, 'work', 10)).toMatchObject([billedAs(2, 35000)]);
+  });
+
+  it('drops changes of lines that the ledger no longer has, and keeps lines it never had', () => {
+    const typed = overrideLinePrice(sockets(2, {name: 'Лампа'}), 50000);
+    const delivery = extraLine('Доставка', 'усл', 1, 5000);
+    expect(carryTyped([sockets(2)], [delivery, typed])).toEqual([sockets(2), delivery]);
+  });
+
+  it.each<[string, (string | undefined)[], (string | undefined)[], number[]]>([
+    ['the zone is spelled otherwise', ['Кухня'], ['КУХНЯ'], [50000]],
+    ['the work got a zone', [undefined], ['Кухня'], [50000]],
+    ['the work got two zones', [undefined], ['Кухня', 'Зал'], [50000, 50000]],
+    ['the report lost its zones', ['Кухня'], [undefined], [50000]],
+    ['the zone was renamed', ['Санузел, 2-й этаж'], ['Санузел'], [50000]],
+    ['one zone became two others', ['Кухня'], ['Зал', 'Холл'], [50000, 50000]],
+    ['two zones became another', ['Кухня', 'Зал'], ['Холл'], [50000]],
+    ['one of two zones was renamed', ['Кухня', 'Зал'], ['Зал', 'Холл'], [50000, 50000]],
+    ['more work without a zone came', ['Кухня'], ['Кухня', undefined], [50000, 50000]],
+  ])('passes a typed price on when %s: %j → %j', (_, before, after, prices) => {
+    const stored = before.map(zone => overrideLinePrice(sockets(2, {zone}), 50000));
+    const fresh = after.map(zone => sockets(2, {zone}));
+    expect(carryTyped(fresh, stored).map(line => line.price_billed)).toEqual(prices);
+  });
+
+  it('does not guess which of two zones a change belongs to', () => {
+    const stored = [
+      overrideLinePrice(sockets(2, {zone: 'Кухня'}), 50000),
+      sockets(1, {zone: 'Зал'}),
+    ];
+    expect(carryTyped([sockets(3)], stored)).toEqual([sockets(3)]);
+  });
+
+  it('takes only one of two equal drills out of the bill, and a new one with the only one', () => {
+    const drill = sockets(1, {kind: 'material', stock: true, is_adjusted: true});
+    const stored = [{...drill, qty_billed: 0}, drill];
+    const billed = (lines: ReportLine[]) => lines.map(line => line.qty_billed);
+    expect(billed(carryTyped([drill, {...drill}], stored))).toEqual([0, 1]);
+    expect(billed(carryTyped([drill, {...drill}], stored.slice(0, 1)))).toEqual([0, 0]);
+  });
+
+  it('keeps apart what shares a name, and follows what is renamed', () => {
+    const [old, other] = [sockets(2, {source_id: 'a'}), sockets(2, {source_id: 'b'})];
+    const typed = overrideLinePrice(old, 50000);
+    const renamed = {...old, name: 'Розетка двойная'};
+    expect(carryTyped([other, renamed], [typed])).toMatchObject([
+      billedAs(2, 35000),
+      billedAs(2, 50000),
+    ]);
+  });
+});

@@ -1,0 +1,86 @@
+import {and, isNull, notInArray} from 'drizzle-orm';
+import {expect} from 'vitest';
+import {objects} from '#/db/schema/ledger';
+import {brigadeLinks} from '#/db/schema/team';
+import type {Money, ReportLine} from '#/domain';
+import {linesToStore, markAdjusted, overrideLinePrice} from '#/domain';
+import {reportDraft} from '#/reports/lines/draft-lines';
+import {getReportModel} from '#/reports/lines/period-model';
+import {getReportHead, reportForPeriod, saveDraft} from '#/reports/records/records';
+import type {openBooks} from './books';
+import type {Dice} from './random-bookkeeping';
+
+const PERIOD = {from: '2026-02-01', to: '2026-03-02'};
+
+/** What was typed alike on all lines of a work or a material. */
+interface Typed {
+  price: Money | null;
+  isOut: boolean;
+  /** Work at a list price that is new since starts at that. */
+  known: Money[];
+}
+
+const subjectOf = ({stock = false, source_id}: ReportLine) => `${stock} ${source_id}`;
+
+/** Drafts on which the user types prices and takes lines out, while the books go on. */
+export function bills({db, deps}: ReturnType<typeof openBooks>, dice: Dice) {
+  const typed = new Map<string, Map<string, Typed>>();
+
+  function draftOf(site: string, id: string) {
+    const {rows} = getReportModel(db, site, PERIOD, deps.now());
+    return reportDraft(db, site, PERIOD, rows, id);
+  }
+
+  function type(): void {
+    const owners = db.select({id: brigadeLinks.object_id}).from(brigadeLinks);
+    const isOwn = and(isNull(objects.deleted_at), notInArray(objects.id, owners));
+    const sites = db.select({id: objects.id}).from(objects).where(isOwn).all();
+    const site = dice.pick(sites).id;
+    const id = reportForPeriod(db, site, PERIOD, deps);
+    const {lines, includeMaterials} = draftOf(site, id);
+    if (lines.length === 0) return;
+    const subject = subjectOf(dice.pick(lines));
+    const own = lines.filter(line => subjectOf(line) === subject);
+    const [price, isOut] = dice.pick([
+      [dice.upTo(20_000), false],
+      [null, true],
+    ] as const);
+    const changed = lines.map(line => {
+      if (!own.includes(line)) return line;
+      return price === null
+        ? markAdjusted({...line, qty_billed: 0})
+        : overrideLinePrice(line, price);
+    });
+    saveDraft(db, id, {period: PERIOD, lines: linesToStore(changed, includeMaterials)}, deps);
+
+    const ofReport = typed.get(id) ?? new Map<string, Typed>();
+    typed.set(id, ofReport);
+    const before = ofReport.get(subject);
+    const known = own.map(line => line.price_fact);
+    ofReport.set(subject, {
+      price: price ?? before?.price ?? null,
+      isOut: isOut || (before?.isOut ?? false),
+      known,
+    });
+    // What is typed for work that is not there goes with the next saving.
+    const there = new Set(lines.map(subjectOf));
+    for (const key of ofReport.keys()) if (!there.has(key)) ofReport.delete(key);
+  }
+
+  function expectTyped(): void {
+    for (const [id, ofReport] of typed) {
+      const head = getReportHead(db, id);
+      if (!head) continue;
+      const {lines} = draftOf(head.object_id, id);
+      for (const [subject, {price, isOut, known}] of ofReport) {
+        for (const line of lines.filter(own => subjectOf(own) === subject)) {
+          if (isOut) expect(line).toMatchObject({qty_billed: 0});
+          const holds = line.kind === 'material' || known.includes(line.price_fact);
+          if (price !== null && holds) expect(line).toMatchObject({price_billed: price});
+        }
+      }
+    }
+  }
+
+  return {type, expectTyped, forget: () => typed.clear()};
+}
