@@ -2,6 +2,8 @@ import {expect, test} from 'vitest';
 import {brigadePotential} from '#/ledger/crews/potential';
 import {brigadeRecordChipState} from '#/ledger/crews/record-status';
 import {addObjectWork, removeObjectWork} from '#/ledger/prices/object-price-list';
+import type {MemberRequest} from '#/server/formats/team/requests';
+import {uuid5} from '#/sync/name-ids';
 import {takeCopy} from '../../../../tests/backup/copies';
 import {tablesWrittenBy} from '../../../../tests/sqlite';
 import {workingMember} from '../../../../tests/team/member-books';
@@ -14,7 +16,7 @@ const UNKNOWN_WORK = 'В версии заказчика работа, кото�
 /** Ten metres of chasing at 54 ₽ that have reached the owner. */
 async function sentWork() {
   const phone = await workingMember();
-  const {db, owner, space, rows} = phone;
+  const {db, owner, space, rows, standIn} = phone;
   const id = phone.work(10);
   await phone.pass();
   const request = rows()[0]!.request_id;
@@ -24,12 +26,31 @@ async function sentWork() {
     return owner.team.ownerEdit(space, request, edit);
   }
 
+  /** From now on the server names this price on the lines of requests. */
+  function namePrice(price: number | null): void {
+    const list = /^GET .*\/shared\/requests$/;
+    standIn.faults.clear();
+    standIn.faults.add(
+      list,
+      async (incoming, ask) => {
+        const {requests} = (await (await ask(incoming)).json()) as {requests: MemberRequest[]};
+        const priced = requests.map(one => ({
+          ...one,
+          total: null,
+          lines: one.lines.map(line => ({...line, price})),
+        }));
+        return Response.json({requests: priced});
+      },
+      Infinity,
+    );
+  }
+
   function record() {
     const {local_id} = rows()[0]!;
     const chip = brigadeRecordChipState(db, 'outputs', local_id!);
     return {...chip, id: local_id!, total: phone.total(local_id!), revisions: rows().length};
   }
-  return {...phone, id, request, correct, record};
+  return {...phone, id, request, correct, namePrice, record};
 }
 
 test.each([
@@ -52,8 +73,21 @@ test.each([
   },
 );
 
+test.each([null, 54_00])(
+  'the price list says what waiting work is worth, also where its request names %s',
+  async price => {
+    const {owner, member, namePrice, record, pass} = await sentWork();
+    namePrice(price);
+    await pass();
+    expect(record()).toMatchObject({status: 'pending', total: 540_00});
+    await owner.setShare(member.id, 70);
+    await pass();
+    expect(record()).toMatchObject({status: 'pending', total: 630_00});
+  },
+);
+
 test('a waiting output follows the rate of a work that has left the price list', async () => {
-  const {db, owner, member, record, pass} = await sentWork();
+  const {db, owner, member, space, namePrice, edit, record, pass} = await sentWork();
   removeObjectWork(owner.db, owner.house.chasing, owner.deps);
   await owner.push();
   await pass();
@@ -61,6 +95,11 @@ test('a waiting output follows the rate of a work that has left the price list',
   await pass();
   expect(record()).toMatchObject({status: 'pending', total: 630_00});
   expect(await tablesWrittenBy(db, pass)).not.toContain('outputs');
+  namePrice(null);
+  await pass();
+  expect(record()).toMatchObject({status: 'pending', total: 630_00});
+  edit(record().id, 9, {allow_removed_work_ids: [uuid5(space, owner.house.chasing)]});
+  expect(record().total).toBe(567_00);
 });
 
 test('an edit made after the correction was seen takes its place', async () => {

@@ -1,10 +1,6 @@
-import {and, eq, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {immediately} from '#/db/immediately';
-import {isOneOf} from '#/db/one-of';
-import {outputs} from '#/db/schema/ledger';
-import {teamDrafts} from '#/db/schema/team';
 import type {RequestDraft} from '#/ledger/crews/revisions';
 import {isAccepted} from '#/ledger/crews/revisions';
 import type {MemberRequest} from '#/server/formats/team/requests';
@@ -127,29 +123,6 @@ function followPrices(tx: Database, row: RequestDraft, request: MemberRequest, n
 /** A work without a rate in its request counts 0, whatever rate it has got since. */
 const pricedLines = ({lines}: MemberRequest) =>
   lines.map(line => (line.price === null ? {...line, price: 0} : line));
-
-/**
- * Prices waiting outputs as the server does. Most have followed the price list already, but a work that
- * has left it, also for another line of the same work, gets its new rates only with its requests.
- */
-export function followRates(
-  db: Database,
-  requests: ReadonlyMap<string, MemberRequest>,
-  now: string,
-): void {
-  const {request_id, local_id, status} = teamDrafts;
-  const isWaiting = and(isOneOf(request_id, [...requests.keys()]), eq(status, 'pending'));
-  const waiting = db
-    .select({request_id, id: outputs.id, total: outputs.total})
-    .from(teamDrafts)
-    .innerJoin(outputs, eq(outputs.id, local_id))
-    .where(and(isWaiting, isNull(outputs.deleted_at)))
-    .all();
-  for (const {request_id, id, total} of waiting) {
-    const request = requests.get(request_id)!;
-    if (request.total !== total) applyFrozenPrices(db, id, pricedLines(request), now);
-  }
-}
 
 /** Null when the stored mirror says the same. */
 function bodyWithNewMirror(row: RequestDraft, request: MemberRequest): DraftBody | null {

@@ -10,9 +10,10 @@ import type {TeamApi} from '#/server/client/team/team-api';
 import type {MemberRequest} from '#/server/formats/team/requests';
 import {readLatest} from '#/team/member/lists';
 import {memberAccount} from '#/team/member/membership';
+import {followRates} from '#/team/member/mirror/price-list';
 import {keepAcceptedLines} from '#/team/member/reports/accepted-version';
 import {namesUnknownReport, sentReports, takeOverReports} from '#/team/member/reports/take-over';
-import {followRates, takeRequest} from './answers';
+import {takeRequest} from './answers';
 import {catchUp} from './catch-up';
 
 export type ListsApi = Pick<TeamApi, 'myRequests' | 'myReports'>;
