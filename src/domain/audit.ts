@@ -48,7 +48,8 @@ interface AuditMaterial {
   id: string;
   name: string;
   unit: string;
-  stock_qty: Quantity;
+  /** Without what customers have brought. */
+  own_qty: Quantity;
   avg_price: Money;
   is_reusable: boolean;
   /** Live purchase lines and write-offs; what has no twin needs no count. */
@@ -171,12 +172,12 @@ function workTwins(workTypes: AuditData['workTypes']): AuditFinding[] {
 
 function negativeStock(materials: AuditData['materials']): AuditFinding[] {
   return materials
-    .filter(material => material.stock_qty < 0 && !material.is_reusable)
-    .map(({id, name, stock_qty, unit}) => ({
+    .filter(({own_qty, ...is}) => own_qty < 0 && !is.is_reusable && !is.is_handed_over)
+    .map(({id, name, own_qty, unit}) => ({
       id: `neg:${id}`,
       kind: 'negative_stock',
       severity: 'error',
-      title: `Минус на складе: «${name}» ${qtyWithUnit(stock_qty, unit)}`,
+      title: `Минус на складе: «${name}» ${qtyWithUnit(own_qty, unit)}`,
       detail:
         'Списали больше, чем пришло. Заведите приход (чек или вручную) или поправьте списание.',
       target: {screen: 'material', id},

@@ -6,8 +6,11 @@ import {materials, writeoffs} from '#/db/schema/ledger';
 import {contentPacks, llmJobs} from '#/db/schema/records';
 import {recordRevisions} from '#/ledger/crews/revisions';
 import {consumeJob} from '#/ledger/jobs/jobs';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {takeBackRemainder} from '#/team/owner/handovers/returns';
 import {openBilledBooks} from '../../tests/books/billed-books';
 import {billingMember} from '../../tests/team/billing-member';
+import {handingOver} from '../../tests/team/handing-over';
 import {collectInsights, hideInsight, homeInsights} from './insights';
 
 const NOW = new Date(2026, 2, 10, 12);
@@ -54,10 +57,32 @@ test('material that was lately written off without an income', () => {
   const reusable = overdraw('Бур');
   db.update(materials).set({is_reusable: true}).where(eq(materials.id, reusable)).run();
   material({name: 'Полный'});
-  overdraw('Анкер', {created_at: '2026-02-24T09:00:00.000Z'});
+  const anchor = overdraw('Анкер', {created_at: '2026-02-24T09:00:00.000Z'});
+  // A customer's ten metres elsewhere don't make up for it.
+  const besideCustomers = {stock_qty: 8.5, customer_qty: 10};
+  db.update(materials).set(besideCustomers).where(eq(materials.id, anchor)).run();
   expect(titles()).toEqual(['«Анкер»: списано на 1,5 м больше, чем пришло']);
   for (const name of ['Болт', 'Винт', 'Гайка']) overdraw(name);
   expect(titles()).toEqual(['Списано больше, чем пришло: Анкер, Болт, Винт и ещё 1']);
+});
+
+test('no income is missed of material that a customer hands over and takes back', async () => {
+  const world = await handingOver();
+  const {db, deps, site, owner, member, space, house, membersCable} = world;
+  await world.received(40);
+  const used = {material_id: membersCable, object_id: site, qty: 15};
+  createManualWriteoff(db, used, deps);
+  // His phone was out of reach, so the customer's books had all forty metres with the crew.
+  await takeBackRemainder(owner.db, owner.team, space, member.id, house, owner.deps);
+  await world.pass();
+  expect([world.metres()[3], collectInsights(db, NOW)]).toEqual([-15, []]);
+
+  const items = [{ref: owner.materials.cable, given: true, qty: 12}] as const;
+  const [request] = world.standIn.crews.waiting();
+  const edit = {owner_rev: 0, date: '2026-03-10', note: '', items: [...items]};
+  await owner.team.ownerEdit(space, request!.id, edit);
+  await world.pass();
+  expect(collectInsights(db, NOW)).toEqual([]);
 });
 
 describe('money that waits', () => {

@@ -135,7 +135,7 @@ function missingIncome(
       key: 'writeoff_no_income',
       title:
         materials.length === 1
-          ? `«${first.name}»: списано на ${qtyWithUnit(-first.stock_qty, first.unit)} больше, чем пришло`
+          ? `«${first.name}»: списано на ${qtyWithUnit(-first.own_qty, first.unit)} больше, чем пришло`
           : `Списано больше, чем пришло: ${names.join(', ')}${rest}`,
       hint: 'Похоже, не внесён чек - внесите приход, и себестоимость встанет на место.',
       action: {label: 'Внести чек', route: 'receipt'},

@@ -47,6 +47,7 @@ import type {BuildingObject} from '#/ledger/objects/objects';
 import {listObjects} from '#/ledger/objects/objects';
 import {brigadeObjectIds, hiddenBrigadeMaterials} from '#/ledger/crews/links';
 import {listObjectPrices} from '#/ledger/prices/object-price-list';
+import {OWN_QTY} from '#/ledger/stock/materials';
 
 type PurchaseLines = AuditData['purchases'][number]['items'];
 
@@ -149,9 +150,9 @@ function references(
 
 function readMaterials(db: Database): AuditData['materials'] {
   const handedOver = hiddenBrigadeMaterials(db, null);
-  const {id, name, unit, stock_qty, avg_price, is_reusable} = materials;
+  const {id, name, unit, avg_price, is_reusable} = materials;
   const cards = db
-    .select({id, name, unit, stock_qty, avg_price, is_reusable})
+    .select({id, name, unit, own_qty: OWN_QTY, avg_price, is_reusable})
     .from(materials)
     .where(isNull(materials.deleted_at))
     .orderBy(storageOrder(materials))

@@ -38,6 +38,9 @@ export const WRONG_BILL_PRICE = 'Проверьте цену для заказч
 const MATERIAL_GONE = 'Материал не найден';
 const MOST_RESOURCE_OBJECTS = 1000;
 
+/** Of a card, all that no customer has brought, wherever it lies. */
+export const OWN_QTY = sql<number>`round(${materials.stock_qty} - ${materials.customer_qty}, 3)`;
+
 export function listMaterials(db: Database): ListedMaterial[] {
   return db
     .select()
