@@ -10,6 +10,7 @@ import {memberBackgroundClient} from '#/server/clients';
 import {requestMemberSync} from '#/team/hosts/team-sync';
 import {noteUndoAsked} from '#/team/member/drafts/undo-asked';
 import {seenOwnerReplace} from '#/team/member/versions/owner-versions';
+import {refusalText} from '#/team/proposals/proposal';
 import {attempt} from '#/ui/errors/show-error';
 import {useBusy} from '#/ui/hooks/useBusy';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -96,6 +97,9 @@ export function RecordStatus({state}: {state: RecordChipState}) {
   return (
     <>
       <SoftChip chip={brigadeChip(state, 'member')} prefix="Заказчику: " />
+      {state.refused.map((work, index) => (
+        <Muted key={index}>{refusalText(work)}</Muted>
+      ))}
       {state.error ? <Muted>{`не отправлено: ${state.error}`}</Muted> : null}
     </>
   );

@@ -3,6 +3,7 @@ import {ACCEPTED_STATUSES} from '#/ledger/crews/revisions';
 import type {Draft, DraftItem} from '#/team/member/drafts/draft-format';
 import {DRAFT_STATUS_LABEL, isEditable, isRecordBound} from '#/team/member/drafts/draft-format';
 import {NO_ROOM} from '#/team/member/membership';
+import {refusalText} from '#/team/proposals/proposal';
 
 type Shown = Pick<Draft, 'kind' | 'status' | 'body' | 'error' | 'reject_reason' | 'record_id'>;
 
@@ -48,6 +49,7 @@ export function draftTexts(draft: Shown): {head: string; lines: string[]; faults
   ];
   const faults = [
     status === 'rejected' && reject_reason && `Причина: ${reject_reason}`,
+    ...(body.srv?.refused ?? []).map(refusalText),
     error && `Не отправлено: ${error}`,
   ];
   return {

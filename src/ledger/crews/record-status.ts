@@ -3,6 +3,7 @@ import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {brigadeReports, teamDrafts} from '#/db/schema/team';
 import {storedJson} from '#/db/stored-json';
+import type {Money, Quantity} from '#/domain';
 import type {CrewEntity} from './links';
 import type {RequestDraft} from './revisions';
 import {isAccepted, isUnsent, LATEST_FIRST} from './revisions';
@@ -24,6 +25,15 @@ export interface RecordMark {
   error: string | null;
 }
 
+/** A work that the member proposed and the owner has not added to his price list. */
+export interface RefusedWork {
+  name: string;
+  unit: string;
+  qty: Quantity;
+  price: Money | null;
+  reason: string | null;
+}
+
 /** What a record's status chip is made from. */
 export interface RecordChipState {
   status: string;
@@ -42,6 +52,7 @@ export interface RecordChipState {
   fix_pending: boolean;
   fix_failed: boolean;
   fixed_at: string | null;
+  refused: RefusedWork[];
   request_id: string;
   space: string;
 }
@@ -151,6 +162,7 @@ function chipStateOf({latest, accepted: source = latest}: Standing): RecordChipS
     fix_pending: srv.fix_pending === true,
     fix_failed: srv.fix_failed === true,
     fixed_at: text(srv.fixed_at),
+    refused: Array.isArray(srv.refused) ? (srv.refused as RefusedWork[]) : [],
     request_id: source.request_id,
     space: source.space,
   };

@@ -1,6 +1,7 @@
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
-import {formatRub, kopecks, matchWork, roundQty} from '#/domain';
+import {formatRub, kopecks, lineAmount, matchWork, qtyWithUnit, roundQty} from '#/domain';
+import type {RefusedWork} from '#/ledger/crews/record-status';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import type {OwnerRequest, ProposalLine} from '#/server/formats/team/requests';
 
@@ -21,6 +22,11 @@ export function proposalText({
       ? `цена бригады ${formatRub(kopecks(price))} (${PROPOSED_MARK})`
       : 'цену бригада не указала';
   return `«${name}» ${unit}, ${String(roundQty(qty)).replace('.', ',')} - ${wish}`;
+}
+
+export function refusalText({name, unit, qty, price, reason}: RefusedWork): string {
+  const worth = price === null ? '' : ` на ${formatRub(lineAmount(qty, kopecks(price)))}`;
+  return `«${name}» не добавлена: ${qtyWithUnit(qty, unit)}${worth}${reason ? `. Причина: ${reason}` : ''}`;
 }
 
 export function proposedName(typed: string): string {

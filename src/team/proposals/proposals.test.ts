@@ -1,14 +1,17 @@
 import {describe, expect, it, test, vi} from 'vitest';
+import {brigadeRecordChipState} from '#/ledger/crews/record-status';
 import {proposedWorkIds, setMemberProposalsEnabled} from '#/ledger/crews/proposals';
 import type {Ask} from '#/ledger/prices/new-work';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {createWorkType, listWorkTypes} from '#/ledger/prices/work-types';
 import {uuid5} from '#/sync/name-ids';
+import type {ProposalLine} from '#/server/formats/team/requests';
 import {expectRefused} from '../../../tests/books/books';
+import {tablesWrittenBy} from '../../../tests/sqlite';
 import {CHASING, openMemberBooks, SPACE, workingMember} from '../../../tests/team/member-books';
 import type {ProposalDecision} from './accept';
 import {acceptProposal, objectWorkFor, suggestTarget} from './accept';
-import {openProposals, proposalText} from './proposal';
+import {openProposals, proposalText, refusalText} from './proposal';
 import {addProposedWork, proposeWorkGuarded} from './propose';
 
 const LAMP = {name: 'Люстра', unit: 'шт'} as const;
@@ -78,18 +81,20 @@ describe('the member', () => {
 });
 
 describe('the owner', () => {
-  /** The member has hung two lamps, which the price list lacks. */
-  async function proposed() {
+  /** The member has chased so many metres and hung two lamps, which the price list lacks. */
+  async function proposed(metres = 0) {
     const phone = await workingMember();
     const {db, deps, site, owner, space} = phone;
     const object_work_id = addProposedWork(db, site, {...LAMP, price: 500_00}, deps);
-    phone.work(2, {items: [{object_work_id, qty: 2}]});
+    const chasing = {object_work_id: uuid5(space, owner.house.chasing), qty: metres};
+    const lamps = {object_work_id, qty: 2};
+    phone.work(2, {items: metres > 0 ? [chasing, lamps] : [lamps]});
     await phone.pass();
     const request = (await owner.team.requests(space))[0]!;
     const proposal = openProposals(request)[0]!;
     const accept = (syncNow: () => Promise<unknown>) =>
       acceptProposal(owner.db, owner.team, space, request, proposal, NEW_LAMP, owner.deps, syncNow);
-    return {...phone, accept};
+    return {...phone, request, accept};
   }
 
   it('is offered a work of the object first, then one of his main list', async () => {
@@ -134,6 +139,29 @@ describe('the owner', () => {
     expect(total(rows()[0]!.local_id!)).toBe(800_00);
     expect(lamps(listObjectPrice(db, site))).toMatchObject([{price: 400_00}]);
   });
+
+  it.each([
+    [10, 'approved', 540_00],
+    [0, 'rejected', 1000_00],
+  ])(
+    'refuses it beside %i m of chasing: the record tells, and no form offers it',
+    async (...row) => {
+      const [metres, status, worth] = row;
+      const {db, site, standIn, owner, space, request, pass, rows, total} = await proposed(metres);
+      const [{id: lamp}] = openProposals(request) as [ProposalLine];
+      await owner.team.proposalReject(space, request.id, lamp, 0, 'Нет в смете');
+      if (metres > 0) standIn.crews.accept(request.id);
+      await pass();
+      const id = rows()[0]!.local_id!;
+      const state = brigadeRecordChipState(db, 'outputs', id)!;
+      expect([state.status, total(id)]).toEqual([status, worth]);
+      expect(state.refused.map(refusalText)).toEqual([
+        '«Люстра» не добавлена: 2\u00a0шт на 1\u00a0000\u00a0₽. Причина: Нет в смете',
+      ]);
+      expect(proposedWorkIds(db, site)).toEqual(new Set());
+      expect(await tablesWrittenBy(db, pass)).not.toContain('_team_drafts');
+    },
+  );
 
   it('hears of any other refusal at once', async () => {
     const {standIn, owner, accept} = await proposed();

@@ -72,6 +72,18 @@ export const DraftServerMirror = z.object({
   fixed_at: z.string().optional(),
   /** Tells a second acceptance, at other prices, from the first. */
   decided_at: z.string().optional(),
+  /** The proposed works that the owner has not added to his price list. */
+  refused: z
+    .array(
+      z.object({
+        name: z.string(),
+        unit: z.string(),
+        qty: z.number(),
+        price: Kopecks.nullable(),
+        reason: z.string().nullable(),
+      }),
+    )
+    .optional(),
   /** What was accepted, at its prices: kept where the member's record says something else. */
   accepted_lines: z
     .array(z.object({name: z.string(), unit: z.string(), qty: z.number(), price: Kopecks}))

@@ -8,6 +8,7 @@ import {errorText} from '#/sync/pass/failures';
 import type {DraftBody, DraftServerMirror} from '#/team/member/drafts/draft-format';
 import {isRecordBound, readDraft} from '#/team/member/drafts/draft-format';
 import {changeDraft, draftRow, noteError} from '#/team/member/drafts/draft-rows';
+import {brigadeObjectId} from '#/team/member/mirror/materialize';
 import {applyFrozenPrices, applyPresentPrices} from '#/team/member/mirror/prices';
 import {
   applyOwnerVersion,
@@ -15,6 +16,7 @@ import {
   laterRevisions,
   ownerVersionPending,
 } from '#/team/member/versions/owner-versions';
+import {retireDecided} from '#/team/member/versions/rewrites';
 
 /**
  * The one way a request gets from the server into its row, whether it answers a post or a cancel or
@@ -88,6 +90,10 @@ function takeStanding(
   immediately(db, tx => {
     const change = {...(body && {body}), ...(isNewStatus && {status, reject_reason, error: null})};
     changeDraft(tx, row.id, change, now);
+    const {proposals = []} = request;
+    if (proposals.length > 0) {
+      retireDecided(tx, brigadeObjectId(row.space, row.object_id), proposals, now);
+    }
     followPrices(tx, row, request, now);
     if (isAccepted(row) && !isAccepted(request)) resumeLateChange(tx, row, request, now);
   });
@@ -140,11 +146,17 @@ function bodyWithNewMirror(row: RequestDraft, request: MemberRequest): DraftBody
 }
 
 function isSameMirror(a: DraftServerMirror, b: DraftServerMirror): boolean {
-  return (Object.keys({...a, ...b}) as (keyof DraftServerMirror)[]).every(key => a[key] === b[key]);
+  const said = (mirror: DraftServerMirror, key: keyof DraftServerMirror) =>
+    JSON.stringify(mirror[key]);
+  const keys = Object.keys({...a, ...b}) as (keyof DraftServerMirror)[];
+  return keys.every(key => said(a, key) === said(b, key));
 }
 
 export function srvOf(request: MemberRequest): DraftServerMirror {
   const {fix_pending, fix_failed, fixed_at, decided_at, material_terms, consent = false} = request;
+  const refused = (request.proposals ?? [])
+    .filter(({status}) => status === 'rejected')
+    .map(({name, unit, qty, price = null, reason = null}) => ({name, unit, qty, price, reason}));
   return {
     owner_rev: request.owner_rev ?? 0,
     owner_edited_at: request.owner_edited_at ?? null,
@@ -160,5 +172,6 @@ export function srvOf(request: MemberRequest): DraftServerMirror {
     ...(fixed_at && {fixed_at}),
     ...(decided_at && {decided_at}),
     ...(material_terms && {material_terms, consent}),
+    ...(refused.length > 0 && {refused}),
   };
 }

@@ -103,7 +103,7 @@ describe('an output', () => {
     expect(rows()).toMatchObject([{status: 'approved', local_id: id}]);
   });
 
-  it('follows the fate of its proposed works, each of which goes with its last use', () => {
+  it('follows the fate of its proposed works, each of which goes once it is refused or used no more', () => {
     const {db, deps, site, work, sent, correct, linesOf} = openCorrected();
     setMemberProposalsEnabled(db, true, deps);
     const [open, rejected, accepted, shared] = ['Щит', 'Люстра', 'Бра', 'Звонок'].map(name =>
@@ -129,7 +129,7 @@ describe('an output', () => {
       [uuid5(SPACE, CHASING.id), 8],
       [open, 3],
     ]);
-    expect(proposedWorkIds(db, site)).toEqual(new Set([open, rejected, shared]));
+    expect(proposedWorkIds(db, site)).toEqual(new Set([open, shared]));
   });
 });
 

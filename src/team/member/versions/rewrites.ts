@@ -1,8 +1,9 @@
-import {and, eq, isNull} from 'drizzle-orm';
+import {eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {objectWorks, outputItems, outputs} from '#/db/schema/ledger';
+import {hasLive} from '#/db/has-rows';
+import {objectWorks, outputItems} from '#/db/schema/ledger';
 import {kopecks, roundQty} from '#/domain';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {proposedWorkIds} from '#/ledger/crews/proposals';
@@ -52,10 +53,7 @@ export function rewriteOutput(
     allow_removed_work_ids: items.map(item => item.object_work_id),
   };
   const newId = updateOutput(tx, id, rewritten, deps);
-  const own = proposedWorkIds(tx, output.object_id);
-  for (const {id, status} of proposals) {
-    if (status === 'accepted' && own.has(id)) retireUnused(tx, id, deps.now());
-  }
+  retireDecided(tx, output.object_id, proposals, deps.now());
   return newId;
 }
 
@@ -68,26 +66,28 @@ function ownersWorks(tx: Database, objectId: string, lines: readonly Line[]): Ou
   });
 }
 
-/** The owner has taken the work into his price list, from where it comes as an ordinary one. */
-function retireUnused(tx: Database, objectWorkId: string, now: string): void {
-  const use = tx
-    .select({id: outputItems.id})
-    .from(outputItems)
-    .innerJoin(outputs, eq(outputs.id, outputItems.output_id))
-    .where(
-      and(
-        eq(outputItems.object_work_id, objectWorkId),
-        isNull(outputItems.deleted_at),
-        isNull(outputs.deleted_at),
-      ),
-    )
-    .limit(1)
-    .get();
-  if (use) return;
-  tx.update(objectWorks)
-    .set({deleted_at: now, updated_at: now})
-    .where(eq(objectWorks.id, objectWorkId))
-    .run();
+/**
+ * Forms offer no proposed work that the owner has refused. One that he has taken into his price list
+ * comes from there as an ordinary one, and goes with its last use.
+ */
+export function retireDecided(
+  tx: Database,
+  objectId: string,
+  proposals: NonNullable<OwnerVersion['proposals']>,
+  now: string,
+): void {
+  const own = proposedWorkIds(tx, objectId);
+  for (const {id, status} of proposals) {
+    if (!own.has(id) || status === 'open' || (status === 'accepted' && isUsed(tx, id))) continue;
+    tx.update(objectWorks)
+      .set({deleted_at: now, updated_at: now})
+      .where(eq(objectWorks.id, id))
+      .run();
+  }
+}
+
+function isUsed(tx: Database, objectWorkId: string): boolean {
+  return hasLive(tx, outputItems, eq(outputItems.object_work_id, objectWorkId));
 }
 
 export function rewritePurchase(
