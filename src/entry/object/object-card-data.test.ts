@@ -8,6 +8,7 @@ import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteObject} from '#/ledger/trash/deletion';
 import {acceptAsOwner} from '../../../tests/books/owners-acceptance';
 import {openWorkBooks} from '../../../tests/books/work-books';
+import {openMemberBooks} from '../../../tests/team/member-books';
 import {readObjectCard} from './object-card-data';
 import {objectMaterialCost, objectStockValue, ownersShare} from './object-material';
 
@@ -22,10 +23,15 @@ it('shows an object until it is deleted, whatever the state of its crews', () =>
     object: {name: 'Дом'},
     crews: {waiting: {rows: 0}},
     feed: [],
-    empty: true,
+    deletable: true,
   });
   deleteObject(db, site, deps);
   expect(readObjectCard(db, site, now)).toBeNull();
+});
+
+it('offers no deletion of an object that is its owner’s', () => {
+  const {db, site} = openMemberBooks();
+  expect(readObjectCard(db, site, now)).toMatchObject({feed: [], deletable: false});
 });
 
 it('adds up what each material has cost the object, without deleted work', () => {

@@ -14,7 +14,7 @@ import type {OutputDraftEntry} from '#/ledger/output/output-drafts';
 import {outputDraftPool} from '#/ledger/output/output-drafts';
 import type {StockLine} from '#/ledger/stock/warehouse';
 import {objectIncoming, objectStock} from '#/ledger/stock/warehouse';
-import {objectHasRecords} from '#/ledger/trash/deletion';
+import {objectDeletionRefusal} from '#/ledger/trash/deletion';
 import type {ReportDraft} from '#/reports/list/object-reports';
 import {reportDrafts} from '#/reports/list/object-reports';
 import {movableStock, objectStockValue} from './object-material';
@@ -40,8 +40,8 @@ export interface ObjectCardData {
   drift: ReportDrift[];
   crews: CrewData;
   feed: FeedDay[];
-  /** Nothing is recorded on it, so that it can be deleted. */
-  empty: boolean;
+  /** Otherwise it can only be archived. */
+  deletable: boolean;
 }
 
 /** Null for an object that is deleted, or never was. */
@@ -64,6 +64,6 @@ export function readObjectCard(db: Database, id: string, now: Date): ObjectCardD
     drift: reportDrift(db, id),
     crews: readCrewData(db, object, now),
     feed: getObjectFeed(db, id),
-    empty: !objectHasRecords(db, id),
+    deletable: objectDeletionRefusal(db, id) === null,
   };
 }

@@ -10,14 +10,14 @@ const line = (name: string, own: number, customer = 0) => ({
   customer,
 });
 
-test.each<[ObjectStatus, empty: boolean, rows: string[]]>([
+test.each<[ObjectStatus, deletable: boolean, rows: string[]]>([
   ['active', true, ['Завершить объект', 'Удалить объект']],
   ['active', false, ['Завершить объект', 'Убрать в архив']],
   ['done', false, ['Вернуть в работу', 'Убрать в архив']],
   ['archived', true, ['Вернуть в работу', 'Удалить объект']],
   ['archived', false, ['Вернуть в работу']],
-])('the menu of an object that is %s, empty %s', (status, empty, rows) => {
-  const titles = objectMenu(status, empty).map(({title}) => title);
+])('the menu of an object that is %s, deletable %s', (status, deletable, rows) => {
+  const titles = objectMenu(status, deletable).map(({title}) => title);
   expect(titles).toEqual(['Изменить данные объекта', ...rows]);
 });
 

@@ -6,7 +6,11 @@ import type {MenuRow} from '#/ui/kit/MenuGroup';
 type MenuEntry = Omit<MenuRow, 'onPress'> & {action: 'edit' | 'status' | 'archive' | 'delete'};
 
 /** What changes the object itself, as far as its state allows. */
-export function objectMenu(status: ObjectStatus, empty: boolean, isDeleting = false): MenuEntry[] {
+export function objectMenu(
+  status: ObjectStatus,
+  deletable: boolean,
+  isDeleting = false,
+): MenuEntry[] {
   const rows: MenuEntry[] = [
     {
       action: 'edit',
@@ -20,7 +24,7 @@ export function objectMenu(status: ObjectStatus, empty: boolean, isDeleting = fa
       title: status === 'active' ? 'Завершить объект' : 'Вернуть в работу',
     },
   ];
-  if (empty) {
+  if (deletable) {
     rows.push({
       action: 'delete',
       icon: 'trash-2',

@@ -28,7 +28,12 @@ type ObjectMenu = {
 const CANCEL: DialogButton = {text: 'Отмена', style: 'cancel'};
 
 export function useObjectMenu(
-  {object, movable, drafts, empty}: Pick<ObjectCardData, 'object' | 'movable' | 'drafts' | 'empty'>,
+  {
+    object,
+    movable,
+    drafts,
+    deletable,
+  }: Pick<ObjectCardData, 'object' | 'movable' | 'drafts' | 'deletable'>,
   reload: () => void,
   /** Brings what crews have sent onto the card. */
   showRequests: () => Promise<void>,
@@ -108,7 +113,7 @@ export function useObjectMenu(
     },
   };
   return {
-    rows: objectMenu(status, empty, isDeleting).map(({action, ...row}) => ({
+    rows: objectMenu(status, deletable, isDeleting).map(({action, ...row}) => ({
       ...row,
       onPress: actions[action],
     })),

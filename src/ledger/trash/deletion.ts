@@ -32,7 +32,7 @@ import {unitToStore} from '#/ledger/prices/work-types';
 import {putInTrash} from './trash';
 
 /** Whether anything but a price list and unsent reports depends on the object. */
-export function objectHasRecords(db: Database, objectId: string): boolean {
+function objectHasRecords(db: Database, objectId: string): boolean {
   const hasHere = (table: RecordTable & {object_id: SQLiteColumn}) =>
     hasLive(db, table, eq(table.object_id, objectId));
   const {from_object_id: from, to_object_id: to} = stockMoves;
@@ -69,19 +69,23 @@ function deleteLive(tx: Database, table: Deletable, condition: SQL, now: string)
     .run();
 }
 
+/** Why the object can't be deleted; null where it can. */
+export function objectDeletionRefusal(db: Database, objectId: string): string | null {
+  if (isBrigadeObject(db, objectId)) {
+    return 'Объект бригады удаляет заказчик: его можно убрать в архив';
+  }
+  return objectHasRecords(db, objectId)
+    ? 'На объекте есть записи - его можно убрать в архив: деньги, история и долг останутся'
+    : null;
+}
+
 export function deleteObject(db: Database, objectId: string, deps: ServiceDeps): void {
   db.transaction(tx => {
     if (!hasLive(tx, objects, eq(objects.id, objectId))) {
       throw new DomainError('Объект уже удалён');
     }
-    if (isBrigadeObject(tx, objectId)) {
-      throw new DomainError('Объект бригады удаляет заказчик: его можно убрать в архив');
-    }
-    if (objectHasRecords(tx, objectId)) {
-      throw new DomainError(
-        'На объекте есть записи - его можно убрать в архив: деньги, история и долг останутся',
-      );
-    }
+    const refusal = objectDeletionRefusal(tx, objectId);
+    if (refusal) throw new DomainError(refusal);
     const now = deps.now();
     deleteLive(tx, objectWorks, eq(objectWorks.object_id, objectId), now);
     deleteLive(tx, reports, eq(reports.object_id, objectId), now);
