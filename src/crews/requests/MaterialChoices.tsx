@@ -1,3 +1,4 @@
+import {router} from 'expo-router';
 import {useState} from 'react';
 import type {ListedMaterial} from '#/ledger/stock/materials';
 import type {OwnerRequest} from '#/server/formats/team/requests';
@@ -21,6 +22,11 @@ type MaterialChoicesProps = {
 
 /** On an accepted request that is not in the books: the choices that may mend it. */
 export function MaterialChoices({req, failure, choices, onChange, ...rest}: MaterialChoicesProps) {
+  const {purchaseId: id} = failure;
+  if (id) {
+    const open = () => router.push({pathname: '/team/inbox/[id]', params: {id}});
+    return <Button title="Открыть закупку" onPress={open} />;
+  }
   return offeredChoices(req, rest.materials, failure, choices).map(line => {
     const {[line.key]: choice, ...others} = choices;
     return (

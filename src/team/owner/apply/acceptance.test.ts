@@ -60,6 +60,16 @@ test('a batch goes on past failures, and leaves alone what waits for a choice or
   expect(applyError(unknown.id)).toBeUndefined();
 });
 
+test('a batch enters what a crew has bought before what it has used of that', async () => {
+  const {db, context, writeoff, purchase} = openOwnerBooks();
+  const lines = [itemLine({name: 'Провод'})];
+  const requests = [writeoff({lines}), purchase({lines})];
+  const toApply = () => Promise.resolve(requests);
+  const api = {approve: notCalled, applied: () => Promise.resolve(requests[0]!), toApply};
+  const batch = await applyApprovedRequests(db, api, SPACE, context);
+  expect(batch).toEqual({applied: 2, errors: []});
+});
+
 test('labour is filled in once, for work that stands in the books without it', async () => {
   const {db, context, work, apply} = openOwnerBooks();
   const applied = async (request: OwnerRequest) => ({

@@ -101,7 +101,11 @@ export async function applyApprovedRequests(
   context: ApplyContext,
 ): Promise<AppliedBatch> {
   const batch: AppliedBatch = {applied: 0, errors: []};
-  for (const request of await api.toApply(space)) {
+  const requests = await api.toApply(space);
+  const isPurchase = ({kind}: OwnerRequest) => kind === 'purchase';
+  // They bring what the others use.
+  const purchases = requests.filter(isPurchase);
+  for (const request of [...purchases, ...requests.filter(one => !isPurchase(one))]) {
     const {id} = request;
     const known = applyError(id);
     if (known?.needsChoice) {

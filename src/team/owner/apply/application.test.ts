@@ -150,6 +150,26 @@ describe('material', () => {
     expect(books.at(cable, books.house)).toEqual([105, 0]);
   });
 
+  test.each([
+    ['Кабель', 105, 5, /^Не хватает «Кабель» на объекте: свободно 100.*, бригада списала 105/],
+    ['Провод', 10, 0, /^Материала пока нет: в справочнике нет «Провод» \(м\)/],
+  ])('%s that the crew has bought comes with its purchase, not by hand', async (...row) => {
+    const [name, qty, left, lack] = row;
+    const books = openOwnerBooks();
+    const {db, purchase, work, apply, house} = books;
+    const bought = purchase({status: 'pending', lines: [itemLine({name})]});
+    const request = work({materials: [{name, unit: 'м', qty}]});
+    await storeFeed(db, [request, bought]);
+    const advice = '. Сначала примите закупку бригады от 09.03.2026 - этот материал в ней';
+    const message = expect.stringMatching(new RegExp(`${lack.source}${advice}$`)) as string;
+    await expectUntouched(books, request, {purchaseId: bought.id, message});
+
+    await apply({...bought, status: 'approved'});
+    await apply(request);
+    const card = listMaterials(db).find(material => material.name === name)!;
+    expect(books.at(card.id, house)).toEqual([left, 0]);
+  });
+
   test('what another owner has handed over is not what the crew names', async () => {
     const {db, handedOver, purchase, writeoff, apply, at, house} = openOwnerBooks();
     const line = itemLine({name: 'Труба', qty: 3});

@@ -54,7 +54,7 @@ function crewNote({brigade, note}: OwnerRequest): string {
 function planMaterial(tx: Database, {request, choices}: Booking, lines: readonly UsedLine[]) {
   const {terms} = termsOf(request);
   const asFarAsThereIs = terms === 'given_only';
-  const resolve = writeoffMaterial_(tx, choices, asFarAsThereIs);
+  const resolve = writeoffMaterial_(tx, request.object_id, choices, asFarAsThereIs);
   const planner = writeoffPlanner(tx, request);
 
   function materialOf({key, ref, name, unit}: UsedLine): string | null {

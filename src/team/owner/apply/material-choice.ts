@@ -10,6 +10,7 @@ import {cardsByName} from '#/ledger/stock/cards-by-name';
 import {createMaterial} from '#/ledger/stock/materials';
 import type {OwnerRequest, RequestItemLine} from '#/server/formats/team/requests';
 import {itemLines} from './request-terms';
+import {assertNoPurchaseWaits} from './waiting-purchase';
 
 /** The keys of a work's materials begin here, clear of those of its lines. */
 export const MATERIAL_LINE = 100;
@@ -45,15 +46,21 @@ function materialFinder(db: Database) {
 }
 
 /** Finds the owner's material behind a name that a crew has written off. */
-export function writeoffMaterial_(db: Database, choices: MaterialChoices, missingAllowed: boolean) {
+export function writeoffMaterial_(
+  db: Database,
+  objectId: string,
+  choices: MaterialChoices,
+  missingAllowed: boolean,
+) {
   const find = materialFinder(db);
   return (line: number, name: string, unit: string): string | null => {
     const choice = choices[line];
     if (choice && 'existing' in choice) return choice.existing;
     const found = find(line, {name, unit});
     if (found || missingAllowed) return found;
-    const missing = `Нужен выбор материала: в справочнике нет «${name}» (${unit})`;
-    throw new MaterialChoiceNeeded(line, missing);
+    const lack = `в справочнике нет «${name}» (${unit})`;
+    assertNoPurchaseWaits(db, objectId, {name, unit}, `Материала пока нет: ${lack}`);
+    throw new MaterialChoiceNeeded(line, `Нужен выбор материала: ${lack}`);
   };
 }
 

@@ -1,11 +1,14 @@
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {errorText} from '#/sync/pass/failures';
 import {MaterialChoiceNeeded} from './material-choice';
+import {PurchaseFirst} from './waiting-purchase';
 
 export interface ApplyError {
   reason: string;
   /** No further try can succeed until the owner has chosen a material. */
   needsChoice: boolean;
+  /** The request of the purchase that has to be accepted before. */
+  purchaseId?: string;
 }
 
 // Kept for the life of the process only: the next pass brings back whatever still holds.
@@ -21,7 +24,8 @@ export function applyError(requestId: string): ApplyError | undefined {
 
 export function rememberApplyError(requestId: string, error: unknown): void {
   const needsChoice = error instanceof MaterialChoiceNeeded;
-  errors.set(requestId, {reason: errorText(error), needsChoice});
+  const first = error instanceof PurchaseFirst ? {purchaseId: error.purchaseId} : null;
+  errors.set(requestId, {reason: errorText(error), needsChoice, ...first});
 }
 
 /** The server calls it applied, but its records went with a phone and could not be made again. */
