@@ -219,7 +219,10 @@ test('the owner decides on proposed works, rejects a record and chooses a materi
 
     await openHouse(worker);
     await expectShown(worker, 'Ниша под щит: 2 шт × 250 ₽');
-    await expect(shown(worker, 'Вынос мусора')).toBeHidden();
+    await expectShown(worker, '«Вынос мусора» не добавлена: 2 шт');
+    await button(worker, 'Выработка вручную').first().click();
+    await expect(shown(worker, /предложено/)).toBeHidden();
+    await worker.goBack();
   });
 
   await test.step('a rejected record is corrected and sent again', async () => {
@@ -253,10 +256,15 @@ test('the owner decides on proposed works, rejects a record and chooses a materi
     await returnToHouse(owner);
     await shown(owner, 'Списание · в учёт войдёт после приёмки').click();
     await button(owner, 'Принять').click();
-    await answer(owner, 'Нужен выбор материала: в справочнике нет «Кабель ВВГ» (м)');
+    await answer(owner, 'В справочнике нет «Кабель ВВГ» (м). Он в закупке бригады от');
     await button(owner, 'К объекту').click();
     await shown(owner, 'Принято, не проведено: 1').click();
-    await expectShown(owner, 'Не проведено: Нужен выбор материала', 'Повторить проводку');
+    await expectShown(
+      owner,
+      'Не проведено: В справочнике нет',
+      'Открыть закупку',
+      'Повторить проводку',
+    );
     await button(owner, 'Это «Кабель» · есть 100 м').click();
     await expectShown(owner, '«Кабель ВВГ» (м): списать «Кабель»');
     await button(owner, 'Отменить выбор').click();

@@ -23,35 +23,45 @@ type MaterialChoicesProps = {
 /** On an accepted request that is not in the books: the choices that may mend it. */
 export function MaterialChoices({req, failure, choices, onChange, ...rest}: MaterialChoicesProps) {
   const {purchaseId: id} = failure;
-  if (id) {
-    const open = () => router.push({pathname: '/team/inbox/[id]', params: {id}});
-    return <Button title="Открыть закупку" onPress={open} />;
-  }
-  return offeredChoices(req, rest.materials, failure, choices).map(line => {
-    const {[line.key]: choice, ...others} = choices;
-    return (
-      <LineChoice
-        key={line.key}
-        line={line}
-        verb={req.kind === 'purchase' ? 'в справочнике' : 'списать'}
-        chosen={choice?.existing}
-        onChoose={existing => onChange({...others, [line.key]: {existing}})}
-        onTakeBack={() => onChange(others)}
-        {...rest}
-      />
-    );
-  });
+  return (
+    <>
+      {id && (
+        <Button
+          title="Открыть закупку"
+          onPress={() => router.push({pathname: '/team/inbox/[id]', params: {id}})}
+        />
+      )}
+      {offeredChoices(req, rest.materials, failure, choices).map(line => {
+        const {[line.key]: choice, ...others} = choices;
+        return (
+          <LineChoice
+            key={line.key}
+            line={line}
+            verb={req.kind === 'purchase' ? 'в справочнике' : 'списать'}
+            chosen={choice?.existing}
+            isOnItsWay={id !== undefined}
+            onChoose={existing => onChange({...others, [line.key]: {existing}})}
+            onTakeBack={() => onChange(others)}
+            {...rest}
+          />
+        );
+      })}
+    </>
+  );
 }
 
 type LineChoiceProps = Pick<MaterialChoicesProps, 'materials' | 'busy'> & {
   line: ChoiceLine;
   verb: string;
   chosen: string | undefined;
+  /** With a purchase of the crew. */
+  isOnItsWay: boolean;
   onChoose: (materialId: string) => void;
   onTakeBack: () => void;
 };
 
-function LineChoice({line, verb, chosen, busy, onChoose, onTakeBack, materials}: LineChoiceProps) {
+function LineChoice({line, verb, chosen, isOnItsWay, busy, ...rest}: LineChoiceProps) {
+  const {materials, onChoose, onTakeBack} = rest;
   const [isSearching, setSearching] = useState(false);
   const likely = candidatesOf(line, materials).materials;
   const ofUnit = materials.filter(({unit}) => unit === line.unit);
@@ -59,8 +69,10 @@ function LineChoice({line, verb, chosen, busy, onChoose, onTakeBack, materials}:
 
   function outcome(): string {
     if (chosen) return `${verb} «${materials.find(({id}) => id === chosen)?.name ?? ''}»`;
-    const isNone = likely.length + ofUnit.length === 0;
-    return isNone ? 'у вас такого нет - оформите приход на объект' : 'выберите свой материал';
+    if (likely.length + ofUnit.length > 0) return 'выберите свой материал';
+    return isOnItsWay
+      ? 'придёт с закупкой бригады'
+      : 'у вас такого нет - оформите приход на объект';
   }
   return (
     <>

@@ -108,7 +108,7 @@ export async function applyApprovedRequests(
   for (const request of [...purchases, ...requests.filter(one => !isPurchase(one))]) {
     const {id} = request;
     const known = applyError(id);
-    if (known?.needsChoice) {
+    if (known?.needsChoice && !known.purchaseId) {
       batch.errors.push({id, reason: known.reason});
     } else if (isUnsupportedRequest(request)) {
       batch.errors.push({id, reason: UPDATE_APP_TO_APPLY});

@@ -152,7 +152,7 @@ describe('material', () => {
 
   test.each([
     ['Кабель', 105, 5, /^Не хватает «Кабель» на объекте: свободно 100.*, бригада списала 105/],
-    ['Провод', 10, 0, /^Материала пока нет: в справочнике нет «Провод» \(м\)/],
+    ['Провод', 10, 0, /^В справочнике нет «Провод» \(м\)/],
   ])('%s that the crew has bought comes with its purchase, not by hand', async (...row) => {
     const [name, qty, left, lack] = row;
     const books = openOwnerBooks();
@@ -160,7 +160,7 @@ describe('material', () => {
     const bought = purchase({status: 'pending', lines: [itemLine({name})]});
     const request = work({materials: [{name, unit: 'м', qty}]});
     await storeFeed(db, [request, bought]);
-    const advice = '. Сначала примите закупку бригады от 09.03.2026 - этот материал в ней';
+    const advice = '. Он в закупке бригады от 09.03.2026 - сначала примите её';
     const message = expect.stringMatching(new RegExp(`${lack.source}${advice}$`)) as string;
     await expectUntouched(books, request, {purchaseId: bought.id, message});
 

@@ -10,7 +10,7 @@ import {cardsByName} from '#/ledger/stock/cards-by-name';
 import {createMaterial} from '#/ledger/stock/materials';
 import type {OwnerRequest, RequestItemLine} from '#/server/formats/team/requests';
 import {itemLines} from './request-terms';
-import {assertNoPurchaseWaits} from './waiting-purchase';
+import {MaterialLacking, waitingPurchase} from './waiting-purchase';
 
 /** The keys of a work's materials begin here, clear of those of its lines. */
 export const MATERIAL_LINE = 100;
@@ -25,12 +25,13 @@ export type MaterialChoice = {existing: string} | {create: Named};
 /** The owner's own word on which material a line means, by the line's key. */
 export type MaterialChoices = Readonly<Record<number, MaterialChoice | undefined>>;
 
-export class MaterialChoiceNeeded extends DomainError {
+export class MaterialChoiceNeeded extends MaterialLacking {
   constructor(
     readonly line: number,
     message: string,
+    purchaseId?: string,
   ) {
-    super(message);
+    super(message, purchaseId);
   }
 }
 
@@ -58,9 +59,11 @@ export function writeoffMaterial_(
     if (choice && 'existing' in choice) return choice.existing;
     const found = find(line, {name, unit});
     if (found || missingAllowed) return found;
-    const lack = `в справочнике нет «${name}» (${unit})`;
-    assertNoPurchaseWaits(db, objectId, {name, unit}, `Материала пока нет: ${lack}`);
-    throw new MaterialChoiceNeeded(line, `Нужен выбор материала: ${lack}`);
+    const purchase = waitingPurchase(db, objectId, {name, unit});
+    const missing = purchase
+      ? `В справочнике нет «${name}» (${unit}). ${purchase.advice}`
+      : `Нужен выбор материала: в справочнике нет «${name}» (${unit})`;
+    throw new MaterialChoiceNeeded(line, missing, purchase?.id);
   };
 }
 

@@ -1,13 +1,13 @@
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {errorText} from '#/sync/pass/failures';
 import {MaterialChoiceNeeded} from './material-choice';
-import {PurchaseFirst} from './waiting-purchase';
+import {MaterialLacking} from './waiting-purchase';
 
 export interface ApplyError {
   reason: string;
-  /** No further try can succeed until the owner has chosen a material. */
+  /** The owner may have to choose a material. */
   needsChoice: boolean;
-  /** The request of the purchase that has to be accepted before. */
+  /** The request for a purchase that may bring it, once it is accepted. */
   purchaseId?: string;
 }
 
@@ -24,8 +24,8 @@ export function applyError(requestId: string): ApplyError | undefined {
 
 export function rememberApplyError(requestId: string, error: unknown): void {
   const needsChoice = error instanceof MaterialChoiceNeeded;
-  const first = error instanceof PurchaseFirst ? {purchaseId: error.purchaseId} : null;
-  errors.set(requestId, {reason: errorText(error), needsChoice, ...first});
+  const purchaseId = error instanceof MaterialLacking ? error.purchaseId : undefined;
+  errors.set(requestId, {reason: errorText(error), needsChoice, purchaseId});
 }
 
 /** The server calls it applied, but its records went with a phone and could not be made again. */

@@ -8,38 +8,37 @@ import {viewsWhere} from '#/team/owner/inbox/stored-requests';
 import {appliedGen} from './journal';
 import {entersBooks, itemLines} from './request-terms';
 
-/** What a crew has used comes with a purchase of its own, which the owner has yet to accept. */
-export class PurchaseFirst extends DomainError {
+/** A crew has used what the owner's books don't have. */
+export class MaterialLacking extends DomainError {
   constructor(
-    readonly purchaseId: string,
     message: string,
+    /** The request that brings it, once it is accepted. */
+    readonly purchaseId?: string,
   ) {
     super(message);
   }
 }
 
-/** To enter by hand what such a purchase brings would double it. */
-export function assertNoPurchaseWaits(
+/**
+ * The crew's own purchase of the material, which is not in the books yet. Whoever entered it by hand
+ * would have it twice.
+ */
+export function waitingPurchase(
   db: Database,
   objectId: string,
   material: {id?: string; name: string; unit: string},
-  lack: string,
-): void {
+): {id: string; advice: string} | null {
   const {object_id, kind, status} = teamInbox;
   const mayWait = inArray(status, ['pending', 'approved']);
   const brings = (request: OwnerRequest) =>
-    itemLines(request).some(({ref, name, unit}) =>
-      ref
-        ? ref === material.id
-        : namesakeKey({name: name ?? '', unit: unit ?? ''}) === namesakeKey(material),
-    );
+    itemLines(request).some(({ref, name, unit}) => {
+      const named = {name: name ?? '', unit: unit ?? ''};
+      return ref ? ref === material.id : namesakeKey(named) === namesakeKey(material);
+    });
   const purchase = viewsWhere(db, and(eq(object_id, objectId), eq(kind, 'purchase'), mayWait)).find(
     request => entersBooks(request) && appliedGen(db, request.id) === null && brings(request),
   );
-  if (!purchase) return;
+  if (!purchase) return null;
   const day = purchase.date ? ` от ${formatDate(purchase.date)}` : '';
-  throw new PurchaseFirst(
-    purchase.id,
-    `${lack}. Сначала примите закупку бригады${day} - этот материал в ней`,
-  );
+  return {id: purchase.id, advice: `Он в закупке бригады${day} - сначала примите её`};
 }

@@ -9,7 +9,7 @@ import {getMaterialOrThrow} from '#/ledger/stock/materials';
 import {placeQty} from '#/ledger/stock/places';
 import type {WriteoffPlanLine} from '#/ledger/stock/writeoff-booking';
 import type {UsedGiven} from './given-rows';
-import {assertNoPurchaseWaits} from './waiting-purchase';
+import {MaterialLacking, waitingPurchase} from './waiting-purchase';
 
 /** One material on the object, as the lines so far leave it. */
 interface Stock {
@@ -78,8 +78,9 @@ export function writeoffPlanner(
     if (taken.short > 0 && !shortAllowed) {
       const free = qtyWithUnit(Math.max(0, wanted - taken.short), material.unit);
       const lack = `Не хватает «${material.name}» на объекте: свободно ${free} (без выданного бригаде), бригада списала ${formatQty(wanted)}`;
-      assertNoPurchaseWaits(db, object_id, material, lack);
-      throw new DomainError(`${lack}. Со склада не списывается - оформите приход на объект`);
+      const purchase = waitingPurchase(db, object_id, material);
+      const advice = purchase?.advice ?? 'Со склада не списывается - оформите приход на объект';
+      throw new MaterialLacking(`${lack}. ${advice}`, purchase?.id);
     }
     const {customer, objectOwn} = taken;
     const qty = roundQty(customer + objectOwn);
