@@ -11,7 +11,7 @@ import {Icon} from '#/ui/kit/Icon';
 import {ListItem} from '#/ui/kit/ListItem';
 import {Pill} from '#/ui/kit/Pill';
 import {Muted, Title} from '#/ui/kit/Text';
-import {fs, spacing, type, usePalette} from '#/ui/theme';
+import {spacing, type, usePalette} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {Dot} from '#/widgets/crews/Dot';
 import {ObjectAvatar} from '#/widgets/crews/ObjectAvatar';
@@ -19,9 +19,6 @@ import {toneColors} from '#/widgets/crews/SoftChip';
 
 const CLOSED = 'доступ закрыт';
 const NONE_OPEN = 'нет открытых объектов';
-
-/** Where less than this is left beside the chip, the chip takes a line of its own. */
-const HEADING_WIDTH = 130;
 
 const openObject = (id: string) => router.push({pathname: '/object/[id]', params: {id}});
 
@@ -49,15 +46,14 @@ export function BrigadeCard({b, open}: {b: Membership; open: (objectId: string) 
   const mark: MemberBrigadeMark = {id: b.mark_id, name, color, owner, brigade, active};
   return (
     <Card>
-      <View style={[styles.row, styles.head]}>
+      <View style={styles.row}>
         <Dot mark={mark} size={24} ring={palette.surface} />
-        <Text
-          style={[type.heading, styles.text, {minWidth: fs(HEADING_WIDTH), color: palette.ink}]}
-        >
+        <Text style={[type.heading, styles.text, {color: palette.ink}]}>
           {brigade ? `«${brigade}»` : name}
         </Text>
-        <AccessChip active={active} closed={joined ? NONE_OPEN : CLOSED} />
       </View>
+      {/* Beside the name it would break long words. */}
+      <AccessChip active={active} closed={joined ? NONE_OPEN : CLOSED} />
       {owner && <InfoRow icon="user">{`Пригласил: ${owner}`}</InfoRow>}
       <InfoRow icon="building-2">{`Объектов: ${b.objects.length}`}</InfoRow>
       {joined && !active && (
@@ -108,7 +104,6 @@ export function AccessChip({active, closed}: {active: boolean; closed: string}) 
 
 const styles = StyleSheet.create({
   row: {flexDirection: 'row', alignItems: 'center', gap: spacing.sm},
-  head: {flexWrap: 'wrap'},
   text: {flex: 1},
   objects: {borderTopWidth: StyleSheet.hairlineWidth},
 });
