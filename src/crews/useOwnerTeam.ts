@@ -4,6 +4,7 @@ import {seedDeps} from '#/db/app-db';
 import {scopedKeloClient} from '#/server/clients';
 import {freeSlots} from '#/team/crews/crew-rows';
 import {OwnerTeam, teamObjects} from '#/team/crews/owner-team';
+import {unbilledWork} from '#/team/owner/payouts/unbilled-work';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {sendText} from '#/ui/dialogs/send-text';
 import {showError} from '#/ui/errors/show-error';
@@ -23,6 +24,7 @@ function ownerTeamOf({db, account}: Workspace): OwnerTeam {
     appAlert,
     // The code stands on the crew's card, whatever becomes of the sheet.
     share: text => sendText(text, () => {}),
+    unbilledWork: () => unbilledWork(db),
   });
 }
 

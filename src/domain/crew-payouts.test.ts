@@ -3,6 +3,7 @@ import {describe, expect, it, test} from 'vitest';
 import {
   allocatePayout,
   brigadeDebt,
+  debtWithoutAccess,
   defaultAdvanceObject,
   givenBalance,
   reportsUnpaid,
@@ -56,6 +57,14 @@ test('the debt is what was accepted less what was paid', () => {
   expect(brigadeDebt(reports, payouts)).toBe(1200);
 });
 
+test.each([
+  ['a debt', 300, 500, 300],
+  ['payments for a part of the work', -300, 500, 0],
+  ['payments for more than the work', -700, 500, -200],
+])('after the access has ended, %s leaves %d with %d unbilled at %d', (_, debt, unbilled, left) => {
+  expect(debtWithoutAccess(debt, unbilled)).toBe(left);
+});
+
 describe('a payout', () => {
   it('pays the oldest reports first and leaves the rest as an advance', () => {
     const first = [paid('X', 'A', 400), paid('X', 'C', 300)];
@@ -66,6 +75,24 @@ describe('a payout', () => {
       paid('Y', null, 300),
     ]);
     expect(allocatePayout(1500, reports, payouts, 'Z').at(-1)).toEqual(paid('Z', null, 300));
+  });
+
+  it('pays unbilled work after the reports, each on its object, and calls only the rest an advance', () => {
+    const work = [
+      {object_id: 'X', amount: 500},
+      {object_id: 'Z', amount: 250},
+    ];
+    const pay = (amount: number, before: PayoutLine[], on?: string) =>
+      allocatePayout(amount, reports, before, on, work);
+    const due = [paid('X', 'A', 400), paid('X', 'C', 300), paid('Y', 'B', 500)];
+    expect(pay(1600, payouts)).toEqual([...due, paid('X', null, 400)]);
+    expect(pay(2000, payouts)).toEqual([
+      ...due,
+      ...[paid('X', null, 500), paid('Z', null, 250), paid('Y', null, 50)],
+    ]);
+    expect(pay(2000, payouts, 'Z').slice(3)).toEqual([paid('X', null, 500), paid('Z', null, 300)]);
+    // Paid once, it is not paid again.
+    expect(pay(100, [...payouts, ...pay(1950, payouts)])).toEqual([paid('Y', null, 100)]);
   });
 
   it('needs an object only for an advance', () => {

@@ -18,6 +18,12 @@ export interface PayoutLine {
   amount: Money;
 }
 
+/** Accepted work that no report will bill: its crew has no access to the object any more. */
+export interface UnbilledWork {
+  object_id: string;
+  amount: Money;
+}
+
 export interface Handover {
   /** "give", "writeoff"; anything else is a return. */
   type: string;
@@ -54,7 +60,14 @@ export function reportsUnpaid(
   reports: readonly AcceptedReport[],
   payouts: readonly PayoutLine[],
 ): Map<string, Money> {
-  const ordered = oldestFirst(reports);
+  return leftToPay(oldestFirst(reports), payouts);
+}
+
+/** `ordered` as they are to be paid. */
+function leftToPay(
+  ordered: readonly AcceptedReport[],
+  payouts: readonly PayoutLine[],
+): Map<string, Money> {
   const objectOf = new Map(ordered.map(report => [report.id, report.object_id]));
   const paid = new Map<string, Money>();
   const credit = new Map<string, Money>();
@@ -87,32 +100,50 @@ export function brigadeDebt(
   );
 }
 
+/**
+ * The debt on an object to which the crew has no access any more: payments go to the work that no
+ * report will bill before anybody owes an advance, which stands below zero.
+ */
+export function debtWithoutAccess(debt: Money, unbilled: Money): Money {
+  return debt < 0 ? Math.min(0, kopecks(debt + unbilled)) : debt;
+}
+
 export function defaultAdvanceObject(reports: readonly AcceptedReport[]): string | null {
   return oldestFirst(reports).at(-1)?.object_id ?? null;
 }
 
-/** Spreads a payout over the unpaid reports, oldest accepted first; what is left is an advance. */
+/** Spreads a payout over the unpaid reports, oldest accepted first, then over unbilled work; what is left is an advance. */
 export function allocatePayout(
   amount: Money,
   reports: readonly AcceptedReport[],
   payouts: readonly PayoutLine[],
   advanceObject: string | null = defaultAdvanceObject(reports),
+  unbilled: readonly UnbilledWork[] = [],
 ): PayoutLine[] {
   if (!Number.isInteger(amount) || amount <= 0) {
     throw new RangeError('Сумма выплаты должна быть больше нуля');
   }
-  const unpaid = reportsUnpaid(reports, payouts);
+  // The unbilled work of an object is owed like a last report, under the object's own id.
+  const dues = [
+    ...oldestFirst(reports),
+    ...unbilled.map(({object_id, amount: total}) => {
+      return {id: object_id, object_id, total, accepted_at: null};
+    }),
+  ];
+  const unpaid = leftToPay(dues, payouts);
   const lines: PayoutLine[] = [];
   let rest = kopecks(amount);
-  for (const {id, object_id} of oldestFirst(reports)) {
+  for (const {id, object_id} of dues) {
     const part = Math.min(rest, unpaid.get(id) ?? 0);
     if (part <= 0) continue;
-    lines.push({object_id, report_id: id, amount: part});
+    lines.push({object_id, report_id: id === object_id ? null : id, amount: part});
     rest -= part;
   }
   if (rest > 0) {
     if (!advanceObject) throw new RangeError('Выберите объект для аванса');
-    lines.push({object_id: advanceObject, report_id: null, amount: rest});
+    const onObject = lines.find(line => !line.report_id && line.object_id === advanceObject);
+    if (onObject) onObject.amount += rest;
+    else lines.push({object_id: advanceObject, report_id: null, amount: rest});
   }
   return lines;
 }

@@ -170,7 +170,7 @@ function AccessCard({team, row}: CrewProps) {
         <Button
           title="Сохранить доступ"
           disabled={team.busy}
-          onPress={() => void team.setScope(row.id, selected, () => setTicked(null))}
+          onPress={() => void team.setScope(row, selected, () => setTicked(null))}
         />
       )}
     </Card>

@@ -7,6 +7,7 @@ import type {OwnerReport, ReportStatus} from '#/server/formats/team/crew-reports
 import {payoutsEnabled, teamSpace} from '#/sync/capture/state';
 import type {PayoutRow} from '#/team/owner/payouts/payout-rows';
 import {listPayouts, paidLines, unsentTotal} from '#/team/owner/payouts/payouts';
+import {unbilledWork} from '#/team/owner/payouts/unbilled-work';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {Button} from '#/ui/kit/Button';
@@ -17,11 +18,14 @@ import {ScrolledTo} from '#/ui/kit/ScrolledTo';
 import {Body, Muted} from '#/ui/kit/Text';
 import {spacing} from '#/ui/theme';
 import {useWorkspace} from '#/ui/workspace/context';
-import type {Crew, PayoutTarget} from './debts';
-import {debtRows, payoutChoices, reportPreset} from './debts';
+import {debtRows, nothingOwed} from './debts';
 import {DebtsCard} from './DebtsCard';
+import type {PayoutTarget} from './payout-target';
+import {payoutChoices, reportPreset} from './payout-target';
 import {PayoutEditForm, PayoutForm} from './PayoutForm';
 import {payoutsList} from './PayoutsList';
+import type {Crew} from './people';
+import {isOneOfCrews, memberIds} from './people';
 import {reportCard} from './ReportCard';
 import {useReportsDesk} from './useReportsDesk';
 
@@ -71,24 +75,30 @@ function ReportsDesk({session, object}: {session: OwnerSession; object?: string}
     const objects = listObjects(db, ['active', 'done', 'archived']);
     return new Map(objects.map(({id, name}) => [id, name]));
   }, [db]);
-  const [{payouts, debts, payoutsOn}] = useDbQuery(() => {
+  const version = useTableVersion(['_team_payouts', '_team_inbox']);
+  // Read with each answer, so that the debts are drawn with it: later they would push the lists away
+  // from under a finger.
+  const {payouts, debts, payoutsOn} = useMemo(() => {
     const payouts = listPayouts(db, {object});
+    const unsentOf = (member: string) => unsentTotal(db, member);
     return {
       payouts,
-      debts: loaded ? debtRows(loaded, payouts, member => unsentTotal(db, member)) : [],
+      debts: loaded ? debtRows(loaded, payouts, unsentOf, unbilledWork(db)) : [],
       payoutsOn: loaded?.settlement.payouts_enabled ?? payoutsEnabled(db),
     };
-  }, [loaded, useTableVersion(['_team_payouts'])]);
+    // eslint-disable-next-line react-hooks/exhaustive-deps -- the last says when to read again
+  }, [db, object, loaded, version]);
 
   const mayPay = payoutsOn && !paying;
-  const choicesOf = (member: string) => payoutChoices(loaded, member, names, object);
+  const choicesOf = (crews: readonly Crew[]) => payoutChoices(loaded, crews, names, object);
   /** As it is by now: the cabinet or another phone may pay the crew while the form is open. */
   function targetOf({crew, report}: Paying): PayoutTarget {
-    const {member_id, brigade} = crew;
-    const choices = choicesOf(member_id);
-    const preset = report && reportPreset(report, choices.reports, paidLines(db, member_id));
-    const owed = preset?.amount ?? debts.find(row => row.member_id === member_id)?.debt ?? 0;
-    return {...{space, member_id, brigade, preset}, ...choices, debt: owed};
+    const owed = debts.find(row => isOneOfCrews(row.crews)(crew)) ?? nothingOwed(crew);
+    const target = {...owed, space, ...choicesOf(owed.crews)};
+    if (!report) return target;
+    const paid = paidLines(db, memberIds(owed.crews));
+    const preset = reportPreset(report, target.reports, paid);
+    return {...target, preset, debt: preset.amount, unbilledLeft: 0};
   }
   const closing = (set: (nothing: null) => void) => ({
     onCancel: () => set(null),
@@ -98,7 +108,7 @@ function ReportsDesk({session, object}: {session: OwnerSession; object?: string}
     },
   });
 
-  const rows = [
+  const lists = [
     ...payoutsList({
       ...{names, busy, onCancel: desk.cancel, onRetry: desk.retry},
       rows: payoutsOn ? payouts : [],
@@ -125,7 +135,7 @@ function ReportsDesk({session, object}: {session: OwnerSession; object?: string}
     : !error && <Muted>Загружаем...</Muted>;
 
   return (
-    <LongScreen rows={rows} foot={foot} onRefresh={desk.refresh}>
+    <LongScreen rows={loaded || error ? lists : []} foot={foot} onRefresh={desk.refresh}>
       {error !== '' && (
         <Card>
           <Body danger>{error}</Body>
@@ -146,12 +156,7 @@ function ReportsDesk({session, object}: {session: OwnerSession; object?: string}
       )}
       {edited && (
         <ScrolledTo>
-          <PayoutEditForm
-            db={db}
-            id={edited.id}
-            {...choicesOf(edited.member_id)}
-            {...closing(setEdited)}
-          />
+          <PayoutEditForm db={db} id={edited.id} {...choicesOf([edited])} {...closing(setEdited)} />
         </ScrolledTo>
       )}
     </LongScreen>

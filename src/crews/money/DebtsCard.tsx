@@ -5,13 +5,16 @@ import {Card} from '#/ui/kit/Card';
 import {Row} from '#/ui/kit/Row';
 import {Muted, Title} from '#/ui/kit/Text';
 import type {DebtRow} from './debts';
-import {crewName} from './debts';
+import {crewName} from './people';
 
 type DebtsCardProps = {
   rows: readonly DebtRow[];
   payoutsOn: boolean;
   onPay?: (row: DebtRow) => void;
 };
+
+const NO_REPORT_TO_COME =
+  'Доступ закрыт - отчёта по этой работе не будет. Пригласите бригаду снова, и она сможет его прислать.';
 
 export function DebtsCard({rows, payoutsOn, onPay}: DebtsCardProps) {
   return (
@@ -26,6 +29,7 @@ export function DebtsCard({rows, payoutsOn, onPay}: DebtsCardProps) {
             tone={row.debt > 0 ? 'minus' : 'neutral'}
           />
           <Muted>{row.figures}</Muted>
+          {row.unbilledLeft > 0 && <Muted>{NO_REPORT_TO_COME}</Muted>}
           {row.unsent > 0 && <Muted>{`ещё не дошло: ${formatRub(row.unsent)}`}</Muted>}
           {onPay && <Button title="Выплатить" kind="secondary" onPress={() => onPay(row)} />}
         </Fragment>

@@ -1,6 +1,7 @@
 import {useMemo, useRef, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
+import {immediately} from '#/db/immediately';
 import {formatDate, formatRub, kopecksToInput, parseRubles} from '#/domain';
 import {PAYOUT_TEXT_MAX} from '#/server/formats/team/payouts';
 import type {PayoutValues} from '#/team/owner/payouts/payout-rows';
@@ -18,8 +19,7 @@ import {Body, Muted, Title} from '#/ui/kit/Text';
 import {useToday} from '#/ui/workspace/context';
 import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
 import {useFollowedForm} from '#/widgets/forms/useFollowedForm';
-import type {PayoutChoices, PayoutTarget} from './debts';
-import {crewName} from './debts';
+import {crewName} from './people';
 import type {OpenedPayout} from './payout-edit';
 import {payoutValues, readPayout} from './payout-edit';
 import type {Overrides} from './payout-plan';
@@ -30,11 +30,14 @@ import {
   lineLabel,
   objectOptions,
   overDebtQuestion,
+  owedText,
   planOf,
   startAdvanceObject,
   startAmount,
   withOverrides,
 } from './payout-plan';
+import type {PayoutChoices, PayoutTarget} from './payout-target';
+import {linesByCrew} from './payout-target';
 
 const TABLES = ['_team_payouts'];
 
@@ -54,7 +57,7 @@ interface Typed {
 
 /** A new payout, spread over the crew's unpaid reports. */
 export function PayoutForm({db, target, onDone, onCancel}: FormProps & {target: PayoutTarget}) {
-  const {space, member_id, brigade, debt, objects, preset} = target;
+  const {space, objects, preset, unbilledLeft} = target;
   const today = formatDate(useToday());
   // The owner may have the sum in his hand already: unlike the rest it stays as the form opened.
   const [opened] = useState(() => startAmount(target));
@@ -72,7 +75,11 @@ export function PayoutForm({db, target, onDone, onCancel}: FormProps & {target: 
 
   const queue = useSave(
     (pay_date: string) =>
-      queuePayout(db, {space, member_id, brigade, pay_date, note, lines}, seedDeps),
+      immediately(db, tx => {
+        for (const paid of linesByCrew(target, lines)) {
+          queuePayout(tx, {space, pay_date, note, ...paid}, seedDeps);
+        }
+      }),
     onDone,
   );
   // A second press can come before the question is drawn.
@@ -80,7 +87,7 @@ export function PayoutForm({db, target, onDone, onCancel}: FormProps & {target: 
   function pay(): void {
     const day = date.iso;
     if (!day || !total || isAsking.current) return;
-    const question = overDebtQuestion(debt, total);
+    const question = overDebtQuestion(target, total);
     if (!question) return queue(day);
     isAsking.current = true;
     const answered = (yes: boolean) => () => {
@@ -96,7 +103,7 @@ export function PayoutForm({db, target, onDone, onCancel}: FormProps & {target: 
   return (
     <Card>
       <Title>{`Выплата · ${crewName(target)}`}</Title>
-      <Muted>{`Долг: ${formatRub(debt)}. Сначала гасится самый ранний принятый отчёт, остаток - аванс.`}</Muted>
+      <Muted>{`Долг: ${owedText(target)}. Сначала гасится самый ранний принятый отчёт, ${unbilledLeft > 0 ? 'потом работа без отчёта, ' : ''}остаток - аванс.`}</Muted>
       <Field
         label="Сумма, ₽"
         parse={parseRubles}

@@ -3,7 +3,7 @@ import type {MemberReportLine, OwnerReport, ReportStatus} from '#/server/formats
 import {failureReason, isNotOffered} from '#/sync/pass/failures';
 import type {PayoutRow} from '#/team/owner/payouts/payout-rows';
 import type {ObjectNames} from './debts';
-import {crewName} from './debts';
+import {crewName} from './people';
 
 const REPORT_STATUS: Record<ReportStatus, string> = {
   submitted: 'ждёт приёмки',

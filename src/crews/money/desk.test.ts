@@ -1,8 +1,8 @@
 import {describe, expect, it} from 'vitest';
 import type {PayoutRow} from '#/team/owner/payouts/payout-rows';
 import {memoryDb} from '../../../tests/support';
-import type {Accounts, PayoutTarget} from './debts';
-import {debtRows, payoutChoices, reportPreset} from './debts';
+import type {Accounts} from './debts';
+import {debtRows, nothingOwed} from './debts';
 import {loadErrorText, recordLabel} from './desk-texts';
 import type {Overrides} from './payout-plan';
 import {
@@ -16,6 +16,8 @@ import {
   startAmount,
   withOverrides,
 } from './payout-plan';
+import type {PayoutTarget} from './payout-target';
+import {payoutChoices, reportPreset} from './payout-target';
 
 const CREW = {member_id: 'crew', brigade: 'Электрики'};
 const noon = (day: number) => new Date(2026, 2, day, 12).toISOString();
@@ -34,12 +36,13 @@ const accounts = (figures = {}, counted: [string, number][] = []): Accounts => (
     {...CREW, ...MARCH, id: 'foreign', member_id: 'other'},
   ],
   counted: new Map(counted),
+  members: [],
 });
 
 const NAMES = new Map([['house', 'Дом']]);
 const TARGET: PayoutTarget = {
-  ...{...CREW, space: 'space', debt: 750_00},
-  ...payoutChoices(accounts(), 'crew', NAMES),
+  ...{...nothingOwed(CREW), space: 'space', debt: 750_00},
+  ...payoutChoices(accounts(), [CREW], NAMES),
 };
 const plain = (text: string) => text.replaceAll(/\s/g, ' ');
 
@@ -70,14 +73,14 @@ describe('the debt to a crew', () => {
       'выплачено 0 ₽ · ожидает приёмки 9 ₽ (ещё не долг)',
     ],
   ])('with %s', (_, given, payouts, unsent, value, figures) => {
-    const row = debtRows(given, payouts, () => unsent)[0]!;
+    const row = debtRows(given, payouts, () => unsent, [])[0]!;
     expect([row.value, row.figures].map(plain)).toEqual([value, `принято 750 ₽ · ${figures}`]);
   });
 
   it('is paid on its own reports and objects', () => {
-    expect(TARGET.reports).toEqual([MARCH, LATER]);
+    expect(TARGET.reports).toMatchObject([MARCH, LATER]);
     expect(TARGET.objects.map(({name}) => name)).toEqual(['Сарай', 'Дом', 'объект']);
-    expect(payoutChoices(accounts(), 'crew', NAMES, 'garage').reports).toEqual([LATER]);
+    expect(payoutChoices(accounts(), [CREW], NAMES, 'garage').reports).toMatchObject([LATER]);
     const advance = {object_id: 'house', report_id: null, amount: 40_00};
     expect(reportPreset(MARCH, TARGET.reports, [advance]).amount).toBe(500_00);
   });
@@ -122,8 +125,8 @@ describe('the form of a payout', () => {
   });
 
   it('asks before it pays more than the debt', () => {
-    expect(overDebtQuestion(750_00, 750_00)).toBeNull();
-    expect(overDebtQuestion(-10_00, 1)).toContain('станет авансом');
+    expect(overDebtQuestion(TARGET, 750_00)).toBeNull();
+    expect(overDebtQuestion({...TARGET, debt: -10_00}, 1)).toContain('станет авансом');
   });
 
   it('keeps an edited payout on its object, and its report only there', () => {

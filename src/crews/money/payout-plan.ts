@@ -11,7 +11,8 @@ import {
 } from '#/domain';
 import {planPayout} from '#/team/owner/payouts/payouts';
 import {totalOrNone} from '#/ui/numbers/typed-numbers';
-import type {PayoutChoices, PayoutTarget} from './debts';
+import type {PayoutChoices, PayoutTarget} from './payout-target';
+import {memberIds} from './people';
 
 export interface Plan {
   lines: PayoutLine[];
@@ -24,10 +25,13 @@ export type Overrides = Readonly<Partial<Record<string, string>>>;
 /** The basis of a payout that pays no report. */
 export const ADVANCE = '';
 
-export const lineKey = ({report_id}: PayoutLine) => report_id ?? ADVANCE;
+export const lineKey = ({report_id, object_id}: PayoutLine) => report_id ?? object_id;
 
-export function startAmount({preset, debt}: PayoutTarget): string {
-  return kopecksToInput(Math.max(0, preset?.amount ?? debt));
+/** What he has coming altogether: work that no report will bill is owed, too, once his access has ended. */
+const dueTo = ({debt, unbilledLeft}: PayoutTarget): Money => Math.max(0, debt + unbilledLeft);
+
+export function startAmount(target: PayoutTarget): string {
+  return kopecksToInput(target.preset?.amount ?? dueTo(target));
 }
 
 export function startAdvanceObject({preset, reports, objects}: PayoutTarget): string | null {
@@ -36,7 +40,7 @@ export function startAdvanceObject({preset, reports, objects}: PayoutTarget): st
 
 export function planOf(
   db: Database,
-  {member_id, reports, preset}: PayoutTarget,
+  {crews, reports, unbilled, preset}: PayoutTarget,
   amountText: string,
   advanceObject: string | null,
 ): Plan {
@@ -44,7 +48,9 @@ export function planOf(
   if (amount <= 0) return {lines: [], error: null};
   if (preset) return {lines: [{...preset, amount}], error: null};
   try {
-    return {lines: planPayout(db, member_id, amount, reports, advanceObject), error: null};
+    const ids = memberIds(crews);
+    const lines = planPayout(db, ids, amount, reports, advanceObject, unbilled);
+    return {lines, error: null};
   } catch (error) {
     if (error instanceof RangeError) return {lines: [], error: error.message};
     throw error;
@@ -63,20 +69,28 @@ export function withOverrides(
   return {lines, total, isPayable: Boolean(total) && lines.every(line => line.amount > 0)};
 }
 
-/** Null while the payout stays within the debt. */
-export function overDebtQuestion(debt: Money, total: Money): string | null {
-  if (total <= Math.max(0, debt)) return null;
-  return `Долг бригаде ${formatRub(debt)}, выплата ${formatRub(total)}. Разница станет авансом бригаде. Внести?`;
+export function owedText({debt, unbilledLeft}: PayoutTarget): string {
+  const owed = formatRub(debt);
+  return unbilledLeft > 0 ? `${owed}, принято без отчёта ${formatRub(unbilledLeft)}` : owed;
+}
+
+/** Null while the payout stays within what is owed. */
+export function overDebtQuestion(target: PayoutTarget, total: Money): string | null {
+  if (total <= dueTo(target)) return null;
+  return `Долг бригаде ${owedText(target)}, выплата ${formatRub(total)}. Разница станет авансом бригаде. Внести?`;
 }
 
 function acceptedOn(report: AcceptedReport | undefined): string {
   return report?.accepted_at ? ` от ${formatDate(localDay(report.accepted_at))}` : '';
 }
 
-export function lineLabel({objects, reports}: PayoutChoices, line: PayoutLine): string {
-  const name = objects.find(({id}) => id === line.object_id)?.name ?? 'объект';
-  const report = reports.find(({id}) => id === line.report_id);
-  return `${name} · ${line.report_id ? `по отчёту${acceptedOn(report)}` : 'аванс'}`;
+export function lineLabel({objects, reports, unbilled}: PayoutTarget, line: PayoutLine): string {
+  const {object_id, report_id} = line;
+  const name = objects.find(({id}) => id === object_id)?.name ?? 'объект';
+  const report = reports.find(({id}) => id === report_id);
+  const isForWork = unbilled.some(work => work.object_id === object_id);
+  if (report_id) return `${name} · по отчёту${acceptedOn(report)}`;
+  return `${name} · ${isForWork ? 'без отчёта' : 'аванс'}`;
 }
 
 /** The object that a payout lies on is always among them. */

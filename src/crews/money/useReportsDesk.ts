@@ -32,12 +32,13 @@ async function loadDesk(
 ): Promise<Loaded> {
   await teamExclusive(() => syncPayouts(db, team, space, seedDeps)).catch(leaveToPass);
   const counted = countedPayouts(listPayouts(db, {object}));
-  const [reports, settlement, accepted] = await Promise.all([
+  const [reports, settlement, accepted, members] = await Promise.all([
     team.memberReports(space, {status: tab, object}),
     team.settlement(space, {object}),
     team.allMemberReports(space, 'accepted'),
+    team.members(space),
   ]);
-  return {tab, reports, settlement, accepted, counted};
+  return {tab, reports, settlement, accepted, members, counted};
 }
 
 /** The reports and debts as the server last gave them, and what the owner does about them. Every load sends his payouts first. */

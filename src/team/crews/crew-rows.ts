@@ -8,6 +8,8 @@ export const MAX_BRIGADES = 3;
 
 interface Crew {
   id: string;
+  /** Whose it is: he keeps it when he joins again, as another crew. None yet for an invite. */
+  account: number | null;
   label: string;
   objects: readonly string[];
   /** Its records that wait for the owner's decision. */
@@ -25,9 +27,12 @@ export function crewRows(members: readonly Member[], invites: readonly Invite[])
   return [...atWork, ...invites, ...revoked].map((crew, index): CrewRow => {
     const {id, name, objects, color = null} = crew;
     const row = {id, label: name?.trim() || `Бригада ${index + 1}`, objects, color};
-    return 'code' in crew
-      ? {...row, kind: 'invite', pending: 0, code: crew.code, expires_at: crew.expires_at}
-      : {...row, kind: crew.revoked_at ? 'revoked' : 'member', pending: crew.pending};
+    if ('code' in crew) {
+      const {code, expires_at} = crew;
+      return {...row, kind: 'invite', account: null, pending: 0, code, expires_at};
+    }
+    const {account_id: account, pending, revoked_at} = crew;
+    return {...row, kind: revoked_at ? 'revoked' : 'member', account, pending};
   });
 }
 

@@ -1,9 +1,11 @@
 import {expect, it, test, vi} from 'vitest';
 import {brigadeGiven} from '#/db/schema/team';
 import {readBrigadeMap} from '#/ledger/crews/brigade-map';
+import {refreshInbox} from '#/team/owner/inbox/stored-requests';
+import {unbilledWork} from '#/team/owner/payouts/unbilled-work';
 import {describeError} from '#/ui/errors/error-texts';
 import type {CrewOwner} from '../../../tests/server/crew';
-import {withCrew} from '../../../tests/server/crew';
+import {joinCrew, withCrew} from '../../../tests/server/crew';
 import {inviteLink} from './codes';
 import type {InviteRow} from './crew-rows';
 import type {OwnerPhone} from './owner-team';
@@ -26,6 +28,7 @@ async function openScreen(owner: CrewOwner, own: Partial<OwnerPhone> = {}) {
     showError: error => errors.push(describeError(error).title),
     share: text => shared.push(text),
     appAlert,
+    unbilledWork: () => unbilledWork(db),
     ...own,
   });
   await team.loadOnFocus();
@@ -82,7 +85,10 @@ it('changes crews and invites alike; a reissued invite has a new code and no col
     await team.rename(row, ` ${row.label} 2 `);
     await team.recolor(row, 7);
   }
-  await team.setScope(member.id, []);
+  await team.setScope(
+    rows().find(({id}) => id === member.id)!,
+    [],
+  );
   expect(rows()).toMatchObject([
     {label: 'Электрики 2', color: 7, objects: []},
     {label: 'Север 2', color: 7},
@@ -116,6 +122,34 @@ it('revokes a crew only when told so, and warns of material that it still holds'
   await revoked;
   expect(rows()).toMatchObject([{kind: 'revoked'}]);
   expect(readBrigadeMap(owner.db).size).toBe(0);
+});
+
+it('names accepted work that closing would leave without a report, also what the crew did before it joined again', async () => {
+  const {owner, member, space} = await withCrew();
+  const {house, garage} = owner;
+  const [accepted, billed] = [await member.post(), await member.post()];
+  for (const {id} of [accepted, billed]) await owner.team.approve(space, id);
+  await member.post();
+  await member.submit([billed.id]);
+  await owner.team.revoke(space, member.id);
+  await joinCrew(owner, {name: 'Снова', objects: [house.id, garage.id]});
+  await refreshInbox(owner.db, owner.team, space, owner.deps.now());
+
+  const {team, rows, appAlert} = await openScreen(owner);
+  const [crew] = rows();
+  await team.setScope(crew!, [house.id]);
+  expect(appAlert).not.toHaveBeenCalled();
+  await team.setScope(crew!, [garage.id]);
+  team.revoke(crew!);
+  const warning = expect.stringMatching(/без отчёта: 540\s₽.*дождитесь/) as string;
+  expect(appAlert.mock.calls.map(([, text]) => text)).toEqual([warning, warning]);
+  expect(await owner.team.members(space)).toMatchObject([
+    {},
+    {objects: [house.id], revoked_at: null},
+  ]);
+  const [, , buttons] = appAlert.mock.calls[0]!;
+  buttons!.find(button => button.text === 'Закрыть')!.onPress!();
+  await expect.poll(() => rows()[0]!.objects).toEqual([garage.id]);
 });
 
 it('keeps its list through a failed load, which a line tells on focus and a dialog by hand', async () => {

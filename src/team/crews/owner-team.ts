@@ -3,7 +3,8 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {objects} from '#/db/schema/ledger';
-import {inRussian} from '#/domain';
+import type {Money} from '#/domain';
+import {formatRub, inRussian, sumKopecks} from '#/domain';
 import {saveBrigadeMap} from '#/ledger/crews/brigade-map';
 import {memberHasGiven} from '#/ledger/crews/reserve';
 import type {KeloClient} from '#/server/client/kelo-client';
@@ -24,6 +25,8 @@ export interface OwnerPhone {
   showError: (error: unknown) => void;
   appAlert: typeof appAlert;
   share: (text: string) => void;
+  /** What the owner has accepted and no report lists yet. */
+  unbilledWork: () => readonly {member_id: string; object_id: string; amount: Money}[];
 }
 
 export interface OwnerTeamState {
@@ -50,6 +53,11 @@ const REVOKE_TEXT =
   'Бригада больше не увидит объекты. Её непринятые записи останутся у вас: их можно принять или отклонить.';
 const STILL_GIVEN_TEXT =
   'У бригады остался выданный вами материал. После отзыва закройте его: «Материал у бригады» → «Забрать остаток».';
+
+const CANCEL = {text: 'Отмена', style: 'cancel'} as const;
+
+const unbilledText = (amount: Money) =>
+  `Принято без отчёта: ${formatRub(amount)}. Без доступа бригада не пришлёт отчёт по этой работе - сначала дождитесь его.`;
 
 function adviceOn(error: unknown): string {
   if (!(error instanceof DomainError)) return 'Проверьте связь.';
@@ -196,30 +204,56 @@ export class OwnerTeam {
       done,
     );
 
-  readonly setScope = (member: string, objectIds: readonly string[], done?: Done): Promise<void> =>
-    this.change((api, space) => api.scope(space, member, objectIds), done);
+  readonly setScope = async (
+    row: CrewRow,
+    objectIds: readonly string[],
+    done?: Done,
+  ): Promise<void> => {
+    const save = () => this.change((api, space) => api.scope(space, row.id, objectIds), done);
+    const closed = row.objects.filter(id => !objectIds.includes(id));
+    const unbilled = this.unbilledOf(row, closed);
+    if (unbilled === 0) return save();
+    this.phone.appAlert(`Закрыть доступ «${row.label}»?`, unbilledText(unbilled), [
+      CANCEL,
+      {text: 'Закрыть', style: 'destructive', onPress: () => void save()},
+    ]);
+  };
 
   readonly cancelInvite = ({id}: CrewRow, done?: Done): Promise<void> =>
     this.change((api, space) => api.revokeInvite(space, id), done);
 
-  readonly revoke = ({id, label}: CrewRow, done?: Done): void => {
+  readonly revoke = (row: CrewRow, done?: Done): void => {
     if (!this.isShown) return;
-    this.phone.appAlert(
-      `Отозвать доступ «${label}»?`,
-      memberHasGiven(this.phone.db, id) ? `${REVOKE_TEXT}\n\n${STILL_GIVEN_TEXT}` : REVOKE_TEXT,
-      [
-        {text: 'Отмена', style: 'cancel'},
-        {
-          text: 'Отозвать',
-          style: 'destructive',
-          onPress: () => void this.change((api, space) => api.revoke(space, id), done),
-        },
-      ],
-    );
+    const {id, label, objects} = row;
+    const unbilled = this.unbilledOf(row, objects);
+    const texts = [
+      REVOKE_TEXT,
+      unbilled > 0 && unbilledText(unbilled),
+      memberHasGiven(this.phone.db, id) && STILL_GIVEN_TEXT,
+    ];
+    this.phone.appAlert(`Отозвать доступ «${label}»?`, texts.filter(Boolean).join('\n\n'), [
+      CANCEL,
+      {
+        text: 'Отозвать',
+        style: 'destructive',
+        onPress: () => void this.change((api, space) => api.revoke(space, id), done),
+      },
+    ]);
   };
 
   readonly shareCode = (name: string, code: string, expiresAt: string): void =>
     this.phone.share(inviteShareText(name, code, until(expiresAt), this.state.ownerName ?? null));
+
+  /** Also what he did before he joined again. */
+  private unbilledOf({account}: CrewRow, objectIds: readonly string[]): Money {
+    const crews = this.state.rows.filter(row => row.account === account).map(row => row.id);
+    const work = this.phone
+      .unbilledWork()
+      .filter(
+        ({member_id, object_id}) => crews.includes(member_id) && objectIds.includes(object_id),
+      );
+    return sumKopecks(work.map(({amount}) => amount));
+  }
 
   private session() {
     if (!this.phone.session) throw new Error('Войдите в аккаунт с доступом к Razu');

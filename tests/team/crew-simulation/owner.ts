@@ -83,7 +83,7 @@ export class OwnerApp implements App {
     const {db, deps, client, account} = this.phone;
     const screen = new OwnerTeam({
       ...{db, deps, session: {account: account(), client}},
-      ...{appAlert() {}, share() {}},
+      ...{appAlert() {}, share() {}, unbilledWork: () => []},
       showError: error => {
         if (error instanceof DomainError) this.firm.refusals.push(error.message);
       },
@@ -220,7 +220,7 @@ export class OwnerApp implements App {
     const pay = async ({id, name, objects}: Crew) => {
       const accepted = await team.allMemberReports(space, 'accepted');
       const reports = accepted.filter(report => report.member_id === id);
-      const lines = planPayout(db, id, amount(), reports, dice.pick(objects));
+      const lines = planPayout(db, [id], amount(), reports, dice.pick(objects));
       const pay_date = localDay(deps.now());
       return queuePayout(db, {space, member_id: id, brigade: name, pay_date, lines}, deps);
     };

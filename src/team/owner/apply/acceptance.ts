@@ -5,6 +5,7 @@ import type {TeamApi} from '#/server/client/team/team-api';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {isUnsupportedRequest, UPDATE_APP_TO_APPLY} from '#/server/formats/team/requests';
 import {errorStatus, errorText} from '#/sync/pass/failures';
+import {storeAnswer} from '#/team/owner/inbox/stored-requests';
 import type {ApplyContext} from './application';
 import {applyNow, assertSupported} from './application';
 import {markReported} from './journal';
@@ -34,6 +35,8 @@ export function acceptRequest(
   return serial(async () => {
     try {
       const request = await approved(api, space, shown);
+      // What the crew has yet to bill is read from there, and the next refresh may be half a minute away.
+      storeAnswer(db, request);
       if (shown.status === 'pending' && isOnItsWay(db, request, context.now())) return [];
       const records = await applyNow(db, request, context, choices);
       if (await report(api, space, request, records)) {

@@ -35,7 +35,7 @@ describe('entering', () => {
     ]);
     expect([unsentTotal(db), unsentTotal(db, uuid(1))]).toEqual([350_00, 0]);
     const report = {id: uuid(2), object_id: owner.house.id, total: 540_00, accepted_at: null};
-    expect(planPayout(db, member.id, 200_00, [report])).toMatchObject([
+    expect(planPayout(db, [member.id], 200_00, [report])).toMatchObject([
       {report_id: report.id, amount: 190_00},
       {report_id: null, amount: 10_00},
     ]);

@@ -5,7 +5,7 @@ import {DomainError} from '#/db/domain-error';
 import {immediately} from '#/db/immediately';
 import {teamPayouts} from '#/db/schema/team';
 import {storageOrder} from '#/db/storage-order';
-import type {AcceptedReport, Money, PayoutLine} from '#/domain';
+import type {AcceptedReport, Money, PayoutLine, UnbilledWork} from '#/domain';
 import {allocatePayout, isIsoDate, sumKopecks} from '#/domain';
 import {deletePayoutCash} from '#/ledger/money/payout-cash';
 import {MAX_PAYOUT, MAX_PAYOUT_LINES, PAYOUT_TEXT_MAX} from '#/server/formats/team/payouts';
@@ -31,14 +31,17 @@ export interface PayoutEntry {
   lines: readonly PayoutLine[];
 }
 
+/** `crews` are all that one person has been. */
 export function planPayout(
   db: Database,
-  member: string,
+  crews: readonly string[],
   amount: Money,
   reports: readonly AcceptedReport[],
   advanceObject?: string | null,
+  unbilled?: readonly UnbilledWork[],
 ): PayoutLine[] {
-  return allocatePayout(amount, reports, paidLines(db, member), advanceObject || undefined);
+  const paid = paidLines(db, crews);
+  return allocatePayout(amount, reports, paid, advanceObject || undefined, unbilled);
 }
 
 /** Books each line as a payout of its own, to be sent by the next pass; gives the id of their batch. */
@@ -134,8 +137,9 @@ export function listPayouts(
     .all();
 }
 
-export function paidLines(db: Database, member: string): PayoutLine[] {
-  return listPayouts(db, {member})
+export function paidLines(db: Database, crews: readonly string[]): PayoutLine[] {
+  return crews
+    .flatMap(member => listPayouts(db, {member}))
     .filter(isStanding)
     .map(({object_id, report_id, amount}) => ({object_id, report_id, amount}));
 }
