@@ -47,20 +47,22 @@ export function readReportCard(
   const period = from && to && from <= to ? {from, to} : null;
   const sent = isDraft ? null : row;
   const link = brigadeLink(db, objectId);
-  const refusal = isDraft ? crewRefusal(db, null, objectId) : null;
+  // Without access neither leaves any more; what the server has will be decided all the same.
+  const isLate = Boolean(link?.revoked_at) && (isDraft || row?.status === 'queued');
+  const refusal = isDraft || isLate ? crewRefusal(db, null, objectId) : null;
   const composed = period && !sent ? composeBrigadeReport(db, objectId, period) : null;
   return {
     title: `Отчёт заказчику · ${link?.space_name || 'заказчик'}`,
     isDraft,
     period,
     notes: [
-      ...(sent ? [statusNote(sent)] : []),
+      ...(sent && !isLate ? [statusNote(sent)] : []),
       ...troubles(row),
       ...(refusal ? [danger(refusal)] : []),
     ],
     totals: sent
-      ? sentTotals(sent, reportPayments(db, objectId).get(id))
-      : composed && composedTotals(composed, isDraft),
+      ? sentTotals(sent, isLate, reportPayments(db, objectId).get(id))
+      : composed && composedTotals(composed, isDraft, isLate),
     canSend: isDraft && !refusal && composed?.unsynced === 0 && composed.requestIds.length > 0,
     // One that has not left needs no word to the owner.
     canWithdraw:
@@ -88,19 +90,22 @@ const NO_DEBT_YET = muted(
   'Долг заказчика появится после приёмки отчёта. До неё ставка может поменяться - сумма пересчитается.',
 );
 
+const debtNotes = (isLate: boolean) => (isLate ? [] : [NO_DEBT_YET]);
+
 function sentTotals(
   {status, works_total, materials_total, total}: BrigadeReport,
+  isLate: boolean,
   payment?: ReportPayment,
 ) {
   const figures = {works: works_total, materials: materials_total, total};
-  if (status !== 'accepted') return {...figures, label: POTENTIAL, notes: [NO_DEBT_YET]};
+  if (status !== 'accepted') return {...figures, label: POTENTIAL, notes: debtNotes(isLate)};
   if (!payment?.paid) return {...figures, label: 'Заказчик должен', notes: []};
   return {...figures, label: 'Заказчик принял', notes: [muted(paymentNote(payment, formatRub))]};
 }
 
-function composedTotals(composed: Composition, isDraft: boolean) {
+function composedTotals(composed: Composition, isDraft: boolean, isLate: boolean) {
   const {works, materials, total} = composed;
-  const notes = [NO_DEBT_YET, ...(isDraft ? draftNotes(composed) : [])];
+  const notes = [...debtNotes(isLate), ...(isDraft ? draftNotes(composed) : [])];
   return {works, materials, total, label: POTENTIAL, notes};
 }
 

@@ -17,15 +17,26 @@ import {deleteUnusedPhoto} from '#/widgets/photos/unused-photo';
 import type {DraftAction} from './draft-card';
 import {draftActions, draftTexts} from './draft-card';
 
-/** The member's records for an owner, as rows of a `LongScreen`. */
-export function draftCards(drafts: readonly Draft[], reload: () => void) {
-  return drafts.map(draft => <DraftCard key={draft.id} draft={draft} reload={reload} />);
+/** The member's records for an owner, as rows of a `LongScreen`; of the unheard ones he hears no more. */
+export function draftCards(
+  drafts: readonly Draft[],
+  reload: () => void,
+  unheard: ReadonlySet<string> = new Set(),
+) {
+  return drafts.map(draft => (
+    <DraftCard
+      key={draft.id}
+      draft={draft}
+      reload={reload}
+      isUnheard={unheard.has(draft.request_id)}
+    />
+  ));
 }
 
-type DraftCardProps = {draft: Draft; reload: () => void};
+type DraftCardProps = {draft: Draft; reload: () => void; isUnheard: boolean};
 
-function DraftCard({draft, reload}: DraftCardProps) {
-  const {head, lines, faults} = draftTexts(draft);
+function DraftCard({draft, reload, isUnheard}: DraftCardProps) {
+  const {head, lines, faults} = draftTexts(draft, isUnheard);
   const {busy, buttons} = useDraftButtons({draft, reload});
   return (
     <Card style={styles.card}>
@@ -47,7 +58,7 @@ function DraftCard({draft, reload}: DraftCardProps) {
 
 const CANCEL = {text: 'Отмена', style: 'cancel'} as const;
 
-function useDraftButtons({draft, reload}: DraftCardProps) {
+function useDraftButtons({draft, reload}: Omit<DraftCardProps, 'isUnheard'>) {
   const db = useWorkspaceDb();
   const {router, appAlert} = useWorkspaceActions();
   const [busy, run] = useBusy();

@@ -1,4 +1,5 @@
 import {formatDate, formatRub, kopecks, qtyWithUnit} from '#/domain';
+import {BRIGADE_MARK_LABEL} from '#/ledger/crews/record-status';
 import {ACCEPTED_STATUSES} from '#/ledger/crews/revisions';
 import type {Draft, DraftItem} from '#/team/member/drafts/draft-format';
 import {DRAFT_STATUS_LABEL, isEditable, isRecordBound} from '#/team/member/drafts/draft-format';
@@ -35,9 +36,13 @@ const KIND_LABEL: Readonly<Record<string, string>> = {work: 'Работы', writ
 
 export const PAYER_LABEL = {owner: 'Оплатил владелец', member: 'Оплатил сам'};
 
-export function draftTexts(draft: Shown): {head: string; lines: string[]; faults: string[]} {
+export function draftTexts(
+  draft: Shown,
+  isUnheard = false,
+): {head: string; lines: string[]; faults: string[]} {
   const {kind, status, body, error, reject_reason} = draft;
-  const word = mayHaveLeft(draft) && !error ? 'отправляется' : DRAFT_STATUS_LABEL[status];
+  const standing = mayHaveLeft(draft) && !error ? 'отправляется' : DRAFT_STATUS_LABEL[status];
+  const word = isUnheard ? BRIGADE_MARK_LABEL.closed : standing;
   const lines = [
     body.object_name,
     ...body.items.map(itemText),

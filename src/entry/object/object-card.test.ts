@@ -21,7 +21,10 @@ const noCrews: MoneyData['crews'] = {
   cabinet: {applied: 0, failed: 0},
   twin: null,
 };
-const member = {refusal: null, potential: 70_000, refused: 0, payouts: [], handovers: []};
+const member = {
+  ...{refusal: null, potential: 70_000, unbilled: 1_800, refused: 0},
+  ...{payouts: [], handovers: []},
+};
 
 const plain = (text: string) => text.replaceAll('\u00a0', ' ');
 
@@ -97,6 +100,7 @@ it('explains the revenue to the owner, and to a member of a crew in his own term
   expect(texts({...noCrews, member}, 0).slice(1)).toEqual([
     'по принятым заказчиком отчётам | 150 ₽ | работы 100 ₽ · свои закупки 50 ₽',
     'ожидает приёмки заказчиком - ещё не долг | 700 ₽',
+    'принято без отчёта | 18 ₽',
   ]);
 });
 

@@ -91,6 +91,9 @@ export function objectDetails({
         }
       : {label: 'сделано без отчёта - ещё не долг', value: formatRub(notReported)},
   ];
+  if (member && member.unbilled > 0) {
+    rows.push({label: 'принято без отчёта', value: formatRub(member.unbilled)});
+  }
   if (factFrom) {
     rows.unshift({label: 'Факт по выработке', value: `${dayOr(factFrom)} - ${dayOr(factTo)}`});
   }

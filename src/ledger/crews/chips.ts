@@ -6,6 +6,8 @@ type Text = string | null;
 /** Where a crew's request stands, as the server or the member's draft tells it. */
 export interface RequestState {
   status: string;
+  /** The member's access ended before the owner had it or answered. */
+  access_ended?: boolean;
   apply_error?: Text;
   reject_reason?: Text;
   owner_rev?: number | null;
@@ -47,6 +49,7 @@ const CHIPS = {
   not_posted: ['bad', 'принято заказчиком', 'принято, не проведено'],
   rejected: ['bad', 'отклонено заказчиком', 'отклонено'],
   cancelled: ['muted', 'отменено', 'отменено'],
+  closed: ['muted', 'доступ закрыт', 'доступ закрыт'],
   fixing: ['attention', 'заказчик исправляет запись', 'исправление ждёт телефона владельца'],
   fix_failed: ['bad', 'заказчик исправляет запись', 'исправить не вышло'],
   fixed: ['ok', 'принято · изменил заказчик', 'исправлено, принято'],
@@ -85,6 +88,7 @@ function keyOf(state: RequestState, side: ChipSide): ChipKey {
   const {status} = state;
   if (status === 'approved' || status === 'applied') return acceptedKey(state, side);
   if (status === 'rejected' || status === 'cancelled') return status;
+  if (state.access_ended) return 'closed';
   // Also after a send has begun: on a bad network the owner may not have it for days.
   return status === 'draft' ? 'draft' : waitingKey(state, side);
 }

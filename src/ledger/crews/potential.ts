@@ -4,13 +4,20 @@ import {outputs, purchases, writeoffs} from '#/db/schema/ledger';
 import {brigadeReports, teamDrafts} from '#/db/schema/team';
 import {storedJson} from '#/db/stored-json';
 import type {Money, Period} from '#/domain';
-import {sumKopecks, writeoffDay} from '#/domain';
+import {debtWithoutAccess, sumKopecks, writeoffDay} from '#/domain';
 import type {CrewEntity} from './links';
 import {brigadeLink, brigadeObjectIds} from './links';
 import type {RequestDraft} from './revisions';
-import {ACTIVE_REPORT_STATUSES, isListed, LATEST_FIRST} from './revisions';
+import {
+  ACTIVE_REPORT_STATUSES,
+  isAccepted,
+  isAcceptedRecord,
+  isListed,
+  LATEST_FIRST,
+} from './revisions';
 import type {MaterialTerms} from './terms';
 import {materialTerms} from './terms';
+import {HEARD_REPORT_STATUSES, unheardRequests} from './unheard';
 
 /** A member's record on an owner's object, and what it brings him. */
 export interface RecordEntry {
@@ -86,13 +93,61 @@ export function objectRecords(
 const isRefused = ({draft}: RecordEntry) =>
   draft?.status === 'rejected' || draft?.status === 'cancelled';
 
+/** What the member has done on an object and no accepted report bills, by what he can expect of it. */
+interface OpenWork {
+  /** The owner has yet to accept it, or the report that will bring it. */
+  waiting: Money;
+  /** Accepted when the access ended: no report can bill it. */
+  unbilled: Money;
+  /** Sent before the access ended, and decided since or not: nobody tells him. */
+  unheard: Money;
+}
+
+function openWork(db: Database, objectId: string): OpenWork {
+  const recordsOutside = (reports: readonly string[]) =>
+    objectRecords(db, objectId, null, reports).filter(record => !isRefused(record));
+  const sumOf = (records: readonly RecordEntry[]) =>
+    sumKopecks(records.map(record => record.amount));
+  const open = recordsOutside(['accepted']);
+  const link = brigadeLink(db, objectId);
+  if (open.length === 0 || !link?.revoked_at)
+    return {waiting: sumOf(open), unbilled: 0, unheard: 0};
+
+  const unreported = recordsOutside(HEARD_REPORT_STATUSES);
+  const {space, object_id} = teamDrafts;
+  const ofObject = and(eq(space, link.space), eq(object_id, link.owner_object_id));
+  const requests = unheardRequests(db, ofObject);
+  const isUnbilled = ({entity, id, draft}: RecordEntry) =>
+    draft !== null && (isAccepted(draft) || isAcceptedRecord(db, entity, id));
+  const unbilled = new Set(unreported.filter(isUnbilled));
+  const unheard = unreported.filter(
+    record => !unbilled.has(record) && (!record.draft || requests.has(record.draft.request_id)),
+  );
+  return {
+    waiting: sumOf(open) - sumOf([...unbilled, ...unheard]),
+    unbilled: sumOf([...unbilled]),
+    unheard: sumOf(unheard.filter(({draft}) => draft?.status === 'pending')),
+  };
+}
+
 /** What the member has coming on the object for records the owner has neither accepted nor refused. */
 export function brigadePotential(db: Database, objectId: string): Money {
-  return sumKopecks(
-    objectRecords(db, objectId, null, ['accepted'])
-      .filter(record => !isRefused(record))
-      .map(record => record.amount),
-  );
+  return openWork(db, objectId).waiting;
+}
+
+/** What the owner has accepted on an object that he has closed to the member since, and no report bills. */
+export function acceptedWithoutReport(db: Database, objectId: string): Money {
+  return openWork(db, objectId).unbilled;
+}
+
+/**
+ * The debt on any object, below zero for an advance. What came for work without a report is none, and on
+ * a closed object the owner may have accepted such work unheard.
+ */
+export function debtAfterAccess(db: Database, objectId: string, debt: Money): Money {
+  if (debt >= 0 || !brigadeLink(db, objectId)?.revoked_at) return debt;
+  const {unbilled, unheard} = openWork(db, objectId);
+  return debtWithoutAccess(debt, unbilled + unheard);
 }
 
 /** Work that the owner has refused. It stays in the member's revenue until he corrects or deletes it. */

@@ -7,12 +7,14 @@ import type {Money, Quantity} from '#/domain';
 import type {CrewEntity} from './links';
 import type {RequestDraft} from './revisions';
 import {isAccepted, isUnsent, LATEST_FIRST} from './revisions';
+import {unheardRequests} from './unheard';
 
 export const BRIGADE_MARK_LABEL = {
   draft: 'черновик',
   sent: 'отправлено',
   accepted: 'принято',
   rejected: 'отклонено',
+  closed: 'доступ закрыт',
 } as const;
 
 export type RecordMarkKind = keyof typeof BRIGADE_MARK_LABEL;
@@ -37,6 +39,7 @@ export interface RefusedWork {
 /** What a record's status chip is made from. */
 export interface RecordChipState {
   status: string;
+  access_ended: boolean;
   attempted: boolean;
   reject_reason: string | null;
   error: string | null;
@@ -75,6 +78,8 @@ interface Standing {
   latest: Revision;
   /** The newest of the accepted ones. */
   accepted?: Revision;
+  /** Whether the member's access ended before the owner heard of the latest or answered. */
+  isUnheard: boolean;
 }
 
 /** One query for all the lines of a feed; records without revisions are absent. */
@@ -85,23 +90,24 @@ function readEach<T>(
   read: (standing: Standing) => T,
 ): Map<string, T> {
   if (recordIds.length === 0) return new Map();
-  const revisions = db
-    .select(SHOWN)
-    .from(teamDrafts)
-    .where(and(eq(teamDrafts.record_entity, entity), isOneOf(local_id, recordIds)))
-    .orderBy(LATEST_FIRST)
-    .all();
+  const ofRecords = and(eq(teamDrafts.record_entity, entity), isOneOf(local_id, recordIds));
+  const revisions = db.select(SHOWN).from(teamDrafts).where(ofRecords).orderBy(LATEST_FIRST).all();
+  const unheard = unheardRequests(db, ofRecords);
   const standings = new Map<string, Standing>();
   for (const revision of revisions) {
-    const standing = standings.get(revision.local_id!) ?? {latest: revision};
+    const standing = standings.get(revision.local_id!) ?? {
+      latest: revision,
+      isUnheard: unheard.has(revision.request_id),
+    };
     if (isAccepted(revision)) standing.accepted ??= revision;
     standings.set(revision.local_id!, standing);
   }
   return new Map([...standings].map(([id, standing]) => [id, read(standing)]));
 }
 
-function markKind({latest, accepted}: Standing): RecordMarkKind {
+function markKind({latest, accepted, isUnheard}: Standing): RecordMarkKind {
   if (accepted) return 'accepted';
+  if (isUnheard) return 'closed';
   if (latest.status === 'rejected') return 'rejected';
   return isUnsent(latest) ? 'draft' : 'sent';
 }
@@ -141,11 +147,13 @@ interface StoredBody {
 const text = (value: unknown) => (typeof value === 'string' ? value : null);
 const among = <T>(values: readonly T[], value: unknown) => values.find(v => v === value) ?? null;
 
-function chipStateOf({latest, accepted: source = latest}: Standing): RecordChipState {
+function chipStateOf({latest, accepted, isUnheard}: Standing): RecordChipState {
+  const source = accepted ?? latest;
   const stored = storedJson(source.body) as StoredBody | null;
   const srv = stored?.srv ?? {};
   return {
     status: source.status,
+    access_ended: !accepted && isUnheard,
     attempted: stored === null || stored.attempted === true,
     reject_reason: source.reject_reason,
     // An edit that came after the acceptance must not look accepted itself.

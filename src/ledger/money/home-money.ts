@@ -12,7 +12,7 @@ import {
   workInReports,
   workOutsideReports,
 } from '#/ledger/bills/billing';
-import {brigadeMoneyOfObjects} from '#/ledger/crews/potential';
+import {brigadeMoneyOfObjects, debtAfterAccess} from '#/ledger/crews/potential';
 import {reportTransits} from '#/ledger/crews/terms';
 import {isWithinLimit} from '#/ledger/limits';
 import {getMonthSummary, receivedByObject} from './cash';
@@ -255,7 +255,7 @@ export function objectBalances(
   return new Map(
     newestObjects(db).map(id => [
       id,
-      {debt: kopecks(debts.get(id) ?? 0), unbilled: unbilled.get(id) ?? 0},
+      {debt: debtAfterAccess(db, id, kopecks(debts.get(id) ?? 0)), unbilled: unbilled.get(id) ?? 0},
     ]),
   );
 }

@@ -17,6 +17,7 @@ import {
 } from '#/domain';
 import {billedReportsByObject, workOutsideReports} from '#/ledger/bills/billing';
 import {brigadeObjectIds} from '#/ledger/crews/links';
+import {debtAfterAccess} from '#/ledger/crews/potential';
 import {laborOfObjects, reportTransits, writeoffOwnCosts} from '#/ledger/crews/terms';
 import {receivedByObject} from '#/ledger/money/cash';
 
@@ -57,7 +58,8 @@ export function getObjectsFinance(
     );
     const ownMaterial = crewMaterial.get(id);
     if (ownMaterial === undefined) return finance;
-    return brigadeObjectFinance(finance, sumKopecks([ownMaterial, useCost]), laborCost);
+    const ofCrew = brigadeObjectFinance(finance, sumKopecks([ownMaterial, useCost]), laborCost);
+    return {...ofCrew, debt: debtAfterAccess(db, id, finance.debt)};
   };
   return new Map(objectIds.map(id => [id, financeOf(id)]));
 }

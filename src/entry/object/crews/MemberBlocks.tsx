@@ -19,16 +19,17 @@ type MemberBlocksProps = {objectId: string; member: MemberSide | null; reload: (
 export function MemberBlocks({objectId, member, reload}: MemberBlocksProps) {
   const db = useWorkspaceDb();
   if (!member) return null;
-  const {potential, refused, handovers, payouts} = member;
+  const {refusal, potential, unbilled, refused, handovers, payouts} = member;
   const dismiss = (write: (seenAt: string) => void) => {
     if (attempt(() => write(seedDeps.now()))) reload();
   };
   return (
     <>
       {potential > 0 && <Muted>{`ожидает приёмки заказчиком: ${formatRub(potential)}`}</Muted>}
+      {unbilled > 0 && <Muted>{`принято без отчёта: ${formatRub(unbilled)}`}</Muted>}
       {refused > 0 && (
         <Muted>
-          {`отклонено заказчиком: ${formatRub(refused)} - в выручке, пока не поправите или не удалите`}
+          {`отклонено заказчиком: ${formatRub(refused)} - в выручке${refusal ? '' : ', пока не поправите или не удалите'}`}
         </Muted>
       )}
       {handovers.map(({id, kind, text}) => (

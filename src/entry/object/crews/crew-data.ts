@@ -4,7 +4,7 @@ import type {Money} from '#/domain';
 import {toIsoDate} from '#/domain';
 import {crewRefusal} from '#/ledger/crews/guards';
 import {isBrigadeObject} from '#/ledger/crews/links';
-import {brigadePotential, refusedWork} from '#/ledger/crews/potential';
+import {acceptedWithoutReport, brigadePotential, refusedWork} from '#/ledger/crews/potential';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import type {HandoverNotice, PayoutNotice} from '#/team/member/notices';
 import {handoverNotices, payoutNotices} from '#/team/member/notices';
@@ -21,6 +21,8 @@ export interface MemberSide {
   refusal: string | null;
   /** What he has recorded and the owner has not accepted yet. */
   potential: Money;
+  /** What he has accepted and the member can't report any more. */
+  unbilled: Money;
   /** What of his work the owner has refused: his revenue still holds it. */
   refused: Money;
   payouts: PayoutNotice[];
@@ -51,6 +53,7 @@ export function readCrewData(db: Database, object: BuildingObject, now: Date): C
       ? {
           refusal: crewRefusal(db, null, id),
           potential: readOr(0, () => brigadePotential(db, id)),
+          unbilled: readOr(0, () => acceptedWithoutReport(db, id)),
           refused: readOr(0, () => refusedWork(db, id)),
           payouts: readOr([], () => payoutNotices(db, id)),
           handovers: readOr([], () => handoverNotices(db, id)),

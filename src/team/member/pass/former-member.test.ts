@@ -73,6 +73,20 @@ test('what the owner accepts and pays after the end of the access reaches the me
   expect(card().totals).toMatchObject({label: 'Заказчик принял', notes: [{text: paid}]});
 });
 
+test('a report that had not left does not wait for the network, nor for the owner', async () => {
+  const {db, owner, member, space, site, work, queued, pass} = await billingMember();
+  work(10);
+  const {id} = await queued();
+  await owner.team.revoke(space, member.id);
+  await pass();
+  const {notes, totals} = readReportCard(db, site, id, march(1, 10))!;
+  expect(notes.map(({text}) => text)).toEqual([
+    'Не отправлено: Нет доступа к бригаде',
+    expect.stringContaining('закрыл доступ'),
+  ]);
+  expect(totals).toMatchObject({total: 540_00, notes: []});
+});
+
 test('also when his books come from a copy without that report', async () => {
   const {restore, settle, draft, finance, pass} = await revokedWithReport();
   await settle();

@@ -1,0 +1,31 @@
+import type {SQL} from 'drizzle-orm';
+import {and, eq, inArray, isNotNull, sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {brigadeLinks, brigadeReports, teamDrafts} from '#/db/schema/team';
+import {worksFor} from './links';
+
+/** The server has such a report, and tells even a former member what became of it. */
+export const HEARD_REPORT_STATUSES = ['submitted', 'withdrawing', 'accepted'];
+
+const ids = brigadeReports.request_ids;
+const heardIds = sql`(select value
+  from ${brigadeReports}, json_each(iif(json_valid(${ids}), ${ids}, '[]'))
+  where ${inArray(brigadeReports.status, HEARD_REPORT_STATUSES)})`;
+
+/** Requests of which the member hears nothing more: his access ended before they left or were decided. */
+export function unheardRequests(db: Database, which?: SQL): Set<string> {
+  const {request_id, space, object_id, status} = teamDrafts;
+  const link = and(eq(brigadeLinks.space, space), eq(brigadeLinks.owner_object_id, object_id));
+  const isOpen = inArray(status, ['draft', 'pending']);
+  const open = db
+    .select({request_id, space, status})
+    .from(teamDrafts)
+    .innerJoin(brigadeLinks, link)
+    .where(
+      and(which, isNotNull(brigadeLinks.revoked_at), isOpen, sql`${request_id} not in ${heardIds}`),
+    )
+    .all();
+  // While another object is open to him, he still learns what becomes of those that have left.
+  const unheard = open.filter(({space, status}) => status === 'draft' || !worksFor(db, space));
+  return new Set(unheard.map(request => request.request_id));
+}
