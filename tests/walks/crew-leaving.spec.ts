@@ -1,0 +1,108 @@
+import type {Page} from '@playwright/test';
+import {
+  acceptReport,
+  crewRow,
+  giveShare,
+  inviteCrew,
+  joinByLink,
+  openCrew,
+  openHouse,
+  openHub,
+  openOwner,
+  openWorker,
+  sendReport,
+  waitingOf,
+} from './crews';
+import {expect, test} from './fixtures';
+import {expectShown, shown, startAt} from './opening';
+import {answer, button, field} from './steps';
+
+/** So many metres each, at 54 ₽; gives the house. */
+function enterWork(worker: Page, ...metres: number[]): Promise<string> {
+  return worker.evaluate(volumes => {
+    const {appDb: db, expoDb, seedDeps: deps, ledger} = app;
+    const {object_id} = expoDb.getAllSync<{object_id: string}>('SELECT * FROM brigade_links')[0]!;
+    const {object_work_id} = ledger.listObjectPrice(db, object_id)[0]!;
+    for (const qty of volumes) {
+      const items = [{object_work_id, qty}];
+      const work = {object_id, work_date: '2025-03-05', items, writeoffs: []};
+      ledger.createOutput(db, work, deps);
+    }
+    return object_id;
+  }, metres);
+}
+
+async function openDesk(owner: Page): Promise<void> {
+  await openHub(owner);
+  await button(owner, 'Отчёты бригад и долг').click();
+}
+
+test('a crew that leaves is paid once for its work, and both phones call it the same', async ({
+  page: owner,
+  standIn,
+  anotherPhone,
+}) => {
+  const worker = await anotherPhone();
+  await Promise.all([openOwner(owner, standIn), openWorker(worker, standIn)]);
+  await joinByLink(worker, await inviteCrew(owner));
+  await giveShare(owner, 60);
+  const house = await enterWork(worker, 10, 5);
+  await expect.poll(() => waitingOf(worker)).toHaveLength(2);
+  const openObject = () => startAt(worker, `/object/${house}`);
+
+  await test.step('the owner is told what the crew has yet to report, and closes it all the same', async () => {
+    await openHouse(owner);
+    await shown(owner, /^От бригад: 2/).click();
+    await button(owner, 'Принять').last().click();
+    await expect(button(owner, 'Принять')).toHaveCount(1);
+    await openObject();
+    await expectShown(worker, 'принято заказчиком', 'ожидает приёмки заказчиком: 810 ₽');
+    await openCrew(owner);
+    await owner.getByRole('switch', {name: 'Дом'}).click();
+    await button(owner, 'Сохранить доступ').click();
+    await answer(owner, /без отчёта: 540\s₽/, 'Отмена');
+    await button(owner, 'Отозвать доступ').click();
+    await answer(owner, /без отчёта: 540\s₽/, 'Отозвать');
+    await expect(crewRow(owner, 'Электрики \\(доступ отозван\\)')).toBeVisible();
+  });
+
+  await test.step('what the owner refuses or never got waits for nothing', async () => {
+    await openHouse(owner);
+    await shown(owner, /^От бригад: 1/).click();
+    await button(owner, 'Отклонить').click();
+    await field(owner, /Причина/).fill('Не сделано');
+    await button(owner, 'Отклонить').click();
+    await answer(owner, 'Не сделано', 'Отклонить');
+    await expect(shown(owner, 'Записей, которые ждут решения, нет.')).toBeVisible();
+    await openDesk(owner);
+    await expectShown(owner, 'Электрики 0 ₽', 'выплачено 0 ₽ · принято без отчёта 540 ₽');
+    await openObject();
+    await expectShown(worker, 'Заказчик должен 0 ₽', 'принято без отчёта: 540 ₽', 'доступ закрыт');
+    await expect(shown(worker, /ожидает приёмки заказчиком:|отправлено/)).toHaveCount(0);
+  });
+
+  await test.step('paid, it is settled', async () => {
+    await button(owner, 'Выплатить').click();
+    await expect(field(owner, 'Дом · без отчёта')).toHaveValue('540');
+    await button(owner, 'Выплатить').click();
+    await expectShown(owner, 'Электрики 0 ₽', 'выплачено 540 ₽ · принято без отчёта 540 ₽');
+    await openObject();
+    await expectShown(worker, 'Заказчик должен 0 ₽', 'выплачено заказчиком 540 ₽');
+  });
+
+  await test.step('joined again, the crew reports it, and nobody owes anything', async () => {
+    await joinByLink(worker, await inviteCrew(owner, 'Снова'));
+    await giveShare(owner, 60, 'Снова');
+    await startAt(worker, `/report/${house}`);
+    await button(worker, 'Новый отчёт').click();
+    await field(worker, 'С').fill('01.03.2025');
+    await field(worker, 'По').fill('10.03.2025');
+    await sendReport(worker, /540\s₽/);
+    await openDesk(owner);
+    await acceptReport(owner, /540\s₽/);
+    await expectShown(owner, 'Долг бригадам Снова 0 ₽ принято 540 ₽ · выплачено 540 ₽');
+    await expect(button(owner, 'Выплатить')).toHaveCount(1);
+    await openObject();
+    await expectShown(worker, 'Заказчик должен 0 ₽', 'выплачено заказчиком 540 ₽');
+  });
+});
