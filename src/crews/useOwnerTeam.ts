@@ -24,7 +24,7 @@ function ownerTeamOf({db, account}: Workspace): OwnerTeam {
     appAlert,
     // The code stands on the crew's card, whatever becomes of the sheet.
     share: text => sendText(text, () => {}),
-    unbilledWork: () => unbilledWork(db),
+    unbilledWork: (crews, objectIds) => unbilledWork(db, crews, objectIds),
   });
 }
 

@@ -81,9 +81,10 @@ function ReportsDesk({session, object}: {session: OwnerSession; object?: string}
   const {payouts, debts, payoutsOn} = useMemo(() => {
     const payouts = listPayouts(db, {object});
     const unsentOf = (member: string) => unsentTotal(db, member);
+    const unbilledOn = (crews: readonly string[], id: string) => unbilledWork(db, crews, [id]);
     return {
       payouts,
-      debts: loaded ? debtRows(loaded, payouts, unsentOf, unbilledWork(db)) : [],
+      debts: loaded ? debtRows(loaded, payouts, unsentOf, unbilledOn) : [],
       payoutsOn: loaded?.settlement.payouts_enabled ?? payoutsEnabled(db),
     };
     // eslint-disable-next-line react-hooks/exhaustive-deps -- the last says when to read again

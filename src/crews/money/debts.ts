@@ -4,9 +4,8 @@ import type {OwnerReport, Settlement} from '#/server/formats/team/crew-reports';
 import type {Member} from '#/server/formats/team/crews';
 import type {PayoutRow} from '#/team/owner/payouts/payout-rows';
 import {editBaseOf} from '#/team/owner/payouts/payout-rows';
-import type {CrewWork} from '#/team/owner/payouts/unbilled-work';
 import type {Crew, Person} from './people';
-import {hasAccess, isOneOfCrews, peopleToPay} from './people';
+import {hasAccess, isOneOfCrews, memberIds, peopleToPay} from './people';
 
 export type ObjectNames = ReadonlyMap<string, string>;
 
@@ -50,42 +49,28 @@ export function countedPayouts(payouts: readonly PayoutRow[]): Map<string, Money
   );
 }
 
+/** Accepted work of the crews on the object that is in no report. */
+type UnbilledOn = (crews: readonly string[], object: string) => Money;
+
 /** A payout, its correction and its cancellation move the debt at once, and not when the server hears of them. */
 export function debtRows(
   accounts: Accounts,
   payouts: readonly PayoutRow[],
   unsentOf: (member: string) => Money,
-  accepted: readonly CrewWork[],
+  unbilledOn: UnbilledOn,
 ): DebtRow[] {
-  const {settlement, members, counted} = accounts;
-  // Unsent ones are counted apart, and those of the cabinet are in the settlement before they are here.
-  const since = payouts.map(({id, member_id, object_id, status, via, amount}) => {
-    const now = status === 'sent' ? amount : 0;
-    const late = now - (counted.get(id) ?? (via === 'phone' ? 0 : now));
-    return {member_id, object_id, late, unsent: status === 'queued' ? amount : 0};
-  });
+  const {settlement, members} = accounts;
+  const since = payouts.map(row => paidSince(accounts, row));
   return peopleToPay(settlement.members, members).map(crews => {
     const [{member_id, brigade}] = crews;
-    const isHis = isOneOfCrews(crews);
-    const total = (figure: 'potential' | 'accepted' | 'payouts' | 'debt') =>
-      sumKopecks(crews.map(account => account[figure]));
-    const paidSince = since.filter(isHis);
-    const late = sumKopecks(paidSince.map(row => row.late));
+    const total = (figure: Figure) => sumKopecks(crews.map(account => account[figure]));
+    const paid = since.filter(isOneOfCrews(crews));
+    const late = sumKopecks(paid.map(row => row.late));
     const unsent = sumKopecks(crews.map(account => unsentOf(account.member_id)));
-
-    const unbilled = workWithoutAccess(accounts, crews, accepted);
-    const covered = unbilled.map(({object_id, amount}) => {
-      const onObject = (row: {object_id: string}) => row.object_id === object_id;
-      const owed = settlement.rows.filter(isHis).filter(onObject);
-      const paid = paidSince.filter(onObject);
-      const debt = sumKopecks([
-        ...owed.map(row => row.debt),
-        ...paid.map(row => -row.late - row.unsent),
-      ]);
-      return debtWithoutAccess(debt, amount) - debt;
-    });
-    const unbilledTotal = sumKopecks(unbilled.map(({amount}) => amount));
-    const debt = total('debt') - late - unsent + sumKopecks(covered);
+    const unbilled = workWithoutAccess(accounts, crews, paid, unbilledOn);
+    const unbilledTotal = sumKopecks(unbilled.map(work => work.amount));
+    const covered = sumKopecks(unbilled.map(work => work.covered));
+    const debt = total('debt') - late - unsent + covered;
     const figures = [
       `принято ${formatRub(total('accepted'))}`,
       `выплачено ${formatRub(total('payouts') + late)}`,
@@ -94,31 +79,46 @@ export function debtRows(
     ];
     return {
       ...{member_id, brigade, crews, debt, unsent, unbilled},
-      unbilledLeft: unbilledTotal - sumKopecks(covered),
+      unbilledLeft: unbilledTotal - covered,
       value: debt < 0 ? `аванс ${formatRub(-debt)}` : formatRub(debt),
       figures: figures.join(' · '),
     };
   });
 }
 
+type Figure = 'potential' | 'accepted' | 'payouts' | 'debt';
+
 const named = (label: string, amount: Money, remark = '') =>
   amount > 0 ? [`${label} ${formatRub(amount)}${remark}`] : [];
 
-/** The server counts such work as waiting, and has the last word on how much of it there is. */
+/** What a payout has moved since the server was asked; what it hasn't heard of yet is counted apart. */
+function paidSince(
+  {counted}: Accounts,
+  {id, member_id, object_id, status, via, amount}: PayoutRow,
+) {
+  const now = status === 'sent' ? amount : 0;
+  // Those of the cabinet are in the settlement before they are here.
+  const late = now - (counted.get(id) ?? (via === 'phone' ? 0 : now));
+  return {member_id, object_id, late, unsent: status === 'queued' ? amount : 0};
+}
+
+/** With what payments have covered of it. The server counts such work as waiting, and can't tell it apart. */
 function workWithoutAccess(
   {settlement, members}: Accounts,
   crews: Person,
-  accepted: readonly CrewWork[],
-): UnbilledWork[] {
-  const isHis = isOneOfCrews(crews);
-  const waiting = groupBy(settlement.rows.filter(isHis), row => row.object_id);
-  return [...waiting].flatMap(([object_id, rows]) => {
-    if (hasAccess(members, crews[0], object_id)) return [];
-    const work = accepted.filter(row => isHis(row) && row.object_id === object_id);
-    const amount = Math.min(
-      sumKopecks(work.map(row => row.amount)),
-      sumKopecks(rows.map(row => row.potential)),
-    );
-    return amount > 0 ? {object_id, amount} : [];
+  paid: readonly ReturnType<typeof paidSince>[],
+  unbilledOn: UnbilledOn,
+): (UnbilledWork & {covered: Money})[] {
+  const objects = groupBy(settlement.rows.filter(isOneOfCrews(crews)), row => row.object_id);
+  return [...objects].flatMap(([object_id, rows]) => {
+    const waiting = sumKopecks(rows.map(row => row.potential));
+    if (waiting === 0 || hasAccess(members, crews[0], object_id)) return [];
+    const amount = Math.min(waiting, unbilledOn(memberIds(crews), object_id));
+    const paidHere = paid.filter(row => row.object_id === object_id);
+    const debt = sumKopecks([
+      ...rows.map(row => row.debt),
+      ...paidHere.map(row => -row.late - row.unsent),
+    ]);
+    return amount > 0 ? {object_id, amount, covered: debtWithoutAccess(debt, amount) - debt} : [];
   });
 }

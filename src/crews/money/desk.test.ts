@@ -73,8 +73,46 @@ describe('the debt to a crew', () => {
       'выплачено 0 ₽ · ожидает приёмки 9 ₽ (ещё не долг)',
     ],
   ])('with %s', (_, given, payouts, unsent, value, figures) => {
-    const row = debtRows(given, payouts, () => unsent, [])[0]!;
+    const row = debtRows(
+      given,
+      payouts,
+      () => unsent,
+      () => 0,
+    )[0]!;
     expect([row.value, row.figures].map(plain)).toEqual([value, `принято 750 ₽ · ${figures}`]);
+  });
+
+  it.each([
+    ['paid beyond closed work', 100_00, 0, '160 ₽', 0],
+    ['paid for a part of it, which the server has yet to hear', 0, 50_00, '170 ₽', 40_00],
+  ])('is one for whoever joined again: %s', (_, paid, unsent, value, unbilledLeft) => {
+    const member = (id: string, object: string, revoked_at: string | null) => {
+      return {id, account_id: 7, name: null, objects: [object], revoked_at, pending: 0};
+    };
+    const nothing = {potential: 0, accepted: 0, payouts: 0, debt: 0};
+    const before = {...nothing, member_id: 'before', brigade: 'Электрики'};
+    const now = {...nothing, member_id: 'now', brigade: 'Снова', accepted: 200_00, debt: 200_00};
+    const on = (object_id: string) => ({object_id, object_name: null});
+    const settlement = {
+      rows: [
+        {...before, ...on('house'), potential: 90_00, payouts: paid, debt: -paid},
+        {...before, ...on('garage'), payouts: 30_00, debt: -30_00},
+        {...now, ...on('garage')},
+      ],
+      members: [{...before, potential: 90_00, payouts: paid + 30_00, debt: -paid - 30_00}, now],
+    };
+    const members = [member('before', 'house', noon(1)), member('now', 'garage', null)];
+    const queued = {id: 'queued', member_id: 'before', object_id: 'house', status: 'queued'};
+    const unsentOf = (id: string) => (id === 'before' ? unsent : 0);
+    const rows = debtRows(
+      {settlement, members, accepted: [], counted: new Map()},
+      [{...sent, ...queued, amount: unsent}],
+      unsentOf,
+      () => 120_00,
+    );
+    expect(rows).toMatchObject([{brigade: 'Снова', member_id: 'now', unbilledLeft}]);
+    expect(plain(rows[0]!.value)).toBe(value);
+    expect(plain(rows[0]!.figures)).toMatch(/принято без отчёта 90 ₽$/);
   });
 
   it('is paid on its own reports and objects', () => {

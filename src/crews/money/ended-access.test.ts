@@ -29,7 +29,9 @@ async function twoSides() {
       accepted: await team.allMemberReports(space, 'accepted'),
       counted: countedPayouts(listPayouts(owner.db)),
     };
-    const shown = debtRows(accounts, listPayouts(owner.db), () => 0, unbilledWork(owner.db));
+    const unbilledOn = (crews: readonly string[], id: string) =>
+      unbilledWork(owner.db, crews, [id]);
+    const shown = debtRows(accounts, listPayouts(owner.db), () => 0, unbilledOn);
     expect(shown).toHaveLength(1);
     const [row] = shown as [DebtRow];
     return {row, target: {...row, space, ...payoutChoices(accounts, row.crews, new Map())}};

@@ -28,7 +28,7 @@ async function openScreen(owner: CrewOwner, own: Partial<OwnerPhone> = {}) {
     showError: error => errors.push(describeError(error).title),
     share: text => shared.push(text),
     appAlert,
-    unbilledWork: () => unbilledWork(db),
+    unbilledWork: (crews, objects) => unbilledWork(db, crews, objects),
     ...own,
   });
   await team.loadOnFocus();

@@ -4,7 +4,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {objects} from '#/db/schema/ledger';
 import type {Money} from '#/domain';
-import {formatRub, inRussian, sumKopecks} from '#/domain';
+import {formatRub, inRussian} from '#/domain';
 import {saveBrigadeMap} from '#/ledger/crews/brigade-map';
 import {memberHasGiven} from '#/ledger/crews/reserve';
 import type {KeloClient} from '#/server/client/kelo-client';
@@ -25,8 +25,8 @@ export interface OwnerPhone {
   showError: (error: unknown) => void;
   appAlert: typeof appAlert;
   share: (text: string) => void;
-  /** What the owner has accepted and no report lists yet. */
-  unbilledWork: () => readonly {member_id: string; object_id: string; amount: Money}[];
+  /** Accepted work of these crews on these objects that they have yet to report. */
+  unbilledWork: (crews: readonly string[], objects: readonly string[]) => Money;
 }
 
 export interface OwnerTeamState {
@@ -246,13 +246,11 @@ export class OwnerTeam {
 
   /** Also what he did before he joined again. */
   private unbilledOf({account}: CrewRow, objectIds: readonly string[]): Money {
-    const crews = this.state.rows.filter(row => row.account === account).map(row => row.id);
-    const work = this.phone
-      .unbilledWork()
-      .filter(
-        ({member_id, object_id}) => crews.includes(member_id) && objectIds.includes(object_id),
-      );
-    return sumKopecks(work.map(({amount}) => amount));
+    const his = this.state.rows.filter(row => row.account === account);
+    return this.phone.unbilledWork(
+      his.map(row => row.id),
+      objectIds,
+    );
   }
 
   private session() {

@@ -83,7 +83,7 @@ export class OwnerApp implements App {
     const {db, deps, client, account} = this.phone;
     const screen = new OwnerTeam({
       ...{db, deps, session: {account: account(), client}},
-      ...{appAlert() {}, share() {}, unbilledWork: () => []},
+      ...{appAlert() {}, share() {}, unbilledWork: () => 0},
       showError: error => {
         if (error instanceof DomainError) this.firm.refusals.push(error.message);
       },

@@ -1,32 +1,29 @@
-import {sql} from 'drizzle-orm';
+import {and, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {isOneOf} from '#/db/one-of';
 import {teamInbox} from '#/db/schema/team';
 import type {Money} from '#/domain';
+import {sumKopecks} from '#/domain';
 import {compensablePurchase} from '#/ledger/crews/potential';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {requestLabor} from '#/team/owner/apply/labor';
 import {termsOf} from '#/team/owner/apply/request-terms';
 import {viewsWhere} from '#/team/owner/inbox/stored-requests';
 
-/** What a crew has coming on one object. */
-export interface CrewWork {
-  member_id: string;
-  object_id: string;
-  amount: Money;
-}
-
-const {status, view} = teamInbox;
+const {status, view, member_id, object_id} = teamInbox;
 
 /** Accepted, and in no report of the crew. */
 const IS_UNBILLED = sql`case when ${status} in ('approved', 'applied') and json_valid(${view})
   then ${view} ->> 'report_id' is null end`;
 
-export function unbilledWork(db: Database): CrewWork[] {
-  return viewsWhere(db, IS_UNBILLED).flatMap(request => {
-    const {member_id, object_id} = request;
-    const amount = crewsShare(request);
-    return object_id && amount > 0 ? {member_id, object_id, amount} : [];
-  });
+/** What these crews have coming for accepted work on these objects that they have not reported. */
+export function unbilledWork(
+  db: Database,
+  crews: readonly string[],
+  objects: readonly string[],
+): Money {
+  const ofCrews = and(isOneOf(member_id, crews), isOneOf(object_id, objects));
+  return sumKopecks(viewsWhere(db, and(ofCrews, IS_UNBILLED)).map(crewsShare));
 }
 
 /** The part of a request that its crew bills. */
