@@ -47,6 +47,9 @@ it("sends him to the object with a record of his own books, which this list can'
   const {head, lines} = draftTexts(own);
   expect(head).toBe('Списание · 05.03.2026 · отправлено');
   expect(lines.at(-1)).toBe('Поправить или удалить - на самом объекте.');
-  expect(draftTexts(own, true).head).toBe('Списание · 05.03.2026 · доступ закрыт');
+  expect(draftTexts(own, true)).toMatchObject({
+    head: 'Списание · 05.03.2026 · доступ закрыт',
+    lines: lines.slice(0, -1),
+  });
   expect(draftTexts({...own, status: 'applied'}).lines).toEqual(lines.slice(0, -1));
 });

@@ -49,6 +49,7 @@ export function draftTexts(
     kind === 'purchase' && !body.customer && PAYER_LABEL[body.paid_by],
     body.files.length > 0 && `Файлов: ${body.files.length}`,
     isRecordBound(draft) &&
+      !isUnheard &&
       !ACCEPTED_STATUSES.includes(status) &&
       'Поправить или удалить - на самом объекте.',
   ];
