@@ -1,21 +1,16 @@
-import {and, eq, isNotNull, isNull} from 'drizzle-orm';
+import {eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
-import {objectWorks, outputItems, workTypes} from '#/db/schema/ledger';
-import {brigadeWorks, teamDrafts} from '#/db/schema/team';
+import {objectWorks, workTypes} from '#/db/schema/ledger';
+import {brigadeWorks} from '#/db/schema/team';
 import type {Money, WorkUnit} from '#/domain';
-import {groupBy} from '#/domain';
 import {proposedWorkIds} from '#/ledger/crews/proposals';
 import {amountToStore} from '#/ledger/limits';
 import {moveVolumeInDraft} from '#/ledger/output/output-drafts';
 import {noteSuccessor} from '#/ledger/successors';
 import type {SharedObjectView} from '#/server/formats/team/crews';
-import type {MemberRequest} from '#/server/formats/team/requests';
 import {TEXT_MAX} from '#/server/formats/team/requests';
-import {withoutCapture} from '#/sync/capture/state';
 import {uuid5} from '#/sync/name-ids';
-import {mergeEach, warnAs} from '#/sync/pass/merge-each';
-import {ownersLines} from './owners-lines';
 import {repriceUnaccepted} from './prices';
 
 export type OfferedWork = SharedObjectView['works'][number] & {work_type_id: string};
@@ -38,7 +33,7 @@ export function mirrorPriceList(
 ): boolean {
   const lines = works.map(work => lineOf(space, work));
   const stored = db.select().from(objectWorks).where(eq(objectWorks.object_id, object_id)).all();
-  const change = (id: string, values: {deleted_at: string | null}) =>
+  const change = (id: string, values: {price?: Money; deleted_at: string | null}) =>
     db
       .update(objectWorks)
       .set({...values, updated_at: now})
@@ -66,53 +61,13 @@ export function mirrorPriceList(
       db.insert(brigadeWorks).values(origin).onConflictDoNothing().run();
       continue;
     }
-    if (work.deleted_at) change(id, {deleted_at: null});
-    if (work.price === price) continue;
-    changeRate(db, id, price, now);
-    rateChanged = true;
+    if (work.price !== price || work.deleted_at) change(id, {price, deleted_at: null});
+    if (work.price !== price) {
+      repriceUnaccepted(db, id, price, {now: () => now});
+      rateChanged = true;
+    }
   }
   return rateChanged;
-}
-
-function changeRate(db: Database, id: string, price: Money, now: string): void {
-  db.update(objectWorks).set({price, updated_at: now}).where(eq(objectWorks.id, id)).run();
-  repriceUnaccepted(db, id, price, {now: () => now});
-}
-
-/**
- * The price list says what waiting work is worth. Of a work that has left it, also for another line of
- * the same work, only the requests that wait tell the present rate.
- */
-export function followRates(
-  db: Database,
-  requests: ReadonlyMap<string, Pick<MemberRequest, 'lines'>>,
-  now: string,
-): void {
-  const {request_id, local_id, status} = teamDrafts;
-  const {id, object_id, price} = objectWorks;
-  const isWaiting = and(isOneOf(request_id, [...requests.keys()]), eq(status, 'pending'));
-  const removed = db
-    .select({request_id, id, object_id, price})
-    .from(teamDrafts)
-    .innerJoin(outputItems, eq(outputItems.output_id, local_id))
-    .innerJoin(objectWorks, eq(id, outputItems.object_work_id))
-    .where(and(isWaiting, isNull(outputItems.deleted_at), isNotNull(objectWorks.deleted_at)))
-    .all();
-  mergeEach(
-    db,
-    [...groupBy(removed, work => work.id)].map(([id, waiting]) => ({id, waiting})),
-    (tx, {id, waiting}) => {
-      const [{object_id, price}] = waiting;
-      const lineOf = ownersLines(tx, object_id);
-      const rate = waiting
-        .flatMap(({request_id}) => requests.get(request_id)!.lines)
-        .find(line => typeof line.price === 'number' && lineOf(line) === id)?.price;
-      if (typeof rate !== 'number' || rate === price) return false;
-      withoutCapture(tx, () => changeRate(tx, id, amountToStore(rate), now));
-      return true;
-    },
-    warnAs('crew rate'),
-  );
 }
 
 /** What the member has typed for the work, and not saved yet, goes on under its new line. */

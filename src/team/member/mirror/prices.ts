@@ -1,13 +1,16 @@
-import {and, eq, inArray, isNull, ne, notExists, sql} from 'drizzle-orm';
+import {and, eq, inArray, isNotNull, isNull, ne, notExists, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {isOneOf} from '#/db/one-of';
 import {objectWorks, outputItems, outputs} from '#/db/schema/ledger';
 import {teamDrafts} from '#/db/schema/team';
 import type {Money} from '#/domain';
-import {kopecks, sumKopecks} from '#/domain';
+import {groupBy, kopecks, sumKopecks} from '#/domain';
 import {ACCEPTED_STATUSES} from '#/ledger/crews/revisions';
 import {amountToStore, lineAmountToStore} from '#/ledger/limits';
+import type {MemberRequest} from '#/server/formats/team/requests';
 import {withoutCapture} from '#/sync/capture/state';
+import {mergeEach, warnAs} from '#/sync/pass/merge-each';
 import type {OwnersLine} from './owners-lines';
 import {ownersLines} from './owners-lines';
 
@@ -45,6 +48,46 @@ export function repriceUnaccepted(
   for (const {id} of behind) {
     reprice(db, id, ({work}) => (work === objectWorkId ? price : undefined), clock.now());
   }
+}
+
+/**
+ * The price list says what waiting work is worth. Of a work that has left it, also for another line of
+ * the same work, only the requests that wait tell the present rate.
+ */
+export function followRates(
+  db: Database,
+  requests: ReadonlyMap<string, Pick<MemberRequest, 'lines'>>,
+  now: string,
+): void {
+  const {request_id, local_id, status} = teamDrafts;
+  const {id, object_id, price} = objectWorks;
+  const isWaiting = and(isOneOf(request_id, [...requests.keys()]), eq(status, 'pending'));
+  const removed = db
+    .select({request_id, id, object_id, price})
+    .from(teamDrafts)
+    .innerJoin(outputItems, eq(outputItems.output_id, local_id))
+    .innerJoin(objectWorks, eq(id, outputItems.object_work_id))
+    .where(and(isWaiting, isNull(outputItems.deleted_at), isNotNull(objectWorks.deleted_at)))
+    .all();
+  mergeEach(
+    db,
+    [...groupBy(removed, work => work.id)].map(([id, waiting]) => ({id, waiting})),
+    (tx, {id, waiting}) => {
+      const [{object_id, price}] = waiting;
+      const lineOf = ownersLines(tx, object_id);
+      const rate = waiting
+        .flatMap(({request_id}) => requests.get(request_id)!.lines)
+        .find(line => typeof line.price === 'number' && lineOf(line) === id)?.price;
+      if (typeof rate !== 'number' || rate === price) return false;
+      const change = {price: amountToStore(rate), updated_at: now};
+      withoutCapture(tx, () => {
+        tx.update(objectWorks).set(change).where(eq(objectWorks.id, id)).run();
+        repriceUnaccepted(tx, id, change.price, {now: () => now});
+      });
+      return true;
+    },
+    warnAs('crew rate'),
+  );
 }
 
 /** The prices at which the owner has accepted an output become its own. */

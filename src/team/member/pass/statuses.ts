@@ -10,7 +10,7 @@ import type {TeamApi} from '#/server/client/team/team-api';
 import type {MemberRequest} from '#/server/formats/team/requests';
 import {readLatest} from '#/team/member/lists';
 import {memberAccount} from '#/team/member/membership';
-import {followRates} from '#/team/member/mirror/price-list';
+import {followRates} from '#/team/member/mirror/prices';
 import {keepAcceptedLines} from '#/team/member/reports/accepted-version';
 import {namesUnknownReport, sentReports, takeOverReports} from '#/team/member/reports/take-over';
 import {takeRequest} from './answers';
