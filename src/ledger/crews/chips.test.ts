@@ -20,6 +20,7 @@ test.each<[RequestState, member: ChipKey, owner: ChipKey, ownerActs: boolean]>([
   ],
   [pending({owner_rev: 1, unaccepted_at: AT}), 'owner_edited', 'owner_edited', false],
   [pending({unaccepted_at: AT}), 'unaccepted', 'unaccepted', true],
+  [pending({owner_rev: 1, access_ended: true}), 'closed', 'closed', false],
   [accepted({apply_error: 'нет работы'}), 'accepted', 'not_posted', true],
   [{status: 'applied', apply_error: 'нет работы'}, 'accepted', 'accepted', false],
   [accepted({unaccept_requested_at: AT}), 'unaccept_requested', 'unaccept_requested', true],

@@ -141,8 +141,8 @@ export function acceptedWithoutReport(db: Database, objectId: string): Money {
 }
 
 /**
- * The debt on any object, below zero for an advance. What came for work without a report is none, and on
- * a closed object the owner may have accepted such work unheard.
+ * What is owed on any object, below zero for an advance. Once the owner has closed it to the member,
+ * payments for work without a report are none, nor for work that he may have accepted unheard.
  */
 export function debtAfterAccess(db: Database, objectId: string, debt: Money): Money {
   if (debt >= 0 || !brigadeLink(db, objectId)?.revoked_at) return debt;
