@@ -306,7 +306,7 @@ describe('a split purchase', () => {
     ]);
     expect(getPurchaseForEdit(db, id)).toBeNull();
     expect(db.select().from(trash).all()).toEqual([]);
-    expect([...recordOrigins(db).keys()]).toEqual([kept, carried]);
+    expect([...recordOrigins(db, [kept, carried]).keys()]).toEqual([kept, carried]);
   });
 
   it('changes no average, and pays for nobody else', () => {

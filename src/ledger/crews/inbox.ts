@@ -36,6 +36,7 @@ export interface Days {
 /** Requests are stored as the server sends them, and the team knows how to read that. */
 export interface CrewInbox {
   pendingInbox(db: Database, objectId: string | null | undefined, days: Days): ShownRequest[];
+  /** By the id of the request. */
   unacceptAsks(db: Database, requestIds: readonly string[]): ReadonlyMap<string, ShownRequest>;
 }
 

@@ -1,8 +1,8 @@
-import {eq, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {jsonList} from '#/db/json-list';
 import {isOneOf} from '#/db/one-of';
 import {teamApplied} from '#/db/schema/team';
+import {ancestors} from '#/ledger/trash/versions';
 
 /** The crew request or web command that a ledger record came from. */
 export interface RecordOrigin {
@@ -24,49 +24,59 @@ function recordsOf(json: string): RecordRef[] {
 }
 
 /** The tables whose rows a feed marks with their origin. */
-const MARKED = ['outputs', 'purchases', 'writeoffs'];
+const MARKED = {outputs: 'output', purchases: 'purchase', writeoffs: 'writeoff'} as const;
 
 // No index reaches into the journal's lists, so it is read through once and followed from then on.
 // These are leads only: the row itself decides, and a lead that an undo or a rollback left does no harm.
 const requestsNaming = new Map<string, string[]>();
 const readThrough = new WeakSet<Database>();
 
-function noteLead(recordId: string, requestId: string): void {
-  const known = requestsNaming.get(recordId) ?? [];
-  if (!known.includes(requestId)) requestsNaming.set(recordId, [...known, requestId]);
-}
-
 function noteLeads(records: readonly RecordRef[], requestId: string): void {
-  for (const {entity, id} of records) if (MARKED.includes(entity)) noteLead(id, requestId);
-}
-
-function leadsTo(db: Database, recordIds: readonly string[]): string[] {
-  if (!readThrough.has(db)) {
-    const {request_id, records} = teamApplied;
-    const rows = db.select({request_id, records}).from(teamApplied).all();
-    for (const row of rows) noteLeads(recordsOf(row.records), row.request_id);
-    readThrough.add(db);
+  for (const {entity, id} of records) {
+    const known = requestsNaming.get(id) ?? [];
+    if (entity in MARKED && !known.includes(requestId)) {
+      requestsNaming.set(id, [...known, requestId]);
+    }
   }
-  return recordIds.flatMap(id => requestsNaming.get(id) ?? []);
 }
 
-/** Origins by the id of the ledger record: all, or at least those of these outputs, purchases and write-offs. */
+function readJournal(db: Database): void {
+  if (readThrough.has(db)) return;
+  const {request_id, records} = teamApplied;
+  const rows = db.select({request_id, records}).from(teamApplied).all();
+  for (const row of rows) noteLeads(recordsOf(row.records), row.request_id);
+  readThrough.add(db);
+}
+
+/** Origins of these outputs, purchases and write-offs, by their ids, whatever edits have made of them. */
 export function recordOrigins(
   db: Database,
-  recordIds?: readonly string[],
+  recordIds: readonly string[],
 ): Map<string, RecordOrigin> {
   const origins = new Map<string, RecordOrigin>();
-  const leads = recordIds && leadsTo(db, recordIds);
-  if (leads?.length === 0) return origins;
+  readJournal(db);
+  if (requestsNaming.size === 0) return origins;
+  const earlier = Object.values(MARKED).map(kind => ancestors(db, kind, recordIds));
+  const lines = recordIds.map(id => [id, ...earlier.flatMap(of => [...of.get(id)!])]);
+  const leads = lines.flat().flatMap(id => requestsNaming.get(id) ?? []);
+  if (leads.length === 0) return origins;
   const {request_id, member_id, brigade, records} = teamApplied;
   const rows = db
     .select({request_id, member_id, brigade, records})
     .from(teamApplied)
-    .where(leads && isOneOf(request_id, leads))
+    .where(isOneOf(request_id, leads))
     .all();
+  const journaled = new Map<string, RecordOrigin>();
   for (const {records: list, ...origin} of rows) {
     // A command that touches a crew's record doesn't take the crew's name off it.
-    for (const {id} of recordsOf(list)) if (!origins.get(id)?.member_id) origins.set(id, origin);
+    for (const {id} of recordsOf(list)) {
+      if (!journaled.get(id)?.member_id) journaled.set(id, origin);
+    }
+  }
+  for (const line of lines) {
+    const found = line.flatMap(id => journaled.get(id) ?? []);
+    const origin = found.find(({member_id}) => member_id) ?? found[0];
+    if (origin) origins.set(line[0]!, origin);
   }
   return origins;
 }
@@ -81,23 +91,4 @@ export function addToJournal(
     .values({...row, records: JSON.stringify(records)})
     .run();
   noteLeads(records, row.request_id);
-}
-
-/** What replaces a record takes its place in the journal, so that undoing the request still finds it. */
-export function replaceAppliedRecord(db: Database, oldId: string, newIds: readonly string[]): void {
-  const rows = db
-    .select({request_id: teamApplied.request_id, records: teamApplied.records})
-    .from(teamApplied)
-    .where(sql`instr(${teamApplied.records}, ${oldId}) > 0`)
-    .all();
-  for (const {request_id, records} of rows) {
-    const renewed = recordsOf(records).flatMap(record =>
-      record.id === oldId ? newIds.map(id => ({...record, id})) : record,
-    );
-    db.update(teamApplied)
-      .set({records: JSON.stringify(renewed)})
-      .where(eq(teamApplied.request_id, request_id))
-      .run();
-    noteLeads(renewed, request_id);
-  }
 }

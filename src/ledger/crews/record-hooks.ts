@@ -2,7 +2,6 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {noteSuccessor} from '#/ledger/successors';
 import type {CrewEntity} from './links';
-import {replaceAppliedRecord} from './origins';
 
 /** What the crew engine does inside the ledger's transactions; a refusal undoes them. */
 export interface CrewRecordHooks {
@@ -45,7 +44,6 @@ export function brigadeRecordDeleting(
 
 /** Whenever new records take a record's place: one after an edit or a restore, two after a split. */
 export function recordReplaced(tx: Database, oldId: string, ...newIds: string[]): void {
-  replaceAppliedRecord(tx, oldId, newIds);
   const [newId, ...others] = newIds;
   if (newId !== undefined && others.length === 0) noteSuccessor(oldId, newId);
 }

@@ -64,7 +64,7 @@ export function withOrigins(db: Database, records: Placed[]): Placed[] {
   const asks = crewInbox()?.unacceptAsks(db, [...requestIds]);
   const originOf = (recordId: string): FeedOrigin | null => {
     const origin = origins.get(recordId);
-    const ask = asks?.get(recordId);
+    const ask = origin && asks?.get(origin.request_id);
     // The owner's own commands from the web leave records in the same journal.
     if (!origin || (!origin.member_id && !ask)) return null;
     return ask ? {...origin, ask: ask.chip, reason: ask.request.unaccept_reason || null} : origin;

@@ -80,7 +80,7 @@ function follow(
   };
   const {is_reusable: isReusable, resource_objects: resource, avg_price} = card;
   const terms = {isReusable, resource, average: avg_price};
-  const replayed = replay(start, were, are, terms, groundOf(tx));
+  const replayed = replay(start, were, are, terms, groundOf(tx, were));
   if (replayed.owing) refuse(tx, card, replayed.owing, came);
   const moved: Places = new Map();
   for (const [was, is] of replayed.changed) {
@@ -101,14 +101,18 @@ function isAlike(left: readonly StockRecord[], came: readonly StockRecord[]): bo
   return content(left) === content(came);
 }
 
-function groundOf(tx: Database): Ground {
+function groundOf(tx: Database, were: readonly StockRecord[]): Ground {
   const crewObjects = brigadeObjectIds(tx);
+  const idsOf = (record: StockRecord) =>
+    record.kind === 'used' && record.output_id ? [record.id, record.output_id] : [record.id];
+  let origins: ReturnType<typeof recordOrigins> | undefined;
   return {
     isCrewObject: place => place !== null && crewObjects.has(place),
     isCrews(record) {
       if (record.kind === 'moved') return isHandoverMove(tx, record.id);
-      const ids = [record.id, ...(record.output_id ? [record.output_id] : [])];
-      return [...recordOrigins(tx, ids).values()].some(({member_id}) => member_id !== null);
+      // All at once, since there may be years of them.
+      origins ??= recordOrigins(tx, were.flatMap(idsOf));
+      return idsOf(record).some(id => origins!.get(id)?.member_id);
     },
   };
 }

@@ -1,11 +1,10 @@
 import {describe, expect, it, test} from 'vitest';
 import {stockMoves} from '#/db/schema/ledger';
 import {trash} from '#/db/schema/records';
-import {teamApplied} from '#/db/schema/team';
 import {NO_MOVES} from '#/ledger/crews/links';
-import {recordOrigins} from '#/ledger/crews/origins';
 import type {GivenEntry} from '#/ledger/crews/reserve';
 import {addGiven, HANDOVER_MOVE} from '#/ledger/crews/reserve';
+import {standing} from '#/ledger/trash/versions';
 import {expectPlacesMatchCards, expectRefused, openBooks} from '../../../tests/books/books';
 import type {MoveInput} from './moves';
 import {
@@ -116,13 +115,9 @@ describe('undoing a move', () => {
   });
 });
 
-test('an edited move is a new record that keeps its origin', () => {
+test('an edited move is a new record that stands for the old one', () => {
   const {db, deps, cable, a, b, move, input, at} = moveBooks();
   const id = move();
-  const applied = {request_id: 'request', records: JSON.stringify([{entity: 'stock_moves', id}])};
-  db.insert(teamApplied)
-    .values({...applied, created_at: deps.now()})
-    .run();
   const tooMuch = input({qty: 9});
   expectRefused(db, () => updateMove(db, id, tooMuch, deps), 'Переместить можно не больше 3');
 
@@ -130,7 +125,7 @@ test('an edited move is a new record that keeps its origin', () => {
   expect([at(cable, a)[0], at(cable, b)[0]]).toEqual([4, 1]);
   expect(getMove(db, id)).toBeNull();
   expect(db.select().from(trash).all()).toEqual([]);
-  expect([...recordOrigins(db).keys()]).toEqual([edited]);
+  expect(standing(db, 'move', [id])).toEqual([edited]);
 });
 
 describe('clearing an object', () => {

@@ -60,7 +60,7 @@ test('an output comes back as it was when it was deleted', () => {
   expect(card(cable)).toEqual([7, 0, 100]);
   const uses = db.select().from(materialUses).where(isNull(materialUses.deleted_at)).all();
   expect(uses).toMatchObject([{output_id: restored, cost: 100}]);
-  expect([...recordOrigins(db).keys()]).toEqual([restored]);
+  expect([...recordOrigins(db, [restored]).keys()]).toEqual([restored]);
 });
 
 test('a purchase comes back with its payment, if it had one', () => {

@@ -25,10 +25,25 @@ export function restoredFrom(db: Database, table: string, recordId: string): str
 
 /** What other devices have brought back of the same record as this restored one came of. */
 export function restoredBeside(db: Database, table: string, restoredId: string): string[] {
-  const head = restoredId.slice(0, HEAD_LENGTH);
-  if (!head.endsWith('8')) return [];
-  return startingWith(db, table, head).filter(id => id !== restoredId);
+  if (!isRestored(restoredId)) return [];
+  return startingWith(db, table, restoredId.slice(0, HEAD_LENGTH)).filter(id => id !== restoredId);
 }
+
+/** The deleted record that came back as this one, on the same object. */
+export function originalsOf(db: Database, table: string, restoredId: string): string[] {
+  if (!isRestored(restoredId)) return [];
+  const from = sql.identifier(table);
+  return db
+    .values<[string]>(
+      sql`SELECT old.id FROM ${from} r JOIN ${from} old ON old.object_id IS r.object_id
+        WHERE r.id = ${restoredId} AND old.deleted_at IS NOT NULL`,
+    )
+    .flat()
+    .filter(id => restoredId.startsWith(headOf(id)));
+}
+
+/** No other ids have this place in them. */
+const isRestored = (id: string) => id[HEAD_LENGTH - 1] === '8';
 
 function startingWith(db: Database, table: string, head: string): string[] {
   return db

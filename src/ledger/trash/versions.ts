@@ -2,41 +2,44 @@ import type {SQL} from 'drizzle-orm';
 import {sql} from 'drizzle-orm';
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
-import {restoredBeside, restoredFrom} from './restored-ids';
+import {isOneOf} from '#/db/one-of';
+import {originalsOf, restoredBeside, restoredFrom} from './restored-ids';
 import type {TrashKind} from './trash';
 
 interface Versioned {
   table: string;
-  /**
-   * What tells the new version `r` of an `old` row: it was made at the very moment at which that one
-   * went. A purchase and an output take over the time of making, but their lines don't.
-   */
-  madeInstead: string;
+  /** The records, each with the moments `at` which versions of it were made. */
+  made: string;
+  /** What else a version `r` has in common with the `old` one. */
+  keeps?: string;
 }
 
-/** The records of which an edit makes new ones. */
+/**
+ * The records of which an edit makes new ones, at the very moment at which the old ones go. A purchase and
+ * an output take over the time of making, but their lines don't.
+ */
 const VERSIONED: Partial<Record<TrashKind, Versioned>> = {
   purchase: {
     table: 'purchases',
-    madeInstead: `r.created_at = old.created_at AND r.id IN (
-      SELECT purchase_id FROM purchase_items WHERE created_at = old.gone_at)`,
+    made: 'SELECT purchase_id AS id, created_at AS at FROM purchase_items',
+    keeps: 'r.created_at = old.created_at',
   },
   output: {
     table: 'outputs',
-    madeInstead: 'r.id IN (SELECT output_id FROM output_items WHERE created_at = old.gone_at)',
+    made: 'SELECT output_id AS id, created_at AS at FROM output_items',
   },
   writeoff: {
     table: 'writeoffs',
-    madeInstead: 'r.created_at = old.gone_at AND r.output_id IS NULL',
+    made: 'SELECT id, created_at AS at FROM writeoffs WHERE output_id IS NULL',
   },
   cash: {
     table: 'cash_ops',
-    madeInstead: 'r.created_at = old.gone_at AND r.purchase_id IS NULL',
+    made: 'SELECT id, created_at AS at FROM cash_ops WHERE purchase_id IS NULL',
   },
-  move: {table: 'stock_moves', madeInstead: 'r.created_at = old.gone_at'},
+  move: {table: 'stock_moves', made: 'SELECT id, created_at AS at FROM stock_moves'},
   use: {
     table: 'material_uses',
-    madeInstead: 'r.created_at = old.gone_at AND r.output_id IS NULL',
+    made: 'SELECT id, created_at AS at FROM material_uses WHERE output_id IS NULL',
   },
 };
 
@@ -66,12 +69,13 @@ export function versionsSince(
 ): Version[] {
   const versioned = VERSIONED[kind];
   if (!versioned) return [];
+  const {table, made, keeps = '1'} = versioned;
   return db.all<Version>(sql`
     WITH RECURSIVE old (id, created_at, gone_at) AS (
       SELECT NULL, ${created_at}, ${gone_at}
       UNION
-      SELECT r.id, r.created_at, r.deleted_at FROM old JOIN ${sql.identifier(versioned.table)} r
-      ON ${sql.raw(versioned.madeInstead)})
+      SELECT r.id, r.created_at, r.deleted_at FROM old JOIN ${sql.raw(table)} r
+      ON r.id IN (SELECT id FROM (${sql.raw(made)}) WHERE at = old.gone_at) AND ${sql.raw(keeps)})
     SELECT id, gone_at AS deleted_at FROM old WHERE id IS NOT NULL`);
 }
 
@@ -124,22 +128,35 @@ export function isBackFromElsewhere(db: Database, kind: TrashKind, recordId: str
 
 /** Those of the records that are in the books, as they were or as edits and restores have made them since. */
 export function standing(db: Database, kind: TrashKind, ids: readonly string[]): string[] {
+  return descendants(db, kind, ids).flatMap(({id, deleted_at}) => (deleted_at ? [] : id));
+}
+
+/**
+ * The records and all that edits and restores have made of them, on whichever device. What was booked at
+ * such a moment for another reason passes for a version, too: `isOther` tells it apart.
+ */
+export function descendants(
+  db: Database,
+  kind: TrashKind,
+  ids: readonly string[],
+  isOther: (id: string) => boolean = () => false,
+): Version[] {
   const {table: name} = VERSIONED[kind]!;
   const table = sql.identifier(name);
-  const live: string[] = [];
+  const found: Version[] = [];
   const heirs = new Set(ids);
   // Those that are added on the way have their turn, too.
   for (const id of heirs) {
-    const [row] = db.all<{created_at: string; gone_at: string | null}>(
-      sql`SELECT created_at, deleted_at AS gone_at FROM ${table} WHERE id = ${id}`,
+    const [row] = db.all<{created_at: string; deleted_at: string | null}>(
+      sql`SELECT created_at, deleted_at FROM ${table} WHERE id = ${id}`,
     );
-    if (!row) continue;
-    const {created_at, gone_at} = row;
-    if (gone_at === null) {
-      live.push(id);
-      continue;
+    if (!row || (!ids.includes(id) && isOther(id))) continue;
+    const {created_at, deleted_at} = row;
+    found.push({id, deleted_at});
+    if (deleted_at === null) continue;
+    for (const version of versionsSince(db, kind, {created_at, gone_at: deleted_at})) {
+      heirs.add(version.id);
     }
-    for (const version of versionsSince(db, kind, {created_at, gone_at})) heirs.add(version.id);
     const restored = db.values<[string]>(
       sql`SELECT restored_id FROM trash WHERE record_id = ${id} AND restored_id IS NOT NULL`,
     );
@@ -147,5 +164,40 @@ export function standing(db: Database, kind: TrashKind, ids: readonly string[]):
       heirs.add(restoredId);
     }
   }
-  return live;
+  return found;
+}
+
+/** Of which records edits and restores have made these, on whichever device, by their ids. */
+export function ancestors(
+  db: Database,
+  kind: TrashKind,
+  ids: readonly string[],
+): Map<string, ReadonlySet<string>> {
+  const found = new Map(ids.map(id => [id, new Set<string>()]));
+  let lines = ids.map(id => ({id, at: id}));
+  while (lines.length > 0) {
+    const parents = parentsOf(
+      db,
+      kind,
+      lines.map(({at}) => at),
+    );
+    lines = lines.flatMap(({id, at}) => {
+      const known = found.get(id)!;
+      const earlier = (parents.get(at) ?? []).filter(parent => parent !== id && !known.has(parent));
+      for (const parent of earlier) known.add(parent);
+      return earlier.map(parent => ({id, at: parent}));
+    });
+  }
+  return found;
+}
+
+function parentsOf(db: Database, kind: TrashKind, ids: readonly string[]): Map<string, string[]> {
+  const {table, made, keeps = '1'} = VERSIONED[kind]!;
+  const edited = db.values<[string, string]>(sql`
+    WITH made AS MATERIALIZED (SELECT id, at FROM (${sql.raw(made)}) WHERE ${isOneOf(sql`id`, ids)})
+    SELECT r.id, old.id FROM ${sql.raw(table)} old CROSS JOIN made ON made.at = old.deleted_at
+    JOIN ${sql.raw(table)} r ON r.id = made.id AND ${sql.raw(keeps)}`);
+  const parents = new Map(ids.map(id => [id, originalsOf(db, table, id)]));
+  for (const [id, parent] of edited) parents.get(id)!.push(parent);
+  return parents;
 }

@@ -49,7 +49,7 @@ export async function applyNow(
   const known = journaled(db, given);
   if (known) return known;
   const request = placed(db, given);
-  assertNothingLeft(db, await undoneIds(request, context.sha1));
+  assertNothingLeft(db, request, await undoneIds(request, context.sha1));
   const ids = await requestIds(request.id, context.sha1, ID_BUDGET, genOf(request));
   const photos: string[] = [];
   for (const {id, mime} of request.files) photos.push(await context.saveFile(id, mime));
@@ -70,9 +70,10 @@ function journaled(db: Database, request: OwnerRequest): RecordRef[] | null {
  * The records of an undone acceptance come back with an older copy, or with the first pull after it,
  * and no journal row tells of them.
  */
-function assertNothingLeft(db: Database, undone: readonly string[]): void {
+function assertNothingLeft(db: Database, request: OwnerRequest, undone: readonly string[]): void {
   if (undone.length === 0) return;
-  if (!hasPulled(db) || standingRecords(db, findRecords(db, undone)).length > 0) {
+  const next = {id: request.id, gen: genOf(request)};
+  if (!hasPulled(db) || standingRecords(db, findRecords(db, undone), next).length > 0) {
     throw new DomainError(STILL_REVERSING);
   }
 }

@@ -6,15 +6,25 @@ import type {RecordRef} from '#/ledger/crews/origins';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {ENTITY_ORDER} from '#/sync/capture/entity-order';
 import type {Sha1} from '#/sync/name-ids';
-import {uuidV5} from '#/sync/name-ids';
+import {uuid5, uuidV5} from '#/sync/name-ids';
+import type {Generation} from './request-terms';
 import {undoneGens} from './request-terms';
 
 export const ID_BUDGET = 120;
 
+const names = (gen: number, count: number) =>
+  Array.from({length: count}, (_, index) => `team-request:${gen > 0 ? `${gen}:` : ''}${index}`);
+
 /** The ids that the rows of one application take, so that a repeat finds them instead of making more. */
 export function requestIds(id: string, sha1: Sha1, count = ID_BUDGET, gen = 0): Promise<string[]> {
-  const prefix = gen > 0 ? `team-request:${gen}:` : 'team-request:';
-  return Promise.all(Array.from({length: count}, (_, index) => uuidV5(id, prefix + index, sha1)));
+  return Promise.all(names(gen, count).map(name => uuidV5(id, name, sha1)));
+}
+
+/** Tells which rows the acceptance has made. */
+export function isMadeBy({id, gen}: Generation): (recordId: string) => boolean {
+  let ids: string[] | undefined;
+  return recordId =>
+    (ids ??= names(gen, ID_BUDGET).map(name => uuid5(id, name))).includes(recordId);
 }
 
 /** The budgets of all the request's undone acceptances. */

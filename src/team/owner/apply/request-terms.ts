@@ -43,6 +43,17 @@ export function genOf(request: OwnerRequest): number {
   return request.apply_gen ?? 0;
 }
 
+/** One acceptance of a request. */
+export interface Generation {
+  id: string;
+  gen: number;
+}
+
+/** The acceptance that may follow the request's present one. */
+export function nextOf(request: OwnerRequest): Generation {
+  return {id: request.id, gen: genOf(request) + 1};
+}
+
 /** How many acceptances were undone: the generations below this one count no more. */
 export function undoneGens(request: OwnerRequest): number {
   return genOf(request) + (!isAcceptedRequest(request) && request.unaccepted_at ? 1 : 0);

@@ -1,27 +1,41 @@
-import {and, eq, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {hasLive} from '#/db/has-rows';
-import {materialUses, outputs, purchases, writeoffs} from '#/db/schema/ledger';
 import type {RecordRef} from '#/ledger/crews/origins';
+import type {TrashKind} from '#/ledger/trash/trash';
+import {descendants} from '#/ledger/trash/versions';
+import {isMadeBy} from './id-budget';
+import type {Generation} from './request-terms';
+
+const KINDS: Record<string, TrashKind> = {
+  outputs: 'output',
+  purchases: 'purchase',
+  writeoffs: 'writeoff',
+  material_uses: 'use',
+};
+
+interface Made extends RecordRef {
+  stands: boolean;
+}
 
 /**
- * What an undo has to take out of the books, of one application's rows. An output answers for its
- * own write-offs and uses; new materials and places stay.
+ * What has become of one application's rows that an undo has to take out of the books. An output answers
+ * for its own write-offs and uses; new materials and places stay. `next` is the generation that counts.
  */
-export function standingRecords(db: Database, records: readonly RecordRef[]): RecordRef[] {
+export function madeRecords(db: Database, records: readonly RecordRef[], next: Generation): Made[] {
   const isWork = records.some(({entity}) => entity === 'outputs');
-  return records.filter(({entity, id}) => {
-    switch (entity) {
-      case 'outputs':
-        return hasLive(db, outputs, eq(outputs.id, id));
-      case 'purchases':
-        return hasLive(db, purchases, eq(purchases.id, id));
-      case 'writeoffs':
-        return hasLive(db, writeoffs, and(eq(writeoffs.id, id), isNull(writeoffs.output_id)));
-      case 'material_uses':
-        return !isWork && hasLive(db, materialUses, eq(materialUses.id, id));
-      default:
-        return false;
-    }
+  const entities = isWork ? ['outputs'] : Object.keys(KINDS);
+  return entities.flatMap(entity => {
+    const ids = records.flatMap(record => (record.entity === entity ? record.id : []));
+    return descendants(db, KINDS[entity]!, ids, isMadeBy(next)).map(({id, deleted_at}) => ({
+      ...{entity, id},
+      stands: deleted_at === null,
+    }));
   });
+}
+
+export function standingRecords(
+  db: Database,
+  records: readonly RecordRef[],
+  next: Generation,
+): RecordRef[] {
+  return madeRecords(db, records, next).filter(({stands}) => stands);
 }

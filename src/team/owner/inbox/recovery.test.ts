@@ -2,7 +2,6 @@ import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import {inboxFlags} from '#/crews/requests/inbox-card';
 import {addGiven, reserveOf} from '#/ledger/crews/reserve';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
-import {createObject} from '#/ledger/objects/objects';
 import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {placeQty} from '#/ledger/stock/places';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
@@ -12,15 +11,12 @@ import {acceptRequest} from '#/team/owner/apply/acceptance';
 import type {MaterialChoices} from '#/team/owner/apply/material-choice';
 import {MATERIAL_LINE} from '#/team/owner/apply/material-choice';
 import {forgetOutcomes} from '#/team/owner/apply/outcomes';
-import {OwnerTail} from '#/team/passes/owner-tail';
-import {teamSteps} from '#/team/passes/steps';
 import {takeCopy} from '../../../../tests/backup/copies';
 import {withCrew} from '../../../../tests/server/crew';
 import {column} from '../../../../tests/sync/syncing-books';
-import type {SyncingPhone} from '../../../../tests/sync/syncing-phone';
-import {syncingPhone} from '../../../../tests/sync/syncing-phone';
-import {applyDepsInMemory, commandDepsInMemory} from '../../../../tests/team/applying';
-import {finishUnaccept} from './unaccept';
+import {applyDepsInMemory} from '../../../../tests/team/applying';
+import type {OwnerDevice} from '../../../../tests/team/owner-device';
+import {nextOwnerDevice, ownerDevice} from '../../../../tests/team/owner-device';
 import {lostAcceptances, pendingInbox} from './waiting';
 
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
@@ -41,25 +37,13 @@ async function sentWork(ownName?: string) {
   const used = ownName ? {name: ownName} : {name: 'Кабель', ref: cable};
   const {id} = await member.post({materials: [{...used, unit: 'м', qty: 12}]});
 
-  function on({db, deps, files, client, sync}: SyncingPhone) {
-    const context = applyDepsInMemory(deps, files, client.razu, space);
-    async function tail(): Promise<void> {
-      const commandDeps = () => commandDepsInMemory(deps, files, client.razu, space);
-      const phone = {db, deps, scopedClient: () => client, applyDeps: () => context, commandDeps};
-      await new OwnerTail(phone, teamSteps().tail).run(0);
-    }
+  function on(device: OwnerDevice) {
+    const {db} = device;
     return {
-      ...{db, deps, sync, tail},
-      later: () => deps.at(new Date(Date.parse(deps.now()) + 10 * 60_000).toISOString()),
-      async pass() {
-        expect(await sync()).toMatchObject({kind: 'done'});
-        await tail();
-      },
-      async accept(choices?: MaterialChoices, shown?: OwnerRequest) {
-        const request = shown ?? (await team.lookup(space, [id]))[0]!;
-        return acceptRequest(db, team, space, request, context, choices);
-      },
-      undo: async () => finishUnaccept(db, team, space, await team.unaccept(space, id), deps),
+      ...device,
+      accept: (choices?: MaterialChoices, shown?: OwnerRequest) =>
+        device.accept(id, choices, shown),
+      undo: () => device.undo(id),
       books() {
         const {earned, labor} = getObjectFinance(db, house.id);
         const held = reserveOf(db, house.id, cable).own;
@@ -69,7 +53,7 @@ async function sentWork(ownName?: string) {
   }
 
   return {
-    ...on(owner),
+    ...on(ownerDevice(owner, space)),
     cable,
     approve: () => team.approve(space, id),
     /** The crew buys 100 m more at 53 ₽, and the owner accepts that. */
@@ -89,12 +73,7 @@ async function sentWork(ownName?: string) {
       owner.deps.at(new Date(Date.parse(owner.deps.now()) + 60_000).toISOString());
       return takeCopy(owner.db);
     },
-    async newPhone() {
-      const phone = await syncingPhone(standIn);
-      // Books without an object don't sync.
-      createObject(phone.db, {name: 'Баня'}, phone.deps);
-      return on(phone);
-    },
+    newPhone: async () => on(await nextOwnerDevice(standIn, space)),
   };
 }
 

@@ -16,7 +16,7 @@ import {appliedGen, appliedRecords, journalRequest} from '#/team/owner/apply/jou
 import {saveLabor} from '#/team/owner/apply/labor';
 import {isLost, isOnItsWay, isUndoOnItsWay} from '#/team/owner/apply/lost-records';
 import {forgetOutcome, isSwept, markSwept, rememberLost} from '#/team/owner/apply/outcomes';
-import {genOf, isAcceptedRequest, undoneGens} from '#/team/owner/apply/request-terms';
+import {genOf, isAcceptedRequest, nextOf, undoneGens} from '#/team/owner/apply/request-terms';
 import {serial} from '#/team/owner/apply/serial';
 import {standingRecords} from '#/team/owner/apply/standing-records';
 import {takeBack} from './reversal';
@@ -88,16 +88,17 @@ export function recoverJournalRow(
 /** An undone generation never counts again, so it does no harm when the request is old. */
 async function sweepUndone(db: Database, request: OwnerRequest, deps: ServiceDeps): Promise<void> {
   const undone = undoneGens(request);
+  const next = {id: request.id, gen: undone};
   const gen = appliedGen(db, request.id);
   if (undone <= (gen ?? 0)) return;
   if (gen !== null) {
     const records = appliedRecords(db, request.id) ?? [];
-    const stands = standingRecords(db, records).length > 0;
+    const stands = standingRecords(db, records, next).length > 0;
     if (stands && isUndoOnItsWay(request, deps.now())) return;
-    immediately(db, tx => takeBack(tx, request.id, records, deps));
+    immediately(db, tx => takeBack(tx, next, records, deps));
   } else if (isAcceptedRequest(request) || !isSwept(request.id, undone)) {
     const ids = await undoneIds(request, sha1);
-    immediately(db, tx => takeBack(tx, request.id, findRecords(tx, ids), deps));
+    immediately(db, tx => takeBack(tx, next, findRecords(tx, ids), deps));
     markSwept(request.id, undone);
   }
 }
@@ -124,7 +125,9 @@ async function recordsOnceMade(db: Database, request: OwnerRequest): Promise<Rec
 /** Deleted rows count, since labour outlasts the owner's deletion; not where an undo may have deleted them. */
 function isInBooks(db: Database, request: OwnerRequest, records: readonly RecordRef[]): boolean {
   const isAsked = request.unaccept_requested_at && !request.unaccept_answer;
-  if (isAsked || request.unaccept_phase) return standingRecords(db, records).length > 0;
+  if (isAsked || request.unaccept_phase) {
+    return standingRecords(db, records, nextOf(request)).length > 0;
+  }
   const ids = records.map(({id}) => id);
   return findRecords(db, ids).length > 0;
 }

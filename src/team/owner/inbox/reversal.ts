@@ -13,8 +13,9 @@ import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
 import {appliedGen, appliedRecords, dropFromJournal} from '#/team/owner/apply/journal';
 import {dropLabor} from '#/team/owner/apply/labor';
 import {forgetOutcome} from '#/team/owner/apply/outcomes';
+import type {Generation} from '#/team/owner/apply/request-terms';
 import {serial} from '#/team/owner/apply/serial';
-import {standingRecords} from '#/team/owner/apply/standing-records';
+import {madeRecords} from '#/team/owner/apply/standing-records';
 
 /**
  * Takes generation `gen` of the request out of the books, whole or not at all. False when they hold
@@ -29,7 +30,8 @@ export function reverseLocal(
   return serial(() => {
     const isReversed = immediately(db, tx => {
       if ((appliedGen(tx, requestId) ?? gen) > gen) return false;
-      takeBack(tx, requestId, appliedRecords(tx, requestId) ?? [], deps);
+      const next = {id: requestId, gen: gen + 1};
+      takeBack(tx, next, appliedRecords(tx, requestId) ?? [], deps);
       return true;
     });
     if (isReversed) forgetOutcome(requestId);
@@ -37,23 +39,28 @@ export function reverseLocal(
   });
 }
 
-/** These records, and all else that the books keep of the request. Part of the caller's transaction. */
+/**
+ * What has become of these records, and all else that the books keep of the request before its `next`
+ * acceptance. Part of the caller's transaction.
+ */
 export function takeBack(
   tx: Database,
-  requestId: string,
+  next: Generation,
   records: readonly RecordRef[],
   deps: ServiceDeps,
 ): void {
-  for (const {entity, id} of standingRecords(tx, records)) {
+  const made = madeRecords(tx, records, next);
+  for (const {entity, id, stands} of made) {
+    if (!stands) continue;
     if (entity === 'outputs') deleteOutput(tx, id, deps);
     else if (entity === 'purchases') deletePurchase(tx, id, deps);
     else if (entity === 'writeoffs') deleteWriteoff(tx, id, deps);
     else deleteUse(tx, id, deps);
   }
-  takeOutOfTrash(tx, records, deps.now());
-  dropFromJournal(tx, requestId);
-  dropLabor(tx, requestId);
-  dropWriteoffGiven(tx, requestId);
+  takeOutOfTrash(tx, made, deps.now());
+  dropFromJournal(tx, next.id);
+  dropLabor(tx, next.id);
+  dropWriteoffGiven(tx, next.id);
 }
 
 /** Brought back, a record would stand beside the one of the next acceptance. */

@@ -1,6 +1,7 @@
 import {describe, expect, test, vi} from 'vitest';
 import {mergeMaterials} from '#/assistant/audit/merge-materials';
-import {addToJournal} from '#/ledger/crews/origins';
+import type {RecordRef} from '#/ledger/crews/origins';
+import {addToJournal, recordOrigins} from '#/ledger/crews/origins';
 import {reserveOf} from '#/ledger/crews/reserve';
 import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
@@ -104,6 +105,7 @@ test('an ask that no record in the feed could show waits there itself', async ()
   const [marked, deleted] = [work(asked), work(asked)];
   const use = writeoff({...asked, lines: [itemLine({...drill, qty: 1})]});
   const [[output]] = await Promise.all([apply(deleted), apply(marked), apply(use)]);
+  deps.at('2026-03-10T10:00:00.000Z');
   deleteOutput(db, output!.id, deps);
   await storeFeed(db, [marked, deleted, use]);
 
@@ -139,7 +141,9 @@ describe('without the journal, as after a restore', () => {
 
     dropFromJournal(db, request.id);
     await reconcile();
-    expect(unacceptAsks(db).has(records[0]!.id)).toBe(true);
+    const [{id: output}] = records as [RecordRef];
+    expect(recordOrigins(db, [output]).get(output)?.request_id).toBe(request.id);
+    expect(unacceptAsks(db, [request.id]).has(request.id)).toBe(true);
 
     dropFromJournal(db, request.id);
     await finish(request);
