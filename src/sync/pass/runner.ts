@@ -23,6 +23,8 @@ export interface TeamSyncSummary {
   /** Outbox rows that are left and not set aside. */
   pending: number;
   quarantined: number;
+  /** Another device has changed something. */
+  isNews: boolean;
   cursor: number;
 }
 
@@ -67,7 +69,7 @@ export class TeamSyncRunner {
     const unconfirmed = this.unconfirmed();
     if (unconfirmed) await this.send(unconfirmed.batch);
     const isFirstPull = store.cursor() === 0;
-    await pull(this.parts);
+    let isNews = await pull(this.parts);
     await store.pulled(isFirstPull);
     store.noteUpToDate();
     const batches = new Batches(this.parts);
@@ -79,11 +81,12 @@ export class TeamSyncRunner {
       if (stored.dirty.length === BATCH_RECORDS) await pause();
     }
     const sentUpTo = store.cursor();
-    await pull(this.parts);
+    isNews = (await pull(this.parts)) || isNews;
     // Another phone may have sent its price list in the same moment.
     if (store.cursor() > sentUpTo) await store.pulled(false);
     const quarantined = store.quarantined().length;
-    return {pending: teamDirtyCount(store.db) - quarantined, quarantined, cursor: store.cursor()};
+    const pending = teamDirtyCount(store.db) - quarantined;
+    return {pending, quarantined, isNews, cursor: store.cursor()};
   }
 
   private unconfirmed(): PendingBatch | undefined {

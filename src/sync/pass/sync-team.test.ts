@@ -23,7 +23,10 @@ describe('a step', () => {
   it('sends an object with its work and photo, and a second phone gets them', async () => {
     const {sync, work, priced, photo, files, secondPhone, onServer} = await openSyncingBooks();
     work(priced('Розетка', 30_000), 4, '2026-03-10', {photo_uris: [photo('щит')]});
-    expect(await sync()).toEqual({kind: 'done', result: {pending: 0, quarantined: 0, cursor: 6}});
+    expect(await sync()).toEqual({
+      kind: 'done',
+      result: {pending: 0, quarantined: 0, isNews: false, cursor: 6},
+    });
     expect(onServer('outputs')).toMatchObject([{data: {total: 120_000}}]);
 
     const second = await secondPhone();

@@ -5,7 +5,6 @@ import {DomainError} from '#/db/domain-error';
 import {objects} from '#/db/schema/ledger';
 import type {Money} from '#/domain';
 import {formatRub, inRussian} from '#/domain';
-import {saveBrigadeMap} from '#/ledger/crews/brigade-map';
 import {memberHasGiven} from '#/ledger/crews/reserve';
 import type {KeloClient} from '#/server/client/kelo-client';
 import type {TeamApi} from '#/server/client/team/team-api';
@@ -14,8 +13,9 @@ import {readTeamState, teamSpace} from '#/sync/capture/state';
 import {ANOTHERS_BOOKS, ANOTHERS_BOOKS_ADVICE, ensureTeamSpace} from '#/sync/pass/space';
 import type {appAlert} from '#/ui/dialogs/app-alert';
 import {inviteShareText} from './codes';
+import {loadCrews} from './crew-list';
 import type {CrewRow} from './crew-rows';
-import {brigadeMapOf, crewRows, until} from './crew-rows';
+import {until} from './crew-rows';
 
 export interface OwnerPhone {
   db: Database;
@@ -266,15 +266,12 @@ export class OwnerTeam {
   private async reload(): Promise<void> {
     const api = this.api();
     const space = await this.ensureSpace();
-    const [members, invites, ownerName] = await Promise.all([
-      api.members(space),
-      api.invites(space),
+    const {db, deps} = this.phone;
+    const [rows, ownerName] = await Promise.all([
+      loadCrews(db, api, space, deps),
       api.ownerName(space),
     ]);
-    if (!this.isShown) return;
-    const rows = crewRows(members, invites);
-    saveBrigadeMap(this.phone.db, brigadeMapOf(rows), this.phone.deps);
-    this.set({rows, ownerName, loaded: true, loadError: null});
+    if (this.isShown) this.set({rows, ownerName, loaded: true, loadError: null});
   }
 
   private change(call: OnServer, done?: Done): Promise<void> {

@@ -25,6 +25,7 @@ interface Lasting {
 export class OwnerHalf {
   readonly runner: OwnerPassRunner;
   private active = true;
+  private readonly tail: OwnerTail;
   private readonly timer = new TimerSlot();
   private readonly stops: Stop[];
 
@@ -33,6 +34,7 @@ export class OwnerHalf {
     private readonly account: number,
     {gate, tail, underWay}: Lasting,
   ) {
+    this.tail = tail;
     this.runner = new OwnerPassRunner(gate, {
       active: () => this.active,
       // A full pass always has to ask: also an empty phone may have books to get.
@@ -102,6 +104,8 @@ export class OwnerHalf {
     if (this.active && outcome.kind === 'done' && outcome.restored) {
       setTeamNotice(db, RESTORED_TEXT, deps);
     }
+    // Another device's records may be a crew's: its labour and its material come with them.
+    if (outcome.kind === 'done' && outcome.result.isNews) this.tail.makeDue();
     return outcome;
   }
 

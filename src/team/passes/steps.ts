@@ -1,3 +1,4 @@
+import {loadCrews} from '#/team/crews/crew-list';
 import {syncMember} from '#/team/member/pass/sync-member';
 import {applyApprovedRequests} from '#/team/owner/apply/acceptance';
 import {backfillLabor} from '#/team/owner/apply/labor';
@@ -20,6 +21,7 @@ export function teamSteps(): TeamSteps {
     tail: [
       inboxStep,
       reconcileStep,
+      crewsStep,
       handoversStep,
       requestsStep,
       commandsStep,
@@ -30,6 +32,12 @@ export function teamSteps(): TeamSteps {
     member: [(db, client, context) => syncMember(db, client.team, context)],
   };
 }
+
+const crewsStep: TailStep = {
+  name: 'team crews',
+  part: 'apply',
+  run: ({db, deps, client, space}) => loadCrews(db, client.team, space, deps),
+};
 
 const inboxStep: TailStep = {
   name: 'team inbox',

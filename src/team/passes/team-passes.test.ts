@@ -2,15 +2,18 @@ import {sql} from 'drizzle-orm';
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import {teamState} from '#/db/schema/team';
 import {createCashOp} from '#/ledger/money/cash';
+import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {createObject} from '#/ledger/objects/objects';
 import {rememberAccount} from '#/server/identity/account-store';
 import {teamAutoOpenEnabled} from '#/sync/capture/opening';
 import {forgetTeamSync} from '#/sync/pass/sync-team';
 import {teamStatusView} from '#/sync/sync-status';
 import {seconds, stopTime, taking} from '../../../tests/fake-time';
+import {withCrew} from '../../../tests/server/crew';
 import {hosted} from '../../../tests/server/hosted-phone';
 import {testPhone} from '../../../tests/server/phone';
 import {testStandIn} from '../../../tests/server/stand-in';
+import {ownerDevice} from '../../../tests/team/owner-device';
 import {teamFingerprint} from './fingerprint';
 import {LiveScreen} from './live-screen';
 import {teamSteps} from './steps';
@@ -284,4 +287,32 @@ test('a restore waits for no answer of a stalled network, and the sync goes on a
   await seconds(1);
   expect(status()).toMatchObject({waiting: 0, lastError: null});
   expect(sent('cash_ops')).toHaveLength(1);
+});
+
+test("a crew's work comes with its labour, however lately the pass before it has asked for either", async () => {
+  const {
+    standIn,
+    owner: phone,
+    member,
+    space,
+  } = await withCrew({
+    now: () => new Date().toISOString(),
+  });
+  const tablet = await testPhone(standIn, {signedInAs: OWNER});
+  createObject(tablet.db, {name: 'Баня'}, tablet.deps);
+  const {passes} = hosted(tablet);
+  await seconds(5);
+  const accepting = ownerDevice(phone, space);
+  await accepting.accept((await member.post()).id);
+  await accepting.pass();
+
+  await seconds(12);
+  const pass = passes.liveTeamTick('focus', 30_000);
+  await seconds(1);
+  await pass;
+
+  expect(getObjectFinance(tablet.db, phone.house.id)).toMatchObject({
+    earned: 900_00,
+    labor: 540_00,
+  });
 });

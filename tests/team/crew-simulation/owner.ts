@@ -3,6 +3,7 @@ import {editBody, startTexts} from '#/crews/requests/edit-form';
 import {inboxFlags} from '#/crews/requests/inbox-card';
 import {DomainError} from '#/db/domain-error';
 import {localDay} from '#/domain';
+import {getOutputForEdit, takenMaterial, updateOutput} from '#/ledger/output/output-edits';
 import {placeQty} from '#/ledger/stock/places';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
@@ -126,7 +127,18 @@ export class OwnerApp implements App {
       return qty > 0 ? createManualWriteoff(db, writeoff, deps) : undefined;
     };
     const putBack = () => withAny(dice, this.ownWriteoffs(), id => deleteWriteoff(db, id, deps));
+    const accepted = () => column(db, 'SELECT id FROM outputs WHERE deleted_at IS NULL');
+    const rewrite = (id: string) => {
+      const {output, items, photos, ...taken} = getOutputForEdit(db, id)!;
+      const kept = {items, photo_uris: photos, writeoffs: takenMaterial(taken)};
+      return updateOutput(db, id, {...output, ...kept, note: `Этаж ${dice.upTo(9)}`}, deps);
+    };
     return [
+      {
+        name: 'notes something on accepted work',
+        odds: 4,
+        run: () => withAny(dice, accepted(), rewrite),
+      },
       {name: 'uses up what crews have bought', odds: 4, run: useUp},
       {name: 'deletes a write-off of his', odds: 2, run: putBack},
     ];

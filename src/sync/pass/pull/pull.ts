@@ -19,8 +19,11 @@ export function incomingFor(store: TeamStore): Incoming {
   return incomingOf(store.db, store.space(), () => store.maxVersion());
 }
 
-/** Nothing is applied until the last page and the files are there and no record clashes. */
-export async function pull(parts: RunParts): Promise<void> {
+/**
+ * Nothing is applied until the last page and the files are there and no record clashes. Tells whether
+ * another device has changed anything.
+ */
+export async function pull(parts: RunParts): Promise<boolean> {
   const {store, files, pause, settles} = parts;
   const incoming = incomingFor(store);
   const cursor = await fetchPages(parts, incoming);
@@ -41,8 +44,10 @@ export async function pull(parts: RunParts): Promise<void> {
   }
   incoming.clear();
   await sumUnsummed(store.db, store.deps, pause);
-  await priceReceived(store.db, store.deps, {isNews: few?.length !== 0, pause});
+  const isNews = few?.length !== 0;
+  await priceReceived(store.db, store.deps, {isNews, pause});
   incoming.isPulled = true;
+  return isNews;
 }
 
 async function fetchPages({store, api}: RunParts, incoming: Incoming): Promise<number> {

@@ -1,0 +1,19 @@
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {saveBrigadeMap} from '#/ledger/crews/brigade-map';
+import type {TeamApi} from '#/server/client/team/team-api';
+import type {CrewRow} from './crew-rows';
+import {brigadeMapOf, crewRows} from './crew-rows';
+
+/** The owner's crews as the server has them; objects and records show them from then on. */
+export async function loadCrews(
+  db: Database,
+  api: Pick<TeamApi, 'members' | 'invites'>,
+  space: string,
+  deps: ServiceDeps,
+): Promise<readonly CrewRow[]> {
+  const [members, invites] = await Promise.all([api.members(space), api.invites(space)]);
+  const rows = crewRows(members, invites);
+  saveBrigadeMap(db, brigadeMapOf(rows), deps);
+  return rows;
+}
