@@ -3,11 +3,11 @@ import type {Database} from '#/db/database';
 import {hasLive} from '#/db/has-rows';
 import {materials, objectWorks, workTypes} from '#/db/schema/ledger';
 
-// Forms ask for the record that they were opened on, and no form outlives the app: the rows carry no
+// Forms ask for the cards that they were opened on, and no form outlives the app: the rows carry no
 // such link, and memory will do. These are leads only, for a write may be undone: the row decides.
 const leads = new Map<string, string>();
 
-/** An edit, a merge or a restore has put a new row in the place of an old one. */
+/** A merge has put another row in the place of this one. What an edit makes is found by `recordNow`. */
 export function noteSuccessor(oldId: string, newId: string): void {
   leads.set(oldId, newId);
   // What stands at the end of a row of successors is followed by none, so no search runs in circles.

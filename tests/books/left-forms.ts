@@ -20,7 +20,7 @@ import {updateCashOp} from '#/ledger/money/cash';
 import {listMaterials} from '#/ledger/stock/materials';
 import {updateMove} from '#/ledger/stock/moves';
 import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
-import {standing} from '#/ledger/successors';
+import {recordNow} from '#/ledger/trash/versions';
 import type {Dated, FormState, Opened, ReadForm} from '#/widgets/forms/form-state';
 import {followBooks, openForm, withDate} from '#/widgets/forms/form-state';
 import type {openBooks} from './books';
@@ -208,7 +208,7 @@ export function formsOf({db, deps}: ReturnType<typeof openBooks>, dice: Dice) {
 
     writeoffs: (editId: string) =>
       leave(db, {
-        read: () => dated(standing(editId, id => openWriteoff(db, id))),
+        read: () => dated(openWriteoff(db, recordNow(db, 'writeoff', editId))),
         contentOf: ({start: {material_id, place, qty}, date: day}) => ({
           ...{material_id, place, day},
           qty: Number(qty.replace(',', '.')),
@@ -222,7 +222,7 @@ export function formsOf({db, deps}: ReturnType<typeof openBooks>, dice: Dice) {
 
     stock_moves: (editId: string) =>
       leave(db, {
-        read: () => dated(standing(editId, id => openMove(db, {editId: id}, TODAY))),
+        read: () => dated(openMove(db, {editId: recordNow(db, 'move', editId)}, TODAY)),
         contentOf: ({start: {material_id, from, to, qty}, date: day}) => ({
           ...{material_id, from, to, day},
           qty: Number(qty.replace(',', '.')),
@@ -235,13 +235,10 @@ export function formsOf({db, deps}: ReturnType<typeof openBooks>, dice: Dice) {
 
     cash_ops: (editId: string) =>
       leave(db, {
-        read: () =>
-          dated(
-            standing(editId, id => {
-              const found = openCash(db, id);
-              return 'refusal' in found ? null : found;
-            }),
-          ),
+        read: () => {
+          const opened = openCash(db, recordNow(db, 'cash', editId));
+          return dated('refusal' in opened ? null : opened);
+        },
         contentOf: ({start: {amount: _, ...start}, date: day, edited}) => ({
           ...{...start, day},
           amount: edited!.amount,

@@ -1,4 +1,4 @@
-import {standing} from '#/ledger/successors';
+import {recordNow} from '#/ledger/trash/versions';
 import {EmptyScreen} from '#/ui/kit/EmptyScreen';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {withDate} from '#/widgets/forms/form-state';
@@ -13,11 +13,8 @@ export function NewCashOpScreen({editId, ...start}: CashParams) {
   const db = useWorkspaceDb();
   const form = useFollowedForm(today => {
     if (!editId) return withDate(newCash(db, start, today));
-    const opened = standing(editId, id => {
-      const found = openCash(db, id);
-      return 'refusal' in found ? null : found;
-    });
-    return opened && withDate(opened);
+    const opened = openCash(db, recordNow(db, 'cash', editId));
+    return 'refusal' in opened ? null : withDate(opened);
   }, TABLES);
   if (form) return <CashForm form={form} />;
   const refused = editId ? openCash(db, editId) : null;

@@ -14,7 +14,7 @@ import {Body, Muted} from '#/ui/kit/Text';
 import {useFlushOnBlur, useReloadOnDeleteDone} from '#/ui/undo/usePendingDelete';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {EditableEvent} from './EditableEvent';
-import {eventKey, placeAbove, withoutEvent} from './feed-days';
+import {eventKey, keyNow, placeAbove, withoutEvent} from './feed-days';
 import type {RecordStates} from './record-states';
 import {recordStates} from './record-states';
 
@@ -44,10 +44,10 @@ export function FeedDays({days, objectId, onChanged, showPlace = false, ...scree
   );
   const rows = useMemo(
     () =>
-      withoutEvent(days, deleting).flatMap(day =>
+      withoutEvent(days, deleting && keyNow(db, deleting)).flatMap(day =>
         dayRows(day, states, {objectId, onChanged, showPlace}),
       ),
-    [days, states, deleting, objectId, onChanged, showPlace],
+    [db, days, states, deleting, objectId, onChanged, showPlace],
   );
   return <LongScreen rows={rows} {...screen} />;
 }

@@ -1,18 +1,22 @@
+import type {Database} from '#/db/database';
+import type {RecordKind} from '#/entry/record/deletion';
 import type {FeedDay, FeedEvent} from '#/ledger/feeds/events';
-import {standing} from '#/ledger/successors';
+import {recordNow} from '#/ledger/trash/versions';
 
 /** Under this key a record's deletion waits, too. */
 export function eventKey({kind, id}: Pick<FeedEvent, 'kind' | 'id'>): string {
   return `${kind}-${id}`;
 }
 
-/**
- * The record that is about to be deleted goes at once, and with it a day that holds nothing else. So does
- * what has taken its place meanwhile.
- */
+/** A record may be corrected while its deletion waits under the key. */
+export function keyNow(db: Database, key: string): string {
+  const kind = key.slice(0, key.indexOf('-')) as RecordKind;
+  return eventKey({kind, id: recordNow(db, kind, key.slice(kind.length + 1))});
+}
+
+/** The record that is about to be deleted goes at once, and with it a day that holds nothing else. */
 export function withoutEvent(days: readonly FeedDay[], key: string | undefined): FeedDay[] {
-  const id = key?.slice(key.indexOf('-') + 1) ?? '';
-  const stays = (event: FeedEvent) => !standing(id, at => at === event.id || null);
+  const stays = (event: FeedEvent) => eventKey(event) !== key;
   return days
     .map(day => ({...day, events: day.events.filter(stays)}))
     .filter(day => day.events.length > 0);

@@ -8,7 +8,7 @@ import {listMaterials} from '#/ledger/stock/materials';
 import type {MoveInput} from '#/ledger/stock/moves';
 import {createMove, updateMove} from '#/ledger/stock/moves';
 import {freeOwn} from '#/ledger/stock/places';
-import {standing} from '#/ledger/successors';
+import {recordNow} from '#/ledger/trash/versions';
 import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -41,8 +41,8 @@ export function MoveScreen(params: MoveParams) {
   const db = useWorkspaceDb();
   const {editId} = params;
   const form = useFollowedForm(today => {
-    const open = (id?: string) => openMove(db, {...params, editId: id}, today);
-    const opened = editId ? standing(editId, open) : open();
+    const record = editId && recordNow(db, 'move', editId);
+    const opened = openMove(db, {...params, editId: record}, today);
     return opened && withDate(opened);
   }, TABLES);
   return form ? (

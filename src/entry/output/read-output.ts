@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import {isPlaceLive} from '#/ledger/objects/place-to-store';
 import {draftHasContent, readManualDraft} from '#/ledger/output/output-drafts';
-import {standing} from '#/ledger/successors';
+import {recordNow} from '#/ledger/trash/versions';
 import {sameData} from '#/ui/hooks/query-runs';
 import type {Filled, ReadForm} from '#/widgets/forms/form-state';
 import {dateNow} from '#/widgets/forms/form-state';
@@ -18,7 +18,7 @@ export function readOutput(
   return (today, filled) => {
     const open = (records: OutputParams) => openOutput(db, {...params, ...records}, today);
     if (editId) {
-      const opened = standing(editId, id => open({editId: id}));
+      const opened = open({editId: recordNow(db, 'output', editId)});
       return opened && filled ? goingOn(db, opened, filled) : opened;
     }
     if (!filled) return open({copyId});
@@ -26,7 +26,7 @@ export function readOutput(
     // A copy is a record of its own, whatever becomes of the first.
     const unchanged = {...filled.opened, start: filled.start};
     if (copyId) {
-      const opened = standing(copyId, id => open({copyId: id}));
+      const opened = open({copyId: recordNow(db, 'output', copyId)});
       return opened ? goingOn(db, opened, filled) : unchanged;
     }
     return draftNow(db, filled, unchanged, today);

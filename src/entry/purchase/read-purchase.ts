@@ -1,5 +1,5 @@
 import type {Database} from '#/db/database';
-import {standing} from '#/ledger/successors';
+import {recordNow} from '#/ledger/trash/versions';
 import {keyedAs} from '#/ui/forms/follow';
 import type {Dated, ReadForm} from '#/widgets/forms/form-state';
 import {withDate} from '#/widgets/forms/form-state';
@@ -18,7 +18,7 @@ export function readPurchase(
 ): ReadForm<Dated<OpenedPurchase>> {
   return (today, filled) => {
     const opened = editId
-      ? standing(editId, id => openPurchase(db, {editId: id}, today))
+      ? openPurchase(db, {editId: recordNow(db, 'purchase', editId)}, today)
       : openPurchase(db, params, today);
     if (!opened || (filled && isDoneElsewhere(filled.opened, opened))) return null;
     const {start} = opened;

@@ -1,5 +1,5 @@
 import {expect, test} from 'vitest';
-import {withoutEvent} from '#/entry/feed/feed-days';
+import {keyNow, withoutEvent} from '#/entry/feed/feed-days';
 import {getObjectFeed} from '#/ledger/feeds/journal';
 import {workingMember} from '../../../tests/team/member-books';
 import {deleteRecord} from './deletion';
@@ -16,7 +16,7 @@ test('what the owner corrects while its deletion waits is gone from both sides',
 
   const days = getObjectFeed(db, site);
   expect(days).toMatchObject([{events: [{kind: 'output', total: 12 * 54_00}]}]);
-  expect(withoutEvent(days, `output-${id}`)).toEqual([]);
+  expect(withoutEvent(days, keyNow(db, `output-${id}`))).toEqual([]);
   deleteRecord(db, 'output', id, deps);
   await pass();
   expect(getObjectFeed(db, site)).toEqual([]);

@@ -1,4 +1,4 @@
-import {standing} from '#/ledger/successors';
+import {recordNow} from '#/ledger/trash/versions';
 import {EmptyScreen} from '#/ui/kit/EmptyScreen';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {withDate} from '#/widgets/forms/form-state';
@@ -24,8 +24,8 @@ export function NewWriteoffScreen({draft, ...records}: WriteoffParams) {
 function RecordScreen({editId, useId}: Omit<WriteoffParams, 'draft'>) {
   const db = useWorkspaceDb();
   const open = (today: string) => {
-    if (editId) return standing(editId, id => openWriteoff(db, id));
-    return useId ? standing(useId, id => openUse(db, id)) : newWriteoff(today);
+    if (editId) return openWriteoff(db, recordNow(db, 'writeoff', editId));
+    return useId ? openUse(db, recordNow(db, 'use', useId)) : newWriteoff(today);
   };
   const form = useFollowedForm(today => {
     const opened = open(today);

@@ -10,7 +10,7 @@ import {formatQty, qtyWithUnit, roundQty} from '#/domain';
 import {assertBrigadeRecordChangeable, assertNoBrigadeMove} from '#/ledger/crews/guards';
 import {isPaidByCrew} from '#/ledger/crews/inbox';
 import {isBrigadeObject} from '#/ledger/crews/links';
-import {brigadeRecordDeleting, recordReplaced} from '#/ledger/crews/record-hooks';
+import {brigadeRecordDeleting} from '#/ledger/crews/record-hooks';
 import {RESERVED_MATERIAL, reservedOwnTotal, reserveOf} from '#/ledger/crews/reserve';
 import {changePast} from '#/ledger/past/corrections';
 import type {Material} from '#/ledger/stock/materials';
@@ -217,7 +217,6 @@ function postInstead(
     }
     return {gone: [id], stands: newIds};
   });
-  recordReplaced(tx, id, ...newIds);
   return newIds;
 }
 

@@ -1,6 +1,5 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {noteSuccessor} from '#/ledger/successors';
 import type {CrewEntity} from './links';
 
 /** What the crew engine does inside the ledger's transactions; a refusal undoes them. */
@@ -40,10 +39,4 @@ export function brigadeRecordDeleting(
   deps: ServiceDeps,
 ): void {
   hooks?.deleting(tx, entity, recordId, deps);
-}
-
-/** Whenever new records take a record's place: one after an edit or a restore, two after a split. */
-export function recordReplaced(tx: Database, oldId: string, ...newIds: string[]): void {
-  const [newId, ...others] = newIds;
-  if (newId !== undefined && others.length === 0) noteSuccessor(oldId, newId);
 }

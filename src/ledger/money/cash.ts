@@ -12,7 +12,6 @@ import {unindexed} from '#/db/unindexed';
 import type {CashCategory, CashKind, Money, MonthSummary, Period} from '#/domain';
 import {CASH_CATEGORIES, monthSummary} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
-import {recordReplaced} from '#/ledger/crews/record-hooks';
 import {laborOfPeriod} from '#/ledger/crews/terms';
 import {amountToStore, dayToStore} from '#/ledger/limits';
 import {placeToStore} from '#/ledger/objects/place-to-store';
@@ -125,9 +124,7 @@ export function updateCashOp(
     // The new version is known by its time for that of the old one.
     const deps = atOneMoment(clock);
     retireCashOp(tx, opId, deps);
-    const newId = createCashOp(tx, input, deps);
-    recordReplaced(tx, opId, newId);
-    return newId;
+    return createCashOp(tx, input, deps);
   });
 }
 

@@ -9,7 +9,7 @@ import type {Money} from '#/domain';
 import {roundQty} from '#/domain';
 import {resumeRecordedTime, versionBeforeMoves} from '#/ledger/bills/returned-work';
 import {assertBrigadeRecordChangeable, assertNoBrigadeMove} from '#/ledger/crews/guards';
-import {brigadeRecordDeleting, recordReplaced} from '#/ledger/crews/record-hooks';
+import {brigadeRecordDeleting} from '#/ledger/crews/record-hooks';
 import {
   ensureObjectWork,
   listObjectPrice,
@@ -186,7 +186,6 @@ export function updateOutput(
       const before = versionBeforeMoves(tx, old, input.object_id);
       if (before) resumeRecordedTime(tx, newId, before);
     }
-    recordReplaced(tx, outputId, newId);
     return newId;
   });
 }

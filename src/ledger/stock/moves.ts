@@ -7,7 +7,6 @@ import {stockMoves} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
 import {checkMove, isIsoDate, roundQty} from '#/domain';
 import {isBrigadeObject, NO_MOVES} from '#/ledger/crews/links';
-import {recordReplaced} from '#/ledger/crews/record-hooks';
 import {HANDOVER_MOVE, isHandoverMove} from '#/ledger/crews/reserve';
 import {isObjectShared} from '#/ledger/crews/sharing';
 import {qtyToStore} from '#/ledger/limits';
@@ -162,9 +161,7 @@ export function updateMove(
       samePlace(old.to_object_id, input.to_object_id) &&
       old.qty === roundQty(input.qty);
     if (!isSame) revertMove(tx, old, deps);
-    const newId = isSame ? redateMove(tx, old, input.move_date, deps) : insertMove(tx, input, deps);
-    recordReplaced(tx, moveId, newId);
-    return newId;
+    return isSame ? redateMove(tx, old, input.move_date, deps) : insertMove(tx, input, deps);
   });
 }
 

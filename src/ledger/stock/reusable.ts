@@ -6,7 +6,6 @@ import {DomainError} from '#/db/domain-error';
 import {materialUses, outputs, purchaseItems, purchases} from '#/db/schema/ledger';
 import type {Money, Quantity} from '#/domain';
 import {reusableCapacity, reusableShare} from '#/domain';
-import {recordReplaced} from '#/ledger/crews/record-hooks';
 import {amountToStore, dayToStore} from '#/ledger/limits';
 import {placeToStore} from '#/ledger/objects/place-to-store';
 import {changePast} from '#/ledger/past/corrections';
@@ -194,7 +193,6 @@ export function updateUse(
     if (!moved) {
       throw new DomainError('На этом объекте использование уже отмечено - второй раз не считается');
     }
-    recordReplaced(tx, useId, moved);
     return moved;
   });
 }

@@ -12,11 +12,7 @@ import {
   assertNoBrigadeMove,
 } from '#/ledger/crews/guards';
 import {brigadeLink} from '#/ledger/crews/links';
-import {
-  brigadeRecordDeleting,
-  brigadeRecordSaved,
-  recordReplaced,
-} from '#/ledger/crews/record-hooks';
+import {brigadeRecordDeleting, brigadeRecordSaved} from '#/ledger/crews/record-hooks';
 import {dayToStore} from '#/ledger/limits';
 import {changePast} from '#/ledger/past/corrections';
 import {putInTrash} from '#/ledger/trash/trash';
@@ -160,7 +156,6 @@ export function updateWriteoff(
       ? redateWriteoff(tx, old, renewed, deps)
       : writeOffAnew(tx, old, renewed, deps);
     brigadeRecordSaved(tx, 'writeoffs', newId, deps, writeoffId);
-    recordReplaced(tx, writeoffId, newId);
     return newId;
   });
 }

@@ -26,7 +26,6 @@ import {reports, trash} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
 import {resumeRecordedTime} from '#/ledger/bills/returned-work';
 import {restorePurchase} from '#/ledger/buying/purchase-edits';
-import {recordReplaced} from '#/ledger/crews/record-hooks';
 import {assertCashOpOwnChangeable, createCashOp} from '#/ledger/money/cash';
 import {getObject} from '#/ledger/objects/objects';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
@@ -376,7 +375,6 @@ export function restoreFromTrash(db: Database, trashId: string, deps: ServiceDep
     if (isBackFromElsewhere(tx, kind, recordId)) throw new DomainError(RESTORED_ELSEWHERE);
     const restore = RESTORERS[kind];
     const restoredId = restore(tx, recordId, depsOfRestore(recordId, deps), trashedAt);
-    if (restoredId !== recordId) recordReplaced(tx, recordId, restoredId);
     const now = deps.now();
     tx.update(trash)
       .set({restored_at: now, restored_id: restoredId, updated_at: now})

@@ -131,6 +131,12 @@ export function standing(db: Database, kind: TrashKind, ids: readonly string[]):
   return descendants(db, kind, ids).flatMap(({id, deleted_at}) => (deleted_at ? [] : id));
 }
 
+/** What stands in the record's place. After a split that is no one record, so the id stays. */
+export function recordNow(db: Database, kind: TrashKind, id: string): string {
+  const [now = id, ...others] = standing(db, kind, [id]);
+  return others.length === 0 ? now : id;
+}
+
 /**
  * The records and all that edits and restores have made of them, on whichever device. What was booked at
  * such a moment for another reason passes for a version, too: `isOther` tells it apart.
@@ -160,8 +166,13 @@ export function descendants(
     const restored = db.values<[string]>(
       sql`SELECT restored_id FROM trash WHERE record_id = ${id} AND restored_id IS NOT NULL`,
     );
-    for (const restoredId of [...restored.flat(), ...restoredFrom(db, name, id)]) {
-      heirs.add(restoredId);
+    for (const heir of [
+      ...restored.flat(),
+      ...restoredFrom(db, name, id),
+      // Of two that devices have brought back, one gives way to the other.
+      ...restoredBeside(db, name, id),
+    ]) {
+      heirs.add(heir);
     }
   }
   return found;

@@ -3,7 +3,6 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {immediately} from '#/db/immediately';
 import {trash} from '#/db/schema/records';
-import {recordReplaced} from '#/ledger/crews/record-hooks';
 import {restoredBeside} from '#/ledger/trash/restored-ids';
 import type {TrashKind} from '#/ledger/trash/trash';
 import {standing, versionsElsewhere} from '#/ledger/trash/versions';
@@ -68,13 +67,8 @@ function keepOne(tx: Database, {kind, mine, theirs, isVersion}: Restored, deps: 
   const isMineKept = isMineFirst && !isVersion;
   // The other device knows of both as well, and takes back its own.
   if (isMineKept && isSent) return;
-  const [kept, dropped] = isMineKept ? [here, there] : [there, here];
-  const retireAll = () => {
-    for (const id of dropped) {
-      retire(tx, entity, id, deps);
-      recordReplaced(tx, id, ...kept);
-    }
-  };
+  const dropped = isMineKept ? there : here;
+  const retireAll = () => dropped.forEach(id => retire(tx, entity, id, deps));
   const [own, others] = isMineKept ? [[], dropped] : [dropped, []];
   followInWarehouse(tx, {entity, own, others}, deps, retireAll);
   const places = new TouchedPlaces();

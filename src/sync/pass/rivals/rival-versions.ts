@@ -2,7 +2,6 @@ import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {isOneOf} from '#/db/one-of';
-import {recordReplaced} from '#/ledger/crews/record-hooks';
 import {revertOutputUses} from '#/ledger/stock/reusable';
 import {restoredFrom} from '#/ledger/trash/restored-ids';
 import type {TrashKind} from '#/ledger/trash/trash';
@@ -112,10 +111,7 @@ export class RivalVersions {
       followInWarehouse(tx, {entity, own, others}, this.deps, retireAll);
       if (entity === 'stock_moves' && lead !== 0) forgetAsked(tx, loser.versions);
       places?.note(tx, entity, losing);
-      for (const id of losing) {
-        if (winner.standing.length > 0) recordReplaced(tx, id, ...winner.standing);
-        putInTrash(tx, KINDS[entity]!, id, this.deps);
-      }
+      for (const id of losing) putInTrash(tx, KINDS[entity]!, id, this.deps);
       if (this.isOpen(record)) setVersions(tx, [record]);
       if (lead === 0 || winner.versions.length === 0) continue;
       setGoneAt(tx, record, isLaterHere ? goneHere : updated_at);

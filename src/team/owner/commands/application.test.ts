@@ -8,7 +8,7 @@ import {getPurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import type {RecordRef} from '#/ledger/crews/origins';
 import {recordOrigins} from '#/ledger/crews/origins';
 import {createCashOp, getCashOp} from '#/ledger/money/cash';
-import {deleteOutput, getOutputForEdit} from '#/ledger/output/output-edits';
+import {deleteOutput, getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {createOutput} from '#/ledger/output/outputs';
 import {listObjectPrice, removeObjectWork} from '#/ledger/prices/object-price-list';
 import {listWorkTypes} from '#/ledger/prices/work-types';
@@ -208,6 +208,22 @@ describe('an edit', () => {
     expect(recordOrigins(db, [id]).get(id)?.brigade).toBe('Электрики');
     expect(db.select().from(cashOps).all()).toEqual(cash);
   });
+});
+
+test('a record that was corrected on the phone since is found, if it is as the page has shown it', async () => {
+  const {db, deps, command, ids, seen, house, line} = openCabinetBooks();
+  deps.at('2026-03-11T09:00:00.000Z');
+  const {output, items} = getOutputForEdit(db, ids.output)!;
+  const now = updateOutput(db, ids.output, {...output, items, writeoffs: []}, deps);
+
+  const edited = {object_id: house, work_date: DAY, items: [{object_work_id: line, qty: 1}]};
+  await expect(command('output_edit', {output_id: ids.output, ...edited})).rejects.toThrow(
+    'Выработка изменилась на телефоне - обновите страницу кабинета и повторите',
+  );
+  await command('attach_photo', {entity: 'outputs', record_id: ids.output, file_id: FILE});
+  expect(getOutputForEdit(db, now)?.photos).toEqual([FILE_URI]);
+  await command('output_delete', seen.output);
+  expect(getOutputForEdit(db, now)).toBeNull();
 });
 
 describe('photos', () => {

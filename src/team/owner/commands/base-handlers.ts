@@ -19,12 +19,21 @@ import {addKnownWorkToObject, setObjectWorkPrice} from '#/ledger/prices/object-p
 import {createWorkType, setWorkTypePrice} from '#/ledger/prices/work-types';
 import {insertMove} from '#/ledger/stock/moves';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {recordNow} from '#/ledger/trash/versions';
 import {existingByKey, fixedId, normKey, shareDictionaryTx, toWorkUnit} from './dictionaries';
 import type {Handler, Handlers} from './handler';
 import {ref} from './handler';
 import type {BaseKind, Payloads} from './payloads';
 import {purchaseInput} from './purchase-input';
-import {found, liveObject, liveRow, PRICE_LINE_GONE, seenCashOp, WORK_TYPE_GONE} from './seen';
+import {
+  found,
+  liveObject,
+  liveRow,
+  OUTPUT_CHANGED,
+  PRICE_LINE_GONE,
+  seenCashOp,
+  WORK_TYPE_GONE,
+} from './seen';
 
 /** A hidden work takes its price as well. */
 function repriceWork(tx: Database, workTypeId: string, price: Money, deps: ServiceDeps): string {
@@ -76,6 +85,7 @@ export const BASE_HANDLERS: Handlers<BaseKind> = {
   },
 
   output_edit(tx, {output_id, ...edited}, deps) {
+    if (recordNow(tx, 'output', output_id) !== output_id) throw new DomainError(OUTPUT_CHANGED);
     const old = found(getOutputForEdit(tx, output_id), OUTPUT_GONE);
     const {source, transcript, llm_raw} = old.output;
     // The cabinet has no way to name these.
@@ -130,14 +140,14 @@ export const BASE_HANDLERS: Handlers<BaseKind> = {
     const old = seenCashOp(tx, cash_op_id, expected);
     liveObject(tx, op.object_id);
     const report_id = old.object_id === op.object_id ? old.report_id : null;
-    const newId = updateCashOp(tx, cash_op_id, {...op, report_id}, deps);
-    return [ref('cash_ops', cash_op_id), ref('cash_ops', newId)];
+    const newId = updateCashOp(tx, old.id, {...op, report_id}, deps);
+    return [ref('cash_ops', old.id), ref('cash_ops', newId)];
   },
 
   cash_op_delete(tx, {cash_op_id, expected}, deps) {
-    seenCashOp(tx, cash_op_id, expected);
-    deleteCashOp(tx, cash_op_id, deps);
-    return [ref('cash_ops', cash_op_id)];
+    const {id} = seenCashOp(tx, cash_op_id, expected);
+    deleteCashOp(tx, id, deps);
+    return [ref('cash_ops', id)];
   },
 
   object_edit(tx, {object_id, fields, expected}, deps) {

@@ -2,6 +2,7 @@ import type {Database} from '#/db/database';
 import {getPurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
 import {listWorkTypes} from '#/ledger/prices/work-types';
+import {recordNow} from '#/ledger/trash/versions';
 import type {Sha1} from '#/sync/name-ids';
 import {uuidV5} from '#/sync/name-ids';
 import {ID_BUDGET} from '#/team/owner/apply/id-budget';
@@ -11,7 +12,7 @@ import type {CommandKind, Payloads} from './payloads';
 const BUDGETS: {[Kind in CommandKind]?: (db: Database, payload: Payloads[Kind]) => number} = {
   purchase_create: (_, {items}) => 3 * items.length + 20,
   purchase_edit(db, {purchase_id, items}) {
-    const old = getPurchaseForEdit(db, purchase_id);
+    const old = getPurchaseForEdit(db, recordNow(db, 'purchase', purchase_id));
     const carried = old ? old.photos.length + old.items.length : 0;
     return 3 * items.length + 3 * carried + 60;
   },

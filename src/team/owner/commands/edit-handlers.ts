@@ -17,6 +17,7 @@ import {createObject, setObjectStatus} from '#/ledger/objects/objects';
 import {deleteOutputTx, OUTPUT_GONE} from '#/ledger/output/output-edits';
 import {deleteMove, getMove, updateMove} from '#/ledger/stock/moves';
 import {deleteWriteoff, getWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
+import {recordNow} from '#/ledger/trash/versions';
 import {setObjectMarkup} from '#/reports/records/markup';
 import {openForTeamTx} from '#/sync/capture/opening';
 import {DICTIONARY_HANDLERS} from './dictionary-handlers';
@@ -38,13 +39,21 @@ import {
 } from './seen';
 
 function seenPurchase(db: Database, {purchase_id, expected}: Payloads['purchase_delete']) {
-  const old = found(getPurchaseForEdit(db, purchase_id), PURCHASE_GONE);
+  const old = found(getPurchaseForEdit(db, recordNow(db, 'purchase', purchase_id)), PURCHASE_GONE);
   assertSeen(old.purchase, expected, PURCHASE_CHANGED);
   return old;
 }
 
-function assertSeenMove(db: Database, {move_id, expected}: Payloads['stock_move_delete']): void {
-  assertSeen(found(getMove(db, move_id), 'Перемещение уже удалено'), expected, MOVE_CHANGED);
+function seenWriteoff(db: Database, {writeoff_id, expected}: Payloads['writeoff_delete']): string {
+  const writeoff = getWriteoff(db, recordNow(db, 'writeoff', writeoff_id));
+  assertSeen(writeoff, expected, WRITEOFF_CHANGED);
+  return writeoff.id;
+}
+
+function seenMove(db: Database, {move_id, expected}: Payloads['stock_move_delete']): string {
+  const move = found(getMove(db, recordNow(db, 'move', move_id)), 'Перемещение уже удалено');
+  assertSeen(move, expected, MOVE_CHANGED);
+  return move.id;
 }
 
 const liveBuyItem = (db: Database, id: string) =>
@@ -52,9 +61,10 @@ const liveBuyItem = (db: Database, id: string) =>
 
 export const EDIT_HANDLERS: Handlers<EditKind> = {
   output_delete(tx, {output_id, expected}, deps) {
-    assertSeen(liveRow(tx, outputs, output_id, OUTPUT_GONE), expected, OUTPUT_CHANGED);
-    deleteOutputTx(tx, output_id, deps);
-    return [ref('outputs', output_id)];
+    const output = liveRow(tx, outputs, recordNow(tx, 'output', output_id), OUTPUT_GONE);
+    assertSeen(output, expected, OUTPUT_CHANGED);
+    deleteOutputTx(tx, output.id, deps);
+    return [ref('outputs', output.id)];
   },
 
   purchase_edit(tx, payload, deps, context) {
@@ -78,30 +88,30 @@ export const EDIT_HANDLERS: Handlers<EditKind> = {
   },
 
   writeoff_edit(tx, {writeoff_id, expected, ...writeoff}, deps) {
-    assertSeen(getWriteoff(tx, writeoff_id), expected, WRITEOFF_CHANGED);
+    const id = seenWriteoff(tx, {writeoff_id, expected});
     liveObject(tx, writeoff.object_id);
-    updateWriteoff(tx, writeoff_id, writeoff, deps);
-    return [ref('writeoffs', writeoff_id)];
+    updateWriteoff(tx, id, writeoff, deps);
+    return [ref('writeoffs', id)];
   },
 
-  writeoff_delete(tx, {writeoff_id, expected}, deps) {
-    assertSeen(getWriteoff(tx, writeoff_id), expected, WRITEOFF_CHANGED);
-    deleteWriteoff(tx, writeoff_id, deps);
-    return [ref('writeoffs', writeoff_id)];
+  writeoff_delete(tx, writeoff, deps) {
+    const id = seenWriteoff(tx, writeoff);
+    deleteWriteoff(tx, id, deps);
+    return [ref('writeoffs', id)];
   },
 
   stock_move_edit(tx, move, deps) {
-    assertSeenMove(tx, move);
+    const id = seenMove(tx, move);
     liveObject(tx, move.from_object_id);
     liveObject(tx, move.to_object_id);
-    updateMove(tx, move.move_id, move, deps);
-    return [ref('stock_moves', move.move_id)];
+    updateMove(tx, id, move, deps);
+    return [ref('stock_moves', id)];
   },
 
   stock_move_delete(tx, move, deps) {
-    assertSeenMove(tx, move);
-    deleteMove(tx, move.move_id, deps);
-    return [ref('stock_moves', move.move_id)];
+    const id = seenMove(tx, move);
+    deleteMove(tx, id, deps);
+    return [ref('stock_moves', id)];
   },
 
   object_create(tx, object, deps) {

@@ -7,6 +7,7 @@ import {outputPhotos, outputs, purchasePhotos, purchases} from '#/db/schema/ledg
 import {PURCHASE_GONE} from '#/ledger/buying/purchase-edits';
 import {assertBrigadeRecordChangeable} from '#/ledger/crews/guards';
 import {OUTPUT_GONE} from '#/ledger/output/output-edits';
+import {recordNow} from '#/ledger/trash/versions';
 import type {Handler} from './handler';
 import {ref} from './handler';
 import type {Payloads} from './payloads';
@@ -17,6 +18,7 @@ export const PHOTOS_MAX = 20;
 const PHOTO_GONE = 'Вложение уже удалено';
 
 interface Attached {
+  id: string;
   /** The main photo of a purchase. */
   photoUri: string | null;
   /** Of the live photo rows, as is the highest position. */
@@ -31,20 +33,23 @@ function attachedToOutput(db: Database, id: string): Attached {
   liveRow(db, outputs, id, OUTPUT_GONE);
   const isIts = and(eq(outputPhotos.output_id, id), isNull(outputPhotos.deleted_at));
   const [photos] = db.select({count: count()}).from(outputPhotos).where(isIts).all();
-  return {photoUri: null, pos: null, ...photos!};
+  return {id, photoUri: null, pos: null, ...photos!};
 }
 
 function attachedToPurchase(db: Database, id: string): Attached {
   const {photo_uri} = liveRow(db, purchases, id, PURCHASE_GONE);
   const columns = {count: count(), pos: max(purchasePhotos.position)};
   const [photos] = db.select(columns).from(purchasePhotos).where(ofPurchase(id)).all();
-  return {photoUri: photo_uri, ...photos!};
+  return {id, photoUri: photo_uri, ...photos!};
 }
 
 /** Refuses a record that can't take another photo. */
 export function attachCheck(db: Database, {entity, record_id}: Payloads['attach_photo']): Attached {
-  const attached = (entity === 'outputs' ? attachedToOutput : attachedToPurchase)(db, record_id);
-  assertBrigadeRecordChangeable(db, entity, record_id);
+  const attached =
+    entity === 'outputs'
+      ? attachedToOutput(db, recordNow(db, 'output', record_id))
+      : attachedToPurchase(db, recordNow(db, 'purchase', record_id));
+  assertBrigadeRecordChangeable(db, entity, attached.id);
   if (attached.count >= PHOTOS_MAX) {
     throw new DomainError(`У записи уже ${PHOTOS_MAX} вложений - лишние удалите в приложении`);
   }
@@ -60,8 +65,8 @@ function setMainPhoto(tx: Database, purchaseId: string, uri: string | null, now:
 
 export const attachPhoto: Handler<'attach_photo'> = (tx, payload, deps, {file}) => {
   const uri = found(file, 'Вложение с ПК не скачалось');
-  const {photoUri, count, pos} = attachCheck(tx, payload);
-  const {entity, record_id: id} = payload;
+  const {id, photoUri, count, pos} = attachCheck(tx, payload);
+  const {entity} = payload;
   const photo = {...stamp(deps), uri};
   if (entity === 'outputs') {
     tx.insert(outputPhotos)

@@ -6,6 +6,7 @@ import type {RecordTable} from '#/db/has-rows';
 import type {CashOp} from '#/ledger/money/cash';
 import {getCashOp} from '#/ledger/money/cash';
 import {getObject} from '#/ledger/objects/objects';
+import {recordNow} from '#/ledger/trash/versions';
 
 // The books may have moved on since the cabinet's page was loaded.
 
@@ -65,7 +66,7 @@ export function assertSeen<Expected extends object>(
 }
 
 export function seenCashOp(db: Database, opId: string, expected: Partial<CashOp>): CashOp {
-  const op = getCashOp(db, opId);
+  const op = getCashOp(db, recordNow(db, 'cash', opId));
   assertSeen(op, expected, CASH_OP_CHANGED);
   return op;
 }
