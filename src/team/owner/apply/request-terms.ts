@@ -43,6 +43,12 @@ export function genOf(request: OwnerRequest): number {
   return request.apply_gen ?? 0;
 }
 
+/** The crew's wish to undo the acceptance is unanswered, or an undo has begun. */
+export function hasOpenUndo(request: OwnerRequest): boolean {
+  const {unaccept_requested_at, unaccept_answer, unaccept_phase} = request;
+  return Boolean(unaccept_phase ?? (unaccept_requested_at && !unaccept_answer));
+}
+
 /** One acceptance of a request. */
 export interface Generation {
   id: string;

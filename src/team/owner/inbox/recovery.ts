@@ -16,7 +16,13 @@ import {appliedGen, appliedRecords, journalRequest} from '#/team/owner/apply/jou
 import {saveLabor} from '#/team/owner/apply/labor';
 import {isLost, isOnItsWay, isUndoOnItsWay} from '#/team/owner/apply/lost-records';
 import {forgetOutcome, isSwept, markSwept, rememberLost} from '#/team/owner/apply/outcomes';
-import {genOf, isAcceptedRequest, nextOf, undoneGens} from '#/team/owner/apply/request-terms';
+import {
+  genOf,
+  hasOpenUndo,
+  isAcceptedRequest,
+  nextOf,
+  undoneGens,
+} from '#/team/owner/apply/request-terms';
 import {serial} from '#/team/owner/apply/serial';
 import {standingRecords} from '#/team/owner/apply/standing-records';
 import {takeBack} from './reversal';
@@ -124,8 +130,7 @@ async function recordsOnceMade(db: Database, request: OwnerRequest): Promise<Rec
 
 /** Deleted rows count, since labour outlasts the owner's deletion; not where an undo may have deleted them. */
 function isInBooks(db: Database, request: OwnerRequest, records: readonly RecordRef[]): boolean {
-  const isAsked = request.unaccept_requested_at && !request.unaccept_answer;
-  if (isAsked || request.unaccept_phase) {
+  if (hasOpenUndo(request)) {
     return standingRecords(db, records, nextOf(request)).length > 0;
   }
   const ids = records.map(({id}) => id);

@@ -8,7 +8,7 @@ import type {CrewInbox, Days} from '#/ledger/crews/inbox';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {appliedRecords} from '#/team/owner/apply/journal';
 import {lostRequestIds} from '#/team/owner/apply/outcomes';
-import {nextOf} from '#/team/owner/apply/request-terms';
+import {hasOpenUndo, nextOf} from '#/team/owner/apply/request-terms';
 import {standingRecords} from '#/team/owner/apply/standing-records';
 import type {InboxRow} from './inbox-row';
 import {inboxRow} from './inbox-row';
@@ -48,7 +48,7 @@ export function pendingInbox(
     mayWait(),
   );
   return viewsWhere(db, wanted)
-    .filter(request => !showsInFeed(db, request))
+    .filter(request => !hasOpenUndo(request) || !showsInFeed(db, request))
     .map(inboxRow);
 }
 
