@@ -1,3 +1,4 @@
+import {isDeepStrictEqual} from 'node:util';
 import {expect, onTestFailed, onTestFinished, test, vi} from 'vitest';
 import type {Database} from '#/db/database';
 import {isAccepted} from '#/ledger/crews/revisions';
@@ -11,6 +12,7 @@ import {
   contentOf,
   counts,
   heldByOwnersBooks,
+  membersAccount,
   membersBooks,
   ownersCable,
   paidByOwner,
@@ -55,6 +57,9 @@ test.each(seedsToRun('1-6'))(
         await expectSameDebt(simulation, account);
         await expectSameMaterial(simulation, account);
       }
+    }
+    if (simulation.changesPhones) {
+      for (const member of phones.slice(1)) await expectSameOnNewPhone(simulation, member);
     }
   },
 );
@@ -106,8 +111,9 @@ function accountOf({standIn, firm}: CrewSimulation, member: Phone, object: strin
   const crew = member.crew!;
   const isHis = (row: {member_id: string; object_id: string | null}) =>
     row.member_id === crew.id && row.object_id === object;
+  const {restores, wasChanged = false} = member;
   return {
-    ...{crew, object, isHis, restores: member.restores, wasRestored: member.restores.length > 0},
+    ...{crew, object, isHis, restores, wasRestored: wasChanged || restores.length > 0},
     books: membersBooks(member.app.db, firm, crew, object),
     requests: standIn.crews.requests().filter(isHis).filter(counts),
   };
@@ -168,4 +174,25 @@ async function expectSameMaterial({firm, phones: [owner], team}: CrewSimulation,
   expect(books.cable + cableIn(books.records), "the member's cable").toBe(
     balance + cableIn(requests.map(contentOf)),
   );
+}
+
+/** On an empty phone the server's word is all that counts; elsewhere he may have edited what is accepted. */
+async function expectSameOnNewPhone(simulation: CrewSimulation, member: Phone): Promise<void> {
+  const crew = member.crew!;
+  const tell = (object: string) => membersAccount(member.app.db, simulation.firm, crew, object);
+  const before = crew.objects.map(tell);
+  await simulation.changePhone(member);
+  await simulation.passOf(member);
+  Object.assign(member, {restores: [], wasChanged: false});
+  for (const [index, object] of crew.objects.entries()) {
+    const account = accountOf(simulation, member, object);
+    expectSameRecords(account);
+    await expectSameDebt(simulation, account);
+    await expectSameMaterial(simulation, account);
+    const {records, reports, money} = before[index]!;
+    const now = tell(object);
+    expect(now.reports, 'reports on a new phone').toEqual(reports);
+    if (isDeepStrictEqual(now.records, records))
+      expect(now.money, 'money on a new phone').toEqual(money);
+  }
 }

@@ -9,6 +9,7 @@ import {objectRecords} from '#/ledger/crews/potential';
 import {isAccepted, recordRevisions} from '#/ledger/crews/revisions';
 import {deleteOutput, updateOutput} from '#/ledger/output/output-edits';
 import {createOutput} from '#/ledger/output/outputs';
+import {cardsByName} from '#/ledger/stock/cards-by-name';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {restoreFromTrash} from '#/ledger/trash/restore';
@@ -33,7 +34,7 @@ import {isActive} from '#/team/member/reports/report-rows';
 import type {TestPhone} from '../../server/phone';
 import {JPEG} from '../../server/pictures';
 import type {Act, App, Crew, Firm} from './actors';
-import {DAYS, march, withAny} from './actors';
+import {CONDUIT, DAYS, march, withAny} from './actors';
 
 const REMOVE = {outputs: deleteOutput, purchases: deletePurchase, writeoffs: deleteWriteoff};
 
@@ -54,7 +55,6 @@ export class MemberApp implements App {
     private readonly phone: TestPhone,
     private readonly firm: Firm,
     private readonly crew: Crew,
-    private readonly conduit: string,
   ) {
     this.db = phone.db;
     this.cable = brigadeMaterialId(firm.space, firm.materials.cable);
@@ -131,7 +131,9 @@ export class MemberApp implements App {
     };
     const told = (id: string) => `${entity} ${id} ${qty}, cable ${used.qty}`;
     if (entity === 'purchases') {
-      const items = [{material_id: this.conduit, qty, price: 30_01}];
+      const cards = cardsByName(db);
+      const material_id = cards.named(CONDUIT)[0] ?? cards.add(CONDUIT, deps);
+      const items = [{material_id, qty, price: 30_01}];
       const purchase = {doc_date: day, object_id, items};
       return told(
         old ? updatePurchase(db, old, purchase, deps) : createManualPurchase(db, purchase, deps),

@@ -1,9 +1,10 @@
-import {sql} from 'drizzle-orm';
+import {and, eq, inArray, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {trash} from '#/db/schema/records';
-import {teamDrafts} from '#/db/schema/team';
+import {brigadeReports, teamDrafts} from '#/db/schema/team';
+import {brigadePotential} from '#/ledger/crews/potential';
 import {reserveOf} from '#/ledger/crews/reserve';
-import {isAccepted, latestDraft} from '#/ledger/crews/revisions';
+import {ACTIVE_REPORT_STATUSES, isAccepted, latestDraft} from '#/ledger/crews/revisions';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {placeQty} from '#/ledger/stock/places';
 import {teamHasOutgoing} from '#/sync/capture/state';
@@ -118,5 +119,29 @@ export function membersBooks(db: Database, firm: Firm, crew: Crew, object: strin
     finance: getObjectFinance(db, site),
     // A record that was rewritten beyond his stock of the owner's cable overdraws his own.
     cable: cable.customer + cable.own,
+  };
+}
+
+/** What the member has earned on the object and with which records, and his reports that stand. */
+export function membersAccount(db: Database, firm: Firm, crew: Crew, object: string) {
+  const site = brigadeObjectId(firm.space, object);
+  const {records, cable, finance} = membersBooks(db, firm, crew, object);
+  return {
+    records: records
+      .map(({id: _, ...record}) => record)
+      .sort((a, b) => (a.record_id! < b.record_id! ? -1 : 1)),
+    reports: db
+      .select()
+      .from(brigadeReports)
+      .where(
+        and(
+          eq(brigadeReports.object_id, site),
+          inArray(brigadeReports.status, ACTIVE_REPORT_STATUSES),
+        ),
+      )
+      .orderBy(brigadeReports.id)
+      .all()
+      .map(({id, status, total, period_from}) => ({id, status, total, period_from})),
+    money: {...finance, potential: brigadePotential(db, site), cable},
   };
 }

@@ -60,11 +60,12 @@ export interface Phone {
   busy: number;
   copy?: Copy;
   restores: {copiedAt: string}[];
+  wasChanged?: boolean;
 }
 
 /**
  * An owner, two crews and the server, with a seed that decides on every act, request and kill. In every
- * third story the owner works on a tablet, too.
+ * third story the owner works on a tablet, too, and in every fourth the crews change their phones.
  */
 export class CrewSimulation {
   private readonly clock = fixedDeps();
@@ -96,7 +97,8 @@ export class CrewSimulation {
     for (let turn = 0; turn < TURNS; turn++) {
       this.wait(dice.chance(0.2) ? LONGEST_BACKOFF_S : 1 + dice.upTo(120));
       const phone = dice.chance(0.15) ? this.phones[0]! : dice.pick(this.devices);
-      if (!phone.copy && dice.chance(0.03)) this.copy(phone);
+      if (phone.crew && this.changesPhones && dice.chance(0.06)) await this.changePhone(phone);
+      else if (!phone.copy && dice.chance(0.03)) this.copy(phone);
       else if (phone.copy && dice.chance(0.08)) await this.restore(phone, phone.copy);
       else await this.actOn(phone);
     }
@@ -127,17 +129,20 @@ export class CrewSimulation {
     ] as const) {
       const member = await joinCrew(owner, {name, number, objects: [...objects]});
       const crew = {id: member.id, name, objects: [...objects]};
-      const ownConduit = createMaterial(member.db, CONDUIT, member.deps);
       this.firm.crews.push(crew);
       await this.addPhone(name, crew, member, async (contents, fetch, isNew) => {
         const signedInAs = isNew ? number : undefined;
         const phone = await testPhone(standIn, {contents, signedInAs, device: {fetch}});
         ensureTeamTriggers(phone.db);
-        return new MemberApp(phone, this.firm, crew, ownConduit);
+        return new MemberApp(phone, this.firm, crew);
       });
     }
     for (const {app} of this.phones) await app.pass();
     if (this.seed % 3 === 0) await this.addTablet();
+  }
+
+  get changesPhones(): boolean {
+    return this.seed % 4 === 0;
   }
 
   private get devices(): Phone[] {
@@ -288,6 +293,15 @@ export class CrewSimulation {
     phone.copy = {copiedAt: this.clock.now(), restore: takeCopy(phone.contents.db)};
   }
 
+  /** A crew's next phone is empty, and what had not left the old one is gone. */
+  async changePhone(phone: Phone): Promise<void> {
+    await phone.starting;
+    this.events.push(`${phone.name} signs in on a new phone`);
+    phone.contents.db = memoryDb();
+    phone.wasChanged = true;
+    await this.troubles.quietly(() => this.launch(phone, true));
+  }
+
   private async restore(phone: Phone, {copiedAt, restore}: Copy): Promise<void> {
     await phone.starting;
     const onNewPhone = this.dice.chance(0.4);
@@ -314,7 +328,7 @@ export class CrewSimulation {
     for (const phone of [...this.devices, ...this.devices]) await this.passOf(phone);
   }
 
-  private async passOf(phone: Phone): Promise<void> {
+  async passOf(phone: Phone): Promise<void> {
     this.wait(LONGEST_BACKOFF_S);
     // A screen gives up at its first failure, and the requests beside it may be out when the app ends.
     if (phone.life.isOver) await this.launch(phone);

@@ -1,6 +1,7 @@
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import {writeoffDay} from '#/domain';
+import {isOwnerApplying} from '#/ledger/crews/guards';
 import type {BrigadeLink, CrewEntity} from '#/ledger/crews/links';
 import {memberProposalsEnabled} from '#/ledger/crews/proposals';
 import type {RequestKind} from '#/server/formats/team/requests';
@@ -111,7 +112,8 @@ function workLines(db: Database, id: string) {
   const lines = outputWorks(db).all({id});
   const works = summed(lines, ({ref, work}) => ref ?? work);
   const proposed = works.filter(({ref}) => !ref);
-  if (proposed.length > 0 && !memberProposalsEnabled(db)) throw new DomainError(NOT_IN_PRICE_LIST);
+  const mayPropose = memberProposalsEnabled(db) || isOwnerApplying();
+  if (proposed.length > 0 && !mayPropose) throw new DomainError(NOT_IN_PRICE_LIST);
   return {
     items: works
       .filter(({ref}) => ref)

@@ -9,6 +9,7 @@ import type {TeamApi} from '#/server/client/team/team-api';
 import type {MemberHandover as HandoverView} from '#/server/formats/team/handovers';
 import {sentLength} from '#/server/formats/team/rows';
 import {withoutCapture} from '#/sync/capture/state';
+import {idsUnder} from '#/sync/name-ids';
 import {errorText, hasNoRoom, isNotOffered, outcomeOf} from '#/sync/pass/failures';
 import {mergeEach, warnAs} from '#/sync/pass/merge-each';
 import {readPages} from '#/sync/pass/pages';
@@ -72,17 +73,37 @@ export function syncMemberHandovers(
 ): Promise<number> {
   return memberHandoverSerial(async () => {
     let changes = await sendReturns(db, api, deps);
-    try {
-      await readPages(async paging => {
-        const {handovers} = await api.myHandovers(paging);
-        changes += applyEach(db, newsAmong(db, handovers), deps);
-        return sentLength(handovers);
-      });
-    } catch (error) {
-      if (!isNotOffered(error)) throw error;
-    }
+    await readHandovers(api, page => {
+      changes += applyEach(db, newsAmong(db, page), () => deps);
+    });
     return changes;
   });
+}
+
+async function readHandovers(
+  api: Pick<TeamApi, 'myHandovers'>,
+  take: (page: HandoverView[]) => void,
+): Promise<void> {
+  try {
+    await readPages(async paging => {
+      const {handovers} = await api.myHandovers(paging);
+      take(handovers);
+      return sentLength(handovers);
+    });
+  } catch (error) {
+    if (!isNotOffered(error)) throw error;
+  }
+}
+
+export async function allHandovers(api: Pick<TeamApi, 'myHandovers'>): Promise<HandoverView[]> {
+  const views: HandoverView[] = [];
+  await readHandovers(api, page => views.push(...page));
+  return views;
+}
+
+/** For a caller that has no source of ids at hand. Part of its transaction. */
+export function takeHandovers(tx: Database, views: readonly HandoverView[], now: string): void {
+  applyEach(tx, newsAmong(tx, views), ({id}) => ({now: () => now, newId: idsUnder(id, now)}));
 }
 
 /** Gives the number of returns that the server took. */
@@ -113,7 +134,7 @@ export async function sendReturns(
 function takeAnswer(db: Database, id: string, answer: HandoverView, deps: ServiceDeps): void {
   const isQueued = memberReturn(db, id)?.status === 'queued';
   if (isQueued) changeReturn(db, id, {status: 'sent', rev: 0}, deps.now());
-  applyEach(db, [answer], deps);
+  applyEach(db, [answer], () => deps);
 }
 
 /** The material stays off the object: the return goes in a later pass. */
@@ -128,11 +149,15 @@ function takeRefusal(db: Database, id: string, error: string, deps: ServiceDeps)
   changeReturn(db, id, {status: 'rejected', error}, deps.now());
 }
 
-function applyEach(db: Database, views: HandoverView[], deps: ServiceDeps): number {
+function applyEach(
+  db: Database,
+  views: HandoverView[],
+  depsFor: (view: HandoverView) => ServiceDeps,
+): number {
   return mergeEach(
     db,
     views,
-    (tx, view) => applyMemberHandover(tx, view, deps),
+    (tx, view) => applyMemberHandover(tx, view, depsFor(view)),
     warnAs('team handover'),
   );
 }

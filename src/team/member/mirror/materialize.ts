@@ -98,10 +98,17 @@ function hasWorkType(work: SharedObjectView['works'][number]): work is OfferedWo
   return work.work_type_id !== undefined;
 }
 
+/** Null for an object that can't be mirrored: an older server doesn't say which works its lines are of. */
+export function offeredWorks({view}: OfferedObject): OfferedWork[] | null {
+  const works = view?.works ?? [];
+  return view && works.every(hasWorkType) ? works : null;
+}
+
 /** False for one that is left as it is. */
 function materializeOne(db: Database, account: number, entry: OfferedObject, now: string): boolean {
-  const {space, name, address, view} = entry;
-  if (!view?.works.every(hasWorkType)) return false;
+  const {space, name, address} = entry;
+  const works = offeredWorks(entry);
+  if (!works) return false;
   const id = brigadeObjectId(space, entry.object_id);
   const object = db.select().from(objects).where(eq(objects.id, id)).get();
   const link = brigadeLink(db, id);
@@ -132,7 +139,7 @@ function materializeOne(db: Database, account: number, entry: OfferedObject, now
   // Refused while the member had no access; now they may arrive.
   if (link && (reopened || link.member_id !== crew.member_id)) sendRefusedAgain(db, account, entry);
 
-  const rateChanged = mirrorPriceList(db, {object_id: id, space}, view.works, now);
+  const rateChanged = mirrorPriceList(db, {object_id: id, space}, works, now);
   if (rateChanged) changeLink(db, id, {rates_at: now});
   return true;
 }

@@ -4,6 +4,7 @@ import {isOneOf} from '#/db/one-of';
 import {objectWorks, workTypes} from '#/db/schema/ledger';
 import {brigadeWorks} from '#/db/schema/team';
 import type {Money, WorkUnit} from '#/domain';
+import type {BrigadeLink} from '#/ledger/crews/links';
 import {proposedWorkIds} from '#/ledger/crews/proposals';
 import {amountToStore} from '#/ledger/limits';
 import {moveVolumeInDraft} from '#/ledger/output/output-drafts';
@@ -14,6 +15,8 @@ import {uuid5} from '#/sync/name-ids';
 import {repriceUnaccepted} from './prices';
 
 export type OfferedWork = SharedObjectView['works'][number] & {work_type_id: string};
+
+export type MirroredObject = Pick<BrigadeLink, 'object_id' | 'space'>;
 
 interface Line {
   id: string;
@@ -27,13 +30,13 @@ interface Line {
 /** Makes the object's price list the owner's; says whether a rate has changed. */
 export function mirrorPriceList(
   db: Database,
-  {object_id, space}: {object_id: string; space: string},
+  {object_id, space}: MirroredObject,
   works: readonly OfferedWork[],
   now: string,
 ): boolean {
-  const lines = works.map(work => lineOf(space, work));
+  const lines = works.map(work => mirroredLine(space, work));
   const stored = db.select().from(objectWorks).where(eq(objectWorks.object_id, object_id)).all();
-  const change = (id: string, values: {price?: Money; deleted_at: string | null}) =>
+  const change = (id: string, values: Partial<typeof objectWorks.$inferInsert>) =>
     db
       .update(objectWorks)
       .set({...values, updated_at: now})
@@ -52,16 +55,16 @@ export function mirrorPriceList(
 
   const known = new Map(stored.map(work => [work.id, work]));
   let rateChanged = false;
-  for (const {id, remote_id, work_type_id, price} of lines) {
+  for (const line of lines) {
+    const {id, work_type_id, price} = line;
     const work = known.get(id);
     if (!work) {
-      const row = {id, object_id, work_type_id, price, created_at: now, updated_at: now};
-      db.insert(objectWorks).values(row).run();
-      const origin = {object_work_id: id, object_id, space, remote_id};
-      db.insert(brigadeWorks).values(origin).onConflictDoNothing().run();
+      addLine(db, {object_id, space}, line, now);
       continue;
     }
-    if (work.price !== price || work.deleted_at) change(id, {price, deleted_at: null});
+    if (work.price !== price || work.deleted_at) {
+      change(id, {work_type_id, price, deleted_at: null});
+    }
     if (work.price !== price) {
       repriceUnaccepted(db, id, price, {now: () => now});
       rateChanged = true;
@@ -77,7 +80,10 @@ function handOver(db: Database, objectId: string, fromId: string, toId: string, 
   noteSuccessor(fromId, toId);
 }
 
-function lineOf(space: string, {id, work_type_id, name, unit, price}: OfferedWork): Line {
+export function mirroredLine(
+  space: string,
+  {id, work_type_id, name, unit, price}: OfferedWork,
+): Line {
   return {
     id: uuid5(space, id),
     remote_id: id,
@@ -89,8 +95,23 @@ function lineOf(space: string, {id, work_type_id, name, unit, price}: OfferedWor
   };
 }
 
+export function addLine(
+  db: Database,
+  {object_id, space}: MirroredObject,
+  {id, remote_id, work_type_id, price}: Line,
+  now: string,
+  deleted_at: string | null = null,
+): void {
+  const times = {created_at: now, updated_at: now, deleted_at};
+  db.insert(objectWorks)
+    .values({id, object_id, work_type_id, price, ...times})
+    .run();
+  const origin = {object_work_id: id, object_id, space, remote_id};
+  db.insert(brigadeWorks).values(origin).onConflictDoNothing().run();
+}
+
 /** They are born deleted, which keeps them out of the member's own price list. */
-function mirrorWorkTypes(db: Database, lines: readonly Line[], now: string): void {
+export function mirrorWorkTypes(db: Database, lines: readonly Line[], now: string): void {
   const ids = lines.map(line => line.work_type_id);
   const stored = db.select().from(workTypes).where(isOneOf(workTypes.id, ids)).all();
   const known = new Map(stored.map(type => [type.id, type]));

@@ -1,6 +1,5 @@
 import {and, eq, isNotNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {hasAny} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {teamDrafts} from '#/db/schema/team';
 import {groupBy} from '#/domain';
@@ -12,21 +11,16 @@ import type {Draft} from '#/team/member/drafts/draft-format';
 import {readDraft} from '#/team/member/drafts/draft-format';
 import {draftRow} from '#/team/member/drafts/draft-rows';
 import {saysTheSame} from '#/team/member/drafts/request-lines';
-import {memberAccount} from '#/team/member/membership';
 import {takeVersion} from './answers';
 
 const recordsOf = (account: number) =>
   and(eq(teamDrafts.account, account), isNotNull(teamDrafts.record_id));
 
 /**
- * Books that come from a copy may lack what was sent after it was made. Until the account is
- * confirmed no record can be changed, so that is the time to learn it.
+ * Books that come from a copy may lack what was sent after it was made. Until the account is confirmed
+ * no record can be changed, so that is the time to learn it. Makes each record go on from the last
+ * revision that the server has of it; gives their number.
  */
-export function mayBeBehind(db: Database, account: number): boolean {
-  return memberAccount(db) !== account && hasAny(db, teamDrafts, recordsOf(account));
-}
-
-/** Makes each record go on from the last revision that the server has of it; gives their number. */
 export function catchUp(
   tx: Database,
   account: number,

@@ -1,7 +1,7 @@
 import {eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasAny} from '#/db/has-rows';
-import {immediately} from '#/db/immediately';
+import {immediately, inBulk} from '#/db/immediately';
 import {brigadeLinks} from '#/db/schema/team';
 import type {JoinedCrew} from '#/ledger/crews/joined-crews';
 import {JOINED_CREWS_SETTING, storeJoinedCrews} from '#/ledger/crews/joined-crews';
@@ -9,13 +9,11 @@ import {PROPOSALS_SETTING, setMemberProposalsEnabled} from '#/ledger/crews/propo
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {MemberReport} from '#/server/formats/team/crew-reports';
 import type {SharedSpaces} from '#/server/formats/team/crews';
-import type {MemberRequest} from '#/server/formats/team/requests';
 import {TEXT_MAX} from '#/server/formats/team/requests';
 import {sentLength} from '#/server/formats/team/rows';
 import {writeTeamState} from '#/sync/capture/state';
 import {uuid5} from '#/sync/name-ids';
 import {errorStatus, isPermanentTeamError, isUnreadable} from '#/sync/pass/failures';
-import {allLatest} from '#/team/member/lists';
 import {
   memberAccount,
   resetMemberAccount,
@@ -25,10 +23,13 @@ import type {MayBeOffered, OfferedObject} from '#/team/member/mirror/materialize
 import {materializeBrigadeObjects} from '#/team/member/mirror/materialize';
 import {storeMemberObjects} from '#/team/member/mirror/member-objects';
 import {sentReports, takeOverReports} from '#/team/member/reports/take-over';
-import {catchUp, mayBeBehind} from './catch-up';
+import {catchUp} from './catch-up';
+import type {SentWork, SentWorkApi} from './new-phone';
+import {enterSentWork, isNewHere, sentWork} from './new-phone';
 import type {ListsApi} from './statuses';
 
 export type ObjectsApi = Pick<TeamApi, 'sharedSpaces' | 'sharedObjects' | 'sharedView'>;
+type SentApi = ListsApi & SentWorkApi;
 
 const DNS_NAMESPACE = '6ba7b810-9dad-11d1-80b4-00c04fd430c8';
 const NOT_A_MEMBER: readonly unknown[] = [401, 403, 404];
@@ -36,7 +37,7 @@ const NOT_A_MEMBER: readonly unknown[] = [401, 403, 404];
 /** Reads what owners share with this account and mirrors it; gives the number of objects. */
 export async function refreshMemberObjects(
   db: Database,
-  api: ObjectsApi & ListsApi,
+  api: ObjectsApi & SentApi,
   now: () => string,
 ): Promise<number> {
   const mayWrite = takeTurn(db);
@@ -47,9 +48,11 @@ export async function refreshMemberObjects(
   if (mayWrite('flags')) storeFlags(db, answer, now);
 
   const offers = await readOffers(api, answer.spaces);
-  const sent = await sentMeanwhile(db, api, answer);
+  const sent = await sentBefore(db, api, answer, offers);
   if (!mayWrite('objects')) return offers.entries.length;
-  return immediately(db, tx => storeObjects(tx, answer, offers, sent, now()));
+  // The work of years may come at once.
+  const together = sent.requests.length > 0 ? inBulk : immediately;
+  return together(db, tx => storeObjects(tx, answer, offers, sent, now()));
 }
 
 const turns = new WeakMap<Database, {started: number; flags: number; objects: number}>();
@@ -122,25 +125,26 @@ const isWhole = (rows: readonly unknown[]) => sentLength(rows) === rows.length;
 
 const cut = (name: string) => name.slice(0, TEXT_MAX.name);
 
-interface Sent {
-  requests: readonly MemberRequest[];
+interface Sent extends SentWork {
   reports: readonly MemberReport[];
 }
 
-/** Read only until the account is confirmed. Reports also come to books without a record. */
-async function sentMeanwhile(
+/** What the books may lack; it is read before anything can be recorded in its place. */
+async function sentBefore(
   db: Database,
-  api: ListsApi,
-  {account_id: account, spaces}: SharedSpaces,
+  api: SentApi,
+  {account_id: account, spaces, local_objects}: SharedSpaces,
+  {entries}: Offers,
 ): Promise<Sent> {
+  const isConfirmed = memberAccount(db) === account;
   // A former member has only the objects in his books left.
   const hasWorked =
     spaces.length > 0 || hasAny(db, brigadeLinks, eq(brigadeLinks.account, account));
-  const mayLackReports = hasWorked && memberAccount(db) !== account;
-  return {
-    requests: mayBeBehind(db, account) ? await allLatest(paging => api.myRequests(paging)) : [],
-    reports: mayLackReports ? await sentReports(api) : [],
-  };
+  const mayLackWork = isConfirmed
+    ? local_objects === true && entries.some(entry => isNewHere(db, account, entry))
+    : hasWorked;
+  const work = mayLackWork ? await sentWork(api) : {requests: [], handovers: []};
+  return {...work, reports: hasWorked && !isConfirmed ? await sentReports(api) : []};
 }
 
 function storeObjects(
@@ -160,9 +164,8 @@ function storeObjects(
   storeMemberObjects(tx, account, entries, now, mayBeOffered);
   const isLocal = local_objects === true;
   const kept = materializeBrigadeObjects(tx, account, entries, isLocal, now, mayBeOffered);
-  if (!wasConfirmed) {
-    catchUp(tx, account, sent.requests, now);
-    takeOverReports(tx, account, sent.reports, now);
-  }
+  if (!wasConfirmed) catchUp(tx, account, sent.requests, now);
+  enterSentWork(tx, account, sent, now);
+  if (!wasConfirmed) takeOverReports(tx, account, sent.reports, now);
   return kept;
 }

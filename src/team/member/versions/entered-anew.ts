@@ -1,0 +1,122 @@
+import {eq} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {brigadeMaterials} from '#/db/schema/team';
+import {kopecks, roundQty} from '#/domain';
+import {createManualPurchase} from '#/ledger/buying/purchases';
+import type {BrigadeLink, CrewEntity} from '#/ledger/crews/links';
+import type {OutputMaterial} from '#/ledger/output/outputs';
+import {createOutput} from '#/ledger/output/outputs';
+import {cardsByName} from '#/ledger/stock/cards-by-name';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import type {MemberRequest} from '#/server/formats/team/requests';
+import {idsUnder} from '#/sync/name-ids';
+import {namedMaterial, summed} from '#/team/member/drafts/request-lines';
+import {ownersLines} from '#/team/member/mirror/owners-lines';
+import {addProposedLine, addRemovedLine} from '#/team/member/mirror/recorded-lines';
+
+type Enter = (tx: Database, link: BrigadeLink, request: MemberRequest, deps: ServiceDeps) => string;
+
+const ENTER: Record<CrewEntity, Enter> = {
+  outputs: enterOutput,
+  purchases: enterPurchase,
+  writeoffs: enterWriteoff,
+};
+
+/** Enters what a request says as the record that it was sent for, under that record's id. */
+export function enterAnew(
+  tx: Database,
+  link: BrigadeLink,
+  entity: CrewEntity,
+  recordId: string,
+  request: MemberRequest,
+  now: string,
+): void {
+  const others = idsUnder(recordId, 'part');
+  let isEntered = false;
+  function newId(): string {
+    if (isEntered) return others();
+    isEntered = true;
+    return recordId;
+  }
+  const deps = {now: () => now, newId, newSideId: idsUnder(recordId, 'side')};
+  ENTER[entity](tx, link, request, deps);
+}
+
+function enterOutput(
+  tx: Database,
+  link: BrigadeLink,
+  {status, date, note, lines, materials = [], proposals = []}: MemberRequest,
+  deps: ServiceDeps,
+): string {
+  const {object_id} = link;
+  const now = deps.now();
+  const lineOf = ownersLines(tx, object_id);
+  const worked = lines.map(line => ({
+    object_work_id: lineOf(line) ?? addRemovedLine(tx, link, line, now),
+    qty: Number(line.qty),
+  }));
+  // An accepted one stands among the lines; a refused one leaves the record, unless that was refused with it.
+  const proposed = proposals.filter(
+    one => one.status === 'open' || (status === 'rejected' && one.status === 'rejected'),
+  );
+  for (const work of proposed) addProposedLine(tx, object_id, work, now);
+  const items = [...worked, ...proposed.map(({id, qty}) => ({object_work_id: id, qty}))];
+  const cardOf = cardsOf(tx, link, deps);
+  const used = materials.map(line => ({material_id: cardOf(line), qty: line.qty}));
+  const output = {
+    ...{object_id, work_date: date ?? '', items, note},
+    writeoffs: summed<OutputMaterial>(used, ({material_id}) => material_id),
+    allow_removed_work_ids: items.map(item => item.object_work_id),
+  };
+  return createOutput(tx, output, deps);
+}
+
+function enterPurchase(
+  tx: Database,
+  link: BrigadeLink,
+  {date, note, lines}: MemberRequest,
+  deps: ServiceDeps,
+): string {
+  const cards = cardsByName(tx, namedMaterial);
+  const items = lines.map(line => {
+    const card = nameOf(line);
+    const material_id = cards.named(card)[0] ?? cards.add({...card, is_consumable: false}, deps);
+    return {material_id, qty: Number(line.qty), price: kopecks(line.price ?? 0)};
+  });
+  const purchase = {object_id: link.object_id, doc_date: date ?? '', supplier: note, items};
+  return createManualPurchase(tx, purchase, deps);
+}
+
+/** What the owner handed over and the member's own part travel as two lines of one write-off. */
+function enterWriteoff(
+  tx: Database,
+  link: BrigadeLink,
+  {date, lines}: MemberRequest,
+  deps: ServiceDeps,
+): string {
+  const qty = roundQty(lines.reduce((sum, line) => sum + Number(line.qty), 0));
+  const named = lines.find(({ref}) => ref) ?? lines[0] ?? {};
+  const material_id = cardsOf(tx, link, deps)(named);
+  const writeoff = {object_id: link.object_id, material_id, qty, for_date: date};
+  return createManualWriteoff(tx, writeoff, deps);
+}
+
+type Named = Partial<Pick<MemberRequest['lines'][number], 'ref' | 'name' | 'unit'>>;
+
+const nameOf = ({name, unit}: Named) => namedMaterial({name: name ?? '', unit: unit ?? ''});
+
+/** The card that a used line means: one that the owner has handed over, or the member's own of that name. */
+function cardsOf(tx: Database, {space}: BrigadeLink, deps: ServiceDeps): (line: Named) => string {
+  const given = tx.select().from(brigadeMaterials).where(eq(brigadeMaterials.space, space)).all();
+  const own = cardsByName(tx, namedMaterial);
+  return line => {
+    const handed = line.ref && given.find(({remote_id}) => remote_id === line.ref);
+    if (handed) return handed.material_id;
+    const card = nameOf(line);
+    // What was used beyond the owner's material counts as the member's, though it has no other card.
+    const namesake = given.find(({name, unit}) => name === card.name && unit === card.unit);
+    const known = own.named(card)[0] ?? namesake?.material_id;
+    return known ?? own.add({...card, is_consumable: false}, deps);
+  };
+}
