@@ -47,6 +47,11 @@ export function AccountScreen({via, onDeleted, onComputerApproved}: AccountScree
       <Card>
         <Title>Вход по номеру</Title>
         <Muted>Данные остаются на телефоне.</Muted>
+        <Muted>
+          Другой номер - это другой аккаунт, без прежних бригад и копий. Номер сменился? Войдите
+          {emailLoginAvailable ? ' старым номером или по почте' : ' старым номером'} и нажмите
+          «Сменить номер».
+        </Muted>
         <MaxLogin autoStart={autoStart} onDone={actions.loggedIn} />
         <PhoneCode {...phoneCode} confirmTitle="Подтвердить" confirm={actions.verify} />
       </Card>

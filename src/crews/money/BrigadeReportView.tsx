@@ -5,6 +5,7 @@ import {deleteDraft, getReportHead} from '#/reports/records/records';
 import {brigadeReportWriter} from '#/reports/sending/sent-reports';
 import {requestMemberSync} from '#/team/hosts/team-sync';
 import {useTeamLive} from '#/team/hosts/useTeamLive';
+import {takeOverRecords} from '#/team/member/drafts/record-drafts';
 import {
   keepReportDraft,
   queueBrigadeReport,
@@ -134,6 +135,15 @@ function Actions({objectId, id, card, reload}: ActionsProps) {
     );
   }
 
+  function takeOver(): void {
+    const change = () => takeOverRecords(db, card.earlier, seedDeps);
+    appAlert(
+      'Взять на этот аккаунт?',
+      `Записей с прежнего аккаунта: ${card.earlier.length}. Они уйдут заказчику с этого и войдут в отчёт.\n\nЕсли прежние ещё ждут заказчика, попросите его отклонить их, иначе он примет работу дважды.`,
+      [CANCEL, {text: 'Взять', onPress: () => tellOwner(change)}],
+    );
+  }
+
   function remove(): void {
     const onPress = () => {
       if (!attempt(() => deleteDraft(db, id, seedDeps))) return;
@@ -159,6 +169,9 @@ function Actions({objectId, id, card, reload}: ActionsProps) {
   return card.isDraft ? (
     <>
       <Button title="Отправить заказчику" icon="check" disabled={!card.canSend} onPress={send} />
+      {card.earlier.length > 0 && (
+        <Button title="Взять записи прежнего аккаунта" kind="secondary" onPress={takeOver} />
+      )}
       <Button title="Удалить черновик" icon="trash-2" kind="secondary" onPress={remove} />
     </>
   ) : (

@@ -3,6 +3,7 @@ import type {Money, Period} from '#/domain';
 import {formatDate, formatRub, localDay} from '#/domain';
 import type {ReportPayment} from '#/ledger/bills/billing';
 import {paymentNote, reportPayments} from '#/ledger/bills/billing';
+import type {CrewRecord} from '#/ledger/crews/guards';
 import {crewRefusal} from '#/ledger/crews/guards';
 import {brigadeLink, worksFor} from '#/ledger/crews/links';
 import {getReportHead} from '#/reports/records/records';
@@ -24,6 +25,8 @@ export interface ReportCard {
   period: Period | null;
   notes: CardNote[];
   totals: {works: Money; materials: Money; total: Money; label: string; notes: CardNote[]} | null;
+  /** Records of the period that an earlier account of his has entered: a draft can take them over. */
+  earlier: CrewRecord[];
   canSend: boolean;
   canWithdraw: boolean;
   canRetry: boolean;
@@ -50,6 +53,8 @@ export function readReportCard(
   // Without access neither leaves any more; what the server has will be decided all the same.
   const isLate = Boolean(link?.revoked_at) && (isDraft || row?.status === 'queued');
   const refusal = isDraft || isLate ? crewRefusal(db, null, objectId) : null;
+  // The answer to it goes to the account that has sent it.
+  const isOthers = Boolean(sent?.attempted) && sent?.account !== link?.account;
   const composed = period && !sent ? composeBrigadeReport(db, objectId, period) : null;
   return {
     title: `Отчёт заказчику · ${link?.space_name || 'заказчик'}`,
@@ -57,18 +62,21 @@ export function readReportCard(
     period,
     notes: [
       ...(sent && !isLate ? [statusNote(sent)] : []),
+      ...(isOthers ? [muted('Отправлен с прежнего аккаунта: ответ заказчика придёт туда.')] : []),
       ...troubles(row),
       ...(refusal ? [danger(refusal)] : []),
     ],
     totals: sent
       ? sentTotals(sent, isLate, reportPayments(db, objectId).get(id))
       : composed && composedTotals(composed, isDraft, isLate),
+    earlier: isDraft && !refusal && composed ? composed.earlier : [],
     canSend: isDraft && !refusal && composed?.unsynced === 0 && composed.requestIds.length > 0,
     // One that has not left needs no word to the owner.
     canWithdraw:
-      sent?.status === 'queued' ||
-      (sent?.status === 'submitted' && link !== null && worksFor(db, link.space)),
-    canRetry: Boolean(sent?.error),
+      !isOthers &&
+      (sent?.status === 'queued' ||
+        (sent?.status === 'submitted' && link !== null && worksFor(db, link.space))),
+    canRetry: Boolean(sent?.error) && !isOthers,
   };
 }
 
@@ -109,7 +117,14 @@ function composedTotals(composed: Composition, isDraft: boolean, isLate: boolean
   return {works, materials, total, label: POTENTIAL, notes};
 }
 
-function draftNotes({entries, rejected, unsynced, refusal, outrun}: Composition): CardNote[] {
+function draftNotes({
+  entries,
+  rejected,
+  unsynced,
+  refusal,
+  outrun,
+  earlier,
+}: Composition): CardNote[] {
   const leftOut = rejected > 0 ? ` · отклонено заказчиком: ${rejected} (не входят)` : '';
   const onTheirWay = `Ещё не дошли до заказчика: ${unsynced}. Отправить отчёт можно, когда все записи уйдут (нужна связь).`;
   const asAccepted = `Изменено после приёмки: ${outrun}. В отчёт войдёт то, что заказчик принял. Чтобы вошла правка, попросите в записи отменить приёмку.`;
@@ -117,5 +132,8 @@ function draftNotes({entries, rejected, unsynced, refusal, outrun}: Composition)
     muted(`Записей в отчёте: ${entries.length}${leftOut}`),
     ...(unsynced > 0 ? [danger(refusal ?? onTheirWay)] : []),
     ...(outrun > 0 ? [muted(asAccepted)] : []),
+    ...(earlier.length > 0
+      ? [muted(`Внесено с прежнего аккаунта: ${earlier.length} (не входят).`)]
+      : []),
   ];
 }

@@ -20,6 +20,7 @@ import {Field} from '#/ui/kit/Field';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {SoftChip} from '#/widgets/crews/SoftChip';
+import {FromEarlierAccount} from './FromEarlierAccount';
 
 /** What the state of a member's record is read from. */
 export const RECORD_STATUS_TABLES = ['_team_drafts', 'brigade_reports', 'brigade_links'];
@@ -58,6 +59,9 @@ export function BrigadeRecordStatus({entity, id}: {entity: CrewEntity; id?: stri
             onPress={() => attempt(() => seenOwnerReplace(db, state.request_id, nowIso()))}
           />
         </>
+      )}
+      {id && state.from_earlier_account && (
+        <FromEarlierAccount record={{entity, id}} state={state} />
       )}
       {(chip.key === 'accepted' || chip.key === 'kept') && mayAsk && <AskToUndo state={state} />}
     </>

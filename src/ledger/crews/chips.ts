@@ -8,6 +8,7 @@ export interface RequestState {
   status: string;
   /** The member's access ended before the owner had it or answered. */
   access_ended?: boolean;
+  from_earlier_account?: boolean;
   apply_error?: Text;
   reject_reason?: Text;
   owner_rev?: number | null;
@@ -50,6 +51,8 @@ const CHIPS = {
   rejected: ['bad', 'отклонено заказчиком', 'отклонено'],
   cancelled: ['muted', 'отменено', 'отменено'],
   closed: ['muted', 'доступ закрыт', 'доступ закрыт'],
+  earlier: ['attention', 'с прежнего аккаунта', 'с прежнего аккаунта'],
+  earlier_accepted: ['ok', 'принято с прежнего аккаунта', 'принято с прежнего аккаунта'],
   fixing: ['attention', 'заказчик исправляет запись', 'исправление ждёт телефона владельца'],
   fix_failed: ['bad', 'заказчик исправляет запись', 'исправить не вышло'],
   fixed: ['ok', 'принято · изменил заказчик', 'исправлено, принято'],
@@ -86,7 +89,9 @@ export function needsOwner({key}: Pick<RequestChip, 'key'>): boolean {
 
 function keyOf(state: RequestState, side: ChipSide): ChipKey {
   const {status} = state;
-  if (status === 'approved' || status === 'applied') return acceptedKey(state, side);
+  const isAccepted = status === 'approved' || status === 'applied';
+  if (state.from_earlier_account) return isAccepted ? 'earlier_accepted' : 'earlier';
+  if (isAccepted) return acceptedKey(state, side);
   if (status === 'rejected' || status === 'cancelled') return status;
   if (state.access_ended) return 'closed';
   // Also after a send has begun: on a bad network the owner may not have it for days.

@@ -17,6 +17,10 @@ export const IN_REPORT = 'Запись в отчёте заказчику: чт�
 export const OTHER_ACCOUNT =
   'Войдите в аккаунт участника бригады, чтобы вести записи на её объекте';
 
+/** Of an account that the phone was signed in to before: its work is settled with that one. */
+export const EARLIER_ACCOUNT =
+  'Заказчик получил эту запись с прежнего аккаунта и уже принял её или проверяет в отчёте. Чтобы изменить её, войдите в тот аккаунт';
+
 let ownerApplying = false;
 
 /** Whether the owner's own version of a record is being written, which the guards let through. */
@@ -77,8 +81,14 @@ export function assertNotInReport(db: Database, entity: CrewEntity, recordId: st
 }
 
 /** Refuses a record that the owner has accepted, or that stands in a report to him. */
-export function assertRevisable(db: Database, revisions: readonly RequestDraft[]): void {
+export function assertRevisable(
+  db: Database,
+  {account}: BrigadeLink,
+  revisions: readonly RequestDraft[],
+): void {
   const report = reportHolding(db, revisions);
+  const isOthers = revisions.some(revision => revision.account !== account);
+  if (isOthers && (report || revisions.some(isAccepted))) throw new DomainError(EARLIER_ACCOUNT);
   if (report?.status !== 'accepted' && revisions.some(isAccepted)) throw new DomainError(ACCEPTED);
   assertNotHeld(report);
 }
@@ -94,7 +104,7 @@ export function assertBrigadeRecordChangeable(
   if (!link) return;
   // First, since without access he can't ask for an undo either.
   assertBrigadeWritable(db, link);
-  assertRevisable(db, recordRevisions(db, entity, recordId));
+  assertRevisable(db, link, recordRevisions(db, entity, recordId));
 }
 
 /** A record of the kinds that go to the object's owner. */

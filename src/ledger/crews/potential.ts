@@ -14,6 +14,7 @@ import {
   isAcceptedRecord,
   isListed,
   LATEST_FIRST,
+  OF_EARLIER_ACCOUNT,
 } from './revisions';
 import type {MaterialTerms} from './terms';
 import {materialTerms} from './terms';
@@ -39,6 +40,8 @@ interface StoredRecord {
   total: Money;
   supplied: number;
   request_id: string | null;
+  /** Entered from an account that had the object before the present one. */
+  earlier: number;
   status: string;
   error: string | null;
   body: string | null;
@@ -76,15 +79,39 @@ export function purchaseTerms(
     : {terms: materialTerms(objectTerms), consent: false};
 }
 
-/** By day, without those that lie in a report to the owner whose status is among `exceptIn`. */
+/**
+ * What the member has entered from the account that has the object now, by day, and without what lies
+ * in a report to the owner whose status is among `exceptIn`.
+ */
 export function objectRecords(
   db: Database,
   objectId: string,
+  period?: Period | null,
+  exceptIn?: readonly string[],
+): RecordEntry[] {
+  return entriesOf(db, objectId, 0, period, exceptIn);
+}
+
+/** The same from his earlier accounts. */
+export function earlierRecords(
+  db: Database,
+  objectId: string,
+  period?: Period | null,
+  exceptIn?: readonly string[],
+): RecordEntry[] {
+  return entriesOf(db, objectId, 1, period, exceptIn);
+}
+
+function entriesOf(
+  db: Database,
+  objectId: string,
+  earlier: 0 | 1,
   period: Period | null = null,
   exceptIn: readonly string[] = [],
 ): RecordEntry[] {
   const objectTerms = brigadeLink(db, objectId)?.material_terms;
   return storedRecords(db, objectId, period, exceptIn)
+    .filter(record => record.earlier === earlier)
     .map(record => entryOf(record, objectTerms))
     .filter(({date}) => !period || (period.from <= date && date <= period.to))
     .sort((a, b) => (a.date < b.date || (a.date === b.date && a.id < b.id) ? -1 : 1));
@@ -198,7 +225,7 @@ function storedRecords(
       select 'writeoffs', id, nullif(for_date, ''), created_at, 0, 0 from ${writeoffs}
         where ${isLive(writeoffs)} and output_id is null
     )
-    select record.*, ${request_id}, ${status}, ${error},
+    select record.*, ${OF_EARLIER_ACCOUNT} as earlier, ${request_id}, ${status}, ${error},
       iif(record.entity = 'purchases', ${body}, null) as body
     from record
     left join ${teamDrafts} on ${record_entity} = record.entity and ${local_id} = record.id

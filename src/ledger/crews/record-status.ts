@@ -6,7 +6,7 @@ import {storedJson} from '#/db/stored-json';
 import type {Money, Quantity} from '#/domain';
 import type {CrewEntity} from './links';
 import type {RequestDraft} from './revisions';
-import {isAccepted, isUnsent, LATEST_FIRST} from './revisions';
+import {isAccepted, isUnsent, LATEST_FIRST, OF_EARLIER_ACCOUNT} from './revisions';
 import {unheardRequests} from './unheard';
 
 export const BRIGADE_MARK_LABEL = {
@@ -40,6 +40,8 @@ export interface RefusedWork {
 export interface RecordChipState {
   status: string;
   access_ended: boolean;
+  /** Entered from an account that had the object before the present one. */
+  from_earlier_account: boolean;
   attempted: boolean;
   reject_reason: string | null;
   error: string | null;
@@ -70,9 +72,10 @@ const status = sql<string>`case
     where ${brigadeReports.status} = 'accepted')
   then 'approved' else ${teamDrafts.status} end`;
 
-const SHOWN = {local_id, request_id, space, status, body, reject_reason, error};
+const OF_DRAFT = {local_id, request_id, space, status, body, reject_reason, error};
+const SHOWN = {...OF_DRAFT, earlier: OF_EARLIER_ACCOUNT};
 
-type Revision = Pick<RequestDraft, keyof typeof SHOWN>;
+type Revision = Pick<RequestDraft, keyof typeof OF_DRAFT> & {earlier: number};
 
 interface Standing {
   latest: Revision;
@@ -154,6 +157,7 @@ function chipStateOf({latest, accepted, isUnheard}: Standing): RecordChipState {
   return {
     status: source.status,
     access_ended: !accepted && isUnheard,
+    from_earlier_account: source.earlier === 1,
     attempted: stored === null || stored.attempted === true,
     reject_reason: source.reject_reason,
     // An edit that came after the acceptance must not look accepted itself.

@@ -2,7 +2,7 @@ import type {SQL, SQLWrapper} from 'drizzle-orm';
 import {and, desc, eq, inArray, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {jsonList} from '#/db/json-list';
-import {brigadeReports, teamDrafts} from '#/db/schema/team';
+import {brigadeLinks, brigadeReports, teamDrafts} from '#/db/schema/team';
 import {storedJson} from '#/db/stored-json';
 import type {CrewEntity} from './links';
 
@@ -57,6 +57,16 @@ export function latestDraft(
 export function isAcceptedRecord(db: Database, entity: CrewEntity, recordId: string): boolean {
   return recordRevisions(db, entity, recordId).some(isAccepted);
 }
+
+/**
+ * For queries over drafts: whether another account has the object by now. The owner knows another crew
+ * by such a draft, owes for it to that one, and takes it in no report of the present one.
+ */
+export const OF_EARLIER_ACCOUNT = sql<number>`exists (
+  select 1 from ${brigadeLinks}
+  where ${brigadeLinks.space} = ${teamDrafts.space}
+    and ${brigadeLinks.owner_object_id} = ${teamDrafts.object_id}
+    and ${brigadeLinks.account} <> ${teamDrafts.account})`;
 
 export interface HoldingReport {
   id: string;

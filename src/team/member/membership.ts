@@ -1,7 +1,10 @@
-import {and, inArray, isNotNull, isNull, sql} from 'drizzle-orm';
+import type {SQL} from 'drizzle-orm';
+import {and, eq, inArray, isNotNull, isNull, sql} from 'drizzle-orm';
+import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import {hasAny} from '#/db/has-rows';
 import {brigadeReports, teamDrafts, teamState} from '#/db/schema/team';
+import {unindexed} from '#/db/unindexed';
 import {isSignedIn} from '#/server/identity/account-store';
 
 export function memberSyncAllowed(db: Database): boolean {
@@ -35,14 +38,21 @@ const {body} = teamDrafts;
 /** After a restore nobody knows whether a held draft has left since, and it goes like any other. */
 export const IS_NOT_HELD = sql`iif(json_valid(${body}), ${body} ->> 'held' is null or ${body} ->> 'attempted', 1)`;
 
+/** What an earlier account has left to send waits for that one, and keeps no other from its rest. */
+function ofPresentAccount(db: Database, column: SQLiteColumn): SQL | undefined {
+  const account = memberAccount(db);
+  return account === null ? undefined : eq(unindexed(column), account);
+}
+
 /** A withdrawal is as urgent as a record: until it arrives the owner can accept what was deleted. */
 export function hasOutgoingDrafts(db: Database): boolean {
   const {status, error} = teamDrafts;
   const isOutgoing = and(inArray(status, ['draft', 'cancelling']), isNull(error), IS_NOT_HELD);
-  return hasAny(db, teamDrafts, isOutgoing);
+  return hasAny(db, teamDrafts, and(ofPresentAccount(db, teamDrafts.account), isOutgoing));
 }
 
 export function hasOutgoingReports(db: Database): boolean {
   const {status, error} = brigadeReports;
-  return hasAny(db, brigadeReports, and(inArray(status, ['queued', 'withdrawing']), isNull(error)));
+  const isOutgoing = and(inArray(status, ['queued', 'withdrawing']), isNull(error));
+  return hasAny(db, brigadeReports, and(ofPresentAccount(db, brigadeReports.account), isOutgoing));
 }

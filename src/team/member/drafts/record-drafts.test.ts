@@ -14,7 +14,6 @@ import {
 } from '#/ledger/crews/record-status';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
-import {writeTeamState} from '#/sync/capture/state';
 import {uuid5} from '#/sync/name-ids';
 import {setMemberHandoversEnabled} from '#/team/member/membership';
 import {expectRefused} from '../../../../tests/books/books';
@@ -305,19 +304,4 @@ test.each([
   const id = work(10);
   db.update(teamDrafts).set({body}).run();
   expect(brigadeRecordChipState(db, 'outputs', id)).toMatchObject(state);
-});
-
-test('a record is not changed by another account that has come to the same object', () => {
-  const {db, work, edit, remove, sent, mirror, rows} = openMemberBooks();
-  const id = work(10);
-  sent(1, 'pending');
-  writeTeamState(db, {member_account: 8});
-  mirror(undefined, true, 8);
-  expect(() => edit(id, 12)).toThrow('Войдите в аккаунт участника бригады');
-  expect(() => remove(id)).toThrow('Войдите в аккаунт участника бригады');
-  edit(work(3), 4);
-  expect(rows()).toMatchObject([
-    {account: 7, status: 'pending'},
-    {account: 8, status: 'draft'},
-  ]);
 });

@@ -3,6 +3,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {hasLive} from '#/db/has-rows';
+import {immediately} from '#/db/immediately';
 import {trash} from '#/db/schema/records';
 import {teamDrafts} from '#/db/schema/team';
 import {
@@ -10,7 +11,6 @@ import {
   assertRevisable,
   isOwnerApplying,
   linkOfRecord,
-  OTHER_ACCOUNT,
 } from '#/ledger/crews/guards';
 import type {BrigadeLink, CrewEntity} from '#/ledger/crews/links';
 import type {CrewRecordHooks} from '#/ledger/crews/record-hooks';
@@ -53,10 +53,14 @@ function saved(
   if (replaces && revisions.some(isAccepted) && isInTrash(tx, replaces)) {
     // Accepted before its deletion arrived: the owner has it already.
     if (entity === 'outputs') carryFrozenPrices(tx, replaces, id, now);
-    return compareWithAccepted(tx, record, revisions, now);
+    if (!isOfEarlierAccount(link, revisions)) compareWithAccepted(tx, record, revisions, now);
+    return;
   }
-  assertRevisable(tx, revisions);
-  assertSameSender(link, revisions);
+  assertRevisable(tx, link, revisions);
+  if (isOfEarlierAccount(link, revisions)) {
+    leaveToSender(tx, revisions, now);
+    return addRevision(tx, record, undefined, now);
+  }
   withdraw(tx, revisions, now);
   if (latest && isUnsent(latest)) rewriteRevision(tx, record, latest, now);
   else addRevision(tx, record, latest, now);
@@ -67,15 +71,44 @@ function deleting(tx: Database, entity: CrewEntity, id: string, deps: ServiceDep
   if (isOwnerApplying() || !link) return;
   const revisions = recordRevisions(tx, entity, id);
   const [latest] = revisions;
-  assertRevisable(tx, revisions);
-  assertSameSender(link, revisions);
+  assertRevisable(tx, link, revisions);
   withdraw(tx, revisions, deps.now());
   if (latest && isUnsent(latest)) removeDraft(tx, latest.id);
 }
 
-/** Only the account that sent a request can withdraw it, and a link passes to whoever signs in. */
-function assertSameSender(link: BrigadeLink, revisions: readonly RequestDraft[]): void {
-  if (revisions.some(({account}) => account !== link.account)) throw new DomainError(OTHER_ACCOUNT);
+/** An object passes to whoever signs in, with the records that the account before has left there. */
+function isOfEarlierAccount(link: BrigadeLink, revisions: readonly RequestDraft[]): boolean {
+  return revisions.some(({account}) => account !== link.account);
+}
+
+/** Only the account that sent a request can withdraw it: it will, should it ever sign in here again. */
+function leaveToSender(tx: Database, revisions: readonly RequestDraft[], now: string): void {
+  withdraw(tx, revisions, now);
+  for (const revision of revisions) {
+    if (isUnsent(revision)) removeDraft(tx, revision.id);
+    else changeDraft(tx, revision.id, {local_id: null}, now);
+  }
+}
+
+/** Sends records that an earlier account has left on an object from the account that it belongs to now. */
+export function takeOverRecords(
+  db: Database,
+  records: readonly Pick<CrewRecord, 'entity' | 'id'>[],
+  deps: ServiceDeps,
+): void {
+  immediately(db, tx => {
+    for (const {entity, id} of records) {
+      const link = linkOfRecord(tx, entity, id);
+      const revisions = recordRevisions(tx, entity, id);
+      if (!link || !isOfEarlierAccount(link, revisions)) continue;
+      assertBrigadeWritable(tx, link);
+      assertRevisable(tx, link, revisions);
+      const now = deps.now();
+      leaveToSender(tx, revisions, now);
+      // Under its old identity the server would take it for the earlier account's.
+      addRevision(tx, {entity, id, link}, {record_id: deps.newId(), rev: 0}, now);
+    }
+  });
 }
 
 /** What comes back from the trash may not be what was accepted, and must not pass for it. */
@@ -130,7 +163,7 @@ function rewriteRevision(
 function addRevision(
   tx: Database,
   record: CrewRecord,
-  previous: RequestDraft | undefined,
+  previous: Pick<RequestDraft, 'record_id' | 'rev'> | undefined,
   now: string,
 ): void {
   const {account, space, owner_object_id: object_id} = record.link;

@@ -1,11 +1,13 @@
-import {and, eq, lt} from 'drizzle-orm';
+import {and, eq, inArray, lt, ne, or} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {brigadeReports} from '#/db/schema/team';
 import type {Money, Period} from '#/domain';
 import {formatDate, lineAmount, sumKopecks} from '#/domain';
+import type {CrewRecord} from '#/ledger/crews/guards';
 import type {CrewEntity} from '#/ledger/crews/links';
+import {brigadeLink} from '#/ledger/crews/links';
 import type {RecordEntry} from '#/ledger/crews/potential';
-import {objectRecords} from '#/ledger/crews/potential';
+import {earlierRecords, objectRecords} from '#/ledger/crews/potential';
 import {
   ACCEPTED_STATUSES,
   ACTIVE_REPORT_STATUSES,
@@ -39,13 +41,16 @@ export interface Composition {
   rejected: number;
   /** Records that go as the owner has accepted them, without what was changed since. */
   outrun: number;
+  /** What the member could add by taking it over from an earlier account. */
+  earlier: CrewRecord[];
 }
 
 const DELIVERED = ['pending', ...ACCEPTED_STATUSES];
 
 /** What a report for the period would hold if it were sent now. */
 export function composeBrigadeReport(db: Database, objectId: string, period: Period): Composition {
-  const records = unbilledRecords(db, objectId, period);
+  const records = unbilledRecords(objectRecords, db, objectId, period);
+  const earlier = unbilledRecords(earlierRecords, db, objectId, period);
   const billable = records.filter(isBillable);
   const entries = billable.map(record => entryOf(db, objectId, record));
   const sumOf = (entity: CrewEntity) =>
@@ -67,21 +72,37 @@ export function composeBrigadeReport(db: Database, objectId: string, period: Per
     ),
     rejected: records.filter(({draft}) => draft?.status === 'rejected').length,
     outrun: entries.filter(({accepted}) => accepted).length,
+    earlier: earlier
+      .filter(record => isBillable(record) && !isAcceptedRecord(db, record.entity, record.id))
+      .map(({entity, id}) => ({entity, id})),
   };
 }
 
-/** Days that were accepted can't be reported again, so what they still lack goes with a later report. */
-function unbilledRecords(db: Database, objectId: string, period: Period): RecordEntry[] {
-  const {object_id, status, period_from, period_to} = brigadeReports;
+/**
+ * Days that were accepted can't be reported again, nor those that an earlier account has reported: what
+ * they still lack goes with a later report.
+ */
+function unbilledRecords(
+  read: typeof objectRecords,
+  db: Database,
+  objectId: string,
+  period: Period,
+): RecordEntry[] {
+  const {object_id, account, status, period_from, period_to} = brigadeReports;
+  const isOthers = ne(account, brigadeLink(db, objectId)?.account ?? 0);
+  const isClosed = or(
+    eq(status, 'accepted'),
+    and(isOthers, inArray(status, ACTIVE_REPORT_STATUSES)),
+  );
   const closed = db
     .select({from: period_from, to: period_to})
     .from(brigadeReports)
-    .where(and(eq(object_id, objectId), eq(status, 'accepted'), lt(period_from, period.from)))
+    .where(and(eq(object_id, objectId), isClosed, lt(period_from, period.from)))
     .orderBy(period_from)
     .all();
   const periods = [period, ...closed];
   const span = {from: closed[0]?.from ?? period.from, to: period.to};
-  return objectRecords(db, objectId, span, ACTIVE_REPORT_STATUSES).filter(({date}) =>
+  return read(db, objectId, span, ACTIVE_REPORT_STATUSES).filter(({date}) =>
     periods.some(({from, to}) => from <= date && date <= to),
   );
 }
