@@ -24,7 +24,7 @@ export function FromEarlierAccount({record, state}: FromEarlierAccountProps) {
   return (
     <>
       <Muted>
-        {`В отчёты этого аккаунта она не входит. Возьмите её на этот аккаунт или удалите.${mayWait ? ` ${DECLINE_FIRST}` : ''}`}
+        {`Запись внесена с прежнего аккаунта и не войдёт в ваши отчёты. Возьмите её на этот аккаунт или удалите.${mayWait ? ` ${DECLINE_FIRST}` : ''}`}
       </Muted>
       <Button title="Взять на этот аккаунт" kind="secondary" onPress={takeOver} />
     </>

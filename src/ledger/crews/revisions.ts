@@ -1,5 +1,6 @@
 import type {SQL, SQLWrapper} from 'drizzle-orm';
 import {and, desc, eq, inArray, or, sql} from 'drizzle-orm';
+import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import {jsonList} from '#/db/json-list';
 import {brigadeLinks, brigadeReports, teamDrafts} from '#/db/schema/team';
@@ -58,15 +59,18 @@ export function isAcceptedRecord(db: Database, entity: CrewEntity, recordId: str
   return recordRevisions(db, entity, recordId).some(isAccepted);
 }
 
+/** With its table, which queries over one alone leave out: the link has columns of the same name. */
+const ofDraft = ({name}: SQLiteColumn) => sql`${teamDrafts}.${sql.identifier(name)}`;
+
 /**
  * For queries over drafts: whether another account has the object by now. The owner knows another crew
  * by such a draft, owes for it to that one, and takes it in no report of the present one.
  */
 export const OF_EARLIER_ACCOUNT = sql<number>`exists (
   select 1 from ${brigadeLinks}
-  where ${brigadeLinks.space} = ${teamDrafts.space}
-    and ${brigadeLinks.owner_object_id} = ${teamDrafts.object_id}
-    and ${brigadeLinks.account} <> ${teamDrafts.account})`;
+  where ${brigadeLinks.space} = ${ofDraft(teamDrafts.space)}
+    and ${brigadeLinks.owner_object_id} = ${ofDraft(teamDrafts.object_id)}
+    and ${brigadeLinks.account} <> ${ofDraft(teamDrafts.account)})`;
 
 export interface HoldingReport {
   id: string;

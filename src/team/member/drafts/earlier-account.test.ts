@@ -1,13 +1,19 @@
 import {describe, expect, it, test} from 'vitest';
+import {brigadeChip} from '#/ledger/crews/chips';
 import {EARLIER_ACCOUNT} from '#/ledger/crews/guards';
 import {earlierRecords, objectRecords} from '#/ledger/crews/potential';
+import {brigadeRecordChipState} from '#/ledger/crews/record-status';
+import {getOutputDetails} from '#/ledger/output/outputs';
 import {writeTeamState} from '#/sync/capture/state';
 import {hasOutgoingDrafts} from '#/team/member/membership';
 import {SECOND_MEMBER} from '../../../../tests/server/crew';
 import {billingMember} from '../../../../tests/team/billing-member';
-import {openMemberBooks} from '../../../../tests/team/member-books';
+import {CHASING, offered, openMemberBooks} from '../../../../tests/team/member-books';
 import type {DraftStatus} from './draft-format';
 import {takeOverRecords} from './record-drafts';
+
+/** Per metre, by account. */
+const RATES: Record<number, number> = {7: 54_00, 8: 60_00};
 
 /** Ten metres that account 7 has entered, on an object that belongs to account 8 since. */
 function withEarlierRecord(status: DraftStatus | 'unsent') {
@@ -17,12 +23,14 @@ function withEarlierRecord(status: DraftStatus | 'unsent') {
   if (status !== 'unsent') sent(1, status);
   function signIn(account: number): void {
     writeTeamState(db, {member_account: account});
-    mirror(undefined, true, account);
+    mirror([offered([{...CHASING, price: RATES[account]!}])], true, account);
   }
   signIn(8);
   const takeOver = (record: string) => takeOverRecords(db, [{entity: 'outputs', id: record}], deps);
   const counted = () => [objectRecords(db, site).length, earlierRecords(db, site).length];
-  return {...books, id, signIn, takeOver, counted};
+  const chip = (record: string) =>
+    brigadeChip(brigadeRecordChipState(db, 'outputs', record)!, 'member').key;
+  return {...books, id, signIn, takeOver, counted, chip};
 }
 
 type Books = ReturnType<typeof withEarlierRecord>;
@@ -41,9 +49,13 @@ describe.each(WAYS)('a record of an earlier account that is %s', (_, act) => {
     ['rejected', [[7, 'rejected']]],
   ] as const)('goes on as one of the present account: %s', (status, left) => {
     const books = withEarlierRecord(status);
-    expect(books.counted()).toEqual([0, 1]);
+    expect([books.counted(), books.chip(books.id)]).toEqual([[0, 1], 'earlier']);
+    expect(books.total(books.id)).toBe(540_00);
     act(books);
-    expect(books.counted()).toEqual([1, 0]);
+    const [record] = objectRecords(books.db, books.site);
+    expect([books.counted(), books.chip(record!.id)]).toEqual([[1, 0], 'draft']);
+    const metres = getOutputDetails(books.db, record!.id).items[0]!.qty;
+    expect(books.total(record!.id)).toBe(metres * RATES[8]!);
     const rows = books.rows();
     expect(rows.map(row => [row.account, row.status])).toEqual([...left, [8, 'draft']]);
     expect(new Set(rows.map(row => row.request_id)).size).toBe(rows.length);
@@ -54,6 +66,7 @@ describe.each(WAYS)('a record of an earlier account that is %s', (_, act) => {
 
   it('stays with it once the owner has accepted it', () => {
     const books = withEarlierRecord('approved');
+    expect(books.chip(books.id)).toBe('earlier_accepted');
     expect(() => act(books)).toThrow(EARLIER_ACCOUNT);
     expect(books.counted()).toEqual([0, 1]);
   });

@@ -17,7 +17,7 @@ import type {CrewRecordHooks} from '#/ledger/crews/record-hooks';
 import type {RequestDraft} from '#/ledger/crews/revisions';
 import {isAccepted, isUnsent, recordRevisions} from '#/ledger/crews/revisions';
 import {uuid5} from '#/sync/name-ids';
-import {carryFrozenPrices} from '#/team/member/mirror/prices';
+import {applyPresentPrices, carryFrozenPrices} from '#/team/member/mirror/prices';
 import {command, OUT_OF_BOUNDS} from './command';
 import {DraftBody, readDraft} from './draft-format';
 import {changeDraft, removeDraft} from './draft-rows';
@@ -105,6 +105,7 @@ export function takeOverRecords(
       assertRevisable(tx, link, revisions);
       const now = deps.now();
       leaveToSender(tx, revisions, now);
+      if (entity === 'outputs') applyPresentPrices(tx, id, now);
       // Under its old identity the server would take it for the earlier account's.
       addRevision(tx, {entity, id, link}, {record_id: deps.newId(), rev: 0}, now);
     }

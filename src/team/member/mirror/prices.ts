@@ -1,4 +1,4 @@
-import {and, eq, inArray, isNotNull, isNull, ne, notExists, sql} from 'drizzle-orm';
+import {and, eq, inArray, isNotNull, isNull, ne, notExists, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {isOneOf} from '#/db/one-of';
@@ -6,7 +6,7 @@ import {objectWorks, outputItems, outputs} from '#/db/schema/ledger';
 import {teamDrafts} from '#/db/schema/team';
 import type {Money} from '#/domain';
 import {groupBy, kopecks, sumKopecks} from '#/domain';
-import {ACCEPTED_STATUSES} from '#/ledger/crews/revisions';
+import {ACCEPTED_STATUSES, OF_EARLIER_ACCOUNT} from '#/ledger/crews/revisions';
 import {amountToStore, lineAmountToStore} from '#/ledger/limits';
 import type {MemberRequest} from '#/server/formats/team/requests';
 import {withoutCapture} from '#/sync/capture/state';
@@ -14,21 +14,21 @@ import {mergeEach, warnAs} from '#/sync/pass/merge-each';
 import type {OwnersLine} from './owners-lines';
 import {ownersLines} from './owners-lines';
 
-/** After the owner has changed a rate. */
+/** After the owner has changed a rate. What an earlier account has entered stays at the rates of that one. */
 export function repriceUnaccepted(
   db: Database,
   objectWorkId: string,
   price: Money,
   clock: Pick<ServiceDeps, 'now'>,
 ): void {
-  const acceptance = db
+  const settled = db
     .select({id: teamDrafts.id})
     .from(teamDrafts)
     .where(
       and(
         eq(teamDrafts.record_entity, 'outputs'),
         eq(teamDrafts.local_id, outputs.id),
-        inArray(teamDrafts.status, ACCEPTED_STATUSES),
+        or(inArray(teamDrafts.status, ACCEPTED_STATUSES), OF_EARLIER_ACCOUNT),
       ),
     );
   const behind = db
@@ -41,7 +41,7 @@ export function repriceUnaccepted(
         ne(outputItems.price, price),
         isNull(outputItems.deleted_at),
         isNull(outputs.deleted_at),
-        notExists(acceptance),
+        notExists(settled),
       ),
     )
     .all();
