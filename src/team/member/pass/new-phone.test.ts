@@ -190,6 +190,16 @@ test('whichever request of its first pass fails, the next one brings each record
   }
 });
 
+test('a phone that an earlier release has left empty gets them, too', async () => {
+  const crew = await seasonedMember();
+  const next = await nextPhone(crew);
+  crew.standIn.faults.answer(/\/shared\/requests$/, 200, {requests: []});
+  await next.pass();
+  expect(objectRecords(next.db, crew.site)).toEqual([]);
+  await next.pass();
+  expect(objectRecords(next.db, crew.site)).toHaveLength(4);
+});
+
 test('a record brings the works that the price list has lost, or never had', async () => {
   const crew = await workingMember();
   const {db, deps, site, owner} = crew;

@@ -25,21 +25,53 @@ import {srvOf, takeRequest} from './answers';
 
 export interface SentWork {
   requests: readonly MemberRequest[];
+  /** The local ids of the objects that had no record of the member when the requests were read. */
+  emptyObjects: ReadonlySet<string>;
   /** The material that the work has used. */
   handovers: readonly MemberHandover[];
 }
 
 export type SentWorkApi = Pick<TeamApi, 'myRequests' | 'myHandovers'>;
 
-export async function sentWork(api: SentWorkApi): Promise<SentWork> {
+export const NOTHING_SENT: SentWork = {
+  requests: [],
+  emptyObjects: new Set(),
+  handovers: [],
+};
+
+export async function sentWork(
+  db: Database,
+  api: SentWorkApi,
+  account: number,
+  offers: readonly OfferedObject[],
+): Promise<SentWork> {
+  const empty = offers.filter(offer => !hasRecords(db, account, offer));
+  const emptyObjects = new Set(empty.map(localId));
   const requests = await wholeList(paging => api.myRequests(paging));
-  return {requests, handovers: requests.length > 0 ? await allHandovers(api) : []};
+  return {requests, emptyObjects, handovers: requests.length > 0 ? await allHandovers(api) : []};
 }
 
-/** Whether the object that an owner shares is about to come into the account's books. */
-export function isNewHere(db: Database, account: number, offer: OfferedObject): boolean {
-  const link = brigadeLink(db, brigadeObjectId(offer.space, offer.object_id));
-  return link?.account !== account && offeredWorks(offer) !== null;
+const localId = ({space, object_id}: OfferedObject) => brigadeObjectId(space, object_id);
+
+/** Whether a phone that knows the account may lack work of his: all of it, or that on a new object. */
+export function mayLackWork(
+  db: Database,
+  account: number,
+  offers: readonly OfferedObject[],
+): boolean {
+  const mirrored = offers.filter(offer => offeredWorks(offer) !== null);
+  const isNew = (offer: OfferedObject) => brigadeLink(db, localId(offer))?.account !== account;
+  return mirrored.some(isNew) || (mirrored.length > 0 && !hasRecords(db, account));
+}
+
+function hasRecords(db: Database, account: number, object?: OfferedObject): boolean {
+  const {space, object_id, record_id} = teamDrafts;
+  const onObject = object && and(eq(space, object.space), eq(object_id, object.object_id));
+  return hasAny(
+    db,
+    teamDrafts,
+    and(eq(teamDrafts.account, account), onObject, isNotNull(record_id)),
+  );
 }
 
 /** A record as the server knows it, with all its revisions. */
@@ -56,50 +88,47 @@ interface SentRecord {
 
 /**
  * Enters what the member has sent from an earlier phone, each record and its requests under the ids that
- * they had there. An object on which these books have ever held a record of his stays as it is. Part of the
- * caller's transaction, before which nothing could be recorded on the others.
+ * they had there. Part of the caller's transaction.
  */
 export function enterSentWork(
   tx: Database,
   account: number,
-  {requests, handovers}: SentWork,
+  {requests, emptyObjects, handovers}: SentWork,
   now: string,
 ): void {
-  const ofObject = groupBy(requests, ({space_id, object_id}) => `${space_id} ${object_id}`);
-  const records = [...ofObject.values()]
-    .flatMap(sent => missingRecords(tx, account, sent))
+  const records = [...groupBy(requests, request => request.record_id)]
+    .flatMap(([id, revisions]) => sentRecord(tx, id, revisions) ?? [])
+    .filter(({id, link}) => {
+      return emptyObjects.has(link.object_id) && link.account === account && !isKnown(tx, id);
+    })
     .sort((a, b) => (a.order < b.order ? -1 : 1));
   if (records.length === 0) return;
   takeHandovers(tx, handovers, now);
   mergeEach(tx, records, (db, record) => enterRecord(db, record, now), warnAs('crew record'));
 }
 
-/** Of one object. */
-function missingRecords(
+/** Null for one that the member has withdrawn, or whose object these books don't have. */
+function sentRecord(
   tx: Database,
-  account: number,
-  requests: readonly [MemberRequest, ...MemberRequest[]],
-): SentRecord[] {
-  const [{space_id: space, object_id}] = requests;
-  const link = object_id ? brigadeLink(tx, brigadeObjectId(space, object_id)) : null;
-  if (link?.account !== account || hasRecords(tx, link)) return [];
-  return [...groupBy(requests, request => request.record_id)].flatMap(([id, revisions]) => {
-    const entity = KNOWN_RECORD_ENTITIES.find(known => known === revisions[0].record_entity);
-    const standing = revisions
-      .filter(({status}) => status !== 'cancelled')
-      .reduce<MemberRequest | null>((a, b) => ((a?.rev ?? 0) > (b.rev ?? 0) ? a : b), null);
-    if (!id || !entity || !standing) return [];
-    const [firstSent = ''] = revisions.map(({created_at}) => created_at ?? '').sort();
-    const order = `${firstSent} ${entity === 'purchases' ? 0 : 1} ${id}`;
-    return {id, entity, link, revisions, standing, order};
-  });
+  id: string | null | undefined,
+  revisions: [MemberRequest, ...MemberRequest[]],
+): SentRecord | null {
+  const [{space_id, object_id, record_entity}] = revisions;
+  const entity = KNOWN_RECORD_ENTITIES.find(known => known === record_entity);
+  const standing = revisions
+    .filter(({status}) => status !== 'cancelled')
+    .reduce<MemberRequest | null>((a, b) => ((a?.rev ?? 0) > (b.rev ?? 0) ? a : b), null);
+  if (!id || !entity || !standing || !object_id) return null;
+  const link = brigadeLink(tx, brigadeObjectId(space_id, object_id));
+  if (!link) return null;
+  const [firstSent = ''] = revisions.map(({created_at}) => created_at ?? '').sort();
+  const order = `${firstSent} ${entity === 'purchases' ? 0 : 1} ${id}`;
+  return {id, entity, link, revisions, standing, order};
 }
 
-function hasRecords(db: Database, {account, space, owner_object_id}: BrigadeLink): boolean {
-  const ofObject = and(eq(teamDrafts.space, space), eq(teamDrafts.object_id, owner_object_id));
-  const ofRecord = and(eq(teamDrafts.account, account), isNotNull(teamDrafts.record_id));
-  return hasAny(db, teamDrafts, and(ofRecord, ofObject));
-}
+/** Another pass may have entered it meanwhile. */
+const isKnown = (tx: Database, recordId: string) =>
+  hasAny(tx, teamDrafts, eq(teamDrafts.record_id, recordId));
 
 function enterRecord(tx: Database, record: SentRecord, now: string): boolean {
   const {id, entity, link, revisions, standing} = record;

@@ -25,7 +25,7 @@ import {storeMemberObjects} from '#/team/member/mirror/member-objects';
 import {sentReports, takeOverReports} from '#/team/member/reports/take-over';
 import {catchUp} from './catch-up';
 import type {SentWork, SentWorkApi} from './new-phone';
-import {enterSentWork, isNewHere, sentWork} from './new-phone';
+import {enterSentWork, mayLackWork, NOTHING_SENT, sentWork} from './new-phone';
 import type {ListsApi} from './statuses';
 
 export type ObjectsApi = Pick<TeamApi, 'sharedSpaces' | 'sharedObjects' | 'sharedView'>;
@@ -140,10 +140,10 @@ async function sentBefore(
   // A former member has only the objects in his books left.
   const hasWorked =
     spaces.length > 0 || hasAny(db, brigadeLinks, eq(brigadeLinks.account, account));
-  const mayLackWork = isConfirmed
-    ? local_objects === true && entries.some(entry => isNewHere(db, account, entry))
+  const isBehind = isConfirmed
+    ? local_objects === true && mayLackWork(db, account, entries)
     : hasWorked;
-  const work = mayLackWork ? await sentWork(api) : {requests: [], handovers: []};
+  const work = isBehind ? await sentWork(db, api, account, entries) : NOTHING_SENT;
   return {...work, reports: hasWorked && !isConfirmed ? await sentReports(api) : []};
 }
 
