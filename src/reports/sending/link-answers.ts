@@ -74,11 +74,15 @@ function noteAnswers(db: Database, id: string, linkId: number, answer: ReportLin
     ...(comments.length > 0 && {comments_json: JSON.stringify(newestComments(comments))}),
   };
   if (sameData({...head, ...answers}, head)) return;
-  const updated_at = new Date(Date.parse(head.updated_at) + 1).toISOString();
   db.update(reports)
-    .set({...answers, updated_at})
+    .set({...answers, updated_at: rightAfter(head)})
     .where(eq(reports.id, id))
     .run();
+}
+
+/** The earliest moment at which a change outlasts the state that it follows. */
+export function rightAfter({updated_at}: Pick<Report, 'updated_at'>): string {
+  return new Date(Date.parse(updated_at) + 1).toISOString();
 }
 
 /** The device that has closed the link tells in the report itself what has become of it. */

@@ -1,5 +1,6 @@
 import {sql} from 'drizzle-orm';
 import {beforeEach, describe, expect, it} from 'vitest';
+import {takeCopy} from '../../../tests/backup/copies';
 import {openLinkedReport} from '../../../tests/server/linked-report';
 import {fixedDeps, memoryDb} from '../../../tests/support';
 import {flushLinkRevocations} from './link-closing';
@@ -156,5 +157,32 @@ describe('a report taken back while its link is open', () => {
     await flush();
     expect(head()).toMatchObject({link_url: url, format: 'link'});
     expect(await opens(url)).toBe(true);
+  });
+
+  it('keeps its link when books from a copy use it while the customer is asked', async () => {
+    const {db, standIn, press, flush, head, url, opens} = await takeBack();
+    const restore = takeCopy(db);
+    press();
+    const answer = standIn.faults.hold(ASKING);
+    const closing = flush();
+    await answer.arrived;
+    restore();
+    keepLinksInUse(db);
+    answer.release();
+    await closing;
+    expect(head()).toMatchObject({link_url: url, format: 'link'});
+    expect(await opens(url)).toBe(true);
+  });
+
+  it('while a new link is made gets no new link', async () => {
+    const {standIn, press, send, head, flush} = await takeBack();
+    const answer = standIn.faults.hold('POST /reports');
+    const sending = send({price: 5_00});
+    await answer.arrived;
+    press();
+    answer.release();
+    await expect(sending).rejects.toThrow('отчёт изменился, и она отменена');
+    await flush();
+    expect(head()).toMatchObject(DRAFT);
   });
 });

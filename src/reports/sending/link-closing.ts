@@ -2,10 +2,11 @@ import {and, asc, eq, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {reportLinkRevocations as queue, reports} from '#/db/schema/records';
+import {isObjectShared} from '#/ledger/crews/sharing';
 import type {Report} from '#/reports/records/records';
 import type {KeloClient} from '#/server/client/kelo-client';
-import {hearCustomer} from './link-answers';
-import {unqueueLinkRevocation} from './link-revocations';
+import {hearCustomer, rightAfter} from './link-answers';
+import {isBeingWithdrawn, unqueueLinkRevocation} from './link-revocations';
 import {withdrawReport} from './sent-reports';
 
 /** What the closing of links asks of the server's client. */
@@ -73,7 +74,13 @@ async function withdrawUnlessAccepted(
   deps: ServiceDeps,
 ): Promise<boolean> {
   const hear = () => hearCustomer(db, client, link.report_id);
-  if ((await hear()) && !holderOf(db, link)?.accepted_at) {
+  const isHeard = await hear();
+  // Other books may have taken the place of these meanwhile, and use the link.
+  if (!isBeingWithdrawn(db, link)) return false;
+  const held = holderOf(db, link);
+  // A phone that is signed out doesn't know the links of the owner's other devices.
+  const mayAnswer = isHeard || (held !== null && isObjectShared(db, held.object_id));
+  if (mayAnswer && !held?.accepted_at) {
     await client.revokeReportLink(link.link_id);
     await hear();
   }
@@ -82,7 +89,7 @@ async function withdrawUnlessAccepted(
     if (report?.accepted_at) return false;
     if (!report) return true;
     // It dates from the press: what another device has made of the report since outlasts it.
-    const moment = [link.created_at, report.updated_at].sort().at(-1)!;
+    const moment = [link.created_at, rightAfter(report)].sort().at(-1)!;
     withdrawReport(tx, report.id, {...deps, now: () => moment});
     return true;
   });

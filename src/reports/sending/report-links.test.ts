@@ -5,7 +5,7 @@ import {createReport, getReportHead, saveSentEdits} from '#/reports/records/reco
 import {takeCopy} from '../../../tests/backup/copies';
 import {SAMPLE_REPORT} from '../../../tests/books/sample-report';
 import type {ControlledStandIn} from '../../../tests/server/controls';
-import {crewOwner} from '../../../tests/server/crew';
+import {crewOwner, OWNER} from '../../../tests/server/crew';
 import {openLinkedReport} from '../../../tests/server/linked-report';
 import {testStandIn} from '../../../tests/server/stand-in';
 import {syncingPhone} from '../../../tests/sync/syncing-phone';
@@ -168,12 +168,14 @@ describe('on two devices of the owner', () => {
     const second = await syncingPhone(standIn);
     await second.sync();
     const look = (phone: typeof second) => {
-      deps.at(new Date(Date.parse(deps.now()) + 60_000).toISOString());
-      phone.deps.at(deps.now());
+      const now = new Date(Date.parse(deps.now()) + 60_000).toISOString();
+      for (const device of [owner, second]) device.deps.at(now);
       return refreshLinkStatuses(phone.db, phone.client, house.id);
     };
+    const flush = (phone: typeof second) =>
+      flushLinkRevocations(phone.db, phone.client, phone.deps);
     const heads = () => [db, second.db].map(books => getReportHead(books, reportId));
-    return {standIn, owner, second, reportId, url, look, heads};
+    return {standIn, owner, second, reportId, url, look, flush, heads};
   }
 
   it('an acceptance that both have heard of is no clash', async () => {
@@ -242,6 +244,30 @@ describe('on two devices of the owner', () => {
     await look(owner);
     for (const phone of [second, owner]) expect((await phone.sync()).kind).toBe('done');
     expect(heads()).toMatchObject([{total_billed: 200_00}, {total_billed: 200_00}]);
+  });
+
+  it('a copy undoes no withdrawal by a phone whose clock is behind', async () => {
+    const {owner, reportId, flush, heads} = await openTwo();
+    const restore = takeCopy(owner.db);
+    owner.deps.at('2026-03-09T08:00:00.000Z');
+    requestWithdrawal(owner.db, reportId, owner.deps);
+    await flush(owner);
+    await owner.sync();
+    restore();
+    expect((await owner.sync()).kind).toBe('done');
+    expect(heads()[0]).toMatchObject({sent_at: null});
+  });
+
+  it('a withdrawal on one that is signed out waits for what the customer has said', async () => {
+    const {standIn, second, reportId, url, flush, heads} = await openTwo();
+    await standIn.acceptLink(url, 'Анна');
+    await second.client.authLogout();
+    requestWithdrawal(second.db, reportId, second.deps);
+    await flush(second);
+    expect(heads()[1]).toMatchObject({format: 'link', accepted_at: null});
+    await second.signIn(OWNER);
+    await flush(second);
+    expect(heads()[1]).toMatchObject({format: 'link', accepted_by: 'Анна'});
   });
 });
 

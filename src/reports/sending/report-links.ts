@@ -11,7 +11,7 @@ import type {FileRef} from '#/server/client/requests';
 import {hearCustomer} from './link-answers';
 import type {LinkCloser} from './link-closing';
 import {flushLinkRevocations} from './link-closing';
-import {queueLinkRevocation, unqueueLinkRevocation} from './link-revocations';
+import {isBeingWithdrawn, queueLinkRevocation, unqueueLinkRevocation} from './link-revocations';
 import {withLinkUnderWay} from './links-under-way';
 import {sendInTx} from './sent-reports';
 
@@ -32,7 +32,7 @@ function storedState(db: Database, id: string): {standing: string; lines: string
   const head = getReportHead(db, id);
   const standing = head && [
     ...[head.period_from, head.period_to, head.split_zones],
-    ...[head.sent_at, head.accepted_at, head.link_id],
+    ...[head.sent_at, head.accepted_at, head.link_id, isBeingWithdrawn(db, head)],
   ];
   return {standing: JSON.stringify(standing), lines: billOf(storedLines(db, id))};
 }
