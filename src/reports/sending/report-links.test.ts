@@ -1,7 +1,8 @@
 import {describe, expect, it, test} from 'vitest';
 import {extraLine, jsonBytes} from '#/domain';
 import {parseComments} from '#/ledger/bills/link-comments';
-import {createReport, getReportHead, saveSentEdits} from '#/reports/records/records';
+import {storedLines} from '#/reports/lines/draft-lines';
+import {createReport, getReportHead, saveDraft, saveSentEdits} from '#/reports/records/records';
 import {takeCopy} from '../../../tests/backup/copies';
 import {SAMPLE_REPORT} from '../../../tests/books/sample-report';
 import type {ControlledStandIn} from '../../../tests/server/controls';
@@ -11,7 +12,7 @@ import {testStandIn} from '../../../tests/server/stand-in';
 import {syncingPhone} from '../../../tests/sync/syncing-phone';
 import {refreshLinkStatuses} from './link-answers';
 import {flushLinkRevocations} from './link-closing';
-import {pendingLinkRevocations} from './link-revocations';
+import {keepLinksInUse, pendingLinkRevocations} from './link-revocations';
 import {sendReportLink, shareText} from './report-links';
 import {acceptReport, MANUAL_ACCEPT, requestWithdrawal, sendReport} from './sent-reports';
 
@@ -167,15 +168,20 @@ describe('on two devices of the owner', () => {
     await push();
     const second = await syncingPhone(standIn);
     await second.sync();
-    const look = (phone: typeof second) => {
+    const passMinute = () => {
       const now = new Date(Date.parse(deps.now()) + 60_000).toISOString();
-      for (const device of [owner, second]) device.deps.at(now);
+      for (const phone of [owner, second]) phone.deps.at(now);
+    };
+    const look = (phone: typeof second) => {
+      passMinute();
       return refreshLinkStatuses(phone.db, phone.client, house.id);
     };
     const flush = (phone: typeof second) =>
       flushLinkRevocations(phone.db, phone.client, phone.deps);
     const heads = () => [db, second.db].map(books => getReportHead(books, reportId));
-    return {standIn, owner, second, reportId, url, look, flush, heads};
+    const opens = async (link: string) => (await standIn.fetch(link)).ok;
+    const phones = {standIn, owner, second, passMinute, look, flush};
+    return {...phones, reportId, bill, url, heads, opens};
   }
 
   it('an acceptance that both have heard of is no clash', async () => {
@@ -246,6 +252,46 @@ describe('on two devices of the owner', () => {
     expect(heads()).toMatchObject([{total_billed: 200_00}, {total_billed: 200_00}]);
   });
 
+  it('of two new links the later one alone stays open', async () => {
+    const {owner, second, bill, passMinute, flush, heads, opens} = await openTwo();
+    passMinute();
+    const earlier = await sendReportLink(owner.db, owner.client, bill, owner.deps);
+    passMinute();
+    const later = await sendReportLink(second.db, second.client, bill, second.deps);
+    for (const phone of [owner, second, owner]) await phone.sync(true);
+    for (const phone of [owner, second]) await flush(phone);
+    expect(heads()).toMatchObject([{link_url: later}, {link_url: later}]);
+    expect([await opens(earlier), await opens(later)]).toEqual([false, true]);
+  });
+
+  it('a retired link that comes back with a later edit withdraws nothing', async () => {
+    const {owner, second, reportId, bill, url, passMinute, flush, heads} = await openTwo();
+    passMinute();
+    sendReport(owner.db, reportId, {...bill, format: 'pdf'}, owner.deps);
+    passMinute();
+    const edited = [extraLine('Доставка', 'усл', 1, 200_00)];
+    saveSentEdits(second.db, reportId, edited, second.deps);
+    for (const phone of [owner, second, owner]) await phone.sync(true);
+    await flush(owner);
+    for (const phone of [owner, second]) expect((await phone.sync()).kind).toBe('done');
+    const sent = {format: 'link', link_url: url, total_billed: 200_00};
+    expect(heads()).toMatchObject([sent, sent]);
+  });
+
+  it('a link that was retired after a copy is closed all the same', async () => {
+    const {owner, reportId, bill, url, passMinute, flush, heads, opens} = await openTwo();
+    const restore = takeCopy(owner.db);
+    passMinute();
+    sendReport(owner.db, reportId, {...bill, format: 'pdf'}, owner.deps);
+    await owner.sync();
+    restore();
+    keepLinksInUse(owner.db);
+    await owner.sync();
+    await flush(owner);
+    expect(heads()[0]).toMatchObject({format: 'pdf', link_id: null});
+    expect(await opens(url)).toBe(false);
+  });
+
   it('a copy undoes no withdrawal by a phone whose clock is behind', async () => {
     const {owner, reportId, flush, heads} = await openTwo();
     const restore = takeCopy(owner.db);
@@ -268,6 +314,29 @@ describe('on two devices of the owner', () => {
     await second.signIn(OWNER);
     await flush(second);
     expect(heads()[1]).toMatchObject({format: 'link', accepted_by: 'Анна'});
+  });
+
+  it('different answers of the customer are no clash', async () => {
+    const {standIn, owner, second, reportId, url, passMinute, look, heads} = await openTwo();
+    await standIn.commentOnLink(url, 'Анна', 'Спасибо');
+    passMinute();
+    acceptReport(owner.db, reportId, owner.deps);
+    await look(second);
+    for (const phone of [owner, second, owner]) expect((await phone.sync()).kind).toBe('done');
+    expect(heads()).toMatchObject([{accepted_by: MANUAL_ACCEPT}, {accepted_by: MANUAL_ACCEPT}]);
+    await look(owner);
+    expect(parseComments(heads()[0]!.comments_json)).toHaveLength(1);
+  });
+
+  it('the lines that both give an empty draft are not doubled', async () => {
+    const {owner, second} = await openTwo();
+    const draft = createReport(owner.db, owner.garage.id, () => [], owner.deps);
+    for (const phone of [owner, second]) await phone.sync();
+    const {period_from: from, period_to: to} = getReportHead(owner.db, draft)!;
+    const content = {period: {from, to}, lines: [extraLine('Доставка', 'усл', 1, 100_00)]};
+    for (const phone of [owner, second]) saveDraft(phone.db, draft, content, phone.deps);
+    for (const phone of [owner, second, owner]) await phone.sync(true);
+    for (const phone of [owner, second]) expect(storedLines(phone.db, draft)).toHaveLength(1);
   });
 });
 

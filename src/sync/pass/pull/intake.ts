@@ -13,11 +13,13 @@ import {
 } from '#/sync/pass/rivals/deleted-objects';
 import {
   EDITED_IN_PLACE,
+  hasUnsentLines,
   isAlike,
   isLater,
   REFIGURED,
   waitingState,
 } from '#/sync/pass/rivals/later-change';
+import {followLinks} from '#/sync/pass/rivals/rival-links';
 import {followParent, RivalVersions} from '#/sync/pass/rivals/rival-versions';
 import {reviveDeletedWith, Settlement} from '#/sync/pass/rivals/settlement';
 import {laterTwins, retireTwins, takeInTwin} from '#/sync/pass/rivals/twins';
@@ -33,11 +35,16 @@ import {withoutKnownPayouts} from './payout-expenses';
 import {applyRows, ClashError} from './remote-rows';
 import type {Slice} from './slices';
 
-/** Both phones have heard the same: that a customer has accepted his bill, or what the desk has set. */
+/** What can be heard of a customer again. */
+const ANSWERS = ['link_status', 'accepted_by', 'accepted_at', 'comments_json'];
+
+/** Both phones have heard from a customer, who has accepted his bill, or the same of what the desk has set. */
 function isSameEdit(db: Database, record: RemoteRecord): boolean {
   if (record.deleted || !EDITED_IN_PLACE.includes(record.entity)) return false;
   const local = waitingState(db, record);
-  return local !== null && isAlike(local, record);
+  const data = Object.entries(record.data).filter(([field]) => !ANSWERS.includes(field));
+  const isSame = local !== null && isAlike({...record, data: Object.fromEntries(data)}, local);
+  return isSame && !hasUnsentLines(db, record);
 }
 
 /** Nobody has to decide what a correction there and one here have made of a later record. */
@@ -90,7 +97,9 @@ export class Intake {
     const ids = idsOf(records);
     this.places?.note(tx, entity, ids);
     if (entity === 'material_stock') applyStockRows(tx, newerRecords(tx, records));
-    else this.takeIn(tx, withoutKnownPayouts(tx, slice));
+    else if (entity === 'reports') {
+      followLinks(tx, arrivals(tx, slice), this.deps, () => this.takeIn(tx, slice));
+    } else this.takeIn(tx, withoutKnownPayouts(tx, slice));
     this.places?.note(tx, entity, ids);
   }
 
@@ -166,7 +175,8 @@ export class Intake {
       if (this.isOpen(record)) return false;
       if (isRestored(arrival)) return !this.copy.keeps(arrival) && !this.isInUse(db, record);
       if (!this.settlement) this.assertNoClash(db, arrival);
-      return !(waits && isRefigured(arrival) && isLater(record.entity, here!, record));
+      const needsNobody = waits && (isRefigured(arrival) || isSameEdit(db, record));
+      return !(needsNobody && isLater(record.entity, here!, record));
     });
   }
 

@@ -52,3 +52,11 @@ export function waitingRecords(
 export function waitingState(tx: Database, {entity, id}: RecordName): WireRecord | null {
   return waitingRecords(tx, entity, [id])[0]?.record ?? null;
 }
+
+/** A report's lines are replaced as a whole: where two phones have done so, both sets would stand. */
+export function hasUnsentLines(db: Database, {id}: RecordName): boolean {
+  const waiting = db.values(sql`
+    SELECT 1 FROM report_lines CROSS JOIN _team_dirty
+    WHERE report_id = ${id} AND entity = 'report_lines' AND record_id = report_lines.id LIMIT 1`);
+  return waiting.length > 0;
+}
