@@ -22,7 +22,7 @@ function material(id: string, more: Partial<Material> = {}): Material {
     id,
     name: `Кабель ${id}`,
     unit: 'м',
-    own_qty: 0,
+    stock_qty: 0,
     avg_price: 0,
     is_reusable: false,
     refs: 0,
@@ -51,10 +51,10 @@ it('finds nothing in empty books', () => {
 it('offers to merge a duplicate and puts the missing stock first', () => {
   const findings = audit({
     materials: [
-      material('b', {name: 'Кабель ВВГ 3х2,5', own_qty: -2.5}),
-      material('cable', {own_qty: -12, is_handed_over: true}),
+      material('b', {name: 'Кабель ВВГ 3х2,5', stock_qty: -2.5}),
+      material('cable', {stock_qty: -12, is_handed_over: true}),
       material('a', {name: 'кабель ВВГ-3x2.5', refs: 3}),
-      material('drill', {own_qty: -1, is_reusable: true}),
+      material('drill', {stock_qty: -1, is_reusable: true}),
     ],
   });
   expect(findings).toEqual([

@@ -49,7 +49,7 @@ interface AuditMaterial {
   name: string;
   unit: string;
   /** Without what customers have brought. */
-  own_qty: Quantity;
+  stock_qty: Quantity;
   avg_price: Money;
   is_reusable: boolean;
   /** Live purchase lines and write-offs; what has no twin needs no count. */
@@ -172,12 +172,12 @@ function workTwins(workTypes: AuditData['workTypes']): AuditFinding[] {
 
 function negativeStock(materials: AuditData['materials']): AuditFinding[] {
   return materials
-    .filter(({own_qty, ...is}) => own_qty < 0 && !is.is_reusable && !is.is_handed_over)
-    .map(({id, name, own_qty, unit}) => ({
+    .filter(({stock_qty, ...is}) => stock_qty < 0 && !is.is_reusable && !is.is_handed_over)
+    .map(({id, name, stock_qty, unit}) => ({
       id: `neg:${id}`,
       kind: 'negative_stock',
       severity: 'error',
-      title: `Минус на складе: «${name}» ${qtyWithUnit(own_qty, unit)}`,
+      title: `Минус на складе: «${name}» ${qtyWithUnit(stock_qty, unit)}`,
       detail:
         'Списали больше, чем пришло. Заведите приход (чек или вручную) или поправьте списание.',
       target: {screen: 'material', id},

@@ -2,7 +2,7 @@ import {describe, expect, it} from 'vitest';
 import {extraLine, factLines} from './report-lines';
 import type {ReportLine} from './report-lines';
 import {applySectionMarkup, overrideLinePrice} from './report-lines-markup';
-import {carryTyped} from './report-lines-typed';
+import {carryAdjustments} from './report-lines-typed';
 
 function sockets(qty: number, more: Partial<ReportLine> = {}): ReportLine {
   const [line] = factLines([{name: 'Розетка', unit: 'шт', qty, price: 35000}]);
@@ -13,25 +13,25 @@ function billedAs(qty: number, price: number) {
   return {qty_billed: qty, price_billed: price};
 }
 
-describe('carryTyped', () => {
+describe('carryAdjustments', () => {
   it('keeps a quantity changed by hand and bills work recorded since', () => {
     const [marked] = applySectionMarkup([sockets(2)], 'work', 10);
-    expect(carryTyped([sockets(5)], [marked!])).toEqual([sockets(5)]);
+    expect(carryAdjustments([sockets(5)], [marked!])).toEqual([sockets(5)]);
 
     const reduced = sockets(2, {qty_billed: 1, is_adjusted: true});
-    expect(carryTyped([sockets(5)], [reduced])).toMatchObject([billedAs(1, 35000)]);
+    expect(carryAdjustments([sockets(5)], [reduced])).toMatchObject([billedAs(1, 35000)]);
   });
 
   it('keeps a price typed at the fact price, which holds the markup off', () => {
     const typed = overrideLinePrice(sockets(2), 35000);
-    const rebuilt = carryTyped([sockets(2)], [typed]);
+    const rebuilt = carryAdjustments([sockets(2)], [typed]);
     expect(applySectionMarkup(rebuilt, 'work', 10)).toMatchObject([billedAs(2, 35000)]);
   });
 
   it('drops changes of lines that the ledger no longer has, and keeps lines it never had', () => {
     const typed = overrideLinePrice(sockets(2, {name: 'Лампа'}), 50000);
     const delivery = extraLine('Доставка', 'усл', 1, 5000);
-    expect(carryTyped([sockets(2)], [delivery, typed])).toEqual([sockets(2), delivery]);
+    expect(carryAdjustments([sockets(2)], [delivery, typed])).toEqual([sockets(2), delivery]);
   });
 
   it.each<[string, (string | undefined)[], (string | undefined)[], number[]]>([
@@ -47,7 +47,7 @@ describe('carryTyped', () => {
   ])('passes a typed price on when %s: %j → %j', (_, before, after, prices) => {
     const stored = before.map(zone => overrideLinePrice(sockets(2, {zone}), 50000));
     const fresh = after.map(zone => sockets(2, {zone}));
-    expect(carryTyped(fresh, stored).map(line => line.price_billed)).toEqual(prices);
+    expect(carryAdjustments(fresh, stored).map(line => line.price_billed)).toEqual(prices);
   });
 
   it('does not guess which of two zones a change belongs to', () => {
@@ -55,22 +55,22 @@ describe('carryTyped', () => {
       overrideLinePrice(sockets(2, {zone: 'Кухня'}), 50000),
       sockets(1, {zone: 'Зал'}),
     ];
-    expect(carryTyped([sockets(3)], stored)).toEqual([sockets(3)]);
+    expect(carryAdjustments([sockets(3)], stored)).toEqual([sockets(3)]);
   });
 
   it('takes only one of two equal drills out of the bill, and a new one with the only one', () => {
     const drill = sockets(1, {kind: 'material', stock: true, is_adjusted: true});
     const stored = [{...drill, qty_billed: 0}, drill];
     const billed = (lines: ReportLine[]) => lines.map(line => line.qty_billed);
-    expect(billed(carryTyped([drill, {...drill}], stored))).toEqual([0, 1]);
-    expect(billed(carryTyped([drill, {...drill}], stored.slice(0, 1)))).toEqual([0, 0]);
+    expect(billed(carryAdjustments([drill, {...drill}], stored))).toEqual([0, 1]);
+    expect(billed(carryAdjustments([drill, {...drill}], stored.slice(0, 1)))).toEqual([0, 0]);
   });
 
   it('keeps apart what shares a name, and follows what is renamed', () => {
     const [old, other] = [sockets(2, {source_id: 'a'}), sockets(2, {source_id: 'b'})];
     const typed = overrideLinePrice(old, 50000);
     const renamed = {...old, name: 'Розетка двойная'};
-    expect(carryTyped([other, renamed], [typed])).toMatchObject([
+    expect(carryAdjustments([other, renamed], [typed])).toMatchObject([
       billedAs(2, 35000),
       billedAs(2, 50000),
     ]);

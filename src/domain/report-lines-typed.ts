@@ -82,7 +82,7 @@ function typedForAll([first, ...others]: readonly ReportLine[]): Typed {
 }
 
 /** Lays what was typed over lines that were made anew, and keeps those that the books never had. */
-export function carryTyped<Line extends ReportLine>(
+export function carryAdjustments<Line extends ReportLine>(
   fresh: readonly Line[],
   previous: readonly Line[],
 ): Line[] {

@@ -31,7 +31,7 @@ describe('what the audit looks over', () => {
     const data = collectAuditData(db);
     expect(data.materials).toMatchObject([
       {id: pipe, refs: 3},
-      {id: cable, refs: 3, own_qty: 3, avg_price: 500},
+      {id: cable, refs: 3, stock_qty: 3, avg_price: 500},
     ]);
     expect(data.workTypes).toMatchObject([{id: work, refs: 1}]);
     expect(data.purchases).toMatchObject([{id: late, total: 9000}, {id: early}]);

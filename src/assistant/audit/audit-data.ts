@@ -152,7 +152,7 @@ function readMaterials(db: Database): AuditData['materials'] {
   const handedOver = hiddenBrigadeMaterials(db, null);
   const {id, name, unit, avg_price, is_reusable} = materials;
   const cards = db
-    .select({id, name, unit, own_qty: OWN_QTY, avg_price, is_reusable})
+    .select({id, name, unit, stock_qty: OWN_QTY, avg_price, is_reusable})
     .from(materials)
     .where(isNull(materials.deleted_at))
     .orderBy(storageOrder(materials))

@@ -9,7 +9,7 @@ import {
   applySectionMarkup,
   billedMarkup,
   billsUsedMaterial,
-  carryTyped,
+  carryAdjustments,
   customerZone,
   droppedEdits,
   factLines,
@@ -71,7 +71,7 @@ export function reportDraft(
   const current = objectMarkup(db, objectId);
   const markup = unsaved?.markup ?? (isSent ? sentMarkup(stored, current) : current);
   const previous = unsaved?.change(known) ?? known;
-  const carried = carryTyped(fact, isSent ? previous.map(asAgreed) : previous);
+  const carried = carryAdjustments(fact, isSent ? previous.map(asAgreed) : previous);
   const lines = applySectionMarkup(carried, 'work', markup.work);
   return {
     lines: applySectionMarkup(lines, 'material', markup.material),
