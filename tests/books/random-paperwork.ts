@@ -28,12 +28,7 @@ export function paperwork(
   const chores: Record<string, () => unknown> = {
     'save draft'() {
       const site = dice.pick(sites);
-      saveDraft(
-        db,
-        draftOf(site),
-        {period: PERIOD, lines: startLines(db, site, PERIOD, deps.now())},
-        deps,
-      );
+      saveDraft(db, draftOf(site), {period: PERIOD, lines: startLines(db, site, PERIOD)}, deps);
     },
     'delete draft': () => deleteDraft(db, draftOf(dice.pick(sites)), deps),
     'add wish': () => wishes.push(addBuyItem(db, wish(), deps)),

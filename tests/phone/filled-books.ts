@@ -45,12 +45,7 @@ export function fillBooks() {
   const paid = {kind: 'in', category: 'customer_payment', op_date: today, object_id} as const;
   const payment = createCashOp(db, {...paid, amount: 200000}, deps);
   deleteCashOp(db, createCashOp(db, {...paid, amount: 5000}, deps), deps);
-  const report = createReport(
-    db,
-    object_id,
-    period => startLines(db, object_id, period, deps.now()),
-    deps,
-  );
+  const report = createReport(db, object_id, period => startLines(db, object_id, period), deps);
 
   const receipt = enqueueReceipt(db, object_id, {photos: ['file:///receipt.jpg']}, deps);
   const items = [receiptItem(), receiptItem({material_match: material_id})];

@@ -24,7 +24,7 @@ function openBill() {
     {material_id: cable, qty: 3, object_id: site, for_date: '2026-03-10'},
     deps,
   );
-  const bill = createReport(db, site, () => startLines(db, site, MARCH, deps.now()), deps);
+  const bill = createReport(db, site, () => startLines(db, site, MARCH), deps);
   const draft = () => {
     const {rows} = getReportModel(db, site, MARCH, deps.now());
     return reportDraft(db, site, MARCH, rows, bill);

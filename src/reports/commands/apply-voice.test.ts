@@ -19,7 +19,7 @@ afterEach(() => {
 function open() {
   const {db, deps, site, priced, work} = openReportBooks();
   work(priced('Розетка', 100_00), 2);
-  const id = createReport(db, site, period => startLines(db, site, period, deps.now()), deps);
+  const id = createReport(db, site, period => startLines(db, site, period), deps);
   const attempt = (write: () => void) => {
     write();
     return true;

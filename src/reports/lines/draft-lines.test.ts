@@ -23,8 +23,7 @@ function open() {
       const {rows} = getReportModel(db, site, period, deps.now());
       return reportDraft(db, site, period, rows, reportId);
     },
-    newReport: () =>
-      createReport(db, site, period => startLines(db, site, period, deps.now()), deps),
+    newReport: () => createReport(db, site, period => startLines(db, site, period), deps),
     use: (material_id: string, qty: number, for_date: string | null = '2026-03-10') =>
       createManualWriteoff(db, {material_id, qty, object_id: site, for_date}, deps),
   };

@@ -1,5 +1,6 @@
-import {and, asc, between, desc, eq, isNull, sql} from 'drizzle-orm';
+import {and, asc, between, desc, eq, isNotNull, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {hasAny} from '#/db/has-rows';
 import {materials, materialUses, workTypes} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
@@ -23,8 +24,7 @@ import {
 import {isWithinLimit} from '#/ledger/limits';
 import type {ObjectMarkup} from '#/reports/records/markup';
 import {objectMarkup} from '#/reports/records/markup';
-import {getReportHead} from '#/reports/records/records';
-import {getReportModel} from './period-model';
+import {workRows} from './period-model';
 import type {PeriodWriteoff} from './period-writeoffs';
 import {periodWriteoffs} from './period-writeoffs';
 
@@ -56,7 +56,8 @@ export function reportDraft(
   unsaved?: UnsavedEdits,
 ): DraftLines {
   const id = reportId ?? lastChangedReport(db, objectId, period);
-  const isSent = id !== undefined && !!getReportHead(db, id)?.sent_at;
+  const isSent =
+    id !== undefined && hasAny(db, reports, and(eq(reports.id, id), isNotNull(reports.sent_at)));
   const writtenOff = periodWriteoffs(db, objectId, period);
   const byFact = materialLines(writtenOff.filter(writeoff => !writeoff.from_report));
   const fromReport = materialLines(writtenOff.filter(writeoff => writeoff.from_report));
@@ -96,13 +97,8 @@ function asAgreed(sent: ReportLine): ReportLine {
 }
 
 /** The lines that a new report begins with. */
-export function startLines(
-  db: Database,
-  objectId: string,
-  period: Period,
-  generatedAt: string,
-): ReportLine[] {
-  const {rows} = getReportModel(db, objectId, period, generatedAt);
+export function startLines(db: Database, objectId: string, period: Period): ReportLine[] {
+  const rows = workRows(db, objectId, period);
   const {lines, includeMaterials} = reportDraft(db, objectId, period, rows);
   return linesToStore(lines, includeMaterials);
 }

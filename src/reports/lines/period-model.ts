@@ -5,8 +5,8 @@ import {DomainError} from '#/db/domain-error';
 import {objectWorks, outputItems, outputPhotos, outputs, workTypes} from '#/db/schema/ledger';
 import {getSetting} from '#/db/settings';
 import {storageOrder} from '#/db/storage-order';
-import type {FactRow, Period, ReportModel} from '#/domain';
-import {buildReportModel, customerZone, zoneKey} from '#/domain';
+import type {FactRow, Period, ReportModel, ReportRow} from '#/domain';
+import {aggregateReportRows, buildReportModel, customerZone, zoneKey} from '#/domain';
 import {getObject} from '#/ledger/objects/objects';
 import {periodWriteoffs} from './period-writeoffs';
 
@@ -35,6 +35,16 @@ function workOfPeriod(db: Database, objectId: string, period: Period): FactRow[]
     .where(and(isWorkOf(objectId, period), isNull(outputItems.deleted_at)))
     .orderBy(asc(outputs.work_date), asc(outputItems.created_at), storageOrder(outputItems))
     .all();
+}
+
+/** As a report of these days lists it. */
+export function workRows(
+  db: Database,
+  objectId: string,
+  period: Period,
+  {zones}: {zones?: boolean} = {},
+): ReportRow[] {
+  return aggregateReportRows(workOfPeriod(db, objectId, period), {zones});
 }
 
 function photosOfPeriod(db: Database, objectId: string, period: Period): string[] {

@@ -37,13 +37,7 @@ export function ReportsScreen({objectId}: {objectId: string}) {
   const open = (id: string) =>
     router.push({pathname: '/report/[objectId]/[id]', params: {objectId, id}});
   const create = useSave(
-    () =>
-      createReport(
-        db,
-        objectId,
-        period => startLines(db, objectId, period, seedDeps.now()),
-        seedDeps,
-      ),
+    () => createReport(db, objectId, period => startLines(db, objectId, period), seedDeps),
     open,
   );
   return (

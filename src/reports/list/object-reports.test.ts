@@ -44,7 +44,7 @@ test.each<[string, (books: Books) => unknown, number]>([
   const {db, deps, site, priced, work} = books;
   const socket = priced('Розетка', 350_50);
   work(socket, 10);
-  const id = createReport(db, site, period => startLines(db, site, period, deps.now()), deps);
+  const id = createReport(db, site, period => startLines(db, site, period), deps);
   change({...books, socket});
 
   const listed = () => listObjectReports(db, site).map(({billed}) => billed);

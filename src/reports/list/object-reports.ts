@@ -7,7 +7,7 @@ import type {ReportPayment} from '#/ledger/bills/billing';
 import {reportPayments} from '#/ledger/bills/billing';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {reportDraft} from '#/reports/lines/draft-lines';
-import {getReportModel} from '#/reports/lines/period-model';
+import {workRows} from '#/reports/lines/period-model';
 import type {Report} from '#/reports/records/records';
 import {reportSplitZones} from '#/reports/records/records';
 
@@ -51,8 +51,7 @@ function draftSum(db: Database, report: Report): Money {
   const {id, object_id, total_billed} = report;
   const period = {from: report.period_from, to: report.period_to};
   if (isBrigadeObject(db, object_id)) return crewReportSum?.(db, object_id, period) ?? total_billed;
-  const zones = reportSplitZones(report);
-  const {rows} = getReportModel(db, object_id, period, report.updated_at, null, {zones});
+  const rows = workRows(db, object_id, period, {zones: reportSplitZones(report)});
   const {lines, includeMaterials} = reportDraft(db, object_id, period, rows, id);
   return reportTotals(visibleLines(lines, includeMaterials)).billed;
 }

@@ -25,7 +25,7 @@ function editedReport() {
   work(socket, 1.5, '2026-03-10', {note: 'Кухня', writeoffs});
   work(priced('Штроба', 900_00, 'м'), 2, '2026-03-10', {note: 'Кухня'});
   work(socket, 3, '2026-03-11', {note: 'Спальня'});
-  const id = createReport(db, site, period => startLines(db, site, period, deps.now()), deps);
+  const id = createReport(db, site, period => startLines(db, site, period), deps);
 
   const {session} = openReportDesk(db, {objectId: site, id}, deps, {} as DeskScreen);
   const kept = session()

@@ -23,7 +23,7 @@ function open() {
   const socket = priced('Розетка', 350_00);
   work(socket, 10);
   work(priced('Щит', 900_00), 1);
-  const id = createReport(db, site, period => startLines(db, site, period, deps.now()), deps);
+  const id = createReport(db, site, period => startLines(db, site, period), deps);
   const tellChanged = vi.fn();
   const openScreen = () =>
     openReportDesk(db, {objectId: site, id}, deps, {...quietScreen(), tellChanged});

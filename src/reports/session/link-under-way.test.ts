@@ -24,7 +24,7 @@ async function linking({sent = false} = {}) {
   const books = openReportBooks();
   const {db, deps, site, priced, work} = books;
   work(priced('Розетка', 350_00), 1);
-  const id = createReport(db, site, period => startLines(db, site, period, deps.now()), deps);
+  const id = createReport(db, site, period => startLines(db, site, period), deps);
   const standIn = testStandIn(deps);
   const {client} = await testPhone(standIn, {contents: {db, deps}});
   const openScreen = () => openReportDesk(db, {objectId: site, id}, deps, quietScreen());

@@ -27,7 +27,7 @@ function open() {
   const {db, deps, site, priced, work} = books;
   work(priced('Розетка', 100_00), 2, '2026-03-10');
   work(priced('Щит', 900_00), 1, '2026-04-02');
-  const id = createReport(db, site, period => startLines(db, site, period, deps.now()), deps);
+  const id = createReport(db, site, period => startLines(db, site, period), deps);
 
   const errors: string[] = [];
   const screen = {

@@ -27,7 +27,7 @@ function openBill() {
 
   /** A visit to the screen of the report, which is made at the first. */
   function visit(act: (desk: ReportDesk) => void = () => {}): ReportDesk {
-    id ||= createReport(db, site, period => startLines(db, site, period, deps.now()), deps);
+    id ||= createReport(db, site, period => startLines(db, site, period), deps);
     const desk = openReportDesk(db, {objectId: site, id}, deps, quietScreen());
     act(desk);
     desk.tell({type: 'leaving'});

@@ -118,12 +118,11 @@ test('money and reports agree with the figures of the object', () => {
   const socket = priced('Розетка', 35_000);
   deps.at('2026-03-10T15:00:00.000Z');
   work(socket, 4, '2026-03-10');
-  const makeReport = () =>
-    createReport(db, site, period => startLines(db, site, period, deps.now()), deps);
+  const makeReport = () => createReport(db, site, period => startLines(db, site, period), deps);
   deps.at(NIGHT);
   const sent = makeReport();
   const period = {from: '2026-03-10', to: '2026-03-31'};
-  const lines = startLines(db, site, period, deps.now());
+  const lines = startLines(db, site, period);
   sendReport(db, sent, {period, lines, format: 'pdf'}, deps);
   acceptReport(db, sent, deps);
   deps.at('2026-04-02T09:00:00.000Z');

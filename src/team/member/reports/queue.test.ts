@@ -50,7 +50,7 @@ test('a draft lists with the days and the sum that its screen shows', async () =
   buy(11_00);
   work(10, {writeoffs: [{material_id, qty: 2}]});
   work(1, {work_date: '2026-03-02'});
-  const start = (period: Period) => startLines(db, site, period, deps.now());
+  const start = (period: Period) => startLines(db, site, period);
   const id = createReport(db, site, start, deps);
   const keep = (period: Period) => () => keepReportDraft(db, id, period, deps);
   const listed = () => listObjectReports(db, site).map(({period, billed}) => [period, billed]);
