@@ -24,6 +24,7 @@ import {
   samePlace,
 } from '#/ledger/stock/places';
 import {putInTrash} from '#/ledger/trash/trash';
+import {takeVersionsAlong} from '#/ledger/trash/versions';
 import type {Purchase, PurchaseInput, PurchaseItem} from './purchases';
 import {postPurchase} from './purchases';
 
@@ -217,6 +218,7 @@ function postInstead(
     }
     return {gone: [id], stands: newIds};
   });
+  takeVersionsAlong(tx, 'purchase', id);
   return newIds;
 }
 

@@ -16,6 +16,7 @@ import {laborOfPeriod} from '#/ledger/crews/terms';
 import {amountToStore, dayToStore} from '#/ledger/limits';
 import {placeToStore} from '#/ledger/objects/place-to-store';
 import {putInTrash} from '#/ledger/trash/trash';
+import {takeVersionsAlong} from '#/ledger/trash/versions';
 import type {SumByObject} from './material-cost';
 import {materialCostByObject} from './material-cost';
 
@@ -124,7 +125,9 @@ export function updateCashOp(
     // The new version is known by its time for that of the old one.
     const deps = atOneMoment(clock);
     retireCashOp(tx, opId, deps);
-    return createCashOp(tx, input, deps);
+    const newId = createCashOp(tx, input, deps);
+    takeVersionsAlong(tx, 'cash', opId);
+    return newId;
   });
 }
 

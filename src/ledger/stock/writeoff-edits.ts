@@ -16,6 +16,7 @@ import {brigadeRecordDeleting, brigadeRecordSaved} from '#/ledger/crews/record-h
 import {dayToStore} from '#/ledger/limits';
 import {changePast} from '#/ledger/past/corrections';
 import {putInTrash} from '#/ledger/trash/trash';
+import {takeVersionsAlong} from '#/ledger/trash/versions';
 import {materialForRevert, saveStockBalance, stockBalance} from './materials';
 import {addToPlace, samePlace} from './places';
 import type {Writeoff, WriteoffInput} from './writeoff-booking';
@@ -156,6 +157,7 @@ export function updateWriteoff(
       ? redateWriteoff(tx, old, renewed, deps)
       : writeOffAnew(tx, old, renewed, deps);
     brigadeRecordSaved(tx, 'writeoffs', newId, deps, writeoffId);
+    takeVersionsAlong(tx, 'writeoff', writeoffId);
     return newId;
   });
 }

@@ -212,3 +212,27 @@ function parentsOf(db: Database, kind: TrashKind, ids: readonly string[]): Map<s
   for (const [id, parent] of edited) parents.get(id)!.push(parent);
   return parents;
 }
+
+/**
+ * The server hears only of what belongs to an object. Once a correction has given a record one, its earlier
+ * versions go along: a restored copy that still has one of them must hear that it stands no more.
+ */
+export function takeVersionsAlong(tx: Database, kind: TrashKind, id: string): void {
+  const table = sql.identifier(VERSIONED[kind]!.table);
+  const objectsOf = (ids: readonly string[]) =>
+    tx
+      .values<[string | null]>(sql`SELECT object_id FROM ${table} WHERE ${isOneOf(sql`id`, ids)}`)
+      .flat();
+  function takeAlong(version: string): boolean {
+    if (objectsOf([version])[0] !== null) return false;
+    const objects = objectsOf(standing(tx, kind, [version]));
+    // Of a purchase that was split the server would lack what stays in the warehouse.
+    if (objects.length === 0 || objects.includes(null)) return false;
+    tx.run(sql`UPDATE ${table} SET object_id = ${objects[0]} WHERE id = ${version}`);
+    if (kind === 'purchase') {
+      tx.run(sql`UPDATE cash_ops SET object_id = ${objects[0]} WHERE purchase_id = ${version}`);
+    }
+    return true;
+  }
+  if (takeAlong(id)) ancestors(tx, kind, [id]).get(id)!.forEach(takeAlong);
+}
