@@ -116,6 +116,14 @@ test.each<[string, Partial<Folders>]>([
   expect((await phone.open(folder.get(TODAY)!)).manifest.files).toBe(1);
 });
 
+test('a full phone costs a folder in another app none of its copies', async () => {
+  const pickFolder = () => Promise.resolve('content://com.google.android.apps.docs.storage/tree/1');
+  const full = {copyIntoFolder: fail('ENOSPC'), createInFolder: fail('ENOSPC')};
+  const {folder, run} = await setUp({pickFolder, ...full}, sevenDaysOf('02.2026'));
+  expect(await run()).toBe('skipped');
+  expect([...folder.keys()]).toEqual(sevenDaysOf('02.2026'));
+});
+
 test.each<[string, Partial<Folders>]>([
   [
     'копия в папку записалась не целиком - проверьте место на телефоне и папку',

@@ -139,7 +139,9 @@ async function writeInRoom(folders: Folders, folder: string, archive: Archive): 
     try {
       return await writeVerified(folders, folder, archive);
     } catch (error) {
-      if (!isFullDisk(error) || !(await removeOldest(folders, folder, archive.name))) throw error;
+      // What lies in another app's folder takes no room on the phone.
+      const mayHelp = isFullDisk(error) && liesOnPhone(folder);
+      if (!mayHelp || !(await removeOldest(folders, folder, archive.name))) throw error;
     }
   }
 }
