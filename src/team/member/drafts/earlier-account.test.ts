@@ -6,9 +6,15 @@ import {brigadeRecordChipState} from '#/ledger/crews/record-status';
 import {getOutputDetails} from '#/ledger/output/outputs';
 import {writeTeamState} from '#/sync/capture/state';
 import {hasOutgoingDrafts} from '#/team/member/membership';
+import {takeCopy} from '../../../../tests/backup/copies';
 import {SECOND_MEMBER} from '../../../../tests/server/crew';
 import {billingMember} from '../../../../tests/team/billing-member';
-import {CHASING, offered, openMemberBooks} from '../../../../tests/team/member-books';
+import {
+  CHASING,
+  offered,
+  openMemberBooks,
+  workingMember,
+} from '../../../../tests/team/member-books';
 import type {DraftStatus} from './draft-format';
 import {takeOverRecords} from './record-drafts';
 
@@ -98,4 +104,29 @@ test('from a new account the member bills what he does, and what he takes over',
   // Fifteen metres at 54 ₽.
   expect(finance().debt).toBe(810_00);
   expect(earlierRecords(db, site)).toMatchObject([{id: second, amount: 1080_00}]);
+});
+
+test.each([10, 12])('%s m that he has taken over are the same in an older copy', async metres => {
+  const {db, deps, site, owner, space, member, work, edit, pass, standIn} = await workingMember();
+  const id = work(10);
+  await pass();
+  const {code} = await owner.team.invite(space, owner.deps.newId(), [owner.house.id], 'Снова');
+  await member.signIn(SECOND_MEMBER);
+  await member.team.join(code);
+  await pass();
+  const restore = takeCopy(db);
+  if (metres === 10) takeOverRecords(db, [{entity: 'outputs', id}], deps);
+  else edit(id, metres);
+  await pass();
+  restore();
+  await pass();
+
+  expect(earlierRecords(db, site)).toEqual([]);
+  const records = objectRecords(db, site);
+  expect(records.map(({id}) => getOutputDetails(db, id).items[0]!.qty)).toEqual([metres]);
+  // That of the earlier account waits for it to be withdrawn.
+  expect(standIn.crews.waiting()).toHaveLength(2);
+  edit(records[0]!.id, 15);
+  await pass();
+  expect(standIn.crews.waiting().map(({items}) => items[0]!.qty)).toEqual([10, 15]);
 });

@@ -57,10 +57,7 @@ function saved(
     return;
   }
   assertRevisable(tx, link, revisions);
-  if (isOfEarlierAccount(link, revisions)) {
-    leaveToSender(tx, revisions, now);
-    return addRevision(tx, record, undefined, now);
-  }
+  if (isOfEarlierAccount(link, revisions)) return takeOver(tx, record, revisions, now);
   withdraw(tx, revisions, now);
   if (latest && isUnsent(latest)) rewriteRevision(tx, record, latest, now);
   else addRevision(tx, record, latest, now);
@@ -81,8 +78,26 @@ function isOfEarlierAccount(link: BrigadeLink, revisions: readonly RequestDraft[
   return revisions.some(({account}) => account !== link.account);
 }
 
+/**
+ * Under its old identity the server would take it for the earlier account's. The new one is the same
+ * however often it is taken over, as it may be once more in a restored copy.
+ */
+export const takenOverId = (recordId: string, account: number) =>
+  uuid5(recordId, `account:${account}`);
+
+function takeOver(
+  tx: Database,
+  record: CrewRecord,
+  revisions: readonly RequestDraft[],
+  now: string,
+): void {
+  leaveToSender(tx, revisions, now);
+  const record_id = takenOverId(revisions[0]!.record_id!, record.link.account);
+  addRevision(tx, record, {record_id, rev: 0}, now);
+}
+
 /** Only the account that sent a request can withdraw it: it will, should it ever sign in here again. */
-function leaveToSender(tx: Database, revisions: readonly RequestDraft[], now: string): void {
+export function leaveToSender(tx: Database, revisions: readonly RequestDraft[], now: string): void {
   withdraw(tx, revisions, now);
   for (const revision of revisions) {
     if (isUnsent(revision)) removeDraft(tx, revision.id);
@@ -94,7 +109,7 @@ function leaveToSender(tx: Database, revisions: readonly RequestDraft[], now: st
 export function takeOverRecords(
   db: Database,
   records: readonly Pick<CrewRecord, 'entity' | 'id'>[],
-  deps: ServiceDeps,
+  deps: Pick<ServiceDeps, 'now'>,
 ): void {
   immediately(db, tx => {
     for (const {entity, id} of records) {
@@ -104,10 +119,8 @@ export function takeOverRecords(
       assertBrigadeWritable(tx, link);
       assertRevisable(tx, link, revisions);
       const now = deps.now();
-      leaveToSender(tx, revisions, now);
       if (entity === 'outputs') applyPresentPrices(tx, id, now);
-      // Under its old identity the server would take it for the earlier account's.
-      addRevision(tx, {entity, id, link}, {record_id: deps.newId(), rev: 0}, now);
+      takeOver(tx, {entity, id, link}, revisions, now);
     }
   });
 }

@@ -1,4 +1,4 @@
-import {expect, test} from 'vitest';
+import {expect, test, vi} from 'vitest';
 import type {Database} from '#/db/database';
 import {kopecks} from '#/domain';
 import {deletePurchase} from '#/ledger/buying/purchase-edits';
@@ -19,6 +19,7 @@ import {placeQty} from '#/ledger/stock/places';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {reportForPeriod} from '#/reports/records/records';
 import {brigadeReportWriter} from '#/reports/sending/sent-reports';
+import type {MemberRequest} from '#/server/formats/team/requests';
 import {uuid5} from '#/sync/name-ids';
 import {queueBrigadeReport} from '#/team/member/reports/queue';
 import {currentBrigadeReport} from '#/team/member/reports/report-rows';
@@ -146,6 +147,13 @@ const SEQUELS: Record<string, (crew: Seasoned, next: NextPhone) => number | Prom
     takeCopy(crew.db)(next.db);
     return 8;
   },
+  async 'an older copy of the old phone'(crew, next) {
+    const restore = takeCopy(crew.db);
+    crew.edit(liveOutput(crew, 8), 6);
+    await crew.pass();
+    restore(next.db);
+    return 6;
+  },
   async 'a correction on the old phone'(crew) {
     crew.edit(liveOutput(crew, 8), 6);
     await crew.pass();
@@ -188,6 +196,44 @@ test('whichever request of its first pass fails, the next one brings each record
       account(crew.db, crew.site, crew.membersCable),
     );
   }
+});
+
+test.each(['his own copy', 'the other phone'])('%s gets what he has sent since', async which => {
+  const crew = await seasonedMember();
+  const restore = takeCopy(crew.db);
+  const next = await nextPhone(crew);
+  await next.pass();
+  crew.work(20);
+  await crew.pass();
+  const phone = which === 'his own copy' ? crew : next;
+  if (phone === crew) restore();
+  await phone.pass();
+  await phone.pass();
+  expect(metresOn(phone.db, crew.site)).toEqual([8, 10, 20]);
+});
+
+test('a record that could not be entered comes later', async () => {
+  const crew = await workingMember();
+  const [first] = [crew.work(10), crew.work(20)];
+  await crew.pass();
+  const next = await nextPhone(crew);
+  crew.standIn.faults.add(
+    /\/shared\/requests$/,
+    async (request, pass) => {
+      const {requests} = (await (await pass(request)).json()) as {requests: MemberRequest[]};
+      const undated = (one: MemberRequest) =>
+        one.record_id === first ? {...one, date: null} : one;
+      return Response.json({requests: requests.map(undated)});
+    },
+    2,
+  );
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  await next.pass();
+  expect(warn).toHaveBeenCalledWith('crew record', first, 'Некорректная дата работ');
+  warn.mockRestore();
+  expect(metresOn(next.db, crew.site)).toEqual([20]);
+  await next.pass();
+  expect(metresOn(next.db, crew.site)).toEqual([10, 20]);
 });
 
 test('a phone that an earlier release has left empty gets them, too', async () => {

@@ -1,54 +1,46 @@
-import {and, eq, isNotNull} from 'drizzle-orm';
+import {and, eq, isNotNull, ne} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasAny} from '#/db/has-rows';
+import {isOneOf} from '#/db/one-of';
 import {teamDrafts} from '#/db/schema/team';
 import {groupBy} from '#/domain';
 import {asOwnerVersion} from '#/ledger/crews/guards';
 import type {BrigadeLink, CrewEntity} from '#/ledger/crews/links';
 import {brigadeLink} from '#/ledger/crews/links';
+import {recordRevisions} from '#/ledger/crews/revisions';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {MemberHandover} from '#/server/formats/team/handovers';
 import type {MemberRequest} from '#/server/formats/team/requests';
 import {KNOWN_RECORD_ENTITIES} from '#/server/formats/team/requests';
-import {uuid5} from '#/sync/name-ids';
+import {idsUnder, uuid5} from '#/sync/name-ids';
 import {mergeEach, warnAs} from '#/sync/pass/merge-each';
 import {draftRow} from '#/team/member/drafts/draft-rows';
 import {recordBody} from '#/team/member/drafts/record-body';
+import {leaveToSender, takenOverId} from '#/team/member/drafts/record-drafts';
 import {allHandovers, takeHandovers} from '#/team/member/handovers/sync-handovers';
 import {wholeList} from '#/team/member/lists';
 import type {OfferedObject} from '#/team/member/mirror/materialize';
 import {brigadeObjectId, offeredWorks} from '#/team/member/mirror/materialize';
 import {enterAnew} from '#/team/member/versions/entered-anew';
-import {srvOf, takeRequest} from './answers';
+import {isRecordLive} from '#/team/member/versions/owner-versions';
+import {srvOf, takeRequest, takeVersion} from './answers';
 
 // A phone that is new to a member holds the objects that he works on, and none of what he did there.
+// Books from a copy lack what he has done since.
 
 export interface SentWork {
   requests: readonly MemberRequest[];
-  /** The local ids of the objects that had no record of the member when the requests were read. */
-  emptyObjects: ReadonlySet<string>;
   /** The material that the work has used. */
   handovers: readonly MemberHandover[];
 }
 
 export type SentWorkApi = Pick<TeamApi, 'myRequests' | 'myHandovers'>;
 
-export const NOTHING_SENT: SentWork = {
-  requests: [],
-  emptyObjects: new Set(),
-  handovers: [],
-};
+export const NOTHING_SENT: SentWork = {requests: [], handovers: []};
 
-export async function sentWork(
-  db: Database,
-  api: SentWorkApi,
-  account: number,
-  offers: readonly OfferedObject[],
-): Promise<SentWork> {
-  const empty = offers.filter(offer => !hasRecords(db, account, offer));
-  const emptyObjects = new Set(empty.map(localId));
+export async function sentWork(api: SentWorkApi): Promise<SentWork> {
   const requests = await wholeList(paging => api.myRequests(paging));
-  return {requests, emptyObjects, handovers: requests.length > 0 ? await allHandovers(api) : []};
+  return {requests, handovers: requests.length > 0 ? await allHandovers(api) : []};
 }
 
 const localId = ({space, object_id}: OfferedObject) => brigadeObjectId(space, object_id);
@@ -64,15 +56,8 @@ export function mayLackWork(
   return mirrored.some(isNew) || (mirrored.length > 0 && !hasRecords(db, account));
 }
 
-function hasRecords(db: Database, account: number, object?: OfferedObject): boolean {
-  const {space, object_id, record_id} = teamDrafts;
-  const onObject = object && and(eq(space, object.space), eq(object_id, object.object_id));
-  return hasAny(
-    db,
-    teamDrafts,
-    and(eq(teamDrafts.account, account), onObject, isNotNull(record_id)),
-  );
-}
+const hasRecords = (db: Database, account: number) =>
+  hasAny(db, teamDrafts, and(eq(teamDrafts.account, account), isNotNull(teamDrafts.record_id)));
 
 /** A record as the server knows it, with all its revisions. */
 interface SentRecord {
@@ -87,30 +72,50 @@ interface SentRecord {
 }
 
 /**
- * Enters what the member has sent from an earlier phone, each record and its requests under the ids that
- * they had there. Part of the caller's transaction.
+ * Enters what the member has sent and these books lack, each record and its requests under the ids that
+ * they had where he made them; gives their number. Part of the caller's transaction.
  */
 export function enterSentWork(
   tx: Database,
   account: number,
-  {requests, emptyObjects, handovers}: SentWork,
+  {requests, handovers}: SentWork,
   now: string,
-): void {
-  const records = [...groupBy(requests, request => request.record_id)]
-    .flatMap(([id, revisions]) => sentRecord(tx, id, revisions) ?? [])
-    .filter(({id, link}) => {
-      return emptyObjects.has(link.object_id) && link.account === account && !isKnown(tx, id);
-    })
-    .sort((a, b) => (a.order < b.order ? -1 : 1));
-  if (records.length === 0) return;
+): number {
+  const records = lackingRecords(tx, account, requests);
+  if (records.length === 0) return 0;
   takeHandovers(tx, handovers, now);
-  mergeEach(tx, records, (db, record) => enterRecord(db, record, now), warnAs('crew record'));
+  const taken = takenOver(tx, account);
+  return mergeEach(
+    tx,
+    records,
+    (db, record) => enterRecord(db, record, taken.get(record.id), now),
+    warnAs('crew record'),
+  );
+}
+
+/** In the order in which they are to be entered. */
+export function lackingRecords(
+  db: Database,
+  account: number,
+  requests: readonly MemberRequest[],
+): SentRecord[] {
+  const sent = groupBy(requests, request => request.record_id ?? '');
+  const {record_id} = teamDrafts;
+  const known = db
+    .select({record_id})
+    .from(teamDrafts)
+    .where(isOneOf(record_id, [...sent.keys()]));
+  for (const row of known.all()) sent.delete(row.record_id!);
+  return [...sent]
+    .flatMap(([id, revisions]) => sentRecord(db, id, revisions) ?? [])
+    .filter(({link}) => link.account === account)
+    .sort((a, b) => (a.order < b.order ? -1 : 1));
 }
 
 /** Null for one that the member has withdrawn, or whose object these books don't have. */
 function sentRecord(
   tx: Database,
-  id: string | null | undefined,
+  id: string,
   revisions: [MemberRequest, ...MemberRequest[]],
 ): SentRecord | null {
   const [{space_id, object_id, record_entity}] = revisions;
@@ -126,27 +131,47 @@ function sentRecord(
   return {id, entity, link, revisions, standing, order};
 }
 
-/** Another pass may have entered it meanwhile. */
-const isKnown = (tx: Database, recordId: string) =>
-  hasAny(tx, teamDrafts, eq(teamDrafts.record_id, recordId));
+/** Records of earlier accounts, by the ids that they get when this one takes them over. */
+function takenOver(db: Database, account: number): Map<string, string> {
+  const {record_id, local_id} = teamDrafts;
+  const isOthers = and(ne(teamDrafts.account, account), isNotNull(record_id), isNotNull(local_id));
+  const rows = db.select().from(teamDrafts).where(isOthers).all();
+  return new Map(
+    rows
+      .filter(row => isRecordLive(db, row))
+      .map(row => [takenOverId(row.record_id!, account), row.local_id!]),
+  );
+}
 
-function enterRecord(tx: Database, record: SentRecord, now: string): boolean {
+/** `earlier` is the record in these books that the member has taken over since they were copied. */
+function enterRecord(
+  tx: Database,
+  record: SentRecord,
+  earlier: string | undefined,
+  now: string,
+): boolean {
   const {id, entity, link, revisions, standing} = record;
   const {account, space, owner_object_id: object_id} = link;
+  const local_id = earlier ?? id;
+  if (earlier) leaveToSender(tx, recordRevisions(tx, entity, earlier), now);
   const {kind, body} = asOwnerVersion(() => {
-    enterAnew(tx, link, entity, id, standing, now);
-    return recordBody(tx, entity, id, link, standing.id);
+    if (!earlier) enterAnew(tx, link, entity, id, standing, now);
+    return recordBody(tx, entity, local_id, link, standing.id);
   });
   for (const request of revisions) {
     const known = JSON.stringify({...body, attempted: true, srv: srvOf(request)});
     const row = {
       ...{id: uuid5(request.id, 'draft'), request_id: request.id, account, space, object_id},
-      ...{record_entity: entity, record_id: id, rev: request.rev ?? 1, local_id: id},
+      ...{record_entity: entity, record_id: id, rev: request.rev ?? 1, local_id},
       ...{kind, body: known, created_at: request.created_at ?? now, updated_at: now},
     };
     tx.insert(teamDrafts).values(row).run();
     // As if its post had just been answered.
     takeRequest(tx, draftRow(tx, row.id)!, request, {now: () => now, newId: () => row.id});
+  }
+  if (earlier) {
+    const row = draftRow(tx, uuid5(standing.id, 'draft'))!;
+    takeVersion(tx, row, standing, {now: () => now, newId: idsUnder(standing.id, 'row')});
   }
   return true;
 }

@@ -24,12 +24,11 @@ import {materializeBrigadeObjects} from '#/team/member/mirror/materialize';
 import {storeMemberObjects} from '#/team/member/mirror/member-objects';
 import {sentReports, takeOverReports} from '#/team/member/reports/take-over';
 import {catchUp} from './catch-up';
-import type {SentWork, SentWorkApi} from './new-phone';
+import type {SentWork} from './new-phone';
 import {enterSentWork, mayLackWork, NOTHING_SENT, sentWork} from './new-phone';
 import type {ListsApi} from './statuses';
 
 export type ObjectsApi = Pick<TeamApi, 'sharedSpaces' | 'sharedObjects' | 'sharedView'>;
-type SentApi = ListsApi & SentWorkApi;
 
 const DNS_NAMESPACE = '6ba7b810-9dad-11d1-80b4-00c04fd430c8';
 const NOT_A_MEMBER: readonly unknown[] = [401, 403, 404];
@@ -37,7 +36,7 @@ const NOT_A_MEMBER: readonly unknown[] = [401, 403, 404];
 /** Reads what owners share with this account and mirrors it; gives the number of objects. */
 export async function refreshMemberObjects(
   db: Database,
-  api: ObjectsApi & SentApi,
+  api: ObjectsApi & ListsApi,
   now: () => string,
 ): Promise<number> {
   const mayWrite = takeTurn(db);
@@ -132,7 +131,7 @@ interface Sent extends SentWork {
 /** What the books may lack; it is read before anything can be recorded in its place. */
 async function sentBefore(
   db: Database,
-  api: SentApi,
+  api: ListsApi,
   {account_id: account, spaces, local_objects}: SharedSpaces,
   {entries}: Offers,
 ): Promise<Sent> {
@@ -143,7 +142,7 @@ async function sentBefore(
   const isBehind = isConfirmed
     ? local_objects === true && mayLackWork(db, account, entries)
     : hasWorked;
-  const work = isBehind ? await sentWork(db, api, account, entries) : NOTHING_SENT;
+  const work = isBehind ? await sentWork(api) : NOTHING_SENT;
   return {...work, reports: hasWorked && !isConfirmed ? await sentReports(api) : []};
 }
 

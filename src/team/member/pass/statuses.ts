@@ -8,6 +8,7 @@ import {teamDrafts} from '#/db/schema/team';
 import {unindexed} from '#/db/unindexed';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {MemberRequest} from '#/server/formats/team/requests';
+import {allHandovers} from '#/team/member/handovers/sync-handovers';
 import {readLatest} from '#/team/member/lists';
 import {memberAccount} from '#/team/member/membership';
 import {followRates} from '#/team/member/mirror/prices';
@@ -15,8 +16,10 @@ import {keepAcceptedLines} from '#/team/member/reports/accepted-version';
 import {namesUnknownReport, sentReports, takeOverReports} from '#/team/member/reports/take-over';
 import {takeRequest} from './answers';
 import {catchUp} from './catch-up';
+import type {SentWorkApi} from './new-phone';
+import {enterSentWork, lackingRecords} from './new-phone';
 
-export type ListsApi = Pick<TeamApi, 'myRequests' | 'myReports'>;
+export type ListsApi = SentWorkApi & Pick<TeamApi, 'myReports'>;
 
 const {body, status, request_id} = teamDrafts;
 const mayBeOnServer = or(
@@ -56,6 +59,11 @@ export async function refreshDraftStatuses(
   // What was on its way when the books were restored arrives after they have caught up.
   const unknown = listed.filter(({id, record_id}) => record_id && !known.has(id));
   if (unknown.length > 0) changes += immediately(db, tx => catchUp(tx, account, unknown, now()));
+  // Made on another phone meanwhile, or not to be entered until now.
+  if (lackingRecords(db, account, unknown).length > 0) {
+    const sent = {requests: listed, handovers: await allHandovers(api)};
+    changes += immediately(db, tx => enterSentWork(tx, account, sent, now()));
+  }
   if (!namesUnknownReport(db, account, listed)) return changes;
   return changes + takeOverReports(db, account, await sentReports(api), now());
 }
