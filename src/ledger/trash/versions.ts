@@ -223,16 +223,18 @@ export function takeVersionsAlong(tx: Database, kind: TrashKind, id: string): vo
     tx
       .values<[string | null]>(sql`SELECT object_id FROM ${table} WHERE ${isOneOf(sql`id`, ids)}`)
       .flat();
-  function takeAlong(version: string): boolean {
-    if (objectsOf([version])[0] !== null) return false;
+  function objectGiven(version: string): string | null {
+    if (objectsOf([version])[0] !== null) return null;
     const objects = objectsOf(standing(tx, kind, [version]));
     // Of a purchase that was split the server would lack what stays in the warehouse.
-    if (objects.length === 0 || objects.includes(null)) return false;
-    tx.run(sql`UPDATE ${table} SET object_id = ${objects[0]} WHERE id = ${version}`);
-    if (kind === 'purchase') {
-      tx.run(sql`UPDATE cash_ops SET object_id = ${objects[0]} WHERE purchase_id = ${version}`);
-    }
-    return true;
+    return objects.includes(null) ? null : (objects[0] ?? null);
   }
-  if (takeAlong(id)) ancestors(tx, kind, [id]).get(id)!.forEach(takeAlong);
+  if (!objectGiven(id)) return;
+  for (const version of [id, ...ancestors(tx, kind, [id]).get(id)!]) {
+    const object = objectGiven(version);
+    if (!object) continue;
+    tx.run(sql`UPDATE ${table} SET object_id = ${object} WHERE id = ${version}`);
+    if (kind !== 'purchase') continue;
+    tx.run(sql`UPDATE cash_ops SET object_id = ${object} WHERE purchase_id = ${version}`);
+  }
 }

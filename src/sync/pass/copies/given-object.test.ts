@@ -2,10 +2,13 @@ import {expect, test} from 'vitest';
 import type {Database} from '#/db/database';
 import {updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
-import {createCashOp, updateCashOp} from '#/ledger/money/cash';
+import {createCashOp, deleteCashOp, updateCashOp} from '#/ledger/money/cash';
 import {placeQty} from '#/ledger/stock/places';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
+import {restoreFromTrash} from '#/ledger/trash/restore';
+import {listTrash} from '#/ledger/trash/trash';
+import type {Restore} from '../../../../tests/backup/copies';
 import {takeCopy} from '../../../../tests/backup/copies';
 import {column, openSyncingBooks} from '../../../../tests/sync/syncing-books';
 import {OWNER, syncingPhone} from '../../../../tests/sync/syncing-phone';
@@ -48,7 +51,15 @@ async function stocked() {
     lines: live(of, 'qty', 'purchase_items'),
     used: live(of, 'qty', 'writeoffs'),
   });
-  return {...books, enter, story};
+  async function expectAfterRestore(restore: Restore): Promise<void> {
+    await books.sync();
+    const phone = await syncingPhone(books.standIn);
+    restore(phone.db);
+    await phone.signIn(OWNER);
+    expect(await phone.sync()).toMatchObject({kind: 'done', result: {pending: 0}});
+    expect(story(phone.db)).toEqual(story());
+  }
+  return {...books, enter, expectAfterRestore};
 }
 
 const KINDS = ['purchase', 'expense', 'write-off'] as const;
@@ -56,7 +67,7 @@ const KINDS = ['purchase', 'expense', 'write-off'] as const;
 test.each(KINDS.flatMap(kind => [0, 1, 2].map(copied => [kind, copied] as const)))(
   'a record that is given an object stands once after a restore: %s, copied after %i corrections',
   async (kind, copied) => {
-    const {db, site, enter, story, later, sync, standIn} = await stocked();
+    const {db, site, enter, later, expectAfterRestore} = await stocked();
     const correct = enter[kind]();
     let id: string | undefined;
     let restore = takeCopy(db);
@@ -65,11 +76,21 @@ test.each(KINDS.flatMap(kind => [0, 1, 2].map(copied => [kind, copied] as const)
       id = correct(id, object);
       if (i < copied) restore = takeCopy(db);
     }
-    await sync();
-    const phone = await syncingPhone(standIn);
-    restore(phone.db);
-    await phone.signIn(OWNER);
-    expect(await phone.sync()).toMatchObject({kind: 'done', result: {pending: 0}});
-    expect(story(phone.db)).toEqual(story());
+    await expectAfterRestore(restore);
   },
 );
+
+test('so does one that had been deleted and brought back before', async () => {
+  const {db, deps, site, enter, later, expectAfterRestore} = await stocked();
+  const correct = enter.expense();
+  const restore = takeCopy(db);
+  const standing = () =>
+    column(db, 'SELECT id FROM cash_ops WHERE amount = 700 AND deleted_at IS NULL')[0]!;
+  later(3600);
+  deleteCashOp(db, standing(), deps);
+  later(3600);
+  restoreFromTrash(db, listTrash(db, deps)[0]!.id, deps);
+  later(3600);
+  correct(standing(), site);
+  await expectAfterRestore(restore);
+});
