@@ -1,7 +1,9 @@
 import {describe, expect, test} from 'vitest';
 import {takeCopy} from '../../../tests/backup/copies';
+import {PUSH} from '../../../tests/sync/syncing-books';
 import {applyDepsInMemory} from '../../../tests/team/applying';
 import {handingOver} from '../../../tests/team/handing-over';
+import type {PayingOwner} from '../../../tests/team/paying';
 import {payingOwner} from '../../../tests/team/paying';
 import {teamPayouts} from '#/db/schema/team';
 import {acceptRequest} from '#/team/owner/apply/acceptance';
@@ -128,6 +130,42 @@ test('a payout made and cancelled after the copy leaves no expense, though the s
 
   expect(await books()).toEqual({owner: [], member: []});
 });
+
+test.each<[string, (paying: PayingOwner, id: string) => unknown, isOnTheWay: boolean, number[]]>([
+  ['cancelled', ({cancel}, id) => cancel(id), false, []],
+  ['cancelled with its expense on the way', ({cancel}, id) => cancel(id), true, []],
+  ['edited', ({edit}, id) => edit(id, {amount: 70_00}), false, [70_00]],
+  [
+    'edited there and back',
+    ({edit}, id) => [70_00, 100_00].forEach(amount => edit(id, {amount})),
+    false,
+    [100_00],
+  ],
+])(
+  'a payout made after the copy and then %s has the same expense everywhere',
+  async (_, change, isOnTheWay, paid) => {
+    const paying = await payingOwner();
+    const {standIn, owner, space, db, pay, sync, books} = paying;
+    const restore = takeCopy(db);
+    const [id] = pay([100_00]);
+    await sync();
+    const deliver = isOnTheWay ? standIn.faults.deliverLate(PUSH) : null;
+    await owner.sync();
+    change(paying, id!);
+
+    restore();
+    await owner.push();
+    await sync();
+    await deliver?.();
+    await owner.push();
+
+    expect(await books()).toEqual({owner: paid, member: paid});
+    const expenses = standIn
+      .spaceRecords(space)
+      .filter(({data, deleted}) => data.category === 'brigade_payout' && !deleted);
+    expect(expenses.map(({data}) => data.amount)).toEqual(paid);
+  },
+);
 
 test.each([
   ['posted', true, [100_00]],

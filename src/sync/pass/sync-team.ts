@@ -9,6 +9,7 @@ import {openAllForTeam, unsharedObjectIds} from '#/sync/capture/opening';
 import type {TeamState} from '#/sync/capture/state';
 import {readTeamState, teamSyncNeeded, writeTeamState} from '#/sync/capture/state';
 import {forgetIncoming} from '#/sync/pass/pull/incoming';
+import {deleteCancelledExpenses} from '#/sync/pass/pull/payout-expenses';
 import {ClashError} from '#/sync/pass/pull/remote-rows';
 import {handOnKeptTools} from '#/sync/pass/rivals/kept-tools';
 import {joinPresetTwins} from '#/sync/pass/rivals/preset-twins';
@@ -134,6 +135,7 @@ class StepStore extends TeamStore {
     await joinPresetTwins(this.db, this.deps, {isNew: isFirst, pause: this.pause});
     joinRestored(this.db, this.deps);
     handOnKeptTools(this.db);
+    deleteCancelledExpenses(this.db, this.deps);
   }
 }
 
