@@ -41,8 +41,8 @@ import m0039 from './migrations/0039_made_here';
 import m0040 from './migrations/0040_unrecorded_stock';
 import m0041 from './migrations/0041_place_in_order';
 import m0042 from './migrations/0042_stock_by_records';
-import m0049 from './migrations/0049_phone_settings';
-import m0050 from './migrations/0050_restored_books';
+import m0043 from './migrations/0043_phone_settings';
+import m0044 from './migrations/0044_restored_books';
 
 /** The text of each migration, at its place in the journal. */
 export const migrationTexts: readonly string[] = [
@@ -89,6 +89,6 @@ export const migrationTexts: readonly string[] = [
   m0040,
   m0041,
   m0042,
-  m0049,
-  m0050,
+  m0043,
+  m0044,
 ];

@@ -45,8 +45,8 @@ export const journal = {
     entry(40, 1798387200000, '0040_unrecorded_stock'),
     entry(41, 1798390800000, '0041_place_in_order'),
     entry(42, 1798394400000, '0042_stock_by_records'),
-    entry(43, 1798419600000, '0049_phone_settings'),
-    entry(44, 1798423200000, '0050_restored_books'),
+    entry(43, 1798419600000, '0043_phone_settings'),
+    entry(44, 1798423200000, '0044_restored_books'),
   ],
 };
 
