@@ -6,10 +6,9 @@ import {
   inviteCrew,
   joinByLink,
   openCrew,
+  openCrewAtWork,
   openHouse,
   openHub,
-  openOwner,
-  openWorker,
   sendReport,
   waitingOf,
 } from './crews';
@@ -43,9 +42,7 @@ test('a crew that leaves is paid once for its work, and both phones call it the 
   anotherPhone,
 }) => {
   const worker = await anotherPhone();
-  await Promise.all([openOwner(owner, standIn), openWorker(worker, standIn)]);
-  await joinByLink(worker, await inviteCrew(owner));
-  await giveShare(owner, 60);
+  await openCrewAtWork(owner, worker, standIn);
   const house = await enterWork(worker, 10, 5);
   await expect.poll(() => waitingOf(worker)).toHaveLength(2);
   const openObject = () => startAt(worker, `/object/${house}`);

@@ -1,15 +1,5 @@
 import type {Page} from '@playwright/test';
-import {
-  acceptReport,
-  giveShare,
-  inviteCrew,
-  joinByLink,
-  openHouse,
-  openHub,
-  openOwner,
-  openWorker,
-  sendReport,
-} from './crews';
+import {acceptReport, openCrewAtWork, openHouse, openHub, sendReport} from './crews';
 import {expect, test} from './fixtures';
 import {expectShown, shown, startAt} from './opening';
 import {answer, button, field} from './steps';
@@ -66,9 +56,7 @@ test('a crew bills its work and is paid, and both phones tell the same story', a
   anotherPhone,
 }) => {
   const worker = await anotherPhone();
-  await Promise.all([openOwner(owner, standIn), openWorker(worker, standIn)]);
-  await joinByLink(worker, await inviteCrew(owner));
-  await giveShare(owner, 60);
+  await openCrewAtWork(owner, worker, standIn);
   const house = await enterWork(worker);
 
   async function expectOwner(debt: string, paid: number, ...texts: string[]): Promise<void> {

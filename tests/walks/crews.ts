@@ -85,6 +85,17 @@ export async function giveShare(owner: Page, percent: number, name = CREW): Prom
   await expect(shown(owner, /^Сохранено: \d+$/)).toBeVisible();
 }
 
+/** The worker has joined the crew, which works on the house for 60 % of its prices. */
+export async function openCrewAtWork(
+  owner: Page,
+  worker: Page,
+  standIn: ControlledStandIn,
+): Promise<void> {
+  await Promise.all([openOwner(owner, standIn), openWorker(worker, standIn)]);
+  await joinByLink(worker, await inviteCrew(owner));
+  await giveShare(owner, 60);
+}
+
 export const volume = (page: Page) => page.getByRole('textbox', {name: /^Объём, м/});
 export const output = (page: Page, metres: number) => shown(page, `Штроба: ${metres} м`);
 

@@ -205,7 +205,9 @@ export function ancestors(
 function parentsOf(db: Database, kind: TrashKind, ids: readonly string[]): Map<string, string[]> {
   const {table, made, keeps = '1'} = VERSIONED[kind]!;
   const edited = db.values<[string, string]>(sql`
-    WITH made AS MATERIALIZED (SELECT id, at FROM (${sql.raw(made)}) WHERE ${isOneOf(sql`id`, ids)})
+    WITH made AS MATERIALIZED (
+      SELECT r.id, r.at FROM json_each(${JSON.stringify(ids)})
+      CROSS JOIN (${sql.raw(made)}) r ON r.id = value)
     SELECT r.id, old.id FROM ${sql.raw(table)} old CROSS JOIN made ON made.at = old.deleted_at
     JOIN ${sql.raw(table)} r ON r.id = made.id AND ${sql.raw(keeps)}`);
   const parents = new Map(ids.map(id => [id, originalsOf(db, table, id)]));

@@ -1,6 +1,5 @@
 import {router, Stack} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
-import {listObjectReports} from '#/reports/list/object-reports';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {getObject} from '#/ledger/objects/objects';
 import {startLines} from '#/reports/lines/draft-lines';
@@ -15,6 +14,7 @@ import {Fab} from '#/ui/kit/Fab';
 import {Screen} from '#/ui/kit/Screen';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {listObjectReports} from './object-reports';
 import {ReportList} from './ReportList';
 
 /** The customer's bills of one object. */

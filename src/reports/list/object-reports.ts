@@ -36,6 +36,8 @@ export function setCrewReportSum(sum: CrewReportSum | null): void {
   crewReportSum = sum;
 }
 
+const periodOf = ({period_from, period_to}: Report): Period => ({from: period_from, to: period_to});
+
 /** What the report bills, as its own screen shows it: a draft follows the books until it is sent. */
 export function billedSum(db: Database, report: Report): Money {
   if (report.sent_at) return report.total_billed;
@@ -49,12 +51,18 @@ export function billedSum(db: Database, report: Report): Money {
 
 function draftSum(db: Database, report: Report): Money {
   const {id, object_id, total_billed} = report;
-  const period = {from: report.period_from, to: report.period_to};
+  const period = periodOf(report);
   if (isBrigadeObject(db, object_id)) return crewReportSum?.(db, object_id, period) ?? total_billed;
   const rows = workRows(db, object_id, period, {zones: reportSplitZones(report)});
   const {lines, includeMaterials} = reportDraft(db, object_id, period, rows, id);
   return reportTotals(visibleLines(lines, includeMaterials)).billed;
 }
+
+const summaryOf = (db: Database, report: Report) => ({
+  id: report.id,
+  period: periodOf(report),
+  billed: billedSum(db, report),
+});
 
 const isLiveReportOf = (objectId: string) =>
   and(eq(reports.object_id, objectId), isNull(reports.deleted_at));
@@ -67,12 +75,7 @@ export function reportDrafts(db: Database, objectId: string): ReportDraft[] {
     .where(and(isLiveReportOf(objectId), isNull(reports.sent_at)))
     .orderBy(desc(reports.updated_at), desc(reports.id))
     .all()
-    .map(report => ({
-      id: report.id,
-      period: {from: report.period_from, to: report.period_to},
-      billed: billedSum(db, report),
-      updated_at: report.updated_at,
-    }));
+    .map(report => ({...summaryOf(db, report), updated_at: report.updated_at}));
 }
 
 /** Drafts first, then the latest period. */
@@ -90,9 +93,7 @@ export function listObjectReports(db: Database, objectId: string): ReportListIte
     )
     .all()
     .map(report => ({
-      id: report.id,
-      period: {from: report.period_from, to: report.period_to},
-      billed: billedSum(db, report),
+      ...summaryOf(db, report),
       format: report.format,
       status: payments.get(report.id)?.status ?? 'draft',
       paid: payments.get(report.id)?.paid ?? 0,

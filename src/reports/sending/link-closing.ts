@@ -49,8 +49,11 @@ async function closeLink(
   link: QueuedLink,
   deps: ServiceDeps,
 ): Promise<boolean> {
-  const isGivenUp = !holderOf(db, link) || (await withdrawUnlessAccepted(db, client, link, deps));
-  if (isGivenUp) await client.revokeReportLink(link.link_id);
+  let closing: Promise<unknown> | undefined;
+  const close = () => (closing ??= client.revokeReportLink(link.link_id));
+  const isHeld = holderOf(db, link) !== null;
+  const isGivenUp = !isHeld || (await withdrawUnlessAccepted(db, {client, close}, link, deps));
+  if (isGivenUp) await close();
   unqueueLinkRevocation(db, link.link_id);
   return isGivenUp;
 }
@@ -69,7 +72,7 @@ function holderOf(db: Database, {link_id}: QueuedLink): Report | null {
 /** The customer's word comes first, and it is final only once the link is closed. */
 async function withdrawUnlessAccepted(
   db: Database,
-  client: LinkCloser,
+  {client, close}: {client: LinkCloser; close: () => Promise<unknown>},
   link: QueuedLink,
   deps: ServiceDeps,
 ): Promise<boolean> {
@@ -81,7 +84,7 @@ async function withdrawUnlessAccepted(
   // A phone that is signed out doesn't know the links of the owner's other devices.
   const mayAnswer = isHeard || (held !== null && isObjectShared(db, held.object_id));
   if (mayAnswer && !held?.accepted_at) {
-    await client.revokeReportLink(link.link_id);
+    await close();
     await hear();
   }
   return db.transaction(tx => {

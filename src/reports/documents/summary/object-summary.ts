@@ -4,13 +4,13 @@ import {DomainError} from '#/db/domain-error';
 import {cashOps} from '#/db/schema/ledger';
 import type {CashKind} from '#/domain';
 import {sumKopecks} from '#/domain';
-import {listObjectReports} from '#/reports/list/object-reports';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {CASH_KIND_LABEL, cashCategoryLabel, OBJECT_STATUS_LABEL} from '#/ledger/labels';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {getObject} from '#/ledger/objects/objects';
 import {cleanedName} from '#/reports/documents/file-names';
+import {listObjectReports} from '#/reports/list/object-reports';
 import {REPORT_STATUS} from '#/reports/records/status-texts';
 import {
   moveTable,
