@@ -15,6 +15,13 @@ import {idNow} from '#/ledger/successors';
 /** A live one stands in the default price list; a hidden one still serves the objects that have it. */
 export type WorkType = typeof workTypes.$inferSelect;
 
+export interface NewWorkType {
+  name: string;
+  unit: WorkUnit;
+  default_price: Money;
+  preset_key?: string;
+}
+
 /** A row of a typed or imported price table; without an id its work is found by name and unit. */
 export interface PriceChange {
   work_type_id?: string | null;
@@ -72,16 +79,13 @@ export function unitToStore(written: string): WorkUnit {
   return unit;
 }
 
-/** Makes no check for a work that is there already: callers match first. */
-export function createWorkType(
-  db: Database,
-  work: {name: string; unit: WorkUnit; default_price: Money},
-  deps: ServiceDeps,
-): string {
+/** Makes a second work of a name that is there already: `worksByName` adds none twice. */
+export function createWorkType(db: Database, work: NewWorkType, deps: ServiceDeps): string {
   const name = work.name.trim();
   if (!name) throw new DomainError('Укажите название работы');
   const default_price = priceToStore(work.default_price);
-  const row = {...stamp(deps), name, unit: unitToStore(work.unit), default_price};
+  const {preset_key} = work;
+  const row = {...stamp(deps), name, unit: unitToStore(work.unit), default_price, preset_key};
   db.insert(workTypes).values(row).run();
   return row.id;
 }
