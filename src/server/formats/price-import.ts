@@ -21,6 +21,8 @@ export type PriceImportContext = z.infer<typeof PriceImportContextSchema>;
 
 export const PriceImportWorkSchema = z.object({
   name: z.string(),
+  /** The heading under which the work stands in the document. */
+  section: z.string().nullish(),
   work_match: Match,
   unit: z.string(),
   price: Kopecks,
