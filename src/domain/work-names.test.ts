@@ -17,6 +17,11 @@ describe('normalizeWorkName', () => {
     ['Труба d 20', 'труба диаметр 20'],
     ['Кабель ВВГ 3х2,5', 'кабель ввг 3х2 5'],
     ['Щёт «Ёж» (два\u00a0модуля)', 'щет еж два модуля'],
+    ['Кабель ВВГ 3 × 2.5', 'кабель ввг 3х2 5'],
+    ['Щит навесной <5 кг', 'щит навесной < 5 кг'],
+    ['Щит навесной > 5кг', 'щит навесной > 5кг'],
+    ['Демонтаж+монтаж', 'демонтаж + монтаж'],
+    ['Кабель‑канал — открыто', 'кабель канал открыто'],
     ['constructor', 'constructor'],
     ['--- !', ''],
   ])('%s → %s', (name, normal) => {
@@ -95,6 +100,8 @@ describe('matchWork', () => {
   it('matches nothing to a name without words or to strangers', () => {
     const nameless = work('nameless', '--- !');
     expect(matchWork({name: '!!!', unit: 'шт'}, [nameless])).toEqual({kind: 'none'});
+    expect(matchWork({name: ' ', unit: 'шт'}, [nameless])).toEqual({kind: 'none'});
+    expect(matchWork({name: '---  !', unit: 'шт'}, [nameless])).toMatchObject({ref: nameless});
     expect(matchWork({name: 'Прокладка провода', unit: 'м'}, known)).toEqual({kind: 'none'});
   });
 });

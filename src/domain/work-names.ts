@@ -44,21 +44,36 @@ const ABBREVIATIONS = new Map([
 ]);
 
 const LIST_NUMBER = /^\s*\d+(?:\.\d+)*[.)]\s+/;
-const SEPARATORS = /[«»"'„“”`(){}[\]/\\|,;:!?№*+=<>]+/g;
+const SEPARATORS = /[«»"'„“”`(){}[\]/\\|,;:!?№*=]+/g;
+/** «<5 кг» and «>5 кг» are two works. */
+const SIGNS = /[<>≤≥+]/g;
+/** «3х2,5», whichever sign stands between the numbers. */
+const TIMES = /(\d)\s*[×*xх]\s*(?=\d)/g;
 const DIAMETER = /^(?:d|ø|диам)\.?(\d.*)$/;
-const PIECE_BREAKS = /[.\-–—_]+/;
+const PIECE_BREAKS = /[.\-\u2010-\u2015−_]+/;
 const LONG_WORD = /^\p{L}{6,}$/u;
 
-/** Two names with one normal form are one work. May be empty. */
+/** May be empty: `workNameKey` tells such names apart as well. */
 export function normalizeWorkName(name: string): string {
   return name
     .toLowerCase()
     .replaceAll('ё', 'е')
     .replace(LIST_NUMBER, ' ')
+    .replace(TIMES, '$1х')
     .replace(SEPARATORS, ' ')
+    .replace(SIGNS, ' $& ')
     .split(/\s+/)
     .flatMap(fullWords)
     .join(' ');
+}
+
+/** Two names with one key are one work, in one unit. */
+export function workNameKey(name: string): string {
+  return normalizeWorkName(name) || name.trim().replace(/\s+/g, ' ').toLowerCase();
+}
+
+export function workKey({name, unit}: {name: string; unit: string}): string {
+  return `${workNameKey(name)}\0${unit}`;
 }
 
 function fullWords(written: string): string[] {
@@ -108,11 +123,10 @@ export class WorkIndex<Ref extends KnownWork> {
   }
 
   add(ref: Ref): void {
-    const name = normalizeWorkName(ref.name);
-    const stems = stemsOf(name);
+    const stems = stemsOf(normalizeWorkName(ref.name));
     const position = this.works.push({ref, stemCount: stems.size}) - 1;
     if (!this.byId.has(ref.id)) this.byId.set(ref.id, ref);
-    append(this.byName, name, ref);
+    append(this.byName, workNameKey(ref.name), ref);
     for (const stem of stems) append(this.positionsByStem, stem, position);
   }
 
@@ -120,15 +134,12 @@ export class WorkIndex<Ref extends KnownWork> {
     const own = item.id ? this.byId.get(item.id) : undefined;
     if (own) return {kind: 'same', ref: own};
 
-    const name = normalizeWorkName(item.name);
-    if (name === '') return {kind: 'none'};
-
-    const namesakes = this.byName.get(name) ?? [];
+    const namesakes = this.byName.get(workNameKey(item.name)) ?? [];
     const same = namesakes.find(ref => ref.unit === item.unit);
     if (same && item.unit) return {kind: 'same', ref: same};
     if (namesakes[0]) return {kind: 'similar', ref: namesakes[0], score: 1, unitDiffers: true};
 
-    return this.mostSimilar(stemsOf(name), item.unit);
+    return this.mostSimilar(stemsOf(normalizeWorkName(item.name)), item.unit);
   }
 
   private mostSimilar(stems: Set<string>, unit: string | null): WorkMatch<Ref> {

@@ -6,6 +6,7 @@ import {enqueueJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {readManualDraft, saveManualDraft} from '#/ledger/output/output-drafts';
 import {deleteOutput} from '#/ledger/output/output-edits';
+import {applyPriceChanges} from '#/ledger/prices/default-prices';
 import {listNorms, upsertNorm} from '#/ledger/prices/norms';
 import {
   applyObjectPriceChanges,
@@ -15,7 +16,7 @@ import {
   removeObjectWork,
   restoreObjectWork,
 } from '#/ledger/prices/object-price-list';
-import {applyPriceChanges, createWorkType, listWorkTypes} from '#/ledger/prices/work-types';
+import {createWorkType, listWorkTypes} from '#/ledger/prices/work-types';
 import {deleteMaterial, deleteObject, deleteWorkType} from '#/ledger/trash/deletion';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import {openDictation} from '#/recognition/voice/dictation';

@@ -4,17 +4,12 @@ import {BulkStartButton} from '#/assistant/prices/BulkStartButton';
 import {useBulkPrices} from '#/assistant/prices/useBulkPrices';
 import {seedDeps} from '#/db/app-db';
 import type {Money} from '#/domain';
+import {addWorkType, applyPriceChanges} from '#/ledger/prices/default-prices';
 import {askNewWork, checkNewWork} from '#/ledger/prices/new-work';
 import {liveNorms} from '#/ledger/prices/norms';
 import type {PriceChange, PriceUpdate} from '#/ledger/prices/work-types';
-import {
-  applyPriceChanges,
-  createWorkType,
-  listWorkTypes,
-  renameWorkType,
-  setWorkTypePrice,
-  workTypeRefs,
-} from '#/ledger/prices/work-types';
+import {listWorkTypes, renameWorkType, setWorkTypePrice} from '#/ledger/prices/work-types';
+import {nameableWorks} from '#/ledger/prices/works-by-name';
 import {deleteWorkType, hideWorkType, setWorkTypeUnit, workTypeUsed} from '#/ledger/trash/deletion';
 import {buildPricesContext} from '#/recognition/contexts';
 import {VoicePrices} from '#/recognition/prices/VoicePrices';
@@ -68,12 +63,12 @@ export function DefaultPricesScreen() {
     return isSaved;
   };
   const newWorks = useNewWorks(async ({name, unit, price}) => {
-    const match = checkNewWork(workTypeRefs(db), name, unit);
+    const match = checkNewWork(nameableWorks(db), name, unit);
     const answer = await askNewWork(appAlert, match, {blockSame: true});
     if (answer === 'cancel') return false;
     return answer === 'take' && match.kind !== 'none'
       ? setPrice(match.ref.id, price)
-      : change(() => createWorkType(db, {name, unit, default_price: price}, seedDeps));
+      : change(() => addWorkType(db, {name, unit, default_price: price}, seedDeps));
   });
   const askToRemove = ({id, name}: EditorLine) => {
     if (workTypeUsed(db, id)) {

@@ -3,13 +3,8 @@ import type {ServiceDeps} from '#/db/deps';
 import type {WorkMatch, WorkRef} from '#/domain';
 import {formatRub, matchWork, perUnit} from '#/domain';
 import type {NewWork} from './object-price-list';
-import {
-  addKnownWorkToObject,
-  addObjectWork,
-  listObjectPrice,
-  listRemovedObjectWorks,
-} from './object-price-list';
-import {workTypeRefs} from './work-types';
+import {addKnownWorkToObject, addObjectWork, listObjectPrice} from './object-price-list';
+import {nameableWorks} from './works-by-name';
 
 export type NewWorkAnswer = 'new' | 'take' | 'cancel';
 
@@ -73,18 +68,11 @@ export async function addObjectWorkGuarded(
   onError: (error: unknown) => void = rethrow,
 ): Promise<string | null> {
   const {name, unit, price} = work;
-  const onObject = listObjectPrice(db, objectId).map(toRef);
-  const there = checkNewWork(onObject, name, unit);
-  if (there.kind === 'same') {
-    await askNewWork(ask, there, {blockSame: true});
+  const match = checkNewWork(nameableWorks(db, objectId), name, unit);
+  if (match.kind === 'same' && isOnObject(db, objectId, match.ref.id)) {
+    await askNewWork(ask, match, {blockSame: true});
     return null;
   }
-  const removed = listRemovedObjectWorks(db, objectId).map(toRef);
-  const match = checkNewWork(
-    firstOfEach([...onObject, ...removed, ...workTypeRefs(db)]),
-    name,
-    unit,
-  );
   const answer = await askNewWork(ask, match, {blockSame: false});
   if (answer === 'cancel') return null;
   try {
@@ -101,17 +89,6 @@ export function rethrow(error: unknown): never {
   throw error;
 }
 
-function toRef({
-  work_type_id,
-  name,
-  unit,
-  price,
-}: ReturnType<typeof listObjectPrice>[number]): WorkRef {
-  return {id: work_type_id, name, unit, price};
-}
-
-function firstOfEach(refs: readonly WorkRef[]): WorkRef[] {
-  const byId = new Map<string, WorkRef>();
-  for (const ref of refs) if (!byId.has(ref.id)) byId.set(ref.id, ref);
-  return [...byId.values()];
+function isOnObject(db: Database, objectId: string, workTypeId: string): boolean {
+  return listObjectPrice(db, objectId).some(line => line.work_type_id === workTypeId);
 }

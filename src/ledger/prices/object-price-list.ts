@@ -8,11 +8,12 @@ import {isOneOf} from '#/db/one-of';
 import {objects, objectWorks, workTypes} from '#/db/schema/ledger';
 import {brigadeLinks} from '#/db/schema/team';
 import type {Money, WorkUnit} from '#/domain';
-import {groupBy, WorkIndex} from '#/domain';
+import {groupBy} from '#/domain';
 import {assertNotBrigadeObjectWork} from '#/ledger/crews/guards';
 import {assertNotBrigadePrice, brigadeObjectIds, OWNER_PRICES} from '#/ledger/crews/links';
 import type {PriceChange, PriceChangeCounts} from './work-types';
-import {askedWork, createWorkType, priceToStore, sameWorkId, typedNameKey} from './work-types';
+import {askedWork, priceToStore} from './work-types';
+import {worksByName} from './works-by-name';
 
 /** A work that can be recorded on the object, at the price its customer pays. */
 export interface PriceLine {
@@ -164,7 +165,7 @@ function addLine(
   return line.id;
 }
 
-/** Makes no check for a work that is there already: callers match first. */
+/** A work that the user has already, hidden or not, is put on the object: no second one is made. */
 export function addObjectWork(
   db: Database,
   objectId: string,
@@ -172,20 +173,19 @@ export function addObjectWork(
   deps: ServiceDeps,
 ): string {
   assertNotBrigadePrice(db, objectId);
-  return db.transaction(tx => addNewWork(tx, objectId, work, deps).lineId);
+  return db.transaction(tx => {
+    const workTypeId = addNewWork(worksByName(tx, objectId), work, deps);
+    return addKnownWorkToObject(tx, objectId, workTypeId, work.price, deps);
+  });
 }
 
 function addNewWork(
-  tx: Database,
-  objectId: string,
+  works: ReturnType<typeof worksByName>,
   {name, unit, price, alsoDefault}: NewWork,
   deps: ServiceDeps,
-): {workTypeId: string; lineId: string} {
-  const workTypeId = createWorkType(tx, {name, unit, default_price: price}, deps);
-  if (alsoDefault === false) {
-    tx.update(workTypes).set({deleted_at: deps.now()}).where(eq(workTypes.id, workTypeId)).run();
-  }
-  return {workTypeId, lineId: addLine(tx, objectId, workTypeId, price, deps)};
+): string {
+  const work = {name, unit, default_price: price};
+  return alsoDefault === false ? works.addHidden(work, deps) : works.add(work, deps);
 }
 
 /** Puts a known work on the object at the price, whatever it cost there before. */
@@ -307,56 +307,25 @@ export function applyObjectPriceChanges(
 ): PriceChangeCounts {
   assertNotBrigadePrice(db, objectId);
   return db.transaction(tx => {
-    const works = worksById(tx);
     const lines = linesByWork(tx, objectId);
-    const onObject = new WorkIndex([...lines.keys()].flatMap(id => works.get(id) ?? []));
-    const inDefault = new WorkIndex([...works.values()].filter(work => !work.hidden));
-    const newWorks = new Map<string, string>();
+    const works = worksByName(tx, objectId);
     const counts = {updated: 0, added: 0};
-
     for (const row of rows) {
       const {name, unit, price} = row;
       forRow(name, () => priceToStore(price));
-      const typed = [typedNameKey(name), unit].join('\0');
       const workTypeId =
-        askedWork(tx, row) ||
-        newWorks.get(typed) ||
-        sameWorkId(onObject, row) ||
-        sameWorkId(inDefault, row);
-      const lineId = workTypeId && lines.get(workTypeId);
+        askedWork(tx, row) ?? addNewWork(works, {name, unit, price, alsoDefault}, deps);
+      const lineId = lines.get(workTypeId);
       if (lineId) {
         reviveLine(tx, lineId, price, deps);
         counts.updated++;
-        continue;
-      }
-      if (workTypeId) {
-        lines.set(workTypeId, addLine(tx, objectId, workTypeId, price, deps));
-        onObject.add(works.get(workTypeId)!);
       } else {
-        const added = addNewWork(tx, objectId, {name, unit, price, alsoDefault}, deps);
-        lines.set(added.workTypeId, added.lineId);
-        onObject.add({id: added.workTypeId, name, unit, hidden: false});
-        newWorks.set(typed, added.workTypeId);
+        lines.set(workTypeId, addLine(tx, objectId, workTypeId, price, deps));
+        counts.added++;
       }
-      counts.added++;
     }
     return counts;
   });
-}
-
-/** In the order of names, hidden works among them. */
-function worksById(db: Database) {
-  const works = db
-    .select({
-      id: workTypes.id,
-      name: workTypes.name,
-      unit: workTypes.unit,
-      hidden: isNotNull(workTypes.deleted_at).mapWith(Boolean),
-    })
-    .from(workTypes)
-    .orderBy(asc(workTypes.name))
-    .all();
-  return new Map(works.map(work => [work.id, work]));
 }
 
 /** The object's line of each work: the live one, else the one changed last. Live lines go first. */

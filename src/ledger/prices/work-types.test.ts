@@ -6,9 +6,7 @@ import {expectRefused, openBooks} from '../../../tests/books/books';
 import {deleteNorm, listNorms, upsertNorm} from './norms';
 import {addKnownWorkToObject} from './object-price-list';
 import {
-  applyPriceChanges,
   createWorkType,
-  findSameWorkType,
   listWorkTypes,
   renameWorkType,
   setWorkTypePrice,
@@ -65,47 +63,6 @@ describe('a work type', () => {
       .run();
     expectRefused(db, () => renameWorkType(db, socket, 'Своя', deps), OWNER_PRICES);
   });
-
-  it('is found by what its name means, while it is in the price list', () => {
-    const {db, deps, work} = openWorks();
-    const socket = work('Монтаж розетки');
-    expect(findSameWorkType(db, 'монт. розетки', 'шт')?.id).toBe(socket);
-    expect(findSameWorkType(db, 'монт. розетки', 'м')).toBeNull();
-    expect(findSameWorkType(db, 'монтаж розеток', 'шт')).toBeNull();
-    hideWorkType(db, socket, deps);
-    expect(findSameWorkType(db, 'Монтаж розетки', 'шт')).toBeNull();
-  });
-});
-
-test('a table of default prices is applied whole, each new work made once', () => {
-  const {db, deps, work, prices} = openWorks();
-  const [socket, hidden] = [work('Монтаж розетки'), work('Скрытая')];
-  hideWorkType(db, hidden, deps);
-  const row = (name: string, price: number, work_type_id?: string) => ({
-    name,
-    unit: 'шт' as const,
-    price,
-    work_type_id,
-  });
-  const rows = [
-    row('монт. розетки', 1),
-    row('Новая', 2),
-    row('«новая»', 3),
-    row('Иначе', 4, hidden),
-    row('Скрытая', 5),
-  ];
-  expectRefused(
-    db,
-    () => applyPriceChanges(db, [...rows, row('Плохая', -1)], deps),
-    'Цена не может быть отрицательной: «Плохая»',
-  );
-  expect(applyPriceChanges(db, rows, deps)).toEqual({updated: 3, added: 2});
-  expect(prices()).toEqual([
-    ['Монтаж розетки', 'шт', 1],
-    ['Новая', 'шт', 3],
-    ['Скрытая', 'шт', 5],
-  ]);
-  expect(findSameWorkType(db, 'Монтаж розетки', 'шт')?.id).toBe(socket);
 });
 
 test('a work takes each material at one norm', () => {

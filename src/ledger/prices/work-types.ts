@@ -2,11 +2,11 @@ import {asc, eq, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment, stamp} from '#/db/deps';
-import {DomainError, forRow} from '#/db/domain-error';
+import {DomainError} from '#/db/domain-error';
 import {objectWorks, workTypes} from '#/db/schema/ledger';
 import {brigadeWorks} from '#/db/schema/team';
-import type {KnownWork, Money, WorkRef, WorkUnit} from '#/domain';
-import {ALL_WORK_UNITS, matchWork, WorkIndex} from '#/domain';
+import type {Money, WorkRef, WorkUnit} from '#/domain';
+import {ALL_WORK_UNITS, workNameKey} from '#/domain';
 import {identifyLines} from '#/ledger/bills/line-sources';
 import {OWNER_PRICES} from '#/ledger/crews/links';
 import {amountToStore} from '#/ledger/limits';
@@ -52,7 +52,7 @@ export function listWorkTypes(db: Database): WorkType[] {
     .all();
 }
 
-/** The default price list as names are matched against it. */
+/** The default price list in the order in which it is shown; a name is looked for in `nameableWorks`. */
 export function workTypeRefs(db: Database): WorkRef[] {
   return db
     .select({
@@ -103,11 +103,6 @@ export function setWorkTypePrice(
     .run();
 }
 
-/** A name without the differences that typing makes: letter case and blanks. */
-export function typedNameKey(name: string): string {
-  return name.trim().replace(/\s+/g, ' ').toLowerCase();
-}
-
 export function renameWorkType(
   db: Database,
   workTypeId: string,
@@ -118,7 +113,7 @@ export function renameWorkType(
   if (!name) throw new DomainError('Укажите название работы');
   if (mirrorsOwnersWork(db, workTypeId)) throw new DomainError(OWNER_PRICES);
   const namesake = listWorkTypes(db).find(
-    other => other.id !== workTypeId && typedNameKey(other.name) === typedNameKey(name),
+    other => other.id !== workTypeId && workNameKey(other.name) === workNameKey(name),
   );
   if (namesake) throw new DomainError(`Работа «${namesake.name}» уже есть в прайсе`);
   const deps = atOneMoment(clock);
@@ -144,47 +139,7 @@ function mirrorsOwnersWork(db: Database, workTypeId: string): boolean {
   return mirrored.length > 0;
 }
 
-/** The work of the default price list that the name and unit mean; a similar one is not enough. */
-export function findSameWorkType(db: Database, name: string, unit: string): WorkType | null {
-  const match = matchWork({name, unit}, listWorkTypes(db));
-  return match.kind === 'same' ? match.ref : null;
-}
-
-/** `findSameWorkType` for many names. */
-export function sameWorkId(
-  known: WorkIndex<KnownWork>,
-  {name, unit}: {name: string; unit: string},
-): string | null {
-  const match = known.match({name, unit});
-  return match.kind === 'same' ? match.ref.id : null;
-}
-
 /** The work that the row names, or the one into which that was merged since. */
 export function askedWork(db: Database, {work_type_id}: PriceChange): string | null {
   return work_type_id ? idNow(db, work_type_id) : null;
-}
-
-/** Applies a whole table of default prices, or none of it. */
-export function applyPriceChanges(
-  db: Database,
-  rows: readonly PriceChange[],
-  deps: ServiceDeps,
-): PriceChangeCounts {
-  return db.transaction(tx => {
-    const known = new WorkIndex<KnownWork>(workTypeRefs(tx));
-    const counts = {updated: 0, added: 0};
-    for (const row of rows) {
-      const {name, price} = row;
-      const workTypeId = askedWork(tx, row) ?? sameWorkId(known, row);
-      if (workTypeId) {
-        forRow(name, () => setWorkTypePrice(tx, workTypeId, price, deps));
-        counts.updated++;
-      } else {
-        const id = forRow(name, () => createWorkType(tx, {...row, default_price: price}, deps));
-        known.add({id, name: row.name, unit: row.unit});
-        counts.added++;
-      }
-    }
-    return counts;
-  });
 }

@@ -1,6 +1,5 @@
 import {describe, expect, it, test} from 'vitest';
 import {mergeWorkTypes} from '#/assistant/audit/merge-works';
-import {brigadeWorks} from '#/db/schema/team';
 import {deleteWorkType, hideWorkType} from '#/ledger/trash/deletion';
 import {openBooks} from '../../../tests/books/books';
 import {addKnownWorkToObject} from './object-price-list';
@@ -15,7 +14,8 @@ function openWorks() {
     createWorkType(db, {name, unit, default_price}, deps);
   const onSite = (name: string) => {
     const id = work(name);
-    return {id, line: addKnownWorkToObject(db, site, id, 4000, deps)};
+    addKnownWorkToObject(db, site, id, 4000, deps);
+    return id;
   };
   const panel = {name: 'щит', unit: 'шт' as const, default_price: 4400};
   const prices = () => listWorkTypes(db).map(({id, default_price}) => [id, default_price]);
@@ -32,7 +32,7 @@ test.each([
   const {db, deps, work, onSite} = openWorks();
   const ids = {socket: work('Монтаж розетки'), metres: work('монтаж  розетки', 'м')};
   work('монтаж розетки');
-  hideWorkType(db, onSite('Щит').id, deps);
+  hideWorkType(db, onSite('Щит'), deps);
   const found = worksByName(db).named({name, unit});
   expect(Object.entries(ids).find(([, id]) => id === found)?.[0] ?? null).toBe(expected);
 });
@@ -40,7 +40,7 @@ test.each([
 describe('a work that is added', () => {
   it('is the hidden one of its name, at the new price', () => {
     const {db, deps, onSite, panel, prices} = openWorks();
-    const {id} = onSite('Щит');
+    const id = onSite('Щит');
     hideWorkType(db, id, deps);
     const works = worksByName(db);
     expect(works.addHidden(panel, deps)).toBe(id);
@@ -59,15 +59,13 @@ describe('a work that is added', () => {
   });
 
   it('is none that was merged into another, or that an owner has sent', () => {
-    const {db, deps, site, work, onSite, panel, prices} = openWorks();
-    const [kept, merged, owners] = [work('Щиток'), onSite('Щит').id, onSite('Щит')];
+    const {db, deps, site, work, onSite, crewObject, panel, prices} = openWorks();
+    const [kept, merged, owners] = [work('Щиток'), work('Щит'), onSite('Щит')];
     mergeWorkTypes(db, kept, merged, deps);
-    hideWorkType(db, owners.id, deps);
-    db.insert(brigadeWorks)
-      .values({object_work_id: owners.line, object_id: site, space: 'space', remote_id: 'remote'})
-      .run();
+    hideWorkType(db, owners, deps);
+    crewObject({object_id: site});
     const added = worksByName(db).add(panel, deps);
-    expect([kept, merged, owners.id]).not.toContain(added);
+    expect([kept, merged, owners]).not.toContain(added);
     expect(prices()).toEqual([
       [kept, 4000],
       [added, 4400],

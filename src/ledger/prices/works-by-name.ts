@@ -1,9 +1,9 @@
-import {and, asc, eq, exists, isNotNull, isNull, notExists, or} from 'drizzle-orm';
+import {and, asc, eq, exists, isNotNull, isNull, notInArray, or} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {objectWorks, workTypes} from '#/db/schema/ledger';
 import {trash} from '#/db/schema/records';
-import {brigadeWorks} from '#/db/schema/team';
+import {brigadeLinks} from '#/db/schema/team';
 import type {KnownWork, WorkRef} from '#/domain';
 import {WorkIndex} from '#/domain';
 import type {NewWorkType} from './work-types';
@@ -11,87 +11,101 @@ import {createWorkType, setWorkTypePrice} from './work-types';
 
 type Named = Pick<KnownWork, 'name' | 'unit'>;
 
-/** The works of the default price list among which a name is looked for: of namesakes, the oldest counts. */
-export function nameableWorks(db: Database): WorkRef[] {
-  const {id, name, unit, default_price: price, created_at, deleted_at} = workTypes;
-  return db
-    .select({id, name, unit, price})
+const {id, name, unit, default_price, created_at, deleted_at} = workTypes;
+const OLDEST_FIRST = [asc(created_at), asc(id)];
+
+/**
+ * The works among which a name is looked for, the likelier of two namesakes first: those that the object
+ * has, at its prices, those that were taken off it, then the default price list, the oldest first.
+ */
+export function nameableWorks(db: Database, objectId: string | null = null): WorkRef[] {
+  const listed = db
+    .select({id, name, unit, price: default_price})
     .from(workTypes)
     .where(isNull(deleted_at))
-    .orderBy(asc(created_at), asc(id))
+    .orderBy(...OLDEST_FIRST)
+    .all();
+  const byId = new Map<string, WorkRef>();
+  for (const work of [...(objectId ? worksOfObject(db, objectId) : []), ...listed]) {
+    if (!byId.has(work.id)) byId.set(work.id, work);
+  }
+  return [...byId.values()];
+}
+
+function worksOfObject(db: Database, objectId: string): WorkRef[] {
+  return db
+    .select({id, name, unit, price: objectWorks.price})
+    .from(objectWorks)
+    .innerJoin(workTypes, eq(id, objectWorks.work_type_id))
+    .where(eq(objectWorks.object_id, objectId))
+    .orderBy(isNotNull(objectWorks.deleted_at), ...OLDEST_FIRST)
     .all();
 }
 
 /**
- * Works that left the default price list and still stand on objects, or may come back to them from the
- * trash. One that was merged into another has nothing left, and an owner's stands on his objects alone.
+ * Works that left the default price list and still stand on the user's objects, or may come back from the
+ * trash. One that was merged into another has nothing left.
  */
 function hiddenWorks(db: Database): KnownWork[] {
-  const {id, name, unit, created_at, deleted_at} = workTypes;
-  const lines = db.select().from(objectWorks).where(eq(objectWorks.work_type_id, id));
-  const inTrash = db
+  const owners = db.select({id: brigadeLinks.object_id}).from(brigadeLinks);
+  const line = db
+    .select()
+    .from(objectWorks)
+    .where(and(eq(objectWorks.work_type_id, id), notInArray(objectWorks.object_id, owners)));
+  const deletion = db
     .select()
     .from(trash)
     .where(and(eq(trash.record_id, id), isNull(trash.restored_at)));
-  const mirrored = db
-    .select({line: objectWorks.id})
-    .from(objectWorks)
-    .innerJoin(brigadeWorks, eq(brigadeWorks.object_work_id, objectWorks.id))
-    .where(eq(objectWorks.work_type_id, id));
   return db
     .select({id, name, unit})
     .from(workTypes)
-    .where(and(isNotNull(deleted_at), or(exists(lines), exists(inTrash)), notExists(mirrored)))
-    .orderBy(asc(created_at), asc(id))
+    .where(and(isNotNull(deleted_at), or(exists(line), exists(deletion))))
+    .orderBy(...OLDEST_FIRST)
     .all();
 }
 
 /**
- * Which work a name and unit mean, where nobody looks at the match: one of the default price list, else
- * a hidden one, of namesakes the oldest. Whoever adds a work of a hidden one's name goes on with that, so
- * that no object ever carries a work twice. The works are read at the first need.
+ * Which work a name and unit mean, where nobody looks at the match. Whoever adds a work of a hidden one's
+ * name goes on with that, so that no object ever carries a work twice. The works are read at the first need.
  */
-export function worksByName(db: Database) {
-  const listed = readOnce(() => nameableWorks(db));
+export function worksByName(db: Database, objectId: string | null = null) {
+  const known = readOnce(() => nameableWorks(db, objectId));
   const hidden = readOnce(() => hiddenWorks(db));
 
-  /** The work of the default price list; a similar one is not enough. */
-  const named = (work: Named): string | null => sameIn(listed(), work);
+  /** The work of the object or the default price list; a similar one is not enough. */
+  const named = (work: Named): string | null => sameIn(known(), work);
 
-  /** Puts the hidden work into the default price list again, at the price that it had. */
+  /** Puts a hidden work into the default price list again, at the price that it had. */
   function bringBack(work: Named, deps: ServiceDeps): string | null {
-    const id = sameIn(hidden(), work);
-    if (!id) return null;
+    const workTypeId = sameIn(hidden(), work);
+    if (!workTypeId) return null;
     db.update(workTypes)
       .set({deleted_at: null, updated_at: deps.now()})
-      .where(eq(workTypes.id, id))
+      .where(eq(id, workTypeId))
       .run();
-    listed().add({...work, id});
-    return id;
+    known().add({...work, id: workTypeId});
+    return workTypeId;
   }
 
-  /** Adds a work to the default price list. One that is there stays as it is: callers ask first. */
+  /** Adds a work to the default price list. A known one stays as it is: whoever minds asks first. */
   function add(work: NewWorkType, deps: ServiceDeps): string {
-    const known = named(work);
-    if (known) return known;
+    const there = named(work);
+    if (there) return there;
     const back = bringBack(work, deps);
-    if (back) {
-      setWorkTypePrice(db, back, work.default_price, deps);
-      return back;
-    }
-    const id = createWorkType(db, work, deps);
-    listed().add({...work, id});
-    return id;
+    if (back) setWorkTypePrice(db, back, work.default_price, deps);
+    const workTypeId = back ?? createWorkType(db, work, deps);
+    known().add({...work, id: workTypeId});
+    return workTypeId;
   }
 
-  /** Adds a work for an object alone: the default price list stays as it is. */
+  /** Adds a work that the default price list is not to have. */
   function addHidden(work: NewWorkType, deps: ServiceDeps): string {
-    const known = named(work) ?? sameIn(hidden(), work);
-    if (known) return known;
-    const id = createWorkType(db, work, deps);
-    db.update(workTypes).set({deleted_at: deps.now()}).where(eq(workTypes.id, id)).run();
-    hidden().add({...work, id});
-    return id;
+    const there = named(work) ?? sameIn(hidden(), work);
+    if (there) return there;
+    const workTypeId = createWorkType(db, work, deps);
+    db.update(workTypes).set({deleted_at: deps.now()}).where(eq(id, workTypeId)).run();
+    hidden().add({...work, id: workTypeId});
+    return workTypeId;
   }
 
   return {named, bringBack, add, addHidden};
@@ -102,7 +116,7 @@ function readOnce(read: () => readonly KnownWork[]): () => WorkIndex<KnownWork> 
   return () => (index ??= new WorkIndex(read()));
 }
 
-function sameIn(works: WorkIndex<KnownWork>, {name, unit}: Named): string | null {
-  const match = works.match({name, unit});
+function sameIn(works: WorkIndex<KnownWork>, work: Named): string | null {
+  const match = works.match({name: work.name, unit: work.unit});
   return match.kind === 'same' ? match.ref.id : null;
 }

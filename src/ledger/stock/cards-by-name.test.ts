@@ -5,7 +5,8 @@ import {cardsByName, nameableMaterials} from './cards-by-name';
 test.each([
   [' кабель  ввг 3х1,5', 'М ', true],
   ['Кабель ВВГ 3*1,5', 'м', true],
-  ['Кабель ВВГ 3×1.5', 'м', false],
+  ['Кабель ВВГ 3×1.5', 'м', true],
+  ['Кабель ВВГ 3×15', 'м', false],
   ['Кабель ВВГ 3×1,5', 'шт', false],
 ])('«%s» (%s) means the cable: %s', (name, unit, isMeant) => {
   const {db, material} = openBooks();

@@ -8,7 +8,7 @@ import {
   addObjectWork,
   listObjectPrice,
 } from '#/ledger/prices/object-price-list';
-import {workTypeRefs} from '#/ledger/prices/work-types';
+import {nameableWorks} from '#/ledger/prices/works-by-name';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {OwnerRequest, ProposalLine} from '#/server/formats/team/requests';
 import {errorText} from '#/sync/pass/failures';
@@ -51,7 +51,7 @@ export function suggestTarget(
     return {target: {kind: 'object', objectWorkId, name, unit, price}, same: here.kind === 'same'};
   }
   const onObject = new Set(listObjectPrice(db, objectId).map(line => line.work_type_id));
-  const others = workTypeRefs(db).filter(({id}) => !onObject.has(id));
+  const others = nameableWorks(db).filter(({id}) => !onObject.has(id));
   const main = matchWork({name: proposal.name, unit: proposal.unit}, others);
   if (main.kind === 'none') return {target: {kind: 'none'}, same: false};
   const {id: workTypeId, name, unit, price} = main.ref;
