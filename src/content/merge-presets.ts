@@ -1,3 +1,4 @@
+import {namesakeKey} from '#/domain';
 import type {Preset, PresetMaterial, PresetNorm, PresetWorkType} from './preset-format';
 
 interface Row {
@@ -39,7 +40,7 @@ export function mergePresets(presets: readonly Preset[]): Preset {
 
 class MergedRows<T extends Row> {
   private readonly byKey = new Map<string, T>();
-  private readonly bySignature = new Map<string, T>();
+  private readonly byName = new Map<string, T>();
 
   get rows(): T[] {
     return [...this.byKey.values()];
@@ -55,7 +56,7 @@ class MergedRows<T extends Row> {
   private equalOf(row: T): T | undefined {
     const namesake = this.byKey.get(row.key);
     return (
-      this.bySignature.get(signature(row)) ?? (namesake?.unit === row.unit ? namesake : undefined)
+      this.byName.get(namesakeKey(row)) ?? (namesake?.unit === row.unit ? namesake : undefined)
     );
   }
 
@@ -64,13 +65,7 @@ class MergedRows<T extends Row> {
     for (let n = 2; this.byKey.has(key); n++) key = `${row.key}_${n}`;
     const kept = {...row, key};
     this.byKey.set(key, kept);
-    this.bySignature.set(signature(kept), kept);
+    this.byName.set(namesakeKey(kept), kept);
     return kept;
   }
-}
-
-/** Rows with one signature are one work or material: letter case, «ё» and spare blanks don't count. */
-export function signature({name, unit}: Pick<Row, 'name' | 'unit'>): string {
-  const folded = name.toLowerCase().replaceAll('ё', 'е').replace(/\s+/g, ' ').trim();
-  return `${folded}\0${unit}`;
 }

@@ -1,8 +1,8 @@
 import {router, useFocusEffect} from 'expo-router';
 import {Tabs} from 'expo-router/js-tabs';
 import {useCallback, useReducer} from 'react';
-import {isOnboarded} from '#/content/onboarding';
 import {appDb} from '#/db/app-db';
+import {isOnboarded} from '#/ledger/trades/onboarding';
 import {attentionChip} from '#/server/attention/attention';
 import {useAttentionCounts} from '#/server/attention/attention-counts';
 import {ScreenBoundary} from '#/ui/errors/ScreenBoundary';

@@ -1,4 +1,3 @@
-import {applyPresetFromCache} from '#/content/onboarding';
 import {appDb as db, seedDeps as deps} from '#/db/app-db';
 import {teamInbox} from '#/db/schema/team';
 import {localDay} from '#/domain';
@@ -11,6 +10,7 @@ import {createOutput} from '#/ledger/output/outputs';
 import {addObjectWork} from '#/ledger/prices/object-price-list';
 import {createMaterial} from '#/ledger/stock/materials';
 import {writeoffMaterial} from '#/ledger/stock/writeoff-booking';
+import {applyPresetFromCache} from '#/ledger/trades/onboarding';
 import {enqueueReceipt} from '#/recognition/receipts/receipt-jobs';
 import {startLines} from '#/reports/lines/draft-lines';
 import {createReport} from '#/reports/records/records';

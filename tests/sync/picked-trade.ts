@@ -1,5 +1,4 @@
 import {sql} from 'drizzle-orm';
-import {applyPresetFromCache} from '#/content/onboarding';
 import {seedShippedContent} from '#/content/shipped';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
@@ -9,6 +8,7 @@ import {createOutput} from '#/ledger/output/outputs';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {listWorkTypes, setWorkTypePrice} from '#/ledger/prices/work-types';
 import {listMaterials} from '#/ledger/stock/materials';
+import {applyPresetFromCache} from '#/ledger/trades/onboarding';
 
 /** The onboarding with the electrician's trade, and a first object; `odds` decides what is entered. */
 export function pickTrade(

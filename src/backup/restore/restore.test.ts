@@ -11,10 +11,10 @@ import {BackupPhone} from '../../../tests/backup/phone';
 import {connectionOf, snapshotOf} from '../../../tests/sqlite';
 import {memoryDb} from '../../../tests/support';
 import {dataRevision, shouldCreateBackup} from '#/backup/due';
-import {applyPresetFromCache} from '#/content/onboarding';
 import {seedShippedContent} from '#/content/shipped';
 import {getSetting, setSetting} from '#/db/settings';
 import {sha256Hex} from '#/domain/sha256';
+import {applyPresetFromCache} from '#/ledger/trades/onboarding';
 import {authStampOf} from '#/server/identity/account-store';
 
 const NO_UNDO = 'нет сохранённых данных до восстановления';

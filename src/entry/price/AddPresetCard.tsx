@@ -1,8 +1,8 @@
 import {useState} from 'react';
-import type {AddedCounts} from '#/content/add-preset';
-import {addedPresetKeys, addPresetWorks} from '#/content/add-preset';
 import {listCachedPresets} from '#/content/pack-store';
 import {seedDeps} from '#/db/app-db';
+import {addedPresetKeys, addPresetWorks} from '#/ledger/trades/add-preset';
+import type {AddedCounts} from '#/ledger/trades/apply-preset';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';

@@ -1,9 +1,9 @@
 import {router, useFocusEffect} from 'expo-router';
 import {useCallback, useState} from 'react';
-import {isOnboarded} from '#/content/onboarding';
 import {appDb, seedDeps} from '#/db/app-db';
 import type {ObjectInput} from '#/ledger/objects/objects';
 import {createObject} from '#/ledger/objects/objects';
+import {isOnboarded} from '#/ledger/trades/onboarding';
 import {useSave} from '#/ui/hooks/useSave';
 import {FirstObjectPage} from './FirstObjectPage';
 import {PricesPage} from './PricesPage';

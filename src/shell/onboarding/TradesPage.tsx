@@ -1,10 +1,10 @@
 import {router} from 'expo-router';
 import {useState} from 'react';
 import {StyleSheet, View} from 'react-native';
-import {applyPresetFromCache} from '#/content/onboarding';
 import {listCachedPresets} from '#/content/pack-store';
 import type {Preset} from '#/content/preset-format';
 import {appDb, seedDeps} from '#/db/app-db';
+import {applyPresetFromCache} from '#/ledger/trades/onboarding';
 import {onKeys} from '#/platform/keyboard';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';

@@ -1,6 +1,5 @@
 import {sql} from 'drizzle-orm';
 import {describe, expect, it, test} from 'vitest';
-import {applyPresetFromCache} from '#/content/onboarding';
 import {seedShippedContent} from '#/content/shipped';
 import type {Database} from '#/db/database';
 import {createManualPurchase} from '#/ledger/buying/purchases';
@@ -11,6 +10,7 @@ import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {listWorkTypes, renameWorkType, setWorkTypePrice} from '#/ledger/prices/work-types';
 import {listMaterials, updateMaterial} from '#/ledger/stock/materials';
 import {placeQty} from '#/ledger/stock/places';
+import {applyPresetFromCache} from '#/ledger/trades/onboarding';
 import {deleteMaterial, hideWorkType} from '#/ledger/trash/deletion';
 import {takeCopy} from '../../../../tests/backup/copies';
 import type {ControlledStandIn} from '../../../../tests/server/controls';

@@ -1,12 +1,12 @@
 import {eq} from 'drizzle-orm';
 import {beforeEach, describe, expect, it} from 'vitest';
+import {seedShippedContent} from '#/content/shipped';
 import type {Database} from '#/db/database';
 import {stamp} from '#/db/deps';
 import {consumptionNorms, materials, workTypes} from '#/db/schema/ledger';
 import {getSetting, setSetting} from '#/db/settings';
-import {fixedDeps, memoryDb} from '../../tests/support';
+import {fixedDeps, memoryDb} from '../../../tests/support';
 import {applyPresetFromCache, isOnboarded} from './onboarding';
-import {seedShippedContent} from './shipped';
 
 const deps = fixedDeps();
 

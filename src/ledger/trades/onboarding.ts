@@ -1,11 +1,11 @@
 import {eq} from 'drizzle-orm';
+import {mergePresets} from '#/content/merge-presets';
+import {readCachedPreset} from '#/content/pack-store';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {settings} from '#/db/schema/records';
 import {getSetting, setSetting} from '#/db/settings';
 import {applyPreset} from './apply-preset';
-import {mergePresets} from './merge-presets';
-import {readCachedPreset} from './pack-store';
 
 /** Stands in `active_preset` when the user picked no trade. */
 export const EMPTY_PRESET = 'none';

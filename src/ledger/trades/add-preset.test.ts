@@ -1,13 +1,13 @@
 import {eq} from 'drizzle-orm';
 import {beforeEach, describe, expect, it} from 'vitest';
+import {seedShippedContent} from '#/content/shipped';
 import type {Database} from '#/db/database';
 import {stamp} from '#/db/deps';
 import {consumptionNorms, materials, workTypes} from '#/db/schema/ledger';
 import {getSetting} from '#/db/settings';
-import {fixedDeps, memoryDb} from '../../tests/support';
+import {fixedDeps, memoryDb} from '../../../tests/support';
 import {addedPresetKeys, addPresetWorks} from './add-preset';
 import {applyPresetFromCache} from './onboarding';
-import {seedShippedContent} from './shipped';
 
 const deps = fixedDeps();
 const NOTHING = {works: 0, materials: 0, norms: 0};

@@ -1,0 +1,125 @@
+import {and, eq, isNotNull, isNull} from 'drizzle-orm';
+import type {Preset, PresetMaterial, PresetNorm, PresetWorkType} from '#/content/preset-format';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {stamp} from '#/db/deps';
+import {consumptionNorms, materials, workTypes} from '#/db/schema/ledger';
+import {storageOrder} from '#/db/storage-order';
+import {hiddenBrigadeMaterials} from '#/ledger/crews/links';
+import {liveNorms} from '#/ledger/prices/norms';
+import {worksByName} from '#/ledger/prices/works-by-name';
+import {cardsByName} from '#/ledger/stock/cards-by-name';
+
+/** What was created or brought back. */
+export interface AddedCounts {
+  works: number;
+  materials: number;
+  norms: number;
+}
+
+/** What a trade brought: the id that each of its keys stands for, and how many of them are new. */
+interface Added {
+  ids: Map<string, string>;
+  count: number;
+}
+
+/**
+ * Adds what the books lack of a trade's works, materials and norms, inside the caller's transaction.
+ * What is there stays as the user has it; a work that he removed comes back, at his price.
+ */
+export function applyPreset(tx: Database, preset: Preset, deps: ServiceDeps): AddedCounts {
+  const works = addWorks(tx, preset.work_types, deps);
+  const cards = addMaterials(tx, preset.materials, deps);
+  const norms = addNorms(tx, preset.consumption_norms, works.ids, cards.ids, deps);
+  return {works: works.count, materials: cards.count, norms};
+}
+
+function addWorks(tx: Database, rows: readonly PresetWorkType[], deps: ServiceDeps): Added {
+  const {id, preset_key, deleted_at} = workTypes;
+  const ofPresets = tx
+    .select({id, preset_key, deleted_at})
+    .from(workTypes)
+    .where(isNotNull(preset_key))
+    .orderBy(storageOrder(workTypes))
+    .all();
+  const works = worksByName(tx);
+  const change = (workTypeId: string, values: {preset_key: string} | {deleted_at: null}) => {
+    tx.update(workTypes)
+      .set({...values, updated_at: deps.now()})
+      .where(eq(id, workTypeId))
+      .run();
+    return workTypeId;
+  };
+  const added: Added = {ids: new Map(), count: 0};
+  for (const {key, ...row} of rows) {
+    const [own] = ofPresets.filter(work => work.preset_key === key).sort(liveFirst);
+    const there = own?.deleted_at === null ? own.id : works.named(row);
+    if (there) {
+      added.ids.set(key, own ? there : change(there, {preset_key: key}));
+      continue;
+    }
+    const back = own ? change(own.id, {deleted_at: null}) : works.bringBack(row, deps);
+    added.ids.set(key, back ?? works.add({...row, preset_key: key}, deps));
+    added.count++;
+  }
+  return added;
+}
+
+const liveFirst = (a: {deleted_at: string | null}, b: {deleted_at: string | null}) =>
+  Number(a.deleted_at !== null) - Number(b.deleted_at !== null);
+
+function addMaterials(tx: Database, rows: readonly PresetMaterial[], deps: ServiceDeps): Added {
+  const {id, preset_key, deleted_at} = materials;
+  // What another owner has handed over can't stand in the user's norms.
+  const handedOver = hiddenBrigadeMaterials(tx, null);
+  const ofPresets = tx
+    .select({id, preset_key})
+    .from(materials)
+    .where(and(isNotNull(preset_key), isNull(deleted_at)))
+    .orderBy(storageOrder(materials))
+    .all()
+    .filter(card => !handedOver.has(card.id));
+  const cards = cardsByName(tx);
+  const added: Added = {ids: new Map(), count: 0};
+  for (const {key, ...card} of rows) {
+    const there = ofPresets.find(own => own.preset_key === key)?.id ?? cards.named(card)[0];
+    if (!there) added.count++;
+    added.ids.set(key, there ?? insertMaterial(tx, {...card, preset_key: key}, deps));
+  }
+  return added;
+}
+
+function insertMaterial(
+  tx: Database,
+  card: Omit<PresetMaterial, 'key'> & {preset_key: string},
+  deps: ServiceDeps,
+): string {
+  const row = {...stamp(deps), ...card};
+  tx.insert(materials).values(row).run();
+  return row.id;
+}
+
+/** One that is there keeps its quantity. */
+function addNorms(
+  tx: Database,
+  norms: readonly PresetNorm[],
+  workIds: ReadonlyMap<string, string>,
+  materialIds: ReadonlyMap<string, string>,
+  deps: ServiceDeps,
+): number {
+  const pair = (norm: {work_type_id: string; material_id: string}) =>
+    `${norm.work_type_id}/${norm.material_id}`;
+  const known = new Set(liveNorms(tx).map(pair));
+  const missing = norms.flatMap(({work_key, material_key, qty_per_unit}) => {
+    const [work_type_id, material_id] = [workIds.get(work_key), materialIds.get(material_key)];
+    if (!work_type_id || !material_id) {
+      throw new Error(`Норма ссылается на неизвестный ключ: ${work_key}/${material_key}`);
+    }
+    const norm = {work_type_id, material_id, qty_per_unit};
+    if (known.has(pair(norm))) return [];
+    known.add(pair(norm));
+    return {...stamp(deps), ...norm};
+  });
+  if (missing.length > 0) tx.insert(consumptionNorms).values(missing).run();
+  return missing.length;
+}
