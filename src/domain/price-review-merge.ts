@@ -1,11 +1,11 @@
 import {groupBy} from './group-by';
 import type {IncomingRow, PriceVariant} from './price-review-rows';
-import {normalizeWorkName} from './work-names';
-import type {WorkRef} from './work-names';
+import type {WorkIndex, WorkRef} from './work-names';
+import {withoutListNumber, workKey, workNameKey} from './work-names';
 import {normalizeUnit} from './work-units';
 
-function workKey({name, unit}: {name: string; unit: string}): string {
-  return [normalizeWorkName(name), normalizeUnit(unit) ?? unit.trim().toLowerCase()].join('\0');
+function rowKey({name, unit}: {name: string; unit: string}): string {
+  return workKey({name, unit: normalizeUnit(unit) ?? unit.trim().toLowerCase()});
 }
 
 function rowVariants({variants, price, src = []}: IncomingRow): PriceVariant[] {
@@ -37,7 +37,7 @@ function pickVariant(variants: readonly PriceVariant[]): PriceVariant | undefine
  * tie two works to the same known one.
  */
 export function mergeDuplicates(rows: readonly IncomingRow[]): IncomingRow[] {
-  const groups = groupBy(rows, row => [row.id, workKey(row)].join('\0'));
+  const groups = groupBy(rows, row => [row.id, rowKey(row)].join('\0'));
   return [...groups.values()].map(group => {
     const {variants: _, ...first} = group[0];
     const variants = joinVariants(group);
@@ -53,6 +53,63 @@ export function mergeDuplicates(rows: readonly IncomingRow[]): IncomingRow[] {
       ...(presetKey && {presetKey}),
     };
   });
+}
+
+/** One source gives the work two prices, so that no order of files can tell which of them holds. */
+export function contradictsItself({variants = []}: IncomingRow): boolean {
+  const sources = variants.flatMap(({src}) => (src.length > 0 ? src : [0]));
+  return new Set(sources).size < sources.length;
+}
+
+/** A server or a dictation proposes ids; a known work of the row's very name goes before them. */
+export function settleNames(
+  rows: readonly IncomingRow[],
+  known: WorkIndex<WorkRef>,
+): IncomingRow[] {
+  const namesake = ({name, unit}: IncomingRow) => {
+    const match = known.match({name, unit: normalizeUnit(unit)});
+    return match.kind === 'same' ? match.ref.id : null;
+  };
+  const headed = takeHeadings(rows, row => namesake(row) !== null);
+  const ids = new Map(
+    [...groupBy(headed, rowKey)].map(([key, group]) => {
+      const proposed = group.find(row => row.id)?.id ?? null;
+      return [key, namesake(group[0]) ?? proposed];
+    }),
+  );
+  return headed.map(row => ({...row, id: ids.get(rowKey(row)) ?? null}));
+}
+
+/**
+ * «Стены» and «Потолок» of one list have a «Грунтовка» each. Such names take their headings along, and
+ * so does a single one whose work is known by it from an earlier list.
+ */
+function takeHeadings(
+  rows: readonly IncomingRow[],
+  isKnown: (row: IncomingRow) => boolean,
+): IncomingRow[] {
+  const inSources = rows.flatMap(row =>
+    (row.src?.length ? row.src : [0]).map(source => ({
+      place: `${source}\0${rowKey(row)}`,
+      name: rowKey(row),
+      heading: workNameKey(headingOf(row)),
+    })),
+  );
+  const repeated = new Set(
+    [...groupBy(inSources, ({place}) => place).values()]
+      .filter(same => new Set(same.map(({heading}) => heading)).size > 1)
+      .map(([{name}]) => name),
+  );
+  return rows.map(row => {
+    const heading = headingOf(row);
+    if (heading === '') return row;
+    const headed = {...row, name: `${row.name.trim()} (${heading})`, written: row.name};
+    return repeated.has(rowKey(row)) || isKnown(headed) ? headed : row;
+  });
+}
+
+function headingOf({section}: IncomingRow): string {
+  return withoutListNumber(section ?? '').replace(/[\s:.]+$/, '');
 }
 
 /**
@@ -77,7 +134,7 @@ function returnSlippedIds(
   const refsByText = groupBy(refs, written);
   return rows.map(row => {
     const own = row.id && known.get(row.id);
-    if (!row.id || (own && written(own) === written(row))) return row;
+    if (own && written(own) === written(row)) return row;
     const other = refsByText.get(written(row))?.[0];
     return other ? {...row, id: other.id} : row;
   });
@@ -92,10 +149,10 @@ function releaseCopiedIds(
   for (const [id, group] of groupBy(rows, row => row.id)) {
     const ref = id && known.get(id);
     const keeper =
-      (ref && group.find(row => workKey(row) === workKey(ref))) ||
-      (ref && group.find(row => normalizeWorkName(row.name) === normalizeWorkName(ref.name))) ||
+      (ref && group.find(row => rowKey(row) === rowKey(ref))) ||
+      (ref && group.find(row => workNameKey(row.name) === workNameKey(ref.name))) ||
       group[0];
-    keepers.set(id, workKey(keeper));
+    keepers.set(id, rowKey(keeper));
   }
-  return rows.map(row => (keepers.get(row.id) === workKey(row) ? row : {...row, id: null}));
+  return rows.map(row => (keepers.get(row.id) === rowKey(row) ? row : {...row, id: null}));
 }

@@ -13,6 +13,10 @@ export interface IncomingRow {
   /** The known work that the source names. */
   id: string | null;
   name: string;
+  /** The name as the source has it, where the row bears its heading as well. */
+  written?: string;
+  /** The heading under which the source lists the work. */
+  section?: string | null;
   unit: string;
   price: Money | null;
   confidence?: number;

@@ -1,5 +1,5 @@
 import {describe, expect, it, test} from 'vitest';
-import {buildReview, bulk, reviewChanges} from './price-review';
+import {buildReview, bulk, disputedRows, reviewChanges} from './price-review';
 import type {ReviewRow} from './price-review';
 import {mergeSources} from './price-review-rows';
 import type {IncomingRow} from './price-review-rows';
@@ -152,8 +152,66 @@ describe('several files', () => {
     const [row] = mergeSources([{rows: [incoming('Щит', 45000, {variants})], order: 2}]);
     expect(row?.variants?.map(own => own.src)).toEqual([[2], [2]]);
     expect(buildReview([row!, incoming('щит', 50000)], [], 'file')).toMatchObject([
-      {price: 50000, incoming: {variants: [{count: 2}, {count: 2}]}},
+      {incoming: {price: 50000, variants: [{count: 2}, {count: 2}]}},
     ]);
+  });
+});
+
+describe('one list', () => {
+  const listed = (name: string, price: number, section?: string, src = 1) =>
+    incoming(name, price, {section, src: [src], unit: 'м', key: `${section} ${name}`});
+  const shown = (rows: IncomingRow[], refs = known) =>
+    buildReview(rows, refs, 'file').map(({status, name, price}) => [status, name, price]);
+
+  it('lends its headings to the names that repeat under them', () => {
+    const rows = [
+      listed('Грунтовка', 5000, '1. Стены:'),
+      listed('Штукатурка', 60000, '1. Стены:'),
+      listed('грунтовка', 7000, '2. Потолок:'),
+      listed('Грунтовка', 9000, 'Фасад', 2),
+    ];
+    const first = [
+      ['new', 'Грунтовка (Стены)', 5000],
+      ['new', 'Штукатурка', 60000],
+      ['new', 'грунтовка (Потолок)', 7000],
+      ['new', 'Грунтовка (Фасад)', 9000],
+    ];
+    expect(shown(rows)).toEqual(first);
+    const refs = first.map(([, name, price], id) => ({
+      ...{id: String(id), unit: 'м'},
+      ...{name: String(name), price: Number(price)},
+    }));
+    expect(shown(rows.reverse(), refs).every(([status]) => status === 'same')).toBe(true);
+    expect(shown([listed('Грунтовка', 5500, 'Стены')], refs)).toEqual([
+      ['change', 'Грунтовка (Стены)', 5500],
+    ]);
+    expect(shown([listed('Штукатурка', 60000, 'Потолок')], refs)).toEqual([
+      ['same', 'Штукатурка', 60000],
+    ]);
+  });
+
+  it.each([
+    ['a new work', 'Щит'],
+    ['a known one', 'Монтаж розетки'],
+  ])('that gives %s two prices leaves the choice to the user', (_, name) => {
+    const prices = [30000, 45000].map(price => incoming(name, price, {src: [1]}));
+    const rows = buildReview(prices, known, 'file');
+    expect(rows).toMatchObject([{price: 0, accept: false, flags: ['no_price', 'price_conflict']}]);
+    expect(rows[0]?.status).not.toBe('same');
+    expect(bulk(rows, 'all')[0]?.accept).toBe(false);
+  });
+
+  it('keeps apart what only a sign tells apart', () => {
+    const rows = ['Щит <5 кг', 'Щит >5 кг'].map((name, i) => incoming(name, 1000 * (i + 1)));
+    expect(shown(rows)).toEqual([
+      ['new', 'Щит <5 кг', 1000],
+      ['new', 'Щит >5 кг', 2000],
+    ]);
+  });
+
+  it('means the known work of a name, whatever id the model gives it', () => {
+    const row = incoming('Монтаж розетки', 50000, {id: 'cable'});
+    expect(reviewOne(row)).toMatchObject({status: 'change', current: socket});
   });
 });
 
@@ -171,15 +229,15 @@ test.each(['file', 'voice'] as const)(
   },
 );
 
-test('two rows on one known work wait for the user', () => {
+test('of two rows on one known work the user is asked about the one of another name', () => {
   const rows = [
     incoming('Монтаж розетки', 50000),
     incoming('Розетка, монтаж', 52000, {id: 'socket'}),
     incoming('Прокладка кабеля', 12000, {unit: 'м'}),
   ];
   expect(buildReview(rows, known, 'voice')).toMatchObject([
-    {current: socket, accept: false, flags: ['price_conflict']},
-    {current: socket, accept: false, flags: ['price_conflict']},
+    {status: 'change', current: socket, accept: true},
+    {status: 'similar', candidate: socket, accept: false},
     {current: cable, accept: true, flags: []},
   ]);
 });
@@ -239,7 +297,7 @@ describe('the accepted rows', () => {
   it('become one change for each work', () => {
     const rows = [
       change,
-      {...similar, accept: true},
+      {...similar, price: change.price, accept: true},
       {...similar, accept: true, asNew: true},
       created,
       {...created, name: ' установка  щита. '},
@@ -253,6 +311,15 @@ describe('the accepted rows', () => {
         {name: 'Установка щита', unit: 'шт', price: 500000, presetKey: 'panel'},
       ],
     });
+  });
+
+  it.each([
+    ['a known work', {...similar, accept: true}, change],
+    ['a new one', created, {...created, name: 'установка щита', price: 1}],
+  ])('write nothing where they give %s two prices', (_, one, other) => {
+    const rows = [one, other, {...created, name: 'Замер'}];
+    expect([...disputedRows(rows)]).toEqual([one, other]);
+    expect(reviewChanges(rows)).toMatchObject({updates: [], creates: [{name: 'Замер'}]});
   });
 
   it('are chosen in bulk', () => {

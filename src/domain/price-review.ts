@@ -1,8 +1,13 @@
 import {groupBy} from './group-by';
 import type {Money} from './money';
-import {mergeDuplicates, settleTemplateIds} from './price-review-merge';
+import {
+  contradictsItself,
+  mergeDuplicates,
+  settleNames,
+  settleTemplateIds,
+} from './price-review-merge';
 import type {IncomingRow} from './price-review-rows';
-import {nameSimilarity, normalizeWorkName, SIMILAR_MIN, WorkIndex} from './work-names';
+import {nameSimilarity, SIMILAR_MIN, workKey, WorkIndex, workNameKey} from './work-names';
 import type {WorkMatch, WorkRef} from './work-names';
 import {normalizeUnit} from './work-units';
 
@@ -20,7 +25,7 @@ export interface ReviewRow {
   status: ReviewStatus;
   name: string;
   unit: string;
-  /** 0 when there is none. */
+  /** 0 when there is none, or when only the user can say which of several is meant. */
   price: Money;
   /** The known work of a same or change row. */
   current: WorkRef | null;
@@ -28,11 +33,13 @@ export interface ReviewRow {
   candidate: WorkRef | null;
   score: number;
   accept: boolean;
-  /** Accepted until its price was rubbed out: the one typed in its place is accepted as well. */
-  withdrawn?: boolean;
+  /** To be saved, as far as the user is concerned: accepted as soon as it has all it needs. */
+  wanted?: boolean;
   /** The user's answer on a similar row: a new work, not the candidate. */
   asNew: boolean;
   flags: ReviewFlag[];
+  /** Why it could not be saved, until the user changes it. */
+  refusal?: string;
   incoming: IncomingRow;
 }
 
@@ -50,6 +57,8 @@ function isBigChange(price: Money, ref: WorkRef): boolean {
   return Math.abs(price - ref.price) > BIG_CHANGE * Math.max(ref.price, 1);
 }
 
+type Matched = {incoming: IncomingRow; match: WorkMatch};
+
 /** Sets each incoming price against the known works and proposes what to accept. */
 export function buildReview(
   incoming: readonly IncomingRow[],
@@ -57,18 +66,19 @@ export function buildReview(
   source: ReviewSource,
 ): ReviewRow[] {
   const known = new WorkIndex(refs);
-  const settled = source === 'excel' ? settleTemplateIds(incoming, refs) : incoming;
-  return flagSharedWorks(mergeDuplicates(settled).map(row => reviewRow(row, known, source)));
+  const settled =
+    source === 'excel' ? settleTemplateIds(incoming, refs) : settleNames(incoming, known);
+  const matched = mergeDuplicates(settled).map(row => ({
+    incoming: row,
+    match: matchIncoming(row, known, source),
+  }));
+  return askAboutShared(matched).map(row => reviewRow(row, source));
 }
 
-function reviewRow(
-  incoming: IncomingRow,
-  known: WorkIndex<WorkRef>,
-  source: ReviewSource,
-): ReviewRow {
+function reviewRow({incoming, match}: Matched, source: ReviewSource): ReviewRow {
   const unit = normalizeUnit(incoming.unit);
-  const price = incoming.price !== null && incoming.price > 0 ? incoming.price : null;
-  const match = matchIncoming({...incoming, unit}, known, source);
+  const isAsked = contradictsItself(incoming);
+  const price = !isAsked && incoming.price !== null && incoming.price > 0 ? incoming.price : null;
 
   const flags: ReviewFlag[] = [];
   if (price === null) flags.push('no_price');
@@ -86,10 +96,10 @@ function reviewRow(
     const doubtful = flags.includes('big_change') || flags.includes('low_confidence');
     return {
       ...row,
-      status: changed ? 'change' : 'same',
+      status: changed || isAsked ? 'change' : 'same',
       name: ref.name,
       unit: ref.unit,
-      price: price ?? ref.price,
+      price: price ?? (isAsked ? 0 : ref.price),
       current: ref,
       candidate: null,
       score: 1,
@@ -114,26 +124,30 @@ function reviewRow(
 
 /** An id that a server or a dictation proposes is believed only when name and unit agree. */
 function matchIncoming(
-  item: {id: string | null; name: string; unit: string | null},
+  incoming: IncomingRow,
   known: WorkIndex<WorkRef>,
   source: ReviewSource,
 ): WorkMatch {
-  const match = known.match(item);
-  if (match.kind !== 'same' || match.ref.id !== item.id || source === 'excel') return match;
-
-  const {ref} = match;
-  const sameName = normalizeWorkName(item.name) === normalizeWorkName(ref.name);
-  const score = sameName ? 1 : nameSimilarity(item.name, ref.name);
-  const unitDiffers = item.unit !== ref.unit;
-  return unitDiffers || score < SIMILAR_MIN ? {kind: 'similar', ref, score, unitDiffers} : match;
+  const match = known.match({...incoming, unit: normalizeUnit(incoming.unit)});
+  if (match.kind !== 'same' || match.ref.id !== incoming.id || source === 'excel') return match;
+  const alike = likeness(incoming, match.ref);
+  return alike.unitDiffers || alike.score < SIMILAR_MIN ? alike : match;
 }
 
-/** Two rows on one known work: the user has to say which price is meant. */
-function flagSharedWorks(rows: readonly ReviewRow[]): ReviewRow[] {
-  const byWork = groupBy(rows, row => row.current?.id);
+function likeness({name, unit}: IncomingRow, ref: WorkRef): WorkMatch & {kind: 'similar'} {
+  const score = workNameKey(name) === workNameKey(ref.name) ? 1 : nameSimilarity(name, ref.name);
+  return {kind: 'similar', ref, score, unitDiffers: normalizeUnit(unit) !== ref.unit};
+}
+
+/** Of several rows on one known work the one of its very name is that work; about others the user is asked. */
+function askAboutShared(rows: readonly Matched[]): Matched[] {
+  const sharing = groupBy(rows, ({match}) => (match.kind === 'same' ? match.ref.id : null));
   return rows.map(row => {
-    if (!row.current || byWork.get(row.current.id)?.length === 1) return row;
-    return {...row, accept: false, flags: [...new Set([...row.flags, 'price_conflict' as const])]};
+    const {incoming, match} = row;
+    if (match.kind !== 'same' || sharing.get(match.ref.id)?.length === 1) return row;
+    const alike = likeness(incoming, match.ref);
+    const isNamesake = workNameKey(incoming.name) === workNameKey(match.ref.name);
+    return isNamesake && !alike.unitDiffers ? row : {incoming, match: alike};
   });
 }
 
@@ -156,27 +170,40 @@ function acceptsInBulk(row: ReviewRow, mode: 'all' | 'new_only'): boolean {
   }
 }
 
-/** What the accepted rows change in the price list: one change for each work. */
+/** The known work that an accepted row gives its price to; null for one that becomes a new work. */
+function targetOf({status, asNew, current, candidate}: ReviewRow): WorkRef | null {
+  return status === 'similar' ? (asNew ? null : candidate) : current;
+}
+
+const isWritten = (row: ReviewRow) =>
+  row.accept && row.price > 0 && !row.flags.includes('no_price') && row.name.trim() !== '';
+
+/** The accepted rows that give one work different prices: only the user can say which of them is meant. */
+export function disputedRows(rows: readonly ReviewRow[]): ReadonlySet<ReviewRow> {
+  const byWork = groupBy(rows.filter(isWritten), row => targetOf(row)?.id ?? workKey(row));
+  const disputed = [...byWork.values()].filter(
+    same => new Set(same.map(({price}) => price)).size > 1,
+  );
+  return new Set(disputed.flat());
+}
+
+/** What the accepted rows change in the price list: one change for each work, none where they disagree. */
 export function reviewChanges(rows: readonly ReviewRow[]): ReviewChanges {
+  const disputed = disputedRows(rows);
   const updates = new Map<string, ReviewChanges['updates'][number]>();
   const creates = new Map<string, ReviewChanges['creates'][number]>();
-
   for (const row of rows) {
-    const {status, unit, price, incoming} = row;
-    if (!row.accept || !(price > 0) || row.flags.includes('no_price')) continue;
-
-    if (status === 'new' || (status === 'similar' && row.asNew)) {
-      const name = row.name.trim();
-      const key = [normalizeWorkName(name), unit].join('\0');
-      if (name === '' || creates.has(key)) continue;
+    if (!isWritten(row) || disputed.has(row)) continue;
+    const {unit, price, incoming} = row;
+    const target = targetOf(row);
+    if (target) {
+      if (target.price === price) continue;
+      updates.set(target.id, {work_type_id: target.id, old_price: target.price, price});
+    } else if (!creates.has(workKey(row))) {
       const {presetKey} = incoming;
-      creates.set(key, {name, unit, price, ...(presetKey && {presetKey})});
-      continue;
+      const work = {name: row.name.trim(), unit, price, ...(presetKey && {presetKey})};
+      creates.set(workKey(row), work);
     }
-
-    const target = status === 'change' ? row.current : status === 'similar' ? row.candidate : null;
-    if (!target || target.price === price || updates.has(target.id)) continue;
-    updates.set(target.id, {work_type_id: target.id, old_price: target.price, price});
   }
   return {updates: [...updates.values()], creates: [...creates.values()]};
 }

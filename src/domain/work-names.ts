@@ -53,6 +53,10 @@ const DIAMETER = /^(?:d|ø|диам)\.?(\d.*)$/;
 const PIECE_BREAKS = /[.\-\u2010-\u2015−_]+/;
 const LONG_WORD = /^\p{L}{6,}$/u;
 
+export function withoutListNumber(text: string): string {
+  return text.replace(LIST_NUMBER, ' ').trim();
+}
+
 /** May be empty: `workNameKey` tells such names apart as well. */
 export function normalizeWorkName(name: string): string {
   return name

@@ -1,21 +1,18 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {DomainError, forRow} from '#/db/domain-error';
+import {forRow} from '#/db/domain-error';
 import type {ReviewRow} from '#/domain';
-import {normalizeWorkName, reviewChanges, WorkIndex} from '#/domain';
+import {groupBy, reviewChanges, workKey, workNameKey} from '#/domain';
 import {upsertNorm} from '#/ledger/prices/norms';
 import type {PriceUpdate} from '#/ledger/prices/work-types';
-import {
-  createWorkType,
-  setWorkTypePrice,
-  unitToStore,
-  workTypeRefs,
-} from '#/ledger/prices/work-types';
+import {setWorkTypePrice, unitToStore} from '#/ledger/prices/work-types';
+import {nameableWorks, worksByName} from '#/ledger/prices/works-by-name';
 import {cardsByName} from '#/ledger/stock/cards-by-name';
 import {listMaterials} from '#/ledger/stock/materials';
 import {unitsAgree} from '#/recognition/voice-buys';
 import type {ImportMaterial, ImportPlan} from './price-import';
 import {cardUnit, inCardUnit, looseName} from './price-import';
+import {refusedRows} from './refused-rows';
 import {knownWork} from './review-row';
 
 export interface ReviewOutcome {
@@ -24,80 +21,83 @@ export interface ReviewOutcome {
   /** Default prices that have changed. */
   replaced: number;
   updates: PriceUpdate[];
-  /** The work that each recognised name has come to mean, by `normalizeWorkName`. */
-  workIds: ReadonlyMap<string, string>;
+  /** The works that each recognised name has come to mean, by `workNameKey`. */
+  workIds: ReadonlyMap<string, readonly string[]>;
+  /** Accepted rows that couldn't be saved, each with the reason. */
+  refused: ReviewRow[];
 }
 
-export interface ImportOutcome extends Omit<ReviewOutcome, 'workIds'> {
+export interface ImportOutcome extends Omit<ReviewOutcome, 'workIds' | 'refused'> {
   /** New cards. */
   materials: number;
   norms: number;
+  /** What the user has accepted and couldn't be saved, to go on with. */
+  rest: ImportPlan | null;
 }
 
 type SavedMaterial = ImportMaterial & {id: string};
 
 export function applyImport(db: Database, plan: ImportPlan, deps: ServiceDeps): ImportOutcome {
   return db.transaction(tx => {
-    const {workIds, ...works} = applyReviewTx(tx, plan.rows, deps);
+    const {workIds, refused, ...works} = applyReviewTx(tx, plan.rows, deps);
     const {saved, created} = saveMaterials(tx, plan.materials, deps);
-    return {...works, materials: created, norms: saveNorms(tx, plan.norms, workIds, saved, deps)};
+    const norms = saveNorms(tx, plan.norms, workIds, saved, deps);
+    return {...works, materials: created, norms, rest: restOf(plan, refused, saved)};
   });
 }
 
-/**
- * Writes what the user has accepted, or nothing: a price list that has changed since the review
- * opened asks for a new review instead of being overwritten.
- */
+/** Writes what the user has accepted. A row that the price list no longer fits is left for him to see. */
 export function applyReviewTx(
   tx: Database,
   rows: readonly ReviewRow[],
   deps: ServiceDeps,
 ): ReviewOutcome {
-  const {updates, creates} = reviewChanges(rows);
-  const refs = workTypeRefs(tx);
-  const byId = new Map(refs.map(ref => [ref.id, ref]));
-  const known = new WorkIndex(refs);
+  const refs = nameableWorks(tx);
+  const refused = refusedRows(rows, refs);
+  const left = new Set(refused.map(({key}) => key));
+  const saved = rows.filter(({key}) => !left.has(key));
+  const {updates, creates} = reviewChanges(saved);
+  const works = worksByName(tx);
 
-  const changed = updates.map(update => {
-    const work = byId.get(update.work_type_id);
-    if (!work) throw new DomainError('Работу удалили, пока шла проверка - откройте прайс заново');
-    if (work.price !== update.old_price) {
-      throw new DomainError(`Цену «${work.name}» уже поменяли - откройте проверку заново`);
-    }
-    forRow(work.name, () => setWorkTypePrice(tx, work.id, update.price, deps));
-    return {...update, name: work.name};
-  });
-  const created = new Map<string, string>();
-  for (const {name, unit, price} of creates) {
-    const match = known.match({name, unit});
-    if (match.kind === 'same') {
-      throw new DomainError(`«${match.ref.name}» уже есть в прайсе - откройте проверку заново`);
-    }
-    const id = forRow(name, () =>
-      createWorkType(tx, {name, unit: unitToStore(unit), default_price: price}, deps),
-    );
-    created.set(workKey({name, unit}), id);
-  }
+  const nameOf = new Map(refs.map(ref => [ref.id, ref.name]));
+  for (const {work_type_id, price} of updates) setWorkTypePrice(tx, work_type_id, price, deps);
+  const created = new Map(
+    creates.map(({name, unit, price}) => {
+      const work = {name, unit: unitToStore(unit), default_price: price};
+      return [workKey(work), works.add(work, deps)];
+    }),
+  );
   return {
     added: creates.length,
-    replaced: changed.length,
-    updates: changed,
-    workIds: workIdsOf(rows, created),
+    replaced: updates.length,
+    updates: updates.map(update => ({...update, name: nameOf.get(update.work_type_id) ?? ''})),
+    workIds: workIdsOf(saved, created),
+    refused,
   };
 }
 
-function workKey({name, unit}: {name: string; unit: string}): string {
-  return `${normalizeWorkName(name)}\0${unit}`;
-}
+const writtenKey = ({incoming}: ReviewRow) => workNameKey(incoming.written ?? incoming.name);
 
 function workIdsOf(rows: readonly ReviewRow[], created: ReadonlyMap<string, string>) {
-  const ids = new Map<string, string>();
-  for (const row of rows) {
-    const id = knownWork(row)?.id ?? (row.accept ? created.get(workKey(row)) : undefined);
-    const name = normalizeWorkName(row.incoming.name);
-    if (id && !ids.has(name)) ids.set(name, id);
-  }
-  return ids;
+  const means = (row: ReviewRow) =>
+    knownWork(row)?.id ?? (row.accept ? created.get(workKey(row)) : undefined);
+  const byName = groupBy(rows, writtenKey);
+  return new Map([...byName].map(([name, same]) => [name, same.flatMap(row => means(row) ?? [])]));
+}
+
+/** The norms of a work wait with it, and so do their materials. */
+function restOf(
+  plan: ImportPlan,
+  refused: readonly ReviewRow[],
+  saved: readonly SavedMaterial[],
+): ImportPlan | null {
+  if (refused.length === 0) return null;
+  const names = new Set(refused.map(writtenKey));
+  const norms = plan.norms.filter(({work_name}) => names.has(workNameKey(work_name)));
+  const byName = materialsByName(saved);
+  const needed = new Set(norms.flatMap(norm => byName.get(looseName(norm.material_name)) ?? []));
+  const materials = [...needed].map(({id, ...material}) => ({...material, existingId: id}));
+  return {...plan, rows: refused, norms, materials, warnings: []};
 }
 
 function saveMaterials(tx: Database, materials: ImportPlan['materials'], deps: ServiceDeps) {
@@ -128,18 +128,20 @@ function saveNorms(
   deps: ServiceDeps,
 ): number {
   const byName = materialsByName(materials);
-  const live = new Set([...workTypeRefs(tx), ...listMaterials(tx)].map(({id}) => id));
+  const live = new Set([...nameableWorks(tx), ...listMaterials(tx)].map(({id}) => id));
   let written = 0;
   for (const {work_name, material_name, qty_per_unit} of norms) {
-    const work_type_id = workIds.get(normalizeWorkName(work_name));
+    const works = (workIds.get(workNameKey(work_name)) ?? []).filter(id => live.has(id));
     const material = byName.get(looseName(material_name));
-    if (!work_type_id || !material || !live.has(work_type_id) || !live.has(material.id)) continue;
+    if (!material || !live.has(material.id)) continue;
     // 0,01 of a coil is not 0,01 m.
     const {unit} = material.recognised;
     if (unit.trim() && !unitsAgree(cardUnit(unit), cardUnit(material.unit))) continue;
-    const norm = {work_type_id, material_id: material.id, qty_per_unit};
-    forRow(material.name, () => upsertNorm(tx, norm, deps));
-    written++;
+    for (const work_type_id of works) {
+      const norm = {work_type_id, material_id: material.id, qty_per_unit};
+      forRow(material.name, () => upsertNorm(tx, norm, deps));
+      written++;
+    }
   }
   return written;
 }

@@ -1,7 +1,7 @@
 import {beforeEach, describe, expect, it, test} from 'vitest';
 import type {Database} from '#/db/database';
 import {materials as cards} from '#/db/schema/ledger';
-import type {IncomingRow} from '#/domain';
+import type {IncomingRow, ReviewRow} from '#/domain';
 import {TOO_MUCH} from '#/ledger/limits';
 import {listNorms} from '#/ledger/prices/norms';
 import {
@@ -18,7 +18,7 @@ import {fixedDeps, memoryDb} from '../../../tests/support';
 import {applyImport, applyReviewTx} from './apply-import';
 import {readTemplates} from './price-files';
 import {planImport, planRows} from './price-import';
-import {setRowName} from './review-row';
+import {answerSimilar, setRowName} from './review-row';
 import {importSummary, templateWarnings} from './review-texts';
 
 const deps = fixedDeps();
@@ -37,6 +37,8 @@ const row = (name: string, price: number | null, id: string | null = null): Inco
   unit: 'шт',
   price,
 });
+const NOTHING_ELSE = {materials: [], norms: [], warnings: [], files: new Map<number, string>()};
+const plain = (text?: string) => text?.replaceAll('\u00a0', ' ');
 const prices = () => listWorkTypes(db).map(({name, default_price}) => [name, default_price]);
 
 it('writes what was accepted', () => {
@@ -54,37 +56,73 @@ it('writes what was accepted', () => {
   ]);
 });
 
-test.each([
-  [
-    'another price',
-    () => setWorkTypePrice(db, socket, 55000, deps),
-    'Цену «Розетка» уже поменяли - откройте проверку заново',
-  ],
-  [
-    'the same new work',
-    () => createWorkType(db, {name: 'ЩИТ', unit: 'шт', default_price: 1}, deps),
-    '«ЩИТ» уже есть в прайсе - откройте проверку заново',
-  ],
-])('writes nothing over %s that came meanwhile', (_, meanwhile, message) => {
-  const rows = planRows(db, [row('Розетка', 60000, socket), row('Щит', 450000)], 'excel');
-  meanwhile();
-  const before = prices();
-  expect(() => db.transaction(tx => applyReviewTx(tx, rows, deps))).toThrow(message);
-  expect(prices()).toEqual(before);
-});
+describe('an accepted row that the price list no longer fits', () => {
+  const panel = () => row('Щит', 450000);
+  const lamp = row('Люстра', 100);
 
-it.each(['Розетка', 'Щит'])('names the row with an impossible price: «%s»', name => {
-  const rows = planRows(db, [row('Люстра', 100), row(name, 5e14)], 'excel');
-  const accepted = rows.map(own => ({...own, accept: true}));
-  expect(() => db.transaction(tx => applyReviewTx(tx, accepted, deps))).toThrow(
-    `${TOO_MUCH}: «${name}»`,
-  );
-  expect(prices()).toEqual([['Розетка', 50000]]);
-});
+  test.each<[string, IncomingRow, () => void, Partial<ReviewRow>]>([
+    [
+      'another price',
+      row('Розетка', 60000, 'w'),
+      () => setWorkTypePrice(db, socket, 55000, deps),
+      {status: 'change', price: 60000, accept: true, refusal: 'Цену уже поменяли: сейчас 550 ₽.'},
+    ],
+    [
+      'its deletion',
+      row('Розетка', 60000),
+      () => deleteWorkType(db, socket, deps),
+      {status: 'new', name: 'Розетка', price: 60000, accept: false, current: null},
+    ],
+    [
+      'the same new work',
+      panel(),
+      () => createWorkType(db, {name: 'ЩИТ', unit: 'шт', default_price: 1}, deps),
+      {status: 'similar', price: 450000, accept: false, asNew: false},
+    ],
+    [
+      'an impossible price',
+      row('Щит', 5e14),
+      () => {},
+      {status: 'new', price: 5e14, accept: true, refusal: TOO_MUCH},
+    ],
+  ])('is left to the user after %s, while the others are saved', (_, one, meanwhile, left) => {
+    const planned = {rows: planRows(db, [one, lamp], 'file'), ...NOTHING_ELSE};
+    meanwhile();
+    const outcome = applyImport(db, planned, deps);
+    expect(outcome).toMatchObject({added: 1, replaced: 0});
+    expect(outcome.rest?.rows.map(own => ({...own, refusal: plain(own.refusal)}))).toMatchObject([
+      left,
+    ]);
+    expect(prices()).toContainEqual(['Люстра', 100]);
+    expect(prices()).not.toContainEqual([one.name, one.price]);
+  });
 
-it('does not make a second work of a new row renamed to a known one', () => {
-  const rows = planRows(db, [row('Щит', 450000)], 'excel').map(own => setRowName(own, 'розетка'));
-  expect(() => applyReviewTx(db, rows, deps)).toThrow('«Розетка» уже есть в прайсе');
+  it('waits with its norms and their materials, and is saved once the user has settled it', () => {
+    const material = {name: 'Рейка', unit: 'шт', material_match: null, confidence: 1};
+    const works = [
+      {name: 'Щит', work_match: null, unit: 'шт', price: 450000, confidence: 1},
+      {name: 'Бра', work_match: null, unit: 'шт', price: 100, confidence: 1},
+    ];
+    const norms = works.map(({name}) => ({
+      work_name: name,
+      material_name: 'Рейка',
+      qty_per_unit: 2,
+    }));
+    const planned = planImport(db, {works, materials: [material], norms, warnings: []});
+    const rows = planned.rows.map(own => (own.name === 'Щит' ? setRowName(own, 'розетка') : own));
+    const {rest} = applyImport(db, {...planned, rows}, deps);
+    expect(rest).toMatchObject({
+      rows: [{name: 'розетка', candidate: {id: socket}}],
+      norms: [norms[0]],
+    });
+    const settled = rest!.rows.map(own => answerSimilar(own, false));
+    expect(applyImport(db, {...rest!, rows: settled}, deps)).toMatchObject({
+      ...{added: 0, replaced: 1, materials: 0, norms: 1},
+      rest: null,
+    });
+    expect(listNorms(db).map(own => own.work_name)).toEqual(['Бра', 'Розетка']);
+    expect(prices()).toContainEqual(['Розетка', 450000]);
+  });
 });
 
 it('says which edits of the spreadsheet it leaves out', () => {
@@ -207,7 +245,10 @@ describe('a recognised price list', () => {
     const rows = planned.rows.map(own => setRowName(own, 'Сборка щита'));
     const materials = planned.materials.map(own => ({...own, include: own.name !== 'Крюк'}));
     const outcome = applyImport(db, {...planned, rows, materials}, deps);
-    expect(outcome).toEqual({added: 1, replaced: 0, materials: 1, norms: 3, updates: []});
+    expect(outcome).toEqual({
+      ...{added: 1, replaced: 0, materials: 1, norms: 3},
+      ...{updates: [], rest: null},
+    });
     expect(norms()).toEqual([
       ['Розетка', CABLE],
       ['Сборка щита', CABLE],

@@ -9,73 +9,89 @@ function withFlag(flags: readonly ReviewFlag[], flag: ReviewFlag): ReviewFlag[] 
   return flags.includes(flag) ? [...flags] : [...flags, flag];
 }
 
+/** Whether saving makes a work of the row, so that its name is still free. */
+export function becomesNew({status, asNew}: ReviewRow): boolean {
+  return status === 'new' || (status === 'similar' && asNew);
+}
+
 /** Whether the row says enough to be saved. */
-export function canAccept({status, name, price, flags}: ReviewRow): boolean {
-  const lacksUnit = status === 'new' && flags.includes('bad_unit');
+export function canAccept(row: ReviewRow): boolean {
+  const {name, price, flags} = row;
+  const lacksUnit = becomesNew(row) && flags.includes('bad_unit');
   return price > 0 && !flags.includes('no_price') && !lacksUnit && name.trim() !== '';
 }
 
+const isWanted = ({accept, wanted}: ReviewRow) => accept || wanted === true;
+
+/** Accepts a changed row that the user wants, or keeps in mind that he does. */
+function settle(changed: ReviewRow, wants: boolean): ReviewRow {
+  const accept = wants && canAccept(changed);
+  return {...changed, accept, wanted: wants && !accept, refusal: undefined};
+}
+
 /** Whether the user has said which work a similar row is. */
-export function answered({status, accept}: ReviewRow): boolean {
-  return status !== 'similar' || accept;
+export function isRecognised(row: ReviewRow): boolean {
+  return row.status !== 'similar' || isWanted(row);
+}
+
+/** Whether the sources give several prices, and the user has yet to say which is meant. */
+export function awaitsPrice({flags}: ReviewRow): boolean {
+  return flags.includes('no_price') && flags.includes('price_conflict');
+}
+
+/** Whether the row waits for nothing that the user has been asked. */
+export function answered(row: ReviewRow): boolean {
+  return isRecognised(row) && !awaitsPrice(row) && row.wanted !== true;
 }
 
 export function toggleAccept(row: ReviewRow): ReviewRow {
-  if (row.accept) return {...row, accept: false};
-  return canAccept(row) ? {...row, accept: true} : row;
+  if (!row.accept) return canAccept(row) ? settle(row, true) : row;
+  return row.status === 'similar' ? answerSimilar(row, null) : settle(row, false);
+}
+
+/** Nothing but what was just typed or picked stood in the way of accepting the row. */
+function isClear({flags, status}: ReviewRow): boolean {
+  return status !== 'similar' && !flags.includes('low_confidence') && !flags.includes('big_change');
 }
 
 /** The first price of a row that had none accepts it, unless something else is in doubt. */
 export function setRowPrice(row: ReviewRow, price: Money): ReviewRow {
   if (!(price > 0)) {
-    const withdrawn = row.accept || row.withdrawn;
-    return {...row, price: 0, accept: false, withdrawn, flags: withFlag(row.flags, 'no_price')};
+    return settle({...row, price: 0, flags: withFlag(row.flags, 'no_price')}, isWanted(row));
   }
   const ref = row.current ?? row.candidate;
   const isBig = ref !== null && Math.abs(price - ref.price) > BIG_CHANGE * Math.max(ref.price, 1);
   const known = without(row.flags, 'no_price', 'big_change');
-  const priced = {
-    ...row,
-    price,
-    withdrawn: false,
-    flags: isBig ? withFlag(known, 'big_change') : known,
-  };
-  const isFirst = row.flags.includes('no_price') && row.status !== 'similar';
-  const isClear = !priced.flags.some(flag =>
-    ['low_confidence', 'big_change', 'price_conflict'].includes(flag),
-  );
-  const isAgreed = row.withdrawn || (isFirst && isClear);
-  return {...priced, accept: row.accept || (isAgreed && canAccept(priced))};
-}
-
-/** Whether "a new work" was answered, and only its unit is still missing. */
-export function awaitsUnit({status, asNew, accept, flags}: ReviewRow): boolean {
-  return status === 'similar' && asNew && !accept && flags.includes('bad_unit');
+  const priced = {...row, price, flags: isBig ? withFlag(known, 'big_change') : known};
+  const isFirst = row.flags.includes('no_price') && isClear(priced);
+  const isPicked = row.status !== 'similar' && awaitsPrice(row);
+  return settle(priced, isWanted(row) || isFirst || isPicked);
 }
 
 export function setRowUnit(row: ReviewRow, unit: string): ReviewRow {
   const next = {...row, unit, flags: without(row.flags, 'bad_unit')};
-  return awaitsUnit(row) ? {...next, accept: canAccept(next)} : next;
+  const isFirst = row.flags.includes('bad_unit') && isClear(next);
+  return settle(next, isWanted(row) || isFirst);
 }
 
-/** Whether saving makes a work of the row, so that its name is still free. */
-export function becomesNew({status, asNew, accept}: ReviewRow): boolean {
-  return status === 'new' || (status === 'similar' && asNew && accept);
+/** Whether "a new work" was answered, and its unit is still missing. */
+export function awaitsUnit(row: ReviewRow): boolean {
+  return row.status === 'similar' && becomesNew(row) && row.flags.includes('bad_unit');
 }
 
 /** The known work that the row is, by its match or by the user's answer. */
-export function knownWork({current, candidate, accept, asNew}: ReviewRow): WorkRef | null {
-  return current ?? (accept && !asNew ? candidate : null);
+export function knownWork(row: ReviewRow): WorkRef | null {
+  return row.current ?? (row.accept && !row.asNew ? row.candidate : null);
 }
 
 export function setRowName(row: ReviewRow, name: string): ReviewRow {
-  return row.status === 'new' || (row.status === 'similar' && row.asNew) ? {...row, name} : row;
+  return becomesNew(row) ? settle({...row, name}, isWanted(row)) : row;
 }
 
 /** Is it the known work it resembles? True makes a new work, null takes the answer back. */
 export function answerSimilar(row: ReviewRow, asNew: boolean | null): ReviewRow {
   if (row.status !== 'similar') return row;
-  if (asNew === null) return {...row, accept: false, asNew: false};
+  if (asNew === null) return settle({...row, asNew: false}, false);
   const written = normalizeUnit(row.incoming.unit);
   const next: ReviewRow = {
     ...row,
@@ -83,7 +99,7 @@ export function answerSimilar(row: ReviewRow, asNew: boolean | null): ReviewRow 
     unit: (asNew ? written : row.candidate?.unit) ?? row.unit,
     flags: asNew && written === null ? withFlag(row.flags, 'bad_unit') : row.flags,
   };
-  return {...next, accept: canAccept({...next, status: asNew ? 'new' : 'change'})};
+  return settle(next, true);
 }
 
 /** How many prices and works saving would change. */

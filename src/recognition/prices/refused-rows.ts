@@ -1,0 +1,63 @@
+import {DomainError} from '#/db/domain-error';
+import type {ReviewRow, WorkRef} from '#/domain';
+import {disputedRows, formatRub, WorkIndex} from '#/domain';
+import {priceToStore} from '#/ledger/prices/work-types';
+import {becomesNew, knownWork} from './review-row';
+
+/**
+ * The accepted rows that can't be saved: the price list has changed since the review opened, or the user
+ * has given a name or a price that won't do. Each is set against the list as it is now and says why.
+ */
+export function refusedRows(rows: readonly ReviewRow[], refs: readonly WorkRef[]): ReviewRow[] {
+  const known = new WorkIndex(refs);
+  const byId = new Map(refs.map(ref => [ref.id, ref]));
+  const disputed = disputedRows(rows);
+  return rows
+    .filter(row => row.accept)
+    .flatMap(row => {
+      // The screen says of these what is wrong, for as long as it is.
+      if (disputed.has(row)) return row;
+      const impossible = refusalOf(() => priceToStore(row.price));
+      if (impossible) return {...row, refusal: impossible};
+      return (becomesNew(row) ? ifNameIsTaken(row, known) : ifWorkHasChanged(row, byId)) ?? [];
+    });
+}
+
+function refusalOf(check: () => unknown): string | null {
+  try {
+    check();
+    return null;
+  } catch (error) {
+    if (error instanceof DomainError) return error.message;
+    throw error;
+  }
+}
+
+function ifNameIsTaken(row: ReviewRow, known: WorkIndex<WorkRef>): ReviewRow | null {
+  const match = known.match({name: row.name, unit: row.unit});
+  if (match.kind !== 'same') return null;
+  return {
+    ...row,
+    status: 'similar',
+    candidate: match.ref,
+    score: 1,
+    accept: false,
+    asNew: false,
+    refusal: `«${match.ref.name}» уже есть в прайсе: обновите её или назовите новую иначе.`,
+  };
+}
+
+function ifWorkHasChanged(row: ReviewRow, byId: ReadonlyMap<string, WorkRef>): ReviewRow | null {
+  const work = knownWork(row);
+  const now = work && byId.get(work.id);
+  if (now && [work.price, row.price].includes(now.price)) return null;
+  if (now) {
+    const place = row.current ? {current: now} : {candidate: now};
+    return {...row, ...place, refusal: `Цену уже поменяли: сейчас ${formatRub(now.price)}.`};
+  }
+  return {
+    ...row,
+    ...{status: 'new', current: null, candidate: null, accept: false},
+    refusal: 'Работу удалили, пока шла проверка. Поставьте галку, чтобы добавить её снова.',
+  };
+}
