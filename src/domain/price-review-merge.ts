@@ -55,12 +55,6 @@ export function mergeDuplicates(rows: readonly IncomingRow[]): IncomingRow[] {
   });
 }
 
-/** One source gives the work two prices, so that no order of files can tell which of them holds. */
-export function contradictsItself({variants = []}: IncomingRow): boolean {
-  const sources = variants.flatMap(({src}) => (src.length > 0 ? src : [0]));
-  return new Set(sources).size < sources.length;
-}
-
 /** A server or a dictation proposes ids; a known work of the row's very name goes before them. */
 export function settleNames(
   rows: readonly IncomingRow[],

@@ -44,3 +44,9 @@ export function mergeSources(sources: readonly PriceSource[]): IncomingRow[] {
       })),
     );
 }
+
+/** One source gives the work two prices, so that no order of files can tell which of them holds. */
+export function contradictsItself({variants = []}: IncomingRow): boolean {
+  const sources = variants.flatMap(({src}) => (src.length > 0 ? src : [0]));
+  return new Set(sources).size < sources.length;
+}

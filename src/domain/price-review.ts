@@ -1,12 +1,8 @@
 import {groupBy} from './group-by';
 import type {Money} from './money';
-import {
-  contradictsItself,
-  mergeDuplicates,
-  settleNames,
-  settleTemplateIds,
-} from './price-review-merge';
+import {mergeDuplicates, settleNames, settleTemplateIds} from './price-review-merge';
 import type {IncomingRow} from './price-review-rows';
+import {contradictsItself} from './price-review-rows';
 import {nameSimilarity, SIMILAR_MIN, workKey, WorkIndex, workNameKey} from './work-names';
 import type {WorkMatch, WorkRef} from './work-names';
 import {normalizeUnit} from './work-units';
@@ -38,6 +34,8 @@ export interface ReviewRow {
   /** The user's answer on a similar row: a new work, not the candidate. */
   asNew: boolean;
   flags: ReviewFlag[];
+  /** Another accepted row gives the same work another price. */
+  disputed?: boolean;
   /** Why it could not be saved, until the user changes it. */
   refusal?: string;
   incoming: IncomingRow;
@@ -153,7 +151,9 @@ function askAboutShared(rows: readonly Matched[]): Matched[] {
 
 /** Accepts rows by the button "Принять всё" or "Только новые", or none of them. */
 export function bulk(rows: readonly ReviewRow[], mode: 'all' | 'new_only' | 'none'): ReviewRow[] {
-  return rows.map(row => ({...row, accept: mode !== 'none' && acceptsInBulk(row, mode)}));
+  return markDisputed(
+    rows.map(row => ({...row, accept: mode !== 'none' && acceptsInBulk(row, mode)})),
+  );
 }
 
 function acceptsInBulk(row: ReviewRow, mode: 'all' | 'new_only'): boolean {
@@ -185,6 +185,13 @@ export function disputedRows(rows: readonly ReviewRow[]): ReadonlySet<ReviewRow>
     same => new Set(same.map(({price}) => price)).size > 1,
   );
   return new Set(disputed.flat());
+}
+
+export function markDisputed(rows: readonly ReviewRow[]): ReviewRow[] {
+  const disputed = disputedRows(rows);
+  return rows.map(row =>
+    disputed.has(row) === (row.disputed ?? false) ? row : {...row, disputed: disputed.has(row)},
+  );
 }
 
 /** What the accepted rows change in the price list: one change for each work, none where they disagree. */

@@ -33,7 +33,7 @@ export function ImportReview({plan, pendingId, onSaved, onCancel}: ImportReviewP
   };
   const save = useSave(() => {
     const outcome = applyImport(db, {...plan, rows, materials}, seedDeps);
-    consume();
+    if (!outcome.rest) consume();
     return outcome;
   }, onSaved);
   const cancel = () => {

@@ -1,12 +1,14 @@
+import {useState} from 'react';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {leave} from '#/ui/navigation/leave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useObjectPriceOffer} from '#/widgets/prices/useObjectPriceOffer';
 import type {ImportOutcome} from './apply-import';
+import {joinOutcomes} from './apply-import';
 import {ComputerCode} from './ComputerCode';
 import {FileChoice} from './FileChoice';
 import {ImportReview} from './ImportReview';
-import {importSummary} from './review-texts';
+import {importSummary, leftToAnswer} from './review-texts';
 import {useChosenFiles} from './useChosenFiles';
 import {usePriceImport} from './usePriceImport';
 
@@ -23,8 +25,19 @@ export function PriceImportScreen({shared, pending}: PriceImportScreenProps) {
   const {busy, opened, session, parse, startComputer, dropSession, close} = usePriceImport(pending);
   const {offer, sheet} = useObjectPriceOffer(useWorkspaceDb());
 
-  const finish = (outcome: ImportOutcome) => {
+  const [saved, setSaved] = useState<ImportOutcome[]>([]);
+
+  const save = (outcome: ImportOutcome) => {
+    const {rest} = outcome;
+    if (!rest) return finish([...saved, outcome]);
+    setSaved([...saved, outcome]);
+    appAlert('Не всё сохранилось', leftToAnswer(rest.rows));
+  };
+  const cancel = () => (saved.length > 0 ? finish(saved) : close());
+  const finish = (outcomes: readonly ImportOutcome[]) => {
+    const outcome = outcomes.reduce(joinOutcomes);
     close();
+    setSaved([]);
     offer(outcome.updates, onObjects =>
       appAlert('Прайс обновлён', importSummary(outcome, onObjects), [
         {text: 'Готово', onPress: () => leave('/settings/prices')},
@@ -34,7 +47,13 @@ export function PriceImportScreen({shared, pending}: PriceImportScreenProps) {
   return (
     <>
       {opened ? (
-        <ImportReview {...opened} onSaved={finish} onCancel={close} />
+        <ImportReview
+          key={saved.length}
+          {...opened}
+          plan={saved.at(-1)?.rest ?? opened.plan}
+          onSaved={save}
+          onCancel={cancel}
+        />
       ) : session ? (
         <ComputerCode {...session} busy={busy} onRenew={startComputer} onCancel={dropSession} />
       ) : (

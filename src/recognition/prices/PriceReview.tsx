@@ -11,7 +11,7 @@ import {SpacedRow} from '#/ui/kit/SpacedRow';
 import {Body, IconText, Muted} from '#/ui/kit/Text';
 import {TextLink} from '#/ui/kit/TextLink';
 import type {SourceNames} from './price-import';
-import {pendingCount} from './review-row';
+import {pendingCount, withRow} from './review-row';
 import {pricePerUnit, reviewSummary, sourceName} from './review-texts';
 import type {DescribeRow} from './ReviewRowCard';
 import {ReviewRowCard} from './ReviewRowCard';
@@ -58,8 +58,7 @@ export function PriceReview({
   children,
 }: PriceReviewProps) {
   const changeRow = useCallback(
-    (changed: ReviewRow) =>
-      onChange(old => old.map(row => (row.key === changed.key ? changed : row))),
+    (changed: ReviewRow) => onChange(old => withRow(old, changed)),
     [onChange],
   );
   const cards = SHOWN.flatMap(status => rows.filter(row => row.status === status)).map(row => (

@@ -16,11 +16,11 @@ import {spacing, TAP_MIN, tapSelect, usePalette} from '#/ui/theme';
 import {Chip} from './Chip';
 import type {SourceNames} from './price-import';
 import {
-  answered,
   answerSimilar,
   awaitsUnit,
   becomesNew,
   canAccept,
+  isRecognised,
   setRowName,
   setRowPrice,
   setRowUnit,
@@ -29,6 +29,7 @@ import {
 import {
   pricePerUnit,
   priceLine,
+  rowTrouble,
   rowWarnings,
   sourceName,
   statusTitle,
@@ -56,6 +57,12 @@ export const ReviewRowCard = memo(function ReviewRowCard({
     setPriceText(text);
     onChange(setRowPrice(row, parseRubles(text) ?? 0));
   };
+  const answer = (changed: ReviewRow) => {
+    // What is still missing is typed in the card.
+    if (changed.wanted) setOpen(true);
+    onChange(changed);
+  };
+  const trouble = rowTrouble(row);
   const pickPrice = (price: Money) => typePrice(kopecksToInput(price));
   return (
     <Card
@@ -65,7 +72,7 @@ export const ReviewRowCard = memo(function ReviewRowCard({
       ]}
     >
       <View style={styles.head}>
-        {answered(row) && <AcceptBox row={row} onChange={onChange} />}
+        {isRecognised(row) && <AcceptBox row={row} onChange={onChange} />}
         <Pressable
           role="button"
           aria-label={`${row.name}, править`}
@@ -89,8 +96,13 @@ export const ReviewRowCard = memo(function ReviewRowCard({
           <Icon name={open ? 'chevron-up' : 'chevron-down'} size={20} color={palette.inkMuted} />
         </Pressable>
       </View>
+      {trouble && (
+        <IconText icon="triangle-alert" tone="warn">
+          {trouble}
+        </IconText>
+      )}
       <Variants row={row} files={files} onPick={pickPrice} />
-      {row.status === 'similar' && <SimilarAnswer row={row} onChange={onChange} />}
+      {row.status === 'similar' && <SimilarAnswer row={row} onChange={answer} />}
       {open && (
         <>
           {becomesNew(row) && (
@@ -145,9 +157,14 @@ function SimilarAnswer({row, onChange}: RowProps) {
   const {candidate} = row;
   if (!candidate) return null;
   const answer = (asNew: boolean | null) => () => onChange(answerSimilar(row, asNew));
-  if (row.accept) {
+  if (isRecognised(row)) {
     const outcome = row.asNew ? 'Будет новой работой' : `Обновится «${candidate.name}»`;
-    return <TextLink title={`${outcome} · изменить ответ`} onPress={answer(null)} />;
+    return (
+      <>
+        <TextLink title={`${outcome} · изменить ответ`} onPress={answer(null)} />
+        {awaitsUnit(row) && <UnitChoice label="Какая единица?" row={row} onChange={onChange} />}
+      </>
+    );
   }
   const warning = unitWarning(row);
   return (
@@ -162,7 +179,6 @@ function SimilarAnswer({row, onChange}: RowProps) {
         <Button title="Да, обновить её" kind="secondary" onPress={answer(false)} />
         <Button title="Нет, новая работа" kind="secondary" onPress={answer(true)} />
       </ButtonRow>
-      {awaitsUnit(row) && <UnitChoice label="Какая единица?" row={row} onChange={onChange} />}
     </>
   );
 }

@@ -6,6 +6,7 @@ import {Pressable} from '#/ui/kit/Pressable';
 import {Body, Muted} from '#/ui/kit/Text';
 import {radius, spacing, TAP_MIN, tapSelect, usePalette} from '#/ui/theme';
 import type {SourceNames} from './price-import';
+import {variantsTitle} from './review-texts';
 
 type VariantsProps = {row: ReviewRow; files?: SourceNames; onPick: (price: Money) => void};
 
@@ -15,7 +16,7 @@ export function Variants({row, files, onPick}: VariantsProps) {
   if (variants.length < 2) return null;
   return (
     <View role="radiogroup" style={styles.group}>
-      <Muted>В файлах разная цена - нажмите нужную:</Muted>
+      <Muted>{variantsTitle(row)}</Muted>
       {variants.map(variant => (
         <Variant
           key={variant.price}

@@ -35,6 +35,18 @@ export interface ImportOutcome extends Omit<ReviewOutcome, 'workIds' | 'refused'
   rest: ImportPlan | null;
 }
 
+/** An import that took several goes, as one. */
+export function joinOutcomes(earlier: ImportOutcome, later: ImportOutcome): ImportOutcome {
+  return {
+    added: earlier.added + later.added,
+    replaced: earlier.replaced + later.replaced,
+    materials: earlier.materials + later.materials,
+    norms: earlier.norms + later.norms,
+    updates: [...earlier.updates, ...later.updates],
+    rest: later.rest,
+  };
+}
+
 type SavedMaterial = ImportMaterial & {id: string};
 
 export function applyImport(db: Database, plan: ImportPlan, deps: ServiceDeps): ImportOutcome {

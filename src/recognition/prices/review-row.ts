@@ -1,5 +1,5 @@
 import type {Money, ReviewFlag, ReviewRow, WorkRef} from '#/domain';
-import {BIG_CHANGE, normalizeUnit, reviewChanges} from '#/domain';
+import {BIG_CHANGE, markDisputed, normalizeUnit, reviewChanges} from '#/domain';
 
 function without(flags: readonly ReviewFlag[], ...gone: ReviewFlag[]): ReviewFlag[] {
   return flags.filter(flag => !gone.includes(flag));
@@ -41,7 +41,12 @@ export function awaitsPrice({flags}: ReviewRow): boolean {
 
 /** Whether the row waits for nothing that the user has been asked. */
 export function answered(row: ReviewRow): boolean {
-  return isRecognised(row) && !awaitsPrice(row) && row.wanted !== true;
+  return isRecognised(row) && !awaitsPrice(row) && !row.wanted && !row.disputed;
+}
+
+/** The review after a change of one row, which may settle or begin a dispute with others. */
+export function withRow(rows: readonly ReviewRow[], changed: ReviewRow): ReviewRow[] {
+  return markDisputed(rows.map(row => (row.key === changed.key ? changed : row)));
 }
 
 export function toggleAccept(row: ReviewRow): ReviewRow {

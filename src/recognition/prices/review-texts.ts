@@ -1,7 +1,7 @@
 import type {ReviewRow, ReviewStatus, WorkRef} from '#/domain';
-import {formatRub, normalizeUnit, perUnit} from '#/domain';
+import {contradictsItself, formatRub, normalizeUnit, perUnit} from '#/domain';
 import type {ImportOutcome} from './apply-import';
-import {answered} from './review-row';
+import {answered, awaitsPrice} from './review-row';
 
 const COUNTED: readonly (readonly [ReviewStatus, string])[] = [
   ['new', 'новых'],
@@ -24,8 +24,7 @@ export function reviewSummary(rows: readonly ReviewRow[]) {
         ? `${parts.join(' · ')}. Галка - сохранить строку, тап по строке - поправить.`
         : 'Работ не нашлось.',
     unclear: unclear > 0 && `Плохо читается: ${unclear}. Сверьте цену в подсвеченных строках.`,
-    unanswered:
-      open > 0 && `Ответьте на «это она?» у похожих: ${open}. Без ответа они не сохранятся.`,
+    unanswered: open > 0 && `Нужен ваш ответ: ${open}. Без ответа эти работы не сохранятся.`,
   };
 }
 
@@ -48,7 +47,19 @@ export function rowWarnings({status, flags}: ReviewRow): string[] {
   return warnings.filter(warning => warning !== false);
 }
 
+/** What the user has to put right before the row can be saved. */
+export function rowTrouble({refusal, disputed}: ReviewRow): string | null {
+  if (disputed) return 'Другая строка даёт этой же работе другую цену. Оставьте одну из них.';
+  return refusal ?? null;
+}
+
+export function variantsTitle({incoming}: ReviewRow): string {
+  const where = contradictsItself(incoming) ? 'В файле несколько цен' : 'В файлах разная цена';
+  return `${where} - нажмите нужную:`;
+}
+
 export function priceLine(row: ReviewRow): string {
+  if (awaitsPrice(row)) return 'Какая цена верная?';
   if (row.flags.includes('no_price')) return 'Цены нет - впишите';
   const updated =
     row.status === 'change' ? row.current : row.accept && !row.asNew ? row.candidate : null;
@@ -96,6 +107,11 @@ export function templateWarnings(rows: readonly ReviewRow[]): string[] {
         ]
       : []),
   ];
+}
+
+/** The accepted rows that couldn't be saved: their cards say why. */
+export function leftToAnswer(rows: readonly ReviewRow[]): string {
+  return `Ждут вас: ${named(rows)}. Причина - на карточке.`;
 }
 
 /** What has been saved; `onObjects` prices of objects have followed. */
