@@ -18,12 +18,14 @@ import {PriceReview} from './PriceReview';
 import type {OpenImport} from './usePriceImport';
 
 type ImportReviewProps = OpenImport & {
+  /** The other rows are saved already. */
+  isRest: boolean;
   onSaved: (outcome: ImportOutcome) => void;
   onCancel: () => void;
 };
 
 /** Shows what a price list would change, and saves what the user accepts. */
-export function ImportReview({plan, pendingId, onSaved, onCancel}: ImportReviewProps) {
+export function ImportReview({plan, pendingId, isRest, onSaved, onCancel}: ImportReviewProps) {
   const db = useWorkspaceDb();
   const [rows, setRows] = useState(plan.rows);
   const [materials, setMaterials] = useState(plan.materials);
@@ -52,7 +54,13 @@ export function ImportReview({plan, pendingId, onSaved, onCancel}: ImportReviewP
       extraCount={materials.filter(({include}) => include).length}
       pinSave
       saveTitle="Сохранить в прайс"
-      cancelTitle={pendingId === undefined ? 'Загрузить другие файлы' : 'Отклонить'}
+      cancelTitle={
+        isRest
+          ? 'Закончить без них'
+          : pendingId === undefined
+            ? 'Загрузить другие файлы'
+            : 'Отклонить'
+      }
     >
       {review => (
         <LongScreen

@@ -51,6 +51,7 @@ export function PriceImportScreen({shared, pending}: PriceImportScreenProps) {
           key={saved.length}
           {...opened}
           plan={saved.at(-1)?.rest ?? opened.plan}
+          isRest={saved.length > 0}
           onSaved={save}
           onCancel={cancel}
         />

@@ -83,7 +83,10 @@ export function VoicePrices({
   };
   const save = () => {
     const {changes, updates} = voiceChanges(rows);
-    if (onSave(changes, updates)) clear();
+    if (!onSave(changes, updates)) return;
+    const left = rows.filter(({disputed}) => disputed);
+    if (left.length > 0) setRows(left);
+    else clear();
   };
   const describe = useCallback(
     (row: ReviewRow) =>

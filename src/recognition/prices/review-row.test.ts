@@ -10,6 +10,7 @@ import {
   setRowPrice,
   setRowUnit,
   toggleAccept,
+  withRow,
 } from './review-row';
 
 const SOCKET = {id: 'socket', name: 'Монтаж розетки', unit: 'шт', price: 1000};
@@ -74,7 +75,33 @@ describe('a work like a known one', () => {
     expect(setRowUnit(row, 'компл')).toMatchObject({accept: true, asNew: true, unit: 'компл'});
   });
 
-  it('updates nothing without a price', () => {
-    expect(answerSimilar(similar({price: null}), false).accept).toBe(false);
+  it('keeps the answer while the price is still missing', () => {
+    const known = answerSimilar(similar({price: null}), false);
+    expect([known.accept, answered(known), pendingCount([known])]).toEqual([false, false, 0]);
+    expect(setRowPrice(known, 1200)).toMatchObject({accept: true, asNew: false});
   });
+});
+
+test.each<[string, Partial<IncomingRow>, (row: ReviewRow) => ReviewRow]>([
+  ['its price', {price: null}, row => setRowPrice(row, 500)],
+  ['its unit', {unit: 'пара'}, row => setRowUnit(row, 'компл')],
+  [
+    'which of two prices is meant',
+    {variants: [300, 400].map(price => ({price, src: [1], count: 1}))},
+    row => setRowPrice(row, 400),
+  ],
+])('a new work waits until the user has said %s', (_, incoming, say) => {
+  const row = review(incoming);
+  expect([row.accept, answered(row)]).toEqual([false, false]);
+  expect([say(row).accept, answered(say(row))]).toEqual([true, true]);
+});
+
+test('two answers for one work are both kept, and neither price is saved until one is left', () => {
+  const [first, second] = ['a', 'b'].map((key, n) =>
+    answerSimilar({...similar({price: 1100 + n}), key}, false),
+  );
+  const both = withRow([first!, similar()], {...second!, key: 't1'});
+  expect([both.map(answered), pendingCount(both)]).toEqual([[false, false], 0]);
+  const left = withRow(both, answerSimilar(both[1]!, true));
+  expect([left.map(answered), pendingCount(left)]).toEqual([[true, true], 2]);
 });

@@ -39,9 +39,10 @@ export function awaitsPrice({flags}: ReviewRow): boolean {
   return flags.includes('no_price') && flags.includes('price_conflict');
 }
 
-/** Whether the row waits for nothing that the user has been asked. */
+/** Whether the row waits for nothing that only the user can say. */
 export function answered(row: ReviewRow): boolean {
-  return isRecognised(row) && !awaitsPrice(row) && !row.wanted && !row.disputed;
+  const lacksNothing = !row.wanted && !awaitsPrice(row) && (row.status !== 'new' || canAccept(row));
+  return isRecognised(row) && lacksNothing && !row.disputed;
 }
 
 /** The review after a change of one row, which may settle or begin a dispute with others. */

@@ -54,8 +54,8 @@ export function rowTrouble({refusal, disputed}: ReviewRow): string | null {
 }
 
 export function variantsTitle({incoming}: ReviewRow): string {
-  const where = contradictsItself(incoming) ? 'В файле несколько цен' : 'В файлах разная цена';
-  return `${where} - нажмите нужную:`;
+  const what = contradictsItself(incoming) ? 'Цен несколько' : 'В файлах разная цена';
+  return `${what} - нажмите нужную:`;
 }
 
 export function priceLine(row: ReviewRow): string {

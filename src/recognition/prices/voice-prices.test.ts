@@ -1,5 +1,5 @@
 import {expect, test} from 'vitest';
-import {answerSimilar, setRowName} from './review-row';
+import {answerSimilar, setRowName, toggleAccept} from './review-row';
 import type {ObjectWorks} from './voice-prices';
 import {dictatedRows, voiceChanges} from './voice-prices';
 
@@ -46,13 +46,15 @@ test.each([
   expect(voiceChanges(rows)).toEqual({changes, updates: []});
 });
 
-test('of two rows for one work only the first counts', () => {
+test('of two prices for one work none counts until the user has left one', () => {
   const rows = dictate([
     ['Монтаж розетки', 600, undefined, 'м'],
     ['Монтаж розетки', 700, 'socket'],
   ]);
   expect(voiceChanges(rows).changes).toMatchObject([{price: 700}]);
-  expect(voiceChanges(rows.map(row => answerSimilar(row, false))).changes).toEqual([
+  const both = rows.map(row => answerSimilar(row, false));
+  expect(voiceChanges(both).changes).toEqual([]);
+  expect(voiceChanges([both[0]!, toggleAccept(both[1]!)]).changes).toEqual([
     {...SOCKET, unit: 'шт', price: 600},
   ]);
 });

@@ -1,5 +1,5 @@
 import type {IncomingRow, ReviewRow, WorkRef} from '#/domain';
-import {buildReview, normalizeUnit} from '#/domain';
+import {buildReview, disputedRows, normalizeUnit} from '#/domain';
 import type {PriceChange, PriceUpdate} from '#/ledger/prices/work-types';
 import {unitToStore} from '#/ledger/prices/work-types';
 import type {VoicePricesContext, VoicePricesResult} from '#/server/formats/voice';
@@ -49,9 +49,10 @@ export function dictatedRows(
 export function voiceChanges(rows: readonly ReviewRow[]) {
   const changes: PriceChange[] = [];
   const updates: PriceUpdate[] = [];
+  const disputed = disputedRows(rows);
   for (const row of rows) {
     const {price} = row;
-    if (!row.accept || !(price > 0)) continue;
+    if (!row.accept || !(price > 0) || disputed.has(row)) continue;
     const work = knownWork(row);
     if (becomesNew(row)) {
       changes.push({work_type_id: null, name: row.name.trim(), unit: unitToStore(row.unit), price});

@@ -1,0 +1,51 @@
+import {expect, test} from './fixtures';
+import {shown} from './opening';
+import {fileOf} from './picked-files';
+import {chooseFiles, openWithPrices, savedPrices} from './price-steps';
+import {answer, button, field, giveConsent} from './steps';
+
+test('what only the user can say about a price list is asked, and none of his answers is lost', async ({
+  page,
+  standIn,
+}) => {
+  await openWithPrices(page);
+  await giveConsent(page);
+  await page.goto('/price-import');
+  const work = (name: string, rubles: number, section?: string) => ({
+    ...{name, section, work_match: null, unit: 'шт', src: [1]},
+    ...{price: rubles * 100, confidence: 1},
+  });
+  const works = [
+    work('Ниша', 50, 'Стены'),
+    work('Ниша', 70, 'Потолок'),
+    work('Щит', 4000),
+    work('Щит', 4500),
+    work('Люстра', 900),
+    work('Розетка двойная', 700),
+  ];
+  standIn.model.script('price_import', {works, materials: [], norms: [], warnings: []});
+  await chooseFiles(page, 'Файл', fileOf('Прайс.csv', 'Щит;4000'));
+  await button(page, 'Проверить').click();
+
+  await expect(shown(page, 'Ниша (Потолок)')).toBeVisible();
+  await expect(shown(page, /^Нужен ваш ответ: 2\./)).toBeVisible();
+  await page.getByRole('radio', {name: /^4\s500\s₽/}).click();
+  await button(page, 'Да, обновить её').click();
+  await button(page, 'Люстра, править').click();
+  await field(page, 'Название').fill('розетка');
+  await button(page, 'Сохранить в прайс (5)').click();
+
+  await answer(page, 'Ждут вас: «розетка». Причина - на карточке.');
+  await expect(shown(page, /^«Розетка» уже есть в прайсе/)).toBeVisible();
+  expect((await savedPrices(page)).list).toEqual({
+    ...{Розетка: 700, Штроба: 300, Щит: 4500},
+    ...{'Ниша (Стены)': 50, 'Ниша (Потолок)': 70},
+  });
+  await button(page, 'Нет, новая работа').click();
+  await button(page, 'розетка, править').click();
+  await field(page, 'Название').fill('Люстра');
+  await button(page, 'Сохранить в прайс (1)').click();
+  await button(page, 'Не надо').click();
+  await answer(page, /новых работ: 4\sцен изменено: 1/, 'Готово');
+  expect((await savedPrices(page)).list).toMatchObject({Люстра: 900, Розетка: 700});
+});
