@@ -187,6 +187,7 @@ export function disputedRows(rows: readonly ReviewRow[]): ReadonlySet<ReviewRow>
   return new Set(disputed.flat());
 }
 
+/** To be done after every change, which may settle or begin a dispute. */
 export function markDisputed(rows: readonly ReviewRow[]): ReviewRow[] {
   const disputed = disputedRows(rows);
   return rows.map(row =>

@@ -2,7 +2,7 @@ import type {Dispatch, ReactElement, ReactNode, SetStateAction} from 'react';
 import {useCallback, useState} from 'react';
 import {StyleSheet, View} from 'react-native';
 import type {ReviewRow, ReviewStatus} from '#/domain';
-import {bulk} from '#/domain';
+import {bulk, markDisputed} from '#/domain';
 import {Button} from '#/ui/kit/Button';
 import {ButtonRow} from '#/ui/kit/ButtonRow';
 import {CardSlice} from '#/ui/kit/Card';
@@ -11,7 +11,7 @@ import {SpacedRow} from '#/ui/kit/SpacedRow';
 import {Body, IconText, Muted} from '#/ui/kit/Text';
 import {TextLink} from '#/ui/kit/TextLink';
 import type {SourceNames} from './price-import';
-import {pendingCount, withRow} from './review-row';
+import {pendingCount} from './review-row';
 import {pricePerUnit, reviewSummary, sourceName} from './review-texts';
 import type {DescribeRow} from './ReviewRowCard';
 import {ReviewRowCard} from './ReviewRowCard';
@@ -58,7 +58,8 @@ export function PriceReview({
   children,
 }: PriceReviewProps) {
   const changeRow = useCallback(
-    (changed: ReviewRow) => onChange(old => withRow(old, changed)),
+    (changed: ReviewRow) =>
+      onChange(old => markDisputed(old.map(row => (row.key === changed.key ? changed : row)))),
     [onChange],
   );
   const cards = SHOWN.flatMap(status => rows.filter(row => row.status === status)).map(row => (

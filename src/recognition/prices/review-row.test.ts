@@ -1,6 +1,6 @@
 import {describe, expect, it, test} from 'vitest';
 import type {IncomingRow, ReviewRow} from '#/domain';
-import {buildReview} from '#/domain';
+import {buildReview, markDisputed} from '#/domain';
 import {
   answered,
   answerSimilar,
@@ -10,7 +10,6 @@ import {
   setRowPrice,
   setRowUnit,
   toggleAccept,
-  withRow,
 } from './review-row';
 
 const SOCKET = {id: 'socket', name: 'Монтаж розетки', unit: 'шт', price: 1000};
@@ -100,8 +99,8 @@ test('two answers for one work are both kept, and neither price is saved until o
   const [first, second] = ['a', 'b'].map((key, n) =>
     answerSimilar({...similar({price: 1100 + n}), key}, false),
   );
-  const both = withRow([first!, similar()], {...second!, key: 't1'});
+  const both = markDisputed([first!, second!]);
   expect([both.map(answered), pendingCount(both)]).toEqual([[false, false], 0]);
-  const left = withRow(both, answerSimilar(both[1]!, true));
+  const left = markDisputed([both[0]!, answerSimilar(both[1]!, true)]);
   expect([left.map(answered), pendingCount(left)]).toEqual([[true, true], 2]);
 });

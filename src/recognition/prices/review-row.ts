@@ -1,5 +1,5 @@
 import type {Money, ReviewFlag, ReviewRow, WorkRef} from '#/domain';
-import {BIG_CHANGE, markDisputed, normalizeUnit, reviewChanges} from '#/domain';
+import {BIG_CHANGE, normalizeUnit, reviewChanges} from '#/domain';
 
 function without(flags: readonly ReviewFlag[], ...gone: ReviewFlag[]): ReviewFlag[] {
   return flags.filter(flag => !gone.includes(flag));
@@ -43,11 +43,6 @@ export function awaitsPrice({flags}: ReviewRow): boolean {
 export function answered(row: ReviewRow): boolean {
   const lacksNothing = !row.wanted && !awaitsPrice(row) && (row.status !== 'new' || canAccept(row));
   return isRecognised(row) && lacksNothing && !row.disputed;
-}
-
-/** The review after a change of one row, which may settle or begin a dispute with others. */
-export function withRow(rows: readonly ReviewRow[], changed: ReviewRow): ReviewRow[] {
-  return markDisputed(rows.map(row => (row.key === changed.key ? changed : row)));
 }
 
 export function toggleAccept(row: ReviewRow): ReviewRow {
