@@ -60,15 +60,12 @@ export function settleNames(
   rows: readonly IncomingRow[],
   known: WorkIndex<WorkRef>,
 ): IncomingRow[] {
-  const namesake = ({name, unit}: IncomingRow) => {
-    const match = known.match({name, unit: normalizeUnit(unit)});
-    return match.kind === 'same' ? match.ref.id : null;
-  };
+  const namesake = ({name, unit}: IncomingRow) => known.named({name, unit: normalizeUnit(unit)});
   const headed = takeHeadings(rows, row => namesake(row) !== null);
   const ids = new Map(
     [...groupBy(headed, rowKey)].map(([key, group]) => {
       const proposed = group.find(row => row.id)?.id ?? null;
-      return [key, namesake(group[0]) ?? proposed];
+      return [key, namesake(group[0])?.id ?? proposed];
     }),
   );
   return headed.map(row => ({...row, id: ids.get(rowKey(row)) ?? null}));

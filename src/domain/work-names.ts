@@ -134,16 +134,23 @@ export class WorkIndex<Ref extends KnownWork> {
     for (const stem of stems) append(this.positionsByStem, stem, position);
   }
 
+  /** The work that the name and unit mean; of namesakes, the one added first. */
+  named({name, unit}: Pick<WorkToMatch, 'name' | 'unit'>): Ref | null {
+    return (unit && this.namesakes(name).find(ref => ref.unit === unit)) || null;
+  }
+
   match(item: WorkToMatch): WorkMatch<Ref> {
     const own = item.id ? this.byId.get(item.id) : undefined;
-    if (own) return {kind: 'same', ref: own};
-
-    const namesakes = this.byName.get(workNameKey(item.name)) ?? [];
-    const same = namesakes.find(ref => ref.unit === item.unit);
-    if (same && item.unit) return {kind: 'same', ref: same};
+    const same = own ?? this.named(item);
+    if (same) return {kind: 'same', ref: same};
+    const namesakes = this.namesakes(item.name);
     if (namesakes[0]) return {kind: 'similar', ref: namesakes[0], score: 1, unitDiffers: true};
 
     return this.mostSimilar(stemsOf(normalizeWorkName(item.name)), item.unit);
+  }
+
+  private namesakes(name: string): readonly Ref[] {
+    return this.byName.get(workNameKey(name)) ?? [];
   }
 
   private mostSimilar(stems: Set<string>, unit: string | null): WorkMatch<Ref> {

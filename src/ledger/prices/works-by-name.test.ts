@@ -23,18 +23,32 @@ function openWorks() {
 }
 
 test.each([
-  ['Монт. розетки', 'шт', 'socket'],
-  ['Монтаж розетки', 'м', 'metres'],
+  ['Монт. розетки', 'шт', 'Монтаж розетки'],
+  ['2.1. МОНТАЖ  «розетки»', 'шт', 'Монтаж розетки'],
+  ['Монтаж розетки', 'м', 'монтаж  розетки'],
   ['Монтаж розетки', 'ч', null],
   ['Монтаж розеток', 'шт', null],
-  ['Щит', 'шт', null],
+  ['Навес щита < 5 кг', 'шт', 'Навес щита <5 кг'],
+  ['Навес щита >5 кг', 'шт', 'Навес щита >5 кг'],
+  ['Навес щита 5 кг', 'шт', null],
+  ['Кабель‑канал 16*16', 'м', 'Кабель-канал 16×16'],
+  ['Кабель-канал 16×25', 'м', null],
+  ['Скрытая', 'шт', null],
 ])('«%s», %s, means %s', (name, unit, expected) => {
   const {db, deps, work, onSite} = openWorks();
-  const ids = {socket: work('Монтаж розетки'), metres: work('монтаж  розетки', 'м')};
+  const known = [
+    work('Монтаж розетки'),
+    work('монтаж  розетки', 'м'),
+    work('Навес щита <5 кг'),
+    work('Навес щита >5 кг'),
+    work('Кабель-канал 16×16', 'м'),
+  ];
   work('монтаж розетки');
-  hideWorkType(db, onSite('Щит'), deps);
+  hideWorkType(db, onSite('Скрытая'), deps);
   const found = worksByName(db).named({name, unit});
-  expect(Object.entries(ids).find(([, id]) => id === found)?.[0] ?? null).toBe(expected);
+  expect(
+    found && known.includes(found) && listWorkTypes(db).find(({id}) => id === found)?.name,
+  ).toBe(expected);
 });
 
 describe('a work that is added', () => {

@@ -73,11 +73,11 @@ export function worksByName(db: Database, objectId: string | null = null) {
   const hidden = readOnce(() => hiddenWorks(db));
 
   /** The work of the object or the default price list; a similar one is not enough. */
-  const named = (work: Named): string | null => sameIn(known(), work);
+  const named = (work: Named): string | null => known().named(work)?.id ?? null;
 
   /** Puts a hidden work into the default price list again, at the price that it had. */
   function bringBack(work: Named, deps: ServiceDeps): string | null {
-    const workTypeId = sameIn(hidden(), work);
+    const workTypeId = hidden().named(work)?.id;
     if (!workTypeId) return null;
     db.update(workTypes)
       .set({deleted_at: null, updated_at: deps.now()})
@@ -100,7 +100,7 @@ export function worksByName(db: Database, objectId: string | null = null) {
 
   /** Adds a work that the default price list is not to have. */
   function addHidden(work: NewWorkType, deps: ServiceDeps): string {
-    const there = named(work) ?? sameIn(hidden(), work);
+    const there = named(work) ?? hidden().named(work)?.id;
     if (there) return there;
     const workTypeId = createWorkType(db, work, deps);
     db.update(workTypes).set({deleted_at: deps.now()}).where(eq(id, workTypeId)).run();
@@ -114,9 +114,4 @@ export function worksByName(db: Database, objectId: string | null = null) {
 function readOnce(read: () => readonly KnownWork[]): () => WorkIndex<KnownWork> {
   let index: WorkIndex<KnownWork> | undefined;
   return () => (index ??= new WorkIndex(read()));
-}
-
-function sameIn(works: WorkIndex<KnownWork>, work: Named): string | null {
-  const match = works.match({name: work.name, unit: work.unit});
-  return match.kind === 'same' ? match.ref.id : null;
 }

@@ -5,6 +5,10 @@ import type {Database} from '#/db/database';
 import {stamp} from '#/db/deps';
 import {consumptionNorms, materials, workTypes} from '#/db/schema/ledger';
 import {getSetting} from '#/db/settings';
+import {createObject} from '#/ledger/objects/objects';
+import {addKnownWorkToObject} from '#/ledger/prices/object-price-list';
+import {createWorkType, listWorkTypes} from '#/ledger/prices/work-types';
+import {hideWorkType} from '#/ledger/trash/deletion';
 import {fixedDeps, memoryDb} from '../../../tests/support';
 import {addedPresetKeys, addPresetWorks} from './add-preset';
 import {applyPresetFromCache} from './onboarding';
@@ -53,6 +57,15 @@ describe('a trade added later', () => {
     const own = {...stamp(deps), name: 'прокладка  кабеля', unit: 'м' as const, default_price: 5};
     db.insert(workTypes).values(own).run();
     expect(addPresetWorks(db, 'electrical', deps)).toMatchObject({works: 0});
+  });
+
+  it('brings back a work of its name that the user had hidden, at his price', () => {
+    const work = {name: 'прокладка  кабеля', unit: 'м' as const, default_price: 5};
+    const id = createWorkType(db, work, deps);
+    addKnownWorkToObject(db, createObject(db, {name: 'Дом'}, deps), id, 5, deps);
+    hideWorkType(db, id, deps);
+    expect(addPresetWorks(db, 'electrical', deps).works).toBe(13);
+    expect(listWorkTypes(db).find(own => own.id === id)).toMatchObject(work);
   });
 
   it.each([

@@ -34,16 +34,16 @@ function refusalOf(check: () => unknown): string | null {
 }
 
 function ifNameIsTaken(row: ReviewRow, known: WorkIndex<WorkRef>): ReviewRow | null {
-  const match = known.match({name: row.name, unit: row.unit});
-  if (match.kind !== 'same') return null;
+  const namesake = known.named(row);
+  if (!namesake) return null;
   return {
     ...row,
     status: 'similar',
-    candidate: match.ref,
+    candidate: namesake,
     score: 1,
     accept: false,
     asNew: false,
-    refusal: `«${match.ref.name}» уже есть в прайсе: обновите её или назовите новую иначе.`,
+    refusal: `«${namesake.name}» уже есть в прайсе: обновите её или назовите новую иначе.`,
   };
 }
 
