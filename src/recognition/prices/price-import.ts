@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import type {IncomingRow, ReviewRow, ReviewSource} from '#/domain';
 import {buildReview, normalizeUnit} from '#/domain';
-import {workTypeRefs} from '#/ledger/prices/work-types';
+import {nameableWorks} from '#/ledger/prices/works-by-name';
 import {cardsByName, nameableMaterials} from '#/ledger/stock/cards-by-name';
 import type {PriceImportResult} from '#/server/formats/price-import';
 import {MATERIAL_UNITS} from '#/widgets/materials/material-fields';
@@ -63,7 +63,7 @@ export function planRows(
   rows: readonly IncomingRow[],
   source: ReviewSource,
 ): ReviewRow[] {
-  return buildReview(rows, workTypeRefs(db), source);
+  return buildReview(rows, nameableWorks(db), source);
 }
 
 export function planImport(
