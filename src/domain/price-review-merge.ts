@@ -18,7 +18,9 @@ function joinSources(lists: readonly (readonly number[])[]): number[] {
 }
 
 function joinVariants(rows: readonly IncomingRow[]): PriceVariant[] {
-  const byPrice = groupBy(rows.flatMap(rowVariants), variant => variant.price);
+  // A line without a price contradicts none that has one.
+  const priced = rows.flatMap(rowVariants).filter(({price}) => price > 0);
+  const byPrice = groupBy(priced, variant => variant.price);
   return [...byPrice].map(([price, same]) => ({
     price,
     src: joinSources(same.map(variant => variant.src)),

@@ -201,6 +201,13 @@ describe('one list', () => {
     expect(bulk(rows, 'all')[0]?.accept).toBe(false);
   });
 
+  it('gives a work the one price that it has, though another line has none', () => {
+    const rows = [0, 450000, null].map(price => incoming('Щит', price, {src: [1]}));
+    expect(buildReview(rows, known, 'file')).toMatchObject([
+      {price: 450000, accept: true, flags: []},
+    ]);
+  });
+
   it('keeps apart what only a sign tells apart', () => {
     const rows = ['Щит <5 кг', 'Щит >5 кг'].map((name, i) => incoming(name, 1000 * (i + 1)));
     expect(shown(rows)).toEqual([
