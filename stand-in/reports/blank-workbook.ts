@@ -4,6 +4,8 @@ import XlsxPopulate from 'xlsx-populate';
 import {columnOf} from '#/domain/xlsx-cells';
 import {MIB} from '../frame/incoming';
 import {Refusal} from '../frame/refusal';
+import {draggedFormula} from './dragged-formula';
+import {FormulaResults} from './formula-results';
 
 /** Excel offers to repair a file that goes beyond these. */
 export const MAX_ROW = 1_048_576;
@@ -27,6 +29,8 @@ const TEXT_OF_DIGITS = /(<(?:si|is)><t(?: [^<>]*)?>)(-?[\d.]+<\/t>)/g;
 const MARK = '\ue000';
 const CLAIMED_END = /\smax\s*=\s*["']([^"']*)/g;
 
+const BOOK = 'xl/workbook.xml';
+
 /** A range by its corners, rows and columns counted from 1. */
 export interface MergedRange {
   top: number;
@@ -45,6 +49,7 @@ export async function openBlank(bytes: Uint8Array): Promise<Workbook> {
     const workbook = await XlsxPopulate.fromDataAsync(zipSync(parts, {level: 0}));
     workbook.sheets().forEach(checkExtent);
     workbook.sheets().flatMap(cellsIn).forEach(unmarkDigits);
+    workbook.sheets().forEach(separateFormulas);
     return workbook;
   } catch (error) {
     if (error instanceof Refusal) throw error;
@@ -89,12 +94,51 @@ function unmarkDigits(cell: Cell): void {
   if (typeof value === 'string' && value.startsWith(MARK)) cell.value(value.slice(1));
 }
 
+/** A formula that was dragged over several cells is kept in the first: the library empties them all with it. */
+function separateFormulas(sheet: Sheet): void {
+  const sharing = cellsIn(sheet).filter(cell => cell._sharedFormulaId !== undefined);
+  const firsts = new Map(
+    sharing.flatMap(cell => (cell._formulaRef ? [[cell._sharedFormulaId, cell]] : [])),
+  );
+  const own = sharing.flatMap(cell => {
+    const first = firsts.get(cell._sharedFormulaId);
+    const formula = first?.formula();
+    if (!first || !formula) return [];
+    const rows = cell.rowNumber() - first.rowNumber();
+    const columns = cell.columnNumber() - first.columnNumber();
+    return [{cell, formula: draggedFormula(formula, rows, columns)}];
+  });
+  for (const {cell} of own) cell.clear();
+  for (const {cell, formula} of own) cell.formula(formula);
+}
+
+/** Previews on phones and in messengers work nothing out, and would show an empty total. */
+function storeResults(workbook: Workbook): void {
+  const results = new FormulaResults(workbook);
+  for (const cell of workbook.sheets().flatMap(cellsIn)) {
+    const result = results.resultOf(cell);
+    if (result === undefined || result === null) continue;
+    const type = {string: 'str', boolean: 'b', number: 'n'}[typeof result as 'string'];
+    cell._remainingAttributes = {...cell._remainingAttributes, t: type};
+    cell._remainingChildren = [
+      {name: 'v', children: [typeof result === 'boolean' ? Number(result) : result]},
+    ];
+  }
+}
+
+/** A spreadsheet program takes none of our results on trust. */
+function recalculated(xml: string): string {
+  return xml.replace(/<calcPr(?![^>]*fullCalcOnLoad)/, '$& fullCalcOnLoad="1"');
+}
+
 /** The library writes the parts that a file came without as empty ones, which are no XML. */
 export async function blankBytes(workbook: Workbook): Promise<Uint8Array> {
   // What was written may lie far from the rest.
   workbook.sheets().forEach(checkExtent);
+  storeResults(workbook);
   const written = await workbook.outputAsync();
-  return zipSync(unzipSync(written, {filter: ({originalSize}) => originalSize > 0}));
+  const parts = unzipSync(written, {filter: ({originalSize}) => originalSize > 0});
+  return zipSync({...parts, [BOOK]: strToU8(recalculated(strFromU8(parts[BOOK]!)))});
 }
 
 /** Those that exist: most of a sheet is holes. */

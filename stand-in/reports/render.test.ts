@@ -1,7 +1,9 @@
 import {strFromU8, strToU8, unzipSync, zipSync} from 'fflate';
 import {describe, expect, test} from 'vitest';
+import XlsxPopulate from 'xlsx-populate';
 import type {ReportMapping} from '#/content/report-templates';
 import type {ReportModel, ReportRow} from '#/domain';
+import {readXlsxCells} from '#/domain';
 import {demoReportModel} from '#/reports/blanks/demo-report';
 import {bareDevice, formOf} from '../../tests/server/device';
 import {testPhone} from '../../tests/server/phone';
@@ -51,6 +53,24 @@ describe('a filled blank', () => {
       {formula: 'F20*0.2'},
     ]);
     parseStrictXml(strFromU8(unzipSync(bytes)['xl/sharedStrings.xml']!));
+  });
+
+  test('keeps a total that was dragged right, and shows what each formula gives', async () => {
+    const workbook = await XlsxPopulate.fromDataAsync(await actBlank());
+    const sheet = workbook.sheet('Акт')!;
+    sheet.range('E20:F20').formula('SUM(E$8:E$19)');
+    sheet.cell('B22').value('Всего с НДС');
+    sheet.cell('F22').formula('ROUND(F20+F21,2)');
+    sheet.cell('F23').formula('"К оплате "&TEXT(Акт!F22,"0.00")');
+    sheet.cell('F24').formula('F24+1');
+    sheet.cell('F25').formula('НЕТТАКОЙ(F20)');
+    const mapping = {...ACT_MAPPING, total: {cell: 'E20'}};
+    const bytes = await filledBlank(await workbook.outputAsync(), mapping, withRows(2));
+    expect((await cellsOf(bytes))('E20', 'F20')).toEqual([14_300, {formula: 'SUM(F$8:F$19)'}]);
+
+    const shown = readXlsxCells(unzipSync(bytes));
+    const results = shown.slice(19, 25).map(row => row[5] ?? '');
+    expect(results).toEqual(['1051.5', '210.3', '1261.8', 'К оплате 1261.80', '', '']);
   });
 
   test('gets no empty parts where its file has no properties', async () => {

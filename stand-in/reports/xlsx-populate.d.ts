@@ -10,12 +10,21 @@ declare module 'xlsx-populate' {
     formula(): string | undefined;
     formula(formula: string): Cell;
     clear(): Cell;
+    sheet(): Sheet;
+    /** No call tells which cells share a formula; the one with its text has the range of all. */
+    _sharedFormulaId?: number;
+    _formulaRef?: string;
+    /** What goes into the file as it is, since no call stores the result of a formula. */
+    _remainingAttributes?: Record<string, string>;
+    _remainingChildren?: {name: string; children: (string | number)[]}[];
   }
 
   export interface Range {
     startCell(): Cell;
     endCell(): Cell;
     merged(merged: boolean): Range;
+    /** One formula that all cells share, each in its own place. */
+    formula(formula: string): Range;
   }
 
   export interface Sheet {
