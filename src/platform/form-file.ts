@@ -6,8 +6,13 @@ import {plainFileName} from './plain-file-name';
  * and sends a name in Cyrillic as "%D0%9F…". It is read here, since fetch would report a lost file
  * like a lost connection.
  */
-export async function formFile(file: {uri: string; name: string; type: string}): Promise<Blob> {
-  const bytes = await readBytes(file.uri);
+export async function formFile(file: {
+  uri: string;
+  name: string;
+  type: string;
+  bytes?: Uint8Array;
+}): Promise<Blob> {
+  const bytes = file.bytes ?? (await readBytes(file.uri));
   const {length: size} = bytes;
   const part = {
     name: plainFileName(file.name),

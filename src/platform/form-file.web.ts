@@ -1,5 +1,10 @@
 import {readBytes} from './files.web';
 
-export async function formFile({uri, type}: {uri: string; type: string}): Promise<Blob> {
-  return new Blob([(await readBytes(uri)) as Uint8Array<ArrayBuffer>], {type});
+export async function formFile(file: {
+  uri: string;
+  type: string;
+  bytes?: Uint8Array;
+}): Promise<Blob> {
+  const bytes = file.bytes ?? (await readBytes(file.uri));
+  return new Blob([bytes as Uint8Array<ArrayBuffer>], {type: file.type});
 }

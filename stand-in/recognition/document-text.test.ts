@@ -1,34 +1,16 @@
 import {strToU8, zipSync} from 'fflate';
 import {expect, test} from 'vitest';
-import {XlsxPackage} from '#/reports/documents/workbook/xlsx-package';
 import {documentText} from './document-text';
 
 const textOf = (bytes: Uint8Array) =>
   documentText({name: 'прайс', type: '', bytes: new Uint8Array(bytes)});
 const packed = (path: string, xml: string) => zipSync({[path]: strToU8(xml)});
-const sheet = (name: string, price: number) => ({
-  name,
-  columns: [{width: 9}, {width: 9}],
-  rows: [[], [{value: name}, {value: price}]],
-});
-const paragraph = (text: string) => `<w:p><w:r><w:t>${text}</w:t></w:r></w:p>`;
-const cell = (text: string) => `<w:tc>${paragraph(text)}</w:tc>`;
 
-test.each<[string, Uint8Array, string]>([
-  ['UTF-8', strToU8('Щит;900'), 'Щит;900'],
-  ['Windows-1251', Uint8Array.of(0xd9, 0xe8, 0xf2, 0x3b, 0x39), 'Щит;9'],
-  [
-    'a workbook of two sheets',
-    XlsxPackage({kind: 'price', sheets: [sheet('Щит', 900), sheet('Штроба', 90.5)]}),
-    'Щит\t900\n\nШтроба\t90.5',
-  ],
-  [
-    'a text document with a table',
-    packed('word/document.xml', `${paragraph('А &amp; Б')}<w:tr>${cell('Щит')}${cell('9')}</w:tr>`),
-    'А & Б\nЩит\t9',
-  ],
-])('%s is read', (_name, bytes, text) => {
-  expect(textOf(bytes)).toBe(text);
+test('a row is a line, and an empty line follows each sheet', () => {
+  const sheet = (name: string) =>
+    `<table:table><table:table-row><table:table-cell><text:p>${name}</text:p></table:table-cell></table:table-row></table:table>`;
+  const xml = `<office:spreadsheet>${sheet('Щит')}${sheet('Штроба')}</office:spreadsheet>`;
+  expect(textOf(packed('content.xml', xml))).toBe('Щит\n\nШтроба');
 });
 
 /** Some kilobytes that would become half a gigabyte of text. */

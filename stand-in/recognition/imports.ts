@@ -1,5 +1,4 @@
 import {z} from 'zod';
-import {DOCUMENT_ANSWER_MS} from '#/server/client/waits';
 import type {ImportSession, PriceImportContext} from '#/server/formats/price-import';
 import {PriceImportContextSchema} from '#/server/formats/price-import';
 import type {Call, Family} from '../frame/family';
@@ -13,8 +12,8 @@ import type {Services} from '../frame/services';
 import {secondsFromNow} from '../frame/services';
 import type {Store} from '../frame/store';
 import {sentPage, uploadPage} from './import-page';
-import {PRICE_IMPORT, readPriceFiles} from './price-files';
-import {recogniser, requireModel} from './recognise';
+import {PRICE_IMPORT, readWholePrices} from './price-files';
+import {requireModel} from './recognise';
 import {roomFor} from './uploads';
 
 const TEN_MINUTES = 10 * 60;
@@ -31,9 +30,6 @@ const OWNER = `
   device_id INTEGER NOT NULL REFERENCES devices,
   account_id INTEGER REFERENCES accounts ON DELETE CASCADE`;
 const IS_OWN = '(device_id = ? OR account_id = ?)';
-
-/** A browser is patient. */
-const recognise = recogniser({...PRICE_IMPORT, waitMs: DOCUMENT_ANSWER_MS});
 
 type Sending = {sessionId: number; result: object} | {refusal: Refusal; code: string};
 
@@ -138,8 +134,9 @@ async function readSending(incoming: Incoming, services: Services): Promise<Send
   const code = form.fields.code ?? '';
   try {
     const session = sessionOfCode(services, code);
-    const asked = await readPriceFiles(form, JSON.parse(session.context) as PriceImportContext);
-    return {sessionId: session.id, result: await recognise(requireModel(services), asked)};
+    const context = JSON.parse(session.context) as PriceImportContext;
+    const result = await readWholePrices(requireModel(services), form, context);
+    return {sessionId: session.id, result};
   } catch (error) {
     if (error instanceof Refusal) return {refusal: error, code};
     throw error;

@@ -49,8 +49,7 @@ export async function testPhone(
       endpoint: ENDPOINT,
       fetch: standIn.fetch,
       appVersion: '1.0.0',
-      formFile({uri, type}) {
-        const bytes = files.get(uri);
+      formFile({uri, type, bytes = files.get(uri)}) {
         if (!bytes) throw new Error(`No file ${uri}`);
         return new Blob([bytes], {type});
       },

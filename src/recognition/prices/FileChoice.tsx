@@ -7,13 +7,22 @@ import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {ListItem} from '#/ui/kit/ListItem';
 import {Screen} from '#/ui/kit/Screen';
-import {Muted, Title} from '#/ui/kit/Text';
+import {Body, Muted, Title} from '#/ui/kit/Text';
+import {WarnCard} from '#/ui/kit/WarnCard';
 import {usePalette} from '#/ui/theme';
+import {partsRead} from './review-texts';
 import type {ChosenFiles} from './useChosenFiles';
+import type {ReadingProgress} from './usePriceImport';
 
-type FileChoiceProps = ChosenFiles & {busy: boolean; onComputer: () => void; onCheck: () => void};
-
-const FEW_FILES = 3;
+type FileChoiceProps = ChosenFiles & {
+  busy: boolean;
+  /** Of these files, while they are read and when some of it has failed. */
+  progress: ReadingProgress | null;
+  onComputer: () => void;
+  onCheck: () => void;
+  /** Goes on with what was read so far. */
+  onCheckRead: () => void;
+};
 
 function refuseComputer(): void {
   appAlert(
@@ -28,11 +37,14 @@ export function FileChoice({
   pickPhotos,
   remove,
   busy,
+  progress,
   onComputer,
   onCheck,
+  onCheckRead,
 }: FileChoiceProps) {
   const {accent} = usePalette();
   const online = useOnline();
+  const isPartlyRead = !busy && progress !== null && progress.done > 0;
   const tiles: ActionTile[] = [
     {icon: 'monitor', label: 'С компьютера', onPress: online ? onComputer : refuseComputer},
     {icon: 'paperclip', label: 'Файл', onPress: pickDocs},
@@ -60,19 +72,32 @@ export function FileChoice({
         </Card>
       )}
       {busy && <ActivityIndicator color={accent} />}
+      {busy && progress && progress.total > 1 && (
+        <Muted>{`${partsRead(progress)}. Не закрывайте экран.`}</Muted>
+      )}
+      {isPartlyRead && (
+        <WarnCard>
+          <Body bold>{partsRead(progress)}</Body>
+          <Body>Остальные не прочитались. Прочитанное осталось, дочитаю только их.</Body>
+        </WarnCard>
+      )}
       <Button
-        title={busy ? 'Разбираю…' : files.length > 1 ? `Проверить (${files.length})` : 'Проверить'}
+        title={busy ? 'Разбираю…' : isPartlyRead ? 'Дочитать' : checkTitle(files.length)}
         disabled={busy || files.length === 0}
         onPress={onCheck}
       />
+      {isPartlyRead && (
+        <Button title="Проверить прочитанное" kind="secondary" onPress={onCheckRead} />
+      )}
       {!online && (
         <Muted>
           Нужна сеть - файлы разбираются на сервере. Свой Excel-шаблон проверяется и без сети.
         </Muted>
       )}
-      {files.length > FEW_FILES && (
-        <Muted>Много страниц? Если что-то не разберётся - загрузите по частям.</Muted>
-      )}
     </Screen>
   );
+}
+
+function checkTitle(files: number): string {
+  return files > 1 ? `Проверить (${files})` : 'Проверить';
 }

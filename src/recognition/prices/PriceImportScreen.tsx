@@ -22,7 +22,8 @@ type PriceImportScreenProps = {
 /** Brings a price list from outside into the default one. */
 export function PriceImportScreen({shared, pending}: PriceImportScreenProps) {
   const chosen = useChosenFiles(shared);
-  const {busy, opened, session, parse, startComputer, dropSession, close} = usePriceImport(pending);
+  const {busy, opened, session, progress, parse, openRead, startComputer, dropSession, close} =
+    usePriceImport(pending);
   const {offer, sheet} = useObjectPriceOffer(useWorkspaceDb());
 
   const [saved, setSaved] = useState<ImportOutcome[]>([]);
@@ -61,8 +62,10 @@ export function PriceImportScreen({shared, pending}: PriceImportScreenProps) {
         <FileChoice
           {...chosen}
           busy={busy}
+          progress={progress?.files === chosen.files ? progress : null}
           onComputer={startComputer}
           onCheck={() => parse(chosen.files)}
+          onCheckRead={() => openRead(chosen.files)}
         />
       )}
       {sheet}

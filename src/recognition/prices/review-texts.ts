@@ -81,6 +81,20 @@ export function sourceName({name, incoming}: ReviewRow): string | null {
   return [`В источнике: «${written}»`, incoming.unit.trim()].filter(Boolean).join(', ');
 }
 
+interface PartsRead {
+  done: number;
+  total: number;
+}
+
+/** A long price list is read in parts. */
+export function partsRead({done, total}: PartsRead): string {
+  return `Прочитано частей: ${done} из ${total}`;
+}
+
+export function unreadWarning(parts: PartsRead): string {
+  return `${partsRead(parts)}. Работ из остальных здесь нет.`;
+}
+
 const MOST_NAMED = 5;
 
 function named(rows: readonly ReviewRow[]): string {

@@ -1,10 +1,11 @@
-import {useEffect, useState} from 'react';
+import {useEffect, useRef, useState} from 'react';
 import {appDb} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import {readBytes} from '#/platform/files';
 import {isOnline} from '#/platform/network';
 import {buildPriceImportContext} from '#/recognition/contexts';
 import {fetchPendingImports, markImportConsumed} from '#/server/attention/price-imports';
+import type {FileRef} from '#/server/client/requests';
 import {keloClient} from '#/server/clients';
 import type {ImportSession, PriceImportResult} from '#/server/formats/price-import';
 import {requireAiConsent} from '#/server/identity/ai-consent';
@@ -16,12 +17,22 @@ import type {PriceFile} from './price-files';
 import {readTemplates} from './price-files';
 import type {ImportPlan, SourceNames} from './price-import';
 import {holdsNothing, planImport, planRows} from './price-import';
-import {templateWarnings} from './review-texts';
+import {afterFailure} from './reading/after-failure';
+import {filePieces} from './reading/file-pieces';
+import {PriceReading} from './reading/price-reading';
+import {templateWarnings, unreadWarning} from './review-texts';
 
 export interface OpenImport {
   plan: ImportPlan;
   /** The result on the server, for a price list from a computer. */
   pendingId?: number;
+}
+
+/** How many pieces of the files have been read. */
+export interface ReadingProgress {
+  files: readonly PriceFile[];
+  done: number;
+  total: number;
 }
 
 /** The two ways to a plan: files from this phone, and a code for a computer. */
@@ -31,6 +42,9 @@ export function usePriceImport(pending: boolean) {
   const [busy, run] = useBusy();
   const [opened, setOpened] = useState<OpenImport | null>(null);
   const [session, setSession] = useState<(ImportSession & {expired?: true}) | null>(null);
+
+  const reading = useRef<PriceReading<FileRef>>(undefined);
+  const [progress, setProgress] = useState<ReadingProgress | null>(null);
 
   // A late answer never takes the place of what the user is checking.
   const open = (next: OpenImport) => setOpened(old => old ?? next);
@@ -66,12 +80,36 @@ export function usePriceImport(pending: boolean) {
         'Файлы и фото разбираются на сервере. Свой Excel-шаблон («Скачать для правки») проверяется и без сети.',
       );
     }
-    const result = await keloClient().priceImport(files, buildPriceImportContext(db));
+    const pieces = new PriceReading(await filePieces(files, readBytes), reading.current);
+    reading.current = pieces;
+    const context = buildPriceImportContext(db);
+    const onProgress = () => setProgress({files, done: pieces.done, total: pieces.total});
+    onProgress();
+    await pieces.read({
+      ask: file => keloClient().priceImport([file], context),
+      after: afterFailure,
+      isWanted: screen.isCurrent,
+      onProgress,
+    });
+    if (screen.isCurrent()) openRead(files);
+  };
+  /** Shows what there is, also while some pieces are missing. */
+  const openRead = (files: readonly PriceFile[]) => {
+    const pieces = reading.current;
+    if (!pieces) return;
+    const result = pieces.result();
+    const isWhole = pieces.done === pieces.total;
+    if (isWhole) {
+      // Who asks for the same files once more wants another answer.
+      reading.current = undefined;
+      setProgress(null);
+    }
     if (holdsNothing(result)) {
       return sayEmpty(result, 'Проверьте, что в файле есть названия работ и цены.');
     }
-    // The server knows the files by the plain names under which they travelled.
-    open({plan: {...planImport(db, result), files: sourceNames(files)}});
+    const plan = planImport(db, result);
+    const warnings = [...(isWhole ? [] : [unreadWarning(pieces)]), ...plan.warnings];
+    open({plan: {...plan, warnings, files: sourceNames(files)}});
   };
   const startComputer = async () => {
     // The context, and the files after it, go to the model.
@@ -82,7 +120,9 @@ export function usePriceImport(pending: boolean) {
     busy,
     opened,
     session,
+    progress,
     parse: (files: readonly PriceFile[]) => run(() => parse(files)),
+    openRead,
     startComputer: () => run(startComputer),
     dropSession: () => setSession(null),
     close: () => setOpened(null),

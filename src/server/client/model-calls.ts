@@ -94,6 +94,7 @@ export function modelCalls({ask, postMultipart, requireConsent, docTimeoutMs}: P
       upload(PriceImportResultSchema, '/llm/price-import', {
         context,
         files: partsNamed('files', files),
+        timeoutMs: docTimeoutMs,
       }),
 
     reportText: async (request: ReportTextRequest) =>

@@ -6,6 +6,8 @@ export interface FileRef {
   uri: string;
   name: string;
   type: string;
+  /** Sent in place of what lies at the address. */
+  bytes?: Uint8Array<ArrayBuffer>;
 }
 
 export const GET: ServerRequest = {method: 'GET'};
