@@ -3,7 +3,7 @@ import {PDF, PNG} from '../server/pictures';
 import {expect, test} from './fixtures';
 import {shown} from './opening';
 import {fileOf} from './picked-files';
-import {chooseFiles, openWithPrices, savedPrices} from './price-steps';
+import {answerFiles, chooseFiles, openWithPrices, savedPrices} from './price-steps';
 import {answer, button, giveConsent} from './steps';
 
 const NOTHING = {works: [], materials: [], norms: [], warnings: []};
@@ -21,36 +21,37 @@ test('a price list is read from files and a photo, with its materials and norms'
   await giveConsent(page);
   await page.goto('/settings/prices');
   await button(page, 'Фото или файл').click();
+  const blurred = {...NOTHING, warnings: ['Фото размыто']};
+  answerFiles(standIn, {
+    'Смета.csv': [
+      blurred,
+      {
+        works: [work('Розетка', 600, [1], socket), work('Щит', 4000)],
+        materials: [
+          {name: 'кабель ввг 3х1,5', material_match: cable, unit: 'м', confidence: 1},
+          {name: 'Рейка', material_match: null, unit: 'шт', confidence: 1},
+          {name: 'Обед', material_match: null, unit: 'шт', confidence: 1},
+        ],
+        norms: [{work_name: 'Щит', material_name: 'кабель ввг 3х1,5', qty_per_unit: 2.5}],
+        warnings: ['Итог сметы пропущен'],
+      },
+    ],
+    'Прайс.pdf': ['Не вижу прайса', 'Не вижу прайса', NOTHING],
+    'стр-3.jpg': [{...NOTHING, works: [work('Розетка', 650, [1], socket)]}],
+  });
+  await chooseFiles(page, 'Файл', table());
+  await button(page, 'Проверить').click();
+  await answer(page, /Расценок не нашлось\s*Фото размыто/);
+
   const scan = fileOf('Скан.pdf', new Uint8Array(12_000_000));
-  await chooseFiles(page, 'Файл', table(), scan, fileOf('Прайс.pdf', PDF));
+  await chooseFiles(page, 'Файл', scan, fileOf('Прайс.pdf', PDF));
   await answer(page, /Файл больше 10 МБ\s*Скан.pdf/);
   await chooseFiles(page, 'Из галереи', fileOf('IMG.png', PNG));
   await expect(shown(page, 'стр-3.jpg')).toBeVisible();
-
-  standIn.model.script(
-    'price_import',
-    'Не вижу прайса',
-    {...NOTHING, warnings: ['Фото размыто']},
-    {
-      works: [
-        work('Розетка', 600, [1], socket),
-        work('Розетка', 650, [3], socket),
-        work('Щит', 4000),
-      ],
-      materials: [
-        {name: 'кабель ввг 3х1,5', material_match: cable, unit: 'м', confidence: 1},
-        {name: 'Рейка', material_match: null, unit: 'шт', confidence: 1},
-        {name: 'Обед', material_match: null, unit: 'шт', confidence: 1},
-      ],
-      norms: [{work_name: 'Щит', material_name: 'кабель ввг 3х1,5', qty_per_unit: 2.5}],
-      warnings: ['Итог сметы пропущен'],
-    },
-  );
   await button(page, 'Проверить (3)').click();
   await answer(page, 'Не удалось разобрать ответ модели.');
-  await button(page, 'Проверить (3)').click();
-  await answer(page, /Расценок не нашлось\s*Фото размыто/);
-  await button(page, 'Проверить (3)').click();
+  await expect(shown(page, 'Прочитано частей: 2 из 3')).toBeVisible();
+  await button(page, 'Дочитать').click();
 
   await expect(shown(page, 'Щит: кабель ввг 3х1,5 - 2,5 на единицу')).toBeVisible();
   await page.getByRole('switch', {name: 'Обед, шт'}).click();

@@ -1,5 +1,6 @@
 import type {Page} from '@playwright/test';
 import {expect} from '@playwright/test';
+import type {ControlledStandIn} from '../server/controls';
 import {openTabs, shown} from './opening';
 import {button} from './steps';
 
@@ -8,6 +9,22 @@ export async function chooseFiles(page: Page, tile: string, ...files: string[]) 
   await button(page, tile).click();
   await (await chooser).setFiles(files);
   await expect(shown(page, 'убрать').first()).toBeVisible();
+}
+
+/** The model's answers to each file, in turn: files are read side by side. */
+export function answerFiles(
+  {services}: ControlledStandIn,
+  answers: Record<string, (string | object)[]>,
+): void {
+  services.model = {
+    ask({messages}) {
+      const asked = JSON.stringify(messages[1]);
+      const [, own = []] = Object.entries(answers).find(([name]) => asked.includes(name)) ?? [];
+      const answer = own.shift() ?? '';
+      const text = typeof answer === 'string' ? answer : JSON.stringify(answer);
+      return Promise.resolve({text, toolCalls: []});
+    },
+  };
 }
 
 /** Books with a house that has sockets at 500 ₽, chasing at 300 ₽ that it lacks, and a card for cable. */

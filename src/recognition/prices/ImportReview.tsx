@@ -5,16 +5,17 @@ import {formatQty} from '#/domain';
 import {markImportConsumed} from '#/server/attention/price-imports';
 import {attempt} from '#/ui/errors/show-error';
 import {useSave} from '#/ui/hooks/useSave';
-import {Card, cardSlices} from '#/ui/kit/Card';
+import {Card} from '#/ui/kit/Card';
 import {LongScreen} from '#/ui/kit/LongScreen';
 import {Muted, Title} from '#/ui/kit/Text';
 import {Toggle} from '#/ui/kit/Toggle';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {ImportOutcome} from './apply-import';
 import {applyImport} from './apply-import';
-import type {ImportMaterial, ImportPlan} from './price-import';
+import type {ImportPlan} from './price-import';
 import {cardUnit} from './price-import';
 import {PriceReview} from './PriceReview';
+import {useFoldedList} from './useFoldedList';
 import type {OpenImport} from './usePriceImport';
 
 type ImportReviewProps = OpenImport & {
@@ -42,8 +43,8 @@ export function ImportReview({plan, pendingId, isRest, onSaved, onCancel}: Impor
     consume();
     onCancel();
   };
-  const changeMaterial = (changed: ImportMaterial) =>
-    setMaterials(old => old.map(own => (own.key === changed.key ? changed : own)));
+  const materialRows = useMaterialRows(materials, setMaterials, rows.length === 0);
+  const normRows = useNormRows(plan.norms);
   return (
     <PriceReview
       rows={rows}
@@ -62,10 +63,8 @@ export function ImportReview({plan, pendingId, isRest, onSaved, onCancel}: Impor
             : 'Отклонить'
       }
     >
-      {review => (
-        <LongScreen
-          rows={[...materialRows(materials, changeMaterial), ...normRows(plan.norms), ...review]}
-        >
+      {(review, scroller) => (
+        <LongScreen scroller={scroller} rows={[...materialRows, ...normRows, ...review]}>
           <Title>Проверьте, что изменится</Title>
           {plan.warnings.length > 0 && (
             <Card>
@@ -80,33 +79,52 @@ export function ImportReview({plan, pendingId, isRest, onSaved, onCancel}: Impor
   );
 }
 
-function materialRows(
+/** So many lines are read sooner than unfolded. */
+const FEW = 5;
+
+function useMaterialRows(
   materials: ImportPlan['materials'],
-  onChange: (material: ImportMaterial) => void,
+  onChange: (materials: ImportPlan['materials']) => void,
+  isAll: boolean,
 ): ReactElement[] {
-  if (materials.length === 0) return [];
-  return cardSlices([
-    <Title key="materials">Материалы</Title>,
-    ...materials.map(material => (
+  const include = (own: boolean, key?: number) =>
+    onChange(
+      materials.map(material =>
+        key === undefined || material.key === key ? {...material, include: own} : material,
+      ),
+    );
+  return useFoldedList({
+    title: 'Материалы',
+    initiallyOpen: isAll || materials.length <= FEW,
+    head: (
+      <Toggle
+        bold
+        label="Добавить материалы"
+        hint="Без цен: цену материала даст первая закупка"
+        value={materials.some(material => material.include)}
+        onChange={own => include(own)}
+      />
+    ),
+    lines: materials.map(material => (
       <Toggle
         key={`material:${material.key}`}
         label={`${material.name}, ${cardUnit(material.unit)}`}
         hint={material.existingId ? 'уже на складе' : 'новый материал'}
         value={material.include}
-        onChange={include => onChange({...material, include})}
+        onChange={own => include(own, material.key)}
       />
     )),
-  ]);
+  });
 }
 
-function normRows(norms: ImportPlan['norms']): ReactElement[] {
-  if (norms.length === 0) return [];
-  return cardSlices([
-    <Title key="norms">Нормы расхода</Title>,
-    ...norms.map(({work_name, material_name, qty_per_unit}, index) => (
+function useNormRows(norms: ImportPlan['norms']): ReactElement[] {
+  return useFoldedList({
+    title: 'Нормы расхода',
+    initiallyOpen: norms.length <= FEW,
+    lines: norms.map(({work_name, material_name, qty_per_unit}, index) => (
       <Muted key={`norm:${index}`}>
         {`${work_name}: ${material_name} - ${formatQty(qty_per_unit)} на единицу`}
       </Muted>
     )),
-  ]);
+  });
 }

@@ -1,20 +1,20 @@
-import type {Dispatch, ReactElement, ReactNode, SetStateAction} from 'react';
-import {useCallback, useState} from 'react';
-import {StyleSheet, View} from 'react-native';
+import type {Dispatch, ReactElement, ReactNode, RefObject, SetStateAction} from 'react';
+import {useCallback, useRef} from 'react';
+import {View} from 'react-native';
 import type {ReviewRow, ReviewStatus} from '#/domain';
 import {bulk, markDisputed} from '#/domain';
 import {Button} from '#/ui/kit/Button';
 import {ButtonRow} from '#/ui/kit/ButtonRow';
-import {CardSlice} from '#/ui/kit/Card';
+import type {RowScroller} from '#/ui/kit/LongScreen';
 import {PinnedFooter} from '#/ui/kit/PinnedFooter';
 import {SpacedRow} from '#/ui/kit/SpacedRow';
 import {Body, IconText, Muted} from '#/ui/kit/Text';
-import {TextLink} from '#/ui/kit/TextLink';
 import type {SourceNames} from './price-import';
-import {pendingCount} from './review-row';
+import {answered, pendingCount} from './review-row';
 import {pricePerUnit, reviewSummary, sourceName} from './review-texts';
 import type {DescribeRow} from './ReviewRowCard';
 import {ReviewRowCard} from './ReviewRowCard';
+import {useFoldedList} from './useFoldedList';
 
 type PriceReviewProps = {
   rows: readonly ReviewRow[];
@@ -29,12 +29,15 @@ type PriceReviewProps = {
   extraCount?: number;
   countChanges?: (rows: readonly ReviewRow[]) => number;
   beforeActions?: ReactNode;
-  /** Keeps the save button in view: nobody scrolls past a thousand cards for it. */
+  /**
+   * Keeps the save button in view: nobody scrolls past a thousand cards for it. Above it stands the
+   * way to what has no answer yet, so the host hands the scroller to its `LongScreen`.
+   */
   pinSave?: boolean;
   /** With another number the cards forget what was typed in them. */
   round?: number;
   /** Puts the review among the rows of the host's `LongScreen`, so that only the cards in sight are drawn. */
-  children: (review: readonly ReactElement[]) => ReactNode;
+  children: (review: readonly ReactElement[], scroller: RefObject<RowScroller | null>) => ReactNode;
 };
 
 /** What needs an answer comes first. */
@@ -62,46 +65,70 @@ export function PriceReview({
       onChange(old => markDisputed(old.map(row => (row.key === changed.key ? changed : row)))),
     [onChange],
   );
-  const cards = SHOWN.flatMap(status => rows.filter(row => row.status === status)).map(row => (
-    <SpacedRow key={`${round}:${row.key}`}>
+  const scroller = useRef<RowScroller>(null);
+  const keyOf = (row: ReviewRow) => `${round}:${row.key}`;
+  const listed = SHOWN.flatMap(status => rows.filter(row => row.status === status));
+  const cards = listed.map(row => (
+    <SpacedRow key={keyOf(row)}>
       <ReviewRowCard row={row} files={files} describe={describe} onChange={changeRow} />
     </SpacedRow>
   ));
-  const unchanged = useUnchanged(rows.filter(row => row.status === 'same'));
+  const unchanged = useFoldedList({
+    title: 'Без изменений',
+    lines: rows
+      .filter(({status}) => status === 'same')
+      .map(row => <Unchanged key={row.key} row={row} />),
+  });
   const count = countChanges(rows);
+  const open = pinSave ? listed.filter(row => !answered(row)) : [];
+  const [firstOpen] = open;
   const save = (
     <Button
       title={count > 0 ? `${saveTitle} (${count})` : saveTitle}
+      kind={firstOpen ? 'secondary' : 'primary'}
       disabled={count === 0 && extraCount === 0}
       onPress={onSave}
     />
   );
-  const screen = children([
-    <Summary key="summary" rows={rows} />,
-    ...cards,
-    ...unchanged,
-    <SpacedRow key="actions">
-      <ButtonRow>
-        <Button
-          title="Принять всё"
-          kind="secondary"
-          onPress={() => onChange(old => bulk(old, 'all'))}
-        />
-        <Button
-          title="Только новые"
-          kind="secondary"
-          onPress={() => onChange(old => bulk(old, 'new_only'))}
-        />
-      </ButtonRow>
-      {beforeActions}
-      {!pinSave && save}
-      <Button title={cancelTitle} kind="secondary" onPress={onCancel} />
-    </SpacedRow>,
-  ]);
+  const screen = children(
+    [
+      <Summary key="summary" rows={rows} />,
+      ...cards,
+      ...unchanged,
+      <SpacedRow key="actions">
+        <ButtonRow>
+          <Button
+            title="Принять всё"
+            kind="secondary"
+            onPress={() => onChange(old => bulk(old, 'all'))}
+          />
+          <Button
+            title="Только новые"
+            kind="secondary"
+            onPress={() => onChange(old => bulk(old, 'new_only'))}
+          />
+        </ButtonRow>
+        {beforeActions}
+        {!pinSave && save}
+        <Button title={cancelTitle} kind="secondary" onPress={onCancel} />
+      </SpacedRow>,
+    ],
+    scroller,
+  );
   return (
     <>
       {screen}
-      {pinSave && <PinnedFooter>{save}</PinnedFooter>}
+      {pinSave && (
+        <PinnedFooter>
+          {firstOpen && (
+            <Button
+              title={`Ответить на вопросы (${open.length})`}
+              onPress={() => scroller.current?.show(keyOf(firstOpen))}
+            />
+          )}
+          {save}
+        </PinnedFooter>
+      )}
     </>
   );
 }
@@ -121,38 +148,11 @@ function Summary({rows}: {rows: readonly ReviewRow[]}) {
   );
 }
 
-/** The card of the works that stay as they are, folded at first. */
-function useUnchanged(rows: readonly ReviewRow[]) {
-  const [open, setOpen] = useState(false);
-  if (rows.length === 0) return [];
-  const listed = open ? rows : [];
-  return [
-    <CardSlice key="unchanged" first last={!open}>
-      <View style={styles.unchanged}>
-        <Body bold>{`Без изменений - ${rows.length}`}</Body>
-        <TextLink
-          title={open ? 'Свернуть' : 'Показать'}
-          expanded={open}
-          onPress={() => setOpen(!open)}
-        />
-      </View>
-    </CardSlice>,
-    ...listed.map((row, index) => (
-      <CardSlice key={row.key} last={index === listed.length - 1}>
-        <View>
-          <Body>{row.name}</Body>
-          <Muted>{[pricePerUnit(row), sourceName(row)].filter(Boolean).join('. ')}</Muted>
-        </View>
-      </CardSlice>
-    )),
-  ];
+function Unchanged({row}: {row: ReviewRow}) {
+  return (
+    <View>
+      <Body>{row.name}</Body>
+      <Muted>{[pricePerUnit(row), sourceName(row)].filter(Boolean).join('. ')}</Muted>
+    </View>
+  );
 }
-
-const styles = StyleSheet.create({
-  unchanged: {
-    flexDirection: 'row',
-    flexWrap: 'wrap',
-    alignItems: 'center',
-    justifyContent: 'space-between',
-  },
-});

@@ -1,11 +1,17 @@
-import type {ReactElement, ReactNode} from 'react';
-import {useCallback} from 'react';
+import type {ReactElement, ReactNode, Ref} from 'react';
+import {useCallback, useImperativeHandle, useRef} from 'react';
 import {FlatList, StyleSheet, View} from 'react-native';
 import {spacing} from '#/ui/theme';
 import type {ScreenOptions} from './ScreenFrame';
 import {ScreenFrame, useScreenScroll} from './ScreenFrame';
 
+/** Brings a row into view, however far away it is. */
+export interface RowScroller {
+  show: (key: string) => void;
+}
+
 type LongScreenProps = ScreenOptions & {
+  scroller?: Ref<RowScroller>;
   /** Stands above the rows and is always there, so that it may hold what the user types. */
   children?: ReactNode;
   /** Drawn only while they are near; each with a key, and with the space below it its own. */
@@ -21,15 +27,23 @@ const SMALL_STEPS = {
 } as const;
 
 /** A screen with a list that may be of any length. */
-export function LongScreen({children, rows, foot, ...options}: LongScreenProps) {
+export function LongScreen({children, rows, foot, scroller, ...options}: LongScreenProps) {
   const {fields, paddingBottom, scroll} = useScreenScroll(options);
+  const drawn = useRef<FlatList<ReactElement>>(null);
   const attach = useCallback(
-    (list: FlatList<ReactElement> | null) =>
+    (list: FlatList<ReactElement> | null) => {
+      drawn.current = list;
       fields.attach(
         list && {scrollTo: ({y, animated}) => list.scrollToOffset({offset: y, animated})},
-      ),
+      );
+    },
     [fields],
   );
+  const showRow = (index: number) =>
+    drawn.current?.scrollToIndex({index, viewOffset: spacing.md, animated: false});
+  useImperativeHandle(scroller, () => ({
+    show: key => showRow(rows.findIndex(row => row.key === key)),
+  }));
   return (
     <ScreenFrame fields={fields}>
       <FlatList
@@ -41,6 +55,11 @@ export function LongScreen({children, rows, foot, ...options}: LongScreenProps) 
         ListFooterComponent={foot ? <View style={styles.foot}>{foot}</View> : null}
         contentContainerStyle={[styles.content, {paddingBottom}]}
         windowSize={9}
+        // The height of a row that was never drawn is unknown: go near it first.
+        onScrollToIndexFailed={({index, highestMeasuredFrameIndex}) => {
+          showRow(highestMeasuredFrameIndex);
+          setTimeout(showRow, SMALL_STEPS.updateCellsBatchingPeriod, index);
+        }}
         // Android would take a focused input away with the part that has scrolled out of sight.
         removeClippedSubviews={false}
         {...SMALL_STEPS}

@@ -21,6 +21,7 @@ export function PinnedFooter({children}: {children: ReactNode}) {
 
 const styles = StyleSheet.create({
   footer: {
+    gap: spacing.sm,
     paddingTop: spacing.sm,
     paddingHorizontal: spacing.md,
     borderTopWidth: StyleSheet.hairlineWidth,

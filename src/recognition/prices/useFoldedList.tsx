@@ -1,0 +1,49 @@
+import type {ReactElement, ReactNode} from 'react';
+import {useState} from 'react';
+import {StyleSheet, View} from 'react-native';
+import {CardSlice} from '#/ui/kit/Card';
+import {Body} from '#/ui/kit/Text';
+import {TextLink} from '#/ui/kit/TextLink';
+
+type FoldedList = {
+  title: string;
+  initiallyOpen?: boolean;
+  /** Stands under the title, folded or not. */
+  head?: ReactNode;
+  /** Each with a key. */
+  lines: readonly ReactElement[];
+};
+
+/** A card with a list of any length, as rows of a `LongScreen`; none without lines. */
+export function useFoldedList({title, initiallyOpen = false, head, lines}: FoldedList) {
+  const [open, setOpen] = useState(initiallyOpen);
+  if (lines.length === 0) return [];
+  const listed = open ? lines : [];
+  return [
+    <CardSlice key={title} first last={!open}>
+      <View style={styles.title}>
+        <Body bold>{`${title} - ${lines.length}`}</Body>
+        <TextLink
+          title={open ? 'Свернуть' : 'Показать'}
+          expanded={open}
+          onPress={() => setOpen(!open)}
+        />
+      </View>
+      {head}
+    </CardSlice>,
+    ...listed.map((line, index) => (
+      <CardSlice key={line.key} last={index === listed.length - 1}>
+        {line}
+      </CardSlice>
+    )),
+  ];
+}
+
+const styles = StyleSheet.create({
+  title: {
+    flexDirection: 'row',
+    flexWrap: 'wrap',
+    alignItems: 'center',
+    justifyContent: 'space-between',
+  },
+});
