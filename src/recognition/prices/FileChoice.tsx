@@ -79,7 +79,7 @@ export function FileChoice({
       {isPartlyRead && (
         <WarnCard>
           <Body bold>{partsRead(progress)}</Body>
-          <Body>Остальные не прочитались. Прочитанное осталось, дочитаю только их.</Body>
+          <Body>Остальные не прочитались. «Дочитать» возьмёт только их.</Body>
         </WarnCard>
       )}
       <Button

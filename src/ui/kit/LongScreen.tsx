@@ -56,9 +56,9 @@ export function LongScreen({children, rows, foot, scroller, ...options}: LongScr
         contentContainerStyle={[styles.content, {paddingBottom}]}
         windowSize={9}
         // The height of a row that was never drawn is unknown: go near it first.
-        onScrollToIndexFailed={({index, highestMeasuredFrameIndex}) => {
-          showRow(highestMeasuredFrameIndex);
-          setTimeout(showRow, SMALL_STEPS.updateCellsBatchingPeriod, index);
+        onScrollToIndexFailed={({index, averageItemLength}) => {
+          drawn.current?.scrollToOffset({offset: index * averageItemLength, animated: false});
+          setTimeout(showRow, 2 * SMALL_STEPS.updateCellsBatchingPeriod, index);
         }}
         // Android would take a focused input away with the part that has scrolled out of sight.
         removeClippedSubviews={false}
