@@ -1,3 +1,4 @@
+import {pdfPieces} from '#/recognition/prices/reading/pdf-pieces';
 import {PriceReading} from '#/recognition/prices/reading/price-reading';
 import {textPieces} from '#/recognition/prices/reading/text-pieces';
 import {DOCUMENT_ANSWER_MS} from '#/server/client/waits';
@@ -8,7 +9,7 @@ import type {Model, Part} from '../model/model';
 import {tablesIn} from './document-text';
 import type {Reading} from './recognise';
 import {recogniser, words} from './recognise';
-import {anyDocument, roomFor, uploads} from './uploads';
+import {anyDocument, pdf, picture, roomFor, uploads} from './uploads';
 
 const MOST_FILES = 10;
 
@@ -47,10 +48,11 @@ function askedPrices(context: PriceImportContext, documents: {name: string; part
 /** A browser sends its files whole, so that they are taken to pieces here as phones do it. */
 export async function readWholePrices(model: Model, form: Form, context: PriceImportContext) {
   const sent = await uploads(form, 'files', MOST_FILES);
-  const pieces = sent.flatMap((file, index) =>
-    partsOf(file).map(part => ({
+  const parts = await Promise.all(sent.map(partsOf));
+  const pieces = sent.flatMap(({name}, index) =>
+    parts[index]!.map(part => ({
       source: index + 1,
-      content: askedPrices(context, [{name: file.name, part}]),
+      content: askedPrices(context, [{name, part}]),
     })),
   );
   const reading = new PriceReading(pieces);
@@ -61,7 +63,9 @@ export async function readWholePrices(model: Model, form: Form, context: PriceIm
   return {...reading.result(), files: sent.map(({name}, index) => ({n: index + 1, name}))};
 }
 
-function partsOf(file: Upload): Part[] {
-  const isDrawn = pictureType(file.bytes) !== null || isPdf(file.bytes);
-  return isDrawn ? [anyDocument(file)] : textPieces(tablesIn(file)).map(words);
+async function partsOf(file: Upload): Promise<Part[]> {
+  if (pictureType(file.bytes)) return [picture(file)];
+  if (!isPdf(file.bytes)) return textPieces(tablesIn(file)).map(words);
+  const pieces = await pdfPieces(file.bytes);
+  return pieces.map(piece => pdf({...file, bytes: new Uint8Array(piece)}));
 }

@@ -2,41 +2,44 @@ import {isImage, isPdfFile} from '#/recognition/file-kinds';
 import type {PriceFile} from '#/recognition/prices/price-files';
 import type {FileRef} from '#/server/client/requests';
 import {documentTables} from './document-tables';
+import {pdfPieces} from './pdf-pieces';
 import type {PricePiece} from './price-reading';
 import {textPieces} from './text-pieces';
 
 /** The same for as long as the file is chosen: what was read of it is known by them. */
 const partsOf = new WeakMap<PriceFile, readonly FileRef[]>();
 
-/** What the requests for these files carry: each file by itself, and a long table in parts. */
+type ReadBytes = (uri: string) => Promise<Uint8Array>;
+
+/** What the requests for these files carry: each file by itself, and a long one in parts. */
 export async function filePieces(
   files: readonly PriceFile[],
-  readBytes: (uri: string) => Promise<Uint8Array>,
+  readBytes: ReadBytes,
 ): Promise<PricePiece<FileRef>[]> {
   const pieces: PricePiece<FileRef>[] = [];
   for (const [index, file] of files.entries()) {
-    const parts =
-      partsOf.get(file) ?? (hasText(file) ? textParts(file, await readBytes(file.uri)) : [file]);
+    const parts = partsOf.get(file) ?? (await takenApart(file, readBytes));
     partsOf.set(file, parts);
     pieces.push(...parts.map(content => ({source: index + 1, content})));
   }
   return pieces;
 }
 
-function hasText({name, type}: PriceFile): boolean {
-  return ![isImage, isPdfFile].some(is => is({name, mime: type}));
-}
-
-/** The server knows more kinds of files than we do, and reads a short one as well as its text. */
-function textParts(file: PriceFile, bytes: Uint8Array): FileRef[] {
-  const texts = textPieces(tablesOf(bytes));
-  if (texts.length < 2) return [file];
+/** A short file goes as it is: the server knows more kinds of them than we do. */
+async function takenApart(file: PriceFile, readBytes: ReadBytes): Promise<FileRef[]> {
+  const named = {name: file.name, mime: file.type};
+  if (isImage(named)) return [file];
+  const bytes = await readBytes(file.uri);
+  const isPdf = isPdfFile(named);
+  const parts = isPdf ? await pdfPieces(bytes) : textPieces(tablesOf(bytes)).map(csv);
+  if (parts.length < 2) return [file];
+  const [ending, type] = isPdf ? ['pdf', 'application/pdf'] : ['csv', 'text/csv'];
   const name = file.name.replace(/\.[^.]*$/, '');
-  return texts.map((text, index) => ({
+  return parts.map((part, index) => ({
     uri: file.uri,
-    name: `${name}-${index + 1}.csv`,
-    type: 'text/csv',
-    bytes: new TextEncoder().encode(separated(text)),
+    name: `${name}-${index + 1}.${ending}`,
+    type,
+    bytes: part as Uint8Array<ArrayBuffer>,
   }));
 }
 
@@ -49,8 +52,9 @@ function tablesOf(bytes: Uint8Array) {
 }
 
 /** With the separator of Russian tables: a comma stands in their prices. */
-function separated(text: string): string {
-  return text.replace(/[^\n]*\t[^\n]*/g, line => line.split('\t').map(quoted).join(';'));
+function csv(text: string): Uint8Array {
+  const lines = text.replace(/[^\n]*\t[^\n]*/g, line => line.split('\t').map(quoted).join(';'));
+  return new TextEncoder().encode(lines);
 }
 
 function quoted(cell: string): string {
