@@ -126,20 +126,33 @@ test('a price list from the computer waits until it is saved or rejected', async
   await expect.poll(() => page.evaluate(() => app.keloClient().importPending())).toEqual([]);
 });
 
-test('of a thousand prices only those near are drawn, and all are saved', async ({
+test('of a thousand prices only those near are drawn, a question leads back to its row, and all are saved', async ({
   page,
   standIn,
 }) => {
   await openWithPrices(page);
   await giveConsent(page);
   await page.goto('/price-import');
-  const works = Array.from({length: 1000}, (_, n) => work(`Монтаж узла № ${n + 1}`, n + 1));
-  standIn.model.script('price_import', {...NOTHING, works});
+  const works = Array.from({length: 999}, (_, n) => work(`Монтаж узла № ${n + 1}`, n + 1));
+  const materials = Array.from({length: 300}, (_, n) => ({
+    ...{name: `Гайка № ${n + 1}`, unit: 'шт'},
+    ...{material_match: null, confidence: 1},
+  }));
+  const reading = {...NOTHING, materials, works: [...works, work('Розетки', 700)]};
+  standIn.model.script('price_import', reading);
   await chooseFiles(page, 'Файл', table());
   await button(page, 'Проверить').click();
   await expect(button(page, 'Монтаж узла № 1, править')).toBeVisible();
   expect(await page.getByRole('checkbox').count()).toBeLessThan(100);
 
+  await page.getByRole('switch', {name: 'Добавить материалы'}).click();
+  await page.mouse.move(195, 400);
+  await page.mouse.wheel(0, 4000);
+  await expect(button(page, 'Розетки, править')).not.toBeInViewport();
+  await button(page, 'Ответить на вопросы (1)').click();
+  await expect(button(page, 'Розетки, править')).toBeInViewport();
+  await button(page, 'Нет, новая работа').click();
+  await expect(button(page, /^Ответить на вопросы/)).toBeHidden();
   await button(page, 'Сохранить в прайс (1000)').click();
-  await answer(page, 'новых работ: 1000', 'Готово');
+  await answer(page, /новых работ: 1000\s*Новые работы/, 'Готово');
 });

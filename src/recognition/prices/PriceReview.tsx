@@ -1,5 +1,5 @@
 import type {Dispatch, ReactElement, ReactNode, RefObject, SetStateAction} from 'react';
-import {useCallback, useRef} from 'react';
+import {useCallback, useRef, useState} from 'react';
 import {View} from 'react-native';
 import type {ReviewRow, ReviewStatus} from '#/domain';
 import {bulk, markDisputed} from '#/domain';
@@ -40,7 +40,7 @@ type PriceReviewProps = {
   children: (review: readonly ReactElement[], scroller: RefObject<RowScroller | null>) => ReactNode;
 };
 
-/** What needs an answer comes first. */
+/** What most often needs an answer comes first. */
 const SHOWN: readonly ReviewStatus[] = ['similar', 'change', 'new'];
 
 /** Proposed prices, however many: nothing is saved that the user has not accepted. */
@@ -67,7 +67,10 @@ export function PriceReview({
   );
   const scroller = useRef<RowScroller>(null);
   const keyOf = (row: ReviewRow) => `${round}:${row.key}`;
-  const listed = SHOWN.flatMap(status => rows.filter(row => row.status === status));
+  // Of the questions that it opens with, none is far down the list, and no answer moves a card.
+  const [asked] = useState(() => new Set(rows.filter(row => !answered(row)).map(({key}) => key)));
+  const byStatus = SHOWN.flatMap(status => rows.filter(row => row.status === status));
+  const listed = [true, false].flatMap(own => byStatus.filter(({key}) => asked.has(key) === own));
   const cards = listed.map(row => (
     <SpacedRow key={keyOf(row)}>
       <ReviewRowCard row={row} files={files} describe={describe} onChange={changeRow} />
