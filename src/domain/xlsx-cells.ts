@@ -13,17 +13,23 @@ const MAX_CHARACTERS = 10_000_000;
 
 /** The cell texts of the first sheet, rows and columns at their places. Raises when there are too many. */
 export function readXlsxCells(entries: WorkbookEntries): string[][] {
-  const sheet = entryText(entries, firstSheetPath(entries));
+  const [first] = listedSheets(entries);
+  const sheet = entryText(entries, first?.path ?? 'xl/worksheets/sheet1.xml');
   return sheetCells(sheet, sharedStrings(entries), {left: MAX_CHARACTERS});
 }
 
-/** The same of every sheet. */
-export function readXlsxSheets(entries: WorkbookEntries): string[][][] {
+/** The same of every sheet, in the order in which they are shown. */
+export function readXlsxSheets(entries: WorkbookEntries): {name: string; rows: string[][]}[] {
   const shared = sharedStrings(entries);
   const room = {left: MAX_CHARACTERS};
-  return Object.keys(entries)
+  const listed = listedSheets(entries).filter(({path}) => path !== undefined);
+  const loose = Object.keys(entries)
     .filter(path => /^xl\/worksheets\/[^/]+\.xml$/.test(path))
-    .map(path => sheetCells(entryText(entries, path), shared, room));
+    .map(path => ({name: '', path}));
+  return (listed.length > 0 ? listed : loose).map(({name, path = ''}) => ({
+    name,
+    rows: sheetCells(entryText(entries, path), shared, room),
+  }));
 }
 
 function sheetCells(xml: string, shared: readonly string[], room: {left: number}): string[][] {
@@ -45,15 +51,21 @@ function entryText(entries: WorkbookEntries, path: string): string {
   return Object.hasOwn(entries, path) ? new TextDecoder().decode(entries[path]) : '';
 }
 
-function firstSheetPath(entries: WorkbookEntries): string {
-  const [sheet] = elements(entryText(entries, 'xl/workbook.xml'), 'sheet');
-  const id = sheet && attribute(sheet, 'r:id');
-  const relationships = elements(entryText(entries, 'xl/_rels/workbook.xml.rels'), 'Relationship');
-  const relationship = id && [...relationships].find(own => attribute(own, 'Id') === id);
-  const target = relationship && attribute(relationship, 'Target');
-  const path =
-    target && (target.startsWith('/') ? target.slice(1) : `xl/${target.replace(/^\.\//, '')}`);
-  return path && Object.hasOwn(entries, path) ? path : 'xl/worksheets/sheet1.xml';
+/** A sheet has no path where the workbook names a part that it lacks. */
+function listedSheets(entries: WorkbookEntries): {name: string; path?: string}[] {
+  const links = elements(entryText(entries, 'xl/_rels/workbook.xml.rels'), 'Relationship');
+  const targets = new Map(
+    Array.from(links, link => [attribute(link, 'Id'), attribute(link, 'Target')]),
+  );
+  return Array.from(elements(entryText(entries, 'xl/workbook.xml'), 'sheet'), sheet => {
+    const target = targets.get(attribute(sheet, 'r:id'));
+    const path =
+      target && (target.startsWith('/') ? target.slice(1) : `xl/${target.replace(/^\.\//, '')}`);
+    return {
+      name: attribute(sheet, 'name') ?? '',
+      ...(path && Object.hasOwn(entries, path) && {path}),
+    };
+  });
 }
 
 function sharedStrings(entries: WorkbookEntries): string[] {

@@ -4,8 +4,8 @@ import {XlsxPackage} from '#/reports/documents/workbook/xlsx-package';
 import {documentTables} from './document-tables';
 
 const packed = (path: string, xml: string) => zipSync({[path]: strToU8(xml)});
-const sheet = (name: string, price: number) => ({
-  name,
+const sheet = (title: string, name: string, price: number) => ({
+  name: title,
   columns: [{width: 9}, {width: 9}, {width: 9}],
   rows: [[], [{value: name}, {value: null}, {value: price}]],
 });
@@ -20,7 +20,8 @@ const row = (...cells: string[]) =>
   `<table:table-row table:style-name="r">${cells.join('')}</table:table-row>`;
 const times = (count: number) => `table:number-columns-repeated="${count}"`;
 const empty = (count: number) => `<table:table-cell ${times(count)}/>`;
-const openSheet = (...rows: string[]) => `<table:table>${rows.join('')}</table:table>`;
+const openSheet = (name: string, ...rows: string[]) =>
+  `<table:table table:style-name="t" table:name="${name}">${rows.join('')}</table:table>`;
 
 test.each<[string, Uint8Array, string[][]]>([
   ['UTF-8', strToU8('Щит;;900\r\n\r\nШтроба;;90'), [['Щит;;900', 'Штроба;;90']]],
@@ -31,15 +32,19 @@ test.each<[string, Uint8Array, string[][]]>([
     [['"Щит на ""24""";900', 'Труба 1/2";100', 'Труба 3/4";200']],
   ],
   [
-    'a workbook of two sheets',
-    XlsxPackage({kind: 'price', sheets: [sheet('Щит\nна стену', 900), sheet('Штроба', 90.5)]}),
-    [['Щит на стену\t\t900'], ['Штроба\t\t90.5']],
+    'a workbook whose sheets are its headings',
+    XlsxPackage({
+      kind: 'price',
+      sheets: [sheet('Лист1', 'Щит\nна стену', 900), sheet('Стены', 'Штроба', 90.5)],
+    }),
+    [['Щит на стену\t\t900'], ['Стены', 'Штроба\t\t90.5']],
   ],
   [
     'an OpenDocument workbook with empty, equal and covered cells',
     packed(
       'content.xml',
       `<office:spreadsheet>${openSheet(
+        'Sheet1',
         row(
           cell('Стены', 'table:number-columns-spanned="4"'),
           '<table:covered-table-cell table:number-columns-repeated="3"/>',
@@ -47,9 +52,12 @@ test.each<[string, Uint8Array, string[][]]>([
         ),
         row(cell('Щит &amp; <text:s/>короб'), empty(2), cell('900', times(2)), empty(16_000)),
         `<table:table-row table:number-rows-repeated="1000000">${empty(16_384)}</table:table-row>`,
-      )}${openSheet(row(empty(1), cell('90')))}</office:spreadsheet>`,
+      )}${openSheet('А &amp; Б', row(empty(1), cell('90')))}</office:spreadsheet>`,
     ),
-    [['Стены\t\t\t\tитог', 'Щит & короб\t\t\t900\t900'], ['\t90']],
+    [
+      ['Стены\t\t\t\tитог', 'Щит & короб\t\t\t900\t900'],
+      ['А & Б', '\t90'],
+    ],
   ],
   [
     'a text document with a table',

@@ -9,7 +9,8 @@ const MAX_UNPACKED_BYTES = 30 * 1024 * 1024;
 /** Price lists use a handful of columns, while a sheet claims thousands of empty ones. */
 const MAX_COLUMNS = 256;
 
-const WORKBOOK_PART = /^xl\/(worksheets\/[^/]+|sharedStrings)\.xml$/;
+const WORKBOOK_PART =
+  /^xl\/(worksheets\/[^/]+|sharedStrings|workbook|_rels\/workbook)\.xml(\.rels)?$/;
 const WORD = 'word/document.xml';
 /** Of a text as well as of a workbook. */
 const OPEN_DOCUMENT = 'content.xml';
@@ -32,7 +33,21 @@ function packedTables(entries: Record<string, Uint8Array>): TableLines[] | null 
   if (entries[WORD]) return [wordLines(text(WORD))];
   if (entries[OPEN_DOCUMENT]) return openDocumentTables(text(OPEN_DOCUMENT));
   const sheets = readXlsxSheets(entries);
-  return sheets.length > 0 ? sheets.map(rows => rows.map(tableLine).filter(Boolean)) : null;
+  if (sheets.length === 0) return null;
+  return underNames(sheets.map(({name, rows}) => ({name, lines: rows.map(tableLine)})));
+}
+
+/** «Лист1» says nothing of what is in it. */
+const GIVEN_NAME = /^(лист|sheet|таблица)?\s*\d*$/i;
+
+/** Where there are several, the name of a sheet is the heading of all that is in it. */
+function underNames(sheets: readonly {name: string; lines: TableLines}[]): TableLines[] {
+  const filled = sheets
+    .map(({name, lines}) => ({name: name.trim(), lines: lines.filter(line => line.trim())}))
+    .filter(({lines}) => lines.length > 0);
+  return filled.map(({name, lines}) =>
+    filled.length > 1 && !GIVEN_NAME.test(name) ? [name, ...lines] : lines,
+  );
 }
 
 /** No entry gets more room than it declares. A broken archive has no entries. */
@@ -80,8 +95,13 @@ function openDocumentTables(xml: string): TableLines[] {
     const cells = elements(row.replaceAll('table:covered-table-cell', CELL), CELL);
     return markupLine(Array.from(cells).flatMap(repeated));
   });
-  const isWorkbook = rows.includes('<office:spreadsheet');
-  return (isWorkbook ? rows.split('</table:table>') : [rows]).map(markupLines);
+  if (!rows.includes('<office:spreadsheet')) return [markupLines(rows)];
+  return underNames(
+    rows.split('</table:table>').map(sheet => {
+      const [, name = ''] = /<table:table [^<>]*table:name="([^"]*)"/.exec(sheet) ?? [];
+      return {name: unescapeXml(name), lines: markupLines(sheet)};
+    }),
+  );
 }
 
 const CELL = 'table:table-cell';

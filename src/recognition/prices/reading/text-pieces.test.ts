@@ -27,10 +27,11 @@ test('no row is lost or doubled, and each piece begins with what its rows stand 
   ];
   const pieces = textPieces([table, ['Щит\t900']]);
   expect(pieces).toHaveLength(3);
-  expect(pieces.map(piece => headOf(piece, 4))).toEqual([
-    table.slice(0, 4),
-    ['№\tНаименование\tЕд.\t\tЦена', 'Отделка', '1. Стены', row('Стена 45')],
-    ['№\tНаименование\tЕд.\t\tЦена', 'Потолок', row('Потолок 22'), row('Потолок 23')],
+  const [title, columns] = table;
+  expect(pieces.map(piece => headOf(piece, 5))).toEqual([
+    table.slice(0, 5),
+    [title, columns, 'Отделка', '1. Стены', row('Стена 45')],
+    [title, columns, 'Потолок', row('Потолок 22'), row('Потолок 23')],
   ]);
   const said = pieces.join('\n').split('\n');
   const rows = [...table, 'Щит\t900'].filter(line => /100$|900$|договорная$/.test(line));

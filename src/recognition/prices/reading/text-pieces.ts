@@ -3,7 +3,7 @@ import type {TableLines} from './document-tables';
 /** A model writes out so many works well within the time that the phone waits. */
 const MOST_LINES = 50;
 
-/** A table names its columns in a line or two, and a section seldom lies three deep. */
+/** A sheet has a title and names its columns, and a section seldom lies three deep. */
 const MOST_REPEATED = 3;
 
 /**
@@ -43,7 +43,7 @@ function withHeadings(table: TableLines): Line[] {
       headings = [...(last === kind ? headings : []), text].slice(-MOST_REPEATED);
     if (kind === 'work') areWorks = true;
     if (kind === 'words' && !areWorks) {
-      columns = [...columns, text].slice(-MOST_REPEATED);
+      columns = [...columns, ...headings, text].slice(-MOST_REPEATED);
       headings = [];
     }
     last = kind;
