@@ -99,3 +99,16 @@ test('without a model there is no session', async () => {
   standIn.services.model = null;
   await expect(open()).rejects.toMatchObject({status: 409});
 });
+
+test('a long list from a computer is read in pieces, of which one may fail once', async () => {
+  const {standIn, client, open, upload} = await setUp();
+  const lines = Array.from({length: 120}, (_, n) => `Розетка ${n};шт;${n}`).join('\n');
+  standIn.model.script('price_import', 'Не вижу прайса', READING, READING, READING);
+  await upload((await open()).code, new TextEncoder().encode(lines));
+  const asked = standIn.model.calls.map(({messages}) => JSON.stringify(messages[1]));
+  expect(asked.map(text => text.match(/Розетка \d+;/g)?.length)).toEqual([40, 40, 40, 40]);
+  const {works} = READING;
+  expect(await client.importPending()).toMatchObject([
+    {result: {works: [...works, ...works, ...works], files: [{n: 1}]}},
+  ]);
+});

@@ -58,7 +58,7 @@ export async function readWholePrices(model: Model, form: Form, context: PriceIm
   const reading = new PriceReading(pieces);
   await reading.read({
     ask: asked => recognise(model, asked) as Promise<PriceImportResult>,
-    after: (_error, tries) => (tries === 1 ? 'again' : 'stop'),
+    after: (_error, {tries}) => (tries === 1 ? 'again' : 'stop'),
   });
   return {...reading.result(), files: sent.map(({name}, index) => ({n: index + 1, name}))};
 }

@@ -87,7 +87,7 @@ export function usePriceImport(pending: boolean) {
     onProgress();
     await pieces.read({
       ask: file => keloClient().priceImport([file], context),
-      after: afterFailure,
+      after: async (error, attempt) => afterFailure(error, attempt, await isOnline()),
       isWanted: screen.isCurrent,
       onProgress,
     });

@@ -1,12 +1,19 @@
-import {isOnline} from '#/platform/network';
 import {KeloError} from '#/server/errors';
-import type {AfterFailure} from './price-reading';
+import type {AfterFailure, Attempt} from './price-reading';
+
+/** What took this long once would take as long again. */
+const LONG_MS = 60_000;
 
 /** A model that got one answer wrong mostly gets the next one right; a used-up limit stays used up. */
-export async function afterFailure(error: unknown, tries: number): Promise<AfterFailure> {
+export function afterFailure(
+  error: unknown,
+  {tries, tookMs}: Attempt,
+  online: boolean,
+): AfterFailure {
   const kind = error instanceof KeloError ? error.kind : null;
+  const isWorthIt = tries === 1 && tookMs < LONG_MS;
+  // Without a network the others would wait in vain, too.
+  if (kind === 'network') return online && isWorthIt ? 'again' : 'stop';
   if (kind === 'quota' || kind === 'consent') return 'stop';
-  // The second time in a row the others would wait in vain, too.
-  if (kind === 'network') return tries === 1 && (await isOnline()) ? 'again' : 'stop';
-  return tries === 1 && (kind === 'server' || kind === 'invalid_output') ? 'again' : 'leave';
+  return isWorthIt && (kind === 'server' || kind === 'invalid_output') ? 'again' : 'leave';
 }

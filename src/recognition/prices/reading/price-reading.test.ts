@@ -1,6 +1,6 @@
 import {expect, test} from 'vitest';
 import type {PriceImportResult} from '#/server/formats/price-import';
-import type {AfterFailure} from './price-reading';
+import type {AfterFailure, Attempt} from './price-reading';
 import {PriceReading} from './price-reading';
 
 const NOTHING = {works: [], materials: [], norms: [], warnings: []};
@@ -24,7 +24,7 @@ function reader(broken: Record<string, number> = {}, after: AfterFailure = 'agai
     if (asked.filter(own => own === name).length <= (broken[name] ?? 0)) throw new Error(name);
     return answerTo(name);
   };
-  return {asked, ask, after: (_error: unknown, tries: number) => (tries < 2 ? after : 'leave')};
+  return {asked, ask, after: (_: unknown, {tries}: Attempt) => (tries < 2 ? after : 'leave')};
 }
 
 const namesIn = (reading: PriceReading<string>) => reading.result().works.map(({name}) => name);

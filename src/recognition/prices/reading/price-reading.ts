@@ -11,12 +11,18 @@ export interface PricePiece<Content> {
 interface Reader<Content> {
   ask: (content: Content) => Promise<PriceImportResult>;
   /** Whether a piece that failed is worth another try, and the others that wait a first one. */
-  after: (error: unknown, tries: number) => AfterFailure | Promise<AfterFailure>;
+  after: (error: unknown, attempt: Attempt) => AfterFailure | Promise<AfterFailure>;
   isWanted?: () => boolean;
   onProgress?: () => void;
 }
 
 export type AfterFailure = 'again' | 'leave' | 'stop';
+
+export interface Attempt {
+  /** This one counted. */
+  tries: number;
+  tookMs: number;
+}
 
 /** The phone has other requests to send as well. */
 const SIDE_BY_SIDE = 4;
@@ -48,6 +54,7 @@ export class PriceReading<Content> {
       .filter(content => !this.results.has(content));
     const failures = new Map<Content, {error: unknown; tries: number}>();
     const readOne = async (piece: Content) => {
+      const begun = Date.now();
       try {
         this.results.set(piece, await ask(piece));
         failures.delete(piece);
@@ -55,7 +62,7 @@ export class PriceReading<Content> {
       } catch (error) {
         const tries = (failures.get(piece)?.tries ?? 0) + 1;
         failures.set(piece, {error, tries});
-        const next = await after(error, tries);
+        const next = await after(error, {tries, tookMs: Date.now() - begun});
         // Behind the others: what was in its way may have passed by then.
         if (next === 'again') waiting.push(piece);
         if (next === 'stop') waiting.length = 0;
