@@ -99,18 +99,20 @@ export function PriceReview({
       ...cards,
       ...unchanged,
       <SpacedRow key="actions">
-        <ButtonRow>
-          <Button
-            title="Принять всё"
-            kind="secondary"
-            onPress={() => onChange(old => bulk(old, 'all'))}
-          />
-          <Button
-            title="Только новые"
-            kind="secondary"
-            onPress={() => onChange(old => bulk(old, 'new_only'))}
-          />
-        </ButtonRow>
+        {listed.length > 0 && (
+          <ButtonRow>
+            <Button
+              title="Принять всё"
+              kind="secondary"
+              onPress={() => onChange(old => bulk(old, 'all'))}
+            />
+            <Button
+              title="Только новые"
+              kind="secondary"
+              onPress={() => onChange(old => bulk(old, 'new_only'))}
+            />
+          </ButtonRow>
+        )}
         {beforeActions}
         {!pinSave && save}
         <Button title={cancelTitle} kind="secondary" onPress={onCancel} />
