@@ -80,12 +80,10 @@ test('what is no request, no answer or no model is refused, each in its way', as
     status: 422,
     body: {detail: 'Неверный запрос: поле messages.'},
   });
-  for (const calls of [[], [{...CALL, name: ''}]]) {
-    expect(await askForCalls({}, calls)).toMatchObject({
-      status: 422,
-      body: {detail: {code: 'llm_invalid_output'}},
-    });
-  }
+  expect(await askForCalls({}, [{...CALL, name: ''}])).toMatchObject({
+    status: 422,
+    body: {detail: {code: 'llm_invalid_output'}},
+  });
   standIn.services.model = {ask: () => Promise.reject(new Refusal(502, 'Нет связи.'))};
   expect((await ask()).status).toBe(502);
   standIn.services.model = null;

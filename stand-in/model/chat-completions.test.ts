@@ -1,5 +1,10 @@
 import {afterEach, expect, test, vi} from 'vitest';
-import type {AssistantResponse} from '#/server/formats/assistant';
+import {runTurn} from '#/assistant/chat/turn';
+import type {
+  AssistantMessage,
+  AssistantRequest,
+  AssistantResponse,
+} from '#/server/formats/assistant';
 import {bareDevice, formOf} from '../../tests/server/device';
 import {CLIP, JPEG, PDF, PNG} from '../../tests/server/pictures';
 import {testStandIn} from '../../tests/server/stand-in';
@@ -60,9 +65,12 @@ test('a recording without a word is no question', async () => {
 test('the assistant goes on after calls that the model got wrong', async () => {
   const {model, device} = await setUp();
   const messages: object[] = [{role: 'user', content: 'Кто должен?'}];
+  let turn_token: string | undefined;
   const ask = async () => {
-    const request = {today: '2026-03-10', messages};
-    return (await device.send<AssistantResponse>('POST /assistant', request)).body.reply;
+    const request = {today: '2026-03-10', messages, turn_token};
+    const {body} = await device.send<AssistantResponse>('POST /assistant', request);
+    turn_token = body.turn_token;
+    return body.reply;
   };
   const wishes = ['', '{', '[]', '{"object_id": null}'].map((args, index) => ({
     id: `c${index}`,
@@ -79,6 +87,47 @@ test('the assistant goes on after calls that the model got wrong', async () => {
   model.says('<think>Долгов нет.</think>Никто.');
   expect(await ask()).toEqual({kind: 'text', text: 'Никто.'});
   expect(JSON.stringify(model.requests[1])).toContain(String.raw`{\"object_id\": null}`);
+});
+
+test('a reasoning model gets its own messages back as they came, and earlier turns in words', async () => {
+  const {model, device} = await setUp();
+  const history: AssistantMessage[] = [];
+  const ask = async (userText: string) => {
+    const send = async (request: AssistantRequest) => {
+      const {status, body} = await device.send<AssistantResponse>('POST /assistant', request);
+      expect(status).toBe(200);
+      return body;
+    };
+    const exec = () => ({content: '{"debt": 0}'});
+    const turn = await runTurn({history, userText, today: '2026-03-10', send, exec});
+    history.splice(0, Infinity, ...turn.history);
+    return turn.text;
+  };
+  const thinkingAloud = [
+    {type: 'thinking', thinking: [{type: 'text', text: 'Так?'}]},
+    {type: 'text', text: 'Смотрю ещё раз.'},
+  ];
+  const wish = (id: string) => ({
+    id,
+    type: 'function',
+    function: {name: 'get_overview', arguments: '{}'},
+    extra_content: {google: {thought_signature: `signed ${id}`}},
+  });
+  model.says(
+    {content: null, reasoning_content: 'Нужна сводка.', tool_calls: [wish('a'), wish('b')]},
+    {content: thinkingAloud, tool_calls: [wish('a')]},
+    {content: 'Никто.', reasoning_content: 'Долгов нет.'},
+    {content: 'Уже смотрел.', tool_calls: [wish('c')]},
+    {content: 'Точно никто.', reasoning_content: 'Всё так же.'},
+  );
+  expect(await ask('Кто должен?')).toBe('Никто.');
+  expect(await ask('Точно?')).toBe('Точно никто.');
+
+  const [, question] = model.requests.at(-1)!.messages;
+  expect(question?.content).toEqual([
+    {type: 'text', text: 'Раньше в этом разговоре.\n\nВопрос: Кто должен?\n\nОтвет: Никто.'},
+    {type: 'text', text: 'Точно?'},
+  ]);
 });
 
 test.each([

@@ -3,7 +3,7 @@ import {z} from 'zod';
 import {ANSWER_MS} from '#/server/client/waits';
 import {Refusal} from '../frame/refusal';
 import type {Answer, Model, Question} from './model';
-import {wireMessage, wireTool} from './wire';
+import {wireMessages, wireTool} from './wire';
 
 /** The phone should hear from us before it gives up. */
 const HEAD_START_MS = 10_000;
@@ -22,19 +22,13 @@ export interface ModelSettings {
   tell: (text: string) => void;
 }
 
-const ToolCallSchema = z.object({
+const ToolCallSchema = z.looseObject({
   id: z.string().nullish(),
   function: z.object({name: z.string(), arguments: z.string()}),
 });
-/** In parts it can hold others than text, such as the model's thoughts. */
-const ContentSchema = z.union([
-  z.string(),
-  z
-    .array(z.object({type: z.string(), text: z.string().catch('')}))
-    .transform(parts => parts.map(({type, text}) => (type === 'text' ? text : '')).join('')),
-]);
+const ContentSchema = z.union([z.string(), z.array(z.looseObject({type: z.string()}))]);
 const ChoiceSchema = z.object({
-  message: z.object({
+  message: z.looseObject({
     content: ContentSchema.nullish(),
     tool_calls: z.array(ToolCallSchema).nullish(),
   }),
@@ -76,7 +70,7 @@ class Exchange {
     const {messages, tools} = this.question;
     const request = {
       model: this.settings.name,
-      messages: await Promise.all(messages.map(message => wireMessage(message, this.transcribe))),
+      messages: await wireMessages(messages, this.transcribe),
       tools: tools?.length ? tools.map(wireTool) : undefined,
     };
     const {choices} = await this.post(
@@ -84,10 +78,11 @@ class Exchange {
       JSON.stringify(request),
       CompletionSchema,
     );
-    const {content, tool_calls} = choices[0].message;
+    const own = choices[0].message;
     return {
-      text: withoutThoughts(content ?? ''),
-      toolCalls: (tool_calls ?? []).map(call => ({id: call.id ?? '', ...call.function})),
+      text: withoutThoughts(own.content ?? ''),
+      toolCalls: (own.tool_calls ?? []).map(call => ({id: call.id ?? '', ...call.function})),
+      own,
     };
   }
 
@@ -168,7 +163,13 @@ function waitNamed(header: string | null): number {
   return Number.isNaN(waitMs) ? Infinity : Math.max(waitMs, 1000);
 }
 
-/** The opening mark can be missing, where the server has put it into the model's mouth. */
-function withoutThoughts(text: string): string {
+/** They stand in parts of their own, or between marks, of which the server may have said the first. */
+function withoutThoughts(content: z.infer<typeof ContentSchema>): string {
+  const text =
+    typeof content === 'string'
+      ? content
+      : content
+          .map(({type, text}) => (type === 'text' && typeof text === 'string' ? text : ''))
+          .join('');
   return text.replace(/<think>[^]*?<\/think>/g, '').replace(/^[^]*<\/think>/, '');
 }

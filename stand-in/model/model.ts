@@ -12,10 +12,16 @@ export interface ToolCall {
   arguments: string;
 }
 
+/** A message as the model's server wrote it, with reasoning that the model may want to see again. */
+export interface OwnMessage {
+  content?: unknown;
+  tool_calls?: object[] | null;
+}
+
 export type Message =
   | {role: 'system'; text: string}
   | {role: 'user'; parts: Part[]}
-  | {role: 'assistant'; text: string; toolCalls?: ToolCall[]}
+  | {role: 'assistant'; text: string; toolCalls?: ToolCall[]; own?: OwnMessage}
   | {role: 'tool'; callId: string; text: string};
 
 export interface Tool {
@@ -38,6 +44,7 @@ export interface Question {
 export interface Answer {
   text: string;
   toolCalls: ToolCall[];
+  own?: OwnMessage;
 }
 
 /** A language model. The stand-in recognises nothing itself. */

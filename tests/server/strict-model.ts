@@ -29,6 +29,7 @@ const ToolCall = z.strictObject({
   id: Text,
   type: z.literal('function'),
   function: z.strictObject({name: FunctionName, arguments: z.string().refine(isJsonRecord)}),
+  extra_content: z.record(z.string(), z.unknown()).optional(),
 });
 type ToolCall = z.infer<typeof ToolCall>;
 
@@ -38,7 +39,8 @@ const Message = z.discriminatedUnion('role', [
   z
     .strictObject({
       role: z.literal('assistant'),
-      content: Text.nullish(),
+      content: z.union([Text, z.array(z.looseObject({type: Text})).min(1)]).nullish(),
+      reasoning_content: Text.optional(),
       tool_calls: z.array(ToolCall).min(1).optional(),
     })
     .refine(({content, tool_calls}) => content ?? tool_calls),
@@ -88,9 +90,14 @@ const Speech = z.strictObject({
   file: z.file().refine(({name, size}) => size > 0 && /\.(m4a|mp3|mp4|ogg|wav|webm)$/.test(name)),
 });
 
+/** A message of the model. */
+interface Said {
+  content?: unknown;
+  reasoning_content?: string;
+  tool_calls?: {function: object; extra_content?: object}[];
+}
 /** What the model says: its content, a whole message, or a reply of another kind. */
-type Saying =
-  string | {content: unknown; tool_calls?: object[]} | (() => Response | Promise<Response>);
+type Saying = string | Said | (() => Response | Promise<Response>);
 
 /** A small server of the chat-completions interface that refuses whatever a published one refuses. */
 export async function strictModel() {
@@ -117,6 +124,7 @@ class StrictModel {
   readonly requests: ChatRequest[] = [];
   heard = 'два метра';
   private readonly sayings: Saying[] = [];
+  private readonly thoughts = new Set<string>();
 
   /** One for each of the next well-formed requests. */
   says(...sayings: Saying[]): void {
@@ -135,7 +143,11 @@ class StrictModel {
       }
       case 'POST /v1/chat/completions': {
         const {data, error} = ChatRequest.safeParse(await request.json());
-        return error ? refusal(400, z.prettifyError(error)) : this.complete(data);
+        if (error) return refusal(400, z.prettifyError(error));
+        const own = data.messages.filter(message => message.role === 'assistant');
+        return own.every(message => this.thoughts.has(thoughtsOf(message)))
+          ? this.complete(data)
+          : refusal(400, "The model's reasoning must be passed back as it came.");
       }
       default:
         return refusal(404, 'Unknown request URL');
@@ -147,6 +159,7 @@ class StrictModel {
     const saying = this.sayings.shift() ?? 'Нечего сказать.';
     if (typeof saying === 'function') return saying();
     const said = typeof saying === 'string' ? {content: saying} : saying;
+    this.thoughts.add(thoughtsOf(said));
     const message = {role: 'assistant', refusal: null, ...said};
     const finish_reason = 'tool_calls' in said ? 'tool_calls' : 'stop';
     return Response.json({
@@ -165,6 +178,12 @@ export function refusal(
   headers?: Record<string, string>,
 ): Response {
   return Response.json({error: {message, type: 'invalid_request_error'}}, {status, headers});
+}
+
+/** Models differ in where they keep them: beside the content, in its parts, or sealed in the calls. */
+function thoughtsOf({content, reasoning_content, tool_calls}: Said): string {
+  const parts = Array.isArray(content) ? content : [];
+  return JSON.stringify([reasoning_content, parts, tool_calls?.map(call => call.extra_content)]);
 }
 
 /** Every call is answered right behind it, and the model is asked for the next word. */
