@@ -16,7 +16,7 @@ afterEach(() => void vi.restoreAllMocks());
 const CONTEXT = JSON.stringify({works: [], materials: []});
 const LINE = {name: 'Дюбель', material_match: null, qty: 3, unit: 'шт', confidence: 1};
 const RECEIPT = {supplier: null, doc_date: null, total: 10_000, warnings: []};
-const WRITTEN = JSON.stringify({...RECEIPT, items: [{...LINE, price: 3333.33, amount: 9999.99}]});
+const WRITTEN = JSON.stringify({...RECEIPT, items: [{...LINE, price: 3333.33, amount: 10_000}]});
 
 async function setUp(more: Record<string, string> = {}) {
   const {model, environment} = await strictModel();

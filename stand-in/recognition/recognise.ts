@@ -1,5 +1,4 @@
 import {z} from 'zod';
-import {isIsoDate} from '#/domain';
 import type {LlmTask} from '#/server/formats/model-tasks';
 import {LLM_OUTPUT_SCHEMAS} from '#/server/formats/model-tasks';
 import type {Route} from '../frame/family';
@@ -77,11 +76,11 @@ export function recogniser<T extends LlmTask, A extends Asked>({
       ],
     });
     try {
-      const [reading, another] = jsonValues(text, corrections(context)).flatMap(
+      const [reading, another] = jsonValues(text, onlyListed(context)).flatMap(
         value => schema.safeParse(value).data ?? [],
       );
       if (!reading || another) throw new Error('The answer has to hold one reading.');
-      // Tidying raises too, at a sum that money can't hold.
+      // Tidying raises too, at a reading that doesn't fit what was asked.
       return tidy(reading as Reading<T>, asked);
     } catch {
       throw unusableAnswer(text);
@@ -103,24 +102,14 @@ interface Listed {
   materials?: {id: string}[];
 }
 
-/** What the model gets wrong in an answer that is good: unlisted matches, days that don't exist, parts of a kopeck. */
-function corrections({works = [], materials = []}: Listed = {}) {
-  const among = (records: {id: string}[]) => (value: unknown) =>
-    records.some(({id}) => id === value) ? value : null;
-  const day = (value: unknown) => (typeof value === 'string' && isIsoDate(value) ? value : null);
-  const money = (value: unknown) => (typeof value === 'number' ? Math.round(value) : value);
-  const fields = new Map([
-    ['work_match', among(works)],
-    ['material_match', among(materials)],
-    ['doc_date', day],
-    ['due_date', day],
-    ['price', money],
-    ['spoken_price', money],
-    ['amount', money],
-    ['total', money],
+/** Models make up ids: a match is one of what was listed, or none. All else the task's schema mends. */
+function onlyListed({works = [], materials = []}: Listed = {}) {
+  const listed = new Map([
+    ['work_match', works],
+    ['material_match', materials],
   ]);
-  return (key: string, value: unknown) => {
-    const correct = fields.get(key);
-    return correct ? correct(value) : value;
+  return (name: string, value: unknown) => {
+    const records = listed.get(name);
+    return !records || records.some(({id}) => id === value) ? value : null;
   };
 }

@@ -52,7 +52,7 @@ test('the model gets the schema, the context and the pages, and matches only wha
 
 test.each([
   'Не вижу чека',
-  JSON.stringify({...receipt(), total: -1}),
+  JSON.stringify({...receipt(), items: 'не читаются'}),
   `${JSON.stringify(receipt())}\n${JSON.stringify(receipt('cable'))}`,
 ])('the answer %s is handed on as unusable', async raw => {
   const {standIn, send} = await setUp();
@@ -107,9 +107,9 @@ test('dictated work gets its prices from the context or the speaker, and only re
     ],
     buys: [{material_match: null, due_date: '2026-02-28'}, {due_date: null}],
   });
-  expect(await dictate()).toMatchObject({
-    status: 422,
-    body: {detail: {code: 'llm_invalid_output'}},
+  // More than money can hold: the phone asks about that line.
+  expect((await dictate()).body).toMatchObject({
+    items: [{qty: 1e15, price: 350, amount: 0}, {amount: 1250}, {}],
   });
 });
 

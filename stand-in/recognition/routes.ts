@@ -10,6 +10,7 @@ import {
   VoiceOutputContextSchema,
   VoicePricesContextSchema,
 } from '#/server/formats/voice';
+import {totalOrNone} from '#/ui/numbers/typed-numbers';
 import type {Family} from '../frame/family';
 import type {Form} from '../frame/incoming';
 import {readForm, readJson} from '../frame/incoming';
@@ -96,7 +97,9 @@ async function receiptPages(form: Form) {
 function priced(reading: Reading<'voice_output'>, {works}: VoiceOutputContext) {
   const items = reading.items.map(item => {
     const price = works.find(({id}) => id === item.work_match)?.price ?? item.spoken_price ?? 0;
-    return {...item, price, amount: lineAmount(item.qty, price)};
+    // The phone asks about a line that money can't hold.
+    const amount = totalOrNone(() => lineAmount(item.qty, price)) ?? 0;
+    return {...item, price, amount};
   });
   return {...reading, items};
 }

@@ -17,5 +17,5 @@ export function limitUntil(resets_at: string) {
 /** A line of it: ten dowels at 2 ₽, which match no material. */
 export function receiptItem(values: Partial<ReceiptItem> = {}): ReceiptItem {
   const item = {name: 'Дюбель', material_match: null, qty: 10, unit: 'шт', price: 200, ...values};
-  return {amount: Math.round(item.qty * item.price), confidence: 0.9, ...item};
+  return {amount: Math.round(item.qty * (item.price ?? 0)), confidence: 0.9, ...item};
 }

@@ -84,7 +84,7 @@ export function receiptLines(
       name,
       ...units,
       qty: qtyToInput(roundQty(qty)),
-      price: kopecksToInput(item.price),
+      price: item.price === null ? '' : kopecksToInput(item.price),
       confidence,
       target: targetOf(item.material_match, name, [item.unit, units.unit]),
       consumable: false,

@@ -1,50 +1,46 @@
 import {z} from 'zod';
-import {
-  CalendarDate,
-  Confidence,
-  Kopecks,
-  Match,
-  Quantity,
-  Warnings,
-} from '#/content/value-formats';
+import {inKopecks, orUnread, Read, wholeLines} from '#/content/answer-formats';
 
 export const VoiceOutputItemSchema = z.object({
-  work_name: z.string(),
-  work_match: Match,
-  qty: Quantity,
-  unit: z.string(),
-  price: Kopecks,
-  amount: Kopecks,
-  confidence: Confidence,
+  work_name: Read.text,
+  work_match: Read.match,
+  qty: Read.qty,
+  unit: Read.text,
+  price: Read.money,
+  amount: Read.money,
+  confidence: Read.confidence,
   /** The price the user said aloud. */
-  spoken_price: Kopecks.nullable(),
+  spoken_price: Read.moneyOrNone,
 });
 
 export const VoiceOutputWriteoffSchema = z.object({
-  material_name: z.string(),
-  material_match: Match,
-  qty: Quantity,
-  unit: z.string(),
-  reason: z.string(),
+  material_name: Read.text,
+  material_match: Read.match,
+  qty: Read.qty,
+  unit: Read.text,
+  reason: Read.text,
 });
 
 export const VoiceOutputBuySchema = z.object({
-  name: z.string(),
-  material_match: Match,
-  qty: Quantity.nullable(),
-  unit: z.string().nullable(),
-  who: z.enum(['self', 'customer']),
-  due_date: CalendarDate.nullable(),
-  note: z.string().nullable(),
+  name: Read.text,
+  material_match: Read.match,
+  qty: Read.qtyOrNone,
+  unit: Read.textOrNone,
+  who: orUnread(z.enum(['self', 'customer']), 'self'),
+  due_date: Read.day,
+  note: Read.textOrNone,
 });
 export type VoiceOutputBuy = z.infer<typeof VoiceOutputBuySchema>;
 
 /** Dictated work, with the material it took and what is to be bought. */
-export const VoiceOutputResultSchema = z.object({
-  transcript: z.string(),
-  items: z.array(VoiceOutputItemSchema),
-  writeoffs: z.array(VoiceOutputWriteoffSchema),
-  buys: z.array(VoiceOutputBuySchema).default([]),
-  warnings: Warnings,
-});
+export const VoiceOutputResultSchema = inKopecks(
+  {whole: ['spoken_price'], rounded: ['price', 'amount']},
+  z.object({
+    transcript: Read.text,
+    items: z.array(VoiceOutputItemSchema),
+    writeoffs: wholeLines(VoiceOutputWriteoffSchema),
+    buys: wholeLines(VoiceOutputBuySchema),
+    warnings: Read.warnings,
+  }),
+);
 export type VoiceOutputResult = z.infer<typeof VoiceOutputResultSchema>;

@@ -9,11 +9,7 @@ import {
 } from './account';
 import {AssistantResponseSchema} from './assistant';
 import {ContentResponseSchema} from './content';
-import {
-  ImportSessionSchema,
-  PriceImportLlmWorkSchema,
-  PriceImportResultWorkSchema,
-} from './price-import';
+import {ImportSessionSchema, PriceImportResultWorkSchema} from './price-import';
 import {ReceiptResultSchema} from './receipts';
 import {ReportCommandSchema, ReportLinkStatusSchema, ReportTextResultSchema} from './reports';
 
@@ -59,19 +55,13 @@ describe('the limits of a reply', () => {
       {state: 'done', account: null},
       [{account: undefined}],
     ],
-    [
-      'a receipt',
-      ReceiptResultSchema,
-      receipt,
-      [{total: 10.5}, {total: -1}, {doc_date: '10.03.2026'}, {source: 'qr'}],
-    ],
+    ['a receipt', ReceiptResultSchema, receipt, [{items: undefined}, {items: 'нет'}]],
     [
       'an imported work',
       PriceImportResultWorkSchema,
       {...work, src: times(10, 1), variants: times(20, variant)},
-      [{src: times(11, 1)}, {variants: times(21, variant)}, {confidence: 1.2}],
+      [{variants: times(21, variant)}, {variants: [{...variant, count: 0}]}],
     ],
-    ["the model's work", PriceImportLlmWorkSchema, {...work, src: [1]}, [{src: undefined}]],
     ['a report command', ReportCommandSchema, command, [{op: 'rename'}, {pct: undefined}]],
     [
       'an introduction',

@@ -1,12 +1,6 @@
 import {z} from 'zod';
-import {
-  Confidence,
-  KnownMaterial,
-  KnownWork,
-  Kopecks,
-  Match,
-  Warnings,
-} from '#/content/value-formats';
+import {inKopecks, orUnread, Read, wholeLines} from '#/content/answer-formats';
+import {KnownMaterial, KnownWork, Kopecks} from '#/content/value-formats';
 
 const MOST_FILES = 10;
 /** The numbers of the files in which a row was found. */
@@ -20,13 +14,13 @@ export const PriceImportContextSchema = z.object({
 export type PriceImportContext = z.infer<typeof PriceImportContextSchema>;
 
 export const PriceImportWorkSchema = z.object({
-  name: z.string(),
+  name: Read.text,
   /** The heading under which the work stands in the document. */
-  section: z.string().nullish(),
-  work_match: Match,
-  unit: z.string(),
-  price: Kopecks,
-  confidence: Confidence,
+  section: orUnread(z.string().nullish(), null),
+  work_match: Read.match,
+  unit: Read.text,
+  price: Read.money,
+  confidence: Read.confidence,
 });
 
 /** One of several prices that the files give for the same work. */
@@ -37,15 +31,15 @@ export const PriceImportVariantSchema = z.object({
 });
 
 export const PriceImportResultWorkSchema = PriceImportWorkSchema.extend({
-  src: Sources.optional(),
+  src: orUnread(Sources.optional(), undefined),
   variants: z.array(PriceImportVariantSchema).max(20).optional(),
 });
 
 export const PriceImportMaterialSchema = z.object({
   name: z.string(),
-  material_match: Match,
-  unit: z.string(),
-  confidence: Confidence,
+  material_match: Read.match,
+  unit: Read.text,
+  confidence: Read.confidence,
 });
 
 export const PriceImportNormSchema = z.object({
@@ -54,23 +48,33 @@ export const PriceImportNormSchema = z.object({
   qty_per_unit: z.number().positive(),
 });
 
-export const PriceImportResultSchema = z.object({
-  works: z.array(PriceImportResultWorkSchema),
-  materials: z.array(PriceImportMaterialSchema),
-  norms: z.array(PriceImportNormSchema),
-  warnings: Warnings,
-  files: z
-    .array(z.object({n: z.int().min(1), name: z.string()}))
-    .max(MOST_FILES)
-    .optional(),
-});
+const MONEY = {whole: ['price']};
+
+const besideWorks = {
+  materials: wholeLines(PriceImportMaterialSchema),
+  norms: wholeLines(PriceImportNormSchema),
+  warnings: Read.warnings,
+};
+
+export const PriceImportResultSchema = inKopecks(
+  MONEY,
+  z.object({
+    works: z.array(PriceImportResultWorkSchema),
+    ...besideWorks,
+    files: z
+      .array(z.object({n: z.int().min(1), name: z.string()}))
+      .max(MOST_FILES)
+      .optional(),
+  }),
+);
 export type PriceImportResult = z.infer<typeof PriceImportResultSchema>;
 
-export const PriceImportLlmWorkSchema = PriceImportWorkSchema.extend({src: Sources});
+export const PriceImportLlmWorkSchema = PriceImportWorkSchema.extend({src: orUnread(Sources, [])});
 
-export const PriceImportLlmResultSchema = PriceImportResultSchema.omit({files: true}).extend({
-  works: z.array(PriceImportLlmWorkSchema),
-});
+export const PriceImportLlmResultSchema = inKopecks(
+  MONEY,
+  z.object({works: z.array(PriceImportLlmWorkSchema), ...besideWorks}),
+);
 
 /** The code with which price lists are sent from a computer. */
 export const ImportSessionSchema = z.object({

@@ -1,13 +1,6 @@
 import {z} from 'zod';
-import {
-  CalendarDate,
-  Confidence,
-  KnownMaterial,
-  Kopecks,
-  Match,
-  Quantity,
-  Warnings,
-} from '#/content/value-formats';
+import {inKopecks, orUnread, Read, wholeLines} from '#/content/answer-formats';
+import {KnownMaterial} from '#/content/value-formats';
 
 export const ReceiptContextSchema = z.object({
   materials: z.array(KnownMaterial),
@@ -17,30 +10,36 @@ export const ReceiptContextSchema = z.object({
 export type ReceiptContext = z.infer<typeof ReceiptContextSchema>;
 
 export const ReceiptItemSchema = z.object({
-  name: z.string(),
-  material_match: Match,
-  qty: Quantity,
-  unit: z.string(),
-  price: Kopecks,
-  amount: Kopecks,
-  confidence: Confidence,
+  name: Read.text,
+  material_match: Read.match,
+  qty: Read.qty,
+  unit: Read.text,
+  /** Null for one that couldn't be read: 0 is a gift. */
+  price: Read.moneyOrNone,
+  amount: Read.money,
+  confidence: Read.confidence,
 });
 export type ReceiptItem = z.infer<typeof ReceiptItemSchema>;
 
+const MONEY = {whole: ['total', 'amount'], rounded: ['price']};
+
 const purchase = {
-  supplier: z.string().nullable(),
-  doc_date: CalendarDate.nullable(),
-  total: Kopecks.nullable(),
+  supplier: Read.textOrNone,
+  doc_date: Read.day,
+  total: Read.moneyOrNone,
   items: z.array(ReceiptItemSchema),
-  warnings: Warnings,
+  warnings: Read.warnings,
 };
 
-export const ReceiptResultSchema = z.object({
-  ...purchase,
-  /** "fns": the tax service's record of a fiscal receipt. */
-  source: z.enum(['fns', 'photo', 'voice']).nullish(),
-  transcript: z.string().nullish(),
-});
+export const ReceiptResultSchema = inKopecks(
+  MONEY,
+  z.object({
+    ...purchase,
+    /** "fns": the tax service's record of a fiscal receipt. */
+    source: orUnread(z.enum(['fns', 'photo', 'voice']).nullish(), null),
+    transcript: orUnread(z.string().nullish(), null),
+  }),
+);
 export type ReceiptResult = z.infer<typeof ReceiptResultSchema>;
 
 export const ReceiptQrRequestSchema = z.object({
@@ -48,17 +47,20 @@ export const ReceiptQrRequestSchema = z.object({
   context: ReceiptContextSchema,
 });
 
-export const VoiceReceiptLlmSchema = z.object({transcript: z.string(), ...purchase});
+export const VoiceReceiptLlmSchema = inKopecks(
+  MONEY,
+  z.object({transcript: Read.text, ...purchase}),
+);
 
 /** The model's matches for the lines of a fiscal receipt. */
 export const ReceiptMatchResultSchema = z.object({
-  matches: z.array(
+  matches: wholeLines(
     z.object({
       index: z.int().min(0),
-      material_match: Match,
-      unit: z.string(),
-      confidence: Confidence,
+      material_match: Read.match,
+      unit: Read.text,
+      confidence: Read.confidence,
     }),
   ),
-  warnings: Warnings,
+  warnings: Read.warnings,
 });

@@ -1,4 +1,5 @@
 import {z} from 'zod';
+import {inKopecks} from '#/content/answer-formats';
 import {ReportMappingSchema} from '#/content/report-templates';
 import {CalendarPeriod, Confidence, Kopecks, Quantity, Warnings} from '#/content/value-formats';
 
@@ -110,9 +111,13 @@ export const ReportCommandSchema = z.object({
 });
 export type ReportCommand = z.infer<typeof ReportCommandSchema>;
 
-export const ReportCommandResultSchema = z.object({
-  transcript: z.string(),
-  commands: z.array(ReportCommandSchema),
-  warnings: Warnings,
-});
+export const ReportCommandResultSchema = inKopecks(
+  // A discount is worked out, and so may be a price.
+  {rounded: ['price']},
+  z.object({
+    transcript: z.string(),
+    commands: z.array(ReportCommandSchema),
+    warnings: Warnings,
+  }),
+);
 export type ReportCommandResult = z.infer<typeof ReportCommandResultSchema>;

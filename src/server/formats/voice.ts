@@ -1,14 +1,6 @@
 import {z} from 'zod';
-import {
-  CalendarDate,
-  Confidence,
-  KnownMaterial,
-  KnownWork,
-  Kopecks,
-  Match,
-  Quantity,
-  Warnings,
-} from '#/content/value-formats';
+import {inKopecks, Read} from '#/content/answer-formats';
+import {CalendarDate, KnownMaterial, KnownWork, Quantity} from '#/content/value-formats';
 
 export const VoiceOutputContextSchema = z.object({
   works: z.array(KnownWork),
@@ -23,18 +15,21 @@ export const VoicePricesContextSchema = z.object({works: z.array(KnownWork)});
 export type VoicePricesContext = z.infer<typeof VoicePricesContextSchema>;
 
 export const VoicePriceSchema = z.object({
-  work_name: z.string(),
-  work_match: Match,
-  unit: z.string(),
-  price: Kopecks,
-  confidence: Confidence,
+  work_name: Read.text,
+  work_match: Read.match,
+  unit: Read.text,
+  price: Read.money,
+  confidence: Read.confidence,
 });
 
-export const VoicePricesResultSchema = z.object({
-  transcript: z.string(),
-  prices: z.array(VoicePriceSchema),
-  warnings: Warnings,
-});
+export const VoicePricesResultSchema = inKopecks(
+  {whole: ['price']},
+  z.object({
+    transcript: Read.text,
+    prices: z.array(VoicePriceSchema),
+    warnings: Read.warnings,
+  }),
+);
 export type VoicePricesResult = z.infer<typeof VoicePricesResultSchema>;
 
 export const SpecialtyContextSchema = z.object({

@@ -1,0 +1,80 @@
+import {z} from 'zod';
+import {isIsoDate, nearestKopeck} from '#/domain';
+import {CalendarDate, Confidence, Kopecks, Match, Quantity, Warnings} from './value-formats';
+
+/** What doesn't read counts as `unread`. The model is still told the strict form: a `catch` would name it a default. */
+export function orUnread<Value extends z.ZodType>(value: Value, unread: z.output<Value>) {
+  return z.preprocess(given => (value.safeParse(given).success ? given : unread), value);
+}
+
+/**
+ * The fields of a line that a model has read. One that it left out or got wrong must not cost the user
+ * the other lines: he is asked about this one.
+ */
+export const Read = {
+  text: orUnread(z.string(), ''),
+  textOrNone: orUnread(z.string().nullable(), null),
+  match: orUnread(Match, null),
+  qty: orUnread(Quantity, 0),
+  qtyOrNone: orUnread(Quantity.nullable(), null),
+  money: orUnread(Kopecks, 0),
+  moneyOrNone: orUnread(Kopecks.nullable(), null),
+  day: orUnread(CalendarDate.refine(isIsoDate).nullable(), null),
+  /** Unsure, and so marked for a look. */
+  confidence: orUnread(Confidence, 0),
+  warnings: orUnread(Warnings, []),
+};
+
+/** For lines that say nothing unless they are whole: the others are left out. */
+export function wholeLines<Line extends z.ZodType>(line: Line) {
+  const isWhole = (value: unknown) => line.safeParse(value).success;
+  return z.preprocess(
+    list => (Array.isArray(list) ? list.filter(isWhole) : (list ?? [])),
+    z.array(line),
+  );
+}
+
+/** The names of an answer's fields that hold money. */
+interface MoneyFields {
+  /** Read or heard: whole kopecks. */
+  whole?: readonly string[];
+  /** Worked out, as a price per unit can be: perhaps with parts of a kopeck. */
+  rounded?: readonly string[];
+}
+
+/**
+ * Models are asked for kopecks, and some answer in rubles. A fraction where there can be none tells:
+ * then the entire answer is in rubles.
+ */
+export function inKopecks<Answer extends z.ZodType>(
+  {whole = [], rounded = []}: MoneyFields,
+  answer: Answer,
+) {
+  return z.preprocess(given => {
+    const isInRubles = numbersNamed(given, whole).some(amount => !Number.isInteger(amount));
+    return withNumbers(given, [...whole, ...rounded], amount =>
+      nearestKopeck(isInRubles ? amount * 100 : amount),
+    );
+  }, answer);
+}
+
+function numbersNamed(value: unknown, names: readonly string[]): number[] {
+  const found: number[] = [];
+  withNumbers(value, names, number => found.push(number));
+  return found;
+}
+
+/** The same records and lists, with the numbers of those names changed. */
+function withNumbers(
+  value: unknown,
+  names: readonly string[],
+  change: (number: number) => number,
+): unknown {
+  if (Array.isArray(value)) return value.map(item => withNumbers(item, names, change));
+  if (typeof value !== 'object' || value === null) return value;
+  const changed = Object.entries(value).map(([name, own]: [string, unknown]) => [
+    name,
+    typeof own === 'number' && names.includes(name) ? change(own) : withNumbers(own, names, change),
+  ]);
+  return Object.fromEntries(changed) as unknown;
+}
