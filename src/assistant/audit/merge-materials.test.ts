@@ -127,7 +127,7 @@ describe('two materials become one', () => {
     takeJob(db, read!, 0);
     settleJob(db, read!, {status: 'done', result_json: JSON.stringify(heard)});
     merge();
-    expect(openDictation(db, read!, '2026-03-10')?.start.writeoffs).toMatchObject([
+    expect(openDictation(db, read!)?.start.writeoffs).toMatchObject([
       {include: true, material_id: keep},
     ]);
     expect(jobContext(getJob(db, waiting!)!)?.ctx).toMatchObject({materials: [{id: keep}]});

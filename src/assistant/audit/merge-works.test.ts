@@ -173,9 +173,7 @@ describe('two works become one', () => {
     takeJob(db, job, 0);
     settleJob(db, job, {status: 'done', result_json: JSON.stringify(heard)});
     merge();
-    expect(openDictation(db, job, '2026-03-10')?.start.items).toMatchObject([
-      {work_match: kept, price: '300'},
-    ]);
+    expect(openDictation(db, job)?.start.items).toMatchObject([{work_match: kept, price: '300'}]);
   });
 
   it('also for prices that were dictated before', () => {

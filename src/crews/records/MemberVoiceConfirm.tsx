@@ -3,7 +3,7 @@ import {useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {qtyWithUnit, toIsoDate} from '#/domain';
 import type {Job} from '#/ledger/jobs/jobs';
-import {discardJob, jobCrew, jobFiles, jobResult, liveJob} from '#/ledger/jobs/jobs';
+import {capturedOn, discardJob, jobCrew, jobFiles, jobResult, liveJob} from '#/ledger/jobs/jobs';
 import {deleteFile} from '#/platform/kept-files';
 import {NothingToConfirm} from '#/recognition/jobs/NothingToConfirm';
 import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
@@ -63,7 +63,7 @@ function changedAt<T>(list: readonly T[], at: number, changed: Partial<T>): T[] 
 
 function MemberVoiceForm({job, object}: FormProps) {
   const today = toIsoDate(new Date());
-  const date = useRuDate(today);
+  const date = useRuDate(capturedOn(job));
   const [entry, setEntry] = useState(() => voiceEntry(object, jobResult(job)));
   return (
     <Screen>

@@ -1,7 +1,7 @@
 import type {ReactNode} from 'react';
 import {useCallback, useMemo, useState} from 'react';
 import type {Money} from '#/domain';
-import {formatRub, toIsoDate} from '#/domain';
+import {formatRub} from '#/domain';
 import {CashNote, CustomerSwitch} from '#/entry/purchase/CustomerMaterial';
 import {listObjects} from '#/ledger/objects/objects';
 import type {ListedMaterial} from '#/ledger/stock/materials';
@@ -22,7 +22,7 @@ import {useWorkspaceDb} from '#/ui/workspace/context';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import {SaveButton} from '#/widgets/places/SaveButton';
 import type {OpenedReceipt} from './open-receipt';
-import {openingDay, openingPlace} from './open-receipt';
+import {openingPlace} from './open-receipt';
 import type {ReceiptEntry} from './post-receipt';
 import type {ReceiptLine} from './receipt-lines';
 import {receiptLines, takenLines, withLiveTargets} from './receipt-lines';
@@ -56,7 +56,7 @@ export function ReceiptForm({
   const [materials] = useDbQuery(() => nameableMaterials(db), [db]);
   const [lines, changeLine] = useReceiptLines(opened, materials, onCorrect);
   const [supplier, setSupplier] = useState(result.supplier ?? '');
-  const date = useRuDate(openingDay(result, toIsoDate(new Date())));
+  const date = useRuDate(opened.day);
   const [opening] = useState(() => openingPlace(db, opened.objectId));
   const [place, setPlace] = useState(opening.place);
   const [isSwitchedOn, setIsSwitchedOn] = useState(false);

@@ -1,9 +1,9 @@
 import type {Handoff} from '#/assistant/handoffs/handoffs';
 import {receiptPrefill} from '#/assistant/handoffs/prefill';
 import type {Database} from '#/db/database';
-import {isIsoDate} from '#/domain';
+import {isIsoDate, toIsoDate} from '#/domain';
 import type {Job} from '#/ledger/jobs/jobs';
-import {jobContext, jobFiles, jobResult, MAX_RECEIPT_PHOTOS} from '#/ledger/jobs/jobs';
+import {capturedOn, jobContext, jobFiles, jobResult, MAX_RECEIPT_PHOTOS} from '#/ledger/jobs/jobs';
 import {getObject} from '#/ledger/objects/objects';
 import type {ReceiptResult} from '#/server/formats/receipts';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
@@ -11,6 +11,8 @@ import {ReceiptResultSchema} from '#/server/formats/receipts';
 /** What the confirmation starts from. */
 export interface OpenedReceipt {
   result: ReceiptResult;
+  /** The day that the date field opens with. */
+  day: string;
   /** What was read: "voice" is a dictation or the assistant's proposal. */
   from: 'document' | 'package' | 'pdf' | 'voice';
   objectId: string | null;
@@ -24,15 +26,16 @@ export function openJobReceipt(job: Job | null): OpenedReceipt | null {
   if (!job || !context || context.kind === 'voice_output') return null;
   const {data: result} = ReceiptResultSchema.safeParse(jobResult(job));
   if (!result) return null;
-  const objectId = context.object_id;
-  if (context.kind === 'voice_receipt') return {result, from: 'voice', objectId, files: []};
+  const start = {result, day: openingDay(result, capturedOn(job)), objectId: context.object_id};
+  if (context.kind === 'voice_receipt') return {...start, from: 'voice', files: []};
   const isPackage = (context.ctx as {mode?: unknown} | null)?.mode === 'package';
   const from = context.file ?? (isPackage ? 'package' : 'document');
-  return {result, from, objectId, files: jobFiles(job)};
+  return {...start, from, files: jobFiles(job)};
 }
 
 export function openProposedReceipt({lines, objectId}: Handoff<'receipt'>): OpenedReceipt {
-  return {result: receiptPrefill(lines), from: 'voice', objectId, files: []};
+  const day = toIsoDate(new Date());
+  return {result: receiptPrefill(lines), day, from: 'voice', objectId, files: []};
 }
 
 export function takesFurtherPhoto({from, result, files}: OpenedReceipt): boolean {
@@ -40,9 +43,9 @@ export function takesFurtherPhoto({from, result, files}: OpenedReceipt): boolean
   return isPhotographed && files.length < MAX_RECEIPT_PHOTOS;
 }
 
-/** The day on the document, unless it was misread: none is of a day to come. */
-export function openingDay({doc_date}: ReceiptResult, today: string): string {
-  return doc_date && isIsoDate(doc_date) && doc_date <= today ? doc_date : today;
+/** The day on the document, unless it was misread: none is of a later day than its capture. */
+function openingDay({doc_date}: ReceiptResult, captured: string): string {
+  return doc_date && isIsoDate(doc_date) && doc_date <= captured ? doc_date : captured;
 }
 
 /** The object of the capture while it is in work; else the warehouse, with a note that says why. */

@@ -14,13 +14,7 @@ import type {ReceiptResult} from '#/server/formats/receipts';
 import {expectRefused, openBooks} from '../../../tests/books/books';
 import {RECEIPT, receiptItem} from '../../../tests/server/receipts';
 import type {OpenedReceipt} from './open-receipt';
-import {
-  openingDay,
-  openingPlace,
-  openJobReceipt,
-  openProposedReceipt,
-  takesFurtherPhoto,
-} from './open-receipt';
+import {openingPlace, openJobReceipt, openProposedReceipt, takesFurtherPhoto} from './open-receipt';
 import type {ReceiptEntry} from './post-receipt';
 import {postJobReceipt, postProposedReceipt, receiptInput} from './post-receipt';
 import type {ReceiptLine} from './receipt-lines';
@@ -81,8 +75,10 @@ test.each([
   ['2062-03-09', '2026-03-10'],
   ['2026-02-30', '2026-03-10'],
   [null, '2026-03-10'],
-])('a document of %s opens with %s', (doc_date, day) => {
-  expect(openingDay({...RECEIPT, doc_date}, '2026-03-10')).toBe(day);
+])('a document of %s, photographed on 10 March, opens with %s', (doc_date, day) => {
+  const books = openBooks();
+  const id = recognised(books, captured(books, {photos: ['1']}), {doc_date});
+  expect(openJobReceipt(getJob(books.db, id))?.day).toBe(day);
 });
 
 test.each<[string, ReceiptEntry, OpenedReceipt['from'], string]>([

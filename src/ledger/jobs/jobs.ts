@@ -7,6 +7,7 @@ import {llmJobs} from '#/db/schema/records';
 import {teamState} from '#/db/schema/team';
 import {storedJson} from '#/db/stored-json';
 import type {LlmJobStatus} from '#/domain';
+import {localDay} from '#/domain';
 import {brigadeLink} from '#/ledger/crews/links';
 
 /** A recording, a document or a receipt code that the server recognises. */
@@ -119,6 +120,12 @@ export function jobContext(job: Pick<Job, 'context_json'>): JobContext | null {
 export function jobCrew(job: Pick<Job, 'context_json'>): VoiceOutputContext['team'] | null {
   const context = jobContext(job);
   return (context?.kind === 'voice_output' && context.team) || null;
+}
+
+/** The day on which it was said or photographed: without a network the answer may come days later. */
+export function capturedOn(job: Pick<Job, 'context_json' | 'created_at'>): string {
+  const told = jobContext(job)?.ctx as {today?: string} | null | undefined;
+  return told?.today ?? localDay(job.created_at);
 }
 
 export function jobFiles(job: Pick<Job, 'context_json' | 'payload_uri'>): string[] {

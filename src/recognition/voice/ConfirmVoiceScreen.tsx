@@ -3,7 +3,7 @@ import type {ReactElement} from 'react';
 import {useMemo, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {writtenRows} from '#/db/kept-reading';
-import {formatRub, toIsoDate} from '#/domain';
+import {formatRub} from '#/domain';
 import {syncBuyReminder} from '#/ledger/buying/buy-reminder';
 import {getJob, jobCrew} from '#/ledger/jobs/jobs';
 import {listMaterials} from '#/ledger/stock/materials';
@@ -57,7 +57,7 @@ type ConfirmVoiceProps = Steps & {
 
 export function ConfirmVoiceScreen({id, forOwner, ...steps}: ConfirmVoiceProps) {
   const db = useWorkspaceDb();
-  const [dictation] = useState(() => openDictation(db, id, toIsoDate(new Date())));
+  const [dictation] = useState(() => openDictation(db, id));
   const [job] = useState(() => getJob(db, id));
   if (job && jobCrew(job)) return forOwner;
   return dictation ? (

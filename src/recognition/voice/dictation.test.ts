@@ -62,7 +62,7 @@ function dictated(context: Partial<JobContext> = {}, whose: 'object' | 'crewObje
   takeJob(db, id, 0);
   settleJob(db, id, {status: 'done', result_json: JSON.stringify(result)});
 
-  const open = () => openDictation(db, id, TODAY)!;
+  const open = () => openDictation(db, id)!;
   const opened = open();
   const edited = ({work = {}, used = {}, buyQty = '2,5'}: Edits): VoiceConfirmDraft => ({
     ...opened.start,
@@ -78,12 +78,12 @@ function dictated(context: Partial<JobContext> = {}, whose: 'object' | 'crewObje
 }
 
 describe('opening', () => {
-  it('dates the work today, judges due days by the recording, and stores nothing', () => {
+  it('goes by the day of the recording, whenever it is opened, and stores nothing', () => {
     const {db, id, chase, cable, open} = dictated();
     expect(open()).toMatchObject({
       hasDraft: false,
       start: {
-        date: TODAY,
+        date: RECORDED,
         items: [{include: true, work_match: chase, qty: '2,5', price: '450', adding: false}],
         writeoffs: [{include: true, material_id: cable, qty: '30'}],
         buys: [{due_date: '2026-03-10'}],
@@ -119,7 +119,7 @@ describe('opening', () => {
     saveJobDraft(db, id, {items: draft.items, writeoffs: []}, deps);
     expect(open().start).toMatchObject({
       items: [{qty: '7'}],
-      date: TODAY,
+      date: RECORDED,
       photos: [],
       buys: [{qty: '2,5'}],
     });

@@ -4,13 +4,20 @@ import type {Money} from '#/domain';
 import {formatRub, isIsoDate} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {Job} from '#/ledger/jobs/jobs';
-import {getJob, jobContext, jobDraft, jobResult, liveJob, saveJobDraft} from '#/ledger/jobs/jobs';
+import {
+  capturedOn,
+  getJob,
+  jobContext,
+  jobDraft,
+  jobResult,
+  liveJob,
+  saveJobDraft,
+} from '#/ledger/jobs/jobs';
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {getObject} from '#/ledger/objects/objects';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
-import type {VoiceOutputContext} from '#/server/formats/voice';
 import type {VoiceConfirmDraft} from './draft';
 import {isConfirmDraft, recognisedDraft} from './draft';
 
@@ -46,7 +53,7 @@ export function pricedWorks(db: Database, objectId: string): PricedWork[] {
 }
 
 /** Null when there is nothing to confirm. A job that was booked opens too, and is refused later. */
-export function openDictation(db: Database, jobId: string, today: string): Dictation | null {
+export function openDictation(db: Database, jobId: string): Dictation | null {
   const job = getJob(db, jobId);
   const context = job && jobContext(job);
   // What a crew member dictates for an owner never goes into his own books.
@@ -60,12 +67,11 @@ export function openDictation(db: Database, jobId: string, today: string): Dicta
     materials: nameableMaterials(db, object.id),
     buyable: nameableMaterials(db),
   };
-  const recorded = (context.ctx as VoiceOutputContext | null)?.today ?? today;
-  const fresh = recognisedDraft(result, lists, {today, recorded});
+  const fresh = recognisedDraft(result, lists, capturedOn(job));
   const stored = jobDraft(job, isConfirmDraft);
   const start = stored && {
     ...stored,
-    date: stored.date && isIsoDate(stored.date) ? stored.date : today,
+    date: stored.date && isIsoDate(stored.date) ? stored.date : fresh.date,
     photos: stored.photos ?? [],
     buys: stored.buys ?? fresh.buys,
   };

@@ -66,7 +66,7 @@ interface LiveLists {
 export function recognisedDraft(
   result: VoiceOutputResult,
   {works, materials, buyable}: LiveLists,
-  days: {today: string; recorded: string},
+  recordedOn: string,
 ): VoiceConfirmDraft {
   const items = result.items.map((item, key) => {
     // The answer has the price of the day of the recording.
@@ -101,8 +101,8 @@ export function recognisedDraft(
       reason,
     };
   });
-  const buys = voiceBuyDrafts(result.buys, buyable, days.recorded);
-  return {items, writeoffs, date: days.today, photos: [], buys};
+  const buys = voiceBuyDrafts(result.buys, buyable, recordedOn);
+  return {items, writeoffs, date: recordedOn, photos: [], buys};
 }
 
 /** An id that names nothing live counts as no match. */

@@ -61,7 +61,7 @@ export function useVoiceDraft({job, start, hasDraft}: Dictation) {
   const {setText: setDateText} = field;
   useFocusEffect(
     useCallback(() => {
-      const stored = openDictation(db, job.id, latest.current.date);
+      const stored = openDictation(db, job.id);
       const isUntouched = latest.current === lastStored.current;
       if (!stored || !(stored.hasDraft || isUntouched)) return;
       if (sameData(stored.start, lastStored.current)) return;
