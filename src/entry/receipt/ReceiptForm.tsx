@@ -25,7 +25,7 @@ import type {OpenedReceipt} from './open-receipt';
 import {openingPlace} from './open-receipt';
 import type {ReceiptEntry} from './post-receipt';
 import type {ReceiptLine} from './receipt-lines';
-import {receiptLines, takenLines, withLiveTargets} from './receipt-lines';
+import {matchesTotal, receiptLines, takenLines, withLiveTargets} from './receipt-lines';
 import {ReceiptLineCard} from './ReceiptLineCard';
 import {ReceiptOrigin} from './ReceiptOrigin';
 
@@ -80,6 +80,7 @@ export function ReceiptForm({
           <Totals
             sum={linesTotal(taken)}
             printed={result.total || null}
+            matches={matchesTotal(taken, result.total ?? 0)}
             fromCustomer={fromCustomer}
           />
           {beforeSave}
@@ -152,15 +153,16 @@ type TotalsProps = {
   sum: Money | null;
   /** The document's own total, where it has one. */
   printed: Money | null;
+  matches: boolean;
   fromCustomer: boolean;
 };
 
-function Totals({sum, printed, fromCustomer}: TotalsProps) {
+function Totals({sum, printed, matches, fromCustomer}: TotalsProps) {
   return (
     <Card>
       <Row label="Сумма позиций" value={sum === null ? '-' : formatRub(sum)} strong />
       {printed !== null && (
-        <Row label="Итог по чеку" value={formatRub(printed)} danger={printed !== sum} />
+        <Row label="Итог по чеку" value={formatRub(printed)} danger={!matches} />
       )}
       <CashNote fromCustomer={fromCustomer} />
     </Card>

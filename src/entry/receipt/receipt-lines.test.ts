@@ -1,6 +1,6 @@
 import {expect, test} from 'vitest';
 import {receiptItem} from '../../../tests/server/receipts';
-import {packQty, receiptLines, withLiveTargets} from './receipt-lines';
+import {matchesTotal, packQty, receiptLines, withLiveTargets} from './receipt-lines';
 
 const CABLE = {id: 'cable', name: 'Кабель ВВГ 3×1,5', unit: 'м.'};
 const FILM = {id: 'film', name: 'Плёнка', unit: 'рулон'};
@@ -37,6 +37,19 @@ test.each([
 test('a quantity stands in its field as it will be booked', () => {
   const [line] = receiptLines([receiptItem({qty: 100 / 3})], [], false);
   expect(line!.qty).toBe('33,333');
+});
+
+test.each([
+  ['three for 100 ₽', 100_00, {qty: 3, price: 33_33, amount: 100_00}, {}, true],
+  ['screws at 83 kopecks and a half', 83_45, {qty: 100, price: 83, amount: 83_45}, {}, true],
+  ['a sum that the document has rounded', 50_01, {qty: 1, price: 50_00}, {}, true],
+  ['a price that was misread', 100_00, {qty: 3, price: 38_33}, {}, false],
+  ['a price that was corrected', 100_00, {qty: 3, price: 38_33}, {price: '33,33'}, true],
+  ['a quantity that was spoilt', 100_00, {qty: 3, price: 33_33, amount: 100_00}, {qty: '4'}, false],
+  ['a price that is missing', 100_00, {qty: 3, price: null}, {}, false],
+])('the total and %s', (_, total, item, typed, matches) => {
+  const [line] = receiptLines([receiptItem(item)], [], false);
+  expect(matchesTotal([{...line!, ...typed}], total)).toBe(matches);
 });
 
 test('only a line whose material went meanwhile loses its choice', () => {

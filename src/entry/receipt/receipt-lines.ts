@@ -1,5 +1,15 @@
-import {kopecksToInput, normalizeName, normalizeUnit, parseQty, roundQty} from '#/domain';
+import type {Money} from '#/domain';
+import {
+  kopecksToInput,
+  lineAmount,
+  nearestKopeck,
+  normalizeName,
+  normalizeUnit,
+  parseQty,
+  roundQty,
+} from '#/domain';
 import type {Material} from '#/ledger/stock/materials';
+import {readLine} from '#/recognition/jobs/typed-lines';
 import {matchMaterial} from '#/recognition/matching';
 import {unitsAgree} from '#/recognition/voice-buys';
 import type {ReceiptItem} from '#/server/formats/receipts';
@@ -29,6 +39,8 @@ export interface ReceiptLine {
   /** As typed, like the price and the packages. */
   qty: string;
   price: string;
+  /** The line's sum on the document. */
+  amount: Money;
   confidence: number;
   /** "new", "skip" or the id of a material. */
   target: string;
@@ -85,6 +97,7 @@ export function receiptLines(
       ...units,
       qty: qtyToInput(roundQty(qty)),
       price: item.price === null ? '' : kopecksToInput(item.price),
+      amount: item.amount,
       confidence,
       target: targetOf(item.material_match, name, [item.unit, units.unit]),
       consumable: false,
@@ -116,6 +129,21 @@ export function withLiveTargets(
 
 export function takenLines(lines: readonly ReceiptLine[]): ReceiptLine[] {
   return lines.filter(line => line.target !== 'skip');
+}
+
+/**
+ * Three for 100 ₽ cost 33,33 ₽ each, and no price makes them 100 again. So a line counts with its sum on the
+ * document as long as its price comes from that, and a kopeck a line is left to the document's own rounding.
+ */
+export function matchesTotal(lines: readonly ReceiptLine[], printed: Money): boolean {
+  const sums = lines.map(line => {
+    const read = readLine(line);
+    if (!read) return 0;
+    const isPricedBySum = nearestKopeck(line.amount / read.qty) === read.price;
+    return isPricedBySum ? line.amount : lineAmount(read.qty, read.price);
+  });
+  const sum = sums.reduce((total, amount) => total + amount, 0);
+  return Math.abs(printed - sum) <= lines.length;
 }
 
 /** The text of the quantity that so many packages hold; null while their number doesn't read. */
