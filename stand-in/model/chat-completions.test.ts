@@ -18,6 +18,8 @@ const LINE = {name: 'Дюбель', material_match: null, qty: 3, unit: 'шт', 
 const RECEIPT = {supplier: null, doc_date: null, total: 10_000, warnings: []};
 const WRITTEN = JSON.stringify({...RECEIPT, items: [{...LINE, price: 3333.33, amount: 10_000}]});
 
+const FILTERED = {message: {content: ''}, finish_reason: 'content_filter'};
+
 async function setUp(more: Record<string, string> = {}) {
   const {model, environment} = await strictModel();
   const standIn = testStandIn();
@@ -151,6 +153,19 @@ test.each([
   expect(await photograph()).toEqual({
     status: 200,
     body: {...RECEIPT, items: [{...LINE, price: 3333, amount: 10_000}], source: 'photo'},
+  });
+});
+
+test.each([
+  ['in a field of its own', {content: null, refusal: 'I can’t help with that.'}],
+  ['by its filter', () => Response.json({choices: [FILTERED]})],
+  ['in words', 'I can’t help with that.'],
+])('a model that declines %s is not said to be unreadable', async (_, saying) => {
+  const {model, photograph} = await setUp();
+  model.says(saying);
+  expect(await photograph()).toMatchObject({
+    status: 422,
+    body: {detail: {message: 'Модель отказалась это разбирать - повтор не поможет.'}},
   });
 });
 

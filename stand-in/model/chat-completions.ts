@@ -3,6 +3,7 @@ import {z} from 'zod';
 import {ANSWER_MS} from '#/server/client/waits';
 import {Refusal} from '../frame/refusal';
 import type {Answer, Model, Question} from './model';
+import {declined} from './model';
 import {wireMessages, wireTool} from './wire';
 
 /** The phone should hear from us before it gives up. */
@@ -28,8 +29,10 @@ const ToolCallSchema = z.looseObject({
 });
 const ContentSchema = z.union([z.string(), z.array(z.looseObject({type: z.string()}))]);
 const ChoiceSchema = z.object({
+  finish_reason: z.string().nullish(),
   message: z.looseObject({
     content: ContentSchema.nullish(),
+    refusal: z.string().nullish(),
     tool_calls: z.array(ToolCallSchema).nullish(),
   }),
 });
@@ -78,7 +81,8 @@ class Exchange {
       JSON.stringify(request),
       CompletionSchema,
     );
-    const own = choices[0].message;
+    const {message: own, finish_reason} = choices[0];
+    if (own.refusal || finish_reason === 'content_filter') throw declined(own.refusal ?? '');
     return {
       text: withoutThoughts(own.content ?? ''),
       toolCalls: (own.tool_calls ?? []).map(call => ({id: call.id ?? '', ...call.function})),

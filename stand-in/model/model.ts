@@ -1,4 +1,5 @@
 import type {Bytes} from '../frame/files';
+import {Refusal} from '../frame/refusal';
 
 export type Part =
   | {kind: 'text'; text: string}
@@ -49,6 +50,12 @@ export interface Answer {
 
 /** A language model. The stand-in recognises nothing itself. */
 export interface Model {
-  /** Raises a `Refusal` when the model fails or stays silent. */
+  /** Raises a `Refusal` when the model fails, declines or stays silent. */
   ask(question: Question): Promise<Answer>;
+}
+
+/** `raw` is what the model said in place of an answer. */
+export function declined(raw: string): Refusal {
+  const message = 'Модель отказалась это разбирать - повтор не поможет.';
+  return new Refusal(422, {code: 'llm_invalid_output', message, raw});
 }

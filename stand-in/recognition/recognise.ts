@@ -7,6 +7,7 @@ import type {Incoming} from '../frame/incoming';
 import {Refusal} from '../frame/refusal';
 import type {Services} from '../frame/services';
 import type {Model, Part, Question} from '../model/model';
+import {declined} from '../model/model';
 import {jsonValues} from './json-values';
 import {taskNamed} from './tasks';
 
@@ -83,7 +84,9 @@ export function recogniser<T extends LlmTask, A extends Asked>({
       // Tidying raises too, at a reading that doesn't fit what was asked.
       return tidy(reading as Reading<T>, asked);
     } catch {
-      throw unusableAnswer(text);
+      // A model that wants to answer, however badly, begins a record.
+      const isInWords = text.trim() !== '' && !text.includes('{');
+      throw isInWords ? declined(text) : unusableAnswer(text);
     }
   };
 }
