@@ -2,6 +2,9 @@ import {Refusal} from './refusal';
 import {digestOf} from './secrets';
 import type {Store} from './store';
 
+/** The header with the caller's network address: the origin writes it over whatever a request claims. */
+export const CALLER_ADDRESS = 'X-Caller-Address';
+
 /** Who may call a route, and what the route learns of the caller. */
 export interface Callers {
   anyone: object;

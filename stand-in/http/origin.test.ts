@@ -4,6 +4,7 @@ import {get} from 'node:http';
 import {tmpdir} from 'node:os';
 import path from 'node:path';
 import {expect, onTestFinished, test, vi} from 'vitest';
+import {CALLER_ADDRESS} from '../frame/callers';
 import {builtApp} from './built-app';
 import {createOrigin, listen} from './origin';
 
@@ -11,7 +12,7 @@ async function open() {
   const folder = mkdtempSync(path.join(tmpdir(), 'built-app-'));
   onTestFinished(() => rmSync(folder, {recursive: true}));
   writeFileSync(path.join(folder, 'large.wasm'), new Uint8Array(8_000_000));
-  const api = () => Promise.resolve(new Response('the server'));
+  const api = ({headers}: Request) => Promise.resolve(new Response(headers.get(CALLER_ADDRESS)));
   const origin = createOrigin(builtApp(folder), api, (_request, socket) => {
     socket.end('HTTP/1.1 101 Switching Protocols\r\n\r\n');
   });
@@ -41,6 +42,12 @@ test.each([
     expect(answer?.statusCode, path).toBe(status);
     answer?.destroy();
   }
+});
+
+test('nobody passes for another caller', async () => {
+  const {url} = await open();
+  const claimed = {headers: {[CALLER_ADDRESS]: '192.0.2.7'}};
+  expect(await (await fetch(`${url}/api/kelo/me`, claimed)).text()).toMatch(/^(::1|127.0.0.1)$/);
 });
 
 test('web sockets are for our own pages', async () => {

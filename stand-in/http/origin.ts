@@ -3,6 +3,7 @@ import {createServer} from 'node:http';
 import type {AddressInfo} from 'node:net';
 import type {Duplex} from 'node:stream';
 import {getRequestListener} from '@hono/node-server';
+import {CALLER_ADDRESS} from '../frame/callers';
 import {isServerPath} from '../stand-in';
 
 export interface Listening {
@@ -23,7 +24,10 @@ const THIS_MACHINE = /^(localhost|127(\.\d+){3}|\[::1\])$/;
 /** The app and its server under one origin, so that no other origin needs to be let in. */
 export function createOrigin(app: RequestListener, api: Api, upgrade?: Upgrade): Server {
   const answer = getRequestListener(
-    (request, {outgoing}) => api(request, outgoing as ServerResponse),
+    (request, {incoming, outgoing}) => {
+      request.headers.set(CALLER_ADDRESS, incoming.socket?.remoteAddress ?? '');
+      return api(request, outgoing as ServerResponse);
+    },
     {
       overrideGlobalObjects: false,
     },

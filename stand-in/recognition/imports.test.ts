@@ -1,4 +1,5 @@
 import {expect, test} from 'vitest';
+import {CALLER_ADDRESS} from '../frame/callers';
 import {formOf} from '../../tests/server/device';
 import {testPhone} from '../../tests/server/phone';
 import {PDF} from '../../tests/server/pictures';
@@ -13,9 +14,10 @@ async function setUp() {
   const standIn = testStandIn();
   const {client} = await testPhone(standIn, {signedInAs: NUMBER});
   const open = () => client.importSession(CONTEXT);
-  const upload = async (code: string, file = PDF) => {
+  const upload = async (code: string, file = PDF, from = '192.0.2.1') => {
     const body = formOf({code}, [['files', file]]);
-    const reply = await standIn.fetch(`${ENDPOINT}/import`, {method: 'POST', body});
+    const headers = {[CALLER_ADDRESS]: from};
+    const reply = await standIn.fetch(`${ENDPOINT}/import`, {method: 'POST', headers, body});
     return {status: reply.status, page: await reply.text()};
   };
   const deliver = async () => {
@@ -41,7 +43,7 @@ test('a code serves one upload, which is read with the context of its session', 
   ]);
 });
 
-test('a code lasts ten minutes, and ten wrong ones shut the page for as long', async () => {
+test('a code lasts ten minutes, and ten wrong ones shut the page for as long to whoever sent them', async () => {
   const {standIn, open, upload} = await setUp();
   const old = await open();
   standIn.moveClock(600);
@@ -51,6 +53,8 @@ test('a code lasts ten minutes, and ten wrong ones shut the page for as long', a
   standIn.moveClock(300);
   const {code} = await open();
   expect((await upload(code)).status).toBe(429);
+  standIn.model.script('price_import', READING);
+  expect((await upload((await open()).code, PDF, '192.0.2.2')).status).toBe(200);
   standIn.moveClock(300);
   standIn.model.script('price_import', READING);
   expect((await upload(code)).status).toBe(200);

@@ -1,6 +1,7 @@
 import {z} from 'zod';
 import type {ImportSession, PriceImportContext} from '#/server/formats/price-import';
 import {PriceImportContextSchema} from '#/server/formats/price-import';
+import {CALLER_ADDRESS} from '../frame/callers';
 import type {Call, Family} from '../frame/family';
 import {route} from '../frame/family';
 import type {Incoming} from '../frame/incoming';
@@ -19,8 +20,6 @@ import {roomFor} from './uploads';
 const TEN_MINUTES = 10 * 60;
 /** What the consent to recognition promises. */
 const RESULT_SECONDS = 24 * 60 * 60;
-/** Whoever uploads is nobody known, so all are counted together. */
-const GUESSED = 'import';
 
 const SessionRequestSchema = z.object({context: PriceImportContextSchema});
 
@@ -31,7 +30,8 @@ const OWNER = `
   account_id INTEGER REFERENCES accounts ON DELETE CASCADE`;
 const IS_OWN = '(device_id = ? OR account_id = ?)';
 
-type Sending = {sessionId: number; result: object} | {refusal: Refusal; code: string};
+type Sending =
+  {sessionId: number; result: object} | {refusal: Refusal; code: string; guesser: string};
 
 /** Price lists sent from a computer. Ids are never used again: a phone remembers those it has consumed. */
 export const imports: Family = {
@@ -64,7 +64,7 @@ export const imports: Family = {
       read: readSending,
       answer(call, sending) {
         if ('result' in sending) return keepResult(call, sending.sessionId, sending.result);
-        if (sending.refusal === WRONG_CODE) countMiss(call, GUESSED);
+        if (sending.refusal === WRONG_CODE) countMiss(call, sending.guesser);
         return uploadPage(sending.refusal, sending.code);
       },
     }),
@@ -132,20 +132,21 @@ function freeCode(store: Store): string {
 async function readSending(incoming: Incoming, services: Services): Promise<Sending> {
   const form = await readForm(incoming);
   const code = form.fields.code ?? '';
+  // Whoever uploads has no account, and a guesser must not shut the page for everybody.
+  const guesser = `import from ${incoming.headers.get(CALLER_ADDRESS)}`;
   try {
+    refuseGuesser(services, guesser);
     const session = sessionOfCode(services, code);
     const context = JSON.parse(session.context) as PriceImportContext;
     const result = await readWholePrices(requireModel(services), form, context);
     return {sessionId: session.id, result};
   } catch (error) {
-    if (error instanceof Refusal) return {refusal: error, code};
+    if (error instanceof Refusal) return {refusal: error, code, guesser};
     throw error;
   }
 }
 
-function sessionOfCode(services: Services, typed: string) {
-  refuseGuesser(services, GUESSED);
-  const {store, clock} = services;
+function sessionOfCode({store, clock}: Services, typed: string) {
   const session = store.get<{id: number; context: string}>(
     'SELECT id, context FROM import_sessions WHERE code_digest = ? AND expires_at > ?',
     digestOf(typed.replace(/\D/g, '')),
