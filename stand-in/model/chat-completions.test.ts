@@ -165,7 +165,12 @@ test.each([
   model.says(saying);
   expect(await photograph()).toMatchObject({
     status: 422,
-    body: {detail: {message: 'Модель отказалась это разбирать - повтор не поможет.'}},
+    body: {
+      detail: {
+        message:
+          'Модель отказалась это разбирать - снимите или скажите иначе либо введите вручную.',
+      },
+    },
   });
 });
 

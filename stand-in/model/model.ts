@@ -56,6 +56,7 @@ export interface Model {
 
 /** `raw` is what the model said in place of an answer. */
 export function declined(raw: string): Refusal {
-  const message = 'Модель отказалась это разбирать - повтор не поможет.';
+  const message =
+    'Модель отказалась это разбирать - снимите или скажите иначе либо введите вручную.';
   return new Refusal(422, {code: 'llm_invalid_output', message, raw});
 }

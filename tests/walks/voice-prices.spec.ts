@@ -75,7 +75,7 @@ test('dictated default prices outlive a failure, and give way to the next ones',
   await button(page, 'Щит, править').click();
   await price.fill('4100');
   await dictate('шум');
-  await answer(page, 'Не удалось разобрать ответ модели.');
+  await answer(page, 'Модель отказалась это разбирать');
   await expect(price).toHaveValue('4100');
 
   await dictate(heard(['Розетка', 600, 'шт', socket], ['Штроба', 300, 'м']));
