@@ -28,10 +28,8 @@ export const Read = {
 /** For lines that say nothing unless they are whole: the others are left out. */
 export function wholeLines<Line extends z.ZodType>(line: Line) {
   const isWhole = (value: unknown) => line.safeParse(value).success;
-  return z.preprocess(
-    list => (Array.isArray(list) ? list.filter(isWhole) : (list ?? [])),
-    z.array(line),
-  );
+  const read = (list: unknown): unknown[] => (Array.isArray(list) ? list.filter(isWhole) : []);
+  return z.preprocess(read, z.array(line));
 }
 
 /** The names of an answer's fields that hold money. */
@@ -42,9 +40,11 @@ interface MoneyFields {
   rounded?: readonly string[];
 }
 
+const DOUBT = 'Проверьте цены: модель могла ошибиться в сто раз.';
+
 /**
  * Models are asked for kopecks, and some answer in rubles. A fraction where there can be none tells:
- * then the entire answer is in rubles.
+ * then the entire answer is in rubles. The user is told, since whole rubles in another answer don't show.
  */
 export function inKopecks<Answer extends z.ZodType>(
   {whole = [], rounded = []}: MoneyFields,
@@ -52,9 +52,11 @@ export function inKopecks<Answer extends z.ZodType>(
 ) {
   return z.preprocess(given => {
     const isInRubles = numbersNamed(given, whole).some(amount => !Number.isInteger(amount));
-    return withNumbers(given, [...whole, ...rounded], amount =>
+    const read = withNumbers(given, [...whole, ...rounded], amount =>
       nearestKopeck(isInRubles ? amount * 100 : amount),
-    );
+    ) as {warnings?: unknown};
+    if (!isInRubles) return read;
+    return {...read, warnings: [...Read.warnings.parse(read.warnings), DOUBT]};
   }, answer);
 }
 
