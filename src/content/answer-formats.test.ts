@@ -95,8 +95,11 @@ test.each<[string, z.ZodType, object, object]>([
     {...head, items: [{...chased, spoken_price: 500.5}]},
     {items: [{spoken_price: 50_050}]},
   ],
-])('%s in rubles is booked in kopecks', (_, schema, answer, read) => {
-  expect(schema.parse(answer)).toMatchObject(read);
+])('%s in rubles becomes one in kopecks, and says so', (_, schema, answer, read) => {
+  const warnings = ['Проверьте цены: модель могла ошибиться в сто раз.'];
+  const taken = schema.parse(answer);
+  expect(taken).toMatchObject({...read, warnings});
+  expect(schema.parse(taken)).toEqual(taken);
 });
 
 test('a price per unit may have parts of a kopeck', () => {

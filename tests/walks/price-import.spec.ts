@@ -36,7 +36,7 @@ test('a price list is read from files and a photo, with its materials and norms'
         warnings: ['Итог сметы пропущен'],
       },
     ],
-    'Прайс.pdf': ['Не вижу прайса', 'Не вижу прайса', NOTHING],
+    'Прайс.pdf': ['{"works": [', '{"works": [', NOTHING],
     'стр-3.jpg': [{...NOTHING, works: [work('Розетка', 650, [1], socket)]}],
   });
   await chooseFiles(page, 'Файл', table());

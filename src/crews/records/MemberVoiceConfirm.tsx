@@ -3,7 +3,7 @@ import {useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {qtyWithUnit, toIsoDate} from '#/domain';
 import type {Job} from '#/ledger/jobs/jobs';
-import {capturedOn, discardJob, jobCrew, jobFiles, jobResult, liveJob} from '#/ledger/jobs/jobs';
+import {discardJob, jobCrew, jobFiles, jobResult, liveJob} from '#/ledger/jobs/jobs';
 import {deleteFile} from '#/platform/kept-files';
 import {NothingToConfirm} from '#/recognition/jobs/NothingToConfirm';
 import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
@@ -28,7 +28,7 @@ import {useWorkspaceDb} from '#/ui/workspace/context';
 import {typedNumber} from './draft-form';
 import {useMemberData} from './useMemberData';
 import type {UnmatchedEntry, VoiceEntry, VoiceRecord} from './voice-form';
-import {sendQuestion, sendVoiceRecord, voiceEntry, voiceRecord} from './voice-form';
+import {sendQuestion, sendVoiceRecord, voiceDay, voiceEntry, voiceRecord} from './voice-form';
 
 /** Work dictated on a crew's object, to be checked and sent to its owner. */
 export function MemberVoiceConfirm({jobId}: {jobId: string}) {
@@ -63,7 +63,7 @@ function changedAt<T>(list: readonly T[], at: number, changed: Partial<T>): T[] 
 
 function MemberVoiceForm({job, object}: FormProps) {
   const today = toIsoDate(new Date());
-  const date = useRuDate(capturedOn(job));
+  const date = useRuDate(voiceDay(job));
   const [entry, setEntry] = useState(() => voiceEntry(object, jobResult(job)));
   return (
     <Screen>

@@ -4,7 +4,7 @@ import {listDrafts} from '#/team/member/drafts/free-drafts';
 import {fixedDeps, memoryDb} from '../../../tests/support';
 import {CABLE, PIPE, shareObject, SOCKET} from '../../../tests/team/shared-object';
 import type {VoiceEntry} from './voice-form';
-import {sendVoiceRecord, voiceEntry, voiceRecord} from './voice-form';
+import {sendVoiceRecord, voiceDay, voiceEntry, voiceRecord} from './voice-form';
 
 const said = (work_name: string, work_match: string | null, qty: number) => ({
   work_name,
@@ -52,6 +52,18 @@ it.each<[string, Partial<VoiceEntry>, string]>([
   ['a work that is no longer listed', choosing(PIPE.id), GONE],
   ['too long a note', {unmatched: [], note: 'я'.repeat(501)}, 'длиннее 500 символов (501)'],
 ])('refuses %s', (_, typed, message) => expect(() => record(typed)).toThrow(message));
+
+it.each([
+  [undefined, '2026-03-10'],
+  ['2026-03-09', '2026-03-09'],
+])('dates a recording of 10 March with %s named in it by %s', (work_date, day) => {
+  const [db, deps] = [memoryDb(), fixedDeps()];
+  const context = {kind: 'voice_output', object_id: null, ctx: {}} as const;
+  const job = enqueueJob(db, {payload_uri: null, context}, deps);
+  takeJob(db, job, 0);
+  settleJob(db, job, {status: 'done', result_json: JSON.stringify({...HEARD, work_date})});
+  expect(voiceDay(liveJob(db, job)!)).toBe(day);
+});
 
 it('turns the job into one draft, and keeps it while a work is gone', () => {
   const [db, deps] = [memoryDb(), fixedDeps()];

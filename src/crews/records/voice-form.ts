@@ -1,7 +1,8 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {formatQty, roundQty} from '#/domain';
-import {confirmJob} from '#/ledger/jobs/jobs';
+import type {Job} from '#/ledger/jobs/jobs';
+import {capturedOn, confirmJob, jobResult, namedDay} from '#/ledger/jobs/jobs';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
 import {saveDraftTx} from '#/team/member/drafts/free-drafts';
 import type {MemberObject} from '#/team/member/mirror/member-objects';
@@ -48,6 +49,12 @@ export function voiceEntry(object: Pick<MemberObject, 'view'>, result: unknown):
     unmatched: unmatched.map(item => ({...item, ref: null, typed: typed(item.qty)})),
     note: '',
   };
+}
+
+/** The day with which the form opens. */
+export function voiceDay(job: Job): string {
+  const {data: heard} = VoiceOutputResultSchema.safeParse(jobResult(job));
+  return namedDay(heard?.work_date, capturedOn(job));
 }
 
 function listedWork(works: readonly CrewWork[], ref: string): CrewWork {

@@ -1,9 +1,16 @@
 import type {Handoff} from '#/assistant/handoffs/handoffs';
 import {receiptPrefill} from '#/assistant/handoffs/prefill';
 import type {Database} from '#/db/database';
-import {isIsoDate, toIsoDate} from '#/domain';
+import {toIsoDate} from '#/domain';
 import type {Job} from '#/ledger/jobs/jobs';
-import {capturedOn, jobContext, jobFiles, jobResult, MAX_RECEIPT_PHOTOS} from '#/ledger/jobs/jobs';
+import {
+  capturedOn,
+  jobContext,
+  jobFiles,
+  jobResult,
+  MAX_RECEIPT_PHOTOS,
+  namedDay,
+} from '#/ledger/jobs/jobs';
 import {getObject} from '#/ledger/objects/objects';
 import type {ReceiptResult} from '#/server/formats/receipts';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
@@ -26,7 +33,11 @@ export function openJobReceipt(job: Job | null): OpenedReceipt | null {
   if (!job || !context || context.kind === 'voice_output') return null;
   const {data: result} = ReceiptResultSchema.safeParse(jobResult(job));
   if (!result) return null;
-  const start = {result, day: openingDay(result, capturedOn(job)), objectId: context.object_id};
+  const start = {
+    result,
+    day: namedDay(result.doc_date, capturedOn(job)),
+    objectId: context.object_id,
+  };
   if (context.kind === 'voice_receipt') return {...start, from: 'voice', files: []};
   const isPackage = (context.ctx as {mode?: unknown} | null)?.mode === 'package';
   const from = context.file ?? (isPackage ? 'package' : 'document');
@@ -41,11 +52,6 @@ export function openProposedReceipt({lines, objectId}: Handoff<'receipt'>): Open
 export function takesFurtherPhoto({from, result, files}: OpenedReceipt): boolean {
   const isPhotographed = (from === 'document' || from === 'package') && result.source !== 'fns';
   return isPhotographed && files.length < MAX_RECEIPT_PHOTOS;
-}
-
-/** The day on the document, unless it was misread: none is of a later day than its capture. */
-function openingDay({doc_date}: ReceiptResult, captured: string): string {
-  return doc_date && isIsoDate(doc_date) && doc_date <= captured ? doc_date : captured;
 }
 
 /** The object of the capture while it is in work; else the warehouse, with a note that says why. */

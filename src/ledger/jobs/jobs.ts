@@ -128,6 +128,11 @@ export function capturedOn(job: Pick<Job, 'context_json' | 'created_at'>): strin
   return told?.today ?? localDay(job.created_at);
 }
 
+/** The day that is named in it, unless that was misread: none is later than the capture. */
+export function namedDay(named: string | null | undefined, captured: string): string {
+  return named && named <= captured ? named : captured;
+}
+
 export function jobFiles(job: Pick<Job, 'context_json' | 'payload_uri'>): string[] {
   const context = jobContext(job);
   const further = context?.kind === 'receipt' ? (context.extra_uris ?? []) : [];

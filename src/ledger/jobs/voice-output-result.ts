@@ -37,6 +37,8 @@ export const VoiceOutputResultSchema = inKopecks(
   {whole: ['spoken_price'], rounded: ['price', 'amount']},
   z.object({
     transcript: Read.text,
+    /** Where the user has named the day of the work: «вчера». */
+    work_date: Read.day.optional(),
     items: z.array(VoiceOutputItemSchema),
     writeoffs: wholeLines(VoiceOutputWriteoffSchema),
     buys: wholeLines(VoiceOutputBuySchema),

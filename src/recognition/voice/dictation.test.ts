@@ -92,6 +92,16 @@ describe('opening', () => {
     expect(getJob(db, id)?.draft_json).toBeNull();
   });
 
+  it.each([
+    ['2026-03-08', '2026-03-08'],
+    ['2026-03-10', RECORDED],
+  ])('takes %s, named as the day of the work, for %s', (work_date, date) => {
+    const {db, id, result, open} = dictated();
+    const result_json = JSON.stringify({...result, work_date});
+    db.update(llmJobs).set({result_json}).where(eq(llmJobs.id, id)).run();
+    expect(open().start.date).toBe(date);
+  });
+
   it('shows figures as they will be booked, and the price of the list as it is now', () => {
     const {db, deps, id, chase, result, open} = dictated();
     const [[worked], [used]] = [result.items, result.writeoffs];

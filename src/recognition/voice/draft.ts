@@ -1,5 +1,6 @@
 import type {Money} from '#/domain';
 import {kopecksToInput, normalizeUnit, roundQty} from '#/domain';
+import {namedDay} from '#/ledger/jobs/jobs';
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import type {VoiceBuyDraft} from '#/recognition/voice-buys';
 import type {TypedWork} from '#/ledger/prices/typed-work';
@@ -102,7 +103,7 @@ export function recognisedDraft(
     };
   });
   const buys = voiceBuyDrafts(result.buys, buyable, recordedOn);
-  return {items, writeoffs, date: recordedOn, photos: [], buys};
+  return {items, writeoffs, date: namedDay(result.work_date, recordedOn), photos: [], buys};
 }
 
 /** An id that names nothing live counts as no match. */
