@@ -61,10 +61,14 @@ test('a question is answered from the books while the chat is left, and the next
   faults.dropRequest('/assistant');
   await button(page, 'Отправить').click();
   await expect(shown(page, 'Ассистенту нужен интернет')).toBeVisible();
+  await expect(field(page)).toHaveValue('А кому должен я?');
+  await field(page).clear();
 
+  faults.dropRequest('/llm/assistant-voice');
+  await speak(page, 'Спросить голосом', 'Остановить запись и спросить');
   model.script('assistant_voice', {text: 'Какая маржа?'});
   model.script('assistant', 'Пока нулевая.');
-  await speak(page, 'Спросить голосом', 'Остановить запись и спросить');
+  await button(page, 'Отправить запись ещё раз').click();
   await expect(shown(page, 'Пока нулевая.')).toBeVisible();
   await expect(field(page)).toHaveValue('');
   expect(lastTold(model).questions).toEqual(['Кто из заказчиков мне должен?', 'Какая маржа?']);

@@ -1,5 +1,5 @@
 import {router} from 'expo-router';
-import {useRef, useState} from 'react';
+import {useState} from 'react';
 import {StyleSheet, View} from 'react-native';
 import {handoffRoute} from '#/assistant/handoffs/handoffs';
 import {BulkConfirmSheet, bulkNote} from '#/assistant/prices/BulkConfirmSheet';
@@ -8,6 +8,7 @@ import type {AssistantProposal} from '#/assistant/proposals/proposal';
 import {appDb} from '#/db/app-db';
 import {requireAiConsent} from '#/server/identity/ai-consent';
 import {attempt} from '#/ui/errors/show-error';
+import {Button} from '#/ui/kit/Button';
 import {usePalette} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useObjectPriceOffer} from '#/widgets/prices/useObjectPriceOffer';
@@ -16,7 +17,6 @@ import {Bubble, ProgressBubble} from './Bubbles';
 import {ChatList} from './ChatList';
 import {Introduction} from './Introduction';
 import {ProposalCard} from './ProposalCard';
-import type {TypedQuestion} from './QuestionRow';
 import {QuestionRow} from './QuestionRow';
 import {useConversation} from './useConversation';
 
@@ -27,21 +27,12 @@ export function AssistantScreen() {
   const [conversation, {items, progress}] = useConversation();
   const {offer, sheet: offerSheet} = useObjectPriceOffer(useWorkspaceDb());
   const [check, setCheck] = useState<PriceCheck | null>(null);
-  const questionRow = useRef<TypedQuestion>(null);
   const requireConsent = () => requireAiConsent(appDb);
-  const voice = useVoiceInput(
-    clip => {
-      questionRow.current?.clear();
-      return conversation.askByVoice(clip);
-    },
-    {mayStart: requireConsent},
-  );
+  const voice = useVoiceInput(clip => conversation.askByVoice(clip), {mayStart: requireConsent});
   const isWaiting = progress !== '';
 
   const ask = (question: string) => {
-    if (!attempt(requireConsent)) return;
-    questionRow.current?.clear();
-    void conversation.ask(question);
+    if (attempt(requireConsent)) void conversation.ask(question);
   };
   const decide = (index: number, yes: boolean, lines?: BulkLine[]) => {
     const next = conversation.decide(index, yes, lines);
@@ -67,7 +58,17 @@ export function AssistantScreen() {
               onDecline={() => decide(index, false)}
             />
           ) : (
-            <Bubble key={index} {...item} />
+            <Bubble key={index} {...item}>
+              {item.clip && (
+                <Button
+                  title="Отправить запись ещё раз"
+                  icon="send"
+                  kind="secondary"
+                  disabled={isWaiting || voice.recording || voice.busy}
+                  onPress={() => void conversation.sendClipAgain(index)}
+                />
+              )}
+            </Bubble>
           ),
         )}
         {isWaiting && <ProgressBubble label={progress} />}
@@ -86,7 +87,7 @@ export function AssistantScreen() {
         />
       )}
       {offerSheet}
-      <QuestionRow ref={questionRow} voice={voice} isWaiting={isWaiting} onAsk={ask} />
+      <QuestionRow conversation={conversation} voice={voice} isWaiting={isWaiting} onAsk={ask} />
     </View>
   );
 }

@@ -1,9 +1,12 @@
+import type {ReactNode} from 'react';
 import {StyleSheet, Text, View} from 'react-native';
 import {Icon} from '#/ui/kit/Icon';
 import {radius, spacing, type, usePalette} from '#/ui/theme';
 import type {SaidItem} from './conversation';
 
-export function Bubble({kind, text}: SaidItem) {
+type BubbleProps = Pick<SaidItem, 'kind' | 'text'> & {children?: ReactNode};
+
+export function Bubble({kind, text, children}: BubbleProps) {
   const {bronze, onBronze, surface, line, ink, danger} = usePalette();
   const {color, ...look} = {
     user: {color: onBronze, backgroundColor: bronze, borderColor: bronze},
@@ -15,6 +18,7 @@ export function Bubble({kind, text}: SaidItem) {
       <Text selectable style={[type.body, {color}]}>
         {text}
       </Text>
+      {children}
     </View>
   );
 }
@@ -34,6 +38,7 @@ export function ProgressBubble({label}: {label: string}) {
 const styles = StyleSheet.create({
   bubble: {
     alignSelf: 'flex-start',
+    gap: spacing.sm,
     maxWidth: '88%',
     paddingHorizontal: 14,
     paddingVertical: 10,

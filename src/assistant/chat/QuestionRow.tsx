@@ -1,5 +1,4 @@
-import type {Ref} from 'react';
-import {useImperativeHandle, useState} from 'react';
+import {useSyncExternalStore} from 'react';
 import {StyleSheet, View} from 'react-native';
 import {useSafeAreaInsets} from 'react-native-safe-area-context';
 import {useKeyboardPad} from '#/ui/hooks/useKeyboardPad';
@@ -9,23 +8,21 @@ import {fs, radius, spacing, TAP_MIN, usePalette} from '#/ui/theme';
 import {MicButton} from '#/widgets/voice/MicButton';
 import type {useVoiceInput} from '#/widgets/voice/useVoiceInput';
 import {VoiceMeter} from '#/widgets/voice/VoiceMeter';
+import type {Conversation} from './conversation';
 
 const MOST_TYPED_CHARS = 2000;
 
-export type TypedQuestion = {clear: () => void};
-
 type QuestionRowProps = {
-  ref: Ref<TypedQuestion>;
+  conversation: Conversation;
   onAsk: (question: string) => void;
   voice: ReturnType<typeof useVoiceInput>;
   /** The assistant is still busy with the last question. */
   isWaiting: boolean;
 };
 
-/** Holds the typed text itself, so that a keystroke doesn't draw the whole conversation again. */
-export function QuestionRow({ref, onAsk, voice, isWaiting}: QuestionRowProps) {
-  const [text, setText] = useState('');
-  useImperativeHandle(ref, () => ({clear: () => setText('')}), []);
+/** Follows the typed text itself, so that a keystroke doesn't draw the whole conversation again. */
+export function QuestionRow({conversation, onAsk, voice, isWaiting}: QuestionRowProps) {
+  const text = useSyncExternalStore(conversation.subscribe, conversation.typed);
   const {bronze, onBronze, line} = usePalette();
   const {bottom} = useSafeAreaInsets();
   const keyboard = useKeyboardPad();
@@ -45,7 +42,7 @@ export function QuestionRow({ref, onAsk, voice, isWaiting}: QuestionRowProps) {
             placeholder="Вопрос - текстом или голосом"
             maxLength={MOST_TYPED_CHARS}
             value={text}
-            onChangeText={setText}
+            onChangeText={conversation.type}
             style={{minHeight: TAP_MIN, maxHeight: fs(130)}}
           />
         )}

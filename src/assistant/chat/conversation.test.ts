@@ -16,6 +16,7 @@ const NO_NETWORK =
   'Нет связи с сервером. Ассистенту нужен интернет - данные при этом остаются на телефоне.';
 const RAISE: Wish = ['propose_raise_prices', {object_id: null, percent: 100, reason: ''}];
 const BUY: Wish = ['propose_buy_add', {lines: [{name: 'Гипс'}]}];
+const QUESTION = {uri: 'clip', name: 'command.m4a', type: 'audio/mp4'};
 /** The place of the first proposal: after the question and the answer. */
 const FIRST = 2;
 
@@ -25,7 +26,18 @@ async function setUp({consent = true, drawn = () => Promise.resolve()} = {}) {
   const books = openWorkBooks();
   const {db, deps} = books;
   const {client, files} = await testPhone(standIn, {consent, contents: {db, deps}});
-  const chat = new Conversation({db, deps, client: () => client, drawn});
+  const chat = new Conversation({
+    db,
+    deps,
+    client: () => client,
+    keepClip(clip) {
+      const kept = {...clip, uri: `${clip.uri}+`};
+      files.set(kept.uri, files.get(clip.uri)!);
+      return Promise.resolve(kept);
+    },
+    deleteFile: uri => files.delete(uri),
+    drawn,
+  });
   const last = () => chat.snapshot().items.at(-1);
 
   /** The model runs the tools and answers; gives what it was told. */
@@ -72,6 +84,17 @@ describe('asking', () => {
     expect(next.results[0]).toHaveProperty('omitted');
   });
 
+  test('a proposal needs no words beside it', async () => {
+    const {chat, model} = await setUp();
+    scriptTools(model, BUY);
+    model.script('assistant', ' ');
+    await chat.ask('Купи');
+    expect(chat.snapshot().items.slice(1)).toMatchObject([
+      {kind: 'assistant', text: 'Подготовил предложения - посмотрите ниже.'},
+      {kind: 'proposal', state: 'pending'},
+    ]);
+  });
+
   test('no answer of the model breaks the conversation', async () => {
     const {chat, ask, model, last, material} = await setUp();
     const long = 'я'.repeat(25_000);
@@ -106,15 +129,21 @@ describe('asking', () => {
     [409, 'Нет хода', 'Разговор прервался - отправьте вопрос ещё раз.'],
     [500, 'Сбой', 'Ассистент не ответил: Сбой'],
     [200, {}, 'Ассистент не ответил: ответ сервера не по контракту'],
-  ])('status %d gives its bubble and takes the decisions with it', async (status, detail, text) => {
+  ])('status %d gives its bubble and the question back', async (status, detail, text) => {
     const {chat, ask, faults, last} = await setUp();
     await ask('Купи', BUY);
     chat.decide(FIRST, false);
     if (status) faults.answer('/assistant', status, {detail});
     else faults.dropRequest('/assistant');
-    await chat.ask('Потерянный');
+    chat.type('Неотвеченный');
+    const asked = chat.ask(chat.typed());
+    expect(chat.typed()).toBe('');
+    chat.type('Следующий');
+    await asked;
     expect(last()).toEqual({kind: 'error', text});
-    expect((await ask('Снова')).questions).toEqual(['Купи', 'Снова']);
+    expect(chat.typed()).toBe('Неотвеченный\nСледующий');
+    expect((await ask(chat.typed())).questions).toEqual(['Купи', 'Неотвеченный\nСледующий']);
+    expect(chat.typed()).toBe('');
   });
 
   test('nothing is sent without consent', async () => {
@@ -126,26 +155,43 @@ describe('asking', () => {
   });
 
   test('a clip is asked as far as it was heard', async () => {
-    const {chat, model, faults, files} = await setUp();
-    const clip = {uri: 'clip', name: 'command.m4a', type: 'audio/mp4'};
+    const {chat, model, files} = await setUp();
     const long = 'я'.repeat(4000);
-    files.set(clip.uri, CLIP);
-    faults.dropRequest('/llm/assistant-voice');
+    files.set(QUESTION.uri, CLIP);
     model.script('assistant_voice', {text: ' '}, {text: long});
     model.script('assistant', 'Ответ');
-    for (let count = 0; count < 3; count++) {
-      const asked = chat.askByVoice(clip);
+    for (let count = 0; count < 2; count++) {
+      const asked = chat.askByVoice(QUESTION);
       expect(chat.snapshot().progress).toBe('Слушаю');
       await asked;
       expect(chat.snapshot().progress).toBe('');
     }
     expect(chat.snapshot().items).toEqual([
-      {kind: 'error', text: NO_NETWORK},
       {kind: 'error', text: 'Не расслышал - скажите ещё раз или напишите.'},
       {kind: 'user', text: long},
       {kind: 'assistant', text: 'Ответ'},
     ]);
     expect(lastTold(model).questions).toEqual([long.slice(0, 2900)]);
+  });
+
+  test('a clip stays until it has reached the server', async () => {
+    const {chat, model, faults, files} = await setUp();
+    files.set(QUESTION.uri, CLIP);
+    faults.dropRequest('/llm/assistant-voice');
+    await chat.askByVoice(QUESTION);
+    files.delete(QUESTION.uri);
+    faults.dropRequest('/llm/assistant-voice');
+    await chat.sendClipAgain(0);
+    model.script('assistant_voice', {text: 'Кто должен?'});
+    model.script('assistant', 'Никто');
+    await Promise.all([chat.sendClipAgain(1), chat.sendClipAgain(1)]);
+    expect(chat.snapshot().items).toEqual([
+      {kind: 'error', text: NO_NETWORK},
+      {kind: 'error', text: NO_NETWORK},
+      {kind: 'user', text: 'Кто должен?'},
+      {kind: 'assistant', text: 'Никто'},
+    ]);
+    expect(files.size).toBe(0);
   });
 });
 

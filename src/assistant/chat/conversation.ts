@@ -17,6 +17,8 @@ import {runTurn, THINKING} from './turn';
 export interface SaidItem {
   kind: 'user' | 'assistant' | 'error';
   text: string;
+  /** The spoken question that never got to the server; it can be sent again. */
+  clip?: FileRef;
 }
 
 export interface ProposalItem {
@@ -46,6 +48,9 @@ export interface ChatServices {
   db: Database;
   client: () => Pick<KeloClient, 'assistant' | 'assistantVoice'>;
   deps: ServiceDeps;
+  /** A clip is deleted after its first sending; gives a copy that stays. */
+  keepClip: (clip: FileRef) => Promise<FileRef>;
+  deleteFile: (uri: string) => void;
   /** Ends when the screen has had its chance to draw. */
   drawn: () => Promise<void>;
 }
@@ -56,6 +61,7 @@ export class Conversation {
   private history: readonly AssistantMessage[] = [];
   /** What the user did with proposals since the last question. */
   private decisions: string[] = [];
+  private typedText = '';
   private isAnswering = false;
   private isFormOpen = false;
   private readonly listeners = new Set<() => void>();
@@ -63,6 +69,14 @@ export class Conversation {
   constructor(private readonly services: ChatServices) {}
 
   readonly snapshot = (): Chat => this.chat;
+
+  /** What stands in the question field. */
+  readonly typed = (): string => this.typedText;
+
+  readonly type = (text: string): void => {
+    this.typedText = text;
+    this.publish(this.chat);
+  };
 
   /** For a screen while it is open; forms that were saved before are taken in first. */
   readonly subscribe = (listener: () => void): (() => void) => {
@@ -84,9 +98,13 @@ export class Conversation {
     const question = text.trim();
     if (!question || this.isAnswering) return;
     this.isAnswering = true;
+    this.typedText = '';
     this.show(THINKING, {kind: 'user', text: question});
     const userText = userMessage(this.decisions.splice(0), question);
-    const items = await this.answer(userText).catch(error => [failure(error)]);
+    const items = await this.answer(userText).catch(error => {
+      this.typedText = [question, this.typedText].filter(Boolean).join('\n');
+      return [failure(error)];
+    });
     this.isAnswering = false;
     this.show('', ...items);
   }
@@ -97,10 +115,20 @@ export class Conversation {
     try {
       heard = await this.services.client().assistantVoice(clip);
     } catch (error) {
-      return this.show('', failure(error));
+      const kept = await this.services.keepClip(clip).catch(() => undefined);
+      return this.show('', {...failure(error), clip: kept});
     }
     if (heard) return this.ask(heard);
     this.show('', {kind: 'error', text: 'Не расслышал - скажите ещё раз или напишите.'});
+  }
+
+  async sendClipAgain(index: number): Promise<void> {
+    const item = this.chat.items[index];
+    if (item?.kind !== 'error' || !item.clip || this.chat.progress) return;
+    const {clip, ...rest} = item;
+    this.replace(index, rest);
+    await this.askByVoice(clip);
+    this.services.deleteFile(clip.uri);
   }
 
   /** New prices are applied only with the `lines` as the user has left them on the check sheet. */

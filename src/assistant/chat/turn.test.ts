@@ -5,6 +5,7 @@ import type {
   AssistantRequest,
   AssistantResponse,
 } from '#/server/formats/assistant';
+import {KeloError} from '#/server/errors';
 import {compactHistory, runTurn} from './turn';
 
 /** The model asks for these tools step by step, and then the connection is lost. */
@@ -17,7 +18,7 @@ async function turn(steps: string[][], content = '{}') {
     today: '2026-03-10',
     send(request) {
       const names = steps[sent.push(request) - 1];
-      if (!names) return Promise.reject(new Error('lost'));
+      if (!names) return Promise.reject(new KeloError('network', 'lost'));
       const calls = names.map((name, id) => ({id: String(id), name, arguments: ''}));
       return Promise.resolve({turn_token: `t${sent.length}`, reply: {kind: 'tool_calls', calls}});
     },

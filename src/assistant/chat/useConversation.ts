@@ -1,7 +1,9 @@
 import {useFocusEffect} from 'expo-router';
 import {useSyncExternalStore} from 'react';
 import {appDb, seedDeps} from '#/db/app-db';
+import {cache, copyFile, fileIn} from '#/platform/files';
 import {whenIdle} from '#/platform/idle';
+import {deleteFile} from '#/platform/kept-files';
 import {keloClient} from '#/server/clients';
 import type {Chat} from './conversation';
 import {Conversation} from './conversation';
@@ -13,6 +15,12 @@ const begin = () =>
     db: appDb,
     client: keloClient,
     deps: seedDeps,
+    async keepClip(clip) {
+      const uri = fileIn(cache, 'questions', `${seedDeps.newId()}.m4a`);
+      await copyFile(clip.uri, uri);
+      return {...clip, uri};
+    },
+    deleteFile,
     drawn: () => new Promise(resolve => whenIdle(resolve, LONGEST_WAIT_MS)),
   });
 
