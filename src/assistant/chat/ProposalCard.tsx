@@ -17,7 +17,7 @@ type ProposalCardProps = {
 export function ProposalCard({item, disabled, onApply, onDecline}: ProposalCardProps) {
   const {accent, border} = usePalette();
   const {proposal, state, error} = item;
-  const {title, rows, notes, action} = cardTexts(proposal);
+  const {title, rows, notes, action} = cardTexts(proposal, error !== undefined);
   // Room for the longer title with its icon; where that is lacking, one stands under the other.
   const half = {flexGrow: 1, flexBasis: fs(90) + 64};
   return (

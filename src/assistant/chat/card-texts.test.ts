@@ -24,8 +24,8 @@ const rowsOf = (proposal: AssistantProposal) =>
 test('a long list of prices shows its first 25, and what is left out', () => {
   const work = {key: 'w', workTypeId: 'w', objectWorkId: null, name: 'Штроба', unit: 'м'};
   const changes = Array.from({length: 30}, () => ({...work, from: 100, to: 250, on: true}));
-  const skipped = ['x', 'y'];
-  const proposal = {...nowhere, kind: 'set_prices' as const, reason: 'дороже', changes, skipped};
+  const prices = {asked: [], changes, skipped: ['x', 'y']};
+  const proposal = {...nowhere, kind: 'set_prices' as const, reason: 'дороже', ...prices};
   expect(rowsOf(proposal)).toEqual(Array(25).fill('Штроба|1 ₽ → |2,50 ₽ за м'));
   expect(cardTexts(proposal).notes).toEqual([
     'и ещё 5',

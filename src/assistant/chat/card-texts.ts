@@ -20,8 +20,11 @@ interface CardBody {
   notes: string[];
 }
 
-/** All that the card of a proposal says. */
-export function cardTexts(proposal: AssistantProposal): CardBody & {action: string} {
+/** All that the card of a proposal says; `isRefused` after a failed attempt to apply it. */
+export function cardTexts(
+  proposal: AssistantProposal,
+  isRefused = false,
+): CardBody & {action: string} {
   const {kind, reason} = proposal;
   const {title, rows, notes} = bodyOf(proposal);
   const more = rows.length - MOST_ROWS;
@@ -33,8 +36,13 @@ export function cardTexts(proposal: AssistantProposal): CardBody & {action: stri
       ...notes,
       ...(reason && kind !== 'audit_fix' ? [`Почему: ${reason}`] : []),
     ],
-    action: kind === 'set_prices' || isHandoff(proposal) ? 'Проверить' : 'Применить',
+    action: actionOf(proposal, isRefused),
   };
+}
+
+function actionOf(proposal: AssistantProposal, isRefused: boolean): string {
+  if (proposal.kind === 'set_prices') return isRefused ? 'Посчитать заново' : 'Проверить';
+  return isHandoff(proposal) ? 'Проверить' : 'Применить';
 }
 
 function bodyOf(proposal: AssistantProposal): CardBody {

@@ -221,7 +221,7 @@ describe('deciding', () => {
     expect((await ask('Дальше')).question?.slice(1000)).toBe('Дальше');
   });
 
-  test('prices wait for the check sheet, and a refusal leaves them pending', async () => {
+  test('prices wait for the check sheet, and are counted anew after a refusal', async () => {
     const {chat, ask, last, db, deps, workType} = await setUp();
     const [socket] = [workType('Розетка'), workType('Штроба')];
     await ask('Подними', RAISE);
@@ -233,9 +233,15 @@ describe('deciding', () => {
       error: expect.stringContaining('Розетка') as string,
     });
 
-    const lines = changes.map(line => ({...line, on: line.workTypeId !== socket}));
+    const {proposal} = opened(chat.decide(FIRST, true), 'prices');
+    expect(proposal.changes).toMatchObject([{from: 150, to: 300}, {from: 100}]);
+    const lines = proposal.changes.map(line => ({...line, on: line.workTypeId !== socket}));
     expect(opened(chat.decide(FIRST, true, lines), 'offer').updates).toMatchObject([{price: 200}]);
-    expect(last()).not.toHaveProperty('error');
+    expect(last()).toEqual({
+      kind: 'proposal',
+      state: 'applied',
+      proposal: {...proposal, changes: [lines[1]]},
+    });
     expect(listWorkTypes(db).map(work => work.default_price)).toEqual([150, 200]);
     expect((await ask('Так')).question).toContain('цены по умолчанию (2) - применено (1 из 2)]');
   });

@@ -2,6 +2,7 @@ import type {Handoff} from '#/assistant/handoffs/handoffs';
 import {isHandoff, putHandoff, subscribeHandoff, takeFinished} from '#/assistant/handoffs/handoffs';
 import type {BulkLine} from '#/assistant/prices/price-ops';
 import {applyProposal} from '#/assistant/proposals/apply-proposal';
+import {recounted} from '#/assistant/proposals/price-proposals';
 import type {AssistantProposal} from '#/assistant/proposals/proposal';
 import {executeTool} from '#/assistant/tools/executor';
 import type {Database} from '#/db/database';
@@ -142,10 +143,10 @@ export class Conversation {
     }
     if (isHandoff(proposal)) return this.handOff(proposal);
     if (proposal.kind !== 'set_prices') return this.apply(index, item, proposal);
-    if (!lines) return {open: 'prices', proposal};
-    const ticked = lines.filter(line => line.on).length;
-    const note = ticked < lines.length ? `${ticked} из ${lines.length}` : '';
-    return this.apply(index, item, {...proposal, changes: lines}, note);
+    if (!lines) return this.recount(index, proposal);
+    const ticked = lines.filter(line => line.on);
+    const note = ticked.length < lines.length ? `${ticked.length} из ${lines.length}` : '';
+    return this.apply(index, item, {...proposal, changes: ticked}, note);
   }
 
   private async answer(userText: string): Promise<ChatItem[]> {
@@ -179,9 +180,27 @@ export class Conversation {
     return {open: 'form', handoff};
   }
 
+  /** Prices may have changed since they were proposed, or since a check that was refused. */
+  private recount(index: number, proposal: AssistantProposal<'set_prices'>): NextStep | null {
+    try {
+      const fresh = recounted(this.services.db, proposal);
+      this.replace(index, {kind: 'proposal', proposal: fresh, state: 'pending'});
+      return {open: 'prices', proposal: fresh};
+    } catch (error) {
+      return this.refuse(index, proposal, error);
+    }
+  }
+
+  private refuse(index: number, proposal: AssistantProposal, error: unknown): null {
+    const message = error instanceof Error && error.message;
+    const refused = message || 'Не получилось применить';
+    this.replace(index, {kind: 'proposal', proposal, state: 'pending', error: refused});
+    return null;
+  }
+
   private apply(
     index: number,
-    item: ProposalItem,
+    {proposal}: ProposalItem,
     agreed: AssistantProposal,
     note?: string,
   ): NextStep | null {
@@ -190,11 +209,9 @@ export class Conversation {
     try {
       updates = applyProposal(db, agreed, deps);
     } catch (error) {
-      const message = error instanceof Error && error.message;
-      this.replace(index, {...item, error: message || 'Не получилось применить'});
-      return null;
+      return this.refuse(index, proposal, error);
     }
-    this.settle(index, item.proposal, 'applied', decisionText(item.proposal, 'применено', note));
+    this.settle(index, agreed, 'applied', decisionText(proposal, 'применено', note));
     return updates.length > 0 ? {open: 'offer', updates} : null;
   }
 

@@ -6,6 +6,7 @@ import {applyBulk} from '#/assistant/prices/bulk-prices';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import type {AuditFinding} from '#/domain';
 import type {PriceUpdate} from '#/ledger/prices/work-types';
 import {listWorkTypes} from '#/ledger/prices/work-types';
 import {listMaterials} from '#/ledger/stock/materials';
@@ -50,10 +51,12 @@ function assertStillNamed(
   }
 }
 
-/** The user has agreed to this very fix, and the books may have moved on since. */
-function assertStillFound(db: Database, {findingId, fix}: AssistantProposal<'audit_fix'>): void {
-  const finding = auditFindings(db).find(({id}) => id === findingId);
-  if (JSON.stringify(finding?.fix) !== JSON.stringify(fix)) {
+/** The user has agreed to what the card said, sums included, and the books may have moved on since. */
+function assertStillFound(db: Database, proposal: AssistantProposal<'audit_fix'>): void {
+  const shown = ({title, detail, fix}: Pick<AuditFinding, 'title' | 'detail' | 'fix'>) =>
+    JSON.stringify([title, detail, fix]);
+  const finding = auditFindings(db).find(({id}) => id === proposal.findingId);
+  if (!finding || shown(finding) !== shown(proposal)) {
     throw new DomainError('Находка уже исправлена или изменилась. Запустите проверку заново.');
   }
 }

@@ -1,5 +1,5 @@
 import {bulkRows} from '#/assistant/prices/bulk-prices';
-import type {BulkRow, PriceOp} from '#/assistant/prices/price-ops';
+import type {BulkLine, BulkRow, PriceOp} from '#/assistant/prices/price-ops';
 import {bulkLines, MAX_BULK_PRICE} from '#/assistant/prices/price-ops';
 import {namedObject} from '#/assistant/tools/figures';
 import type {Database} from '#/db/database';
@@ -8,11 +8,10 @@ import type {Money} from '#/domain';
 import {groupBy, rublesToKopecks} from '#/domain';
 import {assertNotBrigadePrice} from '#/ledger/crews/links';
 import type {ToolArgs} from '#/server/formats/assistant';
-import type {AssistantProposal} from './proposal';
+import type {AskedChange, AssistantProposal} from './proposal';
 
 type PriceProposal = AssistantProposal<'set_prices'>;
 type PriceList = Pick<PriceProposal, 'objectId' | 'objectName'> & {rows: BulkRow[]};
-type AskedChange = {workId: string; ops: readonly PriceOp[]};
 
 export function proposeSetPrices(
   db: Database,
@@ -65,21 +64,35 @@ function checkedPrice(rubles: number): Money {
 /** A work named twice counts with what was asked first. */
 function priceProposal(
   {objectId, objectName, rows}: PriceList,
-  asked: readonly AskedChange[],
+  changes: readonly AskedChange[],
   reason: string,
   id: string,
 ): PriceProposal {
-  const rowOf = new Map(rows.map(row => [row.workTypeId, row]));
-  const once = Array.from(groupBy(asked, change => change.workId).values(), ([first]) => first);
-  const skipped = once.map(change => change.workId).filter(workId => !rowOf.has(workId));
-  if (skipped.length === once.length) {
+  const known = new Set(rows.map(row => row.workTypeId));
+  const asked = Array.from(groupBy(changes, change => change.workId).values(), ([first]) => first);
+  const skipped = asked.map(change => change.workId).filter(workId => !known.has(workId));
+  if (skipped.length === asked.length) {
     const where = objectId === null ? 'прайсе по умолчанию' : `прайсе объекта «${objectName}»`;
     throw new DomainError(`Таких работ нет в ${where} — возьмите id из get_price`);
   }
-  const changes = once.flatMap(({workId, ops}) => {
+  const lines = countedLines(rows, asked);
+  if (lines.length === 0) throw new DomainError('Цены уже такие — менять нечего');
+  return {id, reason, kind: 'set_prices', objectId, objectName, asked, changes: lines, skipped};
+}
+
+function countedLines(rows: readonly BulkRow[], asked: readonly AskedChange[]): BulkLine[] {
+  const rowOf = new Map(rows.map(row => [row.workTypeId, row]));
+  return asked.flatMap(({workId, ops}) => {
     const row = rowOf.get(workId);
     return row ? bulkLines([row], new Set([row.key]), ops) : [];
   });
-  if (changes.length === 0) throw new DomainError('Цены уже такие — менять нечего');
-  return {id, reason, kind: 'set_prices', objectId, objectName, changes, skipped};
+}
+
+/** The same changes from the prices as they are by now. */
+export function recounted(db: Database, proposal: PriceProposal): PriceProposal {
+  const changes = countedLines(bulkRows(db, proposal.objectId), proposal.asked);
+  if (changes.length === 0) {
+    throw new DomainError('Менять нечего: цены уже такие, или этих работ больше нет в прайсе');
+  }
+  return {...proposal, changes};
 }

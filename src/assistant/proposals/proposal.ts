@@ -1,4 +1,4 @@
-import type {BulkLine} from '#/assistant/prices/price-ops';
+import type {BulkLine, PriceOp} from '#/assistant/prices/price-ops';
 import type {AuditFix, Money, Quantity} from '#/domain';
 import type {VoiceBuyDraft} from '#/recognition/voice-buys';
 
@@ -31,6 +31,12 @@ export interface MergedRecord {
   unit: string;
 }
 
+/** How the price of a work is to change, whatever it is by then. */
+export interface AskedChange {
+  workId: string;
+  ops: readonly PriceOp[];
+}
+
 interface Merge {
   keep: MergedRecord;
   drop: MergedRecord;
@@ -45,8 +51,12 @@ interface OnObject {
 interface Changes {
   merge_materials: Merge;
   merge_works: Merge;
-  /** `skipped` are the ids that were asked for and are not in the price list. */
-  set_prices: OnObject & {changes: BulkLine[]; skipped: string[]};
+  /** `changes` is what was asked as of the last count; `skipped` are ids that the price list lacks. */
+  set_prices: OnObject & {
+    asked: readonly AskedChange[];
+    changes: BulkLine[];
+    skipped: string[];
+  };
   audit_fix: {findingId: string; title: string; detail: string; fix: AuditFix};
   price_pull: {objectId: string; objectName: string; works: PulledWork[]};
   receipt: OnObject & {lines: MatchedLine[]};

@@ -189,15 +189,19 @@ describe('the fix of a finding', () => {
       const material_id = material({name});
       createManualWriteoff(db, {material_id, qty: 1}, deps);
       buy(material_id, 2, 100);
+      return material_id;
     };
     ['Кабель', 'Гофра', 'Труба', 'Лента', 'Короб', 'Трос'].forEach(spendBeforeBuying);
     const {findings} = READ_TOOLS.run_audit(db, {}, '') as {findings: unknown[]};
     const args = ASSISTANT_TOOLS.propose_audit_fix.args.parse(findings[0]);
     const ofSix = proposeAuditFix(db, args, 'p');
-    spendBeforeBuying('Шнур');
+    const cord = spendBeforeBuying('Шнур');
     expectRefused(db, () => applyProposal(db, ofSix, deps), CHANGED);
+    const atOldPrice = proposeAuditFix(db, args, 'p');
+    buy(cord, 9, 9000);
+    expectRefused(db, () => applyProposal(db, atOldPrice, deps), CHANGED);
     applyProposal(db, proposeAuditFix(db, args, 'p'), deps);
-    expect(auditFindings(db)).toEqual([]);
+    expect(auditFindings(db).map(({kind}) => kind)).toEqual(['purchase_price_outlier']);
   });
 
   it('is refused where there is none', () => {
