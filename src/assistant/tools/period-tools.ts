@@ -6,6 +6,7 @@ import {DomainError} from '#/db/domain-error';
 import {
   cashOps,
   materials,
+  materialUses,
   objectWorks,
   outputItems,
   outputs,
@@ -15,6 +16,7 @@ import {
 import type {Money, Period} from '#/domain';
 import {inRussian, isIsoDate, roundQty, sumKopecks} from '#/domain';
 import {listCashOps} from '#/ledger/money/cash';
+import {marginMaterial} from '#/ledger/money/margin';
 import {isFreeWithin} from '#/ledger/money/material-cost';
 import {objectNames} from '#/ledger/stock/place-names';
 import {MOST_ROWS, namedObject, rubles} from './figures';
@@ -90,7 +92,7 @@ export function getOutputs(db: Database, args: PeriodArgs, today: string) {
   };
 }
 
-/** A write-off counts on the same day as in the margin. */
+/** The material of the margin: its write-offs count on the same days there, and add up to it with the rest. */
 export function getMaterialUsage(db: Database, args: PeriodArgs, today: string) {
   const period = checkedPeriod(db, args, today);
   const worked = db.select({id: outputs.id}).from(outputs).where(isWorkedWithin(period));
@@ -113,10 +115,29 @@ export function getMaterialUsage(db: Database, args: PeriodArgs, today: string) 
     )
     .groupBy(materials.id)
     .all();
+  const tools = db
+    .select({name: materials.name, amount: total(materialUses.cost)})
+    .from(materialUses)
+    .innerJoin(materials, eq(materials.id, materialUses.material_id))
+    .where(
+      and(
+        isNull(materialUses.deleted_at),
+        between(materialUses.use_date, period.from, period.to),
+        isOfObject(materialUses.object_id, args),
+      ),
+    )
+    .groupBy(materials.id)
+    .all();
+  const costs = marginMaterial(db, period);
+  const cost = args.object_id ? (costs.get(args.object_id) ?? 0) : sumKopecks([...costs.values()]);
+  // On an owner's object a crew member bears more or less than he has written off.
+  const byTerms = cost - sumKopecks([...used, ...tools].map(row => row.amount));
   return {
     period,
-    total_cost: rublesOf(used),
+    total_cost: rubles(cost),
     materials: dearest(used).map(({amount, ...material}) => ({...material, cost: rubles(amount)})),
+    tool_shares: dearest(tools).map(({name, amount}) => ({name, cost: rubles(amount)})),
+    ...(byTerms !== 0 && {by_owners_terms: rubles(byTerms)}),
   };
 }
 

@@ -2,12 +2,17 @@ import {eq} from 'drizzle-orm';
 import {describe, expect, it} from 'vitest';
 import {auditFindings} from '#/assistant/audit/audit-data';
 import {PROPOSE_TOOLS} from '#/assistant/proposals/builders';
-import {objects, outputs, writeoffs} from '#/db/schema/ledger';
+import {stamp} from '#/db/deps';
+import {materialUses, objects, outputs, writeoffs} from '#/db/schema/ledger';
+import {brigadeLabor} from '#/db/schema/team';
+import {setSetting} from '#/db/settings';
 import {createCashOp} from '#/ledger/money/cash';
-import {getHomeMoney} from '#/ledger/money/home-money';
+import {getHomeMoney, periodMoney} from '#/ledger/money/home-money';
+import {periodOf} from '#/ledger/money/margin';
 import {createOutput} from '#/ledger/output/outputs';
 import {addObjectWork} from '#/ledger/prices/object-price-list';
 import {createWorkType, listWorkTypes} from '#/ledger/prices/work-types';
+import {listMaterials} from '#/ledger/stock/materials';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import type {AssistantToolName, ToolArgs} from '#/server/formats/assistant';
 import {ASSISTANT_TOOL_NAMES} from '#/server/formats/assistant';
@@ -69,6 +74,7 @@ const HOUSE_MONEY = {
   accepted_material_sold: 0,
   work_without_accepted_report: 1000.5,
   material_cost: 600,
+  crew_labor: 0,
   margin: 3700.5,
   received: 2000,
   debt: 1300,
@@ -86,10 +92,15 @@ describe('the model is told, in rubles,', () => {
         work_without_sent_report: 1000.5,
         material_cost: 600,
         consumables: 0,
+        crew_labor: 0,
         margin: 3700.5,
         cash_in: 2500,
         cash_out: 6000,
       },
+      margin_by_object: [
+        {name: 'Дом', revenue: 4300.5, material_cost: 600, crew_labor: 0, margin: 3700.5},
+      ],
+      material_cost_without_object: 0,
       customers_owe_total: 1300,
       advances_total: 500,
       objects: {active: 1, done: 1, archived: 0},
@@ -201,11 +212,63 @@ describe('the model is told, in rubles,', () => {
       period: MARCH,
       total_cost: getHomeMoney(db, MARCH).material / 100,
       materials: [{name: 'Кабель', unit: 'м', qty: 16, from_customer: 3, cost: 650}],
+      tool_shares: [],
     });
     const onHouse = () => read('get_material_usage', {...MARCH, object_id: house});
     expect(onHouse()).toMatchObject({total_cost: 600});
     db.update(outputs).set({deleted_at: deps.now()}).where(eq(outputs.id, billed)).run();
     expect(onHouse()).toMatchObject({total_cost: 0, materials: []});
+  });
+
+  it('all that the margin is made of, and it adds up', () => {
+    const {db, deps, read, cable, house, material, report} = openSite();
+    createManualWriteoff(db, {material_id: cable, qty: 1}, deps);
+    const drill = {...stamp(deps), material_id: material({name: 'Бур'}), object_id: house};
+    db.insert(materialUses)
+      .values({...drill, use_date: '2026-03-12', cost: 12_345})
+      .run();
+    const {id: request_id, created_at} = stamp(deps);
+    db.insert(brigadeLabor)
+      .values({request_id, created_at, object_id: house, labor_date: '2026-03-12', labor: 100_001})
+      .run();
+    setSetting(db, 'consumables_mode', 'monthly_sum', deps);
+    const glue = {
+      kind: 'out',
+      category: 'consumables',
+      amount: 777,
+      op_date: '2026-03-12',
+    } as const;
+    createCashOp(db, glue, deps);
+    // It counts on its last day, which is still to come.
+    report(house, ['2026-03-06', '2026-03-31'], {sent_at: deps.now(), total_billed: 150_050});
+
+    const shown = periodMoney(db, periodOf('month', new Date(`${TODAY}T12:00`)));
+    expect(shown).toMatchObject({material: 77_345, labor: 100_001, consumables: 777});
+    expect(read('get_overview', {})).toMatchObject({
+      money_month: {
+        revenue: shown.revenue / 100,
+        material_cost: 773.45,
+        consumables: 7.77,
+        crew_labor: 1000.01,
+        margin: (shown.revenue - 77_345 - 777 - 100_001) / 100,
+      },
+      margin_by_object: [{name: 'Дом', material_cost: 723.45, crew_labor: 1000.01}],
+      material_cost_without_object: 50,
+    });
+    expect(read('get_material_usage', MARCH)).toMatchObject({
+      total_cost: 773.45,
+      materials: [{cost: 650}],
+      tool_shares: [{name: 'Бур', cost: 123.45}],
+    });
+  });
+
+  it('first of what is in stock, however long the list', () => {
+    const {db, read, material, buy} = openSite();
+    for (let count = 0; count < 300; count++) material({name: `А${count}`});
+    buy(material({name: 'Ящик'}), 1, 100);
+    const {materials} = read('get_stock', {}) as {materials: {name: string}[]};
+    expect(materials.slice(0, 3)).toMatchObject([{name: 'Кабель'}, {name: 'Ящик'}, {name: 'А0'}]);
+    expect(materials).toHaveLength(listMaterials(db).length);
   });
 
   it('the cash, with the names of deleted objects too', () => {

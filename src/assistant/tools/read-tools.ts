@@ -1,8 +1,10 @@
 import {auditFindings} from '#/assistant/audit/audit-data';
 import type {Database} from '#/db/database';
 import type {AuditFinding, BilledObjectFinance, ObjectStatus} from '#/domain';
-import {OBJECT_STATUSES, roundQty} from '#/domain';
+import {monthPeriod, OBJECT_STATUSES, roundQty} from '#/domain';
 import {getHomeMoney} from '#/ledger/money/home-money';
+import {marginByObject} from '#/ledger/money/margin';
+import {materialOnNoObject} from '#/ledger/money/margin-texts';
 import {getObjectFinance, getObjectsFinance} from '#/ledger/objects/object-finance';
 import {listObjects} from '#/ledger/objects/objects';
 import {listOutputs} from '#/ledger/output/outputs';
@@ -39,9 +41,11 @@ export const READ_TOOLS: {[Name in ReadToolName]: ReadTool<Name>} = {
   run_audit: findings,
 };
 
+/** The money is that of the margin sheet, whose month runs to its end; other tools take no later day than today. */
 function overview(db: Database, today: string) {
-  const month = {from: `${today.slice(0, 7)}-01`, to: today};
+  const month = monthPeriod(new Date(`${today}T00:00`));
   const money = getHomeMoney(db, month);
+  const byObject = marginByObject(db, month);
   const objects = listObjects(db, OBJECT_STATUSES);
   const found = auditFindings(db);
   const objectsThatAre = (status: ObjectStatus) =>
@@ -49,7 +53,7 @@ function overview(db: Database, today: string) {
   const findingsOf = (severity: AuditFinding['severity']) =>
     found.filter(finding => finding.severity === severity).length;
   return {
-    month,
+    month: {from: month.from, to: today},
     money_month: {
       revenue: rubles(money.revenue),
       work_fact: rubles(money.earned),
@@ -58,10 +62,19 @@ function overview(db: Database, today: string) {
       work_without_sent_report: rubles(money.notReported),
       material_cost: rubles(money.material),
       consumables: rubles(money.consumables),
+      crew_labor: rubles(money.labor),
       margin: rubles(money.margin),
       cash_in: rubles(money.cashIn),
       cash_out: rubles(money.cashOut),
     },
+    margin_by_object: byObject.slice(0, MOST_ROWS).map(({name, revenue, material, ...object}) => ({
+      name,
+      revenue: rubles(revenue),
+      material_cost: rubles(material),
+      crew_labor: rubles(object.labor),
+      margin: rubles(object.margin),
+    })),
+    material_cost_without_object: rubles(materialOnNoObject(money, byObject)),
     customers_owe_total: rubles(money.owed),
     advances_total: rubles(money.advances),
     objects: {
@@ -84,6 +97,7 @@ function financeFigures({billed, billedParts, ...finance}: BilledObjectFinance) 
     accepted_material_sold: rubles(billedParts.material),
     work_without_accepted_report: rubles(billedParts.notReported),
     material_cost: rubles(finance.material),
+    crew_labor: rubles(finance.labor),
     margin: rubles(finance.margin),
     received: rubles(finance.received),
     debt: rubles(finance.debt),
@@ -155,13 +169,15 @@ function priceList(db: Database, {object_id}: ToolArgs<'get_price'>) {
   };
 }
 
+/** What is in stock comes first: a long list may be cut. */
 function stock(db: Database, {object_id}: ToolArgs<'get_stock'>) {
   if (object_id) return {scope: objectScope(db, object_id), materials: objectStock(db, object_id)};
   const places = materialPlaces(db);
+  const rank = ({id}: {id: string}) => (places.has(id) ? 0 : 1);
   return {
     scope: 'всё',
     materials: listMaterials(db)
-      .slice(0, MOST_ROWS)
+      .sort((a, b) => rank(a) - rank(b))
       .map(material => ({
         material_id: material.id,
         name: material.name,

@@ -53,13 +53,18 @@ export function objectMarginNote({revenue, material, labor}: ObjectMargin): stri
   return `выручка ${formatRub(revenue)} · материал ${formatRub(material)}${crews}`;
 }
 
-/** What the period's margin holds beside the objects' own. */
-export function marginNotes(
-  {material, labor, consumables}: PeriodMoney,
+export function materialOnNoObject(
+  {material}: PeriodMoney,
   objects: readonly ObjectMargin[],
-): string[] {
+): Money {
+  return kopecks(material - sumKopecks(objects.map(object => object.material)));
+}
+
+/** What the period's margin holds beside the objects' own. */
+export function marginNotes(money: PeriodMoney, objects: readonly ObjectMargin[]): string[] {
+  const {labor, consumables} = money;
   const notes: string[] = [];
-  const onNoObject = kopecks(material - sumKopecks(objects.map(object => object.material)));
+  const onNoObject = materialOnNoObject(money, objects);
   if (onNoObject > 0) {
     notes.push(`Списано со склада без объекта: −${formatRub(onNoObject)} - в итоге периода.`);
   }

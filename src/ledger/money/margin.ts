@@ -3,7 +3,9 @@ import type {Money, Period} from '#/domain';
 import {kopecks, monthPeriod, OBJECT_STATUSES, toIsoDate} from '#/domain';
 import {laborByObject} from '#/ledger/crews/terms';
 import {listObjects} from '#/ledger/objects/objects';
+import type {RevenuePart} from './home-money';
 import {reportRevenueParts, workByObject} from './home-money';
+import type {SumByObject} from './material-cost';
 import {materialCostByObject, sumByObject} from './material-cost';
 
 /** In the order in which they are offered. */
@@ -44,6 +46,18 @@ export interface ObjectMargin {
   margin: Money;
 }
 
+/** What the margin counts as material: null holds that of no object. */
+export function marginMaterial(
+  db: Database,
+  period: Period,
+  parts: readonly RevenuePart[] = reportRevenueParts(db, period),
+): SumByObject {
+  return sumByObject([
+    ...materialCostByObject(db, period),
+    ...parts.map(part => [part.objectId, part.repaid] as const),
+  ]);
+}
+
 /** Objects with work, material or labor in the period, the largest revenue first. */
 export function marginByObject(db: Database, period: Period): ObjectMargin[] {
   const parts = reportRevenueParts(db, period);
@@ -51,10 +65,7 @@ export function marginByObject(db: Database, period: Period): ObjectMargin[] {
     ...workByObject(db, period),
     ...parts.map(part => [part.objectId, part.extra + part.material] as const),
   ]);
-  const material = sumByObject([
-    ...materialCostByObject(db, period),
-    ...parts.map(part => [part.objectId, part.repaid] as const),
-  ]);
+  const material = marginMaterial(db, period, parts);
   const labor = laborByObject(db, period);
   return listObjects(db, OBJECT_STATUSES)
     .map(({id, name}) => {
