@@ -1,5 +1,5 @@
 import {groupBy} from './group-by';
-import {normalizeUnit} from './work-units';
+import {normalizeUnit, unitKey} from './work-units';
 
 /** A material card or a work type, as far as its twins are concerned. */
 interface AuditedName {
@@ -25,7 +25,7 @@ export function pairKey(a: {id: string}, b: {id: string}): string {
 }
 
 function kindKey(record: AuditedName, ...names: string[]): string {
-  return [record.unit, record.is_reusable ? 'r' : '', ...names].join('\0');
+  return [unitKey(record.unit), record.is_reusable ? 'r' : '', ...names].join('\0');
 }
 
 /** Pairs of the record to keep, the one with more references, and one entered again. */

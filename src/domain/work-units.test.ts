@@ -1,5 +1,5 @@
 import {describe, expect, it, test} from 'vitest';
-import {normalizeUnit} from './work-units';
+import {normalizeUnit, unitsAgree} from './work-units';
 
 describe('normalizeUnit', () => {
   test.each([
@@ -33,4 +33,18 @@ describe('normalizeUnit', () => {
     }
     expect(normalizeUnit('м2', {extra: true})).toBe('м²');
   });
+});
+
+test.each([
+  ['метров', 'м', true],
+  ['Штук', 'шт.', true],
+  ['м2', 'м²', true],
+  ['упаковки', 'уп', true],
+  ['Рулон.', 'рулон', true],
+  ['рулон', 'бухта', false],
+  ['шт', 'уп', false],
+  [' ', 'м', true],
+  [null, 'м', true],
+])('«%s» and «%s» are one unit: %s', (said, unit, agree) => {
+  expect(unitsAgree(said, unit)).toBe(agree);
 });

@@ -4,10 +4,10 @@ import {trimEnd} from './trim-end';
 
 const ALIASES: Record<WorkUnit, string[]> = {
   м: ['п.м', 'пм', 'м.п', 'мп', 'пог.м', 'метр', 'метра', 'метров'],
-  'м²': ['м2', 'м^2', 'кв.м', 'квм', 'м.кв'],
+  'м²': ['м2', 'м^2', 'кв.м', 'квм', 'м.кв', 'квадрат', 'квадрата', 'квадратов'],
   шт: ['ед', 'штук', 'штука', 'штуки'],
-  компл: ['комплект', 'к-т', 'кт'],
-  ч: ['час', 'чел.-ч', 'чел.ч', 'чел/ч', 'нормо-час'],
+  компл: ['комплект', 'комплекта', 'комплектов', 'к-т', 'кт'],
+  ч: ['час', 'часа', 'часов', 'чел.-ч', 'чел.ч', 'чел/ч', 'нормо-час'],
   точка: ['т', 'тчк', 'точки', 'точек'],
   'м³': ['м3', 'м^3', 'куб.м', 'кубм', 'м.куб', 'куб', 'кубометр'],
   кг: ['килограмм', 'килограмма', 'килограммов'],
@@ -26,11 +26,25 @@ function unitsByText(units: readonly WorkUnit[]): Map<string, WorkUnit> {
 const STANDARD = unitsByText(WORK_UNITS);
 const EXTRA = unitsByText(EXTRA_WORK_UNITS);
 
+function plainUnit(written: string): string {
+  return trimEnd(written.toLowerCase().replaceAll('ё', 'е').replace(/\s+/g, ''), '.');
+}
+
 /** The work unit that a written unit means, or null. */
 export function normalizeUnit(
   written: string,
   {extra = EXTRA_UNITS_ON}: {extra?: boolean} = {},
 ): WorkUnit | null {
-  const text = trimEnd(written.toLowerCase().replaceAll('ё', 'е').replace(/\s+/g, ''), '.');
+  const text = plainUnit(written);
   return STANDARD.get(text) ?? (extra ? EXTRA.get(text) : undefined) ?? null;
+}
+
+/** The same for all ways to write a unit, also one that no work has. */
+export function unitKey(written: string): string {
+  return normalizeUnit(written, {extra: true}) ?? plainUnit(written);
+}
+
+/** Whether both are one unit: «100 метров» and «м», «м2» and «м²». One that wasn't said agrees with any. */
+export function unitsAgree(said: string | null, unit: string): boolean {
+  return !said?.trim() || unitKey(said) === unitKey(unit);
 }

@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {formatDate, isIsoDate, parseQty, roundQty, toIsoDate} from '#/domain';
+import {formatDate, isIsoDate, parseQty, roundQty, toIsoDate, unitsAgree} from '#/domain';
 import type {BuySide} from '#/ledger/buying/buy-list';
 import {addBuyItem} from '#/ledger/buying/buy-list';
 import type {VoiceOutputBuy} from '#/ledger/jobs/voice-output-result';
@@ -35,12 +35,6 @@ const WEEKDAYS = [
 /** Lets the server understand «вчера» and «в пятницу». */
 export function voiceToday(now: Date): {today: string; weekday: string} {
   return {today: toIsoDate(now), weekday: WEEKDAYS[now.getDay()]!};
-}
-
-/** «шт.» is «шт»; a unit that wasn't said agrees with any. */
-export function unitsAgree(spoken: string | null, unit: string): boolean {
-  const bare = (text: string) => text.trim().toLowerCase().replace(/\.$/, '');
-  return !spoken || bare(spoken) === bare(unit);
 }
 
 /** A line in another unit than its material's becomes an item of its own. */

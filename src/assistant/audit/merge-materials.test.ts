@@ -9,12 +9,14 @@ import {readManualDraft, saveManualDraft} from '#/ledger/output/output-drafts';
 import {listNorms, upsertNorm} from '#/ledger/prices/norms';
 import {createWorkType} from '#/ledger/prices/work-types';
 import type {MaterialCard} from '#/ledger/stock/materials';
+import {listMaterials} from '#/ledger/stock/materials';
 import {deleteUse, getUse, useOnObject} from '#/ledger/stock/reusable';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import {listTrash} from '#/ledger/trash/trash';
 import {openDictation} from '#/recognition/voice/dictation';
 import {expectPlacesMatchCards, expectRefused, openBooks} from '../../../tests/books/books';
+import {auditFindings} from './audit-data';
 import {mergeMaterials} from './merge-materials';
 
 function openPair(card: Partial<MaterialCard> = {}) {
@@ -31,6 +33,14 @@ function openPair(card: Partial<MaterialCard> = {}) {
 }
 
 describe('two materials become one', () => {
+  it('however the unit is written on their cards', () => {
+    const {db, deps, material} = openBooks();
+    const [keep, twin] = [material(), material({unit: 'пог. м'})];
+    expect(auditFindings(db)).toMatchObject([{fix: {op: 'merge_materials'}}]);
+    mergeMaterials(db, keep, twin, deps);
+    expect(listMaterials(db)).toMatchObject([{id: keep, unit: 'м'}]);
+  });
+
   it('with their stock at every place, own and customer parts apart', () => {
     const {db, object, buy, at, card, keep, drop, merge} = openPair();
     const site = object();

@@ -2,10 +2,11 @@ import {and, eq, isNotNull, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import {consumptionNorms} from '#/db/schema/ledger';
+import {unitsAgree} from '#/domain';
 import {noteSuccessor} from '#/ledger/successors';
 
 export function assertSameUnit(keep: {unit: string}, drop: {unit: string}): void {
-  if (keep.unit !== drop.unit) {
+  if (!unitsAgree(keep.unit, drop.unit)) {
     throw new DomainError(`Разные единицы: ${keep.unit} и ${drop.unit} - объединять нельзя`);
   }
 }

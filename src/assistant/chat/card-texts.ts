@@ -1,8 +1,7 @@
 import {isHandoff} from '#/assistant/handoffs/handoffs';
 import type {AssistantProposal, MatchedLine} from '#/assistant/proposals/proposal';
-import {formatQty, formatRub, parseQty, perUnit, qtyWithUnit} from '#/domain';
+import {formatQty, formatRub, parseQty, perUnit, qtyWithUnit, unitsAgree} from '#/domain';
 import type {VoiceBuyDraft} from '#/recognition/voice-buys';
-import {unitsAgree} from '#/recognition/voice-buys';
 import {onObject} from './chat-texts';
 
 const MOST_ROWS = 25;

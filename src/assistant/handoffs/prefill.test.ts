@@ -33,6 +33,7 @@ test('a form writes to an object in work only, and pulls the works that its own 
 test.each([
   ['receipt', ' кабель ввг ', 'М', undefined, ['Кабель ВВГ', 'М', 1, 6000]],
   ['receipt', 'Кабель ВВГ', ' ', undefined, ['Кабель ВВГ', 'м.', 1, 6000]],
+  ['receipt', 'Кабель ВВГ', 'метров', undefined, ['Кабель ВВГ', 'метров', 1, 6000]],
   ['receipt', 'Кабель ВВГ', 'шт', undefined, ['Кабель ВВГ', 'шт', 0.6, 6000]],
   ['receipt', 'Кабель ВВГ', 'м', 150, ['Кабель ВВГ', 'м', 0.6, 15_000]],
   ['receipt', 'Кабель ВВГ', 'м', 0, ['Кабель ВВГ', 'м', 0.6, 0]],

@@ -10,6 +10,7 @@ import {
   roundQty,
   rublesToKopecks,
   toIsoDate,
+  unitsAgree,
 } from '#/domain';
 import {assertNotBrigadePrice} from '#/ledger/crews/links';
 import {getObject} from '#/ledger/objects/objects';
@@ -19,7 +20,7 @@ import {listMaterials} from '#/ledger/stock/materials';
 import {idNow} from '#/ledger/successors';
 import {matchMaterial} from '#/recognition/matching';
 import type {VoiceBuyDraft} from '#/recognition/voice-buys';
-import {unitsAgree, voiceBuyDrafts} from '#/recognition/voice-buys';
+import {voiceBuyDrafts} from '#/recognition/voice-buys';
 import type {ToolArgs} from '#/server/formats/assistant';
 import type {ReceiptItem, ReceiptResult} from '#/server/formats/receipts';
 import {totalOrNone} from '#/ui/numbers/typed-numbers';

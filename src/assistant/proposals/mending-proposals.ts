@@ -2,6 +2,7 @@ import {auditFindings} from '#/assistant/audit/audit-data';
 import {shortFindingId} from '#/assistant/tools/figures';
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
+import {unitsAgree} from '#/domain';
 import type {WorkType} from '#/ledger/prices/work-types';
 import {listWorkTypes} from '#/ledger/prices/work-types';
 import type {Material} from '#/ledger/stock/materials';
@@ -22,7 +23,7 @@ function namedWork(db: Database, workTypeId: string): WorkType {
 }
 
 function mergedPair(keep: MergedRecord, drop: MergedRecord) {
-  if (keep.unit !== drop.unit) {
+  if (!unitsAgree(keep.unit, drop.unit)) {
     throw new DomainError(
       `Разные единицы: «${keep.name}» — ${keep.unit}, «${drop.name}» — ${drop.unit}. Объединять нельзя.`,
     );

@@ -1,5 +1,6 @@
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
+import {unitsAgree} from '#/domain';
 import type {FeedDay} from '#/ledger/feeds/events';
 import {getMaterialFeed} from '#/ledger/feeds/stock-feed';
 import type {Material} from '#/ledger/stock/materials';
@@ -45,6 +46,6 @@ export function mergeTargets<T extends Pick<Material, 'id' | 'unit' | 'is_reusab
   materials: readonly T[],
 ): T[] {
   return materials.filter(
-    other => other.id !== id && other.unit === unit && other.is_reusable === is_reusable,
+    other => other.id !== id && unitsAgree(other.unit, unit) && other.is_reusable === is_reusable,
   );
 }

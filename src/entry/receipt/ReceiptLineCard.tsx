@@ -1,8 +1,7 @@
 import {memo} from 'react';
 import {StyleSheet, View} from 'react-native';
-import {LOW_CONFIDENCE, parseQty, qtyWithUnit} from '#/domain';
+import {LOW_CONFIDENCE, parseQty, qtyWithUnit, unitsAgree} from '#/domain';
 import type {ListedMaterial} from '#/ledger/stock/materials';
-import {unitsAgree} from '#/recognition/voice-buys';
 import {Choice} from '#/ui/kit/Choice';
 import {Field} from '#/ui/kit/Field';
 import {Body, IconText, Muted} from '#/ui/kit/Text';

@@ -4,14 +4,13 @@ import {
   lineAmount,
   nearestKopeck,
   normalizeName,
-  normalizeUnit,
   parseQty,
   roundQty,
+  unitsAgree,
 } from '#/domain';
 import type {Material} from '#/ledger/stock/materials';
 import {readLine} from '#/recognition/jobs/typed-lines';
 import {matchMaterial} from '#/recognition/matching';
-import {unitsAgree} from '#/recognition/voice-buys';
 import type {ReceiptItem} from '#/server/formats/receipts';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 
@@ -55,9 +54,7 @@ type Known = Pick<Material, 'id' | 'name' | 'unit'>;
 
 /** «100 метров», «пог.м»: the forms in which works are counted and people speak. */
 function said(written: string): string | undefined {
-  const unit = normalizeUnit(written, {extra: true});
-  const counted = unit === 'упак' ? 'уп' : unit;
-  return RECEIPT_UNITS.find(known => known === counted);
+  return written ? RECEIPT_UNITS.find(known => unitsAgree(written, known)) : undefined;
 }
 
 function receiptUnit(written: string): Pick<ReceiptLine, 'unit' | 'docUnit'> {

@@ -2,14 +2,13 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {forRow} from '#/db/domain-error';
 import type {ReviewRow} from '#/domain';
-import {groupBy, reviewChanges, workKey, workNameKey} from '#/domain';
+import {groupBy, reviewChanges, unitsAgree, workKey, workNameKey} from '#/domain';
 import {upsertNorm} from '#/ledger/prices/norms';
 import type {PriceUpdate} from '#/ledger/prices/work-types';
 import {setWorkTypePrice, unitToStore} from '#/ledger/prices/work-types';
 import {nameableWorks, worksByName} from '#/ledger/prices/works-by-name';
 import {cardsByName} from '#/ledger/stock/cards-by-name';
 import {listMaterials} from '#/ledger/stock/materials';
-import {unitsAgree} from '#/recognition/voice-buys';
 import type {ImportMaterial, ImportPlan} from './price-import';
 import {cardUnit, inCardUnit, looseName} from './price-import';
 import {refusedRows} from './refused-rows';
@@ -148,7 +147,7 @@ function saveNorms(
     if (!material || !live.has(material.id)) continue;
     // 0,01 of a coil is not 0,01 m.
     const {unit} = material.recognised;
-    if (unit.trim() && !unitsAgree(cardUnit(unit), cardUnit(material.unit))) continue;
+    if (!unitsAgree(unit, material.unit)) continue;
     for (const work_type_id of works) {
       const norm = {work_type_id, material_id: material.id, qty_per_unit};
       forRow(material.name, () => upsertNorm(tx, norm, deps));

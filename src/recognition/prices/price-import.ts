@@ -1,6 +1,6 @@
 import type {Database} from '#/db/database';
 import type {IncomingRow, ReviewRow, ReviewSource} from '#/domain';
-import {buildReview, normalizeUnit} from '#/domain';
+import {buildReview, unitsAgree} from '#/domain';
 import {nameableWorks} from '#/ledger/prices/works-by-name';
 import {cardsByName, nameableMaterials} from '#/ledger/stock/cards-by-name';
 import type {PriceImportResult} from '#/server/formats/price-import';
@@ -37,10 +37,8 @@ export function looseName(name: string): string {
 
 /** «шт.» and «п.м.» of a document would stand beside the cards in «шт» and «м» as other materials. */
 export function cardUnit(written: string): string {
-  const unit = normalizeUnit(written, {extra: true});
-  return (
-    MATERIAL_UNITS.find(known => known === unit) ?? (written.trim().replace(/\.$/, '') || 'шт')
-  );
+  const unit = written.trim().replace(/\.$/, '');
+  return unit ? (MATERIAL_UNITS.find(known => unitsAgree(unit, known)) ?? unit) : 'шт';
 }
 
 export function inCardUnit({name, unit}: {name: string; unit: string}) {

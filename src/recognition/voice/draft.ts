@@ -1,10 +1,10 @@
 import type {Money} from '#/domain';
-import {kopecksToInput, normalizeUnit, roundQty} from '#/domain';
+import {kopecksToInput, roundQty, unitsAgree} from '#/domain';
 import {namedDay} from '#/ledger/jobs/jobs';
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import type {VoiceBuyDraft} from '#/recognition/voice-buys';
 import type {TypedWork} from '#/ledger/prices/typed-work';
-import {unitsAgree, voiceBuyDrafts} from '#/recognition/voice-buys';
+import {voiceBuyDrafts} from '#/recognition/voice-buys';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 
 interface VoiceLine {
@@ -113,8 +113,7 @@ export function liveId(live: readonly {id: string}[], id: string | null): string
 
 /** Two packages are not two pieces: says so where the books count in another unit than the user. */
 export function unitDoubt(said: string, counted: string, where: 'в прайсе' | 'на складе') {
-  const known = (unit: string) => normalizeUnit(unit, {extra: true}) ?? unit;
-  if (!said.trim() || unitsAgree(known(said), known(counted))) return null;
+  if (unitsAgree(said, counted)) return null;
   return `вы сказали «${said.trim()}», ${where} «${counted}» - пересчитайте количество в ${counted}`;
 }
 
