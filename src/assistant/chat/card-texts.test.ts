@@ -24,7 +24,8 @@ const rowsOf = (proposal: AssistantProposal) =>
 test('a long list of prices shows its first 25, and what is left out', () => {
   const work = {key: 'w', workTypeId: 'w', objectWorkId: null, name: 'Штроба', unit: 'м'};
   const changes = Array.from({length: 30}, () => ({...work, from: 100, to: 250, on: true}));
-  const prices = {asked: [], changes, skipped: ['x', 'y']};
+  const unticked = {...work, name: 'Лоток', from: 100, to: 250, on: false};
+  const prices = {asked: [], changes: [unticked, ...changes], skipped: ['x', 'y']};
   const proposal = {...nowhere, kind: 'set_prices' as const, reason: 'дороже', ...prices};
   expect(rowsOf(proposal)).toEqual(Array(25).fill('Штроба|1 ₽ → |2,50 ₽ за м'));
   expect(cardTexts(proposal).notes).toEqual([
@@ -33,7 +34,7 @@ test('a long list of prices shows its first 25, and what is left out', () => {
     expect.stringMatching(/^Цены объектов сами не меняются/),
     'Почему: дороже',
   ]);
-  expect(proposalTitle(proposal)).toBe('цены по умолчанию (30)');
+  expect(proposalTitle(proposal)).toBe('цены по умолчанию (31)');
 });
 
 test('a line says how sure its material is, and when to recount', () => {

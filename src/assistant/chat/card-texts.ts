@@ -102,11 +102,13 @@ function pricesBody({objectName, changes, skipped}: AssistantProposal<'set_price
   const isDefault = objectName === null;
   return {
     title: isDefault ? 'Цены в прайсе по умолчанию' : `Цены на объекте «${objectName}»`,
-    rows: changes.map(({name, unit, from, to}) => ({
-      text: name,
-      sub: `${formatRub(from)} → `,
-      strong: `${formatRub(to)} ${perUnit(unit)}`,
-    })),
+    rows: changes
+      .filter(({on}) => on)
+      .map(({name, unit, from, to}) => ({
+        text: name,
+        sub: `${formatRub(from)} → `,
+        strong: `${formatRub(to)} ${perUnit(unit)}`,
+      })),
     notes: [
       ...(skipped.length > 0
         ? [`Не нашёл в прайсе работ: ${formatQty(skipped.length)} - их не трогаю.`]

@@ -227,20 +227,24 @@ describe('deciding', () => {
     await ask('Подними', RAISE);
     const {changes} = opened(chat.decide(FIRST, true), 'prices').proposal;
     setWorkTypePrice(db, socket, 150, deps);
-    expect(chat.decide(FIRST, true, changes)).toBeNull();
+    const checked = changes.map(line => ({...line, on: line.workTypeId === socket}));
+    expect(chat.decide(FIRST, true, checked)).toBeNull();
     expect(last()).toMatchObject({
       state: 'pending',
       error: expect.stringContaining('Розетка') as string,
     });
 
     const {proposal} = opened(chat.decide(FIRST, true), 'prices');
-    expect(proposal.changes).toMatchObject([{from: 150, to: 300}, {from: 100}]);
-    const lines = proposal.changes.map(line => ({...line, on: line.workTypeId !== socket}));
+    expect(proposal.changes).toMatchObject([
+      {from: 150, to: 300, on: true},
+      {from: 100, on: false},
+    ]);
+    const lines = proposal.changes.map(line => ({...line, on: !line.on}));
     expect(opened(chat.decide(FIRST, true, lines), 'offer').updates).toMatchObject([{price: 200}]);
     expect(last()).toEqual({
       kind: 'proposal',
       state: 'applied',
-      proposal: {...proposal, changes: [lines[1]]},
+      proposal: {...proposal, changes: lines},
     });
     expect(listWorkTypes(db).map(work => work.default_price)).toEqual([150, 200]);
     expect((await ask('Так')).question).toContain('цены по умолчанию (2) - применено (1 из 2)]');

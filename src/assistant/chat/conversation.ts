@@ -142,11 +142,11 @@ export class Conversation {
       return null;
     }
     if (isHandoff(proposal)) return this.handOff(proposal);
-    if (proposal.kind !== 'set_prices') return this.apply(index, item, proposal);
+    if (proposal.kind !== 'set_prices') return this.apply(index, proposal);
     if (!lines) return this.recount(index, proposal);
-    const ticked = lines.filter(line => line.on);
-    const note = ticked.length < lines.length ? `${ticked.length} из ${lines.length}` : '';
-    return this.apply(index, item, {...proposal, changes: ticked}, note);
+    const ticked = lines.filter(line => line.on).length;
+    const note = ticked < lines.length ? `${ticked} из ${lines.length}` : '';
+    return this.apply(index, {...proposal, changes: lines}, note);
   }
 
   private async answer(userText: string): Promise<ChatItem[]> {
@@ -198,20 +198,15 @@ export class Conversation {
     return null;
   }
 
-  private apply(
-    index: number,
-    {proposal}: ProposalItem,
-    agreed: AssistantProposal,
-    note?: string,
-  ): NextStep | null {
+  private apply(index: number, proposal: AssistantProposal, note?: string): NextStep | null {
     const {db, deps} = this.services;
     let updates: PriceUpdate[];
     try {
-      updates = applyProposal(db, agreed, deps);
+      updates = applyProposal(db, proposal, deps);
     } catch (error) {
       return this.refuse(index, proposal, error);
     }
-    this.settle(index, agreed, 'applied', decisionText(proposal, 'применено', note));
+    this.settle(index, proposal, 'applied', decisionText(proposal, 'применено', note));
     return updates.length > 0 ? {open: 'offer', updates} : null;
   }
 

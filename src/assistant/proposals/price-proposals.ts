@@ -88,9 +88,13 @@ function countedLines(rows: readonly BulkRow[], asked: readonly AskedChange[]): 
   });
 }
 
-/** The same changes from the prices as they are by now. */
+/** The same changes from the prices as they are by now; what the user has unticked stays so. */
 export function recounted(db: Database, proposal: PriceProposal): PriceProposal {
-  const changes = countedLines(bulkRows(db, proposal.objectId), proposal.asked);
+  const off = new Set(proposal.changes.filter(({on}) => !on).map(({key}) => key));
+  const changes = countedLines(bulkRows(db, proposal.objectId), proposal.asked).map(line => ({
+    ...line,
+    on: !off.has(line.key),
+  }));
   if (changes.length === 0) {
     throw new DomainError('Менять нечего: цены уже такие, или этих работ больше нет в прайсе');
   }
