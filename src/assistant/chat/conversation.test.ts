@@ -1,7 +1,9 @@
 import {describe, expect, test} from 'vitest';
 import {bookHandoff} from '#/assistant/handoffs/handoffs';
+import {zeroCostWriteoffs} from '#/ledger/money/home-money';
 import {listWorkTypes, setWorkTypePrice} from '#/ledger/prices/work-types';
 import {listMaterials} from '#/ledger/stock/materials';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {giveAiConsent} from '#/server/identity/ai-consent';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import type {Wish} from '../../../tests/server/assistant';
@@ -184,9 +186,9 @@ describe('asking', () => {
     await chat.sendClipAgain(0);
     model.script('assistant_voice', {text: 'Кто должен?'});
     model.script('assistant', 'Никто');
-    await Promise.all([chat.sendClipAgain(1), chat.sendClipAgain(1)]);
+    await Promise.all([chat.sendClipAgain(0), chat.sendClipAgain(0)]);
+    await chat.sendClipAgain(0);
     expect(chat.snapshot().items).toEqual([
-      {kind: 'error', text: NO_NETWORK},
       {kind: 'error', text: NO_NETWORK},
       {kind: 'user', text: 'Кто должен?'},
       {kind: 'assistant', text: 'Никто'},
@@ -248,6 +250,24 @@ describe('deciding', () => {
     });
     expect(listWorkTypes(db).map(work => work.default_price)).toEqual([150, 200]);
     expect((await ask('Так')).question).toContain('цены по умолчанию (2) - применено (1 из 2)]');
+  });
+
+  test('a fix whose sum has changed is shown anew before it is made', async () => {
+    const {chat, ask, last, db, deps, material, buy} = await setUp();
+    const material_id = material();
+    createManualWriteoff(db, {material_id, qty: 1}, deps);
+    buy(material_id, 2, 50_000);
+    await ask('Исправь', ['propose_audit_fix', {finding_id: `zero:${material_id}`}]);
+    buy(material_id, 9, 60_000);
+    chat.decide(FIRST, true);
+    expect(last()).toMatchObject({
+      state: 'pending',
+      error: expect.stringContaining('цифры изменились') as string,
+      proposal: {detail: expect.stringContaining('590 ₽') as string},
+    });
+    chat.decide(FIRST, true);
+    expect(last()).toMatchObject({state: 'applied'});
+    expect(zeroCostWriteoffs(db)).toEqual([]);
   });
 
   test('a form opens once a visit, books once, and is taken in when the chat opens', async () => {

@@ -2,11 +2,13 @@ import type {Handoff} from '#/assistant/handoffs/handoffs';
 import {isHandoff, putHandoff, subscribeHandoff, takeFinished} from '#/assistant/handoffs/handoffs';
 import type {BulkLine} from '#/assistant/prices/price-ops';
 import {applyProposal} from '#/assistant/proposals/apply-proposal';
+import {fixAsOfNow} from '#/assistant/proposals/mending-proposals';
 import {recounted} from '#/assistant/proposals/price-proposals';
 import type {AssistantProposal} from '#/assistant/proposals/proposal';
 import {executeTool} from '#/assistant/tools/executor';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {DomainError} from '#/db/domain-error';
 import {toIsoDate} from '#/domain';
 import type {PriceUpdate} from '#/ledger/prices/work-types';
 import type {KeloClient} from '#/server/client/kelo-client';
@@ -14,6 +16,8 @@ import type {FileRef} from '#/server/client/requests';
 import type {AssistantMessage} from '#/server/formats/assistant';
 import {chatErrorText, decisionText, userMessage} from './chat-texts';
 import {runTurn, THINKING} from './turn';
+
+const FIX_CHANGED = 'Пока вы смотрели, цифры изменились. Проверьте их и примените ещё раз.';
 
 export interface SaidItem {
   kind: 'user' | 'assistant' | 'error';
@@ -111,25 +115,33 @@ export class Conversation {
   }
 
   async askByVoice(clip: FileRef): Promise<void> {
-    this.show('Слушаю');
-    let heard: string;
     try {
-      heard = await this.services.client().assistantVoice(clip);
+      await this.askHeard(clip);
     } catch (error) {
       const kept = await this.services.keepClip(clip).catch(() => undefined);
-      return this.show('', {...failure(error), clip: kept});
+      this.show('', {...failure(error), clip: kept});
     }
-    if (heard) return this.ask(heard);
-    this.show('', {kind: 'error', text: 'Не расслышал - скажите ещё раз или напишите.'});
   }
 
   async sendClipAgain(index: number): Promise<void> {
     const item = this.chat.items[index];
     if (item?.kind !== 'error' || !item.clip || this.chat.progress) return;
-    const {clip, ...rest} = item;
-    this.replace(index, rest);
-    await this.askByVoice(clip);
-    this.services.deleteFile(clip.uri);
+    const {clip, ...unsent} = item;
+    try {
+      await this.askHeard(clip);
+      this.services.deleteFile(clip.uri);
+      this.replace(index, unsent);
+    } catch (error) {
+      this.replace(index, {...failure(error), clip});
+      this.show('');
+    }
+  }
+
+  private async askHeard(clip: FileRef): Promise<void> {
+    this.show('Слушаю');
+    const heard = await this.services.client().assistantVoice(clip);
+    if (heard) return this.ask(heard);
+    this.show('', {kind: 'error', text: 'Не расслышал - скажите ещё раз или напишите.'});
   }
 
   /** New prices are applied only with the `lines` as the user has left them on the check sheet. */
@@ -204,7 +216,10 @@ export class Conversation {
     try {
       updates = applyProposal(db, proposal, deps);
     } catch (error) {
-      return this.refuse(index, proposal, error);
+      const fresh = proposal.kind === 'audit_fix' ? fixAsOfNow(db, proposal) : null;
+      return fresh && JSON.stringify(fresh) !== JSON.stringify(proposal)
+        ? this.refuse(index, fresh, new DomainError(FIX_CHANGED))
+        : this.refuse(index, proposal, error);
     }
     this.settle(index, proposal, 'applied', decisionText(proposal, 'применено', note));
     return updates.length > 0 ? {open: 'offer', updates} : null;

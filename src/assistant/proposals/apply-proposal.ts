@@ -1,4 +1,3 @@
-import {auditFindings} from '#/assistant/audit/audit-data';
 import {applyAuditFix} from '#/assistant/audit/audit-fixes';
 import {mergeMaterials} from '#/assistant/audit/merge-materials';
 import {mergeWorkTypes} from '#/assistant/audit/merge-works';
@@ -6,10 +5,10 @@ import {applyBulk} from '#/assistant/prices/bulk-prices';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import type {AuditFinding} from '#/domain';
 import type {PriceUpdate} from '#/ledger/prices/work-types';
 import {listWorkTypes} from '#/ledger/prices/work-types';
 import {listMaterials} from '#/ledger/stock/materials';
+import {fixAsOfNow} from './mending-proposals';
 import type {AssistantProposal, MergedRecord} from './proposal';
 
 /** Makes the change that the user has confirmed; gives the default prices that it changed. */
@@ -53,10 +52,7 @@ function assertStillNamed(
 
 /** The user has agreed to what the card said, sums included, and the books may have moved on since. */
 function assertStillFound(db: Database, proposal: AssistantProposal<'audit_fix'>): void {
-  const shown = ({title, detail, fix}: Pick<AuditFinding, 'title' | 'detail' | 'fix'>) =>
-    JSON.stringify([title, detail, fix]);
-  const finding = auditFindings(db).find(({id}) => id === proposal.findingId);
-  if (!finding || shown(finding) !== shown(proposal)) {
+  if (JSON.stringify(fixAsOfNow(db, proposal)) !== JSON.stringify(proposal)) {
     throw new DomainError('Находка уже исправлена или изменилась. Запустите проверку заново.');
   }
 }

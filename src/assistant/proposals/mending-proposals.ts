@@ -2,6 +2,7 @@ import {auditFindings} from '#/assistant/audit/audit-data';
 import {shortFindingId} from '#/assistant/tools/figures';
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
+import type {AuditFinding} from '#/domain';
 import {unitsAgree} from '#/domain';
 import type {WorkType} from '#/ledger/prices/work-types';
 import {listWorkTypes} from '#/ledger/prices/work-types';
@@ -68,11 +69,26 @@ export function proposeAuditFix(
   if (!finding) {
     throw new DomainError('Такой находки нет — запустите run_audit и возьмите finding_id оттуда');
   }
-  const {title, detail, fix} = finding;
-  if (!fix) {
+  const proposal = fixProposal(finding, id);
+  if (!proposal) {
     throw new DomainError(
       'У этой находки нет автоматического исправления — объясните человеку, что сделать руками',
     );
   }
-  return {id, reason: detail, kind: 'audit_fix', findingId: finding.id, title, detail, fix};
+  return proposal;
+}
+
+function fixProposal({id: findingId, title, detail, fix}: AuditFinding, id: string) {
+  return fix
+    ? {id, reason: detail, kind: 'audit_fix' as const, findingId, title, detail, fix}
+    : null;
+}
+
+/** The same fix with the sums and names that it has by now; null once nothing is left to mend. */
+export function fixAsOfNow(
+  db: Database,
+  {id, findingId}: AssistantProposal<'audit_fix'>,
+): AssistantProposal<'audit_fix'> | null {
+  const finding = auditFindings(db).find(found => found.id === findingId);
+  return finding ? fixProposal(finding, id) : null;
 }
