@@ -2,9 +2,10 @@ import {readBytes} from './files.web';
 
 export async function formFile(file: {
   uri: string;
+  name: string;
   type: string;
   bytes?: Uint8Array;
 }): Promise<Blob> {
   const bytes = file.bytes ?? (await readBytes(file.uri));
-  return new Blob([bytes as Uint8Array<ArrayBuffer>], {type: file.type});
+  return new File([bytes as Uint8Array<ArrayBuffer>], file.name, {type: file.type});
 }

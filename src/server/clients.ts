@@ -6,6 +6,7 @@ import {serverOrigin} from '#/platform/server-origin';
 import type {KeloClient} from '#/server/client/kelo-client';
 import type {SessionCheck} from '#/server/client/sessions';
 import {createClients} from '#/server/client/sessions';
+import {withSentPhoto} from '#/server/files/sent-photo';
 
 export {KeloError} from './errors';
 
@@ -16,7 +17,7 @@ const clients = createClients(
   {
     endpoint: PROD_ENDPOINT,
     fetch: sendRequest,
-    formFile,
+    formFile: file => withSentPhoto(file, formFile),
     appVersion,
     versionLabel,
     deviceModel,

@@ -52,7 +52,6 @@ export function hosted(
     applyDeps: (api, space) => applyDepsInMemory(phone.deps, files, api, space),
     commandDeps: (api, space) => commandDepsInMemory(phone.deps, files, api, space),
     hasFile: uri => files?.has(uri) ?? false,
-    withPhoto: (uri, send) => send(uri),
     onForeground: listener => on(['foreground'], listener),
     onOnline: listener => on(['online'], listener),
     onChangeOf: on,

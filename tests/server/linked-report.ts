@@ -2,6 +2,7 @@ import {extraLine} from '#/domain';
 import {getReportHead} from '#/reports/records/records';
 import {refreshLinkStatuses} from '#/reports/sending/link-answers';
 import {sendReportLink} from '#/reports/sending/report-links';
+import type {GoWithout} from '#/reports/session/questions';
 import {openBilledBooks} from '../books/billed-books';
 import {SAMPLE_REPORT} from '../books/sample-report';
 import {testPhone} from './phone';
@@ -19,16 +20,21 @@ export async function openLinkedReport() {
   files.set('wall.jpg', JPEG);
   const site = books.object();
   const id = books.report(site, [MARCH.from, MARCH.to]);
-  const send = ({reportId = id, period = MARCH, photos = 0, price = 1_000_00} = {}) => {
-    const model = {...SAMPLE_REPORT, photos: Array<string>(photos).fill('wall.jpg')};
+  const send = (
+    {reportId = id, period = MARCH, photos = [] as string[], price = 1_000_00} = {},
+    goWithout?: GoWithout,
+  ) => {
+    const model = {...SAMPLE_REPORT, photos};
     const lines = [extraLine('Доставка', 'усл', 1, price)];
     const photo = (uri: string) => ({uri, name: 'photo.jpg', type: 'image/jpeg'});
-    return sendReportLink(db, client, {reportId, period, lines, model, photo}, deps);
+    const version = {reportId, period, lines, model, photo, goWithout};
+    return sendReportLink(db, client, version, deps);
   };
   return {
     ...books,
     standIn,
     client,
+    files,
     site,
     id,
     send,

@@ -49,9 +49,9 @@ export async function testPhone(
       endpoint: ENDPOINT,
       fetch: standIn.fetch,
       appVersion: '1.0.0',
-      formFile({uri, type, bytes = files.get(uri)}) {
+      formFile({uri, name, type, bytes = files.get(uri)}) {
         if (!bytes) throw new Error(`No file ${uri}`);
-        return new Blob([bytes], {type});
+        return new File([bytes], name, {type});
       },
       ...device,
     },

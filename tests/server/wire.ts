@@ -10,7 +10,7 @@ export function wire(answer: unknown = {}, changed: Partial<KeloClientDeps> = {}
     setToken() {},
     platform: 'android',
     appVersion: '1.0.0',
-    formFile: ({uri, type}) => new Blob([uri], {type}),
+    formFile: ({uri, name, type}) => new File([uri], name, {type}),
     async fetch(address, {method, headers, body}) {
       const {Authorization, ...others} = {...headers} as Record<string, string>;
       lines.push(

@@ -9,16 +9,15 @@ test.use({permissions: ['clipboard-read', 'clipboard-write']});
 
 const DEAD = 'Ссылка больше не действует';
 
-/** Sockets at 350 ₽ in two rooms, with 20 m of cable at 50 ₽ and two photos, one of them lost. */
-async function openDraft(page: Page): Promise<void> {
+/** Sockets at 350 ₽ in two rooms, with 20 m of cable at 50 ₽ and a photo; `strange`, too, is named .jpg. */
+async function openDraft(page: Page, strange?: string): Promise<void> {
   await openTabs(page);
-  const id = await page.evaluate(async () => {
+  const id = await page.evaluate(async strangeContent => {
     const {appDb: db, expoDb, seedDeps: deps, ledger, files} = app;
-    const photo_uris = ['lost.jpg', 'wall.jpg'].map(name =>
-      files.fileIn(files.documents, 'photos', name),
-    );
-    const picture = document.createElement('canvas').toDataURL('image/jpeg');
-    await files.writeBase64(photo_uris[1]!, picture.split(',')[1]!);
+    const picture = document.createElement('canvas').toDataURL('image/jpeg').split(',')[1]!;
+    const contents = strangeContent ? [btoa(strangeContent), picture] : [picture];
+    const photo_uris = contents.map((_, n) => files.fileIn(files.documents, 'photos', `${n}.jpg`));
+    for (const [n, uri] of photo_uris.entries()) await files.writeBase64(uri, contents[n]!);
     ledger.createWorkType(db, {name: 'Монтаж розетки', unit: 'шт', default_price: 350_00}, deps);
     const cable = {name: 'Кабель', unit: 'м', is_consumable: false} as const;
     const material_id = ledger.createMaterial(db, cable, deps);
@@ -36,7 +35,7 @@ async function openDraft(page: Page): Promise<void> {
     ledger.createOutput(db, {...output('Кухня', 6), photo_uris}, deps);
     ledger.createOutput(db, output('Спальня', 4), deps);
     return object_id;
-  });
+  }, strange);
   await page.goto(`/object/${id}`);
   await button(page, 'Отчёты').click();
   await button(page, 'Новый отчёт').click();
@@ -196,4 +195,21 @@ test('a change made while the link is on its way outlasts the link', async ({pag
   renewal.release();
   await copiedLink(page);
   await expectShown(page, 'Заказчик должен 3 399,50 ₽');
+});
+
+test('a photo that this browser can not read is named, and the report goes without it', async ({
+  page,
+  standIn,
+}) => {
+  await openDraft(page, '0000ftypheic');
+  const question = 'В отчёт не попадут фото за 10.03.2026';
+  for (const way of ['Отправить PDF', 'Ссылкой']) {
+    await button(page, way).click();
+    await answer(page, question, 'Отмена');
+    await expect(page.getByRole('dialog')).toBeHidden();
+  }
+  await button(page, 'Ссылкой').click();
+  await answer(page, question, 'Отправить без них');
+  const sent = await standIn.fetch(await copiedLink(page));
+  expect((await sent.text()).match(/<img/g)).toHaveLength(1);
 });

@@ -44,9 +44,12 @@ describe('the name of the file', () => {
   });
 });
 
-test('the first twelve photos go into the PDF, in order, without the unreadable', async () => {
+test('the first twelve photos go into the PDF, in order, and the unreadable are named', async () => {
   const photos = Array.from({length: 15}, (_, i) => `${i + 1}.jpg`);
-  await sharePdf(modelOf('Дом', photos));
+  const refused = sharePdf(modelOf('Дом', photos), uris => Promise.reject(new Error(uris.join())));
+  await expect(refused).rejects.toThrow('2.jpg');
+  expect(printed.pages).toEqual([]);
+  await sharePdf(modelOf('Дом', photos), () => Promise.resolve());
   const [{html, name} = {html: '', name: ''}] = printed.pages;
   expect(name).toBe('Отчёт_Дом_01.03.2025-31.03.2025');
   const shown = [...html.matchAll(/<img src="data:(\d+)/g)].map(([, number]) => Number(number));

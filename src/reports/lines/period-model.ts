@@ -1,5 +1,5 @@
 import type {SQL} from 'drizzle-orm';
-import {and, asc, between, eq, isNull} from 'drizzle-orm';
+import {and, asc, between, eq, inArray, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import {objectWorks, outputItems, outputPhotos, outputs, workTypes} from '#/db/schema/ledger';
@@ -56,6 +56,18 @@ function photosOfPeriod(db: Database, objectId: string, period: Period): string[
     .orderBy(asc(outputs.work_date), storageOrder(outputPhotos))
     .all()
     .map(({uri}) => uri);
+}
+
+/** The days of the work that these photos show. */
+export function daysOfPhotos(db: Database, uris: readonly string[]): string[] {
+  return db
+    .selectDistinct({day: outputs.work_date})
+    .from(outputPhotos)
+    .innerJoin(outputs, eq(outputs.id, outputPhotos.output_id))
+    .where(and(inArray(outputPhotos.uri, [...uris]), isNull(outputPhotos.deleted_at)))
+    .orderBy(asc(outputs.work_date))
+    .all()
+    .map(({day}) => day);
 }
 
 /** Everything a customer report of these days shows, as the books have it. */

@@ -2,10 +2,10 @@ import {useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {toIsoDate} from '#/domain';
 import {withDeadline} from '#/domain/waiting/deadline';
-import {fileExists} from '#/platform/kept-files';
 import type {Template} from '#/reports/blanks/templates';
 import {sharePdf} from '#/reports/documents/report-pdf';
 import {shareInBlank, shareXlsx} from '#/reports/documents/report-workbooks';
+import {daysOfPhotos} from '#/reports/lines/period-model';
 import {getReportHead} from '#/reports/records/records';
 import type {AcceptanceSheet} from '#/reports/sending/acceptance';
 import {hearCustomer} from '#/reports/sending/link-answers';
@@ -13,10 +13,13 @@ import {sendReportLink, shareText} from '#/reports/sending/report-links';
 import {reportSender} from '#/reports/sending/sender';
 import type {ReportFormat} from '#/reports/sending/sent-reports';
 import {sendAndAccept, sendReport, VERBAL_ACCEPT} from '#/reports/sending/sent-reports';
+import type {GoWithout} from '#/reports/session/questions';
+import {askToGoWithoutPhotos, Declined} from '#/reports/session/questions';
 import type {ReportDesk} from '#/reports/session/task-runner';
 import {reportSurroundings} from '#/reports/session/task-runner';
 import {reportPeriod} from '#/reports/session/transitions';
 import {useWorkspaceClient} from '#/server/clients';
+import {appAlert} from '#/ui/dialogs/app-alert';
 import {sendText} from '#/ui/dialogs/send-text';
 import {attempt, showError} from '#/ui/errors/show-error';
 import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace/context';
@@ -40,10 +43,12 @@ export function useReportSending(
   const db = useWorkspaceDb();
   const client = useWorkspaceClient();
   const {appAlert: ask, isCurrent} = useWorkspaceActions();
+  // Whoever has left the screen must be asked too, or the sending would wait for ever.
+  const goWithout: GoWithout = uris => askToGoWithoutPhotos(appAlert, daysOfPhotos(db, uris));
   const [sender] = useState(() =>
     reportSender({
       ask,
-      showError,
+      showError: error => void (error instanceof Declined || showError(error)),
       isCurrent,
       hearCustomer: () =>
         withDeadline(hearCustomer(db, client(), id), PATIENCE_MS).then(
@@ -62,12 +67,11 @@ export function useReportSending(
         showSheet({...question, accept});
       },
       async link(content, billed, pressed) {
-        const model = {...billed, photos: billed.photos.filter(fileExists)};
-        const version = {...content, reportId: id, model, photo};
+        const version = {...content, reportId: id, model: billed, photo, goWithout};
         const url = await desk.linked(pressed, () =>
           sendReportLink(db, client(), version, seedDeps),
         );
-        sendText(shareText(model, url));
+        sendText(shareText(billed, url));
       },
     }),
   );
@@ -82,6 +86,7 @@ export function useReportSending(
     if (format === 'verbal') sender.acceptVerbally(pressed);
     else if (format === 'link') sender.sendLink(pressed);
     else if (blank) void sender.sendDocument(format, model => shareInBlank(blank, model), pressed);
-    else void sender.sendDocument(format, format === 'excel' ? shareXlsx : sharePdf, pressed);
+    else if (format === 'excel') void sender.sendDocument(format, shareXlsx, pressed);
+    else void sender.sendDocument(format, model => sharePdf(model, goWithout), pressed);
   };
 }

@@ -8,6 +8,7 @@ import {SAMPLE_REPORT} from '../../../tests/books/sample-report';
 import type {ControlledStandIn} from '../../../tests/server/controls';
 import {crewOwner, OWNER} from '../../../tests/server/crew';
 import {openLinkedReport} from '../../../tests/server/linked-report';
+import {JPEG} from '../../../tests/server/pictures';
 import {testStandIn} from '../../../tests/server/stand-in';
 import {syncingPhone} from '../../../tests/sync/syncing-phone';
 import {refreshLinkStatuses} from './link-answers';
@@ -23,11 +24,27 @@ const ASKING = /status$/;
 describe('sending a link', () => {
   it('makes the bill a debt, and takes the first twelve photos along', async () => {
     const {db, standIn, send, head} = await openLinkedReport();
-    const url = await send({photos: 20});
+    const url = await send({photos: Array<string>(20).fill('wall.jpg')});
     const link = {link_url: url, link_status: 'active'};
     expect(head()).toMatchObject({format: 'link', total_billed: 1_000_00, ...link});
     expect(pendingLinkRevocations(db)).toBe(0);
     expect((await (await standIn.fetch(url)).text()).match(/<img/g)).toHaveLength(12);
+  });
+
+  it('names the photos that can not be read, and goes without them if it may', async () => {
+    const {files, standIn, send, head} = await openLinkedReport();
+    const before = head();
+    files.delete('wall.jpg');
+    files.set('door.jpg', JPEG);
+    const photos = ['door.jpg', 'wall.jpg'];
+    await expect(send({photos})).rejects.toThrow('фото 2 из 2');
+    await expect(send({photos}, () => Promise.reject(new Error('No')))).rejects.toThrow('No');
+    expect(head()).toEqual(before);
+
+    const named: unknown[] = [];
+    const url = await send({photos}, uris => Promise.resolve(void named.push(uris)));
+    expect(named).toEqual([['wall.jpg']]);
+    expect((await (await standIn.fetch(url)).text()).match(/<img/g)).toHaveLength(1);
   });
 
   it('anew drops the answers and closes the old one, at the latest with the next flush', async () => {

@@ -8,9 +8,12 @@ import type {ReportContent} from '#/reports/records/records';
 import {getReportHead, saveReport} from '#/reports/records/records';
 import type {KeloClient} from '#/server/client/kelo-client';
 import type {FileRef} from '#/server/client/requests';
+import {UnreadableFiles} from '#/server/files/unreadable-files';
+import type {ReportLink} from '#/server/formats/reports';
 import {hearCustomer} from './link-answers';
 import type {LinkCloser} from './link-closing';
 import {flushLinkRevocations} from './link-closing';
+import type {GoWithout} from '#/reports/session/questions';
 import {isBeingWithdrawn, queueLinkRevocation, unqueueLinkRevocation} from './link-revocations';
 import {withLinkUnderWay} from './links-under-way';
 import {sendInTx} from './sent-reports';
@@ -25,6 +28,7 @@ export interface LinkedVersion extends ReportContent {
   /** What the customer's page shows. */
   model: ReportModel;
   photo: (uri: string) => FileRef;
+  goWithout?: GoWithout;
 }
 
 /** What a link would overwrite: how the report stands, and the lines that the books hold of it. */
@@ -52,13 +56,12 @@ function billOf(lines: readonly ReportLine[]): string {
 export function sendReportLink(
   db: Database,
   client: LinkCloser & Pick<KeloClient, 'createReportLink'>,
-  {reportId, model, photo, ...content}: LinkedVersion,
+  {reportId, model, photo, goWithout, ...content}: LinkedVersion,
   deps: ServiceDeps,
 ): Promise<string> {
   return withLinkUnderWay(db, reportId, async () => {
     const pressed = storedState(db, reportId);
-    const photos = model.photos.slice(0, MAX_LINK_PHOTOS).map(uri => photo(uri));
-    const {id, url} = await client.createReportLink(model, photos);
+    const {id, url} = await createLink(client, {model, photo, goWithout});
     // Meanwhile the customer may have accepted the version that this one would replace.
     const [heard] = await Promise.allSettled([hearCustomer(db, client, reportId)]);
     // Until the report holds it, the link is one that must not stay open.
@@ -82,6 +85,22 @@ export function sendReportLink(
     }
     return url;
   });
+}
+
+async function createLink(
+  client: Pick<KeloClient, 'createReportLink'>,
+  {model, photo, goWithout}: Pick<LinkedVersion, 'model' | 'photo' | 'goWithout'>,
+): Promise<ReportLink> {
+  try {
+    const photos = model.photos.slice(0, MAX_LINK_PHOTOS).map(uri => photo(uri));
+    return await client.createReportLink(model, photos);
+  } catch (error) {
+    if (!goWithout || !(error instanceof UnreadableFiles)) throw error;
+    const unread = error.files.map(({uri}) => uri);
+    await goWithout(unread);
+    const photos = model.photos.filter(uri => !unread.includes(uri));
+    return createLink(client, {model: {...model, photos}, photo, goWithout});
+  }
 }
 
 /** The message that carries a link to the customer. */

@@ -1,5 +1,5 @@
 import type {Money, Period, ReportLine} from '#/domain';
-import {formatMoment, formatPeriod, formatRub, qtyWithUnit} from '#/domain';
+import {formatDate, formatMoment, formatPeriod, formatRub, qtyWithUnit} from '#/domain';
 import type {appAlert} from '#/ui/dialogs/app-alert';
 
 /** Shows a dialog; a screen's own shows nothing once the screen is gone. */
@@ -73,6 +73,26 @@ export function askToLinkAnew(ask: Ask, send: () => void): void {
     {text: 'Отмена', style: 'cancel'},
     {text: 'Отправить новую версию', onPress: send},
   ]);
+}
+
+/** The user has thought better of it, and needs no message. */
+export class Declined extends Error {}
+
+/** Asks whether the report may go without these photos, which can't be read; fails if it may not. */
+export type GoWithout = (uris: readonly string[]) => Promise<void>;
+
+/** `days` are those of the work that the photos show. */
+export function askToGoWithoutPhotos(ask: Ask, days: readonly string[]): Promise<void> {
+  return new Promise((resolve, reject) => {
+    ask(
+      'Не все фото открываются',
+      `В отчёт не попадут фото за ${days.map(formatDate).join(', ')}: здесь их не прочитать.`,
+      [
+        {text: 'Отмена', style: 'cancel', onPress: () => reject(new Declined())},
+        {text: 'Отправить без них', onPress: resolve},
+      ],
+    );
+  });
 }
 
 export function tellLinkStaysOpen(ask: Ask): void {

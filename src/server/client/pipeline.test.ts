@@ -1,6 +1,7 @@
 import {afterEach, beforeEach, describe, expect, test, vi} from 'vitest';
 import {getSetting, setSetting} from '#/db/settings';
 import {testPhone} from '../../../tests/server/phone';
+import {JPEG} from '../../../tests/server/pictures';
 import {testStandIn} from '../../../tests/server/stand-in';
 
 const SILENT = {kind: 'network', message: 'сервер не ответил вовремя'};
@@ -189,9 +190,20 @@ describe('a bad connection', () => {
   });
 });
 
-test('a file that is gone is no network error, and nothing is sent', async () => {
-  const {client, paths} = await connected();
-  const photo = {uri: 'file:///gone.jpg', name: 'page.jpg', type: 'image/jpeg'};
-  await expect(client.receipt(photo, {materials: []})).rejects.toMatchObject({kind: 'rejected'});
+test('files that can not be read are named, and nothing is sent', async () => {
+  const {client, files, paths} = await connected();
+  files.set('file:///kept.jpg', JPEG);
+  const [kept, ...gone] = ['kept', 'gone', 'lost'].map(name => ({
+    uri: `file:///${name}.jpg`,
+    name: 'page.jpg',
+    type: 'image/jpeg',
+  }));
+  await expect(client.receipt([gone[0]!, kept!, gone[1]!], {materials: []})).rejects.toMatchObject({
+    kind: 'rejected',
+    message: expect.stringMatching(/^Не удалось прочитать фото 1, 3 из 3\./) as string,
+    files: gone,
+  });
+  const clip = {uri: 'file:///gone.m4a', name: 'voice.m4a', type: 'audio/mp4'};
+  await expect(client.assistantVoice(clip)).rejects.toThrow('Не удалось прочитать файл.');
   expect(paths()).toEqual([]);
 });

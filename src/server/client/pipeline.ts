@@ -1,5 +1,6 @@
 import type {z} from 'zod';
 import {KeloError, noConsent} from '#/server/errors';
+import {UnreadableFiles} from '#/server/files/unreadable-files';
 import {RegisterDeviceResponseSchema} from '#/server/formats/account';
 import {parsed, readError} from './replies';
 import type {FileRef} from './requests';
@@ -14,7 +15,7 @@ export interface KeloClientDeps extends Transport {
   setToken: (token: string) => void;
   platform: string;
   appVersion: string;
-  /** The content of a multipart file part. */
+  /** A multipart file part, with its name. */
   formFile: (file: FileRef) => Blob | Promise<Blob>;
   /** Asked before every call that goes to the AI model. */
   hasAiConsent?: () => boolean;
@@ -86,19 +87,23 @@ export class Pipeline {
   ): Promise<Reply> => {
     const body = new FormData();
     for (const [name, text] of Object.entries(fields)) body.append(name, text);
-    for (const [name, file] of listed(files))
-      body.append(name, await this.formFile(file), file.name);
+    await this.appendFiles(body, listed(files));
     return this.authed(path, {method: 'POST', headers, body}, timeoutMs);
   };
 
   /** A lost file is no network error: waiting won't bring it back. */
-  readonly formFile = async (file: FileRef): Promise<Blob> => {
-    try {
-      return await this.deps.formFile(file);
-    } catch (error) {
-      console.warn(`${file.uri} can't be read`, error);
-      throw new KeloError('rejected', 'Не удалось прочитать файл на телефоне.');
+  readonly appendFiles = async (body: FormData, parts: FilePart[]): Promise<void> => {
+    const unread: FileRef[] = [];
+    for (const [name, file] of parts) {
+      try {
+        body.append(name, await this.deps.formFile(file));
+      } catch (error) {
+        console.warn(`${file.uri} can't be read`, error);
+        unread.push(file);
+      }
     }
+    const all = parts.map(([, file]) => file);
+    if (unread.length > 0) throw new UnreadableFiles(unread, all);
   };
 
   readonly requireConsent = (): void => {

@@ -8,6 +8,8 @@ export interface FileRef {
   type: string;
   /** Sent in place of what lies at the address. */
   bytes?: Uint8Array<ArrayBuffer>;
+  /** The server compares its digest: not a byte may change. */
+  exact?: true;
 }
 
 export const GET: ServerRequest = {method: 'GET'};

@@ -9,7 +9,7 @@ import type {RazuApi} from '#/server/client/team/razu-api';
 import {AnyUuid} from '#/server/formats/team/values';
 import {TeamStore} from '#/sync/pass/store';
 import {deviceSha1, deviceSha256, keepBytes} from './device-files';
-import {extensionOfCabinetFile, extensionOfType} from './file-kinds';
+import {extensionOfCabinetFile, extensionOfType} from '#/server/files/file-kinds';
 
 type Downloads = Pick<RazuApi, 'downloadVerified'>;
 

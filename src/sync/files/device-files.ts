@@ -17,7 +17,7 @@ import {randomBytes} from '#/platform/random';
 import type {RazuApi} from '#/server/client/team/razu-api';
 import type {Sha1} from '#/sync/name-ids';
 import {sha1Sync} from '#/sync/name-ids';
-import {extensionOfContent, uploadedAs} from './file-kinds';
+import {extensionOfContent, uploadedAs} from '#/server/files/file-kinds';
 import {isTeamFileSize, sameBytes, teamFileId, VerifiedTeamFiles} from './verified-files';
 
 export const deviceSha1: Sha1 = bytes => Promise.resolve(sha1Sync(bytes));
@@ -43,7 +43,7 @@ export function deviceTeamFiles(
       try {
         await writeBytes(uri, bytes);
         if (!(await holds(uri, bytes))) throw new DomainError('Файл отправки не прошёл проверку');
-        return await api.upload(space, fileId, {uri, name, type});
+        return await api.upload(space, fileId, {uri, name, type, exact: true});
       } finally {
         await removeFolder(folder).catch((error: unknown) =>
           console.warn(`${folder} was not removed`, error),

@@ -10,7 +10,6 @@ import {
 } from '#/server/clients';
 import {deviceApplyDeps, deviceCommandDeps} from '#/sync/files/attachments';
 import {deviceTeamFiles} from '#/sync/files/device-files';
-import {withSentPhoto} from '#/sync/files/sent-photo';
 import type {TeamPhone} from '#/team/passes/team-phone';
 
 export const thisPhone: TeamPhone = {
@@ -24,7 +23,6 @@ export const thisPhone: TeamPhone = {
   applyDeps: deviceApplyDeps,
   commandDeps: deviceCommandDeps,
   hasFile: fileExists,
-  withPhoto: withSentPhoto,
   onForeground,
   onOnline,
   onChangeOf: onAppTableChange,

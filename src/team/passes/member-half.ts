@@ -75,9 +75,9 @@ export class MemberHalf {
   }
 
   private async sync(steps: readonly MemberStep[]): Promise<void> {
-    const {db, deps, hasFile, withPhoto, sessionClient} = this.phone;
+    const {db, deps, hasFile, sessionClient} = this.phone;
     const client = sessionClient();
-    const context = passContext(deps, hasFile, withPhoto);
+    const context = passContext(deps, hasFile);
     for (const step of steps) await step(db, client, context);
   }
 }

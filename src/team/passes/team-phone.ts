@@ -4,7 +4,6 @@ import type {KeloClient} from '#/server/client/kelo-client';
 import type {RazuApi} from '#/server/client/team/razu-api';
 import {authStampOf} from '#/server/identity/account-store';
 import type {VerifiedTeamFiles} from '#/sync/files/verified-files';
-import type {WithPhoto} from '#/team/member/pass/pass-context';
 import type {ApplyContext} from '#/team/owner/apply/application';
 import type {CabinetDeps} from '#/team/owner/commands/runner';
 
@@ -24,7 +23,6 @@ export interface TeamPhone {
   applyDeps: (api: RazuApi, space: string) => ApplyContext;
   commandDeps: (api: RazuApi, space: string) => CabinetDeps;
   hasFile: (uri: string) => boolean;
-  withPhoto: WithPhoto;
   onForeground: (listener: () => void) => Stop;
   onOnline: (listener: () => void) => Stop;
   /** Called row by row, for tables of `db` only. */

@@ -7,7 +7,7 @@ import type {ServerRequest} from '#/server/client/transport';
 import {readableRows} from '#/server/formats/team/rows';
 import {AnyUuid} from '#/server/formats/team/values';
 
-export type TeamPipeline = Pick<Pipeline, 'ask' | 'authed' | 'formFile'>;
+export type TeamPipeline = Pick<Pipeline, 'ask' | 'authed' | 'appendFiles'>;
 
 export const FILE_TIMEOUT_MS = 60_000;
 
@@ -16,7 +16,7 @@ export type Paging = {limit?: number; offset?: number};
 type Pairs = Record<string, string | number | boolean | null | undefined>;
 
 /** The requests of team mode. */
-export function teamCalls({ask, authed, formFile}: TeamPipeline) {
+export function teamCalls({ask, authed, appendFiles}: TeamPipeline) {
   const call = <T>(
     schema: z.ZodType<T>,
     path: string,
@@ -42,7 +42,7 @@ export function teamCalls({ask, authed, formFile}: TeamPipeline) {
 
     putFile: async <T>(schema: z.ZodType<T>, path: string, file: FileRef): Promise<T> => {
       const body = new FormData();
-      body.append('upload', await formFile(file), file.name);
+      await appendFiles(body, [['upload', file]]);
       const reply = await authed(path, {method: 'PUT', body}, FILE_TIMEOUT_MS);
       return parsed(schema, await reply.json());
     },

@@ -8,26 +8,16 @@ export interface PassContext {
   now: () => string;
   newId: () => string;
   /** Refuses a file that is gone, which no repeat would mend. */
-  withFile: <T>(file: DraftFile, send: (ref: FileRef) => Promise<T>) => Promise<T>;
+  fileRef: (file: DraftFile) => FileRef;
 }
 
-/** Gives a photo to `send` as the server takes it. */
-export type WithPhoto = <T>(uri: string, send: (uri: string) => Promise<T>) => Promise<T>;
-
-export function passContext(
-  deps: ServiceDeps,
-  hasFile: (uri: string) => boolean,
-  withPhoto: WithPhoto = (uri, send) => send(uri),
-): PassContext {
+export function passContext(deps: ServiceDeps, hasFile: (uri: string) => boolean): PassContext {
   return {
     now: () => deps.now(),
     newId: () => deps.newId(),
-    async withFile({uri, name, mime}, send) {
+    fileRef({uri, name, mime}) {
       if (!hasFile(uri)) throw new DomainError('Файл не найден на телефоне');
-      if (mime === 'application/pdf') return send({uri, name, type: mime});
-      return withPhoto(uri, sent =>
-        send({uri: sent, name, type: sent === uri ? mime : 'image/jpeg'}),
-      );
+      return {uri, name, type: mime};
     },
   };
 }

@@ -9,6 +9,7 @@ import type {CrewEntity} from '#/ledger/crews/links';
 import type {RequestDraft} from '#/ledger/crews/revisions';
 import {isAccepted, recordRevisions} from '#/ledger/crews/revisions';
 import type {TeamApi} from '#/server/client/team/team-api';
+import {UnreadableFiles, unreadableText} from '#/server/files/unreadable-files';
 import {errorText, hasNoRoom, isPermanentTeamError, isUnreadable} from '#/sync/pass/failures';
 import {command} from '#/team/member/drafts/command';
 import type {Draft, DraftFile} from '#/team/member/drafts/draft-format';
@@ -97,8 +98,15 @@ async function send(
   // From here on an edit makes a new revision instead of changing this one.
   if (!body.attempted) changeDraft(db, id, {body: {...body, attempted: true}}, context.now());
 
-  for (const file of body.files.filter(({uploaded}) => !uploaded)) {
-    await context.withFile(file, ref => api.uploadFile(space, object_id, file.file_id, ref));
+  const types = body.files.map(({mime}) => mime);
+  for (const [place, file] of body.files.entries()) {
+    if (file.uploaded) continue;
+    const ref = context.fileRef(file);
+    await api.uploadFile(space, object_id, file.file_id, ref).catch((error: unknown) => {
+      if (!(error instanceof UnreadableFiles)) throw error;
+      // No repeat would mend it, and the others mustn't wait for it.
+      throw new DomainError(unreadableText([place], types));
+    });
     const current = rowOfSameRequest(db, row);
     const waiting = current?.status === 'draft' && readDraft(current);
     if (!waiting) return false;

@@ -138,7 +138,10 @@ describe('sending', () => {
   it('leaves its error on a bad draft and goes on, until that record is saved again', async () => {
     const phone = await workingMember();
     const {db, standIn, work, pass} = phone;
-    const ids = [work(1, {photo_uris: ['file:///photos/gone.jpg']}), work(2), work(3), work(4)];
+    const [whole, damaged] = ['a', 'b'].map(phone.photo) as [string, string];
+    const photos = [['file:///photos/gone.jpg'], [], [], [whole, damaged], []];
+    const ids = photos.map((photo_uris, n) => work(n + 1, {photo_uris}));
+    phone.member.files.set(damaged, null!);
     db.update(teamDrafts).set({body: '{'}).where(eq(teamDrafts.local_id, ids[1]!)).run();
     standIn.faults.answer(POST, 422, {detail: 'Такого дня нет'});
     await pass();
@@ -146,12 +149,13 @@ describe('sending', () => {
       'Файл не найден на телефоне',
       'Запись повреждена - сохраните её заново',
       'Такого дня нет',
+      'Не удалось прочитать фото 2 из 2. Снимите заново или сохраните в формате JPEG.',
       'pending',
     ]);
     await expectQuiet(phone);
     ids.slice(0, 3).forEach((id, n) => phone.edit(id, 11 + n));
     await pass();
-    expect(waiting(phone)).toEqual([4, 11, 12, 13]);
+    expect(waiting(phone)).toEqual([5, 11, 12, 13]);
   });
 
   it('waits until the owner has decided on some where he has too much, and says so', async () => {

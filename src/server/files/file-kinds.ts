@@ -1,3 +1,5 @@
+import {MAX_TEAM_FILE_BYTES} from '#/server/formats/team/spaces';
+
 const MIME_TYPES = new Map([
   ['.jpg', 'image/jpeg'],
   ['.jpeg', 'image/jpeg'],
@@ -22,6 +24,20 @@ export function uploadedAs(fileId: string, uri: string): {name: string; type: st
   const extension = /\.[a-z\d]{1,8}$/i.exec(uri)?.[0] ?? '.bin';
   const type = MIME_TYPES.get(extension.toLowerCase()) ?? 'application/octet-stream';
   return {name: fileId + extension, type};
+}
+
+/** Cameras' newer formats, which few programs read, and WebP. */
+const OTHER_PICTURES = /^(.{4}ftyp(hei|hev|mif|msf|avi)|RIFF.{4}WEBP)/s;
+
+/** As much of a file as tells what it is. */
+export const START_BYTES = 12;
+
+/** Whether the server wouldn't take the file as it is, and would take it as a JPEG; its name counts for nothing. */
+export function needsJpeg(start: Uint8Array, size: number, type: string): boolean {
+  const extension = extensionOfContent(start);
+  if (extension === '.pdf') return false;
+  if (extension !== '.bin') return size > MAX_TEAM_FILE_BYTES;
+  return type.startsWith('image/') || OTHER_PICTURES.test(String.fromCharCode(...start));
 }
 
 export function extensionOfType(mime: string): string {
