@@ -67,6 +67,7 @@ const TRAITS = {
   feedback_draft: [],
   notify_prefs: ['personal', 'phone'],
   notify_pending: ['personal', 'phone'],
+  notifications_asked: ['personal', 'phone', 'lasting'],
   push_registered: ['personal', 'phone', 'lasting'],
   warehouse_groups: ['personal'],
   source_asked: ['phone', 'lasting'],

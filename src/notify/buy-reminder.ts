@@ -3,14 +3,14 @@ import {toIsoDate} from '#/domain';
 import {TimerSlot} from '#/domain/waiting/timers';
 import {syncBuyReminder} from '#/ledger/buying/buy-reminder';
 import {onForeground} from '#/platform/app-state';
-import {reminders} from '#/platform/reminders';
+import {phoneReminders} from './phone-reminders';
 
 /** A sync may write many items at once. */
 const SETTLING_MS = 100;
 
 /** To be called when the reminder is switched or permitted, and when the books are replaced; never fails. */
 export function updateBuyReminder(): void {
-  void syncBuyReminder(appDb, reminders);
+  void syncBuyReminder(appDb, phoneReminders);
 }
 
 /**
@@ -24,7 +24,6 @@ export function followBuyList(): () => void {
     day = toIsoDate(new Date());
     soon.set(updateBuyReminder, SETTLING_MS);
   };
-  // The question for the permission takes the app out of the foreground, too, and is asked once.
   const newDay = () => {
     if (toIsoDate(new Date()) !== day) update();
   };

@@ -1,7 +1,5 @@
 import {
   cancelScheduledNotificationAsync,
-  getPermissionsAsync,
-  requestPermissionsAsync,
   SchedulableTriggerInputTypes,
   scheduleNotificationAsync,
 } from 'expo-notifications';
@@ -24,11 +22,6 @@ export const reminders = {
   areShown: true,
   cancel: cancelScheduledNotificationAsync,
   ensureChannel,
-
-  async isPermitted(): Promise<boolean> {
-    const {granted, canAskAgain} = await getPermissionsAsync();
-    return granted || (canAskAgain && (await requestPermissionsAsync()).granted);
-  },
 
   async schedule({identifier, at, ...content}: Reminder): Promise<void> {
     const trigger = {

@@ -4,7 +4,6 @@ const nothing = () => Promise.resolve();
 export const reminders = {
   areShown: false,
   cancel: nothing,
-  isPermitted: () => Promise.resolve(false),
   ensureChannel: nothing,
   schedule: nothing,
 };

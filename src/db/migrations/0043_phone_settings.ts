@@ -1,7 +1,7 @@
 import {settingTriggers} from './backup-triggers';
 
 // No copy brings them back, or nobody would miss them.
-const UNCOUNTED_SETTINGS = [
+export const UNCOUNTED_SETTINGS = [
   'razu_auth_epoch',
   'razu_identity',
   'razu_brigade_names',
@@ -53,7 +53,7 @@ const UNCOUNTED_SETTINGS = [
   'backup_phone_revision',
 ];
 
-const DROPPED = ['insert', 'update', 'delete']
+export const DROPPED = ['insert', 'update', 'delete']
   .map(operation => `DROP TRIGGER backup_dirty_settings_${operation};`)
   .join('\n--> statement-breakpoint\n');
 

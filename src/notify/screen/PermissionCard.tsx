@@ -1,6 +1,8 @@
 import {useEffect, useState} from 'react';
+import {appDb, seedDeps} from '#/db/app-db';
 import {updateBuyReminder} from '#/notify/buy-reminder';
 import {syncEveningReminder} from '#/notify/evening-sync';
+import {askToNotify} from '#/notify/permission';
 import {onForeground} from '#/platform/app-state';
 import type {NotificationPermission} from '#/platform/notifications';
 import {askPermission, openAppSettings, readPermission} from '#/platform/notifications';
@@ -19,7 +21,7 @@ export function PermissionCard() {
   }, []);
 
   const ask = async () => {
-    const answer = await askPermission();
+    const answer = await askToNotify(appDb, {readPermission, askPermission}, seedDeps);
     setPermission(answer);
     if (!answer?.granted) return;
     // What is due today couldn't be scheduled until now.

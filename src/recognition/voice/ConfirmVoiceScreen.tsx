@@ -4,11 +4,9 @@ import {useMemo, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {writtenRows} from '#/db/kept-reading';
 import {formatRub} from '#/domain';
-import {syncBuyReminder} from '#/ledger/buying/buy-reminder';
 import {getJob, jobCrew} from '#/ledger/jobs/jobs';
 import {listMaterials} from '#/ledger/stock/materials';
 import {deleteFile} from '#/platform/kept-files';
-import {reminders} from '#/platform/reminders';
 import {NothingToConfirm} from '#/recognition/jobs/NothingToConfirm';
 import {linesTotal} from '#/recognition/jobs/typed-lines';
 import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
@@ -33,7 +31,7 @@ import {BuyCard} from './BuyCard';
 import type {Dictation} from './dictation';
 import {openDictation, pricedWorks} from './dictation';
 import type {VoiceConfirmDraft} from './draft';
-import {included, isBuysOnly, liveId, mainButton} from './draft';
+import {isBuysOnly, liveId, mainButton} from './draft';
 import {useVoiceDraft} from './useVoiceDraft';
 import type {AddWorkGuarded} from './WorkCard';
 import {WorkCard} from './WorkCard';
@@ -198,7 +196,6 @@ function Finish({dictation, draft, coming, workDate, warnings, onPosted}: Finish
     () => {
       postDictation(db, dictation, draft, workDate, seedDeps).forEach(deleteFile);
       refreshQueueCounts();
-      if (included(draft.buys).length > 0) void syncBuyReminder(db, reminders);
       onPosted();
     },
     () => router.replace(objectRoute),
