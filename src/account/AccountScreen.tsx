@@ -17,12 +17,14 @@ type AccountScreenProps = {
   via?: string;
   /** The server has deleted the account, with all that it kept for it. */
   onDeleted: () => void;
+  /** Tells what the account lacks, and would be lost with the phone. */
+  onlyHere: () => string;
   /** A computer has been let into the web cabinet. */
   onComputerApproved: () => void;
 };
 
-export function AccountScreen({via, onDeleted, onComputerApproved}: AccountScreenProps) {
-  const actions = useAccount(onDeleted);
+export function AccountScreen({via, onDeleted, onlyHere, onComputerApproved}: AccountScreenProps) {
+  const actions = useAccount(onDeleted, onlyHere);
   const {account, busy, phoneCode} = actions;
   const emailLoginAvailable = useSignInWays().email;
   const [emailOpen, setEmailOpen] = useState(false);
@@ -37,6 +39,7 @@ export function AccountScreen({via, onDeleted, onComputerApproved}: AccountScree
           account={account}
           actions={actions}
           emailLoginAvailable={emailLoginAvailable}
+          onlyHere={onlyHere}
           cabinet={<PcCabinetSection loggedIn onApproved={onComputerApproved} />}
         />
       </Screen>
@@ -46,7 +49,7 @@ export function AccountScreen({via, onDeleted, onComputerApproved}: AccountScree
     <Screen>
       <Card>
         <Title>Вход по номеру</Title>
-        <Muted>Данные остаются на телефоне.</Muted>
+        <Muted>Данные останутся на телефоне, а записи по объектам будут и в аккаунте.</Muted>
         <Muted>
           Другой номер - это другой аккаунт, без прежних бригад и копий. Номер сменился? Войдите
           {emailLoginAvailable ? ' старым номером или по почте' : ' старым номером'} и нажмите

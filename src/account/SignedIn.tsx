@@ -4,6 +4,8 @@ import {EmailCode} from '#/account/sign-in/EmailCode';
 import {PhoneCode, PhoneResend} from '#/account/sign-in/PhoneCode';
 import type {AccountView} from '#/server/formats/account';
 import {supportIdOf} from '#/server/identity/account-texts';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
@@ -20,10 +22,18 @@ type SignedInProps = {
   account: AccountView;
   actions: AccountActions;
   emailLoginAvailable: boolean;
+  onlyHere: () => string;
   cabinet: ReactNode;
 };
 
-export function SignedIn({account, actions, emailLoginAvailable, cabinet}: SignedInProps) {
+export function SignedIn({
+  account,
+  actions,
+  emailLoginAvailable,
+  onlyHere,
+  cabinet,
+}: SignedInProps) {
+  const [lacking] = useDbQuery(onlyHere, [useTableVersion(['_team_state'])]);
   const [changingPhone, setChangingPhone] = useState(false);
   const [bindingEmail, setBindingEmail] = useState(false);
   const [deleting, setDeleting] = useState(false);
@@ -58,7 +68,7 @@ export function SignedIn({account, actions, emailLoginAvailable, cabinet}: Signe
     <>
       <Card>
         <Title>Аккаунт</Title>
-        <Muted>Данные хранятся на телефоне.</Muted>
+        {lacking !== '' && <Muted>{lacking}</Muted>}
         <SupportIdRow id={supportIdOf(account)} />
       </Card>
       <WaysIn account={account} emailLoginAvailable={emailLoginAvailable} />
@@ -83,7 +93,7 @@ function phoneChange(account: AccountView): string {
 function WaysIn({
   account: {phone, email},
   emailLoginAvailable,
-}: Omit<SignedInProps, 'actions' | 'cabinet'>) {
+}: Omit<SignedInProps, 'actions' | 'onlyHere' | 'cabinet'>) {
   const lacksOne = !phone || (emailLoginAvailable && !email);
   return (
     <Card>

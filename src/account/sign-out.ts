@@ -1,3 +1,4 @@
+import {router} from 'expo-router';
 import {appDb, seedDeps} from '#/db/app-db';
 import {keloClient} from '#/server/clients';
 import {rememberAccount} from '#/server/identity/account-store';
@@ -9,9 +10,12 @@ async function signOut(): Promise<void> {
   rememberAccount(appDb, null, seedDeps);
 }
 
-export function askToSignOut(ask: typeof appAlert, onDone: () => void): void {
-  ask('Выйти из аккаунта?', 'Данные на телефоне останутся.', [
+/** `onlyHere` tells what the account lacks, and would be lost with the phone. */
+export function askToSignOut(ask: typeof appAlert, onlyHere: string, onDone: () => void): void {
+  const toCopies = {text: 'Сначала сохранить копию', onPress: () => router.navigate('/menu/data')};
+  ask('Выйти из аккаунта?', `Данные на телефоне останутся. ${onlyHere}`.trim(), [
     {text: 'Отмена', style: 'cancel'},
+    ...(onlyHere ? [toCopies] : []),
     {
       text: 'Выйти',
       style: 'destructive',

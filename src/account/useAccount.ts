@@ -24,7 +24,7 @@ const askServer = () => refreshAccount(appDb, keloClient(), seedDeps);
 export type AccountActions = ReturnType<typeof useAccount>;
 
 /** The signed-in account and all that changes it; one request at a time. */
-export function useAccount(onDeleted: () => void) {
+export function useAccount(onDeleted: () => void, onlyHere: () => string) {
   const {appAlert} = useWorkspaceActions();
   const [account, reload] = useDbQuery(() => currentAccount(appDb));
   const [busy, run] = useBusy();
@@ -78,7 +78,7 @@ export function useAccount(onDeleted: () => void) {
       appAlert('Почта привязана', BOTH_WAYS);
     });
 
-  const logout = () => askToSignOut(appAlert, reload);
+  const logout = () => askToSignOut(appAlert, onlyHere(), reload);
 
   const deleteAccount = (confirmText: string) =>
     run(async () => {

@@ -162,6 +162,12 @@ export function backupAgeDays(lastAt: string | null | undefined, now: string): n
   return Math.max(0, Math.floor((Date.parse(now) - Date.parse(lastAt)) / DAY_MS));
 }
 
+/** Whether a copy that outlasts the phone holds the books as they are. */
+export function isCopied(db: Database): boolean {
+  const revision = String(dataRevision(db));
+  return SAFE_KINDS.some(kind => getSetting(db, RECORDS[kind].revision) === revision);
+}
+
 /** For how many days changes have gone without a copy, once that is worth a warning. */
 export function staleBackupDays(
   db: Database,
@@ -170,11 +176,9 @@ export function staleBackupDays(
 ): number | null {
   const days = backupAgeDays(lastAt || arrivedAt(db, now), now);
   if (days === null || days <= BACKUP_STALE_DAYS) return null;
-  const copied = SAFE_KINDS.flatMap(kind => getSetting(db, RECORDS[kind].revision) || []);
-  const hasChanged =
-    copied.length > 0
-      ? !copied.includes(String(dataRevision(db)))
-      : hasEnteredSince(db, lastAt || replacedAt(db, now) || '');
+  const hasChanged = SAFE_KINDS.some(kind => getSetting(db, RECORDS[kind].revision))
+    ? !isCopied(db)
+    : hasEnteredSince(db, lastAt || replacedAt(db, now) || '');
   return hasChanged ? days : null;
 }
 

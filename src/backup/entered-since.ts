@@ -37,7 +37,7 @@ export const DATA_TABLES = [
 
 type DataTable = (typeof DATA_TABLES)[number];
 
-const AS_SHIPPED = 'preset_key IS NOT NULL AND updated_at = created_at';
+export const AS_SHIPPED = 'preset_key IS NOT NULL AND updated_at = created_at';
 
 /** A new user picks a trade, which is no entry yet. */
 const SHIPPED: Partial<Record<DataTable, string>> = {

@@ -1,6 +1,7 @@
 import {useLocalSearchParams} from 'expo-router';
 import {AccountScreen} from '#/account/AccountScreen';
 import {forgetCloudLocal} from '#/backup/cloud/cloud-backup';
+import {onlyHereText} from '#/backup/only-here';
 import {seedDeps} from '#/db/app-db';
 import {forgetTeamAccount} from '#/team/hosts/deleted-account';
 import {openAllForCabinet} from '#/team/hosts/open-for-cabinet';
@@ -13,5 +14,12 @@ export default function AccountRoute() {
     forgetCloudLocal();
     if (account !== null) forgetTeamAccount(db, account, seedDeps);
   };
-  return <AccountScreen via={via} onDeleted={forget} onComputerApproved={openAllForCabinet} />;
+  return (
+    <AccountScreen
+      via={via}
+      onDeleted={forget}
+      onlyHere={() => onlyHereText(db)}
+      onComputerApproved={openAllForCabinet}
+    />
+  );
 }

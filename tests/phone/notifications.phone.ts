@@ -40,7 +40,10 @@ it("leads to the phone's settings when the permission is refused for good, and t
 it("schedules the day's reminder once it is permitted, and takes it back with its switch", async () => {
   await startApp();
   jest.mocked(getPermissionsAsync).mockResolvedValue(permission(false, true));
-  jest.mocked(requestPermissionsAsync).mockResolvedValue(permission(true, true));
+  jest.mocked(requestPermissionsAsync).mockImplementation(() => {
+    jest.mocked(getPermissionsAsync).mockResolvedValue(permission(true, true));
+    return getPermissionsAsync();
+  });
   await open('/menu/notifications');
   await press('button', 'Разрешить');
   expect(screen.getByText('Уведомления разрешены')).toBeTruthy();

@@ -4,7 +4,7 @@ import {expect, test} from './fixtures';
 import {expectReady, openTabs, shown} from './opening';
 import {signIn} from './signing-in';
 
-const ALL_SENT = 'Кабинет на ПК: всё отправлено';
+const ALL_SENT = 'Кабинет на ПК: записи по объектам отправлены';
 
 const button = (page: Page, name: string) => page.getByRole('button', {name, exact: true});
 
@@ -101,6 +101,8 @@ test('the books go to the server by themselves, wait for the network, and reach 
   await openTabs(second);
   standIn.moveClock(120);
   await signIn(second, standIn);
+  await expect(shown(second, 'Дом', {exact: true})).toBeVisible();
+  await expect(shown(second, 'Заведите первый объект')).toBeHidden();
   await second.getByRole('tab', {name: 'Объекты'}).click();
   await button(second, 'Новый объект').click();
   await second.getByLabel('Название').fill('Гараж');

@@ -1,8 +1,10 @@
 import {safetyCopyDate, shareBackup, undoRestore} from '#/backup/backups';
+import {onlyHereText} from '#/backup/only-here';
 import {appDb} from '#/db/app-db';
 import {formatDate, toIsoDate} from '#/domain';
 import {signedInTeamAccount} from '#/team/passes/identity-watch';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {Button} from '#/ui/kit/Button';
 import {Card, Gap} from '#/ui/kit/Card';
 import {Muted, Title} from '#/ui/kit/Text';
@@ -30,6 +32,10 @@ export function BackupCard() {
   const {router, appAlert} = useWorkspaceActions();
   const [label, run] = useLabelledWork();
   const [safetyDay] = useDbQuery(safetyCopyDay);
+  const [onlyHere] = useDbQuery(
+    () => onlyHereText(appDb),
+    [useTableVersion(['settings', '_team_state'])],
+  );
   const busy = label !== null;
 
   const undo = () =>
@@ -50,9 +56,9 @@ export function BackupCard() {
   return (
     <Card>
       <Title>Резервная копия</Title>
+      {onlyHere !== '' && <Muted>{onlyHere}</Muted>}
       <Muted>
-        Все данные хранятся только на этом телефоне. Сохраняйте копию в мессенджер или на диск - с
-        неё можно восстановиться на новом телефоне.
+        Сохраняйте копию в мессенджер или на диск - с неё можно восстановиться на новом телефоне.
       </Muted>
       <Button
         title={label ?? 'Сохранить копию'}

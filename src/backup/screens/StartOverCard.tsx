@@ -1,9 +1,20 @@
 import {shareBackup} from '#/backup/backups';
+import {onlyHereText} from '#/backup/only-here';
+import {clearsSpace} from '#/backup/restore/reset-all-data';
+import {appDb} from '#/db/app-db';
+import {teamSpace} from '#/sync/capture/state';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Muted, Title} from '#/ui/kit/Text';
 import {useWorkspaceActions} from '#/ui/workspace/context';
 import {useLabelledWork} from './useLabelledWork';
+
+function whatReturns(): string {
+  if (teamSpace(appDb) === null || clearsSpace(appDb)) {
+    return 'Копия - единственный способ вернуть данные позже.';
+  }
+  return `${onlyHereText(appDb)} Записи из аккаунта вернутся, когда войдёте в него.`.trim();
+}
 
 export function StartOverCard() {
   const {router, appAlert} = useWorkspaceActions();
@@ -13,7 +24,7 @@ export function StartOverCard() {
   const askForCopy = () =>
     appAlert(
       'Сначала сохранить копию?',
-      'Копия - единственный способ вернуть данные позже: в мессенджер, на диск или в папку.',
+      `${whatReturns()} Копию можно сохранить в мессенджер, на диск или в папку.`,
       [
         {text: 'Отмена', style: 'cancel'},
         {text: 'Без копии', style: 'destructive', onPress: goOn},

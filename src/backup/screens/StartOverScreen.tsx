@@ -2,6 +2,7 @@ import {useState} from 'react';
 import {askToSignOut} from '#/account/sign-out';
 import {startOver} from '#/backup/backups';
 import {cloudEnabled} from '#/backup/cloud/cloud-backup';
+import {onlyHereText} from '#/backup/only-here';
 import {clearsSpace} from '#/backup/restore/reset-all-data';
 import {appDb} from '#/db/app-db';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -87,7 +88,7 @@ function AccountWarning() {
       <Button
         title="Сначала выйти из аккаунта"
         kind="secondary"
-        onPress={() => askToSignOut(appAlert, reload)}
+        onPress={() => askToSignOut(appAlert, onlyHereText(appDb), reload)}
       />
     </WarnCard>
   );

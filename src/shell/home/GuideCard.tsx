@@ -2,6 +2,7 @@ import {router} from 'expo-router';
 import {appDb, seedDeps} from '#/db/app-db';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {Button} from '#/ui/kit/Button';
 import {ButtonRow} from '#/ui/kit/ButtonRow';
 import {Card} from '#/ui/kit/Card';
@@ -9,6 +10,7 @@ import {Muted, Title} from '#/ui/kit/Text';
 import type {RoutePath} from '#/ui/navigation/route-path';
 import type {GuideStep} from './first-steps';
 import {dismissGuideStep, nextGuideStep} from './first-steps';
+import {BOOKS} from './useHomeFigures';
 
 const ACTIONS: Record<GuideStep['key'], {title: string; pathname: RoutePath}> = {
   object: {title: 'Новый объект', pathname: '/object/new'},
@@ -20,7 +22,7 @@ const ACTIONS: Record<GuideStep['key'], {title: string; pathname: RoutePath}> = 
 
 /** One at a time, the first steps of a new user. */
 export function GuideCard() {
-  const [step, reload] = useDbQuery(() => nextGuideStep(appDb));
+  const [step, reload] = useDbQuery(() => nextGuideStep(appDb), [useTableVersion(BOOKS)]);
   if (!step) return null;
   const {key, title, hint, objectId} = step;
   const action = ACTIONS[key];

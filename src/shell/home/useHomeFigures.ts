@@ -5,8 +5,8 @@ import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {NO_LOOSE_ENDS, readHomeFigures, readLooseEnds, withLooseEnds} from './home-figures';
 
-/** What changes the figures while the user looks at them, such as a deletion that waited. */
-const BOOKS = ['objects', 'outputs', 'purchases', 'writeoffs', 'cash_ops', 'reports'];
+/** What changes the figures while the user looks at them: a sync, or a deletion that waited. */
+export const BOOKS = ['objects', 'outputs', 'purchases', 'writeoffs', 'cash_ops', 'reports'];
 
 /** The screen is drawn without waiting for the loose ends. */
 export function useHomeFigures() {

@@ -6,9 +6,11 @@ import {OBJECT_STATUS_LABEL} from '#/ledger/labels';
 import {getObjectsFinance} from '#/ledger/objects/object-finance';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {listObjects} from '#/ledger/objects/objects';
+import {BOOKS} from '#/shell/home/useHomeFigures';
 import {useTeamLive} from '#/team/hosts/useTeamLive';
 import {TEAM_LIVE_SLOW_MS} from '#/team/passes/live-schedule';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {Card} from '#/ui/kit/Card';
 import {Fab} from '#/ui/kit/Fab';
 import {FolderTabs} from '#/ui/kit/FolderTabs';
@@ -43,10 +45,11 @@ function withFinance(db: Database, objects: readonly BuildingObject[]) {
 export function ObjectsScreen() {
   const db = useWorkspaceDb();
   const [filter, setFilter] = useState<ObjectFilter>('active');
+  const version = useTableVersion(BOOKS);
   const [{objects, shown}, reload] = useDbQuery(() => {
     const listed = listObjects(db, OBJECT_STATUSES);
     return {objects: listed, shown: {filter, rows: withFinance(db, ofStatus(listed, filter))}};
-  }, [db, filter]);
+  }, [db, filter, version]);
   const refresh = useTeamLive(reload, {every: TEAM_LIVE_SLOW_MS});
   const teamAvailable = useTeamAvailable();
   const memberMarks = useMemberMarks();

@@ -9,6 +9,7 @@ import type {MaterialPlace} from '#/ledger/stock/warehouse';
 import {listWarehouseByObject, materialPlaces} from '#/ledger/stock/warehouse';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
+import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import type {ActionTile} from '#/ui/kit/ActionTiles';
 import {ActionTiles} from '#/ui/kit/ActionTiles';
 import {Card} from '#/ui/kit/Card';
@@ -42,6 +43,9 @@ const TILES: readonly ActionTile[] = [
 
 type StockView = 'all' | 'places' | 'buy';
 
+/** What a sync may change while the user looks at it. */
+const STOCK = ['materials', 'material_stock', 'buy_items', 'objects'];
+
 type WarehouseScreenProps = {
   /** "buy" opens the buy list. */
   view?: string;
@@ -51,7 +55,8 @@ type WarehouseScreenProps = {
 
 export function WarehouseScreen({view: wanted, at}: WarehouseScreenProps) {
   const db = useWorkspaceDb();
-  const [pulled, setPulled] = useState(0);
+  const [pulls, setPulls] = useState(0);
+  const pulled = pulls + useTableVersion(STOCK);
   const [view, setView] = useState<StockView>(wanted === 'buy' ? 'buy' : 'all');
   useEffect(() => {
     if (wanted === 'buy') setView('buy');
@@ -70,7 +75,7 @@ export function WarehouseScreen({view: wanted, at}: WarehouseScreenProps) {
   const groups = useMaterialGroups(db, materials, material => (
     <MaterialItem material={material} places={places[material.id]} />
   ));
-  const refresh = useScreenRefresh(() => setPulled(count => count + 1));
+  const refresh = useScreenRefresh(() => setPulls(count => count + 1));
   const rows = {all: groups, places: byPlaces ? placeRows(byPlaces, marks) : [], buy: []}[view];
   return (
     <>

@@ -46,7 +46,10 @@ export function syncView(view: TeamStatusView, clash?: string | null): SyncView 
   }
   const [firstHeld] = quarantined;
   if (waiting === 0 && !firstHeld) {
-    return {lines: [{kind: 'note', text: 'Кабинет на ПК: всё отправлено'}], retry: null};
+    return {
+      lines: [{kind: 'note', text: 'Кабинет на ПК: записи по объектам отправлены'}],
+      retry: null,
+    };
   }
   const lines: SyncView['lines'] = [{kind: 'title', text: 'Кабинет на ПК'}];
   const toSend = waiting - quarantined.length;

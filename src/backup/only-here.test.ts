@@ -1,0 +1,57 @@
+import {expect, test} from 'vitest';
+import {setBuyDone} from '#/ledger/buying/buy-list';
+import {createCashOp} from '#/ledger/money/cash';
+import {createObject} from '#/ledger/objects/objects';
+import {createWorkType} from '#/ledger/prices/work-types';
+import {openSyncingBooks} from '../../tests/sync/syncing-books';
+import {captureBackupSnapshot, recordBackupDelivered} from './due';
+import {onlyHere, onlyHereText} from './only-here';
+
+type Books = Awaited<ReturnType<typeof openSyncingBooks>>;
+
+const expense = {
+  kind: 'out',
+  category: 'fuel',
+  amount: 500_00,
+  op_date: '2026-03-10',
+} as const;
+const UNSENT = 'ещё не отправленные изменения';
+
+test.each<[string, (books: Books) => unknown, string[]]>([
+  [
+    'an expense of an object',
+    ({db, deps, site}) => createCashOp(db, {...expense, object_id: site}, deps),
+    [UNSENT],
+  ],
+  [
+    'a general expense',
+    ({db, deps}) => createCashOp(db, expense, deps),
+    ['общие доходы и расходы'],
+  ],
+  ['a purchase for the warehouse', ({buy, material}) => buy(material(), 5, 100), ['склад']],
+  ['a wish without an object', ({wish}) => wish('Клеммы', null), ['список «Купить» без объекта']],
+  [
+    'one that is ticked off',
+    ({db, deps, wish}) => setBuyDone(db, wish('Клеммы', null), true, deps),
+    [],
+  ],
+  [
+    'a new object and a work of the price list',
+    ({db, deps}) => {
+      createObject(db, {name: 'Гараж'}, deps);
+      createWorkType(db, {name: 'Штроба', unit: 'м', default_price: 0}, deps);
+    },
+    ['новые объекты', 'прайс'],
+  ],
+])('%s', async (_, enter, names) => {
+  const books = await openSyncingBooks();
+  const {db, deps, sync} = books;
+  expect(onlyHere(db)).toBeNull();
+  await sync();
+  expect([onlyHere(db), onlyHereText(db)]).toEqual([[], '']);
+  enter(books);
+  expect(onlyHere(db)).toEqual(names);
+
+  recordBackupDelivered(db, 'local', captureBackupSnapshot(db, deps.now()), deps);
+  expect(onlyHere(db)).toEqual([]);
+});

@@ -1,0 +1,66 @@
+import type {SQL} from 'drizzle-orm';
+import {isNull, ne, sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import type {RecordTable} from '#/db/has-rows';
+import {hasLive} from '#/db/has-rows';
+import {
+  buyItems,
+  cashOps,
+  materials,
+  materialStock,
+  purchases,
+  workTypes,
+} from '#/db/schema/ledger';
+import {llmJobs, reportTemplates} from '#/db/schema/records';
+import {unsharedObjectIds} from '#/sync/capture/opening';
+import {teamHasOutgoing, teamSpace} from '#/sync/capture/state';
+import {known} from '#/sync/capture/statements';
+import {hasOutgoingDrafts} from '#/team/member/membership';
+import {isCopied} from './due';
+import {AS_SHIPPED} from './entered-since';
+
+/** A card of the user's own that no object in the account has needed yet. */
+const unneeded = (entity: 'materials' | 'work_types'): SQL =>
+  sql.raw(`NOT (${AS_SHIPPED}) AND NOT ${known(entity, `${entity}.id`)}`);
+
+/** The account holds objects with all that belongs to them; these are the other records. */
+const WITHOUT_OBJECT: [name: string, table: RecordTable, condition?: SQL][] = [
+  [
+    'склад',
+    materialStock,
+    sql`${isNull(materialStock.object_id)} AND ${ne(materialStock.own_qty, 0)}`,
+  ],
+  ['склад', purchases, isNull(purchases.object_id)],
+  ['склад', materials, unneeded('materials')],
+  ['прайс', workTypes, unneeded('work_types')],
+  [
+    'общие доходы и расходы',
+    cashOps,
+    sql`${isNull(cashOps.object_id)} AND ${isNull(cashOps.purchase_id)}`,
+  ],
+  [
+    'список «Купить» без объекта',
+    buyItems,
+    sql`${isNull(buyItems.object_id)} AND ${isNull(buyItems.done_at)}`,
+  ],
+  ['бланки отчётов', reportTemplates],
+  ['неразобранные чеки и диктовки', llmJobs],
+];
+
+/** What would be lost with this phone, in the user's words; null for all of the books. */
+export function onlyHere(db: Database): string[] | null {
+  if (isCopied(db)) return [];
+  if (teamSpace(db) === null) return null;
+  const names = WITHOUT_OBJECT.filter(([, ...rows]) => hasLive(db, ...rows)).map(([name]) => name);
+  if (unsharedObjectIds(db).length > 0) names.unshift('новые объекты');
+  if (teamHasOutgoing(db) || hasOutgoingDrafts(db)) names.push('ещё не отправленные изменения');
+  return [...new Set(names)];
+}
+
+/** The same as a sentence; empty when nothing would be lost. */
+export function onlyHereText(db: Database): string {
+  const names = onlyHere(db);
+  if (!names) return 'Все данные хранятся только на этом телефоне.';
+  if (names.length === 0) return '';
+  return `В аккаунте - записи по объектам, только на этом телефоне - ${names.join(', ')}.`;
+}
