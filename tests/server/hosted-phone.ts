@@ -22,6 +22,7 @@ const refuse = () => Promise.reject(new Error('This phone has no files.'));
 function noFiles(): VerifiedTeamFiles {
   return new VerifiedTeamFiles({
     read: refuse,
+    readToSend: refuse,
     hash: refuse,
     fileId: refuse,
     upload: refuse,

@@ -71,11 +71,13 @@ export async function syncingPhone(standIn: ControlledStandIn, options: Options 
 }
 
 function filesInMemory(api: RazuApi, files: Contents['files']): TeamFileAdapters {
+  const read = (uri: string) => {
+    const bytes = files.get(uri);
+    return bytes ? Promise.resolve(bytes) : Promise.reject(new Error(`No file ${uri}`));
+  };
   return {
-    read: uri => {
-      const bytes = files.get(uri);
-      return bytes ? Promise.resolve(bytes) : Promise.reject(new Error(`No file ${uri}`));
-    },
+    read,
+    readToSend: read,
     hash: bytes => Promise.resolve(digestOf(bytes)),
     fileId: (space, uri, sha256) =>
       teamFileId(space, uri, sha256, bytes => Promise.resolve(sha1Sync(bytes))),

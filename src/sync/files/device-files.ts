@@ -15,6 +15,7 @@ import {
 import {fileExists} from '#/platform/kept-files';
 import {randomBytes} from '#/platform/random';
 import type {RazuApi} from '#/server/client/team/razu-api';
+import {withSentPhoto} from '#/server/files/sent-photo';
 import type {Sha1} from '#/sync/name-ids';
 import {sha1Sync} from '#/sync/name-ids';
 import {extensionOfContent, uploadedAs} from '#/server/files/file-kinds';
@@ -32,6 +33,10 @@ export function deviceTeamFiles(
 ): VerifiedTeamFiles {
   return new VerifiedTeamFiles({
     read,
+    readToSend: uri =>
+      withSentPhoto({uri, ...uploadedAs('', uri)}, sent => readBytes(sent.uri)).catch(() =>
+        read(uri),
+      ),
     hash: deviceSha256,
     fileId: (space, uri, sha256) => teamFileId(space, uri, sha256, deviceSha1),
 

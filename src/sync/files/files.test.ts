@@ -47,6 +47,12 @@ vi.mock('#/platform/files', () => ({
   fileSize: (uri: string) => Promise.resolve(device.files.get(uri)!.length),
   readBytes: (uri: string) => Promise.resolve(device.files.get(uri)!),
   removeFile: (uri: string) => device.files.delete(uri),
+  openReader(uri: string) {
+    const bytes = device.files.get(uri)!;
+    const read = (from: number, length: number) =>
+      Promise.resolve(bytes.slice(from, from + length));
+    return Promise.resolve({size: bytes.length, read, close() {}});
+  },
   writeBytes(uri: string, bytes: Bytes) {
     device.files.set(uri, device.spoils ? bytes.slice().fill(0, -1) : bytes);
     return Promise.resolve();
@@ -57,9 +63,25 @@ vi.mock('#/platform/files', () => ({
   },
 }));
 
+vi.mock('#/platform/compress-photo', () => ({
+  compressPhoto(uri: string) {
+    device.files.set(
+      'file:///cache/copy.jpg',
+      Uint8Array.of(0xff, 0xd8, device.files.get(uri)![0]!),
+    );
+    return Promise.resolve('file:///cache/copy.jpg');
+  },
+}));
+
 const [SPACE, FILE] = [uuid(900), uuid(901)];
 const PHOTO = 'file:///documents/photos/a.JPEG';
+const PDF = 'file:///documents/receipts/a.pdf';
 const JPEG = Uint8Array.of(0xff, 0xd8, 1);
+const jpegOf = (size: number): Bytes => {
+  const bytes = new Uint8Array(size);
+  bytes.set(JPEG);
+  return bytes;
+};
 const OTHER = Uint8Array.of(0xff, 0xd8, 2);
 const REFERENCE = `razu-file:${FILE}`;
 
@@ -129,15 +151,28 @@ describe('on the way out', () => {
     expect([...device.files.keys()]).toEqual([PHOTO]);
   });
 
+  test.each<[string, Bytes]>([
+    ['few can show', new TextEncoder().encode('0000ftypheic')],
+    ['is too large', jpegOf(MAX_TEAM_FILE_BYTES + 1)],
+  ])('a photo that %s goes as a JPEG, and stays as it is on the phone', async (_, bytes) => {
+    device.files.set(PHOTO, bytes);
+    const {data} = await phone.encode(naming(PHOTO));
+    const [sent] = phone.standIn.spaceFiles(SPACE);
+    expect(sent).toMatchObject({mime: 'image/jpeg', bytes: Uint8Array.of(0xff, 0xd8, bytes[0]!)});
+    await phone.receive(data.uri as string);
+    expect([phone.transfers(), [...device.files.keys()]]).toEqual([1, [PHOTO]]);
+    expect(device.files.get(PHOTO) === bytes).toBe(true);
+  });
+
   test.each<[unknown, number | null, string]>([
     [PHOTO, null, 'Файл не найден на телефоне'],
-    [PHOTO, 0, 'Файл не найден на телефоне'],
-    [PHOTO, MAX_TEAM_FILE_BYTES + 1, 'Файл не найден на телефоне'],
+    [PDF, 0, 'Файл больше 10 МБ или пустой'],
+    [PDF, MAX_TEAM_FILE_BYTES + 1, 'Файл больше 10 МБ или пустой'],
     ['content://1', null, 'Неизвестный путь файла'],
     [0, null, 'Неизвестный путь файла'],
     [REFERENCE, null, 'Файл ещё не подготовлен'],
   ])('%s of %s bytes is the fault of its record alone', async (uri, size, message) => {
-    if (size !== null) device.files.set(PHOTO, new Uint8Array(size));
+    if (size !== null) device.files.set(uri as string, new Uint8Array(size));
     const failure = {name: 'TeamRecordError', message, field: 'photo_uri'};
     await expect(phone.encode(naming(uri, 'photo_uri'))).rejects.toMatchObject(failure);
   });

@@ -23,6 +23,8 @@ export class TeamRecordError extends Error {
 /** Digests are SHA-256 in lower-case hexadecimal digits. */
 export interface TeamFileAdapters {
   read(uri: string): Promise<Uint8Array>;
+  /** The bytes under which the file goes to the space: those of a JPEG for a photo that few could show. */
+  readToSend(uri: string): Promise<Uint8Array>;
   hash(bytes: Uint8Array): Promise<string>;
   fileId(space: string, uri: string, sha256: string): Promise<string>;
   upload(space: string, fileId: string, bytes: Uint8Array, uri: string): Promise<StoredFile>;
@@ -68,7 +70,7 @@ export class VerifiedTeamFiles {
   async readLocal(uri: string, field: FileField): Promise<Uint8Array> {
     let bytes: Uint8Array;
     try {
-      bytes = await this.adapters.read(uri);
+      bytes = await this.adapters.readToSend(uri);
     } catch {
       throw new TeamRecordError('Файл не найден на телефоне', field);
     }
@@ -88,13 +90,16 @@ export class VerifiedTeamFiles {
   }
 
   async intact(uri: string, sha256: string | null): Promise<boolean> {
-    try {
-      const bytes = await this.adapters.read(uri);
-      this.checkSize(bytes);
-      return (await this.adapters.hash(bytes)) === sha256;
-    } catch {
-      return false;
+    for (const reading of ['read', 'readToSend'] as const) {
+      try {
+        const bytes = await this.adapters[reading](uri);
+        this.checkSize(bytes);
+        if ((await this.adapters.hash(bytes)) === sha256) return true;
+      } catch {
+        // A photo too large for the space may still be there as a smaller one.
+      }
     }
+    return false;
   }
 
   /** Fetches what the records name and the phone lacks. Files that came before a failure stay. */
