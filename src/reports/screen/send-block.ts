@@ -1,4 +1,5 @@
 import type {Template} from '#/reports/blanks/templates';
+import {MAX_LINK_PHOTOS} from '#/reports/sending/report-links';
 import type {SendWay} from '#/reports/sending/send-ways';
 import {SEND_WAYS} from '#/reports/sending/send-ways';
 import type {ReportSession} from '#/reports/session/transitions';
@@ -45,9 +46,16 @@ export function sendBlock(
     floating: offered('floating')[0] ?? null,
     tiles: offered('tile'),
     canSaveEdits: !draft && session.dirty,
-    note: sendNote(online, linking),
+    note: [sendNote(online, linking), photosNote(session)].filter(Boolean).join(' ') || null,
     blanks: blanks && templates.length > 0 ? {...blanks, templates} : null,
   };
+}
+
+function photosNote({model}: ReportSession): string | null {
+  const photos = model?.photos.length ?? 0;
+  return photos > MAX_LINK_PHOTOS
+    ? `Фото за период ${photos}, заказчик увидит первые ${MAX_LINK_PHOTOS}.`
+    : null;
 }
 
 function sendNote(online: boolean, linking: boolean): string | null {

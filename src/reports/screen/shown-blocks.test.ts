@@ -11,6 +11,7 @@ import {reportSurroundings} from '#/reports/session/task-runner';
 import type {ReportSession, SessionEvent} from '#/reports/session/transitions';
 import {follow, openSession, reportPeriod} from '#/reports/session/transitions';
 import {openReportBooks} from '../../../tests/books/report-books';
+import {SAMPLE_REPORT} from '../../../tests/books/sample-report';
 import type {SendMeans} from './send-block';
 import type {ReportView} from './shown-blocks';
 import {reportView} from './shown-blocks';
@@ -251,4 +252,12 @@ test.each<[string, string, Partial<ReportSession>]>([
   ],
 ])('«%s» stands in place of the screen: %s', (title, hint, changes) => {
   expect(viewOf({changes})).toEqual({empty: {title, hint}});
+});
+
+test.each([
+  [12, null],
+  [13, 'Фото за период 13, заказчик увидит первые 12.'],
+])('of %i photos the customer gets twelve, and the user is told', (count, note) => {
+  const model = {...SAMPLE_REPORT, photos: Array<string>(count).fill('wall.jpg')};
+  expect(viewOf({changes: {model}}).send.note).toBe(note);
 });

@@ -18,6 +18,7 @@ import {isBeingWithdrawn, queueLinkRevocation, unqueueLinkRevocation} from './li
 import {withLinkUnderWay} from './links-under-way';
 import {sendInTx} from './sent-reports';
 
+/** A PDF takes as many: more would make it too large to send. */
 export const MAX_LINK_PHOTOS = 12;
 
 const OVERTAKEN =
