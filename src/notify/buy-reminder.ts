@@ -28,6 +28,10 @@ export function followBuyList(): () => void {
     if (toIsoDate(new Date()) !== day) update();
   };
   update();
-  const stops = [onAppTableChange(['buy_items'], update), onForeground(newDay), () => soon.clear()];
+  const stops = [
+    onAppTableChange(['buy_items', 'objects'], update),
+    onForeground(newDay),
+    () => soon.clear(),
+  ];
   return () => stops.forEach(stop => stop());
 }

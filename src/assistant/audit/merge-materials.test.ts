@@ -97,7 +97,7 @@ describe('two materials become one', () => {
     merge();
     const owners = db.select({id: purchaseItems.material_id}).from(purchaseItems).all();
     expect(owners).toEqual([{id: keep}, {id: keep}]);
-    expect(listOpenBuy(db)).toMatchObject([{name: 'Кабель ВВГ', material_id: keep}]);
+    expect(listOpenBuy(db)).toMatchObject([{name: 'Кабель', material_id: keep}]);
     expect(db.select().from(materials).where(isNull(materials.deleted_at)).all()).toHaveLength(1);
   });
 

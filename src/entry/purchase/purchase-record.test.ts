@@ -1,6 +1,6 @@
 import {sql} from 'drizzle-orm';
 import {describe, expect, it} from 'vitest';
-import {addBuyItem, getBuyItem, listOpenBuy} from '#/ledger/buying/buy-list';
+import {addBuyItem, listOpenBuy} from '#/ledger/buying/buy-list';
 import {listPurchases} from '#/ledger/buying/purchases';
 import {openBooks} from '../../../tests/books/books';
 import {purchaseInput, purchaseLines} from './purchase-form';
@@ -80,18 +80,17 @@ describe('the buy list', () => {
     expect(listOpenBuy(db).map(({id}) => id)).toEqual([others]);
   });
 
-  it('ticks off the earliest items that the purchase covers, and its own item in any case', () => {
+  it('gives the purchase to its own item first, which keeps open what is lacking', () => {
     const {open, save, db, deps, material} = openForm();
-    const cable = material();
-    const [first, second, third, own] = [4, 5, 3, 20].map((qty, index) => {
-      const due_date = `2026-03-1${index}`;
-      return addBuyItem(db, {name: '', material_id: cable, qty, who: 'self', due_date}, deps);
-    });
+    const item = {name: '', material_id: material(), who: 'self'} as const;
+    const [other, own] = [4, 20].map(qty => addBuyItem(db, {...item, qty}, deps));
     const opened = open({buyId: own});
-    opened.start.lines = opened.start.lines.map(line => ({...line, qty: '10'}));
+    opened.start.lines = opened.start.lines.map(line => ({...line, qty: '15'}));
     save(opened);
-    expect([first, second, own].map(id => getBuyItem(db, id!)?.done_at)).not.toContain(null);
-    expect(listOpenBuy(db).map(({id}) => id)).toEqual([third]);
+    expect(listOpenBuy(db)).toMatchObject([
+      {id: other, qty: 4},
+      {id: own, qty: 5},
+    ]);
   });
 
   it('is left alone by an edit', () => {

@@ -2,7 +2,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {kopecksToInput} from '#/domain';
-import {closeBuyByPurchase, getBuyItem, setBuyDone} from '#/ledger/buying/buy-list';
+import {closeBuyByPurchase, getBuyItem} from '#/ledger/buying/buy-list';
 import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import type {PurchaseInput} from '#/ledger/buying/purchases';
@@ -102,8 +102,7 @@ export function savePurchase(
     if (buyId && (!item || item.done_at)) throw new DomainError(BOUGHT);
     if (jobId && !liveJob(tx, jobId)) throw new DomainError(ENTERED);
     const id = createManualPurchase(tx, input, deps);
-    closeBuyByPurchase(tx, id, deps);
-    if (buyId) setBuyDone(tx, buyId, true, deps, id);
+    closeBuyByPurchase(tx, id, deps, buyId);
     return id;
   });
 }

@@ -1,23 +1,27 @@
 import {describe, expect, it, test} from 'vitest';
-import {buyItems} from '#/db/schema/ledger';
+import {updateMaterial} from '#/ledger/stock/materials';
+import {deleteObject} from '#/ledger/trash/deletion';
+import {restoreFromTrash} from '#/ledger/trash/restore';
+import {listTrash} from '#/ledger/trash/trash';
 import {expectRefused, openBooks} from '../../../tests/books/books';
 import type {BuyItemInput} from './buy-list';
 import {
   addBuyItem,
   buyDueBy,
   closeBuyByPurchase,
-  customerObjects,
-  customerRequestText,
   deleteBuyItem,
   getBuyItem,
   listDoneBuy,
   listOpenBuy,
   lowNotInList,
   openBuyCount,
-  selfListText,
   setBuyDone,
   updateBuyItem,
 } from './buy-list';
+import {customerObjects, customerRequestText, selfListText} from './buy-texts';
+import {deletePurchase, getPurchaseForEdit, splitPurchase, updatePurchase} from './purchase-edits';
+import type {PurchaseInput, PurchaseItem} from './purchases';
+import {createManualPurchase} from './purchases';
 
 function openList() {
   const books = openBooks();
@@ -87,39 +91,239 @@ test('the last ten done items are shown, the latest first', () => {
   expect(listDoneBuy(db).map(item => item.name)).toEqual(names.reverse().slice(0, 10));
 });
 
-describe('a purchase ticks off', () => {
-  it('what it has enough of, undated items first', () => {
-    const {db, deps, material, object, buy, add, open} = openList();
+describe('a purchase', () => {
+  /** Wishes for one cable, each with its quantity; `open` gives what is left of them. */
+  function openWishes() {
+    const list = openList();
+    const {db, deps, material, object, buy, add} = list;
     const cable = material();
-    const item = (name: string, qty: number | null, due_date?: string) =>
-      add({name, material_id: cable, qty, due_date, object_id: object()});
-    item('шесть к десятому', 6, '2026-03-10');
-    item('два к девятому', 2, '2026-03-09');
-    item('четыре', 4);
-    item('сколько-нибудь', null);
-    add({name: 'Гофра'});
-    const purchase = buy(cable, 5.9999999995, 100, object('Дача'));
-    expect(closeBuyByPurchase(db, purchase, deps)).toBe(3);
-    expect(open()).toEqual(['шесть к десятому', 'Гофра']);
-    expect(db.select().from(buyItems).all()[1]).toMatchObject({
-      done_at: deps.now(),
-      done_purchase_id: purchase,
-    });
-    expect(closeBuyByPurchase(db, buy(cable, 5.9999999995, 100), deps)).toBe(1);
-    expect(closeBuyByPurchase(db, 'gone', deps)).toBe(0);
+    const places: Record<string, string | null> = {
+      house: object(),
+      dacha: object('Дача'),
+      stock: null,
+    };
+    const nameOf = (id: string | null) => Object.keys(places).find(name => places[name] === id)!;
+    const wish = (place: string, qty: number | null, item: Partial<BuyItemInput> = {}) =>
+      add({material_id: cable, object_id: places[place], qty, ...item});
+    const later = () => deps.at(new Date(Date.parse(deps.now()) + 60_000).toISOString());
+    return {
+      ...list,
+      cable,
+      places,
+      wish,
+      later,
+      bring: (place: string, qty: number, enteredFor?: string, input?: Partial<PurchaseInput>) => {
+        later();
+        const id = buy(cable, qty, 100, places[place], input);
+        return {id, closed: closeBuyByPurchase(db, id, deps, enteredFor)};
+      },
+      left: () => listOpenBuy(db).map(item => [nameOf(item.object_id), item.qty]),
+    };
+  }
+
+  it.each<[string, [place: string, qty: number], boolean, unknown[]]>([
+    [
+      'serves its own object first',
+      ['dacha', 30],
+      false,
+      [
+        ['house', 30],
+        ['stock', 5],
+      ],
+    ],
+    [
+      'then the others, and leaves open what it lacks',
+      ['dacha', 50],
+      false,
+      [
+        ['house', 10],
+        ['stock', 5],
+      ],
+    ],
+    [
+      'from the warehouse, too',
+      ['stock', 20],
+      false,
+      [
+        ['house', 15],
+        ['dacha', 30],
+      ],
+    ],
+    ['serves all when it is enough', ['house', 65], false, []],
+    [
+      'begins with the item it was entered for',
+      ['dacha', 20],
+      true,
+      [
+        ['house', 10],
+        ['dacha', 30],
+        ['stock', 5],
+      ],
+    ],
+  ])('%s', (_, [place, qty], isForHouse, left) => {
+    const books = openWishes();
+    const house = books.wish('house', 30);
+    books.wish('dacha', 30);
+    books.wish('stock', 5);
+    books.bring(place, qty, isForHouse ? house : undefined);
+    expect(books.left()).toEqual(left);
   });
 
-  it('on behalf of a customer only what he was to bring to that object', () => {
-    const {db, deps, material, object, buy, add, open} = openList();
-    const [cable, site, other] = [material(), object(), object('Дача')];
-    const item = {material_id: cable, qty: 1, who: 'customer'} as const;
-    add({...item, name: 'сюда', object_id: site});
-    add({...item, name: 'туда', object_id: other});
-    add({...item, name: 'сам', who: 'self', object_id: site});
-    const purchase = buy(cable, 10, 0, site, {is_customer_supplied: true});
-    expect(closeBuyByPurchase(db, purchase, deps)).toBe(1);
-    expect(open()).toEqual(['туда', 'сам']);
+  it('is noted on the part that it brought', () => {
+    const {db, deps, wish, bring, left} = openWishes();
+    const item = wish('house', 100, {note: 'ГОСТ', due_date: '2026-03-12'});
+    const first = bring('house', 60);
+    expect([first.closed, left()]).toEqual([0, [['house', 40]]]);
+    expect(listDoneBuy(db)).toMatchObject([{name: 'Кабель', qty: 60, note: 'ГОСТ'}]);
+    expect([bring('house', 40).closed, left()]).toEqual([1, []]);
+    expect(getBuyItem(db, item)).toMatchObject({qty: 40, done_at: deps.now()});
   });
+
+  it('closes what names no quantity once any came to its place, or is left for it', () => {
+    const {wish, bring, left} = openWishes();
+    wish('house', 10);
+    wish('house', null);
+    wish('dacha', null);
+    expect([bring('house', 10).closed, left()]).toEqual([2, [['dacha', null]]]);
+    expect([bring('house', 1).closed, left()]).toEqual([1, []]);
+  });
+
+  it('of something else in the place of its item closes that one alone', () => {
+    const {material, wish, bring, left, add} = openWishes();
+    wish('house', 10);
+    const pipe = add({material_id: material({name: 'Труба'}), qty: 10});
+    expect(bring('stock', 4, pipe).closed).toBe(1);
+    expect(left()).toEqual([['house', 6]]);
+  });
+
+  it('by a customer brings only what he was to bring to that object', () => {
+    const {wish, bring, left} = openWishes();
+    const customer = {who: 'customer'} as const;
+    wish('house', 1, customer);
+    wish('dacha', 2, customer);
+    wish('house', 3);
+    const brought = bring('house', 10, undefined, {is_customer_supplied: true});
+    expect([brought.closed, left()]).toEqual([
+      1,
+      [
+        ['dacha', 2],
+        ['house', 3],
+      ],
+    ]);
+  });
+
+  describe('that is no more what it was', () => {
+    function corrected(qty: number) {
+      const books = openWishes();
+      const {db, deps, cable, places, wish, later} = books;
+      wish('house', 30);
+      wish('dacha', 70);
+      const {id} = books.bring('dacha', 60);
+      const edit = (input: Partial<PurchaseInput> = {}) => {
+        later();
+        const items = [{material_id: cable, qty, price: 100}];
+        const edited = {doc_date: '2026-03-10', object_id: places.dacha, items, ...input};
+        return updatePurchase(db, id, edited, deps);
+      };
+      return {...books, id, edit};
+    }
+
+    it.each<[string, number, unknown[], number[]]>([
+      ['more', 80, [['house', 20]], [70, 10]],
+      [
+        'less',
+        50,
+        [
+          ['house', 30],
+          ['dacha', 20],
+        ],
+        [50],
+      ],
+      [
+        'as much',
+        60,
+        [
+          ['house', 30],
+          ['dacha', 10],
+        ],
+        [60],
+      ],
+    ])('serves anew when it brought %s', (_, qty, left, done) => {
+      const books = corrected(qty);
+      expect(books.left()).toEqual([
+        ['house', 30],
+        ['dacha', 10],
+      ]);
+      books.edit();
+      expect(books.left()).toEqual(left);
+      expect(new Set(listDoneBuy(books.db).map(item => item.qty))).toEqual(new Set(done));
+    });
+
+    it('leaves alone what was written since, and what the user has opened again', () => {
+      const {db, deps, wish, later, edit, left} = corrected(500);
+      const again = wish('stock', 5);
+      later();
+      const [brought] = listDoneBuy(db);
+      setBuyDone(db, brought!.id, false, deps);
+      edit();
+      expect(left()).toEqual([
+        ['dacha', 10],
+        ['dacha', 60],
+        ['stock', 5],
+      ]);
+      expect(getBuyItem(db, again)?.done_at).toBeNull();
+    });
+
+    it('gives back what it brought when it is deleted, and brings it again from the trash', () => {
+      const {db, deps, id, later, left} = corrected(60);
+      const before = [left(), listDoneBuy(db).map(({qty}) => qty)];
+      later();
+      deletePurchase(db, id, deps);
+      expect([left(), listDoneBuy(db)]).toEqual([
+        [
+          ['house', 30],
+          ['dacha', 70],
+        ],
+        [],
+      ]);
+      later();
+      restoreFromTrash(db, listTrash(db, deps)[0]!.id, deps);
+      expect([left(), listDoneBuy(db).map(({qty}) => qty)]).toEqual(before);
+    });
+
+    it('serves the same items when it is split between two places', () => {
+      const {db, deps, material, cable, places, wish, add, later, left} = openWishes();
+      const pipe = material({name: 'Труба'});
+      wish('house', 10);
+      add({material_id: pipe, qty: 2, object_id: places.house});
+      const lines = [cable, pipe].map(material_id => ({material_id, qty: 10, price: 100}));
+      later();
+      const input = {doc_date: '2026-03-10', object_id: places.house, items: lines};
+      const purchase = createManualPurchase(db, input, deps);
+      closeBuyByPurchase(db, purchase, deps);
+      later();
+      const [, {id}] = getPurchaseForEdit(db, purchase)!.items as [PurchaseItem, PurchaseItem];
+      splitPurchase(db, purchase, [id], null, deps);
+      expect([left(), listDoneBuy(db).length]).toEqual([[], 2]);
+    });
+  });
+});
+
+test('an item goes by the name that its material has now, and goes with its object', () => {
+  const {db, deps, material, object, add, open} = openList();
+  const [cable, site] = [material(), object()];
+  add({material_id: cable, object_id: site, who: 'customer'});
+  add({material_id: cable});
+  updateMaterial(db, cable, {name: 'Провод', unit: 'м', is_consumable: false}, deps);
+  expect(open()).toEqual(['Провод', 'Провод']);
+  deleteObject(db, site, deps);
+  expect([open(), openBuyCount(db), buyDueBy(db, '2026-03-11')]).toEqual([
+    ['Провод'],
+    1,
+    {self: 1, customer: 0},
+  ]);
+  restoreFromTrash(db, listTrash(db, deps)[0]!.id, deps);
+  expect(open()).toHaveLength(2);
 });
 
 test('material running low is proposed until somebody is to bring it', () => {

@@ -1,13 +1,28 @@
 import type {SQL} from 'drizzle-orm';
-import {and, asc, count, desc, eq, isNotNull, isNull, lte, notExists, or, sum} from 'drizzle-orm';
+import {
+  and,
+  asc,
+  count,
+  desc,
+  eq,
+  isNotNull,
+  isNull,
+  lt,
+  lte,
+  not,
+  notExists,
+  or,
+  sql,
+  sum,
+} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {stamp} from '#/db/deps';
+import {sideStamp, stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {isOneOf} from '#/db/one-of';
 import {buyItems, materials, objects, purchaseItems, purchases} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
-import {formatDate, qtyWithUnit} from '#/domain';
+import {roundQty} from '#/domain';
 import {dayToStore, qtyToStore} from '#/ledger/limits';
 import {placeToStore} from '#/ledger/objects/place-to-store';
 
@@ -119,13 +134,18 @@ export function deleteBuyItem(db: Database, itemId: string, deps: ServiceDeps): 
   write(db, itemId, {deleted_at: now, updated_at: now});
 }
 
-const isOpen = and(isNull(buyItems.done_at), isNull(buyItems.deleted_at));
+/** Nothing is wanted for a deleted object, until it is back. */
+const isForDeleted = sql`coalesce(${buyItems.object_id} IN (
+  SELECT ${objects.id} FROM ${objects} WHERE ${objects.deleted_at} IS NOT NULL), 0)`;
+
+const isOpen = and(isNull(buyItems.done_at), isNull(buyItems.deleted_at), not(isForDeleted));
 
 function buyRows(db: Database, condition: SQL | undefined) {
   return db
     .select({
       id: buyItems.id,
-      name: buyItems.name,
+      // The stored name is that of the time of writing.
+      name: sql<string>`coalesce(${materials.name}, ${buyItems.name})`,
       material_id: buyItems.material_id,
       qty: buyItems.qty,
       unit: buyItems.unit,
@@ -138,6 +158,7 @@ function buyRows(db: Database, condition: SQL | undefined) {
     })
     .from(buyItems)
     .leftJoin(objects, eq(objects.id, buyItems.object_id))
+    .leftJoin(materials, eq(materials.id, buyItems.material_id))
     .where(condition);
 }
 
@@ -147,11 +168,7 @@ export function getBuyItem(db: Database, itemId: string): BuyRow | null {
 
 /** The next due first; those without a date last. */
 export function listOpenBuy(db: Database): BuyRow[] {
-  return openRows(db);
-}
-
-function openRows(db: Database, condition?: SQL): BuyRow[] {
-  return buyRows(db, and(isOpen, condition))
+  return buyRows(db, isOpen)
     .orderBy(isNull(buyItems.due_date), asc(buyItems.due_date), asc(buyItems.created_at))
     .all();
 }
@@ -189,38 +206,135 @@ export function lowNotInList(db: Database): {id: string; name: string; unit: str
     .all();
 }
 
-const FLOAT_ERROR = 1e-9;
+/**
+ * Gives what the purchase brought to the items that wait for it, in the transaction that records it: to the
+ * one it was entered for, then to those of its object, then to the others. Returns how many it has closed.
+ */
+export function closeBuyByPurchase(
+  db: Database,
+  purchaseId: string,
+  deps: ServiceDeps,
+  enteredFor: string | null = null,
+): number {
+  const closed = giveOut(db, purchaseId, deps, {first: enteredFor ? [enteredFor] : []});
+  const item = enteredFor ? getBuyItem(db, enteredFor) : null;
+  if (!item || item.done_at || boughtQty(db, purchaseId).has(item.material_id ?? '')) return closed;
+  // Something else was bought in its place, which the user has taken for enough.
+  setBuyDone(db, item.id, true, deps);
+  return closed + 1;
+}
+
+/** The purchase goes, and what it brought is wanted again. */
+export function reopenBuy(tx: Database, purchaseId: string, deps: ServiceDeps): void {
+  const isBrought = and(eq(buyItems.done_purchase_id, purchaseId), isNotNull(buyItems.done_at));
+  const brought = tx
+    .select()
+    .from(buyItems)
+    .where(and(isBrought, isNull(buyItems.deleted_at)));
+  for (const item of brought.all()) {
+    // It goes on naming the purchase, of which an edit or a restore may make another.
+    const open = {done_at: null, done_purchase_id: purchaseId, updated_at: deps.now()};
+    const rest = restOf(tx, item);
+    if (rest) {
+      write(tx, rest.id, {...open, qty: roundQty(rest.qty! + item.qty!)});
+      deleteBuyItem(tx, item.id, deps);
+    } else {
+      write(tx, item.id, open);
+    }
+  }
+}
 
 /**
- * Ticks off what the purchase brought, undated items first, in the transaction that records it. What
- * a customer brings to an object serves only that object; what the user buys serves any.
+ * Gives out what an edit or a restore has made of an earlier purchase: to the items that it had served, and
+ * to others only if nobody has written them since, or what the user has opened again would close.
  */
-export function closeBuyByPurchase(db: Database, purchaseId: string, deps: ServiceDeps): number {
+export function closeBuyAgain(
+  tx: Database,
+  {id, created_at}: {id: string; created_at: string},
+  newIds: readonly string[],
+  deps: ServiceDeps,
+): void {
+  const served = tx
+    .select({id: buyItems.id})
+    .from(buyItems)
+    .where(and(isOpen, eq(buyItems.done_purchase_id, id)))
+    .all();
+  const order = {first: served.map(item => item.id), writtenBefore: created_at};
+  for (const newId of newIds) giveOut(tx, newId, deps, order);
+}
+
+type StoredItem = typeof buyItems.$inferSelect;
+
+/** What is still open of an item of which a purchase has brought this part. */
+function restOf(tx: Database, part: StoredItem): StoredItem | undefined {
+  if (part.qty === null) return undefined;
+  const isSameItem = and(
+    eq(buyItems.created_at, part.created_at),
+    eq(buyItems.material_id, part.material_id ?? ''),
+    eq(buyItems.who, part.who),
+    isFor(part.object_id),
+  );
+  return tx
+    .select()
+    .from(buyItems)
+    .where(and(isOpen, isSameItem, isNotNull(buyItems.qty)))
+    .get();
+}
+
+const isFor = (place: string | null) => sql`${buyItems.object_id} IS ${place}`;
+
+interface Order {
+  /** The items that are served before all others, whoever was to bring them. */
+  first: readonly string[];
+  /** When the others were written at the latest. */
+  writtenBefore?: string;
+}
+
+function giveOut(
+  db: Database,
+  purchaseId: string,
+  deps: ServiceDeps,
+  {first, writtenBefore}: Order,
+): number {
   const purchase = db.select().from(purchases).where(eq(purchases.id, purchaseId)).get();
   if (!purchase) return 0;
-  const {is_customer_supplied: fromCustomer, object_id} = purchase;
+  const {is_customer_supplied, object_id: place} = purchase;
   const left = boughtQty(db, purchaseId);
-  const closed: string[] = [];
-  const isServed = and(
-    isOneOf(buyItems.material_id, [...left.keys()]),
-    eq(buyItems.who, fromCustomer ? 'customer' : 'self'),
-    fromCustomer ? eq(buyItems.object_id, object_id ?? '') : undefined,
+  const isFirst = isOneOf(buyItems.id, first);
+  const isNext = and(
+    eq(buyItems.who, is_customer_supplied ? 'customer' : 'self'),
+    writtenBefore ? lt(buyItems.updated_at, writtenBefore) : undefined,
   );
-  const candidates = buyRows(db, and(isOpen, isServed))
-    .orderBy(asc(buyItems.due_date), asc(buyItems.created_at))
+  // What a customer brings serves only the object that he brings it to.
+  const isServed = and(or(isFirst, isNext), or(eq(buyItems.who, 'self'), isFor(place)));
+  const waiting = db
+    .select()
+    .from(buyItems)
+    .where(and(isOpen, isOneOf(buyItems.material_id, [...left.keys()]), isServed))
+    .orderBy(desc(isFirst), desc(isFor(place)), asc(buyItems.due_date), asc(buyItems.created_at))
     .all();
-  for (const {id, material_id, qty} of candidates) {
-    const rest = left.get(material_id!) ?? 0;
-    if (qty !== null && rest + FLOAT_ERROR < qty) continue;
-    left.set(material_id!, rest - (qty ?? 0));
-    closed.push(id);
-  }
+
   const now = deps.now();
-  db.update(buyItems)
-    .set({done_at: now, done_purchase_id: purchaseId, updated_at: now})
-    .where(isOneOf(buyItems.id, closed))
-    .run();
-  return closed.length;
+  const done = {done_at: now, done_purchase_id: purchaseId, updated_at: now};
+  let closed = 0;
+  for (const item of waiting) {
+    const {id, material_id, qty, object_id, created_at} = item;
+    const rest = left.get(material_id!) ?? 0;
+    // Nobody has said how much: whatever came to its place will do.
+    const isContent = qty === null && object_id === place;
+    if (rest === 0 && !isContent) continue;
+    left.set(material_id!, roundQty(Math.max(0, rest - (qty ?? 0))));
+    if (qty === null || qty <= rest) {
+      write(db, id, done);
+      closed += 1;
+    } else {
+      // The part that came is an item of its own, as old as the one that waits on.
+      const part = {...item, ...sideStamp(deps), created_at, qty: rest, ...done};
+      db.insert(buyItems).values(part).run();
+      write(db, id, {qty: roundQty(qty - rest), updated_at: now});
+    }
+  }
+  return closed;
 }
 
 function boughtQty(db: Database, purchaseId: string): Map<string, Quantity> {
@@ -230,37 +344,7 @@ function boughtQty(db: Database, purchaseId: string): Map<string, Quantity> {
     .where(and(eq(purchaseItems.purchase_id, purchaseId), isNull(purchaseItems.deleted_at)))
     .groupBy(purchaseItems.material_id)
     .all();
-  return new Map(bought.map(({material, qty}) => [material, qty]));
-}
-
-function itemLine({name, qty, unit, note}: BuyRow): string {
-  const amount = qty === null ? '' : ` - ${qtyWithUnit(qty, unit)}`;
-  return `- ${name}${amount}${note ? ` (${note})` : ''}`;
-}
-
-/** What to ask the customer of the object for; null when there is nothing. */
-export function customerRequestText(db: Database, objectId: string): string | null {
-  const items = openRows(db, and(eq(buyItems.who, 'customer'), eq(buyItems.object_id, objectId)));
-  const [first] = items;
-  if (!first) return null;
-  const due = first.due_date ? ` к ${formatDate(first.due_date)}` : '';
-  return [
-    `Для объекта «${first.object_name ?? 'объекта'}» нужно привезти${due}:`,
-    ...items.map(itemLine),
-    '',
-    'Спасибо!',
-  ].join('\n');
-}
-
-/** The user's own shopping list; null when it is empty. */
-export function selfListText(db: Database): string | null {
-  const items = openRows(db, eq(buyItems.who, 'self'));
-  if (items.length === 0) return null;
-  const lines = items.map(item => {
-    const destination = item.object_name ? ` → ${item.object_name}` : '';
-    return itemLine(item) + destination;
-  });
-  return ['Купить:', ...lines].join('\n');
+  return new Map(bought.map(({material, qty}) => [material, roundQty(qty)]));
 }
 
 /** How many open items are due by the day; an item without a date is always due. */
@@ -274,17 +358,4 @@ export function buyDueBy(db: Database, date: string): Record<BuySide, number> {
   const counts = {self: 0, customer: 0};
   for (const {who, items} of due) counts[who] = items;
   return counts;
-}
-
-/** The objects that customers have to bring something to. */
-export function customerObjects(
-  rows: readonly BuyRow[],
-): {object_id: string; object_name: string}[] {
-  const names = new Map<string, string>();
-  for (const {who, object_id, object_name} of rows) {
-    if (who === 'customer' && object_id && !names.has(object_id)) {
-      names.set(object_id, object_name ?? '');
-    }
-  }
-  return [...names].map(([object_id, object_name]) => ({object_id, object_name}));
 }

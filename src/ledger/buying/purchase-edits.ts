@@ -25,6 +25,7 @@ import {
 } from '#/ledger/stock/places';
 import {putInTrash} from '#/ledger/trash/trash';
 import {takeVersionsAlong} from '#/ledger/trash/versions';
+import {closeBuyAgain, reopenBuy} from './buy-list';
 import type {Purchase, PurchaseInput, PurchaseItem} from './purchases';
 import {postPurchase} from './purchases';
 
@@ -133,8 +134,9 @@ function assertNotUsed(tx: Database, purchase: Purchase, items: readonly Purchas
   }
 }
 
-/** Marks the purchase as deleted and takes its material back from where it came to. */
+/** Marks the purchase as deleted and takes its material back, from the buy list too. */
 function retirePurchase(tx: Database, {purchase, items}: PurchaseForEdit, deps: ServiceDeps): void {
+  reopenBuy(tx, purchase.id, deps);
   const now = deps.now();
   const deleted = {deleted_at: now, updated_at: now};
   for (const part of [purchaseItems, purchasePhotos, cashOps]) {
@@ -192,6 +194,7 @@ export function restorePurchase(
     tx.update(purchases).set({created_at, entered_at}).where(eq(purchases.id, restored)).run();
     return {stands: [restored]};
   });
+  closeBuyAgain(tx, {id, created_at}, [restored], deps);
   return restored;
 }
 
@@ -219,6 +222,7 @@ function postInstead(
     return {gone: [id], stands: newIds};
   });
   takeVersionsAlong(tx, 'purchase', id);
+  closeBuyAgain(tx, old.purchase, newIds, deps);
   return newIds;
 }
 

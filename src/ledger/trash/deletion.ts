@@ -1,5 +1,5 @@
 import type {SQL} from 'drizzle-orm';
-import {and, eq, gte, isNotNull, isNull, ne, or} from 'drizzle-orm';
+import {and, eq, gte, isNotNull, isNull, ne, or, sql} from 'drizzle-orm';
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
@@ -125,9 +125,10 @@ export function deleteMaterial(db: Database, materialId: string, deps: ServiceDe
     }
     const now = deps.now();
     deleteLive(tx, consumptionNorms, eq(consumptionNorms.material_id, materialId), now);
-    // The items keep the name they were written with.
+    // The items keep its name.
+    const name = sql`(SELECT ${materials.name} FROM ${materials} WHERE ${materials.id} = ${materialId})`;
     tx.update(buyItems)
-      .set({material_id: null, updated_at: now})
+      .set({material_id: null, name, updated_at: now})
       .where(eq(buyItems.material_id, materialId))
       .run();
     deleteLive(tx, materials, eq(materials.id, materialId), now);

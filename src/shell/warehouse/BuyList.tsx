@@ -2,15 +2,8 @@ import {router} from 'expo-router';
 import {StyleSheet, View} from 'react-native';
 import {seedDeps} from '#/db/app-db';
 import type {BuyRow as BuyItem} from '#/ledger/buying/buy-list';
-import {
-  customerObjects,
-  customerRequestText,
-  listDoneBuy,
-  listOpenBuy,
-  lowNotInList,
-  selfListText,
-  setBuyDone,
-} from '#/ledger/buying/buy-list';
+import {listDoneBuy, listOpenBuy, lowNotInList, setBuyDone} from '#/ledger/buying/buy-list';
+import {customerObjects, customerRequestText, selfListText} from '#/ledger/buying/buy-texts';
 import {sendText} from '#/ui/dialogs/send-text';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
