@@ -22,7 +22,6 @@ import {Card} from '#/ui/kit/Card';
 import {Locked} from '#/ui/kit/Locked';
 import {Screen} from '#/ui/kit/Screen';
 import {Body, Muted, Title} from '#/ui/kit/Text';
-import {WarnCard} from '#/ui/kit/WarnCard';
 import {leave} from '#/ui/navigation/leave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useCrewRefusal} from '#/widgets/crews/useCrewRefusal';
@@ -51,6 +50,7 @@ import {useOutputWorks} from './useOutputWorks';
 import {useOutputWriteoffs} from './useOutputWriteoffs';
 import {WorksSection} from './WorksSection';
 import type {ChangeWorks} from './WorkVolume';
+import {askDespite, StockWarnings} from './StockWarnings';
 import {proposedMaterials} from './writeoff-stock';
 import {ExtraWriteoffs, NormWriteoffs} from './WriteoffSection';
 
@@ -117,17 +117,12 @@ export function OutputForm({form, jobId}: OutputFormProps) {
     const removed = edited?.photos.filter(uri => !entry.photos.includes(uri)) ?? [];
     removed.forEach(uri => deleteUnusedPhoto(db, uri));
   });
-  const askToPost = () => {
-    if (writeoffs.warnings.length === 0) {
-      post();
-      return;
-    }
-    const advice = 'Можно открыть склад кнопками ниже - форма останется как есть.';
-    appAlert('Проверьте списание', [...writeoffs.warnings, advice].join('\n\n'), [
-      {text: 'Вернуться', style: 'cancel'},
-      {text: 'Провести всё равно', style: 'destructive', onPress: post},
-    ]);
-  };
+  const askToPost = () =>
+    askDespite(
+      writeoffs.warnings,
+      {text: 'Провести всё равно', onPress: post},
+      'Можно открыть склад кнопками ниже - форма останется как есть.',
+    );
 
   const askToStartOver = () =>
     appAlert(
@@ -201,13 +196,7 @@ export function OutputForm({form, jobId}: OutputFormProps) {
       {objectId && (
         <>
           {!isLocked && <StockTiles objectId={objectId} />}
-          {!isLocked && writeoffs.warnings.length > 0 && (
-            <WarnCard>
-              {writeoffs.warnings.map(text => (
-                <Body key={text}>{text}</Body>
-              ))}
-            </WarnCard>
-          )}
+          {!isLocked && <StockWarnings warnings={writeoffs.warnings} />}
           <Card>
             <Title>Фото</Title>
             <PhotoStrip

@@ -9,7 +9,13 @@ import {openOutput} from './open-output';
 import type {OutputState} from './output-state';
 import {changeWorks} from './output-state';
 import {normLines, returnedMaterial, writeoffLines} from './output-writeoffs';
-import {leftOut, proposedMaterials, sourceLine, writeoffWarnings} from './writeoff-stock';
+import {
+  leftOut,
+  proposedMaterials,
+  sourceLine,
+  stockLine,
+  writeoffWarnings,
+} from './writeoff-stock';
 
 /** All 10 m of cable that lay on the house have gone into a saved output. */
 function editedBooks() {
@@ -59,6 +65,30 @@ it('tells where the material comes from once the edit is booked', () => {
   expect(source(12)).toBe('с объекта 10\u00a0м · со склада 2\u00a0м - не хватает');
   expect(source(null)).toBe('всего 10\u00a0м');
   expect(source(0, new Map())).toBe('всего 0\u00a0м');
+});
+
+it('counts for a write-off what its place can give, not what lies on other objects', () => {
+  const {db, object, crewObject, material, buy} = openBooks();
+  const [house, dacha, crew] = [object(), object('Дача'), crewObject()];
+  const cable = material();
+  buy(cable, 80, 5000, house);
+  buy(cable, 20, 5000);
+  const materials = new Map(listMaterials(db).map(listed => [listed.id, listed]));
+  const at = (place: string | null, qty: number) => [
+    stockLine(db, materials.get(cable)!, place, new Map()),
+    ...writeoffWarnings(db, materials, [{material_id: cable, qty}], place, new Map()),
+  ];
+  const minus = 'склад уйдёт в минус. Материал на другом объекте сначала переместите.';
+  expect(at(house, 100)).toEqual(['На объекте и складе 100\u00a0м, средняя 50\u00a0₽']);
+  expect(at(dacha, 100)).toEqual([
+    'На объекте и складе 20\u00a0м, средняя 50\u00a0₽',
+    `«Кабель»: на объекте и складе 20\u00a0м, списываете 100 - ${minus}`,
+  ]);
+  expect(at(null, 21)).toEqual([
+    'На складе 20\u00a0м, средняя 50\u00a0₽',
+    `«Кабель»: на складе 20\u00a0м, списываете 21 - ${minus}`,
+  ]);
+  expect(at(crew, 0)).toEqual(['На объекте бригады 0\u00a0м, средняя 50\u00a0₽']);
 });
 
 it('opens a record as it was entered, with the material taken instead and without what was left out', () => {

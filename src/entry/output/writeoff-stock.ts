@@ -1,10 +1,12 @@
 import type {Database} from '#/db/database';
 import type {Quantity} from '#/domain';
-import {qtyWithUnit, roundQty} from '#/domain';
+import {formatRub, qtyWithUnit, roundQty} from '#/domain';
+import {isBrigadeObject} from '#/ledger/crews/links';
 import type {OutputLine} from '#/ledger/output/outputs';
 import {draftWriteoffs} from '#/ledger/output/outputs';
 import type {Material} from '#/ledger/stock/materials';
 import {issuesOnObject} from '#/ledger/stock/object-issues';
+import type {PlaceId} from '#/ledger/stock/places';
 import {availableForObject} from '#/ledger/stock/places';
 import {previewWriteoff} from '#/ledger/stock/writeoff-booking';
 import {isInUse} from '#/ledger/stock/reusable';
@@ -46,6 +48,27 @@ export function leftOut(
 
 type ReturnedMaterial = ReadonlyMap<string, Returned>;
 
+function availableAt(db: Database, materialId: string, place: PlaceId, back: Returned): Quantity {
+  return roundQty(availableForObject(db, materialId, place) + back.qty);
+}
+
+/** What the place can give, and at what price. */
+export function stockLine(
+  db: Database,
+  material: Material,
+  place: PlaceId,
+  returned: ReturnedMaterial,
+): string {
+  const {id, unit, avg_price, is_reusable, stock_qty} = material;
+  const price = `средняя ${formatRub(avg_price)}`;
+  // A tool serves every object, wherever it lies.
+  if (is_reusable) return `Всего ${qtyWithUnit(stock_qty, unit)}, ${price}`;
+  const available = availableAt(db, id, place, returned.get(id) ?? NOTHING_RETURNED);
+  const behind = isBrigadeObject(db, place) ? 'На объекте бригады' : 'На объекте и складе';
+  const where = place ? behind : 'На складе';
+  return `${where} ${qtyWithUnit(available, unit)}, ${price}`;
+}
+
 /** Tells where the quantity will come from, and whether there is enough. */
 export function sourceLine(
   db: Database,
@@ -55,18 +78,18 @@ export function sourceLine(
   returned: ReturnedMaterial,
 ): string {
   const back = returned.get(id) ?? NOTHING_RETURNED;
-  const available = roundQty(availableForObject(db, id, objectId) + back.qty);
+  const available = availableAt(db, id, objectId, back);
   if (qty === null || qty <= 0) return `всего ${qtyWithUnit(available, unit)}`;
   const source = sourceText(previewWriteoff(db, id, objectId, qty, back.again), unit);
   return qty > available ? `${source} - не хватает` : source;
 }
 
-/** What deserves a second look before the output is posted. */
+/** What deserves a second look before the write-offs are booked. */
 export function writeoffWarnings(
   db: Database,
   materials: ReadonlyMap<string, Material>,
   lines: readonly WriteoffLine[],
-  objectId: string,
+  objectId: PlaceId,
   returned: ReturnedMaterial,
 ): string[] {
   return issuesOnObject(db, objectId, materials, linesToCheck(lines, returned)).map(

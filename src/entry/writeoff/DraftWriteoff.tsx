@@ -4,6 +4,7 @@ import {bookHandoff} from '#/assistant/handoffs/handoffs';
 import type {CloseHandoff} from '#/assistant/handoffs/useHandoff';
 import {useHandoff} from '#/assistant/handoffs/useHandoff';
 import {seedDeps} from '#/db/app-db';
+import {askDespite, StockWarnings} from '#/entry/output/StockWarnings';
 import {listObjects} from '#/ledger/objects/objects';
 import {listMaterials} from '#/ledger/stock/materials';
 import {createManualWriteoffs} from '#/ledger/stock/writeoff-booking';
@@ -25,6 +26,7 @@ import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import {SaveButton} from '#/widgets/places/SaveButton';
 import type {ProposedWriteoffs} from './open-writeoff';
 import {readProposed} from './open-writeoff';
+import {useStockAt} from './useStockAt';
 import type {ProposedLine} from './writeoff-form';
 import {doubtAbout, readWriteoff, withOwnLine} from './writeoff-form';
 
@@ -75,6 +77,7 @@ function WriteoffsForm({handoff, close, form}: WriteoffsFormProps) {
     return `позиций ${writeoffs.length}`;
   };
   const save = useSave(() => bookHandoff(handoff, book), close);
+  const stock = useStockAt(place, materials, writeoffs);
   const changeLine = (key: number, changed: Partial<ProposedLine>) =>
     changeLines(old => old.map(line => (line.key === key ? {...line, ...changed} : line)));
   return (
@@ -103,7 +106,7 @@ function WriteoffsForm({handoff, close, form}: WriteoffsFormProps) {
               line={line}
               materials={materials}
               objectId={place ?? null}
-              showStock
+              stockOf={stock.lineOf}
               onChange={changed =>
                 changeLine(line.key, changed.material_id ? {...changed, confidence: 1} : changed)
               }
@@ -125,11 +128,12 @@ function WriteoffsForm({handoff, close, form}: WriteoffsFormProps) {
         kind="secondary"
         onPress={() => changeLines(withOwnLine)}
       />
+      <StockWarnings warnings={stock.warnings} />
       <SaveButton
         place={place}
         title={lines.length > 1 ? `Списать (${lines.length})` : 'Списать'}
         disabled={!isReady}
-        onPress={save}
+        onPress={() => askDespite(stock.warnings, {text: 'Списать всё равно', onPress: save})}
       />
     </Screen>
   );

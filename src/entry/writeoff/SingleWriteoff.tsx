@@ -1,6 +1,7 @@
 import {useMemo} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {parseQty} from '#/domain';
+import {askDespite, StockWarnings} from '#/entry/output/StockWarnings';
 import {CrewRefusal} from '#/entry/record/CrewRefusal';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {RecordHead} from '#/entry/record/RecordHead';
@@ -27,11 +28,12 @@ import {useCrewRefusal} from '#/widgets/crews/useCrewRefusal';
 import {useMovableObjects} from '#/widgets/crews/useMovableObjects';
 import type {Dated} from '#/widgets/forms/form-state';
 import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
-import {qtyLabel, StockLine} from '#/widgets/materials/MaterialLine';
+import {qtyLabel} from '#/widgets/materials/MaterialLine';
 import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import {SaveButton} from '#/widgets/places/SaveButton';
 import type {OpenedWriteoff} from './open-writeoff';
+import {useStockAt} from './useStockAt';
 import type {ReusableMode} from './writeoff-form';
 import {markedText, readUse, readWriteoff, reusableText} from './writeoff-form';
 
@@ -85,6 +87,8 @@ export function SingleWriteoff({form}: {form: FollowedForm<Dated<OpenedWriteoff>
     },
     marked => (marked ? tellMarked(marked) : goBack()),
   );
+  const stock = useStockAt(place, materials, writeoff ? [writeoff] : [], opened.taken);
+  const available = material && stock.lineOf(material);
   const title = isUse ? 'Отметить использование' : 'Списать';
   return (
     <Screen>
@@ -111,7 +115,7 @@ export function SingleWriteoff({form}: {form: FollowedForm<Dated<OpenedWriteoff>
                 objectId={place}
               />
             )}
-            {material && <StockLine material={material} />}
+            {available && <Muted>{available}</Muted>}
             {wear && (
               <>
                 <Choice
@@ -144,12 +148,13 @@ export function SingleWriteoff({form}: {form: FollowedForm<Dated<OpenedWriteoff>
           />
         </Card>
       </Locked>
+      <StockWarnings warnings={stock.warnings} />
       <SaveButton
         title={edited ? 'Сохранить изменения' : title}
         place={place}
         refusal={refusal}
         disabled={!use && !writeoff}
-        onPress={save}
+        onPress={() => askDespite(stock.warnings, {text: 'Списать всё равно', onPress: save})}
       />
       {edited && !refusal && <DeleteRecordButton {...edited} />}
     </Screen>

@@ -22,13 +22,15 @@ interface EditedWriteoff {
 /** What the form starts from, read once. */
 export interface OpenedWriteoff {
   edited: EditedWriteoff | null;
+  /** What the edited record took off the stock, and gives back once it is saved. */
+  taken: readonly Writeoff[];
   date: string;
   start: WriteoffEntry;
 }
 
 export function newWriteoff(today: string): OpenedWriteoff {
   const start = {material_id: null, place: null, qty: '', reusableMode: 'use' as const};
-  return {edited: null, date: today, start};
+  return {edited: null, taken: [], date: today, start};
 }
 
 /** What the assistant proposes to write off, as the books are by now. */
@@ -41,9 +43,10 @@ export type ProposedWriteoffs = ReturnType<ReturnType<typeof readProposed>>;
 function openedForEdit(
   edited: EditedWriteoff,
   entry: Pick<WriteoffEntry, 'material_id' | 'qty'>,
+  taken: readonly Writeoff[] = [],
 ): OpenedWriteoff {
   const {date, objectId: place} = edited;
-  return {edited, date, start: {...entry, place, reusableMode: 'use'}};
+  return {edited, taken, date, start: {...entry, place, reusableMode: 'use'}};
 }
 
 /** Null when it is gone, or belongs to an output and changes with that only. */
@@ -52,7 +55,7 @@ export function openWriteoff(db: Database, id: string): OpenedWriteoff | null {
   if (!writeoff || writeoff.output_id) return null;
   const {object_id: objectId, material_id, qty} = writeoff;
   const edited = {kind: 'writeoff' as const, id, objectId, date: writeoffDay(writeoff)};
-  return openedForEdit(edited, {material_id, qty: qtyToInput(qty)});
+  return openedForEdit(edited, {material_id, qty: qtyToInput(qty)}, [writeoff]);
 }
 
 function findWriteoff(db: Database, id: string): Writeoff | null {

@@ -1,14 +1,15 @@
 import type {Database} from '#/db/database';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import type {Material} from './materials';
+import type {PlaceId} from './places';
 import {availableForObject, customerQtyFor} from './places';
 import type {WriteoffIssue, WriteoffLine} from './writeoff-warnings';
 import {writeoffIssues} from './writeoff-warnings';
 
-/** What deserves a second look in write-offs on an object, by what lies there and behind it. */
+/** What deserves a second look in write-offs at a place, by what lies there and behind it. */
 export function issuesOnObject(
   db: Database,
-  objectId: string,
+  objectId: PlaceId,
   materials: ReadonlyMap<string, Material>,
   lines: readonly WriteoffLine[],
 ): WriteoffIssue[] {
@@ -21,6 +22,7 @@ export function issuesOnObject(
       stock_qty: availableForObject(db, id, objectId),
       customer_on_object: customerQtyFor(db, id, objectId),
       brigade,
+      warehouse: !objectId,
     };
   });
   return writeoffIssues(stock, lines);

@@ -14,6 +14,8 @@ export interface WriteoffMaterial {
   customer_on_object?: Quantity;
   /** A crew object has no warehouse behind it. */
   brigade?: boolean;
+  /** The warehouse itself is corrected. */
+  warehouse?: boolean;
 }
 
 export interface WriteoffLine {
@@ -53,7 +55,7 @@ function issueText(material: WriteoffMaterial, qty: Quantity): string | null {
   const available = `${qtyWithUnit(Math.max(0, stock_qty), unit)}, списываете ${formatQty(qty)}`;
   return material.brigade
     ? `«${name}»: на объекте бригады ${available}. Со своего склада сюда не списывается - внесите закупку на этот объект или уменьшите списание.`
-    : `«${name}»: на объекте и складе ${available} - склад уйдёт в минус. Материал на другом объекте сначала переместите.`;
+    : `«${name}»: ${material.warehouse ? 'на складе' : 'на объекте и складе'} ${available} - склад уйдёт в минус. Материал на другом объекте сначала переместите.`;
 }
 
 /** Says where a write-off comes from; empty when it takes nothing. */

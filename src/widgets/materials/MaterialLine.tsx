@@ -1,6 +1,6 @@
 import type {ReactNode} from 'react';
 import {StyleSheet, View} from 'react-native';
-import {formatRub, parseQty, qtyWithUnit} from '#/domain';
+import {parseQty} from '#/domain';
 import type {Material} from '#/ledger/stock/materials';
 import {Field} from '#/ui/kit/Field';
 import {SquareButton} from '#/ui/kit/SquareButton';
@@ -23,8 +23,8 @@ type MaterialLineProps = {
   objectId: string | null;
   /** Stands over the line, beside its bin. */
   head?: ReactNode;
-  /** Tell what the whole stock is and what it cost. */
-  showStock?: boolean;
+  /** Tells what there is of the material. */
+  stockOf?: (material: Material) => string | null;
   missing?: MissingName;
   remove?: {label: string; onPress: () => void};
   /** What else the line asks for, such as its price. */
@@ -37,12 +37,13 @@ export function MaterialLine({
   materials,
   objectId,
   head,
-  showStock,
+  stockOf,
   missing,
   remove,
   children,
 }: MaterialLineProps) {
   const material = materials.find(({id}) => id === line.material_id);
+  const stock = material && stockOf?.(material);
   const bin = remove && <SquareButton icon="trash-2" {...remove} />;
   return (
     <>
@@ -59,7 +60,7 @@ export function MaterialLine({
         objectId={objectId}
         missing={missing}
       />
-      {showStock && material && <StockLine material={material} />}
+      {stock && <Muted>{stock}</Muted>}
       <View style={styles.qty}>
         <View style={styles.grows}>
           <Field
@@ -79,13 +80,6 @@ export function MaterialLine({
 
 export function qtyLabel(material: Pick<Material, 'unit'> | undefined): string {
   return material ? `Количество, ${material.unit}` : 'Количество';
-}
-
-export function StockLine({material}: {material: Material}) {
-  const {stock_qty, unit, avg_price} = material;
-  return (
-    <Muted>{`На складе ${qtyWithUnit(stock_qty, unit)}, средняя ${formatRub(avg_price)}`}</Muted>
-  );
 }
 
 const styles = StyleSheet.create({
