@@ -27,6 +27,20 @@ export interface BilledReport extends Period {
   material?: Money | null;
 }
 
+export interface OpenDebts {
+  /** What customers owe. */
+  owed: Money;
+  /** What they have paid ahead, which nobody else's debt makes up for. */
+  advances: Money;
+}
+
+export function openDebts(debts: readonly Money[]): OpenDebts {
+  return {
+    owed: sumKopecks(debts.filter(debt => debt > 0)),
+    advances: sumKopecks(debts.filter(debt => debt < 0).map(debt => -debt)),
+  };
+}
+
 export interface ObjectFinance {
   earned: Money;
   material: Money;

@@ -3,8 +3,8 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {materials, objects, outputs, writeoffs} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
-import type {BilledReport, Money, MonthSummary, Period, Quantity} from '#/domain';
-import {kopecks, reportsInForce, roundQty, sumKopecks} from '#/domain';
+import type {BilledReport, Money, MonthSummary, OpenDebts, Period, Quantity} from '#/domain';
+import {kopecks, openDebts, reportsInForce, roundQty, sumKopecks} from '#/domain';
 import {
   countedReportsByObject,
   isReported,
@@ -60,9 +60,7 @@ export interface PeriodMoney extends MonthSummary {
 }
 
 /** Who owes whom today over all objects, and work that no report bills yet. */
-interface OpenBalances {
-  owed: Money;
-  advances: Money;
+interface OpenBalances extends OpenDebts {
   unbilled: Money;
   brigadePending: Money;
 }
@@ -264,13 +262,11 @@ export function openBalances(
   db: Database,
   balances: ReadonlyMap<string, ObjectBalance>,
 ): OpenBalances {
-  const debts = [...balances.values()].map(balance => balance.debt);
   const crewObjects = brigadeMoneyOfObjects(db);
   const own = [...balances].filter(([id]) => !crewObjects.has(id));
   const ofCrews = [...balances.keys()].filter(id => crewObjects.has(id));
   return {
-    owed: sumKopecks(debts.filter(debt => debt > 0)),
-    advances: sumKopecks(debts.filter(debt => debt < 0).map(debt => -debt)),
+    ...openDebts([...balances.values()].map(balance => balance.debt)),
     unbilled: sumKopecks(own.map(([, balance]) => balance.unbilled)),
     brigadePending: sumKopecks(ofCrews.map(id => crewObjects.get(id)!)),
   };

@@ -1,5 +1,6 @@
 import {router} from 'expo-router';
 import {appDb, seedDeps} from '#/db/app-db';
+import {useOpenOutputDraft} from '#/entry/drafts/output-draft-actions';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
@@ -20,13 +21,20 @@ const ACTIONS: Record<GuideStep['key'], {title: string; pathname: RoutePath}> = 
   payment: {title: 'Записать оплату', pathname: '/cash/new'},
 };
 
+function takeStep({key, objectId}: GuideStep): void {
+  const params = objectId === null ? {} : {objectId};
+  router.push({pathname: ACTIONS[key].pathname, params});
+}
+
+/** Records arrive from other devices, and a recording becomes a draft while the user looks on. */
+const TABLES = [...BOOKS, 'llm_jobs', 'settings'];
+
 /** One at a time, the first steps of a new user. */
 export function GuideCard() {
-  const [step, reload] = useDbQuery(() => nextGuideStep(appDb), [useTableVersion(BOOKS)]);
+  const [step, reload] = useDbQuery(() => nextGuideStep(appDb), [useTableVersion(TABLES)]);
+  const openDraft = useOpenOutputDraft();
   if (!step) return null;
-  const {key, title, hint, objectId} = step;
-  const action = ACTIONS[key];
-  const params = objectId === null ? {} : {objectId};
+  const {key, title, hint, begun} = step;
   const putAside = () => {
     if (attempt(() => dismissGuideStep(appDb, key, seedDeps))) reload();
   };
@@ -36,10 +44,14 @@ export function GuideCard() {
       <Title>{title}</Title>
       <Muted>{hint}</Muted>
       <ButtonRow>
-        <Button
-          title={action.title}
-          onPress={() => router.push({pathname: action.pathname, params})}
-        />
+        {begun ? (
+          <Button
+            title={begun === 'unread' ? 'Открыть запись' : 'Проверить'}
+            onPress={() => (begun === 'unread' ? router.push('/jobs') : openDraft(begun))}
+          />
+        ) : (
+          <Button title={ACTIONS[key].title} onPress={() => takeStep(step)} />
+        )}
         <Button title="Не сейчас" kind="secondary" onPress={putAside} />
       </ButtonRow>
     </Card>

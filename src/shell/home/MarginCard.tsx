@@ -19,6 +19,12 @@ type MarginCardProps = {
   figures: Pick<HomeFigures, 'month' | 'money' | 'comparison' | 'overdue'>;
 };
 
+/** Finished objects are owed for, too. */
+function openDebts(): void {
+  const params = {show: 'all', at: String(Date.now())};
+  router.navigate({pathname: '/(tabs)/objects', params});
+}
+
 /** The month in figures; a tap beside its inner controls opens the margin of other periods. */
 export function MarginCard({figures: {month, money, comparison, overdue}}: MarginCardProps) {
   const [isOpen, setIsOpen] = useState(false);
@@ -33,10 +39,7 @@ export function MarginCard({figures: {month, money, comparison, overdue}}: Margi
       >
         <Muted>{`Маржа · ${month}`}</Muted>
         <Money value={margin} caption={comparison} />
-        <StatGrid
-          labelBelow
-          cells={homeCells(money, overdue, () => router.navigate('/(tabs)/objects'))}
-        />
+        <StatGrid labelBelow cells={homeCells(money, overdue, openDebts)} />
         <View style={styles.cash}>
           <Muted>{`поступило ${formatRub(money.cashIn)}`}</Muted>
           <Muted>{`потрачено ${formatRub(money.cashOut)}`}</Muted>

@@ -1,4 +1,6 @@
 import {expect, it} from 'vitest';
+import {llmJobs} from '#/db/schema/records';
+import {enqueueJob} from '#/ledger/jobs/jobs';
 import {setObjectStatus} from '#/ledger/objects/objects';
 import {openBilledBooks} from '../../../tests/books/billed-books';
 import {dismissGuideStep, nextGuideStep} from './first-steps';
@@ -28,6 +30,18 @@ it('leads from the first object to the first payment', () => {
   expect(step()).toBeNull();
   buy(material(), 1, 100);
   expect(step()).toBeNull();
+});
+
+it('goes on with the first work that was dictated, and never asks for it again', () => {
+  const {db, deps, object} = openBilledBooks();
+  const house = object();
+  const context = {kind: 'voice_output', object_id: house, ctx: null} as const;
+  const jobId = enqueueJob(db, {payload_uri: 'file:///voice.m4a', context}, deps);
+  expect(nextGuideStep(db)).toMatchObject({key: 'output', begun: 'unread'});
+  db.update(llmJobs).set({status: 'done'}).run();
+  expect(nextGuideStep(db)).toMatchObject({key: 'output', begun: {kind: 'voice', jobId}});
+  dismissGuideStep(db, 'output', deps);
+  expect(nextGuideStep(db)?.key).toBe('purchase');
 });
 
 it('has nothing to say without an object to say it about', () => {

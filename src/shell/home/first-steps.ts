@@ -6,7 +6,11 @@ import {jsonList} from '#/db/json-list';
 import {cashOps, objects, outputs, purchases} from '#/db/schema/ledger';
 import {reports} from '#/db/schema/records';
 import {getSetting, setSetting} from '#/db/settings';
+import {draftTitle} from '#/entry/drafts/draft-texts';
+import {listJobs} from '#/ledger/jobs/jobs';
 import {listObjects} from '#/ledger/objects/objects';
+import type {OutputDraftEntry} from '#/ledger/output/output-drafts';
+import {outputDraftPool} from '#/ledger/output/output-drafts';
 
 /** What a new user does first, in this order. */
 const STEPS = [
@@ -44,12 +48,16 @@ const STEPS = [
 
 type StepKey = (typeof STEPS)[number]['key'];
 
+/** The first work, told already: to tell it again would enter it twice. */
+export type BegunOutput = OutputDraftEntry | 'unread';
+
 export interface GuideStep {
   key: StepKey;
   title: string;
   hint: string;
   /** The object on which to take the step; null for the step that makes one. */
   objectId: string | null;
+  begun?: BegunOutput;
 }
 
 const DISMISSED = 'guide_dismissed';
@@ -61,7 +69,19 @@ export function nextGuideStep(db: Database): GuideStep | null {
   const objectId = next.key === 'object' ? null : guidedObject(db);
   if (next.key !== 'object' && objectId === null) return null;
   const {key, title, hint} = next;
-  return {key, title, hint, objectId};
+  const begun = key === 'output' ? begunOutput(db) : null;
+  return begun ? {key, objectId, ...begun} : {key, title, hint, objectId};
+}
+
+function begunOutput(db: Database): Pick<GuideStep, 'title' | 'hint' | 'begun'> | null {
+  const [begun] = outputDraftPool(db);
+  if (begun) {
+    const hint = `${draftTitle(begun)}. Проверьте и проведите - тогда она попадёт в учёт.`;
+    return {title: 'Проведите первую выработку', hint, begun};
+  }
+  if (listJobs(db).every(job => job.kind !== 'voice_output')) return null;
+  const hint = 'Запись сохранена и ждёт разбора - диктовать ещё раз не нужно.';
+  return {title: 'Первая выработка надиктована', hint, begun: 'unread'};
 }
 
 /** Where the user last worked, else the newest object that is open. */

@@ -1,5 +1,5 @@
 import {router} from 'expo-router';
-import {useState} from 'react';
+import {useEffect, useState} from 'react';
 import type {Database} from '#/db/database';
 import {OBJECT_STATUSES} from '#/domain';
 import {OBJECT_STATUS_LABEL} from '#/ledger/labels';
@@ -42,9 +42,19 @@ function withFinance(db: Database, objects: readonly BuildingObject[]) {
   return objects.map(object => ({...object, finance: finances.get(object.id)!}));
 }
 
-export function ObjectsScreen() {
+type ObjectsScreenProps = {
+  /** "all" shows finished objects, too. */
+  show?: string;
+  /** Changes with every opening, so that the same way here works twice. */
+  at?: string;
+};
+
+export function ObjectsScreen({show, at}: ObjectsScreenProps) {
   const db = useWorkspaceDb();
-  const [filter, setFilter] = useState<ObjectFilter>('active');
+  const [filter, setFilter] = useState<ObjectFilter>(show === 'all' ? 'all' : 'active');
+  useEffect(() => {
+    if (show === 'all') setFilter('all');
+  }, [show, at]);
   const version = useTableVersion(BOOKS);
   const [{objects, shown}, reload] = useDbQuery(() => {
     const listed = listObjects(db, OBJECT_STATUSES);

@@ -8,13 +8,19 @@ test.each([
   [[finance], ['5 000 ₽ plus', '1 000 ₽', '2 000 ₽', 'Заказчики должны 4 000 ₽ plus']],
   [
     [finance, advance],
-    ['5 000 ₽ plus', '10 000 ₽', '1 500 ₽', 'Мы должны (аванс) 5 000 ₽ minus'],
+    [
+      '5 000 ₽ plus',
+      '10 000 ₽',
+      '1 500 ₽',
+      'Заказчики должны 4 000 ₽ plus',
+      'Мы должны (аванс) −9 000 ₽ minus',
+    ],
   ],
   [[], ['0 ₽ neutral', '0 ₽', '0 ₽', 'Заказчики должны 0 ₽ neutral']],
-])('adds the shown objects up %#', (finances, [billed, received, margin, debt]) => {
+])('adds the shown objects up %#', (finances, expected) => {
   const cells = totalCells(finances).map(({label, value, tone}) => {
     const figure = [value.replaceAll('\u00a0', ' '), tone].filter(Boolean).join(' ');
     return label.includes('олжны') ? `${label} ${figure}` : figure;
   });
-  expect(cells).toEqual([billed, received, margin, debt]);
+  expect(cells).toEqual(expected);
 });

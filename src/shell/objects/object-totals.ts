@@ -1,5 +1,5 @@
 import type {BilledObjectFinance, ObjectStatus} from '#/domain';
-import {formatRub, sumKopecks} from '#/domain';
+import {formatRub, openDebts, sumKopecks} from '#/domain';
 import type {StatCell} from '#/ui/kit/StatGrid';
 
 export type ObjectFilter = ObjectStatus | 'all';
@@ -16,15 +16,16 @@ type Figures = Pick<BilledObjectFinance, 'billed' | 'received' | 'margin' | 'deb
 /** The money of the shown objects altogether. */
 export function totalCells(finances: readonly Figures[]): StatCell[] {
   const total = (figure: keyof Figures) => sumKopecks(finances.map(finance => finance[figure]));
-  const [billed, debt] = [total('billed'), total('debt')];
-  return [
+  const billed = total('billed');
+  const {owed, advances} = openDebts(finances.map(finance => finance.debt));
+  const cells: StatCell[] = [
     {label: 'Выручка', value: formatRub(billed), tone: billed > 0 ? 'plus' : 'neutral'},
     {label: 'Получено', value: formatRub(total('received'))},
     {label: 'Маржа', value: formatRub(total('margin'))},
-    {
-      label: debt < 0 ? 'Мы должны (аванс)' : 'Заказчики должны',
-      value: formatRub(Math.abs(debt)),
-      tone: debt > 0 ? 'plus' : debt < 0 ? 'minus' : 'neutral',
-    },
+    {label: 'Заказчики должны', value: formatRub(owed), tone: owed > 0 ? 'plus' : 'neutral'},
   ];
+  if (advances > 0) {
+    cells.push({label: 'Мы должны (аванс)', value: `−${formatRub(advances)}`, tone: 'minus'});
+  }
+  return cells;
 }
