@@ -2,16 +2,25 @@ import {useState} from 'react';
 import {mergeMaterials} from '#/assistant/audit/merge-materials';
 import {seedDeps} from '#/db/app-db';
 import {qtyWithUnit} from '#/domain';
+import {byFrequency, materialFrequency} from '#/ledger/output/usage-frequency';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import type {Material} from '#/ledger/stock/materials';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Card} from '#/ui/kit/Card';
-import {Choice} from '#/ui/kit/Choice';
 import {MenuGroup} from '#/ui/kit/MenuGroup';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {ItemPicker} from '#/widgets/materials/ItemPicker';
 import {mergeTargets} from './material-card';
+
+const TEXTS = {
+  placeholder: 'кабель 2,5, гофра 25…',
+  first: 'Похожие и частые',
+  all: 'Все материалы',
+  empty: 'не с чем объединить',
+  notFound: 'Не нашлось - проверьте название.',
+};
 
 type MergeMaterialProps = {material: Material; save: (write: () => void) => void};
 
@@ -37,7 +46,10 @@ export function MergeMaterial({material, save}: MergeMaterialProps) {
 
 function MergeCard({material, save}: MergeMaterialProps) {
   const db = useWorkspaceDb();
-  const [targets] = useDbQuery(() => mergeTargets(material, nameableMaterials(db)), [db, material]);
+  const [targets] = useDbQuery(() => {
+    const others = byFrequency(nameableMaterials(db), materialFrequency(db), other => other.id);
+    return mergeTargets(material, others);
+  }, [db, material]);
   const {id, name, unit} = material;
 
   const ask = (keepId: string) =>
@@ -56,15 +68,19 @@ function MergeCard({material, save}: MergeMaterialProps) {
   return (
     <Card>
       {targets.length > 0 ? (
-        <Choice
-          label={`Куда перенести «${name}» (остатки, история, нормы)`}
-          options={targets.map(target => ({
-            value: target.id,
-            label: `${target.name} · ${qtyWithUnit(target.stock_qty, target.unit)}`,
-          }))}
-          value={null}
-          onChange={ask}
-        />
+        <>
+          <Muted>{`Куда перенести «${name}» (остатки, история, нормы)`}</Muted>
+          <ItemPicker
+            label="Материал"
+            texts={TEXTS}
+            items={targets.map(target => ({
+              id: target.id,
+              name: `${target.name} · ${qtyWithUnit(target.stock_qty, target.unit)}`,
+            }))}
+            value={null}
+            onChange={ask}
+          />
+        </>
       ) : (
         <Muted>{`Объединять не с чем: другого такого материала в «${unit}» нет.`}</Muted>
       )}

@@ -5,15 +5,15 @@ import {deleteMaterial} from '#/ledger/trash/deletion';
 import {openBooks} from '../../../tests/books/books';
 import {mergeTargets, readMaterialCard} from './material-card';
 
-it('offers to merge into live materials of the same unit and kind', () => {
+it('offers to merge into live materials of the same unit and kind, likely doubles first', () => {
   const {db, deps, material} = openBooks();
   const cable = material({name: 'Кабель'});
-  const same = material({name: 'Кабель ВВГ'});
+  const [other, alike, namesake] = ['Брус', 'Кабель ВВГ', 'кабель '].map(name => material({name}));
   material({name: 'Гофра', unit: 'шт'});
   material({name: 'Трос', is_reusable: true});
   deleteMaterial(db, material({name: 'Провод'}), deps);
   const {material: card} = readMaterialCard(db, cable)!;
-  expect(mergeTargets(card, listMaterials(db)).map(({id}) => id)).toEqual([same]);
+  expect(mergeTargets(card, listMaterials(db)).map(({id}) => id)).toEqual([namesake, alike, other]);
 });
 
 it('follows the books: movements, and the wear of a reusable material', () => {

@@ -7,7 +7,7 @@ import {listObjects} from '#/ledger/objects/objects';
 import {listMaterials} from '#/ledger/stock/materials';
 import type {MoveInput} from '#/ledger/stock/moves';
 import {createMove, updateMove} from '#/ledger/stock/moves';
-import {freeOwn} from '#/ledger/stock/places';
+import {freeOwn, placesOf} from '#/ledger/stock/places';
 import {recordNow} from '#/ledger/trash/versions';
 import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
@@ -59,7 +59,8 @@ function MoveForm({form}: {form: FollowedForm<Dated<OpenedMove>>}) {
   const {fields: entry, opened} = form;
   const {edited, start} = opened;
   const [all] = useDbQuery(() => listObjects(db, OBJECT_STATUSES), [db, opened]);
-  const {objects} = useMovableObjects(all, true, null);
+  const movable = useMovableObjects(all, true, null);
+  const objects = movable.objects.filter(({status}) => status === 'active');
   // The material that the form was opened with stays on offer, and saving says why it can't move.
   const [materials] = useDbQuery(
     () => listMaterials(db).filter(({id, is_reusable}) => !is_reusable || id === start.material_id),
@@ -80,6 +81,12 @@ function MoveForm({form}: {form: FollowedForm<Dated<OpenedMove>>}) {
     // eslint-disable-next-line react-hooks/exhaustive-deps -- the last says when to read again
     [db, material, from, edited, version],
   );
+  // What was left on a finished object must find its way from there.
+  const sources = useMemo(() => {
+    const lying = material ? placesOf(db, material.id) : null;
+    return movable.objects.filter(({id, status}) => status === 'active' || lying?.has(id));
+    // eslint-disable-next-line react-hooks/exhaustive-deps -- the last says when to read again
+  }, [db, material, movable.objects, version]);
   const move = material ? readMove(entry, date.iso) : null;
   const save = useSave((input: MoveInput) => {
     if (edited) updateMove(db, edited.id, input, seedDeps);
@@ -99,7 +106,7 @@ function MoveForm({form}: {form: FollowedForm<Dated<OpenedMove>>}) {
         <PlaceChoice
           label="Откуда"
           none={WAREHOUSE}
-          objects={objects}
+          objects={sources}
           value={from}
           onChange={place => change({from: place})}
         />

@@ -70,6 +70,17 @@ export function materialFrequency(db: Database, now = new Date()): UsageCounts {
   return counts;
 }
 
+/** How many outputs of the last two months stand on each object. */
+export function objectFrequency(db: Database, now = new Date()): UsageCounts {
+  const rows = db
+    .select({id: outputs.object_id, uses: count()})
+    .from(outputs)
+    .where(and(isNull(outputs.deleted_at), gte(outputs.work_date, firstCountedDay(now))))
+    .groupBy(unindexed(outputs.object_id))
+    .all();
+  return new Map(rows.map(row => [row.id, row.uses]));
+}
+
 /** Most used first; the rest keep the order they came in. */
 export function byFrequency<T>(
   list: readonly T[],

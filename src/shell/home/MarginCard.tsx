@@ -19,9 +19,9 @@ type MarginCardProps = {
   figures: Pick<HomeFigures, 'month' | 'money' | 'comparison' | 'overdue'>;
 };
 
-/** Finished objects are owed for, too. */
+/** Who they are, finished objects included. */
 function openDebts(): void {
-  const params = {show: 'all', at: String(Date.now())};
+  const params = {show: 'debts', at: String(Date.now())};
   router.navigate({pathname: '/(tabs)/objects', params});
 }
 

@@ -80,7 +80,7 @@ function begunOutput(db: Database): Pick<GuideStep, 'title' | 'hint' | 'begun'> 
     return {title: 'Проведите первую выработку', hint, begun};
   }
   if (listJobs(db).every(job => job.kind !== 'voice_output')) return null;
-  const hint = 'Запись сохранена и ждёт разбора - диктовать ещё раз не нужно.';
+  const hint = 'Запись ещё не разобрана. Она сохранена - диктовать ещё раз не нужно.';
   return {title: 'Первая выработка надиктована', hint, begun: 'unread'};
 }
 

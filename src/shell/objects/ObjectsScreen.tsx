@@ -23,7 +23,7 @@ import {useBrigadeMap} from '#/widgets/crews/useBrigadeMap';
 import {useTeamAvailable} from '#/widgets/crews/useTeamAvailable';
 import {MemberObjectsSection} from './MemberObjectsSection';
 import type {ObjectFilter} from './object-totals';
-import {ofStatus, totalCells} from './object-totals';
+import {largestDebtsFirst, ofStatus, totalCells} from './object-totals';
 import {ObjectRow} from './ObjectRow';
 
 const FILTERS: readonly {value: ObjectFilter; label: string}[] = [
@@ -42,8 +42,13 @@ function withFinance(db: Database, objects: readonly BuildingObject[]) {
   return objects.map(object => ({...object, finance: finances.get(object.id)!}));
 }
 
+type ObjectsView = {filter: ObjectFilter; byDebt: boolean};
+
+const IN_WORK: ObjectsView = {filter: 'active', byDebt: false};
+const DEBTS: ObjectsView = {filter: 'all', byDebt: true};
+
 type ObjectsScreenProps = {
-  /** "all" shows finished objects, too. */
+  /** "debts" shows all objects, those with open debts first. */
   show?: string;
   /** Changes with every opening, so that the same way here works twice. */
   at?: string;
@@ -51,15 +56,16 @@ type ObjectsScreenProps = {
 
 export function ObjectsScreen({show, at}: ObjectsScreenProps) {
   const db = useWorkspaceDb();
-  const [filter, setFilter] = useState<ObjectFilter>(show === 'all' ? 'all' : 'active');
+  const [{filter, byDebt}, setView] = useState<ObjectsView>(show === 'debts' ? DEBTS : IN_WORK);
   useEffect(() => {
-    if (show === 'all') setFilter('all');
+    if (show === 'debts') setView(DEBTS);
   }, [show, at]);
   const version = useTableVersion(BOOKS);
   const [{objects, shown}, reload] = useDbQuery(() => {
     const listed = listObjects(db, OBJECT_STATUSES);
-    return {objects: listed, shown: {filter, rows: withFinance(db, ofStatus(listed, filter))}};
-  }, [db, filter, version]);
+    const rows = withFinance(db, ofStatus(listed, filter));
+    return {objects: listed, shown: {filter, rows: byDebt ? largestDebtsFirst(rows) : rows}};
+  }, [db, filter, byDebt, version]);
   const refresh = useTeamLive(reload, {every: TEAM_LIVE_SLOW_MS});
   const teamAvailable = useTeamAvailable();
   const memberMarks = useMemberMarks();
@@ -88,7 +94,7 @@ export function ObjectsScreen({show, at}: ObjectsScreenProps) {
             count: ofStatus(objects, option.value).length,
           }))}
           value={filter}
-          onChange={setFilter}
+          onChange={chosen => setView({filter: chosen, byDebt: false})}
         />
         <Card>
           {shown.rows.length > 0 ? (

@@ -11,6 +11,13 @@ export function ofStatus<T extends {status: ObjectStatus}>(
   return filter === 'all' ? objects : objects.filter(object => object.status === filter);
 }
 
+/** On either side: what a customer has paid ahead is owed, too. */
+export function largestDebtsFirst<T extends {finance: Pick<BilledObjectFinance, 'debt'>}>(
+  rows: readonly T[],
+): T[] {
+  return [...rows].sort((a, b) => Math.abs(b.finance.debt) - Math.abs(a.finance.debt));
+}
+
 type Figures = Pick<BilledObjectFinance, 'billed' | 'received' | 'margin' | 'debt'>;
 
 /** The money of the shown objects altogether. */

@@ -17,13 +17,17 @@ export interface MissingName {
 
 type ItemPickerProps = {
   /** The most used first. */
-  items: readonly NamedItem[];
+  items: readonly (NamedItem & {dot?: string})[];
+  /** How many are offered before any search. */
+  suggested?: number;
   value: string | null | undefined;
   onChange: (id: string) => void;
   label: string;
   texts: {
     /** Names to search by, for example. */
     placeholder: string;
+    /** Stands over those that are offered before any search. */
+    first?: string;
     /** Stands over the whole list. */
     all: string;
     /** Follows the label when there is nothing to choose from. */
@@ -34,13 +38,21 @@ type ItemPickerProps = {
 };
 
 /** One out of a long list: the frequent ones at once, the others by name. */
-export function ItemPicker({items, value, onChange, label, texts, missing}: ItemPickerProps) {
+export function ItemPicker({
+  items,
+  suggested = SUGGESTED,
+  value,
+  onChange,
+  label,
+  texts,
+  missing,
+}: ItemPickerProps) {
   const [query, setQuery] = useState('');
   const [showAll, setShowAll] = useState(false);
-  const shown = visibleMaterials(items, query, value, showAll);
-  const searchable = items.length > SUGGESTED + 1;
+  const shown = visibleMaterials(items, query, value, showAll, suggested);
+  const searchable = items.length > suggested + 1;
   const searching = isSearching(query);
-  const caption = searching ? 'Нашлось' : showAll ? texts.all : 'Частые';
+  const caption = searching ? 'Нашлось' : showAll ? texts.all : (texts.first ?? 'Частые');
   if (items.length === 0) return <Muted>{`${label}: ${texts.empty}`}</Muted>;
   return (
     <View style={styles.picker}>
@@ -55,7 +67,7 @@ export function ItemPicker({items, value, onChange, label, texts, missing}: Item
       {shown.items.length > 0 && (
         <Choice
           label={searchable ? caption : label}
-          options={shown.items.map(({id, name}) => ({value: id, label: name}))}
+          options={shown.items.map(({id, name, dot}) => ({value: id, label: name, dot}))}
           value={value}
           onChange={id => {
             setQuery('');

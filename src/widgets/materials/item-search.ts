@@ -32,6 +32,7 @@ export function visibleMaterials<T extends NamedItem>(
   query: string,
   value: string | null | undefined,
   showAll: boolean,
+  suggested = SUGGESTED,
 ): {items: T[]; hidden: number} {
   if (isSearching(query)) {
     const words = searchedWords(query);
@@ -43,8 +44,8 @@ export function visibleMaterials<T extends NamedItem>(
   }
   if (showAll) return {items: [...list], hidden: 0};
 
-  const items = list.slice(0, SUGGESTED);
-  const chosen = list.slice(SUGGESTED).find(item => item.id === value);
+  const items = list.slice(0, suggested);
+  const chosen = list.slice(suggested).find(item => item.id === value);
   if (chosen) items.push(chosen);
   return {items, hidden: list.length - items.length};
 }

@@ -1,16 +1,16 @@
-import {useMemo} from 'react';
+import {useMemo, useState} from 'react';
+import {byFrequency, objectFrequency} from '#/ledger/output/usage-frequency';
 import {getObject} from '#/ledger/objects/objects';
 import type {ChoiceOption} from '#/ui/kit/Choice';
-import {Choice} from '#/ui/kit/Choice';
-import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {markDot, useMemberMarks} from '#/widgets/crews/member-marks';
+import {ItemPicker} from '#/widgets/materials/ItemPicker';
 import type {ChosenPlace, NamedObject} from './place-options';
 import {placeKey, placeOfKey, placeOptions} from './place-options';
 
 type PlaceChoiceProps = {
   label: string;
-  /** The objects to choose from; the chosen one is offered in any case. */
+  /** The objects to choose from; the chosen one, and the one that the form came with, are offered in any case. */
   objects: readonly NamedObject[];
   value: ChosenPlace;
   /** Hears of another place only, never of the chosen one tapped again. */
@@ -20,6 +20,18 @@ type PlaceChoiceProps = {
   except?: ChosenPlace;
   /** A crew member's objects outside his books, which follow his own. */
   crewObjects?: readonly ChoiceOption<string>[];
+};
+
+/** More buttons would push the rest of the form out of sight. */
+const MOST_AT_ONCE = 8;
+/** Of more places, so many are offered before any search. */
+const SUGGESTED = 4;
+
+const TEXTS = {
+  placeholder: 'название объекта',
+  all: 'Все объекты',
+  empty: 'объектов пока нет',
+  notFound: 'Не нашлось - проверьте название.',
 };
 
 /** The choice of an object, or of the warehouse. */
@@ -34,17 +46,31 @@ export function PlaceChoice({
 }: PlaceChoiceProps) {
   const db = useWorkspaceDb();
   const marks = useMemberMarks();
-  // eslint-disable-next-line react-hooks/exhaustive-deps -- the list changes once one was deleted
-  const current = useMemo(() => (value ? getObject(db, value) : null), [db, value, objects]);
+  const [first] = useState(value);
+  const kept = useMemo(
+    () => [...new Set([first, value])].flatMap(id => (id && getObject(db, id)) || []),
+    // eslint-disable-next-line react-hooks/exhaustive-deps -- the list changes once one was deleted
+    [db, first, value, objects],
+  );
+  const ordered = useMemo(
+    () =>
+      objects.length >= MOST_AT_ONCE
+        ? byFrequency(objects, objectFrequency(db), object => object.id)
+        : objects,
+    [db, objects],
+  );
   const dotOf = (id: string) => markDot(marks, id);
   const crewOf = (id: string) => marks.get(id)?.name;
-  const places = placeOptions({objects, current, none, except, dotOf, crewOf});
-  const options = [...places, ...crewObjects];
-  if (options.length === 0) return <Muted>{`${label}: объектов пока нет`}</Muted>;
+  const places = placeOptions({objects: ordered, kept, none, except, dotOf, crewOf});
+  const items = [...places, ...crewObjects].map(({value: id, label: name, dot}) => {
+    return {id, name, dot};
+  });
   return (
-    <Choice
+    <ItemPicker
       label={label}
-      options={options}
+      items={items}
+      suggested={items.length > MOST_AT_ONCE ? SUGGESTED : items.length}
+      texts={TEXTS}
       value={placeKey(value)}
       onChange={key => {
         const place = placeOfKey(key);

@@ -5,14 +5,14 @@ const house = {id: 'house', name: 'Дом'};
 const garage = {id: 'garage', name: 'Гараж'};
 const labels = (options: Partial<Parameters<typeof placeOptions>[0]>) =>
   placeOptions({
-    ...{objects: [house], current: null, dotOf: () => undefined, crewOf: () => undefined},
+    ...{objects: [house], kept: [], dotOf: () => undefined, crewOf: () => undefined},
     ...options,
   }).map(option => option.label);
 
 it('offers the warehouse where it can be chosen, the objects, and the chosen finished one', () => {
   expect(labels({})).toEqual(['Дом']);
-  expect(labels({none: 'На склад', current: house})).toEqual(['На склад', 'Дом']);
-  expect(labels({current: garage})).toEqual(['Дом', 'Гараж']);
+  expect(labels({none: 'На склад', kept: [house]})).toEqual(['На склад', 'Дом']);
+  expect(labels({kept: [garage]})).toEqual(['Дом', 'Гараж']);
 });
 
 it('leaves out the place that can not be chosen, were it the warehouse', () => {

@@ -19,8 +19,8 @@ export const placeOfKey = (key: string) => (key === NO_OBJECT ? null : key);
 
 interface PlaceOptions {
   objects: readonly NamedObject[];
-  /** The chosen object: a finished one is no longer among `objects`, and must still show. */
-  current: NamedObject | null;
+  /** What the record has or had: finished objects are no longer among `objects`, and must still show. */
+  kept: readonly NamedObject[];
   /** The name of the place without an object, where there is one to choose. */
   none?: string;
   /** A place that can't be chosen here, such as the one a material comes from. */
@@ -37,14 +37,14 @@ export function whereabouts({customer_name, address}: Omit<NamedObject, 'id' | '
 
 export function placeOptions({
   objects,
-  current,
+  kept,
   none,
   except,
   dotOf,
   crewOf,
 }: PlaceOptions): ChoiceOption<string>[] {
-  const isMissing = current && objects.every(object => object.id !== current.id);
-  const all = isMissing ? [...objects, current] : objects;
+  const listed = new Set(objects.map(object => object.id));
+  const all = [...objects, ...kept.filter(object => !listed.has(object.id))];
   const offered = tellApart(all, object => crewOf(object.id) ?? whereabouts(object)).map(
     ({id, name}) => ({
       value: id,
