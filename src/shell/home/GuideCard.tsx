@@ -26,7 +26,7 @@ function takeStep({key, objectId}: GuideStep): void {
   router.push({pathname: ACTIONS[key].pathname, params});
 }
 
-/** Records arrive from other devices, and a recording becomes a draft while the user looks on. */
+/** A step may be taken while the user looks on, by the sync or by the recognition of a recording. */
 const TABLES = [...BOOKS, 'llm_jobs', 'settings'];
 
 /** One at a time, the first steps of a new user. */

@@ -1,6 +1,7 @@
 import {describe, expect, test} from 'vitest';
 import {mergeWorkTypes} from '#/assistant/audit/merge-works';
 import {cashOps, materialUses, purchases, writeoffs} from '#/db/schema/ledger';
+import {addBuyItem, listOpenBuy} from '#/ledger/buying/buy-list';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {dropWriteoffGiven, givenRowsOf} from '#/ledger/crews/reserve';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
@@ -212,6 +213,14 @@ describe('a purchase', () => {
     ]);
     expect(db.select().from(cashOps).all()).toMatchObject([{amount: 1800_00, note: 'Бригада'}]);
     expect(db.select().from(purchases).all().at(-1)).toMatchObject({no_document: true});
+  });
+
+  test('takes off the buy list what the crew has bought', async () => {
+    const {db, deps, purchase, apply, cable, house} = openOwnerBooks();
+    const item = {name: '', material_id: cable, object_id: house, who: 'self'} as const;
+    addBuyItem(db, {...item, qty: 25}, deps);
+    await apply(purchase({lines: [itemLine({name: 'Кабель', qty: 10})]}));
+    expect(listOpenBuy(db)).toMatchObject([{qty: 15}]);
   });
 
   test('new to one phone gives the purchase no other ids than on another that has it', async () => {

@@ -2,6 +2,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import type {MaterialQty} from '#/domain';
+import {closeBuyByPurchase} from '#/ledger/buying/buy-list';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createOutput} from '#/ledger/output/outputs';
 import {listObjectPrice, liveTwinOf, objectWorksByIds} from '#/ledger/prices/object-price-list';
@@ -142,6 +143,6 @@ function bookPurchase(
     no_document: photos.length === 0,
     cash_out: request.paid_by !== 'member',
   };
-  createManualPurchase(tx, purchase, deps);
+  closeBuyByPurchase(tx, createManualPurchase(tx, purchase, deps), deps);
   return {given: [], mayBeEmpty: false};
 }
