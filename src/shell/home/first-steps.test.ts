@@ -32,7 +32,7 @@ it('leads from the first object to the first payment', () => {
   expect(step()).toBeNull();
 });
 
-it('goes on with the first work that was dictated, and never asks for it again', () => {
+it('goes on with what was dictated or photographed, and never asks for it again', () => {
   const {db, deps, object} = openBilledBooks();
   const house = object();
   const context = {kind: 'voice_output', object_id: house, ctx: null} as const;
@@ -42,6 +42,9 @@ it('goes on with the first work that was dictated, and never asks for it again',
   expect(nextGuideStep(db)).toMatchObject({key: 'output', begun: {kind: 'voice', jobId}});
   dismissGuideStep(db, 'output', deps);
   expect(nextGuideStep(db)?.key).toBe('purchase');
+  const receipt = {kind: 'receipt', object_id: null, ctx: null} as const;
+  enqueueJob(db, {payload_uri: 'file:///receipt.jpg', context: receipt}, deps);
+  expect(nextGuideStep(db)?.key).toBe('report');
 });
 
 it('has nothing to say without an object to say it about', () => {

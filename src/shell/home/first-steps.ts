@@ -1,16 +1,18 @@
-import {desc, eq, isNotNull, isNull} from 'drizzle-orm';
+import {desc, eq, inArray, isNotNull, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {hasLive} from '#/db/has-rows';
 import {jsonList} from '#/db/json-list';
 import {cashOps, objects, outputs, purchases} from '#/db/schema/ledger';
-import {reports} from '#/db/schema/records';
+import {llmJobs, reports} from '#/db/schema/records';
 import {getSetting, setSetting} from '#/db/settings';
 import {draftTitle} from '#/entry/drafts/draft-texts';
-import {listJobs} from '#/ledger/jobs/jobs';
+import {RECEIPT_KINDS} from '#/ledger/jobs/jobs';
 import {listObjects} from '#/ledger/objects/objects';
 import type {OutputDraftEntry} from '#/ledger/output/output-drafts';
 import {outputDraftPool} from '#/ledger/output/output-drafts';
+
+const isReceipt = inArray(llmJobs.kind, RECEIPT_KINDS);
 
 /** What a new user does first, in this order. */
 const STEPS = [
@@ -30,7 +32,8 @@ const STEPS = [
     key: 'purchase',
     title: 'Сфотографируйте чек с закупки',
     hint: 'Материал встанет на склад со средней ценой - маржа будет честной.',
-    isDone: (db: Database) => hasLive(db, purchases),
+    // Home names a receipt that waits to be posted by itself.
+    isDone: (db: Database) => hasLive(db, purchases) || hasLive(db, llmJobs, isReceipt),
   },
   {
     key: 'report',
@@ -79,7 +82,7 @@ function begunOutput(db: Database): Pick<GuideStep, 'title' | 'hint' | 'begun'> 
     const hint = `${draftTitle(begun)}. Проверьте и проведите - тогда она попадёт в учёт.`;
     return {title: 'Проведите первую выработку', hint, begun};
   }
-  if (listJobs(db).every(job => job.kind !== 'voice_output')) return null;
+  if (!hasLive(db, llmJobs, eq(llmJobs.kind, 'voice_output'))) return null;
   const hint = 'Запись ещё не разобрана. Она сохранена - диктовать ещё раз не нужно.';
   return {title: 'Первая выработка надиктована', hint, begun: 'unread'};
 }
