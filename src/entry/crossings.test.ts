@@ -2,9 +2,12 @@ import {describe, expect, it} from 'vitest';
 import {mergeMaterials} from '#/assistant/audit/merge-materials';
 import {mergeWorkTypes} from '#/assistant/audit/merge-works';
 import {proposeWriteoff} from '#/assistant/proposals/form-proposals';
-import {addBuyItem} from '#/ledger/buying/buy-list';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {addBuyItem, deleteBuyItem, setBuyDone} from '#/ledger/buying/buy-list';
 import {deletePurchase, splitPurchase} from '#/ledger/buying/purchase-edits';
 import {listPurchases} from '#/ledger/buying/purchases';
+import {discardJob, enqueueJob} from '#/ledger/jobs/jobs';
 import {listCashOps} from '#/ledger/money/cash';
 import {saveManualDraft} from '#/ledger/output/output-drafts';
 import {
@@ -398,7 +401,40 @@ describe('a purchase', () => {
     for (const each of [form, elsewhere]) each.typeLine(0, {price: '10'});
     elsewhere.save();
     expectRefused(db, () => form.save(), 'Эта позиция уже куплена или убрана из списка');
-    expect(form.comeBack().isGone).toBe(true);
+    expect(form.comeBack().opened.doubt).toBe('Эта позиция уже куплена или убрана из списка');
+  });
+
+  it.each<[string, (db: Database, buyId: string, deps: ServiceDeps) => void]>([
+    ['ticked off', (db, id, deps) => setBuyDone(db, id, true, deps)],
+    ['taken off the list', deleteBuyItem],
+  ])('goes on when the wish that it grew from is %s', (_, close) => {
+    const {db, deps, object, material, purchase} = screens();
+    const [house, cable] = [object(), material()];
+    const wish = {name: '', material_id: cable, qty: 7, object_id: house, who: 'self' as const};
+    const buyId = addBuyItem(db, wish, deps);
+    const form = purchase({buyId});
+    form.typeLine(0, {price: '10'});
+    close(db, buyId, deps);
+    form.comeBack();
+    expect(form.comeBack().fields.place).toBe(house);
+    expect(form.lines()).toEqual([[cable, '7', '10']]);
+    form.save();
+    expect(listPurchases(db)).toMatchObject([{total: 7000, object_id: house}]);
+  });
+
+  it('goes on without the photos of a receipt that was discarded while its lines were typed', () => {
+    const {db, deps, material, purchase} = screens();
+    const receipt = {kind: 'receipt', object_id: null, ctx: {}} as const;
+    const jobId = enqueueJob(db, {payload_uri: 'receipt.jpg', context: receipt}, deps);
+    const form = purchase({jobId});
+    const line = [material(), '5', '10'];
+    form.type({lines: [{key: 0, material_id: line[0]!, qty: '5', price: '10'}]});
+    form.type({photos: ['receipt.jpg', 'own.jpg']});
+    discardJob(db, jobId, deps);
+    expect(form.comeBack().fields.photos).toEqual(['own.jpg']);
+    expect(form.lines()).toEqual([line]);
+    form.save();
+    expect(listPurchases(db)).toMatchObject([{total: 5000}]);
   });
 
   it('spends nothing on a deleted object, and keeps what was typed for another', () => {

@@ -1,9 +1,11 @@
+import {useSyncExternalStore} from 'react';
 import {Modal, ScrollView, StyleSheet, View} from 'react-native';
 import {useSafeAreaInsets} from 'react-native-safe-area-context';
 import type {AppVersion} from '#/content/app-version';
 import {appDb, seedDeps} from '#/db/app-db';
 import {buildCode} from '#/platform/build-code';
 import {DialogHost} from '#/ui/dialogs/DialogHost';
+import {isAnyHeld, subscribeHeld} from '#/ui/hooks/held-screens';
 import {useBackCloses} from '#/ui/hooks/useBackCloses';
 import {useBusy} from '#/ui/hooks/useBusy';
 import {Button} from '#/ui/kit/Button';
@@ -25,10 +27,14 @@ const UPDATE_NOW = 'Обновить сейчас';
 const readRequired = () => requiredUpdate(appDb, buildCode(), seedDeps.now(), appChannel());
 const stay = () => {};
 
-/** Blocks from the stored answer, so from the first screen on and without a network too. */
+/**
+ * Blocks from the stored answer, so from the first screen on and without a network too. A form that holds
+ * something unsaved is finished first: under the demand, and after the update, it would be lost.
+ */
 export function RequiredUpdateHost() {
   const [info] = useStoredAnswer(readRequired);
-  return <RequiredUpdateModal info={info} onRecheck={checkNow} />;
+  const isHeld = useSyncExternalStore(subscribeHeld, isAnyHeld);
+  return <RequiredUpdateModal info={isHeld ? null : info} onRecheck={checkNow} />;
 }
 
 type DemandProps = {info: AppVersion; onRecheck: () => Promise<unknown>};

@@ -198,6 +198,7 @@ test('the photo of a receipt survives an abandoned edit and goes with a saved on
   await viewer.getByRole('button', {name: 'Закрыть'}).click();
   await removePhoto();
   await button(page, 'Назад').click();
+  await answer(page, 'Уйти без сохранения?', 'Уйти');
   expect(await photos()).toHaveLength(1);
   await removePhoto();
   await button(page, 'Сохранить изменения').click();
@@ -233,7 +234,7 @@ test('what was bought under a new name is typed once', async ({page}) => {
     () => button(page, 'Назад').click(),
   ]) {
     await leave();
-    await answer(page, 'Уйти без прихода?', 'Остаться');
+    await answer(page, 'Уйти без сохранения?', 'Остаться');
   }
   await button(page, 'Провести приход').click();
   await expect

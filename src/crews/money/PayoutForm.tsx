@@ -171,7 +171,6 @@ function PayoutEdit({
   const values = payoutValues(fields);
   const save = useSave((edit: PayoutValues) => {
     editPayout(db, row.id, edit, seedDeps);
-    form.saved();
   }, onDone);
   return (
     <Card>

@@ -88,7 +88,6 @@ function DraftForm({form, target, kind}: DraftFormProps) {
     const body = {...entered, ...(object ? draftNames(object) : {object_name: name})};
     saveDraft(db, {id: draft?.id, ...target, kind, body}, seedDeps);
     draft?.body.files.forEach(({uri}) => deleteUnusedPhoto(db, uri));
-    form.saved();
     requestMemberSync();
   });
 

@@ -5,7 +5,7 @@ import type {DraftEntry, PurchaseLine} from './draft-form';
 import {enteredBody, entryOf, newEntry, removedWorks} from './draft-form';
 
 const DAY = '2026-03-10';
-const entry = (typed: Partial<DraftEntry>) => ({...newEntry([]), ...typed});
+const entry = (typed: Partial<DraftEntry>) => ({...newEntry(), ...typed});
 const line = (typed: Partial<PurchaseLine> = {}): PurchaseLine => ({
   key: 0,
   ref: PIPE.id,

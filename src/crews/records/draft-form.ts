@@ -28,8 +28,8 @@ export interface DraftEntry {
   files: DraftFile[];
 }
 
-export function newEntry(files: DraftFile[]): DraftEntry {
-  return {note: '', customer: false, paidBy: 'owner', volumes: {}, lines: [], files};
+export function newEntry(): DraftEntry {
+  return {note: '', customer: false, paidBy: 'owner', volumes: {}, lines: [], files: []};
 }
 
 export function entryOf({kind, body}: Pick<Draft, 'kind' | 'body'>): DraftEntry {

@@ -44,8 +44,9 @@ export function readDraftForm(
         const date = dateNow(filled.start.date, filled, today);
         return {...filled.opened, object, start: {...filled.start, date}};
       }
-      const start = newEntry(carriedPhotos(photos, deps));
-      return withDate({object, draft: null, date: today, start});
+      const opened = withDate({object, draft: null, date: today, start: newEntry()});
+      // Photos from the screen before are stored nowhere else.
+      return {...opened, fields: {...opened.start, files: carriedPhotos(photos, deps)}};
     }
     const draft = getDraft(db, id);
     if (!draft || (filled && !isEditable(draft))) return null;

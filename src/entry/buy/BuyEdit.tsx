@@ -55,16 +55,11 @@ function BuyForm({form}: {form: FollowedForm<Dated<OpenedBuy & {date: string | n
 
   const material = materials.find(({id}) => id === material_id);
   const input = readBuy(entry, date);
-  const save = useSave((write: () => void) => {
-    write();
-    form.saved();
-  });
-  const saveInput = () => {
+  const save = useSave((write: () => void) => write());
+  const write = () => {
     if (!input) return;
-    save(() => {
-      if (item) updateBuyItem(db, item.id, input, seedDeps);
-      else addBuyItem(db, input, seedDeps);
-    });
+    if (item) updateBuyItem(db, item.id, input, seedDeps);
+    else addBuyItem(db, input, seedDeps);
   };
   return (
     <Screen>
@@ -132,9 +127,11 @@ function BuyForm({form}: {form: FollowedForm<Dated<OpenedBuy & {date: string | n
         icon="check"
         place={place}
         disabled={!input}
-        onPress={saveInput}
+        onPress={() => save(write)}
       />
-      {item && <CloseBuy item={item} save={save} />}
+      {item && (
+        <CloseBuy item={item} store={input && (() => form.isTyped && write())} save={save} />
+      )}
     </Screen>
   );
 }

@@ -46,7 +46,6 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
   const save = useSave((op: CashInput) => {
     if (edited) updateCashOp(db, edited.id, op, seedDeps);
     else createCashOp(db, op, seedDeps);
-    form.saved();
   });
   return (
     <Screen>
@@ -71,7 +70,10 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
         />
       </Card>
       {!edited && category === 'material' ? (
-        <MaterialViaPurchase objectId={place} />
+        <MaterialViaPurchase
+          objectId={place}
+          onLeave={() => form.takeAlong('kind', 'category', 'place')}
+        />
       ) : (
         <>
           <Card>

@@ -4,10 +4,14 @@ import {Card} from '#/ui/kit/Card';
 import {Muted, Title} from '#/ui/kit/Text';
 import type {RoutePath} from '#/ui/navigation/route-path';
 
+type MaterialViaPurchaseProps = {objectId: string | null; onLeave: () => void};
+
 /** Money for material belongs to a purchase, or the stock would never hear of it. */
-export function MaterialViaPurchase({objectId}: {objectId: string | null}) {
-  const open = (pathname: RoutePath, params?: Record<string, string>) => () =>
+export function MaterialViaPurchase({objectId, onLeave}: MaterialViaPurchaseProps) {
+  const open = (pathname: RoutePath, params?: Record<string, string>) => () => {
+    onLeave();
     router.replace({pathname, params: {...params, ...(objectId && {objectId})}});
+  };
   return (
     <Card>
       <Title>Материал - через закупку</Title>

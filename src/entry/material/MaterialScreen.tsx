@@ -50,10 +50,7 @@ type MaterialCardProps = {
 function MaterialCard({form, data, reload}: MaterialCardProps) {
   const db = useWorkspaceDb();
   const refresh = useScreenRefresh(reload);
-  const save = useSave((write: () => void) => {
-    write();
-    form.saved();
-  });
+  const save = useSave((write: () => void) => write());
   const {material, feed, hasMovements} = data;
   const {id, name} = material;
 

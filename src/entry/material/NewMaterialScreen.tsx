@@ -1,5 +1,5 @@
 import {seedDeps} from '#/db/app-db';
-import type {MaterialCard} from '#/ledger/stock/materials';
+import type {Material, MaterialCard} from '#/ledger/stock/materials';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import {createMaterial} from '#/ledger/stock/materials';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -22,6 +22,7 @@ export function NewMaterialScreen({back, name = ''}: {back?: string; name?: stri
     leave('/');
   };
   const save = useSave((card: MaterialCard) => createMaterial(db, card, seedDeps), giveBack);
+  const take = useSave(({id}: Material) => id, giveBack);
   return (
     <Screen>
       <MaterialForm
@@ -29,7 +30,7 @@ export function NewMaterialScreen({back, name = ''}: {back?: string; name?: stri
         submitTitle="Добавить"
         onSubmit={save}
         existing={existing}
-        onExisting={back ? ({id}) => giveBack(id) : undefined}
+        onExisting={back ? take : undefined}
       />
     </Screen>
   );

@@ -91,7 +91,6 @@ function MoveForm({form}: {form: FollowedForm<Dated<OpenedMove>>}) {
   const save = useSave((input: MoveInput) => {
     if (edited) updateMove(db, edited.id, input, seedDeps);
     else createMove(db, input, seedDeps);
-    form.saved();
   });
   const availableText = material && qtyWithUnit(Math.max(0, available), material.unit);
   const held = material ? reserveOf(db, from, material.id).own : 0;

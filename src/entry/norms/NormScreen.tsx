@@ -55,10 +55,7 @@ function NormForm({form}: {form: FollowedForm<OpenedNorm>}) {
       ),
     [db, works],
   );
-  const save = useSave((write: () => void) => {
-    write();
-    form.saved();
-  });
+  const save = useSave((write: () => void) => write());
 
   const change = (changed: Partial<typeof entry>) => form.change(old => ({...old, ...changed}));
   const norm = readNorm(entry);

@@ -22,7 +22,6 @@ export function EditObjectScreen({id}: {id: string}) {
   const save = useSave(
     (input: ObjectInput) => {
       updateObject(db, id, input, seedDeps);
-      form?.saved();
     },
     () => leave({pathname: '/object/[id]', params: {id}}),
   );

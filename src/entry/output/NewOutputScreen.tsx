@@ -5,6 +5,7 @@ import {useWorkspaceDb} from '#/ui/workspace/context';
 import {memberDraftRoute} from '#/widgets/crews/member-draft-route';
 import {useFollowedForm} from '#/widgets/forms/useFollowedForm';
 import type {OutputParams} from './open-output';
+import {enteredOutput} from './output-state';
 import {OutputForm} from './OutputForm';
 import {readOutput} from './read-output';
 
@@ -15,7 +16,7 @@ const TABLES = [
 
 export function NewOutputScreen({jobId, ...params}: OutputParams) {
   const db = useWorkspaceDb();
-  const form = useFollowedForm(readOutput(db, params), TABLES);
+  const form = useFollowedForm(readOutput(db, params), TABLES, {entered: enteredOutput});
   const crewObject = params.editId ? null : parseTeamObjectKey(params.objectId);
   if (crewObject) return <Redirect href={memberDraftRoute(crewObject, 'work')} />;
   if (form) return <OutputForm form={form} jobId={jobId} />;

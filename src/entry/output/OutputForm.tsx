@@ -143,11 +143,8 @@ export function OutputForm({form, jobId}: OutputFormProps) {
 
   const repeat = (copyId: string) =>
     void attempt(() => {
-      const {start} = opened;
       // What was typed before the owner accepted the record can no longer be saved.
-      if (!isLocked) {
-        requireStored([objectId, draftOf(entry)], [start.objectId, draftOf(start.entry)]);
-      }
+      if (!isLocked) requireStored(form);
       router.replace({pathname: '/output/new', params: {copyId}});
     });
 

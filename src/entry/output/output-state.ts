@@ -153,6 +153,11 @@ export function draftOf({
   };
 }
 
+/** What is lost where the form is left without a draft; how its lists are shown is not. */
+export function enteredOutput({objectId, entry}: OutputState) {
+  return {objectId, ...draftOf(entry)};
+}
+
 /** Whether the draft is what the form has stored of itself. */
 export function holdsDraft({entry}: OutputState, draft: ManualOutputDraft): boolean {
   const {jobId: _, saved_at: __, ...stored} = draft;

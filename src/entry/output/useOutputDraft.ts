@@ -17,7 +17,7 @@ export type ChangeOutput = (change: (old: OutputState) => OutputState) => void;
 export function useOutputDraft(form: FollowedForm<OpenedOutput>, jobId?: string) {
   const db = useWorkspaceDb();
   const phase = useRef<'open' | 'left' | 'posted'>('open');
-  const {change: changeFields, kept, saved} = form;
+  const {change: changeFields, kept} = form;
   const keepsDraft = form.opened.mode === 'new';
 
   const store = useCallback(
@@ -63,7 +63,6 @@ export function useOutputDraft(form: FollowedForm<OpenedOutput>, jobId?: string)
   /** From now on nothing is stored as a draft any more. */
   const setPosted = useCallback(() => {
     phase.current = 'posted';
-    saved();
-  }, [saved]);
+  }, []);
   return {change, setPhotos, setPosted};
 }

@@ -2,7 +2,6 @@ import {EmptyScreen} from '#/ui/kit/EmptyScreen';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useFollowedForm} from '#/widgets/forms/useFollowedForm';
 import type {PurchaseParams} from './purchase-record';
-import {BOUGHT, ENTERED} from './purchase-record';
 import {PurchaseForm} from './PurchaseForm';
 import {readPurchase} from './read-purchase';
 
@@ -14,11 +13,6 @@ export function NewPurchaseScreen(params: PurchaseParams) {
   return form ? (
     <PurchaseForm form={form} jobId={params.jobId} />
   ) : (
-    <EmptyScreen title="Закупка недоступна" hint={`${whyGone(params)}.`} />
+    <EmptyScreen title="Закупка недоступна" hint="Запись уже удалена." />
   );
-}
-
-function whyGone({editId, buyId}: PurchaseParams): string {
-  if (editId) return 'Запись уже удалена';
-  return buyId ? BOUGHT : ENTERED;
 }

@@ -26,8 +26,9 @@ import {Field} from '#/ui/kit/Field';
 import {Locked} from '#/ui/kit/Locked';
 import {Row} from '#/ui/kit/Row';
 import {Screen} from '#/ui/kit/Screen';
-import {Muted, Title} from '#/ui/kit/Text';
+import {Body, Muted, Title} from '#/ui/kit/Text';
 import {Toggle} from '#/ui/kit/Toggle';
+import {WarnCard} from '#/ui/kit/WarnCard';
 import {readAmount} from '#/ui/numbers/typed-numbers';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {memberDraftRoute} from '#/widgets/crews/member-draft-route';
@@ -36,7 +37,6 @@ import {useMovableObjects} from '#/widgets/crews/useMovableObjects';
 import type {Dated} from '#/widgets/forms/form-state';
 import {requireStored} from '#/widgets/forms/form-state';
 import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
-import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 import {MaterialLine} from '#/widgets/materials/MaterialLine';
 import {PhotoStrip} from '#/widgets/photos/PhotoStrip';
 import {deleteUnusedPhoto} from '#/widgets/photos/unused-photo';
@@ -47,7 +47,6 @@ import {CashNote, CustomerSwitch} from './CustomerMaterial';
 import type {PurchaseEntryLine} from './purchase-form';
 import {
   customerOff,
-  hasTyped,
   purchaseInput,
   purchaseLines,
   purchaseTotal,
@@ -102,8 +101,13 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
   };
   const pickPlace = (chosen: string | null) => {
     const crewObject = parseTeamObjectKey(chosen);
-    if (crewObject) router.replace(memberDraftRoute(crewObject, 'purchase', {photos}));
-    else change({place: chosen});
+    if (!crewObject) return void change({place: chosen});
+    form.takeAlong('photos');
+    router.replace(memberDraftRoute(crewObject, 'purchase', {photos}));
+  };
+  const recognise = () => {
+    form.takeAlong('place');
+    router.replace({pathname: '/receipt', params: place ? {objectId: place} : {}});
   };
 
   const mayBeCustomers = useMemo(
@@ -116,15 +120,7 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
   const docDate = date.iso;
 
   const book = useBookingInPlaceOf(jobId);
-  const mayClose = useLossQuestion(!edited && hasTyped(lines, start.lines), {
-    title: 'Уйти без прихода?',
-    text: 'Он ещё не проведён: позиции, количество и цены пропадут.',
-  });
-  const save = useSave((write: () => void) => {
-    write();
-    form.saved();
-    mayClose();
-  });
+  const save = useSave((write: () => void) => write());
   const savable = items && docDate && total !== null ? {items, docDate, fromCustomer} : null;
   const saveEntry = () => {
     if (!savable) return;
@@ -150,15 +146,18 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
         </>
       )}
       {!edited && <CrewRefusal refusal={refusal} />}
+      {opened.doubt && (
+        <WarnCard>
+          <Body>{`${opened.doubt}. Проведите приход, только если его ещё нет в учёте.`}</Body>
+        </WarnCard>
+      )}
       {!edited && !isLocked && (
         <>
           <Button
             title="Распознать чек ассистентом"
             icon="camera"
             kind="secondary"
-            onPress={() =>
-              router.replace({pathname: '/receipt', params: place ? {objectId: place} : {}})
-            }
+            onPress={recognise}
           />
           <Muted>Или заполните вручную и приложите фото документа.</Muted>
         </>
@@ -277,7 +276,7 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
           objects={movable.objects}
           onSplit={(itemIds, target) =>
             save(() => {
-              requireStored(entry, start);
+              requireStored(form);
               splitPurchase(db, edited.purchase.id, itemIds, target, seedDeps);
             })
           }

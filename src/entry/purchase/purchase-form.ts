@@ -44,17 +44,6 @@ export function withMaterial(
   return all.map(line => (line === taking ? {...line, material_id} : line));
 }
 
-/** Whether quantities or prices were typed that leaving the form would lose. */
-export function hasTyped(
-  lines: readonly PurchaseEntryLine[],
-  start: readonly PurchaseEntryLine[],
-): boolean {
-  return lines.some(({key, qty, price}) => {
-    const before = start.find(line => line.key === key);
-    return qty.trim() !== (before?.qty ?? '') || price.trim() !== (before?.price ?? '');
-  });
-}
-
 /** Rounded as it will be booked; what a customer brings has no price, whatever was typed before. */
 function readLine({material_id, qty, price}: PurchaseEntryLine, fromCustomer: boolean) {
   return {

@@ -13,8 +13,8 @@ import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import type {PurchaseEntry} from './purchase-form';
 import {withNewLine} from './purchase-form';
 
-export const BOUGHT = 'Эта позиция уже куплена или убрана из списка';
-export const ENTERED = 'Этот чек уже внесён или удалён';
+const BOUGHT = 'Эта позиция уже куплена или убрана из списка';
+const ENTERED = 'Этот чек уже внесён или удалён';
 
 /** The parameters of the route. */
 export interface PurchaseParams {
@@ -32,6 +32,8 @@ export interface OpenedPurchase {
   buyId: string | null;
   /** The job whose document is entered by hand, until it is entered or deleted. */
   jobId?: string | null;
+  /** Set when one of them is gone: the purchase may be in the books already. */
+  doubt?: string | null;
   date: string;
   start: PurchaseEntry;
 }
@@ -66,6 +68,7 @@ export function openPurchase(
     edited: null,
     buyId: toTickOff?.id ?? null,
     jobId: job?.id ?? null,
+    doubt: (buyId && !toTickOff && BOUGHT) || (jobId && !job && ENTERED) || null,
     date: today,
     start,
   };

@@ -6,11 +6,6 @@ import {withDate} from '#/widgets/forms/form-state';
 import type {OpenedPurchase, PurchaseParams} from './purchase-record';
 import {openPurchase} from './purchase-record';
 
-/** The item was bought, or the document entered, on another screen. */
-function isDoneElsewhere(before: OpenedPurchase, {buyId, jobId}: OpenedPurchase): boolean {
-  return Boolean((before.buyId && !buyId) || (before.jobId && !jobId));
-}
-
 /** Reads what the form stands on, whenever the books have changed. */
 export function readPurchase(
   db: Database,
@@ -20,15 +15,18 @@ export function readPurchase(
     const opened = editId
       ? openPurchase(db, {editId: recordNow(db, 'purchase', editId)}, today)
       : openPurchase(db, params, today);
-    if (!opened || (filled && isDoneElsewhere(filled.opened, opened))) return null;
+    if (!opened) return null;
+    if (!filled) return withDate(opened);
     const {start} = opened;
-    const lines = filled
-      ? keyedAs(
-          start.lines,
-          {start: filled.start.lines, current: filled.fields.lines},
-          line => line.material_id,
-        )
-      : start.lines;
+    // Its item of the buy list or its document is gone, and the purchase goes on without the mark there.
+    if (opened.doubt) {
+      return withDate({...opened, start: {...filled.start, photos: start.photos}});
+    }
+    const lines = keyedAs(
+      start.lines,
+      {start: filled.start.lines, current: filled.fields.lines},
+      line => line.material_id,
+    );
     return withDate({...opened, start: {...start, lines}});
   };
 }

@@ -1,7 +1,7 @@
 import {router} from 'expo-router';
-import {useCallback, useState} from 'react';
+import {useState} from 'react';
 import {appDb, seedDeps} from '#/db/app-db';
-import {addReceiptPhoto, discardJob, getJob, liveJob} from '#/ledger/jobs/jobs';
+import {addReceiptPhoto, discardJob, getJob} from '#/ledger/jobs/jobs';
 import {syncEveningReminder} from '#/notify/evening-sync';
 import {deleteFile, keepFile} from '#/platform/kept-files';
 import {confirmationOf} from '#/recognition/jobs/confirmation-route';
@@ -20,7 +20,6 @@ import {Muted} from '#/ui/kit/Text';
 import {leave} from '#/ui/navigation/leave';
 import {useToTab} from '#/ui/navigation/useToTab';
 import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace/context';
-import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 import {usePhotoErrand} from '#/widgets/photos/photo-errand';
 import {takePhoto} from '#/widgets/photos/take-photo';
 import type {OpenedReceipt} from './open-receipt';
@@ -101,15 +100,6 @@ function Recognised({id, opened, busy, onAddPhoto}: RecognisedProps) {
   const toTab = useToTab();
   const texts = TEXTS[opened.from === 'package' ? 'package' : 'document'];
 
-  const [isCorrected, setCorrected] = useState(false);
-  const onCorrect = useCallback(() => setCorrected(true), []);
-  useLossQuestion(isCorrected, {
-    title: 'Уйти без прихода?',
-    text: 'Чек останется в «Требует внимания», но ваши исправления пропадут.',
-    // Booked, discarded, or being read anew.
-    isOver: () => liveJob(db, id)?.status !== 'done',
-  });
-
   const save = useSave(
     (entry: ReceiptEntry) => {
       postJobReceipt(db, id, receiptInput(entry, opened.from), seedDeps).forEach(deleteFile);
@@ -119,12 +109,13 @@ function Recognised({id, opened, busy, onAddPhoto}: RecognisedProps) {
     () => toTab(WAREHOUSE),
   );
 
-  const discard = () =>
-    attempt(() => {
+  const discard = useSave(
+    () => {
       discardJob(db, id, seedDeps).forEach(deleteFile);
       refreshQueueCounts();
-      leave(WAREHOUSE);
-    });
+    },
+    () => leave(WAREHOUSE),
+  );
   const askToDiscard = () =>
     appAlert('Отбросить чек?', 'Приход не будет проведён.', [
       {text: 'Отмена', style: 'cancel'},
@@ -135,7 +126,7 @@ function Recognised({id, opened, busy, onAddPhoto}: RecognisedProps) {
     <ReceiptForm
       opened={opened}
       onSave={save}
-      onCorrect={onCorrect}
+      loss="Чек останется в «Требует внимания», но ваши исправления пропадут."
       busy={busy}
       beforeSave={
         takesFurtherPhoto(opened) && (

@@ -1,4 +1,4 @@
-import {useCallback, useMemo, useState} from 'react';
+import {useMemo} from 'react';
 import type {Handoff} from '#/assistant/handoffs/handoffs';
 import type {CloseHandoff} from '#/assistant/handoffs/useHandoff';
 import {useHandoff} from '#/assistant/handoffs/useHandoff';
@@ -9,7 +9,6 @@ import {Button} from '#/ui/kit/Button';
 import {EmptyScreen} from '#/ui/kit/EmptyScreen';
 import {leave} from '#/ui/navigation/leave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
-import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 import {openProposedReceipt} from './open-receipt';
 import type {ReceiptEntry} from './post-receipt';
 import {postProposedReceipt, receiptInput} from './post-receipt';
@@ -31,23 +30,16 @@ export function ProposedReceipt({id}: {id: string}) {
 function Proposal({handoff, close}: {handoff: Handoff<'receipt'>; close: CloseHandoff}) {
   const db = useWorkspaceDb();
   const opened = useMemo(() => openProposedReceipt(handoff), [handoff]);
-  const [isCorrected, setCorrected] = useState(false);
-  const onCorrect = useCallback(() => setCorrected(true), []);
-  const mayClose = useLossQuestion(isCorrected, {
-    title: 'Уйти без прихода?',
-    text: 'Предложение останется в чате, но ваши исправления пропадут.',
-  });
   const save = useSave((entry: ReceiptEntry) => {
     const isBooked = postProposedReceipt(db, handoff, receiptInput(entry, 'voice'), seedDeps);
     if (isBooked) void syncEveningReminder();
-    mayClose();
     return isBooked;
   }, close);
   return (
     <ReceiptForm
       opened={opened}
       onSave={save}
-      onCorrect={onCorrect}
+      loss="Предложение останется в чате, но ваши исправления пропадут."
       afterSave={<Button title="Назад в чат" kind="secondary" onPress={() => leave('/')} />}
     />
   );

@@ -1,7 +1,7 @@
 import type {ReactNode} from 'react';
 import {useCallback, useMemo, useState} from 'react';
 import type {Money} from '#/domain';
-import {formatRub} from '#/domain';
+import {formatDate, formatRub} from '#/domain';
 import {CashNote, CustomerSwitch} from '#/entry/purchase/CustomerMaterial';
 import {listObjects} from '#/ledger/objects/objects';
 import type {ListedMaterial} from '#/ledger/stock/materials';
@@ -12,6 +12,7 @@ import {linesTotal} from '#/recognition/jobs/typed-lines';
 import {DateField} from '#/ui/dates/DateField';
 import {useRuDate} from '#/ui/dates/useRuDate';
 import {renamed} from '#/ui/forms/follow';
+import {isTyped} from '#/ui/forms/typed';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
@@ -19,6 +20,7 @@ import {LongScreen} from '#/ui/kit/LongScreen';
 import {Row} from '#/ui/kit/Row';
 import {IconText, Title} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import {SaveButton} from '#/widgets/places/SaveButton';
 import type {OpenedReceipt} from './open-receipt';
@@ -33,8 +35,8 @@ type ReceiptFormProps = {
   /** Taken once: give the form a `key` where a new result takes its place. */
   opened: OpenedReceipt;
   onSave: (entry: ReceiptEntry) => void;
-  /** The user has corrected a line. */
-  onCorrect: () => void;
+  /** What is said when corrections would be lost. */
+  loss: string;
   /** The receipt is being read anew. */
   busy?: boolean;
   /** Stand above and below the button that books. */
@@ -42,19 +44,12 @@ type ReceiptFormProps = {
   afterSave: ReactNode;
 };
 
-export function ReceiptForm({
-  opened,
-  onSave,
-  onCorrect,
-  busy,
-  beforeSave,
-  afterSave,
-}: ReceiptFormProps) {
+export function ReceiptForm({opened, onSave, loss, busy, beforeSave, afterSave}: ReceiptFormProps) {
   const db = useWorkspaceDb();
   const {result} = opened;
   const [objects] = useDbQuery(() => listObjects(db), [db]);
   const [materials] = useDbQuery(() => nameableMaterials(db), [db]);
-  const [lines, changeLine] = useReceiptLines(opened, materials, onCorrect);
+  const {start, lines, changeLine} = useReceiptLines(opened, materials);
   const [supplier, setSupplier] = useState(result.supplier ?? '');
   const date = useRuDate(opened.day);
   const [opening] = useState(() => openingPlace(db, opened.objectId));
@@ -64,6 +59,18 @@ export function ReceiptForm({
   const mayBeCustomers = useMemo(() => customerToggleAllowed(db, place), [db, place]);
   const fromCustomer = mayBeCustomers && isSwitchedOn;
   const taken = takenLines(lines);
+  const isCorrected = isTyped(
+    {
+      lines: start,
+      supplier: result.supplier,
+      date: formatDate(opened.day),
+      place: opening.place,
+      isSwitchedOn: false,
+    },
+    {lines, supplier, date: date.text, place, isSwitchedOn},
+  );
+  // What is being read anew replaces the corrections in any case.
+  useLossQuestion(isCorrected && !busy, {title: 'Уйти без прихода?', text: loss});
   return (
     <LongScreen
       rows={lines.map(line => (
@@ -122,30 +129,30 @@ export function ReceiptForm({
   );
 }
 
-function useReceiptLines(
-  {result, from}: OpenedReceipt,
-  materials: readonly ListedMaterial[],
-  onCorrect: () => void,
-) {
+function useReceiptLines({result, from}: OpenedReceipt, materials: readonly ListedMaterial[]) {
   const db = useWorkspaceDb();
   // A material that was merged since is bought under the card that has its stock.
   const afterMerges = <T,>(named: T) => renamed(named, id => idNow(db, id));
-  const [lines, setLines] = useState(() =>
-    receiptLines(afterMerges(result.items), materials, from === 'package'),
-  );
+  const [form, setForm] = useState(() => {
+    const start = receiptLines(afterMerges(result.items), materials, from === 'package');
+    return {start, lines: start};
+  });
   const [matchedAmong, setMatchedAmong] = useState(materials);
   if (matchedAmong !== materials) {
+    const follow = (lines: readonly ReceiptLine[]) =>
+      withLiveTargets(afterMerges(lines), materials, matchedAmong);
     setMatchedAmong(materials);
-    setLines(withLiveTargets(afterMerges(lines), materials, matchedAmong));
+    setForm({start: follow(form.start), lines: follow(form.lines)});
   }
-  const change = useCallback(
-    (key: number, changed: Partial<ReceiptLine>) => {
-      setLines(old => old.map(line => (line.key === key ? {...line, ...changed} : line)));
-      onCorrect();
-    },
-    [onCorrect],
+  const changeLine = useCallback(
+    (key: number, changed: Partial<ReceiptLine>) =>
+      setForm(old => ({
+        ...old,
+        lines: old.lines.map(line => (line.key === key ? {...line, ...changed} : line)),
+      })),
+    [],
   );
-  return [lines, change] as const;
+  return {...form, changeLine};
 }
 
 type TotalsProps = {

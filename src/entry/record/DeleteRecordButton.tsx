@@ -5,6 +5,7 @@ import {formatDate} from '#/domain';
 import {sentReportWarning} from '#/ledger/bills/sent-report-warning';
 import {syncEveningReminder} from '#/notify/evening-sync';
 import {attempt} from '#/ui/errors/show-error';
+import {useClosing} from '#/ui/hooks/useClosing';
 import {Button} from '#/ui/kit/Button';
 import {leave} from '#/ui/navigation/leave';
 import {deleteWithUndo} from '#/ui/undo/pending-delete';
@@ -24,6 +25,7 @@ type DeleteRecordButtonProps = {
 export function DeleteRecordButton({kind, id, objectId, date}: DeleteRecordButtonProps) {
   const db = useWorkspaceDb();
   const {appAlert} = useWorkspaceActions();
+  const closing = useClosing();
   // Two quick taps ask twice.
   const requested = useRef(false);
   const label = recordLabel(kind);
@@ -40,6 +42,7 @@ export function DeleteRecordButton({kind, id, objectId, date}: DeleteRecordButto
       },
       () => {},
     );
+    closing.begin();
     leave('/');
   };
   const ask = () => {

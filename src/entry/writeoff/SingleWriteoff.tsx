@@ -79,14 +79,7 @@ export function SingleWriteoff({form}: {form: FollowedForm<Dated<OpenedWriteoff>
     if (writeoff && !edited) createManualWriteoff(db, writeoff, seedDeps);
     return null;
   };
-  const save = useSave(
-    () => {
-      const marked = write();
-      form.saved();
-      return marked;
-    },
-    marked => (marked ? tellMarked(marked) : goBack()),
-  );
+  const save = useSave(write, marked => (marked ? tellMarked(marked) : goBack()));
   const stock = useStockAt(place, materials, writeoff ? [writeoff] : [], opened.taken);
   const available = material && stock.lineOf(material);
   const title = isUse ? 'Отметить использование' : 'Списать';

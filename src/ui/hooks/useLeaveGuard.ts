@@ -2,25 +2,48 @@ import {useNavigation} from 'expo-router';
 import {usePreventRemove} from 'expo-router/react-navigation';
 import {useCallback, useEffect, useRef} from 'react';
 import {holdPage} from '#/platform/page-history';
+import {holdScreen} from './held-screens';
+import {useClosing} from './useClosing';
 
 /**
  * Calls `onLeave` when the screen is about to go. A `held` screen stays, whichever way the user takes,
- * until the function given back lets him go on.
+ * until the function given back lets him go on, or it closes by itself.
  */
 export function useLeaveGuard(held: boolean, onLeave: () => void): () => void {
   const navigation = useNavigation();
+  const closing = useClosing();
   const goOn = useRef<(() => void) | null>(null);
   const latest = useRef(onLeave);
   useEffect(() => {
     latest.current = onLeave;
   });
-  const stop = useCallback((way: () => void) => {
-    goOn.current = way;
-    latest.current();
-  }, []);
+  const stop = useCallback(
+    (way: () => void) => {
+      if (closing.isBegun()) return way();
+      goOn.current = way;
+      latest.current();
+    },
+    [closing],
+  );
 
   usePreventRemove(held, ({data}) => stop(() => navigation.dispatch(data.action)));
-  useEffect(() => (held ? holdPage(stop) : undefined), [held, stop]);
+  useEffect(() => {
+    if (!held) return;
+    // What a form on this screen has saved before is no leave for the next one.
+    closing.end();
+    const letPageGo = holdPage(way =>
+      stop(() => {
+        // The router hears of the browser's step only after it, and would ask once more.
+        closing.begin();
+        way();
+      }),
+    );
+    const letScreenGo = holdScreen(stop);
+    return () => {
+      letPageGo();
+      letScreenGo();
+    };
+  }, [held, stop, closing]);
   useEffect(
     () =>
       navigation.addListener('beforeRemove', event => {

@@ -2,6 +2,7 @@ import {useFocusEffect} from 'expo-router';
 import {useCallback, useEffect, useRef} from 'react';
 import {attempt} from '#/ui/errors/show-error';
 import {leave} from '#/ui/navigation/leave';
+import {useClosing} from './useClosing';
 
 const goBack = () => leave('/');
 
@@ -13,6 +14,7 @@ export function useSave<T = void, Given extends unknown[] = []>(
   run: (...given: Given) => T,
   close: (result: T) => void = goBack,
 ): (...given: Given) => void {
+  const closing = useClosing();
   const saved = useRef(false);
   const latest = useRef({run, close});
   useEffect(() => {
@@ -23,12 +25,16 @@ export function useSave<T = void, Given extends unknown[] = []>(
       saved.current = false;
     }, []),
   );
-  return useCallback((...given) => {
-    if (saved.current) return;
-    attempt(() => {
-      const result = latest.current.run(...given);
-      saved.current = true;
-      latest.current.close(result);
-    });
-  }, []);
+  return useCallback(
+    (...given) => {
+      if (saved.current) return;
+      attempt(() => {
+        const result = latest.current.run(...given);
+        saved.current = true;
+        closing.begin();
+        latest.current.close(result);
+      });
+    },
+    [closing],
+  );
 }

@@ -4,6 +4,7 @@ import {useSafeAreaInsets} from 'react-native-safe-area-context';
 import {announce} from '#/platform/announce';
 import {scriptUpdates, usePendingScript} from '#/platform/script-updates';
 import {showError} from '#/ui/errors/show-error';
+import {leaveAllScreens} from '#/ui/hooks/held-screens';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {IconButton} from '#/ui/kit/IconButton';
@@ -64,7 +65,7 @@ function Toast({message, onPutOff}: {message: string; onPutOff: () => void}) {
         )}
         <View style={styles.buttons}>
           <Button title="Позже" kind="secondary" onPress={onPutOff} />
-          <Button title="Обновить" onPress={restart} />
+          <Button title="Обновить" onPress={() => leaveAllScreens(restart)} />
         </View>
       </Card>
     </View>

@@ -4,7 +4,7 @@ import {formatDate} from '#/domain';
 import {joinedVolume} from '#/ledger/output/output-drafts';
 import {idNow} from '#/ledger/successors';
 import {followed, renamed} from '#/ui/forms/follow';
-import {sameData} from '#/ui/hooks/query-runs';
+import {isTyped} from '#/ui/forms/typed';
 
 /** What a form starts from: its fields, and whatever else it read of the books. */
 export interface Opened {
@@ -39,9 +39,10 @@ export function dateNow(typed: string, {today: before}: {today: string}, today: 
 }
 
 /**
- * Reads what a form stands on, or what stands in its place by now; null when that is gone. A form that
- * is open already hands in its state, and gets other `fields` back where what was typed in them can't
- * stand beside the new state.
+ * Reads what a form stands on, or what stands in its place by now; null when that is gone. It gives
+ * `fields` of their own to a form that opens with something unsaved, as photos from the screen before,
+ * and to one that is open already, and hands in its state, where what was typed can't stand beside the
+ * new state.
  */
 export type ReadForm<Form extends Opened> = (
   today: string,
@@ -52,8 +53,16 @@ export function openForm<Form extends Opened>(
   read: ReadForm<Form>,
   today: string,
 ): FormState<Form> | null {
-  const opened = read(today, null);
-  return opened && {opened, start: opened.start, fields: opened.start, today, isGone: false};
+  const state = read(today, null);
+  return state && {...opening(state, state.start), today, isGone: false};
+}
+
+/** What the reading gave for the fields counts once: the form it opens goes on from there. */
+function opening<Form extends Opened>(
+  {fields, ...opened}: Form & {fields?: Form['start']},
+  otherwise: Form['start'],
+) {
+  return {opened: opened as Opened as Form, start: opened.start, fields: fields ?? otherwise};
 }
 
 /**
@@ -69,16 +78,21 @@ export function followBooks<Form extends Opened>(
   const present = (fields: Form['start']) => renamed(fields, id => idNow(db, id), joinedTexts);
   const {opened, ...rest} = form;
   const filled = {...rest, opened, start: present(rest.start), fields: present(rest.fields)};
-  const today = sameData(rest.start, rest.fields) ? now : rest.today;
-  const next = read(today, filled);
-  if (!next) return {...filled, isGone: true};
-  const fields = followed(filled.start, next.fields ?? filled.fields, next.start);
-  return {opened: next, start: next.start, fields, today, isGone: false};
+  const today = isTyped(rest.start, rest.fields) ? rest.today : now;
+  const state = read(today, filled);
+  if (!state) return {...filled, isGone: true};
+  const next = opening(state, filled.fields);
+  return {
+    ...next,
+    fields: followed(filled.start, next.fields, next.start),
+    today,
+    isGone: false,
+  };
 }
 
 /** For an action on the stored record that closes its form: what was typed there would be lost. */
-export function requireStored<Fields>(fields: Fields, start: Fields): void {
-  if (!sameData(fields, start)) throw new DomainError('Сначала сохраните изменения этой записи');
+export function requireStored(form: {isTyped: boolean}): void {
+  if (form.isTyped) throw new DomainError('Сначала сохраните изменения этой записи');
 }
 
 function joinedTexts(kept: unknown, merged: unknown): unknown {

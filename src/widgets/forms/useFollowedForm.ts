@@ -1,37 +1,53 @@
 import {useFocusEffect} from 'expo-router';
 import {useCallback, useEffect, useMemo, useRef, useState} from 'react';
 import {writtenRows} from '#/db/kept-reading';
+import {isTyped} from '#/ui/forms/typed';
 import {sameData} from '#/ui/hooks/query-runs';
+import {useClosing} from '#/ui/hooks/useClosing';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {useToday, useWorkspaceDb} from '#/ui/workspace/context';
 import type {FormState, Opened, ReadForm} from './form-state';
 import {followBooks, openForm} from './form-state';
+import type {Loss} from './useLossQuestion';
+import {useLossQuestion} from './useLossQuestion';
 
 export interface FollowedForm<Form extends Opened> {
   opened: Form;
   fields: Form['start'];
+  /** Whether the user has entered something that the books don't hold. */
+  isTyped: boolean;
   /** Gives the new fields; null when the edit has left them as they were. */
   change: (edit: (old: Form['start']) => Form['start']) => Form['start'] | null;
-  /** The record is written, and the screen about to close: nothing is followed from now on. */
-  saved: () => void;
   /** The books hold the fields as they stand, as they do with a draft that is stored as it is typed. */
   kept: () => void;
+  /** Call it before going on to a screen that takes these fields along: only the others can get lost. */
+  takeAlong: (...names: (keyof Form['start'])[]) => void;
 }
+
+interface FormOptions<Form extends Opened> {
+  /** The part of the fields that the user enters; all of them, unless the form keeps its view there, too. */
+  entered?: (fields: Form['start']) => unknown;
+  loss?: Loss;
+}
+
+const all = (fields: unknown) => fields;
 
 /**
  * A form that holds unsaved input on a record, a draft or an object. Whenever it comes to the front,
  * when one of the tables changes and on a new day it goes on from what the books say by then, and what
- * was typed stays. Null once that is gone.
+ * was typed stays; leaving it asks first. Null once that is gone.
  */
 export function useFollowedForm<Form extends Opened>(
   read: ReadForm<Form>,
   tables: readonly string[],
+  {entered = all, loss}: FormOptions<Form> = {},
 ): FollowedForm<Form> | null {
   const db = useWorkspaceDb();
   const today = useToday();
+  const closing = useClosing();
   const [state, setState] = useState(() => openForm(read, today));
   const version = useTableVersion(tables);
-  const latest = useRef({state, read, isFront: false, isSaved: false, written: -1, day: today});
+  const latest = useRef({state, read, isFront: false, written: -1, day: today});
   useEffect(() => {
     latest.current.read = read;
   });
@@ -43,23 +59,24 @@ export function useFollowedForm<Form extends Opened>(
   const follow = useCallback(() => {
     const {current: form} = latest;
     const written = writtenRows(db);
-    if (form.isSaved || (form.written === written && form.day === today)) return;
+    // What it stands on was just saved, and would be gone or another.
+    if (closing.isBegun() || (form.written === written && form.day === today)) return;
     form.written = written;
     form.day = today;
     const next = form.state
       ? followBooks(db, form.state, form.read, today)
       : openForm(form.read, today);
     if (!sameData(form.state, next)) set(next);
-  }, [db, set, today]);
+  }, [db, set, today, closing]);
 
-  // The opening has just read it all.
+  // The opening has just read it all. Another form on this screen may have been saved before.
   useEffect(() => {
     latest.current.written = writtenRows(db);
-  }, [db]);
+    closing.end();
+  }, [db, closing]);
   useFocusEffect(
     useCallback(() => {
       latest.current.isFront = true;
-      latest.current.isSaved = false;
       follow();
       return () => {
         latest.current.isFront = false;
@@ -79,20 +96,31 @@ export function useFollowedForm<Form extends Opened>(
         set({...old, fields});
         return fields;
       },
-      saved() {
-        latest.current.isSaved = true;
-      },
       kept() {
         const {state: old} = latest.current;
-        if (old) latest.current.state = {...old, start: old.fields};
+        if (old && old.start !== old.fields) set({...old, start: old.fields});
         latest.current.written = writtenRows(db);
       },
+      takeAlong(...names: (keyof Form['start'])[]) {
+        const {state: old} = latest.current;
+        if (!old) return;
+        const taken = Object.fromEntries(names.map(name => [name, old.fields[name]]));
+        if (!isTyped({...old.start, ...taken}, old.fields)) closing.begin();
+      },
     }),
-    [db, set],
+    [db, set, closing],
   );
+  const present = state?.isGone ? null : state;
+  const hasInput = present !== null && isTyped(entered(present.start), entered(present.fields));
+  useLossQuestion(hasInput, loss);
   return useMemo(
     () =>
-      state && !state.isGone ? {...actions, opened: state.opened, fields: state.fields} : null,
-    [actions, state],
+      present && {
+        ...actions,
+        opened: present.opened,
+        fields: present.fields,
+        isTyped: hasInput,
+      },
+    [actions, present, hasInput],
   );
 }

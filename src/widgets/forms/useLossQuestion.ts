@@ -1,43 +1,28 @@
-import {useCallback, useEffect, useRef} from 'react';
+import {useEffect, useRef} from 'react';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {useLeaveGuard} from '#/ui/hooks/useLeaveGuard';
 
-interface Loss {
+export interface Loss {
   title: string;
   text: string;
-  /** Whether there is nothing left to lose by now, as when what the form stands on is gone. */
-  isOver?: () => boolean;
 }
 
-/**
- * Asks before a form is left whose input is stored nowhere else. Call the result once it is saved, and
- * the form closes without a question.
- */
-export function useLossQuestion(isBegun: boolean, {title, text, isOver}: Loss): () => void {
-  const mayGo = useRef(false);
+const UNSAVED: Loss = {
+  title: 'Уйти без сохранения?',
+  text: 'То, что вы ввели, пропадёт.',
+};
+
+/** Asks before a screen is left that holds what is stored nowhere else. */
+export function useLossQuestion(wouldLose: boolean, {title, text}: Loss = UNSAVED): void {
   const goOn = useRef(() => {});
-  const letGo = useLeaveGuard(isBegun, () => {
-    if (!isBegun) return;
-    if (mayGo.current || isOver?.()) {
-      goOn.current();
-      return;
-    }
+  const letGo = useLeaveGuard(wouldLose, () => {
+    if (!wouldLose) return;
     appAlert(title, text, [
       {text: 'Остаться', style: 'cancel'},
-      {
-        text: 'Уйти',
-        style: 'destructive',
-        onPress: () => {
-          mayGo.current = true;
-          goOn.current();
-        },
-      },
+      {text: 'Уйти', style: 'destructive', onPress: () => goOn.current()},
     ]);
   });
   useEffect(() => {
     goOn.current = letGo;
   }, [letGo]);
-  return useCallback(() => {
-    mayGo.current = true;
-  }, []);
 }

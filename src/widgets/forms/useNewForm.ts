@@ -1,4 +1,7 @@
 import {useState} from 'react';
+import {isTyped} from '#/ui/forms/typed';
+import type {Loss} from './useLossQuestion';
+import {useLossQuestion} from './useLossQuestion';
 
 /** The fields of a form, whatever it stands on. */
 export interface FormFields<Fields> {
@@ -6,8 +9,13 @@ export interface FormFields<Fields> {
   change: (edit: (old: Fields) => Fields) => void;
 }
 
-/** The fields of a form that stands on nothing in the books. */
-export function useNewForm<Fields extends object>(start: () => Fields): FormFields<Fields> {
-  const [fields, setFields] = useState(start);
+/** The fields of a form that stands on nothing in the books. Leaving it asks once something was typed. */
+export function useNewForm<Fields extends object>(
+  start: () => Fields,
+  loss?: Loss,
+): FormFields<Fields> {
+  const [opened] = useState(start);
+  const [fields, setFields] = useState(opened);
+  useLossQuestion(isTyped(opened, fields), loss);
   return {fields, change: setFields};
 }

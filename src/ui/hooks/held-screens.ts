@@ -1,0 +1,32 @@
+type Way = () => void;
+
+/** Has the user decide about what a screen holds, and takes the way unless he stays. */
+type Ask = (way: Way) => void;
+
+let holders: readonly Ask[] = [];
+const listeners = new Set<() => void>();
+
+function change(next: readonly Ask[]): void {
+  holders = next;
+  for (const listener of [...listeners]) listener();
+}
+
+/** Until it is let go, the screen holds something that is stored nowhere else. */
+export function holdScreen(ask: Ask): () => void {
+  change([...holders, ask]);
+  return () => change(holders.filter(holder => holder !== ask));
+}
+
+export function isAnyHeld(): boolean {
+  return holders.length > 0;
+}
+
+export function subscribeHeld(listener: () => void): () => void {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+}
+
+/** For what ends all screens at once: each that holds something is asked first, the latest before the others. */
+export function leaveAllScreens(way: Way): void {
+  holders.reduce<Way>((next, ask) => () => ask(next), way)();
+}

@@ -1,0 +1,29 @@
+import {useNavigation, useRoute} from 'expo-router';
+import {useEffect, useMemo} from 'react';
+
+/** By the keys of their routes. */
+const closing = new Set<string>();
+
+interface Closing {
+  /** What the screen holds is saved or given up: from now on it closes without a question. */
+  begin: () => void;
+  /** It stays after all. */
+  end: () => void;
+  isBegun: () => boolean;
+}
+
+/** Whether the screen closes by an action of its own, which all that stands on it can begin or learn of. */
+export function useClosing(): Closing {
+  const navigation = useNavigation();
+  const {key} = useRoute();
+  const screen = useMemo(
+    () => ({
+      begin: () => void closing.add(key),
+      end: () => void closing.delete(key),
+      isBegun: () => closing.has(key),
+    }),
+    [key],
+  );
+  useEffect(() => navigation.addListener('focus', screen.end), [navigation, screen]);
+  return screen;
+}

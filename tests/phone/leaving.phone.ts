@@ -1,0 +1,157 @@
+import {beforeAll, expect, it, jest} from '@jest/globals';
+import {fireEvent, screen} from '@testing-library/react-native';
+import {File, Paths} from 'expo-file-system';
+import {launchCameraAsync, requestCameraPermissionsAsync} from 'expo-image-picker';
+import {fill, goBack, open, press, settle, startApp} from './app';
+import {writePhoto} from './camera-photos';
+import type {FilledBooks} from './filled-books';
+import {fillBooks} from './filled-books';
+
+jest.mock('expo-image-picker');
+
+let books: FilledBooks;
+beforeAll(() => {
+  books = fillBooks();
+  const size = {width: 4, height: 3};
+  const uri = writePhoto(new File(Paths.cache, 'ImagePicker', 'a.jpg'), {...size, detail: 100});
+  jest.mocked(requestCameraPermissionsAsync).mockResolvedValue({granted: true} as never);
+  jest
+    .mocked(launchCameraAsync)
+    .mockResolvedValue({canceled: false, assets: [{uri, ...size}]} as never);
+});
+
+interface Form {
+  address: () => string;
+  /** A text field, and what is typed there. */
+  field: string | RegExp;
+  typed?: string;
+  takesPhotos?: boolean;
+  /** The button that saves the form with that alone. */
+  save?: string;
+}
+
+const crewDraft = (kind: string) => () =>
+  `/team/draft?kind=${kind}&space=${books.space}&object=${books.sharedObject}`;
+
+/** A repeat comes before the edit, which makes a new record of the old one. */
+const FORMS: Record<string, Form> = {
+  'a purchase': {address: () => '/purchase/new', field: 'Поставщик', takesPhotos: true},
+  'an edited purchase': {
+    address: () => `/purchase/new?editId=${books.purchase}`,
+    field: 'Поставщик',
+    save: 'Сохранить изменения',
+  },
+  'a repeated output': {
+    address: () => `/output/new?copyId=${books.output}`,
+    field: /^Объём, м/,
+    typed: '7',
+    takesPhotos: true,
+    save: 'Провести выработку',
+  },
+  'an edited output': {
+    address: () => `/output/new?editId=${books.output}`,
+    field: /^Объём, м/,
+    typed: '7',
+    takesPhotos: true,
+    save: 'Сохранить изменения',
+  },
+  'a write-off': {address: () => '/writeoff/new', field: /^Количество/, typed: '2'},
+  'an edited write-off': {
+    address: () => `/writeoff/new?editId=${books.writeoff}`,
+    field: /^Количество/,
+    typed: '2',
+    save: 'Сохранить изменения',
+  },
+  'a move': {
+    address: () => `/move/new?materialId=${books.material}&to=${books.object}`,
+    field: /^Количество/,
+    typed: '2',
+    save: 'Переместить',
+  },
+  'a recognised receipt': {
+    address: () => `/confirm/receipt/${books.receipt}`,
+    field: 'Поставщик',
+    save: 'Провести приход',
+  },
+  'a wish': {
+    address: () => '/buy/edit',
+    field: 'Или название',
+    save: 'Добавить в список',
+  },
+  'an edited wish': {
+    address: () => `/buy/edit?id=${books.wanted}`,
+    field: 'Комментарий',
+    save: 'Сохранить',
+  },
+  'a payment': {address: () => '/cash/new', field: 'Сумма, ₽', typed: '5', save: 'Сохранить'},
+  'an edited payment': {
+    address: () => `/cash/new?editId=${books.payment}`,
+    field: 'Комментарий',
+    save: 'Сохранить',
+  },
+  'a new material': {address: () => '/material/new', field: 'Название *', save: 'Добавить'},
+  'a material': {
+    address: () => `/material/${books.material}`,
+    field: 'Название *',
+    save: 'Сохранить',
+  },
+  'a new object': {address: () => '/object/new', field: 'Название *', save: 'Создать объект'},
+  'an object': {
+    address: () => `/object/${books.object}/edit`,
+    field: 'Заметка',
+    save: 'Сохранить',
+  },
+  'a norm': {address: () => '/settings/norm', field: /^Расход/, typed: '2'},
+  "a member's day": {address: crewDraft('work'), field: 'Примечание'},
+  "a member's purchase": {
+    address: crewDraft('purchase'),
+    field: 'Примечание',
+    takesPhotos: true,
+  },
+};
+
+const isAsked = () => screen.queryByRole('button', {name: 'Остаться'}) !== null;
+
+it.each(Object.entries(FORMS))(
+  'asks before %s is left where something would be lost, and only there',
+  async (_, {address, field, typed = 'Другое', takesPhotos, save}) => {
+    const app = await startApp();
+    const type = () => fill(field, typed);
+    const entries = {
+      nothing: () => {},
+      typed: type,
+      async typedBack() {
+        const before = screen.getByLabelText(field).props.value as string;
+        await type();
+        await fill(field, before);
+      },
+      chosenAgain() {
+        for (const chosen of screen.queryAllByRole('radio', {checked: true})) {
+          fireEvent.press(chosen);
+        }
+        return settle();
+      },
+      ...(takesPhotos && {photographed: () => press('button', 'Снять')}),
+    };
+
+    const asked: string[] = [];
+    for (const [name, enter] of Object.entries(entries)) {
+      await open(address());
+      await enter();
+      await goBack();
+      if (isAsked()) {
+        asked.push(name);
+        await press('button', 'Уйти');
+      }
+      expect(app.getPathname()).toBe('/');
+    }
+    expect(asked).toEqual(takesPhotos ? ['typed', 'photographed'] : ['typed']);
+
+    if (!save) return;
+    await open(address());
+    await type();
+    await press('button', save);
+    expect(isAsked()).toBe(false);
+    expect(app.getPathname()).not.toBe(address().split('?')[0]);
+  },
+);
