@@ -70,6 +70,9 @@ test('a double press sends one letter, with the support number', async ({page, s
   await signIn(page, standIn);
   await openForm(page);
   await letterField(page).fill('Спасибо');
+  await page.goBack();
+  await page.getByRole('button', {name: /^Написать нам/}).click();
+  await expect(letterField(page)).toHaveValue('Спасибо');
   const answer = standIn.faults.hold('/feedback');
   await button(page, 'Отправить').dblclick();
   await expect(button(page, 'Отправляем…')).toBeDisabled();

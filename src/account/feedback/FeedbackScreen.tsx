@@ -1,4 +1,4 @@
-import {useState} from 'react';
+import {useRef, useState} from 'react';
 import {StyleSheet, Text, View} from 'react-native';
 import {appDb, seedDeps} from '#/db/app-db';
 import {DEVELOPER} from '#/domain/maker';
@@ -9,7 +9,7 @@ import type {AccountView} from '#/server/formats/account';
 import {currentAccount} from '#/server/identity/account-store';
 import {supportIdOf, supportLine} from '#/server/identity/account-texts';
 import {PROFILE_TITLE} from '#/server/identity/account-texts';
-import {showError} from '#/ui/errors/show-error';
+import {attempt, showError} from '#/ui/errors/show-error';
 import {useBusy} from '#/ui/hooks/useBusy';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
@@ -20,8 +20,9 @@ import {TextLink} from '#/ui/kit/TextLink';
 import {TickRow} from '#/ui/kit/TickRow';
 import {leave} from '#/ui/navigation/leave';
 import {type, usePalette} from '#/ui/theme';
+import {FEEDBACK_DRAFT_MESSAGE} from './draft';
 import type {LetterForm, LetterOpening} from './letter-form';
-import {openLetter, sendLetter} from './letter-form';
+import {keepLetter, openLetter, sendLetter} from './letter-form';
 import {ScreenshotField} from './ScreenshotField';
 import {FEEDBACK_MAX_TEXT} from './sending';
 
@@ -31,11 +32,23 @@ const NEW_MAIL = `mailto:${DEVELOPER.email}?subject=${encodeURIComponent('Zurade
 
 export function FeedbackScreen(opening: LetterOpening) {
   const [form, setForm] = useState(() => openLetter(appDb, opening, fileExists));
+  // A screenshot is ready only a while after it was picked, when more has been typed.
+  const latest = useRef(form);
+  const show = (next: LetterForm) => {
+    latest.current = next;
+    setForm(next);
+  };
   const [account] = useState(() => currentAccount(appDb));
   const [sending, run] = useBusy();
-  const change = (changed: Partial<LetterForm>) => setForm(old => ({...old, ...changed}));
+  const change = (changed: Partial<LetterForm>) => {
+    show({...latest.current, ...changed});
+    attempt(() => show(keepLetter(appDb, latest.current, seedDeps)));
+  };
   const send = () =>
-    run(async () => setForm(await sendLetter(appDb, keloClient(), form, seedDeps, fileExists)));
+    run(async () => show(await sendLetter(appDb, keloClient(), form, seedDeps, fileExists)));
+
+  // One that was typed and left has never been tried.
+  const isTried = form.failure !== null && !form.failure.startsWith(FEEDBACK_DRAFT_MESSAGE);
 
   if (form.sent) {
     return (
@@ -82,7 +95,7 @@ export function FeedbackScreen(opening: LetterOpening) {
         <ReplyLines account={account} />
         {form.failure && <Warning text={form.failure} />}
         <Button
-          title={sending ? 'Отправляем…' : form.failure ? 'Повторить' : 'Отправить'}
+          title={sending ? 'Отправляем…' : isTried ? 'Повторить' : 'Отправить'}
           disabled={sending || !form.text.trim()}
           onPress={send}
         />

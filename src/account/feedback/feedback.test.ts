@@ -2,6 +2,7 @@ import {beforeEach, describe, expect, test, vi} from 'vitest';
 import {setSetting} from '#/db/settings';
 import {currentAccount} from '#/server/identity/account-store';
 import {testPhone} from '../../../tests/server/phone';
+import {ConnectionLost} from '../../../tests/server/faults';
 import {PNG} from '../../../tests/server/pictures';
 import {testStandIn} from '../../../tests/server/stand-in';
 import {
@@ -11,7 +12,7 @@ import {
   getFeedbackDraft,
 } from './draft';
 import type {LetterForm, LetterOpening} from './letter-form';
-import {FEEDBACK_IMAGE_MISSING, openLetter, sendLetter} from './letter-form';
+import {FEEDBACK_IMAGE_MISSING, keepLetter, openLetter, sendLetter} from './letter-form';
 import {FEEDBACK_IMAGE_FORMAT_MESSAGE, flushFeedbackDraft} from './sending';
 
 const SHOT = 'file:///cache/shot.png';
@@ -33,6 +34,8 @@ async function writer(signedInAs?: string) {
     standIn,
     open,
     send,
+    type: (form: LetterForm, changed: Partial<LetterForm>) =>
+      keepLetter(db, {...form, ...changed}, deps),
     faults: standIn.faults,
     pass: () => flushFeedbackDraft(db, client, deps, exists),
     texts: () => standIn.letters().map(letter => letter.text),
@@ -146,6 +149,36 @@ describe('sending', () => {
     await pass();
     await pass();
     expect(texts()).toEqual(['Ошибка']);
+  });
+});
+
+describe('a letter that was typed and left', () => {
+  test('is there again, until it is sent or taken out', async () => {
+    const {db, open, type, send, pass, texts} = await writer();
+    type(type(open(), {text: 'Оши'}), {text: 'Ошибка', imageUri: SHOT});
+    await pass();
+    expect(open()).toMatchObject({
+      ...{text: 'Ошибка', imageUri: SHOT, failure: FEEDBACK_DRAFT_MESSAGE},
+    });
+    await send(open());
+    expect([texts(), getFeedbackDraft(db)]).toEqual([['Ошибка'], null]);
+
+    type(type(open(), {text: 'И ещё'}), {text: ' '});
+    expect(getFeedbackDraft(db)).toBeNull();
+  });
+
+  test.each([
+    ['arrives', false],
+    ['fails', true],
+  ])('keeps what was added while the pass was sending it, if that %s', async (_, fails) => {
+    const {faults, open, type, sendOffline, pass} = await writer();
+    await sendOffline();
+    faults.add('/feedback', (request, deliver) => {
+      type(open(), {text: 'Ошибка. И ещё'});
+      return fails ? Promise.reject(new ConnectionLost()) : deliver(request);
+    });
+    await pass();
+    expect(open().text).toBe('Ошибка. И ещё');
   });
 });
 

@@ -1,7 +1,13 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import type {FeedbackDraft} from './draft';
-import {draftMessage, getFeedbackDraft, newFeedbackClientId} from './draft';
+import {
+  clearFeedbackDraft,
+  draftMessage,
+  getFeedbackDraft,
+  newFeedbackClientId,
+  saveFeedbackDraft,
+} from './draft';
 import type {FeedbackClient, ImageExists} from './sending';
 import {FEEDBACK_MAX_TEXT, submitFeedback, textAsSent} from './sending';
 
@@ -58,6 +64,20 @@ export function openLetter(
 function continued(draft = '', given = ''): string {
   if (!draft) return given;
   return draft.includes(given.trim()) ? draft : `${draft}\n\n${given}`;
+}
+
+/** The form after a change by the user, which is stored as a draft: the letter outlives its screen. */
+export function keepLetter(db: Database, form: LetterForm, deps: ServiceDeps): LetterForm {
+  const {text, imageUri, canReply, screen, stored} = form;
+  if (!text.trim()) {
+    if (stored) clearFeedbackDraft(db, deps);
+    return {...form, stored: null, failure: null};
+  }
+  // Another letter than any that was tried: what is still on its way must not take it along.
+  const clientId = newFeedbackClientId(deps);
+  const letter = {client_id: clientId, text, image_uri: imageUri, can_reply: canReply, screen};
+  saveFeedbackDraft(db, {...letter, queued: false, attempts: 0}, deps);
+  return {...form, stored: {clientId, text, imageUri}, failure: null};
 }
 
 /** The form as it stands after a press on its button. */

@@ -72,7 +72,7 @@ export async function submitFeedback(
   } catch (error) {
     const attempts = auto ? attemptsMade(db, clientId) + 1 : 0;
     const draft = {...letter, queued: willPass(error), attempts};
-    saveFeedbackDraft(db, draft, deps);
+    if (!isTypedOver(db, clientId)) saveFeedbackDraft(db, draft, deps);
     return {ok: false, queued: draft.queued, message: failureMessage(error, draft), imageDropped};
   } finally {
     underWay = false;
@@ -106,6 +106,11 @@ function notBegun(message: string, queued: boolean): FeedbackResult {
 function holdsAnotherLetter(db: Database, clientId: string): boolean {
   const storedId = getFeedbackDraft(db)?.client_id;
   return !!storedId && storedId !== clientId;
+}
+
+/** The user has gone on writing while the letter was on its way: his draft holds its text, and more. */
+function isTypedOver(db: Database, clientId: string): boolean {
+  return holdsAnotherLetter(db, clientId) && !getFeedbackDraft(db)?.queued;
 }
 
 function attemptsMade(db: Database, clientId: string): number {
