@@ -1,11 +1,11 @@
 import {beforeAll, expect, it, jest} from '@jest/globals';
-import {screen} from '@testing-library/react-native';
+import {act, screen} from '@testing-library/react-native';
 import {reloadAsync} from 'expo-updates';
 import {appDb, seedDeps} from '#/db/app-db';
 import {ruStoreUpdateModule} from '#/platform/rustore-update';
 import {checkForUpdate} from '#/update/check';
 import {build, storeCheck} from '../update/builds';
-import {open, press, startApp} from './app';
+import {fill, goBack, open, press, settle, startApp} from './app';
 import {fillBooks} from './filled-books';
 
 // The store's build, with a downloaded script that waits.
@@ -46,6 +46,15 @@ it("offers the waiting script and the store's version, each until it is put off"
   expect(screen.getByText('• Три')).toBeTruthy();
   await press('button', 'Обновить');
   expect(reloadAsync).toHaveBeenCalledTimes(1);
+
+  await open('/purchase/new');
+  await fill('Поставщик', 'База');
+  await press('button', 'Обновить');
+  await press('button', 'Остаться');
+  expect(reloadAsync).toHaveBeenCalledTimes(1);
+  await press('button', 'Обновить');
+  await press('button', 'Уйти');
+  expect(reloadAsync).toHaveBeenCalledTimes(2);
   await press('button', 'Скрыть');
   expect(screen.queryByText('Доступно обновление')).toBeNull();
 });
@@ -60,12 +69,18 @@ it('does not call the build the latest when neither store nor server was reached
   await press('button', 'Понятно');
 });
 
-it("takes a required update to the store's own screen", async () => {
+it("takes a required update to the store's own screen, once the open form is left", async () => {
   const server = {version: () => Promise.resolve(build(45, {min_code: 45}))};
   store.checkUpdate.mockResolvedValue(storeCheck());
-  await checkForUpdate(appDb, server, seedDeps, true, 'rustore');
   store.startUpdate.mockResolvedValue({ok: true, resultCode: -1});
   await startApp();
+  await open('/purchase/new');
+  await fill('Поставщик', 'База');
+  await act(() => checkForUpdate(appDb, server, seedDeps, true, 'rustore'));
+  await settle();
+  expect(screen.queryByText('Нужно обновить приложение')).toBeNull();
+  await goBack();
+  await press('button', 'Уйти');
   expect(screen.getByText(/Обновите приложение до 1.45 через RuStore/)).toBeTruthy();
   await press('button', 'Обновить сейчас');
   expect(store.startUpdate.mock.calls).toEqual([[true]]);
