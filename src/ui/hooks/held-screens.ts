@@ -30,3 +30,16 @@ export function subscribeHeld(listener: () => void): () => void {
 export function leaveAllScreens(way: Way): void {
   holders.reduce<Way>((next, ask) => () => ask(next), way)();
 }
+
+/** For what ends the app a while after the user has asked for it: he may be typing by then. */
+export function whenNothingIsHeld(): Promise<void> {
+  return new Promise(resolve => {
+    const stop = subscribeHeld(check);
+    function check(): void {
+      if (isAnyHeld()) return;
+      stop();
+      resolve();
+    }
+    check();
+  });
+}
