@@ -9,6 +9,7 @@ import {editPayout, queuePayout} from '#/team/owner/payouts/payouts';
 import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
 import {appAlert} from '#/ui/dialogs/app-alert';
+import {isTyped} from '#/ui/forms/typed';
 import {useSave} from '#/ui/hooks/useSave';
 import {Button} from '#/ui/kit/Button';
 import {ButtonRow} from '#/ui/kit/ButtonRow';
@@ -19,6 +20,7 @@ import {Body, Muted, Title} from '#/ui/kit/Text';
 import {useToday} from '#/ui/workspace/context';
 import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
 import {useFollowedForm} from '#/widgets/forms/useFollowedForm';
+import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 import {crewName} from './people';
 import type {OpenedPayout} from './payout-edit';
 import {payoutValues, readPayout} from './payout-edit';
@@ -67,6 +69,9 @@ export function PayoutForm({db, target, onDone, onCancel}: FormProps & {target: 
   // A payout that was begun stays one of that day.
   const change = (changes: Partial<Typed>) => setTyped(old => ({date: today, ...old, ...changes}));
   const date = dateState(typed.date ?? today, text => change({date: text}));
+  useLossQuestion(
+    isTyped({amount: opened, date: today}, {amount, overrides, note, date: date.text}),
+  );
   const plan = useMemo(
     () => planOf(db, target, amount, advanceObject),
     [db, target, amount, advanceObject],
@@ -169,9 +174,7 @@ function PayoutEdit({
   const change = (changed: Partial<typeof fields>) => form.change(old => ({...old, ...changed}));
   const options = objectOptions(objects, row.object_id);
   const values = payoutValues(fields);
-  const save = useSave((edit: PayoutValues) => {
-    editPayout(db, row.id, edit, seedDeps);
-  }, onDone);
+  const save = useSave((edit: PayoutValues) => editPayout(db, row.id, edit, seedDeps), onDone);
   return (
     <Card>
       <Title>{`Изменить выплату · ${crewName(row)}`}</Title>

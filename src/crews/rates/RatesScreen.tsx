@@ -16,6 +16,7 @@ import {Body, Muted, Title} from '#/ui/kit/Text';
 import {leave} from '#/ui/navigation/leave';
 import {spacing} from '#/ui/theme';
 import {useWorkspace} from '#/ui/workspace/context';
+import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 import type {RateDraft} from './rate-drafts';
 import {
   allInherit,
@@ -68,6 +69,7 @@ function RatesForm({team, id, object, rates, onSaved}: RatesFormProps) {
   const drafts = edited ?? rates.map(rate => toDraft(rate, objectMode));
   const changed = changedCount(rates, drafts, objectMode);
   const crew = crewLabel(team, id);
+  useLossQuestion(changed !== 0);
 
   const edit = (next: RateDraft[]) => {
     setEdited(next);

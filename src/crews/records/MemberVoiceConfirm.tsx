@@ -1,7 +1,7 @@
 import {router} from 'expo-router';
 import {useState} from 'react';
 import {seedDeps} from '#/db/app-db';
-import {qtyWithUnit, toIsoDate} from '#/domain';
+import {formatDate, qtyWithUnit, toIsoDate} from '#/domain';
 import type {Job} from '#/ledger/jobs/jobs';
 import {discardJob, jobCrew, jobFiles, jobResult, liveJob} from '#/ledger/jobs/jobs';
 import {deleteFile} from '#/platform/kept-files';
@@ -13,7 +13,7 @@ import {memberObject} from '#/team/member/mirror/member-objects';
 import type {CrewWork} from '#/team/member/routing/work-lines';
 import {workLabel, worksOf} from '#/team/member/routing/work-lines';
 import {DateField} from '#/ui/dates/DateField';
-import {useRuDate} from '#/ui/dates/useRuDate';
+import {dateState} from '#/ui/dates/useRuDate';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
 import {useSave} from '#/ui/hooks/useSave';
@@ -25,6 +25,7 @@ import {Field} from '#/ui/kit/Field';
 import {Screen} from '#/ui/kit/Screen';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {useNewForm} from '#/widgets/forms/useNewForm';
 import {typedNumber} from './draft-form';
 import {useMemberData} from './useMemberData';
 import type {UnmatchedEntry, VoiceEntry, VoiceRecord} from './voice-form';
@@ -63,8 +64,11 @@ function changedAt<T>(list: readonly T[], at: number, changed: Partial<T>): T[] 
 
 function MemberVoiceForm({job, object}: FormProps) {
   const today = toIsoDate(new Date());
-  const date = useRuDate(voiceDay(job));
-  const [entry, setEntry] = useState(() => voiceEntry(object, jobResult(job)));
+  const {fields: entry, change: setEntry} = useNewForm(() => ({
+    ...voiceEntry(object, jobResult(job)),
+    date: formatDate(voiceDay(job)),
+  }));
+  const date = dateState(entry.date, typed => setEntry(old => ({...old, date: typed})));
   return (
     <Screen>
       <Card>

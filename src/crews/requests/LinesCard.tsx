@@ -8,6 +8,7 @@ import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
 import {Body, Muted} from '#/ui/kit/Text';
+import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 import type {EditForm, LineTexts} from './edit-form';
 import {hasPrices, isChanged, startTexts} from './edit-form';
 import {inboxFlags} from './inbox-card';
@@ -19,10 +20,12 @@ export function useEditForm(req: OwnerRequest) {
   const [lines, setLines] = useState(() => startTexts(req));
   const form: EditForm = {date: date.iso, note, lines};
   const {editable} = inboxFlags(req);
+  const changed = editable && isChanged(req, form);
+  useLossQuestion(changed);
   return {
     form,
     editable,
-    changed: editable && isChanged(req, form),
+    changed,
     date,
     setNote,
     changeLine: (index: number, changed: Partial<LineTexts>) =>

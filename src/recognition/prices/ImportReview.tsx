@@ -4,12 +4,14 @@ import {seedDeps} from '#/db/app-db';
 import {formatQty} from '#/domain';
 import {markImportConsumed} from '#/server/attention/price-imports';
 import {attempt} from '#/ui/errors/show-error';
+import {sameData} from '#/ui/hooks/query-runs';
 import {useSave} from '#/ui/hooks/useSave';
 import {Card} from '#/ui/kit/Card';
 import {LongScreen} from '#/ui/kit/LongScreen';
 import {Muted, Title} from '#/ui/kit/Text';
 import {Toggle} from '#/ui/kit/Toggle';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 import type {ImportOutcome} from './apply-import';
 import {applyImport} from './apply-import';
 import type {ImportPlan} from './price-import';
@@ -31,6 +33,7 @@ export function ImportReview({plan, pendingId, isRest, onSaved, onCancel}: Impor
   const [rows, setRows] = useState(plan.rows);
   const [materials, setMaterials] = useState(plan.materials);
 
+  useLossQuestion(!sameData([rows, materials], [plan.rows, plan.materials]));
   const consume = () => {
     if (pendingId !== undefined) attempt(() => markImportConsumed(pendingId));
   };

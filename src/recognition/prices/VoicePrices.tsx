@@ -10,6 +10,7 @@ import {requireAiConsent} from '#/server/identity/ai-consent';
 import {Button} from '#/ui/kit/Button';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceActions} from '#/ui/workspace/context';
+import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 import type {VoiceState} from '#/widgets/voice/useVoiceInput';
 import {useVoiceInput} from '#/widgets/voice/useVoiceInput';
 import type {VoiceClip} from '#/widgets/voice/voice-input';
@@ -88,6 +89,8 @@ export function VoicePrices({
     if (left.length > 0) setRows(left);
     else clear();
   };
+  // A host that counts the rows says itself what its way on leaves behind.
+  useLossQuestion(rows.length > 0 && !onDraftsChange);
   const describe = useCallback(
     (row: ReviewRow) =>
       row.status === 'change' && joinsObject(row, objectWorks)

@@ -18,6 +18,7 @@ import {WarnCard} from '#/ui/kit/WarnCard';
 import {leave} from '#/ui/navigation/leave';
 import {usePalette} from '#/ui/theme';
 import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace/context';
+import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 import {mappingView} from './mapping-view';
 import {canSave, TemplateUpload} from './template-upload';
 import {listTemplates} from './templates';
@@ -51,6 +52,7 @@ export function NewTemplateScreen({replaceId}: {replaceId?: string}) {
     (how: 'save' | 'close') => upload[how](),
     () => leave('/settings/templates'),
   );
+  useLossQuestion(state.file !== null);
   const {replaced} = upload;
   const {file, name, proposal, previewed, busy} = state;
   const cannotAsk = busy !== null || !online;

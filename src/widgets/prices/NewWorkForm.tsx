@@ -2,13 +2,14 @@ import {useRef, useState} from 'react';
 import type {Money, WorkUnit} from '#/domain';
 import {parseQty, parseRubles, workUnits} from '#/domain';
 import type {TypedWork} from '#/ledger/prices/typed-work';
-import {typedWork} from '#/ledger/prices/typed-work';
+import {isBegun, typedWork} from '#/ledger/prices/typed-work';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Choice} from '#/ui/kit/Choice';
 import {Field} from '#/ui/kit/Field';
 import {Muted, Title} from '#/ui/kit/Text';
 import {Toggle} from '#/ui/kit/Toggle';
+import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 
 export type NewWork = {
   name: string;
@@ -51,6 +52,7 @@ export function useNewWorks(
 ): Pick<NewWorkFormProps, 'typed' | 'onType' | 'onAdd'> {
   const [typed, setTyped] = useState(() => typedWork());
   const onType = (changed: Partial<TypedWork>) => setTyped(old => ({...old, ...changed}));
+  useLossQuestion(isBegun(typed));
   return {
     typed,
     onType,
