@@ -38,6 +38,7 @@ test('a form stays open when the browser is late to follow the return before it'
   await expect(page).toHaveURL(/\/object\/new$/);
   await expect(name).toHaveValue('Дом');
 
+  await name.fill('');
   await page.goBack();
   await expect(name).toBeHidden();
   await expect(page.getByRole('tab', {name: 'Объекты'})).toHaveAttribute('aria-selected', 'true');

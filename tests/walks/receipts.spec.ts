@@ -122,7 +122,7 @@ test('a shared PDF becomes the document of its purchase', async ({page, standIn}
 
 test('what is refused, discarded or left on the sheet leaves no file', async ({page, standIn}) => {
   await openWithCable(page);
-  standIn.model.script('receipt', DOWELS, {items: 'нет'});
+  standIn.model.script('receipt', DOWELS, {items: 'нет'}, DOWELS);
   await button(page, 'Чек на склад').click();
   await choose(page, 'Файлом (PDF)', fileOf('Скан.pdf', Buffer.alloc(12 * 1024 * 1024)));
   await answer(page, /Файл больше 10 МБ\s*Скан\.pdf/);
@@ -135,12 +135,21 @@ test('what is refused, discarded or left on the sheet leaves no file', async ({p
   await answer(page, 'Не разбирать?', 'Остаться');
   expect(await kept(page)).toHaveLength(1);
   await page.goBack();
+  await answer(page, 'Не разбирать?', 'Удалить');
   await expect.poll(() => kept(page)).toEqual([]);
 
   await photograph(page);
   await button(page, 'Разобрать сейчас').click();
   await expect(page.getByRole('heading', {name: 'Не разобрано', exact: true})).toBeVisible();
   expect(await kept(page)).toHaveLength(1);
+
+  await page.goto('/');
+  await photograph(page);
+  await page.goBack();
+  await answer(page, 'Не разбирать?', 'Разобрать позже');
+  await button(page, /^Требует внимания/).click();
+  await expect(page.getByRole('heading', {name: 'Готово - подтвердите'})).toBeVisible();
+  expect(await kept(page)).toHaveLength(2);
 });
 
 test('receipts that have to wait say why, survive a reload, and share the material of the first', async ({

@@ -20,6 +20,10 @@ export class SheetFiles {
     }
   }
 
+  isHeld(uri: string): boolean {
+    return this.held.has(uri);
+  }
+
   /** Gives the way to close it. */
   open(): () => void {
     this.isClosed = false;
@@ -29,7 +33,7 @@ export class SheetFiles {
     };
   }
 
-  private deleteHeld(): void {
+  deleteHeld(): void {
     for (const uri of this.held) this.deleteFile(uri);
     this.held.clear();
   }

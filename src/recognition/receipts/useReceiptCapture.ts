@@ -1,4 +1,4 @@
-import {useEffect, useState} from 'react';
+import {useCallback, useEffect, useRef, useState} from 'react';
 import {appDb, seedDeps} from '#/db/app-db';
 import {deleteFile} from '#/platform/kept-files';
 import {useSheetRecognition} from '#/recognition/jobs/useRecognition';
@@ -6,6 +6,7 @@ import {requireAiConsent} from '#/server/identity/ai-consent';
 import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt, showError} from '#/ui/errors/show-error';
+import {holdScreen} from '#/ui/hooks/held-screens';
 import {useBusy} from '#/ui/hooks/useBusy';
 import {leave} from '#/ui/navigation/leave';
 import {useWorkspace} from '#/ui/workspace/context';
@@ -18,6 +19,8 @@ const WAITING = {
   title: 'Документ сохранён',
   offline: 'Разберу чек, когда появится связь.',
 };
+
+const DROP = {title: 'Не разбирать?', text: 'Снятые фото будут удалены.'};
 
 interface CaptureOptions {
   /** The object, null for the warehouse. */
@@ -36,7 +39,23 @@ export function useReceiptCapture({place, isPackage, takesShared}: CaptureOption
   const [photos, setPhotos] = useState<readonly string[]>([]);
   const [sharedPdf, setSharedPdf] = useState<KeptPdf | null>(null);
   const [files] = useState(() => new SheetFiles(deleteFile));
-  useEffect(() => files.open(), [files]);
+  const askToDrop = useCallback(
+    (way: () => void) =>
+      appAlert(DROP.title, DROP.text, [
+        {text: 'Остаться', style: 'cancel'},
+        {
+          text: 'Удалить',
+          style: 'destructive',
+          onPress: () => {
+            files.deleteHeld();
+            way();
+          },
+        },
+      ]),
+    [files],
+  );
+  const hasPhotos = photos.length > 0;
+  useEffect(() => (hasPhotos ? holdScreen(askToDrop) : undefined), [hasPhotos, askToDrop]);
 
   useEffect(() => {
     if (!takesShared) return;
@@ -65,6 +84,27 @@ export function useReceiptCapture({place, isPackage, takesShared}: CaptureOption
     }
   };
 
+  // A phone pulls its sheet down without asking, so what becomes of the photos is asked after it.
+  const latest = useRef({photos, enqueuePhotos});
+  useEffect(() => {
+    latest.current = {photos, enqueuePhotos};
+  });
+  useEffect(() => {
+    const close = files.open();
+    return () => {
+      if (!latest.current.photos.some(uri => files.isHeld(uri))) return close();
+      const keep = () => {
+        attempt(latest.current.enqueuePhotos);
+        close();
+        void runQueue();
+      };
+      appAlert(DROP.title, DROP.text, [
+        {text: 'Разобрать позже', onPress: keep},
+        {text: 'Удалить', style: 'destructive', onPress: close},
+      ]);
+    };
+  }, [files, runQueue]);
+
   const saveForLater = () => {
     enqueuePhotos();
     void runQueue();
@@ -78,13 +118,7 @@ export function useReceiptCapture({place, isPackage, takesShared}: CaptureOption
     leave('/');
   };
 
-  const cancel = () => {
-    if (photos.length === 0) return leave('/');
-    appAlert('Не разбирать?', 'Снятые фото будут удалены.', [
-      {text: 'Остаться', style: 'cancel'},
-      {text: 'Удалить', style: 'destructive', onPress: () => leave('/')},
-    ]);
-  };
+  const cancel = () => (hasPhotos ? askToDrop(() => leave('/')) : leave('/'));
 
   return {
     busy,
