@@ -155,3 +155,11 @@ it.each(Object.entries(FORMS))(
     expect(app.getPathname()).not.toBe(address().split('?')[0]);
   },
 );
+
+it('buys a wish as it was corrected', async () => {
+  await startApp();
+  await open(`/buy/edit?id=${books.wanted}`);
+  await fill(/^Сколько/, '25');
+  await press('button', 'Привезли - оформить приход');
+  expect(screen.getByLabelText(/^Количество/).props.value).toBe('25');
+});

@@ -52,7 +52,7 @@ export function NewTemplateScreen({replaceId}: {replaceId?: string}) {
     (how: 'save' | 'close') => upload[how](),
     () => leave('/settings/templates'),
   );
-  useLossQuestion(state.file !== null);
+  useLossQuestion(state.proposal !== null);
   const {replaced} = upload;
   const {file, name, proposal, previewed, busy} = state;
   const cannotAsk = busy !== null || !online;
