@@ -16,7 +16,7 @@ const TABLES = [
 
 export function NewOutputScreen({jobId, ...params}: OutputParams) {
   const db = useWorkspaceDb();
-  const form = useFollowedForm(readOutput(db, params), TABLES, {entered: enteredOutput});
+  const form = useFollowedForm(readOutput(db, params), TABLES, enteredOutput);
   const crewObject = params.editId ? null : parseTeamObjectKey(params.objectId);
   if (crewObject) return <Redirect href={memberDraftRoute(crewObject, 'work')} />;
   if (form) return <OutputForm form={form} jobId={jobId} />;

@@ -8,7 +8,6 @@ import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {useToday, useWorkspaceDb} from '#/ui/workspace/context';
 import type {FormState, Opened, ReadForm} from './form-state';
 import {followBooks, openForm} from './form-state';
-import type {Loss} from './useLossQuestion';
 import {useLossQuestion} from './useLossQuestion';
 
 export interface FollowedForm<Form extends Opened> {
@@ -24,12 +23,6 @@ export interface FollowedForm<Form extends Opened> {
   takeAlong: (...names: (keyof Form['start'])[]) => void;
 }
 
-interface FormOptions<Form extends Opened> {
-  /** The part of the fields that the user enters; all of them, unless the form keeps its view there, too. */
-  entered?: (fields: Form['start']) => unknown;
-  loss?: Loss;
-}
-
 const all = (fields: unknown) => fields;
 
 /**
@@ -40,7 +33,8 @@ const all = (fields: unknown) => fields;
 export function useFollowedForm<Form extends Opened>(
   read: ReadForm<Form>,
   tables: readonly string[],
-  {entered = all, loss}: FormOptions<Form> = {},
+  /** The part of the fields that the user enters, where the form keeps its view there, too. */
+  entered: (fields: Form['start']) => unknown = all,
 ): FollowedForm<Form> | null {
   const db = useWorkspaceDb();
   const today = useToday();
@@ -112,7 +106,7 @@ export function useFollowedForm<Form extends Opened>(
   );
   const present = state?.isGone ? null : state;
   const hasInput = present !== null && isTyped(entered(present.start), entered(present.fields));
-  useLossQuestion(hasInput, loss);
+  useLossQuestion(hasInput);
   return useMemo(
     () =>
       present && {

@@ -2,7 +2,7 @@ import {useEffect, useRef} from 'react';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {useLeaveGuard} from '#/ui/hooks/useLeaveGuard';
 
-export interface Loss {
+interface Loss {
   title: string;
   text: string;
 }

@@ -1,6 +1,5 @@
 import {useState} from 'react';
 import {isTyped} from '#/ui/forms/typed';
-import type {Loss} from './useLossQuestion';
 import {useLossQuestion} from './useLossQuestion';
 
 /** The fields of a form, whatever it stands on. */
@@ -10,12 +9,9 @@ export interface FormFields<Fields> {
 }
 
 /** The fields of a form that stands on nothing in the books. Leaving it asks once something was typed. */
-export function useNewForm<Fields extends object>(
-  start: () => Fields,
-  loss?: Loss,
-): FormFields<Fields> {
+export function useNewForm<Fields extends object>(start: () => Fields): FormFields<Fields> {
   const [opened] = useState(start);
   const [fields, setFields] = useState(opened);
-  useLossQuestion(isTyped(opened, fields), loss);
+  useLossQuestion(isTyped(opened, fields));
   return {fields, change: setFields};
 }
