@@ -8,28 +8,21 @@ import type {Money} from '#/domain';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createCashOp, deleteCashOp, updateCashOp} from '#/ledger/money/cash';
 import {editObjectFields, renameObject} from '#/ledger/objects/objects';
-import {
-  getOutputForEdit,
-  OUTPUT_GONE,
-  takenMaterial,
-  updateOutput,
-} from '#/ledger/output/output-edits';
+import {getOutputForEdit, takenMaterial, updateOutput} from '#/ledger/output/output-edits';
 import {createOutput} from '#/ledger/output/outputs';
 import {addKnownWorkToObject, setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {createWorkType, setWorkTypePrice} from '#/ledger/prices/work-types';
 import {insertMove} from '#/ledger/stock/moves';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
-import {recordNow} from '#/ledger/trash/versions';
 import {existingByKey, fixedId, normKey, shareDictionaryTx, toWorkUnit} from './dictionaries';
 import type {Handler, Handlers} from './handler';
 import {ref} from './handler';
 import type {BaseKind, Payloads} from './payloads';
 import {purchaseInput} from './purchase-input';
 import {
-  found,
+  assertUncorrected,
   liveObject,
   liveRow,
-  OUTPUT_CHANGED,
   PRICE_LINE_GONE,
   seenCashOp,
   WORK_TYPE_GONE,
@@ -85,8 +78,8 @@ export const BASE_HANDLERS: Handlers<BaseKind> = {
   },
 
   output_edit(tx, {output_id, ...edited}, deps) {
-    if (recordNow(tx, 'output', output_id) !== output_id) throw new DomainError(OUTPUT_CHANGED);
-    const old = found(getOutputForEdit(tx, output_id), OUTPUT_GONE);
+    assertUncorrected(tx, 'output', output_id);
+    const old = getOutputForEdit(tx, output_id)!;
     const {source, transcript, llm_raw} = old.output;
     // The cabinet has no way to name these.
     const kept = {

@@ -1,5 +1,4 @@
 import type {Database} from '#/db/database';
-import {outputs} from '#/db/schema/ledger';
 import {
   addBuyItem,
   deleteBuyItem,
@@ -7,17 +6,11 @@ import {
   setBuyDone,
   updateBuyItem,
 } from '#/ledger/buying/buy-list';
-import {
-  deletePurchase,
-  getPurchaseForEdit,
-  PURCHASE_GONE,
-  updatePurchase,
-} from '#/ledger/buying/purchase-edits';
+import {deletePurchase, getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createObject, setObjectStatus} from '#/ledger/objects/objects';
-import {deleteOutputTx, OUTPUT_GONE} from '#/ledger/output/output-edits';
+import {deleteOutputTx, getOutputForEdit} from '#/ledger/output/output-edits';
 import {deleteMove, getMove, updateMove} from '#/ledger/stock/moves';
 import {deleteWriteoff, getWriteoff, updateWriteoff} from '#/ledger/stock/writeoff-edits';
-import {recordNow} from '#/ledger/trash/versions';
 import {setObjectMarkup} from '#/reports/records/markup';
 import {openForTeamTx} from '#/sync/capture/opening';
 import {DICTIONARY_HANDLERS} from './dictionary-handlers';
@@ -29,29 +22,30 @@ import {attachPhoto, detachPhoto} from './photos';
 import {purchaseInput} from './purchase-input';
 import {
   assertSeen,
+  assertUncorrected,
   found,
   liveObject,
-  liveRow,
   MOVE_CHANGED,
   OUTPUT_CHANGED,
   PURCHASE_CHANGED,
+  recordSeen,
   WRITEOFF_CHANGED,
 } from './seen';
 
 function seenPurchase(db: Database, {purchase_id, expected}: Payloads['purchase_delete']) {
-  const old = found(getPurchaseForEdit(db, recordNow(db, 'purchase', purchase_id)), PURCHASE_GONE);
+  const old = getPurchaseForEdit(db, recordSeen(db, 'purchase', purchase_id))!;
   assertSeen(old.purchase, expected, PURCHASE_CHANGED);
   return old;
 }
 
 function seenWriteoff(db: Database, {writeoff_id, expected}: Payloads['writeoff_delete']): string {
-  const writeoff = getWriteoff(db, recordNow(db, 'writeoff', writeoff_id));
+  const writeoff = getWriteoff(db, recordSeen(db, 'writeoff', writeoff_id));
   assertSeen(writeoff, expected, WRITEOFF_CHANGED);
   return writeoff.id;
 }
 
 function seenMove(db: Database, {move_id, expected}: Payloads['stock_move_delete']): string {
-  const move = found(getMove(db, recordNow(db, 'move', move_id)), 'Перемещение уже удалено');
+  const move = getMove(db, recordSeen(db, 'move', move_id))!;
   assertSeen(move, expected, MOVE_CHANGED);
   return move.id;
 }
@@ -61,13 +55,14 @@ const liveBuyItem = (db: Database, id: string) =>
 
 export const EDIT_HANDLERS: Handlers<EditKind> = {
   output_delete(tx, {output_id, expected}, deps) {
-    const output = liveRow(tx, outputs, recordNow(tx, 'output', output_id), OUTPUT_GONE);
+    const {output} = getOutputForEdit(tx, recordSeen(tx, 'output', output_id))!;
     assertSeen(output, expected, OUTPUT_CHANGED);
     deleteOutputTx(tx, output.id, deps);
     return [ref('outputs', output.id)];
   },
 
   purchase_edit(tx, payload, deps, context) {
+    assertUncorrected(tx, 'purchase', payload.purchase_id);
     const {purchase: old, photos} = seenPurchase(tx, payload);
     liveObject(tx, old.object_id);
     const purchase = {

@@ -3,15 +3,12 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {outputPhotos, outputs, purchasePhotos, purchases} from '#/db/schema/ledger';
-import {PURCHASE_GONE} from '#/ledger/buying/purchase-edits';
+import {outputPhotos, purchasePhotos, purchases} from '#/db/schema/ledger';
 import {assertBrigadeRecordChangeable} from '#/ledger/crews/guards';
-import {OUTPUT_GONE} from '#/ledger/output/output-edits';
-import {recordNow} from '#/ledger/trash/versions';
 import type {Handler} from './handler';
 import {ref} from './handler';
 import type {Payloads} from './payloads';
-import {found, liveRow} from './seen';
+import {assertUncorrected, found, liveRow, recordSeen} from './seen';
 
 export const PHOTOS_MAX = 20;
 
@@ -30,25 +27,29 @@ const ofPurchase = (id: string) =>
   and(eq(purchasePhotos.purchase_id, id), isNull(purchasePhotos.deleted_at));
 
 function attachedToOutput(db: Database, id: string): Attached {
-  liveRow(db, outputs, id, OUTPUT_GONE);
   const isIts = and(eq(outputPhotos.output_id, id), isNull(outputPhotos.deleted_at));
   const [photos] = db.select({count: count()}).from(outputPhotos).where(isIts).all();
   return {id, photoUri: null, pos: null, ...photos!};
 }
 
+function photoUriOf(db: Database, purchaseId: string): string | null {
+  const uri = db.select({uri: purchases.photo_uri}).from(purchases);
+  return uri.where(eq(purchases.id, purchaseId)).all()[0]!.uri;
+}
+
 function attachedToPurchase(db: Database, id: string): Attached {
-  const {photo_uri} = liveRow(db, purchases, id, PURCHASE_GONE);
+  const photoUri = photoUriOf(db, id);
   const columns = {count: count(), pos: max(purchasePhotos.position)};
   const [photos] = db.select(columns).from(purchasePhotos).where(ofPurchase(id)).all();
-  return {id, photoUri: photo_uri, ...photos!};
+  return {id, photoUri, ...photos!};
 }
 
 /** Refuses a record that can't take another photo. */
 export function attachCheck(db: Database, {entity, record_id}: Payloads['attach_photo']): Attached {
   const attached =
     entity === 'outputs'
-      ? attachedToOutput(db, recordNow(db, 'output', record_id))
-      : attachedToPurchase(db, recordNow(db, 'purchase', record_id));
+      ? attachedToOutput(db, recordSeen(db, 'output', record_id))
+      : attachedToPurchase(db, recordSeen(db, 'purchase', record_id));
   assertBrigadeRecordChangeable(db, entity, attached.id);
   if (attached.count >= PHOTOS_MAX) {
     throw new DomainError(`У записи уже ${PHOTOS_MAX} вложений - лишние удалите в приложении`);
@@ -101,12 +102,31 @@ function renewMainPhoto(tx: Database, purchaseId: string, removed: string, now: 
     .where(ofPurchase(purchaseId))
     .orderBy(asc(purchasePhotos.position), asc(purchasePhotos.created_at))
     .all();
-  const {photo_uri} = liveRow(tx, purchases, purchaseId, PURCHASE_GONE);
-  if (!next || photo_uri === removed) setMainPhoto(tx, purchaseId, next?.uri ?? null, now);
+  if (!next || photoUriOf(tx, purchaseId) === removed)
+    setMainPhoto(tx, purchaseId, next?.uri ?? null, now);
+}
+
+/** A correction of the record gives its photos new rows: those that went so are no deleted ones. */
+function assertNotRenewed(tx: Database, {entity, photo_id}: Payloads['detach_photo']): void {
+  const photos =
+    entity === 'outputs'
+      ? tx
+          .select({record: outputPhotos.output_id})
+          .from(outputPhotos)
+          .where(eq(outputPhotos.id, photo_id))
+      : tx
+          .select({record: purchasePhotos.purchase_id})
+          .from(purchasePhotos)
+          .where(eq(purchasePhotos.id, photo_id));
+  for (const {record} of photos.all()) {
+    assertUncorrected(tx, entity === 'outputs' ? 'output' : 'purchase', record);
+  }
 }
 
 /** The file stays on the phone. */
-export const detachPhoto: Handler<'detach_photo'> = (tx, {entity, photo_id}, deps) => {
+export const detachPhoto: Handler<'detach_photo'> = (tx, payload, deps) => {
+  const {entity, photo_id} = payload;
+  assertNotRenewed(tx, payload);
   if (entity === 'outputs') {
     const {output_id} = liveRow(tx, outputPhotos, photo_id, PHOTO_GONE);
     assertBrigadeRecordChangeable(tx, entity, output_id);
