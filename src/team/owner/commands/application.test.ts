@@ -14,6 +14,7 @@ import {listObjectPrice, removeObjectWork} from '#/ledger/prices/object-price-li
 import {listWorkTypes} from '#/ledger/prices/work-types';
 import {createManualWriteoffs} from '#/ledger/stock/writeoff-booking';
 import {getWriteoff} from '#/ledger/stock/writeoff-edits';
+import {hideWorkType} from '#/ledger/trash/deletion';
 import {uuid5} from '#/sync/name-ids';
 import {everything, expectPlacesMatchCards} from '../../../../tests/books/books';
 import {uuid} from '../../../../tests/server/team-replies';
@@ -142,6 +143,14 @@ describe('prices', () => {
       {name: 'Штроба'},
       {name: 'Щит', price: 5_00, default_price: 6_00},
     ]);
+  });
+
+  test('a list that names a hidden work puts it on the object no second time', async () => {
+    const {db, deps, command, house, chasing} = openCabinetBooks();
+    hideWorkType(db, chasing, deps);
+    const line = {new_work_type: {name: 'штроба', unit: 'м.п.'}, price: 95_00};
+    await command('price_import', {object_id: house, items: [line]});
+    expect(listObjectPrice(db, house)).toMatchObject([{work_type_id: chasing, price: 95_00}]);
   });
 
   test('the cabinet hears of its own cards, though no shared record names them', async () => {

@@ -15,6 +15,7 @@ import {BASE_HANDLERS} from './base-handlers';
 import {extraIds, extraName, idBudget} from './command-ids';
 import {EDIT_HANDLERS} from './edit-handlers';
 import type {CommandContext, Handlers} from './handler';
+import {afterJoins} from './joins';
 import type {CommandKind, Payloads} from './payloads';
 import {COMMAND_PAYLOADS, OWNER_COMMAND_KINDS} from './payloads';
 import {attachCheck} from './photos';
@@ -143,7 +144,7 @@ function carryOut<Kind extends CommandKind>(
     file,
     extraId: (novelty, index) => extra.get(extraName(novelty, index)),
   };
-  const changed = HANDLERS[kind](tx, payload, deps, context);
+  const changed = HANDLERS[kind](tx, afterJoins(tx, kind, payload), deps, context);
   const records = [...changed, ...findRecords(tx, [...deps.drawn(), ...extra.values()])];
   return [...new Map(records.map(record => [recordKey(record), record])).values()];
 }

@@ -2,7 +2,7 @@ import {eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {hasAny} from '#/db/has-rows';
+import {hasLive} from '#/db/has-rows';
 import {objectWorks, workTypes} from '#/db/schema/ledger';
 import type {Money} from '#/domain';
 import {createManualPurchase} from '#/ledger/buying/purchases';
@@ -11,10 +11,11 @@ import {editObjectFields, renameObject} from '#/ledger/objects/objects';
 import {getOutputForEdit, takenMaterial, updateOutput} from '#/ledger/output/output-edits';
 import {createOutput} from '#/ledger/output/outputs';
 import {addKnownWorkToObject, setObjectWorkPrice} from '#/ledger/prices/object-price-list';
-import {createWorkType, setWorkTypePrice} from '#/ledger/prices/work-types';
+import {setWorkTypePrice} from '#/ledger/prices/work-types';
+import {worksByName} from '#/ledger/prices/works-by-name';
 import {insertMove} from '#/ledger/stock/moves';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
-import {existingByKey, fixedId, normKey, shareDictionaryTx, toWorkUnit} from './dictionaries';
+import {fixedId, shareDictionaryTx, toWorkUnit} from './dictionaries';
 import type {Handler, Handlers} from './handler';
 import {ref} from './handler';
 import type {BaseKind, Payloads} from './payloads';
@@ -24,31 +25,41 @@ import {
   liveObject,
   liveRow,
   PRICE_LINE_GONE,
+  PRICES_CHANGED,
   seenCashOp,
   WORK_TYPE_GONE,
 } from './seen';
 
-/** A hidden work takes its price as well. */
+/** A hidden work takes its price as well, while an object has it: any other price would change no bill. */
 function repriceWork(tx: Database, workTypeId: string, price: Money, deps: ServiceDeps): string {
-  if (!hasAny(tx, workTypes, eq(workTypes.id, workTypeId))) throw new DomainError(WORK_TYPE_GONE);
+  const serves =
+    hasLive(tx, workTypes, eq(workTypes.id, workTypeId)) ||
+    hasLive(tx, objectWorks, eq(objectWorks.work_type_id, workTypeId));
+  if (!serves) throw new DomainError(WORK_TYPE_GONE);
   setWorkTypePrice(tx, workTypeId, price, deps);
   return workTypeId;
 }
 
 const importPrices: Handler<'price_import'> = (tx, {object_id, items}, deps, {extraId}) => {
   liveObject(tx, object_id);
-  const known = existingByKey(tx);
+  const works = worksByName(tx);
+  const prices = new Map<string, Money>();
+
+  function knownWork(id: string, price: Money): string {
+    // Of two works that were joined since, neither price is known to be the right one.
+    if ((prices.get(id) ?? price) !== price) throw new DomainError(PRICES_CHANGED);
+    prices.set(id, price);
+    return repriceWork(tx, id, price, deps);
+  }
 
   function pricedWork(line: Payloads['price_import']['items'][number], index: number): string {
-    if ('work_type_id' in line) return repriceWork(tx, line.work_type_id, line.price, deps);
-    const {name} = line.new_work_type;
-    const unit = toWorkUnit(line.new_work_type.unit);
-    const key = normKey(name, unit);
-    const namesake = known.get(key);
-    if (namesake) return repriceWork(tx, namesake, line.price, deps);
+    const {price} = line;
+    if ('work_type_id' in line) return knownWork(line.work_type_id, price);
+    const work = {...line.new_work_type, unit: toWorkUnit(line.new_work_type.unit)};
+    const known = works.named(work);
+    if (known) return repriceWork(tx, known, price, deps);
     const ownId = fixedId(deps, extraId('work_type', index));
-    const id = createWorkType(tx, {name, unit, default_price: line.price}, ownId);
-    known.set(key, id);
+    const id = works.add({...work, default_price: price}, ownId);
     shareDictionaryTx(tx, 'work_types', id);
     return id;
   }

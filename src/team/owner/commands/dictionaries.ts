@@ -1,27 +1,12 @@
-import {asc, isNull, sql} from 'drizzle-orm';
+import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {workTypes} from '#/db/schema/ledger';
 import type {WorkUnit} from '#/domain';
-import {namesakeKey, normalizeUnit, WORK_UNITS} from '#/domain';
+import {normalizeUnit, WORK_UNITS} from '#/domain';
 import {ACTIVE, BUMP, literal, putRows} from '#/sync/capture/statements';
 
 type Dictionary = 'work_types' | 'materials';
-
-export const normKey = (name: string, unit: string) => namesakeKey({name, unit});
-
-/** The live works by `normKey`; of namesakes, the oldest. */
-export function existingByKey(db: Database): Map<string, string> {
-  const {id, name, unit, created_at, deleted_at} = workTypes;
-  const rows = db
-    .select({id, name, unit})
-    .from(workTypes)
-    .where(isNull(deleted_at))
-    .orderBy(asc(created_at), asc(id))
-    .all();
-  return new Map(rows.reverse().map(work => [namesakeKey(work), work.id]));
-}
 
 /** Only for a service that makes a single row. */
 export function fixedId(deps: ServiceDeps, id: string | undefined): ServiceDeps {

@@ -5,15 +5,15 @@ import {consumptionNorms, objectWorks, workTypes} from '#/db/schema/ledger';
 import {deleteNorm, upsertNorm} from '#/ledger/prices/norms';
 import {
   addKnownWorkToObject,
-  addObjectWork,
   applyObjectPrices,
   removeObjectWork,
 } from '#/ledger/prices/object-price-list';
-import {createWorkType, renameWorkType, setWorkTypePrice} from '#/ledger/prices/work-types';
+import {renameWorkType, setWorkTypePrice} from '#/ledger/prices/work-types';
+import {worksByName} from '#/ledger/prices/works-by-name';
 import {cardsByName} from '#/ledger/stock/cards-by-name';
 import {createMaterial, getMaterialOrThrow, updateMaterial} from '#/ledger/stock/materials';
 import {deleteWorkType, setWorkTypeUnit} from '#/ledger/trash/deletion';
-import {existingByKey, normKey, shareDictionaryTx} from './dictionaries';
+import {shareDictionaryTx} from './dictionaries';
 import type {Handlers} from './handler';
 import {ref} from './handler';
 import {
@@ -42,11 +42,9 @@ export const DICTIONARY_HANDLERS = {
     ];
     liveObject(tx, object_id);
     if ('work_type_id' in payload) return addKnown(liveWork(tx, payload.work_type_id).id);
-    const {name, unit} = payload.new_work_type;
-    const namesake = existingByKey(tx).get(normKey(name, unit));
-    if (namesake) return addKnown(namesake);
-    const work = {name, unit, price, alsoDefault: payload.also_default};
-    return [ref('object_works', addObjectWork(tx, object_id, work, deps))];
+    const works = worksByName(tx);
+    const work = {...payload.new_work_type, default_price: price};
+    return addKnown(payload.also_default ? works.add(work, deps) : works.addHidden(work, deps));
   },
 
   object_work_remove(tx, {object_work_id}, deps) {
@@ -56,10 +54,11 @@ export const DICTIONARY_HANDLERS = {
   },
 
   work_type_create(tx, {name, unit, price}, deps) {
-    if (existingByKey(tx).has(normKey(name, unit))) {
+    const works = worksByName(tx);
+    if (works.named({name, unit})) {
       throw new DomainError(`Работа «${name}» с единицей «${unit}» уже есть в прайсе`);
     }
-    return shared(tx, 'work_types', createWorkType(tx, {name, unit, default_price: price}, deps));
+    return shared(tx, 'work_types', works.add({name, unit, default_price: price}, deps));
   },
 
   work_type_edit(tx, {work_type_id: id, ...edited}, deps) {
