@@ -4,6 +4,7 @@ import {stamp} from '#/db/deps';
 import {cashOps, objectWorks, purchasePhotos} from '#/db/schema/ledger';
 import {reports} from '#/db/schema/records';
 import {teamApplied, teamDirty} from '#/db/schema/team';
+import {addBuyItem, listOpenBuy} from '#/ledger/buying/buy-list';
 import {getPurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import type {RecordRef} from '#/ledger/crews/origins';
 import {recordOrigins} from '#/ledger/crews/origins';
@@ -164,6 +165,17 @@ describe('prices', () => {
     const waiting = db.select({entity: teamDirty.entity, id: teamDirty.record_id}).from(teamDirty);
     expect(waiting.all()).toEqual(expect.arrayContaining(made));
   });
+});
+
+test('a purchase ticks off what it brought on the buy list', async () => {
+  const {db, deps, command, pipe} = openCabinetBooks();
+  for (const qty of [5, 6]) addBuyItem(db, {name: '', material_id: pipe, qty, who: 'self'}, deps);
+  const items = [{material_id: pipe, qty: 5, price: 10_00}];
+  await command('purchase_create', {object_id: null, doc_date: DAY, items});
+  expect(listOpenBuy(db).map(({name, qty}) => [name, qty])).toEqual([
+    ['Дюбели', null],
+    ['Гофра', 6],
+  ]);
 });
 
 describe('an edit', () => {

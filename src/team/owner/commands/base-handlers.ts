@@ -5,6 +5,7 @@ import {DomainError} from '#/db/domain-error';
 import {hasLive} from '#/db/has-rows';
 import {objectWorks, workTypes} from '#/db/schema/ledger';
 import type {Money} from '#/domain';
+import {closeBuyByPurchase} from '#/ledger/buying/buy-list';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createCashOp, deleteCashOp, updateCashOp} from '#/ledger/money/cash';
 import {editObjectFields, renameObject} from '#/ledger/objects/objects';
@@ -111,7 +112,7 @@ export const BASE_HANDLERS: Handlers<BaseKind> = {
       photo_uris: context.file ? [context.file] : [],
       no_document: !context.file,
     };
-    createManualPurchase(tx, purchase, deps);
+    closeBuyByPurchase(tx, createManualPurchase(tx, purchase, deps), deps);
     return [];
   },
 
