@@ -36,3 +36,7 @@ export function objectOf(db: Database, {kind, payload}: Omit<OwnerCommand, 'id'>
   const seen = textOf(expected, 'object_id') ?? endOf(expected);
   return seen ?? (kind === 'stock_move_edit' ? endOf(payload) : null);
 }
+
+/** A file may be long in coming from the computer: what follows doesn't wait for such a command. */
+export const namesFile = ({payload}: Pick<OwnerCommand, 'payload'>) =>
+  textOf(payload, 'file_id') !== null;

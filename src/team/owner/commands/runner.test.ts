@@ -8,6 +8,7 @@ import {placeQty} from '#/ledger/stock/places';
 import {cabinetSummary} from '#/team/owner/cabinet';
 import {everything, TOO_MUCH} from '../../../../tests/books/books';
 import {crewOwner, OWNER} from '../../../../tests/server/crew';
+import type {Faults} from '../../../../tests/server/faults';
 import {hosted} from '../../../../tests/server/hosted-phone';
 import {testPhone} from '../../../../tests/server/phone';
 import {JPEG} from '../../../../tests/server/pictures';
@@ -149,17 +150,55 @@ test('without its status a command waits, unless the server has no such route', 
   expect(await run()).toEqual({...NOTHING, applied: 1});
 });
 
-test('of two prices the later one stands, though the line broke at the first', async () => {
-  const {db, house, computer, faults, run} = await withComputer();
-  const [work_type_id, other] = column(db, 'SELECT id FROM work_types ORDER BY name DESC');
-  for (const price of [100_00, 110_00]) computer.leave('work_type_price', {work_type_id, price});
-  faults.dropRequest(STATUS);
+/** Two prices for one work, the later one 110 ₽. */
+async function withTwoPrices() {
+  const books = await withComputer();
+  const {db, house, computer} = books;
+  const [work_type_id] = column(db, 'SELECT id FROM work_types ORDER BY name DESC');
+  const ids = [100_00, 110_00].map(price =>
+    computer.leave('work_type_price', {work_type_id, price}),
+  );
+  return {
+    ...books,
+    outcomes: () => ids.map(id => computer.outcome(id).status),
+    price: () =>
+      listObjectPrice(db, house).find(line => line.work_type_id === work_type_id)!.default_price,
+  };
+}
+
+test.each<[string, (faults: Faults) => void]>([
+  ['the line broke', faults => faults.dropRequest(STATUS)],
+  ['the server was busy', faults => faults.answer(STATUS, 429)],
+  ['the server failed', faults => faults.answer(STATUS, 500)],
+  ['the answer made no sense', faults => faults.answer(STATUS, 200, {})],
+])('of two prices the later one stands, though %s at the first', async (_, trouble) => {
+  const {faults, run, price} = await withTwoPrices();
+  trouble(faults);
   expect(await run()).toEqual({...NOTHING, retry: 2});
   expect(await run()).toEqual({...NOTHING, applied: 2});
-  expect(listObjectPrice(db, house)).toMatchObject([
-    {work_type_id: other},
-    {work_type_id, default_price: 110_00},
-  ]);
+  expect(price()).toBe(110_00);
+});
+
+test('commands whose status never comes are applied in the end, in their order', async () => {
+  const {faults, run, price} = await withTwoPrices();
+  faults.answer(STATUS, 500, '', Infinity);
+  for (let tries = 0; tries < 6; tries++) expect(await run()).toEqual({...NOTHING, retry: 2});
+  expect(await run()).toEqual({...NOTHING, applied: 2});
+  expect(price()).toBe(110_00);
+});
+
+test('a command that the phone can never write holds back the others for half an hour', async () => {
+  const {db, run, wait, outcomes, price} = await withTwoPrices();
+  db.run(sql`CREATE TEMP TRIGGER broken BEFORE UPDATE ON work_types WHEN NEW.default_price = 10000
+    BEGIN SELECT RAISE(ABORT, 'disk I/O error'); END`);
+  for (const minutes of [0.5, 1, 2, 4, 8, 16]) {
+    expect(await run()).toEqual({...NOTHING, retry: 2});
+    wait(minutes * 60_000 - 1);
+    expect(await run()).toEqual({...NOTHING, retry: 2});
+    wait(1);
+  }
+  expect(await run()).toEqual({...NOTHING, applied: 1, failed: 1});
+  expect([outcomes(), price()]).toEqual([['failed', 'applied'], 110_00]);
 });
 
 test('what follows a command that another phone has just carried out waits for its books', async () => {

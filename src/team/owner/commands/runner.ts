@@ -16,7 +16,7 @@ import type {CommandDeps, OwnerCommand} from './application';
 import {applyOwnerCommand} from './application';
 import type {CommandRow, Outcome} from './command-journal';
 import {commandRow, markCommandReported, unreportedCommands, writeOutcome} from './command-journal';
-import {objectOf} from './object-of';
+import {objectOf, namesFile} from './object-of';
 import {isCommandKind} from './payloads';
 
 export const FK_MISSING =
@@ -24,6 +24,12 @@ export const FK_MISSING =
 
 export const unknownKind = (kind: string) =>
   `Неизвестная команда кабинета: ${kind.slice(0, 40)} - обновите приложение на телефоне`;
+
+export const GIVEN_UP =
+  'Телефон много раз не смог записать это изменение - проверьте на нём свободное место и повторите';
+
+/** With the waits between them, half an hour: what holds back the others must end. */
+const MOST_TRIES = 6;
 
 export type CommandsApi = Pick<
   KeloClient['team'],
@@ -67,21 +73,23 @@ export async function applyCabinetCommands(
   });
   if (!commands) return {...counts, skipped: 'no-route'};
   const run = {db, api, space, deps};
+  const listed = commands.map(({id}) => id);
   for (const [before, command] of commands.entries()) {
     const counter = await dealWith(run, command);
-    if (counter === 'cut') {
+    if (counter === 'held') {
       // A later one may set the same price anew: overtaken, the earlier would undo it.
       counts.retry += commands.length - before;
+      listed.length = before;
       break;
     }
     if (counter) counts[counter] = (counts[counter] ?? 0) + 1;
   }
-  const listed = new Set(commands.map(({id}) => id));
-  for (const row of unreportedCommands(db)) if (!listed.has(row.id)) await report(run, row);
+  for (const row of unreportedCommands(db)) if (!listed.includes(row.id)) await report(run, row);
   return counts;
 }
 
-async function dealWith(run: Run, command: OwnerCommand): Promise<Counter | 'cut' | null> {
+/** Gives "held" for what isn't settled and holds back the rest. */
+async function dealWith(run: Run, command: OwnerCommand): Promise<Counter | 'held' | null> {
   const {db, deps} = run;
   const {id, kind} = command;
   const known = commandRow(db, id);
@@ -90,34 +98,44 @@ async function dealWith(run: Run, command: OwnerCommand): Promise<Counter | 'cut
     await report(run, known);
     return known.status;
   }
-  if (known?.next_at && isBackingOff(Date.parse(known.next_at), deps.nowMs())) return 'retry';
+  const retry = namesFile(command) ? 'retry' : 'held';
+  if (known?.next_at && isBackingOff(Date.parse(known.next_at), deps.nowMs())) return retry;
 
   const object_id = objectOf(db, command);
   const note: Note = (tx, outcome) => writeOutcome(tx, {id, kind, object_id}, outcome, deps.now());
   // Asked afresh: the owner may have withdrawn it while earlier ones were being applied.
   const status = await liveStatus(run, id);
-  if (status === 'cut') return 'cut';
-  if (status === 'unknown') return 'retry';
+  if (status === null) return 'held';
   const outcome: Outcome =
     status === 'pending'
       ? await attempt(run, command, known?.attempts ?? 0, note)
       : {status: 'skipped', error: status, reported: 1};
   note(db, outcome);
   // Another phone is at work on them, and what follows may count with what it has made.
-  if (status === 'applied') return 'cut';
+  if (status === 'applied') return 'held';
   if (outcome.status === 'skipped') return 'cancelled';
-  if (outcome.status !== 'retry') await report(run, commandRow(db, id)!);
+  if (outcome.status === 'retry') return retry;
+  await report(run, commandRow(db, id)!);
   return outcome.status;
 }
 
-/** A server without this route can't withdraw a command; "cut" when no answer came. */
-async function liveStatus({api, space}: Run, id: string): Promise<string> {
+/** How often in a row the server couldn't tell a command's status. */
+let unanswered = 0;
+
+/** Null while it can't be had. */
+async function liveStatus({api, space}: Run, id: string): Promise<string | null> {
   try {
-    return (await api.commandStatus(space, id)).status;
+    const {status} = await api.commandStatus(space, id);
+    unanswered = 0;
+    return status;
   } catch (error) {
     const answer = errorStatus(error);
-    if (answer === null && !isUnreadable(error)) return 'cut';
-    return answer === 404 ? 'pending' : 'unknown';
+    // A server without this route can't withdraw a command.
+    if (answer === 404) return 'pending';
+    if (answer === null && !isUnreadable(error)) return null;
+    unanswered++;
+    // In the end the list must do, which says that it waits: nothing may block the others for ever.
+    return unanswered > MOST_TRIES ? 'pending' : null;
   }
 }
 
@@ -143,6 +161,7 @@ async function attempt(
     const reason = permanentReason(error);
     if (reason !== null) return {status: 'failed', error: errorText(reason)};
     const attempts = before + 1;
+    if (attempts > MOST_TRIES && !namesFile(command)) return {status: 'failed', error: GIVEN_UP};
     const next_at = new Date(deps.nowMs() + teamBackoffMs(attempts)).toISOString();
     return {status: 'retry', error: failureReason(error), attempts, next_at};
   }
