@@ -69,11 +69,12 @@ test('a computer is let in, changes the books and is revoked', async ({
 
     await openHouse(owner);
     await expect(output(owner, 110)).toBeVisible();
-    await expect(shown(owner, 'Изменения с ПК: проведено 2, ошибок 1')).toBeVisible();
-    expect(computer.outcome(stale)).toEqual({
-      status: 'failed',
-      error: 'Выработка изменилась на телефоне - обновите страницу кабинета и повторите',
-    });
+    const error = 'Выработка изменилась на телефоне - обновите страницу кабинета и повторите';
+    expect(computer.outcome(stale)).toEqual({status: 'failed', error});
+    await button(owner, 'Изменения с ПК: проведено 2, ошибок 1').click();
+    await expect(shown(owner, 'Удаление выработки')).toBeVisible();
+    await expect(shown(owner, error)).toBeVisible();
+    await owner.goBack();
     await shown(owner, 'Петрович').click();
     await expect(button(owner, 'Открыть фото')).toBeVisible();
   });

@@ -39,7 +39,7 @@ export function PortalComputers({account, version}: PortalComputersProps) {
   const askToRevoke = (id: string) =>
     appAlert(
       'Отозвать доступ этого компьютера?',
-      'Кабинет на нём закроется. Чтобы войти снова, понадобится подтверждение на телефоне.',
+      'Кабинет на нём закроется, а изменения с него, которые ещё не дошли до телефона, пропадут. Чтобы войти снова, понадобится подтверждение на телефоне.',
       [
         {text: 'Отмена', style: 'cancel'},
         {text: 'Отозвать', style: 'destructive', onPress: () => revoke(id)},

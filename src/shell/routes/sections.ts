@@ -10,6 +10,7 @@ export const TITLES = {
   'object/[id]/material': 'Материал в марже',
   'object/[id]/requests': 'От бригад',
   'object/[id]/given': 'Материал от заказчика',
+  'object/[id]/cabinet': 'Изменения с ПК',
   'object/[id]/summary': 'Полная сводка объекта',
   'output/new': 'Выработка',
   'purchase/new': 'Приход',

@@ -1,6 +1,7 @@
-import {count, eq} from 'drizzle-orm';
+import {and, count, desc, eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {teamCommands} from '#/db/schema/team';
+import {commandName} from './commands/command-names';
 
 /** What became of the changes that were made to the object in the web cabinet. */
 export interface CabinetSummary {
@@ -17,4 +18,30 @@ export function cabinetSummary(db: Database, objectId: string): CabinetSummary {
     .all();
   const of = (status: string) => counts.find(row => row.status === status)?.count ?? 0;
   return {applied: of('applied'), failed: of('failed')};
+}
+
+/** A change from the web cabinet that the books have refused. */
+export interface CabinetFailure {
+  id: string;
+  /** What the user did. */
+  name: string;
+  reason: string;
+  /** When the phone tried it. */
+  at: string;
+}
+
+/** The latest first. */
+export function cabinetFailures(db: Database, objectId: string): CabinetFailure[] {
+  const {id, kind, error, created_at, object_id, status} = teamCommands;
+  return db
+    .select({id, kind, reason: error, at: created_at})
+    .from(teamCommands)
+    .where(and(eq(object_id, objectId), eq(status, 'failed')))
+    .orderBy(desc(created_at))
+    .all()
+    .map(({kind: done, reason, ...failure}) => ({
+      ...failure,
+      name: commandName(done),
+      reason: reason ?? '',
+    }));
 }

@@ -3,8 +3,10 @@ import type {RequestCounts} from '#/crews/requests/useRequestCounts';
 import {formatRub} from '#/domain';
 import {NoticeCard} from '#/entry/object/NoticeCard';
 import type {BuildingObject} from '#/ledger/objects/objects';
+import type {CabinetSummary} from '#/team/owner/cabinet';
 import {Button} from '#/ui/kit/Button';
 import {Muted} from '#/ui/kit/Text';
+import {TextLink} from '#/ui/kit/TextLink';
 import {TeamBadge, TeamCrewLine} from '#/widgets/crews/owner-badges';
 import {useBrigadeMap} from '#/widgets/crews/useBrigadeMap';
 import {useTeamAvailable} from '#/widgets/crews/useTeamAvailable';
@@ -60,7 +62,6 @@ export function CrewCards({object: {id, shared_at}, crews, requests, reload}: Cr
   const onObject = useBrigadeMap().get(id) ?? [];
   if (!useTeamAvailable()) return null;
   const joined = onObject.filter(crew => !crew.invite);
-  const {applied, failed} = crews.cabinet;
   const openRequests = () => router.push({pathname: '/object/[id]/requests', params: {id}});
   return (
     <>
@@ -77,9 +78,7 @@ export function CrewCards({object: {id, shared_at}, crews, requests, reload}: Cr
         />
       ))}
       <LiveSyncStatus objectId={id} onRetry={reload} />
-      {applied + failed > 0 && (
-        <Muted>{`Изменения с ПК: проведено ${applied}, ошибок ${failed}`}</Muted>
-      )}
+      <CabinetChanges objectId={id} {...crews.cabinet} />
       {requests.toApply > 0 && (
         <NoticeCard
           danger
@@ -108,4 +107,13 @@ export function CrewCards({object: {id, shared_at}, crews, requests, reload}: Cr
       )}
     </>
   );
+}
+
+function CabinetChanges({objectId, applied, failed}: CabinetSummary & {objectId: string}) {
+  if (applied + failed === 0) return null;
+  const summary = `Изменения с ПК: проведено ${applied}, ошибок ${failed}`;
+  if (failed === 0) return <Muted>{summary}</Muted>;
+  const openFailures = () =>
+    router.push({pathname: '/object/[id]/cabinet', params: {id: objectId}});
+  return <TextLink title={summary} onPress={openFailures} />;
 }

@@ -5,7 +5,7 @@ import {listPurchases} from '#/ledger/buying/purchases';
 import {createObject, getObject} from '#/ledger/objects/objects';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {placeQty} from '#/ledger/stock/places';
-import {cabinetSummary} from '#/team/owner/cabinet';
+import {cabinetFailures, cabinetSummary} from '#/team/owner/cabinet';
 import {everything, TOO_MUCH} from '../../../../tests/books/books';
 import {crewOwner, OWNER} from '../../../../tests/server/crew';
 import type {Faults} from '../../../../tests/server/faults';
@@ -67,15 +67,17 @@ test('each command gets its outcome at the server and its count on the card', as
 
   expect(await run()).toEqual({applied: 1, failed: 2, retry: 0});
 
+  const reasons = [
+    'Неизвестная команда кабинета: toString - обновите приложение на телефоне',
+    'Команда кабинета не по формату',
+  ];
   expect([unknown, malformed].map(id => computer.outcome(id))).toEqual(
-    [
-      'Неизвестная команда кабинета: toString - обновите приложение на телефоне',
-      'Команда кабинета не по формату',
-    ].map(error => ({status: 'failed', error})),
+    reasons.map(error => ({status: 'failed', error})),
   );
   const purchase = {entity: 'purchases', id: listPurchases(db)[0]!.id};
   expect(computer.outcome(bought)).toHaveProperty('records.0', purchase);
   expect(cabinetSummary(db, house)).toEqual({applied: 1, failed: 1});
+  expect(cabinetFailures(db, house)).toMatchObject([{name: 'Изменение', reason: reasons[0]}]);
   await push();
   expect(records()).toContainEqual(expect.objectContaining(purchase));
 

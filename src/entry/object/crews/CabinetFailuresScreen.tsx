@@ -1,0 +1,36 @@
+import {formatMoment} from '#/domain';
+import {cabinetFailures} from '#/team/owner/cabinet';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useTableVersion} from '#/ui/hooks/useTableVersion';
+import {Card} from '#/ui/kit/Card';
+import {LongScreen} from '#/ui/kit/LongScreen';
+import {SpacedRow} from '#/ui/kit/SpacedRow';
+import {Body, Muted} from '#/ui/kit/Text';
+import {useWorkspaceDb} from '#/ui/workspace/context';
+
+const TABLES = ['_team_commands'];
+
+/** What was done to the object on a computer and didn't get into the books, and why. */
+export function CabinetFailuresScreen({id}: {id: string}) {
+  const db = useWorkspaceDb();
+  const version = useTableVersion(TABLES);
+  const [failures] = useDbQuery(() => cabinetFailures(db, id), [db, id, version]);
+  const rows = failures.map(({id: key, name, reason, at}) => (
+    <SpacedRow key={key}>
+      <Card>
+        <Body bold>{name}</Body>
+        <Body>{reason}</Body>
+        <Muted>{formatMoment(at)}</Muted>
+      </Card>
+    </SpacedRow>
+  ));
+  return (
+    <LongScreen rows={rows}>
+      <Muted>
+        {rows.length > 0
+          ? 'Этого телефон не записал. Если изменение ещё нужно, обновите страницу кабинета и внесите его снова.'
+          : 'Ошибок нет: всё, что пришло с компьютера, записано.'}
+      </Muted>
+    </LongScreen>
+  );
+}
