@@ -1,10 +1,10 @@
-import {eq} from 'drizzle-orm';
+import {eq, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasLive} from '#/db/has-rows';
 import {materials, objectWorks, workTypes} from '#/db/schema/ledger';
 
 // Forms ask for the cards that they were opened on, and no form outlives the app: the rows carry no
-// such link, and memory will do. These are leads only, for a write may be undone: the row decides.
+// lasting link, and memory will do. These are leads only, for a write may be undone: the row decides.
 const leads = new Map<string, string>();
 
 /** A merge has put another row in the place of this one. What an edit makes is found by `recordNow`. */
@@ -30,9 +30,36 @@ export function standing<Row>(id: string, find: (id: string) => Row | null): Row
 
 const MERGED = [materials, workTypes, objectWorks];
 
+const isLive = (db: Database, id: string) =>
+  MERGED.some(table => hasLive(db, table, eq(table.id, id)));
+
 /** The material, work or price line that goes on with the history of this one; any other id stays. */
 export function idNow(db: Database, id: string): string {
   if (!leads.has(id)) return id;
-  const isLive = (at: string) => MERGED.some(table => hasLive(db, table, eq(table.id, at)));
-  return standing(id, at => (isLive(at) ? at : null)) ?? id;
+  return standing(id, at => (isLive(db, at) ? at : null)) ?? id;
+}
+
+/** `idNow` for a material or work that was named before the app last started. */
+export function idSince(db: Database, id: string): string {
+  for (let next: string | null = id; next !== null; next = mergedInto(db, next)) {
+    const now = idNow(db, next);
+    if (isLive(db, now)) return now;
+  }
+  return id;
+}
+
+/**
+ * What the books tell of a merge, until a later one or new prices cover it: the kept material bears its
+ * moment, as do the price lines that went over with a work and left that none.
+ */
+function mergedInto(db: Database, id: string): string | null {
+  const kept = db.values<[string]>(sql`
+    SELECT kept.id FROM materials dropped JOIN materials kept ON kept.merged_at = dropped.deleted_at
+    WHERE dropped.id = ${id}
+    UNION
+    SELECT line.work_type_id FROM work_types dropped
+    JOIN object_works line ON line.updated_at = dropped.deleted_at
+    WHERE dropped.id = ${id}
+      AND NOT EXISTS (SELECT 1 FROM object_works own WHERE own.work_type_id = dropped.id)`);
+  return kept.length === 1 ? kept[0]![0] : null;
 }

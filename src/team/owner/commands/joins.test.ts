@@ -83,18 +83,32 @@ test('what was joined is not removed in the place of what the page has shown', a
   ]);
 });
 
-test('once the app has forgotten the join, nothing is priced or bought on a dead card', async () => {
-  const {refusalOf, command, prices, dropped, droppedLine, bought, priced} = openJoined();
+test('after a restart the books tell of the joins, and what they can’t tell is refused', async () => {
+  const {db, deps, command, refusalOf, prices, at, ...joined} = openJoined();
+  const {dropped, droppedLine, cable, house, chasing, wire, bought, priced} = joined;
+  const unpriced = createWorkType(db, {name: 'Борозда', unit: 'м', default_price: 1}, deps);
+  const cord = joined.material({name: 'Шнур'});
+  deps.at('2026-03-12T09:00:00.000Z');
+  mergeWorkTypes(db, chasing, unpriced, deps);
+  deps.at('2026-03-13T09:00:00.000Z');
+  forgetSuccessors();
+
+  await command('price_import', priced);
+  await command('object_work_price', {object_work_id: droppedLine, price: 96_00});
+  await command('work_type_price', {work_type_id: dropped, price: 95_00});
+  expect(prices()).toEqual([95_00, 96_00]);
+  const [there] = at(cable, house);
+  await command('purchase_create', bought);
+  expect(at(cable, house)).toEqual([there + 5, 0]);
+
+  deps.at('2026-03-14T09:00:00.000Z');
+  mergeMaterials(db, cable, cord, deps);
   forgetSuccessors();
   expect([
-    await refusalOf('work_type_price', {work_type_id: dropped, price: 1}),
-    await refusalOf('price_import', priced),
-    await refusalOf('purchase_create', bought),
+    await refusalOf('work_type_price', {work_type_id: unpriced, price: 1}),
+    await refusalOf('writeoff', {material_id: wire, object_id: house, qty: 1}),
   ]).toEqual([
-    'Вид работ не найден на телефоне - обновите страницу кабинета',
     'Вид работ не найден на телефоне - обновите страницу кабинета',
     'Материал не найден',
   ]);
-  await command('object_work_price', {object_work_id: droppedLine, price: 96_00});
-  expect(prices()).toEqual([90_00, 96_00]);
 });
