@@ -16,7 +16,7 @@ import type {CommandDeps, OwnerCommand} from './application';
 import {applyOwnerCommand} from './application';
 import type {CommandRow, Outcome} from './command-journal';
 import {commandRow, markCommandReported, unreportedCommands, writeOutcome} from './command-journal';
-import {objectOf, namesFile} from './object-of';
+import {namesFile, objectOf} from './object-of';
 import {isCommandKind} from './payloads';
 
 export const FK_MISSING =
