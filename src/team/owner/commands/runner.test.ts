@@ -2,7 +2,7 @@ import {sql} from 'drizzle-orm';
 import {afterEach, beforeEach, expect, test, vi} from 'vitest';
 import {kopecks} from '#/domain';
 import {listPurchases} from '#/ledger/buying/purchases';
-import {createObject, getObject} from '#/ledger/objects/objects';
+import {createObject, getObject, renameObject} from '#/ledger/objects/objects';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {placeQty} from '#/ledger/stock/places';
 import {cabinetFailures, cabinetSummary} from '#/team/owner/cabinet';
@@ -289,6 +289,20 @@ test('a command whose outcome never reached the server moves stock once, though 
   for (const books of [db, second.db]) {
     expect([house, garage].map(place => placeQty(books, material_id!, place).own)).toEqual([96, 4]);
   }
+});
+
+test('what one phone has refused and another carried out is no failure on either', async () => {
+  const {db, house, computer, faults, run, secondPhone} = await withComputer();
+  const second = await secondPhone();
+  const fields = {name: 'Дача'};
+  computer.leave('object_edit', {object_id: house, fields, expected: {name: 'Дом'}});
+  renameObject(db, house, 'Коттедж', second.deps);
+  faults.dropRequest(/failed$/);
+  expect(await run()).toEqual({...NOTHING, failed: 1});
+  expect(cabinetFailures(db, house)).toHaveLength(1);
+  expect(await second.run()).toEqual({...NOTHING, applied: 1});
+  await run();
+  expect(cabinetFailures(db, house)).toEqual([]);
 });
 
 test('trouble of the database undoes the command, and is noted without its SQL', async () => {

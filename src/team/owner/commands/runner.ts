@@ -175,7 +175,8 @@ export function permanentReason(error: unknown): string | null {
 }
 
 /** What doesn't get through is sent again by a later run. */
-async function report({db, api, space, deps}: Run, row: CommandRow): Promise<void> {
+async function report(run: Run, row: CommandRow): Promise<void> {
+  const {db, api, space, deps} = run;
   if (row.reported) return;
   try {
     if (row.status === 'applied') {
@@ -186,6 +187,13 @@ async function report({db, api, space, deps}: Run, row: CommandRow): Promise<voi
   } catch (error) {
     // With 409 the server has an outcome already.
     if (errorStatus(error) !== 409) return;
+    if (row.status === 'failed') {
+      const status = await liveStatus(run, row.id);
+      if (status === null) return;
+      // Another phone has carried it out: still called a failure here, it would be entered again.
+      if (status === 'applied')
+        writeOutcome(db, row, {status: 'skipped', error: status}, deps.now());
+    }
   }
   markCommandReported(db, row.id, deps.now());
 }
