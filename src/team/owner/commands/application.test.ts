@@ -154,6 +154,13 @@ describe('prices', () => {
     expect(listObjectPrice(db, house)).toMatchObject([{work_type_id: chasing, price: 95_00}]);
   });
 
+  test('of two prices that a list has for one work the later one holds', async () => {
+    const {db, command, house, chasing} = openCabinetBooks();
+    const items = [95_00, 97_00].map(price => ({work_type_id: chasing, price}));
+    await command('price_import', {object_id: house, items});
+    expect(listObjectPrice(db, house)).toMatchObject([{price: 97_00, default_price: 97_00}]);
+  });
+
   test('the cabinet hears of its own cards, though no shared record names them', async () => {
     const {db, command} = openCabinetBooks();
     const line = {new_work_type: {name: 'Лоток', unit: 'м'}, price: 1};

@@ -26,7 +26,6 @@ import {
   liveObject,
   liveRow,
   PRICE_LINE_GONE,
-  PRICES_CHANGED,
   seenCashOp,
   WORK_TYPE_GONE,
 } from './seen';
@@ -44,18 +43,10 @@ function repriceWork(tx: Database, workTypeId: string, price: Money, deps: Servi
 const importPrices: Handler<'price_import'> = (tx, {object_id, items}, deps, {extraId}) => {
   liveObject(tx, object_id);
   const works = worksByName(tx);
-  const prices = new Map<string, Money>();
-
-  function knownWork(id: string, price: Money): string {
-    // Of two works that were joined since, neither price is known to be the right one.
-    if ((prices.get(id) ?? price) !== price) throw new DomainError(PRICES_CHANGED);
-    prices.set(id, price);
-    return repriceWork(tx, id, price, deps);
-  }
 
   function pricedWork(line: Payloads['price_import']['items'][number], index: number): string {
     const {price} = line;
-    if ('work_type_id' in line) return knownWork(line.work_type_id, price);
+    if ('work_type_id' in line) return repriceWork(tx, line.work_type_id, price, deps);
     const work = {...line.new_work_type, unit: toWorkUnit(line.new_work_type.unit)};
     const known = works.named(work);
     if (known) return repriceWork(tx, known, price, deps);
