@@ -50,16 +50,19 @@ export function idSince(db: Database, id: string): string {
 
 /**
  * What the books tell of a merge, until a later one or new prices cover it: the kept material bears its
- * moment, as do the price lines that went over with a work and left that none.
+ * moment, as do the price lines that went over with a work and left that none. Of several cards that
+ * went at one moment nobody can tell which went where.
  */
 function mergedInto(db: Database, id: string): string | null {
   const kept = db.values<[string]>(sql`
     SELECT kept.id FROM materials dropped JOIN materials kept ON kept.merged_at = dropped.deleted_at
     WHERE dropped.id = ${id}
+      AND (SELECT count(*) FROM materials WHERE deleted_at = dropped.deleted_at) = 1
     UNION
     SELECT line.work_type_id FROM work_types dropped
     JOIN object_works line ON line.updated_at = dropped.deleted_at
     WHERE dropped.id = ${id}
+      AND (SELECT count(*) FROM work_types WHERE deleted_at = dropped.deleted_at) = 1
       AND NOT EXISTS (SELECT 1 FROM object_works own WHERE own.work_type_id = dropped.id)`);
   return kept.length === 1 ? kept[0]![0] : null;
 }

@@ -5,7 +5,7 @@ import {getOutputForEdit} from '#/ledger/output/output-edits';
 import {addKnownWorkToObject, listObjectPrice} from '#/ledger/prices/object-price-list';
 import {createWorkType, listWorkTypes} from '#/ledger/prices/work-types';
 import {getWriteoff} from '#/ledger/stock/writeoff-edits';
-import {forgetSuccessors} from '#/ledger/successors';
+import {forgetSuccessors, idSince} from '#/ledger/successors';
 import {everything} from '../../../../tests/books/books';
 import {DAY, openCabinetBooks} from '../../../../tests/team/cabinet-books';
 
@@ -111,4 +111,23 @@ test('after a restart the books tell of the joins, and what they can’t tell is
     'Вид работ не найден на телефоне - обновите страницу кабинета',
     'Материал не найден',
   ]);
+});
+
+test('of cards that were joined at one moment none is taken for another’s', () => {
+  const {db, deps, house, material} = openCabinetBooks();
+  const work = (name: string) => createWorkType(db, {name, unit: 'м', default_price: 1}, deps);
+  const [wire, cord, flex, twine] = ['Провод', 'Шнур', 'ПВС', 'Бечёвка'].map(name =>
+    material({name}),
+  );
+  const [groove, slot, cut, notch] = ['Борозда', 'Паз', 'Рез', 'Насечка'].map(work);
+  addKnownWorkToObject(db, house, slot!, 1, deps);
+  deps.at('2026-03-11T09:00:00.000Z');
+  mergeMaterials(db, wire!, cord!, deps);
+  mergeMaterials(db, flex!, twine!, deps);
+  mergeWorkTypes(db, groove!, slot!, deps);
+  mergeWorkTypes(db, cut!, notch!, deps);
+  deps.at('2026-03-12T09:00:00.000Z');
+  mergeMaterials(db, flex!, material({name: 'ШВВП'}), deps);
+  forgetSuccessors();
+  expect([twine!, notch!].map(id => idSince(db, id))).toEqual([twine, notch]);
 });
