@@ -64,9 +64,11 @@ test('prices, work and purchases go to what the page’s cards were joined with'
   expect(getWriteoff(db, writeoff.id).material_id).toBe(cable);
 });
 
-test('what was joined is not removed in the place of what the page has shown', async () => {
-  const {refusalOf, dropped, droppedLine, chasing, house} = openJoined();
+test('what was joined is not removed or changed in the place of what the page has shown', async () => {
+  const {refusalOf, dropped, droppedLine, chasing, wire, house} = openJoined();
   expect([
+    await refusalOf('material_edit', {material_id: wire, fields: {unit: 'бухта'}}),
+    await refusalOf('work_type_edit', {work_type_id: dropped, name: 'Борозда'}),
     await refusalOf('work_type_delete', {work_type_id: dropped}),
     await refusalOf('object_work_remove', {object_work_id: droppedLine}),
     await refusalOf('price_import', {
@@ -77,6 +79,8 @@ test('what was joined is not removed in the place of what the page has shown', a
       ],
     }),
   ]).toEqual([
+    'Материал не найден',
+    'Вид работ не найден на телефоне - обновите страницу кабинета',
     'Вид работ не найден на телефоне - обновите страницу кабинета',
     'Работа уже убрана из прайса объекта',
     'Цены уже поменяли на телефоне - обновите страницу',

@@ -6,8 +6,16 @@ import {idSince} from '#/ledger/successors';
 import type {CommandKind, Payloads} from './payloads';
 import {PRICES_CHANGED} from './seen';
 
-/** They mean what the page has shown: what that was joined with must not go in its place. */
-const REMOVALS: readonly CommandKind[] = ['object_work_remove', 'work_type_delete'];
+/**
+ * They mean what the page has shown: what that was joined with must not go in its place, nor take its
+ * name, or its unit for a stock counted in another.
+ */
+const OF_CARD_SHOWN: readonly CommandKind[] = [
+  'object_work_remove',
+  'work_type_delete',
+  'work_type_edit',
+  'material_edit',
+];
 
 const NOW: Record<string, (tx: Database, id: string) => string> = {
   material_id: idSince,
@@ -35,7 +43,7 @@ export function afterJoins<Kind extends CommandKind>(
   kind: Kind,
   payload: Payloads[Kind],
 ): Payloads[Kind] {
-  if (REMOVALS.includes(kind)) return payload;
+  if (OF_CARD_SHOWN.includes(kind)) return payload;
   if (kind === 'price_import') assertNoRivals(tx, payload as Payloads['price_import']);
   const json = JSON.stringify(payload, (field, value: unknown) =>
     typeof value === 'string' && Object.hasOwn(NOW, field) ? NOW[field]!(tx, value) : value,
