@@ -148,10 +148,13 @@ describe('an object, a material or a work', () => {
     hideWorkType(db, hidden, deps);
     const only = {name: 'Камин', unit: 'шт', price: 500, alsoDefault: false} as const;
     addObjectWork(db, site, only, deps);
+    const trashed = workType('Щит');
+    deleteWorkType(db, trashed, deps);
+    priced(site, 100, trashed);
     deps.at('2026-03-11T09:00:00.000Z');
     deleteObject(db, site, deps);
     restore();
-    expect(listObjectPrice(db, site).map(line => line.name)).toEqual(['Камин', 'Штроба']);
+    expect(listObjectPrice(db, site).map(line => line.name)).toEqual(['Камин', 'Штроба', 'Щит']);
   });
 
   it.each([

@@ -297,9 +297,11 @@ const restoreObject: Restorer = (tx, objectId, deps) => {
     .where(and(ofObject, eq(objectWorks.deleted_at, deleted_at)))
     .orderBy(storageOrder(objectWorks))
     .all()
-    // A work that is only hidden from the default price list, or that only this object has, is there.
+    // A work that is only hidden from the default price list, or that only this object has, is there,
+    // and so is one that was put on the object out of the trash.
     .map(line => {
-      const isGone = line.partnerGone && isWorkTypeInTrash(tx, line.work_type_id);
+      const wentLater = line.partnerGone && line.partnerGone > deleted_at;
+      const isGone = wentLater && isWorkTypeInTrash(tx, line.work_type_id);
       return isGone ? line : {...line, partnerGone: null};
     });
   reviveLines(tx, ofObject, lines, deps);
