@@ -43,7 +43,7 @@ import m0041 from './migrations/0041_place_in_order';
 import m0042 from './migrations/0042_stock_by_records';
 import m0043 from './migrations/0043_phone_settings';
 import m0044 from './migrations/0044_restored_books';
-import m0052 from './migrations/0052_notifications_asked';
+import m0045 from './migrations/0045_notifications_asked';
 
 /** The text of each migration, at its place in the journal. */
 export const migrationTexts: readonly string[] = [
@@ -92,5 +92,5 @@ export const migrationTexts: readonly string[] = [
   m0042,
   m0043,
   m0044,
-  m0052,
+  m0045,
 ];

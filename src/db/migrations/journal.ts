@@ -47,7 +47,7 @@ export const journal = {
     entry(42, 1798394400000, '0042_stock_by_records'),
     entry(43, 1798419600000, '0043_phone_settings'),
     entry(44, 1798423200000, '0044_restored_books'),
-    entry(45, 1798452000000, '0052_notifications_asked'),
+    entry(45, 1798452000000, '0045_notifications_asked'),
   ],
 };
 
