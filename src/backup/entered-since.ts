@@ -37,22 +37,22 @@ export const DATA_TABLES = [
 
 type DataTable = (typeof DATA_TABLES)[number];
 
-export const AS_SHIPPED = 'preset_key IS NOT NULL AND updated_at = created_at';
+const AS_SHIPPED = 'preset_key IS NOT NULL AND updated_at = created_at';
 
 /** A new user picks a trade, which is no entry yet. */
-const SHIPPED: Partial<Record<DataTable, string>> = {
+export const SHIPPED = {
   work_types: AS_SHIPPED,
   materials: AS_SHIPPED,
   consumption_norms: `updated_at = created_at
     AND work_type_id IN (SELECT id FROM work_types WHERE preset_key IS NOT NULL)`,
-};
+} satisfies Partial<Record<DataTable, string>>;
 
 /** Whether the user has entered or changed anything but settings after the moment. */
 export function hasEnteredSince(db: Database, moment: string): boolean {
   return DATA_TABLES.some(table => {
     // A job of restored books is tried again by itself.
     const time = sql.identifier(table === 'llm_jobs' ? 'created_at' : 'updated_at');
-    const shipped = sql.raw(SHIPPED[table] ?? '0');
+    const shipped = sql.raw(table in SHIPPED ? SHIPPED[table as keyof typeof SHIPPED] : '0');
     const found = sql`select 1 from ${sql.identifier(table)} where ${time} > ${moment} and not (${shipped}) limit 1`;
     return db.all(found).length > 0;
   });

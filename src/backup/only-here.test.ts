@@ -1,9 +1,11 @@
 import {expect, test} from 'vitest';
-import {setBuyDone} from '#/ledger/buying/buy-list';
+import {addBuyItem, setBuyDone} from '#/ledger/buying/buy-list';
 import {createCashOp} from '#/ledger/money/cash';
 import {createObject} from '#/ledger/objects/objects';
 import {createWorkType} from '#/ledger/prices/work-types';
+import {writeTeamState} from '#/sync/capture/state';
 import {openSyncingBooks} from '../../tests/sync/syncing-books';
+import {SPACE, workingMember} from '../../tests/team/member-books';
 import {captureBackupSnapshot, recordBackupDelivered} from './due';
 import {onlyHere, onlyHereText} from './only-here';
 
@@ -54,4 +56,23 @@ test.each<[string, (books: Books) => unknown, string[]]>([
 
   recordBackupDelivered(db, 'local', captureBackupSnapshot(db, deps.now()), deps);
   expect(onlyHere(db)).toEqual([]);
+});
+
+test('what the owner of a crew has refused, or never gets', async () => {
+  const {db, deps, site, standIn, work, pass} = await workingMember();
+  writeTeamState(db, {space: SPACE, space_confirmed: 1});
+  work(10);
+  await pass();
+  expect(onlyHere(db)).toEqual([]);
+
+  createCashOp(db, {...expense, object_id: site}, deps);
+  addBuyItem(db, {name: 'Клеммы', object_id: site, who: 'self', note: null}, deps);
+  standIn.faults.answer(/^POST .*\/requests$/, 422, {detail: 'Такого дня нет'});
+  work(11);
+  await pass();
+  expect(onlyHere(db)).toEqual([
+    'свои доходы и расходы на объектах бригад',
+    'список «Купить» объектов бригад',
+    UNSENT,
+  ]);
 });

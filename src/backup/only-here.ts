@@ -1,27 +1,36 @@
 import type {SQL} from 'drizzle-orm';
 import {isNull, ne, sql} from 'drizzle-orm';
+import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import type {RecordTable} from '#/db/has-rows';
 import {hasLive} from '#/db/has-rows';
 import {
   buyItems,
   cashOps,
+  consumptionNorms,
   materials,
   materialStock,
   purchases,
   workTypes,
 } from '#/db/schema/ledger';
 import {llmJobs, reportTemplates} from '#/db/schema/records';
+import {brigadeLinks} from '#/db/schema/team';
 import {unsharedObjectIds} from '#/sync/capture/opening';
 import {teamHasOutgoing, teamSpace} from '#/sync/capture/state';
-import {known} from '#/sync/capture/statements';
-import {hasOutgoingDrafts} from '#/team/member/membership';
+import {scope} from '#/sync/capture/statements';
+import {hasUnsentWork} from '#/team/member/membership';
 import {isCopied} from './due';
-import {AS_SHIPPED} from './entered-since';
+import {SHIPPED} from './entered-since';
 
-/** A card of the user's own that no object in the account has needed yet. */
-const unneeded = (entity: 'materials' | 'work_types'): SQL =>
-  sql.raw(`NOT (${AS_SHIPPED}) AND NOT ${known(entity, `${entity}.id`)}`);
+/** What the user has entered himself and no object in the account has needed yet. */
+const unneeded = (entity: keyof typeof SHIPPED): SQL =>
+  sql.raw(`NOT (${SHIPPED[entity]}) AND NOT ${scope(entity, entity)}`);
+
+/** A crew member's own record: the owner, in whose account the object is, gets only his work and material. */
+const onOwnersObject = (object: SQLiteColumn): SQL =>
+  sql`${object} IN (SELECT ${brigadeLinks.object_id} FROM ${brigadeLinks})`;
+
+const isOpenWish = isNull(buyItems.done_at);
 
 /** The account holds objects with all that belongs to them; these are the other records. */
 const WITHOUT_OBJECT: [name: string, table: RecordTable, condition?: SQL][] = [
@@ -33,15 +42,24 @@ const WITHOUT_OBJECT: [name: string, table: RecordTable, condition?: SQL][] = [
   ['склад', purchases, isNull(purchases.object_id)],
   ['склад', materials, unneeded('materials')],
   ['прайс', workTypes, unneeded('work_types')],
+  ['прайс', consumptionNorms, unneeded('consumption_norms')],
   [
     'общие доходы и расходы',
     cashOps,
     sql`${isNull(cashOps.object_id)} AND ${isNull(cashOps.purchase_id)}`,
   ],
   [
-    'список «Купить» без объекта',
+    'свои доходы и расходы на объектах бригад',
+    cashOps,
+    // Payments there come from the owner, and again with his account's answer.
+    sql`${onOwnersObject(cashOps.object_id)} AND ${isNull(cashOps.purchase_id)}
+      AND ${ne(cashOps.category, 'customer_payment')}`,
+  ],
+  ['список «Купить» без объекта', buyItems, sql`${isNull(buyItems.object_id)} AND ${isOpenWish}`],
+  [
+    'список «Купить» объектов бригад',
     buyItems,
-    sql`${isNull(buyItems.object_id)} AND ${isNull(buyItems.done_at)}`,
+    sql`${onOwnersObject(buyItems.object_id)} AND ${isOpenWish}`,
   ],
   ['бланки отчётов', reportTemplates],
   ['неразобранные чеки и диктовки', llmJobs],
@@ -53,7 +71,7 @@ export function onlyHere(db: Database): string[] | null {
   if (teamSpace(db) === null) return null;
   const names = WITHOUT_OBJECT.filter(([, ...rows]) => hasLive(db, ...rows)).map(([name]) => name);
   if (unsharedObjectIds(db).length > 0) names.unshift('новые объекты');
-  if (teamHasOutgoing(db) || hasOutgoingDrafts(db)) names.push('ещё не отправленные изменения');
+  if (teamHasOutgoing(db) || hasUnsentWork(db)) names.push('ещё не отправленные изменения');
   return [...new Set(names)];
 }
 

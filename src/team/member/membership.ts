@@ -56,3 +56,11 @@ export function hasOutgoingReports(db: Database): boolean {
   const isOutgoing = and(inArray(status, ['queued', 'withdrawing']), isNull(error));
   return hasAny(db, brigadeReports, and(ofPresentAccount(db, brigadeReports.account), isOutgoing));
 }
+
+/** Whether any owner lacks what the phone has for him, also what he refused or another account has left. */
+export function hasUnsentWork(db: Database): boolean {
+  return (
+    hasAny(db, teamDrafts, inArray(teamDrafts.status, ['draft', 'cancelling'])) ||
+    hasAny(db, brigadeReports, inArray(brigadeReports.status, ['queued', 'withdrawing']))
+  );
+}
