@@ -252,6 +252,23 @@ describe('deciding', () => {
     expect((await ask('Так')).question).toContain('цены по умолчанию (2) - применено (1 из 2)]');
   });
 
+  test('a rise that is proposed twice is made once', async () => {
+    const {chat, ask, last, db, workType} = await setUp();
+    const [socket] = [workType('Розетка'), workType('Штроба')];
+    await ask('Подними', RAISE);
+    const {changes} = opened(chat.decide(FIRST, true), 'prices').proposal;
+    await ask('Так подними же', RAISE);
+    const again = chat.snapshot().items.length - 1;
+    const checked = changes.map(line => ({...line, on: line.workTypeId === socket}));
+    opened(chat.decide(FIRST, true, checked), 'offer');
+
+    const {proposal} = opened(chat.decide(again, true), 'prices');
+    expect(proposal.changes).toMatchObject([{name: 'Штроба', from: 100, to: 200}]);
+    opened(chat.decide(again, true, proposal.changes), 'offer');
+    expect(last()).toMatchObject({state: 'applied'});
+    expect(listWorkTypes(db).map(work => work.default_price)).toEqual([200, 200]);
+  });
+
   test('a fix whose sum has changed is shown anew before it is made', async () => {
     const {chat, ask, last, db, deps, material, buy} = await setUp();
     const material_id = material();
