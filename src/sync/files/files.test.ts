@@ -164,6 +164,14 @@ describe('on the way out', () => {
     expect(device.files.get(PHOTO) === bytes).toBe(true);
   });
 
+  test('a photo that went as it was, before others became JPEGs, goes no second time', async () => {
+    const heic = new TextEncoder().encode('0000ftypheic');
+    device.files.set(PHOTO, heic);
+    phone.store.rememberFile(FILE, PHOTO, sha256Hex(heic));
+    expect(await phone.encode(naming(PHOTO))).toEqual(naming(REFERENCE));
+    expect(phone.transfers()).toBe(0);
+  });
+
   test.each<[unknown, number | null, string]>([
     [PHOTO, null, 'Файл не найден на телефоне'],
     [PDF, 0, 'Файл больше 10 МБ или пустой'],

@@ -125,6 +125,14 @@ export class VerifiedTeamFiles {
   }
 
   private async uploaded(uri: string, field: FileField, store: FileRegistry): Promise<string> {
+    // What another device or an earlier version sent as it is needs no JPEG beside it.
+    const asKept = await this.adapters.read(uri).then(
+      bytes => this.adapters.hash(bytes),
+      () => '',
+    );
+    const sentAsKept = store.fileForUri(uri, asKept);
+    if (sentAsKept) return sentAsKept;
+
     const bytes = await this.readLocal(uri, field);
     const sha256 = await this.adapters.hash(bytes);
     const known = store.fileForUri(uri, sha256);
