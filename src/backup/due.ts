@@ -162,10 +162,10 @@ export function backupAgeDays(lastAt: string | null | undefined, now: string): n
   return Math.max(0, Math.floor((Date.parse(now) - Date.parse(lastAt)) / DAY_MS));
 }
 
-/** Whether a copy that outlasts the phone holds the books as they are. */
-export function isCopied(db: Database): boolean {
+/** Whether a copy of one of these kinds holds the books as they are; by default of those that outlast the phone. */
+export function isCopied(db: Database, kinds: readonly BackupKind[] = SAFE_KINDS): boolean {
   const revision = String(dataRevision(db));
-  return SAFE_KINDS.some(kind => getSetting(db, RECORDS[kind].revision) === revision);
+  return kinds.some(kind => getSetting(db, RECORDS[kind].revision) === revision);
 }
 
 /** For how many days changes have gone without a copy, once that is worth a warning. */

@@ -1,11 +1,13 @@
 import {expect, test} from 'vitest';
 import {addBuyItem, setBuyDone} from '#/ledger/buying/buy-list';
+import {setSetting} from '#/db/settings';
 import {createCashOp} from '#/ledger/money/cash';
 import {createObject} from '#/ledger/objects/objects';
 import {createWorkType} from '#/ledger/prices/work-types';
 import {writeTeamState} from '#/sync/capture/state';
 import {openSyncingBooks} from '../../tests/sync/syncing-books';
 import {SPACE, workingMember} from '../../tests/team/member-books';
+import {markKeySaved, storeConsent} from './cloud/cloud-settings';
 import {captureBackupSnapshot, recordBackupDelivered} from './due';
 import {onlyHere, onlyHereText} from './only-here';
 
@@ -75,4 +77,17 @@ test('what the owner of a crew has refused, or never gets', async () => {
     'список «Купить» объектов бригад',
     UNSENT,
   ]);
+});
+
+test('a copy on the server saves nothing before the user has its key', async () => {
+  const {db, deps, sync} = await openSyncingBooks();
+  await sync();
+  createCashOp(db, expense, deps);
+  storeConsent(db, deps);
+  setSetting(db, 'cloud_backup_key', 'key', deps);
+  markKeySaved(db, false, deps);
+  recordBackupDelivered(db, 'cloud', captureBackupSnapshot(db, deps.now()), deps);
+  expect(onlyHere(db)).toEqual(['общие доходы и расходы']);
+  markKeySaved(db, true, deps);
+  expect(onlyHere(db)).toEqual([]);
 });

@@ -19,6 +19,7 @@ import {unsharedObjectIds} from '#/sync/capture/opening';
 import {teamHasOutgoing, teamSpace} from '#/sync/capture/state';
 import {scope} from '#/sync/capture/statements';
 import {hasUnsentWork} from '#/team/member/membership';
+import {unsavedKey} from './cloud/cloud-settings';
 import {isCopied} from './due';
 import {SHIPPED} from './entered-since';
 
@@ -67,7 +68,8 @@ const WITHOUT_OBJECT: [name: string, table: RecordTable, condition?: SQL][] = [
 
 /** What would be lost with this phone, in the user's words; null for all of the books. */
 export function onlyHere(db: Database): string[] | null {
-  if (isCopied(db)) return [];
+  // Nobody but this phone can open the copy on the server until the user has its key.
+  if (isCopied(db, unsavedKey(db) ? ['local'] : undefined)) return [];
   if (teamSpace(db) === null) return null;
   const names = WITHOUT_OBJECT.filter(([, ...rows]) => hasLive(db, ...rows)).map(([name]) => name);
   if (unsharedObjectIds(db).length > 0) names.unshift('новые объекты');
