@@ -26,6 +26,15 @@ test('the app asks once by itself, and the user may bring up the last question',
   expect(await isPermitted(db, phone, deps)).toBe(true);
 });
 
+test('reminders that are due together wait for one answer', async () => {
+  const [db, deps] = [memoryDb(), fixedDeps()];
+  const askPermission = vi.fn(() => Promise.resolve(permission(true)));
+  const phone = {readPermission: () => Promise.resolve(permission(false)), askPermission};
+  const both = [isPermitted(db, phone, deps), isPermitted(db, phone, deps)];
+  expect(await Promise.all(both)).toEqual([true, true]);
+  expect(askPermission).toHaveBeenCalledTimes(1);
+});
+
 test.each([
   ['given', permission(true), true],
   ['refused for good', permission(false, false), false],

@@ -9,6 +9,9 @@ export interface PhonePermission {
   askPermission(): Promise<NotificationPermission | null>;
 }
 
+/** The question that the user is looking at. */
+let open: Promise<NotificationPermission | null> | undefined;
+
 /** Asks the user, who has pressed for it, or is asked for the first time. */
 export function askToNotify(
   db: Database,
@@ -16,7 +19,7 @@ export function askToNotify(
   deps: ServiceDeps,
 ): Promise<NotificationPermission | null> {
   setSetting(db, 'notifications_asked', '1', deps);
-  return phone.askPermission();
+  return (open ??= phone.askPermission().finally(() => (open = undefined)));
 }
 
 /**
@@ -30,7 +33,7 @@ export async function isPermitted(
 ): Promise<boolean> {
   let permission = await phone.readPermission();
   const maySettle = permission && !permission.granted && permission.canAskAgain;
-  if (maySettle && !getSetting(db, 'notifications_asked')) {
+  if (maySettle && (open || !getSetting(db, 'notifications_asked'))) {
     permission = await askToNotify(db, phone, deps);
   }
   return permission?.granted ?? false;
