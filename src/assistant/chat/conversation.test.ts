@@ -269,6 +269,19 @@ describe('deciding', () => {
     expect(listWorkTypes(db).map(work => work.default_price)).toEqual([200, 200]);
   });
 
+  test('a price that the card did not name stays as the user has changed it since', async () => {
+    const {chat, ask, db, deps, workType} = await setUp();
+    const [socket, chasing] = [workType('Розетка'), workType('Штроба')];
+    const changes = [
+      {work_id: socket, price_rub: 1},
+      {work_id: chasing, price_rub: 3},
+    ];
+    await ask('Поставь', ['propose_set_prices', {object_id: null, changes, reason: ''}]);
+    setWorkTypePrice(db, socket, 150, deps);
+    const {proposal} = opened(chat.decide(FIRST, true), 'prices');
+    expect(proposal.changes.map(({name}) => name)).toEqual(['Штроба']);
+  });
+
   test('a fix whose sum has changed is shown anew before it is made', async () => {
     const {chat, ask, last, db, deps, material, buy} = await setUp();
     const material_id = material();

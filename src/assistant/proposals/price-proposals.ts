@@ -89,20 +89,19 @@ function countedLines(rows: readonly BulkRow[], asked: readonly AskedChange[]): 
 }
 
 /**
- * The same changes from the prices as they are by now; what the user has unticked stays so. A price that is
- * what the card said already was changed by another card or by hand: a second rise would come on top.
+ * What the card says, from the prices as they are by now; what the user has unticked stays so. A price that
+ * is what it said already was changed by another card or by hand: a second rise would come on top.
  */
 export function recounted(db: Database, proposal: PriceProposal): PriceProposal {
   const rows = bulkRows(db, proposal.objectId);
   const priceOf = new Map(rows.map(({key, price}) => [key, price]));
-  const made = new Set(
-    proposal.changes.filter(({key, to}) => priceOf.get(key) === to).map(line => line.workTypeId),
-  );
-  const asked = proposal.asked.filter(({workId}) => !made.has(workId));
-  const off = new Set(proposal.changes.filter(({on}) => !on).map(({key}) => key));
+  const open = proposal.changes.filter(({key, to}) => priceOf.get(key) !== to);
+  const works = new Set(open.map(line => line.workTypeId));
+  const off = new Set(open.filter(({on}) => !on).map(({key}) => key));
+  const asked = proposal.asked.filter(({workId}) => works.has(workId));
   const changes = countedLines(rows, asked).map(line => ({...line, on: !off.has(line.key)}));
   if (changes.length === 0) {
     throw new DomainError('Менять нечего: цены уже такие, или этих работ больше нет в прайсе');
   }
-  return {...proposal, asked, changes};
+  return {...proposal, changes};
 }
