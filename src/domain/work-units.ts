@@ -44,7 +44,7 @@ export function unitKey(written: string): string {
   return normalizeUnit(written, {extra: true}) ?? plainUnit(written);
 }
 
-/** Whether both are one unit: «100 метров» and «м», «м2» and «м²». One that wasn't said agrees with any. */
+/** Whether both are one unit: «метров» and «м», «м2» and «м²». One that wasn't said agrees with any. */
 export function unitsAgree(said: string | null, unit: string): boolean {
   return !said?.trim() || unitKey(said) === unitKey(unit);
 }

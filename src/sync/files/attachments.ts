@@ -6,10 +6,10 @@ import {teamFiles} from '#/db/schema/team';
 import {cache, documents, exists, fileIn} from '#/platform/files';
 import {deleteFile} from '#/platform/kept-files';
 import type {RazuApi} from '#/server/client/team/razu-api';
+import {extensionOfCabinetFile, extensionOfType} from '#/server/files/file-kinds';
 import {AnyUuid} from '#/server/formats/team/values';
 import {TeamStore} from '#/sync/pass/store';
 import {deviceSha1, deviceSha256, keepBytes} from './device-files';
-import {extensionOfCabinetFile, extensionOfType} from '#/server/files/file-kinds';
 
 type Downloads = Pick<RazuApi, 'downloadVerified'>;
 

@@ -15,10 +15,10 @@ import {
 import {fileExists} from '#/platform/kept-files';
 import {randomBytes} from '#/platform/random';
 import type {RazuApi} from '#/server/client/team/razu-api';
+import {extensionOfContent, uploadedAs} from '#/server/files/file-kinds';
 import {withSentPhoto} from '#/server/files/sent-photo';
 import type {Sha1} from '#/sync/name-ids';
 import {sha1Sync} from '#/sync/name-ids';
-import {extensionOfContent, uploadedAs} from '#/server/files/file-kinds';
 import {isTeamFileSize, sameBytes, teamFileId, VerifiedTeamFiles} from './verified-files';
 
 export const deviceSha1: Sha1 = bytes => Promise.resolve(sha1Sync(bytes));
