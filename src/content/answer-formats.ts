@@ -46,18 +46,39 @@ const DOUBT = 'Проверьте цены: модель могла ошибит
  * Models are asked for kopecks, and some answer in rubles. A fraction where there can be none tells:
  * then the entire answer is in rubles. The user is told, since whole rubles in another answer don't show.
  */
-export function inKopecks<Answer extends z.ZodType>(
+export function inKopecks<Answer extends z.ZodType>(money: MoneyFields, answer: Answer) {
+  return z.preprocess(
+    given =>
+      numbersNamed(given, money.whole ?? []).some(amount => !Number.isInteger(amount))
+        ? fromRubles(money, given)
+        : withMoney(money, given, nearestKopeck),
+    answer,
+  );
+}
+
+/** Answers that were read one by one and are parts of the same: rubles in one are rubles in all. */
+export function allInKopecks<Answer extends {warnings: readonly string[]}>(
+  money: MoneyFields,
+  parts: readonly Answer[],
+): Answer[] {
+  const wasInRubles = ({warnings}: Answer) => warnings.includes(DOUBT);
+  if (!parts.some(wasInRubles)) return [...parts];
+  return parts.map(part => (wasInRubles(part) ? part : (fromRubles(money, part) as Answer)));
+}
+
+function fromRubles(money: MoneyFields, given: unknown): unknown {
+  const read = withMoney(money, given, amount => nearestKopeck(amount * 100)) as {
+    warnings?: unknown;
+  };
+  return {...read, warnings: [...Read.warnings.parse(read.warnings), DOUBT]};
+}
+
+function withMoney(
   {whole = [], rounded = []}: MoneyFields,
-  answer: Answer,
-) {
-  return z.preprocess(given => {
-    const isInRubles = numbersNamed(given, whole).some(amount => !Number.isInteger(amount));
-    const read = withNumbers(given, [...whole, ...rounded], amount =>
-      nearestKopeck(isInRubles ? amount * 100 : amount),
-    ) as {warnings?: unknown};
-    if (!isInRubles) return read;
-    return {...read, warnings: [...Read.warnings.parse(read.warnings), DOUBT]};
-  }, answer);
+  given: unknown,
+  change: (amount: number) => number,
+): unknown {
+  return withNumbers(given, [...whole, ...rounded], change);
 }
 
 function numbersNamed(value: unknown, names: readonly string[]): number[] {

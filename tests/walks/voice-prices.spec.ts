@@ -71,7 +71,8 @@ test('dictated default prices outlive a failure, and give way to the next ones',
 
   await dictate(heard());
   await answer(page, 'Не расслышал ни одной работы с ценой');
-  await dictate(heard(['Щит', 4000, 'шт']));
+  await dictate({...heard(['Щит', 4000, 'шт']), warnings: ['Проверьте цены']});
+  await expect(shown(page, 'Проверьте цены')).toBeVisible();
   await button(page, 'Щит, править').click();
   await price.fill('4100');
   await dictate('шум');

@@ -5,10 +5,10 @@ import {appDb} from '#/db/app-db';
 import type {ReviewRow} from '#/domain';
 import type {PriceChange, PriceUpdate} from '#/ledger/prices/work-types';
 import {keloClient} from '#/server/clients';
-import type {VoicePricesContext} from '#/server/formats/voice';
+import type {VoicePricesContext, VoicePricesResult} from '#/server/formats/voice';
 import {requireAiConsent} from '#/server/identity/ai-consent';
 import {Button} from '#/ui/kit/Button';
-import {Muted} from '#/ui/kit/Text';
+import {IconText, Muted} from '#/ui/kit/Text';
 import {useWorkspaceActions} from '#/ui/workspace/context';
 import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 import type {VoiceState} from '#/widgets/voice/useVoiceInput';
@@ -42,7 +42,9 @@ type VoicePricesProps = {
   children: VoicePricesHost;
 };
 
-type Heard = {transcript: string; objectWorks?: ObjectWorks};
+type Heard = Pick<VoicePricesResult, 'transcript' | 'warnings'> & {objectWorks?: ObjectWorks};
+
+const NOTHING: Heard = {transcript: '', warnings: []};
 
 const REFUSAL = 'Разрешите микрофон в настройках телефона или добавьте работу вручную.';
 const SPEAK = 'Говорите. Нажмите ещё раз, чтобы закончить';
@@ -60,22 +62,19 @@ export function VoicePrices({
 }: VoicePricesProps) {
   const screen = useWorkspaceActions();
   const [rows, setRows] = useState<readonly ReviewRow[]>([]);
-  const [{transcript, objectWorks, round}, setHeard] = useState<Heard & {round: number}>({
-    transcript: '',
-    round: 0,
-  });
+  const [{transcript, warnings, objectWorks, round}, setHeard] = useState({...NOTHING, round: 0});
 
   const show = (heard: Heard, next: readonly ReviewRow[]) => {
     setHeard(old => ({...heard, round: old.round + 1}));
     setRows(next);
     onDraftsChange?.(next.length);
   };
-  const clear = () => show({transcript: ''}, []);
+  const clear = () => show(NOTHING, []);
   const recognise = async (clip: VoiceClip) => {
     const context = buildContext();
     const result = await keloClient().voicePrices({...clip, name: 'prices.m4a'}, context);
     const works = inObject?.();
-    show({transcript: result.transcript, objectWorks: works}, dictatedRows(result, context, works));
+    show({...result, objectWorks: works}, dictatedRows(result, context, works));
     if (result.prices.length > 0) return;
     screen.appAlert(
       'Цены',
@@ -107,6 +106,11 @@ export function VoicePrices({
     <>
       {big ? <Stage {...voice} /> : <RecordButton {...voice} hint={hint} />}
       {transcript !== '' && <Muted>{`«${transcript}»`}</Muted>}
+      {warnings.map((warning, index) => (
+        <IconText key={index} icon="triangle-alert" tone="warn">
+          {warning}
+        </IconText>
+      ))}
     </>
   );
   return (

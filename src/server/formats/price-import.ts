@@ -48,7 +48,7 @@ export const PriceImportNormSchema = z.object({
   qty_per_unit: z.number().positive(),
 });
 
-const MONEY = {whole: ['price']};
+export const PRICE_MONEY = {whole: ['price']};
 
 const besideWorks = {
   materials: wholeLines(PriceImportMaterialSchema),
@@ -57,7 +57,7 @@ const besideWorks = {
 };
 
 export const PriceImportResultSchema = inKopecks(
-  MONEY,
+  PRICE_MONEY,
   z.object({
     works: z.array(PriceImportResultWorkSchema),
     ...besideWorks,
@@ -72,7 +72,7 @@ export type PriceImportResult = z.infer<typeof PriceImportResultSchema>;
 export const PriceImportLlmWorkSchema = PriceImportWorkSchema.extend({src: orUnread(Sources, [])});
 
 export const PriceImportLlmResultSchema = inKopecks(
-  MONEY,
+  PRICE_MONEY,
   z.object({works: z.array(PriceImportLlmWorkSchema), ...besideWorks}),
 );
 

@@ -1,5 +1,6 @@
 import {expect, test} from 'vitest';
 import type {PriceImportResult} from '#/server/formats/price-import';
+import {PriceImportResultSchema} from '#/server/formats/price-import';
 import type {AfterFailure, Attempt} from './price-reading';
 import {PriceReading} from './price-reading';
 
@@ -67,4 +68,20 @@ test('nothing more is asked for where it would be in vain, or nobody waits', asy
   const left = reader();
   await new PriceReading(pieces).read({...left, isWanted: () => left.asked.length < 2});
   expect(left.asked).toEqual(['а', 'б']);
+});
+
+test('one price with kopecks tells that the whole list came in rubles', async () => {
+  const prices: Record<string, number> = {а: 4000, б: 1250.5, в: 80};
+  const reading = new PriceReading(piecesOf('а', 'б', 'в'));
+  const ask = (name: string) => {
+    const price = prices[name];
+    const variants = [{price, src: [1], count: 1}];
+    const works = [{...work(name), price, ...(name === 'в' && {variants})}];
+    return Promise.resolve(PriceImportResultSchema.parse({...NOTHING, works}));
+  };
+  await reading.read({ask, after: () => 'leave'});
+  const {works, warnings} = reading.result();
+  expect(works.map(({price}) => price)).toEqual([400_000, 125_050, 8000]);
+  expect(works[2]?.variants).toMatchObject([{price: 8000}]);
+  expect(warnings).toEqual(['Проверьте цены: модель могла ошибиться в сто раз.']);
 });

@@ -1,5 +1,7 @@
+import {allInKopecks} from '#/content/answer-formats';
 import {groupBy} from '#/domain/group-by';
 import type {PriceImportResult} from '#/server/formats/price-import';
+import {PRICE_MONEY} from '#/server/formats/price-import';
 
 /** What one request carries: a file, or a part of a long one. */
 export interface PricePiece<Content> {
@@ -79,10 +81,11 @@ export class PriceReading<Content> {
 
   /** All that was read so far, as one answer in the order of the files. */
   result(): PriceImportResult {
-    const read = this.pieces.flatMap(({source, content}) => {
+    const answers = this.pieces.flatMap(({source, content}) => {
       const result = this.results.get(content);
       return result ? [fromSource(result, source)] : [];
     });
+    const read = allInKopecks(PRICE_MONEY, answers);
     return {
       works: read.flatMap(({works}) => works),
       materials: named(read.flatMap(({materials}) => materials)),
