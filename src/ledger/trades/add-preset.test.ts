@@ -1,5 +1,7 @@
 import {eq} from 'drizzle-orm';
 import {beforeEach, describe, expect, it} from 'vitest';
+import {mergeMaterials} from '#/assistant/audit/merge-materials';
+import {mergeWorkTypes} from '#/assistant/audit/merge-works';
 import {seedShippedContent} from '#/content/shipped';
 import type {Database} from '#/db/database';
 import {stamp} from '#/db/deps';
@@ -8,6 +10,7 @@ import {getSetting} from '#/db/settings';
 import {createObject} from '#/ledger/objects/objects';
 import {addKnownWorkToObject} from '#/ledger/prices/object-price-list';
 import {createWorkType, listWorkTypes} from '#/ledger/prices/work-types';
+import {createMaterial, listMaterials} from '#/ledger/stock/materials';
 import {hideWorkType} from '#/ledger/trash/deletion';
 import {fixedDeps, memoryDb} from '../../../tests/support';
 import {addedPresetKeys, addPresetWorks} from './add-preset';
@@ -57,6 +60,23 @@ describe('a trade added later', () => {
     const own = {...stamp(deps), name: 'прокладка  кабеля', unit: 'м' as const, default_price: 5};
     db.insert(workTypes).values(own).run();
     expect(addPresetWorks(db, 'electrical', deps)).toMatchObject({works: 0});
+  });
+
+  it('brings back nothing that the user has merged into his own', () => {
+    addPresetWorks(db, 'low_current', deps);
+    const card = {name: 'Хомут', unit: 'шт', is_consumable: false};
+    const own = [
+      createWorkType(db, {name: 'Тяну кабель', unit: 'м', default_price: 5}, deps),
+      createMaterial(db, card, deps),
+    ] as const;
+    const broughtAs = (table: typeof workTypes | typeof materials, key: string) =>
+      db.select({id: table.id}).from(table).where(eq(table.preset_key, key)).get()!.id;
+    mergeWorkTypes(db, own[0], broughtAs(workTypes, 'utp_laying'), deps);
+    mergeMaterials(db, own[1], broughtAs(materials, 'cable_ties'), deps);
+    addPresetWorks(db, 'access_control', deps);
+    const names = [...listWorkTypes(db), ...listMaterials(db)].map(({name}) => name);
+    expect(names).not.toContain('Прокладка кабеля в гофре / коробе');
+    expect(names).not.toContain('Стяжка нейлоновая');
   });
 
   it('brings back a work of its name that the user had hidden, at his price', () => {

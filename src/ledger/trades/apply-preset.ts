@@ -1,4 +1,4 @@
-import {and, eq, isNotNull, isNull} from 'drizzle-orm';
+import {eq, isNotNull} from 'drizzle-orm';
 import type {Preset, PresetMaterial, PresetNorm, PresetWorkType} from '#/content/preset-format';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
@@ -9,6 +9,7 @@ import {hiddenBrigadeMaterials} from '#/ledger/crews/links';
 import {liveNorms} from '#/ledger/prices/norms';
 import {worksByName} from '#/ledger/prices/works-by-name';
 import {cardsByName} from '#/ledger/stock/cards-by-name';
+import {idSince} from '#/ledger/successors';
 
 /** What was created or brought back. */
 export interface AddedCounts {
@@ -53,7 +54,7 @@ function addWorks(tx: Database, rows: readonly PresetWorkType[], deps: ServiceDe
   const added: Added = {ids: new Map(), count: 0};
   for (const {key, ...row} of rows) {
     const [own] = ofPresets.filter(work => work.preset_key === key).sort(liveFirst);
-    const there = own?.deleted_at === null ? own.id : works.named(row);
+    const there = inPlaceOf(tx, own) ?? works.named(row);
     if (there) {
       added.ids.set(key, own ? there : change(there, {preset_key: key}));
       continue;
@@ -65,24 +66,34 @@ function addWorks(tx: Database, rows: readonly PresetWorkType[], deps: ServiceDe
   return added;
 }
 
-const liveFirst = (a: {deleted_at: string | null}, b: {deleted_at: string | null}) =>
+type Brought = Pick<typeof workTypes.$inferSelect, 'id' | 'deleted_at'>;
+
+const liveFirst = (a: Brought, b: Brought) =>
   Number(a.deleted_at !== null) - Number(b.deleted_at !== null);
+
+/** What a trade has brought before, or what the user has merged that into. */
+function inPlaceOf(tx: Database, own: Brought | undefined): string | null {
+  if (!own) return null;
+  const id = idSince(tx, own.id);
+  return own.deleted_at === null || id !== own.id ? id : null;
+}
 
 function addMaterials(tx: Database, rows: readonly PresetMaterial[], deps: ServiceDeps): Added {
   const {id, preset_key, deleted_at} = materials;
   // What another owner has handed over can't stand in the user's norms.
   const handedOver = hiddenBrigadeMaterials(tx, null);
   const ofPresets = tx
-    .select({id, preset_key})
+    .select({id, preset_key, deleted_at})
     .from(materials)
-    .where(and(isNotNull(preset_key), isNull(deleted_at)))
+    .where(isNotNull(preset_key))
     .orderBy(storageOrder(materials))
     .all()
     .filter(card => !handedOver.has(card.id));
   const cards = cardsByName(tx);
   const added: Added = {ids: new Map(), count: 0};
   for (const {key, ...card} of rows) {
-    const there = ofPresets.find(own => own.preset_key === key)?.id ?? cards.named(card)[0];
+    const [own] = ofPresets.filter(known => known.preset_key === key).sort(liveFirst);
+    const there = inPlaceOf(tx, own) ?? cards.named(card)[0];
     if (!there) added.count++;
     added.ids.set(key, there ?? insertMaterial(tx, {...card, preset_key: key}, deps));
   }
