@@ -332,10 +332,12 @@ describe('the accepted rows', () => {
   it('are chosen in bulk', () => {
     const same = reviewOne(incoming('Монтаж розетки', 40000));
     const answered = {...similar, accept: true};
-    const rows = [same, change, answered, {...answered, asNew: true}, similar, created, unpriced];
+    const nameless = reviewOne(incoming(' ', 500));
+    const other = [similar, created, unpriced, nameless];
+    const rows = [same, change, answered, {...answered, asNew: true}, ...other];
     const accepted = (mode: Parameters<typeof bulk>[1]) => bulk(rows, mode).map(row => row.accept);
-    expect(accepted('all')).toEqual([false, true, true, true, false, true, false]);
-    expect(accepted('new_only')).toEqual([false, false, false, true, false, true, false]);
+    expect(accepted('all')).toEqual([false, true, true, true, false, true, false, false]);
+    expect(accepted('new_only')).toEqual([false, false, false, true, false, true, false, false]);
     expect(accepted('none')).toEqual(rows.map(() => false));
   });
 });

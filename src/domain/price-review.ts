@@ -166,7 +166,7 @@ function acceptsInBulk(row: ReviewRow, mode: 'all' | 'new_only'): boolean {
     case 'change':
       return priced && mode === 'all';
     case 'new':
-      return priced && !row.flags.includes('bad_unit');
+      return priced && !row.flags.includes('bad_unit') && row.name.trim() !== '';
   }
 }
 
