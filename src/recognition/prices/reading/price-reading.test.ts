@@ -45,6 +45,15 @@ test('each answer keeps its place and gets the number of its own file', async ()
   expect([materials, warnings]).toEqual([[cable], ['Итог пропущен']]);
 });
 
+test('a material is the card that any of the pieces has found for it', async () => {
+  const reading = new PriceReading(piecesOf('а', 'б'));
+  const known = {...cable, material_match: 'cable'};
+  const ask = (name: string) =>
+    Promise.resolve({...NOTHING, materials: [name === 'а' ? cable : known]});
+  await reading.read({ask, after: () => 'leave'});
+  expect(reading.result().materials).toEqual([known]);
+});
+
 test('what was read stays, and only the rest is asked for again', async () => {
   const pieces = piecesOf('а', 'б', 'в');
   const first = new PriceReading(pieces);

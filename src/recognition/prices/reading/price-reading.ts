@@ -95,10 +95,12 @@ export class PriceReading<Content> {
   }
 }
 
-/** A material is listed wherever a work needs it. */
+/** A material is listed wherever a work needs it, and not each time with its card. */
 function named(materials: PriceImportResult['materials']): PriceImportResult['materials'] {
   const written = groupBy(materials, ({name, unit}) => `${name}\0${unit}`.toLowerCase());
-  return [...written.values()].map(([first]) => first);
+  return [...written.values()].map(
+    same => same.find(({material_match}) => material_match !== null) ?? same[0],
+  );
 }
 
 /** Each piece travels alone, so its answer calls every file the first. */
