@@ -115,4 +115,11 @@ test('prices dictated on an object stay there', async ({page, standIn}) => {
     list: {Розетка: 500, Штроба: 300},
     object: {Розетка: 550, Штроба: 300, Щит: 4000},
   });
+
+  await button(page, 'Убрать «Щит»').click();
+  await answer(page, 'Убрать «Щит» из объекта?', 'Убрать');
+  standIn.model.script('voice_prices', heard(['Щит', 4000, 'шт']));
+  await speak(page, 'Надиктовать работы', 'Закончить');
+  await button(page, 'Сохранить цены (1)').click();
+  await expect(button(page, 'Переименовать «Щит»')).toBeVisible();
 });

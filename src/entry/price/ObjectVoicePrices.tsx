@@ -1,10 +1,6 @@
 import {useState} from 'react';
 import {seedDeps} from '#/db/app-db';
-import {
-  applyObjectPriceChanges,
-  listObjectPrice,
-  listRemovedObjectWorks,
-} from '#/ledger/prices/object-price-list';
+import {applyObjectPriceChanges, listObjectPrice} from '#/ledger/prices/object-price-list';
 import type {PriceChange} from '#/ledger/prices/work-types';
 import {buildObjectPricesContext} from '#/recognition/contexts';
 import type {VoicePricesHost} from '#/recognition/prices/VoicePrices';
@@ -19,10 +15,7 @@ type ObjectVoicePricesProps = {id: string; onSaved: () => void; children: VoiceP
 export function ObjectVoicePrices({id, onSaved, children}: ObjectVoicePricesProps) {
   const db = useWorkspaceDb();
   const [alsoDefault, setAlsoDefault] = useState(true);
-  const inObject = () => {
-    const lines = [...listObjectPrice(db, id), ...listRemovedObjectWorks(db, id)];
-    return new Set(lines.map(line => line.work_type_id));
-  };
+  const inObject = () => new Set(listObjectPrice(db, id).map(line => line.work_type_id));
   const save = (changes: readonly PriceChange[]) => {
     const isSaved = attempt(() =>
       applyObjectPriceChanges(db, id, changes, {alsoDefault}, seedDeps),

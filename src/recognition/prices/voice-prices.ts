@@ -5,7 +5,7 @@ import {unitToStore} from '#/ledger/prices/work-types';
 import type {VoicePricesContext, VoicePricesResult} from '#/server/formats/voice';
 import {becomesNew, knownWork} from './review-row';
 
-/** The ids of the works that an object has or has had. */
+/** The ids of the works that an object has. */
 export type ObjectWorks = ReadonlySet<string>;
 
 export function incomingFromVoice({prices}: VoicePricesResult): IncomingRow[] {
