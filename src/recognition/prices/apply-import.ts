@@ -2,7 +2,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {forRow} from '#/db/domain-error';
 import type {ReviewRow} from '#/domain';
-import {groupBy, reviewChanges, unitsAgree, workKey, workNameKey} from '#/domain';
+import {groupBy, namesakeKey, reviewChanges, unitsAgree, workKey, workNameKey} from '#/domain';
 import {upsertNorm} from '#/ledger/prices/norms';
 import type {PriceUpdate} from '#/ledger/prices/work-types';
 import {setWorkTypePrice, unitToStore} from '#/ledger/prices/work-types';
@@ -10,7 +10,7 @@ import {nameableWorks, worksByName} from '#/ledger/prices/works-by-name';
 import {cardsByName} from '#/ledger/stock/cards-by-name';
 import {listMaterials} from '#/ledger/stock/materials';
 import type {ImportMaterial, ImportPlan} from './price-import';
-import {cardUnit, inCardUnit, looseName} from './price-import';
+import {cardUnit, inCardUnit} from './price-import';
 import {refusedRows} from './refused-rows';
 import {knownWork} from './review-row';
 
@@ -106,7 +106,7 @@ function restOf(
   const names = new Set(refused.map(writtenKey));
   const norms = plan.norms.filter(({work_name}) => names.has(workNameKey(work_name)));
   const byName = materialsByName(saved);
-  const needed = new Set(norms.flatMap(norm => byName.get(looseName(norm.material_name)) ?? []));
+  const needed = new Set(norms.flatMap(norm => byName.get(materialKey(norm.material_name)) ?? []));
   const materials = [...needed].map(({id, ...material}) => ({...material, existingId: id}));
   return {...plan, rows: refused, norms, materials, warnings: []};
 }
@@ -143,7 +143,7 @@ function saveNorms(
   let written = 0;
   for (const {work_name, material_name, qty_per_unit} of norms) {
     const works = (workIds.get(workNameKey(work_name)) ?? []).filter(id => live.has(id));
-    const material = byName.get(looseName(material_name));
+    const material = byName.get(materialKey(material_name));
     if (!material || !live.has(material.id)) continue;
     // 0,01 of a coil is not 0,01 m.
     const {unit} = material.recognised;
@@ -157,11 +157,13 @@ function saveNorms(
   return written;
 }
 
+const materialKey = (name: string) => namesakeKey({name, unit: ''});
+
 /** The first material of each name; the document's names go before those of the cards. */
 function materialsByName(materials: readonly SavedMaterial[]): Map<string, SavedMaterial> {
   const named = [
-    ...materials.map(own => [looseName(own.recognised.name), own] as const),
-    ...materials.map(own => [looseName(own.name), own] as const),
+    ...materials.map(own => [materialKey(own.recognised.name), own] as const),
+    ...materials.map(own => [materialKey(own.name), own] as const),
   ];
   return new Map(named.reverse());
 }

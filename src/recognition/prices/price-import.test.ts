@@ -235,7 +235,7 @@ describe('a recognised price list', () => {
         material('Крюк', 'шт'),
       ],
       norms: [
-        norm('розетка', 'Кабель ВВГ 3х1,5'),
+        norm('розетка', 'Кабель ВВГ 3×1.5'),
         norm('Щит', CABLE),
         norm('Щит', 'Рейка'),
         norm('Щит', 'Крюк'),

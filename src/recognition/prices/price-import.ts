@@ -31,10 +31,6 @@ export interface ImportMaterial {
   recognised: {name: string; unit: string};
 }
 
-export function looseName(name: string): string {
-  return name.toLowerCase().replaceAll('ё', 'е').trim().replace(/\s+/g, ' ');
-}
-
 /** «шт.» and «п.м.» of a document would stand beside the cards in «шт» and «м» as other materials. */
 export function cardUnit(written: string): string {
   const unit = written.trim().replace(/\.$/, '');

@@ -1,5 +1,6 @@
 import {allInKopecks} from '#/content/answer-formats';
 import {groupBy} from '#/domain/group-by';
+import {namesakeKey} from '#/domain/namesake-key';
 import type {PriceImportResult} from '#/server/formats/price-import';
 import {PRICE_MONEY} from '#/server/formats/price-import';
 
@@ -97,7 +98,7 @@ export class PriceReading<Content> {
 
 /** A material is listed wherever a work needs it, and not each time with its card. */
 function named(materials: PriceImportResult['materials']): PriceImportResult['materials'] {
-  const written = groupBy(materials, ({name, unit}) => `${name}\0${unit}`.toLowerCase());
+  const written = groupBy(materials, namesakeKey);
   return [...written.values()].map(
     same => same.find(({material_match}) => material_match !== null) ?? same[0],
   );
