@@ -9,6 +9,8 @@ import {setWorkTypePrice, unitToStore} from '#/ledger/prices/work-types';
 import {nameableWorks, worksByName} from '#/ledger/prices/works-by-name';
 import {cardsByName} from '#/ledger/stock/cards-by-name';
 import {listMaterials} from '#/ledger/stock/materials';
+import {idNow} from '#/ledger/successors';
+import {renamed} from '#/ui/forms/follow';
 import type {ImportMaterial, ImportPlan} from './price-import';
 import {cardUnit, inCardUnit} from './price-import';
 import {refusedRows} from './refused-rows';
@@ -48,8 +50,11 @@ export function joinOutcomes(earlier: ImportOutcome, later: ImportOutcome): Impo
 
 type SavedMaterial = ImportMaterial & {id: string};
 
-export function applyImport(db: Database, plan: ImportPlan, deps: ServiceDeps): ImportOutcome {
+export function applyImport(db: Database, checked: ImportPlan, deps: ServiceDeps): ImportOutcome {
   return db.transaction(tx => {
+    // Works and materials may have been merged while the user was checking.
+    const {rows, materials} = checked;
+    const plan = {...checked, ...renamed({rows, materials}, id => idNow(tx, id))};
     const {workIds, refused, ...works} = applyReviewTx(tx, plan.rows, deps);
     const {saved, created} = saveMaterials(tx, plan.materials, deps);
     const norms = saveNorms(tx, plan.norms, workIds, saved, deps);

@@ -1,4 +1,6 @@
 import {beforeEach, describe, expect, it, test} from 'vitest';
+import {mergeMaterials} from '#/assistant/audit/merge-materials';
+import {mergeWorkTypes} from '#/assistant/audit/merge-works';
 import type {Database} from '#/db/database';
 import {materials as cards} from '#/db/schema/ledger';
 import type {IncomingRow, ReviewRow} from '#/domain';
@@ -224,6 +226,20 @@ describe('a recognised price list', () => {
     applyImport(db, planned, deps);
     expect(applyImport(db, planned, deps)).toMatchObject({materials: 0});
     expect([listMaterials(db).length, norms()]).toEqual([2, [['Розетка', 'Рейка']]]);
+  });
+
+  it('goes to what a work and a material were merged into since the review opened', () => {
+    const planned = plan({
+      works: [work('Розетка', 60000)],
+      materials: [material('Кабель', 'м', cable)],
+      norms: [norm('Розетка', 'Кабель')],
+    });
+    const point = {name: 'Точка', unit: 'шт' as const, default_price: 50000};
+    const wire = {name: 'Провод', unit: 'м', is_consumable: false};
+    mergeWorkTypes(db, createWorkType(db, point, deps), socket, deps);
+    mergeMaterials(db, createMaterial(db, wire, deps), cable, deps);
+    expect(applyImport(db, planned, deps)).toMatchObject({replaced: 1, norms: 1, rest: null});
+    expect([prices(), norms()]).toEqual([[['Точка', 60000]], [['Точка', 'Провод']]]);
   });
 
   it('ties norms to works and materials by the names that were recognised', () => {
