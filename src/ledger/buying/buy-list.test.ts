@@ -274,6 +274,41 @@ describe('a purchase', () => {
       expect(getBuyItem(db, again)?.done_at).toBeNull();
     });
 
+    it('leaves alone what was ticked off for less, or for something else, when only its price is corrected', () => {
+      const {db, deps, cable, material, wish, add, buy, later, left} = openWishes();
+      const [less, other] = [wish('stock', 100), add({material_id: material(), qty: 5})];
+      later();
+      const id = buy(cable, 60, 100);
+      // As earlier versions did for the item that the form was opened for.
+      for (const item of [less, other]) setBuyDone(db, item, true, deps, id);
+      const done = listDoneBuy(db);
+      later();
+      const items = [{material_id: cable, qty: 60, price: 90}];
+      updatePurchase(db, id, {doc_date: '2026-03-10', object_id: null, items}, deps);
+      expect([left(), listDoneBuy(db)]).toEqual([[], done]);
+    });
+
+    it('gives back what it was bought in the place of, too', () => {
+      const {db, deps, material, buy, wish, later, left} = openWishes();
+      const item = wish('house', 10);
+      later();
+      const pipe = material({name: 'Труба'});
+      const id = buy(pipe, 4, 100);
+      closeBuyByPurchase(db, id, deps, item);
+      expect(left()).toEqual([]);
+      later();
+      const items = [{material_id: pipe, qty: 5, price: 100}];
+      const input = {doc_date: '2026-03-10', object_id: null, items};
+      const corrected = updatePurchase(db, id, input, deps);
+      expect(left()).toEqual([]);
+      later();
+      deletePurchase(db, corrected, deps);
+      expect(left()).toEqual([['house', 10]]);
+      later();
+      restoreFromTrash(db, listTrash(db, deps)[0]!.id, deps);
+      expect(left()).toEqual([]);
+    });
+
     it('gives back what it brought when it is deleted, and brings it again from the trash', () => {
       const {db, deps, id, later, left} = corrected(60);
       const before = [left(), listDoneBuy(db).map(({qty}) => qty)];

@@ -19,6 +19,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {sideStamp, stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {hasAny} from '#/db/has-rows';
 import {isOneOf} from '#/db/one-of';
 import {buyItems, materials, objects, purchaseItems, purchases} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
@@ -220,7 +221,7 @@ export function closeBuyByPurchase(
   const item = enteredFor ? getBuyItem(db, enteredFor) : null;
   if (!item || item.done_at || boughtQty(db, purchaseId).has(item.material_id ?? '')) return closed;
   // Something else was bought in its place, which the user has taken for enough.
-  setBuyDone(db, item.id, true, deps);
+  setBuyDone(db, item.id, true, deps, purchaseId);
   return closed + 1;
 }
 
@@ -244,21 +245,54 @@ export function reopenBuy(tx: Database, purchaseId: string, deps: ServiceDeps): 
   }
 }
 
+type EarlierPurchase = Pick<typeof purchases.$inferSelect, 'id' | 'created_at' | 'object_id'>;
+
+/** An edit has put new purchases in the place of the old one: only what they bring anew is given out anew. */
+export function followInBuy(
+  tx: Database,
+  old: EarlierPurchase,
+  newIds: readonly string[],
+  deps: ServiceDeps,
+): void {
+  if (newIds.every(newId => bringsSame(tx, old, newId))) {
+    const [done_purchase_id] = newIds;
+    tx.update(buyItems)
+      .set({done_purchase_id, updated_at: deps.now()})
+      .where(and(eq(buyItems.done_purchase_id, old.id), isNull(buyItems.deleted_at)))
+      .run();
+    return;
+  }
+  reopenBuy(tx, old.id, deps);
+  closeBuyAgain(tx, old, newIds, deps);
+}
+
+function bringsSame(tx: Database, old: EarlierPurchase, newId: string): boolean {
+  const isThere = and(eq(purchases.id, newId), sql`${purchases.object_id} IS ${old.object_id}`);
+  const [before, now] = [boughtQty(tx, old.id), boughtQty(tx, newId)];
+  const isAsMuch = [...now].every(([material, qty]) => before.get(material) === qty);
+  return isAsMuch && now.size === before.size && hasAny(tx, purchases, isThere);
+}
+
 /**
  * Gives out what an edit or a restore has made of an earlier purchase: to the items that it had served, and
  * to others only if nobody has written them since, or what the user has opened again would close.
  */
 export function closeBuyAgain(
   tx: Database,
-  {id, created_at}: {id: string; created_at: string},
+  {id, created_at}: Omit<EarlierPurchase, 'object_id'>,
   newIds: readonly string[],
   deps: ServiceDeps,
 ): void {
   const served = tx
-    .select({id: buyItems.id})
+    .select({id: buyItems.id, material: buyItems.material_id})
     .from(buyItems)
     .where(and(isOpen, eq(buyItems.done_purchase_id, id)))
     .all();
+  const bought = boughtQty(tx, id);
+  for (const item of served) {
+    // It was content with something else, and is so again.
+    if (!bought.has(item.material ?? '')) setBuyDone(tx, item.id, true, deps, newIds[0]);
+  }
   const order = {first: served.map(item => item.id), writtenBefore: created_at};
   for (const newId of newIds) giveOut(tx, newId, deps, order);
 }
@@ -337,11 +371,12 @@ function giveOut(
   return closed;
 }
 
+/** What the purchase has brought, or had before it was deleted with its lines. */
 function boughtQty(db: Database, purchaseId: string): Map<string, Quantity> {
   const bought = db
     .select({material: purchaseItems.material_id, qty: sum(purchaseItems.qty).mapWith(Number)})
     .from(purchaseItems)
-    .where(and(eq(purchaseItems.purchase_id, purchaseId), isNull(purchaseItems.deleted_at)))
+    .where(eq(purchaseItems.purchase_id, purchaseId))
     .groupBy(purchaseItems.material_id)
     .all();
   return new Map(bought.map(({material, qty}) => [material, roundQty(qty)]));

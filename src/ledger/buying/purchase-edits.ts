@@ -25,7 +25,7 @@ import {
 } from '#/ledger/stock/places';
 import {putInTrash} from '#/ledger/trash/trash';
 import {takeVersionsAlong} from '#/ledger/trash/versions';
-import {closeBuyAgain, reopenBuy} from './buy-list';
+import {closeBuyAgain, followInBuy, reopenBuy} from './buy-list';
 import type {Purchase, PurchaseInput, PurchaseItem} from './purchases';
 import {postPurchase} from './purchases';
 
@@ -134,9 +134,8 @@ function assertNotUsed(tx: Database, purchase: Purchase, items: readonly Purchas
   }
 }
 
-/** Marks the purchase as deleted and takes its material back, from the buy list too. */
+/** Marks the purchase as deleted and takes its material back. */
 function retirePurchase(tx: Database, {purchase, items}: PurchaseForEdit, deps: ServiceDeps): void {
-  reopenBuy(tx, purchase.id, deps);
   const now = deps.now();
   const deleted = {deleted_at: now, updated_at: now};
   for (const part of [purchaseItems, purchasePhotos, cashOps]) {
@@ -177,6 +176,7 @@ export function deletePurchase(db: Database, purchaseId: string, clock: ServiceD
       retirePurchase(tx, old, deps);
       return {gone: [purchaseId]};
     });
+    reopenBuy(tx, purchaseId, deps);
     putInTrash(tx, 'purchase', purchaseId, deps);
   });
 }
@@ -222,7 +222,7 @@ function postInstead(
     return {gone: [id], stands: newIds};
   });
   takeVersionsAlong(tx, 'purchase', id);
-  closeBuyAgain(tx, old.purchase, newIds, deps);
+  followInBuy(tx, old.purchase, newIds, deps);
   return newIds;
 }
 
