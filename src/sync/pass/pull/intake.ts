@@ -35,14 +35,17 @@ import {withoutKnownPayouts} from './payout-expenses';
 import {applyRows, ClashError} from './remote-rows';
 import type {Slice} from './slices';
 
-/** What can be heard of a customer again. */
-const ANSWERS = ['link_status', 'accepted_by', 'accepted_at', 'comments_json'];
+/** What a customer's answer changes in a bill, and a purchase in an item of the buy list. */
+const FOLLOWING = [
+  ...['link_status', 'accepted_by', 'accepted_at', 'comments_json'],
+  ...['qty', 'done_at', 'done_purchase_id'],
+];
 
-/** Both phones have heard from a customer, who has accepted his bill, or the same of what the desk has set. */
+/** Both phones have heard from a customer or have bought of what was wanted, or the same was set on both. */
 function isSameEdit(db: Database, record: RemoteRecord): boolean {
   if (record.deleted || !EDITED_IN_PLACE.includes(record.entity)) return false;
   const local = waitingState(db, record);
-  const data = Object.entries(record.data).filter(([field]) => !ANSWERS.includes(field));
+  const data = Object.entries(record.data).filter(([field]) => !FOLLOWING.includes(field));
   const isSame = local !== null && isAlike({...record, data: Object.fromEntries(data)}, local);
   return isSame && !hasUnsentLines(db, record);
 }

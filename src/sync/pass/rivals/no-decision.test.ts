@@ -1,6 +1,6 @@
 import {expect, test} from 'vitest';
 import type {Database} from '#/db/database';
-import {addBuyItem} from '#/ledger/buying/buy-list';
+import {addBuyItem, closeBuyByPurchase, listDoneBuy, listOpenBuy} from '#/ledger/buying/buy-list';
 import {updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createMove} from '#/ledger/stock/moves';
@@ -153,3 +153,27 @@ test.each<[phone: Act, desk: Act, Partial<ReturnType<Books['story']>>]>([
     expect(standIn.requests(PUSH)).toHaveLength(sent);
   },
 );
+
+test('each phone buys a part of what is wanted, and nobody has to decide', async () => {
+  const phone = await openSyncingBooks();
+  const {site, material, buy, later} = phone;
+  const cable = material();
+  buy(cable, 1, 100, site);
+  const wish = {name: '', material_id: cable, qty: 100, object_id: site, who: 'self'} as const;
+  addBuyItem(phone.db, wish, phone.deps);
+  const desk = await phone.secondPhone();
+  for (const device of [phone, desk]) await device.sync();
+  for (const [{db, deps}, qty] of [[phone, 60] as const, [desk, 30] as const]) {
+    later(60);
+    const own = {...deps, now: () => phone.deps.now()};
+    const items = [{material_id: cable, qty, price: 100}];
+    const bought = createManualPurchase(db, {doc_date: DAY, object_id: site, items}, own);
+    closeBuyByPurchase(db, bought, own);
+  }
+  for (const device of [phone, desk, phone]) {
+    expect(await device.sync()).toMatchObject({kind: 'done', result: {pending: 0}});
+  }
+  const toBuy = ({db}: Device) => [listOpenBuy(db), listDoneBuy(db)];
+  expect(toBuy(phone)).toEqual(toBuy(desk));
+  expect(listDoneBuy(desk.db).map(({qty}) => qty)).toEqual([30, 60]);
+});
