@@ -90,7 +90,9 @@ function ReportsDesk({session, object}: {session: OwnerSession; object?: string}
     // eslint-disable-next-line react-hooks/exhaustive-deps -- the last says when to read again
   }, [db, object, loaded, version]);
 
-  const mayPay = payoutsOn && !paying;
+  // Saved, one form would let the screen go with what is typed in the other.
+  const isFormOpen = paying !== null || edited !== null;
+  const mayPay = payoutsOn && !isFormOpen;
   const choicesOf = (crews: readonly Crew[]) => payoutChoices(loaded, crews, names, object);
   /** As it is by now: the cabinet or another phone may pay the crew while the form is open. */
   function targetOf({crew, report}: Paying): PayoutTarget {
@@ -115,7 +117,7 @@ function ReportsDesk({session, object}: {session: OwnerSession; object?: string}
       rows: payoutsOn ? payouts : [],
       all: allPayouts,
       onAll: () => setAllPayouts(true),
-      onEdit: paying || edited ? undefined : setEdited,
+      onEdit: isFormOpen ? undefined : setEdited,
     }),
     <Tabs key="tabs" tab={tab} onChange={setTab} />,
     ...(loaded?.reports ?? []).flatMap(r =>
