@@ -404,6 +404,18 @@ describe('a purchase', () => {
     expect(form.comeBack().opened.doubt).toBe('Эта позиция уже куплена или убрана из списка');
   });
 
+  it('of the buy list is doubted once another form has bought a part', () => {
+    const {db, deps, material, purchase} = screens();
+    const item = {name: '', material_id: material(), qty: 7, who: 'self' as const};
+    const buyId = addBuyItem(db, item, deps);
+    const [form, elsewhere] = [purchase({buyId}), purchase({buyId})];
+    for (const each of [form, elsewhere]) each.typeLine(0, {qty: '5', price: '10'});
+    elsewhere.save();
+    for (const _ of ['once', 'again']) {
+      expect(form.comeBack().opened.doubt).toBe('В списке покупок этой позиции осталось меньше');
+    }
+  });
+
   it.each<[string, (db: Database, buyId: string, deps: ServiceDeps) => void]>([
     ['ticked off', (db, id, deps) => setBuyDone(db, id, true, deps)],
     ['taken off the list', deleteBuyItem],

@@ -1,6 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import type {Quantity} from '#/domain';
 import {kopecksToInput} from '#/domain';
 import {closeBuyByPurchase, getBuyItem} from '#/ledger/buying/buy-list';
 import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
@@ -15,6 +16,7 @@ import {withNewLine} from './purchase-form';
 
 const BOUGHT = 'Эта позиция уже куплена или убрана из списка';
 const ENTERED = 'Этот чек уже внесён или удалён';
+export const LESS_WANTED = 'В списке покупок этой позиции осталось меньше';
 
 /** The parameters of the route. */
 export interface PurchaseParams {
@@ -30,9 +32,11 @@ export interface OpenedPurchase {
   edited: PurchaseForEdit | null;
   /** The open item of the buy list that the form was opened for. */
   buyId: string | null;
+  /** How much of it was to be bought when the form was opened. */
+  wanted?: Quantity | null;
   /** The job whose document is entered by hand, until it is entered or deleted. */
   jobId?: string | null;
-  /** Set when one of them is gone: the purchase may be in the books already. */
+  /** Set when one of them is gone, or partly bought: the purchase may be in the books already. */
   doubt?: string | null;
   date: string;
   start: PurchaseEntry;
@@ -67,6 +71,7 @@ export function openPurchase(
   return {
     edited: null,
     buyId: toTickOff?.id ?? null,
+    wanted: toTickOff?.qty,
     jobId: job?.id ?? null,
     doubt: (buyId && !toTickOff && BOUGHT) || (jobId && !job && ENTERED) || null,
     date: today,

@@ -4,7 +4,7 @@ import {keyedAs} from '#/ui/forms/follow';
 import type {Dated, ReadForm} from '#/widgets/forms/form-state';
 import {withDate} from '#/widgets/forms/form-state';
 import type {OpenedPurchase, PurchaseParams} from './purchase-record';
-import {openPurchase} from './purchase-record';
+import {LESS_WANTED, openPurchase} from './purchase-record';
 
 /** Reads what the form stands on, whenever the books have changed. */
 export function readPurchase(
@@ -27,6 +27,9 @@ export function readPurchase(
       {start: filled.start.lines, current: filled.fields.lines},
       line => line.material_id,
     );
-    return withDate({...opened, start: {...start, lines}});
+    const {wanted} = filled.opened;
+    const isLess = Boolean(wanted && opened.wanted && opened.wanted < wanted);
+    const doubt = isLess ? LESS_WANTED : null;
+    return withDate({...opened, wanted, doubt, start: {...start, lines}});
   };
 }
