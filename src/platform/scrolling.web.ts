@@ -1,8 +1,16 @@
-import type {ViewStyle} from 'react-native';
+import type {FlatList, View, ViewStyle} from 'react-native';
 import type {WheelEvent} from 'react';
 
 /** A focused control scrolls clear of what floats over the screen's end. */
 export const keepsFocusAbove = (floating: number) => ({scrollPaddingBottom: floating}) as ViewStyle;
+
+/** A browser doesn't tell a list that a row has moved, only that one has another height. */
+export function bringToTop(list: FlatList | null, row: View | undefined, margin: number): void {
+  if (!list || !row) return;
+  const scrolled = list.getScrollableNode() as HTMLElement;
+  const top = (element: Element) => element.getBoundingClientRect().top;
+  scrolled.scrollTop += top(row as unknown as Element) - top(scrolled) - margin;
+}
 
 function scrollsDown(element: Element): boolean {
   const {overflowY} = getComputedStyle(element);

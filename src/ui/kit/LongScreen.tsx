@@ -1,6 +1,7 @@
 import type {ReactElement, ReactNode, Ref} from 'react';
 import {useCallback, useImperativeHandle, useRef} from 'react';
 import {FlatList, StyleSheet, View} from 'react-native';
+import {bringToTop} from '#/platform/scrolling';
 import {spacing} from '#/ui/theme';
 import type {ScreenOptions} from './ScreenFrame';
 import {ScreenFrame, useScreenScroll} from './ScreenFrame';
@@ -39,8 +40,11 @@ export function LongScreen({children, rows, foot, scroller, ...options}: LongScr
     },
     [fields],
   );
-  const showRow = (index: number) =>
+  const views = useRef(new Map<string, View>());
+  const showRow = (index: number) => {
     drawn.current?.scrollToIndex({index, viewOffset: spacing.md, animated: false});
+    bringToTop(drawn.current, views.current.get(String(rows[index]?.key)), spacing.md);
+  };
   useImperativeHandle(scroller, () => ({
     show: key => showRow(rows.findIndex(row => row.key === key)),
   }));
@@ -50,7 +54,17 @@ export function LongScreen({children, rows, foot, scroller, ...options}: LongScr
         ref={attach}
         data={rows}
         keyExtractor={row => String(row.key)}
-        renderItem={({item}) => item}
+        renderItem={({item}) => (
+          <View
+            ref={view => {
+              const key = String(item.key);
+              if (view) views.current.set(key, view);
+              else views.current.delete(key);
+            }}
+          >
+            {item}
+          </View>
+        )}
         ListHeaderComponent={<View style={styles.head}>{children}</View>}
         ListFooterComponent={foot ? <View style={styles.foot}>{foot}</View> : null}
         contentContainerStyle={[styles.content, {paddingBottom}]}
