@@ -27,13 +27,19 @@ type ImportReviewProps = OpenImport & {
   onCancel: () => void;
 };
 
+const LEFT = {title: 'Уйти без ответа?', text: 'Работы, которые ждут вас, не сохранятся.'};
+
 /** Shows what a price list would change, and saves what the user accepts. */
 export function ImportReview({plan, pendingId, isRest, onSaved, onCancel}: ImportReviewProps) {
   const db = useWorkspaceDb();
   const [rows, setRows] = useState(plan.rows);
   const [materials, setMaterials] = useState(plan.materials);
 
-  useLossQuestion(!sameData([rows, materials], [plan.rows, plan.materials]));
+  // Whoever leaves the rest isn't offered the saved prices for his objects either.
+  useLossQuestion(
+    isRest || !sameData([rows, materials], [plan.rows, plan.materials]),
+    isRest ? LEFT : undefined,
+  );
   const consume = () => {
     if (pendingId !== undefined) attempt(() => markImportConsumed(pendingId));
   };
@@ -103,7 +109,11 @@ function useMaterialRows(
       <Toggle
         bold
         label="Добавить материалы"
-        hint="Без цен: цену материала даст первая закупка"
+        hint={
+          materials.every(({existingId}) => existingId)
+            ? 'Все уже на складе'
+            : 'Без цен: цену материала даст первая закупка'
+        }
         value={materials.some(material => material.include)}
         onChange={own => include(own)}
       />

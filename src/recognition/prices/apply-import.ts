@@ -14,7 +14,7 @@ import {renamed} from '#/ui/forms/follow';
 import type {ImportMaterial, ImportPlan} from './price-import';
 import {cardUnit, inCardUnit} from './price-import';
 import {refusedRows} from './refused-rows';
-import {knownWork} from './review-row';
+import {answered, knownWork} from './review-row';
 
 export interface ReviewOutcome {
   /** New works. */
@@ -32,7 +32,7 @@ export interface ImportOutcome extends Omit<ReviewOutcome, 'workIds' | 'refused'
   /** New cards. */
   materials: number;
   norms: number;
-  /** What the user has accepted and couldn't be saved, to go on with. */
+  /** What couldn't be saved or still has no answer, to go on with. */
   rest: ImportPlan | null;
 }
 
@@ -107,13 +107,15 @@ function restOf(
   refused: readonly ReviewRow[],
   saved: readonly SavedMaterial[],
 ): ImportPlan | null {
-  if (refused.length === 0) return null;
-  const names = new Set(refused.map(writtenKey));
+  const refusedByKey = new Map(refused.map(row => [row.key, row]));
+  const rows = plan.rows.flatMap(row => refusedByKey.get(row.key) ?? (answered(row) ? [] : row));
+  if (rows.length === 0) return null;
+  const names = new Set(rows.map(writtenKey));
   const norms = plan.norms.filter(({work_name}) => names.has(workNameKey(work_name)));
   const byName = materialsByName(saved);
   const needed = new Set(norms.flatMap(norm => byName.get(materialKey(norm.material_name)) ?? []));
   const materials = [...needed].map(({id, ...material}) => ({...material, existingId: id}));
-  return {...plan, rows: refused, norms, materials, warnings: []};
+  return {...plan, rows, norms, materials, warnings: []};
 }
 
 function saveMaterials(tx: Database, materials: ImportPlan['materials'], deps: ServiceDeps) {

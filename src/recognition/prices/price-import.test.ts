@@ -261,9 +261,10 @@ describe('a recognised price list', () => {
     const rows = planned.rows.map(own => setRowName(own, 'Сборка щита'));
     const materials = planned.materials.map(own => ({...own, include: own.name !== 'Крюк'}));
     const outcome = applyImport(db, {...planned, rows, materials}, deps);
-    expect(outcome).toEqual({
-      ...{added: 1, replaced: 0, materials: 1, norms: 3},
-      ...{updates: [], rest: null},
+    expect(outcome).toMatchObject({
+      ...{added: 1, replaced: 0, materials: 1, norms: 3, updates: []},
+      // It has no price yet, so it is asked about again, with its norm.
+      rest: {rows: [{incoming: {name: 'Люстра'}}], norms: [norm('Люстра', 'Рейка')]},
     });
     expect(norms()).toEqual([
       ['Розетка', CABLE],

@@ -123,7 +123,7 @@ export function templateWarnings(rows: readonly ReviewRow[]): string[] {
   ];
 }
 
-/** The accepted rows that couldn't be saved: their cards say why. */
+/** The rows that couldn't be saved or have no answer yet: their cards say why. */
 export function leftToAnswer(rows: readonly ReviewRow[]): string {
   return `Ждут вас: ${named(rows)}. Причина - на карточке.`;
 }
