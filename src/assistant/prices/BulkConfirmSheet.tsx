@@ -37,9 +37,7 @@ export function BulkConfirmSheet({title, ...sheet}: BulkConfirmSheetProps) {
           onPress={() => onChange(toggleLine(lines, key))}
         >
           <View style={styles.texts}>
-            <Text numberOfLines={2} style={[type.body, {color: palette.ink}]}>
-              {name}
-            </Text>
+            <Text style={[type.body, {color: palette.ink}]}>{name}</Text>
             <Text style={[type.small, tabular, {color: palette.inkMuted}]}>
               {`${formatRub(from)} → `}
               <Text style={[fontOf(type.bodyStrong), on && {color: palette.ink}]}>

@@ -94,9 +94,7 @@ const WorkRow = memo(function WorkRow({row, on, onToggle}: WorkRowProps) {
       onPress={() => onToggle(key)}
     >
       <View style={styles.texts}>
-        <Text numberOfLines={2} style={[type.body, {color: palette.ink}]}>
-          {name}
-        </Text>
+        <Text style={[type.body, {color: palette.ink}]}>{name}</Text>
         <Muted>{`${perUnit(unit)}${ownPrice}`}</Muted>
       </View>
       <Text style={[type.bodyStrong, tabular, {color: palette.ink}]}>{formatRub(price)}</Text>

@@ -35,9 +35,7 @@ export function CheckListSheet(props: CheckListSheetProps) {
           onPress={() => onChange(toggleLine(lines, key))}
         >
           <View style={styles.texts}>
-            <Text numberOfLines={2} style={[type.body, {color: palette.ink}]}>
-              {title}
-            </Text>
+            <Text style={[type.body, {color: palette.ink}]}>{title}</Text>
             <Muted>{sub}</Muted>
           </View>
         </TickRow>
