@@ -94,6 +94,7 @@ export function VoiceOverlay({mode, objectId, crewChoices, crewJob}: VoiceOverla
     },
   );
   const {recording, busy} = voice;
+  const prompt = lacksObject ? 'Для записи нужен объект' : texts.prompt;
   return (
     <Screen>
       <SheetHeader title={texts.title} />
@@ -120,7 +121,7 @@ export function VoiceOverlay({mode, objectId, crewChoices, crewJob}: VoiceOverla
         accessibilityLabel={recording ? 'Закончить запись' : 'Начать запись'}
       />
       <Prompt
-        text={busy ? 'Разбираю…' : recording ? 'Говорите. Нажмите, чтобы закончить' : texts.prompt}
+        text={busy ? 'Разбираю…' : recording ? 'Говорите. Нажмите, чтобы закончить' : prompt}
         example={texts.example}
       />
       {isWork && <ByHand objectId={place} disabled={recording || busy} />}

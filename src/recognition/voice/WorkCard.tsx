@@ -94,7 +94,7 @@ export const WorkCard = memo(function WorkCard({
             </IconText>
           )}
           <Field
-            label={`Объём, ${work?.unit ?? ''}`}
+            label={work ? `Объём, ${work.unit}` : 'Объём'}
             value={line.qty}
             onChangeText={qty => change({qty})}
             parse={parseQty}
