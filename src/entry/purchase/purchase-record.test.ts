@@ -1,6 +1,6 @@
 import {sql} from 'drizzle-orm';
 import {describe, expect, it} from 'vitest';
-import {addBuyItem, listOpenBuy} from '#/ledger/buying/buy-list';
+import {addBuyItem, listOpenBuy, setBuyDone} from '#/ledger/buying/buy-list';
 import {listPurchases} from '#/ledger/buying/purchases';
 import {openBooks} from '../../../tests/books/books';
 import {purchaseInput, purchaseLines} from './purchase-form';
@@ -92,6 +92,22 @@ describe('the buy list', () => {
       {id: own, qty: 5},
     ]);
   });
+
+  it.each([30, 20])(
+    'keeps open what is wanted elsewhere when its own item is ticked off by hand, with %s of 30 bought',
+    qty => {
+      const {open, save, db, deps, object, material} = openForm();
+      const item = {name: '', material_id: material(), qty: 30, who: 'self'} as const;
+      const [own, other] = ['Дом', 'Дача'].map(name =>
+        addBuyItem(db, {...item, object_id: object(name)}, deps),
+      ) as [string, string];
+      setBuyDone(db, own, true, deps);
+      const opened = open({buyId: own});
+      opened.start.lines = opened.start.lines.map(line => ({...line, qty: String(qty)}));
+      save(opened);
+      expect(listOpenBuy(db)).toMatchObject([{id: other, qty: 30}]);
+    },
+  );
 
   it('is left alone by an edit', () => {
     const {open, save, db, deps, material, buy} = openForm();

@@ -34,6 +34,8 @@ export interface OpenedPurchase {
   buyId: string | null;
   /** How much of it was to be bought when the form was opened. */
   wanted?: Quantity | null;
+  /** That item also once it is ticked off: the purchase is still for it, and not for another. */
+  enteredFor?: string | null;
   /** The job whose document is entered by hand, until it is entered or deleted. */
   jobId?: string | null;
   /** Set when one of them is gone, or partly bought: the purchase may be in the books already. */
@@ -72,6 +74,7 @@ export function openPurchase(
     edited: null,
     buyId: toTickOff?.id ?? null,
     wanted: toTickOff?.qty,
+    enteredFor: item?.id ?? null,
     jobId: job?.id ?? null,
     doubt: (buyId && !toTickOff && BOUGHT) || (jobId && !job && ENTERED) || null,
     date: today,
@@ -100,7 +103,7 @@ function openedForEdit(edited: PurchaseForEdit): OpenedPurchase {
 /** A new purchase also ticks off what it brought on the buy list, and is refused where another has. */
 export function savePurchase(
   db: Database,
-  {edited, buyId, jobId}: Pick<OpenedPurchase, 'edited' | 'buyId' | 'jobId'>,
+  {edited, buyId, enteredFor, jobId}: Omit<OpenedPurchase, 'date' | 'start'>,
   input: PurchaseInput,
   deps: ServiceDeps,
 ): string {
@@ -110,7 +113,7 @@ export function savePurchase(
     if (buyId && (!item || item.done_at)) throw new DomainError(BOUGHT);
     if (jobId && !liveJob(tx, jobId)) throw new DomainError(ENTERED);
     const id = createManualPurchase(tx, input, deps);
-    closeBuyByPurchase(tx, id, deps, buyId);
+    closeBuyByPurchase(tx, id, deps, enteredFor);
     return id;
   });
 }

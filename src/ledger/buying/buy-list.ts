@@ -217,12 +217,22 @@ export function closeBuyByPurchase(
   deps: ServiceDeps,
   enteredFor: string | null = null,
 ): number {
-  const closed = giveOut(db, purchaseId, deps, {first: enteredFor ? [enteredFor] : []});
   const item = enteredFor ? getBuyItem(db, enteredFor) : null;
-  if (!item || item.done_at || boughtQty(db, purchaseId).has(item.material_id ?? '')) return closed;
-  // Something else was bought in its place, which the user has taken for enough.
+  const isTicked = item !== null && isTickedByHand(db, item.id);
+  // The user ticked it off before the purchase was recorded: that is still the one that brought it.
+  if (isTicked) setBuyDone(db, item.id, false, deps);
+  const closed = giveOut(db, purchaseId, deps, {first: item ? [item.id] : []});
+  if (!item || getBuyItem(db, item.id)?.done_at) return closed;
+  if (!isTicked && boughtQty(db, purchaseId).has(item.material_id ?? '')) return closed;
+  // Less of it or something else was bought, which the user has taken for enough.
   setBuyDone(db, item.id, true, deps, purchaseId);
   return closed + 1;
+}
+
+function isTickedByHand(db: Database, itemId: string): boolean {
+  const isDone = and(isNotNull(buyItems.done_at), isNull(buyItems.done_purchase_id));
+  const ticked = db.select({id: buyItems.id}).from(buyItems);
+  return ticked.where(and(eq(buyItems.id, itemId), isDone)).get() !== undefined;
 }
 
 /** The purchase goes, and what it brought is wanted again. */
