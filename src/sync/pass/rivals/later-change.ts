@@ -29,9 +29,11 @@ export function isLater(entity: Entity, local: Change, record: Change): boolean 
 /** What one side holds of a record. */
 type Content = Pick<WireRecord, 'data' | 'deleted'>;
 
+/** A record of an older build lacks the newest fields, which is to say that nothing stands in them. */
 export function isAlike(record: Content, {data, deleted}: Content): boolean {
   const fields = Object.entries(record.data);
-  return record.deleted === deleted && fields.every(([field, value]) => data[field] === value);
+  const isThere = ([field, value]: [string, unknown]) => (data[field] ?? null) === value;
+  return record.deleted === deleted && fields.every(isThere);
 }
 
 /** Damaged ones left out. */
