@@ -96,7 +96,7 @@ function screens() {
         const {opened, fields} = open.state();
         const items = purchaseLines(fields.lines, false)!;
         const read = {items, docDate: TODAY, fromCustomer: false};
-        savePurchase(db, opened, purchaseInput(fields, read, opened.edited), deps);
+        savePurchase(db, opened, purchaseInput(fields, read), deps);
       },
     };
   };

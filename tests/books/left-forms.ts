@@ -202,7 +202,7 @@ export function formsOf({db, deps}: ReturnType<typeof openBooks>, dice: Dice) {
           const {fromCustomer} = fields;
           const items = entered(purchaseLines(fields.lines, fromCustomer));
           const read = {items, docDate: parseRuDate(fields.date)!, fromCustomer};
-          savePurchase(db, opened, purchaseInput(fields, read, opened.edited), deps);
+          savePurchase(db, opened, purchaseInput(fields, read), deps);
         },
       }),
 

@@ -100,18 +100,15 @@ describe('a saved output', () => {
     expect(prices).toEqual({});
   });
 
-  it('stays a dictated one with its works that left the price list, unless it moves', () => {
+  it('keeps its works that left the price list, unless it moves', () => {
     const state = editedOutput(SAVED);
     expect(outputInput(state, [], [], SAVED)).toMatchObject({
       object_id: 'house',
       work_date: '2026-03-01',
-      source: 'voice',
-      transcript: 'сто метров кабеля',
       allow_removed_work_ids: ['cable', 'socket', 'cable'],
     });
     const moved = movedOutput(state, {id: 'garage', name: 'Гараж'}, []);
     expect(outputInput(moved, [], [], SAVED).allow_removed_work_ids).toEqual([]);
-    expect(outputInput(copiedOutput(SAVED, TODAY), [], [], null).source).toBeUndefined();
   });
 });
 

@@ -309,7 +309,5 @@ export function outputInput(
     photo_uris: photos,
     note,
     allow_removed_work_ids: move ? [] : edited?.items.map(line => line.object_work_id),
-    source: edited?.output.source,
-    transcript: edited?.output.transcript,
   };
 }

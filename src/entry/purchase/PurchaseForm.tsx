@@ -125,7 +125,7 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
   const saveEntry = () => {
     if (!savable) return;
     save(() => {
-      const input = purchaseInput(entry, savable, edited);
+      const input = purchaseInput(entry, savable);
       book(tx => savePurchase(tx, opened, input, seedDeps));
       start.photos.filter(uri => !photos.includes(uri)).forEach(uri => deleteUnusedPhoto(db, uri));
       void syncEveningReminder();

@@ -84,12 +84,12 @@ describe('what is handed to the ledger', () => {
   const read = {items: [], docDate: '2026-03-10', fromCustomer: false};
 
   it('marks a missing receipt only while there is no photo of one', () => {
-    expect(purchaseInput(entry, read, null).no_document).toBe(true);
-    expect(purchaseInput({...entry, photos: ['a.jpg']}, read, null).no_document).toBe(false);
+    expect(purchaseInput(entry, read).no_document).toBe(true);
+    expect(purchaseInput({...entry, photos: ['a.jpg']}, read).no_document).toBe(false);
   });
 
   it('keeps the customer’s material apart as the form shows it, not as its switch was left', () => {
-    const input = purchaseInput({...entry, fromCustomer: true}, read, null);
+    const input = purchaseInput({...entry, fromCustomer: true}, read);
     expect(input.is_customer_supplied).toBe(false);
   });
 });

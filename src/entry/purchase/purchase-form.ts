@@ -1,6 +1,5 @@
 import type {Money} from '#/domain';
 import {kopecksToInput, lineAmount, roundQty, sumKopecks} from '#/domain';
-import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import type {PurchaseInput, PurchaseLine} from '#/ledger/buying/purchases';
 import type {Material} from '#/ledger/stock/materials';
 import {newLineKey} from '#/ui/kit/line-key';
@@ -92,7 +91,6 @@ export function customerOff(
 export function purchaseInput(
   {place, supplier, photos, noDocument}: PurchaseEntry,
   {items, docDate, fromCustomer}: {items: PurchaseLine[]; docDate: string; fromCustomer: boolean},
-  edited: PurchaseForEdit | null,
 ): PurchaseInput {
   return {
     object_id: place,
@@ -102,8 +100,6 @@ export function purchaseInput(
     photo_uris: photos,
     is_customer_supplied: fromCustomer,
     no_document: noDocument && photos.length === 0,
-    source: edited?.purchase.source,
-    llm_raw: edited?.purchase.llm_raw,
   };
 }
 

@@ -18,7 +18,7 @@ function openForm() {
     const priced = opened.start.lines.map(line => ({...line, price: line.price || price}));
     const items = purchaseLines(priced, fromCustomer)!;
     const read = {items, docDate: opened.date, fromCustomer};
-    const input = purchaseInput(opened.start, read, opened.edited);
+    const input = purchaseInput(opened.start, read);
     return savePurchase(books.db, opened, input, books.deps);
   };
   return {...books, open, save};

@@ -227,8 +227,8 @@ function postInstead(
 }
 
 /**
- * The new version is a record of its own. Stock, averages and costs become what they would be had
- * the purchase been entered this way.
+ * The new version is a record of its own, with all that the input doesn't name as it was. Stock, averages
+ * and costs become what they would be had the purchase been entered this way.
  */
 export function updatePurchase(
   db: Database,
@@ -238,11 +238,12 @@ export function updatePurchase(
 ): string {
   return db.transaction(tx => {
     const old = livePurchase(tx, purchaseId);
-    const {purchase} = old;
-    assertNoBrigadeMove(tx, purchase.object_id, input.object_id);
+    const {purchase, photos} = old;
+    const next = {...purchase, photo_uri: null, photo_uris: photos, ...input, replaces: purchaseId};
+    assertNoBrigadeMove(tx, purchase.object_id, next.object_id);
     assertBrigadeRecordChangeable(tx, 'purchases', purchaseId);
     const cash_out = input.cash_out ?? isPaidByUser(tx, purchase);
-    const [newId] = postInstead(tx, old, [{...input, cash_out, replaces: purchaseId}], deps);
+    const [newId] = postInstead(tx, old, [{...next, cash_out}], deps);
     return newId!;
   });
 }
@@ -272,11 +273,9 @@ export function splitPurchase(
     assertNoBrigadeMove(tx, purchase.object_id, target);
     assertNotHeldByCrew(tx, purchase, items);
     assertNotUsed(tx, purchase, items);
-    const {supplier, doc_date, source, llm_raw, is_customer_supplied, no_document} = purchase;
-    const common = {supplier, doc_date, source, llm_raw, is_customer_supplied, no_document};
     const cash_out = isPaidByUser(tx, purchase);
     const part = (object_id: PlaceId, lines: readonly PurchaseItem[]): PurchaseInput => {
-      return {...common, cash_out, photo_uris: photos, object_id, items: lines};
+      return {...purchase, cash_out, photo_uris: photos, object_id, items: lines};
     };
     const parts = [part(purchase.object_id, kept), part(target, marked)];
     const [stays, goes] = postInstead(tx, old, parts, deps);

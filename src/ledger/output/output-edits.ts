@@ -147,7 +147,10 @@ function unchanged(written: readonly Writeoff[], renewed: readonly OutputMateria
   );
 }
 
-/** The new version is a record of its own; `moves` carries its works to another object's price list. */
+/**
+ * The new version is a record of its own, with all that the input doesn't name as it was. `moves` carries its
+ * works to another object's price list.
+ */
 export function updateOutput(
   db: Database,
   outputId: string,
@@ -176,7 +179,7 @@ export function updateOutput(
     revertOutput(tx, outputId, deps, {kept, keepUses: sameObject});
     const writeoffs = input.writeoffs.filter(line => !isKept(line));
     const newId = withLegacyWarehouse(tx, written, () =>
-      createOutput(tx, {...input, items, writeoffs, kept, replaces: outputId}, deps),
+      createOutput(tx, {...old, ...input, items, writeoffs, kept, replaces: outputId}, deps),
     );
     // Sent reports cover the work by the time it was recorded.
     if (sameObject) {

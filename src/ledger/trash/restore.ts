@@ -117,9 +117,8 @@ const restoreOutput: Restorer = (tx, outputId, deps, trashedAt) => {
     .orderBy(storageOrder(materialUses))
     .all();
   assertMaterialsLive(tx, [...written, ...used]);
-  const {object_id, work_date, source, transcript, llm_raw, note} = old;
   const input = {
-    ...{object_id, work_date, source, transcript, llm_raw, note},
+    ...old,
     items,
     writeoffs: [],
     kept: written,
@@ -161,16 +160,13 @@ const bringPurchaseBack: Restorer = (tx, purchaseId, deps, trashedAt) => {
     .where(gone(cashOps.purchase_id, cashOps.deleted_at))
     .all();
   assertMaterialsLive(tx, items);
-  const {object_id, supplier, doc_date, source, llm_raw, photo_uri} = old;
-  const {is_customer_supplied, no_document} = old;
   return restorePurchase(
     tx,
     old,
     {
-      ...{object_id, supplier, doc_date, source, llm_raw, is_customer_supplied, no_document},
+      ...old,
       items,
       photo_uris: photos.map(({uri}) => uri),
-      photo_uri,
       // Somebody else's payment doesn't become the user's by coming back.
       cash_out: payments.length > 0 || old.total === 0,
     },

@@ -49,7 +49,6 @@ export function rewriteOutput(
     items,
     writeoffs: takenMaterial(current),
     photo_uris: photos,
-    source: output.source,
     allow_removed_work_ids: items.map(item => item.object_work_id),
   };
   const newId = updateOutput(tx, id, rewritten, deps);
@@ -99,7 +98,7 @@ export function rewritePurchase(
   const current = getPurchaseForEdit(tx, id);
   if (!current) throw new DomainError('Закупка удалена');
   if (lines.length === 0) throw new DomainError('В версии заказчика нет позиций');
-  const {purchase, photos} = current;
+  const {purchase} = current;
   const cards = cardsByName(tx, namedMaterial);
   const items = lines.map((line, position) => {
     const item = current.items[position];
@@ -114,14 +113,9 @@ export function rewritePurchase(
   });
 
   const rewritten = {
-    object_id: purchase.object_id,
     doc_date: date ?? purchase.doc_date,
     supplier: note ?? purchase.supplier,
     items,
-    is_customer_supplied: purchase.is_customer_supplied,
-    photo_uris: photos,
-    no_document: purchase.no_document,
-    source: purchase.source,
   };
   return updatePurchase(tx, id, rewritten, deps);
 }

@@ -83,17 +83,10 @@ export const BASE_HANDLERS: Handlers<BaseKind> = {
   output_edit(tx, {output_id, ...edited}, deps) {
     assertUncorrected(tx, 'output', output_id);
     const old = getOutputForEdit(tx, output_id)!;
-    const {source, transcript, llm_raw} = old.output;
     // The cabinet has no way to name these.
-    const kept = {
-      source,
-      transcript,
-      llm_raw,
-      photo_uris: old.photos,
-      writeoffs: takenMaterial(old),
-    };
+    const kept = {photo_uris: old.photos, writeoffs: takenMaterial(old)};
     const allow_removed_work_ids = old.items.map(line => line.object_work_id);
-    updateOutput(tx, output_id, {...edited, ...kept, allow_removed_work_ids}, deps);
+    updateOutput(tx, output_id, {note: null, ...edited, ...kept, allow_removed_work_ids}, deps);
     return [ref('outputs', output_id)];
   },
 

@@ -63,16 +63,9 @@ export const EDIT_HANDLERS: Handlers<EditKind> = {
 
   purchase_edit(tx, payload, deps, context) {
     assertUncorrected(tx, 'purchase', payload.purchase_id);
-    const {purchase: old, photos} = seenPurchase(tx, payload);
+    const {purchase: old} = seenPurchase(tx, payload);
     liveObject(tx, old.object_id);
-    const purchase = {
-      ...purchaseInput(tx, payload, deps, context),
-      photo_uris: photos,
-      no_document: old.no_document && photos.length === 0,
-      source: old.source,
-      llm_raw: old.llm_raw,
-    };
-    updatePurchase(tx, old.id, purchase, deps);
+    updatePurchase(tx, old.id, purchaseInput(tx, payload, deps, context), deps);
     return [ref('purchases', old.id)];
   },
 
