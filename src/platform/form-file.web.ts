@@ -1,11 +1,7 @@
 import {readBytes} from './files.web';
+import type {SentFile} from './form-file';
 
-export async function formFile(file: {
-  uri: string;
-  name: string;
-  type: string;
-  bytes?: Uint8Array;
-}): Promise<Blob> {
+export async function formFile(file: SentFile): Promise<Blob> {
   const bytes = file.bytes ?? (await readBytes(file.uri));
   return new File([bytes as Uint8Array<ArrayBuffer>], file.name, {type: file.type});
 }

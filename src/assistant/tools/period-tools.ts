@@ -17,7 +17,7 @@ import type {Money, Period} from '#/domain';
 import {inRussian, isIsoDate, roundQty, sumKopecks} from '#/domain';
 import {listCashOps} from '#/ledger/money/cash';
 import {marginMaterial} from '#/ledger/money/margin';
-import {isFreeWithin} from '#/ledger/money/material-cost';
+import {isFreeWithin, isUsedWithin} from '#/ledger/money/material-cost';
 import {objectNames} from '#/ledger/stock/place-names';
 import {MOST_ROWS, namedObject, rubles} from './figures';
 
@@ -119,13 +119,7 @@ export function getMaterialUsage(db: Database, args: PeriodArgs, today: string) 
     .select({name: materials.name, amount: total(materialUses.cost)})
     .from(materialUses)
     .innerJoin(materials, eq(materials.id, materialUses.material_id))
-    .where(
-      and(
-        isNull(materialUses.deleted_at),
-        between(materialUses.use_date, period.from, period.to),
-        isOfObject(materialUses.object_id, args),
-      ),
-    )
+    .where(and(isUsedWithin(period), isOfObject(materialUses.object_id, args)))
     .groupBy(materials.id)
     .all();
   const costs = marginMaterial(db, period);

@@ -98,11 +98,16 @@ export function materialCostByObject(
   return sumByObject([...writtenOff, ...useCostByObject(db, period)]);
 }
 
-function useCostByObject(db: Database, {from, to}: Period): SumByObject {
+/** A use of a reusable material, which bears a share of its price. */
+export function isUsedWithin({from, to}: Period): SQL | undefined {
+  return and(isNull(materialUses.deleted_at), between(materialUses.use_date, from, to));
+}
+
+function useCostByObject(db: Database, period: Period): SumByObject {
   const used = db
     .select({object: materialUses.object_id, cost: sql<Money>`sum(${materialUses.cost})`})
     .from(materialUses)
-    .where(and(isNull(materialUses.deleted_at), between(materialUses.use_date, from, to)))
+    .where(isUsedWithin(period))
     .groupBy(materialUses.object_id)
     .all();
   return sumByObject(used.map(row => [row.object, row.cost]));

@@ -92,8 +92,11 @@ export function worksByName(db: Database, objectId: string | null = null) {
     const there = named(work);
     if (there) return there;
     const back = bringBack(work, deps);
-    if (back) setWorkTypePrice(db, back, work.default_price, deps);
-    const workTypeId = back ?? createWorkType(db, work, deps);
+    if (back) {
+      setWorkTypePrice(db, back, work.default_price, deps);
+      return back;
+    }
+    const workTypeId = createWorkType(db, work, deps);
     known().add({...work, id: workTypeId});
     return workTypeId;
   }

@@ -41,7 +41,7 @@ function addWorks(tx: Database, rows: readonly PresetWorkType[], deps: ServiceDe
     .select({id, preset_key, deleted_at})
     .from(workTypes)
     .where(isNotNull(preset_key))
-    .orderBy(storageOrder(workTypes))
+    .orderBy(isNotNull(deleted_at), storageOrder(workTypes))
     .all();
   const works = worksByName(tx);
   const change = (workTypeId: string, values: {preset_key: string} | {deleted_at: null}) => {
@@ -53,7 +53,7 @@ function addWorks(tx: Database, rows: readonly PresetWorkType[], deps: ServiceDe
   };
   const added: Added = {ids: new Map(), count: 0};
   for (const {key, ...row} of rows) {
-    const [own] = ofPresets.filter(work => work.preset_key === key).sort(liveFirst);
+    const own = ofPresets.find(work => work.preset_key === key);
     const there = inPlaceOf(tx, own) ?? works.named(row);
     if (there) {
       added.ids.set(key, own ? there : change(there, {preset_key: key}));
@@ -67,9 +67,6 @@ function addWorks(tx: Database, rows: readonly PresetWorkType[], deps: ServiceDe
 }
 
 type Brought = Pick<typeof workTypes.$inferSelect, 'id' | 'deleted_at'>;
-
-const liveFirst = (a: Brought, b: Brought) =>
-  Number(a.deleted_at !== null) - Number(b.deleted_at !== null);
 
 /** What a trade has brought before, or what the user has merged that into. */
 function inPlaceOf(tx: Database, own: Brought | undefined): string | null {
@@ -86,13 +83,13 @@ function addMaterials(tx: Database, rows: readonly PresetMaterial[], deps: Servi
     .select({id, preset_key, deleted_at})
     .from(materials)
     .where(isNotNull(preset_key))
-    .orderBy(storageOrder(materials))
+    .orderBy(isNotNull(deleted_at), storageOrder(materials))
     .all()
     .filter(card => !handedOver.has(card.id));
   const cards = cardsByName(tx);
   const added: Added = {ids: new Map(), count: 0};
   for (const {key, ...card} of rows) {
-    const [own] = ofPresets.filter(known => known.preset_key === key).sort(liveFirst);
+    const own = ofPresets.find(known => known.preset_key === key);
     const there = inPlaceOf(tx, own) ?? cards.named(card)[0];
     if (!there) added.count++;
     added.ids.set(key, there ?? insertMaterial(tx, {...card, preset_key: key}, deps));
