@@ -46,6 +46,10 @@ const pointers = new WeakMap<
   NonNullable<InstanceType<typeof sqlite3.oo1.DB>['pointer']>
 >();
 
+export function inTransaction(connection: SqlConnection): boolean {
+  return sqlite3.capi.sqlite3_get_autocommit(pointers.get(connection)!) === 0;
+}
+
 export function snapshotOf(connection: SqlConnection): Uint8Array {
   return sqlite3.capi.sqlite3_js_db_export(pointers.get(connection)!);
 }

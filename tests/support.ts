@@ -3,7 +3,6 @@ import type {Database} from '#/db/database';
 import {queryHandle} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {migrateTo} from '#/db/migrate';
-import type {SqlConnection} from '#/db/sql-connection';
 import {setCrewInbox} from '#/ledger/crews/inbox';
 import {setCrewRecordHooks} from '#/ledger/crews/record-hooks';
 import {forgetSuccessors} from '#/ledger/successors';
@@ -26,18 +25,19 @@ export function memoryDb(upTo?: number): Database {
     connection.closeSync();
     snapshots.set(upTo, snapshot);
   }
-  const connection = memoryConnection(snapshot);
-  closeAfterTest(connection);
-  return queryHandle(connection);
+  return openSnapshot(snapshot);
 }
 
-/** The next test reuses the memory, which costs far more than the database. */
-function closeAfterTest(connection: SqlConnection): void {
+/** A database of its own with what `snapshotOf` returned. */
+export function openSnapshot(snapshot: Uint8Array): Database {
+  const connection = memoryConnection(snapshot);
   try {
+    // The next test reuses the memory, which costs far more than the database.
     onTestFinished(() => connection.closeSync());
   } catch {
     // Opened outside a test, for several of them: it lives as long as their file.
   }
+  return queryHandle(connection);
 }
 
 /** Runs the migrations that are still pending. */

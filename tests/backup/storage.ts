@@ -5,7 +5,7 @@ import type {Pool} from '#/db/browser/pooled-databases';
 import {VfsFile} from '#/db/browser/vfs-file';
 import type {SqlConnection} from '#/db/sql-connection';
 import {promised} from '#/platform/open-files';
-import {fileConnection, sqlite3} from '../sqlite';
+import {fileConnection, inTransaction, sqlite3} from '../sqlite';
 
 const VFS = 'unix-none';
 
@@ -115,14 +115,22 @@ export class MemoryPool implements Pool {
     return {...answer, bytes: read ?? new Uint8Array()};
   };
 
-  /** Tells `onWrite` of every statement that writes. As on a phone, bulk work has a connection of its own. */
+  /**
+   * Tells `onWrite` of every statement that writes, but of a transaction's only the first and the commit:
+   * all others end alike. As on a phone, bulk work has a connection of its own.
+   */
   connect(path: string): SqlConnection {
     const connection = fileConnection(this.own(path));
+    let isTold = false;
     const run = <T>(sql: string, statement: (sql: string) => T): T => {
       const snapshot = /^VACUUM INTO '(.+)'$/.exec(sql)?.[1];
       if (snapshot) return this.takeSnapshot(snapshot, statement);
       const writes = /^\s*(insert|update|delete|commit|drop|create|pragma main.user_version =)/i;
-      if (writes.test(sql)) this.onWrite(sql.trim().slice(0, 60), true);
+      if (!inTransaction(connection) || /^\s*commit/i.test(sql)) isTold = false;
+      if (writes.test(sql) && !isTold) {
+        isTold = true;
+        this.onWrite(sql.trim().slice(0, 60), true);
+      }
       return statement(sql);
     };
     return {

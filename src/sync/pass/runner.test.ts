@@ -1,7 +1,6 @@
 import {sql} from 'drizzle-orm';
 import {describe, expect, it, vi} from 'vitest';
 import type {Database} from '#/db/database';
-import {queryHandle} from '#/db/database';
 import {addBuyItem, updateBuyItem} from '#/ledger/buying/buy-list';
 import {updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
@@ -16,7 +15,8 @@ import {deleteObject} from '#/ledger/trash/deletion';
 import type {PushBatch, WireRecord} from '#/server/formats/team-records';
 import {readTeamState, teamQuarantine} from '#/sync/capture/state';
 import {CHANGED_ON_BOTH_SIDES} from '#/sync/pass/pull/remote-rows';
-import {memoryConnection, snapshotOf} from '../../../tests/sqlite';
+import {snapshotOf} from '../../../tests/sqlite';
+import {openSnapshot} from '../../../tests/support';
 import {
   column,
   connectionOf,
@@ -24,7 +24,6 @@ import {
   openSyncingBooks,
   PULL,
   PUSH,
-  reopened,
   UPLOAD,
 } from '../../../tests/sync/syncing-books';
 import type {Waiting} from '../../../tests/sync/syncing-phone';
@@ -255,7 +254,7 @@ describe('after a restore', () => {
   function backUp({db, deps, files, standIn}: Books) {
     const copy = snapshotOf(connectionOf(db));
     return (waiting?: Waiting) => {
-      const restored = queryHandle(memoryConnection(copy));
+      const restored = openSnapshot(copy);
       for (const table of ['state', 'dirty', 'versions', 'files']) {
         restored.run(sql.raw(`DELETE FROM _team_${table}`));
       }
@@ -463,21 +462,17 @@ describe('after a restore', () => {
     ['a move', copyFromBeforeMove],
   ])('comes to the same end of %s wherever a large pull is killed', async (_, copy) => {
     const {restore, standIn} = await copy(201);
-    for (let lastPause = 2, isKilled = true; isKilled; lastPause++) {
-      let pauses = 0;
-      let kill!: (isKilled: boolean) => void;
-      const phone = await restore((name, work) =>
-        name === 'pause' && ++pauses === lastPause ? new Promise(() => kill(true)) : work(),
-      );
-      isKilled = await new Promise(resolve => {
-        kill = resolve;
-        void phone.sync().then(() => resolve(false));
-      });
-      expect(readTeamState(phone.db).suppressed).toBe(false);
+    const killed: Uint8Array[] = [];
+    const phone = await restore((name, work) => {
+      if (name === 'pause') killed.push(snapshotOf(connectionOf(phone.db)));
+      return work();
+    });
+    expect(await phone.sync()).toMatchObject(DONE);
 
-      const {db, sync} = await syncingPhone(standIn, {
-        contents: {...phone, db: reopened(phone.db)},
-      });
+    expect(killed.length).toBeGreaterThan(5);
+    for (const db of killed.map(openSnapshot)) {
+      expect(readTeamState(db).suppressed).toBe(false);
+      const {sync} = await syncingPhone(standIn, {contents: {...phone, db}});
       expect(await sync()).toMatchObject(DONE);
       expect(column(db, LIVE_WORK)).toEqual([12]);
       expect(column(db, 'SELECT id FROM buy_items WHERE deleted_at IS NULL')).toEqual([]);
