@@ -10,6 +10,7 @@ import {
 import {appDb, expoDb, seedDeps} from '#/db/app-db';
 import {setSetting} from '#/db/settings';
 import {addBuyItem, deleteBuyItem} from '#/ledger/buying/buy-list';
+import {createManualPurchase} from '#/ledger/buying/purchases';
 import {deleteOutput} from '#/ledger/output/output-edits';
 import {open, press, settle, startApp} from './app';
 import type {FilledBooks} from './filled-books';
@@ -63,7 +64,7 @@ it("schedules the day's reminder once it is permitted, and takes it back with it
   expect(scheduleNotificationAsync).not.toHaveBeenCalled();
 });
 
-it('schedules it again for work that comes back from the trash', async () => {
+it('schedules it again for work from the trash, and takes it back for a purchase that no screen made', async () => {
   setSetting(appDb, 'evening_reminder', '1', seedDeps);
   deleteOutput(appDb, books.output, seedDeps);
   await startApp();
@@ -71,6 +72,13 @@ it('schedules it again for work that comes back from the trash', async () => {
   expect(scheduleNotificationAsync).not.toHaveBeenCalled();
   await press('button', 'Вернуть «Выработка»');
   expect(scheduleNotificationAsync).toHaveBeenCalledTimes(1);
+
+  jest.clearAllMocks();
+  const items = [{material_id: books.material, qty: 1, price: 100}];
+  createManualPurchase(appDb, {doc_date: '2026-03-10', items}, seedDeps);
+  await settle();
+  expect(cancelScheduledNotificationAsync).toHaveBeenCalledWith('evening-receipts');
+  expect(scheduleNotificationAsync).not.toHaveBeenCalled();
 });
 
 it('reminds of what to buy tomorrow, whoever has put it on the list, also on a later day', async () => {

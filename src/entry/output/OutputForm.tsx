@@ -12,7 +12,6 @@ import {sentReportWarning} from '#/ledger/bills/sent-report-warning';
 import {listObjects} from '#/ledger/objects/objects';
 import {draftHasContent, readManualDraft} from '#/ledger/output/output-drafts';
 import {planOutputMove} from '#/ledger/output/output-edits';
-import {syncEveningReminder} from '#/notify/evening-sync';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -113,7 +112,6 @@ export function OutputForm({form, jobId}: OutputFormProps) {
     const filled = {state, items, refused, writeoffs: writeoffs.lines};
     book(tx => postOutput(tx, opened, filled, seedDeps));
     setPosted();
-    void syncEveningReminder();
     const removed = edited?.photos.filter(uri => !entry.photos.includes(uri)) ?? [];
     removed.forEach(uri => deleteUnusedPhoto(db, uri));
   });

@@ -13,7 +13,6 @@ import {parseTeamObjectKey} from '#/ledger/crews/object-key';
 import {listObjects} from '#/ledger/objects/objects';
 import {listMaterials} from '#/ledger/stock/materials';
 import {customerToggleAllowed} from '#/ledger/stock/places';
-import {syncEveningReminder} from '#/notify/evening-sync';
 import {teamObjectChoices} from '#/team/member/routing/targets';
 import {DateField} from '#/ui/dates/DateField';
 import {dateState} from '#/ui/dates/useRuDate';
@@ -128,7 +127,6 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
       const input = purchaseInput(entry, savable);
       book(tx => savePurchase(tx, opened, input, seedDeps));
       start.photos.filter(uri => !photos.includes(uri)).forEach(uri => deleteUnusedPhoto(db, uri));
-      void syncEveningReminder();
     });
   };
 

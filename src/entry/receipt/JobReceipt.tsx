@@ -2,7 +2,6 @@ import {router} from 'expo-router';
 import {useState} from 'react';
 import {appDb, seedDeps} from '#/db/app-db';
 import {addReceiptPhoto, discardJob, getJob} from '#/ledger/jobs/jobs';
-import {syncEveningReminder} from '#/notify/evening-sync';
 import {deleteFile, keepFile} from '#/platform/kept-files';
 import {confirmationOf} from '#/recognition/jobs/confirmation-route';
 import {NothingToConfirm} from '#/recognition/jobs/NothingToConfirm';
@@ -104,7 +103,6 @@ function Recognised({id, opened, busy, onAddPhoto}: RecognisedProps) {
     (entry: ReceiptEntry) => {
       postJobReceipt(db, id, receiptInput(entry, opened.from), seedDeps).forEach(deleteFile);
       refreshQueueCounts();
-      void syncEveningReminder();
     },
     () => toTab(WAREHOUSE),
   );

@@ -3,7 +3,6 @@ import type {Handoff} from '#/assistant/handoffs/handoffs';
 import type {CloseHandoff} from '#/assistant/handoffs/useHandoff';
 import {useHandoff} from '#/assistant/handoffs/useHandoff';
 import {seedDeps} from '#/db/app-db';
-import {syncEveningReminder} from '#/notify/evening-sync';
 import {useSave} from '#/ui/hooks/useSave';
 import {Button} from '#/ui/kit/Button';
 import {EmptyScreen} from '#/ui/kit/EmptyScreen';
@@ -30,11 +29,11 @@ export function ProposedReceipt({id}: {id: string}) {
 function Proposal({handoff, close}: {handoff: Handoff<'receipt'>; close: CloseHandoff}) {
   const db = useWorkspaceDb();
   const opened = useMemo(() => openProposedReceipt(handoff), [handoff]);
-  const save = useSave((entry: ReceiptEntry) => {
-    const isBooked = postProposedReceipt(db, handoff, receiptInput(entry, 'voice'), seedDeps);
-    if (isBooked) void syncEveningReminder();
-    return isBooked;
-  }, close);
+  const save = useSave(
+    (entry: ReceiptEntry) =>
+      postProposedReceipt(db, handoff, receiptInput(entry, 'voice'), seedDeps),
+    close,
+  );
   return (
     <ReceiptForm
       opened={opened}

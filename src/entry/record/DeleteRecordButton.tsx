@@ -3,7 +3,6 @@ import {seedDeps} from '#/db/app-db';
 import {rehearse} from '#/db/immediately';
 import {formatDate} from '#/domain';
 import {sentReportWarning} from '#/ledger/bills/sent-report-warning';
-import {syncEveningReminder} from '#/notify/evening-sync';
 import {attempt} from '#/ui/errors/show-error';
 import {useClosing} from '#/ui/hooks/useClosing';
 import {Button} from '#/ui/kit/Button';
@@ -37,9 +36,7 @@ export function DeleteRecordButton({kind, id, objectId, date}: DeleteRecordButto
       `${kind}-${id}`,
       date ? `${label} за ${formatDate(date)}` : label,
       // Runs when this screen is gone, so a refusal must not depend on it.
-      () => {
-        if (attempt(() => deleteRecord(db, kind, id, seedDeps))) void syncEveningReminder();
-      },
+      () => void attempt(() => deleteRecord(db, kind, id, seedDeps)),
       () => {},
     );
     closing.begin();

@@ -4,7 +4,6 @@ import {formatRub} from '#/domain';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import type {TrashRow} from '#/ledger/trash/trash';
 import {listTrash, TRASH_DAYS} from '#/ledger/trash/trash';
-import {syncEveningReminder} from '#/notify/evening-sync';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
@@ -24,9 +23,7 @@ export function TrashScreen() {
   const refresh = useScreenRefresh(reload);
 
   const restore = (id: string) => {
-    if (!attempt(() => void restoreFromTrash(db, id, seedDeps))) return;
-    void syncEveningReminder();
-    reload();
+    if (attempt(() => void restoreFromTrash(db, id, seedDeps))) reload();
   };
   return (
     <LongScreen

@@ -2,9 +2,8 @@ import {appDb, seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import {setSetting} from '#/db/settings';
 import {buyReminderOn} from '#/ledger/buying/buy-reminder';
-import {updateBuyReminder} from '#/notify/buy-reminder';
 import {eveningReminderOn} from '#/notify/evening-reminder';
-import {syncEveningReminder} from '#/notify/evening-sync';
+import {updateReminders} from '#/notify/reminders';
 import {reminders} from '#/platform/reminders';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -22,14 +21,12 @@ export function EveningCard() {
         hint="В 19:00, если в этот день была выработка, а чеков нет: «Сегодня что-то докупал?». Уведомление на телефоне, без интернета."
         setting="evening_reminder"
         isOn={eveningReminderOn}
-        reschedule={syncEveningReminder}
       />
       <ReminderToggle
         label="Напоминать, что купить завтра"
         hint="В 20:00, если в списке «Склад → Купить» есть позиции на завтра: что купить самому и что привозит заказчик."
         setting="buy_reminder"
         isOn={buyReminderOn}
-        reschedule={updateBuyReminder}
       />
       {!reminders.areShown && <Muted>В браузере напоминания не приходят.</Muted>}
     </Card>
@@ -41,15 +38,14 @@ type ReminderToggleProps = {
   hint: string;
   setting: string;
   isOn: (db: Database) => boolean;
-  reschedule: () => unknown;
 };
 
-function ReminderToggle({label, hint, setting, isOn, reschedule}: ReminderToggleProps) {
+function ReminderToggle({label, hint, setting, isOn}: ReminderToggleProps) {
   const [on, reload] = useDbQuery(() => isOn(appDb));
   const change = (next: boolean) => {
     if (!attempt(() => setSetting(appDb, setting, next ? '1' : '0', seedDeps))) return;
     reload();
-    reschedule();
+    updateReminders();
   };
   return <Toggle label={label} hint={hint} value={on} onChange={change} />;
 }

@@ -1,8 +1,7 @@
 import {useEffect, useState} from 'react';
 import {appDb, seedDeps} from '#/db/app-db';
-import {updateBuyReminder} from '#/notify/buy-reminder';
-import {syncEveningReminder} from '#/notify/evening-sync';
 import {askToNotify} from '#/notify/permission';
+import {updateReminders} from '#/notify/reminders';
 import {onForeground} from '#/platform/app-state';
 import type {NotificationPermission} from '#/platform/notifications';
 import {askPermission, openAppSettings, readPermission} from '#/platform/notifications';
@@ -25,8 +24,7 @@ export function PermissionCard() {
     setPermission(answer);
     if (!answer?.granted) return;
     // What is due today couldn't be scheduled until now.
-    void syncEveningReminder();
-    updateBuyReminder();
+    updateReminders();
   };
 
   if (!permission) return null;

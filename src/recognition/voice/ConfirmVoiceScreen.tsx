@@ -37,12 +37,7 @@ import type {AddWorkGuarded} from './WorkCard';
 import {WorkCard} from './WorkCard';
 import {WriteoffCard} from './WriteoffCard';
 
-type Posting = {
-  /** Follows a booking. */
-  onPosted: () => void;
-};
-
-type Steps = Posting & {
+type Steps = {
   /** For a work that the price list of an owner's object lacks. */
   proposeWork: AddWorkGuarded;
 };
@@ -70,11 +65,7 @@ export function ConfirmVoiceScreen({id, forOwner, ...steps}: ConfirmVoiceProps) 
 }
 
 /** A dictated day, to be checked line by line and booked into the user's own books. */
-export function PersonalConfirmVoice({
-  dictation,
-  onPosted,
-  proposeWork,
-}: Steps & {dictation: Dictation}) {
+export function PersonalConfirmVoice({dictation, proposeWork}: Steps & {dictation: Dictation}) {
   const db = useWorkspaceDb();
   const {object, result, start} = dictation;
   const {draft, date, ...form} = useVoiceDraft(dictation);
@@ -158,7 +149,6 @@ export function PersonalConfirmVoice({
         coming={coming}
         workDate={date.iso}
         warnings={issues.map(issue => issue.text)}
-        onPosted={onPosted}
       />
     </Screen>
   );
@@ -176,7 +166,7 @@ function ToWarehouse({objectId, isSaved}: {objectId: string; isSaved: boolean}) 
   );
 }
 
-type FinishProps = Posting & {
+type FinishProps = {
   dictation: Dictation;
   draft: VoiceConfirmDraft;
   coming: ComingPhotos;
@@ -186,7 +176,7 @@ type FinishProps = Posting & {
 };
 
 /** The three ways out: book, go on later, discard. */
-function Finish({dictation, draft, coming, workDate, warnings, onPosted}: FinishProps) {
+function Finish({dictation, draft, coming, workDate, warnings}: FinishProps) {
   const db = useWorkspaceDb();
   const {refreshQueueCounts} = useWorkspaceQueue();
   const objectRoute = {pathname: '/object/[id]', params: {id: dictation.object.id}} as const;
@@ -196,7 +186,6 @@ function Finish({dictation, draft, coming, workDate, warnings, onPosted}: Finish
     () => {
       postDictation(db, dictation, draft, workDate, seedDeps).forEach(deleteFile);
       refreshQueueCounts();
-      onPosted();
     },
     () => router.replace(objectRoute),
   );

@@ -25,8 +25,6 @@ async function openPass(options?: {signedInAs: string}) {
     flushLinkRevocations: vi.fn((): Promise<unknown> => Promise.resolve()),
     pendingLinkRevocations: vi.fn(() => 0),
     flushFeedbackDraft: vi.fn((): Promise<unknown> => Promise.resolve()),
-    // The user leaves its question open, and no run waits for him.
-    syncEveningReminder: vi.fn(() => new Promise<void>(() => {})),
   };
   await client.me();
   let told = standIn.requests().length;
@@ -124,7 +122,6 @@ test('a queue without a network ends the run; one without the consent only ends 
   await Promise.all([start(), pass.run()]);
   expect(asked()).toEqual(['/auth/consent', RECEIPT_ROUTE, '/me']);
   expect(steps.flushFeedbackDraft).not.toHaveBeenCalled();
-  expect(steps.syncEveningReminder).toHaveBeenCalledOnce();
 
   revokeAiConsent(db, deps);
   await pass.run();

@@ -20,8 +20,6 @@ export interface PassSteps {
     deps: ServiceDeps,
     imageExists: (uri: string) => boolean,
   ): Promise<unknown>;
-  /** Follows every run, which may have taken in a receipt. Never fails. */
-  syncEveningReminder(): Promise<void>;
 }
 
 export interface PassSetting {
@@ -73,7 +71,6 @@ export class ServerPass {
     landed: () => {
       this.refreshCounts();
       this.scheduleRetry();
-      void this.steps?.syncEveningReminder();
     },
   });
 

@@ -2,8 +2,7 @@ import {useEffect} from 'react';
 import {flushFeedbackDraft} from '#/account/feedback/sending';
 import {startBackups} from '#/backup/schedule';
 import {seedDeps} from '#/db/app-db';
-import {followBuyList} from '#/notify/buy-reminder';
-import {syncEveningReminder} from '#/notify/evening-sync';
+import {followReminders} from '#/notify/reminders';
 import {careForStorage} from '#/platform/storage-care';
 import {flushLinkRevocations} from '#/reports/sending/link-closing';
 import {pendingLinkRevocations} from '#/reports/sending/link-revocations';
@@ -25,9 +24,8 @@ const readyEffects: readonly (() => Stop)[] = [
       flushLinkRevocations: (db, client) => flushLinkRevocations(db, client, seedDeps),
       pendingLinkRevocations,
       flushFeedbackDraft,
-      syncEveningReminder,
     }),
-  followBuyList,
+  followReminders,
   startUpdateChecks,
   startBackups,
 ];

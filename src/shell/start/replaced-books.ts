@@ -5,8 +5,7 @@ import {appDb, seedDeps} from '#/db/app-db';
 import {recoverStuckJobs} from '#/ledger/jobs/jobs';
 import {explainStock} from '#/ledger/past/explained-stock';
 import {forgetSuccessors} from '#/ledger/successors';
-import {updateBuyReminder} from '#/notify/buy-reminder';
-import {syncEveningReminder} from '#/notify/evening-sync';
+import {updateReminders} from '#/notify/reminders';
 import {holdDeletions} from '#/platform/kept-files';
 import {keepLinksInUse} from '#/reports/sending/link-revocations';
 import {refreshQueueCounts, runQueue} from '#/server/queue/queue-runner';
@@ -33,8 +32,7 @@ export function followReplacedBooks(): () => void {
     }),
     onBooksReplaced(forgetSuccessors),
     onBooksReplaced(() => forgetConversation()),
-    onBooksReplaced(updateBuyReminder),
-    onBooksReplaced(() => void syncEveningReminder()),
+    onBooksReplaced(updateReminders),
     onBooksReplaced(teamBooksReplaced),
   ];
   return () => stops.forEach(stop => stop());

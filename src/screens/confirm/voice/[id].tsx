@@ -1,6 +1,5 @@
 import {useLocalSearchParams} from 'expo-router';
 import {MemberVoiceConfirm} from '#/crews/records/MemberVoiceConfirm';
-import {syncEveningReminder} from '#/notify/evening-sync';
 import {ConfirmVoiceScreen} from '#/recognition/voice/ConfirmVoiceScreen';
 import {proposeWorkGuarded} from '#/team/proposals/propose';
 
@@ -10,7 +9,6 @@ export default function ConfirmVoiceRoute() {
     <ConfirmVoiceScreen
       key={id}
       id={id}
-      onPosted={() => void syncEveningReminder()}
       proposeWork={proposeWorkGuarded}
       forOwner={<MemberVoiceConfirm jobId={id} />}
     />
