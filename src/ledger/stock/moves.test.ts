@@ -60,6 +60,8 @@ describe('a move', () => {
     const crew = crewObject();
     const drill = material({name: 'Бур', is_reusable: true});
     buy(drill, 1, 100, a);
+    const sand = material({name: 'Песок'});
+    buy(sand, 5.012, 100, a);
     const mixed =
       'Между объектом бригады и личным объектом перемещать нельзя. Переместите через склад.';
     const cases: [string, Partial<MoveInput>][] = [
@@ -74,6 +76,7 @@ describe('a move', () => {
       ['Переместить можно не больше 3', {qty: 4}],
       ['Переместить можно не больше 0', {from_object_id: null, to_object_id: b}],
       ['Переместить можно не больше 1', {material_id: drill, qty: 2}],
+      ['Переместить можно не больше 5,012', {material_id: sand, qty: 6}],
       [
         'Многоразовое не перемещается - оно «используется» на объектах',
         {material_id: drill, qty: 1},

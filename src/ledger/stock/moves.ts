@@ -45,7 +45,8 @@ function assertMovable(available: Quantity, qty: Quantity): void {
   try {
     checkMove(available, qty);
   } catch (error) {
-    throw error instanceof RangeError ? new DomainError(error.message) : error;
+    // The calculation tells its number with a point.
+    throw error instanceof RangeError ? new DomainError(error.message.replace('.', ',')) : error;
   }
 }
 
