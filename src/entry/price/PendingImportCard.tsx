@@ -20,6 +20,7 @@ export function PendingImportCard() {
       <Muted>Разобран на сервере - проверьте и сохраните в прайс.</Muted>
       <Button
         title="Проверить"
+        kind="secondary"
         onPress={() => router.push({pathname: '/price-import', params: {pending: '1'}})}
       />
     </Card>

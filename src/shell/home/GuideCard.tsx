@@ -47,10 +47,11 @@ export function GuideCard() {
         {begun ? (
           <Button
             title={begun === 'unread' ? 'Открыть запись' : 'Проверить'}
+            kind="secondary"
             onPress={() => (begun === 'unread' ? router.push('/jobs') : openDraft(begun))}
           />
         ) : (
-          <Button title={ACTIONS[key].title} onPress={() => takeStep(step)} />
+          <Button title={ACTIONS[key].title} kind="secondary" onPress={() => takeStep(step)} />
         )}
         <Button title="Не сейчас" kind="secondary" onPress={putAside} />
       </ButtonRow>

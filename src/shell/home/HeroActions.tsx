@@ -14,7 +14,7 @@ function open(route: Href): void {
   router.push(route);
 }
 
-/** What the user came for, within reach of the thumb. */
+/** What the user came for, within reach of the thumb: the only filled button of the screen. */
 export function HeroActions() {
   const {bronze, onBronze} = usePalette();
   return (

@@ -61,7 +61,11 @@ export function InsightCards({debts}: {debts: ReadonlyMap<string, ObjectBalance>
           <Body bold>{card.title}</Body>
           <Muted>{card.hint}</Muted>
           <ButtonRow>
-            <Button title={card.action.label} onPress={() => router.push(routeOf(card))} />
+            <Button
+              title={card.action.label}
+              kind="secondary"
+              onPress={() => router.push(routeOf(card))}
+            />
             <Button title="Скрыть" kind="secondary" onPress={() => askToHide(card)} />
           </ButtonRow>
         </Card>
