@@ -21,7 +21,7 @@ import {spacing, TAP_MIN} from '#/ui/theme';
 import {useFlushOnBlur, useReloadOnDeleteDone} from '#/ui/undo/usePendingDelete';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {CashMonth} from './cash-days';
-import {cashDays, cashLine, readCashMonth} from './cash-days';
+import {cashDays, cashLine, cashTotal, readCashMonth, withoutDeleted} from './cash-days';
 
 /** A month of money in and out. */
 export function CashScreen() {
@@ -37,7 +37,8 @@ export function CashScreen() {
   const refresh = useScreenRefresh(reload);
   const deleting = useReloadOnDeleteDone(reload)?.key;
   useFlushOnBlur();
-  const rows = useMemo(() => monthRows(month, deleting), [month, deleting]);
+  const ops = useMemo(() => withoutDeleted(month.ops, deleting), [month, deleting]);
+  const rows = useMemo(() => monthRows(ops, month.names), [ops, month]);
   return (
     <>
       <LongScreen rows={rows} bottom="stackFab" onRefresh={refresh}>
@@ -61,7 +62,7 @@ export function CashScreen() {
               />
             )}
           </View>
-          <MonthTotals month={month} />
+          <MonthTotals ops={ops} />
         </Card>
         {rows.length === 0 && (
           <Card>
@@ -77,7 +78,8 @@ export function CashScreen() {
   );
 }
 
-function MonthTotals({month: {cashIn, cashOut}}: {month: CashMonth}) {
+function MonthTotals({ops}: {ops: readonly CashOp[]}) {
+  const [cashIn, cashOut] = [cashTotal(ops, 'in'), cashTotal(ops, 'out')];
   return (
     <>
       <Row label="Пришло" value={formatRub(cashIn)} tone={cashIn > 0 ? 'plus' : undefined} />
@@ -88,8 +90,8 @@ function MonthTotals({month: {cashIn, cashOut}}: {month: CashMonth}) {
 }
 
 /** One card with all the days, drawn as it is scrolled. */
-function monthRows({ops, names}: CashMonth, deleting: string | undefined): ReactElement[] {
-  const lines = cashDays(ops, deleting).flatMap(day => [
+function monthRows(ops: readonly CashOp[], names: CashMonth['names']): ReactElement[] {
+  const lines = cashDays(ops).flatMap(day => [
     <Row key={day.date} strong label={formatDate(day.date)} value={day.balance} />,
     ...day.ops.map(op => <CashLine key={op.id} op={op} names={names} />),
   ]);

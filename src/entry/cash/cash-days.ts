@@ -1,9 +1,9 @@
 import type {Database} from '#/db/database';
 import type {Money} from '#/domain';
-import {formatMonth, formatRub, groupBy, OBJECT_STATUSES, sumKopecks} from '#/domain';
+import {formatMonth, formatRub, groupBy, kopecks, OBJECT_STATUSES, sumKopecks} from '#/domain';
 import {cashCategoryLabel} from '#/ledger/labels';
 import type {CashOp} from '#/ledger/money/cash';
-import {cashDates, getMonthSummary, listCashOps} from '#/ledger/money/cash';
+import {cashDates, listCashOps} from '#/ledger/money/cash';
 import {listObjects} from '#/ledger/objects/objects';
 import type {MonthView} from '#/ui/dates/calendar-month';
 import {laterMonths, monthRange, monthsAround} from '#/ui/dates/calendar-month';
@@ -15,14 +15,10 @@ const ALL = -1;
 
 /** Every operation of the month is listed: an older one could be reached nowhere else. */
 export function readCashMonth(db: Database, view: MonthView, now: Date) {
-  const period = monthRange(view);
-  const {cashIn, cashOut} = getMonthSummary(db, period);
   return {
     title: `ДДС · ${formatMonth(new Date(view.year, view.month, 1))}`,
     around: monthsAround(view, now, cashDates(db, laterMonths(now))),
-    cashIn,
-    cashOut,
-    ops: listCashOps(db, {period}, ALL),
+    ops: listCashOps(db, {period: monthRange(view)}, ALL),
     names: new Map(listObjects(db, OBJECT_STATUSES).map(({id, name}) => [id, name])),
   };
 }
@@ -34,18 +30,23 @@ interface CashDay {
   ops: CashOp[];
 }
 
-/**
- * The operations by day, in their own order. What is about to be deleted under `deletingKey` goes at
- * once: an operation, or a purchase with its payment.
- */
-export function cashDays(ops: readonly CashOp[], deletingKey: string | undefined): CashDay[] {
-  const shown = ops.filter(
+/** An operation that is about to be deleted under this key goes at once, also the payment of a purchase. */
+export function withoutDeleted(ops: readonly CashOp[], deletingKey: string | undefined): CashOp[] {
+  return ops.filter(
     ({id, purchase_id}) =>
       deletingKey !== `cash-${id}` && !(purchase_id && deletingKey === `purchase-${purchase_id}`),
   );
-  return [...groupBy(shown, op => op.op_date)].map(([date, ofDay]) => ({
+}
+
+export function cashTotal(ops: readonly CashOp[], kind: CashOp['kind']): Money {
+  return sumKopecks(ops.filter(op => op.kind === kind).map(op => op.amount));
+}
+
+/** The operations by day, in their own order. */
+export function cashDays(ops: readonly CashOp[]): CashDay[] {
+  return [...groupBy(ops, op => op.op_date)].map(([date, ofDay]) => ({
     date,
-    balance: signed(sumKopecks(ofDay.map(({kind, amount}) => (kind === 'in' ? amount : -amount)))),
+    balance: signed(kopecks(cashTotal(ofDay, 'in') - cashTotal(ofDay, 'out'))),
     ops: ofDay,
   }));
 }
