@@ -14,9 +14,10 @@ import {Body, Muted} from '#/ui/kit/Text';
 import {useFlushOnBlur, useReloadOnDeleteDone} from '#/ui/undo/usePendingDelete';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {EditableEvent} from './EditableEvent';
-import {eventKey, keyNow, placeAbove, withoutEvent} from './feed-days';
+import {eventKey, placeAbove} from './feed-days';
 import type {RecordStates} from './record-states';
 import {recordStates} from './record-states';
+import {useDaysLeft} from './useDaysLeft';
 
 type FeedDaysProps = ScreenOptions & {
   days: readonly FeedDay[];
@@ -32,7 +33,8 @@ type FeedDaysProps = ScreenOptions & {
 
 /** A screen with a feed: a card a day, however many there are. */
 export function FeedDays({days, objectId, onChanged, showPlace = false, ...screen}: FeedDaysProps) {
-  const deleting = useReloadOnDeleteDone(onChanged)?.key;
+  const left = useDaysLeft(days);
+  useReloadOnDeleteDone(onChanged);
   useFlushOnBlur();
   const db = useWorkspaceDb();
   const version = useTableVersion(RECORD_STATUS_TABLES);
@@ -43,11 +45,8 @@ export function FeedDays({days, objectId, onChanged, showPlace = false, ...scree
     [db, days, version],
   );
   const rows = useMemo(
-    () =>
-      withoutEvent(days, deleting && keyNow(db, deleting)).flatMap(day =>
-        dayRows(day, states, {objectId, onChanged, showPlace}),
-      ),
-    [db, days, states, deleting, objectId, onChanged, showPlace],
+    () => left.flatMap(day => dayRows(day, states, {objectId, onChanged, showPlace})),
+    [left, states, objectId, onChanged, showPlace],
   );
   return <LongScreen rows={rows} {...screen} />;
 }

@@ -15,7 +15,7 @@ export function keyNow(db: Database, key: string): string {
 }
 
 /** The record that is about to be deleted goes at once, and with it a day that holds nothing else. */
-export function withoutEvent(days: readonly FeedDay[], key: string | undefined): FeedDay[] {
+export function withoutEvent(days: readonly FeedDay[], key: string): FeedDay[] {
   const stays = (event: FeedEvent) => eventKey(event) !== key;
   return days
     .map(day => ({...day, events: day.events.filter(stays)}))

@@ -162,5 +162,4 @@ it('hides what is being deleted, with the day that held nothing else', () => {
     days[0],
     {date: '2026-03-10', events: [move]},
   ]);
-  expect(withoutEvent(days, undefined)).toEqual(days);
 });

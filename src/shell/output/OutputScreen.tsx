@@ -3,6 +3,7 @@ import {useState} from 'react';
 import {formatDate, formatRub} from '#/domain';
 import {DraftPoolList} from '#/entry/drafts/DraftPoolList';
 import {FeedDays} from '#/entry/feed/FeedDays';
+import {useDaysLeft} from '#/entry/feed/useDaysLeft';
 import type {JournalQuery} from '#/ledger/feeds/journal';
 import {
   getJournal,
@@ -49,15 +50,16 @@ export function OutputScreen() {
   const objectId = place === ALL_OBJECTS ? null : place;
 
   const version = useTableVersion(BOOKS);
-  const [{objects, month, later, worked}, reloadJournal] = useDbQuery(
+  const [{objects, journal, later, worked}, reloadJournal] = useDbQuery(
     () => ({
       objects: journalObjects(db),
-      month: getJournal(db, {objectId, kind, ...monthRange(view)}),
+      journal: getJournal(db, {objectId, kind, ...monthRange(view)}),
       later: getJournal(db, {objectId, kind, ...laterMonths(new Date())}),
       worked: [...workedDays(db)].sort(),
     }),
     [db, view.year, view.month, objectId, kind, version],
   );
+  const month = useDaysLeft(journal);
   // The chosen object may be gone since, and with it the tabs to choose another one.
   const offered = objects.length > 1 ? objects : [];
   if (place !== ALL_OBJECTS && !offered.some(({id}) => id === place)) setPlace(ALL_OBJECTS);
