@@ -11,7 +11,7 @@ import {Card} from '#/ui/kit/Card';
 import {StatGrid} from '#/ui/kit/StatGrid';
 import {Body, Muted, StatusBadge} from '#/ui/kit/Text';
 import {TextLink} from '#/ui/kit/TextLink';
-import {fs, spacing, type, usePalette} from '#/ui/theme';
+import {spacing, type, usePalette} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {memberMarkFor} from '#/widgets/crews/member-marks';
 import {MemberBrigadeStrip} from '#/widgets/crews/MemberBrigadeStrip';
@@ -80,7 +80,7 @@ function ObjectHead({object}: {object: BuildingObject}) {
           <Text
             role="heading"
             aria-level={2}
-            style={[type.heading, styles.name, {minWidth: fs(150), color: palette.ink}]}
+            style={[type.heading, styles.name, {color: palette.ink}]}
           >
             {name}
           </Text>
@@ -96,7 +96,7 @@ function ObjectHead({object}: {object: BuildingObject}) {
 const styles = StyleSheet.create({
   head: {flexDirection: 'row', gap: 12},
   texts: {flex: 1, justifyContent: 'center', gap: 2},
-  // Large text takes the status to a line of its own.
+  // A name that needs the whole line takes the status to the next one.
   title: {flexDirection: 'row', flexWrap: 'wrap', columnGap: spacing.sm},
-  name: {flex: 1},
+  name: {flexGrow: 1, maxWidth: '100%'},
 });
