@@ -1,7 +1,7 @@
 import {router} from 'expo-router';
 import {useCallback} from 'react';
 import {seedDeps} from '#/db/app-db';
-import {formatRub, parseRuDate, toIsoDate} from '#/domain';
+import {parseRuDate, toIsoDate} from '#/domain';
 import {useBookingInPlaceOf} from '#/entry/jobs/unread-job';
 import {takeCreatedObject} from '#/entry/object/created-object';
 import {CrewRefusal} from '#/entry/record/CrewRefusal';
@@ -100,7 +100,7 @@ export function OutputForm({form, jobId}: OutputFormProps) {
     const plan = planOutputMove(db, works.items, id);
     const {object_id, work_date} = edited.output;
     const warning = sentReportWarning(db, object_id, work_date);
-    appAlert('Перенести выработку?', moveQuestion(name, plan, warning, formatRub), [
+    appAlert('Перенести выработку?', moveQuestion(name, plan, warning), [
       {text: 'Отмена', style: 'cancel'},
       {text: 'Перенести', onPress: () => change(old => movedOutput(old, {id, name}, plan))},
     ]);

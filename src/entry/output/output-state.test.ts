@@ -156,7 +156,7 @@ describe('a move to another object', () => {
   ];
 
   it('says what becomes of the prices', () => {
-    expect(moveQuestion('Гараж', plan, 'Запись в отчёте.', formatRub).split('\n')).toEqual([
+    expect(moveQuestion('Гараж', plan, 'Запись в отчёте.').split('\n')).toEqual([
       'Выработка уйдёт на «Гараж» тем же числом, материал спишется с него и склада.',
       '',
       'Цены по прайсу «Гараж»:',
@@ -184,6 +184,6 @@ describe('a move to another object', () => {
     const same = [line('cable', 'Кабель', {new_price: 9000, to_object_work_id: 'cable2'})];
     const moved = movedOutput(editedOutput(SAVED), {id: 'garage', name: 'Гараж'}, same);
     expect(moved.move?.note).toBe('Перенесено на «Гараж», цены те же. Сохраните изменения.');
-    expect(moveQuestion('Гараж', same, null, formatRub)).not.toContain('\n');
+    expect(moveQuestion('Гараж', same, null)).not.toContain('\n');
   });
 });

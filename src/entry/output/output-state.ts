@@ -1,5 +1,5 @@
 import type {Money} from '#/domain';
-import {formatDate, parseRuDate, perUnit, roundQty} from '#/domain';
+import {formatDate, formatRub, parseRuDate, perUnit, roundQty} from '#/domain';
 import type {ManualOutputDraft} from '#/ledger/output/output-drafts';
 import type {OutputForEdit, OutputMoveLine} from '#/ledger/output/output-edits';
 import {takenMaterial} from '#/ledger/output/output-edits';
@@ -264,7 +264,6 @@ export function moveQuestion(
   name: string,
   plan: readonly OutputMoveLine[],
   warning: string | null,
-  formatMoney: (amount: Money) => string,
 ): string {
   const {missing, changed} = pricesOfMove(plan);
   const paragraphs = [
@@ -272,14 +271,12 @@ export function moveQuestion(
     changed.length > 0 && [
       `Цены по прайсу «${name}»:`,
       ...changed.map(
-        line => `• ${line.name}: ${formatMoney(line.old_price)} → ${formatMoney(line.new_price)}`,
+        line => `• ${line.name}: ${formatRub(line.old_price)} → ${formatRub(line.new_price)}`,
       ),
     ],
     missing.length > 0 && [
       `Нет в прайсе «${name}» - добавлю по старой цене:`,
-      ...missing.map(
-        line => `• ${line.name} - ${formatMoney(line.old_price)} ${perUnit(line.unit)}`,
-      ),
+      ...missing.map(line => `• ${line.name} - ${formatRub(line.old_price)} ${perUnit(line.unit)}`),
     ],
     warning && [warning],
   ];
