@@ -1,17 +1,17 @@
 import {router} from 'expo-router';
 import {StyleSheet, View} from 'react-native';
-import {maskRuDate, parseRuDate} from '#/domain';
 import {parseTeamObjectKey} from '#/ledger/crews/object-key';
 import {draftSavedLabel} from '#/ledger/output/output-drafts';
 import {NOTE_MAX} from '#/ledger/output/outputs';
 import {teamObjectChoices} from '#/team/member/routing/targets';
 import {DateField} from '#/ui/dates/DateField';
+import {dateState} from '#/ui/dates/useRuDate';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
 import {SquareButton} from '#/ui/kit/SquareButton';
 import {Muted} from '#/ui/kit/Text';
-import {spacing} from '#/ui/theme';
+import {spacing, TAP_MIN} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {memberDraftRoute} from '#/widgets/crews/member-draft-route';
 import type {NamedObject} from '#/widgets/places/place-options';
@@ -47,13 +47,17 @@ export function OutputHead(props: OutputHeadProps) {
       {!opened.objectIsGiven && (
         <View style={styles.object}>
           <View style={styles.choice}>
-            <PlaceChoice
-              label={isEdit && !isFixed ? 'Объект (можно перенести на другой)' : 'Объект'}
-              objects={objects}
-              value={objectId ?? undefined}
-              crewObjects={crewObjects}
-              onChange={choose}
-            />
+            {objects.length + crewObjects.length > 0 || objectId ? (
+              <PlaceChoice
+                label={isEdit && !isFixed ? 'Объект (можно перенести на другой)' : 'Объект'}
+                objects={objects}
+                value={objectId ?? undefined}
+                crewObjects={crewObjects}
+                onChange={choose}
+              />
+            ) : (
+              <Muted>Сначала создайте объект.</Muted>
+            )}
           </View>
           {!isEdit && <SquareButton icon="plus" label="Новый объект" onPress={onNewObject} />}
         </View>
@@ -64,17 +68,7 @@ export function OutputHead(props: OutputHeadProps) {
           {`Черновик от ${draftSavedLabel(draftSavedAt) || 'прошлого раза'} - продолжаете с того же места.`}
         </Muted>
       )}
-      {objects.length + crewObjects.length === 0 && !objectId && (
-        <Muted>Сначала создайте объект.</Muted>
-      )}
-      <DateField
-        label="Дата работ"
-        state={{
-          text: entry.date,
-          setText: typed => onChange({date: maskRuDate(typed)}),
-          iso: parseRuDate(entry.date),
-        }}
-      />
+      <DateField label="Дата работ" state={dateState(entry.date, date => onChange({date}))} />
       <Field
         label="Зона / место - попадёт в отчёт"
         placeholder="2-й этаж, подъезд 3…"
@@ -88,5 +82,5 @@ export function OutputHead(props: OutputHeadProps) {
 
 const styles = StyleSheet.create({
   object: {flexDirection: 'row', alignItems: 'flex-end', gap: spacing.sm},
-  choice: {flex: 1},
+  choice: {flex: 1, minHeight: TAP_MIN, justifyContent: 'center'},
 });

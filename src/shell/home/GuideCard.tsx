@@ -2,16 +2,13 @@ import {router} from 'expo-router';
 import {appDb, seedDeps} from '#/db/app-db';
 import {useOpenOutputDraft} from '#/entry/drafts/output-draft-actions';
 import {attempt} from '#/ui/errors/show-error';
-import {useDbQuery} from '#/ui/hooks/useDbQuery';
-import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {Button} from '#/ui/kit/Button';
 import {ButtonRow} from '#/ui/kit/ButtonRow';
 import {Card} from '#/ui/kit/Card';
 import {Muted, Title} from '#/ui/kit/Text';
 import type {RoutePath} from '#/ui/navigation/route-path';
 import type {GuideStep} from './first-steps';
-import {dismissGuideStep, nextGuideStep} from './first-steps';
-import {BOOKS} from './useHomeFigures';
+import {dismissGuideStep} from './first-steps';
 
 const ACTIONS: Record<GuideStep['key'], {title: string; pathname: RoutePath}> = {
   object: {title: 'Новый объект', pathname: '/object/new'},
@@ -26,17 +23,14 @@ function takeStep({key, objectId}: GuideStep): void {
   router.push({pathname: ACTIONS[key].pathname, params});
 }
 
-/** A step may be taken while the user looks on, by the sync or by the recognition of a recording. */
-const TABLES = [...BOOKS, 'llm_jobs', 'settings'];
+type GuideCardProps = {step: GuideStep; onPutAside: () => void};
 
 /** One at a time, the first steps of a new user. */
-export function GuideCard() {
-  const [step, reload] = useDbQuery(() => nextGuideStep(appDb), [useTableVersion(TABLES)]);
+export function GuideCard({step, onPutAside}: GuideCardProps) {
   const openDraft = useOpenOutputDraft();
-  if (!step) return null;
   const {key, title, hint, begun} = step;
   const putAside = () => {
-    if (attempt(() => dismissGuideStep(appDb, key, seedDeps))) reload();
+    if (attempt(() => dismissGuideStep(appDb, key, seedDeps))) onPutAside();
   };
   return (
     <Card>
@@ -47,11 +41,10 @@ export function GuideCard() {
         {begun ? (
           <Button
             title={begun === 'unread' ? 'Открыть запись' : 'Проверить'}
-            kind="secondary"
             onPress={() => (begun === 'unread' ? router.push('/jobs') : openDraft(begun))}
           />
         ) : (
-          <Button title={ACTIONS[key].title} kind="secondary" onPress={() => takeStep(step)} />
+          <Button title={ACTIONS[key].title} onPress={() => takeStep(step)} />
         )}
         <Button title="Не сейчас" kind="secondary" onPress={putAside} />
       </ButtonRow>

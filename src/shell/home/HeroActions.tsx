@@ -14,22 +14,26 @@ function open(route: Href): void {
   router.push(route);
 }
 
-/** What the user came for, within reach of the thumb: the only filled button of the screen. */
-export function HeroActions() {
-  const {bronze, onBronze} = usePalette();
+/** What the user came for, within reach of the thumb. Only the next step on the screen is filled. */
+export function HeroActions({isNext}: {isNext: boolean}) {
+  const {bronze, onBronze, surface, line, ink} = usePalette();
+  const [fill, border, text] = isNext ? [bronze, bronze, onBronze] : [surface, line, ink];
   return (
     <View style={styles.actions}>
       <Pressable
         role="button"
         aria-label={DICTATE}
         onPress={() => open('/voice')}
-        style={({pressed}) => [styles.hero, {backgroundColor: bronze}, pressed && styles.pressed]}
+        style={({pressed}) => [
+          styles.hero,
+          {backgroundColor: fill, borderColor: border},
+          pressed && styles.pressed,
+        ]}
       >
-        <Icon name="mic" size={32} color={onBronze} />
+        <Icon name="mic" size={32} color={text} />
         <View style={styles.texts}>
-          <Text style={[type.heading, {color: onBronze}]}>{DICTATE}</Text>
-
-          <Text style={[type.small, {color: onBronze}]}>Без сети - запишите вручную внутри</Text>
+          <Text style={[type.heading, {color: text}]}>{DICTATE}</Text>
+          <Text style={[type.small, {color: text}]}>Без сети - запишите вручную внутри</Text>
         </View>
       </Pressable>
       <View style={styles.tiles}>
@@ -70,6 +74,7 @@ const styles = StyleSheet.create({
     gap: spacing.md,
     minHeight: 84,
     padding: spacing.md,
+    borderWidth: 1,
     borderRadius: radius.lg,
   },
   texts: {flex: 1, gap: 2},

@@ -1,10 +1,13 @@
 import {router} from 'expo-router';
 import {StaleBackupCard} from '#/backup/screens/StaleBackupCard';
+import {appDb} from '#/db/app-db';
 import {formatRub} from '#/domain';
 import {PendingImportCard} from '#/entry/price/PendingImportCard';
 import {TeamNotice} from '#/team/hosts/TeamNotice';
 import {useTeamLive} from '#/team/hosts/useTeamLive';
 import {TEAM_LIVE_SLOW_MS} from '#/team/passes/live-schedule';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {Card, CardSlice} from '#/ui/kit/Card';
 import {ListItem} from '#/ui/kit/ListItem';
 import {LongScreen} from '#/ui/kit/LongScreen';
@@ -16,14 +19,18 @@ import type {MemberMarks} from '#/widgets/crews/member-marks';
 import {MemberBrigadeChip, useMemberMarks} from '#/widgets/crews/member-marks';
 import {ObjectAvatar} from '#/widgets/crews/ObjectAvatar';
 import {useTeamAvailable} from '#/widgets/crews/useTeamAvailable';
+import {nextGuideStep} from './first-steps';
 import {GuideCard} from './GuideCard';
 import {HeroActions} from './HeroActions';
 import type {HomeFigures} from './home-figures';
 import {InsightCards} from './InsightCards';
 import {MarginCard} from './MarginCard';
 import {MemberHint} from './MemberHint';
-import {useHomeFigures} from './useHomeFigures';
+import {BOOKS, useHomeFigures} from './useHomeFigures';
 import {ZeroCostCard} from './ZeroCostCard';
+
+/** A step may be taken while the user looks on, by the sync or by the recognition of a recording. */
+const GUIDED = [...BOOKS, 'llm_jobs', 'settings'];
 
 export function HomeScreen() {
   const {space} = useWorkspace();
@@ -31,6 +38,10 @@ export function HomeScreen() {
   const refresh = useTeamLive(reload, {every: TEAM_LIVE_SLOW_MS});
   const teamAvailable = useTeamAvailable();
   const marks = useMemberMarks();
+  const [step, reloadStep] = useDbQuery(
+    () => (space === null ? nextGuideStep(appDb) : null),
+    [space, useTableVersion(GUIDED)],
+  );
   return (
     <LongScreen
       bottom="tabs"
@@ -40,13 +51,13 @@ export function HomeScreen() {
       <UpdateBanner />
       <TeamNotice />
       <MemberHint />
-      {space === null && <GuideCard />}
+      {step && <GuideCard step={step} onPutAside={reloadStep} />}
       <InsightCards debts={figures.balances} />
       {space === null && <StaleBackupCard />}
       <PendingImportCard />
       {zeroCost.length > 0 && <ZeroCostCard groups={zeroCost} onRecost={reload} />}
       <MarginCard figures={figures} />
-      <HeroActions />
+      <HeroActions isNext={!step} />
     </LongScreen>
   );
 }
