@@ -4,7 +4,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {hasAny, hasLive} from '#/db/has-rows';
 import {materials, stockMoves} from '#/db/schema/ledger';
-import {roundQty} from '#/domain';
+import {formatQty, roundQty} from '#/domain';
 import type {GivenEntry, GivenSource} from '#/ledger/crews/reserve';
 import {addGiven, givenRowsOf, reserveOf} from '#/ledger/crews/reserve';
 import {insertMove} from '#/ledger/stock/moves';
@@ -128,7 +128,7 @@ function returnedParts(db: Database, back: Bookable, {material_id, name, qty}: G
   const total = roundQty(held.own + held.customer);
   if (qty > total + FLOAT_ERROR) {
     throw new DomainError(
-      `Возврат «${name || 'материал'}» ${qty} больше выданного этой бригаде (${total}) - проверьте передачи`,
+      `Возврат «${name || 'материал'}» ${formatQty(qty)} больше выданного этой бригаде (${formatQty(total)}) - проверьте передачи`,
     );
   }
   const own = roundQty(Math.min(qty, held.own));
