@@ -1,41 +1,31 @@
 import {sql} from 'drizzle-orm';
-import {describe, expect, it} from 'vitest';
+import {describe, expect, it, test} from 'vitest';
 import {memoryConnection} from '../../tests/sqlite';
 import {memoryDb} from '../../tests/support';
 import type {Database} from './database';
 import {queryHandle} from './database';
 import {migrateTo, pendingMigrations} from './migrate';
-import {migrationTexts} from './migrations';
-import {journal} from './migrations/journal';
-import {newDatabaseScript, readMigrations} from './migrations/script';
+import {migrations} from './migrations';
+import {newDatabaseScript} from './migrations/script';
 
 const content = (db: Database) => db.all(sql`SELECT type, name, sql FROM sqlite_master`);
 
-describe('the migration set', () => {
-  it('has a text for each entry of the journal, in rising order', () => {
-    expect(journal.entries.map(entry => entry.idx)).toEqual([...journal.entries.keys()]);
-    const times = journal.entries.map(entry => entry.when);
-    expect(times).toEqual([...new Set(times)].sort((a, b) => a - b));
-    for (const {text} of readMigrations(migrationTexts)) {
-      for (const statement of text.split('--> statement-breakpoint')) {
-        expect(statement.trim()).toMatch(/^[A-Z][^]*;$/);
-      }
+test('the migrations stand in the order of their times, each statement whole', () => {
+  const times = migrations.map(({when}) => when);
+  expect(times).toEqual([...new Set(times)].sort((a, b) => a - b));
+  for (const {text} of migrations) {
+    for (const statement of text.split('--> statement-breakpoint')) {
+      expect(statement.trim()).toMatch(/^[A-Z][^]*;$/);
     }
-  });
-
-  it('is refused whole when a text is missing', () => {
-    expect(() => readMigrations(migrationTexts.slice(0, -1))).toThrow(
-      `Missing migration: ${journal.entries.at(-1)!.tag}`,
-    );
-  });
+  }
 });
 
 describe('an upgrade', () => {
   it('runs what the database lacks, and nothing twice', () => {
     const db = memoryDb(0);
-    expect(pendingMigrations(db)).toBe(journal.entries.length);
+    expect(pendingMigrations(db)).toBe(migrations.length);
     migrateTo(db, 12);
-    expect(pendingMigrations(db)).toBe(journal.entries.length - 12);
+    expect(pendingMigrations(db)).toBe(migrations.length - 12);
     migrateTo(db);
     expect(pendingMigrations(db)).toBe(0);
 
@@ -59,7 +49,7 @@ describe('an upgrade', () => {
   it('counts every migration as pending in a new file, and none less than zero', () => {
     const db = memoryDb(0);
     db.run(sql`DROP TABLE __drizzle_migrations`);
-    expect(pendingMigrations(db)).toBe(journal.entries.length);
+    expect(pendingMigrations(db)).toBe(migrations.length);
     expect(pendingMigrations(memoryDb(), 30)).toBe(0);
   });
 
@@ -71,7 +61,7 @@ describe('an upgrade', () => {
 
     expect(() => migrateTo(db)).toThrow();
     expect(content(db)).toEqual(before);
-    expect(pendingMigrations(db)).toBe(journal.entries.length - 8);
+    expect(pendingMigrations(db)).toBe(migrations.length - 8);
 
     db.run(sql`DROP TABLE trash`);
     migrateTo(db);

@@ -1,13 +1,12 @@
 import {sql} from 'drizzle-orm';
 import type {Database} from './database';
 import {immediately} from './immediately';
-import {migrationTexts} from './migrations';
-import {journal} from './migrations/journal';
-import {migrationScript, readMigrations, RECORD_TABLE} from './migrations/script';
+import {migrations} from './migrations';
+import {migrationScript, RECORD_TABLE} from './migrations/script';
 import {runScript} from './script';
 
 /** How many migrations this release brings that the database hasn't seen. */
-export function pendingMigrations(db: Database, shipped = journal.entries.length): number {
+export function pendingMigrations(db: Database, shipped = migrations.length): number {
   const recorded = db.all(sql`SELECT 1 FROM sqlite_master WHERE name = '__drizzle_migrations'`);
   const applied = recorded.length > 0 ? recordedTimes(db).length : 0;
   return Math.max(0, shipped - applied);
@@ -17,12 +16,11 @@ export function pendingMigrations(db: Database, shipped = journal.entries.length
  * Brings the database to the current schema, or to its first `upTo` migrations.
  * One transaction holds the whole upgrade: a failure or a killed process leaves the file as it was.
  */
-export function migrateTo(db: Database, upTo = journal.entries.length): void {
-  const migrations = readMigrations(migrationTexts).slice(0, upTo);
+export function migrateTo(db: Database, upTo = migrations.length): void {
   immediately(db, tx => {
     runScript(tx, RECORD_TABLE);
     const last = Math.max(0, ...recordedTimes(tx));
-    const pending = migrations.filter(({when}) => when > last);
+    const pending = migrations.slice(0, upTo).filter(({when}) => when > last);
     if (pending.length > 0) runScript(tx, migrationScript(pending));
   });
 }

@@ -1,10 +1,5 @@
-import {migrationTexts} from '#/db/migrations';
-import {journal} from './journal';
-
-interface Migration {
-  when: number;
-  text: string;
-}
+import type {Migration} from '#/db/migrations';
+import {migrations} from '#/db/migrations';
 
 /** The query builder's own record: databases of earlier releases already hold it. */
 export const RECORD_TABLE = `
@@ -15,8 +10,8 @@ CREATE TABLE IF NOT EXISTS __drizzle_migrations (
 );`;
 
 /** Each with its record; the marks between their statements are comments. */
-export function migrationScript(migrations: readonly Migration[]): string {
-  return migrations
+export function migrationScript(pending: readonly Migration[]): string {
+  return pending
     .flatMap(({when, text}) => [
       text,
       `INSERT INTO __drizzle_migrations (hash, created_at) VALUES ('', ${when});`,
@@ -26,15 +21,6 @@ export function migrationScript(migrations: readonly Migration[]): string {
 
 /** What makes an empty file the app's database. */
 export function newDatabaseScript(): string {
-  const migrations = migrationScript(readMigrations(migrationTexts));
-  return `PRAGMA journal_mode = WAL; BEGIN IMMEDIATE; ${RECORD_TABLE} ${migrations} COMMIT;`;
-}
-
-/** The whole set is read before anything runs, so that a hole in it changes nothing. */
-export function readMigrations(texts: readonly (string | undefined)[]): Migration[] {
-  return journal.entries.map(({idx, tag, when}) => {
-    const text = texts[idx];
-    if (!text) throw new Error(`Missing migration: ${tag}`);
-    return {when, text};
-  });
+  const schema = migrationScript(migrations);
+  return `PRAGMA journal_mode = WAL; BEGIN IMMEDIATE; ${RECORD_TABLE} ${schema} COMMIT;`;
 }
