@@ -12,6 +12,8 @@ import {createOrigin, ISOLATION, listen, serve, terminalStandIn} from './serve.m
 import {STATE_FOLDER} from './state-folder.js';
 
 const port = Number(process.env.PORT || 8080);
+// The build takes minutes, and Expo would go on without us.
+await expectFree(port);
 const standIn = openStandIn();
 
 if (process.argv.includes('--dev')) {
@@ -30,6 +32,17 @@ function openStandIn() {
     return terminalStandIn(STATE_FOLDER);
   } catch (error) {
     console.error(error.message);
+    process.exit(1);
+  }
+}
+
+async function expectFree(wanted) {
+  try {
+    const {stop} = await listen(createServer(), wanted);
+    await stop();
+  } catch (error) {
+    if (error.code !== 'EADDRINUSE') throw error;
+    console.error(`Port ${wanted} is taken. PORT=… chooses another one.`);
     process.exit(1);
   }
 }
