@@ -29,13 +29,18 @@ const TARGETS: Record<string, string> = {
   done_purchase_id: 'purchases',
   report_id: 'reports',
 };
-const STAYING = [
-  ...['id', 'deleted_at', 'shared_at', 'split_zones', 'zone', 'entered_at', 'asked_qty'],
-];
-/** Stock bookkeeping moves these, and the time with them. */
-const STAYING_OF_MATERIAL = [
-  ...['stock_qty', 'customer_qty', 'avg_price', 'merged_at', 'merged_price', 'updated_at'],
-];
+
+/** The columns that don't travel. */
+export const STAYING: Readonly<Record<string, readonly string[]>> = {
+  objects: ['shared_at'],
+  materials: ['stock_qty', 'customer_qty', 'avg_price', 'merged_at', 'merged_price'],
+  reports: ['split_zones'],
+  report_lines: ['zone'],
+  purchases: ['entered_at'],
+  writeoffs: ['entered_at'],
+  stock_moves: ['entered_at', 'asked_qty'],
+  material_uses: ['entered_at'],
+};
 
 /** The keys of the rows that a row names, by field. */
 export function referencesOf(row: Row): [field: string, key: string][] {
@@ -45,7 +50,9 @@ export function referencesOf(row: Row): [field: string, key: string][] {
 }
 
 function comparable(table: string, row: Row, digestOf: (address: string) => unknown): Row {
-  const staying = table === 'materials' ? [...STAYING, ...STAYING_OF_MATERIAL] : STAYING;
+  const staying = ['id', 'deleted_at', ...(STAYING[table] ?? [])];
+  // Stock bookkeeping moves the time of a material with what stays.
+  if (table === 'materials') staying.push('updated_at');
   const entries = Object.entries(row).filter(([field]) => !staying.includes(field));
   return Object.fromEntries(
     entries.map(([field, value]) => {

@@ -2,10 +2,7 @@ import {getTableColumns, getTableName} from 'drizzle-orm';
 import type {SQLiteColumn, SQLiteTable} from 'drizzle-orm/sqlite-core';
 import {DomainError} from '#/db/domain-error';
 import {schema} from '#/db/schema';
-import type {Entity} from '#/server/formats/team-records';
-
-/** The receiving phone counts them itself. */
-export const MATERIAL_CACHES = ['stock_qty', 'customer_qty', 'avg_price'] as const;
+import type {Entity, WireRecord} from '#/server/formats/team-records';
 
 export const FILE_FIELDS = ['uri', 'photo_uri'] as const;
 export type FileField = (typeof FILE_FIELDS)[number];
@@ -64,6 +61,17 @@ export const TEAM_FIELDS: Record<Entity, readonly string[]> = {
     'done_at', 'done_purchase_id',
   ],
 };
+
+/** What builds before these fields don't send: a record without one leaves its column as it is. */
+export const OPTIONAL_FIELDS: Partial<Record<Entity, readonly string[]>> = {};
+
+/** The fields that the record has to have. */
+export function fieldsOf({entity, data}: Pick<WireRecord, 'entity' | 'data'>): readonly string[] {
+  const optional = OPTIONAL_FIELDS[entity];
+  if (!optional) return TEAM_FIELDS[entity];
+  const required = TEAM_FIELDS[entity].filter(field => !optional.includes(field));
+  return [...required, ...optional.filter(field => field in data)];
+}
 
 export interface Reference {
   field: string;

@@ -3,8 +3,9 @@ import {getTableConfig} from 'drizzle-orm/sqlite-core';
 import {describe, expect, it, test} from 'vitest';
 import {ZodError} from 'zod';
 import {jsonBytes} from '#/domain';
+import {STAYING} from '../../../tests/sync/expected-records';
 import {ENTITY_ORDER} from './entity-order';
-import {MATERIAL_CACHES, syncTable, TEAM_FIELDS, TEAM_REFERENCES} from './fields';
+import {syncTable, TEAM_FIELDS, TEAM_REFERENCES} from './fields';
 import {validateTeamRecord} from './record-check';
 
 const ID = '01900000-0000-7000-8000-000000000001';
@@ -74,17 +75,6 @@ describe('a record', () => {
     expect(() => validateTeamRecord(purchase({photo_uri: 'file:a'}), true)).toThrow('путь файла');
   });
 });
-
-const STAYING: Record<string, readonly string[]> = {
-  objects: ['shared_at'],
-  materials: [...MATERIAL_CACHES, 'merged_at', 'merged_price'],
-  reports: ['split_zones'],
-  report_lines: ['zone'],
-  purchases: ['entered_at'],
-  writeoffs: ['entered_at'],
-  stock_moves: ['entered_at', 'asked_qty'],
-  material_uses: ['entered_at'],
-};
 
 test.each(ENTITY_ORDER)('each column of %s travels or is known to stay', entity => {
   const table = syncTable(entity);

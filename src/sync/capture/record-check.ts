@@ -2,7 +2,7 @@ import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import {DomainError} from '#/db/domain-error';
 import {jsonBytes} from '#/domain';
 import {RecordId, WireRecord} from '#/server/formats/team-records';
-import {FILE_FIELDS, FILE_REFERENCE, syncColumn, TEAM_FIELDS, TEAM_REFERENCES} from './fields';
+import {FILE_FIELDS, FILE_REFERENCE, fieldsOf, syncColumn, TEAM_REFERENCES} from './fields';
 
 const DATA_BYTES = 65_536;
 
@@ -15,13 +15,13 @@ export function validateTeamRecord(value: unknown, allowLocalFiles = false): Wir
 export function checkContent<T extends WireRecord>(record: T, allowLocalFiles = false): T {
   const {entity, data} = record;
   if (jsonBytes(data) > DATA_BYTES) throw new DomainError('Запись синхронизации превышает лимит');
-  const fields = TEAM_FIELDS[entity];
+  const fields = fieldsOf(record);
   if (Object.keys(data).length !== fields.length || !fields.every(field => field in data)) {
     throw new DomainError('Неполный или неизвестный состав записи синхронизации');
   }
   for (const field of fields) checkValue(data[field], syncColumn(entity, field));
   for (const {field} of TEAM_REFERENCES[entity]) {
-    if (data[field] !== null) RecordId.parse(data[field]);
+    if (data[field] != null) RecordId.parse(data[field]);
   }
   for (const field of FILE_FIELDS) {
     if (data[field]) checkFile(data[field] as string, allowLocalFiles);

@@ -1,7 +1,8 @@
 import {sql} from 'drizzle-orm';
-import {describe, expect, it, vi} from 'vitest';
+import {describe, expect, it, onTestFinished, vi} from 'vitest';
 import {addBuyItem, deleteBuyItem} from '#/ledger/buying/buy-list';
 import type {PendingBatch, PushResult, RemoteRecord} from '#/server/formats/team-records';
+import {OPTIONAL_FIELDS} from '#/sync/capture/fields';
 import {CHANGED_ON_BOTH_SIDES} from '#/sync/pass/pull/remote-rows';
 import {expectRefused} from '../../../tests/books/books';
 import {openCapturedBooks} from '../../../tests/sync/captured-books';
@@ -160,6 +161,22 @@ describe('pulled records', () => {
     const next = changed(old, {price: 200}, {id: ID});
     store.applyRemote([next, changed(old, {}, {deleted: true})], 5);
     expect(column(db, 'SELECT price FROM object_works WHERE deleted_at IS NULL')).toEqual([200]);
+  });
+
+  it('leave a column as it is where an older build has sent none', () => {
+    OPTIONAL_FIELDS.buy_items = ['note'];
+    onTestFinished(() => void delete OPTIONAL_FIELDS.buy_items);
+    const {db, store, wish, takeOutbox} = openStore();
+    wish();
+    db.run(sql`UPDATE buy_items SET note = 'красные'`);
+    const newer = takeOutbox().buy_items;
+    const older = changed(newer, {name: 'Гофра'});
+    delete older.data.note;
+    store.applyRemote([older, changed(newer, {note: 'синие'}, {id: ID})], 5);
+    expect(db.all(sql`SELECT name, note FROM buy_items ORDER BY id`)).toEqual([
+      {name: 'Гофра', note: 'красные'},
+      {name: 'Клеммы', note: 'синие'},
+    ]);
   });
 
   it('may be deleted ones that name a row which never came', () => {

@@ -4,9 +4,16 @@ import {DomainError} from '#/db/domain-error';
 import {engineMessage} from '#/db/engine-message';
 import {isOneOf} from '#/db/one-of';
 import {teamFiles} from '#/db/schema/team';
+import {groupBy} from '#/domain';
 import {BROKEN_CONTRACT} from '#/server/errors';
 import type {Entity, WireRecord} from '#/server/formats/team-records';
-import {FILE_FIELDS, FILE_REFERENCE, TEAM_FIELDS, TEAM_REFERENCES} from '#/sync/capture/fields';
+import {
+  FILE_FIELDS,
+  FILE_REFERENCE,
+  fieldsOf,
+  OPTIONAL_FIELDS,
+  TEAM_REFERENCES,
+} from '#/sync/capture/fields';
 import {firstTwinId} from '#/sync/pass/rivals/twins';
 import type {RecordName} from '#/sync/pass/versions';
 
@@ -75,7 +82,14 @@ function markDeleted(tx: Database, entity: Entity, records: readonly WireRecord[
 }
 
 function upsert(tx: Database, entity: Entity, records: readonly WireRecord[]): void {
-  const fields = TEAM_FIELDS[entity];
+  const optional = OPTIONAL_FIELDS[entity];
+  const alike = groupBy(records, ({data}) => optional?.map(field => field in data).join());
+  for (const group of alike.values()) upsertAlike(tx, entity, group);
+}
+
+/** Records with the same fields. */
+function upsertAlike(tx: Database, entity: Entity, records: readonly WireRecord[]): void {
+  const fields = fieldsOf(records[0]!);
   const columns = ['id', 'updated_at', 'deleted_at', ...fields];
   const rows = records.map(({id, updated_at, deleted, data}) => [
     ...[id, updated_at, deleted ? updated_at : null],
@@ -85,7 +99,8 @@ function upsert(tx: Database, entity: Entity, records: readonly WireRecord[]): v
   const inserted = new Map(columns.map(column => [column, valueOf(column)]));
   if (entity === 'objects') inserted.set('shared_at', valueOf('updated_at'));
   // A deleted record may name a row that left before the server saw it; it needs no row here.
-  const hasPlace = TEAM_REFERENCES[entity].map(
+  const named = TEAM_REFERENCES[entity].filter(({field}) => fields.includes(field));
+  const hasPlace = named.map(
     ({field, entity: target}) =>
       `(${valueOf(field)} IS NULL OR EXISTS (SELECT 1 FROM ${target} WHERE id = ${valueOf(field)}))`,
   );
