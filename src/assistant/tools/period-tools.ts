@@ -1,23 +1,14 @@
 import type {SQL} from 'drizzle-orm';
-import {and, between, eq, inArray, isNull, or, sql} from 'drizzle-orm';
+import {and, between, eq, isNull, sql} from 'drizzle-orm';
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
-import {
-  cashOps,
-  materials,
-  materialUses,
-  objectWorks,
-  outputItems,
-  outputs,
-  workTypes,
-  writeoffs,
-} from '#/db/schema/ledger';
+import {cashOps, objectWorks, outputItems, outputs, workTypes} from '#/db/schema/ledger';
 import type {Money, Period} from '#/domain';
 import {inRussian, isIsoDate, roundQty, sumKopecks} from '#/domain';
 import {listCashOps} from '#/ledger/money/cash';
 import {marginMaterial} from '#/ledger/money/margin';
-import {isFreeWithin, isUsedWithin} from '#/ledger/money/material-cost';
+import {usedMaterial} from '#/ledger/money/used-material';
 import {objectNames} from '#/ledger/stock/place-names';
 import {MOST_ROWS, namedObject, rubles} from './figures';
 
@@ -95,42 +86,24 @@ export function getOutputs(db: Database, args: PeriodArgs, today: string) {
 /** The material of the margin: its write-offs count on the same days there, and add up to it with the rest. */
 export function getMaterialUsage(db: Database, args: PeriodArgs, today: string) {
   const period = checkedPeriod(db, args, today);
-  const worked = db.select({id: outputs.id}).from(outputs).where(isWorkedWithin(period));
-  const used = db
-    .select({
-      name: materials.name,
-      unit: materials.unit,
-      qty: total(writeoffs.qty).mapWith(roundQty),
-      from_customer: total(writeoffs.customer_qty).mapWith(roundQty),
-      amount: total(writeoffs.cost),
-    })
-    .from(writeoffs)
-    .innerJoin(materials, eq(materials.id, writeoffs.material_id))
-    .where(
-      and(
-        isNull(writeoffs.deleted_at),
-        or(inArray(writeoffs.output_id, worked), isFreeWithin(period)),
-        isOfObject(writeoffs.object_id, args),
-      ),
-    )
-    .groupBy(materials.id)
-    .all();
-  const tools = db
-    .select({name: materials.name, amount: total(materialUses.cost)})
-    .from(materialUses)
-    .innerJoin(materials, eq(materials.id, materialUses.material_id))
-    .where(and(isUsedWithin(period), isOfObject(materialUses.object_id, args)))
-    .groupBy(materials.id)
-    .all();
+  const used = usedMaterial(db, {...args, period});
   const costs = marginMaterial(db, period);
   const cost = args.object_id ? (costs.get(args.object_id) ?? 0) : sumKopecks([...costs.values()]);
   // On an owner's object a crew member bears more or less than he has written off.
-  const byTerms = cost - sumKopecks([...used, ...tools].map(row => row.amount));
+  const byTerms = cost - sumKopecks(used.map(line => line.cost));
   return {
     period,
     total_cost: rubles(cost),
-    materials: dearest(used).map(({amount, ...material}) => ({...material, cost: rubles(amount)})),
-    tool_shares: dearest(tools).map(({name, amount}) => ({name, cost: rubles(amount)})),
+    materials: used
+      .filter(({reusable}) => !reusable)
+      .slice(0, MOST_ROWS)
+      .map(({name, unit, qty, customer_qty, cost}) => {
+        return {name, unit, qty, from_customer: customer_qty, cost: rubles(cost)};
+      }),
+    tool_shares: used
+      .filter(({reusable}) => reusable)
+      .slice(0, MOST_ROWS)
+      .map(({name, cost}) => ({name, cost: rubles(cost)})),
     ...(byTerms !== 0 && {by_owners_terms: rubles(byTerms)}),
   };
 }

@@ -1,4 +1,6 @@
 import {formatQty, formatRub, qtyWithUnit} from '#/domain';
+import type {UsedMaterial} from '#/ledger/money/used-material';
+import {usedMaterial} from '#/ledger/money/used-material';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
@@ -7,14 +9,14 @@ import {Row} from '#/ui/kit/Row';
 import {Screen} from '#/ui/kit/Screen';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
-import type {MaterialCostLine, OwnersShare} from './object-material';
-import {objectMaterialCost, objectStockValue, ownersShare} from './object-material';
+import type {OwnersShare} from './object-material';
+import {objectStockValue, ownersShare} from './object-material';
 
 /** Explains what material takes out of the object's margin. */
 export function ObjectMaterialScreen({id}: {id: string}) {
   const db = useWorkspaceDb();
   const [{lines, total, share, lying}, reload] = useDbQuery(() => {
-    const lines = objectMaterialCost(db, id);
+    const lines = usedMaterial(db, {object_id: id});
     const total = getObjectFinance(db, id).material;
     return {
       ...{lines, total},
@@ -73,7 +75,7 @@ function OwnersShareRows({share: {covered, repaid}}: {share: OwnersShare}) {
   );
 }
 
-function amountNote({qty, unit, customer_qty, entries}: MaterialCostLine): string {
+function amountNote({qty, unit, customer_qty, entries}: UsedMaterial): string {
   if (qty === null) return 'многоразовое - доля цены за использование на объекте';
   const customers =
     customer_qty > 0 ? `, из них заказчика ${formatQty(customer_qty)} (${formatRub(0)})` : '';

@@ -1,81 +1,14 @@
-import {and, eq, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
-import {materials, materialUses, outputs, writeoffs} from '#/db/schema/ledger';
-import type {Money, Quantity} from '#/domain';
-import {inRussian, kopecks, nearestKopeck, roundQty, sumKopecks} from '#/domain';
+import {materials} from '#/db/schema/ledger';
+import type {Money} from '#/domain';
+import {kopecks, nearestKopeck, roundQty, sumKopecks} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {reserveOf} from '#/ledger/crews/reserve';
 import {writeoffOwnCosts} from '#/ledger/crews/terms';
+import type {UsedMaterial} from '#/ledger/money/used-material';
 import type {StockLine} from '#/ledger/stock/warehouse';
 import {objectStock} from '#/ledger/stock/warehouse';
-
-/** What one material has cost the object. */
-export interface MaterialCostLine {
-  material_id: string;
-  name: string;
-  unit: string;
-  /** None for a tool: it is used, not used up. */
-  qty: Quantity | null;
-  customer_qty: Quantity;
-  cost: Money;
-  /** How many write-offs or uses it is the sum of. */
-  entries: number;
-  reusable: boolean;
-}
-
-/** The dearest first. A material that was both written off and used has two lines. */
-export function objectMaterialCost(db: Database, objectId: string): MaterialCostLine[] {
-  const material = {name: materials.name, unit: materials.unit};
-  const writtenOff = db
-    .select({
-      material_id: writeoffs.material_id,
-      qty: writeoffs.qty,
-      customer_qty: writeoffs.customer_qty,
-      cost: writeoffs.cost,
-      ...material,
-    })
-    .from(writeoffs)
-    .leftJoin(outputs, eq(outputs.id, writeoffs.output_id))
-    .leftJoin(materials, eq(materials.id, writeoffs.material_id))
-    .where(
-      and(
-        eq(writeoffs.object_id, objectId),
-        isNull(writeoffs.deleted_at),
-        // Holds for a write-off without an output, too.
-        isNull(outputs.deleted_at),
-      ),
-    )
-    .all();
-  const used = db
-    .select({material_id: materialUses.material_id, cost: materialUses.cost, ...material})
-    .from(materialUses)
-    .leftJoin(materials, eq(materials.id, materialUses.material_id))
-    .where(and(eq(materialUses.object_id, objectId), isNull(materialUses.deleted_at)))
-    .all();
-
-  const lines = new Map<string, MaterialCostLine>();
-  const add = (
-    {material_id, name, unit, cost}: (typeof used)[number],
-    amount: {qty: Quantity; customer_qty: Quantity} | null,
-  ) => {
-    const key = amount ? material_id : `use:${material_id}`;
-    const sum = lines.get(key);
-    lines.set(key, {
-      material_id,
-      name: name ?? 'материал удалён',
-      unit: unit ?? '',
-      qty: amount && roundQty((sum?.qty ?? 0) + amount.qty),
-      customer_qty: roundQty((sum?.customer_qty ?? 0) + (amount?.customer_qty ?? 0)),
-      cost: kopecks((sum?.cost ?? 0) + cost),
-      entries: (sum?.entries ?? 0) + 1,
-      reusable: !amount,
-    });
-  };
-  for (const writeoff of writtenOff) add(writeoff, writeoff);
-  for (const use of used) add(use, null);
-  return [...lines.values()].sort((a, b) => b.cost - a.cost || inRussian(a.name, b.name));
-}
 
 /** What parts the material in a crew member's margin from what he has written off, by his owner's terms. */
 export interface OwnersShare {
@@ -89,7 +22,7 @@ export interface OwnersShare {
 export function ownersShare(
   db: Database,
   objectId: string,
-  lines: readonly MaterialCostLine[],
+  lines: readonly UsedMaterial[],
   total: Money,
 ): OwnersShare | null {
   if (!isBrigadeObject(db, objectId)) return null;

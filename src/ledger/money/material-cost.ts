@@ -27,7 +27,7 @@ function startOfDay(date: string, daysLater = 0): string {
 }
 
 /** `writeoffDay` within the period, for write-offs without an output. */
-export function isFreeWithin({from, to}: Period): SQL | undefined {
+function isFreeWithin({from, to}: Period): SQL | undefined {
   return and(
     isNull(writeoffs.output_id),
     or(
@@ -39,6 +39,11 @@ export function isFreeWithin({from, to}: Period): SQL | undefined {
       ),
     ),
   );
+}
+
+/** The day for which a write-off counts lies within the period. The query has joined its output. */
+export function isWrittenOffWithin(period: Period): SQL | undefined {
+  return or(between(outputs.work_date, period.from, period.to), isFreeWithin(period));
 }
 
 /** Write-offs without an output, for each period. No index knows their days: all are read, but once. */
@@ -91,8 +96,7 @@ export function materialCostByObject(
   const writtenOff = writeoffCostByObject(db, period, free);
   const ofCrew = [...brigadeObjectIds(db)].filter(id => writtenOff.has(id));
   if (ofCrew.length > 0) {
-    const isWithin = or(between(outputs.work_date, period.from, period.to), isFreeWithin(period));
-    const own = writeoffOwnCosts(db, ofCrew, isWithin);
+    const own = writeoffOwnCosts(db, ofCrew, isWrittenOffWithin(period));
     for (const id of ofCrew) writtenOff.set(id, own.get(id) ?? 0);
   }
   return sumByObject([...writtenOff, ...useCostByObject(db, period)]);
