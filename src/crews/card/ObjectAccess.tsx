@@ -11,12 +11,7 @@ type ObjectAccessProps = {
 /** Which of the owner's objects a crew sees. */
 export function ObjectAccess({objects, selected, onChange}: ObjectAccessProps) {
   if (objects.length === 0) {
-    return (
-      <Muted>
-        В режиме «Бригада» пока нет объектов. Перенесите объект: «Бригада → Дополнительно →
-        Перенести личный объект».
-      </Muted>
-    );
+    return <Muted>Объектов пока нет. Создайте первый на вкладке «Объекты».</Muted>;
   }
   return objects.map(({id, name}) => (
     <Toggle
