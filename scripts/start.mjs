@@ -4,6 +4,7 @@
  * The stand-in server answers beside it and keeps its state in .stand-in, or in STAND_IN_DIR.
  */
 import {spawn} from 'node:child_process';
+import {watch} from 'node:fs';
 import {createServer, request as httpRequest} from 'node:http';
 import {connect} from 'node:net';
 import {pipeline} from 'node:stream';
@@ -19,6 +20,10 @@ const standIn = openStandIn();
 if (process.argv.includes('--dev')) {
   const {url} = await serveDevelopment();
   console.log(`\nThe app, following your changes: ${url}\n`);
+  // It is read only once, and a new route would just not be there.
+  watch(new URL('../stand-in', import.meta.url), {recursive: true}).once('change', () => {
+    console.log('\nThe stand-in has changed. Start anew to run it as it is now.\n');
+  });
 } else {
   await buildWeb('dist/web');
   const {url} = await serve('dist/web', port, standIn);
