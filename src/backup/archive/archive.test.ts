@@ -15,7 +15,7 @@ import {
 } from '../../../tests/backup/books';
 import {BackupPhone} from '../../../tests/backup/phone';
 import {dataRevision} from '#/backup/due';
-import {journal} from '#/db/migrations/journal';
+import {migrations} from '#/db/migrations';
 import {setSetting} from '#/db/settings';
 
 const namesIn = (archive: Uint8Array) => Object.keys(unzipSync(archive));
@@ -43,7 +43,7 @@ describe('a copy', () => {
       format: 'varnek-kelo-backup',
       format_version: 2,
       app_version: '1.2.3',
-      migrations: journal.entries.length,
+      migrations: migrations.length,
       created_at,
       document_uri: 'file:///documents/',
       files: 3,

@@ -73,7 +73,6 @@ const OTHERS: [Call, ...string[]][] = [
   [c => c.version(), 'GET /version without a token'],
   [c => c.version('rustore'), 'GET /version?channel=rustore without a token'],
   [c => c.content(7), 'GET /content?since=7'],
-  [c => c.sourceAnswer('vk'), 'POST /account/source', AS_JSON, '{"heard":"vk"}'],
   [c => c.importSession(record), 'POST /import/session', AS_JSON, '{"context":{"n":1}}'],
   [c => c.importConsume(3), 'DELETE /import/results/3'],
   [
