@@ -29,6 +29,7 @@ import {
   ThemeModeContext,
   UiPrefsContext,
   usePalette,
+  useUiPrefs,
 } from '#/ui/theme';
 import {PersonalWorkspaceProvider} from '#/ui/workspace/context';
 import {Choosers, Forms} from './Choosers';
@@ -48,7 +49,7 @@ type KitPageProps = {part: KitPart; theme: ThemeMode; size: number; weight: Text
 /** Every component of the kit with the longest texts it has to bear. */
 export function KitPage({part, theme, size, weight}: KitPageProps) {
   const [mode, setMode] = useState(theme);
-  const [prefs, setPrefs] = useState({scale: size, weight, haptics: true});
+  const [prefs, setPrefs] = useState({...useUiPrefs(), scale: size, weight});
   applyTextPrefs(prefs.scale, prefs.weight);
   return (
     <SafeAreaProvider>
