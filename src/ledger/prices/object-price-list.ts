@@ -11,6 +11,7 @@ import type {Money, WorkUnit} from '#/domain';
 import {groupBy} from '#/domain';
 import {assertNotBrigadeObjectWork} from '#/ledger/crews/guards';
 import {assertNotBrigadePrice, brigadeObjectIds, OWNER_PRICES} from '#/ledger/crews/links';
+import {takeWorkOutOfTrash} from '#/ledger/trash/revive';
 import type {PriceChange, PriceChangeCounts} from './work-types';
 import {askedWork, priceToStore} from './work-types';
 import {worksByName} from './works-by-name';
@@ -212,6 +213,7 @@ export function ensureObjectWork(
   deps: ServiceDeps,
 ): string {
   assertNotBrigadePrice(db, objectId);
+  takeWorkOutOfTrash(db, workTypeId, deps);
   const lines = db
     .select({id: objectWorks.id, deleted_at: objectWorks.deleted_at})
     .from(objectWorks)
@@ -280,11 +282,15 @@ export function removeObjectWork(db: Database, lineId: string, deps: ServiceDeps
 
 export function restoreObjectWork(db: Database, lineId: string, deps: ServiceDeps): void {
   assertNotBrigadeObjectWork(db, lineId);
-  if (liveTwinOf(db, lineId)) throw new DomainError('Эта работа уже есть в прайсе объекта');
-  db.update(objectWorks)
-    .set({deleted_at: null, updated_at: deps.now()})
-    .where(eq(objectWorks.id, lineId))
-    .run();
+  db.transaction(tx => {
+    const line = tx.select().from(objectWorks).where(eq(objectWorks.id, lineId)).get();
+    if (line) takeWorkOutOfTrash(tx, line.work_type_id, deps);
+    if (liveTwinOf(tx, lineId)) throw new DomainError('Эта работа уже есть в прайсе объекта');
+    tx.update(objectWorks)
+      .set({deleted_at: null, updated_at: deps.now()})
+      .where(eq(objectWorks.id, lineId))
+      .run();
+  });
 }
 
 /** The line that has taken a removed one's place, as after a merge of works. */
@@ -307,7 +313,7 @@ export function applyObjectPriceChanges(
 ): PriceChangeCounts {
   assertNotBrigadePrice(db, objectId);
   return db.transaction(tx => {
-    const lines = linesByWork(tx, objectId);
+    const everOnObject = new Set(linesByWork(tx, objectId).keys());
     const works = worksByName(tx, objectId);
     const counts = {updated: 0, added: 0};
     for (const row of rows) {
@@ -315,14 +321,9 @@ export function applyObjectPriceChanges(
       forRow(name, () => priceToStore(price));
       const workTypeId =
         askedWork(tx, row) ?? addNewWork(works, {name, unit, price, alsoDefault}, deps);
-      const lineId = lines.get(workTypeId);
-      if (lineId) {
-        reviveLine(tx, lineId, price, deps);
-        counts.updated++;
-      } else {
-        lines.set(workTypeId, addLine(tx, objectId, workTypeId, price, deps));
-        counts.added++;
-      }
+      addKnownWorkToObject(tx, objectId, workTypeId, price, deps);
+      counts[everOnObject.has(workTypeId) ? 'updated' : 'added']++;
+      everOnObject.add(workTypeId);
     }
     return counts;
   });

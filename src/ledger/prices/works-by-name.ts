@@ -2,10 +2,11 @@ import {and, asc, eq, exists, isNotNull, isNull, notInArray, or} from 'drizzle-o
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {objectWorks, workTypes} from '#/db/schema/ledger';
-import {trash} from '#/db/schema/records';
 import {brigadeLinks} from '#/db/schema/team';
 import type {KnownWork, WorkRef} from '#/domain';
 import {WorkIndex} from '#/domain';
+import {hideWorkType} from '#/ledger/trash/deletion';
+import {isWorkInTrash, liesInTrash, reviveWork} from '#/ledger/trash/revive';
 import type {NewWorkType} from './work-types';
 import {createWorkType, setWorkTypePrice} from './work-types';
 
@@ -52,14 +53,10 @@ function hiddenWorks(db: Database): KnownWork[] {
     .select()
     .from(objectWorks)
     .where(and(eq(objectWorks.work_type_id, id), notInArray(objectWorks.object_id, owners)));
-  const deletion = db
-    .select()
-    .from(trash)
-    .where(and(eq(trash.record_id, id), isNull(trash.restored_at)));
   return db
     .select({id, name, unit})
     .from(workTypes)
-    .where(and(isNotNull(deleted_at), or(exists(line), exists(deletion))))
+    .where(and(isNotNull(deleted_at), or(exists(line), liesInTrash(db))))
     .orderBy(...OLDEST_FIRST)
     .all();
 }
@@ -75,22 +72,23 @@ export function worksByName(db: Database, objectId: string | null = null) {
   /** The work of the object or the default price list; a similar one is not enough. */
   const named = (work: Named): string | null => known().named(work)?.id ?? null;
 
-  /** Puts a hidden work into the default price list again, at the price that it had. */
+  /** Puts a hidden or deleted work into the default price list again, at the price that it had. */
   function bringBack(work: Named, deps: ServiceDeps): string | null {
     const workTypeId = hidden().named(work)?.id;
     if (!workTypeId) return null;
-    db.update(workTypes)
-      .set({deleted_at: null, updated_at: deps.now()})
-      .where(eq(id, workTypeId))
-      .run();
+    reviveWork(db, workTypeId, deps);
     known().add({...work, id: workTypeId});
     return workTypeId;
   }
 
+  /** Of an object's works, those that went with a deletion are named too. */
+  const isThere = (workTypeId: string | null | undefined): workTypeId is string =>
+    !!workTypeId && !isWorkInTrash(db, workTypeId);
+
   /** Adds a work to the default price list. A known one stays as it is: whoever minds asks first. */
   function add(work: NewWorkType, deps: ServiceDeps): string {
     const there = named(work);
-    if (there) return there;
+    if (isThere(there)) return there;
     const back = bringBack(work, deps);
     if (back) {
       setWorkTypePrice(db, back, work.default_price, deps);
@@ -104,9 +102,9 @@ export function worksByName(db: Database, objectId: string | null = null) {
   /** Adds a work that the default price list is not to have. */
   function addHidden(work: NewWorkType, deps: ServiceDeps): string {
     const there = named(work) ?? hidden().named(work)?.id;
-    if (there) return there;
-    const workTypeId = createWorkType(db, work, deps);
-    db.update(workTypes).set({deleted_at: deps.now()}).where(eq(id, workTypeId)).run();
+    if (isThere(there)) return there;
+    const workTypeId = there ? reviveWork(db, there, deps) : createWorkType(db, work, deps);
+    hideWorkType(db, workTypeId, deps);
     hidden().add({...work, id: workTypeId});
     return workTypeId;
   }

@@ -10,6 +10,7 @@ import {liveNorms} from '#/ledger/prices/norms';
 import {worksByName} from '#/ledger/prices/works-by-name';
 import {cardsByName} from '#/ledger/stock/cards-by-name';
 import {idSince} from '#/ledger/successors';
+import {reviveWork} from '#/ledger/trash/revive';
 
 /** What was created or brought back. */
 export interface AddedCounts {
@@ -44,22 +45,22 @@ function addWorks(tx: Database, rows: readonly PresetWorkType[], deps: ServiceDe
     .orderBy(isNotNull(deleted_at), storageOrder(workTypes))
     .all();
   const works = worksByName(tx);
-  const change = (workTypeId: string, values: {preset_key: string} | {deleted_at: null}) => {
-    tx.update(workTypes)
-      .set({...values, updated_at: deps.now()})
+  const markBrought = (workTypeId: string, key: string) =>
+    tx
+      .update(workTypes)
+      .set({preset_key: key, updated_at: deps.now()})
       .where(eq(id, workTypeId))
       .run();
-    return workTypeId;
-  };
   const added: Added = {ids: new Map(), count: 0};
   for (const {key, ...row} of rows) {
     const own = ofPresets.find(work => work.preset_key === key);
     const there = inPlaceOf(tx, own) ?? works.named(row);
     if (there) {
-      added.ids.set(key, own ? there : change(there, {preset_key: key}));
+      if (!own) markBrought(there, key);
+      added.ids.set(key, there);
       continue;
     }
-    const back = own ? change(own.id, {deleted_at: null}) : works.bringBack(row, deps);
+    const back = own ? reviveWork(tx, own.id, deps) : works.bringBack(row, deps);
     added.ids.set(key, back ?? works.add({...row, preset_key: key}, deps));
     added.count++;
   }

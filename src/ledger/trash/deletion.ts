@@ -1,5 +1,5 @@
 import type {SQL} from 'drizzle-orm';
-import {and, eq, gte, isNotNull, isNull, ne, or, sql} from 'drizzle-orm';
+import {and, eq, isNotNull, isNull, ne, or, sql} from 'drizzle-orm';
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
@@ -23,12 +23,13 @@ import {
   workTypes,
   writeoffs,
 } from '#/db/schema/ledger';
-import {reports, trash} from '#/db/schema/records';
+import {reports} from '#/db/schema/records';
 import type {WorkUnit} from '#/domain';
 import {waitsForOwner} from '#/ledger/crews/inbox';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {hasReserve, RESERVED_MATERIAL} from '#/ledger/crews/reserve';
 import {unitToStore} from '#/ledger/prices/work-types';
+import {isWorkInTrash} from './revive';
 import {putInTrash} from './trash';
 
 /** Whether anything but a price list and unsent reports depends on the object. */
@@ -156,7 +157,7 @@ export function deleteWorkType(db: Database, workTypeId: string, deps: ServiceDe
         'По этой работе есть выработка - её можно скрыть из прайса по умолчанию',
       );
     }
-    if (isWorkTypeInTrash(tx, workTypeId)) return;
+    if (isWorkInTrash(tx, workTypeId)) return;
     const now = deps.now();
     deleteLive(tx, objectWorks, eq(objectWorks.work_type_id, workTypeId), now);
     deleteLive(tx, consumptionNorms, eq(consumptionNorms.work_type_id, workTypeId), now);
@@ -167,24 +168,6 @@ export function deleteWorkType(db: Database, workTypeId: string, deps: ServiceDe
       .run();
     putInTrash(tx, 'work_type', workTypeId, deps);
   });
-}
-
-/** An earlier deletion says nothing: a trade added later brings its works back past the trash. */
-export function isWorkTypeInTrash(db: Database, workTypeId: string): boolean {
-  const itsDeletion = db
-    .select({id: trash.id})
-    .from(workTypes)
-    .innerJoin(trash, eq(trash.record_id, workTypes.id))
-    .where(
-      and(
-        eq(workTypes.id, workTypeId),
-        gte(trash.created_at, workTypes.deleted_at),
-        isNull(trash.restored_at),
-      ),
-    )
-    .limit(1)
-    .all();
-  return itsDeletion.length > 0;
 }
 
 /** Takes the work out of the default price list; objects that have it keep it. */

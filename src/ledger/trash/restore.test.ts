@@ -7,7 +7,12 @@ import {recordOrigins} from '#/ledger/crews/origins';
 import {createCashOp, deleteCashOp, PAYOUT_LOCKED} from '#/ledger/money/cash';
 import {deleteOutput, getOutputForEdit} from '#/ledger/output/output-edits';
 import {upsertNorm} from '#/ledger/prices/norms';
-import {addObjectWork, listObjectPrice, removeObjectWork} from '#/ledger/prices/object-price-list';
+import {
+  addKnownWorkToObject,
+  addObjectWork,
+  listObjectPrice,
+  removeObjectWork,
+} from '#/ledger/prices/object-price-list';
 import {createMove, deleteMove} from '#/ledger/stock/moves';
 import {createUse, deleteUse} from '#/ledger/stock/reusable';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
@@ -150,7 +155,7 @@ describe('an object, a material or a work', () => {
     addObjectWork(db, site, only, deps);
     const trashed = workType('Щит');
     deleteWorkType(db, trashed, deps);
-    priced(site, 100, trashed);
+    addKnownWorkToObject(db, site, trashed, 100, deps);
     deps.at('2026-03-11T09:00:00.000Z');
     deleteObject(db, site, deps);
     restore();

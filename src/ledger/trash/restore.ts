@@ -1,17 +1,12 @@
-import type {SQL} from 'drizzle-orm';
-import {and, asc, between, eq, inArray, isNotNull, isNull, or} from 'drizzle-orm';
+import {and, asc, between, eq, inArray, isNotNull, isNull} from 'drizzle-orm';
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {isOneOf} from '#/db/one-of';
 import {
   cashOps,
-  consumptionNorms,
   materials,
   materialUses,
-  objects,
-  objectWorks,
   outputItems,
   outputPhotos,
   outputs,
@@ -19,10 +14,9 @@ import {
   purchasePhotos,
   purchases,
   stockMoves,
-  workTypes,
   writeoffs,
 } from '#/db/schema/ledger';
-import {reports, trash} from '#/db/schema/records';
+import {trash} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
 import {resumeRecordedTime} from '#/ledger/bills/returned-work';
 import {restorePurchase} from '#/ledger/buying/purchase-edits';
@@ -34,10 +28,10 @@ import {changePast} from '#/ledger/past/corrections';
 import {insertMove} from '#/ledger/stock/moves';
 import {useAgain} from '#/ledger/stock/reusable';
 import {restoreWriteoff, returnWriteoffStock} from '#/ledger/stock/writeoff-edits';
-import {isWorkTypeInTrash} from './deletion';
 import {depsOfRestore} from './restored-ids';
+import {deleted, reviveMaterial, reviveObject, reviveWork} from './revive';
 import type {TrashKind} from './trash';
-import {TRASH_DAYS, trashCutoff} from './trash';
+import {leaveTrash, TRASH_DAYS, trashCutoff} from './trash';
 import {hasOtherVersion, isBackFromElsewhere} from './versions';
 
 const CORRECTED_SINCE = 'Запись уже на месте - её исправили позже';
@@ -45,13 +39,6 @@ const RESTORED_ELSEWHERE = 'Запись уже на месте - её верн�
 
 /** Gives back the record's id, or that of the record posted in its place. */
 type Restorer = (tx: Database, recordId: string, deps: ServiceDeps, trashedAt: string) => string;
-
-function deleted<Row extends {deleted_at: string | null}>(
-  row: Row | undefined,
-): Row & {deleted_at: string} {
-  if (!row?.deleted_at) throw new DomainError('Запись уже на месте');
-  return {...row, deleted_at: row.deleted_at};
-}
 
 function assertObjectsLive(tx: Database, ...objectIds: (string | null)[]): void {
   for (const id of objectIds) {
@@ -211,138 +198,6 @@ const restoreUse: Restorer = (tx, useId, deps) => {
   return restored;
 };
 
-/** A price line that went with its object or its work, and since when the other of the two is gone. */
-interface ParkedLine {
-  id: string;
-  object_id: string;
-  work_type_id: string;
-  partnerGone: string | null;
-}
-
-/**
- * Where the partner lies in the trash, the line will come back with that one. After a merge of works
- * an object can have several lines of one: a single one comes back.
- */
-function reviveLines(
-  tx: Database,
-  ofRevived: SQL,
-  lines: readonly ParkedLine[],
-  deps: ServiceDeps,
-): void {
-  const {id, object_id, work_type_id, deleted_at} = objectWorks;
-  const listed = tx
-    .select({object_id, work_type_id})
-    .from(objectWorks)
-    .where(and(ofRevived, isNull(deleted_at)))
-    .all();
-  const keyOf = (line: Pick<ParkedLine, 'object_id' | 'work_type_id'>) =>
-    `${line.object_id} ${line.work_type_id}`;
-  const taken = new Set(listed.map(keyOf));
-  const revived: string[] = [];
-  for (const line of lines) {
-    if (line.partnerGone) {
-      const parked = {deleted_at: line.partnerGone, updated_at: deps.now()};
-      tx.update(objectWorks).set(parked).where(eq(id, line.id)).run();
-    } else if (!taken.has(keyOf(line))) {
-      taken.add(keyOf(line));
-      revived.push(line.id);
-    }
-  }
-  tx.update(objectWorks)
-    .set({deleted_at: null, updated_at: deps.now()})
-    .where(isOneOf(id, revived))
-    .run();
-}
-
-/** Norms that went with a material or a work; one that has been set anew since stays. */
-function reviveNorms(tx: Database, ofRevived: SQL, deletedAt: string, deps: ServiceDeps): void {
-  const norms = tx
-    .select()
-    .from(consumptionNorms)
-    .where(
-      and(
-        ofRevived,
-        or(isNull(consumptionNorms.deleted_at), eq(consumptionNorms.deleted_at, deletedAt)),
-      ),
-    )
-    // Of two that a merge has brought together, the one that was there already holds.
-    .orderBy(isNotNull(consumptionNorms.deleted_at), asc(consumptionNorms.updated_at))
-    .all();
-  const known = new Set<string>();
-  const revived: string[] = [];
-  for (const {id, work_type_id, material_id, deleted_at} of norms) {
-    const key = `${work_type_id} ${material_id}`;
-    if (deleted_at && !known.has(key)) revived.push(id);
-    known.add(key);
-  }
-  tx.update(consumptionNorms)
-    .set({deleted_at: null, updated_at: deps.now()})
-    .where(isOneOf(consumptionNorms.id, revived))
-    .run();
-}
-
-const restoreObject: Restorer = (tx, objectId, deps) => {
-  const {deleted_at} = deleted(tx.select().from(objects).where(eq(objects.id, objectId)).get());
-  const live = {deleted_at: null, updated_at: deps.now()};
-  const {id, object_id, work_type_id} = objectWorks;
-  const ofObject = eq(object_id, objectId);
-  const lines = tx
-    .select({id, object_id, work_type_id, partnerGone: workTypes.deleted_at})
-    .from(objectWorks)
-    .innerJoin(workTypes, eq(workTypes.id, work_type_id))
-    .where(and(ofObject, eq(objectWorks.deleted_at, deleted_at)))
-    .orderBy(storageOrder(objectWorks))
-    .all()
-    // A work that is only hidden from the default price list, or that only this object has, is there,
-    // and so is one that was put on the object out of the trash.
-    .map(line => {
-      const wentLater = line.partnerGone && line.partnerGone > deleted_at;
-      const isGone = wentLater && isWorkTypeInTrash(tx, line.work_type_id);
-      return isGone ? line : {...line, partnerGone: null};
-    });
-  reviveLines(tx, ofObject, lines, deps);
-  tx.update(reports)
-    .set(live)
-    .where(and(eq(reports.object_id, objectId), eq(reports.deleted_at, deleted_at)))
-    .run();
-  tx.update(objects).set(live).where(eq(objects.id, objectId)).run();
-  return objectId;
-};
-
-const restoreMaterial: Restorer = (tx, materialId, deps) => {
-  const {deleted_at} = deleted(
-    tx.select().from(materials).where(eq(materials.id, materialId)).get(),
-  );
-  reviveNorms(tx, eq(consumptionNorms.material_id, materialId), deleted_at, deps);
-  tx.update(materials)
-    .set({deleted_at: null, updated_at: deps.now()})
-    .where(eq(materials.id, materialId))
-    .run();
-  return materialId;
-};
-
-const restoreWorkType: Restorer = (tx, workTypeId, deps) => {
-  const {deleted_at} = deleted(
-    tx.select().from(workTypes).where(eq(workTypes.id, workTypeId)).get(),
-  );
-  const {id, object_id, work_type_id} = objectWorks;
-  const ofWork = eq(work_type_id, workTypeId);
-  const lines = tx
-    .select({id, object_id, work_type_id, partnerGone: objects.deleted_at})
-    .from(objectWorks)
-    .innerJoin(objects, eq(objects.id, object_id))
-    .where(and(ofWork, eq(objectWorks.deleted_at, deleted_at)))
-    .orderBy(storageOrder(objectWorks))
-    .all();
-  reviveLines(tx, ofWork, lines, deps);
-  reviveNorms(tx, eq(consumptionNorms.work_type_id, workTypeId), deleted_at, deps);
-  tx.update(workTypes)
-    .set({deleted_at: null, updated_at: deps.now()})
-    .where(eq(workTypes.id, workTypeId))
-    .run();
-  return workTypeId;
-};
-
 const RESTORERS: Record<TrashKind, Restorer> = {
   output: restoreOutput,
   purchase: bringPurchaseBack,
@@ -350,9 +205,9 @@ const RESTORERS: Record<TrashKind, Restorer> = {
   writeoff: bringWriteoffBack,
   move: restoreMove,
   use: restoreUse,
-  object: restoreObject,
-  material: restoreMaterial,
-  work_type: restoreWorkType,
+  object: reviveObject,
+  material: reviveMaterial,
+  work_type: reviveWork,
 };
 
 /**
@@ -373,11 +228,7 @@ export function restoreFromTrash(db: Database, trashId: string, deps: ServiceDep
     if (isBackFromElsewhere(tx, kind, recordId)) throw new DomainError(RESTORED_ELSEWHERE);
     const restore = RESTORERS[kind];
     const restoredId = restore(tx, recordId, depsOfRestore(recordId, deps), trashedAt);
-    const now = deps.now();
-    tx.update(trash)
-      .set({restored_at: now, restored_id: restoredId, updated_at: now})
-      .where(eq(trash.id, trashId))
-      .run();
+    leaveTrash(tx, recordId, restoredId, deps);
     return restoredId;
   });
 }

@@ -195,6 +195,20 @@ export function putInTrash(
     .run();
 }
 
+/** What came of the record is in the books again. */
+export function leaveTrash(
+  db: Database,
+  recordId: string,
+  restoredId: string,
+  deps: ServiceDeps,
+): void {
+  const now = deps.now();
+  db.update(trash)
+    .set({restored_at: now, restored_id: restoredId, updated_at: now})
+    .where(and(eq(trash.record_id, recordId), isNull(trash.restored_at)))
+    .run();
+}
+
 /** Lines older than this have run out of their days. */
 export function trashCutoff(now: string): string {
   return new Date(Date.parse(now) - TRASH_DAYS * DAY_MS).toISOString();
