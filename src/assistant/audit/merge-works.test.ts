@@ -99,13 +99,12 @@ describe('two works become one', () => {
     );
   });
 
-  it('and a work in the trash comes back beside its twin that was listed meanwhile', () => {
-    const {db, deps, keep, house, dropped, merge, prices, emptyTrash} = openTwins();
+  it('and a deleted work comes back with the one of its lines that is put back', () => {
+    const {db, deps, keep, house, dropped, merge, prices} = openTwins();
     merge();
     deps.at('2026-03-11T09:00:00.000Z');
     deleteWorkType(db, keep, deps);
     restoreObjectWork(db, dropped, deps);
-    emptyTrash();
     expect(prices(house)).toEqual([[keep, 20_000]]);
   });
 

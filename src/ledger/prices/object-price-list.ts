@@ -213,7 +213,6 @@ export function ensureObjectWork(
   deps: ServiceDeps,
 ): string {
   assertNotBrigadePrice(db, objectId);
-  takeWorkOutOfTrash(db, workTypeId, deps);
   const lines = db
     .select({id: objectWorks.id, deleted_at: objectWorks.deleted_at})
     .from(objectWorks)
@@ -223,9 +222,10 @@ export function ensureObjectWork(
   const live = lines.find(line => !line.deleted_at);
   if (live) return live.id;
   const [removed] = lines;
-  if (!removed) return addLine(db, objectId, workTypeId, price, deps);
-  reviveLine(db, removed.id, price, deps);
-  return removed.id;
+  if (removed) reviveLine(db, removed.id, price, deps);
+  const lineId = removed?.id ?? addLine(db, objectId, workTypeId, price, deps);
+  takeWorkOutOfTrash(db, workTypeId, deps);
+  return lineId;
 }
 
 function reviveLine(db: Database, lineId: string, price: Money, deps: ServiceDeps): void {
@@ -282,14 +282,12 @@ export function removeObjectWork(db: Database, lineId: string, deps: ServiceDeps
 
 export function restoreObjectWork(db: Database, lineId: string, deps: ServiceDeps): void {
   assertNotBrigadeObjectWork(db, lineId);
+  if (liveTwinOf(db, lineId)) throw new DomainError('Эта работа уже есть в прайсе объекта');
+  const isLine = eq(objectWorks.id, lineId);
   db.transaction(tx => {
-    const line = tx.select().from(objectWorks).where(eq(objectWorks.id, lineId)).get();
+    tx.update(objectWorks).set({deleted_at: null, updated_at: deps.now()}).where(isLine).run();
+    const line = tx.select().from(objectWorks).where(isLine).get();
     if (line) takeWorkOutOfTrash(tx, line.work_type_id, deps);
-    if (liveTwinOf(tx, lineId)) throw new DomainError('Эта работа уже есть в прайсе объекта');
-    tx.update(objectWorks)
-      .set({deleted_at: null, updated_at: deps.now()})
-      .where(eq(objectWorks.id, lineId))
-      .run();
   });
 }
 
