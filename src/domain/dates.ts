@@ -4,6 +4,16 @@ export interface Period {
   to: string;
 }
 
+/** The same; a missing end is open. */
+export interface DayRange {
+  from?: string | null;
+  to?: string | null;
+}
+
+export function isWithin(day: string, {from, to}: DayRange): boolean {
+  return (!from || from <= day) && (!to || day <= to);
+}
+
 const MONTHS = [
   'январь',
   'февраль',

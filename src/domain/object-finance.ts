@@ -1,3 +1,4 @@
+import {isWithin} from './dates';
 import type {Period} from './dates';
 import type {CashCategory, CashKind, ConsumablesMode} from './enumerations';
 import {kopecks, sumKopecks} from './money';
@@ -127,11 +128,7 @@ function reportCovers(
   report: Pick<BilledReport, 'from' | 'to' | 'sentAt'>,
   output: Pick<OutputValue, 'date' | 'createdAt'>,
 ): boolean {
-  return (
-    report.from <= output.date &&
-    output.date <= report.to &&
-    (!output.createdAt || output.createdAt <= report.sentAt)
-  );
+  return isWithin(output.date, report) && (!output.createdAt || output.createdAt <= report.sentAt);
 }
 
 export function billedBreakdown(

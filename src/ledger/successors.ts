@@ -20,7 +20,7 @@ export function forgetSuccessors(): void {
 }
 
 /** What stands in the place of the id now: the first that `find` knows, from the row itself on. */
-export function standing<Row>(id: string, find: (id: string) => Row | null): Row | null {
+export function findNow<Row>(id: string, find: (id: string) => Row | null): Row | null {
   for (let next: string | undefined = id; next !== undefined; next = leads.get(next)) {
     const found = find(next);
     if (found !== null) return found;
@@ -36,7 +36,7 @@ const isLive = (db: Database, id: string) =>
 /** The material, work or price line that goes on with the history of this one; any other id stays. */
 export function idNow(db: Database, id: string): string {
   if (!leads.has(id)) return id;
-  return standing(id, at => (isLive(db, at) ? at : null)) ?? id;
+  return findNow(id, at => (isLive(db, at) ? at : null)) ?? id;
 }
 
 /** `idNow` for a material or work that was named before the app last started. */

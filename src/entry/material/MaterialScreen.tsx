@@ -3,7 +3,7 @@ import {formatRub, qtyWithUnit} from '#/domain';
 import {FeedDays} from '#/entry/feed/FeedDays';
 import type {Material} from '#/ledger/stock/materials';
 import {updateMaterial} from '#/ledger/stock/materials';
-import {standing} from '#/ledger/successors';
+import {findNow} from '#/ledger/successors';
 import {deleteMaterial} from '#/ledger/trash/deletion';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -29,7 +29,7 @@ const TABLES = ['materials'];
 export function MaterialScreen({id}: {id: string}) {
   const db = useWorkspaceDb();
   const form = useFollowedForm(() => {
-    const material = standing(id, at => findMaterial(db, at));
+    const material = findNow(id, at => findMaterial(db, at));
     return material && {material, start: fieldsOf(material)};
   }, TABLES);
   const now = form?.opened.material.id ?? id;

@@ -4,7 +4,7 @@ import {DomainError} from '#/db/domain-error';
 import {parseQty} from '#/domain';
 import type {ListedNorm, Norm} from '#/ledger/prices/norms';
 import {deleteNorm, listNorms, upsertNorm} from '#/ledger/prices/norms';
-import {standing} from '#/ledger/successors';
+import {findNow} from '#/ledger/successors';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import type {ReadForm} from '#/widgets/forms/form-state';
 
@@ -30,7 +30,7 @@ export interface OpenedNorm {
 export function readNormForm(db: Database, {id, ...params}: NormParams): ReadForm<OpenedNorm> {
   return (_, filled) => {
     const opened = id
-      ? standing(id, at => {
+      ? findNow(id, at => {
           const found = openNorm(db, {...params, id: at});
           return found.stored && found;
         })

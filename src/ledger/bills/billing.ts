@@ -11,6 +11,7 @@ import type {BilledReport, Money, Period, ReportLineKind} from '#/domain';
 import {groupBy, kopecks, reportsInForce, sumKopecks} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {isListed} from '#/ledger/crews/revisions';
+import {isCustomerPayment} from '#/ledger/money/cash';
 import {sumOfLineAmounts} from './billing-amounts';
 
 export interface ReportPayment {
@@ -280,14 +281,7 @@ function customerPayments(db: Database, objectIds: readonly string[]): CustomerP
   return db
     .select({object_id: cashOps.object_id, amount: cashOps.amount, report_id: cashOps.report_id})
     .from(cashOps)
-    .where(
-      and(
-        isOneOf(cashOps.object_id, objectIds),
-        eq(cashOps.kind, 'in'),
-        eq(cashOps.category, 'customer_payment'),
-        isNull(cashOps.deleted_at),
-      ),
-    )
+    .where(and(isOneOf(cashOps.object_id, objectIds), isCustomerPayment))
     .all();
 }
 

@@ -2,7 +2,7 @@ import {and, eq, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {hasAny} from '#/db/has-rows';
 import {teamInbox} from '#/db/schema/team';
-import type {Money} from '#/domain';
+import type {DayRange, Money} from '#/domain';
 import type {RequestChip} from './chips';
 import {recordOrigins} from './origins';
 
@@ -28,14 +28,9 @@ export interface ShownRequest {
   awaited: boolean;
 }
 
-export interface Days {
-  from?: string | null;
-  to?: string | null;
-}
-
 /** Requests are stored as the server sends them, and the team knows how to read that. */
 export interface CrewInbox {
-  pendingInbox(db: Database, objectId: string | null | undefined, days: Days): ShownRequest[];
+  pendingInbox(db: Database, objectId: string | null | undefined, days: DayRange): ShownRequest[];
   /** By the id of the request. */
   unacceptAsks(db: Database, requestIds: readonly string[]): ReadonlyMap<string, ShownRequest>;
 }

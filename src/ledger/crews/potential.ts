@@ -4,7 +4,7 @@ import {outputs, purchases, writeoffs} from '#/db/schema/ledger';
 import {brigadeReports, teamDrafts} from '#/db/schema/team';
 import {storedJson} from '#/db/stored-json';
 import type {Money, Period} from '#/domain';
-import {debtWithoutAccess, sumKopecks, writeoffDay} from '#/domain';
+import {debtWithoutAccess, isWithin, sumKopecks, writeoffDay} from '#/domain';
 import type {CrewEntity} from './links';
 import {brigadeLink, brigadeObjectIds} from './links';
 import type {RequestDraft} from './revisions';
@@ -113,7 +113,7 @@ function entriesOf(
   return storedRecords(db, objectId, period, exceptIn)
     .filter(record => record.earlier === earlier)
     .map(record => entryOf(record, objectTerms))
-    .filter(({date}) => !period || (period.from <= date && date <= period.to))
+    .filter(({date}) => !period || isWithin(date, period))
     .sort((a, b) => (a.date < b.date || (a.date === b.date && a.id < b.id) ? -1 : 1));
 }
 

@@ -2,7 +2,7 @@ import {and, inArray, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {objects, outputs} from '#/db/schema/ledger';
 import type {Money} from '#/domain';
-import {groupBy, inRussian, OBJECT_STATUSES, sumKopecks} from '#/domain';
+import {groupBy, inRussian, isWithin, OBJECT_STATUSES, sumKopecks} from '#/domain';
 import {crewInbox} from '#/ledger/crews/inbox';
 import type {ObjectNames} from '#/ledger/stock/place-names';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
@@ -14,7 +14,6 @@ import type {FeedScope, Placed} from './record-events';
 import {
   cashEvents,
   freeWriteoffEvents,
-  isWithin,
   outputEvents,
   outputWriteoffEvents,
   purchaseEvents,

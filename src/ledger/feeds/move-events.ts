@@ -3,15 +3,16 @@ import {and, desc, eq, isNull, or} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {materials, stockMoves} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
+import type {DayRange} from '#/domain';
 import type {ObjectNames} from '#/ledger/stock/place-names';
 import {placeName} from '#/ledger/stock/place-names';
 import {samePlace} from '#/ledger/stock/places';
 import type {MoveEvent} from './events';
-import type {FeedRange, Placed} from './record-events';
+import type {Placed} from './record-events';
 import {isDayWithin} from './record-events';
 
 /** Newest days first. */
-function movesOf(db: Database, which: SQL | undefined, range: FeedRange, newest?: number) {
+function movesOf(db: Database, which: SQL | undefined, range: DayRange, newest?: number) {
   return db
     .select({
       id: stockMoves.id,
@@ -35,7 +36,7 @@ export function movesAt(
   db: Database,
   names: ObjectNames,
   place: string | null,
-  range: FeedRange,
+  range: DayRange,
   newest?: number,
 ): MoveEvent[] {
   const [from, to] = [stockMoves.from_object_id, stockMoves.to_object_id];
@@ -52,7 +53,7 @@ export function movesAt(
 }
 
 /** Each move once, at the place it started from. */
-export function routes(db: Database, names: ObjectNames, range: FeedRange): Placed[] {
+export function routes(db: Database, names: ObjectNames, range: DayRange): Placed[] {
   return movesOf(db, undefined, range).map(({from, to, ...move}) => {
     const [source, other] = [placeName(names, from), placeName(names, to)];
     const route = `${move.name}: ${source} → ${other}`;
@@ -64,7 +65,7 @@ export function movesOfMaterial(
   db: Database,
   names: ObjectNames,
   materialId: string,
-  range: FeedRange,
+  range: DayRange,
   newest: number,
 ): MoveEvent[] {
   const ofMaterial = eq(stockMoves.material_id, materialId);

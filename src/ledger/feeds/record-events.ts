@@ -13,19 +13,14 @@ import {
 } from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import {unindexed} from '#/db/unindexed';
-import {groupBy, writeoffDay} from '#/domain';
+import type {DayRange} from '#/domain';
+import {groupBy, isWithin, writeoffDay} from '#/domain';
 import {outputDetails} from '#/ledger/output/outputs';
 import {WAREHOUSE} from '#/ledger/stock/place-names';
 import type {FeedEvent, PurchaseEvent, WriteoffEvent} from './events';
 import {purchasePreviews} from './events';
 
-/** Which days a feed shows; a missing end is open. */
-export interface FeedRange {
-  from?: string | null;
-  to?: string | null;
-}
-
-export interface FeedScope extends FeedRange {
+export interface FeedScope extends DayRange {
   /** An object, or null for the warehouse; when left out, all objects. */
   place?: string | null;
 }
@@ -36,11 +31,7 @@ export interface Placed<Event = FeedEvent> {
   event: Event;
 }
 
-export function isWithin(date: string, {from, to}: FeedRange): boolean {
-  return (!from || date >= from) && (!to || date <= to);
-}
-
-export const isDayWithin = (day: SQLWrapper, {from, to}: FeedRange) =>
+export const isDayWithin = (day: SQLWrapper, {from, to}: DayRange) =>
   and(from ? gte(day, from) : undefined, to ? lte(day, to) : undefined);
 
 /** To the query builder: no limit. */
@@ -167,7 +158,7 @@ export function freeWriteoffEvents(
 }
 
 /** What was bought for the warehouse and written off there. */
-export function warehouseEvents(db: Database, range: FeedRange, newest?: number): Placed[] {
+export function warehouseEvents(db: Database, range: DayRange, newest?: number): Placed[] {
   const scope = {...range, place: null};
   const writtenOff = freeWriteoffEvents(db, scope, desc(writeoffs.created_at))
     .slice(0, newest)

@@ -2,12 +2,12 @@ import {and, eq, isNotNull, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {reports} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
-import {localDay} from '#/domain';
+import {isWithin, localDay} from '#/domain';
 import type {ReportPayment} from '#/ledger/bills/billing';
 import {reportPayments} from '#/ledger/bills/billing';
 import {hiddenCommentKeys, parseComments, visibleComments} from '#/ledger/bills/link-comments';
 import type {FeedScope, Placed} from './record-events';
-import {isDayWithin, isWithin} from './record-events';
+import {isDayWithin} from './record-events';
 
 /** What was sent to customers. */
 export function reportEvents(db: Database, scope: FeedScope): Placed[] {

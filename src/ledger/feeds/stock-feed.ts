@@ -10,6 +10,7 @@ import {
 } from '#/db/schema/ledger';
 import {brigadeGiven, teamHandovers} from '#/db/schema/team';
 import {storageOrder} from '#/db/storage-order';
+import type {DayRange} from '#/domain';
 import {groupBy, localDay, roundQty, writeoffDay} from '#/domain';
 import type {ObjectNames} from '#/ledger/stock/place-names';
 import {objectNames, placeName} from '#/ledger/stock/place-names';
@@ -25,7 +26,6 @@ import type {
 import {groupByDay} from './events';
 import {getJournal} from './journal';
 import {movesAt, movesOfMaterial} from './move-events';
-import type {FeedRange} from './record-events';
 import {purchaseFields, purchasePhotosOf, warehouseEvents, writeoffFields} from './record-events';
 
 export const STOCK_KINDS = [
@@ -127,7 +127,7 @@ function purchasesOf(
   db: Database,
   names: ObjectNames,
   materialId: string,
-  {from}: FeedRange,
+  {from}: DayRange,
 ): PurchaseEvent[] {
   // Only the newest are read whole: a common material has tens of thousands.
   const newest = db
@@ -174,7 +174,7 @@ function writeoffsOf(
   db: Database,
   names: ObjectNames,
   materialId: string,
-  {from}: FeedRange,
+  {from}: DayRange,
 ): WriteoffEvent[] {
   const workDate = sql`(select ${outputs.work_date} from ${outputs} where ${outputs.id} = ${writeoffs.output_id})`;
   const newest = db
@@ -214,7 +214,7 @@ function usesOf(
   db: Database,
   names: ObjectNames,
   materialId: string,
-  {from}: FeedRange,
+  {from}: DayRange,
 ): UseEvent[] {
   return db
     .select({

@@ -159,6 +159,12 @@ export function listCashOps(
     .all();
 }
 
+export const isCustomerPayment = and(
+  isNull(cashOps.deleted_at),
+  eq(cashOps.kind, 'in'),
+  eq(cashOps.category, 'customer_payment'),
+);
+
 /** What customers have paid, by object: of these objects, or of all. */
 export function receivedByObject(
   db: Database,
@@ -167,14 +173,7 @@ export function receivedByObject(
   const payments = db
     .select({object: cashOps.object_id, amount: total(cashOps.amount)})
     .from(cashOps)
-    .where(
-      and(
-        objectIds && isOneOf(cashOps.object_id, objectIds),
-        isNull(cashOps.deleted_at),
-        eq(cashOps.kind, 'in'),
-        eq(cashOps.category, 'customer_payment'),
-      ),
-    )
+    .where(and(objectIds && isOneOf(cashOps.object_id, objectIds), isCustomerPayment))
     .groupBy(unindexed(cashOps.object_id))
     .all();
   return new Map(payments.map(({object, amount}) => [object, amount]));

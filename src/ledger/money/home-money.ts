@@ -4,7 +4,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {materials, objects, outputs, writeoffs} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import type {BilledReport, Money, MonthSummary, OpenDebts, Period, Quantity} from '#/domain';
-import {kopecks, openDebts, reportsInForce, roundQty, sumKopecks} from '#/domain';
+import {isWithin, kopecks, openDebts, reportsInForce, roundQty, sumKopecks} from '#/domain';
 import {
   countedReportsByObject,
   isReported,
@@ -168,10 +168,6 @@ export function readReportsInForce(db: Database): ReportInForce[] {
   return newestObjects(db).flatMap(objectId =>
     reportsInForce(counted.get(objectId) ?? []).map(report => ({...report, objectId})),
   );
-}
-
-function isWithin(day: string, {from, to}: Period): boolean {
-  return from <= day && day <= to;
 }
 
 /** With a period, only the parts that count in it. */

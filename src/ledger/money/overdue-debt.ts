@@ -1,4 +1,4 @@
-import {and, eq, isNull, max} from 'drizzle-orm';
+import {and, max} from 'drizzle-orm';
 import {insightsConfig} from '#/content/insights-config';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
@@ -7,6 +7,7 @@ import type {Money} from '#/domain';
 import {daysSince} from '#/domain';
 import {owedSince} from '#/ledger/bills/billing';
 import {getObjectsFinance} from '#/ledger/objects/object-finance';
+import {isCustomerPayment} from './cash';
 import {objectBalances} from './home-money';
 
 /** What customers owe, by object. */
@@ -24,13 +25,7 @@ function lastPayments(db: Database, objectIds: readonly string[]): Map<string | 
   const payments = db
     .select({object: cashOps.object_id, date: max(cashOps.op_date)})
     .from(cashOps)
-    .where(
-      and(
-        isOneOf(cashOps.object_id, objectIds),
-        eq(cashOps.category, 'customer_payment'),
-        isNull(cashOps.deleted_at),
-      ),
-    )
+    .where(and(isOneOf(cashOps.object_id, objectIds), isCustomerPayment))
     .groupBy(cashOps.object_id)
     .all();
   return new Map(payments.map(({object, date}) => [object, date!]));

@@ -3,7 +3,7 @@ import type {Database} from '#/db/database';
 import {materials, outputs, writeoffs} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import type {Money, Period, Quantity} from '#/domain';
-import {writeoffDay} from '#/domain';
+import {isWithin, writeoffDay} from '#/domain';
 
 export interface PeriodWriteoff {
   id: string;
@@ -57,6 +57,6 @@ export function periodWriteoffs(db: Database, objectId: string, period: Period):
     .all()
     .flatMap(({work_date, for_date, created_at, ...writeoff}) => {
       const date = work_date ?? writeoffDay({for_date, created_at});
-      return date >= period.from && date <= period.to ? [writeoff] : [];
+      return isWithin(date, period) ? [writeoff] : [];
     });
 }

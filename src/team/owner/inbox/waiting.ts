@@ -2,9 +2,9 @@ import {and, eq, gte, lte, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {teamApplied, teamInbox} from '#/db/schema/team';
-import type {Money} from '#/domain';
+import type {DayRange, Money} from '#/domain';
 import {sumKopecks} from '#/domain';
-import type {CrewInbox, Days} from '#/ledger/crews/inbox';
+import type {CrewInbox} from '#/ledger/crews/inbox';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {appliedRecords} from '#/team/owner/apply/journal';
 import {lostRequestIds} from '#/team/owner/apply/outcomes';
@@ -38,7 +38,7 @@ function showsInFeed(db: Database, request: OwnerRequest): boolean {
 export function pendingInbox(
   db: Database,
   objectId?: string | null,
-  {from, to}: Days = {},
+  {from, to}: DayRange = {},
 ): InboxRow[] {
   const {object_id, date} = teamInbox;
   const wanted = and(
