@@ -81,14 +81,11 @@ export function worksByName(db: Database, objectId: string | null = null) {
     return workTypeId;
   }
 
-  /** Of an object's works, those that went with a deletion are named too. */
-  const isThere = (workTypeId: string | null | undefined): workTypeId is string =>
-    !!workTypeId && !isWorkInTrash(db, workTypeId);
-
   /** Adds a work to the default price list. A known one stays as it is: whoever minds asks first. */
   function add(work: NewWorkType, deps: ServiceDeps): string {
     const there = named(work);
-    if (isThere(there)) return there;
+    // An object still names those of its works that went with a deletion.
+    if (there && !isWorkInTrash(db, there)) return there;
     const back = bringBack(work, deps);
     if (back) {
       setWorkTypePrice(db, back, work.default_price, deps);
@@ -102,7 +99,7 @@ export function worksByName(db: Database, objectId: string | null = null) {
   /** Adds a work that the default price list is not to have. */
   function addHidden(work: NewWorkType, deps: ServiceDeps): string {
     const there = named(work) ?? hidden().named(work)?.id;
-    if (isThere(there)) return there;
+    if (there && !isWorkInTrash(db, there)) return there;
     const workTypeId = there ? reviveWork(db, there, deps) : createWorkType(db, work, deps);
     hideWorkType(db, workTypeId, deps);
     hidden().add({...work, id: workTypeId});
