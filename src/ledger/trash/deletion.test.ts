@@ -204,7 +204,7 @@ describe('a work type', () => {
     expect(stored).toMatchObject({deleted_at: LATER});
     expect(db.select().from(trash).all()).toMatchObject([{kind: 'work_type', record_id: socket}]);
 
-    // As a trade added later brings it back.
+    // As the sync brings it back, from another device.
     db.update(workTypes).set({deleted_at: null}).where(eq(workTypes.id, socket)).run();
     deleteWorkType(db, socket, deps);
     expect(listWorkTypes(db).map(({name}) => name)).toEqual(['Светильник']);

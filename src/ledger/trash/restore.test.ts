@@ -1,12 +1,13 @@
-import {isNull} from 'drizzle-orm';
+import {eq, isNull} from 'drizzle-orm';
 import {describe, expect, it, test} from 'vitest';
 import {cashOps, consumptionNorms, materialUses, objectWorks, writeoffs} from '#/db/schema/ledger';
+import {trash} from '#/db/schema/records';
 import {teamApplied, teamPayouts} from '#/db/schema/team';
 import {deletePurchase, getPurchaseForEdit} from '#/ledger/buying/purchase-edits';
 import {recordOrigins} from '#/ledger/crews/origins';
 import {createCashOp, deleteCashOp, PAYOUT_LOCKED} from '#/ledger/money/cash';
 import {deleteOutput, getOutputForEdit} from '#/ledger/output/output-edits';
-import {upsertNorm} from '#/ledger/prices/norms';
+import {listNorms, upsertNorm} from '#/ledger/prices/norms';
 import {
   addKnownWorkToObject,
   addObjectWork,
@@ -165,25 +166,29 @@ describe('an object, a material or a work', () => {
   it.each([
     ['object', 'work'],
     ['work', 'object'],
+    ['material', 'work'],
+    ['work', 'material'],
   ] as const)(
-    'and its price line wait for each other: the %s deleted before the %s',
+    'and what ties it to another wait for each other: the %s deleted before the %s',
     (...order) => {
-      const {db, deps, object, workType, priced} = trashBooks();
-      const ids = {object: object('Дача'), work: workType()};
+      const {db, deps, object, material, workType, priced} = trashBooks();
+      const ids = {object: object('Дача'), work: workType(), material: material({name: 'Труба'})};
       priced(ids.object, 100, ids.work);
-      const remove = {object: deleteObject, work: deleteWorkType};
+      upsertNorm(db, {work_type_id: ids.work, material_id: ids.material, qty_per_unit: 1}, deps);
+      const remove = {object: deleteObject, work: deleteWorkType, material: deleteMaterial};
+      const isNorm = [...order].some(kind => kind === 'material');
+      const ties = () => (isNorm ? listNorms(db) : listObjectPrice(db, ids.object)).length;
       for (const backAgain of [order, [...order].reverse()]) {
         for (const kind of order) {
           deps.at(new Date(Date.parse(deps.now()) + 1000).toISOString());
           remove[kind](db, ids[kind], deps);
         }
-        for (const kind of backAgain) {
-          const line = listTrash(db, deps).find(({label}) =>
-            label.startsWith(kind === 'object' ? 'Объект' : 'Работа'),
-          );
+        const tied = backAgain.map(kind => {
+          const line = db.select().from(trash).where(eq(trash.record_id, ids[kind])).all().at(-1);
           restoreFromTrash(db, line!.id, deps);
-        }
-        expect(listObjectPrice(db, ids.object)).toHaveLength(1);
+          return ties();
+        });
+        expect(tied).toEqual([0, 1]);
       }
     },
   );

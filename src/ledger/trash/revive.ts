@@ -1,5 +1,6 @@
 import type {SQL} from 'drizzle-orm';
 import {and, asc, eq, exists, gte, isNotNull, isNull, or, sql} from 'drizzle-orm';
+import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
@@ -33,93 +34,61 @@ export function deleted<Row extends {deleted_at: string | null}>(
   return {...row, deleted_at: row.deleted_at};
 }
 
-/** A price line that went with its object or its work, and since when the other of the two is gone. */
-interface ParkedLine {
-  id: string;
-  object_id: string;
-  work_type_id: string;
-  partnerGone: string | null;
+/** What ties two cards: a price line, or a norm. */
+type Tie = typeof objectWorks | typeof consumptionNorms;
+
+interface Partner {
+  /** The column that names it. */
+  named: SQLiteColumn;
+  card: typeof objects | typeof materials | typeof workTypes;
 }
 
 /**
- * Where the partner lies in the trash, the line will come back with that one. After a merge of works
- * an object can have several lines of one: a single one comes back.
+ * Brings back what tied a deleted card to others and went with it. Where the partner lies in the trash, the
+ * tie will come back with that one. One that has been set anew since stays, and of several that a merge has
+ * brought together a single one comes back.
  */
-function reviveLines(
+function reviveTies(
   tx: Database,
-  ofRevived: SQL,
-  lines: readonly ParkedLine[],
+  table: Tie,
+  ofCard: SQL,
+  deletedAt: string,
+  {named, card}: Partner,
   deps: ServiceDeps,
 ): void {
-  const {id, object_id, work_type_id, deleted_at} = objectWorks;
-  const listed = tx
-    .select({object_id, work_type_id})
-    .from(objectWorks)
-    .where(and(ofRevived, isNull(deleted_at)))
+  const {id, deleted_at, updated_at} = table;
+  // A work that is only hidden from the default price list, or that only one object has, is there.
+  const isGone = card === workTypes ? liesInTrash(tx) : isNotNull(card.deleted_at);
+  const partnerGone = sql<string | null>`CASE WHEN ${isGone} THEN ${card.deleted_at} END`;
+  const ties = tx
+    .select({id, partner: sql<string>`${named}`, deleted_at, partnerGone})
+    .from(table)
+    .innerJoin(card, eq(card.id, named))
+    .where(and(ofCard, or(isNull(deleted_at), eq(deleted_at, deletedAt))))
+    .orderBy(isNotNull(deleted_at), asc(updated_at), storageOrder(table))
     .all();
-  const keyOf = (line: Pick<ParkedLine, 'object_id' | 'work_type_id'>) =>
-    `${line.object_id} ${line.work_type_id}`;
-  const taken = new Set(listed.map(keyOf));
+  const tied = new Set<string>();
   const revived: string[] = [];
-  for (const line of lines) {
-    if (line.partnerGone) {
-      const parked = {deleted_at: line.partnerGone, updated_at: deps.now()};
-      tx.update(objectWorks).set(parked).where(eq(id, line.id)).run();
-    } else if (!taken.has(keyOf(line))) {
-      taken.add(keyOf(line));
-      revived.push(line.id);
+  for (const tie of ties) {
+    if (tie.deleted_at && tie.partnerGone) {
+      const parked = {deleted_at: tie.partnerGone, updated_at: deps.now()};
+      tx.update(table).set(parked).where(eq(id, tie.id)).run();
+      continue;
     }
+    if (tie.deleted_at && !tied.has(tie.partner)) revived.push(tie.id);
+    tied.add(tie.partner);
   }
-  tx.update(objectWorks)
+  tx.update(table)
     .set({deleted_at: null, updated_at: deps.now()})
     .where(isOneOf(id, revived))
-    .run();
-}
-
-/** Norms that went with a material or a work; one that has been set anew since stays. */
-function reviveNorms(tx: Database, ofRevived: SQL, deletedAt: string, deps: ServiceDeps): void {
-  const norms = tx
-    .select()
-    .from(consumptionNorms)
-    .where(
-      and(
-        ofRevived,
-        or(isNull(consumptionNorms.deleted_at), eq(consumptionNorms.deleted_at, deletedAt)),
-      ),
-    )
-    // Of two that a merge has brought together, the one that was there already holds.
-    .orderBy(isNotNull(consumptionNorms.deleted_at), asc(consumptionNorms.updated_at))
-    .all();
-  const known = new Set<string>();
-  const revived: string[] = [];
-  for (const {id, work_type_id, material_id, deleted_at} of norms) {
-    const key = `${work_type_id} ${material_id}`;
-    if (deleted_at && !known.has(key)) revived.push(id);
-    known.add(key);
-  }
-  tx.update(consumptionNorms)
-    .set({deleted_at: null, updated_at: deps.now()})
-    .where(isOneOf(consumptionNorms.id, revived))
     .run();
 }
 
 export function reviveObject(tx: Database, objectId: string, deps: ServiceDeps): string {
   const {deleted_at} = deleted(tx.select().from(objects).where(eq(objects.id, objectId)).get());
   const live = {deleted_at: null, updated_at: deps.now()};
-  const {id, object_id, work_type_id} = objectWorks;
-  const ofObject = eq(object_id, objectId);
-  // A work that is only hidden from the default price list, or that only this object has, is there.
-  const workGone = sql<
-    string | null
-  >`CASE WHEN ${liesInTrash(tx)} THEN ${workTypes.deleted_at} END`;
-  const lines = tx
-    .select({id, object_id, work_type_id, partnerGone: workGone})
-    .from(objectWorks)
-    .innerJoin(workTypes, eq(workTypes.id, work_type_id))
-    .where(and(ofObject, eq(objectWorks.deleted_at, deleted_at)))
-    .orderBy(storageOrder(objectWorks))
-    .all();
-  reviveLines(tx, ofObject, lines, deps);
+  const work = {named: objectWorks.work_type_id, card: workTypes};
+  reviveTies(tx, objectWorks, eq(objectWorks.object_id, objectId), deleted_at, work, deps);
   tx.update(reports)
     .set(live)
     .where(and(eq(reports.object_id, objectId), eq(reports.deleted_at, deleted_at)))
@@ -129,14 +98,12 @@ export function reviveObject(tx: Database, objectId: string, deps: ServiceDeps):
 }
 
 export function reviveMaterial(tx: Database, materialId: string, deps: ServiceDeps): string {
-  const {deleted_at} = deleted(
-    tx.select().from(materials).where(eq(materials.id, materialId)).get(),
-  );
-  reviveNorms(tx, eq(consumptionNorms.material_id, materialId), deleted_at, deps);
-  tx.update(materials)
-    .set({deleted_at: null, updated_at: deps.now()})
-    .where(eq(materials.id, materialId))
-    .run();
+  const isMaterial = eq(materials.id, materialId);
+  const {deleted_at} = deleted(tx.select().from(materials).where(isMaterial).get());
+  const {material_id, work_type_id} = consumptionNorms;
+  const work = {named: work_type_id, card: workTypes};
+  reviveTies(tx, consumptionNorms, eq(material_id, materialId), deleted_at, work, deps);
+  tx.update(materials).set({deleted_at: null, updated_at: deps.now()}).where(isMaterial).run();
   return materialId;
 }
 
@@ -145,24 +112,14 @@ export function reviveMaterial(tx: Database, materialId: string, deps: ServiceDe
  * objects. One that was only hidden has kept them.
  */
 export function reviveWork(tx: Database, workTypeId: string, deps: ServiceDeps): string {
-  const {deleted_at} = deleted(
-    tx.select().from(workTypes).where(eq(workTypes.id, workTypeId)).get(),
-  );
-  const {id, object_id, work_type_id} = objectWorks;
-  const ofWork = eq(work_type_id, workTypeId);
-  const lines = tx
-    .select({id, object_id, work_type_id, partnerGone: objects.deleted_at})
-    .from(objectWorks)
-    .innerJoin(objects, eq(objects.id, object_id))
-    .where(and(ofWork, eq(objectWorks.deleted_at, deleted_at)))
-    .orderBy(storageOrder(objectWorks))
-    .all();
-  reviveLines(tx, ofWork, lines, deps);
-  reviveNorms(tx, eq(consumptionNorms.work_type_id, workTypeId), deleted_at, deps);
-  tx.update(workTypes)
-    .set({deleted_at: null, updated_at: deps.now()})
-    .where(eq(workTypes.id, workTypeId))
-    .run();
+  const isWork = eq(workTypes.id, workTypeId);
+  const {deleted_at} = deleted(tx.select().from(workTypes).where(isWork).get());
+  const object = {named: objectWorks.object_id, card: objects};
+  const material = {named: consumptionNorms.material_id, card: materials};
+  const ofWork = ({work_type_id}: Tie) => eq(work_type_id, workTypeId);
+  reviveTies(tx, objectWorks, ofWork(objectWorks), deleted_at, object, deps);
+  reviveTies(tx, consumptionNorms, ofWork(consumptionNorms), deleted_at, material, deps);
+  tx.update(workTypes).set({deleted_at: null, updated_at: deps.now()}).where(isWork).run();
   leaveTrash(tx, workTypeId, workTypeId, deps);
   return workTypeId;
 }
