@@ -14,6 +14,7 @@ import {
   purchasePhotos,
   purchases,
   stockMoves,
+  workTypes,
   writeoffs,
 } from '#/db/schema/ledger';
 import {trash} from '#/db/schema/records';
@@ -198,6 +199,11 @@ const restoreUse: Restorer = (tx, useId, deps) => {
   return restored;
 };
 
+const restoreWork: Restorer = (tx, workTypeId, deps) => {
+  deleted(tx.select().from(workTypes).where(eq(workTypes.id, workTypeId)).get());
+  return reviveWork(tx, workTypeId, deps);
+};
+
 const RESTORERS: Record<TrashKind, Restorer> = {
   output: restoreOutput,
   purchase: bringPurchaseBack,
@@ -207,7 +213,7 @@ const RESTORERS: Record<TrashKind, Restorer> = {
   use: restoreUse,
   object: reviveObject,
   material: reviveMaterial,
-  work_type: reviveWork,
+  work_type: restoreWork,
 };
 
 /**

@@ -60,6 +60,14 @@ test.each<[string, (books: Books) => unknown, prices: (number | undefined)[]]>([
     [9, 9, 600, undefined],
   ],
   [
+    'dictated twice, the second time by its name alone',
+    ({db, deps, hangar, id, typed}) => {
+      const rows = [{...typed(), name: 'Гильза'}, {...typed(), work_type_id: id}, typed()];
+      return applyObjectPriceChanges(db, hangar, rows, {}, deps);
+    },
+    [9, 500, 600, 9],
+  ],
+  [
     'taken for an object',
     ({db, deps, hangar, id}) => addKnownWorkToObject(db, hangar, id, 9, deps),
     [100, 500, 600, 9],
@@ -77,7 +85,8 @@ test.each<[string, (books: Books) => unknown, prices: (number | undefined)[]]>([
   const onObjects = [house, cottage, hangar].map(
     object => listObjectPrice(db, object).find(line => line.work_type_id === id)?.price,
   );
-  expect([listWorkTypes(db)[0]?.default_price, ...onObjects]).toEqual(prices);
+  const listed = listWorkTypes(db).find(work => work.id === id);
+  expect([listed?.default_price, ...onObjects]).toEqual(prices);
   expect(listNorms(db)).toMatchObject([{work_type_id: id, qty_per_unit: 2}]);
   expect(listTrash(db, deps)).toEqual([]);
 });

@@ -109,11 +109,12 @@ export function reviveMaterial(tx: Database, materialId: string, deps: ServiceDe
 
 /**
  * Whoever asks for a deleted work again gets it back by this, as it was: with its norms and its prices on
- * objects. One that was only hidden has kept them.
+ * objects. One that was only hidden has kept them, and one that is there already stays as it is.
  */
 export function reviveWork(tx: Database, workTypeId: string, deps: ServiceDeps): string {
   const isWork = eq(workTypes.id, workTypeId);
-  const {deleted_at} = deleted(tx.select().from(workTypes).where(isWork).get());
+  const deleted_at = tx.select().from(workTypes).where(isWork).get()?.deleted_at;
+  if (!deleted_at) return workTypeId;
   const object = {named: objectWorks.object_id, card: objects};
   const material = {named: consumptionNorms.material_id, card: materials};
   const ofWork = ({work_type_id}: Tie) => eq(work_type_id, workTypeId);
