@@ -34,8 +34,6 @@ export interface ReviewRow {
   /** The user's answer on a similar row: a new work, not the candidate. */
   asNew: boolean;
   flags: ReviewFlag[];
-  /** Another accepted row gives the same work another price. */
-  disputed?: boolean;
   /** Why it could not be saved, until the user changes it. */
   refusal?: string;
   incoming: IncomingRow;
@@ -151,9 +149,7 @@ function askAboutShared(rows: readonly Matched[]): Matched[] {
 
 /** Accepts rows by the button "Принять всё" or "Только новые", or none of them. */
 export function bulk(rows: readonly ReviewRow[], mode: 'all' | 'new_only' | 'none'): ReviewRow[] {
-  return markDisputed(
-    rows.map(row => ({...row, accept: mode !== 'none' && acceptsInBulk(row, mode)})),
-  );
+  return rows.map(row => ({...row, accept: mode !== 'none' && acceptsInBulk(row, mode)}));
 }
 
 function acceptsInBulk(row: ReviewRow, mode: 'all' | 'new_only'): boolean {
@@ -185,14 +181,6 @@ export function disputedRows(rows: readonly ReviewRow[]): ReadonlySet<ReviewRow>
     same => new Set(same.map(({price}) => price)).size > 1,
   );
   return new Set(disputed.flat());
-}
-
-/** To be done after every change, which may settle or begin a dispute. */
-export function markDisputed(rows: readonly ReviewRow[]): ReviewRow[] {
-  const disputed = disputedRows(rows);
-  return rows.map(row =>
-    disputed.has(row) === (row.disputed ?? false) ? row : {...row, disputed: disputed.has(row)},
-  );
 }
 
 /** What the accepted rows change in the price list: one change for each work, none where they disagree. */

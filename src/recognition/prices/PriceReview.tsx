@@ -2,7 +2,7 @@ import type {Dispatch, ReactElement, ReactNode, RefObject, SetStateAction} from 
 import {useCallback, useRef, useState} from 'react';
 import {View} from 'react-native';
 import type {ReviewRow, ReviewStatus} from '#/domain';
-import {bulk, markDisputed} from '#/domain';
+import {bulk, disputedRows} from '#/domain';
 import {Button} from '#/ui/kit/Button';
 import {ButtonRow} from '#/ui/kit/ButtonRow';
 import type {RowScroller} from '#/ui/kit/LongScreen';
@@ -10,7 +10,7 @@ import {PinnedFooter} from '#/ui/kit/PinnedFooter';
 import {SpacedRow} from '#/ui/kit/SpacedRow';
 import {Body, IconText, Muted} from '#/ui/kit/Text';
 import type {SourceNames} from './price-import';
-import {answered, pendingCount} from './review-row';
+import {openRows, pendingCount} from './review-row';
 import {pricePerUnit, reviewSummary, sourceName} from './review-texts';
 import type {DescribeRow} from './ReviewRowCard';
 import {ReviewRowCard} from './ReviewRowCard';
@@ -62,18 +62,25 @@ export function PriceReview({
 }: PriceReviewProps) {
   const changeRow = useCallback(
     (changed: ReviewRow) =>
-      onChange(old => markDisputed(old.map(row => (row.key === changed.key ? changed : row)))),
+      onChange(old => old.map(row => (row.key === changed.key ? changed : row))),
     [onChange],
   );
   const scroller = useRef<RowScroller>(null);
   const keyOf = (row: ReviewRow) => `${round}:${row.key}`;
   // Of the questions that it opens with, none is far down the list, and no answer moves a card.
-  const [asked] = useState(() => new Set(rows.filter(row => !answered(row)).map(({key}) => key)));
+  const [asked] = useState(() => new Set([...openRows(rows)].map(({key}) => key)));
   const byStatus = SHOWN.flatMap(status => rows.filter(row => row.status === status));
   const listed = [true, false].flatMap(own => byStatus.filter(({key}) => asked.has(key) === own));
+  const disputed = disputedRows(rows);
   const cards = listed.map(row => (
     <SpacedRow key={keyOf(row)}>
-      <ReviewRowCard row={row} files={files} describe={describe} onChange={changeRow} />
+      <ReviewRowCard
+        row={row}
+        disputed={disputed.has(row)}
+        files={files}
+        describe={describe}
+        onChange={changeRow}
+      />
     </SpacedRow>
   ));
   const unchanged = useFoldedList({
@@ -83,8 +90,8 @@ export function PriceReview({
       .map(row => <Unchanged key={row.key} row={row} />),
   });
   const count = countChanges(rows);
-  const open = pinSave ? listed.filter(row => !answered(row)) : [];
-  const [firstOpen] = open;
+  const open = openRows(rows);
+  const firstOpen = pinSave && listed.find(row => open.has(row));
   const save = (
     <Button
       title={count > 0 ? `${saveTitle} (${count})` : saveTitle}
@@ -127,7 +134,7 @@ export function PriceReview({
         <PinnedFooter>
           {firstOpen && (
             <Button
-              title={`Ответить на вопросы (${open.length})`}
+              title={`Ответить на вопросы (${open.size})`}
               onPress={() => scroller.current?.show(keyOf(firstOpen))}
             />
           )}

@@ -45,10 +45,11 @@ export type DescribeRow = (row: ReviewRow) => {chip: string; line: string} | nul
 /** One proposed price, with the user's decision on it. */
 export const ReviewRowCard = memo(function ReviewRowCard({
   row,
+  disputed,
   files,
   describe,
   onChange,
-}: RowProps & {files?: SourceNames; describe?: DescribeRow}) {
+}: RowProps & {disputed: boolean; files?: SourceNames; describe?: DescribeRow}) {
   const palette = usePalette();
   const described = describe?.(row);
   const [open, setOpen] = useState(false);
@@ -62,7 +63,7 @@ export const ReviewRowCard = memo(function ReviewRowCard({
     if (changed.wanted) setOpen(true);
     onChange(changed);
   };
-  const trouble = rowTrouble(row);
+  const trouble = rowTrouble(row, disputed);
   const pickPrice = (price: Money) => typePrice(kopecksToInput(price));
   return (
     <Card

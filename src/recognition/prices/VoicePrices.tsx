@@ -3,6 +3,7 @@ import {useCallback, useState} from 'react';
 import {StyleSheet, View} from 'react-native';
 import {appDb} from '#/db/app-db';
 import type {ReviewRow} from '#/domain';
+import {disputedRows} from '#/domain';
 import type {PriceChange, PriceUpdate} from '#/ledger/prices/work-types';
 import {keloClient} from '#/server/clients';
 import type {VoicePricesContext, VoicePricesResult} from '#/server/formats/voice';
@@ -84,8 +85,8 @@ export function VoicePrices({
   const save = () => {
     const {changes, updates} = voiceChanges(rows);
     if (!onSave(changes, updates)) return;
-    const left = rows.filter(({disputed}) => disputed);
-    if (left.length > 0) setRows(left);
+    const left = disputedRows(rows);
+    if (left.size > 0) setRows([...left]);
     else clear();
   };
   // A host that counts the rows says itself what its way on leaves behind.

@@ -1,10 +1,11 @@
 import {describe, expect, it, test} from 'vitest';
 import type {IncomingRow, ReviewRow} from '#/domain';
-import {buildReview, markDisputed} from '#/domain';
+import {buildReview} from '#/domain';
 import {
   answered,
   answerSimilar,
   awaitsUnit,
+  openRows,
   pendingCount,
   setRowName,
   setRowPrice,
@@ -99,8 +100,8 @@ test('two answers for one work are both kept, and neither price is saved until o
   const [first, second] = ['a', 'b'].map((key, n) =>
     answerSimilar({...similar({price: 1100 + n}), key}, false),
   );
-  const both = markDisputed([first!, second!]);
-  expect([both.map(answered), pendingCount(both)]).toEqual([[false, false], 0]);
-  const left = markDisputed([both[0]!, answerSimilar(both[1]!, true)]);
-  expect([left.map(answered), pendingCount(left)]).toEqual([[true, true], 2]);
+  const both = [first!, second!];
+  expect([openRows(both).size, pendingCount(both)]).toEqual([2, 0]);
+  const left = [first!, answerSimilar(second!, true)];
+  expect([openRows(left).size, pendingCount(left)]).toEqual([0, 2]);
 });

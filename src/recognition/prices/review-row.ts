@@ -1,5 +1,5 @@
 import type {Money, ReviewFlag, ReviewRow, WorkRef} from '#/domain';
-import {BIG_CHANGE, normalizeUnit, reviewChanges} from '#/domain';
+import {BIG_CHANGE, disputedRows, normalizeUnit, reviewChanges} from '#/domain';
 
 function without(flags: readonly ReviewFlag[], ...gone: ReviewFlag[]): ReviewFlag[] {
   return flags.filter(flag => !gone.includes(flag));
@@ -39,10 +39,15 @@ export function awaitsPrice({flags}: ReviewRow): boolean {
   return flags.includes('no_price') && flags.includes('price_conflict');
 }
 
-/** Whether the row waits for nothing that only the user can say. */
+/** Whether the row by itself waits for nothing that only the user can say. */
 export function answered(row: ReviewRow): boolean {
   const lacksNothing = !row.wanted && !awaitsPrice(row) && (row.status !== 'new' || canAccept(row));
-  return isRecognised(row) && lacksNothing && !row.disputed;
+  return isRecognised(row) && lacksNothing;
+}
+
+/** The rows that wait for the user, also because two of them give one work different prices. */
+export function openRows(rows: readonly ReviewRow[]): ReadonlySet<ReviewRow> {
+  return new Set([...disputedRows(rows), ...rows.filter(row => !answered(row))]);
 }
 
 export function toggleAccept(row: ReviewRow): ReviewRow {

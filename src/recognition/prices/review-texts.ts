@@ -1,7 +1,7 @@
 import type {ReviewRow, ReviewStatus, WorkRef} from '#/domain';
 import {contradictsItself, formatRub, normalizeUnit, perUnit} from '#/domain';
 import type {ImportOutcome} from './apply-import';
-import {answered, awaitsPrice} from './review-row';
+import {awaitsPrice, openRows} from './review-row';
 
 const COUNTED: readonly (readonly [ReviewStatus, string])[] = [
   ['new', 'новых'],
@@ -17,7 +17,7 @@ export function reviewSummary(rows: readonly ReviewRow[]) {
     return count > 0 ? `${label} ${count}` : [];
   });
   const unclear = rows.filter(row => row.flags.includes('low_confidence')).length;
-  const open = rows.filter(row => !answered(row)).length;
+  const open = openRows(rows).size;
   return {
     summary:
       parts.length > 0
@@ -48,7 +48,7 @@ export function rowWarnings({status, flags}: ReviewRow): string[] {
 }
 
 /** What the user has to put right before the row can be saved. */
-export function rowTrouble({refusal, disputed}: ReviewRow): string | null {
+export function rowTrouble({refusal}: ReviewRow, disputed: boolean): string | null {
   if (disputed) return 'Другая строка даёт этой же работе другую цену. Оставьте одну из них.';
   return refusal ?? null;
 }
