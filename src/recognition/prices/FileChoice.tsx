@@ -73,8 +73,11 @@ export function FileChoice({
         </Card>
       )}
       {busy && <ActivityIndicator color={accent} />}
-      {busy && progress && progress.total > 1 && (
-        <Muted>{`${partsRead(progress)}. Не закрывайте экран.`}</Muted>
+      {busy && progress && (
+        <Muted>
+          {progress.total > 1 && `${partsRead(progress)}. `}
+          Не закрывайте экран.
+        </Muted>
       )}
       {isPartlyRead && (
         <WarnCard>

@@ -3,6 +3,7 @@ import {useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {formatQty} from '#/domain';
 import {markImportConsumed} from '#/server/attention/price-imports';
+import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
 import {sameData} from '#/ui/hooks/query-runs';
 import {useSave} from '#/ui/hooks/useSave';
@@ -17,6 +18,7 @@ import {applyImport} from './apply-import';
 import type {ImportPlan} from './price-import';
 import {cardUnit} from './price-import';
 import {PriceReview} from './PriceReview';
+import {READING_LOST} from './review-texts';
 import {useFoldedList} from './useFoldedList';
 import type {OpenImport} from './usePriceImport';
 
@@ -35,11 +37,10 @@ export function ImportReview({plan, pendingId, isRest, onSaved, onCancel}: Impor
   const [rows, setRows] = useState(plan.rows);
   const [materials, setMaterials] = useState(plan.materials);
 
+  const isAnswered = !sameData([rows, materials], [plan.rows, plan.materials]);
   // Whoever leaves the rest isn't offered the saved prices for his objects either.
-  useLossQuestion(
-    isRest || !sameData([rows, materials], [plan.rows, plan.materials]),
-    isRest ? LEFT : undefined,
-  );
+  const loss = isRest ? LEFT : pendingId === undefined ? READING_LOST : undefined;
+  useLossQuestion(loss !== undefined || isAnswered, loss);
   const consume = () => {
     if (pendingId !== undefined) attempt(() => markImportConsumed(pendingId));
   };
@@ -48,9 +49,16 @@ export function ImportReview({plan, pendingId, isRest, onSaved, onCancel}: Impor
     if (!outcome.rest) consume();
     return outcome;
   }, onSaved);
-  const cancel = () => {
+  const giveUp = () => {
     consume();
     onCancel();
+  };
+  const cancel = () => {
+    if (isRest || !isAnswered) return giveUp();
+    appAlert('Отбросить этот список?', 'Ваши ответы и правки в нём пропадут.', [
+      {text: 'Остаться', style: 'cancel'},
+      {text: 'Отбросить', style: 'destructive', onPress: giveUp},
+    ]);
   };
   const materialRows = useMaterialRows(materials, setMaterials, rows.length === 0);
   const normRows = useNormRows(plan.norms);

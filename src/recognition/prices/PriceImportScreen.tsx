@@ -22,8 +22,7 @@ type PriceImportScreenProps = {
 /** Brings a price list from outside into the default one. */
 export function PriceImportScreen({shared, pending}: PriceImportScreenProps) {
   const chosen = useChosenFiles(shared);
-  const {busy, opened, session, progress, parse, openRead, startComputer, dropSession, close} =
-    usePriceImport(pending);
+  const {busy, opened, session, progress, ...price} = usePriceImport(pending);
   const {offer, sheet} = useObjectPriceOffer(useWorkspaceDb());
 
   const [saved, setSaved] = useState<ImportOutcome[]>([]);
@@ -34,10 +33,10 @@ export function PriceImportScreen({shared, pending}: PriceImportScreenProps) {
     setSaved([...saved, outcome]);
     appAlert('Не всё сохранилось', leftToAnswer(rest.rows));
   };
-  const cancel = () => (saved.length > 0 ? finish(saved) : close());
+  const cancel = () => (saved.length > 0 ? finish(saved) : price.close());
   const finish = (outcomes: readonly ImportOutcome[]) => {
     const outcome = outcomes.reduce(joinOutcomes);
-    close();
+    price.finish();
     setSaved([]);
     offer(outcome.updates, onObjects =>
       appAlert('Прайс обновлён', importSummary(outcome, onObjects), [
@@ -57,15 +56,20 @@ export function PriceImportScreen({shared, pending}: PriceImportScreenProps) {
           onCancel={cancel}
         />
       ) : session ? (
-        <ComputerCode {...session} busy={busy} onRenew={startComputer} onCancel={dropSession} />
+        <ComputerCode
+          {...session}
+          busy={busy}
+          onRenew={price.startComputer}
+          onCancel={price.dropSession}
+        />
       ) : (
         <FileChoice
           {...chosen}
           busy={busy}
           progress={progress?.files === chosen.files ? progress : null}
-          onComputer={startComputer}
-          onCheck={() => parse(chosen.files)}
-          onCheckRead={() => openRead(chosen.files)}
+          onComputer={price.startComputer}
+          onCheck={() => price.parse(chosen.files)}
+          onCheckRead={() => price.openRead(chosen.files)}
         />
       )}
       {sheet}

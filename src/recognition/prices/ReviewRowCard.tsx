@@ -29,6 +29,7 @@ import {
 import {
   pricePerUnit,
   priceLine,
+  rowTitle,
   rowTrouble,
   rowWarnings,
   sourceName,
@@ -76,13 +77,13 @@ export const ReviewRowCard = memo(function ReviewRowCard({
         {isRecognised(row) && <AcceptBox row={row} onChange={onChange} />}
         <Pressable
           role="button"
-          aria-label={`${row.name}, править`}
+          aria-label={`${rowTitle(row)}, править`}
           aria-expanded={open}
           onPress={() => setOpen(!open)}
           style={({pressed}) => [styles.opener, pressed && styles.pressed]}
         >
           <View style={styles.texts}>
-            <Body bold>{row.name}</Body>
+            <Body bold>{rowTitle(row)}</Body>
             <View style={styles.chips}>
               <Chip
                 label={described?.chip ?? statusTitle(row)}

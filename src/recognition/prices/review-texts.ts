@@ -32,6 +32,11 @@ export function pricePerUnit({price, unit}: Pick<WorkRef, 'price' | 'unit'>): st
   return `${formatRub(price)} ${perUnit(unit)}`;
 }
 
+/** A model may read a price without its work, and the user may clear the name. */
+export function rowTitle({name}: ReviewRow): string {
+  return name.trim() || 'Без названия';
+}
+
 export function statusTitle({status, candidate}: ReviewRow): string {
   if (status === 'new') return 'Новая';
   if (status === 'change') return 'Цена изменится';
@@ -81,6 +86,12 @@ export function sourceName({name, incoming}: ReviewRow): string | null {
   return [`В источнике: «${written}»`, incoming.unit.trim()].filter(Boolean).join(', ');
 }
 
+/** What is read of the files on this phone is kept nowhere until it is saved. */
+export const READING_LOST = {
+  title: 'Уйти без прайса?',
+  text: 'Файлы придётся разбирать заново.',
+};
+
 interface PartsRead {
   done: number;
   total: number;
@@ -98,7 +109,7 @@ export function unreadWarning(parts: PartsRead): string {
 const MOST_NAMED = 5;
 
 function named(rows: readonly ReviewRow[]): string {
-  const names = rows.slice(0, MOST_NAMED).map(({name}) => `«${name}»`);
+  const names = rows.slice(0, MOST_NAMED).map(row => `«${rowTitle(row)}»`);
   const more = rows.length - names.length;
   return names.join(', ') + (more > 0 ? ` и ещё ${more}` : '');
 }
