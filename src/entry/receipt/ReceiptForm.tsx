@@ -1,5 +1,5 @@
 import type {ReactNode} from 'react';
-import {useCallback, useMemo, useState} from 'react';
+import {useCallback, useMemo, useRef, useState} from 'react';
 import type {Money} from '#/domain';
 import {formatDate, formatRub} from '#/domain';
 import {CashNote, CustomerSwitch} from '#/entry/purchase/CustomerMaterial';
@@ -16,6 +16,7 @@ import {isTyped} from '#/ui/forms/typed';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
+import type {RowScroller} from '#/ui/kit/LongScreen';
 import {LongScreen} from '#/ui/kit/LongScreen';
 import {Row} from '#/ui/kit/Row';
 import {IconText, Title} from '#/ui/kit/Text';
@@ -26,6 +27,7 @@ import {SaveButton} from '#/widgets/places/SaveButton';
 import type {OpenedReceipt} from './open-receipt';
 import {openingPlace} from './open-receipt';
 import type {ReceiptEntry} from './post-receipt';
+import {firstTrouble} from './post-receipt';
 import type {ReceiptLine} from './receipt-lines';
 import {matchesTotal, receiptLines, takenLines, withLiveTargets} from './receipt-lines';
 import {ReceiptLineCard} from './ReceiptLineCard';
@@ -71,8 +73,16 @@ export function ReceiptForm({opened, onSave, loss, busy, beforeSave, afterSave}:
   );
   // What is being read anew replaces the corrections in any case.
   useLossQuestion(isCorrected && !busy, {title: 'Уйти без прихода?', text: loss});
+  const scroller = useRef<RowScroller>(null);
+  const save = () => {
+    const entry = {supplier, docDate: date.iso, place, fromCustomer, lines};
+    const trouble = firstTrouble(entry, opened.from);
+    if (trouble) scroller.current?.show(String(trouble.key));
+    onSave(entry);
+  };
   return (
     <LongScreen
+      scroller={scroller}
       rows={lines.map(line => (
         <ReceiptLineCard
           key={line.key}
@@ -95,7 +105,7 @@ export function ReceiptForm({opened, onSave, loss, busy, beforeSave, afterSave}:
             title="Провести приход"
             place={place}
             disabled={busy || taken.length === 0 || !date.iso}
-            onPress={() => onSave({supplier, docDate: date.iso, place, fromCustomer, lines})}
+            onPress={save}
           />
           {afterSave}
         </>

@@ -27,23 +27,39 @@ export interface ReceiptEntry {
   lines: readonly ReceiptLine[];
 }
 
+/** What is wrong with the first line that can't be booked as it is typed; null when all can. */
+export function firstTrouble(
+  {fromCustomer, lines}: Pick<ReceiptEntry, 'fromCustomer' | 'lines'>,
+  from: OpenedReceipt['from'],
+): {key: number; text: string} | null {
+  // On a receipt a price of 0 is a gift; in speech and on a package it was never told.
+  const needsPrice = !fromCustomer && (from === 'voice' || from === 'package');
+  for (const line of takenLines(lines)) {
+    const {key, name} = line;
+    const figures = readLine(line);
+    if (!figures || figures.qty <= 0) {
+      return {key, text: `Проверьте количество и цену: «${name}»`};
+    }
+    if (needsPrice && figures.price === 0) {
+      return {key, text: `Укажите цену: «${name}» (или отметьте «Материал заказчика»)`};
+    }
+  }
+  return null;
+}
+
 export function receiptInput(entry: ReceiptEntry, from: OpenedReceipt['from']): PurchaseInput {
   const {supplier, docDate, place, fromCustomer, lines} = entry;
   if (!docDate) throw new DomainError('Проверьте дату документа');
-  // On a receipt a price of 0 is a gift; in speech and on a package it was never told.
-  const needsPrice = !fromCustomer && (from === 'voice' || from === 'package');
-  const items = takenLines(lines).map(line => purchaseLine(line, needsPrice));
+  const trouble = firstTrouble(entry, from);
+  if (trouble) throw new DomainError(trouble.text);
+  const items = takenLines(lines).map(purchaseLine);
   if (items.length === 0) throw new DomainError('Нет позиций для прихода');
   return {supplier, doc_date: docDate, object_id: place, items, is_customer_supplied: fromCustomer};
 }
 
-function purchaseLine(line: ReceiptLine, needsPrice: boolean): PurchaseLine {
+function purchaseLine(line: ReceiptLine): PurchaseLine {
   const {name, unit, target, consumable} = line;
-  const figures = readLine(line);
-  if (!figures || figures.qty <= 0) throw new DomainError(`Проверьте количество и цену: «${name}»`);
-  if (needsPrice && figures.price === 0) {
-    throw new DomainError(`Укажите цену: «${name}» (или отметьте «Материал заказчика»)`);
-  }
+  const figures = readLine(line)!;
   forRow(name, () => lineAmountToStore(figures.qty, figures.price));
   return target === 'new'
     ? {new_material: {name, unit, is_consumable: consumable}, ...figures}
