@@ -5,7 +5,6 @@ import {billedLines, materialsBilled} from '#/reports/lines/edited-lines';
 
 export interface TotalRow {
   label: string;
-  /** By fact, in the report and, where they differ, the difference. */
   sums: string[];
 }
 
@@ -53,12 +52,12 @@ function totalRows(lines: readonly ReportLine[]): TotalRow[] {
   ];
 }
 
-function comparison({fact, billed}: LineTotals): string[] {
-  const difference = kopecks(billed - fact);
-  const sign = difference > 0 ? '+' : '\u2212';
+/** By fact, in the report and, where they differ, the difference. */
+export function comparison({fact, billed}: LineTotals): string[] {
+  const difference = formatRub(kopecks(billed - fact));
   return [
     formatRub(fact),
     formatRub(billed),
-    ...(difference === 0 ? [] : [sign + formatRub(Math.abs(difference))]),
+    ...(billed === fact ? [] : [billed > fact ? `+${difference}` : difference]),
   ];
 }

@@ -2,7 +2,7 @@ import type {ReportDesk} from '#/reports/session/task-runner';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
-import {Title} from '#/ui/kit/Text';
+import {Muted, Title} from '#/ui/kit/Text';
 
 type CustomerTextCardProps = {
   desk: ReportDesk;
@@ -23,6 +23,7 @@ export function CustomerTextCard({desk, text, canSumUp}: CustomerTextCardProps) 
         onChangeText={type}
         multiline
       />
+      {text !== '' && <Muted>Уйдёт вместе с отчётом. В черновике не хранится.</Muted>}
       <Button
         title="Собрать: работы, материал, итого"
         icon="sparkles"

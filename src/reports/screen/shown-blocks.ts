@@ -1,10 +1,8 @@
-import {PROFILE_TITLE} from '#/server/identity/account-texts';
 import type {LineTotals, ReportModel} from '#/domain';
 import {
   formatDate,
   formatPeriod,
   formatRub,
-  kopecks,
   kopecksToInput,
   messageOf,
   parseRuDate,
@@ -14,6 +12,7 @@ import {
 } from '#/domain';
 import type {ReportPayment} from '#/ledger/bills/billing';
 import {paymentNote} from '#/ledger/bills/billing';
+import {comparison} from '#/reports/editor/editor-view';
 import {billedLines} from '#/reports/lines/edited-lines';
 import {droppedNotes} from '#/reports/lines/dropped-notes';
 import type {Report} from '#/reports/records/records';
@@ -23,6 +22,7 @@ import {acceptedByHand} from '#/reports/sending/sent-reports';
 import type {ReportSurroundings} from '#/reports/session/task-runner';
 import type {ReportSession} from '#/reports/session/transitions';
 import {billedModel, isDraft, reportPeriod} from '#/reports/session/transitions';
+import {PROFILE_TITLE} from '#/server/identity/account-texts';
 import type {IconName} from '#/ui/kit/icon-drawings';
 import type {SendBlock, SendMeans} from './send-block';
 import {sendBlock} from './send-block';
@@ -251,14 +251,9 @@ function contentsCard(
   checks: readonly string[],
 ): ContentsCard {
   const sections = reportSections(rows) ?? [{title: 'Работы', rows, subtotal: total}];
-  const difference = kopecks(totals.billed - totals.fact);
+  const [fact, billed, difference] = comparison(totals);
   const notes: ViewNote[] = [];
-  if (difference !== 0) {
-    const sign = difference > 0 ? '+' : '\u2212';
-    notes.push({
-      text: `по факту ${formatRub(totals.fact)} · в отчёте ${formatRub(totals.billed)} · ${sign}${formatRub(Math.abs(difference))}`,
-    });
-  }
+  if (difference) notes.push({text: `по факту ${fact} · в отчёте ${billed} · ${difference}`});
   if (!performer.name) {
     notes.push({text: `Укажите своё имя в «Ещё → ${PROFILE_TITLE}» - оно попадёт в шапку отчёта.`});
   }

@@ -2,7 +2,7 @@ import {and, asc, eq, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {objectWorks, outputItems, outputs, workTypes} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
-import {inRussian} from '#/domain';
+import {inRussian, roundQty} from '#/domain';
 import type {SummaryTable} from './summary-table';
 import {dayText, rubles, summaryTable} from './summary-table';
 
@@ -81,7 +81,7 @@ function inTotal(works: readonly RecordedWork[]): RecordedWork[] {
     const key = JSON.stringify([work.name, work.unit, work.price]);
     const total = totals.get(key);
     if (total) {
-      total.qty += work.qty;
+      total.qty = roundQty(total.qty + work.qty);
       total.amount += work.amount;
     } else {
       totals.set(key, {...work});
