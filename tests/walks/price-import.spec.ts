@@ -51,6 +51,8 @@ test('a price list is read from files and a photo, with its materials and norms'
   await button(page, 'Проверить (3)').click();
   await answer(page, 'Не удалось разобрать ответ модели.');
   await expect(shown(page, 'Прочитано частей: 2 из 3')).toBeVisible();
+  await button(page, 'Назад').click();
+  await answer(page, 'Файлы придётся разбирать заново.', 'Остаться');
   await button(page, 'Дочитать').click();
 
   await expect(shown(page, 'Щит: кабель ввг 3х1,5 - 2,5 на единицу')).toBeVisible();
