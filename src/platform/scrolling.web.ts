@@ -4,6 +4,11 @@ import type {WheelEvent} from 'react';
 /** A focused control scrolls clear of what floats over the screen's end. */
 export const keepsFocusAbove = (floating: number) => ({scrollPaddingBottom: floating}) as ViewStyle;
 
+/** A focused button comes back into view when a dialog closes, and takes the screen along. */
+export function dropFocus(): void {
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+}
+
 /** A browser doesn't tell a list that a row has moved, only that one has another height. */
 export function bringToTop(list: FlatList | null, row: View | undefined, margin: number): void {
   if (!list || !row) return;

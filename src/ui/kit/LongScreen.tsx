@@ -1,7 +1,7 @@
 import type {ReactElement, ReactNode, Ref} from 'react';
 import {useCallback, useImperativeHandle, useRef} from 'react';
 import {FlatList, StyleSheet, View} from 'react-native';
-import {bringToTop} from '#/platform/scrolling';
+import {bringToTop, dropFocus} from '#/platform/scrolling';
 import {spacing} from '#/ui/theme';
 import type {ScreenOptions} from './ScreenFrame';
 import {ScreenFrame, useScreenScroll} from './ScreenFrame';
@@ -46,7 +46,10 @@ export function LongScreen({children, rows, foot, scroller, ...options}: LongScr
     bringToTop(drawn.current, views.current.get(String(rows[index]?.key)), spacing.md);
   };
   useImperativeHandle(scroller, () => ({
-    show: key => showRow(rows.findIndex(row => row.key === key)),
+    show(key) {
+      dropFocus();
+      showRow(rows.findIndex(row => row.key === key));
+    },
   }));
   return (
     <ScreenFrame fields={fields}>

@@ -24,7 +24,8 @@ const styles = StyleSheet.create({
     alignSelf: 'flex-start',
     paddingHorizontal: 10,
     paddingVertical: 2,
-    borderRadius: radius.pill,
+    // Rounder corners would cut the first letter where the label takes several lines.
+    borderRadius: radius.lg,
     overflow: 'hidden',
   },
 });
