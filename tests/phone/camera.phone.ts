@@ -80,24 +80,32 @@ describe.each([
   });
 });
 
-describe('the photos of a long receipt', () => {
+describe.each([
+  ['a long receipt', '/receipt', 'Снять', photos],
+  [
+    'a price list',
+    '/price-import',
+    'Сфотографировать',
+    () => screen.queryAllByText(/^стр-[12]\.jpg$/),
+  ],
+])('the photos of %s', (_name, address, button, shown) => {
   it('are taken one by one until Android ends the app', async () => {
     await startApp();
-    await open('/receipt');
+    await open(address);
     const uri = writePhoto(new File(Paths.cache, 'ImagePicker', 'top.jpg'), SMALL);
     const assets = [{uri, width: 4, height: 3}];
     jest.mocked(launchCameraAsync).mockResolvedValueOnce({canceled: false, assets});
-    await press('button', 'Снять');
-    expect(photos()).toHaveLength(1);
-    await press('button', 'Снять');
+    await press('button', button);
+    expect(shown()).toHaveLength(1);
+    await press('button', button);
     // What the sheet does when it is left is not done by an app that was ended.
     jest.spyOn(File.prototype, 'delete').mockImplementation(() => {});
   });
 
-  it('are all in the sheet when the app is back', async () => {
+  it('are all there when the app is back', async () => {
     jest.restoreAllMocks();
     await startApp();
-    expect(photos()).toHaveLength(2);
+    expect(shown()).toHaveLength(2);
   });
 });
 

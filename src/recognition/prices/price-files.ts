@@ -1,5 +1,7 @@
 import type {IncomingRow} from '#/domain';
 import {mergeSources} from '#/domain';
+import type {PickedPhoto} from '#/platform/image-picker';
+import {isImage} from '#/recognition/file-kinds';
 import type {SharedFile} from '#/recognition/shared-files';
 import {readPriceTemplate} from '#/reports/documents/prices/read-price-template';
 
@@ -28,6 +30,18 @@ export const PRICE_FILE_TYPES = [
 
 export function sharedPriceFile({uri, name, mime}: SharedFile): PriceFile {
   return {uri, name, type: mime || UNKNOWN};
+}
+
+/** Photos without a name of their own; so many files stand before them. */
+export function pageFiles(photos: readonly PickedPhoto[], before: number): PriceFile[] {
+  return photos.map(({uri, type}, index) => ({uri, type, name: `стр-${before + index + 1}.jpg`}));
+}
+
+/** A file of which only the place is left, after the phone has ended the app behind its camera. */
+export function heldFile(uri: string, index: number): PriceFile {
+  const name = uri.slice(uri.lastIndexOf('/') + 1);
+  const [page] = pageFiles([{uri, type: 'image/jpeg'}], index);
+  return isImage({name, mime: ''}) ? page! : {uri, name, type: UNKNOWN};
 }
 
 function isSpreadsheet({name, type}: PriceFile): boolean {

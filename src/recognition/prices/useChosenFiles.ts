@@ -11,6 +11,8 @@ import {usePhotoErrand} from '#/widgets/photos/photo-errand';
 import type {PriceFile} from './price-files';
 import {
   FILE_LIMIT_BYTES,
+  heldFile,
+  pageFiles,
   PRICE_FILE_TYPES,
   PRICE_FILES_LIMIT,
   sharedPriceFile,
@@ -56,15 +58,12 @@ export function useChosenFiles(shared: boolean) {
     if (all.length > PRICE_FILES_LIMIT) refuseRest();
     setFiles(all.slice(0, PRICE_FILES_LIMIT));
   };
-  const addPages = (photos: readonly PickedPhoto[]) =>
-    addFiles(
-      photos.map(({uri, type}, index) => ({
-        uri,
-        type,
-        name: `стр-${files.length + index + 1}.jpg`,
-      })),
-    );
-  const ask = usePhotoErrand({onReturn: ({photos}) => addPages(photos)});
+  const addPages = (photos: readonly PickedPhoto[]) => addFiles(pageFiles(photos, files.length));
+  const ask = usePhotoErrand({
+    held: files.map(({uri}) => uri),
+    onReturn: ({photos, held}) =>
+      addFiles([...held.map(heldFile), ...pageFiles(photos, held.length)]),
+  });
   return {
     files,
     pickDocs: () => void pickedDocuments().then(addFiles, showError),
