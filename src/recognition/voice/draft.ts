@@ -2,8 +2,8 @@ import type {Money} from '#/domain';
 import {kopecksToInput, roundQty, unitsAgree} from '#/domain';
 import {namedDay} from '#/ledger/jobs/jobs';
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
-import type {VoiceBuyDraft} from '#/recognition/voice-buys';
 import type {TypedWork} from '#/ledger/prices/typed-work';
+import type {VoiceBuyDraft} from '#/recognition/voice-buys';
 import {voiceBuyDrafts} from '#/recognition/voice-buys';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
 
