@@ -2,13 +2,14 @@ import {useState} from 'react';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {leave} from '#/ui/navigation/leave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 import {useObjectPriceOffer} from '#/widgets/prices/useObjectPriceOffer';
 import type {ImportOutcome} from './apply-import';
 import {joinOutcomes} from './apply-import';
 import {ComputerCode} from './ComputerCode';
 import {FileChoice} from './FileChoice';
 import {ImportReview} from './ImportReview';
-import {importSummary, leftToAnswer} from './review-texts';
+import {importSummary, leftToAnswer, READING_LOST} from './review-texts';
 import {useChosenFiles} from './useChosenFiles';
 import {usePriceImport} from './usePriceImport';
 
@@ -26,6 +27,9 @@ export function PriceImportScreen({shared, pending}: PriceImportScreenProps) {
   const {offer, sheet} = useObjectPriceOffer(useWorkspaceDb());
 
   const [saved, setSaved] = useState<ImportOutcome[]>([]);
+  const holdsRead = chosen.files.length > 0 && progress !== null && (busy || progress.done > 0);
+  // The review asks for itself.
+  useLossQuestion(holdsRead && !opened, READING_LOST);
 
   const save = (outcome: ImportOutcome) => {
     const {rest} = outcome;

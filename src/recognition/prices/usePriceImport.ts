@@ -12,7 +12,6 @@ import {requireAiConsent} from '#/server/identity/ai-consent';
 import {showError} from '#/ui/errors/show-error';
 import {useBusy} from '#/ui/hooks/useBusy';
 import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace/context';
-import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 import {ImportWatch} from './import-watch';
 import type {PriceFile} from './price-files';
 import {readTemplates} from './price-files';
@@ -21,7 +20,7 @@ import {holdsNothing, planImport, planRows} from './price-import';
 import {afterFailure} from './reading/after-failure';
 import {filePieces} from './reading/file-pieces';
 import {PriceReading} from './reading/price-reading';
-import {READING_LOST, templateWarnings, unreadWarning} from './review-texts';
+import {templateWarnings, unreadWarning} from './review-texts';
 
 export interface OpenImport {
   plan: ImportPlan;
@@ -46,7 +45,6 @@ export function usePriceImport(pending: boolean) {
 
   const reading = useRef<PriceReading<FileRef>>(undefined);
   const [progress, setProgress] = useState<ReadingProgress | null>(null);
-  useLossQuestion(!opened && progress !== null && (busy || progress.done > 0), READING_LOST);
 
   // A late answer never takes the place of what the user is checking.
   const open = (next: OpenImport) => setOpened(old => old ?? next);
