@@ -7,8 +7,7 @@ import {openLink} from '#/platform/links';
 import {keloClient} from '#/server/clients';
 import type {AccountView} from '#/server/formats/account';
 import {currentAccount} from '#/server/identity/account-store';
-import {supportIdOf, supportLine} from '#/server/identity/account-texts';
-import {PROFILE_TITLE} from '#/server/identity/account-texts';
+import {PROFILE_TITLE, supportIdOf, supportLine} from '#/server/identity/account-texts';
 import {attempt, showError} from '#/ui/errors/show-error';
 import {useBusy} from '#/ui/hooks/useBusy';
 import {Button} from '#/ui/kit/Button';
@@ -20,7 +19,6 @@ import {TextLink} from '#/ui/kit/TextLink';
 import {TickRow} from '#/ui/kit/TickRow';
 import {leave} from '#/ui/navigation/leave';
 import {type, usePalette} from '#/ui/theme';
-import {FEEDBACK_DRAFT_MESSAGE} from './draft';
 import type {LetterForm, LetterOpening} from './letter-form';
 import {keepLetter, openLetter, sendLetter} from './letter-form';
 import {ScreenshotField} from './ScreenshotField';
@@ -46,9 +44,6 @@ export function FeedbackScreen(opening: LetterOpening) {
   };
   const send = () =>
     run(async () => show(await sendLetter(appDb, keloClient(), form, seedDeps, fileExists)));
-
-  // One that was typed and left has never been tried.
-  const isTried = form.failure !== null && !form.failure.startsWith(FEEDBACK_DRAFT_MESSAGE);
 
   if (form.sent) {
     return (
@@ -95,7 +90,7 @@ export function FeedbackScreen(opening: LetterOpening) {
         <ReplyLines account={account} />
         {form.failure && <Warning text={form.failure} />}
         <Button
-          title={sending ? 'Отправляем…' : isTried ? 'Повторить' : 'Отправить'}
+          title={sending ? 'Отправляем…' : form.isTried ? 'Повторить' : 'Отправить'}
           disabled={sending || !form.text.trim()}
           onPress={send}
         />

@@ -85,10 +85,13 @@ describe('sending', () => {
   ])('after %i with %j the draft stays', async (status, body, failure, goesByItself) => {
     const {faults, open, send, pass, texts} = await writer();
     faults.answer('/feedback', status, body);
-    expect(await send(open({text: 'Ошибка'}))).toMatchObject({text: 'Ошибка', failure, sent: null});
+    expect(await send(open({text: 'Ошибка'}))).toMatchObject({
+      ...{text: 'Ошибка', failure, isTried: true, sent: null},
+    });
     expect(open()).toMatchObject({
       text: 'Ошибка',
       failure: goesByItself ? FEEDBACK_OFFLINE_MESSAGE : FEEDBACK_DRAFT_MESSAGE,
+      isTried: goesByItself,
     });
     await pass();
     expect(texts()).toEqual(goesByItself ? ['Ошибка'] : []);

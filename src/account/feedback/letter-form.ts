@@ -27,6 +27,8 @@ export interface LetterForm {
   /** The letter as this form last saw it stored: the server pass may send that at any time. */
   stored: SeenDraft | null;
   failure: string | null;
+  /** As it stands, the letter has been sent, and did not arrive. */
+  isTried: boolean;
   /** The number is unknown for a letter that the pass has sent. */
   sent: {id?: number; note?: string} | null;
 }
@@ -56,6 +58,7 @@ export function openLetter(
     stored: draft.client_id ? stored : null,
     failure:
       draftMessage(draft) + (missing ? ' Скриншот из черновика не найден, отправим без него.' : ''),
+    isTried: draft.queued,
     sent: null,
   };
 }
@@ -71,13 +74,13 @@ export function keepLetter(db: Database, form: LetterForm, deps: ServiceDeps): L
   const {text, imageUri, canReply, screen, stored} = form;
   if (!text.trim()) {
     if (stored) clearFeedbackDraft(db, deps);
-    return {...form, stored: null, failure: null};
+    return {...form, stored: null, failure: null, isTried: false};
   }
   // Another letter than any that was tried: what is still on its way must not take it along.
   const clientId = newFeedbackClientId(deps);
   const letter = {client_id: clientId, text, image_uri: imageUri, can_reply: canReply, screen};
   saveFeedbackDraft(db, {...letter, queued: false, attempts: 0}, deps);
-  return {...form, stored: {clientId, text, imageUri}, failure: null};
+  return {...form, stored: {clientId, text, imageUri}, failure: null, isTried: false};
 }
 
 /** The form as it stands after a press on its button. */
@@ -114,11 +117,21 @@ export async function sendLetter(
     stored: draft?.client_id === clientId ? asSeen(draft, imageExists) : null,
     failure:
       result.message + (result.imageDropped ? ' Скриншот не найден, уберём его из отзыва.' : ''),
+    isTried: true,
   };
 }
 
 function emptied({canReply, screen}: Pick<LetterForm, 'canReply' | 'screen'>): LetterForm {
-  return {text: '', imageUri: null, canReply, screen, stored: null, failure: null, sent: null};
+  return {
+    text: '',
+    imageUri: null,
+    canReply,
+    screen,
+    stored: null,
+    failure: null,
+    isTried: false,
+    sent: null,
+  };
 }
 
 /** A screenshot whose file is gone counts as none. */
