@@ -10,7 +10,7 @@ import {signedInTeamAccount} from '#/team/passes/identity-watch';
 import {withTeamForgotten} from './team-reset';
 
 /** Children before their parents. */
-const WIPED_TABLES = [
+export const WIPED_TABLES = [
   'razu_return_marks',
   'razu_transfer_markers',
   'buy_items',
