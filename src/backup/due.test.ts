@@ -130,6 +130,11 @@ it('each kind of copy tells of its own fate', () => {
     {...none, error: 'нет места'},
     {at: START, missing: '2', error: null},
   ]);
+  forgetDeliveries(db, deps);
+  expect(fates()).toEqual([
+    {...none, error: 'нет места'},
+    {...none, error: null},
+  ]);
 });
 
 it('the latest change is one of records or of settings that follow the data', () => {

@@ -141,10 +141,15 @@ export function lastDeliveryAt(
   return latest(kinds.map(kind => lastCopy(db, kind).at));
 }
 
-/** No copy holds the books that have just been restored: every kind is due. */
-export function forgetDeliveries(db: Database, deps: ServiceDeps): void {
-  for (const {time, revision} of Object.values(RECORDS)) {
-    for (const key of [time, revision]) setSetting(db, key, '', deps);
+/** No copy holds the books as they have just become: these kinds are due. */
+export function forgetDeliveries(
+  db: Database,
+  deps: ServiceDeps,
+  kinds: readonly BackupKind[] = ['local', 'phone', 'cloud'],
+): void {
+  for (const kind of kinds) {
+    const {time, revision, missing} = RECORDS[kind];
+    for (const key of [time, revision, missing]) setSetting(db, key, '', deps);
   }
 }
 

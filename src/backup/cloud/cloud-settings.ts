@@ -1,6 +1,6 @@
 import {z} from 'zod';
 import type {BackupSnapshot} from '#/backup/due';
-import {parseBackupSnapshot} from '#/backup/due';
+import {forgetDeliveries, noteBackupFailure, parseBackupSnapshot} from '#/backup/due';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {getSetting, setSetting} from '#/db/settings';
@@ -17,13 +17,6 @@ const PendingSchema = z.object({
 
 /** Set from the moment a key is shown until the user has said that he has it. */
 const UNSAVED = 'cloud_backup_key_unsaved';
-
-const DELIVERY = [
-  'cloud_backup_last_at',
-  'cloud_backup_last_revision',
-  'cloud_backup_last_error',
-  'cloud_backup_missing_files',
-];
 
 /** An upload that broke off, and the books it carries. */
 export interface BrokenUpload {
@@ -92,19 +85,20 @@ export function forgetPendingUpload(db: Database, deps: ServiceDeps): void {
 
 /** What was delivered under one key can't be had with another. */
 export function clearCloudDelivery(db: Database, deps: ServiceDeps): void {
-  clear(db, DELIVERY, deps);
+  db.transaction(tx => {
+    forgetDeliveries(tx, deps, ['cloud']);
+    noteBackupFailure(tx, 'cloud', '', deps);
+  });
 }
 
 /** The choice of networks stays. */
 export function clearCloudSettings(db: Database, deps: ServiceDeps): void {
-  const keys = [
-    'cloud_backup_key',
-    'cloud_backup_consent_at',
-    'cloud_backup_consent_version',
-    ...DELIVERY,
-  ];
-  clear(db, keys, deps);
-  markKeySaved(db, true, deps);
+  const keys = ['cloud_backup_key', 'cloud_backup_consent_at', 'cloud_backup_consent_version'];
+  db.transaction(tx => {
+    clear(tx, keys, deps);
+    clearCloudDelivery(tx, deps);
+    markKeySaved(tx, true, deps);
+  });
 }
 
 function clear(db: Database, keys: readonly string[], deps: ServiceDeps): void {
