@@ -26,7 +26,7 @@ type AccountScreenProps = {
 export function AccountScreen({via, onDeleted, onlyHere, onComputerApproved}: AccountScreenProps) {
   const actions = useAccount(onDeleted, onlyHere);
   const {account, busy, phoneCode} = actions;
-  const emailLoginAvailable = useSignInWays().email;
+  const ways = useSignInWays();
   const [emailOpen, setEmailOpen] = useState(false);
   // Not again after a logout.
   const [autoStart, setAutoStart] = useState(via === 'max');
@@ -38,7 +38,7 @@ export function AccountScreen({via, onDeleted, onlyHere, onComputerApproved}: Ac
         <SignedIn
           account={account}
           actions={actions}
-          emailLoginAvailable={emailLoginAvailable}
+          emailLoginAvailable={ways.email}
           onlyHere={onlyHere}
           cabinet={<PcCabinetSection loggedIn onApproved={onComputerApproved} />}
         />
@@ -52,14 +52,14 @@ export function AccountScreen({via, onDeleted, onlyHere, onComputerApproved}: Ac
         <Muted>Данные останутся на телефоне, а записи по объектам будут и в аккаунте.</Muted>
         <Muted>
           Другой номер - это другой аккаунт, без прежних бригад и копий. Номер сменился? Войдите
-          {emailLoginAvailable ? ' старым номером или по почте' : ' старым номером'} и нажмите
-          «Сменить номер».
+          {ways.email ? ' старым номером или по почте' : ' старым номером'} и нажмите «Сменить
+          номер».
         </Muted>
-        <MaxLogin autoStart={autoStart} onDone={actions.loggedIn} />
+        {ways.max && <MaxLogin autoStart={autoStart} onDone={actions.loggedIn} />}
         <PhoneCode {...phoneCode} confirmTitle="Подтвердить" confirm={actions.verify} />
       </Card>
       <PhoneResend {...phoneCode} />
-      {emailLoginAvailable && (
+      {ways.email && (
         <Card>
           <Title>Войти по почте</Title>
           {emailOpen ? (

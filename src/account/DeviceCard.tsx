@@ -1,10 +1,11 @@
-import {router, useFocusEffect} from 'expo-router';
+import {router} from 'expo-router';
 import {useCallback, useState} from 'react';
 import {appDb} from '#/db/app-db';
 import {keloClient} from '#/server/clients';
 import type {DeviceMe} from '#/server/formats/account';
 import {currentAccount} from '#/server/identity/account-store';
 import {accountLabel, supportIdOf} from '#/server/identity/account-texts';
+import {useOnlineFocus} from '#/ui/hooks/useOnlineFocus';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Row} from '#/ui/kit/Row';
@@ -28,7 +29,7 @@ type DeviceCardProps = {
 export function DeviceCard({fresh, scriptLabel}: DeviceCardProps) {
   const [asked, setAsked] = useState<FreshDeviceView>();
   const [failed, setFailed] = useState(false);
-  useFocusEffect(
+  useOnlineFocus(
     useCallback(() => {
       const startedAt = Date.now();
       keloClient()

@@ -162,6 +162,32 @@ test('binds an e-mail and changes the number, which signs the other phone out', 
   await expect(shown(other, 'Вход по номеру')).toBeVisible();
 });
 
+test('screens that were opened without a network fill once it is back', async ({page, context}) => {
+  const offline = shown(page, 'Нет связи с сервером');
+  const byEmail = button(page, 'Войти по почте');
+  await openTabs(page);
+  await page.getByRole('tab', {name: 'Ещё'}).click();
+  await context.setOffline(true);
+  await button(page, /^Уведомления/).click();
+  await expect(offline).toBeVisible();
+  await context.setOffline(false);
+  await expect(offline).toBeHidden();
+  await page.goBack();
+
+  await context.setOffline(true);
+  await shown(page, 'вход в аккаунт').click();
+  await expect(offline).toBeVisible();
+  await context.setOffline(false);
+  await expect(byEmail).toBeVisible();
+
+  await context.setOffline(true);
+  await button(page, 'Войти по SMS').click();
+  await expect(button(page, 'Прислать SMS')).toBeVisible();
+  await expect(byEmail).toBeHidden();
+  await context.setOffline(false);
+  await expect(byEmail).toBeVisible();
+});
+
 test('gives the consent without a server, and takes it back', async ({page, standIn}) => {
   // An event whose answer a reload cuts off is sent again.
   const events = () => [...new Set(standIn.consentEvents().map(({event}) => event))];

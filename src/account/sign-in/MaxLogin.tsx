@@ -10,7 +10,6 @@ import {Button} from '#/ui/kit/Button';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {useWorkspaceActions} from '#/ui/workspace/context';
 import {watchMaxLogin} from './max-login';
-import {useSignInWays} from './useSignInWays';
 
 type PendingLogin = {token: string; code: string; link: string; until: number; dataId: string};
 
@@ -19,11 +18,7 @@ type MaxLoginProps = {
   onDone: (account: AccountView | null, dataId: string) => void;
 };
 
-export function MaxLogin(props: MaxLoginProps) {
-  return useSignInWays().max ? <OfferedLogin {...props} /> : null;
-}
-
-function OfferedLogin({autoStart, onDone}: MaxLoginProps) {
+export function MaxLogin({autoStart, onDone}: MaxLoginProps) {
   const {appAlert, isCurrent} = useWorkspaceActions();
   const [pending, setPending] = useState<PendingLogin | null>(null);
   const [, run] = useBusy();

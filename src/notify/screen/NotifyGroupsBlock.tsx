@@ -16,6 +16,7 @@ import type {DeliveryChannel} from '#/server/formats/notify';
 import {currentAccount} from '#/server/identity/account-store';
 import {attempt, showError} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
+import {useOnlineFocus} from '#/ui/hooks/useOnlineFocus';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
@@ -68,7 +69,7 @@ export function NotifyGroupsBlock() {
   );
 }
 
-/** Syncs each time the screen gains focus; there is no outcome until the first sync has ended. */
+/** Syncs while the screen is in front; there is no outcome until the first sync has ended. */
 function usePrefsSync(onSynced: () => void): [outcome: SyncOutcome | null, sync: () => void] {
   const [outcome, setOutcome] = useState<SyncOutcome | null>(null);
   const [sync] = useState(() => {
@@ -81,7 +82,7 @@ function usePrefsSync(onSynced: () => void): [outcome: SyncOutcome | null, sync:
     });
     return () => void flight.run();
   });
-  useFocusEffect(sync);
+  useOnlineFocus(sync);
   return [outcome, sync];
 }
 
