@@ -278,7 +278,7 @@ test('a download that fails leaves no file', async () => {
   expect(standIn.requests()).toEqual([]);
   await cloud.runCloudBackup();
   await expect(fetchCopy(OTHER_KEY)).rejects.toThrow(NO_COPY);
-  standIn.faults.cutBody(/^GET .*chunks/, 'break');
-  await expect(fetchCopy(key)).rejects.toThrow('нет связи с сервером');
+  standIn.faults.answer(/^GET .*chunks/, 503);
+  await expect(fetchCopy(key)).rejects.toThrow('сервер ответил 503');
   expect(phone.leftovers()).toEqual([]);
 });

@@ -28,7 +28,7 @@ export async function fetchCloudCopy(
   const archive = files.fileIn(files.cache, 'cloud-restore.zip');
   try {
     await closing(await files.openWriter(archive), file =>
-      downloadCopy(api, crypto, keys, plain => file.write(plain), onProgress),
+      downloadCopy(api, crypto, keys, plain => file.write(plain), {onProgress}),
     );
   } catch (error) {
     files.removeFile(archive);

@@ -115,6 +115,21 @@ test.each([
   expect(reads).toEqual([]);
 });
 
+test('a download asks again for a chunk that a weak line has lost, and gives up in the end', async () => {
+  const {standIn, api, keys, upload} = await setUp(DEFAULT_CHUNK_BYTES + 1);
+  await upload();
+  const download = async () => {
+    const pauses: number[] = [];
+    const pause = (ms: number) => Promise.resolve(pauses.push(ms));
+    await downloadCopy(api, crypto, keys, () => {}, {pause}).catch(() => pauses.push(Infinity));
+    return pauses;
+  };
+  standIn.faults.cutBody(/^GET .*chunks.1$/, 'break');
+  expect(await download()).toEqual([1000]);
+  standIn.faults.dropRequest(/^GET .*chunks/, Infinity);
+  expect(await download()).toEqual([1000, 5000, 15_000, Infinity]);
+});
+
 test('a chunk out of its place, another cipher key and a short copy are refused', async () => {
   const {api, keys, upload, comesBackWhole} = await setUp(DEFAULT_CHUNK_BYTES + 1);
   await upload();

@@ -1,11 +1,13 @@
 import {utf8ToBytes} from '@noble/hashes/utils.js';
 import {BackupError} from '#/backup/backup-error';
+import {KeloError} from '#/server/errors';
 import type {CloudApi} from './cloud-api';
 import {CONSENT_VERSION} from './consent';
 import type {BackupCrypto, DerivedKeys} from './recovery-key';
 
 export const DEFAULT_CHUNK_BYTES = 4 * 1024 * 1024;
 const IV_AND_TAG_BYTES = 12 + 16;
+const RETRY_AFTER_MS = [1000, 5000, 15_000];
 
 /** An upload that the server has opened, and that can go on after a break. */
 export interface PendingUpload {
@@ -96,18 +98,23 @@ async function startUpload(
   return {upload_id, chunk_bytes, total, size};
 }
 
+interface DownloadOptions {
+  onProgress?: OnProgress;
+  pause?: (ms: number) => Promise<unknown>;
+}
+
 /** Hands the newest copy to `receive`, chunk by chunk. */
 export async function downloadCopy(
   api: Pick<CloudApi, 'latest' | 'get'>,
   crypto: BackupCrypto,
   {backupId, auth, enc}: DerivedKeys,
   receive: (plain: Uint8Array) => unknown,
-  onProgress?: OnProgress,
+  {onProgress, pause = ms => new Promise(resolve => setTimeout(resolve, ms))}: DownloadOptions = {},
 ): Promise<{createdAt: string; size: number}> {
   const {upload_id: uploadId, chunks, size, created_at} = await api.latest(backupId, auth);
   let arrived = 0;
   for (let index = 0; index < chunks; index++) {
-    const sealed = await api.get(uploadId, index, auth);
+    const sealed = await persistently(() => api.get(uploadId, index, auth), pause);
     let plain: Uint8Array;
     try {
       plain = await crypto.decrypt(enc, sealed, chunkAad(backupId, uploadId, index, chunks));
@@ -120,4 +127,20 @@ export async function downloadCopy(
   }
   if (arrived !== size) throw new BackupError('копия скачалась не целиком - попробуйте ещё раз');
   return {createdAt: created_at, size};
+}
+
+/** On a weak line one lost chunk must not cost all that have arrived. */
+async function persistently<T>(
+  ask: () => Promise<T>,
+  pause: (ms: number) => Promise<unknown>,
+): Promise<T> {
+  for (const delay of RETRY_AFTER_MS) {
+    try {
+      return await ask();
+    } catch (error) {
+      if (!(error instanceof KeloError && error.kind === 'network')) throw error;
+    }
+    await pause(delay);
+  }
+  return ask();
 }
