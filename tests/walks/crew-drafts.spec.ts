@@ -71,7 +71,7 @@ test('without mirrors a member sends a purchase, dictated work and what he booke
     await attach(page, 'Из галереи', fileOf('чек.webp', STICKER));
     await expect(button(page, 'Открыть фото')).toBeVisible();
     await shown(page, CREW_OBJECT).click();
-    await button(page, '+ Кабель · м').click();
+    await shown(page, '+ Кабель · м').click();
     await button(page, 'Сохранить и отправить').click();
     await answer(page, 'Проверьте количество и цену');
     await field(page, 'Количество, м').fill('20');

@@ -7,11 +7,20 @@ import {Field} from '#/ui/kit/Field';
 import {newLineKey} from '#/ui/kit/line-key';
 import {Body} from '#/ui/kit/Text';
 import {Toggle} from '#/ui/kit/Toggle';
+import {ItemPicker} from '#/widgets/materials/ItemPicker';
 import {PAYER_LABEL} from './draft-card';
 import type {DraftEntry, PurchaseLine} from './draft-form';
 import {typedNumber} from './draft-form';
 
 const PAYERS = (['owner', 'member'] as const).map(value => ({value, label: PAYER_LABEL[value]}));
+
+const TEXTS = {
+  placeholder: 'кабель 2,5, гофра 25…',
+  first: 'Материалы объекта',
+  all: 'Все материалы объекта',
+  empty: 'список пока пуст',
+  notFound: 'Не нашлось - добавьте материал не из списка.',
+};
 
 type DraftPurchaseProps = {
   entry: DraftEntry;
@@ -54,14 +63,18 @@ export function DraftPurchase({entry, materials, change}: DraftPurchaseProps) {
           onRemove={() => changeLines(old => old.filter(({key}) => key !== line.key))}
         />
       ))}
-      {offered.map(({id, name, unit}) => (
-        <Button
-          key={id}
-          title={`+ ${name} · ${unit}`}
-          kind="secondary"
-          onPress={() => add({ref: id, name, unit})}
+      {offered.length > 0 && (
+        <ItemPicker
+          label="Материал"
+          items={offered.map(({id, name, unit}) => ({id, name: `+ ${name} · ${unit}`}))}
+          value={null}
+          onChange={chosen => {
+            const {id, name, unit} = offered.find(material => material.id === chosen)!;
+            add({ref: id, name, unit});
+          }}
+          texts={TEXTS}
         />
-      ))}
+      )}
       <Button
         title="+ Материал не из списка"
         kind="secondary"

@@ -19,13 +19,13 @@ import {attempt} from '#/ui/errors/show-error';
 import {useSave} from '#/ui/hooks/useSave';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
-import {Choice} from '#/ui/kit/Choice';
 import {EmptyScreen} from '#/ui/kit/EmptyScreen';
 import {Field} from '#/ui/kit/Field';
 import {Screen} from '#/ui/kit/Screen';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useNewForm} from '#/widgets/forms/useNewForm';
+import {ItemPicker} from '#/widgets/materials/ItemPicker';
 import {typedNumber} from './draft-form';
 import {useMemberData} from './useMemberData';
 import type {UnmatchedEntry, VoiceEntry, VoiceRecord} from './voice-form';
@@ -122,7 +122,15 @@ function MemberVoiceForm({job, object}: FormProps) {
   );
 }
 
-const TO_NOTE = {value: '__note__', label: 'В примечание'};
+const TO_NOTE = {id: '__note__', name: 'В примечание'};
+
+const TEXTS = {
+  placeholder: 'прокладка, штроба, монтаж…',
+  first: 'Прайс бригады',
+  all: 'Весь прайс бригады',
+  empty: 'прайс пока пуст',
+  notFound: 'Не нашлось - проверьте название или оставьте сказанное примечанием.',
+};
 
 type UnmatchedCardProps = {
   item: UnmatchedEntry;
@@ -134,10 +142,12 @@ function UnmatchedCard({item: {said, qty, unit, ref, typed}, works, onChange}: U
   return (
     <Card>
       <Body bold>{qty === 0 ? `«${said}»` : `«${said}» · ${qtyWithUnit(qty, unit)}`}</Body>
-      <Choice
-        options={[TO_NOTE, ...works.map(work => ({value: work.id, label: workLabel(work)}))]}
-        value={ref ?? TO_NOTE.value}
-        onChange={value => onChange({ref: value === TO_NOTE.value ? null : value})}
+      <ItemPicker
+        label="Работа"
+        items={[TO_NOTE, ...works.map(work => ({id: work.id, name: workLabel(work)}))]}
+        value={ref ?? TO_NOTE.id}
+        onChange={id => onChange({ref: id === TO_NOTE.id ? null : id})}
+        texts={TEXTS}
       />
       {ref && (
         <Field
