@@ -17,7 +17,7 @@ export interface RecordRef {
   id: string;
 }
 
-function recordsOf(json: string): RecordRef[] {
+export function recordsOf(json: string | null): RecordRef[] {
   return (jsonList(json) as (Partial<RecordRef> | null)[]).filter(
     (record): record is RecordRef => typeof record?.id === 'string',
   );

@@ -1,6 +1,8 @@
 import {and, count, desc, eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {teamCommands} from '#/db/schema/team';
+import type {RecordRef} from '#/ledger/crews/origins';
+import {recordsOf} from '#/ledger/crews/origins';
 import {commandName} from './commands/command-names';
 
 /** What became of the changes that were made to the object in the web cabinet. */
@@ -25,6 +27,8 @@ export interface CabinetFailure {
   id: string;
   /** What the user did. */
   name: string;
+  /** What he did it to, where it was there before. */
+  record: RecordRef | undefined;
   reason: string;
   /** When the phone tried it. */
   at: string;
@@ -32,16 +36,17 @@ export interface CabinetFailure {
 
 /** The latest first. */
 export function cabinetFailures(db: Database, objectId: string): CabinetFailure[] {
-  const {id, kind, error, created_at, object_id, status} = teamCommands;
+  const {id, kind, error, records, created_at, object_id, status} = teamCommands;
   return db
-    .select({id, kind, reason: error, at: created_at})
+    .select({id, kind, records, reason: error, at: created_at})
     .from(teamCommands)
     .where(and(eq(object_id, objectId), eq(status, 'failed')))
     .orderBy(desc(created_at))
     .all()
-    .map(({kind: done, reason, ...failure}) => ({
+    .map(({kind: done, records: named, reason, ...failure}) => ({
       ...failure,
       name: commandName(done),
+      record: recordsOf(named)[0],
       reason: reason ?? '',
     }));
 }

@@ -7,6 +7,7 @@ import {LongScreen} from '#/ui/kit/LongScreen';
 import {SpacedRow} from '#/ui/kit/SpacedRow';
 import {Body, Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {syncedRecord} from './synced-record';
 
 const TABLES = ['_team_commands'];
 
@@ -14,11 +15,19 @@ const TABLES = ['_team_commands'];
 export function CabinetFailuresScreen({id}: {id: string}) {
   const db = useWorkspaceDb();
   const version = useTableVersion(TABLES);
-  const [failures] = useDbQuery(() => cabinetFailures(db, id), [db, id, version]);
-  const rows = failures.map(({id: key, name, reason, at}) => (
+  const [failures] = useDbQuery(
+    () =>
+      cabinetFailures(db, id).map(({record, ...failure}) => ({
+        ...failure,
+        subject: record && syncedRecord(db, record)?.name,
+      })),
+    [db, id, version],
+  );
+  const rows = failures.map(({id: key, name, subject, reason, at}) => (
     <SpacedRow key={key}>
       <Card>
         <Body bold>{name}</Body>
+        {subject && <Body>{subject}</Body>}
         <Body>{reason}</Body>
         <Muted>{formatMoment(at)}</Muted>
       </Card>

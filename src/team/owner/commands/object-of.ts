@@ -1,6 +1,7 @@
 import {eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {cashOps, objectWorks, outputs} from '#/db/schema/ledger';
+import type {RecordRef} from '#/ledger/crews/origins';
 import type {OwnerCommand} from './application';
 
 /** The kinds that may name their object only through a row of the books. */
@@ -35,6 +36,29 @@ export function objectOf(db: Database, {kind, payload}: Omit<OwnerCommand, 'id'>
   const expected = fieldOf(payload, 'expected');
   const seen = textOf(expected, 'object_id') ?? endOf(expected);
   return seen ?? (kind === 'stock_move_edit' ? endOf(payload) : null);
+}
+
+/** Whose records the fields of a payload name: first what a command changes, then what it uses. */
+const NAMED_BY = {
+  output_id: 'outputs',
+  purchase_id: 'purchases',
+  writeoff_id: 'writeoffs',
+  move_id: 'stock_moves',
+  cash_op_id: 'cash_ops',
+  buy_item_id: 'buy_items',
+  norm_id: 'consumption_norms',
+  object_work_id: 'object_works',
+  work_type_id: 'work_types',
+  material_id: 'materials',
+};
+
+/** Null for one that makes a record out of nothing else. */
+export function recordOf({payload}: Pick<OwnerCommand, 'payload'>): RecordRef | null {
+  for (const [field, entity] of Object.entries(NAMED_BY)) {
+    const id = textOf(payload, field);
+    if (id !== null) return {entity, id};
+  }
+  return null;
 }
 
 /** A file may be long in coming from the computer: what follows doesn't wait for such a command. */

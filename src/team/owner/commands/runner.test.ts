@@ -86,6 +86,15 @@ test('each command gets its outcome at the server and its count on the card', as
   expect(everything(db)).toEqual(settled);
 });
 
+test('a refused command is told with the record that it was about', async () => {
+  const {db, house, run, useCable} = await withComputer();
+  useCable(0);
+  expect(await run()).toEqual({...NOTHING, failed: 1});
+  const [id] = column(db, `SELECT id FROM materials WHERE name = 'Кабель'`);
+  const record = {entity: 'materials', id};
+  expect(cabinetFailures(db, house)).toMatchObject([{name: 'Списание материала', record}]);
+});
+
 test('a server without commands is no failure, a broken list is one', async () => {
   const {faults, run} = await withComputer();
   faults.answer(/to-apply$/, 404);

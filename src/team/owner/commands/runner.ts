@@ -16,7 +16,7 @@ import type {CommandDeps, OwnerCommand} from './application';
 import {applyOwnerCommand} from './application';
 import type {CommandRow, Outcome} from './command-journal';
 import {commandRow, markCommandReported, unreportedCommands, writeOutcome} from './command-journal';
-import {namesFile, objectOf} from './object-of';
+import {namesFile, objectOf, recordOf} from './object-of';
 import {isCommandKind} from './payloads';
 
 export const FK_MISSING =
@@ -119,23 +119,24 @@ async function dealWith(run: Run, command: OwnerCommand): Promise<Counter | 'hel
   return outcome.status;
 }
 
-/** How often in a row the server couldn't tell a command's status. */
-let unanswered = 0;
+/** How often in a row the server couldn't tell the status of a command for these books. */
+const unanswered = new WeakMap<Database, number>();
 
 /** Null while it can't be had. */
-async function liveStatus({api, space}: Run, id: string): Promise<string | null> {
+async function liveStatus({db, api, space}: Run, id: string): Promise<string | null> {
   try {
     const {status} = await api.commandStatus(space, id);
-    unanswered = 0;
+    unanswered.delete(db);
     return status;
   } catch (error) {
     const answer = errorStatus(error);
     // A server without this route can't withdraw a command.
     if (answer === 404) return 'pending';
     if (answer === null && !isUnreadable(error)) return null;
-    unanswered++;
+    const times = (unanswered.get(db) ?? 0) + 1;
+    unanswered.set(db, times);
     // In the end the list must do, which says that it waits: nothing may block the others for ever.
-    return unanswered > MOST_TRIES ? 'pending' : null;
+    return times > MOST_TRIES ? 'pending' : null;
   }
 }
 
@@ -144,6 +145,15 @@ const applied = (records: RecordRef[]): Outcome => ({
   records: JSON.stringify(records),
   error: null,
 });
+
+function failed(command: OwnerCommand, reason: string): Outcome {
+  const record = recordOf(command);
+  return {
+    status: 'failed',
+    records: record && JSON.stringify([record]),
+    error: errorText(reason),
+  };
+}
 
 async function attempt(
   {db, deps}: Run,
@@ -159,9 +169,9 @@ async function attempt(
     );
   } catch (error) {
     const reason = permanentReason(error);
-    if (reason !== null) return {status: 'failed', error: errorText(reason)};
+    if (reason !== null) return failed(command, reason);
     const attempts = before + 1;
-    if (attempts > MOST_TRIES && !namesFile(command)) return {status: 'failed', error: GIVEN_UP};
+    if (attempts > MOST_TRIES && !namesFile(command)) return failed(command, GIVEN_UP);
     const next_at = new Date(deps.nowMs() + teamBackoffMs(attempts)).toISOString();
     return {status: 'retry', error: failureReason(error), attempts, next_at};
   }
