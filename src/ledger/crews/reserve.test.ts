@@ -107,9 +107,10 @@ test('the summary tells what became of given material, by name', () => {
 });
 
 test('a member has given material until all of it is gone', () => {
-  const {db, give} = crewBooks();
+  const {db, site, give} = crewBooks();
   give({});
   give({member_id: 'petr'});
   give({member_id: 'petr', qty: -5, source: 'return'});
   expect(['ivan', 'petr', 'oleg'].filter(member => memberHasGiven(db, member))).toEqual(['ivan']);
+  expect([site, 'garage'].filter(id => memberHasGiven(db, 'ivan', [id]))).toEqual([site]);
 });

@@ -1,6 +1,7 @@
 import {and, eq, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {isOneOf} from '#/db/one-of';
 import {materials} from '#/db/schema/ledger';
 import {brigadeGiven} from '#/db/schema/team';
 import type {Quantity} from '#/domain';
@@ -100,12 +101,18 @@ export function hasReserve(db: Database, materialId: string): boolean {
   return open.length > 0;
 }
 
-/** Whether the crew still holds anything that the owner gave it. */
-export function memberHasGiven(db: Database, memberId: string): boolean {
+/** Whether the crew still holds anything that the owner gave it, on any object or on one of these. */
+export function memberHasGiven(
+  db: Database,
+  memberId: string,
+  objectIds?: readonly string[],
+): boolean {
+  const {member_id, object_id} = brigadeGiven;
+  const there = objectIds && isOneOf(object_id, objectIds);
   const total = db
     .select({qty: summedQty})
     .from(brigadeGiven)
-    .where(eq(brigadeGiven.member_id, memberId))
+    .where(and(eq(member_id, memberId), there))
     .get();
   return (total?.qty ?? 0) > 0.0005;
 }

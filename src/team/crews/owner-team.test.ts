@@ -102,7 +102,7 @@ it('changes crews and invites alike; a reissued invite has a new code and no col
   expect([invites(), errors]).toEqual([[], []]);
 });
 
-it('revokes a crew only when told so, and warns of material that it still holds', async () => {
+it('closes objects to a crew only when told so, where it still holds material there', async () => {
   const {owner, member} = await withCrew();
   const {team, rows, appAlert} = await openScreen(owner);
   team.revoke(rows()[0]!);
@@ -113,11 +113,14 @@ it('revokes a crew only when told so, and warns of material that it still holds'
     .values({...given, material_id: owner.materials.cable, ...handed, created_at: owner.deps.now()})
     .run();
   const revoked = new Promise<void>(done => team.revoke(rows()[0]!, done));
+  await team.setScope(rows()[0]!, [owner.garage.id]);
 
-  const [plain, warned] = appAlert.mock.calls;
+  const [plain, warned, closing] = appAlert.mock.calls;
   expect(plain![1]).not.toContain('Забрать остаток');
   expect(warned![1]).toContain('Забрать остаток');
-  expect(await owner.team.members(owner.space)).toMatchObject([{revoked_at: null}]);
+  expect(closing![1]).toContain('Забрать остаток');
+  const untouched = {revoked_at: null, objects: rows()[0]!.objects};
+  expect(await owner.team.members(owner.space)).toMatchObject([untouched]);
   warned![2]!.find(button => button.text === 'Отозвать')!.onPress!();
   await revoked;
   expect(rows()).toMatchObject([{kind: 'revoked'}]);

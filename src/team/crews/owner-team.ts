@@ -211,9 +211,9 @@ export class OwnerTeam {
   ): Promise<void> => {
     const save = () => this.change((api, space) => api.scope(space, row.id, objectIds), done);
     const closed = row.objects.filter(id => !objectIds.includes(id));
-    const unbilled = this.unbilledOf(row, closed);
-    if (unbilled === 0) return save();
-    this.phone.appAlert(`Закрыть доступ «${row.label}»?`, unbilledText(unbilled), [
+    const warnings = this.leftOpen(row, closed);
+    if (warnings.length === 0) return save();
+    this.phone.appAlert(`Закрыть доступ «${row.label}»?`, warnings.join('\n\n'), [
       CANCEL,
       {text: 'Закрыть', style: 'destructive', onPress: () => void save()},
     ]);
@@ -224,14 +224,9 @@ export class OwnerTeam {
 
   readonly revoke = (row: CrewRow, done?: Done): void => {
     if (!this.isShown) return;
-    const {id, label, objects} = row;
-    const unbilled = this.unbilledOf(row, objects);
-    const texts = [
-      REVOKE_TEXT,
-      unbilled > 0 && unbilledText(unbilled),
-      memberHasGiven(this.phone.db, id) && STILL_GIVEN_TEXT,
-    ];
-    this.phone.appAlert(`Отозвать доступ «${label}»?`, texts.filter(Boolean).join('\n\n'), [
+    const {id, label} = row;
+    const texts = [REVOKE_TEXT, ...this.leftOpen(row)];
+    this.phone.appAlert(`Отозвать доступ «${label}»?`, texts.join('\n\n'), [
       CANCEL,
       {
         text: 'Отозвать',
@@ -243,6 +238,15 @@ export class OwnerTeam {
 
   readonly shareCode = (name: string, code: string, expiresAt: string): void =>
     this.phone.share(inviteShareText(name, code, until(expiresAt), this.state.ownerName ?? null));
+
+  /** What the crew can't settle itself once its objects, or those closed to it, are out of its reach. */
+  private leftOpen(row: CrewRow, closed?: readonly string[]): string[] {
+    const unbilled = this.unbilledOf(row, closed ?? row.objects);
+    return [
+      ...(unbilled > 0 ? [unbilledText(unbilled)] : []),
+      ...(memberHasGiven(this.phone.db, row.id, closed) ? [STILL_GIVEN_TEXT] : []),
+    ];
+  }
 
   /** Also what he did before he joined again. */
   private unbilledOf({account}: CrewRow, objectIds: readonly string[]): Money {
