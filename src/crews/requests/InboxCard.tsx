@@ -21,6 +21,7 @@ import type {OwnerSession} from './owner-session';
 import {acceptNow, fetchInbox} from './owner-session';
 import {ProposalsCard} from './ProposalsCard';
 import {RejectForm} from './RejectForm';
+import {RequestFiles} from './RequestFiles';
 import {ToCrewReport} from './ToCrewReport';
 import {UndoCard} from './UndoCard';
 import {useDecisions} from './useDecisions';
@@ -78,6 +79,7 @@ export function InboxCard({session, req, onChanged}: InboxCardProps) {
       />
       {undo && <UndoCard session={session} req={req} texts={undo} busy={busy} run={run} />}
       <LinesCard req={req} edit={edit} busy={busy} onSave={save} />
+      {req.files.length > 0 && <RequestFiles session={session} files={req.files} busy={busy} />}
       {pending && !edit.changed && (
         <Verdict
           req={req}

@@ -1,5 +1,5 @@
 import {Fragment, useState} from 'react';
-import {parseQty, parseRubles, qtyWithUnit, toIsoDate} from '#/domain';
+import {parseQty, parseRubles, toIsoDate} from '#/domain';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {TEXT_MAX} from '#/server/formats/team/requests';
 import {DateField} from '#/ui/dates/DateField';
@@ -12,7 +12,7 @@ import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 import type {EditForm, LineTexts} from './edit-form';
 import {hasPrices, isChanged, startTexts} from './edit-form';
 import {inboxFlags} from './inbox-card';
-import {lineName, lineQty, requestDate, workAmounts} from './request-lines';
+import {lineName, lineQty, requestDate, usedMaterials, workAmounts} from './request-lines';
 
 export function useEditForm(req: OwnerRequest) {
   const date = useRuDate(req.date ?? toIsoDate(new Date()));
@@ -78,8 +78,8 @@ export function LinesCard({req, edit, busy, onSave}: LinesCardProps) {
           </Fragment>
         );
       })}
-      {req.materials?.map(({name, qty, unit}, index) => (
-        <Muted key={index}>{`списано: ${name} ${qtyWithUnit(qty, unit)}`}</Muted>
+      {usedMaterials(req).map((text, index) => (
+        <Muted key={index}>{text}</Muted>
       ))}
       {editable ? (
         <Field

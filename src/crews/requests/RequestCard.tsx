@@ -19,7 +19,7 @@ import {MaterialChoices} from './MaterialChoices';
 import type {OwnerSession} from './owner-session';
 import {acceptNow} from './owner-session';
 import {RejectForm} from './RejectForm';
-import {lineText, requestTitle} from './request-lines';
+import {lineText, requestTitle, usedMaterials} from './request-lines';
 import {RequestFiles} from './RequestFiles';
 import {ToCrewReport} from './ToCrewReport';
 import type {Decisions} from './useDecisions';
@@ -141,6 +141,9 @@ function RequestLines({req, ...choosing}: Choosing & {req: OwnerRequest}) {
       })}
       {openProposals(req).map(proposal => (
         <Muted key={proposal.id}>{proposalText(proposal)}</Muted>
+      ))}
+      {usedMaterials(req).map((text, index) => (
+        <Muted key={index}>{text}</Muted>
       ))}
       {isPurchase && req.total !== null && <Body>{`Итого ${formatRub(req.total)}`}</Body>}
     </>
