@@ -14,7 +14,7 @@ type DebtsCardProps = {
 };
 
 const NO_REPORT_TO_COME =
-  'Доступ закрыт - отчёта по этой работе не будет. Пригласите бригаду снова, и она сможет его прислать.';
+  'Доступ к объекту закрыт - отчёта по этой работе не будет. Откройте его бригаде снова, и она сможет прислать отчёт.';
 
 export function DebtsCard({rows, payoutsOn, onPay}: DebtsCardProps) {
   return (

@@ -131,7 +131,7 @@ describe('the form of a payout', () => {
   it.each<[Partial<PayoutTarget>, string, string | null]>([
     [{}, '750', 'garage'],
     [{preset}, '500,5', 'house'],
-    [{debt: -10_00, reports: []}, '0', 'shed'],
+    [{debt: -10_00, reports: []}, '', 'shed'],
   ])('starts from %o', (changes, amount, object) => {
     const target = {...TARGET, ...changes};
     expect([startAmount(target), startAdvanceObject(target)]).toEqual([amount, object]);

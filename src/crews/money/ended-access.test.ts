@@ -82,7 +82,7 @@ it('is paid once for accepted work that the end of the access left without a rep
   expect(await pay('200')).toBe('200');
   expect(await view()).toEqual(['0 ₽ · принято без отчёта 540 ₽', 0, 0, 540_00]);
   expect(await pay()).toBe('340');
-  expect(await pay()).toBe('0');
+  expect(await pay()).toBe('');
   expect(await pay('100')).toBe('100');
   expect(await view()).toEqual(['аванс 100 ₽ · принято без отчёта 540 ₽', -100_00, 0, 540_00]);
 
@@ -95,7 +95,7 @@ it('is paid once for accepted work that the end of the access left without a rep
   await pass();
   await report.accept();
   expect(await view()).toEqual(['аванс 100 ₽', -100_00, 0, 0]);
-  expect(await pay()).toBe('0');
+  expect(await pay()).toBe('');
   work(10);
   const next = await queued(march(6, 10));
   await pass();

@@ -30,8 +30,10 @@ export const lineKey = ({report_id, object_id}: PayoutLine) => report_id ?? obje
 /** What he has coming altogether: work that no report will bill is owed, too, once his access has ended. */
 const dueTo = ({debt, unbilledLeft}: PayoutTarget): Money => Math.max(0, debt + unbilledLeft);
 
+/** Empty where nothing is due: an advance typed before a 0 would be ten times as much. */
 export function startAmount(target: PayoutTarget): string {
-  return kopecksToInput(target.preset?.amount ?? dueTo(target));
+  const due = target.preset?.amount ?? dueTo(target);
+  return due > 0 ? kopecksToInput(due) : '';
 }
 
 export function startAdvanceObject({preset, reports, objects}: PayoutTarget): string | null {

@@ -6,6 +6,7 @@ import {paymentNote, reportPayments} from '#/ledger/bills/billing';
 import type {CrewRecord} from '#/ledger/crews/guards';
 import {crewRefusal} from '#/ledger/crews/guards';
 import {brigadeLink, worksFor} from '#/ledger/crews/links';
+import {ownerDisplayName} from '#/ledger/crews/owner-name';
 import {getReportHead} from '#/reports/records/records';
 import type {Composition} from '#/team/member/reports/compose';
 import {composeBrigadeReport} from '#/team/member/reports/compose';
@@ -57,7 +58,9 @@ export function readReportCard(
   const isOthers = Boolean(sent?.attempted) && sent?.account !== link?.account;
   const composed = period && !sent ? composeBrigadeReport(db, objectId, period) : null;
   return {
-    title: `Отчёт заказчику · ${link?.space_name || 'заказчик'}`,
+    title: ['Отчёт заказчику', link && ownerDisplayName(link.space_name)]
+      .filter(Boolean)
+      .join(' · '),
     isDraft,
     period,
     notes: [
