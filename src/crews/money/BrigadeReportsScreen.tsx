@@ -21,11 +21,11 @@ import {useWorkspace} from '#/ui/workspace/context';
 import {debtRows, nothingOwed} from './debts';
 import {DebtsCard} from './DebtsCard';
 import type {PayoutTarget} from './payout-target';
-import {payoutChoices, reportPreset} from './payout-target';
+import {leftOnReports, payoutChoices} from './payout-target';
 import {PayoutEditForm, PayoutForm} from './PayoutForm';
 import {payoutsList} from './PayoutsList';
 import type {Crew} from './people';
-import {isOneOfCrews, memberIds} from './people';
+import {isOneOfCrews} from './people';
 import {reportCard} from './ReportCard';
 import {useReportsDesk} from './useReportsDesk';
 
@@ -78,13 +78,15 @@ function ReportsDesk({session, object}: {session: OwnerSession; object?: string}
   const version = useTableVersion(['_team_payouts', '_team_inbox']);
   // Read with each answer, so that the debts are drawn with it: later they would push the lists away
   // from under a finger.
-  const {payouts, debts, payoutsOn} = useMemo(() => {
+  const {payouts, debts, left, payoutsOn} = useMemo(() => {
     const payouts = listPayouts(db, {object});
     const unsentOf = (member: string) => unsentTotal(db, member);
     const unbilledOn = (crews: readonly string[], id: string) => unbilledWork(db, crews, [id]);
+    const debts = loaded ? debtRows(loaded, payouts, unsentOf, unbilledOn) : [];
     return {
       payouts,
-      debts: loaded ? debtRows(loaded, payouts, unsentOf, unbilledOn) : [],
+      debts,
+      left: leftOnReports(loaded?.accepted ?? [], debts, members => paidLines(db, members)),
       payoutsOn: loaded?.settlement.payouts_enabled ?? payoutsEnabled(db),
     };
     // eslint-disable-next-line react-hooks/exhaustive-deps -- the last says when to read again
@@ -99,9 +101,9 @@ function ReportsDesk({session, object}: {session: OwnerSession; object?: string}
     const owed = debts.find(row => isOneOfCrews(row.crews)(crew)) ?? nothingOwed(crew);
     const target = {...owed, space, ...choicesOf(owed.crews)};
     if (!report) return target;
-    const paid = paidLines(db, memberIds(owed.crews));
-    const preset = reportPreset(report, target.reports, paid);
-    return {...target, preset, debt: preset.amount, unbilledLeft: 0};
+    const {id: report_id, object_id, total} = report;
+    const amount = left.get(report_id) ?? total;
+    return {...target, preset: {object_id, report_id, amount}, debt: amount, unbilledLeft: 0};
   }
   const closing = (set: (nothing: null) => void) => ({
     onCancel: () => set(null),
@@ -123,6 +125,7 @@ function ReportsDesk({session, object}: {session: OwnerSession; object?: string}
     ...(loaded?.reports ?? []).flatMap(r =>
       reportCard({
         r,
+        left: left.get(r.id) ?? r.total,
         busy,
         open: open[r.id] ?? false,
         onToggle: () => setOpen({...open, [r.id]: !open[r.id]}),

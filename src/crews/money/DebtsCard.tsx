@@ -14,7 +14,7 @@ type DebtsCardProps = {
 };
 
 const NO_REPORT_TO_COME =
-  'Доступ к объекту закрыт - отчёта по этой работе не будет. Откройте его бригаде снова, и она сможет прислать отчёт.';
+  'Доступ к объекту закрыт - отчёта по этой работе не будет. Верните бригаде доступ, и она сможет его прислать.';
 
 export function DebtsCard({rows, payoutsOn, onPay}: DebtsCardProps) {
   return (

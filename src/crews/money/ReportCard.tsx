@@ -1,5 +1,6 @@
 import type {ReactElement} from 'react';
 import {useState} from 'react';
+import type {Money} from '#/domain';
 import {formatRub} from '#/domain';
 import type {MemberReportLine, OwnerReport} from '#/server/formats/team/crew-reports';
 import {Button} from '#/ui/kit/Button';
@@ -14,6 +15,8 @@ const REASON_MAX = 300;
 
 type ReportCardProps = {
   r: OwnerReport;
+  /** What is left to pay on it, once it is accepted. */
+  left: Money;
   busy: boolean;
   /** Whether its records are shown. */
   open: boolean;
@@ -35,8 +38,9 @@ export function reportCard(props: ReportCardProps): ReactElement[] {
   ]);
 }
 
-function Summary({r, busy, open, onToggle, onPay}: ReportCardProps) {
+function Summary({r, left, busy, open, onToggle, onPay}: ReportCardProps) {
   const isWaiting = r.status === 'submitted';
+  const isAccepted = r.status === 'accepted';
   return (
     <>
       <Title>{reportTitle(r)}</Title>
@@ -45,9 +49,12 @@ function Summary({r, busy, open, onToggle, onPay}: ReportCardProps) {
       <Row label="Закупки бригады (компенсация)" value={formatRub(r.materials_total)} />
       <Row
         strong
-        label={r.status === 'accepted' ? 'Долг бригаде по отчёту' : 'Итого'}
-        value={formatRub(r.total)}
+        label={isAccepted ? 'Долг бригаде по отчёту' : 'Итого'}
+        value={formatRub(isAccepted ? left : r.total)}
       />
+      {isAccepted && left < r.total && (
+        <Muted>{`выплачено ${formatRub(r.total - left)} из ${formatRub(r.total)}`}</Muted>
+      )}
       {isWaiting && (
         <Muted>До приёмки сумма по текущей ставке: поменяете ставку - пересчитается.</Muted>
       )}
@@ -57,7 +64,7 @@ function Summary({r, busy, open, onToggle, onPay}: ReportCardProps) {
         >{`Без расценки работ: ${r.unpriced}. Задайте расценку бригады, потом примите.`}</Body>
       )}
       {r.return_reason ? <Muted>{`Причина возврата: ${r.return_reason}`}</Muted> : null}
-      {onPay && (
+      {onPay && left > 0 && (
         <Button title="Выплатить по отчёту" kind="secondary" disabled={busy} onPress={onPay} />
       )}
       <Button

@@ -17,7 +17,7 @@ import {
   withOverrides,
 } from './payout-plan';
 import type {PayoutTarget} from './payout-target';
-import {payoutChoices, reportPreset} from './payout-target';
+import {leftOnReports, payoutChoices} from './payout-target';
 
 const CREW = {member_id: 'crew', brigade: 'Электрики'};
 const noon = (day: number) => new Date(2026, 2, day, 12).toISOString();
@@ -119,8 +119,20 @@ describe('the debt to a crew', () => {
     expect(TARGET.reports).toMatchObject([MARCH, LATER]);
     expect(TARGET.objects.map(({name}) => name)).toEqual(['Сарай', 'Дом', 'объект']);
     expect(payoutChoices(accounts(), [CREW], NAMES, 'garage').reports).toMatchObject([LATER]);
+  });
+
+  it('has an advance taken off its own reports only', () => {
+    const others = {member_id: 'others', brigade: null};
+    const theirs = {...MARCH, id: 'theirs', ...others};
     const advance = {object_id: 'house', report_id: null, amount: 40_00};
-    expect(reportPreset(MARCH, TARGET.reports, [advance]).amount).toBe(500_00);
+    const paidTo = ([member]: readonly string[]) => (member === CREW.member_id ? [advance] : []);
+    const people = [nothingOwed(CREW), nothingOwed(others)];
+    const left = leftOnReports([...TARGET.reports, theirs], people, paidTo);
+    expect([...left].sort()).toEqual([
+      ['later', 210_00],
+      ['march', 500_00],
+      ['theirs', 540_00],
+    ]);
   });
 });
 

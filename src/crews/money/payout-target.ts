@@ -1,8 +1,8 @@
-import type {AcceptedReport, PayoutLine} from '#/domain';
+import type {Money, PayoutLine} from '#/domain';
 import {groupBy, reportsUnpaid} from '#/domain';
 import type {AcceptedCrewReport, Accounts, ObjectNames, Owed} from './debts';
 import type {Crew} from './people';
-import {isOneOfCrews} from './people';
+import {isOneOfCrews, memberIds} from './people';
 
 export interface PayoutChoices {
   reports: AcceptedCrewReport[];
@@ -40,13 +40,17 @@ export function payoutChoices(
   return {reports, objects};
 }
 
-/** What is left to pay on one report, as the line that pays it. */
-export function reportPreset(
-  {id, object_id, total}: AcceptedReport,
-  reports: readonly AcceptedReport[],
-  paid: readonly PayoutLine[],
-): PayoutLine {
-  return {object_id, report_id: id, amount: reportsUnpaid(reports, paid).get(id) ?? total};
+/** What is left to pay on each accepted report, by its id. An advance counts for its own crew only. */
+export function leftOnReports(
+  accepted: readonly AcceptedCrewReport[],
+  people: readonly Owed[],
+  paidTo: (members: readonly string[]) => readonly PayoutLine[],
+): Map<string, Money> {
+  return new Map(
+    people.flatMap(({crews}) => [
+      ...reportsUnpaid(accepted.filter(isOneOfCrews(crews)), paidTo(memberIds(crews))),
+    ]),
+  );
 }
 
 /** What each of his crews gets: the server takes a payout only for a crew's own reports and objects. */
