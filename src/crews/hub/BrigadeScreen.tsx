@@ -37,6 +37,7 @@ export function BrigadeScreen() {
       <Screen onRefresh={refreshTeam}>
         <MemberBrigades />
         <MemberJoin {...join} />
+        <Muted>Свою бригаду можно создать здесь после входа в аккаунт.</Muted>
       </Screen>
     );
   }

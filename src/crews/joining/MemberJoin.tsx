@@ -11,6 +11,7 @@ import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
 import {Body, Muted, Title} from '#/ui/kit/Text';
+import {useWorkspace} from '#/ui/workspace/context';
 
 /** Gives the number of objects that the member now has in all his crews. */
 async function joinCrew(code: string): Promise<number> {
@@ -24,6 +25,7 @@ async function joinCrew(code: string): Promise<number> {
 type MemberJoinProps = {initialCode?: string; onCodeChange?: (code: string) => void};
 
 export function MemberJoin({initialCode = '', onCodeChange}: MemberJoinProps) {
+  const {account} = useWorkspace();
   const [code, setCode] = useState(initialCode);
   const [result, setResult] = useState<{text: string; failed?: boolean} | null>(null);
   const [busy, run] = useBusy();
@@ -69,7 +71,9 @@ export function MemberJoin({initialCode = '', onCodeChange}: MemberJoinProps) {
         disabled={busy || !normalizeInviteCode(code)}
         onPress={() => run(join)}
       />
-      <Button title="Войти в аккаунт" kind="secondary" onPress={() => router.push('/account')} />
+      {account === null && (
+        <Button title="Войти в аккаунт" kind="secondary" onPress={() => router.push('/account')} />
+      )}
       {result && <Body danger={result.failed}>{result.text}</Body>}
     </Card>
   );
