@@ -51,10 +51,9 @@ export const WorkVolume = memo(function WorkVolume({
 });
 
 function priceLine(work: WorkRow, price: Money, isProposed: boolean): string {
-  const priced = `${formatRub(price)} ${perUnit(work.unit)}`;
+  const priced = price > 0 ? `${formatRub(price)} ${perUnit(work.unit)}` : `без цены, ${work.unit}`;
   if (!isProposed) return priced + remark(work);
-  const asked = price > 0 ? priced : `без цены, ${work.unit}`;
-  return `${asked} · ${PROPOSED_MARK}: заказчик добавит в прайс или откажет`;
+  return `${priced} · ${PROPOSED_MARK}: заказчик добавит в прайс или откажет`;
 }
 
 function remark({pending, removed}: WorkRow): string {
