@@ -7,10 +7,8 @@ import {restoredBeside} from '#/ledger/trash/restored-ids';
 import type {TrashKind} from '#/ledger/trash/trash';
 import {standing, versionsElsewhere} from '#/ledger/trash/versions';
 import {TouchedPlaces} from '#/sync/pass/stock/object-stock';
-import {followInWarehouse} from '#/sync/pass/stock/own-warehouse';
-import {noteReceived} from '#/sync/pass/stock/received-prices';
 import {knownOf} from '#/sync/pass/versions';
-import {entityOf, retire} from './rival-versions';
+import {entityOf, retireVersions} from './rival-versions';
 
 // Two devices that had the same record in their trash may both have brought it back. Only one of the
 // two may count: a corrected one before one that is as it was, else the one that was sent first.
@@ -67,12 +65,8 @@ function keepOne(tx: Database, {kind, mine, theirs, isVersion}: Restored, deps: 
   const isMineKept = isMineFirst && !isVersion;
   // The other device knows of both as well, and takes back its own.
   if (isMineKept && isSent) return;
-  const dropped = isMineKept ? there : here;
-  const retireAll = () => dropped.forEach(id => retire(tx, entity, id, deps));
-  const [own, others] = isMineKept ? [[], dropped] : [dropped, []];
-  followInWarehouse(tx, {entity, own, others}, deps, retireAll);
+  const lost = {entity, ids: isMineKept ? there : here, areOurs: !isMineKept, at: deps.now()};
   const places = new TouchedPlaces();
-  places.note(tx, entity, dropped);
+  retireVersions(tx, lost, deps, places);
   places.sum(tx, deps);
-  noteReceived(tx, entity, dropped, deps);
 }

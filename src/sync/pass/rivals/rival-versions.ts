@@ -10,6 +10,7 @@ import {standing, versionsSince} from '#/ledger/trash/versions';
 import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import type {TouchedPlaces} from '#/sync/pass/stock/object-stock';
 import {followInWarehouse} from '#/sync/pass/stock/own-warehouse';
+import {noteReceived} from '#/sync/pass/stock/received-prices';
 import {knownOf, setVersions} from '#/sync/pass/versions';
 import type {Change} from './later-change';
 
@@ -105,12 +106,9 @@ export class RivalVersions {
       // A copy may be older than an earlier settling, after which both roads end in one act.
       const losing = (lead === 0 ? [] : loser.standing).filter(id => !winner.standing.includes(id));
       // As if the later act had been done to it.
-      const deps = {...this.deps, now: () => winner.at};
-      const retireAll = () => losing.forEach(id => retire(tx, entity, id, deps));
-      const [own, others] = isLaterHere ? [[], losing] : [losing, []];
-      followInWarehouse(tx, {entity, own, others}, this.deps, retireAll);
+      const lost = {entity, ids: losing, areOurs: !isLaterHere, at: winner.at};
+      retireVersions(tx, lost, this.deps, places);
       if (entity === 'stock_moves' && lead !== 0) forgetAsked(tx, loser.versions);
-      places?.note(tx, entity, losing);
       for (const id of losing) putInTrash(tx, KINDS[entity]!, id, this.deps);
       if (this.isOpen(record)) setVersions(tx, [record]);
       if (lead === 0 || winner.versions.length === 0) continue;
@@ -145,8 +143,31 @@ function setGoneAt(tx: Database, {entity, id}: RemoteRecord, at: string): void {
     UPDATE ${table} SET deleted_at = ${at}, updated_at = ${at} WHERE id = ${id} AND deleted_at <> ${at}`);
 }
 
-/** The version goes at the moment that `deps` tell. */
-export function retire(tx: Database, entity: Entity, id: string, deps: ServiceDeps): void {
+interface LostVersions {
+  entity: Entity;
+  ids: readonly string[];
+  /** Whether this device has made them, or brought them back. */
+  areOurs: boolean;
+  /** The moment at which they go. */
+  at: string;
+}
+
+/** With all that they did to stock and prices; the places are still to be summed. Capture must be on. */
+export function retireVersions(
+  tx: Database,
+  {entity, ids, areOurs, at}: LostVersions,
+  deps: ServiceDeps,
+  places?: TouchedPlaces,
+): void {
+  const [own, others] = areOurs ? [ids, []] : [[], ids];
+  followInWarehouse(tx, {entity, own, others}, deps, () => {
+    for (const id of ids) retire(tx, entity, id, {...deps, now: () => at});
+  });
+  places?.note(tx, entity, ids);
+  noteReceived(tx, entity, ids, deps);
+}
+
+function retire(tx: Database, entity: Entity, id: string, deps: ServiceDeps): void {
   if (entity === 'outputs') revertOutputUses(tx, id, deps);
   const at = deps.now();
   const rows: [Entity, string][] = [...(PARTS[entity] ?? []), [entity, 'id']];

@@ -95,6 +95,21 @@ test('a purchase corrected or deleted on the phone has its new price at the desk
   expect(prices()).toEqual([50_00, 50_00]);
 });
 
+test('a correction that has lost to a later one leaves no price behind', async () => {
+  const {phone, desk, buy, lines, meet, prices} = await openDevices();
+  buy(phone, 10, 100);
+  const pipes = (qty: number) => ({...lines(0, 0), items: [{material_id: pipe, qty, price: 100}]});
+  const pipe = phone.material();
+  const purchase = createManualPurchase(phone.db, pipes(10), phone.deps);
+  await meet();
+  phone.deps.at(`${DAY}T11:00:00.000Z`);
+  updatePurchase(phone.db, purchase, lines(10, 500), phone.deps);
+  desk.deps.at(`${DAY}T12:00:00.000Z`);
+  updatePurchase(desk.db, purchase, pipes(12), desk.deps);
+  for (const device of [desk, phone, desk]) await device.sync(true);
+  expect(prices()).toEqual([100, 100]);
+});
+
 test('a long receipt has its prices at the desk although the app was ended meanwhile', async () => {
   let isEnded = false;
   const waiting: Waiting = (name, work) =>
