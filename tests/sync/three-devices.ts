@@ -18,6 +18,7 @@ import {deleteObject} from '#/ledger/trash/deletion';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import {listTrash} from '#/ledger/trash/trash';
 import {createReport, deleteDraft, saveDraft} from '#/reports/records/records';
+import {sendReport} from '#/reports/sending/sent-reports';
 import {teamHasOutgoing} from '#/sync/capture/state';
 import {liveInScope, liveOnServer} from './expected-records';
 import {column, openSyncingBooks} from './syncing-books';
@@ -48,10 +49,11 @@ export async function openDevices() {
   const wanted = wish();
   const report = createReport(db, site, () => [reportLine('Щит')], deps);
   const shed = books.object('Сарай');
+  const draft = createReport(db, shed, () => [], deps);
   buy(drill, 1, 900, site);
   // A work that no price list has yet travels with the line of another object.
   const work = createWorkType(db, {name: 'Щит', unit: 'шт', default_price: 500}, deps);
-  addKnownWorkToObject(db, shed, work, 500, deps);
+  const shedLine = addKnownWorkToObject(db, shed, work, 500, deps);
   const garage = books.object('Гараж');
   const pipe = material({name: 'Труба'});
   buy(pipe, 20, 0, site);
@@ -117,6 +119,9 @@ export async function openDevices() {
     'buys for the shed': ({db, deps}) => createManualPurchase(db, bought(4, shed), deps),
     'deletes the shed': ({db, deps}) => deleteObject(db, shed, deps),
     'renames the shed': ({db, deps}) => renameObject(db, shed, 'Баня', deps),
+    'asks 600 in the shed': ({db, deps}) => setObjectWorkPrice(db, shedLine, 600, deps),
+    'bills the shed': ({db, deps}) =>
+      sendReport(db, draft, {period: PERIOD, lines: [reportLine('Навес')], format: 'pdf'}, deps),
     'asks 350': ({db, deps}) => setObjectWorkPrice(db, line, 350, deps),
     'asks 400': ({db, deps}) => setObjectWorkPrice(db, line, 400, deps),
     'adds a work': ({db, deps}) => addKnownWorkToObject(db, site, work, 700, deps),
@@ -164,6 +169,7 @@ export async function openDevices() {
     earned: live(db, 'total', 'outputs'),
     shed: live(db, 'name', `(SELECT * FROM objects WHERE id = '${shed}')`),
     prices: live(db, 'price', `(SELECT * FROM object_works WHERE object_id = '${site}')`),
+    pricesInShed: live(db, 'price', `(SELECT * FROM object_works WHERE object_id = '${shed}')`),
     wishes: live(db, 'name', 'buy_items'),
     report: live(db, 'name', 'report_lines'),
     uses: live(db, 'use_date', 'material_uses'),

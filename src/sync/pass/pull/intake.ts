@@ -80,11 +80,12 @@ export class Intake {
   }
 
   needsSurveyOf(entity: Entity): boolean {
-    return this.copy.needsSurveyOf(entity);
+    return this.settlement !== null || this.copy.needsSurveyOf(entity);
   }
 
   survey(db: Database, slice: Slice): void {
-    if (!this.needsSurveyOf(slice.entity)) return;
+    this.settlement?.survey(db, slice);
+    if (!this.copy.needsSurveyOf(slice.entity)) return;
     for (const arrival of arrivals(db, slice)) this.copy.survey(arrival);
   }
 

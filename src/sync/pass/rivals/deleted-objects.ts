@@ -16,6 +16,12 @@ export const ENTERED: readonly Entity[] = [
   'material_uses',
 ];
 
+/** The same and the bills that the customer has: they keep an object from being deleted. */
+const KEEPING: readonly Entity[] = [...ENTERED, 'reports'];
+
+const keepsObject = ({entity, data, deleted}: WireRecord) =>
+  !deleted && KEEPING.includes(entity) && (entity !== 'reports' || data.sent_at !== null);
+
 const placesOf = ({data}: Pick<WireRecord, 'data'>) =>
   [data.object_id, data.from_object_id, data.to_object_id].filter(id => typeof id === 'string');
 
@@ -23,10 +29,10 @@ const placesOf = ({data}: Pick<WireRecord, 'data'>) =>
 export function hasUnsentRecords(db: Database, objectId: string): boolean {
   const bodies = db.values<[string]>(sql`
     SELECT body FROM _team_dirty
-    WHERE entity IN (SELECT value FROM json_each(${JSON.stringify(ENTERED)})) AND json_valid(body)`);
+    WHERE entity IN (SELECT value FROM json_each(${JSON.stringify(KEEPING)})) AND json_valid(body)`);
   return bodies.some(([body]) => {
     const record = JSON.parse(body) as WireRecord;
-    return !record.deleted && placesOf(record).includes(objectId);
+    return keepsObject(record) && placesOf(record).includes(objectId);
   });
 }
 
@@ -34,11 +40,11 @@ export function hasUnsentRecords(db: Database, objectId: string): boolean {
 export function hasRecords(db: Database, objectId: string, since?: string): boolean {
   const time =
     since === undefined ? '' : ` AND julianday(updated_at) > julianday(${literal(since)})`;
-  const entered = ENTERED.map(
-    entity =>
-      `SELECT 1 FROM ${entity} r WHERE ${ofObject(entity, 'r', objectId)} AND deleted_at IS NULL${time}`,
+  const keeping = KEEPING.map(
+    entity => `SELECT 1 FROM ${entity} r WHERE ${ofObject(entity, 'r', objectId)}
+      AND deleted_at IS NULL${entity === 'reports' ? ' AND sent_at IS NOT NULL' : ''}${time}`,
   );
-  return db.all(sql.raw(`${entered.join(' UNION ALL ')} LIMIT 1`)).length > 0;
+  return db.all(sql.raw(`${keeping.join(' UNION ALL ')} LIMIT 1`)).length > 0;
 }
 
 /** The objects whose deletion the server hasn't heard of yet. */
@@ -51,6 +57,6 @@ export function unsentDeletions(db: Database): ReadonlySet<string> {
 
 /** Those of them on which the record was entered. */
 export function deletedPlacesOf(deleted: ReadonlySet<string>, record: WireRecord): string[] {
-  if (deleted.size === 0 || record.deleted || !ENTERED.includes(record.entity)) return [];
+  if (deleted.size === 0 || !keepsObject(record)) return [];
   return placesOf(record).filter(id => deleted.has(id));
 }

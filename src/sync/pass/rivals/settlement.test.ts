@@ -32,6 +32,13 @@ const CASES: [phone: Acts, desk: Acts, Partial<Story>][] = [
   [['deletes the shed'], ['renames the shed'], {shed: ['Баня']}],
   [['renames the shed'], ['deletes the shed'], {shed: []}],
   [['deletes the shed'], ['buys for the shed'], {shed: ['Сарай'], metres: [7, 4]}],
+  [
+    ['renames the shed', 'asks 600 in the shed', 'buys for the shed'],
+    ['deletes the shed'],
+    {shed: ['Баня'], pricesInShed: [600], metres: [7, 4]},
+  ],
+  [['deletes the shed'], ['bills the shed'], {shed: ['Сарай'], report: ['Навес', 'Щит']}],
+  [['bills the shed'], ['deletes the shed'], {shed: ['Сарай'], report: ['Навес', 'Щит']}],
   [['rewrites the report'], ['rewrites the report again'], {report: ['Короб']}],
   [['deletes the report'], ['rewrites the report'], {report: ['Кабель']}],
   [['rewrites the report'], ['deletes the report'], {report: []}],

@@ -35,30 +35,49 @@ const DELETED_WITH: Partial<Record<Entity, [Entity, string][]>> = {
 export class Settlement {
   /** When the server deleted the rows that stay nevertheless, by their ids. */
   private readonly lostDeletions = new Map<unknown, string>();
+  /** The objects that were deleted here, and that others have gone on with. */
+  private readonly comingBack = new Set<string>();
+  /** When that was. It has changed nothing then: the server's state of the rows that went with them holds. */
+  private readonly undone = new Set<string>();
   /** Originals of rival versions, by their ids: until the versions are settled, a repeat must find them. */
   private readonly postponed = new Map<string, RemoteRecord>();
 
   constructor(private readonly rivals: RivalVersions) {}
+
+  /** Before the first slice is settled. */
+  survey(db: Database, {records}: Slice): void {
+    const deleted = unsentDeletions(db);
+    if (deleted.size === 0) return;
+    for (const record of newerRecords(db, records)) {
+      for (const id of deletedPlacesOf(deleted, record)) this.comingBack.add(id);
+    }
+  }
 
   /** Right before the slice is applied, in the same transaction. */
   settle(tx: Database, {entity, records}: Slice): void {
     const newer = newerRecords(tx, records);
     for (const record of laterTwins(tx, entity, newer)) this.refuse(tx, record);
     const left = newerRecords(tx, newer);
-    const deleted = unsentDeletions(tx);
-    for (const id of left.flatMap(record => deletedPlacesOf(deleted, record))) reviveObject(tx, id);
+    // The user may have deleted one meanwhile.
+    this.survey(tx, {entity, records: left});
+    for (const id of this.comingBack) {
+      const deletedAt = reviveObject(tx, id);
+      if (deletedAt) this.undone.add(deletedAt);
+    }
+    this.comingBack.clear();
     for (const arrival of arrivals(tx, {entity, records: left})) {
       const {record, waits, here} = arrival;
       if (isRestored(arrival)) continue;
       if (entity === 'report_lines' && isRewrittenHere(tx, record)) this.refuse(tx, record);
       else if (!here) continue;
-      else if (!waits) {
-        if (!this.isOverruled(tx, record)) continue;
+      else if (!here.deleted && this.isOverruled(tx, record)) {
         this.keep(tx, record, here);
-        touch(tx, record);
-      } else if (this.rivals.note(record, here)) this.postponed.set(record.id, record);
-      else if (isLater(entity, here, record)) this.keep(tx, record, here);
-      else giveUp(tx, record, here);
+        if (!waits) touch(tx, record);
+      } else if (!waits) continue;
+      else if (this.rivals.note(record, here)) this.postponed.set(record.id, record);
+      else if (!this.undone.has(here.updated_at) && isLater(entity, here, record)) {
+        this.keep(tx, record, here);
+      } else giveUp(tx, record, here);
     }
   }
 
@@ -146,11 +165,13 @@ function dropOwnLines(tx: Database, {id, deleted}: RemoteRecord): void {
   }
 }
 
-export function reviveObject(tx: Database, id: string): void {
+/** Gives the time of its deletion, if it was deleted here. */
+export function reviveObject(tx: Database, id: string): string | null {
   const local = waitingState(tx, {entity: 'objects', id});
-  if (!local?.deleted) return;
+  if (!local?.deleted) return null;
   tx.update(objects).set({deleted_at: null}).where(eq(objects.id, id)).run();
   reviveDeletedWith(tx, local);
+  return local.updated_at;
 }
 
 export function reviveDeletedWith(
