@@ -4,6 +4,7 @@ import type {Database} from '#/db/database';
 import {deletePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {listMaterials} from '#/ledger/stock/materials';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {forgetSuccessors} from '#/ledger/successors';
 import {deleteMaterial} from '#/ledger/trash/deletion';
 import {column, openSyncingBooks, PUSH} from '../../../../tests/sync/syncing-books';
@@ -27,6 +28,10 @@ async function openDevices() {
     buyAtDesk: (place: keyof typeof places): void => {
       const items = [{material_id: cable, qty: 5, price: 100}];
       createManualPurchase(desk.db, {doc_date: DAY, object_id: places[place], items}, desk.deps);
+    },
+    useUpAtDesk: (): void => {
+      const used = {material_id: cable, object_id: bath, qty: 5};
+      createManualWriteoff(desk.db, used, desk.deps);
     },
     merge: (): void => {
       deps.at('2026-05-04T10:00:00.000Z');
@@ -72,6 +77,24 @@ test.each(['phone', 'desk'])(
     if (first === 'desk') await desk.sync();
     const stock = {Кабель: 5, Провод: 10};
     expect(await meet()).toEqual([stock, stock]);
+  },
+);
+
+test.each(['phone', 'desk'])(
+  'what the desk has bought and used up keeps a card, whatever the phone did to it: the %s sends first',
+  async first => {
+    for (const act of ['deleteCable', 'merge'] as const) {
+      const books = await openDevices();
+      books.buyAtDesk('the bath');
+      books.useUpAtDesk();
+      books[act]();
+      if (first === 'desk') await books.desk.sync();
+      const stock = act === 'merge' ? {Провод: 20} : {Кабель: 0, Провод: 10};
+      expect(await books.meet()).toEqual([stock, stock]);
+      const gone = `SELECT qty FROM purchase_items item WHERE deleted_at IS NULL
+        AND material_id IN (SELECT id FROM materials WHERE deleted_at IS NOT NULL)`;
+      for (const {db} of [books, books.desk]) expect(column(db, gone)).toEqual([]);
+    }
   },
 );
 

@@ -6,15 +6,16 @@ import {DomainError} from '#/db/domain-error';
 import {immediately, inBulk} from '#/db/immediately';
 import {materials} from '#/db/schema/ledger';
 import type {Pause} from '#/domain/waiting/pause';
-import {idNow, noteSuccessor} from '#/ledger/successors';
+import {idSince, noteSuccessor} from '#/ledger/successors';
 import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import {withoutCapture} from '#/sync/capture/state';
 import {hasVersion} from '#/sync/capture/statements';
 import {recountStock} from '#/sync/pass/pull/remote-rows';
 import {MOVES_STOCK} from './object-stock';
 
-// Another device may merge or delete a material of which this one has stock that it doesn't know of:
-// in the warehouse, which is each phone's own, or not sent yet. Nobody sees the stock of a deleted card.
+// Another device may merge or delete a material of which this one has stock or records that it doesn't know
+// of: in the warehouse, which is each phone's own, or not sent yet. Nobody sees the stock of a deleted card,
+// and what names one can't be corrected.
 
 /** Before the records are applied: only an edit elsewhere that merged two cards gives them another one. */
 export function noteMerged(tx: Database, entity: Entity, records: readonly RemoteRecord[]): void {
@@ -27,10 +28,10 @@ export function noteMerged(tx: Database, entity: Entity, records: readonly Remot
   for (const [dropped, kept] of merged) noteSuccessor(dropped, kept);
 }
 
-/** Gives such stock to the card that has taken over, or else brings its own one back. */
+/** Gives them to the card that has taken over, or else brings its own one back. */
 export async function keepLeftStock(db: Database, deps: ServiceDeps, pause: Pause): Promise<void> {
   for (const id of cardsLeft(db)) {
-    const heir = idNow(db, id);
+    const heir = idSince(db, id);
     if (heir === id || !handOver(db, id, heir, deps)) {
       immediately(db, tx => {
         const values = {deleted_at: null, updated_at: deps.now()};
@@ -46,17 +47,23 @@ export async function keepLeftStock(db: Database, deps: ServiceDeps, pause: Paus
 function cardsLeft(db: Database): string[] {
   const waits = (entity: Entity, id: string) =>
     `EXISTS (SELECT 1 FROM _team_dirty WHERE entity = '${entity}' AND record_id = ${id})`;
-  const isNamed = MOVES_STOCK.map(
-    entity => `EXISTS (SELECT 1 FROM ${entity} r WHERE r.material_id = card.id
-      AND r.deleted_at IS NULL AND ${hasVersion(entity, 'r.id')} AND NOT ${waits(entity, 'r.id')})`,
-  ).join(' OR ');
+  const isNamed = (which: (entity: Entity) => string) =>
+    [...MOVES_STOCK, 'material_uses' as const]
+      .map(
+        entity => `EXISTS (SELECT 1 FROM ${entity} r
+          WHERE r.material_id = card.id AND r.deleted_at IS NULL AND ${which(entity)})`,
+      )
+      .join(' OR ');
+  const isSettled = (entity: Entity) =>
+    `${hasVersion(entity, 'r.id')} AND NOT ${waits(entity, 'r.id')}`;
   return db
     .values<[string]>(
-      sql`SELECT DISTINCT card.id
-      FROM materials card JOIN material_stock here ON here.material_id = card.id
-      WHERE card.deleted_at IS NOT NULL AND ${sql.raw(hasVersion('materials', 'card.id'))}
-        AND here.deleted_at IS NULL AND (here.own_qty <> 0 OR here.customer_qty <> 0)
-        AND (${sql.raw(waits('materials', 'card.id'))} OR NOT (${sql.raw(isNamed)}))`,
+      sql`SELECT id FROM materials card
+      WHERE deleted_at IS NOT NULL AND ${sql.raw(hasVersion('materials', 'card.id'))}
+        AND (${sql.raw(isNamed(() => '1'))} OR EXISTS (SELECT 1 FROM material_stock here
+          WHERE here.material_id = card.id AND here.deleted_at IS NULL
+            AND (here.own_qty <> 0 OR here.customer_qty <> 0)))
+        AND (${sql.raw(waits('materials', 'card.id'))} OR NOT (${sql.raw(isNamed(isSettled))}))`,
     )
     .flat();
 }
