@@ -13,7 +13,6 @@ import {LongPaging, Rejection} from './request-inputs';
 const ListQuery = LongPaging.extend({
   status: ReportStatus.optional(),
   object: AnyUuid.optional(),
-  member: AnyUuid.optional(),
 });
 
 export const ownerReports: Family = {
@@ -21,9 +20,9 @@ export const ownerReports: Family = {
     route('GET /razu/spaces/:space/member-reports', {
       access: 'account',
       read: incoming => readQuery(incoming, ListQuery),
-      answer(call, {status, object, member, limit, offset}) {
+      answer(call, {status, object, limit, offset}) {
         const space_id = ownSpace(call, call.params.space).id;
-        const filter = {space_id, status, object_id: object, member_id: member};
+        const filter = {space_id, status, object_id: object};
         const given = Object.entries(filter).filter(([, value]) => value !== undefined);
         const found = selectReports(
           call.store,

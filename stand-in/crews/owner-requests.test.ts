@@ -136,7 +136,6 @@ test('the lists: newest first, open first, and purchases first', async () => {
   expect(idsOf(await team.ownerFeed(space, 4))).toEqual(ids(4, 3));
   expect(idsOf(await team.toApply(space))).toEqual(ids(5, 0));
   expect(idsOf(await team.toApply(space, house.id))).toEqual(ids(0));
-  expect(idsOf(await team.requests(space, {status: null, member: second.id}))).toEqual(ids(5));
   const page = {status: null, object: house.id, limit: 2, offset: 1};
   expect(idsOf(await team.requests(space, page))).toEqual(ids(3, 2));
   expect(idsOf(await team.lookup(space, ids(3, 99)))).toEqual(ids(3));

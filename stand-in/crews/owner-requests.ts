@@ -25,7 +25,6 @@ const ObjectQuery = z.object({object: AnyUuid.optional()});
 const ListQuery = Paging.extend({
   ...ObjectQuery.shape,
   status: RequestStatus.optional(),
-  member: AnyUuid.optional(),
 });
 
 const GenQuery = z.object({gen: z.coerce.number().int().min(0).default(0)});
@@ -41,10 +40,10 @@ export const ownerRequests: Family = {
     route('GET /razu/spaces/:space/requests', {
       access: 'account',
       read: incoming => readQuery(incoming, ListQuery),
-      answer: (call, {status, object, member, limit, offset}) =>
+      answer: (call, {status, object, limit, offset}) =>
         listed(
           call,
-          {'status = ?': status, [`${OBJECT} = ?`]: object, 'member_id = ?': member},
+          {'status = ?': status, [`${OBJECT} = ?`]: object},
           `arrival DESC LIMIT ${limit} OFFSET ${offset}`,
         ),
     }),

@@ -3,7 +3,6 @@ import {DOCUMENT_ANSWER_MS} from '#/server/client/waits';
 import {PriceImportContextSchema} from '#/server/formats/price-import';
 import type {ReceiptContext} from '#/server/formats/receipts';
 import {ReceiptContextSchema} from '#/server/formats/receipts';
-import {ReportTextRequestSchema} from '#/server/formats/reports';
 import type {VoiceOutputContext} from '#/server/formats/voice';
 import {
   SpecialtyContextSchema,
@@ -13,7 +12,7 @@ import {
 import {totalOrNone} from '#/ui/numbers/typed-numbers';
 import type {Family} from '../frame/family';
 import type {Form} from '../frame/incoming';
-import {readForm, readJson} from '../frame/incoming';
+import {readForm} from '../frame/incoming';
 import {PRICE_IMPORT, readPriceFiles} from './price-files';
 import type {Reading} from './recognise';
 import {recognitionRoute} from './recognise';
@@ -80,11 +79,6 @@ export const recognition: Family = {
       read: async incoming => ({parts: await spoken(await readForm(incoming))}),
       // The chat reads a 409 as a broken conversation.
       statusWithoutModel: 503,
-    }),
-    recognitionRoute('/llm/report-text', {
-      task: 'report_text',
-      maxBytes: roomFor(0),
-      read: incoming => ({context: readJson(incoming, ReportTextRequestSchema), parts: []}),
     }),
   ],
 };
