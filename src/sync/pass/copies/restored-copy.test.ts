@@ -18,10 +18,8 @@ import {takeCopy} from '../../../../tests/backup/copies';
 import {expectRefused} from '../../../../tests/books/books';
 import {liveInScope, liveOnServer} from '../../../../tests/sync/expected-records';
 import {column, openSyncingBooks, PUSH} from '../../../../tests/sync/syncing-books';
-import type {SyncingPhone} from '../../../../tests/sync/syncing-phone';
 import {OWNER, syncingPhone} from '../../../../tests/sync/syncing-phone';
-
-type Device = Pick<SyncingPhone, 'db' | 'deps' | 'sync'>;
+import type {Device} from '../../../../tests/sync/three-devices';
 
 /** A phone and the browser on the desk, which hold the same. */
 async function openDevices() {

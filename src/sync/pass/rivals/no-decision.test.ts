@@ -9,9 +9,7 @@ import {createUse} from '#/ledger/stock/reusable';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
 import {column, openSyncingBooks, PUSH} from '../../../../tests/sync/syncing-books';
-import type {SyncingPhone} from '../../../../tests/sync/syncing-phone';
-
-type Device = Pick<SyncingPhone, 'db' | 'deps' | 'sync'>;
+import type {Device} from '../../../../tests/sync/three-devices';
 
 const DAY = '2026-03-10';
 

@@ -4,9 +4,8 @@ import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {forgetTeamSync} from '#/sync/pass/sync-team';
 import {column, openSyncingBooks} from '../../../../tests/sync/syncing-books';
-import type {SyncingPhone, Waiting} from '../../../../tests/sync/syncing-phone';
-
-type Device = Pick<SyncingPhone, 'db' | 'deps' | 'sync'>;
+import type {Waiting} from '../../../../tests/sync/syncing-phone';
+import type {Device} from '../../../../tests/sync/three-devices';
 
 const DAY = '2026-04-06';
 
