@@ -103,8 +103,12 @@ export class RivalVersions {
       const lead = Date.parse(here.at) - Date.parse(onServer.at);
       const isLaterHere = lead > 0;
       const [winner, loser] = isLaterHere ? [here, onServer] : [onServer, here];
-      // A copy may be older than an earlier settling, after which both roads end in one act.
-      const losing = (lead === 0 ? [] : loser.standing).filter(id => !winner.standing.includes(id));
+      // After a settling both roads end in one act. If it was another device's, the server has the winner;
+      // a copy may be older than one of its own.
+      const isSettledHere = lead === 0 && this.isOpen(record);
+      const losing = (isSettledHere ? [] : loser.standing).filter(
+        id => !winner.standing.includes(id),
+      );
       // As if the later act had been done to it.
       const lost = {entity, ids: losing, areOurs: !isLaterHere, at: winner.at};
       retireVersions(tx, lost, this.deps, places);
