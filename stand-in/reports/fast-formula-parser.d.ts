@@ -16,12 +16,11 @@ declare module 'fast-formula-parser' {
   export type Found = string | number | boolean | null | undefined;
 
   export default class FormulaParser {
+    static readonly DepParser: new () => {
+      parse(formula: string, at: Place, partly: boolean): (Place | Area)[];
+    };
     constructor(cells: {onCell: (place: Place) => Found; onRange: (area: Area) => Found[][]});
     /** Gives an object for an error of the formula's own, as a division by zero, and raises what it can't do. */
     parse(formula: string, at: Place): Found | object;
-  }
-
-  export class DepParser {
-    parse(formula: string, at: Place, partly: boolean): (Place | Area)[];
   }
 }

@@ -1,5 +1,5 @@
 import type {Area, Found, Place} from 'fast-formula-parser';
-import FormulaParser, {DepParser} from 'fast-formula-parser';
+import FormulaParser from 'fast-formula-parser';
 import type {Cell, Sheet, Workbook} from 'xlsx-populate';
 
 /** Of all cells that the formulas read: a small file can ask for the same sheet a thousand times. */
@@ -8,7 +8,7 @@ const MOST_READ = 1_000_000;
 /** Works out the formulas of a workbook. One that goes beyond the common ones has no result. */
 export class FormulaResults {
   private readonly known = new Map<Cell, Found>();
-  private readonly references = new DepParser();
+  private readonly references = new FormulaParser.DepParser();
   private readonly parser = new FormulaParser({
     onCell: place => this.valueAt(place),
     onRange: area => this.rowsOf(area).map(row => row.map(cell => this.valueOf(cell))),
