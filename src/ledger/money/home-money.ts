@@ -12,6 +12,7 @@ import {
   workInReports,
   workOutsideReports,
 } from '#/ledger/bills/billing';
+import {brigadeObjectIds} from '#/ledger/crews/links';
 import {brigadeMoneyOfObjects, debtAfterAccess} from '#/ledger/crews/potential';
 import {reportTransits} from '#/ledger/crews/terms';
 import {isWithinLimit} from '#/ledger/limits';
@@ -246,10 +247,13 @@ export function objectBalances(
   for (const {objectId, totalBilled} of reports) {
     debts.set(objectId, (debts.get(objectId) ?? 0) + totalBilled);
   }
+  for (const id of brigadeObjectIds(db)) {
+    debts.set(id, debtAfterAccess(db, id, debts.get(id) ?? 0));
+  }
   return new Map(
     newestObjects(db).map(id => [
       id,
-      {debt: debtAfterAccess(db, id, kopecks(debts.get(id) ?? 0)), unbilled: unbilled.get(id) ?? 0},
+      {debt: kopecks(debts.get(id) ?? 0), unbilled: unbilled.get(id) ?? 0},
     ]),
   );
 }
