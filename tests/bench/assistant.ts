@@ -6,7 +6,7 @@ import type {Database} from '#/db/database';
 import type {ToolArgs} from '#/server/formats/assistant';
 import {contractorsBooks, TODAY} from './ledger/ten-years';
 import type {Statement} from './ledger/timing';
-import {noting, quickest, timed} from './ledger/timing';
+import {noting, quickest, stopwatch, timed} from './ledger/timing';
 
 const AUDIT_AIM_MS = 400;
 const STEP_AIM_MS = 100;
@@ -16,11 +16,11 @@ const FRAME_MS = 16;
 const LONGEST_PERIOD = {from: '2025-02-24', to: TODAY};
 
 function printTime(name: string, aim: number, run: () => unknown): void {
-  const ms = Math.min(
-    timed(run),
+  printMs(
+    name,
+    aim,
     quickest(() => timed(run)),
   );
-  printMs(name, aim, ms);
 }
 
 function printMs(name: string, aim: number, ms: number): void {
@@ -38,12 +38,12 @@ async function longestStep(db: Database): Promise<number> {
   const quickestOf: number[] = [];
   for (let round = 0; round < 5; round++) {
     let step = 0;
-    let began = performance.now();
+    let elapsed = stopwatch();
     const note = () => {
-      const ms = performance.now() - began;
+      const ms = elapsed();
       quickestOf[step] = Math.min(ms, quickestOf[step] ?? Infinity);
       step++;
-      began = performance.now();
+      elapsed = stopwatch();
     };
     await auditInSteps(db, () => {
       note();

@@ -6,6 +6,7 @@ import {openForTeam} from '#/sync/capture/opening';
 import {sha1Sync} from '#/sync/name-ids';
 import {applyOwnerCommand} from '#/team/owner/commands/application';
 import {contractorsBooks, NOW, TODAY} from './ledger/ten-years';
+import {timedWait} from './ledger/timing';
 
 const ROUNDS = 5;
 
@@ -21,9 +22,8 @@ export async function cabinetCommands(): Promise<void> {
     let best = Infinity;
     for (let round = 0; round < ROUNDS; round++) {
       const command = {id: randomUUID(), kind, payload: make(round)};
-      const start = performance.now();
-      await applyOwnerCommand(db, command, {now: deps.now, sha1});
-      best = Math.min(best, performance.now() - start);
+      const apply = () => applyOwnerCommand(db, command, {now: deps.now, sha1});
+      best = Math.min(best, await timedWait(apply));
     }
     console.log(`${kind}, ${size}: ${best.toFixed(1)} ms (aim: ${aim})`);
   }

@@ -20,9 +20,8 @@ import {syncingPhone} from '../sync/syncing-phone';
 import {SAVES} from './ledger/saves';
 import type {Books} from './ledger/ten-years';
 import {contractorsBooks, NOW} from './ledger/ten-years';
-import {quickest, saveTime, timed} from './ledger/timing';
-import type {Spent} from './team/stretches';
-import {spentOn, Stretches} from './team/stretches';
+import {quickest, saveTime, timed, timedWait} from './ledger/timing';
+import {Stretches} from './team/stretches';
 
 const ms = (time: number) => `${time.toFixed(time < 10 ? 2 : 0)} ms`;
 const share = (sorted: number[], part: number) => sorted[Math.floor((sorted.length - 1) * part)]!;
@@ -55,7 +54,7 @@ async function measure(books: Books, withSaves: boolean): Promise<void> {
   const owner = await phoneWith({db: books.db, deps: idsOfTheirOwn()});
   stretches.take();
   stretches.begin();
-  const opening = await spentOn(() =>
+  const opening = await timedWait(() =>
     openAllForTeam(books.db, owner.deps, () => stretches.wait(giveWay)),
   );
   const records = teamDirtyCount(books.db);
@@ -64,14 +63,13 @@ async function measure(books: Books, withSaves: boolean): Promise<void> {
   const fingerprint = quickest(() => timed(() => teamFingerprint(books.db)));
   print('fingerprint with the outbox full', ms(fingerprint), '10');
 
-  async function printSync(name: string, phone: SyncingPhone, aim: string, before?: Spent) {
+  async function printSync(name: string, phone: SyncingPhone, aim: string, before = 0) {
     stretches.take();
     stretches.begin();
-    const spent = await spentOn(() => sendAll(phone));
-    const [wall, cpu] = [spent.wall + (before?.wall ?? 0), spent.cpu + (before?.cpu ?? 0)];
+    const spent = before + (await timedWait(() => sendAll(phone)));
     const times = stretches.take();
-    print(name, `${(wall / 1000).toFixed(1)} s, ${(cpu / 1000).toFixed(1)} s of processor`, aim);
-    print('  a record', `${((cpu * 1000) / records).toFixed(0)} µs of processor`);
+    print(name, `${(spent / 1000).toFixed(1)} s`, aim);
+    print('  a record', `${((spent * 1000) / records).toFixed(0)} µs`);
     print(
       '  stretch: 99th of 100, longest',
       `${ms(share(times, 0.99))}, ${ms(times.at(-1)!)}`,
@@ -83,7 +81,7 @@ async function measure(books: Books, withSaves: boolean): Promise<void> {
   let step = Infinity;
   for (let round = 0; round < 5; round++) {
     SAVES['output: new']!(books.db, books)();
-    step = Math.min(step, (await spentOn(() => sendAll(owner))).wall);
+    step = Math.min(step, await timedWait(() => sendAll(owner)));
   }
   print('a step that sends one output', ms(step), '30');
   if (withSaves) printSaves(books);

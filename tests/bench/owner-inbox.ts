@@ -18,7 +18,7 @@ import {fixedDeps} from '../support';
 import {CREW, SPACE, storeFeed} from '../team/owner-books';
 import type {Books} from './ledger/ten-years';
 import {contractorsBooks, MONTH, NOW, TODAY} from './ledger/ten-years';
-import {quickest, timed} from './ledger/timing';
+import {quickest, timed, timedWait} from './ledger/timing';
 
 const JOURNAL_ROWS = 20_000;
 const INBOX_ROWS = 5000;
@@ -128,9 +128,9 @@ async function timeAcceptance(books: Books): Promise<void> {
       timed(() => createOutput(db, output, deps)),
     );
     const sent = {...request, id: deps.newId()};
-    const start = performance.now();
-    await acceptRequest(db, {approve: answer, applied: answer}, SPACE, sent, context);
-    accepted = Math.min(accepted, performance.now() - start);
+    const accept = () =>
+      acceptRequest(db, {approve: answer, applied: answer}, SPACE, sent, context);
+    accepted = Math.min(accepted, await timedWait(accept));
   }
   print('output: by hand, accepted', byHand, accepted, 3);
 }

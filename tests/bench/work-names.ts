@@ -1,4 +1,5 @@
 import {WorkIndex} from '#/domain';
+import {timed} from './ledger/timing';
 
 const ACTIONS = ['Монтаж', 'Демонтаж', 'Прокладка', 'Подкл.', 'Замена', 'Уст-ка', 'Сверление'];
 const THINGS = ['розетки', 'кабеля ВВГ 3х2,5', 'щитка', 'светильника', 'гофры ø20', 'датчика'];
@@ -29,9 +30,9 @@ export function matchImportedNames(): void {
     unit: 'шт',
   }));
 
-  const start = performance.now();
-  const index = new WorkIndex(known);
-  for (const item of imported) index.match(item);
-  const took = performance.now() - start;
+  const took = timed(() => {
+    const index = new WorkIndex(known);
+    for (const item of imported) index.match(item);
+  });
   console.log(`match 500 names with 2,000 works: ${took.toFixed(0)} ms (aim: 200)`);
 }

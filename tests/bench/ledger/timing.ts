@@ -3,23 +3,39 @@ import {queryHandle} from '#/db/database';
 import type {SqlValue} from '#/db/sql-connection';
 import type {Books} from './ten-years';
 
-const RUNS = 30;
+const [FEWEST_RUNS, MOST_RUNS] = [5, 30];
 const ENOUGH_MS = 400;
 
 /** Milliseconds of the quickest run: what else the machine does can only make the others slower. */
 export function quickest(timedRun: () => number): number {
-  const began = performance.now();
-  let best = timedRun();
-  for (let run = 1; run < RUNS && performance.now() - began < ENOUGH_MS; run++) {
+  const elapsed = stopwatch();
+  let best = Infinity;
+  for (let run = 0; run < MOST_RUNS && (run < FEWEST_RUNS || elapsed() < ENOUGH_MS); run++) {
     best = Math.min(best, timedRun());
   }
   return best;
 }
 
+/** On a busy machine the clock runs on without us, and the processor's time counts other threads. */
+export function stopwatch(): () => number {
+  const processorMs = () => {
+    const {user, system} = process.cpuUsage();
+    return (user + system) / 1000;
+  };
+  const [clock, processor] = [performance.now(), processorMs()];
+  return () => Math.min(performance.now() - clock, processorMs() - processor);
+}
+
 export function timed(action: () => unknown): number {
-  const start = performance.now();
+  const elapsed = stopwatch();
   action();
-  return performance.now() - start;
+  return elapsed();
+}
+
+export async function timedWait(work: () => Promise<unknown>): Promise<number> {
+  const elapsed = stopwatch();
+  await work();
+  return elapsed();
 }
 
 type Save<Of = Books> = (db: Database, books: Of) => () => unknown;

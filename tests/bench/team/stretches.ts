@@ -1,15 +1,11 @@
 import v8 from 'node:v8';
 import {runInNewContext} from 'node:vm';
+import {stopwatch} from '../ledger/timing';
 
 v8.setFlagsFromString('--expose-gc');
 const collectGarbage = runInNewContext('gc') as () => void;
 
 const WAITS_BETWEEN_WEIGHINGS = 1000;
-
-function cpuMs(): number {
-  const {user, system} = process.cpuUsage();
-  return (user + system) / 1000;
-}
 
 function heapMb(): number {
   collectGarbage();
@@ -21,11 +17,10 @@ export class Stretches {
   heapGrowth = 0;
   private times: number[] = [];
   private heapBefore = heapMb();
-  private since = {wall: performance.now(), cpu: cpuMs()};
+  private elapsed = stopwatch();
 
   async wait<T>(work: () => Promise<T>): Promise<T> {
-    // On a busy machine the clock runs on without us, and the processor's time counts other threads.
-    this.times.push(Math.min(performance.now() - this.since.wall, cpuMs() - this.since.cpu));
+    this.times.push(this.elapsed());
     if (this.times.length % WAITS_BETWEEN_WEIGHINGS === 0) {
       this.heapGrowth = Math.max(this.heapGrowth, heapMb() - this.heapBefore);
     }
@@ -43,7 +38,7 @@ export class Stretches {
   }
 
   begin(): void {
-    this.since = {wall: performance.now(), cpu: cpuMs()};
+    this.elapsed = stopwatch();
   }
 
   /** Those since the last call, shortest first. */
@@ -52,15 +47,4 @@ export class Stretches {
     this.times = [];
     return times.sort((a, b) => a - b);
   }
-}
-
-export interface Spent {
-  wall: number;
-  cpu: number;
-}
-
-export async function spentOn(work: () => Promise<unknown>): Promise<Spent> {
-  const [wall, cpu] = [performance.now(), cpuMs()];
-  await work();
-  return {wall: performance.now() - wall, cpu: cpuMs() - cpu};
 }
