@@ -1,5 +1,5 @@
 import {sql} from 'drizzle-orm';
-import {expect, test, vi} from 'vitest';
+import {expect, test} from 'vitest';
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
@@ -15,8 +15,6 @@ import {seedsToRun} from '../../tests/sync/troubles';
 // In a whole sequence every kind of act comes up.
 const SEEDS = seedsToRun('1');
 const OPERATIONS = 250;
-
-vi.setConfig({testTimeout: 60_000});
 
 type Books = ReturnType<typeof startBookkeeping>;
 

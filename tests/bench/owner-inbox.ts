@@ -79,8 +79,6 @@ function timeReads(plain: Books, withCrews: Books): void {
     'object card': ({db, house}: Books) => readObjectCard(db, house, new Date(NOW)),
     'feed of a month': ({db, house}: Books) => getObjectFeed(db, house, MONTH.from, MONTH.to),
   };
-  const first = timed(() => reads['feed of a month'](withCrews));
-  console.log('first feed after a start'.padEnd(43), first.toFixed(2).padStart(10));
   for (const [name, read] of Object.entries(reads)) {
     let [without, within] = [Infinity, Infinity];
     for (let round = 0; round < ROUNDS; round++) {
