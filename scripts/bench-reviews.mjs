@@ -1,6 +1,6 @@
 /** How fast long recognised lists are in Chromium over large books; part of `npm run bench`. */
 import {withBooksInChromium} from './bench-books.mjs';
-import {median} from './bench-screens.mjs';
+import {printTimes, timeUntilShown} from './bench-screens.mjs';
 
 const ROUNDS = 5;
 const KEYS = '1234567';
@@ -15,37 +15,37 @@ export function measureReviews(connection) {
     await page.waitForTimeout(5000);
 
     const receipt = [`/confirm/receipt/${jobId}`, 'Товар № 1'];
-    console.log(`a receipt of 60 lines opens: ${await opening(page, receipt)} ms (aim: 500)`);
-    await page.evaluate(openScreen, receipt);
-    const keys = await typing(page, page.getByLabel('Цена за ед., ₽').first());
-    console.log(`a key typed in it: ${median(keys)} ms, at most ${Math.max(...keys)} (aim: 50)`);
+    printTimes('a receipt of 60 lines opens', await opening(page, receipt), 500);
+    await page.evaluate(timeUntilShown, receipt);
+    printTimes(
+      'a key typed in it',
+      await typing(page, page.getByLabel('Цена за ед., ₽').first()),
+      50,
+    );
     await goBack(page);
     // It asks before corrections are lost, and its question would take the keys meant for the next screen.
     await page.getByRole('dialog').getByRole('button', {name: 'Уйти', exact: true}).click();
     await page.waitForTimeout(700);
 
     const day = [`/confirm/voice/${await page.evaluate(storeDay, 10)}`, 'Итого выработка'];
-    await page.evaluate(openScreen, day);
+    await page.evaluate(timeUntilShown, day);
     const volumes = await typing(page, page.getByLabel(/^Объём/).first());
-    const slowest = Math.max(...volumes);
-    console.log(
-      `a key typed in a dictated day: ${median(volumes)} ms, at most ${slowest} (aim: 33)`,
-    );
+    printTimes('a key typed in a dictated day', volumes, 33);
     await goBack(page);
 
     await page.route('**/import/pending', route => route.fulfill({json: priceList(1000)}));
     const review = ['/price-import?pending=1', 'Монтаж узла № 1'];
-    console.log(`a review of 1000 prices opens: ${await opening(page, review)} ms (aim: 1000)`);
+    printTimes('a review of 1000 prices opens', await opening(page, review), 1000);
   });
 }
 
 async function opening(page, screen) {
   const times = [];
   for (let round = 0; round < ROUNDS; round++) {
-    times.push(await page.evaluate(openScreen, screen));
+    times.push(await page.evaluate(timeUntilShown, screen));
     await goBack(page);
   }
-  return median(times);
+  return times;
 }
 
 async function goBack(page) {
@@ -130,26 +130,12 @@ function storeDay(count) {
   return id;
 }
 
-/** Runs in the page: from the step to the frame that shows the screen with the text. */
-async function openScreen([route, text]) {
-  const frame = () => new Promise(resolve => requestAnimationFrame(resolve));
-  const isShown = () =>
-    [...document.querySelectorAll('#root div')].some(
-      element => element.firstChild?.nodeValue === text && element.checkVisibility(),
-    );
-  const start = performance.now();
-  globalThis.app.router.push(route);
-  do await frame();
-  while (!isShown());
-  return Math.round(performance.now() - start);
-}
-
 /** Runs in the page: from each key to the end of the frame that follows it. */
 function noteKeys(field) {
   globalThis.keyTimes = [];
   field.addEventListener('keydown', ({timeStamp}) =>
     requestAnimationFrame(() =>
-      setTimeout(() => globalThis.keyTimes.push(Math.round(performance.now() - timeStamp))),
+      setTimeout(() => globalThis.keyTimes.push(performance.now() - timeStamp)),
     ),
   );
 }

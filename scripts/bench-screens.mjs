@@ -14,25 +14,22 @@ const TABS = {
 export function measureScreens(connection, now) {
   return withBooksInChromium(connection, async ({page, url, signIn}) => {
     await page.clock.setFixedTime(now);
-    console.log(`home with its figures: ${await homeShownAfter(page, url)} ms (aim: 1000)`);
+    printTimes('home with its figures', await homeShownAfter(page, url), 1000);
 
     // The other tabs are prepared meanwhile.
     await page.waitForTimeout(5000);
     const changes = {};
     for (let round = 0; round < ROUNDS; round++) {
       for (const [tab, text] of Object.entries(TABS)) {
-        (changes[tab] ??= []).push(await page.evaluate(changeTab, [tab, text]));
+        (changes[tab] ??= []).push(await page.evaluate(timeUntilShown, [tab, text]));
         await page.waitForTimeout(700);
       }
     }
-    for (const [tab, times] of Object.entries(changes)) {
-      console.log(
-        `change to «${tab}»: ${median(times)} ms, at most ${Math.max(...times)} (aim: 100)`,
-      );
-    }
+    for (const [tab, times] of Object.entries(changes))
+      printTimes(`change to «${tab}»`, times, 100);
 
     await signIn(page, url);
-    console.log(`home, signed in: ${await homeShownAfter(page, url)} ms (aim: 1000)`);
+    printTimes('home, signed in', await homeShownAfter(page, url), 1000);
   });
 }
 
@@ -48,23 +45,27 @@ async function homeShownAfter(page, url) {
     );
     times.push(performance.now() - start);
   }
-  return median(times);
+  return times;
 }
 
-/** Runs in the page: from the press to the frame that shows the tab with the text. */
-async function changeTab([name, text]) {
+/** Runs in the page: from the press on a tab, or the step to a route, to the frame that shows the text. */
+export async function timeUntilShown([target, text]) {
   const frame = () => new Promise(resolve => requestAnimationFrame(resolve));
   const isShown = () =>
     [...document.querySelectorAll('#root div')].some(
       element => element.firstChild?.nodeValue === text && element.checkVisibility(),
     );
   const start = performance.now();
-  document.querySelector(`[role=tab][aria-label="${name}"]`).click();
+  if (target.startsWith('/')) globalThis.app.router.push(target);
+  else document.querySelector(`[role=tab][aria-label="${target}"]`).click();
   do await frame();
   while (!isShown());
-  return Math.round(performance.now() - start);
+  return performance.now() - start;
 }
 
-export function median(times) {
-  return Math.round(times.toSorted((a, b) => a - b)[Math.floor(times.length / 2)]);
+/** The median, and what the times lie between: on a busy machine the quickest tells most. */
+export function printTimes(name, times, aim) {
+  const sorted = times.map(Math.round).sort((a, b) => a - b);
+  const median = sorted[Math.floor(sorted.length / 2)];
+  console.log(`${name}: ${median} ms, ${sorted[0]} to ${sorted.at(-1)} (aim: ${aim})`);
 }

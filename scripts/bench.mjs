@@ -15,7 +15,7 @@ import {createViteServer} from 'vitest/node';
 import {accountServer} from './bench-account.mjs';
 import {measureBackup} from './bench-backup.mjs';
 import {measureReviews} from './bench-reviews.mjs';
-import {measureScreens, median} from './bench-screens.mjs';
+import {measureScreens, printTimes} from './bench-screens.mjs';
 import {buildWeb, ROOT} from './build-web.mjs';
 import {findChromium} from './chromium.mjs';
 import {serve} from './serve.mjs';
@@ -27,6 +27,8 @@ const OVER_BOOKS = {
   reviews: ({connection}) => measureReviews(connection),
   backup: ({connection}) => measureBackup(connection),
 };
+/** They search for faults and print no times, and take far longer than all the rest: names alone start them. */
+const SEARCHES = ['random-bookkeeping', 'sync-simulation'];
 
 const [first, ...others] = process.argv.slice(2);
 if (first === '--alone') await runAlone(others[0]);
@@ -40,7 +42,8 @@ async function runEach(wanted) {
     ...Object.keys(OVER_BOOKS),
     'start',
   ];
-  const isWanted = name => wanted.length === 0 || wanted.some(part => name.includes(part));
+  const isWanted = name =>
+    wanted.length === 0 ? !SEARCHES.includes(name) : wanted.some(part => name.includes(part));
   for (const name of names.filter(isWanted)) {
     const args = [import.meta.filename, '--alone', name];
     const child = spawn(process.execPath, args, {stdio: 'inherit'});
@@ -105,9 +108,9 @@ async function measureStart() {
     await rm(profile, {recursive: true, force: true});
   }
   await stop();
-  console.log(`first start, new database migrated and seeded: ${median(first)} ms (aim: 1000)`);
-  console.log(`later start: ${median(later)} ms (aim: 300)`);
-  console.log(`later start, signed in, to the home screen: ${median(signedIn)} ms (aim: 300)`);
+  printTimes('first start, new database migrated and seeded', first, 1000);
+  printTimes('later start', later, 300);
+  printTimes('later start, signed in, to the home screen', signedIn, 300);
 }
 
 async function skipQuestions(page) {
