@@ -1,6 +1,9 @@
 import {useMemo} from 'react';
+import type {Database} from '#/db/database';
+import {keptReading} from '#/db/kept-reading';
 import {tellApart} from '#/domain';
 import {hiddenBrigadeMaterials} from '#/ledger/crews/links';
+import type {UsageCounts} from '#/ledger/output/usage-frequency';
 import {byFrequency, materialFrequency} from '#/ledger/output/usage-frequency';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {NamedItem} from './item-search';
@@ -24,6 +27,15 @@ const TEXTS = {
   notFound: 'Не нашлось - проверьте название или заведите новый материал.',
 };
 
+const readings = new WeakMap<Database, () => UsageCounts>();
+
+/** A receipt has a picker on each line, and one reading of two months' records serves them all. */
+function sharedFrequency(db: Database): UsageCounts {
+  const read = readings.get(db) ?? keptReading(db, now => materialFrequency(db, now));
+  readings.set(db, read);
+  return read();
+}
+
 export function MaterialPicker({
   materials,
   value,
@@ -39,7 +51,7 @@ export function MaterialPicker({
     const here = materials.filter(({id}) => !hidden.has(id) || id === value);
     return tellApart(here, ({id, unit}) => (handedOver.has(id) ? 'от заказчика' : unit));
   }, [materials, hidden, handedOver, value]);
-  const counts = useMemo(() => materialFrequency(db), [db]);
+  const counts = useMemo(() => sharedFrequency(db), [db]);
   const ordered = useMemo(() => byFrequency(offered, counts, item => item.id), [offered, counts]);
   return (
     <ItemPicker
