@@ -157,10 +157,15 @@ describe('an object, a material or a work', () => {
     const trashed = workType('Щит');
     deleteWorkType(db, trashed, deps);
     addKnownWorkToObject(db, site, trashed, 100, deps);
+    // As another device does it, which has no such trash.
+    const leftInTrash = workType('Ниша');
+    deleteWorkType(db, leftInTrash, deps);
+    priced(site, 100, leftInTrash);
     deps.at('2026-03-11T09:00:00.000Z');
     deleteObject(db, site, deps);
     restore();
-    expect(listObjectPrice(db, site).map(line => line.name)).toEqual(['Камин', 'Штроба', 'Щит']);
+    const names = listObjectPrice(db, site).map(line => line.name);
+    expect(names).toEqual(['Камин', 'Ниша', 'Штроба', 'Щит']);
   });
 
   it.each([

@@ -57,8 +57,12 @@ function reviveTies(
   deps: ServiceDeps,
 ): void {
   const {id, deleted_at, updated_at} = table;
-  // A work that is only hidden from the default price list, or that only one object has, is there.
-  const isGone = card === workTypes ? liesInTrash(tx) : isNotNull(card.deleted_at);
+  // A work that is only hidden from the default price list, or that only one object has, is there. So is one
+  // that the tie has outlived: another device put it on the object, and knows nothing of this trash.
+  const isGone =
+    card === workTypes
+      ? and(liesInTrash(tx), gte(card.deleted_at, deletedAt))
+      : isNotNull(card.deleted_at);
   const partnerGone = sql<string | null>`CASE WHEN ${isGone} THEN ${card.deleted_at} END`;
   const ties = tx
     .select({id, partner: sql<string>`${named}`, deleted_at, partnerGone})
