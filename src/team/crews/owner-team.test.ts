@@ -118,7 +118,9 @@ it('closes objects to a crew only when told so, where it still holds material th
   const [plain, warned, closing] = appAlert.mock.calls;
   expect(plain![1]).not.toContain('Забрать остаток');
   expect(warned![1]).toContain('Забрать остаток');
-  expect(closing![1]).toContain('Забрать остаток');
+  expect(closing![1]).toContain(
+    'После этого закройте его: «Материал у бригады» → «Забрать остаток»',
+  );
   const untouched = {revoked_at: null, objects: rows()[0]!.objects};
   expect(await owner.team.members(owner.space)).toMatchObject([untouched]);
   warned![2]!.find(button => button.text === 'Отозвать')!.onPress!();

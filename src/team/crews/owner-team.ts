@@ -51,8 +51,8 @@ type OnServer = (api: TeamApi, space: string) => Promise<unknown>;
 
 const REVOKE_TEXT =
   'Бригада больше не увидит объекты. Её непринятые записи останутся у вас: их можно принять или отклонить.';
-const STILL_GIVEN_TEXT =
-  'У бригады остался выданный вами материал. После отзыва закройте его: «Материал у бригады» → «Забрать остаток».';
+const stillGivenText = (after: 'отзыва' | 'этого') =>
+  `У бригады остался выданный вами материал. После ${after} закройте его: «Материал у бригады» → «Забрать остаток».`;
 
 const CANCEL = {text: 'Отмена', style: 'cancel'} as const;
 
@@ -244,7 +244,9 @@ export class OwnerTeam {
     const unbilled = this.unbilledOf(row, closed ?? row.objects);
     return [
       ...(unbilled > 0 ? [unbilledText(unbilled)] : []),
-      ...(memberHasGiven(this.phone.db, row.id, closed) ? [STILL_GIVEN_TEXT] : []),
+      ...(memberHasGiven(this.phone.db, row.id, closed)
+        ? [stillGivenText(closed ? 'этого' : 'отзыва')]
+        : []),
     ];
   }
 
