@@ -11,7 +11,12 @@ type ObjectAccessProps = {
 /** Which of the owner's objects a crew sees. */
 export function ObjectAccess({objects, selected, onChange}: ObjectAccessProps) {
   if (objects.length === 0) {
-    return <Muted>Объектов пока нет. Создайте первый на вкладке «Объекты».</Muted>;
+    return (
+      <Muted>
+        Объекты появятся здесь после синхронизации. Если объектов нет - создайте первый на вкладке
+        «Объекты».
+      </Muted>
+    );
   }
   return objects.map(({id, name}) => (
     <Toggle

@@ -2,7 +2,7 @@ import {and, eq, inArray, lt, ne, or} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {brigadeReports} from '#/db/schema/team';
 import type {Money, Period} from '#/domain';
-import {formatDate, lineAmount, sumKopecks} from '#/domain';
+import {formatDate, isWithin, lineAmount, sumKopecks} from '#/domain';
 import type {CrewRecord} from '#/ledger/crews/guards';
 import type {CrewEntity} from '#/ledger/crews/links';
 import {brigadeLink} from '#/ledger/crews/links';
@@ -103,7 +103,7 @@ function unbilledRecords(
   const periods = [period, ...closed];
   const span = {from: closed[0]?.from ?? period.from, to: period.to};
   return read(db, objectId, span, ACTIVE_REPORT_STATUSES).filter(({date}) =>
-    periods.some(({from, to}) => from <= date && date <= to),
+    periods.some(days => isWithin(date, days)),
   );
 }
 
