@@ -17,7 +17,7 @@ export interface RecordRef {
   id: string;
 }
 
-export function recordsOf(json: string | null): RecordRef[] {
+export function recordRefs(json: string | null): RecordRef[] {
   return (jsonList(json) as (Partial<RecordRef> | null)[]).filter(
     (record): record is RecordRef => typeof record?.id === 'string',
   );
@@ -44,7 +44,7 @@ function readJournal(db: Database): void {
   if (readThrough.has(db)) return;
   const {request_id, records} = teamApplied;
   const rows = db.select({request_id, records}).from(teamApplied).all();
-  for (const row of rows) noteLeads(recordsOf(row.records), row.request_id);
+  for (const row of rows) noteLeads(recordRefs(row.records), row.request_id);
   readThrough.add(db);
 }
 
@@ -69,7 +69,7 @@ export function recordOrigins(
   const journaled = new Map<string, RecordOrigin>();
   for (const {records: list, ...origin} of rows) {
     // A command that touches a crew's record doesn't take the crew's name off it.
-    for (const {id} of recordsOf(list)) {
+    for (const {id} of recordRefs(list)) {
       if (!journaled.get(id)?.member_id) journaled.set(id, origin);
     }
   }

@@ -2,7 +2,7 @@ import {and, count, desc, eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {teamCommands} from '#/db/schema/team';
 import type {RecordRef} from '#/ledger/crews/origins';
-import {recordsOf} from '#/ledger/crews/origins';
+import {recordRefs} from '#/ledger/crews/origins';
 import {commandName} from './commands/command-names';
 
 /** What became of the changes that were made to the object in the web cabinet. */
@@ -46,7 +46,7 @@ export function cabinetFailures(db: Database, objectId: string): CabinetFailure[
     .map(({kind: done, records: named, reason, ...failure}) => ({
       ...failure,
       name: commandName(done),
-      record: recordsOf(named)[0],
+      record: recordRefs(named)[0],
       reason: reason ?? '',
     }));
 }

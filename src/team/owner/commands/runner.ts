@@ -2,6 +2,7 @@ import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import {engineMessage} from '#/db/engine-message';
 import type {RecordRef} from '#/ledger/crews/origins';
+import {recordRefs} from '#/ledger/crews/origins';
 import {TOO_MUCH} from '#/ledger/limits';
 import type {KeloClient} from '#/server/client/kelo-client';
 import {
@@ -190,7 +191,7 @@ async function report(run: Run, row: CommandRow): Promise<void> {
   if (row.reported) return;
   try {
     if (row.status === 'applied') {
-      await api.commandApplied(space, row.id, JSON.parse(row.records || '[]') as RecordRef[]);
+      await api.commandApplied(space, row.id, recordRefs(row.records));
     } else {
       await api.commandFailed(space, row.id, row.error || 'Ошибка');
     }
