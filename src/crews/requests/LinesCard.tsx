@@ -2,6 +2,7 @@ import {Fragment, useState} from 'react';
 import {parseQty, parseRubles, toIsoDate} from '#/domain';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {TEXT_MAX} from '#/server/formats/team/requests';
+import {usedText} from '#/team/owner/inbox/inbox-row';
 import {DateField} from '#/ui/dates/DateField';
 import {useRuDate} from '#/ui/dates/useRuDate';
 import {Button} from '#/ui/kit/Button';
@@ -12,7 +13,7 @@ import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 import type {EditForm, LineTexts} from './edit-form';
 import {hasPrices, isChanged, startTexts} from './edit-form';
 import {inboxFlags} from './inbox-card';
-import {lineName, lineQty, requestDate, usedMaterials, workAmounts} from './request-lines';
+import {lineName, lineQty, requestDate, workAmounts} from './request-lines';
 
 export function useEditForm(req: OwnerRequest) {
   const date = useRuDate(req.date ?? toIsoDate(new Date()));
@@ -78,8 +79,8 @@ export function LinesCard({req, edit, busy, onSave}: LinesCardProps) {
           </Fragment>
         );
       })}
-      {usedMaterials(req).map((text, index) => (
-        <Muted key={index}>{text}</Muted>
+      {req.materials?.map((material, index) => (
+        <Muted key={index}>{usedText(material)}</Muted>
       ))}
       {editable ? (
         <Field

@@ -6,6 +6,7 @@ import type {OwnerRequest} from '#/server/formats/team/requests';
 import {UPDATE_APP_TO_APPLY} from '#/server/formats/team/requests';
 import {applyError} from '#/team/owner/apply/outcomes';
 import {receivedWithoutStock} from '#/team/owner/apply/request-terms';
+import {usedText} from '#/team/owner/inbox/inbox-row';
 import {openProposals, proposalText} from '#/team/proposals/proposal';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {Button} from '#/ui/kit/Button';
@@ -19,7 +20,7 @@ import {MaterialChoices} from './MaterialChoices';
 import type {OwnerSession} from './owner-session';
 import {acceptNow} from './owner-session';
 import {RejectForm} from './RejectForm';
-import {lineText, requestTitle, usedMaterials} from './request-lines';
+import {lineText, requestTitle} from './request-lines';
 import {RequestFiles} from './RequestFiles';
 import {ToCrewReport} from './ToCrewReport';
 import type {Decisions} from './useDecisions';
@@ -142,8 +143,8 @@ function RequestLines({req, ...choosing}: Choosing & {req: OwnerRequest}) {
       {openProposals(req).map(proposal => (
         <Muted key={proposal.id}>{proposalText(proposal)}</Muted>
       ))}
-      {usedMaterials(req).map((text, index) => (
-        <Muted key={index}>{text}</Muted>
+      {req.materials?.map((material, index) => (
+        <Muted key={index}>{usedText(material)}</Muted>
       ))}
       {isPurchase && req.total !== null && <Body>{`Итого ${formatRub(req.total)}`}</Body>}
     </>

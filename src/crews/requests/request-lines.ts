@@ -37,10 +37,6 @@ export function lineText({kind}: OwnerRequest, line: RequestLine): string {
   return `${text} × ${formatRub(line.price)} = ${formatRub(line.amount)}`;
 }
 
-/** What the owner's stock loses by a work besides its lines. */
-export const usedMaterials = ({materials = []}: OwnerRequest): string[] =>
-  materials.map(({name, qty, unit}) => `списано: ${name} ${qtyWithUnit(qty, unit)}`);
-
 /** What a work brings the owner and the crew, where the server names the owner's price. */
 export function workAmounts(line: RequestLine): string | null {
   if (!isWorkLine(line) || typeof line.owner_amount !== 'number') return null;

@@ -3,7 +3,7 @@ import {qtyWithUnit} from '#/domain';
 import {brigadeChip, needsOwner} from '#/ledger/crews/chips';
 import type {ShownRequest} from '#/ledger/crews/inbox';
 import {MAX_AMOUNT} from '#/ledger/limits';
-import type {OwnerRequest} from '#/server/formats/team/requests';
+import type {OwnerRequest, RequestMaterial} from '#/server/formats/team/requests';
 import {isUnsupportedRequest, UPDATE_APP_TO_APPLY} from '#/server/formats/team/requests';
 import {applyError, isUnposted} from '#/team/owner/apply/outcomes';
 import {
@@ -44,6 +44,10 @@ export function inboxRow(request: OwnerRequest): InboxRow {
   };
 }
 
+/** Material that a work has taken, besides its lines. */
+export const usedText = ({name, qty, unit}: RequestMaterial) =>
+  `списано: ${name} ${qtyWithUnit(qty, unit)}`;
+
 const givenMark = (isGiven: unknown) => (isGiven ? ' · выдано вами' : '');
 
 function linesOf(request: OwnerRequest): string[] {
@@ -51,9 +55,7 @@ function linesOf(request: OwnerRequest): string[] {
     const text = `${line.name ?? 'Позиция'}: ${qtyWithUnit(line.qty, line.unit)}`;
     return text + givenMark('given' in line && line.given);
   });
-  const used = (request.materials ?? []).map(
-    ({name, qty, unit, ref}) => `списано: ${name} ${qtyWithUnit(qty, unit)}${givenMark(ref)}`,
-  );
+  const used = (request.materials ?? []).map(item => usedText(item) + givenMark(item.ref));
   const proposed = openProposals(request).map(proposal => `предлагает ${proposalText(proposal)}`);
   const note = receivedWithoutStock(request) ? NO_STOCK_NOTE : termsNote(request);
   return [...lines, ...proposed, ...used, ...(note ? [note] : [])];
