@@ -1,12 +1,13 @@
 import {and, asc, eq, exists, isNotNull, isNull, notInArray, or} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {hasLive} from '#/db/has-rows';
 import {objectWorks, workTypes} from '#/db/schema/ledger';
 import {brigadeLinks} from '#/db/schema/team';
 import type {KnownWork, WorkRef} from '#/domain';
 import {WorkIndex} from '#/domain';
 import {hideWorkType} from '#/ledger/trash/deletion';
-import {isWorkInTrash, liesInTrash, reviveWork} from '#/ledger/trash/revive';
+import {liesInTrash, reviveWork} from '#/ledger/trash/revive';
 import type {NewWorkType} from './work-types';
 import {createWorkType, setWorkTypePrice} from './work-types';
 
@@ -61,6 +62,14 @@ function hiddenWorks(db: Database): KnownWork[] {
     .all();
 }
 
+/** Whether the default price list or any object has the work. */
+export function isOffered(db: Database, workTypeId: string): boolean {
+  return (
+    hasLive(db, workTypes, eq(id, workTypeId)) ||
+    hasLive(db, objectWorks, eq(objectWorks.work_type_id, workTypeId))
+  );
+}
+
 /**
  * Which work a name and unit mean, where nobody looks at the match. Whoever adds a work of a hidden one's
  * name goes on with that, so that no object ever carries a work twice. The works are read at the first need.
@@ -84,8 +93,8 @@ export function worksByName(db: Database, objectId: string | null = null) {
   /** Adds a work to the default price list. A known one stays as it is: whoever minds asks first. */
   function add(work: NewWorkType, deps: ServiceDeps): string {
     const there = named(work);
-    // An object still names those of its works that went with a deletion.
-    if (there && !isWorkInTrash(db, there)) return there;
+    // An object names also works that are gone from everywhere.
+    if (there && isOffered(db, there)) return there;
     const back = bringBack(work, deps);
     if (back) {
       setWorkTypePrice(db, back, work.default_price, deps);
@@ -99,7 +108,7 @@ export function worksByName(db: Database, objectId: string | null = null) {
   /** Adds a work that the default price list is not to have. */
   function addHidden(work: NewWorkType, deps: ServiceDeps): string {
     const there = named(work) ?? hidden().named(work)?.id;
-    if (there && !isWorkInTrash(db, there)) return there;
+    if (there && isOffered(db, there)) return there;
     const workTypeId = there ? reviveWork(db, there, deps) : createWorkType(db, work, deps);
     hideWorkType(db, workTypeId, deps);
     hidden().add({...work, id: workTypeId});

@@ -1,4 +1,5 @@
 import {expect, test} from 'vitest';
+import {trash} from '#/db/schema/records';
 import {addWorkType} from '#/ledger/prices/default-prices';
 import {listNorms, upsertNorm} from '#/ledger/prices/norms';
 import type {NewWork} from '#/ledger/prices/object-price-list';
@@ -47,6 +48,14 @@ test.each<[string, (books: Books) => unknown, prices: (number | undefined)[]]>([
   [
     'typed for an object that had it',
     ({db, deps, house, typed}) => addObjectWork(db, house, typed(), deps),
+    [9, 9, 600, undefined],
+  ],
+  [
+    'typed for it on a phone that hasn’t deleted it itself',
+    ({db, deps, house, typed}) => {
+      db.delete(trash).run();
+      addObjectWork(db, house, typed(), deps);
+    },
     [9, 9, 600, undefined],
   ],
   [

@@ -1,9 +1,7 @@
-import {eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {hasLive} from '#/db/has-rows';
-import {objectWorks, workTypes} from '#/db/schema/ledger';
+import {objectWorks} from '#/db/schema/ledger';
 import type {Money} from '#/domain';
 import {closeBuyByPurchase} from '#/ledger/buying/buy-list';
 import {createManualPurchase} from '#/ledger/buying/purchases';
@@ -13,7 +11,7 @@ import {getOutputForEdit, takenMaterial, updateOutput} from '#/ledger/output/out
 import {createOutput} from '#/ledger/output/outputs';
 import {addKnownWorkToObject, setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {setWorkTypePrice} from '#/ledger/prices/work-types';
-import {worksByName} from '#/ledger/prices/works-by-name';
+import {isOffered, worksByName} from '#/ledger/prices/works-by-name';
 import {insertMove} from '#/ledger/stock/moves';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {fixedId, shareDictionaryTx, toWorkUnit} from './dictionaries';
@@ -32,10 +30,7 @@ import {
 
 /** A hidden work takes its price as well, while an object has it: any other price would change no bill. */
 function repriceWork(tx: Database, workTypeId: string, price: Money, deps: ServiceDeps): string {
-  const serves =
-    hasLive(tx, workTypes, eq(workTypes.id, workTypeId)) ||
-    hasLive(tx, objectWorks, eq(objectWorks.work_type_id, workTypeId));
-  if (!serves) throw new DomainError(WORK_TYPE_GONE);
+  if (!isOffered(tx, workTypeId)) throw new DomainError(WORK_TYPE_GONE);
   setWorkTypePrice(tx, workTypeId, price, deps);
   return workTypeId;
 }
