@@ -1,6 +1,6 @@
 import fc from 'fast-check';
 import {expect, test} from 'vitest';
-import {formatQty, parseQty, perUnit, qtyWithUnit, roundQty} from './quantity';
+import {formatQty, parseQty, perUnit, pricePerUnit, qtyWithUnit, roundQty} from './quantity';
 
 const NBSP = '\u00a0';
 
@@ -69,4 +69,6 @@ test.each([
 
 test('a price is for one of its unit', () => {
   expect(['шт', 'точка'].map(perUnit)).toEqual(['за шт', 'за точку']);
+  const costs = [9000, 0].map(price => pricePerUnit({price, unit: 'точка'}));
+  expect(costs).toEqual(['90\u00a0₽ за точку', 'без цены, точка']);
 });

@@ -1,4 +1,6 @@
 import {groupThousands, typedNumber} from './decimal-text';
+import type {Money} from './money';
+import {formatRub} from './money';
 import {plural} from './plural';
 
 /** A number kept rounded to thousandths: `roundQty` follows every operation. */
@@ -40,6 +42,11 @@ function unitAfter(qty: Quantity, unit: string): string {
 /** What a price is for: "за шт", "за точку". */
 export function perUnit(unit: string): string {
   return `за ${UNIT_WORDS.get(unit)?.[0] ?? unit}`;
+}
+
+/** What a work costs: "90 ₽ за м"; a crew's may have no price. */
+export function pricePerUnit({price, unit}: {price: Money; unit: string}): string {
+  return price > 0 ? `${formatRub(price)} ${perUnit(unit)}` : `без цены, ${unit}`;
 }
 
 /** Not rounded: the caller rounds what it stores. */

@@ -1,6 +1,6 @@
 import {isHandoff} from '#/assistant/handoffs/handoffs';
 import type {AssistantProposal, MatchedLine} from '#/assistant/proposals/proposal';
-import {formatQty, formatRub, parseQty, perUnit, qtyWithUnit, unitsAgree} from '#/domain';
+import {formatQty, formatRub, parseQty, pricePerUnit, qtyWithUnit, unitsAgree} from '#/domain';
 import type {VoiceBuyDraft} from '#/recognition/voice-buys';
 import {onObject} from './chat-texts';
 
@@ -65,10 +65,7 @@ function bodyOf(proposal: AssistantProposal): CardBody {
     case 'price_pull':
       return {
         title: `Подтянуть работы в «${proposal.objectName}»`,
-        rows: proposal.works.map(({name, price, unit}) => ({
-          text: name,
-          sub: `${formatRub(price)} ${perUnit(unit)}`,
-        })),
+        rows: proposal.works.map(work => ({text: work.name, sub: pricePerUnit(work)})),
         notes: ['Цены - из прайса по умолчанию. На экране прайса объекта снимите лишние галки.'],
       };
     case 'receipt':
@@ -107,7 +104,7 @@ function pricesBody({objectName, changes, skipped}: AssistantProposal<'set_price
       .map(({name, unit, from, to}) => ({
         text: name,
         sub: `${formatRub(from)} → `,
-        strong: `${formatRub(to)} ${perUnit(unit)}`,
+        strong: pricePerUnit({price: to, unit}),
       })),
     notes: [
       ...(skipped.length > 0

@@ -1,7 +1,7 @@
 import {memo} from 'react';
 import {StyleSheet, View} from 'react-native';
 import type {Money} from '#/domain';
-import {formatRub, parseQty, perUnit} from '#/domain';
+import {parseQty, pricePerUnit} from '#/domain';
 import {PROPOSED_MARK} from '#/team/proposals/proposal';
 import {Field} from '#/ui/kit/Field';
 import {Body, Muted} from '#/ui/kit/Text';
@@ -51,7 +51,7 @@ export const WorkVolume = memo(function WorkVolume({
 });
 
 function priceLine(work: WorkRow, price: Money, isProposed: boolean): string {
-  const priced = price > 0 ? `${formatRub(price)} ${perUnit(work.unit)}` : `без цены, ${work.unit}`;
+  const priced = pricePerUnit({price, unit: work.unit});
   if (!isProposed) return priced + remark(work);
   return `${priced} · ${PROPOSED_MARK}: заказчик добавит в прайс или откажет`;
 }

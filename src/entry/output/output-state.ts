@@ -1,5 +1,5 @@
 import type {Money} from '#/domain';
-import {formatDate, formatRub, parseRuDate, perUnit, roundQty} from '#/domain';
+import {formatDate, formatRub, parseRuDate, pricePerUnit, roundQty} from '#/domain';
 import type {ManualOutputDraft} from '#/ledger/output/output-drafts';
 import type {OutputForEdit, OutputMoveLine} from '#/ledger/output/output-edits';
 import {takenMaterial} from '#/ledger/output/output-edits';
@@ -276,7 +276,9 @@ export function moveQuestion(
     ],
     missing.length > 0 && [
       `Нет в прайсе «${name}» - добавлю по старой цене:`,
-      ...missing.map(line => `• ${line.name} - ${formatRub(line.old_price)} ${perUnit(line.unit)}`),
+      ...missing.map(
+        ({name: work, old_price: price, unit}) => `• ${work} - ${pricePerUnit({price, unit})}`,
+      ),
     ],
     warning && [warning],
   ];

@@ -3,11 +3,10 @@ import {objectBulkRows} from '#/assistant/prices/bulk-prices';
 import {BulkStartButton} from '#/assistant/prices/BulkStartButton';
 import {useBulkPrices} from '#/assistant/prices/useBulkPrices';
 import {seedDeps} from '#/db/app-db';
-import {formatRub, perUnit} from '#/domain';
+import {pricePerUnit} from '#/domain';
 import {isBrigadeObject, OWNER_PRICES} from '#/ledger/crews/links';
 import {getObject} from '#/ledger/objects/objects';
 import {addObjectWorkGuarded} from '#/ledger/prices/new-work';
-import type {PriceLine} from '#/ledger/prices/object-price-list';
 import {
   listObjectPrice,
   listRestorableObjectWorks,
@@ -65,15 +64,11 @@ function OwnersPrices({id}: {id: string}) {
       </Muted>
       <Card>
         {rows.map(row => (
-          <ListItem key={row.object_work_id} title={row.name} subtitle={priceOf(row)} />
+          <ListItem key={row.object_work_id} title={row.name} subtitle={pricePerUnit(row)} />
         ))}
       </Card>
     </Screen>
   );
-}
-
-function priceOf({price, unit}: PriceLine): string {
-  return `${formatRub(price)} ${perUnit(unit)}`;
 }
 
 function EditablePrices({id, pull}: ObjectPriceScreenProps) {
@@ -152,7 +147,7 @@ function EditablePrices({id, pull}: ObjectPriceScreenProps) {
                       <ListItem
                         key={row.object_work_id}
                         title={row.name}
-                        subtitle={priceOf(row)}
+                        subtitle={pricePerUnit(row)}
                         right="вернуть"
                         onPress={() =>
                           change(() => restoreObjectWork(db, row.object_work_id, seedDeps))

@@ -4,7 +4,7 @@ import {finishHandoff} from '#/assistant/handoffs/handoffs';
 import type {CheckLine} from '#/assistant/prices/CheckListSheet';
 import {CheckListSheet} from '#/assistant/prices/CheckListSheet';
 import {seedDeps} from '#/db/app-db';
-import {formatRub, perUnit} from '#/domain';
+import {pricePerUnit} from '#/domain';
 import {missingObjectWorks, syncObjectPrice} from '#/ledger/prices/object-price-list';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
@@ -29,10 +29,10 @@ export function useWorkPull({objectId, proposal, onPulled}: WorkPullProps): Work
   const db = useWorkspaceDb();
   const [lines, setLines] = useState<CheckLine[] | null>(() =>
     proposal
-      ? missingObjectWorks(db, objectId).map(({work_type_id, name, unit, price}) => ({
-          key: work_type_id,
-          title: name,
-          sub: `${formatRub(price)} ${perUnit(unit)}`,
+      ? missingObjectWorks(db, objectId).map(work => ({
+          key: work.work_type_id,
+          title: work.name,
+          sub: pricePerUnit(work),
           on: true,
         }))
       : null,

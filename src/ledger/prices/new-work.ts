@@ -1,7 +1,7 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import type {WorkMatch, WorkRef} from '#/domain';
-import {formatRub, matchWork, perUnit} from '#/domain';
+import {matchWork, pricePerUnit} from '#/domain';
 import type {NewWork} from './object-price-list';
 import {addKnownWorkToObject, addObjectWork, listObjectPrice} from './object-price-list';
 import {nameableWorks} from './works-by-name';
@@ -28,8 +28,8 @@ export function askNewWork(
   {blockSame}: {blockSame: boolean},
 ): Promise<NewWorkAnswer> {
   if (match.kind === 'none') return Promise.resolve('new');
-  const {name, unit, price} = match.ref;
-  const cost = `${formatRub(price)} ${perUnit(unit)}`;
+  const {name} = match.ref;
+  const cost = pricePerUnit(match.ref);
   return new Promise(resolve => {
     const answer = (text: string, chosen: NewWorkAnswer) => ({
       text,

@@ -2,7 +2,7 @@ import type {Dispatch, ReactElement, ReactNode, RefObject, SetStateAction} from 
 import {useCallback, useRef, useState} from 'react';
 import {View} from 'react-native';
 import type {ReviewRow, ReviewStatus} from '#/domain';
-import {bulk, disputedRows} from '#/domain';
+import {bulk, disputedRows, pricePerUnit} from '#/domain';
 import {Button} from '#/ui/kit/Button';
 import {ButtonRow} from '#/ui/kit/ButtonRow';
 import type {RowScroller} from '#/ui/kit/LongScreen';
@@ -11,7 +11,7 @@ import {SpacedRow} from '#/ui/kit/SpacedRow';
 import {Body, IconText, Muted} from '#/ui/kit/Text';
 import type {SourceNames} from './price-import';
 import {openRows, pendingCount} from './review-row';
-import {pricePerUnit, reviewSummary, sourceName} from './review-texts';
+import {reviewSummary, sourceName} from './review-texts';
 import type {DescribeRow} from './ReviewRowCard';
 import {ReviewRowCard} from './ReviewRowCard';
 import {useFoldedList} from './useFoldedList';

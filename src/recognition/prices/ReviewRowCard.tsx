@@ -1,7 +1,7 @@
 import {memo, useState} from 'react';
 import {StyleSheet, View} from 'react-native';
 import type {Money, ReviewRow} from '#/domain';
-import {kopecksToInput, parseRubles, perUnit, workUnits} from '#/domain';
+import {kopecksToInput, parseRubles, perUnit, pricePerUnit, workUnits} from '#/domain';
 import {onKeys} from '#/platform/keyboard';
 import {Button} from '#/ui/kit/Button';
 import {ButtonRow} from '#/ui/kit/ButtonRow';
@@ -27,7 +27,6 @@ import {
   toggleAccept,
 } from './review-row';
 import {
-  pricePerUnit,
   priceLine,
   rowTitle,
   rowTrouble,

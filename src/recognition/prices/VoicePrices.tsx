@@ -3,7 +3,7 @@ import {useCallback, useState} from 'react';
 import {StyleSheet, View} from 'react-native';
 import {appDb} from '#/db/app-db';
 import type {ReviewRow} from '#/domain';
-import {disputedRows} from '#/domain';
+import {disputedRows, pricePerUnit} from '#/domain';
 import type {PriceChange, PriceUpdate} from '#/ledger/prices/work-types';
 import {keloClient} from '#/server/clients';
 import type {VoicePricesContext, VoicePricesResult} from '#/server/formats/voice';
@@ -19,7 +19,6 @@ import {VoiceMeter} from '#/widgets/voice/VoiceMeter';
 import {VoiceStage} from '#/widgets/voice/VoiceStage';
 import {PriceReview} from './PriceReview';
 import {becomesNew} from './review-row';
-import {pricePerUnit} from './review-texts';
 import type {ObjectWorks} from './voice-prices';
 import {dictatedRows, joinsObject, voiceChanges} from './voice-prices';
 

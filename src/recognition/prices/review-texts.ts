@@ -1,5 +1,5 @@
-import type {ReviewRow, ReviewStatus, WorkRef} from '#/domain';
-import {contradictsItself, formatRub, normalizeUnit, perUnit} from '#/domain';
+import type {ReviewRow, ReviewStatus} from '#/domain';
+import {contradictsItself, formatRub, normalizeUnit, pricePerUnit} from '#/domain';
 import type {ImportOutcome} from './apply-import';
 import {awaitsPrice, openRows} from './review-row';
 
@@ -26,10 +26,6 @@ export function reviewSummary(rows: readonly ReviewRow[]) {
     unclear: unclear > 0 && `Плохо читается: ${unclear}. Сверьте цену в подсвеченных строках.`,
     unanswered: open > 0 && `Нужен ваш ответ: ${open}. Без ответа эти работы не сохранятся.`,
   };
-}
-
-export function pricePerUnit({price, unit}: Pick<WorkRef, 'price' | 'unit'>): string {
-  return `${formatRub(price)} ${perUnit(unit)}`;
 }
 
 /** A model may read a price without its work, and the user may clear the name. */

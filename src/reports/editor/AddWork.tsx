@@ -1,5 +1,5 @@
 import {seedDeps} from '#/db/app-db';
-import {formatRub, parseQty, perUnit} from '#/domain';
+import {formatRub, parseQty, pricePerUnit} from '#/domain';
 import type {PriceLine} from '#/ledger/prices/object-price-list';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {addPeriodWork} from '#/reports/lines/additions';
@@ -88,7 +88,7 @@ export function AddWork() {
   return (
     <Card>
       <PanelHead back title={chosen.name} onPress={() => change({chosen: null})} />
-      <Muted>{`${formatRub(chosen.price)} ${perUnit(chosen.unit)}`}</Muted>
+      <Muted>{pricePerUnit(chosen)}</Muted>
       <Field
         label={`Объём, ${chosen.unit}`}
         value={qty}
