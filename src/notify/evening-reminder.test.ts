@@ -3,9 +3,9 @@ import {DEFAULT_INSIGHTS} from '#/content/insights-config';
 import {stamp} from '#/db/deps';
 import {contentPacks} from '#/db/schema/records';
 import {setSetting} from '#/db/settings';
-import type {ReminderNotifications} from '#/ledger/buying/buy-reminder';
 import {openBilledBooks} from '../../tests/books/billed-books';
-import {EVENING_ID, eveningTrigger, rescheduleEvening} from './evening-reminder';
+import {EVENING_ID, eveningTrigger, syncEveningReminder} from './evening-reminder';
+import type {ReminderNotifications} from './reminder-sync';
 
 const today = (hour: number, minute = 0) => new Date(2026, 2, 10, hour, minute);
 
@@ -23,7 +23,7 @@ function openWorkday() {
     schedule: ({identifier, at}) => Promise.resolve(void scheduled.set(identifier, at)),
   };
   const sync = (changed: Partial<ReminderNotifications> = {}) =>
-    rescheduleEvening(books.db, {...phone, ...changed});
+    syncEveningReminder(books.db, {...phone, ...changed});
   return {...books, scheduled, sync};
 }
 

@@ -1,9 +1,9 @@
 import {insightsConfig} from '#/content/insights-config';
 import type {Database} from '#/db/database';
 import {getSetting} from '#/db/settings';
-import {SerialChain} from '#/domain/waiting/serial-chain';
-import type {ReminderNotifications} from '#/ledger/buying/buy-reminder';
 import {hadOutputWithoutReceipts} from './insights';
+import type {ReminderNotifications} from './reminder-sync';
+import {syncReminder} from './reminder-sync';
 
 /** Identifies the evening's reminder of receipts not entered yet. */
 export const EVENING_ID = 'evening-receipts';
@@ -20,25 +20,14 @@ export function eveningTrigger(db: Database, now = new Date()): Date | null {
   return now < at && hadOutputWithoutReceipts(db, now) ? at : null;
 }
 
-const syncs = new SerialChain();
-
-/** Calls run one after another: one that waits for the permission must not undo a later one. */
-export function rescheduleEvening(
+export function syncEveningReminder(
   db: Database,
   notifications: ReminderNotifications,
 ): Promise<void> {
-  return syncs
-    .run(async () => {
-      await notifications.cancel(EVENING_ID);
-      const at = eveningTrigger(db);
-      if (!at || !(await notifications.isPermitted())) return;
-      await notifications.ensureChannel();
-      await notifications.schedule({
-        identifier: EVENING_ID,
-        at,
-        title: 'Сегодня что-то докупал?',
-        body: 'Сфотографируй чек - разберу потом, в отчёт попадёт.',
-      });
-    })
-    .catch((error: unknown) => console.warn('напоминание о чеках:', error));
+  const due = () => {
+    const at = eveningTrigger(db);
+    const title = 'Сегодня что-то докупал?';
+    return at && {at, title, body: 'Сфотографируй чек - разберу потом, в отчёт попадёт.'};
+  };
+  return syncReminder({identifier: EVENING_ID, name: 'о чеках', due}, notifications);
 }

@@ -1,9 +1,17 @@
-import {appDb, onAppTableChange} from '#/db/app-db';
+import {appDb, onAppTableChange, seedDeps} from '#/db/app-db';
 import {TimerSlot} from '#/domain/waiting/timers';
-import {syncBuyReminder} from '#/ledger/buying/buy-reminder';
 import {onForeground} from '#/platform/app-state';
-import {syncEveningReminder} from './evening-sync';
-import {phoneReminders} from './phone-reminders';
+import * as notifications from '#/platform/notifications';
+import {reminders} from '#/platform/reminders';
+import {syncBuyReminder} from './buy-reminder';
+import {syncEveningReminder} from './evening-reminder';
+import {isPermitted} from './permission';
+import type {ReminderNotifications} from './reminder-sync';
+
+const phone: ReminderNotifications = {
+  ...reminders,
+  isPermitted: () => isPermitted(appDb, notifications, seedDeps),
+};
 
 /** A sync may write many records at once. */
 const SETTLING_MS = 100;
@@ -12,8 +20,8 @@ const TABLES = ['buy_items', 'objects', 'outputs', 'purchases', 'llm_jobs', 'con
 
 /** To be called when a reminder is switched or permitted, and when the books are replaced; never fails. */
 export function updateReminders(): void {
-  void syncEveningReminder();
-  void syncBuyReminder(appDb, phoneReminders);
+  void syncEveningReminder(appDb, phone);
+  void syncBuyReminder(appDb, phone);
 }
 
 /**

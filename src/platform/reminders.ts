@@ -8,7 +8,7 @@ import {ensureChannel} from './notifications';
 
 export const CHANNEL = REMINDERS_CHANNEL;
 
-interface Reminder {
+export interface Reminder {
   identifier: string;
   at: Date;
   title: string;

@@ -1,7 +1,7 @@
 import {appDb, seedDeps} from '#/db/app-db';
 import type {Database} from '#/db/database';
 import {setSetting} from '#/db/settings';
-import {buyReminderOn} from '#/ledger/buying/buy-reminder';
+import {buyReminderOn} from '#/notify/buy-reminder';
 import {eveningReminderOn} from '#/notify/evening-reminder';
 import {updateReminders} from '#/notify/reminders';
 import {reminders} from '#/platform/reminders';

@@ -1,4 +1,4 @@
-import {BUY_ID} from '#/ledger/buying/buy-reminder';
+import {BUY_ID} from '#/notify/buy-reminder';
 import {EVENING_ID} from '#/notify/evening-reminder';
 import type {RouteTarget} from './targets';
 import {HOME, resolveRoute} from './targets';

@@ -1,9 +1,9 @@
 import {afterEach, beforeEach, expect, it, test, vi} from 'vitest';
 import {setSetting} from '#/db/settings';
-import {openBooks} from '../../../tests/books/books';
-import {addBuyItem, setBuyDone} from './buy-list';
-import type {ReminderNotifications} from './buy-reminder';
+import {addBuyItem, setBuyDone} from '#/ledger/buying/buy-list';
+import {openBooks} from '../../tests/books/books';
 import {BUY_ID, buyReminderOn, buyTrigger, syncBuyReminder} from './buy-reminder';
+import type {ReminderNotifications} from './reminder-sync';
 
 // Local times: the tests run in Moscow.
 const BEFORE = new Date('2026-03-10T19:59:59');
