@@ -2,8 +2,9 @@ import type {SQL} from 'drizzle-orm';
 import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {WireRecord} from '#/server/formats/team-records';
+import {MATERIAL_CACHES} from '#/sync/capture/fields';
 
-// What a space must hold, worked out from the tables alone, with nothing of the capture's code.
+// What a space must hold, worked out from the tables alone, without the capture's triggers.
 
 type Row = Record<string, unknown>;
 
@@ -33,7 +34,7 @@ const TARGETS: Record<string, string> = {
 /** The columns that don't travel. */
 export const STAYING: Readonly<Record<string, readonly string[]>> = {
   objects: ['shared_at'],
-  materials: ['stock_qty', 'customer_qty', 'avg_price', 'merged_at', 'merged_price'],
+  materials: [...MATERIAL_CACHES, 'merged_at', 'merged_price'],
   reports: ['split_zones'],
   report_lines: ['zone'],
   purchases: ['entered_at'],

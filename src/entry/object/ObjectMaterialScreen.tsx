@@ -1,6 +1,5 @@
 import {formatQty, formatRub, qtyWithUnit} from '#/domain';
 import type {UsedMaterial} from '#/ledger/money/used-material';
-import {usedMaterial} from '#/ledger/money/used-material';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
@@ -10,13 +9,13 @@ import {Screen} from '#/ui/kit/Screen';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {OwnersShare} from './object-material';
-import {objectStockValue, ownersShare} from './object-material';
+import {objectMaterialCost, objectStockValue, ownersShare} from './object-material';
 
 /** Explains what material takes out of the object's margin. */
 export function ObjectMaterialScreen({id}: {id: string}) {
   const db = useWorkspaceDb();
   const [{lines, total, share, lying}, reload] = useDbQuery(() => {
-    const lines = usedMaterial(db, {object_id: id});
+    const lines = objectMaterialCost(db, id);
     const total = getObjectFinance(db, id).material;
     return {
       ...{lines, total},

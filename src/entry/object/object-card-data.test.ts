@@ -3,7 +3,6 @@ import {stamp} from '#/db/deps';
 import {reports} from '#/db/schema/records';
 import {teamState} from '#/db/schema/team';
 import {deleteOutput} from '#/ledger/output/output-edits';
-import {usedMaterial} from '#/ledger/money/used-material';
 import {createUse} from '#/ledger/stock/reusable';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteObject} from '#/ledger/trash/deletion';
@@ -11,7 +10,7 @@ import {acceptAsOwner} from '../../../tests/books/owners-acceptance';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import {openMemberBooks} from '../../../tests/team/member-books';
 import {readObjectCard} from './object-card-data';
-import {objectStockValue, ownersShare} from './object-material';
+import {objectMaterialCost, objectStockValue, ownersShare} from './object-material';
 
 const now = new Date('2026-03-10T09:00:00.000Z');
 
@@ -56,7 +55,7 @@ it('adds up what each material has cost the object, without deleted work', () =>
   createManualWriteoff(db, byHand, deps);
   createUse(db, {material_id: drill, object_id: site, use_date: '2026-03-10'}, deps);
 
-  const lines = usedMaterial(db, {object_id: site});
+  const lines = objectMaterialCost(db, site);
   expect(
     lines.map(({name, qty, customer_qty, cost, entries}) => [
       name,
@@ -95,7 +94,7 @@ it.each([
     const bought = {kind: 'purchase', counted: true, total: 1_000, material_terms: 'compensate'};
     acceptAsOwner(books, {report_id: report.id, object_id: site}, [], [bought]);
 
-    const lines = usedMaterial(db, {object_id: site});
+    const lines = objectMaterialCost(db, site);
     expect(lines).toMatchObject([{cost: 500}]);
     expect(readObjectCard(db, site, now)?.finance.material).toBe(total);
     expect(ownersShare(db, site, lines, total)).toEqual(share);

@@ -7,8 +7,12 @@ import {isBrigadeObject} from '#/ledger/crews/links';
 import {reserveOf} from '#/ledger/crews/reserve';
 import {writeoffOwnCosts} from '#/ledger/crews/terms';
 import type {UsedMaterial} from '#/ledger/money/used-material';
+import {usedMaterial} from '#/ledger/money/used-material';
 import type {StockLine} from '#/ledger/stock/warehouse';
 import {objectStock} from '#/ledger/stock/warehouse';
+
+export const objectMaterialCost = (db: Database, objectId: string) =>
+  usedMaterial(db, {object_id: objectId});
 
 /** What parts the material in a crew member's margin from what he has written off, by his owner's terms. */
 export interface OwnersShare {

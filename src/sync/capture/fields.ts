@@ -4,6 +4,9 @@ import {DomainError} from '#/db/domain-error';
 import {schema} from '#/db/schema';
 import type {Entity, WireRecord} from '#/server/formats/team-records';
 
+/** The receiving phone counts them itself. */
+export const MATERIAL_CACHES = ['stock_qty', 'customer_qty', 'avg_price'] as const;
+
 export const FILE_FIELDS = ['uri', 'photo_uri'] as const;
 export type FileField = (typeof FILE_FIELDS)[number];
 
