@@ -8,32 +8,45 @@ const LONGEST_STEP_MS = 5000;
 /** The browser is following a screen that has closed already: that step is not the user's Back. */
 let following = false;
 
-/** Who holds the page, the latest last: he alone hears of the browser's Back. */
-let holders: readonly OnBack[] = [];
+interface Holder {
+  /** Where in the browser's history it began: only steps to before it concern it. */
+  since: number;
+  onBack: OnBack;
+}
+
+/** The latest last: he hears of the browser's Back first, and the others once he lets it go on. */
+let holders: readonly Holder[] = [];
 
 /** Until it is let go, the browser's own Back only calls `onBack`, with the way to go back after all. */
 export function holdBack(onBack: OnBack): () => void {
-  // Missing in older browsers, whose Back can't be held.
-  const {navigation} = window as {navigation?: Navigation};
-  const held = navigation?.currentEntry?.index ?? 0;
+  const holder = {since: navigation()?.currentEntry?.index ?? 0, onBack};
+  if (holders.length === 0) navigation()?.addEventListener('navigate', askHolders);
+  holders = [...holders, holder];
+  return () => release(holder);
+}
 
-  const letGo = () => {
-    holders = holders.filter(holder => holder !== onBack);
-    navigation?.removeEventListener('navigate', stay);
-  };
-  const stay = (event: NavigateEvent) => {
-    const {index, key} = event.destination;
-    if (following || event.navigationType !== 'traverse' || index >= held) return;
-    if (!event.cancelable || holders.at(-1) !== onBack) return;
-    event.preventDefault();
-    onBack(() => {
-      letGo();
-      navigation?.traverseTo(key);
+function release(holder: Holder): void {
+  holders = holders.filter(other => other !== holder);
+  if (holders.length === 0) navigation()?.removeEventListener('navigate', askHolders);
+}
+
+/** Missing in older browsers, whose Back can't be held. */
+const navigation = () => (window as {navigation?: Navigation}).navigation;
+
+function askHolders(event: NavigateEvent): void {
+  const {index, key} = event.destination;
+  if (following || event.navigationType !== 'traverse' || !event.cancelable) return;
+  for (let last = holders.at(-1); last && index < last.since; last = holders.at(-1)) {
+    const asked = last;
+    // On a screen that is closing already he lets it go on at once.
+    let goesOn = false;
+    asked.onBack(() => {
+      goesOn = true;
+      release(asked);
+      if (event.defaultPrevented) navigation()?.traverseTo(key);
     });
-  };
-  holders = [...holders, onBack];
-  navigation?.addEventListener('navigate', stay);
-  return letGo;
+    if (!goesOn) return event.preventDefault();
+  }
 }
 
 /** As `holdBack`, and the browser asks before it closes the tab. */

@@ -5,6 +5,9 @@ import {holdPage} from '#/platform/page-history';
 import {holdScreen} from './held-screens';
 import {useClosing} from './useClosing';
 
+/** The steps that a user has been asked about: several forms may hold one screen. */
+const asked = new WeakSet<object>();
+
 /**
  * Calls `onLeave` when the screen is about to go. A `held` screen stays, whichever way the user takes,
  * until the function given back lets him go on, or it closes by itself.
@@ -26,7 +29,11 @@ export function useLeaveGuard(held: boolean, onLeave: () => void): () => void {
     [closing],
   );
 
-  usePreventRemove(held, ({data}) => stop(() => navigation.dispatch(data.action)));
+  usePreventRemove(held, ({data: {action}}) => {
+    if (asked.has(action)) return;
+    asked.add(action);
+    stop(() => navigation.dispatch(action));
+  });
   useEffect(() => {
     if (!held) return;
     // What a form on this screen has saved before is no leave for the next one.
