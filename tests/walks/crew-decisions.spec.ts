@@ -208,8 +208,21 @@ test('the owner decides on proposed works, rejects a record and chooses a materi
     await shown(owner, /^От бригад: 1/).click();
     await button(owner, 'Открыть запись').click();
     await expect(button(owner, 'Принять')).toBeDisabled();
-    await button(owner, 'Добавить в прайс объекта и принять').first().click();
-    await field(owner, 'Ваша цена на объекте').fill('500');
+    const typePrice = async () => {
+      await button(owner, 'Добавить в прайс объекта и принять').first().click();
+      await field(owner, 'Ваша цена на объекте').fill('500');
+    };
+    for (const goBack of [
+      () => button(owner, 'Назад').click(),
+      () => owner.evaluate(() => history.back()),
+    ]) {
+      await typePrice();
+      await field(owner, 'Количество').fill('9');
+      await goBack();
+      await answer(owner, 'То, что вы ввели, пропадёт.', 'Уйти');
+      await button(owner, 'Открыть запись').click();
+    }
+    await typePrice();
     await field(owner, 'Ставка бригады').fill('250');
     await button(owner, 'Добавить и принять строку').click();
     await expectShown(owner, 'добавлена в прайс', 'по вашей цене 1 000 ₽ · бригаде 500 ₽');

@@ -10,6 +10,7 @@ import {Card} from '#/ui/kit/Card';
 import {Choice} from '#/ui/kit/Choice';
 import {Field} from '#/ui/kit/Field';
 import {Body, Muted, Title} from '#/ui/kit/Text';
+import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
 import type {MaterialCrew} from './crew-material';
 import type {CrewMaterial} from './useCrewMaterial';
@@ -33,6 +34,7 @@ export function GiveCard({crew, model}: {crew: MaterialCrew; model: CrewMaterial
   const [chosenPart, setPart] = useState<GiveLine['part']>('own');
   const [material, setMaterial] = useState<string | null>(null);
   const [qty, setQty] = useState('');
+  useLossQuestion(qty.trim() !== '');
 
   const object = crew.objects.find(id => id === chosenObject) ?? crew.objects[0];
   const source = from === 'object' ? (object ?? null) : null;

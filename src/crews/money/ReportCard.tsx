@@ -9,6 +9,7 @@ import {cardSlices} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
 import {Row} from '#/ui/kit/Row';
 import {Body, Muted, Title} from '#/ui/kit/Text';
+import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 import {recordLabel, recordLineText, reportStanding, reportTitle} from './desk-texts';
 
 const REASON_MAX = 300;
@@ -89,6 +90,7 @@ function ReportRecord({record}: {record: MemberReportLine}) {
 
 function Decision({r, busy, onAccept, onReturn}: ReportCardProps) {
   const [reason, setReason] = useState<string | null>(null);
+  useLossQuestion(Boolean(reason?.trim()));
   if (reason === null) {
     return (
       <ButtonRow>

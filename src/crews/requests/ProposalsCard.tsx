@@ -5,12 +5,14 @@ import type {OwnerRequest, ProposalLine} from '#/server/formats/team/requests';
 import type {ProposalDecision} from '#/team/proposals/accept';
 import {suggestTarget} from '#/team/proposals/accept';
 import {openProposals, proposalText} from '#/team/proposals/proposal';
+import {isTyped} from '#/ui/forms/typed';
 import {Button} from '#/ui/kit/Button';
 import {Card, Gap} from '#/ui/kit/Card';
 import {Choice} from '#/ui/kit/Choice';
 import {Field} from '#/ui/kit/Field';
 import {Body, Muted} from '#/ui/kit/Text';
 import {Toggle} from '#/ui/kit/Toggle';
+import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 import type {ProposalForm} from './proposal-form';
 import {
   asNewWork,
@@ -46,9 +48,7 @@ export function ProposalsCard({editable, ...deciding}: Deciding & {editable: boo
           <Muted key={p.id}>{proposalOutcome(p)}</Muted>
         ),
       )}
-      {!editable && openProposals(deciding.req).length > 0 && (
-        <Muted>Решить по строкам можно, пока запись ждёт приёмки.</Muted>
-      )}
+      {isOpen && !editable && <Muted>Решить по строкам можно, пока запись ждёт приёмки.</Muted>}
     </Card>
   );
 }
@@ -116,6 +116,8 @@ type ProposalFieldsProps = {
 
 function ProposalFields({form, asked, change}: ProposalFieldsProps) {
   const {target} = form;
+  const [opened] = useState(form);
+  useLossQuestion(isTyped(opened, form));
   return (
     <>
       {target.kind === 'none' ? (

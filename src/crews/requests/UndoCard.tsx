@@ -9,6 +9,7 @@ import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
 import {Body, Muted} from '#/ui/kit/Text';
+import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 import type {UndoTexts} from './inbox-card';
 import {inboxFlags} from './inbox-card';
 import type {OwnerSession} from './owner-session';
@@ -19,6 +20,7 @@ type UndoCardProps = Decisions & {session: OwnerSession; req: OwnerRequest; text
 /** An acceptance that the crew or the web cabinet wants undone. */
 export function UndoCard({session: {db, client, space}, req, texts, busy, run}: UndoCardProps) {
   const [answer, setAnswer] = useState<string | null>(null);
+  useLossQuestion(Boolean(answer?.trim()));
   const {fixing, asked} = inboxFlags(req);
   const secondary = {kind: 'secondary', disabled: busy} as const;
 
