@@ -34,13 +34,16 @@ type Deciding = {
 export function ProposalsCard({editable, ...deciding}: Deciding & {editable: boolean}) {
   const {proposals = []} = deciding.req;
   if (proposals.length === 0) return null;
+  const isOpen = openProposals(deciding.req).length > 0;
   return (
     <Card>
       <Body bold>Бригада предлагает работу</Body>
-      <Muted>
-        Этой работы нет в вашем прайсе объекта. Добавьте её - строка станет обычной работой записи,
-        или отклоните строку.
-      </Muted>
+      {isOpen && editable && (
+        <Muted>
+          Этой работы нет в вашем прайсе объекта. Добавьте её - строка станет обычной работой
+          записи, или отклоните строку.
+        </Muted>
+      )}
       {proposals.map(p =>
         editable && p.status === 'open' ? (
           <OpenProposal key={p.id} p={p} {...deciding} />
