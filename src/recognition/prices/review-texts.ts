@@ -39,8 +39,9 @@ export function statusTitle({status, candidate}: ReviewRow): string {
   return candidate ? `Похожа на «${candidate.name}»` : 'Без изменений';
 }
 
-export function rowWarnings({status, flags}: ReviewRow): string[] {
+export function rowWarnings({status, flags, name}: ReviewRow): string[] {
   const warnings = [
+    !name.trim() && 'Впишите название',
     flags.includes('low_confidence') && 'Проверьте - плохо читается',
     flags.includes('big_change') && status !== 'new' && 'Цена сильно другая',
     flags.includes('bad_unit') && status === 'new' && 'Какая единица?',
