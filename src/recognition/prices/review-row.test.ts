@@ -84,6 +84,7 @@ describe('a work like a known one', () => {
 
 test.each<[string, Partial<IncomingRow>, (row: ReviewRow) => ReviewRow]>([
   ['its price', {price: null}, row => setRowPrice(row, 500)],
+  ['its name', {name: ''}, row => setRowName(row, 'Грунтовка')],
   ['its unit', {unit: 'пара'}, row => setRowUnit(row, 'компл')],
   [
     'which of two prices is meant',

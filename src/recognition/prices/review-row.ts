@@ -91,7 +91,9 @@ export function knownWork(row: ReviewRow): WorkRef | null {
 }
 
 export function setRowName(row: ReviewRow, name: string): ReviewRow {
-  return becomesNew(row) ? settle({...row, name}, isWanted(row)) : row;
+  if (!becomesNew(row)) return row;
+  const isFirst = row.name.trim() === '' && isClear(row);
+  return settle({...row, name}, isWanted(row) || isFirst);
 }
 
 /** Is it the known work it resembles? True makes a new work, null takes the answer back. */

@@ -1,7 +1,7 @@
 import type {ReviewRow, ReviewStatus} from '#/domain';
 import {contradictsItself, formatRub, normalizeUnit, pricePerUnit} from '#/domain';
 import type {ImportOutcome} from './apply-import';
-import {awaitsPrice, openRows} from './review-row';
+import {awaitsPrice, becomesNew, openRows} from './review-row';
 
 const COUNTED: readonly (readonly [ReviewStatus, string])[] = [
   ['new', 'новых'],
@@ -77,9 +77,10 @@ export function unitWarning({candidate, unit, flags, incoming}: ReviewRow): stri
 }
 
 /** What the source calls the work, when the row bears another name. */
-export function sourceName({name, incoming}: ReviewRow): string | null {
+export function sourceName(row: ReviewRow): string | null {
+  const {name, incoming} = row;
   const written = incoming.name.trim();
-  if (written === name.trim()) return null;
+  if (written === name.trim() || (!written && becomesNew(row))) return null;
   return [`В источнике: «${written}»`, incoming.unit.trim()].filter(Boolean).join(', ');
 }
 
