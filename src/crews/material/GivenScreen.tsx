@@ -28,6 +28,7 @@ import {LongScreen} from '#/ui/kit/LongScreen';
 import {SpacedRow} from '#/ui/kit/SpacedRow';
 import {Body, IconText, Muted, Title} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 import {finishedLine, rejectedLine, returnStatusLine, stockLine, transitLine} from './given-texts';
 
 /** The handover that is being reported missing. */
@@ -58,6 +59,7 @@ export function GivenScreen({id}: {id: string}) {
   const [data, reload] = useDbQuery(() => readGiven(db, id), [db, id, version]);
   const {inTransit, finished, given, returns, mayAnswer, mayReturn} = data;
   const [disputing, setDisputing] = useState<Disputing>(null);
+  useLossQuestion(Boolean(disputing?.note.trim()));
   const [, runBusy] = useBusy();
   const run: RunBusy = action => runBusy(() => action().then(reload));
   const refresh = useScreenRefresh(reload);
@@ -172,6 +174,7 @@ type MaterialCardProps = {
 function MaterialCard({objectId, material, run, mayReturn}: MaterialCardProps) {
   const db = useWorkspaceDb();
   const [qty, setQty] = useState('');
+  useLossQuestion(qty.trim() !== '');
   const {material_id, name, unit, here, rejected_writeoffs} = material;
   async function giveBack() {
     const lines = [{material_id, qty: parseQty(qty) ?? 0}];

@@ -20,6 +20,7 @@ import {Field} from '#/ui/kit/Field';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {SoftChip} from '#/widgets/crews/SoftChip';
+import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 import {FromEarlierAccount} from './FromEarlierAccount';
 
 /** What the state of a member's record is read from. */
@@ -71,6 +72,7 @@ export function BrigadeRecordStatus({entity, id}: {entity: CrewEntity; id?: stri
 function AskToUndo({state: {space, request_id}}: {state: RecordChipState}) {
   const db = useWorkspaceDb();
   const [reason, setReason] = useState<string | null>(null);
+  useLossQuestion(Boolean(reason?.trim()));
   const [busy, run] = useBusy();
   if (reason === null) {
     return (
