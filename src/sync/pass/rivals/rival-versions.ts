@@ -60,6 +60,8 @@ interface Side {
 interface Outcome {
   /** None after a deletion. */
   standing: string[];
+  /** Those of them that were brought back from the trash. */
+  restored: string[];
   versions: string[];
   /** When the side has last edited or deleted it. */
   at: string;
@@ -106,9 +108,10 @@ export class RivalVersions {
       // After a settling both roads end in one act. If it was another device's, the server has the winner;
       // a copy may be older than one of its own.
       const isSettledHere = lead === 0 && this.isOpen(record);
-      const losing = (isSettledHere ? [] : loser.standing).filter(
-        id => !winner.standing.includes(id),
-      );
+      // To delete the original once more says nothing of what has been brought back of it.
+      const isGone = winner.standing.length + winner.versions.length === 0;
+      const staying = isGone ? loser.restored : winner.standing;
+      const losing = (isSettledHere ? [] : loser.standing).filter(id => !staying.includes(id));
       // As if the later act had been done to it.
       const lost = {entity, ids: losing, areOurs: !isLaterHere, at: winner.at};
       retireVersions(tx, lost, this.deps, places);
@@ -198,15 +201,14 @@ function outcomeOf(tx: Database, {entity, id, data}: RemoteRecord, side: Side): 
   const back = restoredFrom(tx, entity, id).map(restored => ({entity, id: restored}));
   const known = knownOf(tx, back);
   const ofSide = back.filter((_, i) => isHere === (known[i]!.version === 0));
+  const restored = standing(
+    tx,
+    kind,
+    ofSide.map(({id}) => id),
+  );
   return {
-    standing: [
-      ...versions.flatMap(({id, deleted_at}) => (deleted_at ? [] : id)),
-      ...standing(
-        tx,
-        kind,
-        ofSide.map(({id}) => id),
-      ),
-    ],
+    standing: [...versions.flatMap(({id, deleted_at}) => (deleted_at ? [] : id)), ...restored],
+    restored,
     versions: versions.map(({id}) => id),
     at: versions.reduce((at, {deleted_at}) => later(at, deleted_at ?? at), gone_at),
   };

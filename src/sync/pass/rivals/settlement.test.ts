@@ -200,8 +200,10 @@ test.each<[Act, Act, Partial<Story>]>([
   ['deletes the payment', 'corrects the payment to 3000', {money: [900, 1000, 3000]}],
   ['deletes the output', 'corrects the output to 4 m', {earned: [1200]}],
   ['deletes the write-off', 'corrects the write-off to 5 m', {metres: [5, 0]}],
+  ['deletes the payment', 'deletes the payment', {money: [500, 900, 1000]}],
+  ['deletes the output', 'deletes the output', {earned: [300], pipes: [18, 1]}],
 ])(
-  'the phone %j and brings it back before it hears that the desk %j: only the corrected one stands',
+  'the phone %j and brings it back before it hears that the desk %j: one stands, a corrected one first',
   async (deletes, corrects, outcome) => {
     const {devices, act, story, expectSameEverywhere} = await openDevices();
     const {phone, desk, tablet} = devices as Record<'phone' | 'desk' | 'tablet', Device>;
