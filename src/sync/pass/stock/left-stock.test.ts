@@ -3,6 +3,7 @@ import {mergeMaterials} from '#/assistant/audit/merge-materials';
 import type {Database} from '#/db/database';
 import {deletePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
+import {liveNorms, upsertNorm} from '#/ledger/prices/norms';
 import {listMaterials} from '#/ledger/stock/materials';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {forgetSuccessors} from '#/ledger/successors';
@@ -13,8 +14,11 @@ const DAY = '2026-03-10';
 
 async function openDevices() {
   const books = await openSyncingBooks();
-  const {db, deps, site, material, buy} = books;
+  const {db, deps, site, material, buy, priced} = books;
   const [cable, wire] = [material(), material({name: 'Провод'})];
+  priced('Розетка', 300);
+  const [work_type_id] = column(db, 'SELECT work_type_id FROM object_works');
+  upsertNorm(db, {work_type_id: work_type_id!, material_id: cable, qty_per_unit: 2}, deps);
   const purchase = buy(cable, 10, 100, site);
   buy(wire, 10, 100, site);
   const desk = await books.secondPhone();
@@ -68,15 +72,23 @@ test.each([
   },
 );
 
-test.each(['phone', 'desk'])(
-  'a material comes back that the desk has bought while the phone deleted it: the %s sends first',
-  async first => {
-    const {buyAtDesk, deleteCable, meet, desk} = await openDevices();
+test.each(['the phone sends first', 'the desk sends first', 'both send at once'])(
+  'a material that the desk has bought while the phone deleted it comes back with its norm: %s',
+  async order => {
+    const {db, buyAtDesk, deleteCable, meet, desk, standIn} = await openDevices();
+    const norms = liveNorms(db);
     buyAtDesk('the bath');
     deleteCable();
-    if (first === 'desk') await desk.sync();
+    if (order === 'both send at once') {
+      standIn.faults.add(PUSH, async (request, pass) => {
+        await desk.sync();
+        return pass(request);
+      });
+    } else if (order === 'the desk sends first') await desk.sync();
     const stock = {Кабель: 5, Провод: 10};
     expect(await meet()).toEqual([stock, stock]);
+    expect(norms).toHaveLength(1);
+    expect([liveNorms(db), liveNorms(desk.db)]).toEqual([norms, norms]);
   },
 );
 

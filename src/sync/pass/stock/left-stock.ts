@@ -7,6 +7,8 @@ import {immediately, inBulk} from '#/db/immediately';
 import {materials} from '#/db/schema/ledger';
 import type {Pause} from '#/domain/waiting/pause';
 import {idSince, noteSuccessor} from '#/ledger/successors';
+import {reviveMaterial} from '#/ledger/trash/revive';
+import {leaveTrash} from '#/ledger/trash/trash';
 import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import {withoutCapture} from '#/sync/capture/state';
 import {hasVersion} from '#/sync/capture/statements';
@@ -34,8 +36,8 @@ export async function keepLeftStock(db: Database, deps: ServiceDeps, pause: Paus
     const heir = idSince(db, id);
     if (heir === id || !handOver(db, id, heir, deps)) {
       immediately(db, tx => {
-        const values = {deleted_at: null, updated_at: deps.now()};
-        tx.update(materials).set(values).where(eq(materials.id, id)).run();
+        reviveMaterial(tx, id, deps);
+        leaveTrash(tx, id, id, deps);
         recountStock(tx, [id]);
       });
     }
@@ -43,7 +45,10 @@ export async function keepLeftStock(db: Database, deps: ServiceDeps, pause: Paus
   }
 }
 
-/** Without those of which the rest of a merge is still on its way: records that others know name them. */
+/**
+ * Without those of which the rest of a merge is still on its way: records that others know name them. But
+ * what this device has deleted was merged by nobody.
+ */
 function cardsLeft(db: Database): string[] {
   const waits = (entity: Entity, id: string) =>
     `EXISTS (SELECT 1 FROM _team_dirty WHERE entity = '${entity}' AND record_id = ${id})`;
@@ -63,7 +68,8 @@ function cardsLeft(db: Database): string[] {
         AND (${sql.raw(isNamed(() => '1'))} OR EXISTS (SELECT 1 FROM material_stock here
           WHERE here.material_id = card.id AND here.deleted_at IS NULL
             AND (here.own_qty <> 0 OR here.customer_qty <> 0)))
-        AND (${sql.raw(waits('materials', 'card.id'))} OR NOT (${sql.raw(isNamed(isSettled))}))`,
+        AND (${sql.raw(waits('materials', 'card.id'))} OR NOT (${sql.raw(isNamed(isSettled))})
+          OR EXISTS (SELECT 1 FROM trash WHERE record_id = card.id AND created_at >= card.deleted_at))`,
     )
     .flat();
 }
