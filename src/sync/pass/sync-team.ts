@@ -11,6 +11,7 @@ import {readTeamState, teamSyncNeeded, writeTeamState} from '#/sync/capture/stat
 import {forgetIncoming} from '#/sync/pass/pull/incoming';
 import {deleteCancelledExpenses} from '#/sync/pass/pull/payout-expenses';
 import {ClashError} from '#/sync/pass/pull/remote-rows';
+import {bringBackUsed} from '#/sync/pass/rivals/deleted-objects';
 import {handOnKeptTools} from '#/sync/pass/rivals/kept-tools';
 import {joinPresetTwins} from '#/sync/pass/rivals/preset-twins';
 import {joinRestored} from '#/sync/pass/rivals/restored-twice';
@@ -131,6 +132,7 @@ class StepStore extends TeamStore {
 
   override async pulled(isFirst: boolean): Promise<void> {
     this.requireSameBooks();
+    bringBackUsed(this.db, this.deps);
     await keepLeftStock(this.db, this.deps, this.pause);
     await joinPresetTwins(this.db, this.deps, {isNew: isFirst, pause: this.pause});
     joinRestored(this.db, this.deps);

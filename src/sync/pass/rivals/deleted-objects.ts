@@ -1,5 +1,9 @@
 import {sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {immediately} from '#/db/immediately';
+import {reviveObject} from '#/ledger/trash/revive';
+import {leaveTrash} from '#/ledger/trash/trash';
 import type {Entity, WireRecord} from '#/server/formats/team-records';
 import {literal, ofObject} from '#/sync/capture/statements';
 
@@ -59,4 +63,21 @@ export function unsentDeletions(db: Database): ReadonlySet<string> {
 export function deletedPlacesOf(deleted: ReadonlySet<string>, record: WireRecord): string[] {
   if (deleted.size === 0 || !keepsObject(record)) return [];
   return placesOf(record).filter(id => deleted.has(id));
+}
+
+/**
+ * The deletion and what others have entered may reach the server at one moment, so that neither device stops
+ * at the other's. The one that has deleted the object brings it back. Capture must be on.
+ */
+export function bringBackUsed(db: Database, deps: ServiceDeps): void {
+  const deletedHere = db.values<[string]>(sql`
+    SELECT DISTINCT o.id FROM trash JOIN objects o ON o.id = trash.record_id
+    WHERE trash.kind = 'object' AND trash.created_at >= o.deleted_at`);
+  for (const [id] of deletedHere) {
+    if (!hasRecords(db, id)) continue;
+    immediately(db, tx => {
+      reviveObject(tx, id, deps);
+      leaveTrash(tx, id, id, deps);
+    });
+  }
 }

@@ -359,6 +359,27 @@ describe('rows that two devices have made for one place', () => {
   });
 });
 
+test.each([
+  ['phone', 'desk'],
+  ['desk', 'phone'],
+])(
+  'an object that the phone deletes while the desk buys for it stays: %s sends while %s does',
+  async (first, second) => {
+    const {devices, act, standIn, story, expectSameEverywhere} = await openDevices();
+    act('phone', ['deletes the shed'], 0);
+    act('desk', ['buys for the shed'], 1);
+    standIn.faults.add(PUSH, async (request, pass) => {
+      await devices[first]!.sync();
+      return pass(request);
+    });
+    for (const name of [second, 'phone', 'desk', 'tablet']) {
+      expect(await devices[name]!.sync(), name).toMatchObject({kind: 'done'});
+    }
+    expect(story(devices.desk!.db)).toMatchObject({shed: ['Сарай'], pricesInShed: [500]});
+    expectSameEverywhere();
+  },
+);
+
 test('a place has one stock on the server, although the desk that had sent another is lost', async () => {
   const {devices, act, onServer} = await openDevices();
   act('phone', ['buys for the shed'], 0);
