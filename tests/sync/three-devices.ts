@@ -18,7 +18,7 @@ import {deleteObject} from '#/ledger/trash/deletion';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import {listTrash} from '#/ledger/trash/trash';
 import {createReport, deleteDraft, saveDraft} from '#/reports/records/records';
-import {sendReport} from '#/reports/sending/sent-reports';
+import {acceptReport, sendReport, withdrawReport} from '#/reports/sending/sent-reports';
 import {teamHasOutgoing} from '#/sync/capture/state';
 import {liveInScope, liveOnServer} from './expected-records';
 import {column, openSyncingBooks} from './syncing-books';
@@ -122,6 +122,11 @@ export async function openDevices() {
     'asks 600 in the shed': ({db, deps}) => setObjectWorkPrice(db, shedLine, 600, deps),
     'bills the shed': ({db, deps}) =>
       sendReport(db, draft, {period: PERIOD, lines: [reportLine('Навес')], format: 'pdf'}, deps),
+    'has the bill accepted': ({db, deps}) => acceptReport(db, draft, deps),
+    'deletes the bill': ({db, deps}) => {
+      withdrawReport(db, draft, deps);
+      deleteDraft(db, draft, deps);
+    },
     'asks 350': ({db, deps}) => setObjectWorkPrice(db, line, 350, deps),
     'asks 400': ({db, deps}) => setObjectWorkPrice(db, line, 400, deps),
     'adds a work': ({db, deps}) => addKnownWorkToObject(db, site, work, 700, deps),

@@ -67,7 +67,7 @@ export class Intake {
   private readonly rivals: RivalVersions;
   /** Settles each slice before it is applied, so that nothing in it clashes. */
   private readonly settlement: Settlement | null;
-  private deletedHere: ReadonlySet<string> | null = null;
+  private deletedHere: ReadonlyMap<string, string> | null = null;
 
   /** Unless it `settles`, it refuses what was changed on both sides. It notes the places that it touches. */
   constructor(
@@ -199,7 +199,7 @@ export class Intake {
       throw new ClashError(record);
     }
     this.deletedHere ??= unsentDeletions(db);
-    const [place] = deletedPlacesOf(this.deletedHere, record);
+    const [place] = deletedPlacesOf(this.deletedHere, arrival);
     if (place) throw new ClashError({entity: 'objects', id: place});
   }
 }

@@ -6,6 +6,8 @@ import {reviveObject} from '#/ledger/trash/revive';
 import {leaveTrash} from '#/ledger/trash/trash';
 import type {Entity, WireRecord} from '#/server/formats/team-records';
 import {literal, ofObject} from '#/sync/capture/statements';
+import type {Arrival} from '#/sync/pass/pull/arrivals';
+import {isLater} from './later-change';
 
 // An object is deleted only while nothing is entered on it. Another device may have done just that
 // in the meantime, and its records must not vanish with the object.
@@ -29,14 +31,18 @@ const keepsObject = ({entity, data, deleted}: WireRecord) =>
 const placesOf = ({data}: Pick<WireRecord, 'data'>) =>
   [data.object_id, data.from_object_id, data.to_object_id].filter(id => typeof id === 'string');
 
-/** Whether the server's deletion would take along what was entered here. */
-export function hasUnsentRecords(db: Database, objectId: string): boolean {
+/** Whether the server's deletion would take along what was entered here, and isn't to go in any case. */
+export function hasUnsentRecords(
+  db: Database,
+  objectId: string,
+  goes: (record: WireRecord) => boolean = () => false,
+): boolean {
   const bodies = db.values<[string]>(sql`
     SELECT body FROM _team_dirty
     WHERE entity IN (SELECT value FROM json_each(${JSON.stringify(KEEPING)})) AND json_valid(body)`);
   return bodies.some(([body]) => {
     const record = JSON.parse(body) as WireRecord;
-    return keepsObject(record) && placesOf(record).includes(objectId);
+    return keepsObject(record) && placesOf(record).includes(objectId) && !goes(record);
   });
 }
 
@@ -51,18 +57,24 @@ export function hasRecords(db: Database, objectId: string, since?: string): bool
   return db.all(sql.raw(`${keeping.join(' UNION ALL ')} LIMIT 1`)).length > 0;
 }
 
-/** The objects whose deletion the server hasn't heard of yet. */
-export function unsentDeletions(db: Database): ReadonlySet<string> {
-  const ids = db.values<[string]>(sql`
-    SELECT record_id FROM _team_dirty
+/** The objects whose deletion the server hasn't heard of yet, and when they went. */
+export function unsentDeletions(db: Database): ReadonlyMap<string, string> {
+  const deletions = db.values<[string, string]>(sql`
+    SELECT record_id, body ->> '$.updated_at' FROM _team_dirty
     WHERE entity = 'objects' AND json_valid(body) AND body ->> '$.deleted'`);
-  return new Set(ids.flat());
+  return new Map(deletions);
 }
 
-/** Those of them on which the record was entered. */
-export function deletedPlacesOf(deleted: ReadonlySet<string>, record: WireRecord): string[] {
+/** Those of them on which the record was entered, unless it had been deleted here by itself. */
+export function deletedPlacesOf(
+  deleted: ReadonlyMap<string, string>,
+  {record, here}: Pick<Arrival, 'record' | 'here'>,
+): string[] {
   if (deleted.size === 0 || !keepsObject(record)) return [];
-  return placesOf(record).filter(id => deleted.has(id));
+  const isGone = here?.deleted && isLater(record.entity, here, record);
+  return placesOf(record).filter(
+    id => deleted.has(id) && !(isGone && here.updated_at !== deleted.get(id)),
+  );
 }
 
 /**

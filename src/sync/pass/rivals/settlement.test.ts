@@ -380,6 +380,26 @@ test.each([
   },
 );
 
+test.each([
+  ['phone', 'desk'],
+  ['desk', 'phone'],
+])(
+  'an object that the desk deletes after its bill stays deleted: the %s sends first',
+  async (...order) => {
+    const {devices, act, story, expectSameEverywhere} = await openDevices();
+    act('phone', ['bills the shed'], 0);
+    for (const name of ['phone', 'desk']) await devices[name]!.sync();
+    act('phone', ['has the bill accepted'], 1);
+    act('desk', ['deletes the bill'], 2);
+    act('desk', ['deletes the shed'], 3);
+    for (const name of [...order, 'tablet', ...order]) {
+      expect(await devices[name]!.sync(true)).toMatchObject(DONE);
+    }
+    expect(story(devices.phone!.db)).toMatchObject({shed: [], report: ['Щит']});
+    expectSameEverywhere();
+  },
+);
+
 test('a place has one stock on the server, although the desk that had sent another is lost', async () => {
   const {devices, act, onServer} = await openDevices();
   act('phone', ['buys for the shed'], 0);

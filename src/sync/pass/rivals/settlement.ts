@@ -35,6 +35,8 @@ const DELETED_WITH: Partial<Record<Entity, [Entity, string][]>> = {
 export class Settlement {
   /** When the server deleted the rows that stay nevertheless, by their ids. */
   private readonly lostDeletions = new Map<unknown, string>();
+  /** What others have deleted, by id. */
+  private readonly deletions = new Map<string, RemoteRecord>();
   /** The objects that were deleted here, and that others have gone on with. */
   private readonly comingBack = new Set<string>();
   /** When that was. It has changed nothing then: the server's state of the rows that went with them holds. */
@@ -45,11 +47,12 @@ export class Settlement {
   constructor(private readonly rivals: RivalVersions) {}
 
   /** Before the first slice is settled. */
-  survey(db: Database, {records}: Slice): void {
+  survey(db: Database, {entity, records}: Slice): void {
+    for (const record of records) if (record.deleted) this.deletions.set(record.id, record);
     const deleted = unsentDeletions(db);
     if (deleted.size === 0) return;
-    for (const record of newerRecords(db, records)) {
-      for (const id of deletedPlacesOf(deleted, record)) this.comingBack.add(id);
+    for (const arrival of arrivals(db, {entity, records})) {
+      for (const id of deletedPlacesOf(deleted, arrival)) this.comingBack.add(id);
     }
   }
 
@@ -113,10 +116,19 @@ export class Settlement {
     touch(tx, record);
   }
 
+  /** Whether others had deleted the record by itself when the object went. */
+  private goesBefore({updated_at}: RemoteRecord, local: WireRecord): boolean {
+    const deletion = this.deletions.get(local.id);
+    if (!deletion || deletion.updated_at === updated_at) return false;
+    return !isLater(local.entity, local, deletion);
+  }
+
   /** A deletion that can't stand: it went with one that has lost, or would take new records along. */
   private isOverruled(tx: Database, record: RemoteRecord): boolean {
     if (!record.deleted) return false;
-    if (record.entity === 'objects') return hasUnsentRecords(tx, record.id);
+    if (record.entity === 'objects') {
+      return hasUnsentRecords(tx, record.id, local => this.goesBefore(record, local));
+    }
     const links = Object.values(DELETED_WITH).flat();
     return links.some(
       ([entity, link]) =>
