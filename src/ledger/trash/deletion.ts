@@ -3,6 +3,7 @@ import {and, eq, isNotNull, isNull, ne, or, sql} from 'drizzle-orm';
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {atOneMoment} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import type {RecordTable} from '#/db/has-rows';
 import {hasAny, hasLive} from '#/db/has-rows';
@@ -87,11 +88,13 @@ export function deleteObject(db: Database, objectId: string, deps: ServiceDeps):
     }
     const refusal = objectDeletionRefusal(tx, objectId);
     if (refusal) throw new DomainError(refusal);
-    const now = deps.now();
+    // By the time of its line in the trash the sync knows what went with it.
+    const moment = atOneMoment(deps);
+    const now = moment.now();
     deleteLive(tx, objectWorks, eq(objectWorks.object_id, objectId), now);
     deleteLive(tx, reports, eq(reports.object_id, objectId), now);
     deleteLive(tx, objects, eq(objects.id, objectId), now);
-    putInTrash(tx, 'object', objectId, deps);
+    putInTrash(tx, 'object', objectId, moment);
   });
 }
 

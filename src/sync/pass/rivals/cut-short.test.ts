@@ -1,18 +1,44 @@
 import {expect, test} from 'vitest';
 import type {Database} from '#/db/database';
 import {deletePurchase, getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
+import {createManualPurchase} from '#/ledger/buying/purchases';
+import {getObject, renameObject} from '#/ledger/objects/objects';
+import {setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {placeQty} from '#/ledger/stock/places';
+import {deleteObject} from '#/ledger/trash/deletion';
 import {forgetTeamSync} from '#/sync/pass/sync-team';
 import {column, openSyncingBooks} from '../../../../tests/sync/syncing-books';
-import type {Waiting} from '../../../../tests/sync/syncing-phone';
+import type {SyncingPhone, Waiting} from '../../../../tests/sync/syncing-phone';
 
-test('the later of two corrections stands alone although the app is ended while it settles them', async () => {
+const DAY = '2026-03-10';
+
+/** An app that is ended while it settles, each time one pause later. */
+function endedApp() {
   let [isSettling, waited, limit] = [false, 0, 0];
   const waiting: Waiting = (name, work) => {
     if (!isSettling || name !== 'pause' || ++waited <= limit) return work();
     [waited, limit] = [0, limit + 1];
     return Promise.reject(new Error('The app was ended'));
   };
+  async function settle({db, sync}: Pick<SyncingPhone, 'db' | 'sync'>): Promise<void> {
+    expect(await sync()).toMatchObject({kind: 'conflict'});
+    isSettling = true;
+    const isDone = () =>
+      sync(true).then(
+        ({kind}) => kind === 'done',
+        () => false,
+      );
+    while (!(await isDone())) {
+      expect(limit).toBeLessThan(50);
+      forgetTeamSync(db);
+    }
+    expect(limit).toBeGreaterThan(10);
+  }
+  return {waiting, settle};
+}
+
+test('the later of two corrections stands alone although the app is ended while it settles them', async () => {
+  const {waiting, settle} = endedApp();
   const books = await openSyncingBooks();
   const {site, material, buy, wish, later} = books;
   const material_id = material();
@@ -25,29 +51,45 @@ test('the later of two corrections stands alone although the app is ended while 
     later(60);
     const now = books.deps.now();
     const items = [{material_id, qty, price: 100}];
-    const correction = {doc_date: '2026-03-10', object_id: site, items};
+    const correction = {doc_date: DAY, object_id: site, items};
     updatePurchase(db, purchase, correction, {...deps, now: () => now});
   }
   // More than one transaction takes.
   for (let i = 0; i <= 200; i++) wish();
   await books.sync();
-  expect(await desk.sync()).toMatchObject({kind: 'conflict'});
-
-  isSettling = true;
-  const isDone = () =>
-    desk.sync(true).then(
-      ({kind}) => kind === 'done',
-      () => false,
-    );
-  while (!(await isDone())) {
-    expect(limit).toBeLessThan(50);
-    forgetTeamSync(desk.db);
-  }
-  expect(limit).toBeGreaterThan(10);
+  await settle(desk);
   await books.sync();
   for (const {db} of [books, desk]) {
     expect(placeQty(db, material_id, site).own).toBe(15);
     expect(column(db, 'SELECT amount FROM cash_ops WHERE deleted_at IS NULL')).toEqual([1500]);
+  }
+});
+
+test('an object that others have gone on with comes back as they left it although the app is ended meanwhile', async () => {
+  const {waiting, settle} = endedApp();
+  const books = await openSyncingBooks();
+  const {db, deps, object, priced, material, wish, later} = books;
+  const shed = object('Сарай');
+  const line = priced('Розетка', 300, 'шт', shed);
+  await books.sync();
+  const desk = await books.secondPhone(waiting);
+  await desk.sync();
+
+  later(60);
+  renameObject(db, shed, 'Гараж', deps);
+  setObjectWorkPrice(db, line, 400, deps);
+  const items = [{material_id: material(), qty: 1, price: 100}];
+  createManualPurchase(db, {doc_date: DAY, object_id: shed, items}, deps);
+  for (let i = 0; i <= 200; i++) wish();
+  await books.sync();
+  later(60);
+  desk.deps.at(deps.now());
+  deleteObject(desk.db, shed, desk.deps);
+  await settle(desk);
+  await books.sync();
+  for (const {db} of [books, desk]) {
+    expect(getObject(db, shed)).toMatchObject({name: 'Гараж'});
+    expect(column(db, 'SELECT price FROM object_works WHERE deleted_at IS NULL')).toEqual([400]);
   }
 });
 

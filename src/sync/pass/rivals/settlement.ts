@@ -39,8 +39,6 @@ export class Settlement {
   private readonly deletions = new Map<string, RemoteRecord>();
   /** The objects that were deleted here, and that others have gone on with. */
   private readonly comingBack = new Set<string>();
-  /** When that was. It has changed nothing then: the server's state of the rows that went with them holds. */
-  private readonly undone = new Set<string>();
   /** Originals of rival versions, by their ids: until the versions are settled, a repeat must find them. */
   private readonly postponed = new Map<string, RemoteRecord>();
 
@@ -63,11 +61,9 @@ export class Settlement {
     const left = newerRecords(tx, newer);
     // The user may have deleted one meanwhile.
     this.survey(tx, {entity, records: left});
-    for (const id of this.comingBack) {
-      const deletedAt = reviveObject(tx, id);
-      if (deletedAt) this.undone.add(deletedAt);
-    }
+    for (const id of this.comingBack) reviveObject(tx, id);
     this.comingBack.clear();
+    const undone = undoneDeletions(tx);
     for (const arrival of arrivals(tx, {entity, records: left})) {
       const {record, waits, here} = arrival;
       if (isRestored(arrival)) continue;
@@ -78,7 +74,7 @@ export class Settlement {
         if (!waits) touch(tx, record);
       } else if (!waits) continue;
       else if (this.rivals.note(record, here)) this.postponed.set(record.id, record);
-      else if (!this.undone.has(here.updated_at) && isLater(entity, here, record)) {
+      else if (!undone.has(here.updated_at) && isLater(entity, here, record)) {
         this.keep(tx, record, here);
       } else giveUp(tx, record, here);
     }
@@ -177,13 +173,22 @@ function dropOwnLines(tx: Database, {id, deleted}: RemoteRecord): void {
   }
 }
 
-/** Gives the time of its deletion, if it was deleted here. */
-export function reviveObject(tx: Database, id: string): string | null {
+export function reviveObject(tx: Database, id: string): void {
   const local = waitingState(tx, {entity: 'objects', id});
-  if (!local?.deleted) return null;
+  if (!local?.deleted) return;
   tx.update(objects).set({deleted_at: null}).where(eq(objects.id, id)).run();
   reviveDeletedWith(tx, local);
-  return local.updated_at;
+}
+
+/**
+ * When this device deleted the objects that are back by now. Whatever still bears that time was not changed
+ * then: the server's state of it holds.
+ */
+function undoneDeletions(tx: Database): ReadonlySet<string> {
+  const times = tx.values<[string]>(sql`
+    SELECT trash.created_at FROM trash JOIN objects ON objects.id = trash.record_id
+    WHERE trash.kind = 'object' AND objects.deleted_at IS NULL`);
+  return new Set(times.flat());
 }
 
 export function reviveDeletedWith(
