@@ -84,7 +84,7 @@ export function deletedPlacesOf(
 export function bringBackUsed(db: Database, deps: ServiceDeps): void {
   const deletedHere = db.values<[string]>(sql`
     SELECT DISTINCT o.id FROM trash JOIN objects o ON o.id = trash.record_id
-    WHERE trash.kind = 'object' AND trash.created_at >= o.deleted_at`);
+    WHERE kind = 'object' AND restored_at IS NULL AND trash.created_at >= o.deleted_at`);
   for (const [id] of deletedHere) {
     if (!hasRecords(db, id)) continue;
     immediately(db, tx => {

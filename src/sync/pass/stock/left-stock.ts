@@ -69,7 +69,8 @@ function cardsLeft(db: Database): string[] {
           WHERE here.material_id = card.id AND here.deleted_at IS NULL
             AND (here.own_qty <> 0 OR here.customer_qty <> 0)))
         AND (${sql.raw(waits('materials', 'card.id'))} OR NOT (${sql.raw(isNamed(isSettled))})
-          OR EXISTS (SELECT 1 FROM trash WHERE record_id = card.id AND created_at >= card.deleted_at))`,
+          OR EXISTS (SELECT 1 FROM trash
+            WHERE record_id = card.id AND restored_at IS NULL AND created_at >= card.deleted_at))`,
     )
     .flat();
 }
