@@ -24,3 +24,6 @@ export function cashCategoryLabel(category: string): string {
     ? CASH_CATEGORY_LABEL[category as CashCategory]
     : CASH_CATEGORY_LABEL.other;
 }
+
+/** For a record whose material has no row any more. */
+export const MATERIAL_GONE = 'материал удалён';

@@ -1,3 +1,4 @@
+import {sql} from 'drizzle-orm';
 import {expect, it} from 'vitest';
 import {stamp} from '#/db/deps';
 import {reports} from '#/db/schema/records';
@@ -70,6 +71,13 @@ it('adds up what each material has cost the object, without deleted work', () =>
     ['Кабель', 20.3, 20, 15, 2],
   ]);
   expect(readObjectCard(db, site, now)?.finance.material).toBe(5_135);
+
+  // What it has cost stays, also without the card.
+  db.all(sql`PRAGMA foreign_keys = OFF`);
+  db.run(sql`DELETE FROM materials WHERE id = ${pipe}`);
+  expect(objectMaterialCost(db, site)[1]).toMatchObject({
+    ...{material_id: pipe, name: 'материал удалён', unit: '', cost: 120},
+  });
 });
 
 it.each([

@@ -1,5 +1,6 @@
 import {formatDate, formatRub, lineAmount, qtyWithUnit, sumKopecks} from '#/domain';
 import type {PurchaseForEdit} from '#/ledger/buying/purchase-edits';
+import {MATERIAL_GONE} from '#/ledger/labels';
 import type {Material} from '#/ledger/stock/materials';
 import {Card} from '#/ui/kit/Card';
 import {Row} from '#/ui/kit/Row';
@@ -18,7 +19,7 @@ export function PurchaseSummary({saved, materials, isLocked}: PurchaseSummaryPro
   const lines = saved.items.map(({id, material_id, qty, price}) => {
     const material = materials.find(other => other.id === material_id);
     const amount = qtyWithUnit(qty, material?.unit);
-    const label = `${material?.name ?? 'материал удалён'}: ${amount}`;
+    const label = `${material?.name ?? MATERIAL_GONE}: ${amount}`;
     return {id, label, price, worth: lineAmount(qty, price)};
   });
   return (

@@ -4,6 +4,7 @@ import type {Database} from '#/db/database';
 import {materials, materialUses, outputs, writeoffs} from '#/db/schema/ledger';
 import type {Money, Period, Quantity} from '#/domain';
 import {inRussian, roundQty} from '#/domain';
+import {MATERIAL_GONE} from '#/ledger/labels';
 import {isUsedWithin, isWrittenOffWithin} from './material-cost';
 
 /** What was used of one material, and what that cost. */
@@ -32,17 +33,21 @@ const total = (column: SQLiteColumn) => sql<number>`sum(${column})`;
 /** The dearest first. A material that was both written off and used has two lines. */
 export function usedMaterial(db: Database, {object_id, period}: Where): UsedMaterial[] {
   const isThere = (column: SQLiteColumn) => (object_id ? eq(column, object_id) : undefined);
-  const card = {material_id: materials.id, name: materials.name, unit: materials.unit};
+  const card = {
+    name: sql<string>`coalesce(${materials.name}, ${MATERIAL_GONE})`,
+    unit: sql<string>`coalesce(${materials.unit}, '')`,
+  };
   const writtenOff = db
     .select({
       ...card,
+      material_id: writeoffs.material_id,
       qty: total(writeoffs.qty).mapWith(roundQty),
       customer_qty: total(writeoffs.customer_qty).mapWith(roundQty),
       cost: total(writeoffs.cost),
       entries: count(),
     })
     .from(writeoffs)
-    .innerJoin(materials, eq(materials.id, writeoffs.material_id))
+    .leftJoin(materials, eq(materials.id, writeoffs.material_id))
     .leftJoin(outputs, eq(outputs.id, writeoffs.output_id))
     .where(
       and(
@@ -53,12 +58,17 @@ export function usedMaterial(db: Database, {object_id, period}: Where): UsedMate
         period && isWrittenOffWithin(period),
       ),
     )
-    .groupBy(materials.id)
+    .groupBy(writeoffs.material_id)
     .all();
   const used = db
-    .select({...card, cost: total(materialUses.cost), entries: count()})
+    .select({
+      ...card,
+      material_id: materialUses.material_id,
+      cost: total(materialUses.cost),
+      entries: count(),
+    })
     .from(materialUses)
-    .innerJoin(materials, eq(materials.id, materialUses.material_id))
+    .leftJoin(materials, eq(materials.id, materialUses.material_id))
     .where(
       and(
         isThere(materialUses.object_id),
@@ -66,7 +76,7 @@ export function usedMaterial(db: Database, {object_id, period}: Where): UsedMate
         period && isUsedWithin(period),
       ),
     )
-    .groupBy(materials.id)
+    .groupBy(materialUses.material_id)
     .all();
   return [
     ...writtenOff.map(line => ({...line, reusable: false})),

@@ -19,7 +19,7 @@ import {teamDrafts} from '#/db/schema/team';
 import type {Money} from '#/domain';
 import {kopecks, qtyWithUnit, sumKopecks, writeoffDay} from '#/domain';
 import {ACCEPTED_STATUSES} from '#/ledger/crews/revisions';
-import {CASH_KIND_LABEL, cashCategoryLabel} from '#/ledger/labels';
+import {CASH_KIND_LABEL, cashCategoryLabel, MATERIAL_GONE} from '#/ledger/labels';
 
 export const TRASH_KINDS = [
   'output',
@@ -58,8 +58,6 @@ export interface Remains {
   amount?: Money | null;
   object_id?: string | null;
 }
-
-const MATERIAL_GONE = 'материал удалён';
 
 const joined = (...parts: (string | null)[]) => parts.filter(Boolean).join(' · ');
 

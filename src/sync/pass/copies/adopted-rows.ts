@@ -7,7 +7,7 @@ import {openDeletedForTeam} from '#/sync/capture/opening';
 import {literal, touchRows} from '#/sync/capture/statements';
 import {hasRecords} from '#/sync/pass/rivals/deleted-objects';
 import {isAlike, waitingRecords} from '#/sync/pass/rivals/later-change';
-import {reviveObject} from '#/sync/pass/rivals/settlement';
+import {withdrawDeletion} from '#/sync/pass/rivals/settlement';
 import {leaveOutbox, withdraw} from '#/sync/pass/versions';
 
 /**
@@ -54,7 +54,7 @@ function captureDeletions(tx: Database, live: readonly RemoteRecord[], deps: Ser
     SELECT id FROM objects WHERE id IN (${sql.raw(named(live))}) AND deleted_at IS NOT NULL`);
   for (const [id] of deleted) {
     openDeletedForTeam(tx, id, deps);
-    if (hasRecords(tx, id)) reviveObject(tx, id);
+    if (hasRecords(tx, id)) withdrawDeletion(tx, id);
   }
 }
 

@@ -61,7 +61,7 @@ export class Settlement {
     const left = newerRecords(tx, newer);
     // The user may have deleted one meanwhile.
     this.survey(tx, {entity, records: left});
-    for (const id of this.comingBack) reviveObject(tx, id);
+    for (const id of this.comingBack) withdrawDeletion(tx, id);
     this.comingBack.clear();
     const undone = undoneDeletions(tx);
     for (const arrival of arrivals(tx, {entity, records: left})) {
@@ -173,7 +173,8 @@ function dropOwnLines(tx: Database, {id, deleted}: RemoteRecord): void {
   }
 }
 
-export function reviveObject(tx: Database, id: string): void {
+/** Of an object that the server still has. */
+export function withdrawDeletion(tx: Database, id: string): void {
   const local = waitingState(tx, {entity: 'objects', id});
   if (!local?.deleted) return;
   tx.update(objects).set({deleted_at: null}).where(eq(objects.id, id)).run();
