@@ -102,7 +102,13 @@ export class Simulation {
     await this.settle();
     // Last, since whoever keeps the books goes on with what is in them.
     if (this.dice.chance(0.2)) {
-      this.startOver(this.dice.pick(['owner', 'second']));
+      const role = this.dice.pick(['owner', 'second'] as const);
+      this.startOver(role);
+      // The other phone hears of it only later.
+      for (let entry = this.dice.upTo(3); entry > 0; entry--) {
+        if (role === 'owner') this.useDesk();
+        else this.keepBooks();
+      }
       this.entered = new EnteredRecords();
       await this.settle();
     }

@@ -82,6 +82,16 @@ export function clearsSpace(db: Database): boolean {
 /** The whole start over, for the caller's transaction; `runner` is on the same connection. */
 export function emptyBooks(tx: Database, runner: SqlRunner): void {
   const reset = () => resetAllData(tx, START_OVER_KEEP);
-  if (clearsSpace(tx)) reset();
+  if (clearsSpace(tx)) atOneMoment(tx, reset);
   else withTeamForgotten(runner, reset);
+}
+
+/** Other devices tell by the time what went with an object, and what had been deleted by itself before. */
+function atOneMoment(tx: Database, wipe: () => void): void {
+  const {sequence} = readTeamState(tx);
+  wipe();
+  tx.run(sql`
+    UPDATE _team_dirty SET body = json_set(body, '$.updated_at', last.time)
+    FROM (SELECT max(body ->> '$.updated_at') time FROM _team_dirty WHERE seq > ${sequence}) last
+    WHERE seq > ${sequence}`);
 }

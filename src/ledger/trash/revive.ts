@@ -58,10 +58,11 @@ function reviveTies(
 ): void {
   const {id, deleted_at, updated_at} = table;
   // A work that is only hidden from the default price list, or that only one object has, is there. So is one
-  // that the tie has outlived: another device put it on the object, and knows nothing of this trash.
+  // that the tie has outlived: another device put it on the object, and knows nothing of this trash. What went at
+  // the same moment, as when another device starts over, is gone.
   const isGone =
     card === workTypes
-      ? and(liesInTrash(tx), gte(card.deleted_at, deletedAt))
+      ? or(and(liesInTrash(tx), gte(card.deleted_at, deletedAt)), eq(card.deleted_at, deletedAt))
       : isNotNull(card.deleted_at);
   const partnerGone = sql<string | null>`CASE WHEN ${isGone} THEN ${card.deleted_at} END`;
   const ties = tx

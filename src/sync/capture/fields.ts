@@ -114,6 +114,12 @@ export const TEAM_REFERENCES: Record<Entity, readonly Reference[]> = {
   buy_items: [{field: 'done_purchase_id', entity: 'purchases'}, OBJECT, MATERIAL],
 };
 
+/** The entities that its records name, and what those name in turn. */
+export function namedBy(entity: Entity): Entity[] {
+  const named = TEAM_REFERENCES[entity].flatMap(({entity}) => [entity, ...namedBy(entity)]);
+  return [...new Set(named)];
+}
+
 const TABLES = new Map<string, SQLiteTable>(
   Object.values(schema).map(table => [getTableName(table), table]),
 );

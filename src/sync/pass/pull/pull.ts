@@ -5,6 +5,7 @@ import {FILE_FIELDS, TEAM_FIELDS} from '#/sync/capture/fields';
 import {checkContent, namesFile} from '#/sync/capture/record-check';
 import {teamHasOutgoing} from '#/sync/capture/state';
 import type {RunParts} from '#/sync/pass/run-parts';
+import {askForGone, putBackUnsent} from '#/sync/pass/rivals/emptied';
 import {noteUnsummed, sumUnsummed} from '#/sync/pass/stock/object-stock';
 import {priceReceived} from '#/sync/pass/stock/received-prices';
 import type {TeamStore} from '#/sync/pass/store';
@@ -12,6 +13,7 @@ import {newerRecords} from '#/sync/pass/versions';
 import type {Incoming} from './incoming';
 import {incomingOf} from './incoming';
 import {Intake} from './intake';
+import {MissingRowError} from './remote-rows';
 import type {Slice} from './slices';
 import {slicesOf} from './slices';
 
@@ -19,11 +21,25 @@ export function incomingFor(store: TeamStore): Incoming {
   return incomingOf(store.db, store.space(), () => store.maxVersion());
 }
 
-/**
- * Nothing is applied until the last page and the files are there and no record clashes. Tells whether
- * another device has changed anything.
- */
+/** Tells whether another device has changed anything. */
 export async function pull(parts: RunParts): Promise<boolean> {
+  const {store, pause, settles} = parts;
+  if (settles) await putBackUnsent(store, pause);
+  const asked = new Set<Entity>();
+  for (;;) {
+    try {
+      return await pullOnce(parts);
+    } catch (error) {
+      if (!(error instanceof MissingRowError) || asked.has(error.entity)) throw error;
+      if (!askForGone(store, error.entity)) throw error;
+      asked.add(error.entity);
+      incomingFor(store).clear();
+    }
+  }
+}
+
+/** Nothing is applied until the last page and the files are there and no record clashes. */
+async function pullOnce(parts: RunParts): Promise<boolean> {
   const {store, files, pause, settles} = parts;
   const incoming = incomingFor(store);
   const cursor = await fetchPages(parts, incoming);

@@ -27,6 +27,13 @@ export class ClashError extends DomainError {
   }
 }
 
+/** A record names a row that this phone lacks. */
+export class MissingRowError extends Error {
+  constructor(readonly entity: Entity) {
+    super(BROKEN_CONTRACT);
+  }
+}
+
 /** Their live rows are unique in some columns, which one row may take over from another. */
 const TAKING_TURNS: readonly Entity[] = ['object_works', 'consumption_norms', 'material_uses'];
 
@@ -54,7 +61,7 @@ export function applyRows(tx: Database, entity: Entity, records: readonly WireRe
     }
     if (!message.includes('FOREIGN KEY constraint')) throw error;
     console.warn('team sync', `${entity}: ${message}`);
-    throw new Error(BROKEN_CONTRACT);
+    throw new MissingRowError(entity);
   }
 }
 
@@ -113,8 +120,9 @@ function upsertAlike(tx: Database, entity: Entity, records: readonly WireRecord[
 }
 
 function localValue(tx: Database, field: string, value: unknown): unknown {
-  if (!value || !FILE_FIELDS.some(name => name === field)) return value;
-  const fileId = (value as string).slice(FILE_REFERENCE.length);
+  if (!FILE_FIELDS.some(name => name === field)) return value;
+  if (typeof value !== 'string' || !value.startsWith(FILE_REFERENCE)) return value;
+  const fileId = value.slice(FILE_REFERENCE.length);
   const file = tx.select().from(teamFiles).where(eq(teamFiles.file_id, fileId)).get();
   if (!file) throw new DomainError('Файл бригады ещё не загружен');
   return file.local_uri;

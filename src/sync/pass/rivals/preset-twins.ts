@@ -102,10 +102,12 @@ const isLater = (mine: Times, kept: Times) =>
   isTouched(mine) &&
   (!isTouched(kept) || Date.parse(mine.updated_at) > Date.parse(kept.updated_at));
 
-function joinWork(tx: Database, {own, theirs, isSent}: Pair, deps: ServiceDeps): void {
+function joinWork(tx: Database, pair: Pair, deps: ServiceDeps, isNew: boolean): void {
+  const {own, theirs, isSent} = pair;
   const cardOf = (id: string) => tx.select().from(workTypes).where(eq(workTypes.id, id)).get()!;
   const [mine, kept] = [cardOf(own), cardOf(theirs)];
   if (mine.deleted_at !== null || mine.unit !== kept.unit) return;
+  if (kept.deleted_at !== null && !isNew) return;
   replaceWorkType(tx, kept, mine, deps);
   if (isLater(mine, kept)) {
     const {default_price, updated_at} = mine;

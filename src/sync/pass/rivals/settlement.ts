@@ -202,4 +202,9 @@ export function reviveDeletedWith(
       UPDATE OR IGNORE ${sql.identifier(part)} SET deleted_at = NULL
       WHERE ${sql.identifier(link)} = ${id} AND deleted_at = ${updated_at}`);
   }
+  if (entity !== 'objects') return;
+  // Only a start over deletes the lines of the bills, too.
+  tx.run(sql`
+    UPDATE report_lines SET deleted_at = NULL
+    WHERE report_id IN (SELECT id FROM reports WHERE object_id = ${id}) AND deleted_at = ${updated_at}`);
 }

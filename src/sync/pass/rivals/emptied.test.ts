@@ -1,0 +1,47 @@
+import {expect, test} from 'vitest';
+import {startOver} from '../../../../tests/backup/copies';
+import {pickTrade} from '../../../../tests/sync/picked-trade';
+import type {Act} from '../../../../tests/sync/three-devices';
+import {DONE, openDevices} from '../../../../tests/sync/three-devices';
+import {listWorkTypes} from '#/ledger/prices/work-types';
+
+/** What the desk enters, and what is left of it and around it. */
+const ENTRIES: [Act, object][] = [
+  ['buys 5 m', {metres: [5, 0], money: [500], prices: [300], report: ['Щит']}],
+  ['uses the drill', {uses: ['2026-03-10'], prices: [300]}],
+  ['buys for the shed', {metres: [0, 4], shed: ['Сарай'], pricesInShed: [500]}],
+  ['bills the shed', {shed: ['Сарай'], report: ['Навес']}],
+  ['corrects the payment to 2000', {money: []}],
+  ['asks 350', {shed: [], prices: [], money: []}],
+];
+
+const CASES = ENTRIES.flatMap(([act, left]) =>
+  [true, false].map(isSent => [act, isSent ? 'has sent it' : 'has not sent it', left] as const),
+);
+
+test.each(CASES)(
+  'a start over leaves what another device enters meanwhile: the desk %s and %s',
+  async (enters, sent, left) => {
+    const {devices, act, story, expectSameEverywhere} = await openDevices();
+    const {phone, desk, tablet} = devices as Record<
+      'phone' | 'desk' | 'tablet',
+      (typeof devices)[string]
+    >;
+    act('desk', [enters], 1);
+    if (sent === 'has sent it') await desk.sync();
+    startOver(phone.db);
+    pickTrade(phone, () => false);
+    const works = listWorkTypes(phone.db).length;
+
+    for (const device of [phone, desk, tablet]) {
+      const {kind} = await device.sync();
+      if (kind === 'conflict') await device.sync(true);
+    }
+    for (const device of [phone, desk, tablet, phone, desk, tablet]) {
+      expect(await device.sync()).toMatchObject(DONE);
+    }
+    expect(story(phone.db)).toMatchObject(left);
+    expect(listWorkTypes(phone.db)).toHaveLength(works);
+    expectSameEverywhere();
+  },
+);
