@@ -31,7 +31,7 @@ const PERIOD = {from: '2026-03-01', to: '2026-03-31'};
 /** What a sync gives back that has left nothing over. */
 export const DONE = {kind: 'done', result: {pending: 0, quarantined: 0}};
 
-const reportLine = (name: string) => ({
+export const reportLine = (name: string) => ({
   kind: 'work' as const,
   ...{name, unit: 'шт', qty_fact: 1, qty_billed: 1, price_fact: 100, price_billed: 100},
   is_adjusted: false,

@@ -5,6 +5,8 @@ import {RETURN_UNFINISHED, transfersIn} from '#/backup/transfers';
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
 import {settings} from '#/db/schema/records';
+import type {Entity} from '#/server/formats/team-records';
+import {ENTITY_ORDER} from '#/sync/capture/entity-order';
 import {readTeamState} from '#/sync/capture/state';
 import {signedInTeamAccount} from '#/team/passes/identity-watch';
 import {withTeamForgotten} from './team-reset';
@@ -89,9 +91,16 @@ export function emptyBooks(tx: Database, runner: SqlRunner): void {
 /** Other devices tell by the time what went with an object, and what had been deleted by itself before. */
 function atOneMoment(tx: Database, wipe: () => void): void {
   const {sequence} = readTeamState(tx);
+  const deletedIn = (entity: Entity) => sql`
+    SELECT ${entity}, id, deleted_at FROM ${sql.identifier(entity)} WHERE deleted_at IS NOT NULL`;
+  const earlier = tx.values(sql.join(ENTITY_ORDER.map(deletedIn), sql` UNION ALL `));
   wipe();
   tx.run(sql`
     UPDATE _team_dirty SET body = json_set(body, '$.updated_at', last.time)
     FROM (SELECT max(body ->> '$.updated_at') time FROM _team_dirty WHERE seq > ${sequence}) last
     WHERE seq > ${sequence}`);
+  tx.run(sql`
+    UPDATE _team_dirty SET body = json_set(body, '$.updated_at', row.value ->> 2)
+    FROM json_each(${JSON.stringify(earlier)}) row
+    WHERE seq > ${sequence} AND entity = row.value ->> 0 AND record_id = row.value ->> 1`);
 }

@@ -5,7 +5,7 @@ import {FILE_FIELDS, TEAM_FIELDS} from '#/sync/capture/fields';
 import {checkContent, namesFile} from '#/sync/capture/record-check';
 import {teamHasOutgoing} from '#/sync/capture/state';
 import type {RunParts} from '#/sync/pass/run-parts';
-import {askForGone, putBackUnsent} from '#/sync/pass/rivals/emptied';
+import {bringBackNamed, putBackUnsent} from '#/sync/pass/rivals/emptied';
 import {noteUnsummed, sumUnsummed} from '#/sync/pass/stock/object-stock';
 import {priceReceived} from '#/sync/pass/stock/received-prices';
 import type {TeamStore} from '#/sync/pass/store';
@@ -31,8 +31,8 @@ export async function pull(parts: RunParts): Promise<boolean> {
       return await pullOnce(parts);
     } catch (error) {
       if (!(error instanceof MissingRowError) || asked.has(error.entity)) throw error;
-      if (!askForGone(store, error.entity)) throw error;
       asked.add(error.entity);
+      await bringBackNamed(store, error.entity, pause);
       incomingFor(store).clear();
     }
   }

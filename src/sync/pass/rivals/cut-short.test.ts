@@ -2,13 +2,17 @@ import {expect, test} from 'vitest';
 import type {Database} from '#/db/database';
 import {deletePurchase, getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {createManualPurchase} from '#/ledger/buying/purchases';
+import {createCashOp} from '#/ledger/money/cash';
 import {getObject, renameObject} from '#/ledger/objects/objects';
 import {setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {placeQty} from '#/ledger/stock/places';
 import {deleteObject} from '#/ledger/trash/deletion';
+import {createReport} from '#/reports/records/records';
 import {forgetTeamSync} from '#/sync/pass/sync-team';
+import {startOver} from '../../../../tests/backup/copies';
 import {column, openSyncingBooks} from '../../../../tests/sync/syncing-books';
 import type {SyncingPhone, Waiting} from '../../../../tests/sync/syncing-phone';
+import {reportLine} from '../../../../tests/sync/three-devices';
 
 const DAY = '2026-03-10';
 
@@ -90,6 +94,30 @@ test('an object that others have gone on with comes back as they left it althoug
   for (const {db} of [books, desk]) {
     expect(getObject(db, shed)).toMatchObject({name: 'Гараж'});
     expect(column(db, 'SELECT price FROM object_works WHERE deleted_at IS NULL')).toEqual([400]);
+  }
+});
+
+test('an object on which something is entered while another device starts over keeps its bills although the app is ended meanwhile', async () => {
+  const {waiting, settle} = endedApp();
+  const books = await openSyncingBooks();
+  const {db, site, wish, later} = books;
+  createReport(db, site, () => [reportLine('Щит')], books.deps);
+  for (let i = 0; i <= 200; i++) wish();
+  await books.sync();
+  const desk = await books.secondPhone(waiting);
+  await desk.sync();
+
+  later(60);
+  desk.deps.at(books.deps.now());
+  const payment = {kind: 'in' as const, category: 'customer_payment' as const, amount: 500};
+  createCashOp(desk.db, {...payment, op_date: DAY, object_id: site}, desk.deps);
+  startOver(db);
+  await books.sync();
+  await settle(desk);
+  await books.sync();
+  for (const {db} of [books, desk]) {
+    expect(column(db, 'SELECT name FROM report_lines WHERE deleted_at IS NULL')).toEqual(['Щит']);
+    expect(column(db, 'SELECT id FROM reports WHERE deleted_at IS NULL')).toHaveLength(1);
   }
 });
 

@@ -7,12 +7,13 @@ import {listWorkTypes} from '#/ledger/prices/work-types';
 
 /** What the desk enters, and what is left of it and around it. */
 const ENTRIES: [Act, object][] = [
-  ['buys 5 m', {metres: [5, 0], money: [500], prices: [300], report: ['Щит']}],
+  ['buys 5 m', {metres: [5, 0], money: [500], prices: [300], report: ['Кабель']}],
   ['uses the drill', {uses: ['2026-03-10'], prices: [300]}],
   ['buys for the shed', {metres: [0, 4], shed: ['Сарай'], pricesInShed: [500]}],
   ['bills the shed', {shed: ['Сарай'], report: ['Навес']}],
   ['corrects the payment to 2000', {money: []}],
   ['asks 350', {shed: [], prices: [], money: []}],
+  ['adds a work', {shed: [], money: []}],
 ];
 
 const CASES = ENTRIES.flatMap(([act, left]) =>
@@ -27,6 +28,8 @@ test.each(CASES)(
       'phone' | 'desk' | 'tablet',
       (typeof devices)[string]
     >;
+    act('phone', ['rewrites the report'], 0);
+    for (const device of [phone, desk]) await device.sync();
     act('desk', [enters], 1);
     if (sent === 'has sent it') await desk.sync();
     startOver(phone.db);

@@ -11,9 +11,13 @@ import type {TeamStore} from '#/sync/pass/store';
 
 // A start over leaves no rows, while another device may go on with what they were.
 
-/** Before a clash is settled: the rows whose deletion the server hasn't heard of come back as deleted ones. */
-export async function putBackUnsent(store: TeamStore, pause: Pause): Promise<void> {
-  for (const entity of ENTITY_ORDER) {
+/** The rows whose deletion the server hasn't heard of come back as deleted ones. */
+export async function putBackUnsent(
+  store: TeamStore,
+  pause: Pause,
+  entities: readonly Entity[] = ENTITY_ORDER,
+): Promise<void> {
+  for (const entity of entities) {
     if (entity === 'material_stock') continue;
     for (let after: string | undefined = ''; after !== undefined; await pause()) {
       after = putBack(store, entity, after);
@@ -42,22 +46,32 @@ function putBack(store: TeamStore, entity: Entity, after: string): string | unde
   });
 }
 
-/**
- * For records that name what is gone here: the next pull brings back, deleted, all that those of the entity can
- * name. False when nothing is gone.
- */
-export function askForGone(store: TeamStore, entity: Entity): boolean {
-  const gone = namedBy(entity).map(
+/** For records that name what is gone here: all that those of the entity can name is there again, as deleted. */
+export async function bringBackNamed(
+  store: TeamStore,
+  entity: Entity,
+  pause: Pause,
+): Promise<void> {
+  const named = namedBy(entity);
+  await putBackUnsent(
+    store,
+    pause,
+    ENTITY_ORDER.filter(entity => named.includes(entity)),
+  );
+  askForGone(store, named);
+}
+
+/** What the server has heard of comes with the next pull. */
+function askForGone(store: TeamStore, entities: readonly Entity[]): void {
+  const gone = entities.map(
     named => sql`entity = ${named} AND record_id NOT IN (SELECT id FROM ${sql.identifier(named)})`,
   );
-  return store.tx(tx => {
+  store.tx(tx => {
     const revisions = tx.values<[number]>(sql`
       DELETE FROM _team_versions WHERE (${sql.join(gone, sql` OR `)})
         AND (entity, record_id) NOT IN (SELECT entity, record_id FROM _team_dirty)
       RETURNING revision`);
-    if (revisions.length === 0) return false;
     const cursor = Math.min(store.cursor(), ...revisions.map(([revision]) => revision - 1));
     writeTeamState(tx, {cursor});
-    return true;
   });
 }

@@ -33,13 +33,13 @@ const DELETED_WITH: Partial<Record<Entity, [Entity, string][]>> = {
  * the later change wins. After it the slice clashes no more.
  */
 export class Settlement {
-  /** When the server deleted the rows that stay nevertheless, by their ids. */
-  private readonly lostDeletions = new Map<unknown, string>();
+  /** The server's deletions of rows that stay nevertheless, by id: what went with those stays, too. */
+  private readonly lostDeletions = new Map<unknown, RemoteRecord>();
   /** What others have deleted, by id. */
   private readonly deletions = new Map<string, RemoteRecord>();
   /** The objects that were deleted here, and that others have gone on with. */
   private readonly comingBack = new Set<string>();
-  /** Originals of rival versions, by their ids: until the versions are settled, a repeat must find them. */
+  /** Originals of rival versions, by their ids. */
   private readonly postponed = new Map<string, RemoteRecord>();
 
   constructor(private readonly rivals: RivalVersions) {}
@@ -80,8 +80,9 @@ export class Settlement {
     }
   }
 
+  /** Until the end it takes no revision, so that the repeat of a pull that is cut short finds it. */
   isPostponed({id}: RemoteRecord): boolean {
-    return this.postponed.has(id);
+    return this.postponed.has(id) || this.lostDeletions.has(id);
   }
 
   /** Right before the rival versions are settled, in the same transaction. */
@@ -95,12 +96,14 @@ export class Settlement {
       setVersions(tx, [record]);
     }
     this.postponed.clear();
+    setVersions(tx, [...this.lostDeletions.values()]);
+    this.lostDeletions.clear();
   }
 
   /** The phone's state stays, and goes to the server. */
   private keep(tx: Database, record: RemoteRecord, {deleted}: Change): void {
-    if (record.deleted && !deleted) this.lostDeletions.set(record.id, record.updated_at);
-    setVersions(tx, [record]);
+    if (record.deleted && !deleted) this.lostDeletions.set(record.id, record);
+    else setVersions(tx, [record]);
   }
 
   /** The record becomes a deleted one, here and on the server. */
@@ -128,7 +131,8 @@ export class Settlement {
     const links = Object.values(DELETED_WITH).flat();
     return links.some(
       ([entity, link]) =>
-        entity === record.entity && this.lostDeletions.get(record.data[link]) === record.updated_at,
+        entity === record.entity &&
+        this.lostDeletions.get(record.data[link])?.updated_at === record.updated_at,
     );
   }
 }
