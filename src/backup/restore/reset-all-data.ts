@@ -7,7 +7,8 @@ import {DomainError} from '#/db/domain-error';
 import {settings} from '#/db/schema/records';
 import type {Entity} from '#/server/formats/team-records';
 import {ENTITY_ORDER} from '#/sync/capture/entity-order';
-import {readTeamState} from '#/sync/capture/state';
+import {readTeamState, writeTeamState} from '#/sync/capture/state';
+import {NO_FAILURE} from '#/sync/pass/store';
 import {signedInTeamAccount} from '#/team/passes/identity-watch';
 import {withTeamForgotten} from './team-reset';
 
@@ -84,8 +85,10 @@ export function clearsSpace(db: Database): boolean {
 /** The whole start over, for the caller's transaction; `runner` is on the same connection. */
 export function emptyBooks(tx: Database, runner: SqlRunner): void {
   const reset = () => resetAllData(tx, START_OVER_KEEP);
-  if (clearsSpace(tx)) atOneMoment(tx, reset);
-  else withTeamForgotten(runner, reset);
+  if (!clearsSpace(tx)) return withTeamForgotten(runner, reset);
+  atOneMoment(tx, reset);
+  // What the sync has stopped at is gone.
+  writeTeamState(tx, {...NO_FAILURE, conflict: null});
 }
 
 /** Other devices tell by the time what went with an object, and what had been deleted by itself before. */

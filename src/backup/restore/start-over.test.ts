@@ -1,9 +1,11 @@
 import {expect, test} from 'vitest';
-import {startOver} from '../../../tests/backup/copies';
+import {startOver, takeCopy} from '../../../tests/backup/copies';
 import {column, openSyncingBooks, PUSH} from '../../../tests/sync/syncing-books';
 import {OWNER, STRANGER} from '../../../tests/sync/syncing-phone';
 import type {Database} from '#/db/database';
-import {createObject} from '#/ledger/objects/objects';
+import {addBuyItem} from '#/ledger/buying/buy-list';
+import {createCashOp} from '#/ledger/money/cash';
+import {createObject, renameObject} from '#/ledger/objects/objects';
 import {rememberAccount} from '#/server/identity/account-store';
 import {teamHasOutgoing} from '#/sync/capture/state';
 
@@ -126,6 +128,53 @@ test('what another phone enters meanwhile is not emptied with it', async () => {
   await signIn(OWNER);
   await syncAll();
   expect([objectsOf(db), objectsOf(second.db)]).toEqual([['Гараж'], ['Гараж']]);
+});
+
+test('nor does a wish on an emptied object bring the books back', async () => {
+  const {db, deps, site, sync, signIn, standIn, second, objectsOf, syncAll} = await twoPhones();
+  addBuyItem(second.db, {name: 'Клеммы', object_id: site, who: 'self'}, second.deps);
+  await second.sync();
+  startOver(db);
+  standIn.faults.dropRequest(PUSH);
+  expect(await sync()).toMatchObject({kind: 'retry'});
+  rememberAccount(db, null, deps);
+  startOver(db);
+  await signIn(OWNER);
+  await syncAll();
+  expect([objectsOf(db), objectsOf(second.db)]).toEqual([[], []]);
+});
+
+test('a start over also gets past a record at which the sync had stopped', async () => {
+  const {db, site, sync, later, second, objectsOf, syncAll} = await twoPhones();
+  for (const phone of [second, {db, deps: second.deps}]) {
+    later(60);
+    renameObject(phone.db, site, `Дом ${phone === second}`, phone.deps);
+  }
+  await second.sync();
+  expect(await sync()).toMatchObject({kind: 'conflict'});
+  startOver(db);
+  await syncAll();
+  expect([objectsOf(db), objectsOf(second.db)]).toEqual([[], []]);
+});
+
+test('an undone start over brings back all, also on an object that another phone has gone on with', async () => {
+  const {db, site, material, buy, later, second, syncAll} = await twoPhones();
+  buy(material(), 10, 100, site);
+  await syncAll();
+  const undo = takeCopy(db);
+  const payment = {kind: 'in' as const, category: 'customer_payment' as const, amount: 500};
+  createCashOp(second.db, {...payment, op_date: '2026-03-10', object_id: site}, second.deps);
+  await second.sync();
+  startOver(db);
+  await syncAll();
+  later(60);
+  undo();
+  await syncAll();
+  for (const phone of [db, second.db]) {
+    const live = (columns: string) => column(phone, `SELECT ${columns} WHERE deleted_at IS NULL`);
+    expect(live('amount FROM cash_ops').sort()).toEqual([1000, 500]);
+    expect(live('own_qty FROM material_stock')).toEqual([10]);
+  }
 });
 
 test('another account gets the phone also while the emptying of the first one waits', async () => {

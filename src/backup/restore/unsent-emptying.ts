@@ -4,8 +4,12 @@ import {ENTITY_ORDER} from '#/sync/capture/entity-order';
 // A signed-in start over empties the account, too, but its deletions may still wait when the phone
 // starts over again, signed out. They outlast that, or the books would come back with the next sign-in.
 
-/** Only a start over leaves no row behind; whatever else is deleted keeps one. */
-const isGone = (entity: string) => `record_id NOT IN (SELECT id FROM ${entity})`;
+/**
+ * Only a start over leaves no row behind; whatever else is deleted keeps one, which was changed at that moment.
+ * One that the sync has put back for others to name was not.
+ */
+const isGone = (entity: string) =>
+  `record_id NOT IN (SELECT id FROM ${entity} WHERE deleted_at IS NULL OR deleted_at = updated_at)`;
 
 /** Reads what waits before the books go, and gives what puts it back once all else is forgotten. */
 export function keepEmptying(runner: SqlRunner): () => void {

@@ -6,25 +6,39 @@ import {ENTERED} from '#/sync/pass/rivals/deleted-objects';
 import {isLater} from '#/sync/pass/rivals/later-change';
 import {MovedRecords} from './moved-records';
 
+const CARDS: readonly Entity[] = ['work_types', 'materials', 'objects'];
+
+/** What never goes in one moment with an object or a card, but when somebody starts over. */
+const BOOKED: readonly Entity[] = ENTERED.filter(entity => entity !== 'material_uses');
+
 /**
  * The rows of a restored copy meet a server that has moved on: of each record the later change stands.
- * But objects that were deleted there come back with all that is theirs, or no copy could undo a start
- * over, except those whose records had only been moved to another object.
+ * But whatever went with a start over comes back, or no copy could undo it, and so do objects that were deleted
+ * there, with all that is theirs, except those whose records had only been moved to another object.
  */
 export class RestoredCopy {
   private readonly comingBack = new Set<unknown>();
+  /** When objects and cards of the copy were deleted, and at which of these moments somebody started over. */
+  private readonly deletions = new Set<string>();
+  private readonly startsOver = new Set<string>();
   private readonly moved = new MovedRecords();
 
-  /** Where no object comes back, nothing can have been moved from it. */
+  /** Where no object or card was deleted, nothing can have been moved from it or have gone with it. */
   needsSurveyOf(entity: Entity): boolean {
-    return entity === 'objects' || (this.comingBack.size > 0 && ENTERED.includes(entity));
+    return CARDS.includes(entity) || (this.deletions.size > 0 && ENTERED.includes(entity));
   }
 
   survey(arrival: Arrival): void {
     const {record, here, hasRow, objects} = arrival;
-    if (record.entity === 'objects') {
-      if (isRestored(arrival) && record.deleted && !here!.deleted) this.comingBack.add(record.id);
+    const {entity, updated_at} = record;
+    const isGone = isRestored(arrival) && record.deleted && !here!.deleted;
+    if (CARDS.includes(entity)) {
+      if (isGone) this.deletions.add(updated_at);
+      if (isGone && entity === 'objects') this.comingBack.add(record.id);
       return;
+    }
+    if (isGone && BOOKED.includes(entity) && this.deletions.has(updated_at)) {
+      this.startsOver.add(updated_at);
     }
     for (const id of objects) {
       if (!record.deleted && !hasRow) this.moved.noteNew(record, id);
@@ -39,6 +53,7 @@ export class RestoredCopy {
   /** Whether the copy's row stands against the server's record. */
   keeps({record, here, objects}: Arrival): boolean {
     const {entity, deleted} = record;
+    if (deleted && this.startsOver.has(record.updated_at)) return true;
     const places = objects.filter(id => id !== null);
     const comesBack = DICTIONARIES.includes(entity)
       ? deleted && this.comingBack.size > 0

@@ -5,7 +5,7 @@ import {FILE_FIELDS, TEAM_FIELDS} from '#/sync/capture/fields';
 import {checkContent, namesFile} from '#/sync/capture/record-check';
 import {teamHasOutgoing} from '#/sync/capture/state';
 import type {RunParts} from '#/sync/pass/run-parts';
-import {bringBackNamed, putBackUnsent} from '#/sync/pass/rivals/emptied';
+import {bringBackNamed, wentInStartOver, putBackUnsent} from '#/sync/pass/rivals/emptied';
 import {noteUnsummed, sumUnsummed} from '#/sync/pass/stock/object-stock';
 import {priceReceived} from '#/sync/pass/stock/received-prices';
 import type {TeamStore} from '#/sync/pass/store';
@@ -13,7 +13,7 @@ import {newerRecords} from '#/sync/pass/versions';
 import type {Incoming} from './incoming';
 import {incomingOf} from './incoming';
 import {Intake} from './intake';
-import {MissingRowError} from './remote-rows';
+import {ClashError, MissingRowError} from './remote-rows';
 import type {Slice} from './slices';
 import {slicesOf} from './slices';
 
@@ -23,17 +23,23 @@ export function incomingFor(store: TeamStore): Incoming {
 
 /** Tells whether another device has changed anything. */
 export async function pull(parts: RunParts): Promise<boolean> {
-  const {store, pause, settles} = parts;
-  if (settles) await putBackUnsent(store, pause);
+  const {store, pause} = parts;
+  if (parts.settles) await putBackUnsent(store, pause);
   const asked = new Set<Entity>();
   for (;;) {
     try {
       return await pullOnce(parts);
     } catch (error) {
-      if (!(error instanceof MissingRowError) || asked.has(error.entity)) throw error;
-      asked.add(error.entity);
-      await bringBackNamed(store, error.entity, pause);
-      incomingFor(store).clear();
+      if (error instanceof ClashError && wentInStartOver(store.db, error.record)) {
+        // The user has nothing left to compare, nor an object whose card would ask him.
+        store.clearConflict();
+        parts.settles = true;
+        await putBackUnsent(store, pause);
+      } else if (error instanceof MissingRowError && !asked.has(error.entity)) {
+        asked.add(error.entity);
+        await bringBackNamed(store, error.entity, pause);
+        incomingFor(store).clear();
+      } else throw error;
     }
   }
 }

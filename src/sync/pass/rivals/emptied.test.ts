@@ -36,7 +36,8 @@ test.each(CASES)(
     pickTrade(phone, () => false);
     const works = listWorkTypes(phone.db).length;
 
-    for (const device of [phone, desk, tablet]) {
+    expect(await phone.sync()).toMatchObject(DONE);
+    for (const device of [desk, tablet]) {
       const {kind} = await device.sync();
       if (kind === 'conflict') await device.sync(true);
     }

@@ -1,4 +1,5 @@
 import {sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import type {Pause} from '#/domain/waiting/pause';
 import type {Entity, WireRecord} from '#/server/formats/team-records';
@@ -8,8 +9,19 @@ import {namedBy} from '#/sync/capture/fields';
 import {withoutCapture, writeTeamState} from '#/sync/capture/state';
 import {applyRows} from '#/sync/pass/pull/remote-rows';
 import type {TeamStore} from '#/sync/pass/store';
+import type {RecordName} from '#/sync/pass/versions';
 
 // A start over leaves no rows, while another device may go on with what they were.
+
+/** Whether the server has yet to hear that the record went with a start over. */
+export function wentInStartOver(db: Database, {entity, id}: RecordName): boolean {
+  const table = sql.identifier(entity);
+  return (
+    db.values(sql`
+      SELECT 1 FROM _team_dirty WHERE entity = ${entity} AND record_id = ${id}
+        AND record_id NOT IN (SELECT id FROM ${table})`).length > 0
+  );
+}
 
 /** The rows whose deletion the server hasn't heard of come back as deleted ones. */
 export async function putBackUnsent(
