@@ -1,5 +1,5 @@
 import type {Database} from '#/db/database';
-import type {QuarantinedRecord} from '#/sync/capture/state';
+import type {Clash, QuarantinedRecord} from '#/sync/capture/state';
 import {clashingRecord, readTeamState, teamDirtyCount, teamQuarantine} from '#/sync/capture/state';
 
 /** How far the owner's books have got on their way to the server. */
@@ -12,7 +12,7 @@ export interface TeamStatusView {
   waiting: number;
   quarantined: QuarantinedRecord[];
   /** What was changed on both sides, where that has stopped the sync. */
-  clash?: {entity: string; id: string} | null;
+  clash?: Clash | null;
 }
 
 export function teamStatusView(db: Database): TeamStatusView {

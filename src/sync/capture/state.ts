@@ -88,11 +88,19 @@ export function teamDirtyCount(db: Database): number {
   return db.select({rows: count()}).from(teamDirty).get()?.rows ?? 0;
 }
 
-/** The record at which the sync has stopped, as it was changed here and on the server. */
-export function clashingRecord(db: Database): {entity: string; id: string} | null {
+/** A record that was changed here and on the server. */
+export interface Clash {
+  entity: string;
+  id: string;
+  /** Another device has deleted it. */
+  deleted?: boolean;
+}
+
+/** The one at which the sync has stopped. */
+export function clashingRecord(db: Database): Clash | null {
   const row = db.select({clash: teamState.clash}).from(teamState).where(eq(teamState.id, 1)).get();
-  const [entity, id] = (storedJson(row?.clash) ?? []) as string[];
-  return entity && id ? {entity, id} : null;
+  const [entity, id, deleted] = (storedJson(row?.clash) ?? []) as [string?, string?, boolean?];
+  return entity && id ? {entity, id, deleted: deleted === true} : null;
 }
 
 /** A changed record that can't be sent as it is. */

@@ -10,7 +10,7 @@ import {PendingBatch, PushResult, RecordId, RemoteRecord} from '#/server/formats
 import {ENTITY_ORDER, recordKey} from '#/sync/capture/entity-order';
 import {syncColumn, syncTable} from '#/sync/capture/fields';
 import {checkContent, validateTeamRecord} from '#/sync/capture/record-check';
-import type {QuarantinedRecord, TeamState} from '#/sync/capture/state';
+import type {Clash, QuarantinedRecord, TeamState} from '#/sync/capture/state';
 import {
   quarantineInForce,
   readTeamState,
@@ -59,8 +59,7 @@ export const NO_FAILURE = {
 
 interface ConflictDetails {
   keepBatch?: boolean;
-  /** The record that was changed on both sides. */
-  clash?: RecordName | null;
+  clash?: Clash | null;
 }
 
 const OUTBOX_ROW = {
@@ -219,7 +218,7 @@ export class TeamStore {
       writeTeamState(tx, {
         ...failure,
         conflict,
-        clash: clash && JSON.stringify([clash.entity, clash.id]),
+        clash: clash && JSON.stringify([clash.entity, clash.id, clash.deleted]),
       });
       if (!keepBatch) dropBatch(tx);
     });

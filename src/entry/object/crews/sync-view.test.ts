@@ -34,6 +34,16 @@ test.each<[Partial<TeamStatusView>, texts: string[], retry: string | null]>([
     'Повторить',
   ],
   [
+    {status: 'conflict', clash: {entity: 'objects', id: 'o1', deleted: true}},
+    [
+      'Кабинет на ПК: нужна сверка',
+      'Сервер не принял изменения. Данные на телефоне сохранены.',
+      'Объект · Дом',
+      'Удалено на другом вашем устройстве. «Повторить» удалит и здесь всё, что удалено там, кроме новых записей. Нужны прежние - сначала сохраните копию: «Ещё → Данные и копии».',
+    ],
+    'Повторить',
+  ],
+  [
     {status: 'conflict', lastError: ANOTHERS_BOOKS},
     ['Кабинет на ПК: другой аккаунт', ANOTHERS_BOOKS_ADVICE],
     null,
@@ -46,7 +56,7 @@ test.each<[Partial<TeamStatusView>, texts: string[], retry: string | null]>([
     waiting: 0,
     quarantined: [],
   };
-  const view = syncView({...all, ...state});
+  const view = syncView({...all, ...state}, state.clash && 'Объект · Дом');
   expect(view.lines.map(({text}) => text)).toEqual(texts);
   expect(view.retry).toBe(retry);
 });

@@ -9,6 +9,8 @@ interface SyncView {
 }
 
 const SETTLING = '«Повторить» оставит последнюю правку, а остатки материала сложит.';
+const TAKING_DELETIONS =
+  'Удалено на другом вашем устройстве. «Повторить» удалит и здесь всё, что удалено там, кроме новых записей. Нужны прежние - сначала сохраните копию: «Ещё → Данные и копии».';
 
 /** A reason is a sentence of its own, and stands within another. */
 const withoutStop = (reason: string) => reason.replace(/\.$/, '');
@@ -37,7 +39,7 @@ export function syncView(view: TeamStatusView, clash?: string | null): SyncView 
         ...(clash
           ? [
               {kind: 'title' as const, text: clash},
-              {kind: 'note' as const, text: SETTLING},
+              {kind: 'note' as const, text: view.clash?.deleted ? TAKING_DELETIONS : SETTLING},
             ]
           : []),
       ],

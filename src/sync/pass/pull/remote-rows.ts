@@ -14,15 +14,15 @@ import {
   OPTIONAL_FIELDS,
   TEAM_REFERENCES,
 } from '#/sync/capture/fields';
+import type {Clash} from '#/sync/capture/state';
 import {firstTwinId} from '#/sync/pass/rivals/twins';
-import type {RecordName} from '#/sync/pass/versions';
 
 export const CHANGED_ON_BOTH_SIDES =
   'Есть изменения одной записи на телефоне и сервере. Нужна сверка перед синхронизацией.';
 
 /** Names the record of which there are two versions. */
 export class ClashError extends DomainError {
-  constructor(readonly record: RecordName) {
+  constructor(readonly record: Clash) {
     super(CHANGED_ON_BOTH_SIDES);
   }
 }
