@@ -65,6 +65,8 @@ test.each<[string, onPhone: Acts, onDesk: Acts, number]>([
   ['desk', ['corrects what came back to 2000'], [], 2000],
   ['phone', [], ['corrects what came back to 2000'], 2000],
   ['desk', [], ['corrects what came back to 2000'], 2000],
+  ['phone', ['corrects what came back to 2000'], ['corrects what came back to 2000'], 2000],
+  ['desk', ['corrects what came back to 2000'], ['corrects what came back to 2000'], 2000],
 ])(
   'both bring a payment back, and the %s sends while the other does: after %j and %j one stands',
   async (first, onPhone, onDesk, amount) => {

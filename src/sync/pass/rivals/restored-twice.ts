@@ -5,7 +5,7 @@ import {immediately} from '#/db/immediately';
 import {trash} from '#/db/schema/records';
 import {restoredBeside} from '#/ledger/trash/restored-ids';
 import type {TrashKind} from '#/ledger/trash/trash';
-import {standing, versionsElsewhere} from '#/ledger/trash/versions';
+import {descendants, versionsElsewhere} from '#/ledger/trash/versions';
 import {TouchedPlaces} from '#/sync/pass/stock/object-stock';
 import {knownOf} from '#/sync/pass/versions';
 import {entityOf, retireVersions} from './rival-versions';
@@ -49,11 +49,18 @@ function restoredTwice(db: Database): Restored[] {
     });
 }
 
+/** What corrections have made of it, without what came of the others that were brought back. */
+function nowOf(tx: Database, kind: TrashKind, restored: string): string[] {
+  const others = restoredBeside(tx, entityOf(kind)!, restored);
+  const found = descendants(tx, kind, [restored], id => others.includes(id));
+  return found.flatMap(({id, deleted_at}) => (deleted_at ? [] : id));
+}
+
 function keepOne(tx: Database, {kind, mine, theirs, isVersion}: Restored, deps: ServiceDeps): void {
   const entity = entityOf(kind)!;
-  const here = standing(tx, kind, [mine]);
+  const here = nowOf(tx, kind, mine);
   // What has taken the place of both is one.
-  const there = standing(tx, kind, [theirs]).filter(id => !here.includes(id));
+  const there = nowOf(tx, kind, theirs).filter(id => !here.includes(id));
   if (here.length === 0 || there.length === 0) return;
   const isSent = knownOf(
     tx,
