@@ -1,5 +1,5 @@
 import {randomUUID} from 'node:crypto';
-import {onTestFinished} from 'vitest';
+import {onTestFinished, vi} from 'vitest';
 import {stripDeviceSettings} from '#/backup/archive/strip-snapshot';
 import {emptyBooks} from '#/backup/restore/reset-all-data';
 import {restoreFromCopy} from '#/backup/restore/restore-from-copy';
@@ -8,6 +8,7 @@ import type {Database} from '#/db/database';
 import {forgetTeamSync} from '#/sync/pass/sync-team';
 import {forgetOutcomes} from '#/team/owner/apply/outcomes';
 import {connectionOf, fileConnection} from '../sqlite';
+import {fixedDeps} from '../support';
 import {removeVfsFile} from './storage';
 
 const DOCUMENTS = 'file:///documents/';
@@ -30,9 +31,11 @@ export function takeCopy(db: Database): Restore {
   };
 }
 
-/** Without the safety copy. */
-export function startOver(db: Database): void {
+/** Without the safety copy. What goes bears the time of SQLite's own clock, which is the machine's. */
+export function startOver(db: Database, deps = fixedDeps()): void {
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.parse(deps.now()));
   db.transaction(tx => emptyBooks(tx, sqlRunner(connectionOf(db))));
+  clock.mockRestore();
   forgetTeamSync(db);
   forgetOutcomes();
 }

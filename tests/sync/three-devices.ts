@@ -108,6 +108,10 @@ export async function openDevices() {
     'corrects the purchase to 15 m': corrects(updatePurchase, purchase, bought(15)),
     'corrects the payment to 2000': corrects(updateCashOp, payment, paid(2000)),
     'corrects the payment to 3000': corrects(updateCashOp, payment, paid(3000)),
+    'takes the payment off the house': corrects(updateCashOp, payment, {
+      ...paid(500),
+      object_id: null,
+    }),
     'deletes the payment': ({db, deps}) => deleteCashOp(db, payment, deps),
     'corrects the output to 2 m': corrects(updateOutput, output, done(2)),
     'corrects the output to 4 m': corrects(updateOutput, output, done(4)),

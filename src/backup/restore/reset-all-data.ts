@@ -7,7 +7,8 @@ import {DomainError} from '#/db/domain-error';
 import {settings} from '#/db/schema/records';
 import type {Entity} from '#/server/formats/team-records';
 import {ENTITY_ORDER} from '#/sync/capture/entity-order';
-import {readTeamState, writeTeamState} from '#/sync/capture/state';
+import {readTeamState, withoutCapture, writeTeamState} from '#/sync/capture/state';
+import {hasVersion} from '#/sync/capture/statements';
 import {NO_FAILURE} from '#/sync/pass/store';
 import {signedInTeamAccount} from '#/team/passes/identity-watch';
 import {withTeamForgotten} from './team-reset';
@@ -65,11 +66,23 @@ export function checkResettable(db: Database): void {
   }
 }
 
+/** Told again, with a later time, their deletion would undo what other devices have made of them. */
+function dropKnownDeleted(tx: Database, entity: Entity): void {
+  const isKnown = sql.raw(hasVersion(entity, `${entity}.id`));
+  withoutCapture(tx, () =>
+    tx.run(sql`DELETE FROM ${sql.identifier(entity)} WHERE deleted_at IS NOT NULL AND ${isKnown}`),
+  );
+}
+
 /** Deletes the books, and every setting but those named. */
 export function resetAllData(db: Database, keptSettings: readonly string[]): void {
   db.transaction(tx => {
     checkResettable(tx);
-    for (const table of WIPED_TABLES) tx.run(sql`delete from ${sql.identifier(table)}`);
+    for (const table of WIPED_TABLES) {
+      const entity = ENTITY_ORDER.find(name => name === table);
+      if (entity) dropKnownDeleted(tx, entity);
+      tx.run(sql`delete from ${sql.identifier(table)}`);
+    }
     tx.delete(settings)
       .where(notInArray(settings.key, [...keptSettings]))
       .run();
@@ -91,19 +104,12 @@ export function emptyBooks(tx: Database, runner: SqlRunner): void {
   writeTeamState(tx, {...NO_FAILURE, conflict: null});
 }
 
-/** Other devices tell by the time what went with an object, and what had been deleted by itself before. */
+/** Other devices tell by the time what went with an object. */
 function atOneMoment(tx: Database, wipe: () => void): void {
   const {sequence} = readTeamState(tx);
-  const deletedIn = (entity: Entity) => sql`
-    SELECT ${entity}, id, deleted_at FROM ${sql.identifier(entity)} WHERE deleted_at IS NOT NULL`;
-  const earlier = tx.values(sql.join(ENTITY_ORDER.map(deletedIn), sql` UNION ALL `));
   wipe();
   tx.run(sql`
     UPDATE _team_dirty SET body = json_set(body, '$.updated_at', last.time)
     FROM (SELECT max(body ->> '$.updated_at') time FROM _team_dirty WHERE seq > ${sequence}) last
     WHERE seq > ${sequence}`);
-  tx.run(sql`
-    UPDATE _team_dirty SET body = json_set(body, '$.updated_at', row.value ->> 2)
-    FROM json_each(${JSON.stringify(earlier)}) row
-    WHERE seq > ${sequence} AND entity = row.value ->> 0 AND record_id = row.value ->> 1`);
 }

@@ -145,14 +145,15 @@ test('nor does a wish on an emptied object bring the books back', async () => {
 });
 
 test('a start over also gets past a record at which the sync had stopped', async () => {
-  const {db, site, sync, later, second, objectsOf, syncAll} = await twoPhones();
+  const {db, deps, site, sync, later, second, objectsOf, syncAll} = await twoPhones();
   for (const phone of [second, {db, deps: second.deps}]) {
     later(60);
     renameObject(phone.db, site, `Дом ${phone === second}`, phone.deps);
   }
   await second.sync();
   expect(await sync()).toMatchObject({kind: 'conflict'});
-  startOver(db);
+  later(60);
+  startOver(db, deps);
   await syncAll();
   expect([objectsOf(db), objectsOf(second.db)]).toEqual([[], []]);
 });

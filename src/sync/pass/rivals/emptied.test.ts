@@ -32,7 +32,8 @@ test.each(CASES)(
     for (const device of [phone, desk]) await device.sync();
     act('desk', [enters], 1);
     if (sent === 'has sent it') await desk.sync();
-    startOver(phone.db);
+    act('phone', [], 2);
+    startOver(phone.db, phone.deps);
     pickTrade(phone, () => false);
     const works = listWorkTypes(phone.db).length;
 
@@ -49,3 +50,14 @@ test.each(CASES)(
     expectSameEverywhere();
   },
 );
+
+test('a start over leaves a payment that another device has taken off an object before', async () => {
+  const {devices, act, story} = await openDevices();
+  const {phone, desk} = devices as Record<'phone' | 'desk', (typeof devices)[string]>;
+  act('desk', ['takes the payment off the house'], 1);
+  for (const device of [desk, phone]) await device.sync();
+  act('phone', [], 2);
+  startOver(phone.db, phone.deps);
+  for (const device of [phone, desk]) expect(await device.sync()).toMatchObject(DONE);
+  expect(story(desk.db)).toMatchObject({money: [500], shed: []});
+});
