@@ -7,9 +7,10 @@ import {prepared} from '#/db/prepared';
 import {materials} from '#/db/schema/ledger';
 import {brigadeMaterials} from '#/db/schema/team';
 import type {Money, Quantity, StockBalance} from '#/domain';
-import {DEFAULT_REUSABLE_RESOURCE, roundQty} from '#/domain';
+import {DEFAULT_REUSABLE_RESOURCE, namesakeKey, roundQty} from '#/domain';
 import {identifyLines} from '#/ledger/bills/line-sources';
 import {amountToStore, qtyToStore} from '#/ledger/limits';
+import {materialsInTrash, reviveMaterial} from '#/ledger/trash/revive';
 
 export type Material = typeof materials.$inferSelect;
 
@@ -105,8 +106,21 @@ function cardColumns(card: MaterialCard) {
   };
 }
 
+/** A deleted one of the same name and unit comes back for it, with its norms and what the card leaves out. */
 export function createMaterial(db: Database, card: MaterialCard, deps: ServiceDeps): string {
   const columns = cardColumns(card);
+  const key = namesakeKey(columns);
+  const old = materialsInTrash(db).find(
+    material => namesakeKey(material) === key && !isBrigadeMaterial(db, material.id),
+  );
+  if (old) {
+    const is_reusable = old.is_reusable && !card.is_consumable;
+    db.transaction(tx => {
+      reviveMaterial(tx, old.id, deps);
+      updateMaterial(tx, old.id, {...old, is_reusable, ...card}, deps);
+    });
+    return old.id;
+  }
   const row = {...sideStamp(deps), ...columns};
   db.insert(materials).values(row).run();
   return row.id;

@@ -12,8 +12,9 @@ import {
   restoreObjectWork,
 } from '#/ledger/prices/object-price-list';
 import {listWorkTypes} from '#/ledger/prices/work-types';
+import {createMaterial, getMaterialOrThrow} from '#/ledger/stock/materials';
 import {openWorkBooks} from '../../../tests/books/work-books';
-import {deleteWorkType} from './deletion';
+import {deleteMaterial, deleteWorkType} from './deletion';
 import {listTrash} from './trash';
 
 /** A work with a norm and a price on two objects, deleted; the third object never had it. */
@@ -98,4 +99,21 @@ test.each<[string, (books: Books) => unknown, prices: (number | undefined)[]]>([
   expect([listed?.default_price, ...onObjects]).toEqual(prices);
   expect(listNorms(db)).toMatchObject([{work_type_id: id, qty_per_unit: 2}]);
   expect(listTrash(db, deps)).toEqual([]);
+});
+
+test('a deleted material that is entered again comes back with its norms and its price', () => {
+  const {db, deps, material, workType} = openWorkBooks();
+  const cable = material({bill_price: 900, is_reusable: true});
+  const norm = {work_type_id: workType(), material_id: cable, qty_per_unit: 2};
+  upsertNorm(db, norm, deps);
+  deleteMaterial(db, cable, deps);
+  const typed = {name: 'кабель ', unit: 'м', is_consumable: true};
+  expect(createMaterial(db, {...typed, unit: 'шт'}, deps)).not.toBe(cable);
+  expect(createMaterial(db, typed, deps)).toBe(cable);
+  expect(getMaterialOrThrow(db, cable)).toMatchObject({
+    ...{name: 'кабель', bill_price: 900, is_consumable: true, is_reusable: false},
+  });
+  expect(listNorms(db)).toMatchObject([norm]);
+  expect(listTrash(db, deps)).toEqual([]);
+  expect(createMaterial(db, typed, deps)).not.toBe(cable);
 });

@@ -1,5 +1,5 @@
 import type {SQL} from 'drizzle-orm';
-import {and, asc, eq, exists, gte, isNotNull, isNull, or, sql} from 'drizzle-orm';
+import {and, asc, eq, exists, getTableColumns, gte, isNotNull, isNull, or, sql} from 'drizzle-orm';
 import type {SQLiteColumn} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
@@ -11,16 +11,25 @@ import {reports, trash} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
 import {leaveTrash} from './trash';
 
-/** The line of an earlier deletion says nothing: another device may have brought the work back since. */
-const ITS_TRASH_LINE = and(
-  eq(trash.record_id, workTypes.id),
-  gte(trash.created_at, workTypes.deleted_at),
-  isNull(trash.restored_at),
-);
+/** The line of an earlier deletion says nothing: another device may have brought the card back since. */
+const trashLineOf = (card: typeof workTypes | typeof materials) =>
+  and(
+    eq(trash.record_id, card.id),
+    gte(trash.created_at, card.deleted_at),
+    isNull(trash.restored_at),
+  );
 
 /** Of a row of `work_types` in a query: whether it was deleted, and not only hidden. */
 export function liesInTrash(db: Database): SQL {
-  return exists(db.select().from(trash).where(ITS_TRASH_LINE));
+  return exists(db.select().from(trash).where(trashLineOf(workTypes)));
+}
+
+export function materialsInTrash(db: Database) {
+  return db
+    .select(getTableColumns(materials))
+    .from(materials)
+    .innerJoin(trash, trashLineOf(materials))
+    .all();
 }
 
 export function isWorkInTrash(db: Database, workTypeId: string): boolean {
@@ -99,6 +108,7 @@ export function reviveObject(tx: Database, objectId: string, deps: ServiceDeps):
     .where(and(eq(reports.object_id, objectId), eq(reports.deleted_at, deleted_at)))
     .run();
   tx.update(objects).set(live).where(eq(objects.id, objectId)).run();
+  leaveTrash(tx, objectId, objectId, deps);
   return objectId;
 }
 
@@ -109,6 +119,7 @@ export function reviveMaterial(tx: Database, materialId: string, deps: ServiceDe
   const work = {named: work_type_id, card: workTypes};
   reviveTies(tx, consumptionNorms, eq(material_id, materialId), deleted_at, work, deps);
   tx.update(materials).set({deleted_at: null, updated_at: deps.now()}).where(isMaterial).run();
+  leaveTrash(tx, materialId, materialId, deps);
   return materialId;
 }
 

@@ -3,7 +3,6 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {immediately} from '#/db/immediately';
 import {reviveObject} from '#/ledger/trash/revive';
-import {leaveTrash} from '#/ledger/trash/trash';
 import type {Entity, WireRecord} from '#/server/formats/team-records';
 import {literal, ofObject} from '#/sync/capture/statements';
 import type {Arrival} from '#/sync/pass/pull/arrivals';
@@ -87,9 +86,6 @@ export function bringBackUsed(db: Database, deps: ServiceDeps): void {
     WHERE kind = 'object' AND restored_at IS NULL AND trash.created_at >= o.deleted_at`);
   for (const [id] of deletedHere) {
     if (!hasRecords(db, id)) continue;
-    immediately(db, tx => {
-      reviveObject(tx, id, deps);
-      leaveTrash(tx, id, id, deps);
-    });
+    immediately(db, tx => reviveObject(tx, id, deps));
   }
 }

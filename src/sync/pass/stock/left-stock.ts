@@ -8,7 +8,6 @@ import {materials} from '#/db/schema/ledger';
 import type {Pause} from '#/domain/waiting/pause';
 import {idSince, noteSuccessor} from '#/ledger/successors';
 import {reviveMaterial} from '#/ledger/trash/revive';
-import {leaveTrash} from '#/ledger/trash/trash';
 import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import {withoutCapture} from '#/sync/capture/state';
 import {hasVersion} from '#/sync/capture/statements';
@@ -37,7 +36,6 @@ export async function keepLeftStock(db: Database, deps: ServiceDeps, pause: Paus
     if (heir === id || !handOver(db, id, heir, deps)) {
       immediately(db, tx => {
         reviveMaterial(tx, id, deps);
-        leaveTrash(tx, id, id, deps);
         recountStock(tx, [id]);
       });
     }
