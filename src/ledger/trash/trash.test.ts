@@ -1,4 +1,5 @@
 import {expect, test} from 'vitest';
+import {materials, objects, workTypes} from '#/db/schema/ledger';
 import {trash} from '#/db/schema/records';
 import {deletePurchase} from '#/ledger/buying/purchase-edits';
 import {createCashOp, deleteCashOp} from '#/ledger/money/cash';
@@ -8,6 +9,7 @@ import {createUse, deleteUse} from '#/ledger/stock/reusable';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
 import {openWorkBooks} from '../../../tests/books/work-books';
+import {deleteMaterial} from './deletion';
 import {listTrash, putInTrash} from './trash';
 
 test('the trash tells what was deleted, the latest first', () => {
@@ -31,10 +33,14 @@ test('the trash tells what was deleted, the latest first', () => {
   createMove(db, {...move, to_object_id: site}, deps);
   deleteMove(db, createMove(db, {...move, from_object_id: site}, deps), deps);
   deleteUse(db, createUse(db, {material_id: drill, object_id: site, use_date: day}, deps).id, deps);
+  const groove = workType();
+  for (const cards of [objects, materials, workTypes]) {
+    db.update(cards).set({deleted_at: deps.now()}).run();
+  }
   putInTrash(db, 'object', site, deps);
   putInTrash(db, 'material', cable, deps);
   putInTrash(db, 'material', 'gone', deps);
-  putInTrash(db, 'work_type', workType(), deps);
+  putInTrash(db, 'work_type', groove, deps);
   putInTrash(db, 'output', 'gone', deps);
 
   const lines = listTrash(db, deps).map(line => [
@@ -60,7 +66,7 @@ test('the trash tells what was deleted, the latest first', () => {
 
 test('a line stays for thirty days, unless it is restored or withdrawn', () => {
   const {db, deps, material} = openWorkBooks('2026-03-01T00:00:00.000Z');
-  putInTrash(db, 'material', material(), deps);
+  deleteMaterial(db, material(), deps);
   const daysLeft = (iso: string) => {
     deps.at(iso);
     return listTrash(db, deps).map(line => line.days_left);

@@ -2,6 +2,7 @@ import {and, desc, eq, exists, gte, inArray, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {stamp} from '#/db/deps';
+import {hasLive} from '#/db/has-rows';
 import {
   cashOps,
   materials,
@@ -20,6 +21,7 @@ import type {Money} from '#/domain';
 import {kopecks, qtyWithUnit, sumKopecks, writeoffDay} from '#/domain';
 import {ACCEPTED_STATUSES} from '#/ledger/crews/revisions';
 import {CASH_KIND_LABEL, cashCategoryLabel, MATERIAL_GONE} from '#/ledger/labels';
+import {isBackFromElsewhere} from './versions';
 
 export const TRASH_KINDS = [
   'output',
@@ -207,6 +209,19 @@ export function leaveTrash(
     .run();
 }
 
+/** These come back in place. */
+const CARDS = new Map<string, typeof objects | typeof materials | typeof workTypes>([
+  ['object', objects],
+  ['material', materials],
+  ['work_type', workTypes],
+]);
+
+/** Also by another device, which knows nothing of this trash. */
+function isBack(db: Database, {kind, record_id: id}: typeof trash.$inferSelect): boolean {
+  const card = CARDS.get(kind);
+  return card ? hasLive(db, card, eq(card.id, id)) : isBackFromElsewhere(db, kind as TrashKind, id);
+}
+
 /** Lines older than this have run out of their days. */
 export function trashCutoff(now: string): string {
   return new Date(Date.parse(now) - TRASH_DAYS * DAY_MS).toISOString();
@@ -236,6 +251,7 @@ export function listTrash(db: Database, deps: ServiceDeps): TrashRow[] {
     )
     .orderBy(desc(trash.created_at), desc(trash.id))
     .all()
+    .filter(({line}) => !isBack(db, line))
     .map(({line, object, is_accepted}) => ({
       id: line.id,
       kind: line.kind as TrashKind,

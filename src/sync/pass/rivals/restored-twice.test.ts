@@ -32,12 +32,14 @@ describe.each<Act>([
 ])('what the phone and the desk both have in their trash since each %s', deletes => {
   test('comes back only once', async () => {
     const {phone, desk, before, act, story} = await openTrashes(deletes);
+    const [line] = listTrash(desk.db, desk.deps);
     act('phone', [BACK], 2);
     for (const device of [phone, desk]) expect(await device.sync()).toMatchObject(DONE);
     act('desk', [], 3);
+    expect(listTrash(desk.db, desk.deps)).not.toContainEqual(line);
     expectRefused(
       desk.db,
-      () => restoreFromTrash(desk.db, listTrash(desk.db, desk.deps)[0]!.id, desk.deps),
+      () => restoreFromTrash(desk.db, line!.id, desk.deps),
       'Запись уже на месте - её вернули на другом устройстве',
     );
     // The desk can't know at which place in the order the phone has put the write-off back.
@@ -56,6 +58,13 @@ describe.each<Act>([
     for (const {db} of Object.values(devices)) expect(story(db)).toEqual(before);
     expectSameEverywhere();
   });
+});
+
+test('an object that another device has brought back lies in no trash', async () => {
+  const {phone, desk, act} = await openTrashes('deletes the shed');
+  act('phone', [BACK], 2);
+  for (const device of [phone, desk]) expect(await device.sync()).toMatchObject(DONE);
+  expect(listTrash(desk.db, desk.deps)).toEqual([]);
 });
 
 test.each<[string, onPhone: Acts, onDesk: Acts, number]>([
