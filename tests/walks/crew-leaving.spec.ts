@@ -2,7 +2,6 @@ import type {Page} from '@playwright/test';
 import {
   acceptReport,
   crewRow,
-  giveShare,
   inviteCrew,
   joinByLink,
   openCrew,
@@ -89,7 +88,11 @@ test('a crew that leaves is paid once for its work, and both phones call it the 
 
   await test.step('joined again, the crew reports it, and nobody owes anything', async () => {
     await joinByLink(worker, await inviteCrew(owner, 'Снова'));
-    await giveShare(owner, 60, 'Снова');
+    await openCrew(owner, 'Снова');
+    await button(owner, 'Расценки бригады').click();
+    await expectShown(owner, 'Ниже её прежние расценки', 'бригаде 54 ₽');
+    await button(owner, 'Сохранить (изменено: 1)').click();
+    await expect(shown(owner, 'Сохранено: 1')).toBeVisible();
     await startAt(worker, `/report/${house}`);
     await button(worker, 'Новый отчёт').click();
     await field(worker, 'С').fill('01.03.2025');

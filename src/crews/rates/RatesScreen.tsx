@@ -2,6 +2,8 @@ import {useState} from 'react';
 import {StyleSheet, View} from 'react-native';
 import type {OwnerTeamView} from '#/crews/useOwnerTeam';
 import {useOwnerTeam} from '#/crews/useOwnerTeam';
+import {earlierCrew} from '#/crews/money/people';
+import type {TeamApi} from '#/server/client/team/team-api';
 import type {Rate} from '#/server/formats/team/crews';
 import {attempt} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
@@ -23,9 +25,9 @@ import {
   allShare,
   changedCount,
   changedRates,
+  firstDrafts,
   isObjectMode,
   parsePercent,
-  toDraft,
 } from './rate-drafts';
 import {RateCard} from './RateCard';
 import {crewLabel, useCrewSetting} from './useCrewSetting';
@@ -38,15 +40,32 @@ export function RatesScreen({id, object}: RatesScreenProps) {
   return <CrewRates key={[account, id, object].join()} id={id} object={object} />;
 }
 
+interface CrewsRates {
+  rates: Rate[];
+  /** Those under which he worked before he joined again. */
+  earlier: Rate[];
+}
+
+async function readRates(
+  api: TeamApi,
+  space: string,
+  {id, object}: RatesScreenProps,
+): Promise<CrewsRates> {
+  const rates = await api.rates(space, id, object || null);
+  if (object) return {rates, earlier: []};
+  const before = earlierCrew(await api.members(space), id);
+  return {rates, earlier: before ? await api.rates(space, before.id) : []};
+}
+
 function CrewRates({id, object}: RatesScreenProps) {
   const team = useOwnerTeam();
-  const {
-    value: rates,
-    setValue,
-    isLoading,
-  } = useCrewSetting(team, (api, space) => api.rates(space, id, object || null));
-  if (rates)
-    return <RatesForm team={team} id={id} object={object} rates={rates} onSaved={setValue} />;
+  const {value, setValue, isLoading} = useCrewSetting(team, (api, space) =>
+    readRates(api, space, {id, object}),
+  );
+  if (value) {
+    const onSaved = (rates: Rate[]) => setValue({...value, rates});
+    return <RatesForm team={team} id={id} object={object} {...value} onSaved={onSaved} />;
+  }
   return (
     <Screen>
       <Card>
@@ -56,17 +75,18 @@ function CrewRates({id, object}: RatesScreenProps) {
   );
 }
 
-type RatesFormProps = RatesScreenProps & {
-  team: OwnerTeamView;
-  rates: Rate[];
-  onSaved: (rates: Rate[]) => void;
-};
+type RatesFormProps = RatesScreenProps &
+  CrewsRates & {
+    team: OwnerTeamView;
+    onSaved: (rates: Rate[]) => void;
+  };
 
-function RatesForm({team, id, object, rates, onSaved}: RatesFormProps) {
+function RatesForm({team, id, object, rates, earlier, onSaved}: RatesFormProps) {
   const objectMode = isObjectMode(rates, object);
   const [edited, setEdited] = useState<RateDraft[] | null>(null);
   const [message, setMessage] = useState<string | null>(null);
-  const drafts = edited ?? rates.map(rate => toDraft(rate, objectMode));
+  const first = firstDrafts(rates, earlier, objectMode);
+  const drafts = edited ?? first;
   const changed = changedCount(rates, drafts, objectMode);
   const crew = crewLabel(team, id);
   useLossQuestion(changed !== 0);
@@ -129,6 +149,11 @@ function RatesForm({team, id, object, rates, onSaved}: RatesFormProps) {
             Бригада видит только свою цену. Изменения - с этого момента, прошлые записи не
             пересчитываются.
           </Muted>
+          {changedCount(rates, first, objectMode) !== 0 && (
+            <Body>
+              Бригада уже работала у вас. Ниже её прежние расценки - проверьте и сохраните.
+            </Body>
+          )}
           <ForAllRates
             busy={team.busy}
             onShare={percent => attempt(() => edit(allShare(drafts, percent)))}
