@@ -177,6 +177,30 @@ test('the owner corrects, accepts and undoes a record, and the work counts once'
   });
 });
 
+test('a record of a crew without rates leads to them, and then tells what it earns', async ({
+  page: owner,
+  standIn,
+  anotherPhone,
+}) => {
+  const worker = await anotherPhone();
+  await Promise.all([openOwner(owner, standIn), openWorker(worker, standIn)]);
+  await joinByLink(worker, await inviteCrew(owner));
+  await openHouse(worker);
+  await button(worker, 'Выработка вручную').first().click();
+  await volume(worker).fill('10');
+  await button(worker, 'Провести выработку').click();
+  await expect.poll(() => waitingOf(worker)).toHaveLength(1);
+  await openHouse(owner);
+  await output(owner, 10).click();
+  await expectShown(owner, 'Ставка бригады не задана: Штроба');
+  await button(owner, 'Расценки бригады').click();
+  await button(owner, 'Всем 60 %').click();
+  await button(owner, 'Сохранить (изменено: 1)').click();
+  await expect(shown(owner, 'Сохранено: 1')).toBeVisible();
+  await button(owner, 'Назад').last().click();
+  await expectShown(owner, 'бригаде по её ставке: 540 ₽');
+});
+
 test('the owner decides on proposed works, rejects a record and chooses a material', async ({
   page: owner,
   standIn,

@@ -1,5 +1,6 @@
 import type {ReactElement} from 'react';
 import {useState} from 'react';
+import {ToRates} from '#/crews/rates/ToRates';
 import type {Money} from '#/domain';
 import {formatRub} from '#/domain';
 import type {MemberReportLine, OwnerReport} from '#/server/formats/team/crew-reports';
@@ -8,7 +9,7 @@ import {ButtonRow} from '#/ui/kit/ButtonRow';
 import {cardSlices} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
 import {Row} from '#/ui/kit/Row';
-import {Body, Muted, Title} from '#/ui/kit/Text';
+import {Muted, Title} from '#/ui/kit/Text';
 import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 import {recordLabel, recordLineText, reportStanding, reportTitle} from './desk-texts';
 
@@ -60,9 +61,10 @@ function Summary({r, left, busy, open, onToggle, onPay}: ReportCardProps) {
         <Muted>До приёмки сумма по текущей ставке: поменяете ставку - пересчитается.</Muted>
       )}
       {isWaiting && r.unpriced > 0 && (
-        <Body
-          danger
-        >{`Без расценки работ: ${r.unpriced}. Задайте расценку бригады, потом примите.`}</Body>
+        <ToRates
+          crew={r.member_id}
+          note={`Без расценки работ: ${r.unpriced}. Задайте расценку бригады, потом примите.`}
+        />
       )}
       {r.return_reason ? <Muted>{`Причина возврата: ${r.return_reason}`}</Muted> : null}
       {onPay && left > 0 && (

@@ -3,6 +3,7 @@ import {StyleSheet, View} from 'react-native';
 import type {OwnerTeamView} from '#/crews/useOwnerTeam';
 import {useOwnerTeam} from '#/crews/useOwnerTeam';
 import {earlierCrew} from '#/crews/money/people';
+import {fetchInbox, ownerSession} from '#/crews/requests/owner-session';
 import type {TeamApi} from '#/server/client/team/team-api';
 import type {Rate} from '#/server/formats/team/crews';
 import {attempt} from '#/ui/errors/show-error';
@@ -89,7 +90,7 @@ function RatesForm({team, id, object, rates, earlier, onSaved}: RatesFormProps) 
   const drafts = edited ?? first;
   const changed = changedCount(rates, drafts, objectMode);
   const crew = crewLabel(team, id);
-  useLossQuestion(changed !== 0);
+  useLossQuestion(edited !== null && changed !== 0);
 
   const edit = (next: RateDraft[]) => {
     setEdited(next);
@@ -103,6 +104,9 @@ function RatesForm({team, id, object, rates, earlier, onSaved}: RatesFormProps) 
         (api, space) => api.saveRates(space, id, changes, objectMode ? object : null),
         saved => {
           onSaved(saved.rates);
+          // What waits for a decision shows what the crew earns by it.
+          const session = ownerSession(team.w);
+          if (session) void fetchInbox(session);
           // What was typed while the answer was on its way stays, as a change still to be saved.
           setEdited(now => (now !== edited && hasSameWorks(now, saved.rates) ? now : null));
           setMessage(`Сохранено: ${saved.changed}`);

@@ -1,3 +1,4 @@
+import {ToRates} from '#/crews/rates/ToRates';
 import {formatRub} from '#/domain';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {UPDATE_APP_TO_APPLY} from '#/server/formats/team/requests';
@@ -38,7 +39,7 @@ export function InboxHead({req, busy, onConsent}: InboxHeadProps) {
       <Title>{req.object_name ? `${title} · ${req.object_name}` : title}</Title>
       <SoftChip chip={chip} />
       {money && <Muted>{money}</Muted>}
-      {missingRate && <Muted>{missingRate}</Muted>}
+      {missingRate && <ToRates crew={req.member_id} note={missingRate} />}
       {unsupported && <Body danger>{UPDATE_APP_TO_APPLY}</Body>}
       {receivedWithoutStock(req) && (
         <Muted>

@@ -1,5 +1,6 @@
 import {router} from 'expo-router';
 import {Fragment, useState} from 'react';
+import {ToRates} from '#/crews/rates/ToRates';
 import {formatRub} from '#/domain';
 import type {ListedMaterial} from '#/ledger/stock/materials';
 import type {OwnerRequest} from '#/server/formats/team/requests';
@@ -68,7 +69,7 @@ export function RequestCard({session, req, materials, busy, run}: RequestCardPro
             busy={busy}
             onChange={setChoices}
           />
-          {missingRate && <Muted>{missingRate}</Muted>}
+          {missingRate && <ToRates crew={req.member_id} note={missingRate} />}
           {req.files.length > 0 && <RequestFiles session={session} files={req.files} busy={busy} />}
         </>
       ) : (
