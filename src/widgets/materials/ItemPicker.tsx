@@ -50,10 +50,12 @@ export function ItemPicker({
   const [query, setQuery] = useState('');
   const [showAll, setShowAll] = useState(false);
   const shown = visibleMaterials(items, query, value, showAll, suggested);
-  const searchable = items.length > suggested + 1;
+  const isEmpty = items.length === 0;
+  // A name that is typed into the first search leads on to a new item.
+  const searchable = isEmpty || items.length > suggested + 1;
   const searching = isSearching(query);
   const caption = searching ? 'Нашлось' : showAll ? texts.all : (texts.first ?? 'Частые');
-  if (items.length === 0) return <Muted>{`${label}: ${texts.empty}`}</Muted>;
+  if (isEmpty && !missing) return <Muted>{`${label}: ${texts.empty}`}</Muted>;
   return (
     <View style={styles.picker}>
       {searchable && (
