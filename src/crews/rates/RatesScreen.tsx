@@ -41,7 +41,7 @@ export function RatesScreen({id, object}: RatesScreenProps) {
   return <CrewRates key={[account, id, object].join()} id={id} object={object} />;
 }
 
-interface CrewsRates {
+interface KnownRates {
   rates: Rate[];
   /** Those under which he worked before he joined again. */
   earlier: Rate[];
@@ -51,7 +51,7 @@ async function readRates(
   api: TeamApi,
   space: string,
   {id, object}: RatesScreenProps,
-): Promise<CrewsRates> {
+): Promise<KnownRates> {
   const rates = await api.rates(space, id, object || null);
   if (object) return {rates, earlier: []};
   const before = earlierCrew(await api.members(space), id);
@@ -77,7 +77,7 @@ function CrewRates({id, object}: RatesScreenProps) {
 }
 
 type RatesFormProps = RatesScreenProps &
-  CrewsRates & {
+  KnownRates & {
     team: OwnerTeamView;
     onSaved: (rates: Rate[]) => void;
   };
