@@ -67,11 +67,12 @@ export function PriceReview({
   );
   const scroller = useRef<RowScroller>(null);
   const keyOf = (row: ReviewRow) => `${round}:${row.key}`;
+  const disputed = disputedRows(rows);
+  const open = openRows(rows, disputed);
   // Of the questions that it opens with, none is far down the list, and no answer moves a card.
-  const [asked] = useState(() => new Set([...openRows(rows)].map(({key}) => key)));
+  const [asked] = useState(() => new Set([...open].map(({key}) => key)));
   const byStatus = SHOWN.flatMap(status => rows.filter(row => row.status === status));
   const listed = [true, false].flatMap(own => byStatus.filter(({key}) => asked.has(key) === own));
-  const disputed = disputedRows(rows);
   const cards = listed.map(row => (
     <SpacedRow key={keyOf(row)}>
       <ReviewRowCard
@@ -90,7 +91,6 @@ export function PriceReview({
       .map(row => <Unchanged key={row.key} row={row} />),
   });
   const count = countChanges(rows);
-  const open = openRows(rows);
   const firstOpen = pinSave && listed.find(row => open.has(row));
   const save = (
     <Button
@@ -102,7 +102,7 @@ export function PriceReview({
   );
   const screen = children(
     [
-      <Summary key="summary" rows={rows} />,
+      <Summary key="summary" rows={rows} open={open.size} />,
       ...cards,
       ...unchanged,
       <SpacedRow key="actions">
@@ -145,8 +145,8 @@ export function PriceReview({
   );
 }
 
-function Summary({rows}: {rows: readonly ReviewRow[]}) {
-  const {summary, unclear, unanswered} = reviewSummary(rows);
+function Summary({rows, open}: {rows: readonly ReviewRow[]; open: number}) {
+  const {summary, unclear, unanswered} = reviewSummary(rows, open);
   return (
     <SpacedRow>
       <Muted>{summary}</Muted>

@@ -46,8 +46,11 @@ export function answered(row: ReviewRow): boolean {
 }
 
 /** The rows that wait for the user, also because two of them give one work different prices. */
-export function openRows(rows: readonly ReviewRow[]): ReadonlySet<ReviewRow> {
-  return new Set([...disputedRows(rows), ...rows.filter(row => !answered(row))]);
+export function openRows(
+  rows: readonly ReviewRow[],
+  disputed = disputedRows(rows),
+): ReadonlySet<ReviewRow> {
+  return new Set([...disputed, ...rows.filter(row => !answered(row))]);
 }
 
 export function toggleAccept(row: ReviewRow): ReviewRow {

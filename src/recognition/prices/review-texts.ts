@@ -1,7 +1,7 @@
 import type {ReviewRow, ReviewStatus} from '#/domain';
 import {contradictsItself, formatRub, normalizeUnit, pricePerUnit} from '#/domain';
 import type {ImportOutcome} from './apply-import';
-import {awaitsPrice, becomesNew, openRows} from './review-row';
+import {awaitsPrice, becomesNew} from './review-row';
 
 const COUNTED: readonly (readonly [ReviewStatus, string])[] = [
   ['new', 'новых'],
@@ -10,14 +10,13 @@ const COUNTED: readonly (readonly [ReviewStatus, string])[] = [
   ['same', 'без изменений'],
 ];
 
-/** What the review holds, and what the user is to look at. */
-export function reviewSummary(rows: readonly ReviewRow[]) {
+/** What the review holds, and what the user is to look at; `open` rows wait for his answer. */
+export function reviewSummary(rows: readonly ReviewRow[], open: number) {
   const parts = COUNTED.flatMap(([status, label]) => {
     const count = rows.filter(row => row.status === status).length;
     return count > 0 ? `${label} ${count}` : [];
   });
   const unclear = rows.filter(row => row.flags.includes('low_confidence')).length;
-  const open = openRows(rows).size;
   return {
     summary:
       parts.length > 0
