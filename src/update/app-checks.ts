@@ -7,13 +7,15 @@ import {cleanupDownloadedApks} from '#/update/site/app-packages';
 import {appChannel, isRuStoreBuild} from '#/update/store/app-store';
 import {checkForUpdate} from './check';
 
-export function checkNow(): Promise<AppVersion | null> {
-  return checkForUpdate(appDb, keloClient(), seedDeps, true, appChannel());
+/** A page in a browser is no installed build that a newer one could replace. */
+function check(force: boolean): Promise<AppVersion | null> {
+  if (buildCode() === null) return Promise.resolve(null);
+  return checkForUpdate(appDb, keloClient(), seedDeps, force, appChannel());
 }
 
-function checkIfDue(): void {
-  void checkForUpdate(appDb, keloClient(), seedDeps, false, appChannel());
-}
+export const checkNow = () => check(true);
+
+const checkIfDue = () => void check(false);
 
 /** At the start and at every return to the app; gives the way to stop. */
 export function startUpdateChecks(): () => void {
