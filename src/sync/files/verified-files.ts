@@ -38,7 +38,8 @@ export interface TeamFileAdapters {
 export interface FileRegistry {
   space(): string;
   fileInfo(fileId: string): {local_uri: string; sha256: string | null} | null | undefined;
-  fileForUri(uri: string, sha256: string): string | null | undefined;
+  /** Without a digest, any file that went from this address. */
+  fileForUri(uri: string, sha256?: string): string | null | undefined;
   rememberFile(fileId: string, uri: string, sha256: string): void;
 }
 
@@ -102,10 +103,13 @@ export class VerifiedTeamFiles {
     return false;
   }
 
-  /** Fetches what the records name and the phone lacks. Files that came before a failure stay. */
-  async receive(records: readonly Pick<WireRecord, 'data'>[], store: FileRegistry): Promise<void> {
-    const references = records.flatMap(({data}) =>
-      FILE_FIELDS.flatMap(field => (data[field] ? [data[field] as string] : [])),
+  /** Fetches what live records name and the phone lacks. Files that came before a failure stay. */
+  async receive(
+    records: readonly Pick<WireRecord, 'data' | 'deleted'>[],
+    store: FileRegistry,
+  ): Promise<void> {
+    const references = records.flatMap(({data, deleted}) =>
+      FILE_FIELDS.flatMap(field => (data[field] && !deleted ? [data[field] as string] : [])),
     );
     for (const reference of new Set(references)) {
       await this.receiveFile(reference.slice(FILE_REFERENCE.length), store);
@@ -126,11 +130,7 @@ export class VerifiedTeamFiles {
 
   private async uploaded(uri: string, field: FileField, store: FileRegistry): Promise<string> {
     // What another device or an earlier version sent as it is needs no JPEG beside it.
-    const asKept = await this.adapters.read(uri).then(
-      bytes => this.adapters.hash(bytes),
-      () => '',
-    );
-    const sentAsKept = store.fileForUri(uri, asKept);
+    const sentAsKept = store.fileForUri(uri) && store.fileForUri(uri, await this.hashAsKept(uri));
     if (sentAsKept) return sentAsKept;
 
     const bytes = await this.readLocal(uri, field);
@@ -146,6 +146,13 @@ export class VerifiedTeamFiles {
     }
     store.rememberFile(id, uri, sha256);
     return id;
+  }
+
+  private hashAsKept(uri: string): Promise<string> {
+    return this.adapters.read(uri).then(
+      bytes => this.adapters.hash(bytes),
+      () => '',
+    );
   }
 
   private async receiveFile(id: string, store: FileRegistry): Promise<void> {

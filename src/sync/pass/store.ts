@@ -280,8 +280,9 @@ export class TeamStore {
     return this.db.select().from(teamFiles).where(eq(teamFiles.file_id, fileId)).get();
   }
 
-  fileForUri(uri: string, sha256: string): string | undefined {
-    const same = and(eq(teamFiles.local_uri, uri), eq(teamFiles.sha256, sha256));
+  fileForUri(uri: string, sha256?: string): string | undefined {
+    const content = sha256 === undefined ? undefined : eq(teamFiles.sha256, sha256);
+    const same = and(eq(teamFiles.local_uri, uri), content);
     return this.db.select({id: teamFiles.file_id}).from(teamFiles).where(same).get()?.id;
   }
 

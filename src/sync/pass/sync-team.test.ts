@@ -1,12 +1,20 @@
 import {sql} from 'drizzle-orm';
 import {describe, expect, it, vi} from 'vitest';
+import type {Database} from '#/db/database';
 import {deleteObject} from '#/ledger/trash/deletion';
 import {setTeamNotice, teamNotice} from '#/server/attention/team-notice';
 import {currentAccount, rememberAccount} from '#/server/identity/account-store';
 import {openAllForTeam, openForTeam} from '#/sync/capture/opening';
 import {readTeamState, teamDirtyCount, writeTeamState} from '#/sync/capture/state';
 import {TRIGGER_PREFIX} from '#/sync/capture/triggers';
-import {column, openSyncingBooks, PULL, PUSH, reopened} from '../../../tests/sync/syncing-books';
+import {
+  column,
+  DOWNLOAD,
+  openSyncingBooks,
+  PULL,
+  PUSH,
+  reopened,
+} from '../../../tests/sync/syncing-books';
 import type {Waiting} from '../../../tests/sync/syncing-phone';
 import {OWNER, STRANGER, syncingPhone} from '../../../tests/sync/syncing-phone';
 import {ensureTeamSpace, resetLostSpace} from './space';
@@ -35,6 +43,38 @@ describe('a step', () => {
     const [uri] = column(second.db, 'SELECT uri FROM output_photos');
     expect(second.files.get(uri!)).toEqual(files.get(photo('щит')));
     expect(onServer()).toHaveLength(7);
+  });
+
+  it('fetches no photo of a deleted record, until the record comes back', async () => {
+    const books = await openSyncingBooks();
+    const {db, sync, work, priced, photo, later, secondPhone, standIn} = books;
+    work(priced('Розетка', 30_000), 4, '2026-03-10', {photo_uris: [photo('щит')]});
+    await sync();
+    const earlier = await secondPhone();
+    await earlier.sync();
+    const shownTo = ({db}: {db: Database}) => column(db, 'SELECT uri FROM output_photos');
+    const [fetched] = shownTo(earlier);
+    // As after a restore.
+    earlier.db.run(sql`DELETE FROM _team_files`);
+
+    const turn = async (deletedAt: string | null) => {
+      later(60);
+      const change = sql`SET deleted_at = ${deletedAt}, updated_at = ${books.deps.now()}`;
+      for (const table of ['outputs', 'output_photos']) {
+        db.run(sql`UPDATE ${sql.identifier(table)} ${change}`);
+      }
+      expect(await sync()).toMatchObject(DONE);
+    };
+    await turn(books.deps.now());
+    const newer = await secondPhone();
+    for (const phone of [earlier, newer]) expect(await phone.sync()).toMatchObject(DONE);
+    expect(shownTo(earlier)).toEqual([fetched]);
+    expect(standIn.requests(DOWNLOAD)).toHaveLength(1);
+
+    await turn(null);
+    expect(await newer.sync()).toMatchObject(DONE);
+    expect(shownTo(newer)).toEqual([fetched]);
+    expect(standIn.requests(DOWNLOAD)).toHaveLength(2);
   });
 
   it('asks nothing while nothing is shared, and writes nothing when it learns nothing', async () => {

@@ -100,7 +100,7 @@ function upsertAlike(tx: Database, entity: Entity, records: readonly WireRecord[
   const columns = ['id', 'updated_at', 'deleted_at', ...fields];
   const rows = records.map(({id, updated_at, deleted, data}) => [
     ...[id, updated_at, deleted ? updated_at : null],
-    ...fields.map(field => localValue(tx, field, data[field])),
+    ...fields.map(field => localValue(tx, field, data[field], deleted)),
   ]);
   const valueOf = (column: string) => `record.value ->> ${columns.indexOf(column)}`;
   const inserted = new Map(columns.map(column => [column, valueOf(column)]));
@@ -111,7 +111,7 @@ function upsertAlike(tx: Database, entity: Entity, records: readonly WireRecord[
     ({field, entity: target}) =>
       `(${valueOf(field)} IS NULL OR EXISTS (SELECT 1 FROM ${target} WHERE id = ${valueOf(field)}))`,
   );
-  const updated = columns.slice(1).map(column => `${column} = excluded.${column}`);
+  const updated = columns.slice(1).map(column => `${column} = ${replacing(entity, column)}`);
   tx.run(sql`
     INSERT INTO ${sql.identifier(entity)} (${sql.raw([...inserted.keys()].join(', '))})
     SELECT ${sql.raw([...inserted.values()].join(', '))} FROM json_each(${JSON.stringify(rows)}) record
@@ -119,13 +119,23 @@ function upsertAlike(tx: Database, entity: Entity, records: readonly WireRecord[
     ON CONFLICT (id) DO UPDATE SET ${sql.raw(updated.join(', '))}`);
 }
 
-function localValue(tx: Database, field: string, value: unknown): unknown {
-  if (!FILE_FIELDS.some(name => name === field)) return value;
+const isFileField = (field: string) => FILE_FIELDS.some(name => name === field);
+
+/** A deleted record keeps the reference to a file that this phone lacks: it is fetched if the record comes back. */
+function localValue(tx: Database, field: string, value: unknown, deleted: boolean): unknown {
+  if (!isFileField(field)) return value;
   if (typeof value !== 'string' || !value.startsWith(FILE_REFERENCE)) return value;
   const fileId = value.slice(FILE_REFERENCE.length);
   const file = tx.select().from(teamFiles).where(eq(teamFiles.file_id, fileId)).get();
-  if (!file) throw new DomainError('Файл бригады ещё не загружен');
-  return file.local_uri;
+  if (!file && !deleted) throw new DomainError('Файл бригады ещё не загружен');
+  return file?.local_uri ?? value;
+}
+
+/** Such a reference replaces no address: a record in the trash of a restored copy has its photo. */
+function replacing(entity: Entity, column: string): string {
+  const received = `excluded.${column}`;
+  if (!isFileField(column)) return received;
+  return `iif(${received} GLOB '${FILE_REFERENCE}*', ${entity}.${column}, ${received})`;
 }
 
 /** The cards' quantities, from their places. */
