@@ -30,6 +30,8 @@ const OVER_BOOKS = {
 /** They search for faults and print no times, and take far longer than all the rest: names alone start them. */
 const SEARCHES = ['random-bookkeeping', 'sync-simulation'];
 
+const FIRST_TEXT = 'first text at ';
+
 const [first, ...others] = process.argv.slice(2);
 if (first === '--alone') await runAlone(others[0]);
 else await runEach(first ? [first, ...others] : []);
@@ -95,7 +97,7 @@ async function measureStart() {
     const profile = await mkdtemp(path.join(tmpdir(), 'bench-'));
     const browser = await chromium.launchPersistentContext(profile, {executablePath});
     const page = await browser.newPage();
-    await page.addInitScript(noteFirstText);
+    await page.addInitScript(tellFirstText, FIRST_TEXT);
     await page.goto(`${url}/metadata.json`);
     first.push(await shownAfter(page, url));
     for (let again = 0; again < 3; again++) later.push(await shownAfter(page, url));
@@ -119,17 +121,20 @@ async function skipQuestions(page) {
   await page.getByRole('tab', {name: 'Главная'}).waitFor();
 }
 
+/** Told by the page: asked for it, it would first load the script that asks, in the midst of its start. */
 async function shownAfter(page, url) {
-  await page.goto(url);
-  const shown = await page.waitForFunction(() => globalThis.firstTextAt);
-  return shown.jsonValue();
+  const [message] = await Promise.all([
+    page.waitForEvent('console', message => message.text().startsWith(FIRST_TEXT)),
+    page.goto(url),
+  ]);
+  return Number(message.text().slice(FIRST_TEXT.length));
 }
 
 /** Runs in the page: until the database is ready there is no text on it. */
-function noteFirstText() {
+function tellFirstText(name) {
   const observer = new MutationObserver(() => {
     if (!document.querySelector('#root')?.textContent) return;
-    globalThis.firstTextAt = performance.now();
+    console.log(name + performance.now());
     observer.disconnect();
   });
   observer.observe(document, {childList: true, subtree: true});
