@@ -138,7 +138,7 @@ export function lastDeliveryAt(
   db: Database,
   kinds: readonly BackupKind[] = SAFE_KINDS,
 ): string | null {
-  return latest(kinds.map(kind => lastCopy(db, kind).at));
+  return latest(kinds.map(kind => getSetting(db, RECORDS[kind].time)));
 }
 
 /** No copy holds the books as they have just become: these kinds are due. */

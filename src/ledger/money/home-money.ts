@@ -178,6 +178,7 @@ export function reportRevenueParts(
   reports: readonly ReportInForce[] = readReportsInForce(db),
 ): RevenuePart[] {
   const counted = reports.filter(report => !endingIn || isWithin(report.to, endingIn));
+  if (counted.length === 0) return [];
   const ids = counted.map(report => report.id);
   const covered = workInReports(db, ids);
   const sold = materialInReports(db, ids);
