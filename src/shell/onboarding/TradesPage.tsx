@@ -4,6 +4,7 @@ import {StyleSheet, View} from 'react-native';
 import {listCachedPresets} from '#/content/pack-store';
 import type {Preset} from '#/content/preset-format';
 import {appDb, seedDeps} from '#/db/app-db';
+import {plural} from '#/domain';
 import {applyPresetFromCache} from '#/ledger/trades/onboarding';
 import {onKeys} from '#/platform/keyboard';
 import {attempt} from '#/ui/errors/show-error';
@@ -91,7 +92,11 @@ export function TradesPage({onPicked, onSkipped, onChosenBefore}: TradesPageProp
       </Screen>
       <PinnedFooter>
         <Button
-          title={picked.length > 1 ? `Дальше - ${picked.length} специальности` : 'Дальше'}
+          title={
+            picked.length > 1
+              ? `Дальше - ${picked.length} ${plural(picked.length, 'специальность', 'специальности', 'специальностей')}`
+              : 'Дальше'
+          }
           disabled={picked.length === 0}
           onPress={() => start(picked, onPicked)}
         />
