@@ -1,6 +1,7 @@
 import {and, eq, isNotNull, isNull, notExists, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
+import {hasAny} from '#/db/has-rows';
 import {inBulk} from '#/db/immediately';
 import {materials, materialStock, stockMoves, writeoffs} from '#/db/schema/ledger';
 import {brigadeLinks} from '#/db/schema/team';
@@ -20,6 +21,8 @@ import {addUp} from './replay';
  */
 export function explainStock(db: Database, deps: ServiceDeps): void {
   if (getSetting(db, 'stock_explained')) return;
+  // A first start need not wait for it.
+  if (!hasAny(db, materials)) return setSetting(db, 'stock_explained', '1', deps);
   inBulk(db, tx => {
     const surplus = new Surplus();
     const doubtful = new Map<string, StockRecord>();
