@@ -24,6 +24,8 @@ type Bytes = Uint8Array<ArrayBuffer>;
 const device = vi.hoisted(() => ({
   db: null as Database | null,
   files: new Map<string, Uint8Array<ArrayBuffer>>(),
+  /** The files that were read, each as often as it was. */
+  read: [] as string[],
   /** Its disk changes the last byte of what it is given. */
   spoils: false,
 }));
@@ -45,7 +47,10 @@ vi.mock('#/platform/files', () => ({
   fileIn: (...names: string[]) => names.join('/'),
   exists: (uri: string) => device.files.has(uri),
   fileSize: (uri: string) => Promise.resolve(device.files.get(uri)!.length),
-  readBytes: (uri: string) => Promise.resolve(device.files.get(uri)!),
+  readBytes(uri: string) {
+    device.read.push(uri);
+    return Promise.resolve(device.files.get(uri)!);
+  },
   removeFile: (uri: string) => device.files.delete(uri),
   openReader(uri: string) {
     const bytes = device.files.get(uri)!;
@@ -93,7 +98,7 @@ function naming(uri: unknown, field = 'uri'): WireRecord {
 async function phoneWithSpace() {
   const standIn = testStandIn();
   const {db, deps, client, files} = await testPhone(standIn, {signedInAs: '+79001234567'});
-  Object.assign(device, {db, files, spoils: false});
+  Object.assign(device, {db, files, read: [], spoils: false});
   await client.razu.createSpace(SPACE, 'Иван');
   db.update(teamState).set({space: SPACE, space_confirmed: 1}).run();
   const store = new TeamStore(db, deps);
@@ -136,6 +141,7 @@ describe('on the way out', () => {
     const record = naming(PHOTO);
     device.files.set(PHOTO, JPEG);
     const encoded = await phone.encode(record);
+    expect(device.read.filter(uri => uri === PHOTO)).toHaveLength(1);
     expect([record, encoded]).toEqual([naming(PHOTO), naming(`razu-file:${idOf(JPEG)}`)]);
     expect((await phone.encode(naming(PHOTO, 'photo_uri'))).data.photo_uri).toBe(encoded.data.uri);
     for (const ready of [encoded, naming(''), naming(null)]) {
