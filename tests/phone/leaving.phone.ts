@@ -26,6 +26,8 @@ interface Form {
   field: string | RegExp;
   typed?: string;
   takesPhotos?: boolean;
+  /** What was typed is there on the next visit. */
+  keepsDraft?: boolean;
   /** The button that saves the form with that alone. */
   save?: string;
 }
@@ -71,6 +73,7 @@ const FORMS: Record<string, Form> = {
   'a recognised receipt': {
     address: () => `/confirm/receipt/${books.receipt}`,
     field: 'Поставщик',
+    keepsDraft: true,
     save: 'Провести приход',
   },
   'a wish': {
@@ -114,7 +117,7 @@ const isAsked = () => screen.queryByRole('button', {name: 'Остаться'}) !
 
 it.each(Object.entries(FORMS))(
   'asks before %s is left where something would be lost, and only there',
-  async (_, {address, field, typed = 'Другое', takesPhotos, save}) => {
+  async (_, {address, field, typed = 'Другое', takesPhotos, keepsDraft, save}) => {
     const app = await startApp();
     const type = () => fill(field, typed);
     const entries = {
@@ -145,7 +148,8 @@ it.each(Object.entries(FORMS))(
       }
       expect(app.getPathname()).toBe('/');
     }
-    expect(asked).toEqual(takesPhotos ? ['typed', 'photographed'] : ['typed']);
+    const losing = takesPhotos ? ['typed', 'photographed'] : ['typed'];
+    expect(asked).toEqual(keepsDraft ? [] : losing);
 
     if (!save) return;
     await open(address());

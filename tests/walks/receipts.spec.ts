@@ -34,20 +34,25 @@ test('a receipt of two photos gets a third, and is booked once with all of them'
   await expect(line(page, 2)).toContainText('плохо читается - проверьте');
   await expect(line(page, 2)).toContainText('в документе «рулон»');
   await expect(page.getByLabel('Дата документа', {exact: true})).toHaveValue('10.03.2025');
-  await line(page, 1).getByLabel('Кол-во, м').fill('5');
-  await button(page, 'Назад').click();
-  await answer(page, 'ваши исправления пропадут', 'Остаться');
+  const qty = line(page, 1).getByLabel('Кол-во, м');
+  await qty.fill('7');
+  await page.reload();
+  await expect(qty).toHaveValue('7');
+  await button(page, 'Начать заново').click();
+  await answer(page, 'Начать заново?', 'Начать заново');
+  await expect(qty).toHaveValue('50');
+  await qty.fill('5');
   const reading = standIn.faults.hold(RECEIPT_ROUTE);
   await choose(page, 'Добавить фото продолжения чека', 'assets/icon.png');
   await reading.arrived;
   for (const name of ['Разбираю…', 'Провести приход', 'Отбросить чек']) {
     await expect(button(page, name)).toBeDisabled();
   }
-  await expect(line(page, 1).getByLabel('Кол-во, м')).toHaveValue('5');
+  await expect(qty).toHaveValue('5');
   reading.release();
 
   await expect(button(page, 'Открыть фото чека')).toHaveCount(3);
-  await expect(line(page, 1).getByLabel('Кол-во, м')).toHaveValue('50');
+  await expect(qty).toHaveValue('50');
   await line(page, 3).getByRole('radio', {name: 'не брать'}).click();
   await line(page, 2).getByLabel('Кол-во, шт').fill('99999999999999');
   await button(page, 'Провести приход').click();

@@ -1,7 +1,6 @@
 import {router} from 'expo-router';
 import {StyleSheet, View} from 'react-native';
 import {parseTeamObjectKey} from '#/ledger/crews/object-key';
-import {draftSavedLabel} from '#/ledger/output/output-drafts';
 import {NOTE_MAX} from '#/ledger/output/outputs';
 import {teamObjectChoices} from '#/team/member/routing/targets';
 import {DateField} from '#/ui/dates/DateField';
@@ -14,6 +13,7 @@ import {Muted} from '#/ui/kit/Text';
 import {spacing, TAP_MIN} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {memberDraftRoute} from '#/widgets/crews/member-draft-route';
+import {DraftNote} from '#/widgets/forms/DraftNote';
 import type {NamedObject} from '#/widgets/places/place-options';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import type {OpenedOutput} from './open-output';
@@ -63,11 +63,7 @@ export function OutputHead(props: OutputHeadProps) {
         </View>
       )}
       {move && <Muted>{move.note}</Muted>}
-      {draftSavedAt !== null && objectId && (
-        <Muted>
-          {`Черновик от ${draftSavedLabel(draftSavedAt) || 'прошлого раза'} - продолжаете с того же места.`}
-        </Muted>
-      )}
+      {draftSavedAt !== null && objectId && <DraftNote savedAt={draftSavedAt} />}
       <DateField label="Дата работ" state={dateState(entry.date, date => onChange({date}))} />
       <Field
         label="Зона / место - попадёт в отчёт"

@@ -1,5 +1,5 @@
 import {router} from 'expo-router';
-import {useState} from 'react';
+import {useCallback, useState} from 'react';
 import {appDb, seedDeps} from '#/db/app-db';
 import {addReceiptPhoto, discardJob, getJob} from '#/ledger/jobs/jobs';
 import {deleteFile, keepFile} from '#/platform/kept-files';
@@ -25,6 +25,8 @@ import type {OpenedReceipt} from './open-receipt';
 import {openJobReceipt, takesFurtherPhoto} from './open-receipt';
 import type {ReceiptEntry} from './post-receipt';
 import {postJobReceipt, receiptInput} from './post-receipt';
+import type {ReceiptFields} from './read-receipt';
+import {keepCorrections} from './read-receipt';
 import {ReceiptForm} from './ReceiptForm';
 
 const WAREHOUSE = '/(tabs)/warehouse';
@@ -54,6 +56,13 @@ export function JobReceipt({id}: {id: string}) {
   const [opened, setOpened] = useState(stored);
   if (!busy && opened !== stored) setOpened(stored);
 
+  const [round, setRound] = useState(0);
+  const startOver = () => {
+    if (!attempt(() => keepCorrections(db, id, null, seedDeps))) return;
+    reload();
+    setRound(round + 1);
+  };
+
   const ask = usePhotoErrand({
     onReturn: ({photos: [photo]}) => {
       if (photo)
@@ -76,10 +85,11 @@ export function JobReceipt({id}: {id: string}) {
 
   return opened ? (
     <Recognised
-      key={opened.files.length}
+      key={`${opened.files.length}:${round}`}
       id={id}
       opened={opened}
       busy={busy}
+      onStartOver={startOver}
       onAddPhoto={() => run(addContinuation)}
     />
   ) : (
@@ -91,14 +101,24 @@ export function JobReceipt({id}: {id: string}) {
   );
 }
 
-type RecognisedProps = {id: string; opened: OpenedReceipt; busy: boolean; onAddPhoto: () => void};
+type RecognisedProps = {
+  id: string;
+  opened: OpenedReceipt;
+  busy: boolean;
+  onStartOver: () => void;
+  onAddPhoto: () => void;
+};
 
-function Recognised({id, opened, busy, onAddPhoto}: RecognisedProps) {
+function Recognised({id, opened, busy, onStartOver, onAddPhoto}: RecognisedProps) {
   const db = useWorkspaceDb();
   const {refreshQueueCounts} = useWorkspaceQueue();
   const toTab = useToTab();
   const texts = TEXTS[opened.from === 'package' ? 'package' : 'document'];
 
+  const keep = useCallback(
+    (fields: ReceiptFields) => keepCorrections(db, id, fields, seedDeps),
+    [db, id],
+  );
   const save = useSave(
     (entry: ReceiptEntry) => {
       postJobReceipt(db, id, receiptInput(entry, opened.from), seedDeps).forEach(deleteFile);
@@ -124,7 +144,8 @@ function Recognised({id, opened, busy, onAddPhoto}: RecognisedProps) {
     <ReceiptForm
       opened={opened}
       onSave={save}
-      loss="Чек останется в «Требует внимания», но ваши исправления пропадут."
+      keep={keep}
+      onStartOver={onStartOver}
       busy={busy}
       beforeSave={
         takesFurtherPhoto(opened) && (

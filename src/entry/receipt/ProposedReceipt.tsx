@@ -38,7 +38,6 @@ function Proposal({handoff, close}: {handoff: Handoff<'receipt'>; close: CloseHa
     <ReceiptForm
       opened={opened}
       onSave={save}
-      loss="Предложение останется в чате, но ваши исправления пропадут."
       afterSave={<Button title="Назад в чат" kind="secondary" onPress={() => leave('/')} />}
     />
   );

@@ -1,18 +1,14 @@
 import type {ReactNode} from 'react';
-import {useCallback, useMemo, useRef, useState} from 'react';
+import {useCallback, useMemo, useRef} from 'react';
 import type {Money} from '#/domain';
-import {formatDate, formatRub} from '#/domain';
+import {formatRub} from '#/domain';
 import {CashNote, CustomerSwitch} from '#/entry/purchase/CustomerMaterial';
 import {listObjects} from '#/ledger/objects/objects';
-import type {ListedMaterial} from '#/ledger/stock/materials';
-import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import {customerToggleAllowed} from '#/ledger/stock/places';
-import {idNow} from '#/ledger/successors';
 import {linesTotal} from '#/recognition/jobs/typed-lines';
 import {DateField} from '#/ui/dates/DateField';
-import {useRuDate} from '#/ui/dates/useRuDate';
-import {renamed} from '#/ui/forms/follow';
-import {isTyped} from '#/ui/forms/typed';
+import {dateState} from '#/ui/dates/useRuDate';
+import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
@@ -21,24 +17,31 @@ import {LongScreen} from '#/ui/kit/LongScreen';
 import {Row} from '#/ui/kit/Row';
 import {IconText, Title} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
-import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
+import {DraftNote} from '#/widgets/forms/DraftNote';
+import type {FollowedForm} from '#/widgets/forms/useFollowedForm';
+import {useFollowedForm} from '#/widgets/forms/useFollowedForm';
 import {PlaceChoice} from '#/widgets/places/PlaceChoice';
 import {SaveButton} from '#/widgets/places/SaveButton';
 import type {OpenedReceipt} from './open-receipt';
-import {openingPlace} from './open-receipt';
 import type {ReceiptEntry} from './post-receipt';
 import {firstTrouble} from './post-receipt';
+import type {ReadReceipt, ReceiptFields} from './read-receipt';
+import {readReceipt} from './read-receipt';
 import type {ReceiptLine} from './receipt-lines';
-import {matchesTotal, receiptLines, takenLines, withLiveTargets} from './receipt-lines';
+import {matchesTotal, takenLines} from './receipt-lines';
 import {ReceiptLineCard} from './ReceiptLineCard';
 import {ReceiptOrigin} from './ReceiptOrigin';
+
+const TABLES = ['materials', 'objects'];
 
 type ReceiptFormProps = {
   /** Taken once: give the form a `key` where a new result takes its place. */
   opened: OpenedReceipt;
   onSave: (entry: ReceiptEntry) => void;
-  /** What is said when corrections would be lost. */
-  loss: string;
+  /** Keeps the corrections as they are made; false where it can't. The same function on each drawing. */
+  keep?: (fields: ReceiptFields) => boolean;
+  /** Throws those of an earlier visit away. */
+  onStartOver?: () => void;
   /** The receipt is being read anew. */
   busy?: boolean;
   /** Stand above and below the button that books. */
@@ -46,33 +49,49 @@ type ReceiptFormProps = {
   afterSave: ReactNode;
 };
 
-export function ReceiptForm({opened, onSave, loss, busy, beforeSave, afterSave}: ReceiptFormProps) {
+export function ReceiptForm(props: ReceiptFormProps) {
+  const db = useWorkspaceDb();
+  const form = useFollowedForm(readReceipt(db, props.opened), TABLES);
+  return form && <FilledReceipt form={form} {...props} />;
+}
+
+function FilledReceipt({
+  form,
+  opened,
+  onSave,
+  keep,
+  onStartOver,
+  busy,
+  beforeSave,
+  afterSave,
+}: ReceiptFormProps & {form: FollowedForm<ReadReceipt>}) {
   const db = useWorkspaceDb();
   const {result} = opened;
-  const [objects] = useDbQuery(() => listObjects(db), [db]);
-  const [materials] = useDbQuery(() => nameableMaterials(db), [db]);
-  const {start, lines, changeLine} = useReceiptLines(opened, materials);
-  const [supplier, setSupplier] = useState(result.supplier ?? '');
-  const date = useRuDate(opened.day);
-  const [opening] = useState(() => openingPlace(db, opened.objectId));
-  const [place, setPlace] = useState(opening.place);
-  const [isSwitchedOn, setIsSwitchedOn] = useState(false);
+  const {materials, placeNote} = form.opened;
+  const {supplier, place, lines} = form.fields;
+  const [objects] = useDbQuery(() => listObjects(db), [db, form.opened]);
+  const {change: changeForm, kept} = form;
+  const change = useCallback(
+    (edit: (old: ReceiptFields) => ReceiptFields) => {
+      const fields = changeForm(edit);
+      if (fields) attempt(() => void (keep?.(fields) && kept()));
+    },
+    [changeForm, kept, keep],
+  );
+  const changeHead = (changed: Partial<ReceiptFields>) => change(old => ({...old, ...changed}));
+  const changeLine = useCallback(
+    (key: number, changed: Partial<ReceiptLine>) =>
+      change(old => ({
+        ...old,
+        lines: old.lines.map(line => (line.key === key ? {...line, ...changed} : line)),
+      })),
+    [change],
+  );
+  const date = dateState(form.fields.date, typed => changeHead({date: typed}));
 
   const mayBeCustomers = useMemo(() => customerToggleAllowed(db, place), [db, place]);
-  const fromCustomer = mayBeCustomers && isSwitchedOn;
+  const fromCustomer = mayBeCustomers && form.fields.fromCustomer;
   const taken = takenLines(lines);
-  const isCorrected = isTyped(
-    {
-      lines: start,
-      supplier: result.supplier,
-      date: formatDate(opened.day),
-      place: opening.place,
-      isSwitchedOn: false,
-    },
-    {lines, supplier, date: date.text, place, isSwitchedOn},
-  );
-  // What is being read anew replaces the corrections in any case.
-  useLossQuestion(isCorrected && !busy, {title: 'Уйти без прихода?', text: loss});
   const scroller = useRef<RowScroller>(null);
   const save = () => {
     const entry = {supplier, docDate: date.iso, place, fromCustomer, lines};
@@ -113,11 +132,16 @@ export function ReceiptForm({opened, onSave, loss, busy, beforeSave, afterSave}:
     >
       <ReceiptOrigin opened={opened} />
       <Card>
-        <Field label="Поставщик" value={supplier} onChangeText={setSupplier} />
+        {opened.draft && <DraftNote savedAt={opened.draft.savedAt} onDrop={onStartOver} />}
+        <Field
+          label="Поставщик"
+          value={supplier}
+          onChangeText={typed => changeHead({supplier: typed})}
+        />
         <DateField label="Дата документа" state={date} />
-        {opening.note && place === null && (
+        {placeNote && place === null && (
           <IconText icon="triangle-alert" tone="warn">
-            {opening.note}
+            {placeNote}
           </IconText>
         )}
         <PlaceChoice
@@ -125,44 +149,18 @@ export function ReceiptForm({opened, onSave, loss, busy, beforeSave, afterSave}:
           none="На склад"
           objects={objects}
           value={place}
-          onChange={setPlace}
+          onChange={chosen => changeHead({place: chosen})}
         />
         <CustomerSwitch
           allowed={mayBeCustomers}
           hint="Чек заказчика: давальческим для выбранного объекта, в деньги и ДДС не попадёт."
           value={fromCustomer}
-          onChange={setIsSwitchedOn}
+          onChange={isOn => changeHead({fromCustomer: isOn})}
         />
       </Card>
       <Title>Позиции</Title>
     </LongScreen>
   );
-}
-
-function useReceiptLines({result, from}: OpenedReceipt, materials: readonly ListedMaterial[]) {
-  const db = useWorkspaceDb();
-  // A material that was merged since is bought under the card that has its stock.
-  const afterMerges = <T,>(named: T) => renamed(named, id => idNow(db, id));
-  const [form, setForm] = useState(() => {
-    const start = receiptLines(afterMerges(result.items), materials, from === 'package');
-    return {start, lines: start};
-  });
-  const [matchedAmong, setMatchedAmong] = useState(materials);
-  if (matchedAmong !== materials) {
-    const follow = (lines: readonly ReceiptLine[]) =>
-      withLiveTargets(afterMerges(lines), materials, matchedAmong);
-    setMatchedAmong(materials);
-    setForm({start: follow(form.start), lines: follow(form.lines)});
-  }
-  const changeLine = useCallback(
-    (key: number, changed: Partial<ReceiptLine>) =>
-      setForm(old => ({
-        ...old,
-        lines: old.lines.map(line => (line.key === key ? {...line, ...changed} : line)),
-      })),
-    [],
-  );
-  return {...form, changeLine};
 }
 
 type TotalsProps = {

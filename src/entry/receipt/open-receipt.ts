@@ -6,6 +6,7 @@ import type {Job} from '#/ledger/jobs/jobs';
 import {
   capturedOn,
   jobContext,
+  jobDraft,
   jobFiles,
   jobResult,
   MAX_RECEIPT_PHOTOS,
@@ -14,6 +15,7 @@ import {
 import {getObject} from '#/ledger/objects/objects';
 import type {ReceiptResult} from '#/server/formats/receipts';
 import {ReceiptResultSchema} from '#/server/formats/receipts';
+import type {ReceiptFields} from './read-receipt';
 
 /** What the confirmation starts from. */
 export interface OpenedReceipt {
@@ -25,7 +27,17 @@ export interface OpenedReceipt {
   objectId: string | null;
   /** The photos or the PDF; a recording is not among them. */
   files: readonly string[];
+  draft: ReceiptDraft | null;
 }
+
+/** What the user has corrected so far; the job keeps it until it is booked, discarded or read anew. */
+interface ReceiptDraft {
+  fields: ReceiptFields;
+  savedAt: string;
+}
+
+const isReceiptFields = (stored: unknown): stored is ReceiptFields =>
+  Array.isArray((stored as Partial<ReceiptFields>).lines);
 
 /** Null unless the job holds a recognised purchase. */
 export function openJobReceipt(job: Job | null): OpenedReceipt | null {
@@ -33,10 +45,12 @@ export function openJobReceipt(job: Job | null): OpenedReceipt | null {
   if (!job || !context || context.kind === 'voice_output') return null;
   const {data: result} = ReceiptResultSchema.safeParse(jobResult(job));
   if (!result) return null;
+  const fields = jobDraft(job, isReceiptFields);
   const start = {
     result,
     day: namedDay(result.doc_date, capturedOn(job)),
     objectId: context.object_id,
+    draft: fields && {fields, savedAt: job.updated_at},
   };
   if (context.kind === 'voice_receipt') return {...start, from: 'voice', files: []};
   const isPackage = (context.ctx as {mode?: unknown} | null)?.mode === 'package';
@@ -46,7 +60,7 @@ export function openJobReceipt(job: Job | null): OpenedReceipt | null {
 
 export function openProposedReceipt({lines, objectId}: Handoff<'receipt'>): OpenedReceipt {
   const day = toIsoDate(new Date());
-  return {result: receiptPrefill(lines), day, from: 'voice', objectId, files: []};
+  return {result: receiptPrefill(lines), day, from: 'voice', objectId, files: [], draft: null};
 }
 
 export function takesFurtherPhoto({from, result, files}: OpenedReceipt): boolean {

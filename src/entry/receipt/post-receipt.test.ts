@@ -2,7 +2,7 @@ import {describe, expect, test} from 'vitest';
 import type {Handoff} from '#/assistant/handoffs/handoffs';
 import {putHandoff, takeFinished} from '#/assistant/handoffs/handoffs';
 import type {MatchedLine} from '#/assistant/proposals/proposal';
-import {cashOps, purchasePhotos, purchases} from '#/db/schema/ledger';
+import {cashOps, objects, purchasePhotos, purchases} from '#/db/schema/ledger';
 import {addBuyItem, getBuyItem} from '#/ledger/buying/buy-list';
 import {discardJob, enqueueJob, getJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {TOO_MUCH} from '#/ledger/limits';
@@ -11,12 +11,14 @@ import {linesTotal} from '#/recognition/jobs/typed-lines';
 import type {ReceiptCapture} from '#/recognition/receipts/receipt-jobs';
 import {enqueueReceipt} from '#/recognition/receipts/receipt-jobs';
 import type {ReceiptResult} from '#/server/formats/receipts';
+import {openForm} from '#/widgets/forms/form-state';
 import {expectRefused, openBooks} from '../../../tests/books/books';
 import {RECEIPT, receiptItem} from '../../../tests/server/receipts';
 import type {OpenedReceipt} from './open-receipt';
 import {openingPlace, openJobReceipt, openProposedReceipt, takesFurtherPhoto} from './open-receipt';
 import type {ReceiptEntry} from './post-receipt';
 import {postJobReceipt, postProposedReceipt, receiptInput} from './post-receipt';
+import {keepCorrections, readReceipt} from './read-receipt';
 import type {ReceiptLine} from './receipt-lines';
 import {receiptLines} from './receipt-lines';
 
@@ -142,6 +144,36 @@ describe('a job', () => {
 
     expectRefused(db, post, 'Эта запись уже проведена или отброшена');
     expect(discardJob(db, id, deps)).toEqual([]);
+  });
+
+  test('keeps its corrections until it is booked, and they follow the books', () => {
+    const books = openBooks();
+    const {db, deps} = books;
+    const [sold, house] = [books.material({name: 'Кабель'}), books.object()];
+    const names = ['Кабель', 'Гофра', 'Клипса'].map(name => receiptItem({name, unit: 'м'}));
+    const id = recognised(books, captured(books, {photos: ['1']}), {items: names});
+    const open = () => openForm(readReceipt(db, openJobReceipt(getJob(db, id))!), '2026-03-10')!;
+    const {fields} = open();
+    expect(fields.lines.map(({target}) => target)).toEqual([sold, 'new', 'new']);
+
+    const [cable, ...others] = fields.lines;
+    const lines = [{...cable!, target: 'new', qty: '7'}, ...others];
+    const corrected = {...fields, place: house, date: '09.03.2026', lines};
+    expect(keepCorrections(db, id, corrected, deps)).toBe(true);
+    deps.at('2026-03-11T08:00:00.000Z');
+    const pipe = books.material({name: 'Гофра'});
+    db.update(objects).set({status: 'archived'}).run();
+    const again = open();
+    expect(again.fields).toMatchObject({date: '09.03.2026', place: null});
+    expect(again.opened.placeNote).toMatch(/в архиве/);
+    expect(again.fields.lines.map(({target, qty}) => [target, qty])).toEqual([
+      ['new', '7'],
+      [pipe, cable!.qty],
+      ['new', cable!.qty],
+    ]);
+
+    postJobReceipt(db, id, receiptInput(entry([{}]), 'document'), deps);
+    expect(keepCorrections(db, id, corrected, deps)).toBe(false);
   });
 
   test('that the ledger refuses stays, and leaves no new material behind', () => {

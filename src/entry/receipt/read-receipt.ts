@@ -1,0 +1,73 @@
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import {formatDate} from '#/domain';
+import {liveJob, saveJobDraft} from '#/ledger/jobs/jobs';
+import {nameableMaterials} from '#/ledger/stock/cards-by-name';
+import type {ListedMaterial} from '#/ledger/stock/materials';
+import {idNow} from '#/ledger/successors';
+import {renamed} from '#/ui/forms/follow';
+import {isTyped} from '#/ui/forms/typed';
+import type {ReadForm} from '#/widgets/forms/form-state';
+import type {OpenedReceipt} from './open-receipt';
+import {openingPlace} from './open-receipt';
+import type {ReceiptEntry} from './post-receipt';
+import {receiptLines, withLiveTargets} from './receipt-lines';
+
+/** The fields as they are typed; the switch stands as the user left it, whether it is shown or not. */
+export interface ReceiptFields extends Omit<ReceiptEntry, 'docDate'> {
+  date: string;
+}
+
+export interface ReadReceipt {
+  start: ReceiptFields;
+  /** What the lines were matched against. */
+  materials: readonly ListedMaterial[];
+  /** Why the receipt doesn't go to its object. */
+  placeNote: string | null;
+}
+
+/** Reads the form of a recognised purchase, which goes on with the corrections that its job has kept. */
+export function readReceipt(
+  db: Database,
+  {result, day, from, objectId, draft}: OpenedReceipt,
+): ReadForm<ReadReceipt> {
+  return (_, filled) => {
+    const materials = nameableMaterials(db);
+    const matched = (fields: ReceiptFields, before: readonly ListedMaterial[]) => ({
+      ...fields,
+      lines: withLiveTargets(fields.lines, materials, before),
+    });
+    if (filled) {
+      const {opened, start} = filled;
+      const fields = matched(filled.fields, opened.materials);
+      return {...opened, materials, start: isTyped(start, filled.fields) ? start : fields, fields};
+    }
+    const {place, note: placeNote} = openingPlace(db, draft ? draft.fields.place : objectId);
+    if (draft) {
+      const before = materials.filter(({created_at}) => created_at <= draft.savedAt);
+      return {start: {...matched(draft.fields, before), place}, materials, placeNote};
+    }
+    // A material that was merged since is bought under the card that has its stock.
+    const items = renamed(result.items, id => idNow(db, id));
+    const start = {
+      supplier: result.supplier ?? '',
+      date: formatDate(day),
+      place,
+      fromCustomer: false,
+      lines: receiptLines(items, materials, from === 'package'),
+    };
+    return {start, materials, placeNote};
+  };
+}
+
+/** False, and nothing kept, once the job is booked or discarded, and while it is read anew. */
+export function keepCorrections(
+  db: Database,
+  jobId: string,
+  fields: ReceiptFields | null,
+  deps: ServiceDeps,
+): boolean {
+  if (liveJob(db, jobId)?.status !== 'done') return false;
+  saveJobDraft(db, jobId, fields, deps);
+  return true;
+}
