@@ -64,6 +64,8 @@ const TRAITS = {
   ai_consent_at: ['personal'],
   ai_consent_sync: ['personal', 'uncounted'],
   output_drafts: [],
+  price_import: [],
+  report_intros: [],
   feedback_draft: [],
   notify_prefs: ['personal', 'phone'],
   notify_pending: ['personal', 'phone'],

@@ -23,7 +23,7 @@ export function CustomerTextCard({desk, text, canSumUp}: CustomerTextCardProps) 
         onChangeText={type}
         multiline
       />
-      {text !== '' && <Muted>Уйдёт вместе с отчётом. В черновике не хранится.</Muted>}
+      {text !== '' && <Muted>Уйдёт вместе с отчётом.</Muted>}
       <Button
         title="Собрать: работы, материал, итого"
         icon="sparkles"

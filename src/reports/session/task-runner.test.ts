@@ -243,6 +243,18 @@ describe('the text for the customer', () => {
     change(desk, 5);
     expect(texts(desk)).toEqual(['Как договорились', 'Как договорились']);
   });
+
+  it('is there on the next visit, until the draft is deleted', () => {
+    const {desk, openDesk} = open();
+    desk.tell({type: 'introTyped', text: 'Как договорились'});
+    expect(texts(openDesk())).toEqual(['Как договорились', 'Как договорились']);
+    desk.tell({type: 'introComposed'});
+    change(desk, 5);
+    desk.saveNow();
+    expect(texts(openDesk())).toEqual(both('Итого: 1 400 ₽'));
+    desk.tell({type: 'deletionConfirmed'});
+    expect(openDesk().session().intro).toEqual({typed: ''});
+  });
 });
 
 describe('markups', () => {

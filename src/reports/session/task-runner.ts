@@ -8,6 +8,7 @@ import {reportPayments} from '#/ledger/bills/billing';
 import {reportDraft} from '#/reports/lines/draft-lines';
 import {billedLines, withEdited} from '#/reports/lines/edited-lines';
 import {getReportModel, periodZoneCount} from '#/reports/lines/period-model';
+import {reportIntro, storeIntro} from '#/reports/records/intro';
 import {setObjectMarkup} from '#/reports/records/markup';
 import type {Report} from '#/reports/records/records';
 import {
@@ -89,12 +90,14 @@ export function openReportDesk(
   }
 
   /** What the screen itself writes is no news to it. */
-  function save(write: () => void): void {
+  function store(write: () => void): boolean {
     const isCurrent = writtenRows(db) === read.rows;
-    const isSaved = screen.attempt(write);
+    const isStored = screen.attempt(write);
     if (isCurrent) read.rows = writtenRows(db);
-    tell({type: isSaved ? 'saved' : 'saveFailed'});
+    return isStored;
   }
+
+  const save = (write: () => void) => tell({type: store(write) ? 'saved' : 'saveFailed'});
 
   function build(basis: Extract<SessionTask, {do: 'build'}>['basis']): SessionEvent {
     const {period, zones} = basis;
@@ -129,13 +132,15 @@ export function openReportDesk(
         return screen.closeLinks();
       case 'storeMarkup': {
         const {section, percent} = task;
-        const store = () => setObjectMarkup(db, objectId, section, percent, deps);
-        if (screen.attempt(store)) tell({type: 'markupStored', section, percent});
+        const write = () => setObjectMarkup(db, objectId, section, percent, deps);
+        if (screen.attempt(write)) tell({type: 'markupStored', section, percent});
         return;
       }
       case 'splitZones':
         if (screen.attempt(() => setReportSplitZones(db, id, task.on, deps))) reload();
         return;
+      case 'storeIntro':
+        return void store(() => storeIntro(db, id, task.intro, deps));
       case 'delete':
         if (screen.attempt(() => deleteDraft(db, id, deps))) tell({type: 'deleted'});
         return;
@@ -159,7 +164,7 @@ export function openReportDesk(
     tell({type: 'timerFired'});
   }
 
-  take(openSession(getReportHead(db, id), today()));
+  take(openSession(getReportHead(db, id), today(), reportIntro(db, id)));
   return {
     session: () => session,
     tell,

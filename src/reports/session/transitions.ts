@@ -13,6 +13,8 @@ import {
 import type {DraftLines} from '#/reports/lines/draft-lines';
 import type {EditedLine, ReportEditState} from '#/reports/lines/edited-lines';
 import {billedLines, renewLines, storedForm, withUid} from '#/reports/lines/edited-lines';
+import type {Intro} from '#/reports/records/intro';
+import {NO_INTRO} from '#/reports/records/intro';
 import type {MarkupSection} from '#/reports/records/markup';
 import type {Report} from '#/reports/records/records';
 import {reportSplitZones} from '#/reports/records/records';
@@ -34,11 +36,7 @@ export interface ReportSession extends ReportEditState, Pick<DraftLines, 'droppe
   model: ReportModel | null;
   /** Why there is no model, when building it failed. */
   failure: string | null;
-  /**
-   * The text for the customer; it goes out with the document and is not kept. A composed one is
-   * made from the lines each time, so that it can't name another total than the table.
-   */
-  intro: {typed: string} | 'composed';
+  intro: Intro;
   /** Whether the lines or the days differ from what is stored. */
   dirty: boolean;
   /** Where lines were edited since they were stored. */
@@ -86,6 +84,7 @@ export type SessionTask =
   | {do: 'saveEdits'; lines: ReportLine[]}
   | {do: 'storeMarkup'; section: MarkupSection; percent: number}
   | {do: 'splitZones'; on: boolean}
+  | {do: 'storeIntro'; intro: Intro}
   | {do: 'delete'}
   | {do: 'readHead'}
   /** Starts the timer, anew when it runs already. */
@@ -169,7 +168,11 @@ function canBeCounted(lines: readonly ReportLine[]): boolean {
   }
 }
 
-export function openSession(head: Report | null, today: string): SessionStep {
+export function openSession(
+  head: Report | null,
+  today: string,
+  intro: Intro = NO_INTRO,
+): SessionStep {
   const period = head ? storedPeriod(head) : {from: today, to: today};
   const session: ReportSession = {
     head,
@@ -182,7 +185,7 @@ export function openSession(head: Report | null, today: string): SessionStep {
     markup: {work: 0, material: 0},
     includeMaterials: false,
     dropped: [],
-    intro: {typed: ''},
+    intro,
     dirty: false,
     editedPlaces: new Set(),
     edits: 0,
@@ -317,9 +320,9 @@ export function follow(session: ReportSession, event: SessionEvent, today: strin
     case 'zonesSwitched':
       return only({do: 'splitZones', on: event.on});
     case 'introTyped':
-      return {session: {...session, intro: {typed: event.text}}, todo: []};
+      return withIntro(session, {typed: event.text});
     case 'introComposed':
-      return {session: {...session, intro: 'composed'}, todo: []};
+      return withIntro(session, 'composed');
     case 'headRead': {
       const {head} = event;
       return settled({...session, head, dirty: head !== null && session.dirty}, today);
@@ -362,6 +365,10 @@ export function follow(session: ReportSession, event: SessionEvent, today: strin
     case 'deleted':
       return {session: {...session, dirty: false}, todo: [{do: 'goBack'}]};
   }
+}
+
+function withIntro(session: ReportSession, intro: Intro): SessionStep {
+  return {session: {...session, intro}, todo: [{do: 'storeIntro', intro}]};
 }
 
 function isEditedSince(session: ReportSession, earlier = session): boolean {
