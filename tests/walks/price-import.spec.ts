@@ -52,7 +52,7 @@ test('a price list is read from files and a photo, with its materials and norms'
   await answer(page, 'Не удалось разобрать ответ модели.');
   await expect(shown(page, 'Прочитано частей: 2 из 3')).toBeVisible();
   await button(page, 'Назад').click();
-  await answer(page, 'Файлы придётся разбирать заново.', 'Остаться');
+  await answer(page, 'Что ещё не прочитано, придётся разбирать заново.', 'Остаться');
   await button(page, 'Дочитать').click();
 
   await expect(shown(page, 'Щит: кабель ввг 3х1,5 - 2,5 на единицу')).toBeVisible();

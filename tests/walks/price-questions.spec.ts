@@ -31,6 +31,10 @@ test('what only the user can say about a price list is asked, and none of his an
   await expect(shown(page, /^Нужен ваш ответ: 2\./)).toBeVisible();
   await page.getByRole('radio', {name: /^4\s500\s₽/}).click();
   await button(page, 'Да, обновить её').click();
+  await page.goto('/');
+  await expect(shown(page, 'Прайс не проверен до конца')).toBeVisible();
+  await button(page, 'Продолжить').click();
+  await expect(shown(page, /^Черновик от .* - продолжаете с того же места\.$/)).toBeVisible();
   await button(page, 'Загрузить другие файлы').click();
   await answer(page, 'Ваши ответы и правки в нём пропадут.', 'Остаться');
   await button(page, 'Люстра, править').click();

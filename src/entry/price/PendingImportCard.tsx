@@ -1,25 +1,37 @@
 import {router, useFocusEffect} from 'expo-router';
 import {useCallback, useSyncExternalStore} from 'react';
+import {isImportKept} from '#/recognition/prices/kept-import';
 import {
   lastPendingImportCount,
   pendingImportCount,
   subscribePendingImports,
 } from '#/server/attention/price-imports';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Body, Muted} from '#/ui/kit/Text';
+import {useWorkspaceDb} from '#/ui/workspace/context';
 
-/** Announces a price list that was sent from a computer; asks for one whenever its screen shows. */
+/**
+ * Leads to a price list that waits to be checked: one left unfinished, else one from a computer, for
+ * which the server is asked whenever the screen shows.
+ */
 export function PendingImportCard() {
+  const db = useWorkspaceDb();
+  const [isKept] = useDbQuery(() => isImportKept(db), [db]);
   const waiting = useSyncExternalStore(subscribePendingImports, lastPendingImportCount);
   useFocusEffect(useCallback(() => void pendingImportCount(), []));
-  if (waiting === 0) return null;
+  if (!isKept && waiting === 0) return null;
   return (
     <Card>
-      <Body bold>Прайс с компьютера готов</Body>
-      <Muted>Разобран на сервере - проверьте и сохраните в прайс.</Muted>
+      <Body bold>{isKept ? 'Прайс не проверен до конца' : 'Прайс с компьютера готов'}</Body>
+      <Muted>
+        {isKept
+          ? 'Продолжите с того же места.'
+          : 'Разобран на сервере - проверьте и сохраните в прайс.'}
+      </Muted>
       <Button
-        title="Проверить"
+        title={isKept ? 'Продолжить' : 'Проверить'}
         kind="secondary"
         onPress={() => router.push({pathname: '/price-import', params: {pending: '1'}})}
       />

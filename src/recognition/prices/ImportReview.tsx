@@ -1,51 +1,54 @@
-import type {ReactElement} from 'react';
-import {useState} from 'react';
+import type {Dispatch, ReactElement, SetStateAction} from 'react';
+import {useCallback} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {formatQty} from '#/domain';
 import {markImportConsumed} from '#/server/attention/price-imports';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
-import {sameData} from '#/ui/hooks/query-runs';
 import {useSave} from '#/ui/hooks/useSave';
 import {Card} from '#/ui/kit/Card';
 import {LongScreen} from '#/ui/kit/LongScreen';
 import {Muted, Title} from '#/ui/kit/Text';
 import {Toggle} from '#/ui/kit/Toggle';
 import {useWorkspaceDb} from '#/ui/workspace/context';
-import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
+import {DraftNote} from '#/widgets/forms/DraftNote';
 import type {ImportOutcome} from './apply-import';
 import {applyImport} from './apply-import';
+import type {OpenImport} from './kept-import';
 import type {ImportPlan} from './price-import';
 import {cardUnit} from './price-import';
 import {PriceReview} from './PriceReview';
-import {READING_LOST} from './review-texts';
 import {useFoldedList} from './useFoldedList';
-import type {OpenImport} from './usePriceImport';
 
-type ImportReviewProps = OpenImport & {
-  /** The other rows are saved already. */
-  isRest: boolean;
+type ImportReviewProps = {
+  opened: OpenImport;
+  onChange: Dispatch<SetStateAction<OpenImport | null>>;
   onSaved: (outcome: ImportOutcome) => void;
   onCancel: () => void;
 };
 
-const LEFT = {title: 'Уйти без ответа?', text: 'Работы, которые ждут вас, не сохранятся.'};
-
 /** Shows what a price list would change, and saves what the user accepts. */
-export function ImportReview({plan, pendingId, isRest, onSaved, onCancel}: ImportReviewProps) {
+export function ImportReview({opened, onChange, onSaved, onCancel}: ImportReviewProps) {
   const db = useWorkspaceDb();
-  const [rows, setRows] = useState(plan.rows);
-  const [materials, setMaterials] = useState(plan.materials);
+  const {plan, pendingId, saved, isAnswered, savedAt} = opened;
+  const {rows, materials} = plan;
+  const isRest = saved.length > 0;
 
-  const isAnswered = !sameData([rows, materials], [plan.rows, plan.materials]);
-  // Whoever leaves the rest isn't offered the saved prices for his objects either.
-  const loss = isRest ? LEFT : pendingId === undefined ? READING_LOST : undefined;
-  useLossQuestion(loss !== undefined || isAnswered, loss);
+  const change = useCallback(
+    (edit: (old: ImportPlan) => Partial<ImportPlan>) =>
+      onChange(old => old && {...old, isAnswered: true, plan: {...old.plan, ...edit(old.plan)}}),
+    [onChange],
+  );
+  const changeRows = useCallback(
+    (edit: (old: ImportPlan['rows']) => ImportPlan['rows']) =>
+      change(old => ({rows: edit(old.rows)})),
+    [change],
+  );
   const consume = () => {
     if (pendingId !== undefined) attempt(() => markImportConsumed(pendingId));
   };
   const save = useSave(() => {
-    const outcome = applyImport(db, {...plan, rows, materials}, seedDeps);
+    const outcome = applyImport(db, plan, seedDeps);
     if (!outcome.rest) consume();
     return outcome;
   }, onSaved);
@@ -60,12 +63,16 @@ export function ImportReview({plan, pendingId, isRest, onSaved, onCancel}: Impor
       {text: 'Отбросить', style: 'destructive', onPress: giveUp},
     ]);
   };
-  const materialRows = useMaterialRows(materials, setMaterials, rows.length === 0);
+  const materialRows = useMaterialRows(
+    materials,
+    own => change(() => ({materials: own})),
+    rows.length === 0,
+  );
   const normRows = useNormRows(plan.norms);
   return (
     <PriceReview
       rows={rows}
-      onChange={setRows}
+      onChange={changeRows}
       onSave={save}
       onCancel={cancel}
       files={plan.files}
@@ -83,6 +90,7 @@ export function ImportReview({plan, pendingId, isRest, onSaved, onCancel}: Impor
       {(review, scroller) => (
         <LongScreen scroller={scroller} rows={[...materialRows, ...normRows, ...review]}>
           <Title>Проверьте, что изменится</Title>
+          {savedAt && <DraftNote savedAt={savedAt} onDrop={isRest ? undefined : onCancel} />}
           {plan.warnings.length > 0 && (
             <Card>
               {plan.warnings.map((warning, index) => (

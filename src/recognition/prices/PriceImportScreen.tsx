@@ -1,4 +1,3 @@
-import {useState} from 'react';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {leave} from '#/ui/navigation/leave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
@@ -26,25 +25,26 @@ export function PriceImportScreen({shared, pending}: PriceImportScreenProps) {
   const {busy, opened, session, progress, ...price} = usePriceImport(pending);
   const {offer, sheet} = useObjectPriceOffer(useWorkspaceDb());
 
-  const [saved, setSaved] = useState<ImportOutcome[]>([]);
   const holdsRead = chosen.files.length > 0 && progress !== null && (busy || progress.done > 0);
-  // The review asks for itself.
   useLossQuestion(holdsRead && !opened, READING_LOST);
 
   const save = (outcome: ImportOutcome) => {
+    if (!opened) return;
     const {rest} = outcome;
-    if (!rest) return finish([...saved, outcome]);
-    setSaved([...saved, outcome]);
+    const saved = [...opened.saved, {...outcome, rest: null}];
+    if (!rest) return finish(saved);
+    price.change({...opened, plan: rest, saved});
     appAlert('Не всё сохранилось', leftToAnswer(rest.rows));
   };
-  const cancel = () => (saved.length > 0 ? finish(saved) : price.close());
+  const cancel = () => (opened?.saved.length ? finish(opened.saved) : price.close());
+  // They were shared while an earlier price list was still to be checked.
+  const hasFurtherFiles = opened?.savedAt && chosen.files.length > 0;
   const finish = (outcomes: readonly ImportOutcome[]) => {
     const outcome = outcomes.reduce(joinOutcomes);
     price.finish();
-    setSaved([]);
     offer(outcome.updates, onObjects =>
       appAlert('Прайс обновлён', importSummary(outcome, onObjects), [
-        {text: 'Готово', onPress: () => leave('/settings/prices')},
+        {text: 'Готово', onPress: () => hasFurtherFiles || leave('/settings/prices')},
       ]),
     );
   };
@@ -52,10 +52,9 @@ export function PriceImportScreen({shared, pending}: PriceImportScreenProps) {
     <>
       {opened ? (
         <ImportReview
-          key={saved.length}
-          {...opened}
-          plan={saved.at(-1)?.rest ?? opened.plan}
-          isRest={saved.length > 0}
+          key={opened.saved.length}
+          opened={opened}
+          onChange={price.change}
           onSaved={save}
           onCancel={cancel}
         />

@@ -1,4 +1,4 @@
-import type {Dispatch, ReactElement, ReactNode, RefObject, SetStateAction} from 'react';
+import type {ReactElement, ReactNode, RefObject} from 'react';
 import {useCallback, useRef, useState} from 'react';
 import {View} from 'react-native';
 import type {ReviewRow, ReviewStatus} from '#/domain';
@@ -18,7 +18,7 @@ import {useFoldedList} from './useFoldedList';
 
 type PriceReviewProps = {
   rows: readonly ReviewRow[];
-  onChange: Dispatch<SetStateAction<readonly ReviewRow[]>>;
+  onChange: (edit: (old: readonly ReviewRow[]) => readonly ReviewRow[]) => void;
   onSave: () => void;
   onCancel: () => void;
   files?: SourceNames;

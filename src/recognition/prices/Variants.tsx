@@ -22,7 +22,7 @@ export function Variants({row, files, onPick}: VariantsProps) {
           key={variant.price}
           variant={variant}
           selected={variant.price === row.price}
-          from={variant.src.flatMap(source => files?.get(source) ?? []).join(', ')}
+          from={variant.src.flatMap(source => files?.[source] ?? []).join(', ')}
           onPress={() => onPick(variant.price)}
         />
       ))}

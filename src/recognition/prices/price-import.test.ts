@@ -39,7 +39,7 @@ const row = (name: string, price: number | null, id: string | null = null): Inco
   unit: 'шт',
   price,
 });
-const NOTHING_ELSE = {materials: [], norms: [], warnings: [], files: new Map<number, string>()};
+const NOTHING_ELSE = {materials: [], norms: [], warnings: [], files: {}};
 const plain = (text?: string) => text?.replaceAll('\u00a0', ' ');
 const prices = () => listWorkTypes(db).map(({name, default_price}) => [name, default_price]);
 

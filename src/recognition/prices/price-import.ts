@@ -7,7 +7,7 @@ import type {PriceImportResult} from '#/server/formats/price-import';
 import {MATERIAL_UNITS} from '#/widgets/materials/material-fields';
 
 /** The names of the source files by their numbers. */
-export type SourceNames = ReadonlyMap<number, string>;
+export type SourceNames = Readonly<Record<number, string>>;
 
 /** One import, while the user checks it. */
 export interface ImportPlan {
@@ -70,7 +70,7 @@ export function planImport(
     materials: planMaterials(db, result),
     norms: result.norms,
     warnings: result.warnings,
-    files: new Map(result.files?.map(({n, name}) => [n, name])),
+    files: Object.fromEntries(result.files?.map(({n, name}) => [n, name]) ?? []),
   };
 }
 

@@ -83,10 +83,9 @@ export function sourceName(row: ReviewRow): string | null {
   return [`В источнике: «${written}»`, incoming.unit.trim()].filter(Boolean).join(', ');
 }
 
-/** What is read of the files on this phone is kept nowhere until it is saved. */
 export const READING_LOST = {
   title: 'Уйти без прайса?',
-  text: 'Файлы придётся разбирать заново.',
+  text: 'Что ещё не прочитано, придётся разбирать заново.',
 };
 
 interface PartsRead {

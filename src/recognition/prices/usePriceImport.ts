@@ -1,6 +1,7 @@
 import {useEffect, useRef, useState} from 'react';
 import {appDb} from '#/db/app-db';
 import type {Database} from '#/db/database';
+import {mayBeActive} from '#/platform/app-state';
 import {readBytes} from '#/platform/files';
 import {isOnline} from '#/platform/network';
 import {buildPriceImportContext} from '#/recognition/contexts';
@@ -21,12 +22,7 @@ import {afterFailure} from './reading/after-failure';
 import {filePieces} from './reading/file-pieces';
 import {PriceReading} from './reading/price-reading';
 import {templateWarnings, unreadWarning} from './review-texts';
-
-export interface OpenImport {
-  plan: ImportPlan;
-  /** The result on the server, for a price list from a computer. */
-  pendingId?: number;
-}
+import {useOpenImport} from './useOpenImport';
 
 /** How many pieces of the files have been read. */
 export interface ReadingProgress {
@@ -40,14 +36,18 @@ export function usePriceImport(pending: boolean) {
   const db = useWorkspaceDb();
   const screen = useWorkspaceActions();
   const [busy, run] = useBusy();
-  const [opened, setOpened] = useState<OpenImport | null>(null);
   const [session, setSession] = useState<(ImportSession & {expired?: true}) | null>(null);
 
   const reading = useRef<PriceReading<FileRef>>(undefined);
   const [progress, setProgress] = useState<ReadingProgress | null>(null);
+  const {opened, setOpened, keep} = useOpenImport(() => {
+    const plan = progress && reading.current && planRead(db, reading.current, progress.files);
+    return plan ? {plan, saved: []} : null;
+  });
 
   // A late answer never takes the place of what the user is checking.
-  const open = (next: OpenImport) => setOpened(old => old ?? next);
+  const open = (plan: ImportPlan, pendingId?: number) =>
+    setOpened(old => old ?? {plan, pendingId, saved: []});
   const sayEmpty = ({warnings}: PriceImportResult, advice: string) =>
     screen.appAlert('Расценок не нашлось', [...warnings, advice].join('\n'));
 
@@ -55,7 +55,7 @@ export function usePriceImport(pending: boolean) {
     () =>
       new ImportWatch(fetchPendingImports, ({id, result}) => {
         setSession(null);
-        if (!holdsNothing(result)) return open({plan: planImport(db, result), pendingId: id});
+        if (!holdsNothing(result)) return open(planImport(db, result), id);
         sayEmpty(result, 'Проверьте файл и загрузите ещё раз.');
         markImportConsumed(id);
       }),
@@ -73,7 +73,7 @@ export function usePriceImport(pending: boolean) {
 
   const parse = async (files: readonly PriceFile[]) => {
     const own = await planTemplates(db, files);
-    if (own) return open({plan: own});
+    if (own) return open(own);
     if (!(await isOnline())) {
       return screen.appAlert(
         'Нет сети',
@@ -83,7 +83,10 @@ export function usePriceImport(pending: boolean) {
     const pieces = new PriceReading(await filePieces(files, readBytes), reading.current);
     reading.current = pieces;
     const context = buildPriceImportContext(db);
-    const onProgress = () => setProgress({files, done: pieces.done, total: pieces.total});
+    const onProgress = () => {
+      setProgress({files, done: pieces.done, total: pieces.total});
+      if (!mayBeActive()) keep();
+    };
     onProgress();
     await pieces.read({
       ask: file => keloClient().priceImport([file], context),
@@ -97,19 +100,14 @@ export function usePriceImport(pending: boolean) {
   const openRead = (files: readonly PriceFile[]) => {
     const pieces = reading.current;
     if (!pieces) return;
-    const result = pieces.result();
-    const isWhole = pieces.done === pieces.total;
-    if (isWhole) {
+    if (isWhole(pieces)) {
       // Who asks for the same files once more wants another answer.
       reading.current = undefined;
       setProgress(null);
     }
-    if (holdsNothing(result)) {
-      return sayEmpty(result, 'Проверьте, что в файле есть названия работ и цены.');
-    }
-    const plan = planImport(db, result);
-    const warnings = [...(isWhole ? [] : [unreadWarning(pieces)]), ...plan.warnings];
-    open({plan: {...plan, warnings, files: sourceNames(files)}});
+    const plan = planRead(db, pieces, files);
+    if (plan) open(plan);
+    else sayEmpty(pieces.result(), 'Проверьте, что в файле есть названия работ и цены.');
   };
   const startComputer = async () => {
     // The context, and the files after it, go to the model.
@@ -125,12 +123,28 @@ export function usePriceImport(pending: boolean) {
     openRead,
     startComputer: () => run(startComputer),
     dropSession: () => setSession(null),
+    change: setOpened,
     close: () => setOpened(null),
     finish: () => {
       setOpened(null);
       setProgress(null);
     },
   };
+}
+
+const isWhole = ({done, total}: Pick<ReadingProgress, 'done' | 'total'>) => done === total;
+
+/** Null when no price was found so far. */
+function planRead(
+  db: Database,
+  pieces: PriceReading<FileRef>,
+  files: readonly PriceFile[],
+): ImportPlan | null {
+  const result = pieces.result();
+  if (holdsNothing(result)) return null;
+  const plan = planImport(db, result);
+  const warnings = [...(isWhole(pieces) ? [] : [unreadWarning(pieces)]), ...plan.warnings];
+  return {...plan, warnings, files: sourceNames(files)};
 }
 
 async function planTemplates(
@@ -145,5 +159,5 @@ async function planTemplates(
 }
 
 function sourceNames(files: readonly PriceFile[]): SourceNames {
-  return new Map(files.map(({name}, index) => [index + 1, name]));
+  return Object.fromEntries(files.map(({name}, index) => [index + 1, name]));
 }
