@@ -1,7 +1,9 @@
 import {beforeAll, expect, it, jest} from '@jest/globals';
-import {fireEvent, screen} from '@testing-library/react-native';
+import {act, fireEvent, screen} from '@testing-library/react-native';
 import {File, Paths} from 'expo-file-system';
 import {launchCameraAsync, requestCameraPermissionsAsync} from 'expo-image-picker';
+import type {AppStateStatus} from 'react-native';
+import {AppState} from 'react-native';
 import {fill, goBack, open, press, settle, startApp} from './app';
 import {writePhoto} from './camera-photos';
 import type {FilledBooks} from './filled-books';
@@ -159,6 +161,47 @@ it.each(Object.entries(FORMS))(
     expect(app.getPathname()).not.toBe(address().split('?')[0]);
   },
 );
+
+function goInto(state: AppStateStatus): void {
+  act(() => {
+    for (const [event, listener] of jest.mocked(AppState).addEventListener.mock.calls) {
+      if (event === 'change') listener(state);
+    }
+  });
+}
+
+it.each(Object.entries(FORMS).filter(([, {keepsDraft}]) => !keepsDraft))(
+  'leads back to %s when the phone has ended the app behind a call',
+  async (_, {address, field, typed = 'Другое'}) => {
+    jest.mocked(AppState).addEventListener.mockClear();
+    const value = () => screen.getByLabelText(field).props.value as string;
+    await startApp();
+    await open(address());
+    const before = value();
+    await fill(field, typed);
+    goInto('background');
+    screen.unmount();
+
+    const app = await startApp();
+    expect(value()).toBe(typed);
+    await press('button', 'Начать заново');
+    expect(value()).toBe(before);
+    await goBack();
+    expect(app.getPathname()).toBe('/');
+  },
+);
+
+it('brings back nothing that was saved after the call', async () => {
+  jest.mocked(AppState).addEventListener.mockClear();
+  await startApp();
+  await open('/cash/new');
+  await fill('Сумма, ₽', '5');
+  goInto('background');
+  goInto('active');
+  await press('button', 'Сохранить');
+  screen.unmount();
+  expect((await startApp()).getPathname()).toBe('/');
+});
 
 it('buys a wish as it was corrected', async () => {
   await startApp();

@@ -19,7 +19,7 @@ import {Body, Muted, Title} from '#/ui/kit/Text';
 import {leave} from '#/ui/navigation/leave';
 import {spacing} from '#/ui/theme';
 import {useWorkspace} from '#/ui/workspace/context';
-import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
+import {useEarlierInput, useUnfinishedForm} from '#/widgets/forms/useUnfinishedForm';
 import type {RateDraft} from './rate-drafts';
 import {
   allInherit,
@@ -84,13 +84,15 @@ type RatesFormProps = RatesScreenProps &
 
 function RatesForm({team, id, object, rates, earlier, onSaved}: RatesFormProps) {
   const objectMode = isObjectMode(rates, object);
-  const [edited, setEdited] = useState<RateDraft[] | null>(null);
+  const typed = useEarlierInput<RateDraft[]>();
+  const [edited, setEdited] = useState(() => (hasSameWorks(typed, rates) ? typed : null));
   const [message, setMessage] = useState<string | null>(null);
   const first = firstDrafts(rates, earlier, objectMode);
   const drafts = edited ?? first;
   const changed = changedCount(rates, drafts, objectMode);
   const crew = crewLabel(team, id);
-  useLossQuestion(edited !== null && changed !== 0);
+  const unsaved = edited && changed !== 0 ? edited : null;
+  useUnfinishedForm(unsaved, typed && (() => setEdited(null)));
 
   const edit = (next: RateDraft[]) => {
     setEdited(next);

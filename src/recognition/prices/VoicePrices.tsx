@@ -11,7 +11,7 @@ import {requireAiConsent} from '#/server/identity/ai-consent';
 import {Button} from '#/ui/kit/Button';
 import {IconText, Muted} from '#/ui/kit/Text';
 import {useWorkspaceActions} from '#/ui/workspace/context';
-import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
+import {useEarlierInput, useUnfinishedForm} from '#/widgets/forms/useUnfinishedForm';
 import type {VoiceState} from '#/widgets/voice/useVoiceInput';
 import {useVoiceInput} from '#/widgets/voice/useVoiceInput';
 import type {VoiceClip} from '#/widgets/voice/voice-input';
@@ -61,8 +61,12 @@ export function VoicePrices({
   children,
 }: VoicePricesProps) {
   const screen = useWorkspaceActions();
-  const [rows, setRows] = useState<readonly ReviewRow[]>([]);
-  const [{transcript, warnings, objectWorks, round}, setHeard] = useState({...NOTHING, round: 0});
+  const earlier = useEarlierInput<{heard: Heard; rows: readonly ReviewRow[]}>();
+  const [rows, setRows] = useState(earlier?.rows ?? []);
+  const [{transcript, warnings, objectWorks, round}, setHeard] = useState(() => ({
+    ...(earlier ? {...earlier.heard, objectWorks: inObject?.()} : NOTHING),
+    round: 0,
+  }));
 
   const show = (heard: Heard, next: readonly ReviewRow[]) => {
     setHeard(old => ({...heard, round: old.round + 1}));
@@ -89,7 +93,8 @@ export function VoicePrices({
     else clear();
   };
   // A host that counts the rows says itself what its way on leaves behind.
-  useLossQuestion(rows.length > 0 && !onDraftsChange);
+  const holdsInput = rows.length > 0 && !onDraftsChange;
+  useUnfinishedForm(holdsInput ? {heard: {transcript, warnings}, rows} : null, earlier && clear);
   const describe = useCallback(
     (row: ReviewRow) =>
       row.status === 'change' && joinsObject(row, objectWorks)

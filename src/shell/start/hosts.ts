@@ -7,14 +7,14 @@ import {DialogHost} from '#/ui/dialogs/DialogHost';
 import {UndoBar} from '#/ui/undo/UndoBar';
 import {RequiredUpdateHost} from '#/update/RequiredUpdateModal';
 import {OtaToast} from '#/update/script/OtaToast';
-import {PhotoErrandHost} from './PhotoErrandHost';
+import {EndedAppHost} from './EndedAppHost';
 import {PortalLoginHost} from './PortalLoginHost';
 
 /** What lives beside the screens as long as the app; a later one lies over those before it. */
 export const hosts: readonly ComponentType[] = [
   UndoBar,
   ShareIntentWatcher,
-  PhotoErrandHost,
+  EndedAppHost,
   NotifyHost,
   NotificationTaps,
   SourceAskWatcher,

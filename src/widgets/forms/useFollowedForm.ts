@@ -8,7 +8,7 @@ import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {useToday, useWorkspaceDb} from '#/ui/workspace/context';
 import type {FormState, Opened, ReadForm} from './form-state';
 import {followBooks, openForm} from './form-state';
-import {useLossQuestion} from './useLossQuestion';
+import {useEarlierInput, useUnfinishedForm} from './useUnfinishedForm';
 
 export interface FollowedForm<Form extends Opened> {
   opened: Form;
@@ -39,7 +39,11 @@ export function useFollowedForm<Form extends Opened>(
   const db = useWorkspaceDb();
   const today = useToday();
   const closing = useClosing();
-  const [state, setState] = useState(() => openForm(read, today));
+  const earlier = useEarlierInput<Pick<FormState<Form>, 'start' | 'fields' | 'today'>>();
+  const [state, setState] = useState(() => {
+    const opened = openForm(read, today);
+    return opened && earlier ? followBooks(db, {...opened, ...earlier}, read, today) : opened;
+  });
   const version = useTableVersion(tables);
   const latest = useRef({state, read, isFront: false, written: -1, day: today});
   useEffect(() => {
@@ -106,7 +110,10 @@ export function useFollowedForm<Form extends Opened>(
   );
   const present = state?.isGone ? null : state;
   const hasInput = present !== null && isTyped(entered(present.start), entered(present.fields));
-  useLossQuestion(hasInput);
+  useUnfinishedForm(
+    hasInput ? {start: present.start, fields: present.fields, today: present.today} : null,
+    earlier && hasInput ? () => set(openForm(read, today)) : null,
+  );
   return useMemo(
     () =>
       present && {

@@ -1,6 +1,6 @@
 import {useState} from 'react';
 import {isTyped} from '#/ui/forms/typed';
-import {useLossQuestion} from './useLossQuestion';
+import {useEarlierInput, useUnfinishedForm} from './useUnfinishedForm';
 
 /** The fields of a form, whatever it stands on. */
 export interface FormFields<Fields> {
@@ -11,7 +11,8 @@ export interface FormFields<Fields> {
 /** The fields of a form that stands on nothing in the books. Leaving it asks once something was typed. */
 export function useNewForm<Fields extends object>(start: () => Fields): FormFields<Fields> {
   const [opened] = useState(start);
-  const [fields, setFields] = useState(opened);
-  useLossQuestion(isTyped(opened, fields));
+  const earlier = useEarlierInput<Fields>();
+  const [fields, setFields] = useState(earlier ?? opened);
+  useUnfinishedForm(isTyped(opened, fields) ? fields : null, earlier && (() => setFields(opened)));
   return {fields, change: setFields};
 }

@@ -1,4 +1,3 @@
-import type {Href} from 'expo-router';
 import {useLocalSearchParams, useSegments} from 'expo-router';
 import {useEffect, useRef} from 'react';
 import {z} from 'zod';
@@ -36,7 +35,9 @@ interface Returned {
 let returned: (Returned & {pathname: string}) | null = null;
 
 /** For the start of the app: leads back to the screen that asked for a photo before the app was ended. */
-export async function finishErrand(open: (route: Href) => void): Promise<void> {
+export async function finishErrand(
+  open: (route: Pick<Errand, 'pathname' | 'params'>) => void,
+): Promise<void> {
   const errand = ErrandSchema.safeParse(storedJson(getSetting(appDb, SETTING))).data;
   if (!errand) return;
   const {pathname, params, mark, quality} = errand;
@@ -45,7 +46,7 @@ export async function finishErrand(open: (route: Href) => void): Promise<void> {
     const held = errand.held.filter(fileExists);
     if (photos.length + held.length === 0) return;
     returned = {pathname, photos, held};
-    open({pathname, params} as Href);
+    open({pathname, params});
   } finally {
     setSetting(appDb, SETTING, '', seedDeps);
   }

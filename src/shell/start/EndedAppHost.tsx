@@ -1,0 +1,31 @@
+import type {Href} from 'expo-router';
+import {router} from 'expo-router';
+import {useEffect} from 'react';
+import {appDb, seedDeps} from '#/db/app-db';
+import {onForeground} from '#/platform/app-state';
+import {showError} from '#/ui/errors/show-error';
+import {forgetForms, takeEndedForms} from '#/widgets/forms/unfinished-forms';
+import {finishErrand} from '#/widgets/photos/photo-errand';
+
+type Route = {pathname: string; params: Record<string, string>};
+
+const open = ({pathname, params}: Route) => router.navigate({pathname, params} as Href);
+
+/** Leads back to where the user was when the phone ended the app: to his forms, and with a photo he took. */
+export function EndedAppHost() {
+  useEffect(() => {
+    let forms = takeEndedForms(appDb, seedDeps);
+    const openForms = (except?: string) => {
+      forms.filter(({pathname}) => pathname !== except).forEach(open);
+      forms = [];
+    };
+    finishErrand(route => {
+      openForms(route.pathname);
+      open(route);
+    })
+      .catch(showError)
+      .finally(openForms);
+    return onForeground(() => forgetForms(appDb, seedDeps));
+  }, []);
+  return null;
+}

@@ -1,0 +1,55 @@
+import {useLocalSearchParams, useRoute, useSegments} from 'expo-router';
+import {useEffect, useRef, useState} from 'react';
+import {appDb, seedDeps} from '#/db/app-db';
+import {onBackground} from '#/platform/app-state';
+import {ENDS_UNSEEN} from '#/platform/ends-unseen';
+import {appAlert} from '#/ui/dialogs/app-alert';
+import {attempt} from '#/ui/errors/show-error';
+import {keepForm, takeInput} from './unfinished-forms';
+import {useLossQuestion} from './useLossQuestion';
+
+const usePathname = () => `/${useSegments().join('/')}`;
+
+/** What was entered here before the phone ended the app; null on any other opening. */
+export function useEarlierInput<Input>(): Input | null {
+  const pathname = usePathname();
+  const [input] = useState(() => takeInput(pathname) as Input | null);
+  return input;
+}
+
+/**
+ * For input that is stored nowhere; null for none. The screen asks before it is left, and the input stays
+ * when the phone ends the app out of sight. `startOver` throws away what came back, where something did.
+ */
+export function useUnfinishedForm(input: unknown, startOver: (() => void) | null): void {
+  useLossQuestion(input !== null);
+  const {key} = useRoute();
+  const form = {
+    key,
+    pathname: usePathname(),
+    params: useLocalSearchParams<Record<string, string>>(),
+    input,
+  };
+  const latest = useRef({form, startOver});
+  useEffect(() => {
+    latest.current = {form, startOver};
+  });
+  useEffect(() => {
+    if (!ENDS_UNSEEN) return;
+    return onBackground(() => {
+      const {form: held} = latest.current;
+      if (held.input !== null) attempt(() => keepForm(appDb, held, seedDeps));
+    });
+  }, []);
+  useEffect(() => {
+    if (!latest.current.startOver) return;
+    appAlert('Вы не закончили запись', 'Приложение закрылось, но всё, что вы ввели, на месте.', [
+      {
+        text: 'Начать заново',
+        style: 'destructive',
+        onPress: () => latest.current.startOver?.(),
+      },
+      {text: 'Продолжить'},
+    ]);
+  }, []);
+}
