@@ -4,6 +4,8 @@ import {File, Paths} from 'expo-file-system';
 import {launchCameraAsync, requestCameraPermissionsAsync} from 'expo-image-picker';
 import type {AppStateStatus} from 'react-native';
 import {AppState} from 'react-native';
+import {appDb, seedDeps} from '#/db/app-db';
+import {keepForm} from '#/widgets/forms/unfinished-forms';
 import {fill, goBack, open, press, settle, startApp} from './app';
 import {writePhoto} from './camera-photos';
 import type {FilledBooks} from './filled-books';
@@ -115,6 +117,58 @@ const FORMS: Record<string, Form> = {
   },
 };
 
+function goInto(state: AppStateStatus): void {
+  act(() => {
+    for (const [event, listener] of jest.mocked(AppState).addEventListener.mock.calls) {
+      if (event === 'change') listener(state);
+    }
+  });
+}
+
+it.each(Object.entries(FORMS).filter(([, {keepsDraft}]) => !keepsDraft))(
+  'leads back to %s when the phone has ended the app behind a call',
+  async (_, {address, field, typed = 'Другое'}) => {
+    jest.mocked(AppState).addEventListener.mockClear();
+    const value = () => screen.getByLabelText(field).props.value as string;
+    await startApp();
+    await open(address());
+    const before = value();
+    await fill(field, typed);
+    goInto('background');
+    screen.unmount();
+
+    const app = await startApp();
+    expect(value()).toBe(typed);
+    await press('button', 'Начать заново');
+    expect(value()).toBe(before);
+    await goBack();
+    expect(app.getPathname()).toBe('/');
+  },
+);
+
+it('gives what was typed for one record to no other', async () => {
+  const params = {id: 'gone', from: 'assistant'};
+  const form = {key: 'a', pathname: '/confirm/receipt/[id]', params, input: {}};
+  keepForm(appDb, form, seedDeps);
+  const app = await startApp();
+  expect(app.getPathname()).toBe('/confirm/receipt/gone');
+  await open(FORMS['a recognised receipt']!.address());
+  expect(screen.getByLabelText('Поставщик').props.value).toBe('База');
+  expect(screen.queryByRole('button', {name: 'Продолжить'})).toBeNull();
+});
+
+it('brings back nothing that was saved after the call', async () => {
+  jest.mocked(AppState).addEventListener.mockClear();
+  await startApp();
+  await open('/cash/new');
+  await fill('Сумма, ₽', '5');
+  goInto('background');
+  goInto('active');
+  await press('button', 'Сохранить');
+  screen.unmount();
+  expect((await startApp()).getPathname()).toBe('/');
+});
+
 const isAsked = () => screen.queryByRole('button', {name: 'Остаться'}) !== null;
 
 it.each(Object.entries(FORMS))(
@@ -161,47 +215,6 @@ it.each(Object.entries(FORMS))(
     expect(app.getPathname()).not.toBe(address().split('?')[0]);
   },
 );
-
-function goInto(state: AppStateStatus): void {
-  act(() => {
-    for (const [event, listener] of jest.mocked(AppState).addEventListener.mock.calls) {
-      if (event === 'change') listener(state);
-    }
-  });
-}
-
-it.each(Object.entries(FORMS).filter(([, {keepsDraft}]) => !keepsDraft))(
-  'leads back to %s when the phone has ended the app behind a call',
-  async (_, {address, field, typed = 'Другое'}) => {
-    jest.mocked(AppState).addEventListener.mockClear();
-    const value = () => screen.getByLabelText(field).props.value as string;
-    await startApp();
-    await open(address());
-    const before = value();
-    await fill(field, typed);
-    goInto('background');
-    screen.unmount();
-
-    const app = await startApp();
-    expect(value()).toBe(typed);
-    await press('button', 'Начать заново');
-    expect(value()).toBe(before);
-    await goBack();
-    expect(app.getPathname()).toBe('/');
-  },
-);
-
-it('brings back nothing that was saved after the call', async () => {
-  jest.mocked(AppState).addEventListener.mockClear();
-  await startApp();
-  await open('/cash/new');
-  await fill('Сумма, ₽', '5');
-  goInto('background');
-  goInto('active');
-  await press('button', 'Сохранить');
-  screen.unmount();
-  expect((await startApp()).getPathname()).toBe('/');
-});
 
 it('buys a wish as it was corrected', async () => {
   await startApp();

@@ -3,6 +3,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {getSetting, setSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
+import {sameData} from '#/ui/hooks/query-runs';
 
 const SETTING = 'unfinished_forms';
 
@@ -39,8 +40,13 @@ export function takeEndedForms(db: Database, deps: ServiceDeps): readonly Unfini
   return ended;
 }
 
-export function takeInput(pathname: string): unknown {
-  const form = ended.find(waiting => waiting.pathname === pathname);
+export function takeInput({
+  pathname,
+  params,
+}: Pick<UnfinishedForm, 'pathname' | 'params'>): unknown {
+  const form = ended.find(
+    waiting => waiting.pathname === pathname && sameData(waiting.params, params),
+  );
   ended = ended.filter(waiting => waiting !== form);
   return form?.input ?? null;
 }

@@ -8,12 +8,15 @@ import {attempt} from '#/ui/errors/show-error';
 import {keepForm, takeInput} from './unfinished-forms';
 import {useLossQuestion} from './useLossQuestion';
 
-const usePathname = () => `/${useSegments().join('/')}`;
+const useOpenedRoute = () => ({
+  pathname: `/${useSegments().join('/')}`,
+  params: useLocalSearchParams<Record<string, string>>(),
+});
 
 /** What was entered here before the phone ended the app; null on any other opening. */
 export function useEarlierInput<Input>(): Input | null {
-  const pathname = usePathname();
-  const [input] = useState(() => takeInput(pathname) as Input | null);
+  const route = useOpenedRoute();
+  const [input] = useState(() => takeInput(route) as Input | null);
   return input;
 }
 
@@ -24,12 +27,7 @@ export function useEarlierInput<Input>(): Input | null {
 export function useUnfinishedForm(input: unknown, startOver: (() => void) | null): void {
   useLossQuestion(input !== null);
   const {key} = useRoute();
-  const form = {
-    key,
-    pathname: usePathname(),
-    params: useLocalSearchParams<Record<string, string>>(),
-    input,
-  };
+  const form = {key, ...useOpenedRoute(), input};
   const latest = useRef({form, startOver});
   useEffect(() => {
     latest.current = {form, startOver};
