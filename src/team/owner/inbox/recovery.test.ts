@@ -317,3 +317,23 @@ test('work that another phone has undone without its records waits again on both
   expect([work.books(), pendingInbox(work.db).length]).toEqual([NOT_AT_ALL, 1]);
   expect([phone.books(), pendingInbox(phone.db).length]).toEqual([{...NOT_AT_ALL, held: 0}, 1]);
 });
+
+test('records of an undone acceptance that another phone pushes after the next one leave the books again', async () => {
+  const work = await sentWork('Кабель');
+  const phone = await work.newPhone();
+  await phone.pass();
+  await work.accept();
+  await phone.undo();
+  await phone.accept();
+  await phone.pass();
+
+  await work.sync();
+  await phone.pass();
+  expect(phone.books()).toEqual({...ONCE, held: 0});
+
+  for (const device of [work, phone, work]) await device.pass();
+  expect([phone.books(), work.books()]).toEqual([
+    {...ONCE, held: 0},
+    {...ONCE, held: 20},
+  ]);
+});

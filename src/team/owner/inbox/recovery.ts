@@ -1,3 +1,4 @@
+import type {SQL} from 'drizzle-orm';
 import {and, eq, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
@@ -47,12 +48,20 @@ const LACKS_JOURNAL = and(eq(teamInbox.status, 'applied'), sql`${JOURNALED_GEN} 
 
 const IS_OUT_OF_STEP = or(LACKS_JOURNAL, sql`coalesce(${JOURNALED_GEN}, 0) < ${UNDONE_GENS}`);
 
+/** So long after a request is accepted again a push may bring what an undone acceptance had made. */
+const WATCH_MS = 86_400_000;
+
+function wasLatelyAcceptedAgain(now: string): SQL {
+  const since = new Date(Date.parse(now) - WATCH_MS).toISOString();
+  return sql`case when ${UNDONE_GENS} > 0 then ${view} ->> 'decided_at' > ${since} end`;
+}
+
 /**
  * Takes out what is left of acceptances that were undone without these books, and journals those
  * that stand, so that their records are followed from now on. Only for books that have the server's rows.
  */
 export async function recoverJournal(db: Database, deps: ServiceDeps): Promise<void> {
-  for (const request of viewsWhere(db, IS_OUT_OF_STEP)) {
+  for (const request of viewsWhere(db, or(IS_OUT_OF_STEP, wasLatelyAcceptedAgain(deps.now())))) {
     await serial(async () => {
       await sweepUndone(db, request, deps);
       if (request.status === 'applied') await journalAgain(db, request, deps);
@@ -96,8 +105,8 @@ async function sweepUndone(db: Database, request: OwnerRequest, deps: ServiceDep
   const undone = undoneGens(request);
   const next = {id: request.id, gen: undone};
   const gen = appliedGen(db, request.id);
-  if (undone <= (gen ?? 0)) return;
-  if (gen !== null) {
+  if (undone === 0) return;
+  if (gen !== null && gen < undone) {
     const records = appliedRecords(db, request.id) ?? [];
     const stands = standingRecords(db, records, next).length > 0;
     if (stands && isUndoOnItsWay(request, deps.now())) return;

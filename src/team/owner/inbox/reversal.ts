@@ -58,6 +58,8 @@ export function takeBack(
     else deleteUse(tx, id, deps);
   }
   takeOutOfTrash(tx, made, deps.now());
+  // The rest has no generation, and is of the next acceptance by now.
+  if ((appliedGen(tx, next.id) ?? -1) >= next.gen) return;
   dropFromJournal(tx, next.id);
   dropLabor(tx, next.id);
   dropWriteoffGiven(tx, next.id);
