@@ -10,8 +10,6 @@ interface Versioned {
   table: string;
   /** The records, each with the moments `at` which versions of it were made. */
   made: string;
-  /** What else a version `r` has in common with the `old` one. */
-  keeps?: string;
 }
 
 /**
@@ -21,8 +19,9 @@ interface Versioned {
 const VERSIONED: Partial<Record<TrashKind, Versioned>> = {
   purchase: {
     table: 'purchases',
-    made: 'SELECT purchase_id AS id, created_at AS at FROM purchase_items',
-    keeps: 'r.created_at = old.created_at',
+    // A new one is as old as its lines. Two devices may have booked a crew's at their own times.
+    made: `SELECT purchase_id AS id, line.created_at AS at FROM purchase_items line
+      JOIN purchases whole ON whole.id = purchase_id AND whole.created_at < line.created_at`,
   },
   output: {
     table: 'outputs',
@@ -56,26 +55,17 @@ export interface Version {
   deleted_at: string | null;
 }
 
-interface Gone {
-  created_at: string;
-  gone_at: string;
-}
-
-/** What edits have made of a record since it went, one of the other; none after a deletion. */
-export function versionsSince(
-  db: Database,
-  kind: TrashKind,
-  {created_at, gone_at}: Gone,
-): Version[] {
+/** What edits have made of a record that went at this moment, one of the other; none after a deletion. */
+export function versionsSince(db: Database, kind: TrashKind, goneAt: string): Version[] {
   const versioned = VERSIONED[kind];
   if (!versioned) return [];
-  const {table, made, keeps = '1'} = versioned;
+  const {table, made} = versioned;
   return db.all<Version>(sql`
-    WITH RECURSIVE old (id, created_at, gone_at) AS (
-      SELECT NULL, ${created_at}, ${gone_at}
+    WITH RECURSIVE old (id, gone_at) AS (
+      SELECT NULL, ${goneAt}
       UNION
-      SELECT r.id, r.created_at, r.deleted_at FROM old JOIN ${sql.raw(table)} r
-      ON r.id IN (SELECT id FROM (${sql.raw(made)}) WHERE at = old.gone_at) AND ${sql.raw(keeps)})
+      SELECT r.id, r.deleted_at FROM old JOIN ${sql.raw(table)} r
+      ON r.id IN (SELECT id FROM (${sql.raw(made)}) WHERE at = old.gone_at))
     SELECT id, gone_at AS deleted_at FROM old WHERE id IS NOT NULL`);
 }
 
@@ -90,10 +80,10 @@ export function versionsElsewhere(db: Database, {kind, recordId, trashedAt}: Tra
   const versioned = VERSIONED[kind];
   if (!versioned) return [];
   // A record that only this device has deleted went when it came into the trash.
-  const gone = db.all<Gone>(sql`
-    SELECT created_at, deleted_at AS gone_at FROM ${sql.identifier(versioned.table)}
+  const gone = db.values<[string]>(sql`
+    SELECT deleted_at FROM ${sql.identifier(versioned.table)}
     WHERE id = ${recordId} AND deleted_at <> ${trashedAt}`);
-  return gone.flatMap(record => versionsSince(db, kind, record).map(({id}) => id));
+  return gone.flatMap(([at]) => versionsSince(db, kind, at).map(({id}) => id));
 }
 
 /**
@@ -107,14 +97,14 @@ export function hasOtherVersion(db: Database, trashed: Trashed): boolean {
   const table = sql.identifier(versioned.table);
   if (standing(db, kind, versionsElsewhere(db, trashed)).length > 0) return true;
 
-  const broughtBack = db.all<Gone & {restored_id: string}>(sql`
-    SELECT r.created_at, r.deleted_at AS gone_at, t.restored_id
+  const broughtBack = db.values<[string, string]>(sql`
+    SELECT r.deleted_at, t.restored_id
     FROM trash t JOIN ${table} r ON r.id = t.record_id AND r.deleted_at <> t.created_at
     WHERE t.kind = ${kind} AND t.restored_id IS NOT NULL`);
   return broughtBack.some(
-    rival =>
-      versionsSince(db, kind, rival).some(({id}) => id === recordId) &&
-      standing(db, kind, [rival.restored_id]).length > 0,
+    ([goneAt, restored]) =>
+      versionsSince(db, kind, goneAt).some(({id}) => id === recordId) &&
+      standing(db, kind, [restored]).length > 0,
   );
 }
 
@@ -153,14 +143,14 @@ export function descendants(
   const heirs = new Set(ids);
   // Those that are added on the way have their turn, too.
   for (const id of heirs) {
-    const [row] = db.all<{created_at: string; deleted_at: string | null}>(
-      sql`SELECT created_at, deleted_at FROM ${table} WHERE id = ${id}`,
+    const [row] = db.all<{deleted_at: string | null}>(
+      sql`SELECT deleted_at FROM ${table} WHERE id = ${id}`,
     );
     if (!row || (!ids.includes(id) && isOther(id))) continue;
-    const {created_at, deleted_at} = row;
+    const {deleted_at} = row;
     found.push({id, deleted_at});
     if (deleted_at === null) continue;
-    for (const version of versionsSince(db, kind, {created_at, gone_at: deleted_at})) {
+    for (const version of versionsSince(db, kind, deleted_at)) {
       heirs.add(version.id);
     }
     const restored = db.values<[string]>(
@@ -203,13 +193,13 @@ export function ancestors(
 }
 
 function parentsOf(db: Database, kind: TrashKind, ids: readonly string[]): Map<string, string[]> {
-  const {table, made, keeps = '1'} = VERSIONED[kind]!;
+  const {table, made} = VERSIONED[kind]!;
   const edited = db.values<[string, string]>(sql`
     WITH made AS MATERIALIZED (
       SELECT r.id, r.at FROM json_each(${JSON.stringify(ids)})
       CROSS JOIN (${sql.raw(made)}) r ON r.id = value)
     SELECT r.id, old.id FROM ${sql.raw(table)} old CROSS JOIN made ON made.at = old.deleted_at
-    JOIN ${sql.raw(table)} r ON r.id = made.id AND ${sql.raw(keeps)}`);
+    JOIN ${sql.raw(table)} r ON r.id = made.id`);
   const parents = new Map(ids.map(id => [id, originalsOf(db, table, id)]));
   for (const [id, parent] of edited) parents.get(id)!.push(parent);
   return parents;

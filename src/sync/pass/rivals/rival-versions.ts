@@ -193,11 +193,10 @@ function forgetAsked(tx: Database, moves: readonly string[]): void {
 }
 
 /** Follows the versions from the one that went at the moment, and what that side has brought back of it. */
-function outcomeOf(tx: Database, {entity, id, data}: RemoteRecord, side: Side): Outcome {
+function outcomeOf(tx: Database, {entity, id}: RemoteRecord, side: Side): Outcome {
   const {gone_at, isHere} = side;
   const kind = KINDS[entity]!;
-  const created_at = data.created_at as string;
-  const versions = versionsSince(tx, kind, {created_at, gone_at});
+  const versions = versionsSince(tx, kind, gone_at);
   const back = restoredFrom(tx, entity, id).map(restored => ({entity, id: restored}));
   const known = knownOf(tx, back);
   const ofSide = back.filter((_, i) => isHere === (known[i]!.version === 0));

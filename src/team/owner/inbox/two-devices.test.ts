@@ -131,3 +131,30 @@ describe.each(Object.keys(ACTS))('the owner %s on his phone', name => {
     }
   });
 });
+
+test('a purchase that both devices have booked and corrected counts once', async () => {
+  forgetOutcomes();
+  const {standIn, owner, member, space} = await withCrew();
+  const items = [{name: 'Гофра', unit: 'м', qty: 5, price: 20_00}];
+  const {id} = await member.post({kind: 'purchase', items});
+  const phone = ownerDevice(owner, space);
+  const tablet = await nextOwnerDevice(standIn, space);
+  await tablet.pass();
+  const approved = await owner.team.approve(space, id);
+  for (const [device, minutes] of [
+    [tablet, 1],
+    [phone, 5],
+  ] as const) {
+    device.later(minutes);
+    const records = await device.accept(id, {}, approved);
+    device.later(minutes);
+    ACTS['corrects the purchase']!(device, records.find(({entity}) => entity === 'purchases')!.id);
+  }
+
+  for (const device of [phone, tablet, phone]) {
+    device.later();
+    await device.sync(true);
+  }
+
+  for (const {db} of [phone, tablet]) expect(column(db, BOUGHT)).toEqual([140_00, 4700_00]);
+});
