@@ -29,9 +29,13 @@ export function setMemberHandoversEnabled(db: Database, enabled: boolean): void 
     .run();
 }
 
-/** Stands as the error of a record that goes by itself in a later pass. */
 export const NO_ROOM =
   'У заказчика слишком много ваших нерассмотренных записей. Эта уйдёт сама, когда он решит по прежним';
+export const NO_ACCESS =
+  'Заказчик закрыл вам доступ к объекту. Запись уйдёт сама, когда он снова его откроет';
+
+/** These stand as the errors of records that go by themselves in a later pass. */
+export const PASSING_ERRORS = [NO_ROOM, NO_ACCESS];
 
 const {body} = teamDrafts;
 

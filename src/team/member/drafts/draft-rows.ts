@@ -1,4 +1,4 @@
-import {and, eq, isNotNull} from 'drizzle-orm';
+import {eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {teamDrafts} from '#/db/schema/team';
 import type {RequestDraft} from '#/ledger/crews/revisions';
@@ -34,18 +34,4 @@ export function noteError(db: Database, row: RequestDraft, error: string, now: s
 
 export function removeDraft(db: Database, id: string): void {
   db.delete(teamDrafts).where(eq(teamDrafts.id, id)).run();
-}
-
-/** Whatever still stands in a draft's way is noted on it anew. */
-export function sendRefusedAgain(
-  db: Database,
-  account: number,
-  {space, object_id}: Pick<RequestDraft, 'space' | 'object_id'>,
-): void {
-  const ofObject = and(eq(teamDrafts.space, space), eq(teamDrafts.object_id, object_id));
-  const isRefused = and(eq(teamDrafts.status, 'draft'), isNotNull(teamDrafts.error));
-  db.update(teamDrafts)
-    .set({error: null})
-    .where(and(eq(teamDrafts.account, account), ofObject, isRefused))
-    .run();
 }

@@ -10,7 +10,6 @@ import type {SharedObjectView} from '#/server/formats/team/crews';
 import {withoutCapture, writeTeamState} from '#/sync/capture/state';
 import {uuid5} from '#/sync/name-ids';
 import {mergeEach} from '#/sync/pass/merge-each';
-import {sendRefusedAgain} from '#/team/member/drafts/draft-rows';
 import type {OfferedWork} from './price-list';
 import {mirrorPriceList} from './price-list';
 
@@ -135,9 +134,6 @@ function materializeOne(db: Database, account: number, entry: OfferedObject, now
   } else if (reopened || differs(link, crew)) {
     changeLink(db, id, {...crew, revoked_at: null, disabled_at: null, updated_at: now});
   }
-
-  // Refused while the member had no access; now they may arrive.
-  if (link && (reopened || link.member_id !== crew.member_id)) sendRefusedAgain(db, account, entry);
 
   const rateChanged = mirrorPriceList(db, {object_id: id, space}, works, now);
   if (rateChanged) changeLink(db, id, {rates_at: now});

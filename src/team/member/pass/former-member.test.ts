@@ -135,3 +135,17 @@ test('what he entered while his access was closed arrives once he has it again',
   }
   expect(standIn.crews.waiting()).toHaveLength(2);
 });
+
+test('also when his phone never learned that it was closed', async () => {
+  const {owner, member, space, standIn, work, rows, pass} = await workingMember();
+  work(10);
+  await owner.team.scope(space, member.id, []);
+  standIn.faults.dropRequest('/razu/shared/spaces');
+  await expect(pass()).rejects.toThrow('нет связи');
+  expect(rows()).toMatchObject([
+    {status: 'draft', error: expect.stringContaining('закрыл') as string},
+  ]);
+  await owner.team.scope(space, member.id, [owner.house.id]);
+  await pass();
+  expect(rows()).toMatchObject([{status: 'pending', error: null}]);
+});

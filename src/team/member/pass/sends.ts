@@ -1,21 +1,34 @@
-import {and, asc, eq, isNotNull, isNull, or} from 'drizzle-orm';
+import {and, asc, eq} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
-import {hasAny} from '#/db/has-rows';
-import {brigadeLinks, teamDrafts} from '#/db/schema/team';
+import {teamDrafts} from '#/db/schema/team';
 import {storageOrder} from '#/db/storage-order';
 import {unindexed} from '#/db/unindexed';
 import type {CrewEntity} from '#/ledger/crews/links';
+import {brigadeLink} from '#/ledger/crews/links';
 import type {RequestDraft} from '#/ledger/crews/revisions';
 import {isAccepted, recordRevisions} from '#/ledger/crews/revisions';
 import type {TeamApi} from '#/server/client/team/team-api';
 import {UnreadableFiles, unreadableText} from '#/server/files/unreadable-files';
-import {errorText, hasNoRoom, isPermanentTeamError, isUnreadable} from '#/sync/pass/failures';
+import {
+  errorStatus,
+  errorText,
+  hasNoRoom,
+  isPermanentTeamError,
+  isUnreadable,
+} from '#/sync/pass/failures';
 import {command} from '#/team/member/drafts/command';
 import type {Draft, DraftFile} from '#/team/member/drafts/draft-format';
 import {isRecordBound, readDraft} from '#/team/member/drafts/draft-format';
 import {changeDraft, draftRow, noteError, rowOfSameRequest} from '#/team/member/drafts/draft-rows';
-import {IS_NOT_HELD, memberAccount, NO_ROOM} from '#/team/member/membership';
+import {
+  IS_NOT_HELD,
+  memberAccount,
+  NO_ACCESS,
+  NO_ROOM,
+  PASSING_ERRORS,
+} from '#/team/member/membership';
+import {brigadeObjectId} from '#/team/member/mirror/materialize';
 import {takeRequest} from './answers';
 import type {CancelApi} from './cancels';
 import {cancelVersions} from './cancels';
@@ -38,7 +51,7 @@ export async function sendDrafts(
   for (const id of waitingIds(db)) {
     // The member goes on working while the drafts before this one are sent.
     const row = draftRow(db, id);
-    if (row?.status !== 'draft' || (row.error !== null && row.error !== NO_ROOM)) continue;
+    if (row?.status !== 'draft' || !isWaiting(row)) continue;
     if (full.has(row.space)) {
       noteError(db, row, NO_ROOM, context.now());
       continue;
@@ -51,33 +64,39 @@ export async function sendDrafts(
       if (isUnreadable(error)) continue;
       if (!isPermanentTeamError(error)) throw error;
       if (hasNoRoom(error)) full.add(row.space);
-      const reason = hasNoRoom(error) ? NO_ROOM : errorText(error);
       const refused = rowOfSameRequest(db, row);
-      if (refused?.status === 'draft') noteError(db, refused, reason, context.now());
+      if (refused?.status === 'draft') noteError(db, refused, reasonOf(error), context.now());
     }
   }
   return counts;
 }
 
+const isWaiting = ({error}: RequestDraft) => error === null || PASSING_ERRORS.includes(error);
+
+function reasonOf(refusal: unknown): string {
+  if (hasNoRoom(refusal)) return NO_ROOM;
+  const status = errorStatus(refusal);
+  return status === 403 || status === 404 ? NO_ACCESS : errorText(refusal);
+}
+
 /** Oldest first: a purchase reaches the owner before the write-off of what was bought. */
 function waitingIds(db: Database): string[] {
-  const {id, account, status, error, created_at} = teamDrafts;
-  const waits = and(eq(status, 'draft'), or(isNull(error), eq(error, NO_ROOM)), IS_NOT_HELD);
+  const {id, account, status, created_at} = teamDrafts;
   return db
     .select({id})
     .from(teamDrafts)
-    .where(and(eq(unindexed(account), memberAccount(db)), waits))
+    .where(and(eq(unindexed(account), memberAccount(db)), eq(status, 'draft'), IS_NOT_HELD))
     .orderBy(asc(created_at), storageOrder(teamDrafts))
     .all()
     .map(row => row.id);
 }
 
-/** A revision waits while its object is switched off or an earlier one is being withdrawn. */
+/** A revision waits while its object is closed or an earlier one is being withdrawn. */
 function isDue(db: Database, row: RequestDraft): boolean {
   if (!isRecordBound(row)) return true;
-  const {space, owner_object_id, disabled_at} = brigadeLinks;
-  const ofObject = and(eq(space, row.space), eq(owner_object_id, row.object_id));
-  if (hasAny(db, brigadeLinks, and(ofObject, isNotNull(disabled_at)))) return false;
+  const link = brigadeLink(db, brigadeObjectId(row.space, row.object_id));
+  if (link?.disabled_at) return false;
+  if (link?.revoked_at) throw new DomainError(NO_ACCESS);
   const revisions = recordRevisions(db, row.record_entity as CrewEntity, row.local_id!);
   if (revisions.some(({status}) => status === 'cancelling')) return false;
   if (revisions.some(isAccepted)) throw new DomainError(TOO_LATE);

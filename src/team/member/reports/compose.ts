@@ -13,7 +13,7 @@ import {
   ACTIVE_REPORT_STATUSES,
   isAcceptedRecord,
 } from '#/ledger/crews/revisions';
-import {NO_ROOM} from '#/team/member/membership';
+import {PASSING_ERRORS} from '#/team/member/membership';
 import type {AcceptedVersion} from './accepted-version';
 import {acceptedVersion} from './accepted-version';
 
@@ -129,8 +129,8 @@ function entryOf(db: Database, objectId: string, record: RecordEntry): ComposedE
 /** A bad network is none: without it the record goes as soon as there is a better one. */
 function refusalOf(waiting: readonly RecordEntry[]): string | null {
   const refused = waiting.filter(({draft}) => draft?.error);
-  const own = refused.find(({draft}) => draft!.error !== NO_ROOM);
-  if (!own) return refused.length > 0 ? NO_ROOM : null;
+  const own = refused.find(({draft}) => !PASSING_ERRORS.includes(draft!.error!));
+  if (!own) return refused[0]?.draft?.error ?? null;
   const reason = own.draft!.error!.replace(/\.$/, '');
   return `Отчёт держит запись за ${formatDate(own.date)}: ${reason}. Исправьте её или удалите.`;
 }
