@@ -3,6 +3,7 @@ import {editBody, startTexts} from '#/crews/requests/edit-form';
 import {inboxFlags} from '#/crews/requests/inbox-card';
 import {DomainError} from '#/db/domain-error';
 import {localDay} from '#/domain';
+import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import {getOutputForEdit, takenMaterial, updateOutput} from '#/ledger/output/output-edits';
 import {placeQty} from '#/ledger/stock/places';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
@@ -36,6 +37,9 @@ import {OWN_DAY, withAny} from './actors';
 import {sum} from './outcome';
 
 export const OPENS_CREWS = "opens the crews' screen";
+
+/** So begins the supplier of what a crew has bought. */
+const BY_CREW = 'Бригада';
 
 /** No sum of work at these shares comes to a price of the owner's. */
 const SHARES = [45_00, 60_00, 65_00];
@@ -102,6 +106,7 @@ export class OwnerApp implements App {
       if (status === 'failed') cancelHandover(db, id, deps);
     }
     if (isSecondDevice) return;
+    for (const {id, objects} of firm.crews) await team.scope(firm.space, id, objects);
     for (const crew of firm.crews) {
       for (const row of (await team.given(firm.space, crew.id)).rows) {
         const used = row.written_accepted + row.returned + row.returned_pending;
@@ -133,11 +138,26 @@ export class OwnerApp implements App {
       const kept = {items, photo_uris: photos, writeoffs: takenMaterial(taken)};
       return updateOutput(db, id, {...output, ...kept, note: `Этаж ${dice.upTo(9)}`}, deps);
     };
+    const bought = () =>
+      column(
+        db,
+        `SELECT id FROM purchases WHERE deleted_at IS NULL AND supplier LIKE '${BY_CREW}%'`,
+      );
+    const rename = (id: string) => {
+      const {purchase, items, photos} = getPurchaseForEdit(db, id)!;
+      const supplier = `${BY_CREW}: чек ${dice.upTo(9)}`;
+      return updatePurchase(db, id, {...purchase, supplier, items, photo_uris: photos}, deps);
+    };
     return [
       {
         name: 'notes something on accepted work',
         odds: 4,
         run: () => withAny(dice, accepted(), rewrite),
+      },
+      {
+        name: 'notes something on an accepted purchase',
+        odds: 4,
+        run: () => withAny(dice, bought(), rename),
       },
       {name: 'uses up what crews have bought', odds: 4, run: useUp},
       {name: 'deletes a write-off of his', odds: 2, run: putBack},
@@ -173,6 +193,11 @@ export class OwnerApp implements App {
       const share = {mode: 'share', value: dice.pick(SHARES)} as const;
       return team.saveRates(space, id, [{work_type_id: works.chasing, ...share}]);
     };
+    const openSome = async ({id, objects}: Crew) => {
+      const open = objects.filter(() => dice.chance(0.5));
+      await team.scope(space, id, open);
+      return open.join();
+    };
     return [
       decision(
         'accepts',
@@ -200,6 +225,7 @@ export class OwnerApp implements App {
         ({id}) => team.keepAccepted(space, id),
       ),
       {name: 'sets a rate', odds: 1, run: () => withAny(dice, crews, setShare)},
+      {name: 'closes and opens objects', odds: 4, run: () => withAny(dice, crews, openSome)},
     ];
   }
 
