@@ -258,6 +258,8 @@ export class CrewSimulation {
       if (act.waits) this.gates.add(gate);
       phone.busy++;
       const isDone = await this.attempt(phone, act);
+      // By its moment an edit tells what it was made of: no two acts share one.
+      this.wait(0.001);
       phone.busy--;
       if (act.waits) this.gates.delete(gate);
       if (isDone) break;
