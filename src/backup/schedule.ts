@@ -6,22 +6,22 @@ import {onBooksReplaced} from './replacement';
 /** Whoever opens the app came to do something: that goes first. */
 const WAIT_MS = 5000;
 
-/** Screens read again after a run has noted its outcome, and must not meet the next one's snapshot. */
-const BETWEEN_RUNS_MS = 1000;
-
 function warn(error: unknown): void {
   console.warn('backup', error);
+}
+
+async function makeDueCopies(): Promise<void> {
+  await runAutoBackup().catch(warn);
+  await runCloudBackup().catch(warn);
 }
 
 /** Makes the copies that are due, shortly after the start and after each return to the app. */
 export function startBackups(): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
-  const after = (ms: number, run: () => Promise<unknown>) => {
+  const wait = () => {
     clearTimeout(timer);
-    timer = setTimeout(() => void run().catch(warn), ms);
+    timer = setTimeout(() => void makeDueCopies(), WAIT_MS);
   };
-  const wait = () =>
-    after(WAIT_MS, () => runAutoBackup().finally(() => after(BETWEEN_RUNS_MS, runCloudBackup)));
   wait();
   const stops = [
     onForeground(wait),

@@ -16,8 +16,6 @@ import {announcingTables, connectionOver} from './sql-connection';
 
 const ASK_AGAIN_MS = 10;
 
-/** The worker's number for each connection. */
-const numbers = new WeakMap<SqlConnection, number>();
 const listeners = new Set<(change: TableChange) => void>();
 
 let channel: Channel | null = null;
@@ -91,12 +89,7 @@ export function openConnection(name: string, {changeEvents = false} = {}): SqlCo
     // A file has only this connection, and its events are one for each table already.
     withoutRowEvents: change => announcingTables(opened, tell, () => change(opened)),
   };
-  numbers.set(opened, connection);
   return opened;
-}
-
-export function execInBackground(connection: SqlConnection, sql: string): Promise<void> {
-  return askInBackground({action: 'exec', connection: numbers.get(connection)!, sql});
 }
 
 /** For what waits for the disk: closing a file that was written, or removing a large one. */

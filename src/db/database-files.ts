@@ -11,7 +11,7 @@ import {promised} from '#/platform/open-files';
 import {execInBackground, openConnection} from './connection';
 import {normalizedDatabasePath} from './database-path';
 import type {DatabaseStore} from './database-store';
-import {JOURNAL_ENDINGS} from './database-store';
+import {JOURNAL_ENDINGS, snapshotStatement} from './database-store';
 
 function remove(uri: string): void {
   // The database first: without its journal a half-written one could pass for whole.
@@ -46,5 +46,6 @@ export const databaseFiles: DatabaseStore = {
   },
   openReader,
   openWriter,
-  execInBackground,
+  snapshot: (connection, uri) =>
+    execInBackground(connection, snapshotStatement(databaseFiles, uri)),
 };

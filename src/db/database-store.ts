@@ -23,8 +23,8 @@ export interface DatabaseStore {
   connect(uri: string): SqlConnection;
   openReader(uri: string): Promise<OpenReader>;
   openWriter(uri: string): Promise<OpenWriter>;
-  /** Runs a long statement on the connection's database without holding the screen. */
-  execInBackground(connection: SqlConnection, sql: string): Promise<void>;
+  /** Writes a consistent copy of the connection's whole database to the address, without holding the screen. */
+  snapshot(connection: SqlConnection, uri: string): Promise<void>;
 }
 
 /** What SQLite adds to a database's name for the files that belong to it. */

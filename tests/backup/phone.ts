@@ -128,7 +128,7 @@ export class BackupPhone {
       path === safetyCopy || safetyCopy?.endsWith(`=${path.slice(1)}`);
     return [
       ...[...this.contents.keys()].filter(isScratch),
-      ...databases.filter(path => !isSafetyCopy(path)),
+      ...databases.filter(path => path !== LIVE && !isSafetyCopy(path)),
     ];
   }
 

@@ -135,6 +135,7 @@ export class MemoryPool implements Pool {
     };
     return {
       ...connection,
+      databasePath: path,
       execSync: sql => run(sql, text => connection.execSync(text)),
       getAllSync: (sql, params) => {
         const own = sql.startsWith('ATTACH') ? [this.own(params![0] as string)] : params;
@@ -150,10 +151,6 @@ export class MemoryPool implements Pool {
         }
       },
     };
-  }
-
-  execInBackground(connection: SqlConnection, sql: string): Promise<void> {
-    return promised(() => connection.execSync(sql));
   }
 
   write(path: string, bytes: Uint8Array): void {

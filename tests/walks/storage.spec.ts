@@ -68,6 +68,33 @@ test('a snapshot can be written, attached and opened beside the database', async
   expect(result).toEqual({attached: before, opened: before, live: [{note: 'после копии'}]});
 });
 
+test('a copy holds the books of one moment, whatever is written while it is made', async ({
+  page,
+}) => {
+  await openApp(page);
+  const {writes, ...copy} = await page.evaluate(async () => {
+    const {expoDb, backups} = app;
+    expoDb.execSync(`
+      WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 10000)
+      INSERT INTO buy_items (id, created_at, updated_at, name) SELECT i, '', '', '' FROM n`);
+    let isMade = false;
+    const making = backups.buildBackupZip('copy.zip').finally(() => (isMade = true));
+    let writes = 0;
+    while (!isMade) {
+      expoDb.execSync(`UPDATE buy_items SET name = ${++writes}, note = hex(randomblob(400))`);
+      await new Promise(resolve => setTimeout(resolve));
+    }
+    await backups.restoreBackup(await backups.openBackupZip(await making));
+    const moments = expoDb.getAllSync<{name: string; count: number}>(
+      'SELECT name, count(*) AS count FROM buy_items GROUP BY name',
+    );
+    return {writes, moments, check: expoDb.getAllSync('PRAGMA integrity_check')};
+  });
+  const name = copy.moments[0]!.name;
+  expect(copy).toEqual({moments: [{name, count: 10_000}], check: [{integrity_check: 'ok'}]});
+  expect(Number(name)).toBeLessThan(writes);
+});
+
 test('an error of the engine reaches the caller in its own words', async ({page}) => {
   await openApp(page);
   const message = await page.evaluate(() => {

@@ -5,7 +5,6 @@ import type {BackupSnapshot} from '#/backup/due';
 import {captureBackupSnapshot} from '#/backup/due';
 import {migrationCount} from '#/backup/scope';
 import {sqlRunner} from '#/backup/sql-runner';
-import {snapshotStatement} from '#/db/database-store';
 import type {OpenReader} from '#/platform/open-files';
 import type {Attachments} from './choose-attachments';
 import {chooseAttachments} from './choose-attachments';
@@ -35,7 +34,7 @@ export async function buildArchive(
     await removeScratch(device, scratch);
     // Read first: a record that slips in before the snapshot only makes the next copy due.
     const snapshot = captureBackupSnapshot(db, deps.now());
-    await databases.execInBackground(connection, snapshotStatement(databases, database));
+    await databases.snapshot(connection, database);
     const attachments = await cleanSnapshot(device, database, room);
     const manifest = manifestOf(device, snapshot, attachments);
     const entries: PackEntry[] = [

@@ -7,7 +7,7 @@ import {currentAddress} from '#/platform/moved-documents';
 import {attachmentsIn} from './attachments';
 import {breathe} from './pieces';
 import type {Reference} from './references';
-import {dropMissingJobPayloads, readdressFiles, referencedFiles} from './references';
+import {dropMissingJobPayloads, readdressFiles, referencesIn} from './references';
 import type {Attachment} from './room';
 import {bytesOf, whatFits} from './room';
 
@@ -26,8 +26,9 @@ export async function chooseAttachments(
 ): Promise<Attachments> {
   const references: Reference[] = [];
   for (const table of tablesOf(snapshot).filter(isRestoredTable)) {
-    for (const found of presentReferences(snapshot, table, files.documents)) references.push(found);
-    await breathe();
+    for (const found of await presentReferences(snapshot, table, files.documents)) {
+      references.push(found);
+    }
   }
   const present = await presentFiles(files, references);
   const total = [...present.values()].reduce((sum, file) => sum + bytesOf(file), 0);
@@ -58,8 +59,12 @@ async function presentFiles(files: BackupFiles, references: readonly Reference[]
 }
 
 /** Rows that name the documents folder of an earlier installation get the present one first. */
-function presentReferences(snapshot: SqlRunner, table: string, documents: string): Reference[] {
-  const found = referencesOf(snapshot, table);
+async function presentReferences(
+  snapshot: SqlRunner,
+  table: string,
+  documents: string,
+): Promise<Reference[]> {
+  const found = await referencesOf(snapshot, table);
   const earlierFolders = new Set(
     found.flatMap(({uri}) => {
       const present = currentAddress(uri, documents);
@@ -71,11 +76,11 @@ function presentReferences(snapshot: SqlRunner, table: string, documents: string
   return referencesOf(snapshot, table);
 }
 
-function referencesOf(snapshot: SqlRunner, table: string): Reference[] {
-  const found: Reference[] = [];
-  referencedFiles(snapshot, {
-    include: name => name === table,
-    onRef: reference => found.push(reference),
-  });
-  return found;
+async function referencesOf(snapshot: SqlRunner, table: string): Promise<Reference[]> {
+  const found: Reference[][] = [];
+  for (const some of referencesIn(snapshot, table)) {
+    found.push(some);
+    await breathe();
+  }
+  return found.flat();
 }

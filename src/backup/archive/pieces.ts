@@ -1,5 +1,5 @@
+import {nextTurn} from '#/platform/next-turn';
 import type {OpenWriter} from '#/platform/open-files';
-import {nextTurn} from './next-turn';
 
 const LONGEST_WORK_MS = 15;
 

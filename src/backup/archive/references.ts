@@ -5,6 +5,8 @@ import {storedJson} from '#/db/stored-json';
 
 const FILE = 'file://';
 
+const ROWS_AT_ONCE = 2000;
+
 /** Their files come and go while the rows stay. */
 const LOOSE_TABLES = ['llm_jobs', 'settings', REQUEST_DRAFTS];
 
@@ -17,30 +19,27 @@ export interface Reference {
   at: string;
 }
 
-interface ReferenceOptions {
-  include?: (table: string) => boolean;
-  onRef?: (reference: Reference) => void;
-}
-
 /** The addresses of all files that rows name, deleted rows included. */
-export function referencedFiles(
-  runner: SqlRunner,
-  {include = () => true, onRef}: ReferenceOptions = {},
-): Set<string> {
+export function referencedFiles(runner: SqlRunner): Set<string> {
   const uris = new Set<string>();
-  for (const table of tablesOf(runner)) {
-    if (table === MIGRATION_JOURNAL || !include(table)) continue;
-    for (const {column, value, isLive, at} of textsNamingFiles(runner, table)) {
-      const isHeld = isLive && !LOOSE_TABLES.includes(table);
-      const content = isUriName(column) ? value : storedJson(value);
-      for (const {key, uri} of addressesIn(content, column)) {
-        uris.add(uri);
-        // Under another key it may be anybody's words, such as a customer's comment.
-        onRef?.({uri, table, isNeeded: isHeld && isUriName(key), at});
-      }
-    }
+  for (const table of tablesOf(runner).filter(name => name !== MIGRATION_JOURNAL)) {
+    for (const found of referencesIn(runner, table)) for (const {uri} of found) uris.add(uri);
   }
   return uris;
+}
+
+/** Those of each so many rows: to search years of texts at once would hold the screen. */
+export function* referencesIn(runner: SqlRunner, table: string): Generator<Reference[]> {
+  for (const texts of textsNamingFiles(runner, table)) {
+    yield texts.flatMap(({column, value, isLive, at}) => {
+      const isHeld = isLive && !LOOSE_TABLES.includes(table);
+      const content = isUriName(column) ? value : storedJson(value);
+      return addressesIn(content, column).map(({key, uri}) => {
+        // Under another key it may be anybody's words, such as a customer's comment.
+        return {uri, table, isNeeded: isHeld && isUriName(key), at};
+      });
+    });
+  }
 }
 
 /** Rows that name files in the folder `from` name them in `to` afterwards. */
@@ -85,23 +84,29 @@ function scannedIn(runner: SqlRunner, table: string) {
   return {columns, rows: '1', live, at};
 }
 
-function textsNamingFiles(runner: SqlRunner, table: string) {
+function* textsNamingFiles(runner: SqlRunner, table: string) {
   const {columns, rows, live, at} = scannedIn(runner, table);
-  if (columns.length === 0) return [];
+  if (columns.length === 0) return;
   // JSON may spell the slashes with backslashes.
   const mayName = columns.map(column => `instr(${quoted(column)}, 'file:')`).join(' OR ');
-  return runner
-    .all(
-      `SELECT ${columns.map(quoted).join()}, ${live} AS "is live", ${at} AS "changed at" FROM ${quoted(table)}
-       WHERE ${rows} AND (${mayName})`,
-    )
-    .flatMap(row =>
-      columns.flatMap(column => {
-        const value = row[column];
-        if (typeof value !== 'string') return [];
-        return [{column, value, isLive: row['is live'] === 1, at: String(row['changed at'])}];
-      }),
-    );
+  const [{last}] = runner.all<{last: number | null}>(
+    `SELECT max(rowid) AS last FROM ${quoted(table)}`,
+  ) as [{last: number | null}];
+  for (let after = 0; after < (last ?? 0); after += ROWS_AT_ONCE) {
+    yield runner
+      .all(
+        `SELECT ${columns.map(quoted).join()}, ${live} AS "is live", ${at} AS "changed at" FROM ${quoted(table)}
+         WHERE rowid > ? AND rowid <= ? AND ${rows} AND (${mayName})`,
+        [after, after + ROWS_AT_ONCE],
+      )
+      .flatMap(row =>
+        columns.flatMap(column => {
+          const value = row[column];
+          if (typeof value !== 'string') return [];
+          return [{column, value, isLive: row['is live'] === 1, at: String(row['changed at'])}];
+        }),
+      );
+  }
 }
 
 /** An element of a list stands under the list's key. */

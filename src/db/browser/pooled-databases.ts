@@ -1,12 +1,13 @@
 import type {DatabaseStore} from '#/db/database-store';
 import {JOURNAL_ENDINGS} from '#/db/database-store';
 import type {SqlConnection} from '#/db/sql-connection';
+import {nextTurn} from '#/platform/next-turn';
 import type {OpenReader, OpenWriter} from '#/platform/open-files';
 import {promised} from '#/platform/open-files';
 import {ATTACHMENT_BYTES} from './channel';
 import type {FileAnswer, FileRequest} from './messages';
 
-export interface Pool extends Pick<DatabaseStore, 'execInBackground'> {
+export interface Pool {
   askForFile(request: FileRequest, bytes?: Uint8Array): FileAnswer['file'] & {bytes: Uint8Array};
   askForFileInBackground(request: FileRequest): Promise<void>;
   connect(path: string): SqlConnection;
@@ -107,8 +108,37 @@ export class PooledDatabases implements DatabaseStore {
     });
   }
 
-  execInBackground(connection: SqlConnection, sql: string): Promise<void> {
-    return this.pool.execInBackground(connection, sql);
+  /**
+   * `VACUUM INTO` would keep the one worker from answering the screens. So the file is copied as it is, in
+   * pieces: without checkpoints it stays the same, and what is written meanwhile lies in the journal.
+   */
+  async snapshot(connection: SqlConnection, uri: string): Promise<void> {
+    const copy = this.pathForNew(uri);
+    connection.execSync('PRAGMA wal_autocheckpoint = 0');
+    try {
+      connection.execSync('PRAGMA wal_checkpoint(TRUNCATE)');
+      await this.copyFile(connection.databasePath, copy);
+    } finally {
+      connection.execSync('PRAGMA wal_autocheckpoint = 1000');
+    }
+  }
+
+  private async copyFile(from: string, to: string): Promise<void> {
+    const size = this.pool.askForFile({action: 'open file', path: from}).size!;
+    this.pool.askForFile({action: 'open file', path: to});
+    try {
+      for (let offset = 0; offset < size; offset += ATTACHMENT_BYTES) {
+        const length = Math.min(ATTACHMENT_BYTES, size - offset);
+        const {bytes} = this.pool.askForFile({action: 'read file', path: from, offset, length});
+        // The header says that the file has such a journal, too. The copy needs none.
+        if (offset === 0) bytes.fill(1, 18, 20);
+        this.pool.askForFile({action: 'write file', path: to, offset}, bytes);
+        await nextTurn();
+      }
+    } finally {
+      this.pool.askForFile({action: 'close file', path: from});
+      await this.pool.askForFileInBackground({action: 'close file', path: to});
+    }
   }
 
   private read(path: string, start: number, total: number): Uint8Array {

@@ -1,4 +1,4 @@
-import {whenIdle} from '#/platform/idle';
+import {whenIdle} from './idle';
 
 const LONGEST_WAIT_MS = 1000;
 
