@@ -2,7 +2,6 @@ import {and, eq, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {prepared} from '#/db/prepared';
 import {materials, materialUses, stockMoves, writeoffs} from '#/db/schema/ledger';
 import {groupBy, qtyWithUnit, roundQty} from '#/domain';
 import {isOwnerApplying} from '#/ledger/crews/guards';
@@ -15,7 +14,7 @@ import {materialForRevert, saveStockBalance} from '#/ledger/stock/materials';
 import {addToPlace, placesOf} from '#/ledger/stock/places';
 import {BrigadeShortError} from '#/ledger/stock/writeoff-booking';
 import {beginningOf, heldUntil, recordsAfter, recordsOf} from './history';
-import type {Moved, StockRecord} from './records';
+import type {Moved, StockRecord, Used} from './records';
 import type {Ground, Places, Replayed} from './replay';
 import {addUp, replay} from './replay';
 
@@ -83,11 +82,14 @@ function follow(
   const replayed = replay(start, were, are, terms, groundOf(tx, were));
   if (replayed.owing) refuse(tx, card, replayed.owing, came);
   const moved: Places = new Map();
+  const used: Used[] = [];
   for (const [was, is] of replayed.changed) {
-    save(tx, is, deps);
+    if (is.kind === 'used') used.push(is);
+    else save(tx, is, deps);
     addUp([was], -1, moved);
     addUp([is], 1, moved);
   }
+  saveUsed(tx, used, deps);
   saveCard(tx, card.id, moved, replayed.average, deps);
 }
 
@@ -150,24 +152,18 @@ function refuse(
 }
 
 /** The price of what is used all the time is in hundreds of them. */
-const saveWriteoff = prepared(db =>
-  db
-    .update(writeoffs)
-    .set({
-      customer_qty: sql`${sql.placeholder('customer')}`,
-      object_own_qty: sql`${sql.placeholder('own')}`,
-      cost: sql`${sql.placeholder('cost')}`,
-      updated_at: sql`${sql.placeholder('now')}`,
-    })
-    .where(eq(writeoffs.id, sql.placeholder('id'))),
-);
+function saveUsed(tx: Database, records: readonly Used[], deps: ServiceDeps): void {
+  if (records.length === 0) return;
+  const rows = records.map(({id, customer, own, cost}) => [id, customer, own, amountToStore(cost)]);
+  tx.run(sql`
+    UPDATE writeoffs SET customer_qty = record.value ->> 1, object_own_qty = record.value ->> 2,
+      cost = record.value ->> 3, updated_at = ${deps.now()}
+    FROM json_each(${JSON.stringify(rows)}) record WHERE writeoffs.id = record.value ->> 0`);
+}
 
 function save(tx: Database, record: StockRecord, deps: ServiceDeps): void {
   const updated_at = deps.now();
-  if (record.kind === 'used') {
-    const {id, customer, own, cost} = record;
-    saveWriteoff(tx).run({id, customer, own, cost: amountToStore(cost), now: updated_at});
-  } else if (record.kind === 'served') {
+  if (record.kind === 'served') {
     tx.update(materialUses)
       .set({cost: amountToStore(record.cost), updated_at})
       .where(eq(materialUses.id, record.id))
