@@ -75,13 +75,13 @@ test('a copy holds the books of one moment, whatever is written while it is made
   const {writes, ...copy} = await page.evaluate(async () => {
     const {expoDb, backups} = app;
     expoDb.execSync(`
-      WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 10000)
+      WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 1000)
       INSERT INTO buy_items (id, created_at, updated_at, name) SELECT i, '', '', '' FROM n`);
     let isMade = false;
     const making = backups.buildBackupZip('copy.zip').finally(() => (isMade = true));
     let writes = 0;
     while (!isMade) {
-      expoDb.execSync(`UPDATE buy_items SET name = ${++writes}, note = hex(randomblob(400))`);
+      expoDb.execSync(`UPDATE buy_items SET name = ${++writes}, note = hex(randomblob(1000))`);
       await new Promise(resolve => setTimeout(resolve));
     }
     await backups.restoreBackup(await backups.openBackupZip(await making));
@@ -91,7 +91,7 @@ test('a copy holds the books of one moment, whatever is written while it is made
     return {writes, moments, check: expoDb.getAllSync('PRAGMA integrity_check')};
   });
   const name = copy.moments[0]!.name;
-  expect(copy).toEqual({moments: [{name, count: 10_000}], check: [{integrity_check: 'ok'}]});
+  expect(copy).toEqual({moments: [{name, count: 1000}], check: [{integrity_check: 'ok'}]});
   expect(Number(name)).toBeLessThan(writes);
 });
 

@@ -89,10 +89,9 @@ function* textsNamingFiles(runner: SqlRunner, table: string) {
   if (columns.length === 0) return;
   // JSON may spell the slashes with backslashes.
   const mayName = columns.map(column => `instr(${quoted(column)}, 'file:')`).join(' OR ');
-  const [{last}] = runner.all<{last: number | null}>(
-    `SELECT max(rowid) AS last FROM ${quoted(table)}`,
-  ) as [{last: number | null}];
-  for (let after = 0; after < (last ?? 0); after += ROWS_AT_ONCE) {
+  const newest = `SELECT ifnull(max(rowid), 0) AS row FROM ${quoted(table)}`;
+  const {row: last} = runner.all<{row: number}>(newest)[0]!;
+  for (let after = 0; after < last; after += ROWS_AT_ONCE) {
     yield runner
       .all(
         `SELECT ${columns.map(quoted).join()}, ${live} AS "is live", ${at} AS "changed at" FROM ${quoted(table)}

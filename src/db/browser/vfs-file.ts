@@ -4,7 +4,7 @@ type Method = (...values: (number | bigint)[]) => number;
 
 /** Where the methods stand in SQLite's structures `sqlite3_vfs` and `sqlite3_io_methods`, in words. */
 const VFS = {szOsFile: 1, xOpen: 6};
-const IO = {xClose: 1, xRead: 2, xWrite: 3, xFileSize: 6};
+const IO = {xClose: 1, xRead: 2, xWrite: 3, xSync: 5, xFileSize: 6};
 const WORD = 4;
 
 /** SQLite itself never writes more at once, and a VFS may rely on that. */
@@ -63,6 +63,8 @@ export class VfsFile {
         this.call(IO.xWrite, bytes + done, length, BigInt(offset + done));
       }
     });
+    // Left to the end, the disk would keep the worker from answering for a quarter of a second.
+    this.call(IO.xSync, this.sqlite3.capi.SQLITE_SYNC_NORMAL);
   }
 
   close(): void {
