@@ -1,20 +1,14 @@
 import type {SqlRunner} from '#/backup/sql-runner';
 import {ENTITY_ORDER} from '#/sync/capture/entity-order';
+import {wentInStartOver} from '#/sync/pass/rivals/emptied';
 
 // A signed-in start over empties the account, too, but its deletions may still wait when the phone
 // starts over again, signed out. They outlast that, or the books would come back with the next sign-in.
 
-/**
- * Only a start over leaves no row behind; whatever else is deleted keeps one, which was changed at that moment.
- * One that the sync has put back for others to name was not.
- */
-const isGone = (entity: string) =>
-  `record_id NOT IN (SELECT id FROM ${entity} WHERE deleted_at IS NULL OR deleted_at = updated_at)`;
-
 /** Reads what waits before the books go, and gives what puts it back once all else is forgotten. */
 export function keepEmptying(runner: SqlRunner): () => void {
   const emptied = runner.all(
-    `SELECT 1 FROM _team_dirty WHERE entity = 'objects' AND ${isGone('objects')} LIMIT 1`,
+    `SELECT 1 FROM _team_dirty WHERE entity = 'objects' AND ${wentInStartOver('objects')} LIMIT 1`,
   );
   if (emptied.length === 0) return () => {};
   const [state] = runner.all<{account: number; space: string; sequence: number}>(
@@ -23,7 +17,7 @@ export function keepEmptying(runner: SqlRunner): () => void {
   if (!state) return () => {};
   // Stock goes without a trace also while its object stands, as one that came from another phone since.
   const ofGone = ENTITY_ORDER.map(
-    entity => `entity = '${entity}' AND ${isGone(entity)}
+    entity => `entity = '${entity}' AND ${wentInStartOver(entity)}
       AND (entity <> 'material_stock' OR body ->> '$.data.object_id' NOT IN (SELECT id FROM objects))`,
   );
   runner.exec(`

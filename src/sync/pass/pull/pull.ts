@@ -5,7 +5,7 @@ import {FILE_FIELDS, TEAM_FIELDS} from '#/sync/capture/fields';
 import {checkContent, namesFile} from '#/sync/capture/record-check';
 import {teamHasOutgoing} from '#/sync/capture/state';
 import type {RunParts} from '#/sync/pass/run-parts';
-import {bringBackNamed, wentInStartOver, putBackUnsent} from '#/sync/pass/rivals/emptied';
+import {bringBackNamed, isEmptied, putBackUnsent} from '#/sync/pass/rivals/emptied';
 import {noteUnsummed, sumUnsummed} from '#/sync/pass/stock/object-stock';
 import {priceReceived} from '#/sync/pass/stock/received-prices';
 import type {TeamStore} from '#/sync/pass/store';
@@ -30,7 +30,8 @@ export async function pull(parts: RunParts): Promise<boolean> {
     try {
       return await pullOnce(parts);
     } catch (error) {
-      if (error instanceof ClashError && wentInStartOver(store.db, error.record)) {
+      const isClash = error instanceof ClashError && !parts.settles;
+      if (isClash && isEmptied(store.db, error.record)) {
         // The user has nothing left to compare, nor an object whose card would ask him.
         store.clearConflict();
         parts.settles = true;

@@ -1,19 +1,20 @@
 import {expect, test} from 'vitest';
 import {startOver} from '../../../../tests/backup/copies';
 import {pickTrade} from '../../../../tests/sync/picked-trade';
-import type {Act} from '../../../../tests/sync/three-devices';
+import type {Acts} from '../../../../tests/sync/three-devices';
 import {DONE, openDevices} from '../../../../tests/sync/three-devices';
 import {listWorkTypes} from '#/ledger/prices/work-types';
 
 /** What the desk enters, and what is left of it and around it. */
-const ENTRIES: [Act, object][] = [
-  ['buys 5 m', {metres: [5, 0], money: [500], prices: [300], report: ['Кабель']}],
-  ['uses the drill', {uses: ['2026-03-10'], prices: [300]}],
-  ['buys for the shed', {metres: [0, 4], shed: ['Сарай'], pricesInShed: [500]}],
-  ['bills the shed', {shed: ['Сарай'], report: ['Навес']}],
-  ['corrects the payment to 2000', {money: []}],
-  ['asks 350', {shed: [], prices: [], money: []}],
-  ['adds a work', {shed: [], money: []}],
+const ENTRIES: [Acts, object][] = [
+  [['buys 5 m'], {metres: [5, 0], money: [500], prices: [300], report: ['Кабель']}],
+  [['uses the drill'], {uses: ['2026-03-10'], prices: [300]}],
+  [['buys for the shed'], {metres: [0, 4], shed: ['Сарай'], pricesInShed: [500]}],
+  [['bills the shed'], {shed: ['Сарай'], report: ['Навес']}],
+  [['corrects the payment to 2000'], {money: []}],
+  [['asks 350'], {shed: [], prices: [], money: []}],
+  [['adds a work'], {shed: [], money: []}],
+  [['adds a work', 'buys 5 m'], {metres: [5, 0], money: [500], report: ['Кабель']}],
 ];
 
 const CASES = ENTRIES.flatMap(([act, left]) =>
@@ -30,7 +31,7 @@ test.each(CASES)(
     >;
     act('phone', ['rewrites the report'], 0);
     for (const device of [phone, desk]) await device.sync();
-    act('desk', [enters], 1);
+    act('desk', enters, 1);
     if (sent === 'has sent it') await desk.sync();
     act('phone', [], 2);
     startOver(phone.db, phone.deps);

@@ -13,14 +13,18 @@ import type {RecordName} from '#/sync/pass/versions';
 
 // A start over leaves no rows, while another device may go on with what they were.
 
-/** Whether the server has yet to hear that the record went with a start over. */
-export function wentInStartOver(db: Database, {entity, id}: RecordName): boolean {
-  const table = sql.identifier(entity);
-  return (
-    db.values(sql`
-      SELECT 1 FROM _team_dirty WHERE entity = ${entity} AND record_id = ${id}
-        AND record_id NOT IN (SELECT id FROM ${table})`).length > 0
-  );
+/**
+ * A condition on the outbox in SQL. Whatever else is deleted keeps its row, which was changed at that moment;
+ * one that was put back for others to name was not.
+ */
+export const wentInStartOver = (entity: string) =>
+  `record_id NOT IN (SELECT id FROM ${entity} WHERE deleted_at IS NULL OR deleted_at = updated_at)`;
+
+export function isEmptied(db: Database, {entity, id}: RecordName): boolean {
+  const waiting = db.values(sql`
+    SELECT 1 FROM _team_dirty
+    WHERE entity = ${entity} AND record_id = ${id} AND ${sql.raw(wentInStartOver(entity))}`);
+  return waiting.length > 0;
 }
 
 /** The rows whose deletion the server hasn't heard of come back as deleted ones. */
