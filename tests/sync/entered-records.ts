@@ -26,6 +26,15 @@ export function recordsIn(db: Database): Rows {
   return new Map(rows.map(([id, table, isLive]) => [id, {table, isLive: isLive === 1}]));
 }
 
+/** A correction has left them nothing to carry. */
+function emptiedMoves(db: Database): string[] {
+  return db
+    .values<[string]>(
+      sql`SELECT id FROM stock_moves WHERE deleted_at IS NOT NULL AND asked_qty IS NOT NULL`,
+    )
+    .flat();
+}
+
 /** Who has entered, corrected and deleted what, on whichever device. */
 export class EnteredRecords {
   private readonly sources = new Map<string, string>();
@@ -44,8 +53,7 @@ export class EnteredRecords {
     const came = [...after].filter(([id, {isLive}]) => isLive && !before.get(id)?.isLive);
     const idsIn = (table: string) => came.flatMap(([id, row]) => (row.table === table ? id : []));
     for (const [id] of came) this.entered.add(id);
-    const emptied = sql`SELECT id FROM stock_moves WHERE deleted_at IS NOT NULL AND asked_qty IS NOT NULL`;
-    for (const [id] of db.values<[string]>(emptied)) this.fleeting.add(id);
+    for (const id of emptiedMoves(db)) this.fleeting.add(id);
     for (const [id, {table, isLive}] of before) {
       if (isLive && !after.get(id)?.isLive) this.note(id, {by, came: idsIn(table)});
     }
@@ -88,11 +96,12 @@ export class EnteredRecords {
         !isDisputed(this.sources.get(id)),
     );
     const touched = [...this.acts.keys()];
+    const emptied = new Set(devices.flatMap(emptiedMoves));
     const doubled = touched.filter(id => this.actsOn(id).filter(isKept).length > 1);
     return [
       ...lost.map(id => `${id} is lost`),
       ...doubled.map(id => `${id} stands in two versions`),
-      ...touched.filter(stands).map(id => `${id} is back`),
+      ...touched.filter(id => stands(id) && !emptied.has(id)).map(id => `${id} is back`),
     ];
   }
 

@@ -23,6 +23,7 @@ import {OWNER, STRANGER, syncingPhone} from './syncing-phone';
 import {Life, Troubles} from './troubles';
 
 const TURNS = 40;
+const TURNS_ANEW = 8;
 const LONGEST_BACKOFF_MS = 1_800_000;
 
 const isCreation = (request: string) => request === 'POST spaces';
@@ -32,6 +33,7 @@ const WRONG_CLOCKS_MS = [4 * 365 * DAY_MS, -30 * DAY_MS];
 const ROUNDS_OF_SETTLING = 3;
 
 type Role = 'owner' | 'second';
+const ROLES: readonly Role[] = ['owner', 'second'];
 
 interface Process {
   life: Life;
@@ -56,10 +58,11 @@ export class Simulation {
   private readonly processes = {} as Record<Role, Process>;
   private readonly arrived = new Set<string>();
   private signedInAs = OWNER;
+  private isAnew = false;
   private hasSynced = false;
   /** A step survives one loss of its space, and not before it has had one. */
   private mayLoseSpace = false;
-  private entered = new EnteredRecords();
+  private readonly entered = new EnteredRecords();
   /** An old one, or the latest, of the owner's phone. */
   private copy: Restore | null = null;
   private copies = 0;
@@ -100,18 +103,25 @@ export class Simulation {
       await this.turn(this.dice.chance(0.7) ? 'owner' : 'second', this.dice.chance(0.5));
     }
     await this.settle();
-    // Last, since whoever keeps the books goes on with what is in them.
-    if (this.dice.chance(0.2)) {
-      const role = this.dice.pick(['owner', 'second'] as const);
-      this.startOver(role);
-      // The other phone hears of it only later.
-      for (let entry = this.dice.upTo(3); entry > 0; entry--) {
-        if (role === 'owner') this.useDesk();
-        else this.keepBooks();
+    if (this.dice.chance(0.3)) await this.startAnew();
+  }
+
+  /** Last, since whoever keeps the books goes on with what was in them. */
+  private async startAnew(): Promise<void> {
+    this.troubles.isQuiet = false;
+    this.isAnew = true;
+    for (let turn = 0; turn < TURNS_ANEW; turn++) {
+      const role = this.dice.pick(ROLES);
+      if (turn === 0 || this.dice.chance(0.1)) {
+        const {file, phone} = this.processes[role];
+        this.enter(role, file, {name: 'start over', run: () => this.startOver(role)});
+        createObject(file, {name: 'Сарай'}, phone.deps);
       }
-      this.entered = new EnteredRecords();
-      await this.settle();
+      // The other phone hears of it only later.
+      for (let entry = this.dice.upTo(4); entry > 0; entry--) this.useDesk(this.dice.pick(ROLES));
+      await this.turn(this.dice.pick(ROLES), this.dice.chance(0.5));
     }
+    await this.settle();
   }
 
   /** No faults, the owner's account, time passes, and he presses "Повторить" wherever it stands. */
@@ -153,6 +163,7 @@ export class Simulation {
   }
 
   private keepBooks(): void {
+    if (this.isAnew) return this.useDesk('owner');
     const next = this.dice.chance(0.35) ? this.books.nextPaperwork() : this.books.next();
     this.enter(`owner ${this.copies}`, this.books.db, next);
   }
@@ -167,14 +178,14 @@ export class Simulation {
   }
 
   /** The second phone is used too, as soon as it holds what is the owner's. */
-  private useDesk(): void {
-    const {file, phone} = this.processes.second;
+  private useDesk(role: Role = 'second'): void {
+    const {file, phone} = this.processes[role];
     if (!this.hasSpace() || !hasPulled(phone.db)) return;
     // A version is known by its time, and nobody enters two things at the very same.
     phone.deps.at(new Date(Date.parse(phone.deps.now()) + 1).toISOString());
     const run = () =>
-      void this.events.push(`at the desk: ${workAtDesk(this.dice, file, phone.deps)}`);
-    this.enter('second', file, {name: 'desk', run});
+      void this.events.push(`${role} at the desk: ${workAtDesk(this.dice, file, phone.deps)}`);
+    this.enter(role, file, {name: 'desk', run});
   }
 
   private onServer() {
@@ -218,7 +229,8 @@ export class Simulation {
 
   private startOver(role: Role): void {
     this.events.push(`${role} starts over`);
-    startOver(this.phone(role).db);
+    const {db, deps} = this.phone(role);
+    startOver(db, deps);
   }
 
   /** Nothing of it may reach the account, but all that is entered before the next sign-in. */
@@ -274,7 +286,8 @@ export class Simulation {
     if (dice.chance(0.03)) await this.troubles.deliverLate(request => !isCreation(request));
     if (!this.hasSynced || !this.hasSpace()) return;
     const isAway = this.signedInAs !== OWNER;
-    if (dice.chance(odds * (isAway ? 0.1 : 0.004))) await this.changeAccount();
+    // An emptied phone is anybody's.
+    if (dice.chance(odds * (isAway ? 0.1 : 0.004)) && !this.isAnew) await this.changeAccount();
     if (odds === 1 && dice.chance(0.01)) this.stepBeside();
     if (this.mayLoseSpace && dice.chance(odds * 0.003) && !this.hasDoubledPresets())
       await this.loseSpace();
@@ -332,8 +345,9 @@ export class Simulation {
   }
 
   private noteArrival(address: string, body: string): void {
-    for (const {entity, id, data} of (JSON.parse(body) as PushBatch).changes) {
-      for (const [, named] of referencesOf(data)) {
+    for (const {entity, id, data, deleted} of (JSON.parse(body) as PushBatch).changes) {
+      // What is gone may name what left before the server saw it.
+      for (const [, named] of deleted ? [] : referencesOf(data)) {
         if (!this.arrived.has(address + named)) this.early.push(`${entity}:${id} before ${named}`);
       }
       this.arrived.add(`${address}${entity}:${id}`);
