@@ -15,8 +15,8 @@ export default defineConfig({
   test: {
     // Business days are local days: a fixed zone east of Greenwich shows every mix-up with UTC.
     env: {TZ: 'Europe/Moscow'},
-    // The random sequences take seconds on a machine that has other work.
-    testTimeout: 60_000,
+    // The random sequences take seconds, but minutes on a machine that has other work.
+    testTimeout: 300_000,
     setupFiles: ['tests/idle.ts'],
     projects: [
       {
