@@ -355,7 +355,7 @@ describe('an edited output', () => {
 
 describe('a purchase', () => {
   it('keeps each typed field with its line, wherever the line stands by now', () => {
-    const {db, material, buy, purchase} = screens();
+    const {db, deps, material, buy, purchase} = screens();
     const [cable, pipe] = [material(), material({name: 'Труба'})];
     const editId = buy(cable, 5, 1000, null, {
       items: [
@@ -363,6 +363,7 @@ describe('a purchase', () => {
         {material_id: pipe, qty: 2, price: 5000},
       ],
     });
+    deps.at(`${TODAY}T10:00:00.000Z`);
     const [form, elsewhere] = [purchase({editId}), purchase({editId})];
     form.typeLine(1, {price: '60'});
     const [, second] = elsewhere.state().fields.lines;

@@ -284,8 +284,9 @@ describe('a split purchase', () => {
   }
 
   it('becomes two, each with its payment and the same photos', () => {
-    const {db, deps, cable, pipe, id, lines, object, at, payments} = twoLines();
+    const {db, deps, cable, pipe, id, lines, object, at, payments, later} = twoLines();
     const site = object();
+    later();
     const applied = [{entity: 'purchases', id}];
     db.insert(teamApplied)
       .values({request_id: 'request', records: JSON.stringify(applied), created_at: deps.now()})

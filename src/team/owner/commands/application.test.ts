@@ -217,8 +217,9 @@ describe('an edit', () => {
   });
 
   test('of a crew’s purchase leaves it the crew’s name, and the owner his cash', async () => {
-    const {db, command, apply, purchase, house, cable} = openCabinetBooks();
+    const {db, deps, command, apply, purchase, house, cable} = openCabinetBooks();
     const purchase_id = newest(await apply(purchase()), 'purchases');
+    deps.at('2026-03-11T09:00:00.000Z');
     const cash = db.select().from(cashOps).all();
     await command('attach_photo', {entity: 'purchases', record_id: purchase_id, file_id: FILE});
 
