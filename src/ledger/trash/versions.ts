@@ -21,7 +21,7 @@ const VERSIONED: Partial<Record<TrashKind, Versioned>> = {
     table: 'purchases',
     // A new one is as old as its lines. Two devices may have booked a crew's at their own times.
     made: `SELECT purchase_id AS id, line.created_at AS at FROM purchase_items line
-      JOIN purchases whole ON whole.id = purchase_id AND whole.created_at < line.created_at`,
+      JOIN purchases whole ON whole.id = purchase_id AND whole.created_at <> line.created_at`,
   },
   output: {
     table: 'outputs',

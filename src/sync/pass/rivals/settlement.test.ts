@@ -260,16 +260,18 @@ test('what two devices have deleted comes back whole', async () => {
 });
 
 test.each([
-  [0.5, {metres: [12, 0], money: [500, 900, 1500]}],
-  [2, {metres: [9, 0], money: [500, 900, 1200]}],
+  [0, 0.5, {metres: [12, 0], money: [500, 900, 1500]}],
+  [0, 2, {metres: [9, 0], money: [500, 900, 1200]}],
+  // The clock that had dated the purchase was fast.
+  [-1000, 2, {metres: [9, 0], money: [500, 900, 1200]}],
 ])(
-  'of three corrections the latest stands: the last to send made his after %d h',
+  'of three corrections from hour %d on the latest stands: the last to send made his after %d h',
   async (...given) => {
-    const [hours, outcome] = given;
+    const [start, hours, outcome] = given;
     const {devices, act, story, expectSameEverywhere} = await openDevices();
-    act('phone', ['corrects the purchase to 12 m'], 0);
-    act('desk', ['corrects the purchase to 15 m'], 1);
-    act('tablet', ['corrects the purchase to 12 m'], hours);
+    act('phone', ['corrects the purchase to 12 m'], start);
+    act('desk', ['corrects the purchase to 15 m'], start + 1);
+    act('tablet', ['corrects the purchase to 12 m'], start + hours);
     for (const name of ['phone', 'desk', 'tablet', 'desk', 'phone']) {
       expect(await devices[name]!.sync(true)).toMatchObject(DONE);
     }
