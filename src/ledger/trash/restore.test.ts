@@ -69,6 +69,23 @@ test('an output comes back as it was when it was deleted', () => {
   expect([...recordOrigins(db, [restored]).keys()]).toEqual([restored]);
 });
 
+test('what an output has used can go and come back by itself once the output is back', () => {
+  const {db, deps, site, drill, priced, work, restore, material, buy} = trashBooks();
+  const saw = material({name: 'Пила', is_reusable: true});
+  buy(saw, 1, 800);
+  const tools = [drill, saw].map(material_id => ({material_id, qty: 1}));
+  const id = work(site, priced(site), {writeoffs: tools});
+  const uses = () => db.select().from(materialUses).where(isNull(materialUses.deleted_at)).all();
+  deps.at('2026-03-11T09:00:00.000Z');
+  deleteOutput(db, id, deps);
+  restore();
+  deps.at('2026-03-12T09:00:00.000Z');
+  deleteUse(db, uses()[0]!.id, deps);
+  expect(uses()).toHaveLength(1);
+  restore();
+  expect(uses()).toHaveLength(2);
+});
+
 test('a purchase comes back with its payment, if it had one', () => {
   const {db, deps, cable, buy, restore, card} = trashBooks();
   const input = {supplier: 'Петрович', photo_uris: ['file:1', 'file:2']};

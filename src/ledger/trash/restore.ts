@@ -121,7 +121,8 @@ const restoreOutput: Restorer = (tx, outputId, deps, trashedAt) => {
     restored = createOutput(tx, input, deps);
     return {stands: getOutputForEdit(tx, restored)!.writeoffs.map(({id}) => id)};
   });
-  for (const use of used) useAgain(tx, use, {output_id: restored}, deps);
+  // Each is known for itself, or the others would pass for what another device has brought back of it.
+  for (const use of used) useAgain(tx, use, {output_id: restored}, depsOfRestore(use.id, deps));
   resumeRecordedTime(tx, restored, old);
   return restored;
 };
