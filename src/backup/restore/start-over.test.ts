@@ -6,6 +6,8 @@ import type {Database} from '#/db/database';
 import {addBuyItem} from '#/ledger/buying/buy-list';
 import {createCashOp} from '#/ledger/money/cash';
 import {createObject, renameObject} from '#/ledger/objects/objects';
+import {upsertNorm} from '#/ledger/prices/norms';
+import {deleteObject} from '#/ledger/trash/deletion';
 import {rememberAccount} from '#/server/identity/account-store';
 import {teamHasOutgoing} from '#/sync/capture/state';
 
@@ -175,6 +177,27 @@ test('an undone start over brings back all, also on an object that another phone
     const live = (columns: string) => column(phone, `SELECT ${columns} WHERE deleted_at IS NULL`);
     expect(live('amount FROM cash_ops').sort()).toEqual([1000, 500]);
     expect(live('own_qty FROM material_stock')).toEqual([10]);
+  }
+});
+
+test('an undone start over brings back the price list also where no object is left', async () => {
+  const {db, deps, site, priced, material, sync, later} = await openSyncingBooks();
+  priced('Розетка', 300);
+  const [work_type_id] = column(db, 'SELECT id FROM work_types');
+  upsertNorm(db, {work_type_id: work_type_id!, material_id: material(), qty_per_unit: 1}, deps);
+  await sync();
+  later(60);
+  deleteObject(db, site, deps);
+  await sync();
+  later(60);
+  const undo = takeCopy(db);
+  startOver(db, deps);
+  await sync();
+  later(60);
+  undo();
+  await sync();
+  for (const table of ['work_types', 'materials', 'consumption_norms']) {
+    expect(column(db, `SELECT id FROM ${table} WHERE deleted_at IS NULL`), table).toHaveLength(1);
   }
 });
 

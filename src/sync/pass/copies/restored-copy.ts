@@ -19,7 +19,7 @@ const BOOKED: readonly Entity[] = ENTERED.filter(entity => entity !== 'material_
 export class RestoredCopy {
   private readonly comingBack = new Set<unknown>();
   /** When objects and cards of the copy were deleted, and at which of these moments somebody started over. */
-  private readonly deletions = new Set<string>();
+  private readonly deletions = new Map<string, Entity>();
   private readonly startsOver = new Set<string>();
   private readonly moved = new MovedRecords();
 
@@ -33,8 +33,11 @@ export class RestoredCopy {
     const {entity, updated_at} = record;
     const isGone = isRestored(arrival) && record.deleted && !here!.deleted;
     if (CARDS.includes(entity)) {
-      if (isGone) this.deletions.add(updated_at);
-      if (isGone && entity === 'objects') this.comingBack.add(record.id);
+      if (!isGone) return;
+      // No other act deletes cards of two kinds.
+      if ((this.deletions.get(updated_at) ?? entity) !== entity) this.startsOver.add(updated_at);
+      this.deletions.set(updated_at, entity);
+      if (entity === 'objects') this.comingBack.add(record.id);
       return;
     }
     if (isGone && BOOKED.includes(entity) && this.deletions.has(updated_at)) {
