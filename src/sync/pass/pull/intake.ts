@@ -194,9 +194,11 @@ export class Intake {
     const {entity, id, deleted} = record;
     // A start over leaves no row, and the server may have heard of it though its answer was lost.
     if (deleted && !hasRow) return;
-    if (waits && !isRefigured(arrival) && !isSameEdit(db, record)) throw new ClashError(record);
+    // What an edit replaces goes as well, and nobody has deleted anything.
+    const clash = {entity, id, deleted: deleted && EDITED_IN_PLACE.includes(entity)};
+    if (waits && !isRefigured(arrival) && !isSameEdit(db, record)) throw new ClashError(clash);
     if (entity === 'objects' && deleted && version > 0 && hasUnsentRecords(db, id)) {
-      throw new ClashError(record);
+      throw new ClashError(clash);
     }
     this.deletedHere ??= unsentDeletions(db);
     const [place] = deletedPlacesOf(this.deletedHere, arrival);

@@ -6,6 +6,7 @@ import {deleteCashOp} from '#/ledger/money/cash';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import type {TrashKind} from '#/ledger/trash/trash';
 import {listTrash} from '#/ledger/trash/trash';
+import {clashingRecord} from '#/sync/capture/state';
 import {expectRefused} from '../../../../tests/books/books';
 import {uuid} from '../../../../tests/server/team-replies';
 import {column, PULL, PUSH} from '../../../../tests/sync/syncing-books';
@@ -127,6 +128,23 @@ describe.each(['phone', 'desk'])('when the %s is the first to send', first => {
     expectSameEverywhere();
   });
 });
+
+test.each<[Act, Act, boolean]>([
+  ['deletes the shed', 'renames the shed', true],
+  ['corrects the payment to 2000', 'corrects the payment to 3000', false],
+])(
+  'when the phone %j, the desk is told rightly whether that deletes anything',
+  async (...given) => {
+    const [onPhone, onDesk, isDeletion] = given;
+    const {devices, act} = await openDevices();
+    const {phone, desk} = devices as Record<'phone' | 'desk', Device>;
+    act('phone', [onPhone], 0);
+    act('desk', [onDesk], 1);
+    await phone.sync();
+    expect(await desk.sync()).toEqual(CLASH);
+    expect(clashingRecord(desk.db)).toMatchObject({deleted: isDeletion});
+  },
+);
 
 test.each<[TrashKind, phone: Acts, desk: Acts, Partial<Story>]>([
   ['cash', ['deletes the payment'], ['corrects the payment to 2000'], {money: [900, 1000, 2000]}],
