@@ -4,6 +4,9 @@ import {pickTrade} from '../../../../tests/sync/picked-trade';
 import type {Acts} from '../../../../tests/sync/three-devices';
 import {DONE, openDevices} from '../../../../tests/sync/three-devices';
 import {listWorkTypes} from '#/ledger/prices/work-types';
+import {deleteWorkType} from '#/ledger/trash/deletion';
+import {restoreFromTrash} from '#/ledger/trash/restore';
+import {listTrash} from '#/ledger/trash/trash';
 
 /** What the desk enters, and what is left of it and around it. */
 const ENTRIES: [Acts, object][] = [
@@ -61,4 +64,19 @@ test('a start over leaves a payment that another device has taken off an object 
   startOver(phone.db, phone.deps);
   for (const device of [phone, desk]) expect(await device.sync()).toMatchObject(DONE);
   expect(story(desk.db)).toMatchObject({money: [500], shed: []});
+});
+
+test('a price that went with its work passes for no start over: the user is asked about the other one', async () => {
+  const {devices, act} = await openDevices();
+  const {phone, desk} = devices as Record<'phone' | 'desk', (typeof devices)[string]>;
+  act('phone', ['deletes the shed'], 0);
+  act('phone', [], 1);
+  const [work] = listWorkTypes(phone.db).filter(({name}) => name === 'Щит');
+  deleteWorkType(phone.db, work!.id, phone.deps);
+  act('phone', [], 2);
+  const shed = listTrash(phone.db, phone.deps).find(({kind}) => kind === 'object');
+  restoreFromTrash(phone.db, shed!.id, phone.deps);
+  act('desk', ['asks 600 in the shed'], 3);
+  await desk.sync();
+  expect(await phone.sync()).toMatchObject({kind: 'conflict'});
 });

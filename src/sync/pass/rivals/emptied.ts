@@ -14,11 +14,12 @@ import type {RecordName} from '#/sync/pass/versions';
 // A start over leaves no rows, while another device may go on with what they were.
 
 /**
- * A condition on the outbox in SQL. Whatever else is deleted keeps its row, which was changed at that moment;
- * one that was put back for others to name was not.
+ * A condition on the outbox in SQL. Whatever else is deleted keeps its row, which was changed at that moment or
+ * later; one that was put back for others to name was not.
  */
 export const wentInStartOver = (entity: string) =>
-  `record_id NOT IN (SELECT id FROM ${entity} WHERE deleted_at IS NULL OR deleted_at = updated_at)`;
+  `record_id NOT IN (SELECT id FROM ${entity}
+    WHERE deleted_at IS NULL OR deleted_at = updated_at OR updated_at <> created_at)`;
 
 export function isEmptied(db: Database, {entity, id}: RecordName): boolean {
   const waiting = db.values(sql`
