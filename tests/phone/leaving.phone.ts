@@ -146,6 +146,25 @@ it.each(Object.entries(FORMS).filter(([, {keepsDraft}]) => !keepsDraft))(
   },
 );
 
+it('leads back to a form and to the one above it, and asks on each', async () => {
+  jest.mocked(AppState).addEventListener.mockClear();
+  await startApp();
+  await open('/purchase/new');
+  await fill('Поставщик', 'Другой');
+  await open('/material/new?back=1');
+  await fill('Название *', 'Клипса');
+  goInto('background');
+  screen.unmount();
+
+  const app = await startApp();
+  await press('button', 'Начать заново');
+  expect(screen.getByLabelText('Название *').props.value).toBe('');
+  await goBack();
+  expect(app.getPathname()).toBe('/purchase/new');
+  await press('button', 'Продолжить');
+  expect(screen.getByLabelText('Поставщик').props.value).toBe('Другой');
+});
+
 it('gives what was typed for one record to no other', async () => {
   const params = {id: 'gone', from: 'assistant'};
   const form = {key: 'a', pathname: '/confirm/receipt/[id]', params, input: {}};

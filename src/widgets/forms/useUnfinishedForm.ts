@@ -1,5 +1,5 @@
-import {useLocalSearchParams, useRoute, useSegments} from 'expo-router';
-import {useEffect, useRef, useState} from 'react';
+import {useFocusEffect, useLocalSearchParams, useRoute} from 'expo-router';
+import {useCallback, useEffect, useRef, useState} from 'react';
 import {appDb, seedDeps} from '#/db/app-db';
 import {onBackground} from '#/platform/app-state';
 import {ENDS_UNSEEN} from '#/platform/ends-unseen';
@@ -8,8 +8,9 @@ import {attempt} from '#/ui/errors/show-error';
 import {keepForm, takeInput} from './unfinished-forms';
 import {useLossQuestion} from './useLossQuestion';
 
+/** By its own name: the segments are those of the screen in front. */
 const useOpenedRoute = () => ({
-  pathname: `/${useSegments().join('/')}`,
+  pathname: `/${useRoute().name.replace(/\/index$/, '')}`,
   params: useLocalSearchParams<Record<string, string>>(),
 });
 
@@ -39,15 +40,21 @@ export function useUnfinishedForm(input: unknown, startOver: (() => void) | null
       if (held.input !== null) attempt(() => keepForm(appDb, held, seedDeps));
     });
   }, []);
-  useEffect(() => {
-    if (!latest.current.startOver) return;
-    appAlert('Вы не закончили запись', 'Приложение закрылось, но всё, что вы ввели, на месте.', [
-      {
-        text: 'Начать заново',
-        style: 'destructive',
-        onPress: () => latest.current.startOver?.(),
-      },
-      {text: 'Продолжить'},
-    ]);
-  }, []);
+  // One form may lie under another: each asks when the user sees it.
+  const isAsked = useRef(false);
+  useFocusEffect(
+    useCallback(() => {
+      if (isAsked.current) return;
+      isAsked.current = true;
+      if (!latest.current.startOver) return;
+      appAlert('Вы не закончили запись', 'Приложение закрылось, но всё, что вы ввели, на месте.', [
+        {
+          text: 'Начать заново',
+          style: 'destructive',
+          onPress: () => latest.current.startOver?.(),
+        },
+        {text: 'Продолжить'},
+      ]);
+    }, []),
+  );
 }
