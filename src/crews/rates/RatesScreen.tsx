@@ -63,9 +63,13 @@ function CrewRates({id, object}: RatesScreenProps) {
   const {value, setValue, isLoading} = useCrewSetting(team, (api, space) =>
     readRates(api, space, {id, object}),
   );
+  const typed = useEarlierInput<RateDraft[]>();
+  // Without a network the form doesn't open.
+  useUnfinishedForm(value ? null : typed, null);
   if (value) {
     const onSaved = (rates: Rate[]) => setValue({...value, rates});
-    return <RatesForm team={team} id={id} object={object} {...value} onSaved={onSaved} />;
+    const form = {...value, team, id, object, typed, onSaved};
+    return <RatesForm {...form} />;
   }
   return (
     <Screen>
@@ -79,12 +83,13 @@ function CrewRates({id, object}: RatesScreenProps) {
 type RatesFormProps = RatesScreenProps &
   KnownRates & {
     team: OwnerTeamView;
+    /** Before the phone ended the app. */
+    typed: RateDraft[] | null;
     onSaved: (rates: Rate[]) => void;
   };
 
-function RatesForm({team, id, object, rates, earlier, onSaved}: RatesFormProps) {
+function RatesForm({team, id, object, rates, earlier, typed, onSaved}: RatesFormProps) {
   const objectMode = isObjectMode(rates, object);
-  const typed = useEarlierInput<RateDraft[]>();
   const [edited, setEdited] = useState(() => (hasSameWorks(typed, rates) ? typed : null));
   const [message, setMessage] = useState<string | null>(null);
   const first = firstDrafts(rates, earlier, objectMode);
@@ -92,7 +97,7 @@ function RatesForm({team, id, object, rates, earlier, onSaved}: RatesFormProps) 
   const changed = changedCount(rates, drafts, objectMode);
   const crew = crewLabel(team, id);
   const unsaved = edited && changed !== 0 ? edited : null;
-  useUnfinishedForm(unsaved, typed && (() => setEdited(null)));
+  useUnfinishedForm(unsaved, typed && unsaved && (() => setEdited(null)));
 
   const edit = (next: RateDraft[]) => {
     setEdited(next);
