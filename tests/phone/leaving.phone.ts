@@ -2,10 +2,15 @@ import {beforeAll, expect, it, jest} from '@jest/globals';
 import {act, fireEvent, screen} from '@testing-library/react-native';
 import {File, Paths} from 'expo-file-system';
 import {launchCameraAsync, requestCameraPermissionsAsync} from 'expo-image-picker';
+import {renderRouter} from 'expo-router/testing-library';
+import {createElement} from 'react';
 import type {AppStateStatus} from 'react-native';
 import {AppState} from 'react-native';
+import {PayoutEditForm} from '#/crews/money/PayoutForm';
 import {appDb, seedDeps} from '#/db/app-db';
-import {keepForm} from '#/widgets/forms/unfinished-forms';
+import {listPayouts, queuePayout} from '#/team/owner/payouts/payouts';
+import {PersonalWorkspaceProvider} from '#/ui/workspace/context';
+import {keepForm, takeEndedForms} from '#/widgets/forms/unfinished-forms';
 import {fill, goBack, open, press, settle, startApp} from './app';
 import {writePhoto} from './camera-photos';
 import type {FilledBooks} from './filled-books';
@@ -186,6 +191,27 @@ it('brings back nothing that was saved after the call', async () => {
   await press('button', 'Сохранить');
   screen.unmount();
   expect((await startApp()).getPathname()).toBe('/');
+});
+
+it('gives a correction of one payout to no other', async () => {
+  const payout = {space: books.space, member_id: books.crew, brigade: null, pay_date: '2026-03-01'};
+  const lines = [{object_id: books.object, report_id: null, amount: 20000}];
+  queuePayout(appDb, {...payout, lines}, seedDeps);
+  const start = {amount: '100', note: '', object_id: books.object, basis: '', date: '01.03.2026'};
+  const input = {start, fields: {...start, amount: '777'}, today: '2026-03-01'};
+  keepForm(appDb, {key: 'a', pathname: '/desk', params: {}, record: 'other', input}, seedDeps);
+  takeEndedForms(appDb, seedDeps);
+  const {id} = listPayouts(appDb, {})[0]!;
+  const close = () => {};
+  const form = {db: appDb, id, objects: [], reports: [], onDone: close, onCancel: close};
+  const desk = () =>
+    createElement(PersonalWorkspaceProvider, {
+      db: appDb,
+      children: createElement(PayoutEditForm, form),
+    });
+  renderRouter({desk}, {initialUrl: '/desk'});
+  await settle();
+  expect(screen.getByLabelText('Сумма, ₽').props.value).toBe('200');
 });
 
 const isAsked = () => screen.queryByRole('button', {name: 'Остаться'}) !== null;

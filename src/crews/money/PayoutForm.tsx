@@ -150,7 +150,7 @@ type EditFormProps = FormProps & PayoutChoices;
 
 export function PayoutEditForm({id, ...props}: EditFormProps & {id: string}) {
   const {db, onCancel} = props;
-  const form = useFollowedForm(readPayout(db, id), TABLES);
+  const form = useFollowedForm(readPayout(db, id), TABLES, undefined, id);
   if (form) return <PayoutEdit form={form} {...props} />;
   return (
     <Card>

@@ -13,6 +13,7 @@ const UnfinishedSchema = z.object({
   key: z.string(),
   pathname: z.string(),
   params: z.record(z.string(), z.string()),
+  record: z.string().optional(),
   input: z.unknown(),
 });
 export type UnfinishedForm = z.infer<typeof UnfinishedSchema>;
@@ -43,9 +44,13 @@ export function takeEndedForms(db: Database, deps: ServiceDeps): readonly Unfini
 export function takeInput({
   pathname,
   params,
-}: Pick<UnfinishedForm, 'pathname' | 'params'>): unknown {
+  record,
+}: Pick<UnfinishedForm, 'pathname' | 'params' | 'record'>): unknown {
   const form = ended.find(
-    waiting => waiting.pathname === pathname && sameData(waiting.params, params),
+    waiting =>
+      waiting.pathname === pathname &&
+      waiting.record === record &&
+      sameData(waiting.params, params),
   );
   ended = ended.filter(waiting => waiting !== form);
   return form?.input ?? null;

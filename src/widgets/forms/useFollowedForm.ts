@@ -35,11 +35,13 @@ export function useFollowedForm<Form extends Opened>(
   tables: readonly string[],
   /** The part of the fields that the user enters, where the form keeps its view there, too. */
   entered: (fields: Form['start']) => unknown = all,
+  /** Where the route doesn't name it. */
+  record?: string,
 ): FollowedForm<Form> | null {
   const db = useWorkspaceDb();
   const today = useToday();
   const closing = useClosing();
-  const earlier = useEarlierInput<Pick<FormState<Form>, 'start' | 'fields' | 'today'>>();
+  const earlier = useEarlierInput<Pick<FormState<Form>, 'start' | 'fields' | 'today'>>(record);
   const [state, setState] = useState(() => {
     const opened = openForm(read, today);
     return opened && earlier ? followBooks(db, {...opened, ...earlier}, read, today) : opened;
@@ -113,6 +115,7 @@ export function useFollowedForm<Form extends Opened>(
   useUnfinishedForm(
     hasInput ? {start: present.start, fields: present.fields, today: present.today} : null,
     earlier && hasInput ? () => set(openForm(read, today)) : null,
+    record,
   );
   return useMemo(
     () =>

@@ -14,10 +14,13 @@ const useOpenedRoute = () => ({
   params: useLocalSearchParams<Record<string, string>>(),
 });
 
-/** What was entered here before the phone ended the app; null on any other opening. */
-export function useEarlierInput<Input>(): Input | null {
+/**
+ * What was entered here before the phone ended the app; null on any other opening. Where the route doesn't
+ * tell which `record` the form is on, it is named here and below.
+ */
+export function useEarlierInput<Input>(record?: string): Input | null {
   const route = useOpenedRoute();
-  const [input] = useState(() => takeInput(route) as Input | null);
+  const [input] = useState(() => takeInput({...route, record}) as Input | null);
   return input;
 }
 
@@ -25,10 +28,14 @@ export function useEarlierInput<Input>(): Input | null {
  * For input that is stored nowhere; null for none. The screen asks before it is left, and the input stays
  * when the phone ends the app out of sight. `startOver` throws away what came back, where something did.
  */
-export function useUnfinishedForm(input: unknown, startOver: (() => void) | null): void {
+export function useUnfinishedForm(
+  input: unknown,
+  startOver: (() => void) | null,
+  record?: string,
+): void {
   useLossQuestion(input !== null);
   const {key} = useRoute();
-  const form = {key, ...useOpenedRoute(), input};
+  const form = {key, ...useOpenedRoute(), record, input};
   const latest = useRef({form, startOver});
   useEffect(() => {
     latest.current = {form, startOver};
