@@ -8,6 +8,7 @@ import type {AppStateStatus} from 'react-native';
 import {AppState} from 'react-native';
 import {PayoutEditForm} from '#/crews/money/PayoutForm';
 import {appDb, seedDeps} from '#/db/app-db';
+import {createManualPurchase} from '#/ledger/buying/purchases';
 import {listPayouts, queuePayout} from '#/team/owner/payouts/payouts';
 import {PersonalWorkspaceProvider} from '#/ui/workspace/context';
 import {keepForm, takeEndedForms} from '#/widgets/forms/unfinished-forms';
@@ -189,6 +190,22 @@ it('brings back nothing that was saved after the call', async () => {
   goInto('background');
   goInto('active');
   await press('button', 'Сохранить');
+  screen.unmount();
+  expect((await startApp()).getPathname()).toBe('/');
+});
+
+it('brings back nothing that is saved while the form still stands under a message', async () => {
+  jest.mocked(AppState).addEventListener.mockClear();
+  const drill = {name: 'Дрель', unit: 'шт', is_consumable: false, is_reusable: true};
+  const items = [{new_material: drill, qty: 1, price: 100000}];
+  createManualPurchase(appDb, {doc_date: '2026-03-01', items}, seedDeps);
+  await startApp();
+  await open('/writeoff/new');
+  await press('radio', /^Дрель/);
+  await press('radio', /^Дом на Лесной/);
+  await press('button', 'Отметить использование');
+  expect(screen.getByText('Отмечено')).toBeTruthy();
+  goInto('background');
   screen.unmount();
   expect((await startApp()).getPathname()).toBe('/');
 });

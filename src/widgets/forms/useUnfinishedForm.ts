@@ -5,6 +5,7 @@ import {onBackground} from '#/platform/app-state';
 import {ENDS_UNSEEN} from '#/platform/ends-unseen';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
+import {useClosing} from '#/ui/hooks/useClosing';
 import {keepForm, takeInput} from './unfinished-forms';
 import {useLossQuestion} from './useLossQuestion';
 
@@ -34,6 +35,7 @@ export function useUnfinishedForm(
   record?: string,
 ): void {
   useLossQuestion(input !== null);
+  const closing = useClosing();
   const {key} = useRoute();
   const form = {key, ...useOpenedRoute(), record, input};
   const latest = useRef({form, startOver});
@@ -44,9 +46,11 @@ export function useUnfinishedForm(
     if (!ENDS_UNSEEN) return;
     return onBackground(() => {
       const {form: held} = latest.current;
-      if (held.input !== null) attempt(() => keepForm(appDb, held, seedDeps));
+      // What was saved stands here until the user has read what the screen says of it.
+      if (held.input === null || closing.isBegun()) return;
+      attempt(() => keepForm(appDb, held, seedDeps));
     });
-  }, []);
+  }, [closing]);
   // One form may lie under another: each asks when the user sees it.
   const isAsked = useRef(false);
   useFocusEffect(
