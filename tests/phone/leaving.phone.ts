@@ -6,6 +6,7 @@ import {renderRouter} from 'expo-router/testing-library';
 import {createElement} from 'react';
 import type {AppStateStatus} from 'react-native';
 import {AppState} from 'react-native';
+import {booksWatch} from '#/backup/replacement';
 import {PayoutEditForm} from '#/crews/money/PayoutForm';
 import {appDb, seedDeps} from '#/db/app-db';
 import {createManualPurchase} from '#/ledger/buying/purchases';
@@ -206,6 +207,14 @@ it('brings back nothing that is saved while the form still stands under a messag
   await press('button', 'Отметить использование');
   expect(screen.getByText('Отмечено')).toBeTruthy();
   goInto('background');
+  screen.unmount();
+  expect((await startApp()).getPathname()).toBe('/');
+});
+
+it('brings back nothing that a restored copy holds as unfinished', async () => {
+  await startApp();
+  keepForm(appDb, {key: 'a', pathname: '/cash/new', params: {}, input: {}}, seedDeps);
+  act(() => booksWatch.announce('restore'));
   screen.unmount();
   expect((await startApp()).getPathname()).toBe('/');
 });

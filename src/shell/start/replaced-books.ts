@@ -11,6 +11,7 @@ import {keepLinksInUse} from '#/reports/sending/link-revocations';
 import {refreshQueueCounts, runQueue} from '#/server/queue/queue-runner';
 import {teamBooksReplaced, whileTeamRests} from '#/team/hosts/team-sync';
 import {flushPendingDelete} from '#/ui/undo/pending-delete';
+import {forgetForms} from '#/widgets/forms/unfinished-forms';
 
 /** Keeps the app in step with a restore, an undo and a start over; gives the way to stop. */
 export function followReplacedBooks(): () => void {
@@ -31,6 +32,8 @@ export function followReplacedBooks(): () => void {
       void runQueue();
     }),
     onBooksReplaced(forgetSuccessors),
+    // What a copy holds as unfinished may have been saved since, and come back from the server.
+    onBooksReplaced(() => forgetForms(appDb, seedDeps)),
     onBooksReplaced(() => forgetConversation()),
     onBooksReplaced(updateReminders),
     onBooksReplaced(teamBooksReplaced),
