@@ -6,7 +6,8 @@ import {cashOps, objects, purchasePhotos, purchases} from '#/db/schema/ledger';
 import {addBuyItem, getBuyItem} from '#/ledger/buying/buy-list';
 import {discardJob, enqueueJob, getJob, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {TOO_MUCH} from '#/ledger/limits';
-import {listMaterials} from '#/ledger/stock/materials';
+import {createMaterial, listMaterials} from '#/ledger/stock/materials';
+import {deleteMaterial} from '#/ledger/trash/deletion';
 import {linesTotal} from '#/recognition/jobs/typed-lines';
 import type {ReceiptCapture} from '#/recognition/receipts/receipt-jobs';
 import {enqueueReceipt} from '#/recognition/receipts/receipt-jobs';
@@ -174,6 +175,20 @@ describe('a job', () => {
 
     postJobReceipt(db, id, receiptInput(entry([{}]), 'document'), deps);
     expect(keepCorrections(db, id, corrected, deps)).toBe(false);
+  });
+
+  test('finds for a corrected line the card that has come back from the trash', () => {
+    const books = openBooks();
+    const {db, deps} = books;
+    const cable = books.material({name: 'Кабель'});
+    deleteMaterial(db, cable, deps);
+    const items = [receiptItem({name: 'Кабель', unit: 'м'})];
+    const id = recognised(books, captured(books, {photos: ['1']}), {items});
+    const open = () => openForm(readReceipt(db, openJobReceipt(getJob(db, id))!), '2026-03-10')!;
+    keepCorrections(db, id, {...open().fields, supplier: 'База'}, deps);
+    deps.at('2026-03-11T08:00:00.000Z');
+    createMaterial(db, {name: 'Кабель', unit: 'м', is_consumable: false}, deps);
+    expect(open().fields).toMatchObject({supplier: 'База', lines: [{target: cable}]});
   });
 
   test('that the ledger refuses stays, and leaves no new material behind', () => {

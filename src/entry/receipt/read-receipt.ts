@@ -44,7 +44,8 @@ export function readReceipt(
     }
     const {place, note: placeNote} = openingPlace(db, draft ? draft.fields.place : objectId);
     if (draft) {
-      const before = materials.filter(({created_at}) => created_at <= draft.savedAt);
+      // By the time of change: a card may have come back from the trash.
+      const before = materials.filter(({updated_at}) => updated_at <= draft.savedAt);
       return {start: {...matched(draft.fields, before), place}, materials, placeNote};
     }
     // A material that was merged since is bought under the card that has its stock.
