@@ -10,6 +10,8 @@ import {booksWatch} from '#/backup/replacement';
 import {PayoutEditForm} from '#/crews/money/PayoutForm';
 import {appDb, seedDeps} from '#/db/app-db';
 import {createManualPurchase} from '#/ledger/buying/purchases';
+import {isImportKept, keepImport} from '#/recognition/prices/kept-import';
+import {planImport} from '#/recognition/prices/price-import';
 import {listPayouts, queuePayout} from '#/team/owner/payouts/payouts';
 import {PersonalWorkspaceProvider} from '#/ui/workspace/context';
 import {keepForm, takeEndedForms} from '#/widgets/forms/unfinished-forms';
@@ -217,6 +219,26 @@ it('brings back nothing that a restored copy holds as unfinished', async () => {
   act(() => booksWatch.announce('restore'));
   screen.unmount();
   expect((await startApp()).getPathname()).toBe('/');
+});
+
+it('shows a price list on no earlier screen once it was given up on a later one', async () => {
+  const result = {works: [], norms: [], warnings: []};
+  const materials = [{name: 'Клипса', unit: 'шт', material_match: null, confidence: 1}];
+  const plan = planImport(appDb, {...result, materials});
+  await startApp();
+  keepImport(appDb, {plan, saved: []}, seedDeps);
+  await open('/price-import');
+  const toggle = () => screen.getByLabelText('Добавить материалы');
+  fireEvent(toggle(), 'valueChange', false);
+  await open('/price-import?shared=1');
+  await goBack();
+  expect(toggle().props.on).toBe(false);
+  await open('/price-import?shared=1');
+  await press('button', 'Загрузить другие файлы');
+  await goBack();
+  expect(screen.queryAllByText('Проверьте, что изменится')).toHaveLength(0);
+  await goBack();
+  expect(isImportKept(appDb)).toBe(false);
 });
 
 it('gives a correction of one payout to no other', async () => {

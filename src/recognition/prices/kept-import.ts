@@ -19,12 +19,15 @@ export interface OpenImport {
 
 const SETTING = 'price_import';
 
+/** As it is stored; empty for none. */
+export const importText = (db: Database) => getSetting(db, SETTING) ?? '';
+
 export function isImportKept(db: Database): boolean {
-  return Boolean(getSetting(db, SETTING));
+  return importText(db) !== '';
 }
 
 export function keptImport(db: Database): OpenImport | null {
-  const kept = storedJson(getSetting(db, SETTING)) as OpenImport | null;
+  const kept = storedJson(importText(db)) as OpenImport | null;
   return Array.isArray(kept?.plan?.rows) ? kept : null;
 }
 

@@ -1,10 +1,11 @@
+import {useFocusEffect} from 'expo-router';
 import {useCallback, useEffect, useRef, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {onBackground} from '#/platform/app-state';
 import {attempt} from '#/ui/errors/show-error';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {OpenImport} from './kept-import';
-import {keepImport, keptImport} from './kept-import';
+import {importText, keepImport, keptImport} from './kept-import';
 
 /**
  * The price list under review, which outlives its screen and the app. Of a thousand rows not each touch
@@ -15,12 +16,30 @@ export function useOpenImport(readSoFar: () => OpenImport | null) {
   const db = useWorkspaceDb();
   const [opened, setOpened] = useState(() => keptImport(db));
   const latest = useRef(() => opened);
+  const [text] = useState(() => importText(db));
+  const stored = useRef({opened, text});
   useEffect(() => {
     latest.current = () => opened ?? readSoFar();
   });
+  /** Unless another screen or other books have gone on since. */
   const keep = useCallback(
-    () => void attempt(() => keepImport(db, latest.current(), seedDeps)),
+    () =>
+      void attempt(() => {
+        const now = latest.current();
+        if (now && now === stored.current.opened) return;
+        if (importText(db) !== stored.current.text) return;
+        keepImport(db, now, seedDeps);
+        stored.current = {opened: now, text: importText(db)};
+      }),
     [db],
+  );
+  useFocusEffect(
+    useCallback(() => {
+      const now = importText(db);
+      if (now === stored.current.text) return;
+      stored.current = {opened: keptImport(db), text: now};
+      setOpened(stored.current.opened);
+    }, [db]),
   );
   const stage = opened && opened.saved.length;
   useEffect(keep, [keep, stage]);
