@@ -45,7 +45,8 @@ export function openJobReceipt(job: Job | null): OpenedReceipt | null {
   if (!job || !context || context.kind === 'voice_output') return null;
   const {data: result} = ReceiptResultSchema.safeParse(jobResult(job));
   if (!result) return null;
-  const fields = jobDraft(job, isReceiptFields);
+  // Of one that was booked nothing is left to go on with.
+  const fields = job.deleted_at ? null : jobDraft(job, isReceiptFields);
   const start = {
     result,
     day: namedDay(result.doc_date, capturedOn(job)),

@@ -175,6 +175,7 @@ describe('a job', () => {
 
     postJobReceipt(db, id, receiptInput(entry([{}]), 'document'), deps);
     expect(keepCorrections(db, id, corrected, deps)).toBe(false);
+    expect(openJobReceipt(getJob(db, id))?.draft).toBeNull();
   });
 
   test('finds for a corrected line the card that has come back from the trash', () => {
