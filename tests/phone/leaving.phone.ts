@@ -211,6 +211,7 @@ it('brings back nothing that is saved while the form still stands under a messag
   goInto('background');
   screen.unmount();
   expect((await startApp()).getPathname()).toBe('/');
+  await press('button', 'Готово');
 });
 
 it('brings back nothing that a restored copy holds as unfinished', async () => {
