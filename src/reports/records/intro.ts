@@ -7,9 +7,36 @@ import {storedJson} from '#/db/stored-json';
  * The text for the customer, above the table. A composed one is made from the lines each time, so that it
  * can't name another total than the table.
  */
-export type Intro = {typed: string} | 'composed';
+export type Intro = TypedIntro | 'composed';
+
+interface TypedIntro {
+  typed: string;
+  /** The composed text that the user has changed. What he left of it goes on following the lines. */
+  over?: string;
+}
 
 export const NO_INTRO: Intro = {typed: ''};
+
+const labelOf = (line: string) => line.split(':')[0];
+
+/** The intro as it reads now, where `composed` is what the lines make of it. */
+export function introNow(intro: Intro, composed: string): string {
+  if (intro === 'composed') return composed;
+  const {typed, over} = intro;
+  if (over === undefined || over === composed) return typed;
+  const [was, now] = [over.split('\n'), composed.split('\n')];
+  const follow = (line: string) => {
+    const place = was.indexOf(line);
+    if (place <= 0) return place < 0 ? line : now[0]!;
+    return now.slice(1).filter(other => labelOf(other) === labelOf(line));
+  };
+  return typed.split('\n').flatMap(follow).join('\n');
+}
+
+export function typedIntro(before: Intro, typed: string, composed: string): Intro {
+  const isComposed = before === 'composed' || before.over !== undefined;
+  return isComposed && typed ? {typed, over: composed} : {typed};
+}
 
 const SETTING = 'report_intros';
 

@@ -244,6 +244,17 @@ describe('the text for the customer', () => {
     expect(texts(desk)).toEqual(['Как договорились', 'Как договорились']);
   });
 
+  it('follows them also where he has only added to it', () => {
+    const {desk, openDesk} = open();
+    desk.tell({type: 'introComposed'});
+    desk.tell({type: 'introTyped', text: `${introText(desk.session())}\nСпасибо!`});
+    change(desk, 5);
+    desk.saveNow();
+    for (const visit of [desk, openDesk()]) {
+      expect(texts(visit)).toEqual(both('Работы: 1 400 ₽\nИтого: 1 400 ₽\nСпасибо!'));
+    }
+  });
+
   it('is there on the next visit, until the draft is deleted', () => {
     const {desk, openDesk} = open();
     desk.tell({type: 'introTyped', text: 'Как договорились'});

@@ -14,7 +14,7 @@ import type {DraftLines} from '#/reports/lines/draft-lines';
 import type {EditedLine, ReportEditState} from '#/reports/lines/edited-lines';
 import {billedLines, renewLines, storedForm, withUid} from '#/reports/lines/edited-lines';
 import type {Intro} from '#/reports/records/intro';
-import {NO_INTRO} from '#/reports/records/intro';
+import {introNow, NO_INTRO, typedIntro} from '#/reports/records/intro';
 import type {MarkupSection} from '#/reports/records/markup';
 import type {Report} from '#/reports/records/records';
 import {reportSplitZones} from '#/reports/records/records';
@@ -138,7 +138,7 @@ export function billedModel(session: ReportSession): ReportModel | null {
   const billed = applyReportLines(model, billedLines(session));
   return {
     ...billed,
-    intro: intro === 'composed' ? customerText(billed) : intro.typed.trim() || null,
+    intro: introNow(intro, customerText(billed)).trim() || null,
     used_materials: usedMaterials(lines, includeMaterials),
   };
 }
@@ -154,8 +154,12 @@ export function isSameBill(seen: ReportSession, now: ReportSession): boolean {
 
 /** What the field of the customer's text shows. */
 export function introText(session: ReportSession): string {
-  const {intro} = session;
-  return intro === 'composed' ? (billedModel(session)?.intro ?? '') : intro.typed;
+  return introNow(session.intro, composedText(session));
+}
+
+function composedText(session: ReportSession): string {
+  const billed = billedModel(session);
+  return billed ? customerText(billed) : '';
 }
 
 /** Sums beyond all money can be typed, but neither shown nor stored. */
@@ -320,7 +324,7 @@ export function follow(session: ReportSession, event: SessionEvent, today: strin
     case 'zonesSwitched':
       return only({do: 'splitZones', on: event.on});
     case 'introTyped':
-      return withIntro(session, {typed: event.text});
+      return withIntro(session, typedIntro(session.intro, event.text, composedText(session)));
     case 'introComposed':
       return withIntro(session, 'composed');
     case 'headRead': {
