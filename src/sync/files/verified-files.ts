@@ -103,13 +103,10 @@ export class VerifiedTeamFiles {
     return false;
   }
 
-  /** Fetches what live records name and the phone lacks. Files that came before a failure stay. */
-  async receive(
-    records: readonly Pick<WireRecord, 'data' | 'deleted'>[],
-    store: FileRegistry,
-  ): Promise<void> {
-    const references = records.flatMap(({data, deleted}) =>
-      FILE_FIELDS.flatMap(field => (data[field] && !deleted ? [data[field] as string] : [])),
+  /** Fetches what the records name and the phone lacks. Files that came before a failure stay. */
+  async receive(records: readonly Pick<WireRecord, 'data'>[], store: FileRegistry): Promise<void> {
+    const references = records.flatMap(({data}) =>
+      FILE_FIELDS.flatMap(field => (data[field] ? [data[field] as string] : [])),
     );
     for (const reference of new Set(references)) {
       await this.receiveFile(reference.slice(FILE_REFERENCE.length), store);

@@ -1,7 +1,12 @@
 import {sql} from 'drizzle-orm';
 import {describe, expect, it, vi} from 'vitest';
 import type {Database} from '#/db/database';
+import {stamp} from '#/db/deps';
+import {outputPhotos} from '#/db/schema/ledger';
+import {deleteOutput} from '#/ledger/output/output-edits';
 import {deleteObject} from '#/ledger/trash/deletion';
+import {restoreFromTrash} from '#/ledger/trash/restore';
+import {listTrash} from '#/ledger/trash/trash';
 import {setTeamNotice, teamNotice} from '#/server/attention/team-notice';
 import {currentAccount, rememberAccount} from '#/server/identity/account-store';
 import {openAllForTeam, openForTeam} from '#/sync/capture/opening';
@@ -75,6 +80,31 @@ describe('a step', () => {
     expect(await newer.sync()).toMatchObject(DONE);
     expect(shownTo(newer)).toEqual([fetched]);
     expect(standIn.requests(DOWNLOAD)).toHaveLength(2);
+  });
+
+  it('fetches the photo of a deleted record that the trash here can bring back', async () => {
+    const books = await openSyncingBooks();
+    const {db, deps, sync, work, priced, photo, later, secondPhone, onServer} = books;
+    const output = work(priced('Розетка', 30_000), 4, '2026-03-10');
+    await sync();
+    const desk = await secondPhone();
+    await desk.sync();
+    desk.files.set('file:///photos/added.jpg', books.files.get(photo('щит'))!);
+    const added = {...stamp(desk.deps), output_id: output, uri: 'file:///photos/added.jpg'};
+    desk.db.insert(outputPhotos).values(added).run();
+    for (const phone of [books, desk]) {
+      later(60);
+      phone.deps.at(deps.now());
+      deleteOutput(phone.db, output, phone.deps);
+    }
+    await desk.sync();
+    await sync(true);
+    restoreFromTrash(db, listTrash(db, deps)[0]!.id, deps);
+    expect(await sync()).toMatchObject(DONE);
+    expect(column(db, 'SELECT uri FROM output_photos WHERE deleted_at IS NULL')).toEqual([
+      expect.stringMatching(/^file:/),
+    ]);
+    expect(onServer('output_photos').filter(({deleted}) => !deleted)).toHaveLength(1);
   });
 
   it('asks nothing while nothing is shared, and writes nothing when it learns nothing', async () => {

@@ -1,9 +1,13 @@
+import type {Database} from '#/db/database';
 import {DomainError} from '#/db/domain-error';
-import type {Entity} from '#/server/formats/team-records';
+import {isOneOf} from '#/db/one-of';
+import {trash} from '#/db/schema/records';
+import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import {PullResult} from '#/server/formats/team-records';
 import {FILE_FIELDS, TEAM_FIELDS} from '#/sync/capture/fields';
 import {checkContent, namesFile} from '#/sync/capture/record-check';
 import {teamHasOutgoing} from '#/sync/capture/state';
+import {PARENTS} from '#/sync/capture/statements';
 import type {RunParts} from '#/sync/pass/run-parts';
 import {bringBackNamed, isEmptied, putBackUnsent} from '#/sync/pass/rivals/emptied';
 import {noteUnsummed, sumUnsummed} from '#/sync/pass/stock/object-stock';
@@ -60,7 +64,7 @@ async function pullOnce(parts: RunParts): Promise<boolean> {
       const slices = slicesOf(few);
       for (const slice of slices) intake.survey(store.db, slice);
       const records = slices.flatMap(slice => intake.toApply(store.db, slice));
-      await files.receive(records, store);
+      await files.receive(withFilesToFetch(store.db, records), store);
     }
     store.applyRemote(few, cursor, settles);
     incoming.noteRevisions(few);
@@ -112,6 +116,21 @@ function checkPage(page: PullResult, after: number, maxVersion: number): void {
 const hasFileField = (entity: Entity) =>
   FILE_FIELDS.some(field => TEAM_FIELDS[entity].includes(field));
 
+/** Of the deleted ones only those that this phone's trash can bring back: a new one would fetch years of photos. */
+function withFilesToFetch(db: Database, records: readonly RemoteRecord[]): RemoteRecord[] {
+  const wholeOf = ({entity, id, data}: RemoteRecord) => {
+    const parent = PARENTS[entity];
+    return parent ? (data[parent.link] as string) : id;
+  };
+  const deleted = records.filter(record => record.deleted).map(wholeOf);
+  const lines = db
+    .select({id: trash.record_id})
+    .from(trash)
+    .where(isOneOf(trash.record_id, deleted));
+  const inTrash = new Set(lines.all().map(({id}) => id));
+  return records.filter(record => !record.deleted || inTrash.has(wholeOf(record)));
+}
+
 /** The cursor stays where it is meanwhile, so that a kill costs only a repeat. */
 async function applyInSlices(parts: RunParts, incoming: Incoming): Promise<void> {
   const {store, files, pause, settles} = parts;
@@ -129,7 +148,10 @@ async function applyInSlices(parts: RunParts, incoming: Incoming): Promise<void>
     slice => intake.survey(db, slice),
     entity => intake.needsSurveyOf(entity),
   );
-  await each(slice => files.receive(intake.toApply(db, slice), store), hasFileField);
+  await each(
+    slice => files.receive(withFilesToFetch(db, intake.toApply(db, slice)), store),
+    hasFileField,
+  );
   await each(
     slice => intake.toApply(db, slice),
     () => teamHasOutgoing(db),
