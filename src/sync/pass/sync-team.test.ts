@@ -107,6 +107,20 @@ describe('a step', () => {
     expect(onServer('output_photos').filter(({deleted}) => !deleted)).toHaveLength(1);
   });
 
+  it('keeps the photo of a deleted record when a phone that lacks it tells of the deletion again', async () => {
+    const {db, deps, sync, work, priced, photo, secondPhone} = await openSyncingBooks();
+    const uri = photo('щит');
+    const output = work(priced('Розетка', 30_000), 4, '2026-03-10', {photo_uris: [uri]});
+    await sync();
+    deleteOutput(db, output, deps);
+    await sync();
+    const newer = await secondPhone();
+    await newer.sync();
+    newer.db.run(sql`UPDATE output_photos SET updated_at = ${newer.deps.now()}`);
+    for (const phone of [newer, {sync}]) expect(await phone.sync()).toMatchObject(DONE);
+    expect(column(db, 'SELECT uri FROM output_photos')).toEqual([uri]);
+  });
+
   it('asks nothing while nothing is shared, and writes nothing when it learns nothing', async () => {
     const {db, step, sync, standIn} = await openSyncingBooks();
     writeTeamState(db, {status: 'conflict'});

@@ -131,11 +131,12 @@ function localValue(tx: Database, field: string, value: unknown, deleted: boolea
   return file?.local_uri ?? value;
 }
 
-/** Such a reference replaces no address: a record in the trash of a restored copy has its photo. */
+/** A deleted record keeps its address here, from which the trash brings the photo back: who sent it may lack the file. */
 function replacing(entity: Entity, column: string): string {
   const received = `excluded.${column}`;
   if (!isFileField(column)) return received;
-  return `iif(${received} GLOB '${FILE_REFERENCE}*', ${entity}.${column}, ${received})`;
+  const kept = `${entity}.${column}`;
+  return `iif(excluded.deleted_at IS NOT NULL AND ${kept} GLOB 'file:*', ${kept}, ${received})`;
 }
 
 /** The cards' quantities, from their places. */
