@@ -19,11 +19,12 @@ export const NO_INTRO: Intro = {typed: ''};
 
 const labelOf = (line: string) => line.split(':')[0];
 
-/** The intro as it reads now, where `composed` is what the lines make of it. */
-export function introNow(intro: Intro, composed: string): string {
-  if (intro === 'composed') return composed;
+/** The intro as it reads now. `compose` gives what the lines make of it; empty while there are none. */
+export function introNow(intro: Intro, compose: () => string): string {
+  if (intro === 'composed') return compose();
   const {typed, over} = intro;
-  if (over === undefined || over === composed) return typed;
+  const composed = over && compose();
+  if (!over || !composed || composed === over) return typed;
   const [was, now] = [over.split('\n'), composed.split('\n')];
   const follow = (line: string) => {
     const place = was.indexOf(line);
@@ -33,9 +34,9 @@ export function introNow(intro: Intro, composed: string): string {
   return typed.split('\n').flatMap(follow).join('\n');
 }
 
-export function typedIntro(before: Intro, typed: string, composed: string): Intro {
-  const isComposed = before === 'composed' || before.over !== undefined;
-  return isComposed && typed ? {typed, over: composed} : {typed};
+export function typedIntro(before: Intro, typed: string, compose: () => string): Intro {
+  const over = before === 'composed' ? '' : before.over;
+  return over === undefined || !typed ? {typed} : {typed, over: compose() || over};
 }
 
 const SETTING = 'report_intros';

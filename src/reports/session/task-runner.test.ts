@@ -253,6 +253,10 @@ describe('the text for the customer', () => {
     for (const visit of [desk, openDesk()]) {
       expect(texts(visit)).toEqual(both('Работы: 1 400 ₽\nИтого: 1 400 ₽\nСпасибо!'));
     }
+    const [text] = texts(desk);
+    expect(introText({...desk.session(), model: null}).replaceAll('\u00a0', ' ')).toBe(
+      text!.replaceAll('1 400', '1 100'),
+    );
   });
 
   it('is there on the next visit, until the draft is deleted', () => {

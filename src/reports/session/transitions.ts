@@ -138,7 +138,7 @@ export function billedModel(session: ReportSession): ReportModel | null {
   const billed = applyReportLines(model, billedLines(session));
   return {
     ...billed,
-    intro: introNow(intro, customerText(billed)).trim() || null,
+    intro: introNow(intro, () => customerText(billed)).trim() || null,
     used_materials: usedMaterials(lines, includeMaterials),
   };
 }
@@ -154,7 +154,7 @@ export function isSameBill(seen: ReportSession, now: ReportSession): boolean {
 
 /** What the field of the customer's text shows. */
 export function introText(session: ReportSession): string {
-  return introNow(session.intro, composedText(session));
+  return introNow(session.intro, () => composedText(session));
 }
 
 function composedText(session: ReportSession): string {
@@ -324,7 +324,10 @@ export function follow(session: ReportSession, event: SessionEvent, today: strin
     case 'zonesSwitched':
       return only({do: 'splitZones', on: event.on});
     case 'introTyped':
-      return withIntro(session, typedIntro(session.intro, event.text, composedText(session)));
+      return withIntro(
+        session,
+        typedIntro(session.intro, event.text, () => composedText(session)),
+      );
     case 'introComposed':
       return withIntro(session, 'composed');
     case 'headRead': {

@@ -9,7 +9,7 @@ import {checkContent, namesFile} from '#/sync/capture/record-check';
 import {teamHasOutgoing} from '#/sync/capture/state';
 import {PARENTS} from '#/sync/capture/statements';
 import type {RunParts} from '#/sync/pass/run-parts';
-import {bringBackNamed, isEmptied, putBackUnsent} from '#/sync/pass/rivals/emptied';
+import {bringBackNamed, isWiped, putBackUnsent} from '#/sync/pass/rivals/emptied';
 import {noteUnsummed, sumUnsummed} from '#/sync/pass/stock/object-stock';
 import {priceReceived} from '#/sync/pass/stock/received-prices';
 import type {TeamStore} from '#/sync/pass/store';
@@ -35,7 +35,7 @@ export async function pull(parts: RunParts): Promise<boolean> {
       return await pullOnce(parts);
     } catch (error) {
       const isClash = error instanceof ClashError && !parts.settles;
-      if (isClash && isEmptied(store.db, error.record)) {
+      if (isClash && isWiped(store.db, error.record)) {
         // The user has nothing left to compare, nor an object whose card would ask him.
         store.clearConflict();
         parts.settles = true;

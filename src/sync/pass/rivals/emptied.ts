@@ -21,7 +21,8 @@ export const wentInStartOver = (entity: string) =>
   `record_id NOT IN (SELECT id FROM ${entity}
     WHERE deleted_at IS NULL OR deleted_at = updated_at OR updated_at <> created_at)`;
 
-export function isEmptied(db: Database, {entity, id}: RecordName): boolean {
+/** Whether the record went in a start over that the server hasn't heard of. */
+export function isWiped(db: Database, {entity, id}: RecordName): boolean {
   const waiting = db.values(sql`
     SELECT 1 FROM _team_dirty
     WHERE entity = ${entity} AND record_id = ${id} AND ${sql.raw(wentInStartOver(entity))}`);
