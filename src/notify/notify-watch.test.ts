@@ -7,6 +7,7 @@ import {PUSH_REFRESH_MS, readRegistered} from '#/notify/push/push-sync';
 import {authStampOf, rememberAccount} from '#/server/identity/account-store';
 import {testPhone} from '../../tests/server/phone';
 import {testStandIn} from '../../tests/server/stand-in';
+import {memoryDb} from '../../tests/support';
 import {NotifyWatch, PROBE_GAP_MS} from './notify-watch';
 
 const PUT = 'PUT /push/token';
@@ -78,6 +79,7 @@ async function openPhone(options: {signedInAs?: string} = {signedInAs: NUMBER}) 
 test('a first start registers the phone and its tokens, and the next sends nothing', async () => {
   const {db, start, after, onServer} = await openPhone({});
   expect(await start()).toEqual(['POST /register-device', PUT, PUT]);
+  expect(readRegistered(memoryDb())).toEqual({});
   expect(await after('settings')).toEqual([PUT, PUT]);
   expect(await after('settings')).toEqual([]);
   expect(await start()).toEqual([]);

@@ -16,7 +16,7 @@ const RegistrationSchema = z.object({key: z.string(), at: z.string()}).optional(
 const RegisteredSchema = z.object({fcm: RegistrationSchema, rustore: RegistrationSchema}).catch({});
 
 /** What the server holds of this phone, as far as the phone knows. */
-export type Registered = z.infer<typeof RegisteredSchema>;
+export type Registered = Readonly<z.infer<typeof RegisteredSchema>>;
 
 export type PushStep =
   | {op: 'put'; provider: PushProvider; token: string; key: string}
@@ -103,8 +103,8 @@ async function keysOf(probes: readonly Probe[], {hash, session}: PushSyncOptions
 }
 
 function record(db: Database, step: PushStep, {deps, nowMs}: PushSyncOptions): void {
-  const registered = readRegistered(db);
-  if (step.op === 'delete') delete registered[step.provider];
-  else registered[step.provider] = {key: step.key, at: new Date(nowMs()).toISOString()};
+  const at = new Date(nowMs()).toISOString();
+  const held = step.op === 'put' ? {key: step.key, at} : undefined;
+  const registered = {...readRegistered(db), [step.provider]: held};
   setSetting(db, 'push_registered', JSON.stringify(registered), deps);
 }
