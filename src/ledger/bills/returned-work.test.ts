@@ -27,13 +27,16 @@ function openTravels() {
       .values({...stamp(deps), ...period, ...sent})
       .run();
   };
-  const saveOn = (object_id: string) => {
+  const save = (changed: {object_id?: string; work_date?: string}) => {
     later();
     const {output: old, items} = getOutputForEdit(db, output)!;
+    const {object_id, work_date} = {...old, ...changed};
     const plan = old.object_id === object_id ? [] : planOutputMove(db, items, object_id);
-    const input = {object_id, work_date: old.work_date, items, writeoffs: []};
+    const input = {object_id, work_date, items, writeoffs: []};
     output = updateOutput(db, output, input, deps, plan);
   };
+  const saveOn = (object_id: string) => save({object_id});
+  const date = (work_date: string) => save({work_date});
   const trashed = () => {
     later();
     deleteOutput(db, output, deps);
@@ -46,7 +49,7 @@ function openTravels() {
     const {billed, unbilled} = getObjectFinance(db, home);
     return {billed, unbilled};
   };
-  return {home, other, third, bill, saveOn, trashed, restore, money};
+  return {home, other, third, bill, saveOn, date, trashed, restore, money};
 }
 
 type Travels = ReturnType<typeof openTravels>;
@@ -60,6 +63,10 @@ test.each<[string, (travels: Travels) => void]>([
   [
     'moved away and back twice',
     ({home, other, saveOn}) => [other, home, other, home].forEach(saveOn),
+  ],
+  [
+    'dated after the report and back',
+    ({date}) => ['2026-04-02', '2026-04-03', '2026-03-11'].forEach(date),
   ],
   [
     'deleted and restored',
@@ -87,4 +94,10 @@ it('is still to be billed when a report went out without it meanwhile', () => {
   restored.bill(0);
   restored.restore();
   expect(restored.money()).toEqual({billed: 100, unbilled: 100});
+
+  const dated = openTravels();
+  dated.date('2026-04-02');
+  dated.bill(0);
+  ['2026-03-10', '2026-03-11'].forEach(dated.date);
+  expect(dated.money()).toEqual({billed: 100, unbilled: 100});
 });

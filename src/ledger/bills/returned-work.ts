@@ -1,47 +1,58 @@
-import {and, eq, isNotNull, isNull, sql} from 'drizzle-orm';
+import {and, desc, eq, isNotNull, isNull} from 'drizzle-orm';
 import type {Database} from '#/db/database';
+import {isOneOf} from '#/db/one-of';
 import {outputs} from '#/db/schema/ledger';
 import {reports} from '#/db/schema/records';
+import {ancestors} from '#/ledger/trash/versions';
+import {isWithin} from '#/domain';
 import {coveredMoment, isWorkOfPeriod} from './billing';
 
 type Output = typeof outputs.$inferSelect;
 
-/**
- * Reports cover work by the time it was recorded. Work that comes back to its object is as old as it
- * was there, or it would count beside the bill that holds it; unless a report has gone out without it.
- */
-export function resumeRecordedTime(
-  tx: Database,
-  outputId: string,
-  {created_at, deleted_at}: Pick<Output, 'created_at' | 'deleted_at'>,
-): void {
-  const sentWithout = tx
-    .select({id: reports.id})
+/** The last one that went out over the day of the work. */
+function sentReportOf(tx: Database, outputId: string) {
+  const [sent] = tx
+    .select({
+      objectId: reports.object_id,
+      from: reports.period_from,
+      to: reports.period_to,
+      moment: coveredMoment.mapWith(String),
+    })
     .from(reports)
     .innerJoin(outputs, and(eq(outputs.id, outputId), isWorkOfPeriod))
-    .where(
-      and(
-        isNull(reports.deleted_at),
-        isNotNull(reports.sent_at),
-        sql`${coveredMoment} > ${deleted_at}`,
-      ),
-    )
+    .where(and(isNull(reports.deleted_at), isNotNull(reports.sent_at)))
+    .orderBy(desc(coveredMoment))
     .limit(1)
     .all();
-  if (sentWithout.length > 0) return;
-  tx.update(outputs).set({created_at}).where(eq(outputs.id, outputId)).run();
+  return sent;
+}
+
+function earlierVersions(tx: Database, outputId: string): Output[] {
+  const ids = [...ancestors(tx, 'output', [outputId]).get(outputId)!];
+  return tx.select().from(outputs).where(isOneOf(outputs.id, ids)).all();
 }
 
 /**
- * The version that stood on the object before moves carried the work elsewhere: each move began a
- * version at the very moment at which it took out another.
+ * Reports cover work by the time it was recorded. Work that a sent report holds stays as old as it was
+ * there, whatever edits have made of it, or it would count beside that report. Work that comes among
+ * the days of one that went out without it is new there, or nobody would bill it.
  */
-export function versionBeforeMoves(
+export function keepRecordedTime(
   tx: Database,
-  {created_at}: Pick<Output, 'created_at'>,
-  objectId: string,
-): Output | null {
-  const [before] = tx.select().from(outputs).where(eq(outputs.deleted_at, created_at)).all();
-  if (!before || before.object_id === objectId) return before ?? null;
-  return before.created_at < created_at ? versionBeforeMoves(tx, before, objectId) : null;
+  outputId: string,
+  old: Pick<Output, 'created_at'> | null,
+): void {
+  const sent = sentReportOf(tx, outputId);
+  const held =
+    sent &&
+    earlierVersions(tx, outputId).find(
+      ({object_id, work_date, created_at, deleted_at}) =>
+        object_id === sent.objectId &&
+        isWithin(work_date, sent) &&
+        created_at <= sent.moment &&
+        deleted_at! > sent.moment,
+    );
+  const since = held ?? old;
+  if (!since || (sent && !held && since.created_at <= sent.moment)) return;
+  tx.update(outputs).set({created_at: since.created_at}).where(eq(outputs.id, outputId)).run();
 }

@@ -7,7 +7,7 @@ import {outputItems, outputPhotos, outputs, writeoffs} from '#/db/schema/ledger'
 import {storageOrder} from '#/db/storage-order';
 import type {Money} from '#/domain';
 import {roundQty} from '#/domain';
-import {resumeRecordedTime, versionBeforeMoves} from '#/ledger/bills/returned-work';
+import {keepRecordedTime} from '#/ledger/bills/returned-work';
 import {assertBrigadeRecordChangeable, assertNoBrigadeMove} from '#/ledger/crews/guards';
 import {brigadeRecordDeleting} from '#/ledger/crews/record-hooks';
 import {
@@ -181,14 +181,8 @@ export function updateOutput(
     const newId = withLegacyWarehouse(tx, written, () =>
       createOutput(tx, {...old, ...input, items, writeoffs, kept, replaces: outputId}, deps),
     );
-    // Sent reports cover the work by the time it was recorded.
-    if (sameObject) {
-      tx.update(outputs).set({created_at: old.created_at}).where(eq(outputs.id, newId)).run();
-      handOnUses(tx, uses, old, {...input, id: newId}, deps);
-    } else {
-      const before = versionBeforeMoves(tx, old, input.object_id);
-      if (before) resumeRecordedTime(tx, newId, before);
-    }
+    keepRecordedTime(tx, newId, sameObject ? old : null);
+    if (sameObject) handOnUses(tx, uses, old, {...input, id: newId}, deps);
     return newId;
   });
 }

@@ -19,7 +19,7 @@ import {
 } from '#/db/schema/ledger';
 import {trash} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
-import {resumeRecordedTime} from '#/ledger/bills/returned-work';
+import {keepRecordedTime} from '#/ledger/bills/returned-work';
 import {restorePurchase} from '#/ledger/buying/purchase-edits';
 import {assertCashOpOwnChangeable, createCashOp} from '#/ledger/money/cash';
 import {getObject} from '#/ledger/objects/objects';
@@ -123,7 +123,7 @@ const restoreOutput: Restorer = (tx, outputId, deps, trashedAt) => {
   });
   // Each is known for itself, or the others would pass for what another device has brought back of it.
   for (const use of used) useAgain(tx, use, {output_id: restored}, depsOfRestore(use.id, deps));
-  resumeRecordedTime(tx, restored, old);
+  keepRecordedTime(tx, restored, old);
   return restored;
 };
 
