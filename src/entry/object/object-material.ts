@@ -63,5 +63,6 @@ export function objectStockValue(
     .from(materials)
     .where(isOneOf(materials.id, [...own.keys()]))
     .all();
-  return nearestKopeck(prices.reduce((sum, {id, avg_price}) => sum + own.get(id)! * avg_price, 0));
+  // Rounded for each, as the warehouse does it.
+  return prices.reduce((sum, {id, avg_price}) => sum + nearestKopeck(own.get(id)! * avg_price), 0);
 }

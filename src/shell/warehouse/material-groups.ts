@@ -44,9 +44,12 @@ export function groupValue(materials: readonly Valued[]): number {
   );
 }
 
-/** Only shown, and so not held to what money can be: no record limits quantity times average. */
+/**
+ * Rounded for each material, or the groups wouldn't add up to the whole. Only shown, and so not held to
+ * what money can be: no record limits quantity times average.
+ */
 export function stockValue(materials: readonly Valued[]): Money {
-  return nearestKopeck(groupValue(materials));
+  return materials.reduce((value, material) => value + nearestKopeck(groupValue([material])), 0);
 }
 
 export function lowCount(materials: readonly Pick<ListedMaterial, 'is_low'>[]): number {

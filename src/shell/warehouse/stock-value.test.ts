@@ -1,5 +1,6 @@
 import {expect, test} from 'vitest';
 import {readObjectCard} from '#/entry/object/object-card-data';
+import {objectStockValue} from '#/entry/object/object-material';
 import {MAX_AMOUNT, MAX_QTY} from '#/ledger/limits';
 import {listMaterials} from '#/ledger/stock/materials';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
@@ -22,4 +23,15 @@ test('stock that records within the limit make worth more than all money is stil
     buildObjectSummary(db, site, deps.now()),
     reportChecks(db, site),
   ]).not.toThrow();
+});
+
+test('stock is worth what was paid for it, at the warehouse as on an object', () => {
+  const {db, object, material, buy} = openBooks();
+  const site = object();
+  // 4 804,947 ₽ and 166,625 ₽
+  buy(material(), 100.333, 47_89, site);
+  buy(material({name: 'Гофра'}), 12.5, 13_33, site);
+  const materials = listMaterials(db);
+  expect(materials.map(card => stockValue([card])).sort()).toEqual([166_63, 4_804_95]);
+  expect([stockValue(materials), objectStockValue(db, site)]).toEqual([4_971_58, 4_971_58]);
 });
