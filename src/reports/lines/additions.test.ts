@@ -87,6 +87,19 @@ describe('material from stock', () => {
     expect(() => take(1, {writeoff: false, markupPct: 501})).toThrow('Наценка вне диапазона: 501');
   });
 
+  it('is no tool, which one object doesn’t use up', () => {
+    const {db, deps, site, material, buy} = open();
+    const drill = material({name: 'Бур', is_reusable: true});
+    buy(drill, 1, 2_000_00);
+    const input = {objectId: site, period: MARCH, materialId: drill, qty: 1, markupPct: 0};
+    expectRefused(
+      db,
+      () => addStockMaterial(db, {...input, writeoff: true}, deps),
+      '«Бур» - многоразовое: отметьте использование на объекте («Склад» → «Списать»), и оно встанет в отчёт.',
+    );
+    expect(addStockMaterial(db, {...input, writeoff: false}, deps)).toMatchObject({qty_billed: 1});
+  });
+
   it('is refused when the customer supplied some, and on a crew object when it lacks', () => {
     const {db, site, cable, buy, crewObject, take} = open();
     buy(cable, 10, 100);

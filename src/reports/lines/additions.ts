@@ -64,7 +64,7 @@ export function addStockMaterial(
   const qty = roundQty(input.qty);
   if (!(qty > 0)) throw new DomainError('Количество должно быть больше нуля');
   return db.transaction(tx => {
-    const {name, unit, avg_price} = getMaterialOrThrow(tx, materialId);
+    const {name, unit, avg_price, is_reusable} = getMaterialOrThrow(tx, materialId);
     if (customerQtyFor(tx, materialId, objectId) > 0) {
       throw new DomainError(
         `«${name}» на объекте есть от заказчика - его не выставляют. Спишите выработкой или вручную.`,
@@ -79,6 +79,11 @@ export function addStockMaterial(
       return {kind: 'material', stock: true, ...billed, ...unknownToBooks};
     }
 
+    if (is_reusable) {
+      throw new DomainError(
+        `«${name}» - многоразовое: отметьте использование на объекте («Склад» → «Списать»), и оно встанет в отчёт.`,
+      );
+    }
     const available = availableForObject(tx, materialId, objectId);
     if (qty > available) {
       if (isBrigadeObject(tx, objectId)) {

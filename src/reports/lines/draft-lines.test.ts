@@ -133,7 +133,7 @@ describe('material', () => {
   });
 
   it('that can be used again is billed at its own price, whatever the markup', () => {
-    const {db, deps, site, material, buy, draft} = open();
+    const {db, deps, site, material, buy, use, draft} = open();
     const drill = material({name: 'Бур', is_reusable: true, bill_price: 400_00});
     const ladder = material({name: 'Лестница', is_reusable: true});
     for (const id of [drill, ladder]) {
@@ -141,6 +141,8 @@ describe('material', () => {
       createUse(db, {material_id: id, object_id: site, use_date: '2026-03-10'}, deps);
     }
     setObjectMarkup(db, site, 'material', 10, deps);
+    // Worn out, it isn't billed once more.
+    use(drill, 1);
     expect(draft().lines.map(short)).toEqual([
       ['Бур', 1, 500_00, 1, 400_00],
       ['Лестница', 1, 500_00, 1, 2_000_00],

@@ -59,7 +59,7 @@ export function reportDraft(
   const isSent =
     id !== undefined && hasAny(db, reports, and(eq(reports.id, id), isNotNull(reports.sent_at)));
   const writtenOff = periodWriteoffs(db, objectId, period);
-  const byFact = materialLines(writtenOff.filter(writeoff => !writeoff.from_report));
+  const byFact = materialLines(writtenOff.filter(isUsedUp));
   const fromReport = materialLines(writtenOff.filter(writeoff => writeoff.from_report));
   const fact = [
     ...factLines(workRows),
@@ -206,6 +206,11 @@ function materialLines(
       writeoff_ids: merged.map(({id}) => id),
     }));
   });
+}
+
+/** A tool is billed with its uses, and not once more when it is worn out. */
+function isUsedUp({from_report, is_reusable, cost}: PeriodWriteoff): boolean {
+  return !from_report && !(is_reusable && cost === 0);
 }
 
 /** A price worked out from a rounded cost is kopecks off, so uses that one price explains share it. */

@@ -18,6 +18,7 @@ export interface PeriodWriteoff {
   /** What the material costs on average today. */
   avg_price: Money;
   from_report: boolean;
+  is_reusable: boolean;
 }
 
 /**
@@ -37,6 +38,7 @@ export function periodWriteoffs(db: Database, objectId: string, period: Period):
       cost: writeoffs.cost,
       avg_price: materials.avg_price,
       from_report: writeoffs.from_report,
+      is_reusable: materials.is_reusable,
       work_date: outputs.work_date,
       for_date: writeoffs.for_date,
       created_at: writeoffs.created_at,
