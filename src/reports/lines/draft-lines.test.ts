@@ -6,7 +6,12 @@ import {updateOutput} from '#/ledger/output/output-edits';
 import {createUse} from '#/ledger/stock/reusable';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {setObjectMarkup} from '#/reports/records/markup';
-import {createReport, saveDraft, setReportSplitZones} from '#/reports/records/records';
+import {
+  createReport,
+  getReportHead,
+  saveDraft,
+  setReportSplitZones,
+} from '#/reports/records/records';
 import {sendReport, withdrawReport} from '#/reports/sending/sent-reports';
 import {expectRefused, TOO_MUCH} from '../../../tests/books/books';
 import {MARCH, openReportBooks} from '../../../tests/books/report-books';
@@ -67,6 +72,17 @@ describe('material', () => {
     buy(paint, 10, 513_00);
     use(paint, 2);
     expect(draft(id).lines).toHaveLength(2);
+  });
+
+  it('that was used before any work is in the first bill', () => {
+    const {db, material, buy, use, priced, work, newReport} = open();
+    const cable = material();
+    buy(cable, 10, 100);
+    work(priced('Розетка', 350), 1, '2026-03-12');
+    const begins = () => getReportHead(db, newReport())?.period_from;
+    expect(begins()).toBe('2026-03-12');
+    use(cable, 1, '2026-03-11');
+    expect(begins()).toBe('2026-03-11');
   });
 
   it('belongs to the day of its work, else to its own, else to that of its record', () => {

@@ -1,9 +1,9 @@
-import {and, asc, desc, eq, gte, isNotNull, isNull, lte, max, min, ne} from 'drizzle-orm';
+import {and, asc, desc, eq, gte, isNotNull, isNull, lte, max, ne, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment, stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {cashOps, outputs} from '#/db/schema/ledger';
+import {cashOps, materialUses, outputs, writeoffs} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
 import type {Money, Period, ReportLine} from '#/domain';
 import {
@@ -56,7 +56,24 @@ export function reportSplitZones(report: Pick<Report, 'split_zones'> | null): bo
   return report?.split_zones === 1;
 }
 
-/** From the day after the last sent report, else from the first work, up to today. */
+/** Until the first report nothing was billed: neither work nor the material that came before it. */
+function firstDay(db: Database, objectId: string): string | undefined {
+  const ofObject = (table: typeof outputs | typeof writeoffs | typeof materialUses) =>
+    sql`${table} where ${table.object_id} = ${objectId} and ${table.deleted_at} is null`;
+  const {for_date, created_at, output_id} = writeoffs;
+  return db
+    .all<{day: string | null}>(
+      sql`
+        select min(${outputs.work_date}) as day from ${ofObject(outputs)}
+        union all select min(${materialUses.use_date}) from ${ofObject(materialUses)}
+        union all select min(coalesce(nullif(${for_date}, ''), ${created_at}))
+        from ${ofObject(writeoffs)} and ${output_id} is null`,
+    )
+    .flatMap(({day}) => (day === null ? [] : isIsoDate(day) ? day : localDay(day)))
+    .sort()[0];
+}
+
+/** From the day after the last sent report, else from the first work or material, up to today. */
 export function nextReportPeriod(db: Database, objectId: string, today: string): Period | null {
   const sent = db
     .select({last: max(reports.period_to)})
@@ -67,12 +84,7 @@ export function nextReportPeriod(db: Database, objectId: string, today: string):
     const from = toIsoDate(new Date(localNoon(sent.last).getTime() + DAY_MS));
     return from > today ? null : {from, to: today};
   }
-  const worked = db
-    .select({first: min(outputs.work_date)})
-    .from(outputs)
-    .where(and(eq(outputs.object_id, objectId), isNull(outputs.deleted_at)))
-    .get();
-  const first = worked?.first ?? today;
+  const first = firstDay(db, objectId) ?? today;
   return {from: first > today ? today : first, to: today};
 }
 
