@@ -6,18 +6,20 @@ import type {ReportDrift} from '#/ledger/bills/billing';
 import {reportDrift} from '#/ledger/bills/billing';
 import type {FeedDay} from '#/ledger/feeds/events';
 import {getObjectFeed} from '#/ledger/feeds/journal';
+import {isBrigadeObject} from '#/ledger/crews/links';
 import {overdueDebt} from '#/ledger/money/overdue-debt';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import type {BuildingObject} from '#/ledger/objects/objects';
 import {getObject, objectPeriod} from '#/ledger/objects/objects';
 import type {OutputDraftEntry} from '#/ledger/output/output-drafts';
 import {outputDraftPool} from '#/ledger/output/output-drafts';
+import {movableStock} from '#/ledger/stock/moves';
 import type {StockLine} from '#/ledger/stock/warehouse';
 import {objectIncoming, objectStock} from '#/ledger/stock/warehouse';
 import {objectDeletionRefusal} from '#/ledger/trash/deletion';
 import type {ReportDraft} from '#/reports/list/object-reports';
 import {reportDrafts} from '#/reports/list/object-reports';
-import {movableStock, objectStockValue} from './object-material';
+import {objectStockValue} from './object-material';
 
 /** All that the object's card shows, read in one pass. */
 export interface ObjectCardData {
@@ -56,7 +58,7 @@ export function readObjectCard(db: Database, id: string, now: Date): ObjectCardD
     overdue: overdueDebt(db, now, id, new Map([[id, finance]])),
     period: objectPeriod(db, id),
     stock,
-    movable: movableStock(db, id, stock),
+    movable: isBrigadeObject(db, id) ? [] : movableStock(db, id, stock),
     incoming: objectIncoming(db, id),
     lying: objectStockValue(db, id, stock),
     drafts: outputDraftPool(db, id),

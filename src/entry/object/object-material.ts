@@ -2,9 +2,8 @@ import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {materials} from '#/db/schema/ledger';
 import type {Money} from '#/domain';
-import {kopecks, nearestKopeck, roundQty, sumKopecks} from '#/domain';
+import {kopecks, nearestKopeck, sumKopecks} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
-import {reserveOf} from '#/ledger/crews/reserve';
 import {writeoffOwnCosts} from '#/ledger/crews/terms';
 import type {UsedMaterial} from '#/ledger/money/used-material';
 import {usedMaterial} from '#/ledger/money/used-material';
@@ -37,18 +36,6 @@ export function ownersShare(
     covered: kopecks(costOf(false) - own),
     repaid: kopecks(total - own - costOf(true)),
   };
-}
-
-/** What can leave the object: nothing leaves an owner's that the user works on, nor what a crew holds. */
-export function movableStock(
-  db: Database,
-  objectId: string,
-  stock: readonly StockLine[],
-): StockLine[] {
-  if (isBrigadeObject(db, objectId)) return [];
-  const free = ({own, material_id}: StockLine) =>
-    own > 0 ? roundQty(own - reserveOf(db, objectId, material_id).own) : 0;
-  return stock.map(line => ({...line, own: free(line)})).filter(({own}) => own > 0);
 }
 
 /** What the user's own material on the object cost, by average prices; however much that is. */

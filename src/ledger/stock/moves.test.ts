@@ -149,11 +149,15 @@ describe('clearing an object', () => {
     expectPlacesMatchCards(db);
   });
 
-  it('leaves everything when one material cannot go', () => {
-    const {db, deps, a, material, buy} = moveBooks();
-    buy(material({name: 'Шуруповёрт', is_reusable: true}), 1, 100, a);
-    const reusable = 'Многоразовое не перемещается - оно «используется» на объектах';
-    expectRefused(db, () => returnAllToWarehouse(db, a, MOVE_DATE, deps), reusable);
+  it('leaves a tool, and is refused where there is nowhere to go', () => {
+    const {db, deps, cable, a, material, buy, at} = moveBooks();
+    const screwdriver = material({name: 'Шуруповёрт', is_reusable: true});
+    buy(screwdriver, 1, 100, a);
+    expect(returnAllToWarehouse(db, a, MOVE_DATE, deps)).toBe(1);
+    expect([at(cable, null), at(screwdriver, a)]).toEqual([
+      [3, 0],
+      [1, 0],
+    ]);
     const same = 'Объект назначения совпадает с исходным';
     expectRefused(db, () => moveAllFromObject(db, a, a, MOVE_DATE, deps), same);
     expectRefused(db, () => returnAllToWarehouse(db, '', MOVE_DATE, deps), same);

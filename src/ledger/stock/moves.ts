@@ -16,6 +16,7 @@ import {putInTrash} from '#/ledger/trash/trash';
 import {getMaterialOrThrow} from './materials';
 import type {PlaceId} from './places';
 import {addToPlace, freeOwn, samePlace} from './places';
+import type {StockLine} from './warehouse';
 import {objectStock} from './warehouse';
 
 export type StockMove = typeof stockMoves.$inferSelect;
@@ -166,7 +167,19 @@ export function updateMove(
   });
 }
 
-/** Takes everything own and free off an object; returns the number of moves made. */
+/** Own material that can leave the object. A tool stays: it serves every object, wherever it lies. */
+export function movableStock(
+  db: Database,
+  objectId: string,
+  stock: readonly StockLine[] = objectStock(db, objectId),
+): StockLine[] {
+  return stock
+    .filter(({material_id}) => !getMaterialOrThrow(db, material_id).is_reusable)
+    .map(line => ({...line, own: roundQty(freeOwn(db, line.material_id, objectId))}))
+    .filter(({own}) => own > 0);
+}
+
+/** Takes all of that off the object; returns the number of moves made. */
 export function moveAllFromObject(
   db: Database,
   from: string,
@@ -176,12 +189,10 @@ export function moveAllFromObject(
 ): number {
   if (samePlace(from, to)) throw new DomainError('Объект назначения совпадает с исходным');
   return db.transaction(tx => {
-    const movable = objectStock(tx, from)
-      .map(({material_id}) => ({material_id, qty: roundQty(freeOwn(tx, material_id, from))}))
-      .filter(({qty}) => qty > 0);
-    for (const line of movable) {
+    const movable = movableStock(tx, from);
+    for (const {material_id, own: qty} of movable) {
       const places = {from_object_id: from, to_object_id: to};
-      insertMove(tx, {...line, ...places, move_date: moveDate}, deps);
+      insertMove(tx, {material_id, qty, ...places, move_date: moveDate}, deps);
     }
     return movable.length;
   });
