@@ -8,7 +8,7 @@ import {RecordHead} from '#/entry/record/RecordHead';
 import {listObjects} from '#/ledger/objects/objects';
 import {listMaterials} from '#/ledger/stock/materials';
 import type {UseResult} from '#/ledger/stock/reusable';
-import {createUse, reusableState, updateUse} from '#/ledger/stock/reusable';
+import {createUse, reusableState, updateUse, wearOut} from '#/ledger/stock/reusable';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {updateWriteoff} from '#/ledger/stock/writeoff-edits';
 import {DateField} from '#/ui/dates/DateField';
@@ -76,7 +76,7 @@ export function SingleWriteoff({form}: {form: FollowedForm<Dated<OpenedWriteoff>
     if (use && !edited) return createUse(db, use, seedDeps);
     if (use && edited) updateUse(db, edited.id, use, seedDeps);
     if (writeoff && edited) updateWriteoff(db, edited.id, writeoff, seedDeps);
-    if (writeoff && !edited) createManualWriteoff(db, writeoff, seedDeps);
+    if (writeoff && !edited) (choosesMode ? wearOut : createManualWriteoff)(db, writeoff, seedDeps);
     return null;
   };
   const save = useSave(write, marked => (marked ? tellMarked(marked) : goBack()));

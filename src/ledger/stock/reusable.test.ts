@@ -13,6 +13,7 @@ import {
   updateUse,
   usedObjects,
   useOnObject,
+  wearOut,
 } from './reusable';
 
 const USE_DATE = '2026-03-10';
@@ -153,4 +154,21 @@ describe('when an output goes, its use', () => {
     const expected = deleted ? {output: gone, deleted: deps.now()} : {output: null, deleted: null};
     expect(usesOf(books)).toEqual([expected]);
   });
+});
+
+test('pieces wear out wherever they lie, those at hand first', () => {
+  const {db, deps, object, buy, drill, at} = drillBooks();
+  const [house, dacha] = [object('Дом'), object('Дача')];
+  for (const place of [null, house, dacha]) buy(drill, 2, 100, place);
+  const left = () => [null, house, dacha].map(place => at(drill, place)[0]);
+  const wear = (qty: number, object_id: string | null) =>
+    wearOut(db, {material_id: drill, qty, object_id}, deps);
+  wear(3, house);
+  expect(left()).toEqual([1, 0, 2]);
+  wear(2, null);
+  expect(left()).toEqual([0, 0, 1]);
+  wear(1, house);
+  expect(left()).toEqual([0, 0, 0]);
+  wear(1, null);
+  expect(left()).toEqual([-1, 0, 0]);
 });

@@ -5,13 +5,17 @@ import {atOneMoment, sideStamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {materialUses, outputs, purchaseItems, purchases} from '#/db/schema/ledger';
 import type {Money, Quantity} from '#/domain';
-import {reusableCapacity, reusableShare} from '#/domain';
+import {reusableCapacity, reusableShare, roundQty} from '#/domain';
+import {isBrigadeObject} from '#/ledger/crews/links';
 import {amountToStore, dayToStore} from '#/ledger/limits';
 import {placeToStore} from '#/ledger/objects/place-to-store';
 import {changePast} from '#/ledger/past/corrections';
 import {putInTrash} from '#/ledger/trash/trash';
 import type {Material} from './materials';
 import {getMaterialOrThrow} from './materials';
+import {availableForObject, placesOf} from './places';
+import type {ManualWriteoffInput} from './writeoff-booking';
+import {createManualWriteoffs} from './writeoff-booking';
 
 export type MaterialUse = typeof materialUses.$inferSelect;
 
@@ -263,4 +267,25 @@ function hasOtherOutput(db: Database, objectId: string, outputId: string): boole
     .limit(1)
     .all();
   return others.length > 0;
+}
+
+/**
+ * Writes off worn-out pieces: first those on the object and at the warehouse, then those that lie on
+ * other objects, for nothing can carry a tool from there.
+ */
+export function wearOut(db: Database, input: ManualWriteoffInput, deps: ServiceDeps): void {
+  const {material_id, object_id = null} = input;
+  db.transaction(tx => {
+    let short = roundQty(input.qty - availableForObject(tx, material_id, object_id));
+    const elsewhere: ManualWriteoffInput[] = [];
+    for (const [place, {own}] of placesOf(tx, material_id)) {
+      const qty = Math.min(short, own);
+      if (!place || place === object_id || isBrigadeObject(tx, place) || qty <= 0) continue;
+      elsewhere.push({...input, object_id: place, qty});
+      short = roundQty(short - qty);
+    }
+    const taken = elsewhere.reduce((sum, {qty}) => sum + qty, 0);
+    const here = {...input, qty: roundQty(input.qty - taken)};
+    createManualWriteoffs(tx, here.qty > 0 ? [here, ...elsewhere] : elsewhere, deps);
+  });
 }
