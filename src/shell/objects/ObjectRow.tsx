@@ -16,6 +16,7 @@ import {fontOf, fs, spacing, type, usePalette} from '#/ui/theme';
 import {MemberBrigadeChip} from '#/widgets/crews/member-marks';
 import {ObjectAvatar} from '#/widgets/crews/ObjectAvatar';
 import {TeamBadge} from '#/widgets/crews/owner-badges';
+import {debtCaption} from './object-totals';
 
 type ObjectRowProps = {
   object: BuildingObject & {finance: BilledObjectFinance};
@@ -67,7 +68,7 @@ export const ObjectRow = memo(function ObjectRow({
               style={type.bodyStrong}
               color={debt.tone === 'neutral' ? palette.ink : palette[debt.tone]}
             />
-            <Muted>{debtCaption(finance.debt)}</Muted>
+            <Muted>{debtCaption(finance)}</Muted>
           </View>
         </View>
         <ShareBar share={share(finance.received, finance.billed)} color={palette.plus} />
@@ -79,11 +80,6 @@ export const ObjectRow = memo(function ObjectRow({
     </Pressable>
   );
 });
-
-function debtCaption(debt: number): string {
-  if (debt === 0) return 'рассчитались';
-  return debt > 0 ? 'долг нам' : 'мы должны';
-}
 
 const styles = StyleSheet.create({
   row: {marginBottom: spacing.md},

@@ -1,5 +1,5 @@
 import {expect, test} from 'vitest';
-import {totalCells} from './object-totals';
+import {debtCaption, totalCells} from './object-totals';
 
 const finance = {billed: 500_000, received: 100_000, margin: 200_000, debt: 400_000};
 const advance = {billed: 0, received: 900_000, margin: -50_000, debt: -900_000};
@@ -23,4 +23,13 @@ test.each([
     return label.includes('олжны') ? `${label} ${figure}` : figure;
   });
   expect(cells).toEqual(expected);
+});
+
+test.each([
+  [0, 0, 'рассчитались'],
+  [0, 600_00, 'долга пока нет'],
+  [-1, 600_00, 'мы должны'],
+  [1, 0, 'долг нам'],
+])('a debt of %d beside %d of unbilled work: %s', (debt, unbilled, caption) => {
+  expect(debtCaption({debt, unbilled})).toBe(caption);
 });

@@ -18,6 +18,12 @@ export function largestDebtsFirst<T extends {finance: Pick<BilledObjectFinance, 
   return [...rows].sort((a, b) => Math.abs(b.finance.debt) - Math.abs(a.finance.debt));
 }
 
+/** Work that isn't billed yet is no debt, but neither is it settled. */
+export function debtCaption({debt, unbilled}: Pick<BilledObjectFinance, 'debt' | 'unbilled'>) {
+  if (debt !== 0) return debt > 0 ? 'долг нам' : 'мы должны';
+  return unbilled > 0 ? 'долга пока нет' : 'рассчитались';
+}
+
 type Figures = Pick<BilledObjectFinance, 'billed' | 'received' | 'margin' | 'debt'>;
 
 /** The money of the shown objects altogether. */
