@@ -157,12 +157,14 @@ describe('when an output goes, its use', () => {
 });
 
 test('pieces wear out wherever they lie, those at hand first', () => {
-  const {db, deps, object, buy, drill, at} = drillBooks();
+  const {db, deps, object, crewObject, buy, drill, at} = drillBooks();
   const [house, dacha] = [object('Дом'), object('Дача')];
+  const owners = crewObject();
   for (const place of [null, house, dacha]) buy(drill, 2, 100, place);
   const left = () => [null, house, dacha].map(place => at(drill, place)[0]);
   const wear = (qty: number, object_id: string | null) =>
     wearOut(db, {material_id: drill, qty, object_id}, deps);
+  expect(() => wear(1, owners)).toThrow('Не хватает на объекте бригады');
   wear(3, house);
   expect(left()).toEqual([1, 0, 2]);
   wear(2, null);

@@ -276,16 +276,17 @@ function hasOtherOutput(db: Database, objectId: string, outputId: string): boole
 export function wearOut(db: Database, input: ManualWriteoffInput, deps: ServiceDeps): void {
   const {material_id, object_id = null} = input;
   db.transaction(tx => {
-    let short = roundQty(input.qty - availableForObject(tx, material_id, object_id));
+    // An owner's object stands by itself.
+    const isAlone = isBrigadeObject(tx, object_id);
+    const atHand = isAlone ? input.qty : availableForObject(tx, material_id, object_id);
+    let here = input.qty;
     const elsewhere: ManualWriteoffInput[] = [];
     for (const [place, {own}] of placesOf(tx, material_id)) {
-      const qty = Math.min(short, own);
+      const qty = roundQty(Math.min(here - atHand, own));
       if (!place || place === object_id || isBrigadeObject(tx, place) || qty <= 0) continue;
       elsewhere.push({...input, object_id: place, qty});
-      short = roundQty(short - qty);
+      here = roundQty(here - qty);
     }
-    const taken = elsewhere.reduce((sum, {qty}) => sum + qty, 0);
-    const here = {...input, qty: roundQty(input.qty - taken)};
-    createManualWriteoffs(tx, here.qty > 0 ? [here, ...elsewhere] : elsewhere, deps);
+    createManualWriteoffs(tx, [...(here > 0 ? [{...input, qty: here}] : []), ...elsewhere], deps);
   });
 }
