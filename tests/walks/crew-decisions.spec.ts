@@ -5,6 +5,7 @@ import {
   giveShare,
   inviteCrew,
   joinByLink,
+  openCrew,
   openHouse,
   openOwner,
   openWorker,
@@ -199,6 +200,32 @@ test('a record of a crew without rates leads to them, and then tells what it ear
   await expect(shown(owner, 'Сохранено: 1')).toBeVisible();
   await button(owner, 'Назад').last().click();
   await expectShown(owner, 'бригаде по её ставке: 540 ₽');
+});
+
+test('the owner agrees to repay a purchase where he accepts it', async ({
+  page: owner,
+  standIn,
+  anotherPhone,
+}) => {
+  const worker = await anotherPhone();
+  await hire(owner, worker, standIn, 'Гофра');
+  await openCrew(owner);
+  await button(owner, 'Условия по материалам').click();
+  await owner.getByRole('radio', {name: 'Только мой материал'}).first().click();
+  await expect(shown(owner, /^Изменено/)).toBeVisible();
+  await buy(worker, 'Гофра', 50, 20);
+  await expect.poll(() => waitingOf(worker)).toHaveLength(1);
+
+  await openHouse(owner);
+  await shown(owner, /^От бригад: 1/).click();
+  await expectShown(owner, 'компенсируется, только если вы согласитесь');
+  await expect(shown(owner, /возьмём из справочника/)).toBeHidden();
+  await button(owner, 'Согласен компенсировать эту закупку').click();
+  await expectShown(owner, 'вы согласились компенсировать', 'возьмём из справочника');
+  await button(owner, 'Принять').click();
+  await expect(shown(owner, 'Записей, которые ждут решения, нет.')).toBeVisible();
+  await openHouse(worker);
+  await expectShown(worker, 'ожидает приёмки заказчиком: 1 000 ₽');
 });
 
 test('the owner decides on proposed works, rejects a record and chooses a material', async ({

@@ -64,11 +64,7 @@ export function InboxCard({session, req, onChanged}: InboxCardProps) {
 
   return (
     <>
-      <InboxHead
-        req={req}
-        busy={busy}
-        onConsent={consent => run(() => team.consent(space, req.id, consent))}
-      />
+      <InboxHead {...{session, req, busy, run}} />
       <ProposalsCard
         db={db}
         req={req}

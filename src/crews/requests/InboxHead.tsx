@@ -4,7 +4,6 @@ import type {OwnerRequest} from '#/server/formats/team/requests';
 import {UPDATE_APP_TO_APPLY} from '#/server/formats/team/requests';
 import {receivedWithoutStock} from '#/team/owner/apply/request-terms';
 import {inboxRow} from '#/team/owner/inbox/inbox-row';
-import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {BrigadeTag} from '#/widgets/crews/BrigadeTag';
@@ -15,20 +14,21 @@ import {
   IN_CREW_REPORT,
   inboxFlags,
   missingRateNote,
-  termsLine,
 } from './inbox-card';
+import {MaterialTerms} from './MaterialTerms';
+import type {OwnerSession} from './owner-session';
+import type {Decisions} from './useDecisions';
 
-type InboxHeadProps = {req: OwnerRequest; busy: boolean; onConsent: (consent: boolean) => void};
+type InboxHeadProps = Decisions & {session: OwnerSession; req: OwnerRequest};
 
 /** Whose request it is, where it stands, and what of it will enter the books. */
-export function InboxHead({req, busy, onConsent}: InboxHeadProps) {
+export function InboxHead({req, ...deciding}: InboxHeadProps) {
   const {title, amount, chip} = inboxRow(req);
-  const {unsupported, consentOffered, inReport, proposalsOpen} = inboxFlags(req);
+  const {unsupported, inReport, proposalsOpen} = inboxFlags(req);
   const isPriceless = req.kind === 'writeoff' || (proposalsOpen && amount === 0);
   const booking = bookingNote(req);
   const money = crewMoneyNote(req);
   const missingRate = missingRateNote(req);
-  const terms = termsLine(req);
   return (
     <Card>
       <BrigadeTag
@@ -48,17 +48,7 @@ export function InboxHead({req, busy, onConsent}: InboxHeadProps) {
         </Muted>
       )}
       {booking && <Muted>{booking}</Muted>}
-      {terms && <Muted>{terms}</Muted>}
-      {consentOffered && (
-        <Button
-          title={
-            req.consent ? 'Не компенсировать эту закупку' : 'Согласен компенсировать эту закупку'
-          }
-          kind="secondary"
-          disabled={busy}
-          onPress={() => onConsent(!req.consent)}
-        />
-      )}
+      <MaterialTerms req={req} {...deciding} />
       {inReport && <Body>{IN_CREW_REPORT}</Body>}
     </Card>
   );

@@ -18,6 +18,7 @@ import type {ChoiceLine, Picks} from './material-choices';
 import {candidatesOf, newMaterialLines} from './material-choices';
 import {MaterialButtons} from './MaterialButtons';
 import {MaterialChoices} from './MaterialChoices';
+import {MaterialTerms} from './MaterialTerms';
 import type {OwnerSession} from './owner-session';
 import {acceptNow} from './owner-session';
 import {RejectForm} from './RejectForm';
@@ -69,6 +70,7 @@ export function RequestCard({session, req, materials, busy, run}: RequestCardPro
             busy={busy}
             onChange={setChoices}
           />
+          <MaterialTerms {...{session, req, busy, run}} />
           {missingRate && <ToRates crew={req.member_id} note={missingRate} />}
           {req.files.length > 0 && <RequestFiles session={session} files={req.files} busy={busy} />}
         </>

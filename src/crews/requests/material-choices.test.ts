@@ -31,6 +31,7 @@ describe("the owner's materials for a crew's line", () => {
     [{kind: 'writeoff', lines}, [0, 1, 2]],
     [{kind: 'work', materials: live.slice(0, 2).map(item => ({...item, qty: 1}))}, [100, 101]],
     [{kind: 'purchase', lines}, [2]],
+    [{kind: 'purchase', lines, record_entity: 'purchases', material_terms: 'member'}, []],
     [{kind: 'writeoff', lines: handed}, [1]],
   ])('are offered under the keys that the application reads', (fields, keys) => {
     expect(choiceLines(requestWith(fields), live).map(({key}) => key)).toEqual(keys);

@@ -2,6 +2,7 @@ import {namesakeKey} from '#/domain';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {MATERIAL_LINE} from '#/team/owner/apply/material-choice';
 import type {ApplyError} from '#/team/owner/apply/outcomes';
+import {entersBooks} from '#/team/owner/apply/request-terms';
 import {similarMaterials} from '#/widgets/materials/similar-materials';
 
 interface Named {
@@ -39,10 +40,10 @@ const choiceLine = (line: {name: string | null; unit: string | null}, key: numbe
   unit: line.unit ?? '',
 });
 
-/** The lines of a purchase that name no material of the owner's. */
-export function newMaterialLines({kind, lines}: OwnerRequest): ChoiceLine[] {
-  if (kind !== 'purchase') return [];
-  return lines.flatMap((line, index) => (line.ref ? [] : choiceLine(line, index)));
+/** The lines of a purchase for his books that name no material of the owner's. */
+export function newMaterialLines(req: OwnerRequest): ChoiceLine[] {
+  if (req.kind !== 'purchase' || !entersBooks(req)) return [];
+  return req.lines.flatMap((line, index) => (line.ref ? [] : choiceLine(line, index)));
 }
 
 /** The lines for which a choice may let a failed application through. */
