@@ -129,6 +129,17 @@ describe('money that waits', () => {
     expect(titles()).toEqual([]);
   });
 
+  it('is recorded by the owner where a member works for him', async () => {
+    const {db, work, queued, pass} = await billingMember();
+    work(10, {work_date: '2026-03-02'});
+    const report = await queued();
+    await pass();
+    await report.accept();
+    await pass();
+    const hints = collectInsights(db, new Date(2026, 3, 10, 12)).map(card => card.hint);
+    expect(hints).toEqual(['Напомните заказчику: оплату отмечает он.']);
+  });
+
   it('hides one card for the day, or all of its kind for good', () => {
     const {db, deps, object, report} = openHome();
     const sent = {total_billed: 100, sent_at: '2026-02-01T10:00:00.000Z'};

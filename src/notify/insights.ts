@@ -19,7 +19,7 @@ import {
   toIsoDate,
 } from '#/domain';
 import {oldestUnbilledDays} from '#/ledger/bills/billing';
-import {brigadeObjectIds, isActiveBrigadeObject} from '#/ledger/crews/links';
+import {brigadeObjectIds, isActiveBrigadeObject, isBrigadeObject} from '#/ledger/crews/links';
 import {workToReport} from '#/ledger/crews/potential';
 import {RECEIPT_KINDS} from '#/ledger/jobs/jobs';
 import type {ObjectBalance} from '#/ledger/money/home-money';
@@ -163,7 +163,7 @@ function waitingMoney(
     const debt = overdue.get(object.id);
     return [
       ...(work && days >= debt_days ? [toBill(object, work.amount, days)] : []),
-      ...(debt ? [toCollect(object, debt)] : []),
+      ...(debt ? [toCollect(object, debt, isBrigadeObject(db, object.id))] : []),
     ];
   };
   return listObjects(db, OBJECT_STATUSES)
@@ -205,7 +205,11 @@ function toBill({id, name}: BuildingObject, amount: Money, days: number): Claim 
   };
 }
 
-function toCollect({id, name}: BuildingObject, {amount, days, hasPaid}: OverdueDebt): Claim {
+function toCollect(
+  {id, name}: BuildingObject,
+  {amount, days, hasPaid}: OverdueDebt,
+  isOwners: boolean,
+): Claim {
   const since = hasPaid ? 'оплаты не было' : 'оплат ещё не было';
   return {
     amount,
@@ -213,7 +217,9 @@ function toCollect({id, name}: BuildingObject, {amount, days, hasPaid}: OverdueD
       kind: 'customer_debt',
       key: `customer_debt:${id}`,
       title: `«${name}»: долг ${formatRub(amount)}, ${since} ${days} дн.`,
-      hint: 'Напомните заказчику или отметьте оплату, если она пришла.',
+      hint: isOwners
+        ? 'Напомните заказчику: оплату отмечает он.'
+        : 'Напомните заказчику или отметьте оплату, если она пришла.',
       action: {label: 'Открыть объект', route: 'object', objectId: id},
     },
   };

@@ -3,6 +3,7 @@ import {llmJobs} from '#/db/schema/records';
 import {enqueueJob} from '#/ledger/jobs/jobs';
 import {setObjectStatus} from '#/ledger/objects/objects';
 import {openBilledBooks} from '../../../tests/books/billed-books';
+import {billingMember} from '../../../tests/team/billing-member';
 import {dismissGuideStep, nextGuideStep} from './first-steps';
 
 const MARCH: [string, string] = ['2026-03-01', '2026-03-31'];
@@ -45,6 +46,15 @@ it('goes on with what was dictated or photographed, and never asks for it again'
   const receipt = {kind: 'receipt', object_id: null, ctx: null} as const;
   enqueueJob(db, {payload_uri: 'file:///receipt.jpg', context: receipt}, deps);
   expect(nextGuideStep(db)?.key).toBe('report');
+});
+
+it("leaves a payment to the owner on whose object a crew's member works", async () => {
+  const {db, work, buy, queued} = await billingMember();
+  work(10);
+  buy(100);
+  expect(nextGuideStep(db)?.key).toBe('report');
+  await queued();
+  expect(nextGuideStep(db)).toBeNull();
 });
 
 it('has nothing to say without an object to say it about', () => {

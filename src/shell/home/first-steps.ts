@@ -7,6 +7,7 @@ import {cashOps, objects, outputs, purchases} from '#/db/schema/ledger';
 import {llmJobs, reports} from '#/db/schema/records';
 import {getSetting, setSetting} from '#/db/settings';
 import {draftTitle} from '#/entry/drafts/draft-texts';
+import {isBrigadeObject} from '#/ledger/crews/links';
 import {RECEIPT_KINDS} from '#/ledger/jobs/jobs';
 import {listObjects} from '#/ledger/objects/objects';
 import type {OutputDraftEntry} from '#/ledger/output/output-drafts';
@@ -71,6 +72,8 @@ export function nextGuideStep(db: Database): GuideStep | null {
   if (!next) return null;
   const objectId = next.key === 'object' ? null : guidedObject(db);
   if (next.key !== 'object' && objectId === null) return null;
+  // There the owner does it, and entered twice the money would count twice.
+  if (next.key === 'payment' && isBrigadeObject(db, objectId)) return null;
   const {key, title, hint} = next;
   const begun = key === 'output' ? begunOutput(db) : null;
   return begun ? {key, objectId, ...begun} : {key, title, hint, objectId};
