@@ -2,6 +2,7 @@ import {useMemo, useState} from 'react';
 import {StyleSheet, View} from 'react-native';
 import type {OwnerSession} from '#/crews/requests/owner-session';
 import {ownerSession} from '#/crews/requests/owner-session';
+import {tellApart} from '#/domain';
 import {listObjects} from '#/ledger/objects/objects';
 import type {OwnerReport, ReportStatus} from '#/server/formats/team/crew-reports';
 import {payoutsEnabled, teamSpace} from '#/sync/capture/state';
@@ -18,6 +19,7 @@ import {ScrolledTo} from '#/ui/kit/ScrolledTo';
 import {Body, Muted} from '#/ui/kit/Text';
 import {spacing} from '#/ui/theme';
 import {useWorkspace} from '#/ui/workspace/context';
+import {whereabouts} from '#/widgets/places/place-options';
 import {debtRows, nothingOwed} from './debts';
 import {DebtsCard} from './DebtsCard';
 import type {PayoutTarget} from './payout-target';
@@ -73,7 +75,7 @@ function ReportsDesk({session, object}: {session: OwnerSession; object?: string}
   const {loaded, error, busy} = desk;
   const names = useMemo(() => {
     const objects = listObjects(db, ['active', 'done', 'archived']);
-    return new Map(objects.map(({id, name}) => [id, name]));
+    return new Map(tellApart(objects, whereabouts).map(({id, name}) => [id, name]));
   }, [db]);
   const version = useTableVersion(['_team_payouts', '_team_inbox']);
   // Read with each answer, so that the debts are drawn with it: later they would push the lists away

@@ -51,7 +51,9 @@ function Terms({id}: {id: string}) {
           </Muted>
         </Card>
       )}
-      {view?.enabled && view.objects.length > 0 && <Exceptions view={view} onChoose={choose} />}
+      {view?.enabled && view.objects.length > 0 && (
+        <Exceptions view={view} objectName={team.objectName} onChoose={choose} />
+      )}
     </Screen>
   );
 }
@@ -80,7 +82,11 @@ function CrewTerms({crew, view, onChoose}: TermsProps & {crew: string}) {
   );
 }
 
-function Exceptions({view, onChoose}: TermsProps) {
+function Exceptions({
+  view,
+  objectName,
+  onChoose,
+}: TermsProps & {objectName: (id: string) => string}) {
   return (
     <Card>
       <Title>Исключения по объектам</Title>
@@ -89,7 +95,7 @@ function Exceptions({view, onChoose}: TermsProps) {
         const {options, value} = objectTermsChoice(view.modes, object);
         return (
           <View key={object.object_id} style={styles.object}>
-            <Body bold>{object.object_name || 'Объект'}</Body>
+            <Body bold>{objectName(object.object_id)}</Body>
             <Choice
               options={options}
               value={value}

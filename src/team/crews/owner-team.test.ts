@@ -1,4 +1,6 @@
+import {eq} from 'drizzle-orm';
 import {expect, it, test, vi} from 'vitest';
+import {objects} from '#/db/schema/ledger';
 import {brigadeGiven} from '#/db/schema/team';
 import {readBrigadeMap} from '#/ledger/crews/brigade-map';
 import {refreshInbox} from '#/team/owner/inbox/stored-requests';
@@ -9,7 +11,7 @@ import {joinCrew, withCrew} from '../../../tests/server/crew';
 import {inviteLink} from './codes';
 import type {InviteRow} from './crew-rows';
 import type {OwnerPhone} from './owner-team';
-import {OwnerTeam} from './owner-team';
+import {OwnerTeam, teamObjects} from './owner-team';
 
 const POST_INVITE = /^POST .*\/invites$/;
 const GET_MEMBERS = /^GET .*\/members$/;
@@ -52,6 +54,19 @@ it("hands out an invite in the owner's name, and marks its objects", async () =>
   expect(readBrigadeMap(owner.db).get(owner.garage.id)).toEqual([
     {id, name: 'Север', color: 4, invite: true},
   ]);
+});
+
+it('names objects of one name by their customers, or a crew would get the wrong one', async () => {
+  const {owner} = await withCrew();
+  const {db} = owner;
+  for (const [{id}, customer_name] of [
+    [owner.house, 'Иванов'],
+    [owner.garage, 'Петров'],
+  ] as const) {
+    db.update(objects).set({name: 'Квартира', customer_name}).where(eq(objects.id, id)).run();
+  }
+  const names = teamObjects(db).map(({name}) => name);
+  expect(names).toEqual(['Квартира · Иванов', 'Квартира · Петров']);
 });
 
 test.each([

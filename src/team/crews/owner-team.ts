@@ -4,7 +4,7 @@ import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {objects} from '#/db/schema/ledger';
 import type {Money} from '#/domain';
-import {formatRub, inRussian} from '#/domain';
+import {formatRub, inRussian, tellApart} from '#/domain';
 import {memberHasGiven} from '#/ledger/crews/reserve';
 import type {KeloClient} from '#/server/client/kelo-client';
 import type {TeamApi} from '#/server/client/team/team-api';
@@ -12,6 +12,7 @@ import type {Invite} from '#/server/formats/team/crews';
 import {readTeamState, teamSpace} from '#/sync/capture/state';
 import {ANOTHERS_BOOKS, ANOTHERS_BOOKS_ADVICE, ensureTeamSpace} from '#/sync/pass/space';
 import type {appAlert} from '#/ui/dialogs/app-alert';
+import {whereabouts} from '#/widgets/places/place-options';
 import {inviteShareText} from './codes';
 import {loadCrews} from './crew-list';
 import type {CrewRow} from './crew-rows';
@@ -66,12 +67,13 @@ function adviceOn(error: unknown): string {
 
 /** The objects that can be shown to a crew, by name. */
 export function teamObjects(db: Database): TeamObject[] {
-  return db
-    .select({id: objects.id, name: objects.name})
+  const {id, name, customer_name, address, shared_at, deleted_at} = objects;
+  const shared = db
+    .select({id, name, customer_name, address})
     .from(objects)
-    .where(and(isNotNull(objects.shared_at), isNull(objects.deleted_at)))
-    .all()
-    .sort((a, b) => inRussian(a.name, b.name));
+    .where(and(isNotNull(shared_at), isNull(deleted_at)))
+    .all();
+  return tellApart(shared, whereabouts).sort((a, b) => inRussian(a.name, b.name));
 }
 
 /** The crews of one account as one screen sees them, and all that the owner does to them. */
