@@ -226,6 +226,13 @@ test('the owner agrees to repay a purchase where he accepts it', async ({
   await expect(shown(owner, 'Записей, которые ждут решения, нет.')).toBeVisible();
   await openHouse(worker);
   await expectShown(worker, 'ожидает приёмки заказчиком: 1 000 ₽');
+
+  // From the owner's object nothing moves, so that a tap there must not lead to a move.
+  await worker.evaluate(() => app.router.dismissTo('/'));
+  await worker.getByRole('tab', {name: 'Склад'}).click();
+  await worker.getByRole('tab', {name: 'По местам'}).click();
+  await worker.getByRole('button', {name: /^Гофра/}).click();
+  await expectShown(worker, 'Остаток 50 м');
 });
 
 test('the owner decides on proposed works, rejects a record and chooses a material', async ({

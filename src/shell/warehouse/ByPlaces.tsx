@@ -14,7 +14,9 @@ export function placeRows(
   {general, objects}: ReturnType<typeof listWarehouseByObject>,
   marks: MemberMarks,
 ): ReactElement[] {
-  const places = objects.map(({object_id: id, ...place}) => ({...place, id}));
+  const places = objects.map(({object_id: id, ...place}) => {
+    return {...place, id, isOwners: marks.has(id)};
+  });
   return [
     ...placeCard({id: '', name: 'Общий склад', lines: general, empty: 'Пусто.'}),
     ...tellApart(places, place => marks.get(place.id)?.name ?? whereabouts(place)).flatMap(place =>
@@ -26,12 +28,14 @@ export function placeRows(
 interface Place {
   /** Empty for the warehouse. */
   id: string;
+  /** Nothing moves from there. */
+  isOwners?: boolean;
   name: string;
   lines: readonly StockLine[];
   empty: string;
 }
 
-function placeCard({id, name, lines, empty}: Place): ReactElement[] {
+function placeCard({id, isOwners = false, name, lines, empty}: Place): ReactElement[] {
   return [
     <CardSlice key={`place-${id}`} first last={lines.length === 0}>
       <Title>{name}</Title>
@@ -39,13 +43,15 @@ function placeCard({id, name, lines, empty}: Place): ReactElement[] {
     </CardSlice>,
     ...lines.map((line, index) => (
       <CardSlice key={`${id}-${line.material_id}`} last={index === lines.length - 1}>
-        <PlaceLine line={line} from={id} />
+        <PlaceLine line={line} from={id} isOwners={isOwners} />
       </CardSlice>
     )),
   ];
 }
 
-function PlaceLine({line, from}: {line: StockLine; from: string}) {
+type PlaceLineProps = {line: StockLine; from: string; isOwners: boolean};
+
+function PlaceLine({line, from, isOwners}: PlaceLineProps) {
   const {material_id: materialId, name, own} = line;
   const isShort = from === '' && own < 0;
   return (
@@ -54,7 +60,11 @@ function PlaceLine({line, from}: {line: StockLine; from: string}) {
       subtitle={isShort ? 'в минусе - списали больше, чем было' : null}
       right={lineQty(line)}
       danger={isShort}
-      onPress={() => router.push({pathname: '/move/new', params: {materialId, from}})}
+      onPress={() =>
+        isOwners
+          ? router.push({pathname: '/material/[id]', params: {id: materialId}})
+          : router.push({pathname: '/move/new', params: {materialId, from}})
+      }
     />
   );
 }
