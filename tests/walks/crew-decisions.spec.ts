@@ -224,6 +224,9 @@ test('the owner agrees to repay a purchase where he accepts it', async ({
   await expectShown(owner, 'вы согласились компенсировать', 'возьмём из справочника');
   await button(owner, 'Принять').click();
   await expect(shown(owner, 'Записей, которые ждут решения, нет.')).toBeVisible();
+  await owner.goBack();
+  await shown(owner, 'Гофра - 50 м').click();
+  await expectShown(owner, 'Оплатила бригада: в ДДС ничего не уйдёт.');
   await openHouse(worker);
   await expectShown(worker, 'ожидает приёмки заказчиком: 1 000 ₽');
 

@@ -18,13 +18,13 @@ export function CustomerSwitch({allowed, ...toggle}: CustomerSwitchProps) {
   );
 }
 
+const CASH_NOTES = {
+  user: 'Сумма уйдёт расходом в ДДС (категория «Материал»).',
+  customer: 'Материал заказчика: в ДДС ничего не уйдёт, маржу не трогает.',
+  crew: 'Оплатила бригада: в ДДС ничего не уйдёт.',
+};
+
 /** What the purchase will do to the user's money. */
-export function CashNote({fromCustomer}: {fromCustomer: boolean}) {
-  return (
-    <Muted>
-      {fromCustomer
-        ? 'Материал заказчика: в ДДС ничего не уйдёт, маржу не трогает.'
-        : 'Сумма уйдёт расходом в ДДС (категория «Материал»).'}
-    </Muted>
-  );
+export function CashNote({paidBy}: {paidBy: keyof typeof CASH_NOTES}) {
+  return <Muted>{CASH_NOTES[paidBy]}</Muted>;
 }

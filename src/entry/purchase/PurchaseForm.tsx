@@ -8,7 +8,7 @@ import {CrewRefusal} from '#/entry/record/CrewRefusal';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
 import {RecordHead} from '#/entry/record/RecordHead';
 import {useAskedRecord} from '#/entry/record/useAskedRecord';
-import {splitPurchase} from '#/ledger/buying/purchase-edits';
+import {isPaidByUser, splitPurchase} from '#/ledger/buying/purchase-edits';
 import {parseTeamObjectKey} from '#/ledger/crews/object-key';
 import {listObjects} from '#/ledger/objects/objects';
 import {listMaterials} from '#/ledger/stock/materials';
@@ -114,6 +114,10 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
     [db, place, edited],
   );
   const fromCustomer = mayBeCustomers && entry.fromCustomer;
+  const buyer = useMemo(
+    () => (edited && !isPaidByUser(db, edited.purchase) ? 'crew' : 'user'),
+    [db, edited],
+  );
   const items = purchaseLines(lines, fromCustomer);
   const total = purchaseTotal(lines, fromCustomer);
   const docDate = date.iso;
@@ -248,7 +252,7 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
       </Card>
       <Card>
         <Row label="Итого по документу" value={total === null ? '-' : formatRub(total)} strong />
-        <CashNote fromCustomer={fromCustomer} />
+        <CashNote paidBy={fromCustomer ? 'customer' : buyer} />
       </Card>
       <SaveButton
         {...coming.hold({

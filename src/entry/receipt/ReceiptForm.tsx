@@ -179,7 +179,7 @@ function Totals({sum, printed, matches, fromCustomer}: TotalsProps) {
       {printed !== null && (
         <Row label="Итог по чеку" value={formatRub(printed)} danger={!matches} />
       )}
-      <CashNote fromCustomer={fromCustomer} />
+      <CashNote paidBy={fromCustomer ? 'customer' : 'user'} />
     </Card>
   );
 }

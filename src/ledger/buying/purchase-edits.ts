@@ -65,7 +65,7 @@ function livePurchase(db: Database, purchaseId: string): PurchaseForEdit {
 }
 
 /** Whether the next version takes the money out of cash; of one that cost nothing only a crew can say no. */
-function isPaidByUser(db: Database, {id, total}: Purchase): boolean {
+export function isPaidByUser(db: Database, {id, total}: Purchase): boolean {
   if (total === 0) return !isPaidByCrew(db, id);
   const payments = db
     .select({id: cashOps.id})
