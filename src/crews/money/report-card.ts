@@ -1,6 +1,6 @@
 import type {Database} from '#/db/database';
 import type {Money, Period} from '#/domain';
-import {formatDate, formatRub, localDay} from '#/domain';
+import {formatDate, formatRub, localDay, sumKopecks} from '#/domain';
 import type {ReportPayment} from '#/ledger/bills/billing';
 import {paymentNote, reportPayments} from '#/ledger/bills/billing';
 import type {CrewRecord} from '#/ledger/crews/guards';
@@ -71,7 +71,11 @@ export function readReportCard(
     ],
     totals: sent
       ? sentTotals(sent, isLate, reportPayments(db, objectId).get(id))
-      : composed && composedTotals(composed, isDraft, isLate),
+      : composed &&
+        composedTotals(composed, isLate, [
+          ...(isDraft ? draftNotes(composed) : []),
+          ...(isDraft && !refusal ? leftBefore(db, objectId, period!, composed) : []),
+        ]),
     earlier: isDraft && !refusal && composed ? composed.earlier : [],
     canSend: isDraft && !refusal && composed?.unsynced === 0 && composed.requestIds.length > 0,
     // One that has not left needs no word to the owner.
@@ -114,10 +118,31 @@ function sentTotals(
   return {...figures, label: 'Заказчик принял', notes: [muted(paymentNote(payment, formatRub))]};
 }
 
-function composedTotals(composed: Composition, isDraft: boolean, isLate: boolean) {
-  const {works, materials, total} = composed;
-  const notes = [...debtNotes(isLate), ...(isDraft ? draftNotes(composed) : [])];
-  return {works, materials, total, label: POTENTIAL, notes};
+function composedTotals(
+  {works, materials, total}: Composition,
+  isLate: boolean,
+  notes: readonly CardNote[],
+) {
+  return {works, materials, total, label: POTENTIAL, notes: [...debtNotes(isLate), ...notes]};
+}
+
+/** Entered late for days before all reports, it comes into no later one by itself. */
+function leftBefore(
+  db: Database,
+  objectId: string,
+  {from}: Period,
+  {entries}: Composition,
+): CardNote[] {
+  const listed = new Set(entries.map(({localId}) => localId));
+  const left = composeBrigadeReport(db, objectId, {from: '0000-01-01', to: from}).entries.filter(
+    ({localId, date, amount}) => amount > 0 && date < from && !listed.has(localId),
+  );
+  if (left.length === 0) return [];
+  const amount = formatRub(sumKopecks(left.map(entry => entry.amount)));
+  const since = formatDate(left[0]!.date);
+  return [
+    muted(`Раньше, с ${since}, есть записи без отчёта: ${amount}. Сделайте отчёт и за те дни.`),
+  ];
 }
 
 function draftNotes({

@@ -131,7 +131,7 @@ test('a report has room for 500 records', () => {
 });
 
 test('what an accepted report lacks is billed with the next one, and counted once', async () => {
-  const {db, deps, site, standIn, work, edit, pass, queued, finance} = await billingMember();
+  const {db, deps, site, standIn, work, edit, pass, draft, queued, finance} = await billingMember();
   const faulty = work(1, {work_date: '2026-03-03'});
   work(10, {work_date: '2026-03-04'});
   const first = await queued(march(3, 5));
@@ -148,6 +148,10 @@ test('what an accepted report lacks is billed with the next one, and counted onc
   work(100, {work_date: '2026-03-05'});
   work(1000, {work_date: '2026-03-02'});
   expect(composeBrigadeReport(db, site, march(1, 1)).entries).toEqual([]);
+  const next = readReportCard(db, site, draft(march(6, 10)).id, march(6, 10))!;
+  expect(next.totals!.notes.at(-1)!.text.replaceAll(/\s/g, ' ')).toBe(
+    'Раньше, с 02.03.2026, есть записи без отчёта: 54 000 ₽. Сделайте отчёт и за те дни.',
+  );
   const second = await queued(march(6, 10));
   await pass();
   expect(second.row().total).toBe(102 * 54_00);
