@@ -115,7 +115,7 @@ test.each([
   expect(reads).toEqual([]);
 });
 
-test('a download asks again for a chunk that a weak line has lost, and gives up in the end', async () => {
+test('a download asks again for a chunk that did not come, and gives up in the end', async () => {
   const {standIn, api, keys, upload} = await setUp(DEFAULT_CHUNK_BYTES + 1);
   await upload();
   const download = async () => {
@@ -125,7 +125,10 @@ test('a download asks again for a chunk that a weak line has lost, and gives up 
     return pauses;
   };
   standIn.faults.cutBody(/^GET .*chunks.1$/, 'break');
-  expect(await download()).toEqual([1000]);
+  standIn.faults.answer(/^GET .*chunks.1$/, 502);
+  expect(await download()).toEqual([1000, 5000]);
+  standIn.faults.answer(/^GET .*chunks.1$/, 404);
+  expect(await download()).toEqual([Infinity]);
   standIn.faults.dropRequest(/^GET .*chunks/, Infinity);
   expect(await download()).toEqual([1000, 5000, 15_000, Infinity]);
 });

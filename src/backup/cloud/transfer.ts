@@ -129,7 +129,7 @@ export async function downloadCopy(
   return {createdAt: created_at, size};
 }
 
-/** On a weak line one lost chunk must not cost all that have arrived. */
+/** One chunk that a weak line or a busy server has failed must not cost all that have arrived. */
 async function persistently<T>(
   ask: () => Promise<T>,
   pause: (ms: number) => Promise<unknown>,
@@ -138,7 +138,7 @@ async function persistently<T>(
     try {
       return await ask();
     } catch (error) {
-      if (!(error instanceof KeloError && error.kind === 'network')) throw error;
+      if (!(error instanceof KeloError && error.retryable)) throw error;
     }
     await pause(delay);
   }
