@@ -31,7 +31,7 @@ import {BuyCard} from './BuyCard';
 import type {Dictation} from './dictation';
 import {openDictation, pricedWorks} from './dictation';
 import type {VoiceConfirmDraft} from './draft';
-import {isBuysOnly, liveId, mainButton} from './draft';
+import {isBuysOnly, liveId, mainButton, writeoffNote} from './draft';
 import {useVoiceDraft} from './useVoiceDraft';
 import type {AddWorkGuarded} from './WorkCard';
 import {WorkCard} from './WorkCard';
@@ -80,6 +80,7 @@ export function PersonalConfirmVoice({dictation, proposeWork}: Steps & {dictatio
     [db, object.id, materials, draft.writeoffs, stock],
   );
   const total = linesTotal(workedLines(draft, works, dictation.isCrewObject));
+  const notWrittenOff = writeoffNote(draft);
   return (
     <Screen>
       <Card>
@@ -113,6 +114,11 @@ export function PersonalConfirmVoice({dictation, proposeWork}: Steps & {dictatio
       </Card>
 
       {draft.writeoffs.length > 0 && <Title>Списание материала</Title>}
+      {notWrittenOff && (
+        <IconText icon="triangle-alert" tone="warn">
+          {notWrittenOff}
+        </IconText>
+      )}
       {draft.writeoffs.map(line => (
         <WriteoffCard
           key={line.key}

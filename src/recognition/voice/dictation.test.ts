@@ -16,7 +16,7 @@ import {openWorkBooks} from '../../../tests/books/work-books';
 import {discardDictation, postDictation, previewWriteoffs, workedLines} from './booking';
 import {openDictation, pricedWorks, storeDraft} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
-import {changedLine, mainButton, unitDoubt} from './draft';
+import {changedLine, mainButton, unitDoubt, writeoffNote} from './draft';
 
 const RECORDED = '2026-03-09';
 const TODAY = '2026-03-11';
@@ -196,6 +196,8 @@ describe('booking', () => {
       title: 'Добавить в «Купить»',
       disabled: false,
     });
+    expect(writeoffNote(edited(edits))).toContain('не спишется');
+    expect(writeoffNote(edited({}))).toBeNull();
     expect(post(edits)).toEqual([CLIP, PHOTO]);
     expect([listOpenBuy(db).length, listOutputs(db).length, card(cable)[0]]).toEqual([1, 0, 100]);
   });

@@ -141,6 +141,12 @@ export function isBuysOnly({items, buys}: VoiceConfirmDraft): boolean {
   return included(items).length === 0 && included(buys).length > 0;
 }
 
+/** What is switched on to be written off, and won't be. */
+export function writeoffNote({items, writeoffs}: VoiceConfirmDraft): string | null {
+  const isLeftOut = included(items).length === 0 && included(writeoffs).length > 0;
+  return isLeftOut ? 'Без работ материал не спишется. Спишите его сами: «Склад → Списать».' : null;
+}
+
 export function mainButton(
   draft: VoiceConfirmDraft,
   hasDate: boolean,
