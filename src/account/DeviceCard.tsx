@@ -3,9 +3,11 @@ import {useCallback, useState} from 'react';
 import {appDb} from '#/db/app-db';
 import {keloClient} from '#/server/clients';
 import type {DeviceMe} from '#/server/formats/account';
-import {currentAccount} from '#/server/identity/account-store';
+import {currentAccount, identityChangedAt} from '#/server/identity/account-store';
 import {accountLabel, supportIdOf} from '#/server/identity/account-texts';
+import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useOnlineFocus} from '#/ui/hooks/useOnlineFocus';
+import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Row} from '#/ui/kit/Row';
@@ -29,6 +31,10 @@ type DeviceCardProps = {
 export function DeviceCard({fresh, scriptLabel}: DeviceCardProps) {
   const [asked, setAsked] = useState<FreshDeviceView>();
   const [failed, setFailed] = useState(false);
+  const [identityAt] = useDbQuery(
+    () => Date.parse(identityChangedAt(appDb) ?? ''),
+    [useTableVersion(['settings'])],
+  );
   useOnlineFocus(
     useCallback(() => {
       const startedAt = Date.now();
@@ -36,9 +42,12 @@ export function DeviceCard({fresh, scriptLabel}: DeviceCardProps) {
         .me()
         .then(me => setAsked(shown => newer(shown, {me, startedAt})))
         .catch(() => setFailed(true));
-    }, []),
+      // eslint-disable-next-line react-hooks/exhaustive-deps -- another account is asked about anew
+    }, [identityAt]),
   );
-  const view = newer(asked, fresh);
+  const latest = newer(asked, fresh);
+  // What was asked before the last sign-in or logout tells of somebody else.
+  const view = latest && latest.startedAt < identityAt ? undefined : latest;
   return (
     <Card>
       <Title>Устройство и аккаунт</Title>

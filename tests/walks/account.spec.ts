@@ -91,6 +91,9 @@ test('signs in by e-mail, binds a number and deletes the account', async ({page,
   await button(page, 'Войти по почте').click();
   await proveEmail(page, standIn, 'Войти');
   await expectSignedIn(page, EMAIL);
+  await page.goBack();
+  await expect(shown(page, EMAIL)).toBeVisible();
+  await button(page, 'Аккаунт').click();
 
   await button(page, 'Привязать номер').click();
   await provePhone(page, standIn, PHONE, 'Привязать номер');
@@ -104,7 +107,11 @@ test('signs in by e-mail, binds a number and deletes the account', async ({page,
   await button(page, 'Удалить навсегда').click();
   await expectDialog(page, 'Аккаунт удалён');
   await expect(shown(page, 'Вход по номеру')).toBeVisible();
+  standIn.faults.dropRequest('/me', Infinity);
   await page.goBack();
+  await expect(shown(page, 'Данные появятся, когда будет сеть.')).toBeVisible();
+  standIn.faults.clear();
+  await page.reload();
   await expect(shown(page, 'не подключён')).toBeVisible();
 });
 
