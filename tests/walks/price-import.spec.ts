@@ -32,7 +32,7 @@ test('a price list is read from files and a photo, with its materials and norms'
           {name: 'Рейка', material_match: null, unit: 'шт', confidence: 1},
           {name: 'Обед', material_match: null, unit: 'шт', confidence: 1},
         ],
-        norms: [{work_name: 'Щит', material_name: 'кабель ввг 3х1,5', qty_per_unit: 2.5}],
+        norms: [{work_name: 'Щит', material_name: 'кабель ввг 3х1,5', qty_per_unit: 0.0125}],
         warnings: ['Итог сметы пропущен'],
       },
     ],
@@ -55,7 +55,7 @@ test('a price list is read from files and a photo, with its materials and norms'
   await answer(page, 'Что ещё не прочитано, придётся разбирать заново.', 'Остаться');
   await button(page, 'Дочитать').click();
 
-  await expect(shown(page, 'Щит: кабель ввг 3х1,5 - 2,5 на единицу')).toBeVisible();
+  await expect(shown(page, 'Щит: кабель ввг 3х1,5 - 0,0125 на единицу')).toBeVisible();
   await page.getByRole('switch', {name: 'Обед, шт'}).click();
   await expect(page.getByRole('radio', {name: /^650\s₽.*стр-3.jpg$/})).toBeChecked();
   await page.getByRole('radio', {name: /^600\s₽.*Смета.csv$/}).click();
@@ -74,7 +74,7 @@ test('a price list is read from files and a photo, with its materials and norms'
   const norms = await page.evaluate(() =>
     app.expoDb.getAllSync('SELECT material_id, qty_per_unit FROM consumption_norms'),
   );
-  expect(norms).toEqual([{material_id: cable, qty_per_unit: 2.5}]);
+  expect(norms).toEqual([{material_id: cable, qty_per_unit: 0.0125}]);
 });
 
 /** Does what the phone's screen says. */

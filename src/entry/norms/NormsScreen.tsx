@@ -1,6 +1,6 @@
 import {router} from 'expo-router';
 import {StyleSheet} from 'react-native';
-import {groupBy, qtyWithUnit} from '#/domain';
+import {groupBy} from '#/domain';
 import {listNorms} from '#/ledger/prices/norms';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
@@ -12,6 +12,7 @@ import {Muted, Title} from '#/ui/kit/Text';
 import {spacing} from '#/ui/theme';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {NormParams} from './norm-form';
+import {normText} from './norm-form';
 
 const openNorm = (params: NormParams = {}) => router.push({pathname: '/settings/norm', params});
 
@@ -28,12 +29,12 @@ export function NormsScreen() {
         rows={byWork.map(([workId, own]) => (
           <Card key={workId} style={styles.work}>
             <Title>{own[0].work_name}</Title>
-            {own.map(({id, material_name, qty_per_unit, material_unit, work_unit}) => (
+            {own.map(norm => (
               <ListItem
-                key={id}
-                title={material_name}
-                right={`${qtyWithUnit(qty_per_unit, material_unit)}/${work_unit}`}
-                onPress={() => openNorm({id})}
+                key={norm.id}
+                title={norm.material_name}
+                right={normText(norm)}
+                onPress={() => openNorm({id: norm.id})}
               />
             ))}
             <ListItem title="+ материал к этой работе" onPress={() => openNorm({workId})} />

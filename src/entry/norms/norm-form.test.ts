@@ -2,7 +2,7 @@ import {describe, expect, it, test} from 'vitest';
 import type {Norm} from '#/ledger/prices/norms';
 import {listNorms, upsertNorm} from '#/ledger/prices/norms';
 import {openWorkBooks} from '../../../tests/books/work-books';
-import {openNorm, readNorm, saveNorm} from './norm-form';
+import {normText, openNorm, readNorm, saveNorm} from './norm-form';
 
 test.each([
   ['1,05', 1.05],
@@ -37,6 +37,7 @@ describe('an edited norm', () => {
   it('opens with its own quantity, however fine', () => {
     const {db, id, work, cable} = openNorms();
     expect(openNorm(db, {id}).start).toEqual({workId: work, materialId: cable, qty: '0,0125'});
+    expect(normText(listNorms(db)[0]!)).toBe('0,0125\u00a0м/м');
     const fresh = {workId: work, materialId: null, qty: ''};
     expect(openNorm(db, {id: 'gone', workId: work})).toEqual({stored: null, start: fresh});
   });

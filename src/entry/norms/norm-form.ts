@@ -75,6 +75,11 @@ export function saveNorm(
   });
 }
 
+/** Not rounded, as other quantities are: of «0,0004 кг/м²» nothing would be left. */
+export function normText({qty_per_unit, material_unit, work_unit}: ListedNorm): string {
+  return `${qtyToInput(qty_per_unit)}\u00a0${material_unit}/${work_unit}`;
+}
+
 /** What one unit of the work takes, such as «Расход, м на 1 точка». */
 export function qtyLabel(materialUnit: string | undefined, workUnit: string | undefined): string {
   const unit = materialUnit ? `, ${materialUnit}` : '';

@@ -1,7 +1,6 @@
 import type {Dispatch, ReactElement, SetStateAction} from 'react';
 import {useCallback} from 'react';
 import {seedDeps} from '#/db/app-db';
-import {formatQty} from '#/domain';
 import {markImportConsumed} from '#/server/attention/price-imports';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
@@ -10,6 +9,7 @@ import {Card} from '#/ui/kit/Card';
 import {LongScreen} from '#/ui/kit/LongScreen';
 import {Muted, Title} from '#/ui/kit/Text';
 import {Toggle} from '#/ui/kit/Toggle';
+import {qtyToInput} from '#/ui/numbers/typed-numbers';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {DraftNote} from '#/widgets/forms/DraftNote';
 import type {ImportOutcome} from './apply-import';
@@ -152,7 +152,7 @@ function useNormRows(norms: ImportPlan['norms']): ReactElement[] {
     initiallyOpen: norms.length <= FEW,
     lines: norms.map(({work_name, material_name, qty_per_unit}, index) => (
       <Muted key={`norm:${index}`}>
-        {`${work_name}: ${material_name} - ${formatQty(qty_per_unit)} на единицу`}
+        {`${work_name}: ${material_name} - ${qtyToInput(qty_per_unit)} на единицу`}
       </Muted>
     )),
   });
