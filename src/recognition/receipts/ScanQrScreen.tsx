@@ -10,7 +10,7 @@ import {Body, Muted} from '#/ui/kit/Text';
 import {leave} from '#/ui/navigation/leave';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {QrScanner} from '#/widgets/qr/QrScanner';
-import {enqueueReceipt} from './receipt-jobs';
+import {enqueueCode} from './receipt-jobs';
 
 /** `objectId` is where the material goes; the warehouse without one. */
 export function ScanQrScreen({objectId}: {objectId?: string}) {
@@ -33,7 +33,7 @@ export function ScanQrScreen({objectId}: {objectId?: string}) {
     ]);
 
   const fetchReceipt = async ({raw, docDate, total}: FiscalQr) => {
-    const job = await recognise(enqueueReceipt(db, objectId || null, {qr: raw}, seedDeps));
+    const job = await recognise(enqueueCode(db, objectId || null, raw, seedDeps));
     if (job?.status === 'done') return handOver(confirmationOf(job));
     if (!job || !isInFront()) return scanAgain();
     if (job.status === 'failed') return offerPhoto(job.error ?? '');

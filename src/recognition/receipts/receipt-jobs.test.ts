@@ -1,8 +1,8 @@
 import {expect, test} from 'vitest';
-import {getJob, jobContext} from '#/ledger/jobs/jobs';
+import {getJob, jobContext, listJobs, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {openBooks} from '../../../tests/books/books';
 import type {ReceiptCapture} from './receipt-jobs';
-import {enqueueReceipt} from './receipt-jobs';
+import {enqueueCode, enqueueReceipt} from './receipt-jobs';
 
 const ctx = {materials: []};
 
@@ -20,4 +20,17 @@ test.each<[ReceiptCapture, string | null, object]>([
   const job = getJob(db, enqueueReceipt(db, 'house', capture, deps))!;
   expect(job.payload_uri).toBe(payload);
   expect(jobContext(job)).toStrictEqual({kind: 'receipt', object_id: 'house', ...keys});
+});
+
+test('a receipt whose code is scanned again waits once, where it was scanned last', () => {
+  const {db, deps} = openBooks();
+  const scan = (objectId: string | null, qr = 'fn=1') => enqueueCode(db, objectId, qr, deps);
+  const other = scan(null, 'fn=2');
+  scan(null);
+  const last = scan('house');
+  expect(listJobs(db).map(({id}) => id)).toEqual([other, last]);
+
+  takeJob(db, last, 0);
+  settleJob(db, last, {status: 'done', result_json: '{}'});
+  expect(scan('house')).toBe(last);
 });

@@ -1,6 +1,6 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {enqueueJob} from '#/ledger/jobs/jobs';
+import {dropUnreadJob, enqueueJob, jobContext, listJobs} from '#/ledger/jobs/jobs';
 import {buildReceiptContext} from '#/recognition/contexts';
 
 /** The photos of one document from its top down, or of packages; a file; a fiscal code. */
@@ -18,6 +18,22 @@ export function enqueueReceipt(
   const {payload_uri, ...keys} = jobKeys(capture);
   const context = {kind: 'receipt', object_id: objectId, ctx, ...keys} as const;
   return enqueueJob(db, {payload_uri, context}, deps);
+}
+
+/** Whoever forgets that a receipt waits for the network scans it again: two jobs would be booked twice. */
+export function enqueueCode(
+  db: Database,
+  objectId: string | null,
+  qr: string,
+  deps: ServiceDeps,
+): string {
+  for (const job of listJobs(db)) {
+    const context = jobContext(job);
+    if (context?.kind !== 'receipt' || context.qr !== qr) continue;
+    if (job.status === 'done' && context.object_id === objectId) return job.id;
+    dropUnreadJob(db, job.id, deps);
+  }
+  return enqueueReceipt(db, objectId, {qr}, deps);
 }
 
 function jobKeys(capture: ReceiptCapture) {
