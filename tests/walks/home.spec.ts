@@ -2,17 +2,17 @@ import type {Page} from '@playwright/test';
 import {expect, test} from './fixtures';
 import {openTabs, shown} from './opening';
 
-/** A house on which work was done twenty days ago and never billed. */
-async function bookOldWork(page: Page): Promise<void> {
-  await page.evaluate(() => {
+/** A house on which work was done so many days ago and never billed. */
+async function bookWork(page: Page, daysAgo: number): Promise<void> {
+  await page.evaluate(days => {
     const {appDb: db, expoDb, seedDeps: deps, ledger} = app;
     ledger.createWorkType(db, {name: 'Штроба', unit: 'м', default_price: 30_000}, deps);
     const object_id = ledger.createObject(db, {name: 'Дом'}, deps);
     const [line] = expoDb.getAllSync<{id: string}>('SELECT id FROM object_works');
     const items = [{object_work_id: line!.id, qty: 100}];
-    const work_date = new Date(Date.now() - 20 * 86_400_000).toLocaleDateString('sv');
+    const work_date = new Date(Date.now() - days * 86_400_000).toLocaleDateString('sv');
     ledger.createOutput(db, {object_id, work_date, items, writeoffs: []}, deps);
-  });
+  }, daysAgo);
 }
 
 test('home leads a new user on, names what waits, and opens the margin of any period', async ({
@@ -23,7 +23,7 @@ test('home leads a new user on, names what waits, and opens the margin of any pe
   await expect(page.getByRole('heading', {name: 'Заведите первый объект'})).toBeVisible();
   await expect(shown(page, 'Пока нет объектов')).toBeVisible();
 
-  await bookOldWork(page);
+  await bookWork(page, 20);
   await page.getByRole('tab', {name: 'Ещё'}).click();
   await page.getByRole('tab', {name: 'Главная'}).click();
   await expect(page.getByRole('heading', {name: 'Сфотографируйте чек с закупки'})).toBeVisible();
@@ -41,4 +41,19 @@ test('home leads a new user on, names what waits, and opens the margin of any pe
   await expect(page).toHaveURL(/\/object\//);
   await page.goBack();
   await expect(shown(page, /^Маржа · /)).toBeVisible();
+});
+
+test('an app that was left in the afternoon asks for receipts in the evening', async ({page}) => {
+  await page.clock.setSystemTime('2026-03-18T15:00:00+03:00');
+  await openTabs(page);
+  await bookWork(page, 0);
+  await page.getByRole('tab', {name: 'Ещё'}).click();
+  await page.getByRole('tab', {name: 'Главная'}).click();
+  await expect(page.getByRole('heading', {name: 'Сфотографируйте чек с закупки'})).toBeVisible();
+  const question = shown(page, 'Сегодня была работа, а чеков нет');
+  await expect(question).toBeHidden();
+
+  await page.clock.setSystemTime('2026-03-18T19:05:00+03:00');
+  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+  await expect(question).toBeVisible();
 });

@@ -1,11 +1,12 @@
 import type {Href} from 'expo-router';
 import {router} from 'expo-router';
-import {useMemo} from 'react';
+import {useEffect, useMemo} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {keptReading} from '#/db/kept-reading';
 import type {ObjectBalance} from '#/ledger/money/home-money';
 import type {InsightCard} from '#/notify/insights';
 import {hideInsight, homeInsights} from '#/notify/insights';
+import {onForeground} from '#/platform/app-state';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
@@ -37,6 +38,8 @@ export function InsightCards({debts}: {debts: ReadonlyMap<string, ObjectBalance>
   const db = useWorkspaceDb();
   const read = useMemo(() => keptReading(db, now => homeInsights(db, now, debts)), [db, debts]);
   const [{cards, more}, reload] = useDbQuery(read, [read, useTableVersion(WATCHED)]);
+  // The evening has a task of its own, though nothing was written since the afternoon.
+  useEffect(() => onForeground(reload), [reload]);
   if (cards.length === 0) return null;
 
   const askToHide = (card: InsightCard) => {
