@@ -17,7 +17,7 @@ function polling(answer: () => Promise<FinishedImport[]>) {
 }
 
 test.each([
-  {failure: new KeloError('network', 'нет связи'), asked: 3, expired: 1},
+  {failure: new KeloError('network', 'нет связи'), asked: 4, expired: 1},
   {failure: new KeloError('rejected', 'нет доступа', 403), asked: 1, expired: 0},
 ])('after "$failure.message" it has asked $asked times', async ({failure, asked, expired}) => {
   const {fetch, expire} = polling(() => Promise.reject(failure));
@@ -41,3 +41,11 @@ test.each([
     expect(open.mock.calls).toEqual(opened);
   },
 );
+
+test('a phone that has slept past the end of the code still finds what came meanwhile', async () => {
+  const {open, expire} = polling(() => Promise.resolve([finished(1)]));
+  vi.setSystemTime('2026-03-01T09:20:00Z');
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(open.mock.calls).toEqual([[finished(1)]]);
+  expect(expire).not.toHaveBeenCalled();
+});

@@ -15,13 +15,15 @@ export class ImportWatch {
     private readonly openResult: (finished: FinishedImport) => void,
   ) {}
 
-  /** What nobody wants any more stays on the server, and is offered again. */
-  async checkPending(isWanted: () => boolean): Promise<void> {
-    if (this.isChecking) return;
+  /** Whether it has opened one. What nobody wants any more stays on the server, and is offered again. */
+  async checkPending(isWanted: () => boolean): Promise<boolean> {
+    if (this.isChecking) return false;
     this.isChecking = true;
     try {
       const [first] = await this.fetchPending();
-      if (first && isWanted()) this.openResult(first);
+      if (!first || !isWanted()) return false;
+      this.openResult(first);
+      return true;
     } finally {
       this.isChecking = false;
     }
@@ -30,15 +32,17 @@ export class ImportWatch {
   /** Checks again and again while a code is valid; gives the way to stop. */
   poll(expiresAt: string, onExpired: () => void): () => void {
     let isWanted = true;
-    const timer = setInterval(() => {
-      if (Date.now() > Date.parse(expiresAt)) {
-        clearInterval(timer);
-        return onExpired();
-      }
-      this.checkPending(() => isWanted).catch((error: unknown) => {
+    const check = async () => {
+      // The last time, too: a phone sleeps while its user sits at the computer.
+      const isLast = Date.now() > Date.parse(expiresAt);
+      if (isLast) clearInterval(timer);
+      const isOpened = await this.checkPending(() => isWanted).catch((error: unknown) => {
         if (isShutOut(error)) clearInterval(timer);
+        return false;
       });
-    }, POLL_MS);
+      if (isLast && !isOpened && isWanted) onExpired();
+    };
+    const timer = setInterval(() => void check(), POLL_MS);
     return () => {
       isWanted = false;
       clearInterval(timer);
