@@ -77,13 +77,17 @@ test('a price list is read from files and a photo, with its materials and norms'
   expect(norms).toEqual([{material_id: cable, qty_per_unit: 0.0125}]);
 });
 
-/** Does what the phone's screen says. */
-async function sendFrom(computer: Page, phone: Page): Promise<void> {
-  await computer.goto(`http://${await shown(phone, /^localhost/).innerText()}`);
-  await computer.getByLabel('Код').fill(await shown(phone, /^\d{3} \d{3}$/).innerText());
-  await computer.getByLabel('Файлы прайса').setInputFiles(table());
-  await computer.getByRole('button', {name: 'Отправить'}).click();
-  await expect(computer.getByRole('status')).toContainText('Готово');
+/** Gives the way to do what the phone's screen says. */
+async function told(phone: Page): Promise<(computer: Page) => Promise<void>> {
+  const address = `http://${await shown(phone, /^localhost/).innerText()}`;
+  const code = await shown(phone, /^\d{3} \d{3}$/).innerText();
+  return async computer => {
+    await computer.goto(address);
+    await computer.getByLabel('Код').fill(code);
+    await computer.getByLabel('Файлы прайса').setInputFiles(table());
+    await computer.getByRole('button', {name: 'Отправить'}).click();
+    await expect(computer.getByRole('status')).toContainText('Готово');
+  };
 }
 
 test('a price list from the computer waits until it is saved or rejected', async ({
@@ -109,12 +113,16 @@ test('a price list from the computer waits until it is saved or rejected', async
   const computer = await anotherPhone();
   const reading = (rubles: number) => ({...NOTHING, works: [work('Розетка', rubles, [1], socket)]});
   standIn.model.script('price_import', reading(700), reading(600));
-  await sendFrom(computer, page);
+  await (
+    await told(page)
+  )(computer);
   await expect(shown(page, '500 ₽ → 700 ₽ за шт')).toBeVisible();
   await button(page, 'Отклонить').click();
 
   await button(page, 'С компьютера').click();
-  await sendFrom(computer, page);
+  await (
+    await told(page)
+  )(computer);
   await expect(shown(page, '500 ₽ → 600 ₽ за шт')).toBeVisible();
   await page.goto('/');
   await expect(shown(page, 'Прайс с компьютера готов')).toBeVisible();
@@ -126,6 +134,25 @@ test('a price list from the computer waits until it is saved or rejected', async
   await expect(shown(page, 'Прайс с компьютера готов')).toBeHidden();
   expect((await savedPrices(page)).list).toEqual({Розетка: 600, Штроба: 300});
   await expect.poll(() => page.evaluate(() => app.keloClient().importPending())).toEqual([]);
+});
+
+test('a price list from the computer shows on home when the phone is taken up again', async ({
+  page,
+  standIn,
+  anotherPhone,
+}) => {
+  const {socket} = await openWithPrices(page);
+  await giveConsent(page);
+  await page.evaluate(() => app.router.push('/price-import'));
+  await button(page, 'С компьютера').click();
+  const send = await told(page);
+  await button(page, 'Назад').click();
+  standIn.model.script('price_import', {...NOTHING, works: [work('Розетка', 700, [1], socket)]});
+  await send(await anotherPhone());
+
+  await page.clock.setSystemTime(Date.now() + 61_000);
+  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+  await expect(shown(page, 'Прайс с компьютера готов')).toBeVisible();
 });
 
 test('of a thousand prices only those near are drawn, a question leads back to its row, and all are saved', async ({

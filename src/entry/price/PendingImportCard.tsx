@@ -1,5 +1,6 @@
 import {router, useFocusEffect} from 'expo-router';
 import {useCallback, useSyncExternalStore} from 'react';
+import {onForeground} from '#/platform/app-state';
 import {isImportKept} from '#/recognition/prices/kept-import';
 import {
   lastPendingImportCount,
@@ -20,7 +21,14 @@ export function PendingImportCard() {
   const db = useWorkspaceDb();
   const [isKept] = useDbQuery(() => isImportKept(db), [db]);
   const waiting = useSyncExternalStore(subscribePendingImports, lastPendingImportCount);
-  useFocusEffect(useCallback(() => void pendingImportCount(), []));
+  useFocusEffect(
+    useCallback(() => {
+      const ask = () => void pendingImportCount();
+      ask();
+      // The phone lay aside while the files were sent.
+      return onForeground(ask);
+    }, []),
+  );
   if (!isKept && waiting === 0) return null;
   return (
     <Card>
