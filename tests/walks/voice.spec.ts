@@ -233,6 +233,34 @@ test('a closed sheet frees the microphone, and its late answer closes no other f
   expect(await page.evaluate(() => app.files.listFiles(`${app.files.cache}recorder/`))).toEqual([]);
 });
 
+test('an answer that comes during the next dictation waits for its end', async ({
+  page,
+  standIn,
+}) => {
+  const heard = await openSite(page);
+  await giveConsent(page);
+  standIn.model.script('voice_output', heard, heard);
+  const reading = standIn.faults.hold(ROUTE);
+  await button(page, 'Надиктовать выработку').click();
+  await dictate(page);
+  await reading.arrived;
+  await button(page, 'Назад').click();
+
+  const jobs = (status: string) =>
+    page.evaluate(
+      of => app.expoDb.getAllSync('SELECT id FROM llm_jobs WHERE status = ?', [of]).length,
+      status,
+    );
+  await button(page, 'Надиктовать выработку').click();
+  await button(page, 'Начать запись').click();
+  await expect(shown(page, /^0:(?!00)\d\d$/)).toBeVisible();
+  reading.release();
+  await expect.poll(() => jobs('done')).toBe(1);
+  await button(page, 'Закончить запись').click();
+  await expect(page).toHaveURL(/\/confirm\/voice\//);
+  await expect.poll(() => jobs('done')).toBe(2);
+});
+
 test('an answer that cannot be read leaves the recording among the jobs', async ({
   page,
   standIn,

@@ -13,6 +13,7 @@ import {fromSheet} from '#/ui/navigation/from-sheet';
 import {leave} from '#/ui/navigation/leave';
 import {useInFront} from '#/ui/navigation/useInFront';
 import {useWorkspaceDb} from '#/ui/workspace/context';
+import {whenNobodySpeaks} from '#/widgets/voice/voice-input';
 import {confirmationOf} from './confirmation-route';
 
 /** For a screen that waits for the answer to its job, while the user may go on to another one. */
@@ -34,7 +35,7 @@ export function useRecognition() {
     },
     /** A late answer closes nothing: it opens on top of whatever the user has begun since. */
     handOver: (route: Href, inOwnPlace: (route: Href) => void = router.replace): void =>
-      isInFront() ? inOwnPlace(route) : router.push(route),
+      isInFront() ? inOwnPlace(route) : void whenNobodySpeaks().then(() => router.push(route)),
   };
 }
 

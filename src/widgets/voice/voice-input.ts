@@ -35,6 +35,17 @@ export type Recorder = Pick<Recording, 'read'>;
 
 const REFUSAL = 'Разрешите микрофон в настройках телефона или напишите текстом.';
 
+const speaking = new Set<VoiceInput>();
+const afterSpeech: (() => void)[] = [];
+
+/** For what opens by itself: a screen that comes over a recording ends it, and what was said is lost. */
+export function whenNobodySpeaks(): Promise<void> {
+  return new Promise(resolve => {
+    if (speaking.size === 0) resolve();
+    else afterSpeech.push(resolve);
+  });
+}
+
 /** Records one clip at a time for a screen. */
 export class VoiceInput implements Recorder {
   private running: {recording: Recording; since: number} | null = null;
@@ -74,7 +85,7 @@ export class VoiceInput implements Recorder {
     this.visit += 1;
     if (!this.running) return;
     void this.drop(this.running.recording);
-    this.running = null;
+    this.setRunning(null);
     this.onPhase('idle');
   }
 
@@ -85,14 +96,21 @@ export class VoiceInput implements Recorder {
     if (!granted) return device.tell('Нет доступа к микрофону', refusal);
     const recording = await device.startRecording();
     if (visit !== this.visit) return this.drop(recording);
-    this.running = {recording, since: device.nowMs()};
+    this.setRunning({recording, since: device.nowMs()});
+  }
+
+  private setRunning(running: typeof this.running): void {
+    this.running = running;
+    if (running) speaking.add(this);
+    else speaking.delete(this);
+    if (speaking.size === 0) afterSpeech.splice(0).forEach(goOn => goOn());
   }
 
   private async finish(onClip: ClipHandler, least: VoiceOptions['least']): Promise<void> {
     const {device, visit} = this;
     const {recording, since} = this.running!;
     const isLongEnough = !least || device.nowMs() - since >= least.ms;
-    this.running = null;
+    this.setRunning(null);
     this.onPhase('busy');
 
     const own = await recording.stop();
