@@ -278,7 +278,7 @@ test('a download that fails leaves no file', async () => {
   expect(standIn.requests()).toEqual([]);
   await cloud.runCloudBackup();
   await expect(fetchCopy(OTHER_KEY)).rejects.toThrow(NO_COPY);
-  standIn.faults.answer(/^GET .*chunks/, 503);
-  await expect(fetchCopy(key)).rejects.toThrow('сервер ответил 503');
+  standIn.faults.answer(/^GET .*chunks/, 404);
+  await expect(fetchCopy(key)).rejects.toThrow('сервер ответил 404');
   expect(phone.leftovers()).toEqual([]);
 });
