@@ -66,7 +66,6 @@ const TRAITS = {
   output_drafts: [],
   price_import: [],
   report_intros: [],
-  unfinished_forms: [],
   feedback_draft: [],
   notify_prefs: ['personal', 'phone'],
   notify_pending: ['personal', 'phone'],

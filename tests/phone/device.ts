@@ -2,6 +2,7 @@
 // calls that answer nothing. A package that it lacks, or whose answer the app needs, gets a
 // `jest.mock` here; the files of `src/platform` are never replaced, since they are what is tested.
 import {jest} from '@jest/globals';
+import {AppState} from 'react-native';
 import {imageManipulator as mockManipulator} from './camera-photos';
 import {nativeCipher as mockCipher, nativeCrypto as mockCrypto} from './native-crypto';
 import {nativeSqlite as mockSqlite} from './native-sqlite';
@@ -58,6 +59,8 @@ jest.mock('expo-notifications', () => ({
   scheduleNotificationAsync: jest.fn(),
   cancelScheduledNotificationAsync: jest.fn(),
 }));
+
+AppState.currentState = 'active';
 
 Object.assign(globalThis, {
   // The phone is out of reach of any network.

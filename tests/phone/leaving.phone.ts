@@ -9,12 +9,17 @@ import {AppState} from 'react-native';
 import {booksWatch} from '#/backup/replacement';
 import {PayoutEditForm} from '#/crews/money/PayoutForm';
 import {appDb, seedDeps} from '#/db/app-db';
+import {dataRevision} from '#/backup/due';
+import {writtenRows} from '#/db/kept-reading';
 import {createManualPurchase} from '#/ledger/buying/purchases';
+import {listCashOps} from '#/ledger/money/cash';
+import {storeUnsavedInput} from '#/db/unsaved-input';
+import type {UnfinishedForm} from '#/widgets/forms/unfinished-forms';
 import {isImportKept, keepImport} from '#/recognition/prices/kept-import';
 import {planImport} from '#/recognition/prices/price-import';
 import {listPayouts, queuePayout} from '#/team/owner/payouts/payouts';
 import {PersonalWorkspaceProvider} from '#/ui/workspace/context';
-import {keepForm, takeEndedForms} from '#/widgets/forms/unfinished-forms';
+import {takeEndedForms} from '#/widgets/forms/unfinished-forms';
 import {fill, goBack, open, press, settle, startApp} from './app';
 import {writePhoto} from './camera-photos';
 import type {FilledBooks} from './filled-books';
@@ -127,12 +132,22 @@ const FORMS: Record<string, Form> = {
 };
 
 function goInto(state: AppStateStatus): void {
+  AppState.currentState = state;
   act(() => {
     for (const [event, listener] of jest.mocked(AppState).addEventListener.mock.calls) {
       if (event === 'change') listener(state);
     }
   });
 }
+
+/** Without a word to the script: what is drawn is gone, and nothing was told to close. */
+function endApp(): void {
+  AppState.currentState = 'background';
+  screen.unmount();
+  AppState.currentState = 'active';
+}
+
+const leaveUnfinished = (form: UnfinishedForm) => storeUnsavedInput(JSON.stringify([form]));
 
 it.each(Object.entries(FORMS).filter(([, {keepsDraft}]) => !keepsDraft))(
   'leads back to %s when the phone has ended the app behind a call',
@@ -144,7 +159,7 @@ it.each(Object.entries(FORMS).filter(([, {keepsDraft}]) => !keepsDraft))(
     const before = value();
     await fill(field, typed);
     goInto('background');
-    screen.unmount();
+    endApp();
 
     const app = await startApp();
     expect(value()).toBe(typed);
@@ -163,7 +178,7 @@ it('leads back to a form and to the one above it, and asks on each', async () =>
   await open('/material/new?back=1');
   await fill('Название *', 'Клипса');
   goInto('background');
-  screen.unmount();
+  endApp();
 
   const app = await startApp();
   await press('button', 'Начать заново');
@@ -176,8 +191,8 @@ it('leads back to a form and to the one above it, and asks on each', async () =>
 
 it('gives what was typed for one record to no other', async () => {
   const params = {id: 'gone', from: 'assistant'};
-  const form = {key: 'a', pathname: '/confirm/receipt/[id]', params, input: {}};
-  keepForm(appDb, form, seedDeps);
+  const form = {pathname: '/confirm/receipt/[id]', params, input: {}};
+  leaveUnfinished(form);
   const app = await startApp();
   expect(app.getPathname()).toBe('/confirm/receipt/gone');
   await open(FORMS['a recognised receipt']!.address());
@@ -185,15 +200,20 @@ it('gives what was typed for one record to no other', async () => {
   expect(screen.queryByRole('button', {name: 'Продолжить'})).toBeNull();
 });
 
-it('brings back nothing that was saved after the call', async () => {
-  jest.mocked(AppState).addEventListener.mockClear();
+it('brings back what was typed a moment before a crash, and nothing once it was saved', async () => {
   await startApp();
   await open('/cash/new');
+  const before = [dataRevision(appDb), writtenRows(appDb)];
   await fill('Сумма, ₽', '5');
-  goInto('background');
-  goInto('active');
-  await press('button', 'Сохранить');
-  screen.unmount();
+  expect([dataRevision(appDb), writtenRows(appDb)]).toEqual(before);
+  endApp();
+
+  await startApp();
+  await press('button', 'Продолжить');
+  const payments = listCashOps(appDb).length;
+  fireEvent.press(screen.getByRole('button', {name: 'Сохранить'}));
+  endApp();
+  expect(listCashOps(appDb)).toHaveLength(payments + 1);
   expect((await startApp()).getPathname()).toBe('/');
 });
 
@@ -209,16 +229,17 @@ it('brings back nothing that is saved while the form still stands under a messag
   await press('button', 'Отметить использование');
   expect(screen.getByText('Отмечено')).toBeTruthy();
   goInto('background');
-  screen.unmount();
+  endApp();
   expect((await startApp()).getPathname()).toBe('/');
   await press('button', 'Готово');
 });
 
-it('brings back nothing that a restored copy holds as unfinished', async () => {
+it('brings back nothing that was typed for books that a copy has replaced', async () => {
   await startApp();
-  keepForm(appDb, {key: 'a', pathname: '/cash/new', params: {}, input: {}}, seedDeps);
+  await open('/cash/new');
+  await fill('Сумма, ₽', '5');
   act(() => booksWatch.announce('restore'));
-  screen.unmount();
+  endApp();
   expect((await startApp()).getPathname()).toBe('/');
 });
 
@@ -248,8 +269,8 @@ it('gives a correction of one payout to no other', async () => {
   queuePayout(appDb, {...payout, lines}, seedDeps);
   const start = {amount: '100', note: '', object_id: books.object, basis: '', date: '01.03.2026'};
   const input = {start, fields: {...start, amount: '777'}, today: '2026-03-01'};
-  keepForm(appDb, {key: 'a', pathname: '/desk', params: {}, record: 'other', input}, seedDeps);
-  takeEndedForms(appDb, seedDeps);
+  leaveUnfinished({pathname: '/desk', params: {}, record: 'other', input});
+  takeEndedForms();
   const {id} = listPayouts(appDb, {})[0]!;
   const close = () => {};
   const form = {db: appDb, id, objects: [], reports: [], onDone: close, onCancel: close};

@@ -8,6 +8,7 @@ import type {PriceChange, PriceUpdate} from '#/ledger/prices/work-types';
 import {keloClient} from '#/server/clients';
 import type {VoicePricesContext, VoicePricesResult} from '#/server/formats/voice';
 import {requireAiConsent} from '#/server/identity/ai-consent';
+import {useClosing} from '#/ui/hooks/useClosing';
 import {Button} from '#/ui/kit/Button';
 import {IconText, Muted} from '#/ui/kit/Text';
 import {useWorkspaceActions} from '#/ui/workspace/context';
@@ -61,6 +62,7 @@ export function VoicePrices({
   children,
 }: VoicePricesProps) {
   const screen = useWorkspaceActions();
+  const closing = useClosing();
   const earlier = useEarlierInput<{heard: Heard; rows: readonly ReviewRow[]}>();
   const [rows, setRows] = useState(earlier?.rows ?? []);
   const [{transcript, warnings, objectWorks, round}, setHeard] = useState(() => ({
@@ -87,7 +89,10 @@ export function VoicePrices({
   };
   const save = () => {
     const {changes, updates} = voiceChanges(rows);
-    if (!onSave(changes, updates)) return;
+    closing.begin();
+    const isSaved = onSave(changes, updates);
+    closing.end();
+    if (!isSaved) return;
     const left = disputedRows(rows);
     if (left.size > 0) setRows([...left]);
     else clear();

@@ -1,10 +1,9 @@
 import type {Href} from 'expo-router';
 import {router} from 'expo-router';
 import {useEffect} from 'react';
-import {appDb, seedDeps} from '#/db/app-db';
-import {onForeground} from '#/platform/app-state';
-import {showError} from '#/ui/errors/show-error';
-import {forgetForms, takeEndedForms} from '#/widgets/forms/unfinished-forms';
+import {onBackground} from '#/platform/app-state';
+import {attempt, showError} from '#/ui/errors/show-error';
+import {storeForms, takeEndedForms} from '#/widgets/forms/unfinished-forms';
 import {finishErrand} from '#/widgets/photos/photo-errand';
 
 type Route = {pathname: string; params: Record<string, string>};
@@ -14,7 +13,7 @@ const open = ({pathname, params}: Route) => router.navigate({pathname, params} a
 /** Leads back to where the user was when the phone ended the app: to his forms, and with a photo he took. */
 export function EndedAppHost() {
   useEffect(() => {
-    let forms = takeEndedForms(appDb, seedDeps);
+    let forms = takeEndedForms();
     const openForms = (except?: string) => {
       forms.filter(({pathname}) => pathname !== except).forEach(open);
       forms = [];
@@ -25,7 +24,7 @@ export function EndedAppHost() {
     })
       .catch(showError)
       .finally(openForms);
-    return onForeground(() => forgetForms(appDb, seedDeps));
+    return onBackground(() => void attempt(storeForms));
   }, []);
   return null;
 }

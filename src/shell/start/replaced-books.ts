@@ -32,8 +32,7 @@ export function followReplacedBooks(): () => void {
       void runQueue();
     }),
     onBooksReplaced(forgetSuccessors),
-    // What a copy holds as unfinished may have been saved since, and come back from the server.
-    onBooksReplaced(() => forgetForms(appDb, seedDeps)),
+    onBooksReplaced(forgetForms),
     onBooksReplaced(() => forgetConversation()),
     onBooksReplaced(updateReminders),
     onBooksReplaced(teamBooksReplaced),

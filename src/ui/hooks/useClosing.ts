@@ -3,9 +3,16 @@ import {useEffect, useMemo} from 'react';
 
 /** By the keys of their routes. */
 const closing = new Set<string>();
+const listeners = new Set<() => void>();
+
+/** Calls back at once whenever a screen begins to close, or stays after all. */
+export function onClosing(listener: () => void): () => void {
+  listeners.add(listener);
+  return () => void listeners.delete(listener);
+}
 
 interface Closing {
-  /** What the screen holds is saved or given up: from now on it closes without a question. */
+  /** What the screen holds is about to be saved or given up: from now on it closes without a question. */
   begin: () => void;
   /** It stays after all. */
   end: () => void;
@@ -18,8 +25,13 @@ export function useClosing(): Closing {
   const {key} = useRoute();
   const screen = useMemo(
     () => ({
-      begin: () => void closing.add(key),
-      end: () => void closing.delete(key),
+      begin: () => {
+        closing.add(key);
+        listeners.forEach(tell => tell());
+      },
+      end: () => {
+        if (closing.delete(key)) listeners.forEach(tell => tell());
+      },
       isBegun: () => closing.has(key),
     }),
     [key],

@@ -29,9 +29,16 @@ export function useSave<T = void, Given extends unknown[] = []>(
     (...given) => {
       if (saved.current) return;
       attempt(() => {
-        const result = latest.current.run(...given);
-        saved.current = true;
+        // First: what the books hold must not come back as input, even if the app ends right after.
         closing.begin();
+        let result: T;
+        try {
+          result = latest.current.run(...given);
+        } catch (error) {
+          closing.end();
+          throw error;
+        }
+        saved.current = true;
         latest.current.close(result);
       });
     },

@@ -1,16 +1,10 @@
 import {z} from 'zod';
-import type {Database} from '#/db/database';
-import type {ServiceDeps} from '#/db/deps';
-import {getSetting, setSetting} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
+import {readUnsavedInput, storeUnsavedInput} from '#/db/unsaved-input';
 import {sameData} from '#/ui/hooks/query-runs';
 
-const SETTING = 'unfinished_forms';
-
-/** A form that held input when the app went out of sight, where the phone may end it. */
+/** A form that holds input, on the screen of a route. */
 const UnfinishedSchema = z.object({
-  /** Of its screen. */
-  key: z.string(),
   pathname: z.string(),
   params: z.record(z.string(), z.string()),
   record: z.string().optional(),
@@ -18,34 +12,62 @@ const UnfinishedSchema = z.object({
 });
 export type UnfinishedForm = z.infer<typeof UnfinishedSchema>;
 
-const read = (db: Database) =>
-  z.array(UnfinishedSchema).safeParse(storedJson(getSetting(db, SETTING))).data ?? [];
+/** How long the user rests before what he typed is stored. */
+const REST_MS = 1000;
 
-export function keepForm(db: Database, form: UnfinishedForm, deps: ServiceDeps): void {
-  const others = read(db).filter(({key}) => key !== form.key);
-  setSetting(db, SETTING, JSON.stringify([...others, form]), deps);
+/** By whoever draws them, the lowest first. */
+const held = new Map<object, UnfinishedForm>();
+let stored = '';
+let timer: ReturnType<typeof setTimeout> | undefined;
+
+export function storeForms(): void {
+  clearTimeout(timer);
+  const text = held.size > 0 ? JSON.stringify([...held.values()]) : '';
+  if (text === stored) return;
+  storeUnsavedInput(text);
+  stored = text;
 }
 
-/** The app is back with all its forms: what is saved from now on must not come back as input. */
-export function forgetForms(db: Database, deps: ServiceDeps): void {
-  if (getSetting(db, SETTING)) setSetting(db, SETTING, '', deps);
+export function holdForm(owner: object, form: UnfinishedForm): void {
+  held.set(owner, form);
+  clearTimeout(timer);
+  timer = setTimeout(() => quietly(storeForms), REST_MS);
+}
+
+/** Without this store the app works on, and whoever saves on a full disk is told. */
+function quietly(work: () => void): void {
+  try {
+    work();
+  } catch (error) {
+    console.warn('Unsaved input could not be stored', error);
+  }
+}
+
+/** At once: what is saved next must not come back as input. */
+export function dropForm(owner: object): void {
+  if (held.delete(owner)) storeForms();
+}
+
+export function forgetForms(): void {
+  held.clear();
+  storeForms();
 }
 
 /** Those that wait for their screens to open again. */
 let ended: UnfinishedForm[] = [];
 
 /** For the start of the app: the forms to be opened again, the lowest first. */
-export function takeEndedForms(db: Database, deps: ServiceDeps): readonly UnfinishedForm[] {
-  ended = read(db);
-  forgetForms(db, deps);
+export function takeEndedForms(): readonly UnfinishedForm[] {
+  ended = [];
+  quietly(() => {
+    stored = readUnsavedInput();
+    ended = z.array(UnfinishedSchema).safeParse(storedJson(stored)).data ?? [];
+    forgetForms();
+  });
   return ended;
 }
 
-export function takeInput({
-  pathname,
-  params,
-  record,
-}: Pick<UnfinishedForm, 'pathname' | 'params' | 'record'>): unknown {
+export function takeInput({pathname, params, record}: Omit<UnfinishedForm, 'input'>): unknown {
   const form = ended.find(
     waiting =>
       waiting.pathname === pathname &&

@@ -1,12 +1,10 @@
 import {useFocusEffect, useLocalSearchParams, useRoute} from 'expo-router';
 import {useCallback, useEffect, useRef, useState} from 'react';
-import {appDb, seedDeps} from '#/db/app-db';
-import {onBackground} from '#/platform/app-state';
-import {ENDS_UNSEEN} from '#/platform/ends-unseen';
+import {isAppActive} from '#/platform/app-state';
 import {appAlert} from '#/ui/dialogs/app-alert';
-import {attempt} from '#/ui/errors/show-error';
-import {useClosing} from '#/ui/hooks/useClosing';
-import {keepForm, takeInput} from './unfinished-forms';
+import {sameData} from '#/ui/hooks/query-runs';
+import {onClosing, useClosing} from '#/ui/hooks/useClosing';
+import {dropForm, holdForm, takeInput} from './unfinished-forms';
 import {useLossQuestion} from './useLossQuestion';
 
 /** By its own name: the segments are those of the screen in front. */
@@ -36,21 +34,27 @@ export function useUnfinishedForm(
 ): void {
   useLossQuestion(input !== null);
   const closing = useClosing();
-  const {key} = useRoute();
-  const form = {key, ...useOpenedRoute(), record, input};
+  const form = {...useOpenedRoute(), record, input};
   const latest = useRef({form, startOver});
+  const follow = useCallback(() => {
+    const {form: now} = latest.current;
+    if (now.input === null || closing.isBegun()) dropForm(latest);
+    else holdForm(latest, now);
+  }, [closing]);
   useEffect(() => {
+    const {input: before} = latest.current.form;
     latest.current = {form, startOver};
+    if (!sameData(before, input)) follow();
   });
   useEffect(() => {
-    if (!ENDS_UNSEEN) return;
-    return onBackground(() => {
-      const {form: held} = latest.current;
-      // What was saved stands here until the user has read what the screen says of it.
-      if (held.input === null || closing.isBegun()) return;
-      attempt(() => keepForm(appDb, held, seedDeps));
-    });
-  }, [closing]);
+    follow();
+    const stop = onClosing(follow);
+    return () => {
+      stop();
+      // Out of sight it is the phone that ends the screen.
+      if (isAppActive()) dropForm(latest);
+    };
+  }, [follow]);
   // One form may lie under another: each asks when the user sees it.
   const isAsked = useRef(false);
   useFocusEffect(

@@ -1,2 +1,0 @@
-/** A page is closed by the user alone. */
-export const ENDS_UNSEEN = false;
