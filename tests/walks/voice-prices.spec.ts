@@ -73,6 +73,7 @@ test('dictated default prices outlive a failure, and give way to the next ones',
   await answer(page, 'Не расслышал ни одной работы с ценой');
   await dictate({...heard(['Щит', 4000, 'шт']), warnings: ['Проверьте цены']});
   await expect(shown(page, 'Проверьте цены')).toBeVisible();
+  await expect(button(page, 'Выбрать - поменять цены разом')).toHaveCount(0);
   await button(page, 'Щит, править').click();
   await price.fill('4100');
   await dictate('шум');

@@ -105,14 +105,14 @@ export function DefaultPricesScreen() {
       </>
     );
   }
-  const intro = (
+  const intro = (mayChoose: boolean) => (
     <SpacedRow key="intro">
       <Muted>
         Тап по цене или названию - правка, корзина или долгое нажатие - удалить, скрыть или сменить
         единицу. Новые работы попадут в объекты при создании или по кнопке «Подтянуть» в прайсе
         объекта.
       </Muted>
-      {works.length > 1 && <BulkStartButton onPress={bulk.start} />}
+      {mayChoose && works.length > 1 && <BulkStartButton onPress={bulk.start} />}
     </SpacedRow>
   );
   return (
@@ -122,9 +122,9 @@ export function DefaultPricesScreen() {
         buildContext={() => buildPricesContext(db)}
         onSave={saveDictated}
       >
-        {({controls, review}) => (
+        {({controls, review, holdsDictated}) => (
           <PriceEditor
-            above={[...review, intro]}
+            above={[...review, intro(!holdsDictated)]}
             lines={works.map(({id, name, unit, default_price: price}) => ({id, name, unit, price}))}
             onSave={setPrice}
             onRename={(id, name) => change(() => renameWorkType(db, id, name, seedDeps))}

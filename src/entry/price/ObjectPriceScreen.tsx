@@ -129,9 +129,9 @@ function EditablePrices({id, pull}: ObjectPriceScreenProps) {
   return (
     <>
       <ObjectVoicePrices id={id} onSaved={reload}>
-        {({controls, review}) => (
+        {({controls, review, holdsDictated}) => (
           <PriceEditor
-            above={rows.length > 1 ? [...review, bulkStart] : review}
+            above={holdsDictated || rows.length < 2 ? review : [bulkStart]}
             lines={priceLines(rows, setPrice)}
             onSave={setPrice}
             onRename={rename}

@@ -27,6 +27,8 @@ import {dictatedRows, joinsObject, voiceChanges} from './voice-prices';
 export type VoicePricesHost = (parts: {
   controls: ReactNode;
   review: readonly ReactElement[];
+  /** Whether something dictated would be lost if another view took the place of this one. */
+  holdsDictated: boolean;
 }) => ReactNode;
 
 type VoicePricesProps = {
@@ -112,6 +114,7 @@ export function VoicePrices({
     refusal: REFUSAL,
     mayStart: () => requireAiConsent(appDb),
   });
+  const holdsDictated = rows.length > 0 || voice.recording || voice.busy;
   const controls = (
     <>
       {big ? <Stage {...voice} /> : <RecordButton {...voice} hint={hint} />}
@@ -135,7 +138,7 @@ export function VoicePrices({
       describe={describe}
       beforeActions={rows.some(row => row.accept && becomesNew(row)) && footer}
     >
-      {review => children({controls, review: rows.length > 0 ? review : []})}
+      {review => children({controls, review: rows.length > 0 ? review : [], holdsDictated})}
     </PriceReview>
   );
 }
