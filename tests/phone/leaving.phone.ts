@@ -11,7 +11,9 @@ import {PayoutEditForm} from '#/crews/money/PayoutForm';
 import {appDb, seedDeps} from '#/db/app-db';
 import {dataRevision} from '#/backup/due';
 import {writtenRows} from '#/db/kept-reading';
+import {brigadeHandovers, brigadeLinks} from '#/db/schema/team';
 import {createManualPurchase} from '#/ledger/buying/purchases';
+import {createObject} from '#/ledger/objects/objects';
 import {listCashOps} from '#/ledger/money/cash';
 import {storeUnsavedInput} from '#/db/unsaved-input';
 import type {UnfinishedForm} from '#/widgets/forms/unfinished-forms';
@@ -337,4 +339,36 @@ it('buys a wish as it was corrected', async () => {
   await fill(/^Сколько/, '25');
   await press('button', 'Привезли - оформить приход');
   expect(screen.getByLabelText(/^Количество/).props.value).toBe('25');
+});
+
+it('leads back to the reasons that one screen held, each at its record', async () => {
+  const object_id = createObject(appDb, {name: 'Дом заказчика'}, seedDeps);
+  const [created_at, updated_at] = [seedDeps.now(), seedDeps.now()];
+  const shared = {space: books.space, object_id, created_at, updated_at};
+  const link = {account: 7, owner_object_id: 'house', space_name: 'Петров'};
+  appDb
+    .insert(brigadeLinks)
+    .values({...shared, ...link})
+    .run();
+  const sent = {...shared, rev: 1, status: 'sent', lines: '[]'};
+  const ids = ['first', 'second'];
+  appDb
+    .insert(brigadeHandovers)
+    .values(ids.map(id => ({...sent, id})))
+    .run();
+  const notes = () =>
+    screen.getAllByLabelText(/^Что не так/).map(({props}) => props.value as string);
+  await startApp();
+  await open(`/object/${object_id}/given`);
+  for (const _ of ids) await press('button', 'Не получил / не всё');
+  fireEvent.changeText(screen.getAllByLabelText(/^Что не так/)[0]!, 'Пришло 8');
+  await settle();
+  endApp();
+
+  await startApp();
+  await press('button', 'Продолжить');
+  expect(notes()).toEqual(['Пришло 8', '']);
+  await goBack();
+  expect(isAsked()).toBe(true);
+  await press('button', 'Уйти');
 });

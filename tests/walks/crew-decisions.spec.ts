@@ -285,8 +285,11 @@ test('the owner decides on proposed works, rejects a record and chooses a materi
     }
     await typePrice();
     await field(owner, 'Ставка бригады').fill('250');
+    await field(owner, 'Примечание').fill('по замеру');
     await button(owner, 'Добавить и принять строку').click();
     await expectShown(owner, 'добавлена в прайс', 'по вашей цене 1 000 ₽ · бригаде 500 ₽');
+    await expect(field(owner, 'Примечание')).toHaveValue('по замеру');
+    await field(owner, 'Примечание').fill('');
     await button(owner, 'Отклонить строку').click();
     await answer(owner, '«Вынос мусора» не добавлена', 'Отклонить строку');
     await expect(button(owner, 'Принять')).toBeEnabled();

@@ -90,6 +90,8 @@ test('a crew bills its work and is paid, and both phones tell the same story', a
     await expectShown(owner, 'Штроба: 10 м × 54 ₽', '06.03.2025 · закупка 33 ₽');
     await button(owner, 'Вернуть').click();
     await field(owner, 'Причина - её увидит бригада').fill('Где чек?');
+    await button(owner, 'Приняты').click();
+    await button(owner, 'Ждут').click();
     await button(owner, 'Вернуть').click();
     await answer(owner, '«Где чек?»', 'Вернуть');
     await expect(shown(owner, 'Отчётов, которые ждут приёмки, нет.')).toBeVisible();

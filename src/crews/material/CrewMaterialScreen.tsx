@@ -1,6 +1,5 @@
 import {router} from 'expo-router';
 import type {ReactNode} from 'react';
-import {useState} from 'react';
 import {formatDate, localDay} from '#/domain';
 import type {GivenSummaryLine} from '#/ledger/crews/reserve';
 import type {Handover} from '#/team/owner/handovers/handover-rows';
@@ -12,18 +11,17 @@ import {LongScreen} from '#/ui/kit/LongScreen';
 import {Screen} from '#/ui/kit/Screen';
 import {SpacedRow} from '#/ui/kit/SpacedRow';
 import {Body, Muted, Title} from '#/ui/kit/Text';
+import type {Remark} from '#/widgets/forms/useRemarks';
+import {useRemarks} from '#/widgets/forms/useRemarks';
 import {balanceLine, cancelTitle, serverLine} from './crew-material';
 import {GiveCard} from './GiveCard';
 import type {CrewMaterial} from './useCrewMaterial';
 import {useCrewMaterial} from './useCrewMaterial';
 
-/** The return whose reason is being typed. */
-type Rejecting = {id: string; reason: string} | null;
-
 /** What the owner gives one crew, what the crew holds, and what it gives back. */
 export function CrewMaterialScreen({id}: {id: string}) {
   const model = useCrewMaterial(id);
-  const [rejecting, setRejecting] = useState<Rejecting>(null);
+  const refusal = useRemarks();
   const {team, crew, enabled, summary, handovers} = model;
   if (!crew) return <NoCrew team={team} />;
 
@@ -31,7 +29,7 @@ export function CrewMaterialScreen({id}: {id: string}) {
     <SpacedRow key={handover.id}>
       <HandoverCard model={model} handover={handover}>
         {handover.kind === 'return' && handover.status === 'sent' && (
-          <ReturnDecision id={handover.id} {...{model, rejecting, setRejecting}} />
+          <ReturnDecision id={handover.id} model={model} refusal={refusal(handover.id)} />
         )}
       </HandoverCard>
     </SpacedRow>
@@ -141,16 +139,11 @@ function HandoverCard({model, handover, children}: HandoverCardProps) {
   );
 }
 
-type ReturnDecisionProps = {
-  id: string;
-  model: CrewMaterial;
-  rejecting: Rejecting;
-  setRejecting: (rejecting: Rejecting) => void;
-};
+type ReturnDecisionProps = {id: string; model: CrewMaterial; refusal: Remark};
 
-function ReturnDecision({id, model, rejecting, setRejecting}: ReturnDecisionProps) {
+function ReturnDecision({id, model, refusal}: ReturnDecisionProps) {
   const {team, pressed} = model;
-  const typeReason = (reason: string) => setRejecting({id, reason});
+  const {text} = refusal;
   return (
     <>
       <Muted>
@@ -162,18 +155,18 @@ function ReturnDecision({id, model, rejecting, setRejecting}: ReturnDecisionProp
         disabled={team.busy}
         onPress={() => model.accept(id)}
       />
-      {rejecting?.id === id ? (
+      {text !== null ? (
         <>
-          <Field label="Причина" value={rejecting.reason} onChangeText={typeReason} />
+          <Field label="Причина" value={text} onChangeText={refusal.write} />
           <Button
             title={pressed === `reject:${id}` ? 'Отправляем...' : 'Отправить «Не получил»'}
             kind="secondary"
             disabled={team.busy}
-            onPress={() => model.reject(id, rejecting.reason, () => setRejecting(null))}
+            onPress={() => model.reject(id, text, refusal.close)}
           />
         </>
       ) : (
-        <Button title="Не получил" kind="secondary" onPress={() => typeReason('')} />
+        <Button title="Не получил" kind="secondary" onPress={() => refusal.write('')} />
       )}
     </>
   );

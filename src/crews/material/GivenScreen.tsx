@@ -29,10 +29,9 @@ import {SpacedRow} from '#/ui/kit/SpacedRow';
 import {Body, IconText, Muted, Title} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
+import type {Remark} from '#/widgets/forms/useRemarks';
+import {useRemarks} from '#/widgets/forms/useRemarks';
 import {finishedLine, rejectedLine, returnStatusLine, stockLine, transitLine} from './given-texts';
-
-/** The handover that is being reported missing. */
-type Disputing = {id: string; note: string} | null;
 
 const TABLES = [
   ...['brigade_handovers', 'brigade_returns', 'brigade_links'],
@@ -58,8 +57,7 @@ export function GivenScreen({id}: {id: string}) {
   const version = useTableVersion(TABLES);
   const [data, reload] = useDbQuery(() => readGiven(db, id), [db, id, version]);
   const {inTransit, finished, given, returns, mayAnswer, mayReturn} = data;
-  const [disputing, setDisputing] = useState<Disputing>(null);
-  useLossQuestion(Boolean(disputing?.note.trim()));
+  const dispute = useRemarks();
   const [, runBusy] = useBusy();
   const run: RunBusy = action => runBusy(() => action().then(reload));
   const refresh = useScreenRefresh(reload);
@@ -92,7 +90,11 @@ export function GivenScreen({id}: {id: string}) {
       </Card>
       {inTransit.length > 0 && <Title>В пути</Title>}
       {inTransit.map(handover => (
-        <TransitCard key={handover.id} {...{handover, run, disputing, setDisputing, mayAnswer}} />
+        <TransitCard
+          key={handover.id}
+          dispute={dispute(handover.id)}
+          {...{handover, run, mayAnswer}}
+        />
       ))}
       <Title>На объекте</Title>
       {given.length === 0 && <Muted>Полученного от заказчика материала нет.</Muted>}
@@ -113,20 +115,17 @@ export function GivenScreen({id}: {id: string}) {
 type TransitCardProps = {
   handover: MemberHandover;
   run: RunBusy;
-  disputing: Disputing;
-  setDisputing: (disputing: Disputing) => void;
+  dispute: Remark;
   mayAnswer: boolean;
 };
 
-function TransitCard(props: TransitCardProps) {
-  const {handover, run, disputing, setDisputing, mayAnswer} = props;
+function TransitCard({handover, run, dispute, mayAnswer}: TransitCardProps) {
   const db = useWorkspaceDb();
   const {id, parsed} = handover;
-  const typeNote = (note: string) => setDisputing({id, note});
   const receive = () => receiveHandover(db, memberBackgroundClient().team, id, seedDeps);
-  async function dispute(note: string) {
+  async function send(note: string) {
     await disputeHandover(db, memberBackgroundClient().team, id, note, seedDeps);
-    setDisputing(null);
+    dispute.close();
   }
   return (
     <Card>
@@ -138,21 +137,25 @@ function TransitCard(props: TransitCardProps) {
       {mayAnswer && (
         <>
           <Button title="Получил всё" onPress={() => run(receive)} />
-          {disputing?.id === id ? (
+          {dispute.text !== null ? (
             <>
               <Field
                 label="Что не так (заказчик увидит)"
-                value={disputing.note}
-                onChangeText={typeNote}
+                value={dispute.text}
+                onChangeText={dispute.write}
               />
               <Button
                 title="Отправить «Не получил»"
                 kind="secondary"
-                onPress={() => run(() => dispute(disputing.note))}
+                onPress={() => run(() => send(dispute.text!))}
               />
             </>
           ) : (
-            <Button title="Не получил / не всё" kind="secondary" onPress={() => typeNote('')} />
+            <Button
+              title="Не получил / не всё"
+              kind="secondary"
+              onPress={() => dispute.write('')}
+            />
           )}
           <Muted>
             «Получил» - только при связи и только целиком. Не сошлось - «Не получил»: заказчик

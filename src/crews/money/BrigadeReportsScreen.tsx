@@ -9,6 +9,7 @@ import {payoutsEnabled, teamSpace} from '#/sync/capture/state';
 import type {PayoutRow} from '#/team/owner/payouts/payout-rows';
 import {listPayouts, paidLines, unsentTotal} from '#/team/owner/payouts/payouts';
 import {unbilledWork} from '#/team/owner/payouts/unbilled-work';
+import {useClosing} from '#/ui/hooks/useClosing';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {Button} from '#/ui/kit/Button';
@@ -19,6 +20,7 @@ import {ScrolledTo} from '#/ui/kit/ScrolledTo';
 import {Body, Muted} from '#/ui/kit/Text';
 import {spacing} from '#/ui/theme';
 import {useWorkspace} from '#/ui/workspace/context';
+import {useRemarks} from '#/widgets/forms/useRemarks';
 import {whereabouts} from '#/widgets/places/place-options';
 import {debtRows, nothingOwed} from './debts';
 import {DebtsCard} from './DebtsCard';
@@ -71,6 +73,8 @@ function ReportsDesk({session, object}: {session: OwnerSession; object?: string}
   const [edited, setEdited] = useState<PayoutRow | null>(null);
   const [allPayouts, setAllPayouts] = useState(false);
   const [open, setOpen] = useState<Record<string, boolean>>({});
+  const reason = useRemarks();
+  const screen = useClosing();
   const desk = useReportsDesk(session, tab, object);
   const {loaded, error, busy} = desk;
   const names = useMemo(() => {
@@ -111,6 +115,8 @@ function ReportsDesk({session, object}: {session: OwnerSession; object?: string}
     onCancel: () => set(null),
     onDone() {
       set(null);
+      // It stays, with whatever else is typed on it.
+      screen.end();
       void desk.load();
     },
   });
@@ -132,7 +138,8 @@ function ReportsDesk({session, object}: {session: OwnerSession; object?: string}
         open: open[r.id] ?? false,
         onToggle: () => setOpen({...open, [r.id]: !open[r.id]}),
         onAccept: () => desk.accept(r),
-        onReturn: reason => desk.sendBack(r, reason),
+        reason: reason(r.id),
+        onReturn: text => desk.sendBack(r, text, reason(r.id).close),
         onPay:
           mayPay && r.status === 'accepted' ? () => setPaying({crew: r, report: r}) : undefined,
       }),

@@ -1,5 +1,4 @@
 import type {ReactElement} from 'react';
-import {useState} from 'react';
 import {ToRates} from '#/crews/rates/ToRates';
 import type {Money} from '#/domain';
 import {formatRub} from '#/domain';
@@ -10,7 +9,7 @@ import {cardSlices} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
 import {Row} from '#/ui/kit/Row';
 import {Muted, Title} from '#/ui/kit/Text';
-import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
+import type {Remark} from '#/widgets/forms/useRemarks';
 import {recordLabel, recordLineText, reportStanding, reportTitle} from './desk-texts';
 
 const REASON_MAX = 300;
@@ -23,6 +22,8 @@ type ReportCardProps = {
   /** Whether its records are shown. */
   open: boolean;
   onToggle: () => void;
+  /** Why it is sent back. */
+  reason: Remark;
   onAccept: () => void;
   onReturn: (reason: string) => void;
   onPay?: () => void;
@@ -90,14 +91,13 @@ function ReportRecord({record}: {record: MemberReportLine}) {
   );
 }
 
-function Decision({r, busy, onAccept, onReturn}: ReportCardProps) {
-  const [reason, setReason] = useState<string | null>(null);
-  useLossQuestion(Boolean(reason?.trim()));
-  if (reason === null) {
+function Decision({r, busy, reason, onAccept, onReturn}: ReportCardProps) {
+  const {text, write, close} = reason;
+  if (text === null) {
     return (
       <ButtonRow>
         <Button title="Принять" disabled={busy || r.unpriced > 0} onPress={onAccept} />
-        <Button title="Вернуть" kind="secondary" disabled={busy} onPress={() => setReason('')} />
+        <Button title="Вернуть" kind="secondary" disabled={busy} onPress={() => write('')} />
       </ButtonRow>
     );
   }
@@ -106,16 +106,16 @@ function Decision({r, busy, onAccept, onReturn}: ReportCardProps) {
       <Field
         label="Причина - её увидит бригада"
         maxLength={REASON_MAX}
-        value={reason}
-        onChangeText={setReason}
+        value={text}
+        onChangeText={write}
       />
       <ButtonRow>
         <Button
           title="Вернуть"
-          disabled={busy || !reason.trim()}
-          onPress={() => onReturn(reason.trim())}
+          disabled={busy || !text.trim()}
+          onPress={() => onReturn(text.trim())}
         />
-        <Button title="Отмена" kind="secondary" onPress={() => setReason(null)} />
+        <Button title="Отмена" kind="secondary" onPress={close} />
       </ButtonRow>
     </>
   );

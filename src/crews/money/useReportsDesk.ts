@@ -83,13 +83,13 @@ export function useReportsDesk(session: OwnerSession, tab: ReportStatus, object?
         {text: 'Отмена', style: 'cancel'},
         {text: 'Принять', onPress: () => run(() => acceptNow(report.id))},
       ]),
-    sendBack: ({id}: OwnerReport, reason: string) =>
+    sendBack: ({id}: OwnerReport, reason: string, done: () => void) =>
       appAlert('Вернуть отчёт?', returnQuestion(reason), [
         {text: 'Отмена', style: 'cancel'},
         {
           text: 'Вернуть',
           style: 'destructive',
-          onPress: () => run(() => client.team.returnReport(space, id, reason)),
+          onPress: () => run(() => client.team.returnReport(space, id, reason).then(done)),
         },
       ]),
     cancel: (row: PayoutRow) =>

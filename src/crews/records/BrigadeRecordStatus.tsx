@@ -1,4 +1,3 @@
-import {useState} from 'react';
 import {nowIso} from '#/db/app-db';
 import {brigadeChip} from '#/ledger/crews/chips';
 import type {CrewEntity} from '#/ledger/crews/links';
@@ -20,7 +19,7 @@ import {Field} from '#/ui/kit/Field';
 import {Muted} from '#/ui/kit/Text';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import {SoftChip} from '#/widgets/crews/SoftChip';
-import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
+import {useRemarks} from '#/widgets/forms/useRemarks';
 import {FromEarlierAccount} from './FromEarlierAccount';
 
 /** What the state of a member's record is read from. */
@@ -71,29 +70,22 @@ export function BrigadeRecordStatus({entity, id}: {entity: CrewEntity; id?: stri
 
 function AskToUndo({state: {space, request_id}}: {state: RecordChipState}) {
   const db = useWorkspaceDb();
-  const [reason, setReason] = useState<string | null>(null);
-  useLossQuestion(Boolean(reason?.trim()));
+  const {text, write, close} = useRemarks()(request_id);
   const [busy, run] = useBusy();
-  if (reason === null) {
-    return (
-      <Button title="Попросить отменить приёмку" kind="secondary" onPress={() => setReason('')} />
-    );
+  if (text === null) {
+    return <Button title="Попросить отменить приёмку" kind="secondary" onPress={() => write('')} />;
   }
   const ask = async () => {
-    const request = await memberBackgroundClient().team.askUnaccept(
-      space,
-      request_id,
-      reason.trim(),
-    );
+    const request = await memberBackgroundClient().team.askUnaccept(space, request_id, text.trim());
     noteUndoAsked(db, request, nowIso());
-    setReason(null);
+    close();
     requestMemberSync();
   };
   return (
     <>
-      <Field label="Что нужно изменить (заказчик увидит)" value={reason} onChangeText={setReason} />
-      <Button title="Попросить" disabled={busy || !reason.trim()} onPress={() => run(ask)} />
-      <Button title="Отмена" kind="secondary" disabled={busy} onPress={() => setReason(null)} />
+      <Field label="Что нужно изменить (заказчик увидит)" value={text} onChangeText={write} />
+      <Button title="Попросить" disabled={busy || !text.trim()} onPress={() => run(ask)} />
+      <Button title="Отмена" kind="secondary" disabled={busy} onPress={close} />
     </>
   );
 }

@@ -26,12 +26,7 @@ export function BrigadeInboxScreen({id}: {id: string}) {
   return (
     <Screen>
       {req && session ? (
-        <InboxCard
-          key={`${req.id}:${req.owner_rev ?? 0}:${req.status}`}
-          session={session}
-          req={req}
-          onChanged={reload}
-        />
+        <InboxCard key={`${req.id}:${req.status}`} session={session} req={req} onChanged={reload} />
       ) : (
         <Card>
           <Muted>

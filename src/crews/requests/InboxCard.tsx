@@ -11,6 +11,8 @@ import {attempt} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Muted} from '#/ui/kit/Text';
+import type {Remark} from '#/widgets/forms/useRemarks';
+import {useRemarks} from '#/widgets/forms/useRemarks';
 import {ApplyErrorCard} from './ApplyErrorCard';
 import {editBody} from './edit-form';
 import {inboxFlags, PROPOSALS_FIRST, undoTexts} from './inbox-card';
@@ -34,6 +36,8 @@ export function InboxCard({session, req, onChanged}: InboxCardProps) {
   const {team} = session.client;
   const {busy, run} = useDecisions(() => fetchInbox(session).then(onChanged));
   const edit = useEditForm(req);
+  const remark = useRemarks();
+  const reason = remark('reject');
   const [choices, setChoices] = useState<Picks>({});
   const {pending, unsupported, postable} = inboxFlags(req);
   const undo = undoTexts(req);
@@ -42,7 +46,7 @@ export function InboxCard({session, req, onChanged}: InboxCardProps) {
   const save = () =>
     attempt(() => {
       const body = editBody(req, edit.form);
-      run(() => team.ownerEdit(space, req.id, body));
+      run(() => team.ownerEdit(space, req.id, body).then(edit.saved));
     });
   const accept = () => run(() => acceptNow(session, req, choices));
   // Outside the exclusive pass: it waits for a pass of its own.
@@ -73,15 +77,16 @@ export function InboxCard({session, req, onChanged}: InboxCardProps) {
         onAccept={takeProposal}
         onReject={askToRejectProposal}
       />
-      {undo && <UndoCard session={session} req={req} texts={undo} busy={busy} run={run} />}
+      {undo && <UndoCard {...{session, req, busy, run}} texts={undo} answer={remark('keep')} />}
       <LinesCard req={req} edit={edit} busy={busy} onSave={save} />
       {req.files.length > 0 && <RequestFiles session={session} files={req.files} busy={busy} />}
       {pending && !edit.changed && (
         <Verdict
           req={req}
           busy={busy}
+          reason={reason}
           onAccept={accept}
-          onReject={reason => run(() => team.reject(space, req.id, reason))}
+          onReject={text => run(() => team.reject(space, req.id, text).then(reason.close))}
         />
       )}
       {failure && (
@@ -108,16 +113,16 @@ export function InboxCard({session, req, onChanged}: InboxCardProps) {
 type VerdictProps = {
   req: OwnerRequest;
   busy: boolean;
+  reason: Remark;
   onAccept: () => void;
   onReject: (reason: string) => void;
 };
 
-function Verdict({req, busy, onAccept, onReject}: VerdictProps) {
-  const [isRejecting, setRejecting] = useState(false);
+function Verdict({req, busy, reason, onAccept, onReject}: VerdictProps) {
   const {unsupported, proposalsOpen, inReport} = inboxFlags(req);
-  return isRejecting ? (
+  return reason.text !== null ? (
     <Card>
-      <RejectForm busy={busy} onReject={onReject} onClose={() => setRejecting(false)} />
+      <RejectForm busy={busy} reason={reason} onReject={onReject} />
     </Card>
   ) : (
     <>
@@ -126,12 +131,7 @@ function Verdict({req, busy, onAccept, onReject}: VerdictProps) {
         <Button title="Принять" disabled={busy || proposalsOpen} onPress={onAccept} />
       )}
       {proposalsOpen && <Muted>{PROPOSALS_FIRST}</Muted>}
-      <Button
-        title="Отклонить"
-        kind="secondary"
-        disabled={busy}
-        onPress={() => setRejecting(true)}
-      />
+      <Button title="Отклонить" kind="secondary" disabled={busy} onPress={() => reason.write('')} />
     </>
   );
 }

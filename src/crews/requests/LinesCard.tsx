@@ -1,36 +1,44 @@
 import {Fragment, useState} from 'react';
-import {parseQty, parseRubles, toIsoDate} from '#/domain';
+import {parseQty, parseRubles} from '#/domain';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {TEXT_MAX} from '#/server/formats/team/requests';
 import {usedText} from '#/team/owner/inbox/inbox-row';
 import {DateField} from '#/ui/dates/DateField';
-import {useRuDate} from '#/ui/dates/useRuDate';
+import {dateState} from '#/ui/dates/useRuDate';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
 import {Body, Muted} from '#/ui/kit/Text';
-import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
-import type {EditForm, LineTexts} from './edit-form';
-import {hasPrices, isChanged, startTexts} from './edit-form';
+import {useEarlierInput, useUnfinishedForm} from '#/widgets/forms/useUnfinishedForm';
+import type {EditForm, LineTexts, TypedEdit} from './edit-form';
+import {followRequest, hasPrices, isChanged, startEdit} from './edit-form';
 import {inboxFlags} from './inbox-card';
 import {lineName, lineQty, requestDate, workAmounts} from './request-lines';
 
 export function useEditForm(req: OwnerRequest) {
-  const date = useRuDate(req.date ?? toIsoDate(new Date()));
-  const [note, setNote] = useState(req.note ?? '');
-  const [lines, setLines] = useState(() => startTexts(req));
-  const form: EditForm = {date: date.iso, note, lines};
+  const earlier = useEarlierInput<TypedEdit>(req.id);
+  const [typed, setTyped] = useState(earlier ?? (() => startEdit(req)));
+  if (typed.req !== req) setTyped(followRequest(typed, req));
+  const {fields} = typed;
+  const change = (edit: (old: TypedEdit['fields']) => Partial<TypedEdit['fields']>) =>
+    setTyped(old => ({req: old.req, fields: {...old.fields, ...edit(old.fields)}}));
+  const date = dateState(fields.date, text => change(() => ({date: text})));
+  const form: EditForm = {...fields, date: date.iso};
   const {editable} = inboxFlags(req);
   const changed = editable && isChanged(req, form);
-  useLossQuestion(changed);
+  const startOver = () => setTyped(startEdit(req));
+  useUnfinishedForm(changed ? typed : null, earlier && changed ? startOver : null, req.id);
   return {
     form,
     editable,
     changed,
     date,
-    setNote,
-    changeLine: (index: number, changed: Partial<LineTexts>) =>
-      setLines(old => old.map((line, place) => (place === index ? {...line, ...changed} : line))),
+    saved: () => setTyped(old => ({...old, isSaved: true})),
+    setNote: (note: string) => change(() => ({note})),
+    changeLine: (index: number, texts: Partial<LineTexts>) =>
+      change(({lines}) => ({
+        lines: lines.map((line, place) => (place === index ? {...line, ...texts} : line)),
+      })),
   };
 }
 

@@ -10,6 +10,7 @@ import {Card} from '#/ui/kit/Card';
 import {Screen} from '#/ui/kit/Screen';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {useWorkspace} from '#/ui/workspace/context';
+import {useRemarks} from '#/widgets/forms/useRemarks';
 import {ownerSession, pendingOn, toApplyOn} from './owner-session';
 import {RequestCard} from './RequestCard';
 import {useDecisions} from './useDecisions';
@@ -52,6 +53,7 @@ export function ObjectRequestsScreen({id}: {id: string}) {
   const session = ownerSession(workspace);
   const {pending, toApply, error, load} = useObjectRequests(id);
   const decisions = useDecisions(load);
+  const reason = useRemarks();
   const refresh = useTeamLive(load, {reloadOn: 'timer'});
   // An accepted purchase may have added some.
   const [materials] = useDbQuery(() => nameableMaterials(db), [db, pending]);
@@ -66,7 +68,11 @@ export function ObjectRequestsScreen({id}: {id: string}) {
     );
   }
   const card = (req: OwnerRequest) => (
-    <RequestCard key={req.id} session={session} req={req} materials={materials} {...decisions} />
+    <RequestCard
+      key={req.id}
+      reason={reason(req.id)}
+      {...{session, req, materials, ...decisions}}
+    />
   );
   return (
     <Screen onRefresh={refresh}>

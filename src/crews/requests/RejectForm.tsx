@@ -1,23 +1,22 @@
-import {useState} from 'react';
 import {Button} from '#/ui/kit/Button';
 import {Field} from '#/ui/kit/Field';
-import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
+import type {Remark} from '#/widgets/forms/useRemarks';
 
-type RejectFormProps = {busy: boolean; onReject: (reason: string) => void; onClose: () => void};
+type RejectFormProps = {busy: boolean; reason: Remark; onReject: (reason: string) => void};
 
-export function RejectForm({busy, onReject, onClose}: RejectFormProps) {
-  const [reason, setReason] = useState('');
-  useLossQuestion(reason.trim() !== '');
+export function RejectForm({busy, reason, onReject}: RejectFormProps) {
+  const {text, write, close} = reason;
+  const typed = text?.trim() ?? '';
   return (
     <>
-      <Field label="Причина (бригада её увидит)" value={reason} onChangeText={setReason} />
+      <Field label="Причина (бригада её увидит)" value={text ?? ''} onChangeText={write} />
       <Button
         title="Отклонить"
         kind="danger"
-        disabled={busy || !reason.trim()}
-        onPress={() => onReject(reason.trim())}
+        disabled={busy || !typed}
+        onPress={() => onReject(typed)}
       />
-      <Button title="Отмена" kind="secondary" disabled={busy} onPress={onClose} />
+      <Button title="Отмена" kind="secondary" disabled={busy} onPress={close} />
     </>
   );
 }

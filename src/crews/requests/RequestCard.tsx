@@ -13,6 +13,7 @@ import {appAlert} from '#/ui/dialogs/app-alert';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Body, Muted, Title} from '#/ui/kit/Text';
+import type {Remark} from '#/widgets/forms/useRemarks';
 import {IN_CREW_REPORT, inboxFlags, missingRateNote, PROPOSALS_FIRST} from './inbox-card';
 import type {ChoiceLine, Picks} from './material-choices';
 import {candidatesOf, newMaterialLines} from './material-choices';
@@ -32,11 +33,12 @@ type RequestCardProps = Decisions & {
   req: OwnerRequest;
   /** The owner's live materials. */
   materials: readonly ListedMaterial[];
+  /** Why it is rejected. */
+  reason: Remark;
 };
 
 /** A request that waits for a decision, or was accepted and is not in the books yet. */
-export function RequestCard({session, req, materials, busy, run}: RequestCardProps) {
-  const [isRejecting, setRejecting] = useState(false);
+export function RequestCard({session, req, materials, reason, busy, run}: RequestCardProps) {
   const [choices, setChoices] = useState<Picks>({});
   const {pending, unsupported, inReport, proposalsOpen} = inboxFlags(req);
   const supported = !unsupported;
@@ -44,13 +46,15 @@ export function RequestCard({session, req, materials, busy, run}: RequestCardPro
   const crew = req.brigade || 'Бригада';
   const missingRate = missingRateNote(req);
 
-  const askToReject = (reason: string) =>
-    appAlert('Отклонить запись?', `Бригада увидит причину: «${reason}».`, [
+  const isRejecting = reason.text !== null;
+  const askToReject = (text: string) =>
+    appAlert('Отклонить запись?', `Бригада увидит причину: «${text}».`, [
       {text: 'Отмена', style: 'cancel'},
       {
         text: 'Отклонить',
         style: 'destructive',
-        onPress: () => run(() => session.client.team.reject(session.space, req.id, reason)),
+        onPress: () =>
+          run(() => session.client.team.reject(session.space, req.id, text).then(reason.close)),
       },
     ]);
 
@@ -111,12 +115,10 @@ export function RequestCard({session, req, materials, busy, run}: RequestCardPro
           title="Отклонить"
           kind="secondary"
           disabled={busy}
-          onPress={() => setRejecting(true)}
+          onPress={() => reason.write('')}
         />
       )}
-      {isRejecting && (
-        <RejectForm busy={busy} onReject={askToReject} onClose={() => setRejecting(false)} />
-      )}
+      {isRejecting && <RejectForm busy={busy} reason={reason} onReject={askToReject} />}
     </Card>
   );
 }

@@ -1,4 +1,3 @@
-import {useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {teamExclusive} from '#/team/hosts/team-sync';
@@ -9,18 +8,23 @@ import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
 import {Body, Muted} from '#/ui/kit/Text';
-import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
+import type {Remark} from '#/widgets/forms/useRemarks';
 import type {UndoTexts} from './inbox-card';
 import {inboxFlags} from './inbox-card';
 import type {OwnerSession} from './owner-session';
 import type {Decisions} from './useDecisions';
 
-type UndoCardProps = Decisions & {session: OwnerSession; req: OwnerRequest; texts: UndoTexts};
+type UndoCardProps = Decisions & {
+  session: OwnerSession;
+  req: OwnerRequest;
+  texts: UndoTexts;
+  answer: Remark;
+};
 
 /** An acceptance that the crew or the web cabinet wants undone. */
-export function UndoCard({session: {db, client, space}, req, texts, busy, run}: UndoCardProps) {
-  const [answer, setAnswer] = useState<string | null>(null);
-  useLossQuestion(Boolean(answer?.trim()));
+export function UndoCard({session, req, texts, answer, busy, run}: UndoCardProps) {
+  const {db, client, space} = session;
+  const {text, write, close} = answer;
   const {fixing, asked} = inboxFlags(req);
   const secondary = {kind: 'secondary', disabled: busy} as const;
 
@@ -55,21 +59,23 @@ export function UndoCard({session: {db, client, space}, req, texts, busy, run}: 
           onPress={() => run(() => reverse(req, 'Исправить не вышло'))}
         />
       )}
-      {!fixing && answer === null && (
+      {!fixing && text === null && (
         <>
           <Button title="Отменить приёмку" disabled={busy} onPress={askToUndo} />
-          {asked && <Button {...secondary} title="Оставить" onPress={() => setAnswer('')} />}
+          {asked && <Button {...secondary} title="Оставить" onPress={() => write('')} />}
         </>
       )}
-      {!fixing && answer !== null && (
+      {!fixing && text !== null && (
         <>
-          <Field label="Ответ бригаде (можно пусто)" value={answer} onChangeText={setAnswer} />
+          <Field label="Ответ бригаде (можно пусто)" value={text} onChangeText={write} />
           <Button
             title="Оставить приёмку"
             disabled={busy}
-            onPress={() => run(() => client.team.keepAccepted(space, req.id, answer.trim()))}
+            onPress={() =>
+              run(() => client.team.keepAccepted(space, req.id, text.trim()).then(close))
+            }
           />
-          <Button {...secondary} title="Отмена" onPress={() => setAnswer(null)} />
+          <Button {...secondary} title="Отмена" onPress={close} />
         </>
       )}
     </Card>

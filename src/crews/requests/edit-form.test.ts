@@ -3,7 +3,7 @@ import type {OwnerRequest} from '#/server/formats/team/requests';
 import {DAY, uuid} from '../../../tests/server/team-replies';
 import {ITEM_LINE, requestWith, WORK_LINE} from '../../../tests/team/owner-requests';
 import type {EditForm} from './edit-form';
-import {editBody, isChanged, startTexts} from './edit-form';
+import {editBody, followRequest, isChanged, startEdit, startTexts} from './edit-form';
 
 const purchase = requestWith({
   kind: 'purchase',
@@ -70,6 +70,20 @@ describe("the owner's edit", () => {
       items: [{ref: WORK_LINE.ref, qty: 8}],
       materials: [cable, {...cable, ref}],
     });
+  });
+
+  it('goes on when the request changes, and forgets what was saved', () => {
+    const chase = {...WORK_LINE, name: 'Ниша', ref: uuid(8), qty: 2};
+    const before = requestWith({lines: [WORK_LINE]});
+    const now = requestWith({lines: [chase, WORK_LINE], note: 'с нишей', owner_rev: 1});
+    const {fields} = startEdit(before);
+    const typed = {req: before, fields: {...fields, lines: [{qty: '4+5', price: ''}]}};
+    const texts = (...qtys: string[]) => qtys.map(qty => ({qty, price: ''}));
+    expect(followRequest(typed, now)).toMatchObject({
+      req: now,
+      fields: {note: 'с нишей', lines: texts('2', '4+5')},
+    });
+    expect(followRequest({...typed, isSaved: true}, now).fields.lines).toEqual(texts('2', '10'));
   });
 
   it.each<readonly [EditForm, string]>([

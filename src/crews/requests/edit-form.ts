@@ -1,8 +1,9 @@
 import type {Money} from '#/domain';
-import {roundQty} from '#/domain';
+import {formatDate, roundQty, toIsoDate} from '#/domain';
 import type {OwnerEdit} from '#/server/client/team/request-calls';
 import type {OwnerRequest} from '#/server/formats/team/requests';
 import {FormError} from '#/ui/errors/form-error';
+import {followed, keyedAs} from '#/ui/forms/follow';
 import {qtyToInput, readAmount, readQty} from '#/ui/numbers/typed-numbers';
 import type {RequestLine} from './request-lines';
 import {isWorkLine} from './request-lines';
@@ -32,6 +33,39 @@ export function startTexts({lines}: OwnerRequest): LineTexts[] {
     qty: qtyToInput(roundQty(line.qty)),
     price: isWorkLine(line) ? '' : String(line.price / 100),
   }));
+}
+
+/** The request, and what the fields of its correction hold. */
+export interface TypedEdit {
+  req: OwnerRequest;
+  fields: {date: string; note: string; lines: readonly LineTexts[]};
+  /** The next state of the request holds them. */
+  isSaved?: boolean;
+}
+
+export function startEdit(req: OwnerRequest): TypedEdit {
+  const date = formatDate(req.date ?? toIsoDate(new Date()));
+  return {req, fields: {date, note: req.note ?? '', lines: startTexts(req)}};
+}
+
+/** The same correction of the request as it is now: another device or a decided proposal has changed it. */
+export function followRequest(typed: TypedEdit, req: OwnerRequest): TypedEdit {
+  const {req: before, fields} = typed;
+  if (typed.isSaved) return startEdit(req);
+  const start = withKeys(before, startEdit(before).fields);
+  const current = withKeys(before, fields);
+  const read = withKeys(req, startEdit(req).fields);
+  const keys = {start: start.lines, current: current.lines};
+  const next = {...read, lines: keyedAs(read.lines, keys, ({subject}) => subject)};
+  const now = followed(start, current, next);
+  const lines = now.lines.slice(0, req.lines.length).map(({qty, price}) => ({qty, price}));
+  return {req, fields: {...now, lines}};
+}
+
+function withKeys({lines}: OwnerRequest, fields: TypedEdit['fields']) {
+  const subjectAt = (index: number) => JSON.stringify(subjectOf(lines[index]!));
+  const keyed = fields.lines.map((texts, key) => ({...texts, key, subject: subjectAt(key)}));
+  return {...fields, lines: keyed};
 }
 
 export function isChanged(req: OwnerRequest, {date, note, lines}: EditForm): boolean {

@@ -3,10 +3,14 @@ import {router} from 'expo-router';
 import {useEffect} from 'react';
 import {onBackground} from '#/platform/app-state';
 import {attempt, showError} from '#/ui/errors/show-error';
+import {sameData} from '#/ui/hooks/query-runs';
 import {storeForms, takeEndedForms} from '#/widgets/forms/unfinished-forms';
 import {finishErrand} from '#/widgets/photos/photo-errand';
 
 type Route = {pathname: string; params: Record<string, string>};
+
+const isSameRoute = (a: Route, b: Route) =>
+  a.pathname === b.pathname && sameData(a.params, b.params);
 
 const open = ({pathname, params}: Route) => router.navigate({pathname, params} as Href);
 
@@ -15,7 +19,11 @@ export function EndedAppHost() {
   useEffect(() => {
     let forms = takeEndedForms();
     const openForms = (except?: string) => {
-      forms.filter(({pathname}) => pathname !== except).forEach(open);
+      // One screen may hold several.
+      forms
+        .filter(({pathname}) => pathname !== except)
+        .filter((form, place, all) => place === all.findIndex(other => isSameRoute(other, form)))
+        .forEach(open);
       forms = [];
     };
     finishErrand(route => {
