@@ -24,6 +24,7 @@ import {isBrigadeMaterial} from '#/ledger/stock/materials';
 import {addToPlace} from '#/ledger/stock/places';
 import {noteSuccessor} from '#/ledger/successors';
 import {timeOfTouch} from '#/ledger/trash/versions';
+import {renameInImport} from '#/recognition/prices/kept-import';
 import {assertSameUnit, mergeNorms} from './merging';
 
 /** The history, stock and norms of one material go over to another. It can't be undone. */
@@ -58,6 +59,7 @@ export function mergeMaterials(
     moveGiven(tx, dropId, keepId);
     renameMaterialInDrafts(tx, dropId, keepId, deps);
     renameInJobs(tx, dropId, keepId);
+    renameInImport(tx, dropId, keepId);
     noteSuccessor(dropId, keepId);
   });
 }

@@ -10,6 +10,7 @@ import {renameInJobs} from '#/ledger/jobs/merged-records';
 import {moveVolumeInDraft} from '#/ledger/output/output-drafts';
 import type {WorkType} from '#/ledger/prices/work-types';
 import {noteSuccessor} from '#/ledger/successors';
+import {renameInImport} from '#/recognition/prices/kept-import';
 import {assertSameUnit, mergeNorms} from './merging';
 
 interface Line {
@@ -60,6 +61,7 @@ export function replaceWorkType(
     .set({deleted_at: now, updated_at: now})
     .where(eq(workTypes.id, dropId))
     .run();
+  renameInImport(tx, dropId, keepId);
   noteSuccessor(dropId, keepId);
 }
 

@@ -1,7 +1,10 @@
+import {eq, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {getSetting, setSetting} from '#/db/settings';
+import {settings} from '#/db/schema/records';
+import {getSetting, setSetting, settingChangedAt} from '#/db/settings';
 import {storedJson} from '#/db/stored-json';
+import {idNow} from '#/ledger/successors';
 import type {ImportOutcome} from './apply-import';
 import type {ImportPlan} from './price-import';
 
@@ -19,21 +22,34 @@ export interface OpenImport {
 
 const SETTING = 'price_import';
 
-/** As it is stored; empty for none. */
-export const importText = (db: Database) => getSetting(db, SETTING) ?? '';
+/** When it was last kept or given up. */
+export const importKeptAt = (db: Database) => settingChangedAt(db, SETTING);
 
 export function isImportKept(db: Database): boolean {
-  return importText(db) !== '';
+  return Boolean(getSetting(db, SETTING));
 }
 
 export function keptImport(db: Database): OpenImport | null {
-  const kept = storedJson(importText(db)) as OpenImport | null;
+  const kept = storedJson(getSetting(db, SETTING)) as OpenImport | null;
   return Array.isArray(kept?.plan?.rows) ? kept : null;
 }
 
 export function keepImport(db: Database, opened: OpenImport | null, deps: ServiceDeps): void {
   // One from a computer is on the server, as long as nothing was answered in it.
   const isLost = opened?.pendingId === undefined || opened.isAnswered;
-  const value = opened && isLost ? JSON.stringify({...opened, savedAt: deps.now()}) : '';
-  if (value || isImportKept(db)) setSetting(db, SETTING, value, deps);
+  const kept = opened && isLost && {...opened, savedAt: deps.now()};
+  const now = (_: string, value: unknown) => (typeof value === 'string' ? idNow(db, value) : value);
+  if (kept || isImportKept(db))
+    setSetting(db, SETTING, kept ? JSON.stringify(kept, now) : '', deps);
+}
+
+/**
+ * The kept one goes on with the work or material that another was merged into, as does the one on the
+ * screen. Part of the caller's transaction.
+ */
+export function renameInImport(tx: Database, fromId: string, toId: string): void {
+  tx.update(settings)
+    .set({value: sql`replace(${settings.value}, ${fromId}, ${toId})`})
+    .where(eq(settings.key, SETTING))
+    .run();
 }

@@ -5,7 +5,9 @@ import type {Database} from '#/db/database';
 import {materials as cards} from '#/db/schema/ledger';
 import type {IncomingRow, ReviewRow} from '#/domain';
 import {TOO_MUCH} from '#/ledger/limits';
+import {createObject} from '#/ledger/objects/objects';
 import {listNorms} from '#/ledger/prices/norms';
+import {syncObjectPrice} from '#/ledger/prices/object-price-list';
 import {
   createWorkType,
   listWorkTypes,
@@ -13,17 +15,27 @@ import {
   workTypeRefs,
 } from '#/ledger/prices/work-types';
 import {createMaterial, listMaterials} from '#/ledger/stock/materials';
+import {forgetSuccessors} from '#/ledger/successors';
 import {deleteWorkType} from '#/ledger/trash/deletion';
 import {buildPriceTemplateXlsx} from '#/reports/documents/prices/price-workbooks';
 import type {PriceImportResult} from '#/server/formats/price-import';
 import {fixedDeps, memoryDb} from '../../../tests/support';
 import {applyImport, applyReviewTx} from './apply-import';
+import {keepImport, keptImport} from './kept-import';
 import {readTemplates} from './price-files';
+import type {ImportPlan} from './price-import';
 import {planImport, planRows} from './price-import';
 import {answerSimilar, setRowName} from './review-row';
 import {importSummary, templateWarnings} from './review-texts';
 
 const deps = fixedDeps();
+
+/** Of a merge only the books tell on another device, or once the app has started anew. */
+const forgetting = (goOn: (open: ImportPlan) => ImportPlan) => (open: ImportPlan) => {
+  forgetSuccessors();
+  return goOn(open);
+};
+
 let db: Database;
 let socket: string;
 
@@ -228,17 +240,27 @@ describe('a recognised price list', () => {
     expect([listMaterials(db).length, norms()]).toEqual([2, [['Розетка', 'Рейка']]]);
   });
 
-  it('goes to what a work and a material were merged into since the review opened', () => {
+  it.each([
+    ['since the review opened', (open: ImportPlan) => open],
+    ['on another device', forgetting(open => open)],
+    ['while it lay unfinished', forgetting(() => keptImport(db)!.plan)],
+  ])('goes to what a work and a material were merged into %s', (_, goOn) => {
     const planned = plan({
       works: [work('Розетка', 60000)],
       materials: [material('Кабель', 'м', cable)],
       norms: [norm('Розетка', 'Кабель')],
     });
+    keepImport(db, {plan: planned, saved: []}, deps);
+    syncObjectPrice(db, createObject(db, {name: 'Дом'}, deps), deps);
     const point = {name: 'Точка', unit: 'шт' as const, default_price: 50000};
     const wire = {name: 'Провод', unit: 'м', is_consumable: false};
     mergeWorkTypes(db, createWorkType(db, point, deps), socket, deps);
     mergeMaterials(db, createMaterial(db, wire, deps), cable, deps);
-    expect(applyImport(db, planned, deps)).toMatchObject({replaced: 1, norms: 1, rest: null});
+    expect(applyImport(db, goOn(planned), deps)).toMatchObject({
+      replaced: 1,
+      norms: 1,
+      rest: null,
+    });
     expect([prices(), norms()]).toEqual([[['Точка', 60000]], [['Точка', 'Провод']]]);
   });
 

@@ -5,7 +5,7 @@ import {onBackground} from '#/platform/app-state';
 import {attempt} from '#/ui/errors/show-error';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {OpenImport} from './kept-import';
-import {importText, keepImport, keptImport} from './kept-import';
+import {importKeptAt, keepImport, keptImport} from './kept-import';
 
 /**
  * The price list under review, which outlives its screen and the app. Of a thousand rows not each touch
@@ -16,8 +16,8 @@ export function useOpenImport(readSoFar: () => OpenImport | null) {
   const db = useWorkspaceDb();
   const [opened, setOpened] = useState(() => keptImport(db));
   const latest = useRef(() => opened);
-  const [text] = useState(() => importText(db));
-  const stored = useRef({opened, text});
+  const [keptAt] = useState(() => importKeptAt(db));
+  const stored = useRef({opened, keptAt});
   useEffect(() => {
     latest.current = () => opened ?? readSoFar();
   });
@@ -27,17 +27,17 @@ export function useOpenImport(readSoFar: () => OpenImport | null) {
       void attempt(() => {
         const now = latest.current();
         if (now && now === stored.current.opened) return;
-        if (importText(db) !== stored.current.text) return;
+        if (importKeptAt(db) !== stored.current.keptAt) return;
         keepImport(db, now, seedDeps);
-        stored.current = {opened: now, text: importText(db)};
+        stored.current = {opened: now, keptAt: importKeptAt(db)};
       }),
     [db],
   );
   useFocusEffect(
     useCallback(() => {
-      const now = importText(db);
-      if (now === stored.current.text) return;
-      stored.current = {opened: keptImport(db), text: now};
+      const keptAt = importKeptAt(db);
+      if (keptAt === stored.current.keptAt) return;
+      stored.current = {opened: keptImport(db), keptAt};
       setOpened(stored.current.opened);
     }, [db]),
   );
