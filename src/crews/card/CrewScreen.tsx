@@ -9,6 +9,7 @@ import {inviteLink} from '#/team/crews/codes';
 import type {CrewRow, InviteRow} from '#/team/crews/crew-rows';
 import {crewStatus, sameObjects} from '#/team/crews/crew-rows';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
+import {useClosing} from '#/ui/hooks/useClosing';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
@@ -17,10 +18,11 @@ import {Muted, Title} from '#/ui/kit/Text';
 import {leave} from '#/ui/navigation/leave';
 import {useInFront} from '#/ui/navigation/useInFront';
 import {type, usePalette} from '#/ui/theme';
+import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 import {QrCode} from '#/widgets/qr/QrCode';
 import {ColorPicker} from './ColorPicker';
-import {giveWayToCrew} from './crew-route';
 import {ObjectAccess} from './ObjectAccess';
+import {useWayToCrew} from './useWayToCrew';
 
 type CrewProps<Row = CrewRow> = {team: OwnerTeamView; row: Row};
 
@@ -56,9 +58,12 @@ function NoCrew({team: {loaded, loadError}}: {team: OwnerTeamView}) {
 
 function Crew({team, row}: CrewProps) {
   const isInFront = useInFront();
+  const closing = useClosing();
   // The answer may come when its rates or its material are open.
   const gone = () => {
-    if (isInFront()) toCrews();
+    if (!isInFront()) return;
+    closing.begin();
+    toCrews();
   };
   const isLive = row.kind !== 'revoked';
   return (
@@ -94,10 +99,12 @@ function Crew({team, row}: CrewProps) {
 
 function CrewName({team, row}: CrewProps) {
   const [name, setName] = useTextOf(row.label);
+  const isChanged = name.trim() !== '' && name.trim() !== row.label;
+  useLossQuestion(isChanged);
   return (
     <>
       <Field label="Название" value={name} onChangeText={setName} />
-      {name.trim() !== '' && name.trim() !== row.label && (
+      {isChanged && (
         <Button
           title="Сохранить название"
           kind="secondary"
@@ -149,6 +156,8 @@ function AccessCard({team, row}: CrewProps) {
   const [ticked, setTicked] = useState<string[] | null>(null);
   const selected = ticked ?? row.objects;
   const isChanged = !sameObjects(selected, row.objects);
+  useLossQuestion(isChanged);
+  const openCrew = useWayToCrew();
   const isInvite = row.kind === 'invite';
   return (
     <Card>
@@ -163,7 +172,7 @@ function AccessCard({team, row}: CrewProps) {
         <Button
           title="Сохранить и выдать новый код"
           disabled={team.busy || selected.length === 0}
-          onPress={() => void team.reissueInvite(row, selected, row.label, giveWayToCrew)}
+          onPress={() => void team.reissueInvite(row, selected, row.label, openCrew)}
         />
       )}
       {isChanged && !isInvite && (

@@ -7,21 +7,24 @@ import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
 import {Screen} from '#/ui/kit/Screen';
 import {Muted, Title} from '#/ui/kit/Text';
+import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 import {ColorPicker} from './ColorPicker';
-import {giveWayToCrew} from './crew-route';
 import {ObjectAccess} from './ObjectAccess';
+import {useWayToCrew} from './useWayToCrew';
 
 export function NewCrewScreen() {
   const team = useOwnerTeam();
   const [name, setName] = useState('');
   const [picked, setPicked] = useState<number | null>(null);
   const [selected, setSelected] = useState<string[]>([]);
+  const openCrew = useWayToCrew();
+  useLossQuestion(name.trim() !== '' || selected.length > 0);
   const color = picked ?? freeColor(team.rows);
 
   const create = () => {
     // Held, since a repeat in another colour would be another invite.
     setPicked(color);
-    void team.createInvite(name, selected, giveWayToCrew, color);
+    void team.createInvite(name, selected, openCrew, color);
   };
 
   if (team.loaded && team.slots === 0 && !team.busy) {

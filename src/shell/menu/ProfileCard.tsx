@@ -6,6 +6,7 @@ import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
 import {Muted, Title} from '#/ui/kit/Text';
+import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 
 /** The performer as customer reports name him. */
 export function ProfileCard() {
@@ -17,6 +18,7 @@ export function ProfileCard() {
   const [phone, setPhone] = useState(saved.phone);
   const typed = {name: name.trim(), phone: phone.trim()};
   const unsaved = typed.name !== saved.name || typed.phone !== saved.phone;
+  useLossQuestion(unsaved);
 
   const save = () => {
     const stored = attempt(() => {
