@@ -5,6 +5,7 @@ import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
 import {Body, Muted, Title} from '#/ui/kit/Text';
+import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 
 /** Leaves room for blanks that saving takes out. */
 const LONGEST_TEXT = OWNER_NAME_MAX + 20;
@@ -20,6 +21,7 @@ export function OwnerNameCard({value, busy, onSave}: OwnerNameCardProps) {
   const [text, setText] = useTextOf(value ?? '');
   const [isSaved, setIsSaved] = useState(false);
   const isSame = text.trim() === value;
+  useLossQuestion(text.trim() !== '' && !isSame);
   return (
     <Card>
       <Title>Имя для бригады</Title>

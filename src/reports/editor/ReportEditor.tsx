@@ -8,15 +8,14 @@ import {Toggle} from '#/ui/kit/Toggle';
 import {AddExtra} from './AddExtra';
 import {AddStock} from './AddStock';
 import {AddWork} from './AddWork';
-import type {Editing, Panels} from './editor-context';
+import type {Editing, Editor} from './editor-context';
 import {EditorContext, useEditor} from './editor-context';
 import {editorView} from './editor-view';
 import {LineCard} from './LineCard';
 import {MarkupChips} from './MarkupChips';
 import {Totals} from './Totals';
 
-interface ReportEditorProps extends Editing {
-  panels: Panels;
+interface ReportEditorProps extends Editing, Omit<Editor, 'now'> {
   /** Holds the editor's rows. */
   children: ReactNode;
 }
@@ -25,12 +24,15 @@ interface ReportEditorProps extends Editing {
  * Shapes the lines of a report by hand. Its rows stand among those of the screen and are drawn only
  * while they are near, for a busy month has hundreds; what they share stays here.
  */
-export function ReportEditor({panels, children, ...editing}: ReportEditorProps) {
+export function ReportEditor({panels, asksForPanels, children, ...editing}: ReportEditorProps) {
   const latest = useRef(editing);
   useLayoutEffect(() => {
     latest.current = editing;
   });
-  const editor = useMemo(() => ({now: () => latest.current, panels}), [panels]);
+  const editor = useMemo(
+    () => ({now: () => latest.current, panels, asksForPanels}),
+    [panels, asksForPanels],
+  );
   return <EditorContext value={editor}>{children}</EditorContext>;
 }
 

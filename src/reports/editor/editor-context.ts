@@ -3,6 +3,7 @@ import {DomainError} from '#/db/domain-error';
 import type {Period} from '#/domain';
 import type {EditedLine, ReportEditState} from '#/reports/lines/edited-lines';
 import type {MarkupSection} from '#/reports/records/markup';
+import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 
 type Lines = readonly EditedLine[];
 
@@ -25,10 +26,12 @@ interface Panel {
 /** What is typed into the panels, which aren't drawn while they are far away. */
 export type Panels = Map<string, Panel>;
 
-interface Editor {
+export interface Editor {
   /** As it is at the moment of a press or an answer, which may be long after the drawing. */
   now: () => Editing;
   panels: Panels;
+  /** Whether the way out asks about a line that waits in a panel, and not about the edits as a whole. */
+  asksForPanels: boolean;
 }
 
 export const EditorContext = createContext<Editor | null>(null);
@@ -65,9 +68,10 @@ export function usePanel<State extends object>(
   start: State,
   waitingIn: (state: State) => string | null,
 ): [State, (changed: Partial<State>) => void] {
-  const {panels} = useEditor();
+  const {panels, asksForPanels} = useEditor();
   const latest = () => (panels.get(name)?.state as State | undefined) ?? start;
   const [state, setState] = useState(latest);
+  useLossQuestion(asksForPanels && waitingIn(state) !== null);
   const change = (changed: Partial<State>) => {
     const next = {...latest(), ...changed};
     panels.set(name, {state: next, waiting: waitingIn(next)});

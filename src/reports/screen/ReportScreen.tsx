@@ -37,7 +37,7 @@ import {SendSection} from './SendSection';
 import type {ReportView} from './shown-blocks';
 import {reportView} from './shown-blocks';
 import {useReportActions} from './useReportActions';
-import {useReportDesk} from './useReportDesk';
+import {asksForEdits, useReportDesk} from './useReportDesk';
 
 type ReportScreenProps = {objectId: string; id: string};
 
@@ -95,6 +95,7 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
         onMarkup={(section, percent) => desk.tell({type: 'markupPicked', section, percent})}
         onIncludeMaterials={on => desk.tell({type: 'materialsSwitched', on})}
         panels={panels}
+        asksForPanels={!asksForEdits(session)}
       >
         <ReportVoiceCommands
           state={desk.session}

@@ -11,6 +11,7 @@ import type {ReportSession} from '#/reports/session/transitions';
 import {isDraft} from '#/reports/session/transitions';
 import {useWorkspaceClient} from '#/server/clients';
 import {attempt} from '#/ui/errors/show-error';
+import {useClosing} from '#/ui/hooks/useClosing';
 import {useLeaveGuard} from '#/ui/hooks/useLeaveGuard';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {leave} from '#/ui/navigation/leave';
@@ -23,11 +24,15 @@ const TABLES = [
   ...['writeoffs', 'material_uses', 'materials'],
 ];
 
+/** A draft is stored as it is edited. */
+export const asksForEdits = (session: ReportSession) => session.dirty && !isDraft(session);
+
 /** The report on its screen; whatever is changed here gets into the books before the screen goes. */
 export function useReportDesk(objectId: string, id: string): [ReportDesk, ReportSession] {
   const db = useWorkspaceDb();
   const client = useWorkspaceClient();
   const {appAlert} = useWorkspaceActions();
+  const closing = useClosing();
   const goOn = useRef(() => {});
   const [desk] = useState<ReportDesk>(() =>
     openReportDesk(db, {objectId, id}, seedDeps, {
@@ -40,12 +45,14 @@ export function useReportDesk(objectId: string, id: string): [ReportDesk, Report
       tellChanged: billed => tellChanged(appAlert, billed),
       closeLinks: () => void closeRetiredLinks(db, client(), seedDeps).then(desk.reload),
       leave: () => goOn.current(),
-      goBack: () => leave({pathname: '/report/[objectId]', params: {objectId}}),
+      goBack() {
+        closing.begin();
+        leave({pathname: '/report/[objectId]', params: {objectId}});
+      },
     }),
   );
   const session = useSyncExternalStore(desk.subscribe, desk.session);
-  const isHeld = session.dirty && !isDraft(session);
-  const letGo = useLeaveGuard(isHeld, () => desk.tell({type: 'leaving'}));
+  const letGo = useLeaveGuard(asksForEdits(session), () => desk.tell({type: 'leaving'}));
   useEffect(() => {
     goOn.current = letGo;
   }, [letGo]);
