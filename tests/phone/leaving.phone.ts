@@ -191,6 +191,25 @@ it('leads back to a form and to the one above it, and asks on each', async () =>
   expect(screen.getByLabelText('Поставщик').props.value).toBe('Другой');
 });
 
+it('leads back to the photos of a receipt that was not read yet', async () => {
+  jest.mocked(AppState).addEventListener.mockClear();
+  const photos = () => screen.queryAllByRole('button', {name: 'Открыть фото'});
+  await startApp();
+  await open('/receipt');
+  await press('radio', /^Упаковка/);
+  await press('button', 'Снять');
+  goInto('background');
+  endApp();
+
+  await startApp();
+  expect(photos()).toHaveLength(1);
+  expect(screen.getByRole('radio', {name: /^Упаковка/})).toBeChecked();
+  await press('button', 'Распознать упаковку');
+  endApp();
+  await startApp();
+  expect(photos()).toHaveLength(0);
+});
+
 it('gives what was typed for one record to no other', async () => {
   const params = {id: 'gone', from: 'assistant'};
   const form = {pathname: '/confirm/receipt/[id]', params, input: {}};

@@ -1,10 +1,15 @@
 /** The files that belong to a capture sheet: whatever no job has taken goes with the sheet. */
 export class SheetFiles {
-  private readonly held = new Set<string>();
+  private readonly held: Set<string>;
   private readonly given = new Set<string>();
   private isClosed = false;
 
-  constructor(private readonly deleteFile: (uri: string) => void) {}
+  constructor(
+    private readonly deleteFile: (uri: string) => void,
+    held: readonly string[] = [],
+  ) {
+    this.held = new Set(held);
+  }
 
   /** A copy takes a while: its file may arrive when the sheet is gone, with a list that is stale. */
   hold(uris: readonly string[]): void {

@@ -1,6 +1,7 @@
 import {useCallback, useEffect, useRef, useState} from 'react';
 import {appDb, seedDeps} from '#/db/app-db';
-import {deleteFile} from '#/platform/kept-files';
+import {isAppActive} from '#/platform/app-state';
+import {deleteFile, fileExists} from '#/platform/kept-files';
 import {useSheetRecognition} from '#/recognition/jobs/useRecognition';
 import {requireAiConsent} from '#/server/identity/ai-consent';
 import {useWorkspaceQueue} from '#/server/queue/workspace-queue';
@@ -8,8 +9,10 @@ import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt, showError} from '#/ui/errors/show-error';
 import {holdScreen} from '#/ui/hooks/held-screens';
 import {useBusy} from '#/ui/hooks/useBusy';
+import {useClosing} from '#/ui/hooks/useClosing';
 import {leave} from '#/ui/navigation/leave';
 import {useWorkspace} from '#/ui/workspace/context';
+import {useEarlierInput, useHeldInput} from '#/widgets/forms/useUnfinishedForm';
 import type {KeptPdf} from './receipt-files';
 import {keepPickedPdf, keepSharedReceipt} from './receipt-files';
 import {enqueueReceipt} from './receipt-jobs';
@@ -36,9 +39,11 @@ export function useReceiptCapture({place, isPackage, takesShared}: CaptureOption
   const {runQueue} = useWorkspaceQueue();
   const recognise = useSheetRecognition(WAITING);
   const [busy, run] = useBusy();
-  const [photos, setPhotos] = useState<readonly string[]>([]);
+  const closing = useClosing();
+  const earlier = useEarlierInput<string[]>();
+  const [photos, setPhotos] = useState<readonly string[]>(() => (earlier ?? []).filter(fileExists));
   const [sharedPdf, setSharedPdf] = useState<KeptPdf | null>(null);
-  const [files] = useState(() => new SheetFiles(deleteFile));
+  const [files] = useState(() => new SheetFiles(deleteFile, photos));
   const askToDrop = useCallback(
     (way: () => void) =>
       appAlert(DROP.title, DROP.text, [
@@ -55,6 +60,8 @@ export function useReceiptCapture({place, isPackage, takesShared}: CaptureOption
     [files],
   );
   const hasPhotos = photos.length > 0;
+  const mode = isPackage ? 'package' : 'document';
+  useHeldInput(hasPhotos ? photos : null, {params: {mode, objectId: place ?? ''}});
   useEffect(() => (hasPhotos ? holdScreen(askToDrop) : undefined), [hasPhotos, askToDrop]);
 
   useEffect(() => {
@@ -67,11 +74,20 @@ export function useReceiptCapture({place, isPackage, takesShared}: CaptureOption
   }, [takesShared, workspace, files]);
 
   const enqueuePhotos = () => {
-    const mode = isPackage ? 'package' : undefined;
-    const jobId = enqueueReceipt(db, place, {photos, mode}, seedDeps);
-    files.give(photos);
-    setPhotos([]);
-    return jobId;
+    closing.begin();
+    try {
+      const jobId = enqueueReceipt(
+        db,
+        place,
+        {photos, ...(isPackage && {mode: 'package'})},
+        seedDeps,
+      );
+      files.give(photos);
+      setPhotos([]);
+      return jobId;
+    } finally {
+      closing.end();
+    }
   };
 
   const enqueuePdf = ({uri}: KeptPdf) => {
@@ -93,6 +109,8 @@ export function useReceiptCapture({place, isPackage, takesShared}: CaptureOption
     const close = files.open();
     return () => {
       if (!latest.current.photos.some(uri => files.isHeld(uri))) return close();
+      // The phone has ended the app, and the next start brings them back.
+      if (!isAppActive()) return;
       const keep = () => {
         attempt(latest.current.enqueuePhotos);
         close();

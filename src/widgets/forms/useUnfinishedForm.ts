@@ -23,28 +23,27 @@ export function useEarlierInput<Input>(record?: string): Input | null {
   return input;
 }
 
-/**
- * For input that is stored nowhere; null for none. The screen asks before it is left, and the input stays
- * when the phone ends the app out of sight. `startOver` throws away what came back, where something did.
- */
-export function useUnfinishedForm(
-  input: unknown,
-  startOver: (() => void) | null,
-  record?: string,
-): void {
-  useLossQuestion(input !== null);
+interface HeldFor {
+  record?: string;
+  /** What leads back to the input, beside the parameters with which the screen was opened. */
+  params?: Record<string, string>;
+}
+
+/** Stores input that is saved nowhere while its screen holds it; null for none. */
+export function useHeldInput(input: unknown, {record, params}: HeldFor = {}): void {
   const closing = useClosing();
-  const form = {...useOpenedRoute(), record, input};
-  const latest = useRef({form, startOver});
+  const route = useOpenedRoute();
+  const form = {...route, params: {...route.params, ...params}, record, input};
+  const latest = useRef(form);
   const follow = useCallback(() => {
-    const {form: now} = latest.current;
+    const {current: now} = latest;
     if (now.input === null || closing.isBegun()) dropForm(latest);
     else holdForm(latest, now);
   }, [closing]);
   useEffect(() => {
-    const {input: before} = latest.current.form;
-    latest.current = {form, startOver};
-    if (!sameData(before, input)) follow();
+    const {current: before} = latest;
+    latest.current = form;
+    if (!sameData(before, form)) follow();
   });
   useEffect(() => {
     follow();
@@ -55,18 +54,35 @@ export function useUnfinishedForm(
       if (isAppActive()) dropForm(latest);
     };
   }, [follow]);
+}
+
+/**
+ * For input that is stored nowhere; null for none. The screen asks before it is left, and the input stays
+ * when the phone ends the app. `startOver` throws away what came back, where something did.
+ */
+export function useUnfinishedForm(
+  input: unknown,
+  startOver: (() => void) | null,
+  record?: string,
+): void {
+  useLossQuestion(input !== null);
+  useHeldInput(input, {record});
+  const latest = useRef(startOver);
+  useEffect(() => {
+    latest.current = startOver;
+  });
   // One form may lie under another: each asks when the user sees it.
   const isAsked = useRef(false);
   useFocusEffect(
     useCallback(() => {
       if (isAsked.current) return;
       isAsked.current = true;
-      if (!latest.current.startOver) return;
+      if (!latest.current) return;
       appAlert('Вы не закончили запись', 'Приложение закрылось, но всё, что вы ввели, на месте.', [
         {
           text: 'Начать заново',
           style: 'destructive',
-          onPress: () => latest.current.startOver?.(),
+          onPress: () => latest.current?.(),
         },
         {text: 'Продолжить'},
       ]);
