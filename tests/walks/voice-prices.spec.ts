@@ -94,6 +94,8 @@ test('dictated default prices outlive a failure, and give way to the next ones',
 
   await button(page, 'Надиктовать работы').click();
   await expect.poll(devicesOn).toBe(1);
+  await button(page, 'Назад').click();
+  await answer(page, 'То, что вы надиктовали, пропадёт.', 'Остаться');
   await button(page, 'Фото или файл').click();
   await expect.poll(devicesOn).toBe(0);
   expect(await filesIn(page, 'voice')).toEqual([]);

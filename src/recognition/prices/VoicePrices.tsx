@@ -12,6 +12,7 @@ import {useClosing} from '#/ui/hooks/useClosing';
 import {Button} from '#/ui/kit/Button';
 import {IconText, Muted} from '#/ui/kit/Text';
 import {useWorkspaceActions} from '#/ui/workspace/context';
+import {useLossQuestion} from '#/widgets/forms/useLossQuestion';
 import {useEarlierInput, useUnfinishedForm} from '#/widgets/forms/useUnfinishedForm';
 import type {VoiceState} from '#/widgets/voice/useVoiceInput';
 import {useVoiceInput} from '#/widgets/voice/useVoiceInput';
@@ -48,6 +49,11 @@ type VoicePricesProps = {
 type Heard = Pick<VoicePricesResult, 'transcript' | 'warnings'> & {objectWorks?: ObjectWorks};
 
 const NOTHING: Heard = {transcript: '', warnings: []};
+
+const SPEECH_LOST = {
+  title: 'Уйти без сохранения?',
+  text: 'То, что вы надиктовали, пропадёт.',
+};
 
 const REFUSAL = 'Разрешите микрофон в настройках телефона или добавьте работу вручную.';
 const SPEAK = 'Говорите. Нажмите ещё раз, чтобы закончить';
@@ -114,7 +120,9 @@ export function VoicePrices({
     refusal: REFUSAL,
     mayStart: () => requireAiConsent(appDb),
   });
-  const holdsDictated = rows.length > 0 || voice.recording || voice.busy;
+  const isHeard = voice.recording || voice.busy;
+  useLossQuestion(isHeard && rows.length === 0 && !onDraftsChange, SPEECH_LOST);
+  const holdsDictated = rows.length > 0 || isHeard;
   const controls = (
     <>
       {big ? <Stage {...voice} /> : <RecordButton {...voice} hint={hint} />}
