@@ -37,10 +37,9 @@ export function keptImport(db: Database): OpenImport | null {
 export function keepImport(db: Database, opened: OpenImport | null, deps: ServiceDeps): void {
   // One from a computer is on the server, as long as nothing was answered in it.
   const isLost = opened?.pendingId === undefined || opened.isAnswered;
-  const kept = opened && isLost && {...opened, savedAt: deps.now()};
-  const now = (_: string, value: unknown) => (typeof value === 'string' ? idNow(db, value) : value);
-  if (kept || isImportKept(db))
-    setSetting(db, SETTING, kept ? JSON.stringify(kept, now) : '', deps);
+  const idsNow = (_: string, part: unknown) => (typeof part === 'string' ? idNow(db, part) : part);
+  const value = opened && isLost ? JSON.stringify({...opened, savedAt: deps.now()}, idsNow) : '';
+  if (value || isImportKept(db)) setSetting(db, SETTING, value, deps);
 }
 
 /**

@@ -45,7 +45,15 @@ function quietly(work: () => void): void {
 
 /** At once: what is saved next must not come back as input. */
 export function dropForm(owner: object): void {
-  if (held.delete(owner)) storeForms();
+  const form = held.get(owner);
+  if (!form) return;
+  held.delete(owner);
+  try {
+    storeForms();
+  } catch (error) {
+    held.set(owner, form);
+    throw error;
+  }
 }
 
 export function forgetForms(): void {
