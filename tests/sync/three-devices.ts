@@ -83,14 +83,16 @@ export async function openDevices() {
   const taken = (qty: number) => ({material_id: cable, object_id: site, qty});
   /** By device, what each record has become there. */
   const versions = new Map<string, string>();
+  const keyOf = ({db}: Device, record: string) =>
+    `${Object.values(devices).findIndex(device => device.db === db)} ${record}`;
+  const versionOn = (on: Device, record: string) => versions.get(keyOf(on, record)) ?? record;
   function corrects<Input>(
     update: (db: Database, id: string, input: Input, deps: Device['deps']) => string,
     record: string,
     input: Input,
   ) {
-    return ({db, deps}: Device) => {
-      const key = `${Object.values(devices).findIndex(device => device.db === db)} ${record}`;
-      versions.set(key, update(db, versions.get(key) ?? record, input, deps));
+    return (on: Device) => {
+      versions.set(keyOf(on, record), update(on.db, versionOn(on, record), input, on.deps));
     };
   }
   const rewrite = (name: string) => (on: Device) =>
@@ -112,7 +114,7 @@ export async function openDevices() {
       ...paid(500),
       object_id: null,
     }),
-    'deletes the payment': ({db, deps}) => deleteCashOp(db, payment, deps),
+    'deletes the payment': on => deleteCashOp(on.db, versionOn(on, payment), on.deps),
     'corrects the output to 2 m': corrects(updateOutput, output, done(2)),
     'corrects the output to 4 m': corrects(updateOutput, output, done(4)),
     'deletes the output': ({db, deps}) => deleteOutput(db, output, deps),

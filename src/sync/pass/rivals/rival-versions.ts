@@ -6,7 +6,7 @@ import {revertOutputUses} from '#/ledger/stock/reusable';
 import {restoredFrom} from '#/ledger/trash/restored-ids';
 import type {TrashKind} from '#/ledger/trash/trash';
 import {putInTrash} from '#/ledger/trash/trash';
-import {standing, versionsSince} from '#/ledger/trash/versions';
+import {descendants, standing, versionsSince} from '#/ledger/trash/versions';
 import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import type {TouchedPlaces} from '#/sync/pass/stock/object-stock';
 import {followInWarehouse} from '#/sync/pass/stock/own-warehouse';
@@ -192,11 +192,12 @@ function forgetAsked(tx: Database, moves: readonly string[]): void {
       AND ${isOneOf(sql`id`, moves)}`);
 }
 
-/** Follows the versions from the one that went at the moment, and what that side has brought back of it. */
+/** Follows what edits and restores have made since the moment at which it went, and what that side has brought back of it. */
 function outcomeOf(tx: Database, {entity, id}: RemoteRecord, side: Side): Outcome {
   const {gone_at, isHere} = side;
   const kind = KINDS[entity]!;
-  const versions = versionsSince(tx, kind, gone_at);
+  const edited = versionsSince(tx, kind, gone_at).map(version => version.id);
+  const versions = descendants(tx, kind, edited);
   const back = restoredFrom(tx, entity, id).map(restored => ({entity, id: restored}));
   const known = knownOf(tx, back);
   const ofSide = back.filter((_, i) => isHere === (known[i]!.version === 0));

@@ -239,6 +239,27 @@ test.each<[Act, Act, Partial<Story>]>([
 );
 
 test.each([
+  [3, 'phone', 3000],
+  [3, 'desk', 3000],
+  [-1, 'phone', 2000],
+  [-1, 'desk', 2000],
+])(
+  'what the phone corrects, deletes and brings back counts once beside a correction at hour %i: the %s sends first',
+  async (hour, first, amount) => {
+    const {devices, act, story, expectSameEverywhere} = await openDevices();
+    const {phone, desk, tablet} = devices as Record<'phone' | 'desk' | 'tablet', Device>;
+    act('phone', ['corrects the payment to 2000'], 0);
+    act('phone', ['deletes the payment'], 1);
+    act('phone', ['brings back what it deleted last'], 2);
+    act('desk', ['corrects the payment to 3000'], hour);
+    const inTurn = first === 'phone' ? [phone, desk] : [desk, phone];
+    for (const device of [...inTurn, ...inTurn, tablet]) await device.sync(true);
+    expect(story(phone.db)).toMatchObject({money: [900, 1000, amount]});
+    expectSameEverywhere();
+  },
+);
+
+test.each([
   ['the version that had lost', 0],
   ['the version that had stood', 1],
 ])('of two versions that were deleted one comes back: %s', async (_, first) => {
