@@ -6,7 +6,8 @@ import {revertOutputUses} from '#/ledger/stock/reusable';
 import {restoredFrom} from '#/ledger/trash/restored-ids';
 import type {TrashKind} from '#/ledger/trash/trash';
 import {putInTrash} from '#/ledger/trash/trash';
-import {descendants, standing, versionsSince} from '#/ledger/trash/versions';
+import type {Version} from '#/ledger/trash/versions';
+import {descendants, versionsSince} from '#/ledger/trash/versions';
 import type {Entity, RemoteRecord} from '#/server/formats/team-records';
 import type {TouchedPlaces} from '#/sync/pass/stock/object-stock';
 import {followInWarehouse} from '#/sync/pass/stock/own-warehouse';
@@ -192,24 +193,28 @@ function forgetAsked(tx: Database, moves: readonly string[]): void {
       AND ${isOneOf(sql`id`, moves)}`);
 }
 
-/** Follows what edits and restores have made since the moment at which it went, and what that side has brought back of it. */
+/** Follows what came of the record by its edit at the moment, and of what that side has brought back of it. */
 function outcomeOf(tx: Database, {entity, id}: RemoteRecord, side: Side): Outcome {
   const {gone_at, isHere} = side;
   const kind = KINDS[entity]!;
-  const edited = versionsSince(tx, kind, gone_at).map(version => version.id);
-  const versions = descendants(tx, kind, edited);
   const back = restoredFrom(tx, entity, id).map(restored => ({entity, id: restored}));
   const known = knownOf(tx, back);
-  const ofSide = back.filter((_, i) => isHere === (known[i]!.version === 0));
-  const restored = standing(
-    tx,
-    kind,
-    ofSide.map(({id}) => id),
-  );
+  const cameOf = (rows: readonly {id: string}[]) =>
+    descendants(
+      tx,
+      kind,
+      rows.map(row => row.id),
+    );
+  const restored = cameOf(back.filter((_, i) => isHere === (known[i]!.version === 0)));
+  const versions = cameOf(versionsSince(tx, kind, gone_at));
+  const all = [...versions, ...restored];
   return {
-    standing: [...versions.flatMap(({id, deleted_at}) => (deleted_at ? [] : id)), ...restored],
-    restored,
+    standing: live(all),
+    restored: live(restored),
     versions: versions.map(({id}) => id),
-    at: versions.reduce((at, {deleted_at}) => later(at, deleted_at ?? at), gone_at),
+    at: all.reduce((at, {deleted_at}) => later(at, deleted_at ?? at), gone_at),
   };
 }
+
+const live = (versions: readonly Version[]) =>
+  versions.flatMap(({id, deleted_at}) => (deleted_at ? [] : id));

@@ -238,24 +238,26 @@ test.each<[Act, Act, Partial<Story>]>([
   },
 );
 
-test.each([
-  [3, 'phone', 3000],
-  [3, 'desk', 3000],
-  [-1, 'phone', 2000],
-  [-1, 'desk', 2000],
-])(
-  'what the phone corrects, deletes and brings back counts once beside a correction at hour %i: the %s sends first',
-  async (hour, first, amount) => {
-    const {devices, act, story, expectSameEverywhere} = await openDevices();
-    const {phone, desk, tablet} = devices as Record<'phone' | 'desk' | 'tablet', Device>;
-    act('phone', ['corrects the payment to 2000'], 0);
-    act('phone', ['deletes the payment'], 1);
-    act('phone', ['brings back what it deleted last'], 2);
-    act('desk', ['corrects the payment to 3000'], hour);
-    const inTurn = first === 'phone' ? [phone, desk] : [desk, phone];
-    for (const device of [...inTurn, ...inTurn, tablet]) await device.sync(true);
-    expect(story(phone.db)).toMatchObject({money: [900, 1000, amount]});
-    expectSameEverywhere();
+const BACK: Act = 'brings back what it deleted last';
+
+describe.each(['phone', 'desk'])(
+  'what the phone has brought back counts once beside a correction on the desk: the %s sends first',
+  first => {
+    test.each<[onPhone: Acts, hour: number, amount: number]>([
+      [['corrects the payment to 2000', 'deletes the payment', BACK], 2.5, 3000],
+      [['corrects the payment to 2000', 'deletes the payment', BACK], -1, 2000],
+      [['deletes the payment', BACK, 'corrects what came back to 2000'], 2.5, 3000],
+      [['deletes the payment', BACK, 'corrects what came back to 2000'], 1.5, 2000],
+    ])('%j, an hour each, and at hour %d the desk', async (onPhone, hour, amount) => {
+      const {devices, act, story, expectSameEverywhere} = await openDevices();
+      const {phone, desk, tablet} = devices as Record<'phone' | 'desk' | 'tablet', Device>;
+      for (const [at, one] of onPhone.entries()) act('phone', [one], at);
+      act('desk', ['corrects the payment to 3000'], hour);
+      const inTurn = first === 'phone' ? [phone, desk] : [desk, phone];
+      for (const device of [...inTurn, ...inTurn, tablet]) await device.sync(true);
+      expect(story(phone.db)).toMatchObject({money: [900, 1000, amount]});
+      expectSameEverywhere();
+    });
   },
 );
 
