@@ -3,17 +3,18 @@ import {deletePurchase} from '#/ledger/buying/purchase-edits';
 import {createMove, deleteMove, updateMove} from '#/ledger/stock/moves';
 import {placeQty} from '#/ledger/stock/places';
 import {restoreFromTrash} from '#/ledger/trash/restore';
+import type {TrashKind} from '#/ledger/trash/trash';
 import {listTrash} from '#/ledger/trash/trash';
 import {column, openSyncingBooks} from '../../../../tests/sync/syncing-books';
 
 const DAY = '2026-03-10';
 
-/** 10 m of cable were bought for the house, and all of it went to the shed. */
-async function openDevices() {
+/** Of the cable that was bought for the house 10 m went to the shed. */
+async function openDevices(bought = 10) {
   const books = await openSyncingBooks();
   const {db, deps, site, object, material, buy, later} = books;
   const [material_id, shed] = [material(), object('Сарай')];
-  const purchase = buy(material_id, 10, 100, site);
+  const purchase = buy(material_id, bought, 100, site);
   later(60);
   const moved = (qty: number) => ({
     ...{material_id, from_object_id: site, to_object_id: shed},
@@ -25,12 +26,14 @@ async function openDevices() {
   for (const device of [books, desk, books]) await device.sync();
   const standing = (on: typeof desk) =>
     column(on.db, 'SELECT id FROM stock_moves WHERE deleted_at IS NULL')[0]!;
+  const bringsBack = (what: TrashKind) => (on: typeof desk) => {
+    const line = listTrash(on.db, on.deps).find(({kind}) => kind === what)!;
+    restoreFromTrash(on.db, line.id, on.deps);
+  };
   const acts = {
     'deletes the purchase': on => deletePurchase(on.db, purchase, on.deps),
-    'brings the purchase back': on => {
-      const line = listTrash(on.db, on.deps).find(({kind}) => kind === 'purchase')!;
-      restoreFromTrash(on.db, line.id, on.deps);
-    },
+    'brings the purchase back': bringsBack('purchase'),
+    'brings the move back': bringsBack('move'),
     'deletes the move': on => deleteMove(on.db, standing(on), on.deps),
     'moves 4 m instead': on => updateMove(on.db, standing(on), moved(4), on.deps),
     'moves 6 m instead': on => updateMove(on.db, standing(on), moved(6), on.deps),
@@ -95,3 +98,33 @@ test('a move that was corrected before and after it had nothing to carry stands 
     [4, 6],
   ]);
 });
+
+test.each<[both: Act[], onDesk: Act, house: number, shed: number]>([
+  [['deletes the move'], 'brings the move back', 10, 10],
+  [[], 'moves 6 m instead', 14, 6],
+])(
+  'a move that the phone has brought back, and that has nothing to carry since, gives way: both %j, and the desk %j',
+  async (both, onDesk, house, shed) => {
+    const {devices, acts, metres} = await openDevices(20);
+    const {phone, desk} = devices;
+    let hour = 10;
+    const act = (device: typeof desk, name: Act) => {
+      device.deps.at(`2026-05-04T${hour++}:00:00.000Z`);
+      acts[name](device);
+    };
+    const sync = async () => {
+      for (const device of [phone, desk, phone]) await device.sync(true);
+    };
+    act(phone, 'deletes the move');
+    for (const name of both) act(desk, name);
+    if (both.length > 0) await sync();
+    act(phone, 'brings the move back');
+    act(phone, 'deletes the purchase');
+    act(desk, onDesk);
+    await sync();
+    act(phone, 'brings the purchase back');
+    const here = metres()[0];
+    await sync();
+    expect([here, ...metres()]).toEqual(Array(3).fill([house, shed]));
+  },
+);

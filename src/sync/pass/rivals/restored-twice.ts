@@ -5,10 +5,11 @@ import {immediately} from '#/db/immediately';
 import {trash} from '#/db/schema/records';
 import {restoredBeside} from '#/ledger/trash/restored-ids';
 import type {TrashKind} from '#/ledger/trash/trash';
+import type {Version} from '#/ledger/trash/versions';
 import {descendants, versionsElsewhere} from '#/ledger/trash/versions';
 import {TouchedPlaces} from '#/sync/pass/stock/object-stock';
 import {knownOf} from '#/sync/pass/versions';
-import {entityOf, retireVersions} from './rival-versions';
+import {entityOf, forgetAsked, live, retireVersions} from './rival-versions';
 
 // Two devices that had the same record in their trash may both have brought it back. Only one of the
 // two may count: a corrected one before one that is as it was, else the one that was sent first.
@@ -50,18 +51,22 @@ function restoredTwice(db: Database): Restored[] {
 }
 
 /** What corrections have made of it, without what came of the others that were brought back. */
-function nowOf(tx: Database, kind: TrashKind, restored: string): string[] {
+function versionsOf(tx: Database, kind: TrashKind, restored: string): Version[] {
   const others = restoredBeside(tx, entityOf(kind)!, restored);
-  const found = descendants(tx, kind, [restored], id => others.includes(id));
-  return found.flatMap(({id, deleted_at}) => (deleted_at ? [] : id));
+  return descendants(tx, kind, [restored], id => others.includes(id));
 }
 
 function keepOne(tx: Database, {kind, mine, theirs, isVersion}: Restored, deps: ServiceDeps): void {
   const entity = entityOf(kind)!;
-  const here = nowOf(tx, kind, mine);
+  const ours = versionsOf(tx, kind, mine);
+  const here = live(ours);
   // What has taken the place of both is one.
-  const there = nowOf(tx, kind, theirs).filter(id => !here.includes(id));
-  if (here.length === 0 || there.length === 0) return;
+  const there = live(versionsOf(tx, kind, theirs)).filter(id => !here.includes(id));
+  if (there.length === 0) return;
+  if (here.length === 0) {
+    if (kind === 'move') forgetAsked(tx, ours);
+    return;
+  }
   const isSent = knownOf(
     tx,
     here.map(id => ({entity, id})),

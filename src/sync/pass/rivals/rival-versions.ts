@@ -63,7 +63,7 @@ interface Outcome {
   standing: string[];
   /** Those of them that were brought back from the trash. */
   restored: string[];
-  versions: string[];
+  versions: Version[];
   /** When the side has last edited or deleted it. */
   at: string;
 }
@@ -142,6 +142,9 @@ export function followParent(tx: Database, entity: Entity, ids: readonly string[
   }
 }
 
+export const live = (versions: readonly Version[]) =>
+  versions.flatMap(({id, deleted_at}) => (deleted_at ? [] : id));
+
 const later = (a: string, b: string) => (Date.parse(b) > Date.parse(a) ? b : a);
 
 /** The time of the original tells which versions came of it, also where the other side deleted it later. */
@@ -187,10 +190,11 @@ function retire(tx: Database, entity: Entity, id: string, deps: ServiceDeps): vo
 }
 
 /** No correction is to bring them back. */
-function forgetAsked(tx: Database, moves: readonly string[]): void {
+export function forgetAsked(tx: Database, moves: readonly Version[]): void {
+  const ids = moves.map(({id}) => id);
   tx.run(sql`
-    UPDATE stock_moves SET asked_qty = NULL WHERE deleted_at IS NOT NULL
-      AND ${isOneOf(sql`id`, moves)}`);
+    UPDATE stock_moves SET asked_qty = NULL
+    WHERE deleted_at IS NOT NULL AND asked_qty IS NOT NULL AND ${isOneOf(sql`id`, ids)}`);
 }
 
 /** Follows what came of the record by its edit at the moment, and of what that side has brought back of it. */
@@ -211,10 +215,7 @@ function outcomeOf(tx: Database, {entity, id}: RemoteRecord, side: Side): Outcom
   return {
     standing: live(all),
     restored: live(restored),
-    versions: versions.map(({id}) => id),
+    versions,
     at: all.reduce((at, {deleted_at}) => later(at, deleted_at ?? at), gone_at),
   };
 }
-
-const live = (versions: readonly Version[]) =>
-  versions.flatMap(({id, deleted_at}) => (deleted_at ? [] : id));
