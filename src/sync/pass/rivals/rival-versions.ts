@@ -107,8 +107,9 @@ export class RivalVersions {
       const isLaterHere = lead > 0;
       const [winner, loser] = isLaterHere ? [here, onServer] : [onServer, here];
       // After a settling both roads end in one act. If it was another device's, the server has the winner;
-      // a copy may be older than one of its own.
-      const isSettledHere = lead === 0 && this.isOpen(record);
+      // of one of its own that a copy has made, the server may not have heard.
+      const isSettledHere =
+        lead === 0 && this.isOpen(record) && hasUnsentDeletion(tx, entity, onServer);
       // To delete the original once more says nothing of what has been brought back of it.
       const isGone = winner.standing.length + winner.versions.length === 0;
       const staying = isGone ? loser.restored : winner.standing;
@@ -187,6 +188,14 @@ function retire(tx: Database, entity: Entity, id: string, deps: ServiceDeps): vo
       UPDATE ${sql.identifier(part)} SET deleted_at = ${at}, updated_at = ${at}
       WHERE ${sql.identifier(link)} = ${id} AND deleted_at IS NULL`);
   }
+}
+
+function hasUnsentDeletion(tx: Database, entity: Entity, {versions}: Outcome): boolean {
+  const gone = versions.filter(({deleted_at}) => deleted_at !== null);
+  return knownOf(
+    tx,
+    gone.map(({id}) => ({entity, id})),
+  ).some(({waits}) => waits);
 }
 
 /** No correction is to bring them back. */

@@ -5,6 +5,7 @@ import {createMove, deleteMove, updateMove} from '#/ledger/stock/moves';
 import {placeQty} from '#/ledger/stock/places';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import {listTrash} from '#/ledger/trash/trash';
+import {takeCopy} from '../../../../tests/backup/copies';
 import {column, openSyncingBooks} from '../../../../tests/sync/syncing-books';
 
 const DAY = '2026-03-10';
@@ -85,26 +86,34 @@ test.each([
   },
 );
 
-test('of a purchase that the phone has split and the desk corrected later, no part stays in the warehouse', async () => {
-  const phone = await openSyncingBooks();
-  const {db, deps, site, material} = phone;
-  const [cable, pipe] = [material(), material({name: 'Труба'})];
-  const bought = (qty: number) => ({
-    ...{doc_date: DAY, object_id: site},
-    items: [cable, pipe].map(material_id => ({material_id, qty, price: 100})),
-  });
-  const purchase = createManualPurchase(db, bought(10), deps);
-  const desk = await phone.secondPhone();
-  for (const device of [phone, desk, phone]) await device.sync();
-  deps.at('2026-05-04T10:00:00.000Z');
-  const {items} = getPurchaseForEdit(db, purchase)!;
-  splitPurchase(db, purchase, [items.find(item => item.material_id === pipe)!.id], null, deps);
-  desk.deps.at('2026-05-04T11:00:00.000Z');
-  updatePurchase(desk.db, purchase, bought(12), desk.deps);
-  for (const device of [phone, desk, phone, desk]) await device.sync(true);
-  for (const device of [phone, desk]) {
-    const standing = 'SELECT total FROM purchases WHERE deleted_at IS NULL';
-    expect(column(device.db, standing)).toEqual([2400]);
-    expect(placeQty(device.db, pipe, null).own).toBe(0);
-  }
-});
+test.each([
+  ['the phone hears of it', false],
+  ['a copy of the phone does', true],
+])(
+  'of a purchase that the phone has split and the desk corrected later, no part stays in the warehouse: %s',
+  async (_, isRestored) => {
+    const phone = await openSyncingBooks();
+    const {db, deps, site, material} = phone;
+    const [cable, pipe] = [material(), material({name: 'Труба'})];
+    const bought = (qty: number) => ({
+      ...{doc_date: DAY, object_id: site},
+      items: [cable, pipe].map(material_id => ({material_id, qty, price: 100})),
+    });
+    const purchase = createManualPurchase(db, bought(10), deps);
+    const desk = await phone.secondPhone();
+    for (const device of [phone, desk, phone]) await device.sync();
+    deps.at('2026-05-04T10:00:00.000Z');
+    const {items} = getPurchaseForEdit(db, purchase)!;
+    splitPurchase(db, purchase, [items.find(item => item.material_id === pipe)!.id], null, deps);
+    desk.deps.at('2026-05-04T11:00:00.000Z');
+    updatePurchase(desk.db, purchase, bought(12), desk.deps);
+    for (const device of [phone, desk]) await device.sync(true);
+    if (isRestored) takeCopy(db)();
+    for (const device of [phone, desk]) await device.sync(true);
+    for (const device of [phone, desk]) {
+      const standing = 'SELECT total FROM purchases WHERE deleted_at IS NULL';
+      expect(column(device.db, standing)).toEqual([2400]);
+      expect(placeQty(device.db, pipe, null).own).toBe(0);
+    }
+  },
+);
