@@ -52,6 +52,15 @@ test('an invite becomes one crew with its name, colour and objects, however its 
   await expect(team.revokeInvite(space, invite.id)).rejects.toMatchObject(used);
 });
 
+test('what is done again on another server gives the same ids, so that a simulation replays', async () => {
+  const crewId = async () => {
+    const {team, space, worker, invite} = await beforeJoining();
+    await worker.join((await invite(1)).code);
+    return (await team.members(space))[0]!.id;
+  };
+  expect(await crewId()).toBe(await crewId());
+});
+
 test('a wrong, a revoked and an expired code are refused alike', async () => {
   const {standIn, team, space, worker, invite} = await beforeJoining();
   const [revoked, expired] = [await invite(1), await invite(2)];

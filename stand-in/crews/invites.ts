@@ -1,7 +1,7 @@
-import {randomUUID} from 'node:crypto';
 import {z} from 'zod';
 import type {Invite} from '#/server/formats/team/crews';
 import {AnyUuid} from '#/server/formats/team/values';
+import {uuid5} from '#/sync/name-ids';
 import type {Call, Family} from '../frame/family';
 import {route} from '../frame/family';
 import {Refusal} from '../frame/refusal';
@@ -121,7 +121,8 @@ function join(call: Call<'account'>, typed: string): string {
   }
   if (present) throw new Refusal(409, 'Вы уже в бригаде этого заказчика');
 
-  const id = randomUUID();
+  // A simulation replays from its seed, and much is in the order of ids.
+  const id = uuid5(space_id, invite.id);
   const {objects} = inviteView(invite);
   saveCrew(store, {id, space_id, account_id: accountId, name, color, objects, revoked_at: null});
   store.run('UPDATE crew_invites SET member_id = ? WHERE code = ?', id, invite.code);
