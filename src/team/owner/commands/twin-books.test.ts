@@ -37,8 +37,8 @@ interface Ways<Fields extends object> {
   enter: (db: Database, fields: Fields, deps: ServiceDeps) => string;
   correct: (db: Database, id: string, fields: Fields, deps: ServiceDeps) => string;
   remove: (db: Database, id: string, deps: ServiceDeps) => void;
-  /** What a page says of the record that it shows. */
-  seen: (db: Database, id: string) => {named: object; expected?: object};
+  /** What a page says of the record that it shows; it shows no move that has nothing to carry. */
+  seen: (db: Database, id: string) => {named: object; expected?: object} | null;
 }
 
 const ways = <Fields extends object>(kind: Ways<Fields>) => kind as unknown as Ways<object>;
@@ -129,7 +129,9 @@ function kindsOfRecords({house, garage, cable, pipe, db}: Books, dice: Dice): Wa
       correct: updateMove,
       remove: deleteMove,
       seen(tx, move_id) {
-        const {material_id, from_object_id, to_object_id, qty, move_date} = getMove(tx, move_id)!;
+        const move = getMove(tx, move_id);
+        if (!move) return null;
+        const {material_id, from_object_id, to_object_id, qty, move_date} = move;
         const expected = {material_id, from_object_id, to_object_id, qty, move_date};
         return {named: {move_id}, expected};
       },
@@ -223,7 +225,9 @@ test.each(seedsToRun('1'))('the same work by phone and by computer (%i)', async 
       if (made) pairs.push({kind, ...made});
       return enter;
     }
-    const {named, expected} = kind.seen(desk.db, old.desk);
+    const seen = kind.seen(desk.db, old.desk);
+    if (!seen) return 'nothing to act on';
+    const {named, expected} = seen;
     if (dice.chance(0.3)) {
       const removed = () => (kind.remove(db, old.phone, deps), old.phone);
       const gone = await both(removed, remove, {...named, expected}, kind.entity);
