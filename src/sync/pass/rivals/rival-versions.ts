@@ -99,7 +99,9 @@ export class RivalVersions {
 
   /** Once all that was pulled is in the books. Capture must be on: the server still has the loser. */
   settle(tx: Database, places?: TouchedPlaces): void {
-    for (const {record, here: goneHere} of this.found.splice(0)) {
+    // What came of a record may be disputed, too, and is settled after it.
+    const found = this.found.splice(0).sort((a, b) => firstGone(a) - firstGone(b));
+    for (const {record, here: goneHere} of found) {
       const {entity, updated_at} = record;
       const here = outcomeOf(tx, record, {gone_at: goneHere, isHere: true});
       const onServer = outcomeOf(tx, record, {gone_at: updated_at, isHere: false});
@@ -142,6 +144,9 @@ export function followParent(tx: Database, entity: Entity, ids: readonly string[
         AND whole.id = ${sql.identifier(link)} AND whole.deleted_at IS NOT NULL`);
   }
 }
+
+const firstGone = ({record, here}: Rivals) =>
+  Math.min(Date.parse(here), Date.parse(record.updated_at));
 
 export const live = (versions: readonly Version[]) =>
   versions.flatMap(({id, deleted_at}) => (deleted_at ? [] : id));

@@ -86,34 +86,54 @@ test.each([
   },
 );
 
+/** The phone has booked the pipe of a purchase apart, and the desk, an hour later, has corrected the whole. */
+async function openSplitPurchase(isToWarehouse: boolean) {
+  const phone = await openSyncingBooks();
+  const {db, deps, site, material, object} = phone;
+  const [cable, pipe] = [material(), material({name: 'Труба'})];
+  const bought = (qty: number, of = [cable, pipe]) => ({
+    ...{doc_date: DAY, object_id: site},
+    items: of.map(material_id => ({material_id, qty, price: 100})),
+  });
+  const purchase = createManualPurchase(db, bought(10), deps);
+  const target = isToWarehouse ? null : object('Сарай');
+  const desk = await phone.secondPhone();
+  for (const device of [phone, desk, phone]) await device.sync();
+  deps.at('2026-05-04T10:00:00.000Z');
+  const {items} = getPurchaseForEdit(db, purchase)!;
+  const line = items.find(item => item.material_id === pipe)!.id;
+  const [stays] = splitPurchase(db, purchase, [line], target, deps);
+  desk.deps.at('2026-05-04T11:00:00.000Z');
+  const corrected = updatePurchase(desk.db, purchase, bought(12), desk.deps);
+  const totals = () =>
+    [phone, desk].map(device =>
+      column(device.db, 'SELECT total FROM purchases WHERE deleted_at IS NULL'),
+    );
+  return {phone, desk, cable, pipe, bought, stays, corrected, totals};
+}
+
 test.each([
   ['the phone hears of it', false],
   ['a copy of the phone does', true],
 ])(
   'of a purchase that the phone has split and the desk corrected later, no part stays in the warehouse: %s',
   async (_, isRestored) => {
-    const phone = await openSyncingBooks();
-    const {db, deps, site, material} = phone;
-    const [cable, pipe] = [material(), material({name: 'Труба'})];
-    const bought = (qty: number) => ({
-      ...{doc_date: DAY, object_id: site},
-      items: [cable, pipe].map(material_id => ({material_id, qty, price: 100})),
-    });
-    const purchase = createManualPurchase(db, bought(10), deps);
-    const desk = await phone.secondPhone();
-    for (const device of [phone, desk, phone]) await device.sync();
-    deps.at('2026-05-04T10:00:00.000Z');
-    const {items} = getPurchaseForEdit(db, purchase)!;
-    splitPurchase(db, purchase, [items.find(item => item.material_id === pipe)!.id], null, deps);
-    desk.deps.at('2026-05-04T11:00:00.000Z');
-    updatePurchase(desk.db, purchase, bought(12), desk.deps);
+    const {phone, desk, pipe, totals} = await openSplitPurchase(true);
     for (const device of [phone, desk]) await device.sync(true);
-    if (isRestored) takeCopy(db)();
+    if (isRestored) takeCopy(phone.db)();
     for (const device of [phone, desk]) await device.sync(true);
-    for (const device of [phone, desk]) {
-      const standing = 'SELECT total FROM purchases WHERE deleted_at IS NULL';
-      expect(column(device.db, standing)).toEqual([2400]);
-      expect(placeQty(device.db, pipe, null).own).toBe(0);
-    }
+    expect(totals()).toEqual([[2400], [2400]]);
+    for (const {db} of [phone, desk]) expect(placeQty(db, pipe, null).own).toBe(0);
   },
 );
+
+test('of a split purchase no part stays beside the latest correction, although one had won over an earlier one', async () => {
+  const {phone, desk, cable, bought, stays, corrected, totals} = await openSplitPurchase(false);
+  await desk.sync();
+  phone.deps.at('2026-05-04T12:00:00.000Z');
+  updatePurchase(phone.db, stays, bought(11, [cable]), phone.deps);
+  desk.deps.at('2026-05-04T13:00:00.000Z');
+  updatePurchase(desk.db, corrected, bought(13), desk.deps);
+  for (const device of [phone, desk, phone, desk]) await device.sync(true);
+  expect(totals()).toEqual([[2600], [2600]]);
+});
