@@ -1,7 +1,9 @@
+import {eq} from 'drizzle-orm';
 import {describe, expect, it, test} from 'vitest';
 import {stamp} from '#/db/deps';
-import {materialUses, outputs} from '#/db/schema/ledger';
+import {materialUses, objects, outputs} from '#/db/schema/ledger';
 import {trash} from '#/db/schema/records';
+import {addGiven} from '#/ledger/crews/reserve';
 import {expectRefused, openBooks} from '../../../tests/books/books';
 import type {MaterialCard} from './materials';
 import {
@@ -173,4 +175,22 @@ test('pieces wear out wherever they lie, those at hand first', () => {
   expect(left()).toEqual([0, 0, 0]);
   wear(1, null);
   expect(left()).toEqual([-1, 0, 0]);
+});
+
+test('pieces that a crew holds, the customer’s and those of deleted objects stay', () => {
+  const {db, deps, object, buy, drill, at} = drillBooks();
+  const places = ['У бригады', 'С чужим', 'Удалён'].map(name => object(name));
+  const [crews, customers, deleted] = places as [string, string, string];
+  for (const place of places) buy(drill, 1, 100, place);
+  buy(drill, 1, 100, customers, {is_customer_supplied: true});
+  const given = {member_id: 'member', object_id: crews, material_id: drill, part: 'own'} as const;
+  addGiven(db, {...given, id: 'given', qty: 1, source: 'handover', ref_id: 'handover'}, deps.now());
+  db.update(objects).set({deleted_at: deps.now()}).where(eq(objects.id, deleted)).run();
+  wearOut(db, {material_id: drill, qty: 1}, deps);
+  expect([null, ...places].map(place => at(drill, place))).toEqual([
+    [-1, 0],
+    [1, 0],
+    [1, 1],
+    [1, 0],
+  ]);
 });

@@ -8,12 +8,12 @@ import type {Money, Quantity} from '#/domain';
 import {reusableCapacity, reusableShare, roundQty} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {amountToStore, dayToStore} from '#/ledger/limits';
-import {placeToStore} from '#/ledger/objects/place-to-store';
+import {isPlaceLive, placeToStore} from '#/ledger/objects/place-to-store';
 import {changePast} from '#/ledger/past/corrections';
 import {putInTrash} from '#/ledger/trash/trash';
 import type {Material} from './materials';
 import {getMaterialOrThrow} from './materials';
-import {availableForObject, placesOf} from './places';
+import {availableForObject, freeOwn, placesOf} from './places';
 import type {ManualWriteoffInput} from './writeoff-booking';
 import {createManualWriteoffs} from './writeoff-booking';
 
@@ -281,9 +281,11 @@ export function wearOut(db: Database, input: ManualWriteoffInput, deps: ServiceD
     const atHand = isAlone ? input.qty : availableForObject(tx, material_id, object_id);
     let here = input.qty;
     const elsewhere: ManualWriteoffInput[] = [];
-    for (const [place, {own}] of placesOf(tx, material_id)) {
-      const qty = roundQty(Math.min(here - atHand, own));
-      if (!place || place === object_id || isBrigadeObject(tx, place) || qty <= 0) continue;
+    for (const [place, {customer}] of placesOf(tx, material_id)) {
+      // Where the customer's lie, too, his would go first.
+      if (!place || place === object_id || customer > 0) continue;
+      const qty = roundQty(Math.min(here - atHand, freeOwn(tx, material_id, place)));
+      if (qty <= 0 || isBrigadeObject(tx, place) || !isPlaceLive(tx, place)) continue;
       elsewhere.push({...input, object_id: place, qty});
       here = roundQty(here - qty);
     }
