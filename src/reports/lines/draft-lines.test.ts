@@ -1,6 +1,6 @@
 import {describe, expect, it, test} from 'vitest';
 import type {ReportLine} from '#/domain';
-import {extraLine, linesToStore, markAdjusted, overrideLinePrice} from '#/domain';
+import {extraLine, factLines, linesToStore, markAdjusted, overrideLinePrice} from '#/domain';
 import {MAX_AMOUNT, MAX_QTY} from '#/ledger/limits';
 import {updateOutput} from '#/ledger/output/output-edits';
 import {createUse} from '#/ledger/stock/reusable';
@@ -163,6 +163,18 @@ describe('material', () => {
       ['Бур', 1, 500_00, 1, 400_00],
       ['Лестница', 1, 500_00, 1, 2_000_00],
     ]);
+  });
+
+  it('that is worn out stays in a bill that went out with it', () => {
+    const {db, deps, material, buy, use, draft, newReport} = open();
+    const drill = material({name: 'Бур', unit: 'шт', is_reusable: true});
+    buy(drill, 1, 2_000_00);
+    use(drill, 1);
+    const id = newReport();
+    const bought = {name: 'Бур', unit: 'шт', source_id: drill, qty: 1, price: 2_000_00};
+    const lines = factLines([bought], 'material').map(line => ({...line, price_fact: 0}));
+    sendReport(db, id, {period: MARCH, lines, format: 'pdf'}, deps);
+    expect(draft(id).lines.map(short)).toEqual([['Бур', 1, 0, 1, 2_000_00]]);
   });
 });
 

@@ -15,6 +15,7 @@ import {
   droppedEdits,
   factLines,
   groupBy,
+  isUsedByWork,
   kopecks,
   lineAmount,
   linesToStore,
@@ -59,7 +60,9 @@ export function reportDraft(
   const isSent =
     id !== undefined && hasAny(db, reports, and(eq(reports.id, id), isNotNull(reports.sent_at)));
   const writtenOff = periodWriteoffs(db, objectId, period);
-  const byFact = materialLines(writtenOff.filter(isUsedUp));
+  const stored = storedLines(db, id);
+  const agreed = new Set(isSent ? stored.filter(isUsedByWork).map(line => line.source_id) : []);
+  const byFact = materialLines(writtenOff.filter(writeoff => isUsedUp(writeoff, agreed)));
   const fromReport = materialLines(writtenOff.filter(writeoff => writeoff.from_report));
   const fact = [
     ...factLines(workRows),
@@ -67,7 +70,6 @@ export function reportDraft(
     ...fromReport.map(({line, writeoff_ids}) => ({...line, stock: true, writeoff_ids})),
     ...reusableLines(db, objectId, period),
   ];
-  const stored = storedLines(db, id);
   const known = identified(stored.map(shownAgain), fact);
   const current = objectMarkup(db, objectId);
   const markup = unsaved?.markup ?? (isSent ? sentMarkup(stored, current) : current);
@@ -208,9 +210,12 @@ function materialLines(
   });
 }
 
-/** A tool is billed with its uses, and not once more when it is worn out. */
-function isUsedUp({from_report, is_reusable, cost}: PeriodWriteoff): boolean {
-  return !from_report && !(is_reusable && cost === 0);
+/** A tool is billed with its uses, and not once more when it is worn out; but what went out so stays. */
+function isUsedUp(
+  {from_report, is_reusable, cost, source_id}: PeriodWriteoff,
+  agreed: ReadonlySet<string | undefined>,
+): boolean {
+  return !from_report && (!is_reusable || cost > 0 || agreed.has(source_id));
 }
 
 /** A price worked out from a rounded cost is kopecks off, so uses that one price explains share it. */
