@@ -3,8 +3,8 @@ import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import {outputs} from '#/db/schema/ledger';
 import {reports} from '#/db/schema/records';
-import {ancestors} from '#/ledger/trash/versions';
 import {isWithin} from '#/domain';
+import {ancestors} from '#/ledger/trash/versions';
 import {coveredMoment, isWorkOfPeriod} from './billing';
 
 type Output = typeof outputs.$inferSelect;
@@ -37,21 +37,15 @@ function earlierVersions(tx: Database, outputId: string): Output[] {
  * there, whatever edits have made of it, or it would count beside that report. Work that comes among
  * the days of one that went out without it is new there, or nobody would bill it.
  */
-export function keepRecordedTime(
-  tx: Database,
-  outputId: string,
-  old: Pick<Output, 'created_at'> | null,
-): void {
+export function keepRecordedTime(tx: Database, outputId: string, old: Output | null): void {
   const sent = sentReportOf(tx, outputId);
-  const held =
-    sent &&
-    earlierVersions(tx, outputId).find(
-      ({object_id, work_date, created_at, deleted_at}) =>
-        object_id === sent.objectId &&
-        isWithin(work_date, sent) &&
-        created_at <= sent.moment &&
-        deleted_at! > sent.moment,
-    );
+  const isHeld = ({object_id, work_date, created_at, deleted_at}: Output) =>
+    object_id === sent?.objectId &&
+    isWithin(work_date, sent) &&
+    created_at <= sent.moment &&
+    (deleted_at === null || deleted_at > sent.moment);
+  // In years of books the earlier versions take long to find.
+  const held = old && isHeld(old) ? old : sent && earlierVersions(tx, outputId).find(isHeld);
   const since = held ?? old;
   if (!since || (sent && !held && since.created_at <= sent.moment)) return;
   tx.update(outputs).set({created_at: since.created_at}).where(eq(outputs.id, outputId)).run();
