@@ -7,7 +7,7 @@ import {stockMoves} from '#/db/schema/ledger';
 import type {Quantity} from '#/domain';
 import {checkMove, isIsoDate, roundQty} from '#/domain';
 import {isBrigadeObject, NO_MOVES} from '#/ledger/crews/links';
-import {HANDOVER_MOVE, isHandoverMove} from '#/ledger/crews/reserve';
+import {HANDOVER_MOVE, isHandoverMove, reserveOf} from '#/ledger/crews/reserve';
 import {isObjectShared} from '#/ledger/crews/sharing';
 import {qtyToStore} from '#/ledger/limits';
 import {placeToStore} from '#/ledger/objects/place-to-store';
@@ -174,8 +174,11 @@ export function movableStock(
   stock: readonly StockLine[] = objectStock(db, objectId),
 ): StockLine[] {
   return stock
-    .filter(({material_id}) => !getMaterialOrThrow(db, material_id).is_reusable)
-    .map(line => ({...line, own: roundQty(freeOwn(db, line.material_id, objectId))}))
+    .filter(({own, material_id}) => own > 0 && !getMaterialOrThrow(db, material_id).is_reusable)
+    .map(line => ({
+      ...line,
+      own: roundQty(line.own - reserveOf(db, objectId, line.material_id).own),
+    }))
     .filter(({own}) => own > 0);
 }
 
