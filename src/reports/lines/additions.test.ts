@@ -95,7 +95,7 @@ describe('material from stock', () => {
     expectRefused(
       db,
       () => addStockMaterial(db, {...input, writeoff: true}, deps),
-      '«Бур» - многоразовое: отметьте использование на объекте («Склад» → «Списать»), и оно встанет в отчёт.',
+      '«Бур» - многоразовое: отметьте использование в дни отчёта («Склад» → «Списать»), и оно встанет в отчёт.',
     );
     expect(addStockMaterial(db, {...input, writeoff: false}, deps)).toMatchObject({qty_billed: 1});
   });

@@ -81,7 +81,7 @@ export function addStockMaterial(
 
     if (is_reusable) {
       throw new DomainError(
-        `«${name}» - многоразовое: отметьте использование на объекте («Склад» → «Списать»), и оно встанет в отчёт.`,
+        `«${name}» - многоразовое: отметьте использование в дни отчёта («Склад» → «Списать»), и оно встанет в отчёт.`,
       );
     }
     const available = availableForObject(tx, materialId, objectId);
