@@ -120,6 +120,7 @@ describe('what the audit looks over', () => {
     for (const day of ['2026-03-10', '2026-03-02', '2026-03-10']) spend(day);
     spend('2026-03-03', {object_id: null});
     spend('2026-03-04', {from_report: true});
+    spend('2026-03-06', {material_id: material({name: 'Бур', is_reusable: true})});
     const atNight = {for_date: null, created_at: new Date(2026, 2, 1, 1, 30).toISOString()};
     db.update(writeoffs)
       .set(atNight)

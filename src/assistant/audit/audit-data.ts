@@ -283,11 +283,17 @@ function readManualWriteoffs(
 ): AuditData['manualWriteoffs'] {
   const nameOf = namesOf(objects);
   const {object_id, for_date, created_at, deleted_at, output_id, from_report} = writeoffs;
+  // A tool wears out on days without work, too.
+  const used = db
+    .select({id: materials.id})
+    .from(materials)
+    .where(eq(materials.is_reusable, false));
+  const isByHand = and(isNull(output_id), eq(from_report, false), isNotNull(object_id));
   const day = sql`coalesce(nullif(${for_date}, ''), ${created_at})`;
   const spent = db
     .select({object_id: sql<string>`${object_id}`, days: packed(day, writeoffs)})
     .from(writeoffs)
-    .where(and(isNull(deleted_at), isNull(output_id), isNotNull(object_id), eq(from_report, false)))
+    .where(and(isNull(deleted_at), isByHand, inArray(unindexed(writeoffs.material_id), used)))
     .groupBy(object_id)
     .all();
   const worked = db
