@@ -211,7 +211,11 @@ export class CrewSimulation {
     if (!phone.crew) forgetOutcomes();
     const app = await phone.start(
       {...phone.contents, db: life.db},
-      (url, init) => life.waiting('a request', () => network(url, init)),
+      (url, init) => {
+        // Nor do the steps of a pass share a moment, or an undo would take others' records for edits.
+        this.wait(0.001);
+        return life.waiting('a request', () => network(url, init));
+      },
       isNew,
       (name, work) => (name === 'pause' ? life.waiting(name, () => this.atPause(work)) : work()),
     );
