@@ -42,10 +42,16 @@ test.each([
   },
 );
 
-test('a phone that has slept past the end of the code still finds what came meanwhile', async () => {
-  const {open, expire} = polling(() => Promise.resolve([finished(1)]));
-  vi.setSystemTime('2026-03-01T09:20:00Z');
-  await vi.advanceTimersByTimeAsync(3000);
-  expect(open.mock.calls).toEqual([[finished(1)]]);
-  expect(expire).not.toHaveBeenCalled();
-});
+test.each([0, 4000])(
+  'a phone that has slept past the end of the code still finds what came meanwhile, after %i ms',
+  async delay => {
+    const answer = () =>
+      new Promise<FinishedImport[]>(resolve => setTimeout(resolve, delay, [finished(1)]));
+    const {open, expire} = polling(answer);
+    await vi.advanceTimersByTimeAsync(3000);
+    vi.setSystemTime('2026-03-01T09:20:00Z');
+    await vi.advanceTimersByTimeAsync(9000);
+    expect(open.mock.calls[0]).toEqual([finished(1)]);
+    expect(expire).not.toHaveBeenCalled();
+  },
+);

@@ -33,6 +33,7 @@ export class ImportWatch {
   poll(expiresAt: string, onExpired: () => void): () => void {
     let isWanted = true;
     const check = async () => {
+      if (this.isChecking) return;
       // The last time, too: a phone sleeps while its user sits at the computer.
       const isLast = Date.now() > Date.parse(expiresAt);
       if (isLast) clearInterval(timer);
