@@ -1,4 +1,4 @@
-import {and, asc, eq, inArray, isNull} from 'drizzle-orm';
+import {and, asc, eq, inArray, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {stamp} from '#/db/deps';
@@ -184,6 +184,19 @@ export function addReceiptPhoto(db: Database, jobId: string, uri: string, deps: 
   const extra_uris = [...(context.extra_uris ?? []), uri];
   const context_json = JSON.stringify({...context, extra_uris});
   updateJob(db, jobId, {...FRESH, context_json, result_json: null}, deps);
+}
+
+/** Takes a receipt that was read already to another place, with all that was corrected in its form. */
+export function redirectReceipt(db: Database, jobId: string, place: string | null): void {
+  const {context_json, draft_json} = llmJobs;
+  // Not stamped: the corrections are as old as they were.
+  db.update(llmJobs)
+    .set({
+      context_json: sql`json_set(${context_json}, '$.object_id', ${place})`,
+      draft_json: sql`json_set(${draft_json}, '$.place', ${place})`,
+    })
+    .where(eq(llmJobs.id, jobId))
+    .run();
 }
 
 /** Books what the job holds, once: a second screen that has it open is refused. */

@@ -28,7 +28,9 @@ export function useRecognition() {
       let stop = () => {};
       // The run goes on with other jobs, whose photos may take a slow line long.
       const tried = new Promise<void>(resolve => {
-        stop = subscribe(() => isUntried(liveJob(db, jobId)) || resolve());
+        const look = () => isUntried(liveJob(db, jobId)) || resolve();
+        stop = subscribe(look);
+        look();
       });
       await Promise.race([runQueue(), tried]).finally(stop);
       return liveJob(db, jobId);

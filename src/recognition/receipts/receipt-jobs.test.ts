@@ -1,5 +1,5 @@
 import {expect, test} from 'vitest';
-import {getJob, jobContext, listJobs, settleJob, takeJob} from '#/ledger/jobs/jobs';
+import {getJob, jobContext, listJobs, saveJobDraft, settleJob, takeJob} from '#/ledger/jobs/jobs';
 import {openBooks} from '../../../tests/books/books';
 import type {ReceiptCapture} from './receipt-jobs';
 import {enqueueCode, enqueueReceipt} from './receipt-jobs';
@@ -32,5 +32,13 @@ test('a receipt whose code is scanned again waits once, where it was scanned las
 
   takeJob(db, last, 0);
   settleJob(db, last, {status: 'done', result_json: '{}'});
+  saveJobDraft(db, last, {supplier: 'База', place: 'house'}, deps);
   expect(scan('house')).toBe(last);
+  expect(scan(null)).toBe(last);
+  expect(listJobs(db)).toHaveLength(2);
+  const {object_id} = jobContext(getJob(db, last)!)!;
+  expect([object_id, getJob(db, last)!.draft_json]).toEqual([
+    null,
+    '{"supplier":"База","place":null}',
+  ]);
 });

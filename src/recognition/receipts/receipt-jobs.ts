@@ -1,6 +1,6 @@
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
-import {dropUnreadJob, enqueueJob, jobContext, listJobs} from '#/ledger/jobs/jobs';
+import {dropUnreadJob, enqueueJob, jobContext, listJobs, redirectReceipt} from '#/ledger/jobs/jobs';
 import {buildReceiptContext} from '#/recognition/contexts';
 
 /** The photos of one document from its top down, or of packages; a file; a fiscal code. */
@@ -27,13 +27,17 @@ export function enqueueCode(
   qr: string,
   deps: ServiceDeps,
 ): string {
-  for (const job of listJobs(db)) {
-    const context = jobContext(job);
-    if (context?.kind !== 'receipt' || context.qr !== qr) continue;
-    if (job.status === 'done' && context.object_id === objectId) return job.id;
-    dropUnreadJob(db, job.id, deps);
-  }
-  return enqueueReceipt(db, objectId, {qr}, deps);
+  return db.transaction(tx => {
+    const ofCode = listJobs(tx).filter(job => {
+      const context = jobContext(job);
+      return context?.kind === 'receipt' && context.qr === qr;
+    });
+    for (const job of ofCode) dropUnreadJob(tx, job.id, deps);
+    const read = ofCode.find(job => job.status === 'done');
+    if (!read) return enqueueReceipt(tx, objectId, {qr}, deps);
+    if (jobContext(read)?.object_id !== objectId) redirectReceipt(tx, read.id, objectId);
+    return read.id;
+  });
 }
 
 function jobKeys(capture: ReceiptCapture) {
