@@ -1,13 +1,13 @@
 import type {Database} from '#/db/database';
 import type {Money, Period} from '#/domain';
-import {formatDate, formatRub, localDay, sumKopecks} from '#/domain';
+import {formatDate, formatRub, isWithin, localDay, sumKopecks} from '#/domain';
 import type {ReportPayment} from '#/ledger/bills/billing';
 import {paymentNote, reportPayments} from '#/ledger/bills/billing';
 import type {CrewRecord} from '#/ledger/crews/guards';
 import {crewRefusal} from '#/ledger/crews/guards';
 import {brigadeLink, worksFor} from '#/ledger/crews/links';
 import {ownerDisplayName} from '#/ledger/crews/owner-name';
-import {getReportHead} from '#/reports/records/records';
+import {getReportHead, sentPeriods} from '#/reports/records/records';
 import type {Composition} from '#/team/member/reports/compose';
 import {composeBrigadeReport} from '#/team/member/reports/compose';
 import type {BrigadeReport, BrigadeReportStatus} from '#/team/member/reports/report-rows';
@@ -74,7 +74,7 @@ export function readReportCard(
       : composed &&
         composedTotals(composed, isLate, [
           ...(isDraft ? draftNotes(composed) : []),
-          ...(isDraft && !refusal ? leftBefore(db, objectId, period!, composed) : []),
+          ...(isDraft && !refusal ? leftBefore(db, objectId, period!) : []),
         ]),
     earlier: isDraft && !refusal && composed ? composed.earlier : [],
     canSend: isDraft && !refusal && composed?.unsynced === 0 && composed.requestIds.length > 0,
@@ -126,16 +126,11 @@ function composedTotals(
   return {works, materials, total, label: POTENTIAL, notes: [...debtNotes(isLate), ...notes]};
 }
 
-/** Entered late for days before all reports, it comes into no later one by itself. */
-function leftBefore(
-  db: Database,
-  objectId: string,
-  {from}: Period,
-  {entries}: Composition,
-): CardNote[] {
-  const listed = new Set(entries.map(({localId}) => localId));
+/** Entered late for days that no report has, it comes into no later one by itself. */
+function leftBefore(db: Database, objectId: string, {from}: Period): CardNote[] {
+  const sent = sentPeriods(db, objectId);
   const left = composeBrigadeReport(db, objectId, {from: '0000-01-01', to: from}).entries.filter(
-    ({localId, date, amount}) => amount > 0 && date < from && !listed.has(localId),
+    ({date, amount}) => amount > 0 && date < from && !sent.some(days => isWithin(date, days)),
   );
   if (left.length === 0) return [];
   const amount = formatRub(sumKopecks(left.map(entry => entry.amount)));

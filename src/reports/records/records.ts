@@ -1,4 +1,4 @@
-import {and, asc, desc, eq, gte, isNotNull, isNull, lte, max, ne, sql} from 'drizzle-orm';
+import {and, asc, desc, eq, isNotNull, isNull, max, ne, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment, stamp} from '#/db/deps';
@@ -88,28 +88,31 @@ export function nextReportPeriod(db: Database, objectId: string, today: string):
   return {from: first > today ? today : first, to: today};
 }
 
-/** The period of a sent report that shares a day with the given one. */
-export function overlappingReport(
-  db: Database,
-  objectId: string,
-  period: Period,
-  exceptId?: string,
-): Period | null {
-  const overlapping = db
+/** The earliest first. */
+export function sentPeriods(db: Database, objectId: string, exceptId?: string): Period[] {
+  return db
     .select({from: reports.period_from, to: reports.period_to})
     .from(reports)
     .where(
       and(
         isLiveReportOf(objectId),
         isNotNull(reports.sent_at),
-        lte(reports.period_from, period.to),
-        gte(reports.period_to, period.from),
         exceptId === undefined ? undefined : ne(reports.id, exceptId),
       ),
     )
     .orderBy(asc(reports.period_from))
-    .get();
-  return overlapping ?? null;
+    .all();
+}
+
+/** The period of a sent report that shares a day with the given one. */
+export function overlappingReport(
+  db: Database,
+  objectId: string,
+  {from, to}: Period,
+  exceptId?: string,
+): Period | null {
+  const sent = sentPeriods(db, objectId, exceptId);
+  return sent.find(other => other.from <= to && other.to >= from) ?? null;
 }
 
 export function assertReportPeriod({from, to}: Period, deps: ServiceDeps): void {

@@ -165,6 +165,21 @@ test('what an accepted report lacks is billed with the next one, and counted onc
   expect(getHomeMoney(db, march(6, 31)).revenue).toBe(0);
 });
 
+test('only days that no report has are offered for one', async () => {
+  const {db, site, work, pass, draft, queued} = await billingMember();
+  work(1, {work_date: '2026-03-04'});
+  await queued(march(3, 5));
+  await pass();
+  work(10, {work_date: '2026-03-05'});
+  const said = () => {
+    const card = readReportCard(db, site, draft(march(8, 10)).id, march(8, 10))!;
+    return card.totals!.notes.map(({text}) => text).join();
+  };
+  expect(said()).not.toContain('Раньше');
+  work(100, {work_date: '2026-03-07'});
+  expect(said()).toMatch(/Раньше, с 07.03.2026, есть записи без отчёта: 5\s400\s₽/);
+});
+
 test('the card follows the report from the draft to its acceptance', async () => {
   const {db, site, standIn, work, pass, draft} = await billingMember();
   work(10);
