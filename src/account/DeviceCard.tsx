@@ -3,7 +3,7 @@ import {useCallback, useState} from 'react';
 import {appDb} from '#/db/app-db';
 import {keloClient} from '#/server/clients';
 import type {DeviceMe} from '#/server/formats/account';
-import {currentAccount, identityChangedAt} from '#/server/identity/account-store';
+import {authEpoch, currentAccount} from '#/server/identity/account-store';
 import {accountLabel, supportIdOf} from '#/server/identity/account-texts';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useOnlineFocus} from '#/ui/hooks/useOnlineFocus';
@@ -14,8 +14,8 @@ import {Row} from '#/ui/kit/Row';
 import {Muted, Title} from '#/ui/kit/Text';
 import {SupportIdRow} from './SupportIdRow';
 
-/** An answer of the server, with the time in milliseconds at which it was asked for. */
-export type FreshDeviceView = {me: DeviceMe; startedAt: number};
+/** An answer of the server, with the time in milliseconds at which it was asked for, and for whom. */
+export type FreshDeviceView = {me: DeviceMe; startedAt: number; epoch: string | null};
 
 /** The request that left last decides, in whatever order the answers come. */
 function newer(shown?: FreshDeviceView, arrived?: FreshDeviceView) {
@@ -31,23 +31,19 @@ type DeviceCardProps = {
 export function DeviceCard({fresh, scriptLabel}: DeviceCardProps) {
   const [asked, setAsked] = useState<FreshDeviceView>();
   const [failed, setFailed] = useState(false);
-  const [identityAt] = useDbQuery(
-    () => Date.parse(identityChangedAt(appDb) ?? ''),
-    [useTableVersion(['settings'])],
-  );
+  const [epoch] = useDbQuery(() => authEpoch(appDb), [useTableVersion(['settings'])]);
   useOnlineFocus(
     useCallback(() => {
       const startedAt = Date.now();
       keloClient()
         .me()
-        .then(me => setAsked(shown => newer(shown, {me, startedAt})))
+        .then(me => setAsked(shown => newer(shown, {me, startedAt, epoch})))
         .catch(() => setFailed(true));
-      // eslint-disable-next-line react-hooks/exhaustive-deps -- another account is asked about anew
-    }, [identityAt]),
+    }, [epoch]),
   );
   const latest = newer(asked, fresh);
   // What was asked before the last sign-in or logout tells of somebody else.
-  const view = latest && latest.startedAt < identityAt ? undefined : latest;
+  const view = latest?.epoch === epoch ? latest : undefined;
   return (
     <Card>
       <Title>Устройство и аккаунт</Title>

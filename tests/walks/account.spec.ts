@@ -89,8 +89,11 @@ test('signs in by phone after a wrong code, and logs out only through the server
 test('signs in by e-mail, binds a number and deletes the account', async ({page, standIn}) => {
   await openSignIn(page);
   await button(page, 'Войти по почте').click();
+  await page.clock.setSystemTime(Date.now() + 86_400_000);
   await proveEmail(page, standIn, 'Войти');
   await expectSignedIn(page, EMAIL);
+  // Its clock was wrong.
+  await page.clock.setSystemTime(Date.now());
   await page.goBack();
   await expect(shown(page, EMAIL)).toBeVisible();
   await button(page, 'Аккаунт').click();

@@ -5,6 +5,7 @@ import {DeviceCard} from '#/account/DeviceCard';
 import {appDb, seedDeps} from '#/db/app-db';
 import {keloClient} from '#/server/clients';
 import {refreshAccount} from '#/server/identity/account-refresh';
+import {authEpoch} from '#/server/identity/account-store';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
 import {Card} from '#/ui/kit/Card';
 import {Screen} from '#/ui/kit/Screen';
@@ -17,7 +18,7 @@ export function ProfileScreen() {
   const askServer = async () => {
     const startedAt = Date.now();
     const me = await refreshAccount(appDb, keloClient(), seedDeps);
-    if (me) setFresh({me, startedAt});
+    if (me) setFresh({me, startedAt, epoch: authEpoch(appDb)});
   };
   const refresh = useScreenRefresh(() => {}, {server: askServer});
   return (
