@@ -150,7 +150,6 @@ test('a price list from the computer shows on home when the phone is taken up ag
   standIn.model.script('price_import', {...NOTHING, works: [work('Розетка', 700, [1], socket)]});
   await send(await anotherPhone());
 
-  await page.clock.setSystemTime(Date.now() + 61_000);
   await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
   await expect(shown(page, 'Прайс с компьютера готов')).toBeVisible();
 });

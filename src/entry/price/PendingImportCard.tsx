@@ -23,10 +23,9 @@ export function PendingImportCard() {
   const waiting = useSyncExternalStore(subscribePendingImports, lastPendingImportCount);
   useFocusEffect(
     useCallback(() => {
-      const ask = () => void pendingImportCount();
-      ask();
-      // The phone lay aside while the files were sent.
-      return onForeground(ask);
+      void pendingImportCount();
+      // The phone lay aside while the files were sent, often for less than a minute.
+      return onForeground(() => void pendingImportCount(true));
     }, []),
   );
   if (!isKept && waiting === 0) return null;
