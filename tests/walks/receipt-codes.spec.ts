@@ -52,6 +52,27 @@ test("a QR code brings the tax service's own figures", async ({page, standIn}) =
   expect(standIn.requests('/llm/receipt-qr')).toHaveLength(1);
 });
 
+test('a code that is scanned again while it is read is asked for once, and opens once', async ({
+  page,
+  standIn,
+}) => {
+  await openWithCable(page);
+  const items = [{name: 'Кабель', qty: 20, price: 6250}];
+  standIn.fileReceipt(NUMBERS, {supplier: 'База', doc_date: '2025-03-10', total: 125000, items});
+  standIn.model.script('receipt_match', {matches: [], warnings: []});
+  const reading = standIn.faults.hold('/llm/receipt-qr');
+  await scan(page, CODE);
+  await reading.arrived;
+  await button(page, 'Назад').click();
+  await scan(page, CODE);
+  await expect(shown(page, 'Получаю чек из ФНС…')).toBeVisible();
+  reading.release();
+  await expect(shown(page, 'Чек из ФНС - позиции, цены и итог точные')).toBeVisible();
+  await page.goBack();
+  await expect(button(page, 'Чек на склад')).toBeVisible();
+  expect(standIn.requests('/llm/receipt-qr')).toHaveLength(1);
+});
+
 test('a receipt that the tax service lacks is photographed instead', async ({page}) => {
   await openWithCable(page);
   await scan(page, CODE);

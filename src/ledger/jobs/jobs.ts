@@ -186,7 +186,7 @@ export function addReceiptPhoto(db: Database, jobId: string, uri: string, deps: 
   updateJob(db, jobId, {...FRESH, context_json, result_json: null}, deps);
 }
 
-/** Takes a receipt that was read already to another place, with all that was corrected in its form. */
+/** Takes a receipt to another place, with all that was corrected in its form. */
 export function redirectReceipt(db: Database, jobId: string, place: string | null): void {
   const {context_json, draft_json} = llmJobs;
   // Not stamped: the corrections are as old as they were.

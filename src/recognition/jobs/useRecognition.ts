@@ -16,6 +16,9 @@ import {useWorkspaceDb} from '#/ui/workspace/context';
 import {whenNobodySpeaks} from '#/widgets/voice/voice-input';
 import {confirmationOf} from './confirmation-route';
 
+/** By job, the wait of the screen that has asked for it last: it alone opens the answer. */
+const lastWaits = new Map<string, Promise<unknown>>();
+
 /** For a screen that waits for the answer to its job, while the user may go on to another one. */
 export function useRecognition() {
   const db = useWorkspaceDb();
@@ -23,7 +26,7 @@ export function useRecognition() {
   const isInFront = useInFront();
   return {
     isInFront,
-    /** The job once the queue has tried it; null when it was booked or discarded meanwhile. */
+    /** The job once the queue has tried it; null when it was booked, discarded or asked for again meanwhile. */
     recognise: async (jobId: string): Promise<Job | null> => {
       let stop = () => {};
       // The run goes on with other jobs, whose photos may take a slow line long.
@@ -32,7 +35,11 @@ export function useRecognition() {
         stop = subscribe(look);
         look();
       });
-      await Promise.race([runQueue(), tried]).finally(stop);
+      const wait = Promise.race([runQueue(), tried]).finally(stop);
+      lastWaits.set(jobId, wait);
+      await wait;
+      if (lastWaits.get(jobId) !== wait) return null;
+      lastWaits.delete(jobId);
       return liveJob(db, jobId);
     },
     /** A late answer closes nothing: it opens on top of whatever the user has begun since. */

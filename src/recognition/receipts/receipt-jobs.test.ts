@@ -31,6 +31,7 @@ test('a receipt whose code is scanned again waits once, where it was scanned las
   expect(listJobs(db).map(({id}) => id)).toEqual([other, last]);
 
   takeJob(db, last, 0);
+  expect(scan('house')).toBe(last);
   settleJob(db, last, {status: 'done', result_json: '{}'});
   saveJobDraft(db, last, {supplier: 'База', place: 'house'}, deps);
   expect(scan('house')).toBe(last);

@@ -32,11 +32,12 @@ export function enqueueCode(
       const context = jobContext(job);
       return context?.kind === 'receipt' && context.qr === qr;
     });
-    for (const job of ofCode) dropUnreadJob(tx, job.id, deps);
-    const read = ofCode.find(job => job.status === 'done');
-    if (!read) return enqueueReceipt(tx, objectId, {qr}, deps);
-    if (jobContext(read)?.object_id !== objectId) redirectReceipt(tx, read.id, objectId);
-    return read.id;
+    // The tax service answers only so often: no answer is thrown away.
+    const kept = ofCode.find(({status}) => status === 'done' || status === 'processing');
+    for (const job of ofCode) if (job !== kept) dropUnreadJob(tx, job.id, deps);
+    if (!kept) return enqueueReceipt(tx, objectId, {qr}, deps);
+    if (jobContext(kept)?.object_id !== objectId) redirectReceipt(tx, kept.id, objectId);
+    return kept.id;
   });
 }
 
