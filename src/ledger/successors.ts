@@ -3,8 +3,8 @@ import type {Database} from '#/db/database';
 import {hasLive} from '#/db/has-rows';
 import {materials, objectWorks, workTypes} from '#/db/schema/ledger';
 
-// Forms ask for the cards that they were opened on, and no form outlives the app: the rows carry no
-// lasting link, and memory will do. These are leads only, for a write may be undone: the row decides.
+// Open forms ask for the cards that they were opened on: memory will do, and what outlives the app asks
+// `idSince`. These are leads only, for a write may be undone: the row decides.
 const leads = new Map<string, string>();
 
 /** A merge has put another row in the place of this one. What an edit makes is found by `recordNow`. */
@@ -46,6 +46,16 @@ export function idSince(db: Database, id: string): string {
     if (isLive(db, now)) return now;
   }
   return id;
+}
+
+/** `idSince` for a whole form: each of its texts, most of which are no ids, is looked up once. */
+export function idsSince(db: Database): (id: string) => string {
+  const found = new Map<string, string>();
+  return id => {
+    const now = found.get(id) ?? idSince(db, id);
+    found.set(id, now);
+    return now;
+  };
 }
 
 /**

@@ -6,6 +6,7 @@ import {renderRouter} from 'expo-router/testing-library';
 import {createElement} from 'react';
 import type {AppStateStatus} from 'react-native';
 import {AppState} from 'react-native';
+import {mergeMaterials} from '#/assistant/audit/merge-materials';
 import {booksWatch} from '#/backup/replacement';
 import {PayoutEditForm} from '#/crews/money/PayoutForm';
 import {appDb, seedDeps} from '#/db/app-db';
@@ -15,6 +16,8 @@ import {brigadeHandovers, brigadeLinks} from '#/db/schema/team';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createObject} from '#/ledger/objects/objects';
 import {listCashOps} from '#/ledger/money/cash';
+import {createMaterial} from '#/ledger/stock/materials';
+import {forgetSuccessors} from '#/ledger/successors';
 import {storeUnsavedInput} from '#/db/unsaved-input';
 import type {UnfinishedForm} from '#/widgets/forms/unfinished-forms';
 import {isImportKept, keepImport} from '#/recognition/prices/kept-import';
@@ -208,6 +211,25 @@ it('leads back to the photos of a receipt that was not read yet', async () => {
   endApp();
   await startApp();
   expect(photos()).toHaveLength(0);
+});
+
+it('goes on with what a material was merged into before the phone ended the app', async () => {
+  const cable = {name: 'Кабель', unit: 'м', is_consumable: false};
+  const [kept, merged] = [cable, {...cable, name: 'Провод'}].map(card =>
+    createMaterial(appDb, card, seedDeps),
+  );
+  const start = {material_id: null, from: null, to: books.object, qty: '', date: '01.03.2026'};
+  const fields = {...start, material_id: merged, qty: '2'};
+  leaveUnfinished({
+    pathname: '/move/new',
+    params: {},
+    input: {start, fields, today: '2026-03-01'},
+  });
+  mergeMaterials(appDb, kept!, merged!, seedDeps);
+  forgetSuccessors();
+  await startApp();
+  expect(screen.getByText('Кабель')).toBeTruthy();
+  expect(screen.getByLabelText(/^Количество, м/).props.value).toBe('2');
 });
 
 it('gives what was typed for one record to no other', async () => {

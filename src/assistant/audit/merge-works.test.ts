@@ -17,6 +17,7 @@ import {
   restoreObjectWork,
 } from '#/ledger/prices/object-price-list';
 import {createWorkType, listWorkTypes} from '#/ledger/prices/work-types';
+import {forgetSuccessors} from '#/ledger/successors';
 import {deleteMaterial, deleteObject, deleteWorkType} from '#/ledger/trash/deletion';
 import {restoreFromTrash} from '#/ledger/trash/restore';
 import {openDictation} from '#/recognition/voice/dictation';
@@ -175,10 +176,14 @@ describe('two works become one', () => {
     expect(openDictation(db, job)?.start.items).toMatchObject([{work_match: kept, price: '300'}]);
   });
 
-  it('also for prices that were dictated before', () => {
+  it.each([
+    ['before', () => {}],
+    ['before the app was ended', forgetSuccessors],
+  ])('also for prices that were dictated %s', (_, end) => {
     const {db, deps, keep, drop, house, merge, prices} = openTwins();
     const said = {work_type_id: drop, name: 'штроба', unit: 'м' as const, price: 45_000};
     merge();
+    end();
     applyObjectPriceChanges(db, house, [said], {}, deps);
     expect(prices(house)).toEqual([[keep, 45_000]]);
     applyPriceChanges(db, [said], deps);

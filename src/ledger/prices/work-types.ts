@@ -10,7 +10,7 @@ import {ALL_WORK_UNITS, workNameKey} from '#/domain';
 import {identifyLines} from '#/ledger/bills/line-sources';
 import {OWNER_PRICES} from '#/ledger/crews/links';
 import {amountToStore} from '#/ledger/limits';
-import {idNow} from '#/ledger/successors';
+import {idSince} from '#/ledger/successors';
 
 /** A live one stands in the default price list; a hidden one still serves the objects that have it. */
 export type WorkType = typeof workTypes.$inferSelect;
@@ -141,5 +141,5 @@ function mirrorsOwnersWork(db: Database, workTypeId: string): boolean {
 
 /** The work that the row names, or the one into which that was merged since. */
 export function askedWork(db: Database, {work_type_id}: PriceChange): string | null {
-  return work_type_id ? idNow(db, work_type_id) : null;
+  return work_type_id ? idSince(db, work_type_id) : null;
 }

@@ -74,8 +74,9 @@ export function followBooks<Form extends Opened>(
   form: FormState<Form>,
   read: ReadForm<Form>,
   now: string,
+  successorOf = (id: string) => idNow(db, id),
 ): FormState<Form> {
-  const present = (fields: Form['start']) => renamed(fields, id => idNow(db, id), joinedTexts);
+  const present = (fields: Form['start']) => renamed(fields, successorOf, joinedTexts);
   const {opened, ...rest} = form;
   const filled = {...rest, opened, start: present(rest.start), fields: present(rest.fields)};
   const today = isTyped(rest.start, rest.fields) ? rest.today : now;

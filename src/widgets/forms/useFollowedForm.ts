@@ -1,6 +1,7 @@
 import {useFocusEffect} from 'expo-router';
 import {useCallback, useEffect, useMemo, useRef, useState} from 'react';
 import {writtenRows} from '#/db/kept-reading';
+import {idsSince} from '#/ledger/successors';
 import {isTyped} from '#/ui/forms/typed';
 import {sameData} from '#/ui/hooks/query-runs';
 import {useClosing} from '#/ui/hooks/useClosing';
@@ -44,7 +45,8 @@ export function useFollowedForm<Form extends Opened>(
   const earlier = useEarlierInput<Pick<FormState<Form>, 'start' | 'fields' | 'today'>>(record);
   const [state, setState] = useState(() => {
     const opened = openForm(read, today);
-    return opened && earlier ? followBooks(db, {...opened, ...earlier}, read, today) : opened;
+    if (!opened || !earlier) return opened;
+    return followBooks(db, {...opened, ...earlier}, read, today, idsSince(db));
   });
   const version = useTableVersion(tables);
   const latest = useRef({state, read, isFront: false, written: -1, day: today});
