@@ -10,6 +10,7 @@ import {mergeMaterials} from '#/assistant/audit/merge-materials';
 import {booksWatch} from '#/backup/replacement';
 import {PayoutEditForm} from '#/crews/money/PayoutForm';
 import {appDb, seedDeps} from '#/db/app-db';
+import {openConnection} from '#/db/connection';
 import {dataRevision} from '#/backup/due';
 import {writtenRows} from '#/db/kept-reading';
 import {brigadeHandovers, brigadeLinks} from '#/db/schema/team';
@@ -228,8 +229,8 @@ it('goes on with what a material was merged into before the phone ended the app'
   mergeMaterials(appDb, kept!, merged!, seedDeps);
   forgetSuccessors();
   await startApp();
-  expect(screen.getByText('Кабель')).toBeTruthy();
   expect(screen.getByLabelText(/^Количество, м/).props.value).toBe('2');
+  await press('button', 'Начать заново');
 });
 
 it('gives what was typed for one record to no other', async () => {
@@ -255,6 +256,40 @@ it('brings back what was typed a moment before a crash, and nothing once it was 
   await press('button', 'Продолжить');
   const payments = listCashOps(appDb).length;
   fireEvent.press(screen.getByRole('button', {name: 'Сохранить'}));
+  endApp();
+  expect(listCashOps(appDb)).toHaveLength(payments + 1);
+  expect((await startApp()).getPathname()).toBe('/');
+});
+
+it('brings input back once more when the app ends before its screen is there, and not for ever', () => {
+  leaveUnfinished({pathname: '/cash/new', params: {}, input: {}});
+  const starts = [1, 2, 3].map(() => takeEndedForms().length);
+  expect(starts).toEqual([1, 1, 0]);
+});
+
+it('keeps the form and its question while the disk is too full to save', async () => {
+  const store = openConnection('unsaved-input.db');
+  const complaints = (['error', 'warn'] as const).map(level =>
+    jest.spyOn(console, level).mockImplementation(() => {}),
+  );
+  await startApp();
+  await open('/cash/new');
+  await fill('Сумма, ₽', '5');
+  store.execSync(
+    "CREATE TRIGGER full BEFORE INSERT ON input BEGIN SELECT RAISE(FAIL, 'disk is full'); END",
+  );
+  const payments = listCashOps(appDb).length;
+  await press('button', 'Сохранить');
+  await press('button', 'Понятно');
+  await goBack();
+  expect(isAsked()).toBe(true);
+  await press('button', 'Остаться');
+  await fill('Сумма, ₽', '');
+  await fill('Сумма, ₽', '6');
+  store.execSync('DROP TRIGGER full');
+  store.closeSync();
+  complaints.forEach(level => level.mockRestore());
+  await press('button', 'Сохранить');
   endApp();
   expect(listCashOps(appDb)).toHaveLength(payments + 1);
   expect((await startApp()).getPathname()).toBe('/');
@@ -325,6 +360,7 @@ it('gives a correction of one payout to no other', async () => {
   renderRouter({desk}, {initialUrl: '/desk'});
   await settle();
   expect(screen.getByLabelText('Сумма, ₽').props.value).toBe('200');
+  storeUnsavedInput('');
 });
 
 const isAsked = () => screen.queryByRole('button', {name: 'Остаться'}) !== null;

@@ -30,7 +30,7 @@ export function DeleteRecordButton({kind, id, objectId, date}: DeleteRecordButto
   const label = recordLabel(kind);
 
   const request = () => {
-    if (requested.current) return;
+    if (requested.current || !attempt(closing.begin)) return;
     requested.current = true;
     deleteWithUndo(
       `${kind}-${id}`,
@@ -39,7 +39,6 @@ export function DeleteRecordButton({kind, id, objectId, date}: DeleteRecordButto
       () => void attempt(() => deleteRecord(db, kind, id, seedDeps)),
       () => {},
     );
-    closing.begin();
     leave('/');
   };
   const ask = () => {

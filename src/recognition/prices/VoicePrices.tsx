@@ -8,6 +8,7 @@ import type {PriceChange, PriceUpdate} from '#/ledger/prices/work-types';
 import {keloClient} from '#/server/clients';
 import type {VoicePricesContext, VoicePricesResult} from '#/server/formats/voice';
 import {requireAiConsent} from '#/server/identity/ai-consent';
+import {attempt} from '#/ui/errors/show-error';
 import {useClosing} from '#/ui/hooks/useClosing';
 import {Button} from '#/ui/kit/Button';
 import {IconText, Muted} from '#/ui/kit/Text';
@@ -97,7 +98,7 @@ export function VoicePrices({
   };
   const save = () => {
     const {changes, updates} = voiceChanges(rows);
-    closing.begin();
+    if (!attempt(closing.begin)) return;
     const isSaved = onSave(changes, updates);
     closing.end();
     if (!isSaved) return;

@@ -32,7 +32,8 @@ export function EndedAppHost() {
     })
       .catch(showError)
       .finally(openForms);
-    return onBackground(() => void attempt(storeForms));
+    // What isn't open again lies in the store alone.
+    return onBackground(() => forms.length === 0 && attempt(storeForms));
   }, []);
   return null;
 }

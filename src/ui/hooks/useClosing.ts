@@ -27,7 +27,12 @@ export function useClosing(): Closing {
     () => ({
       begin: () => {
         closing.add(key);
-        listeners.forEach(tell => tell());
+        try {
+          listeners.forEach(tell => tell());
+        } catch (error) {
+          screen.end();
+          throw error;
+        }
       },
       end: () => {
         if (closing.delete(key)) listeners.forEach(tell => tell());

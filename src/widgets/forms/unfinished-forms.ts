@@ -9,6 +9,8 @@ const UnfinishedSchema = z.object({
   params: z.record(z.string(), z.string()),
   record: z.string().optional(),
   input: z.unknown(),
+  /** The app was led back to it before, and ended again before its screen held it. */
+  isRetried: z.boolean().optional(),
 });
 export type UnfinishedForm = z.infer<typeof UnfinishedSchema>;
 
@@ -22,7 +24,11 @@ let timer: ReturnType<typeof setTimeout> | undefined;
 
 export function storeForms(): void {
   clearTimeout(timer);
-  const text = held.size > 0 ? JSON.stringify([...held.values()]) : '';
+  store([...held.values()]);
+}
+
+function store(forms: readonly UnfinishedForm[]): void {
+  const text = forms.length > 0 ? JSON.stringify(forms) : '';
   if (text === stored) return;
   storeUnsavedInput(text);
   stored = text;
@@ -35,7 +41,7 @@ export function holdForm(owner: object, form: UnfinishedForm): void {
 }
 
 /** Without this store the app works on, and whoever saves on a full disk is told. */
-function quietly(work: () => void): void {
+export function quietly(work: () => void): void {
   try {
     work();
   } catch (error) {
@@ -45,32 +51,27 @@ function quietly(work: () => void): void {
 
 /** At once: what is saved next must not come back as input. */
 export function dropForm(owner: object): void {
-  const form = held.get(owner);
-  if (!form) return;
-  held.delete(owner);
-  try {
-    storeForms();
-  } catch (error) {
-    held.set(owner, form);
-    throw error;
-  }
-}
-
-export function forgetForms(): void {
-  held.clear();
-  storeForms();
+  if (held.delete(owner)) storeForms();
 }
 
 /** Those that wait for their screens to open again. */
 let ended: UnfinishedForm[] = [];
 
+export function forgetForms(): void {
+  ended = [];
+  held.clear();
+  storeForms();
+}
+
 /** For the start of the app: the forms to be opened again, the lowest first. */
 export function takeEndedForms(): readonly UnfinishedForm[] {
   ended = [];
+  held.clear();
   quietly(() => {
     stored = readUnsavedInput();
     ended = z.array(UnfinishedSchema).safeParse(storedJson(stored)).data ?? [];
-    forgetForms();
+    // Until their screens hold them they stay stored, but for one start only: they may be what ends the app.
+    store(ended.filter(form => !form.isRetried).map(form => ({...form, isRetried: true})));
   });
   return ended;
 }

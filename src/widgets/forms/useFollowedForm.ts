@@ -2,6 +2,7 @@ import {useFocusEffect} from 'expo-router';
 import {useCallback, useEffect, useMemo, useRef, useState} from 'react';
 import {writtenRows} from '#/db/kept-reading';
 import {idsSince} from '#/ledger/successors';
+import {attempt} from '#/ui/errors/show-error';
 import {isTyped} from '#/ui/forms/typed';
 import {sameData} from '#/ui/hooks/query-runs';
 import {useClosing} from '#/ui/hooks/useClosing';
@@ -107,7 +108,7 @@ export function useFollowedForm<Form extends Opened>(
         const {state: old} = latest.current;
         if (!old) return;
         const taken = Object.fromEntries(names.map(name => [name, old.fields[name]]));
-        if (!isTyped({...old.start, ...taken}, old.fields)) closing.begin();
+        if (!isTyped({...old.start, ...taken}, old.fields)) attempt(closing.begin);
       },
     }),
     [db, set, closing],

@@ -4,7 +4,7 @@ import {isAppActive} from '#/platform/app-state';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {sameData} from '#/ui/hooks/query-runs';
 import {onClosing, useClosing} from '#/ui/hooks/useClosing';
-import {dropForm, holdForm, takeInput} from './unfinished-forms';
+import {dropForm, holdForm, quietly, takeInput} from './unfinished-forms';
 import {useLossQuestion} from './useLossQuestion';
 
 /** By its own name: the segments are those of the screen in front. */
@@ -43,15 +43,15 @@ export function useHeldInput(input: unknown, {record, params}: HeldFor = {}): vo
   useEffect(() => {
     const {current: before} = latest;
     latest.current = form;
-    if (!sameData(before, form)) follow();
+    if (!sameData(before, form)) quietly(follow);
   });
   useEffect(() => {
-    follow();
+    quietly(follow);
     const stop = onClosing(follow);
     return () => {
       stop();
       // Out of sight it is the phone that ends the screen.
-      if (isAppActive()) dropForm(latest);
+      if (isAppActive()) quietly(() => dropForm(latest));
     };
   }, [follow]);
 }
