@@ -447,5 +447,10 @@ it('leads back to the reasons that one screen held, each at its record', async (
   expect(notes()).toEqual(['Пришло 8', '']);
   await goBack();
   expect(isAsked()).toBe(true);
-  await press('button', 'Уйти');
+  await press('button', 'Остаться');
+  // What was typed about it is gone from the screen.
+  appDb.update(brigadeHandovers).set({status: 'received'}).run();
+  await settle();
+  await goBack();
+  expect(isAsked()).toBe(false);
 });

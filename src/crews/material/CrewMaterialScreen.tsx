@@ -21,14 +21,17 @@ import {useCrewMaterial} from './useCrewMaterial';
 /** What the owner gives one crew, what the crew holds, and what it gives back. */
 export function CrewMaterialScreen({id}: {id: string}) {
   const model = useCrewMaterial(id);
-  const refusal = useRemarks();
   const {team, crew, enabled, summary, handovers} = model;
+  const undecided = handovers
+    .filter(({kind, status}) => kind === 'return' && status === 'sent')
+    .map(({id: back}) => back);
+  const refusal = useRemarks(undecided);
   if (!crew) return <NoCrew team={team} />;
 
   const rows = handovers.map(handover => (
     <SpacedRow key={handover.id}>
       <HandoverCard model={model} handover={handover}>
-        {handover.kind === 'return' && handover.status === 'sent' && (
+        {undecided.includes(handover.id) && (
           <ReturnDecision id={handover.id} model={model} refusal={refusal(handover.id)} />
         )}
       </HandoverCard>

@@ -57,7 +57,7 @@ export function GivenScreen({id}: {id: string}) {
   const version = useTableVersion(TABLES);
   const [data, reload] = useDbQuery(() => readGiven(db, id), [db, id, version]);
   const {inTransit, finished, given, returns, mayAnswer, mayReturn} = data;
-  const dispute = useRemarks();
+  const dispute = useRemarks(inTransit.map(handover => handover.id));
   const [, runBusy] = useBusy();
   const run: RunBusy = action => runBusy(() => action().then(reload));
   const refresh = useScreenRefresh(reload);

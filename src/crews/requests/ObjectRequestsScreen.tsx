@@ -53,7 +53,7 @@ export function ObjectRequestsScreen({id}: {id: string}) {
   const session = ownerSession(workspace);
   const {pending, toApply, error, load} = useObjectRequests(id);
   const decisions = useDecisions(load);
-  const reason = useRemarks();
+  const reason = useRemarks(pending?.map(req => req.id));
   const refresh = useTeamLive(load, {reloadOn: 'timer'});
   // An accepted purchase may have added some.
   const [materials] = useDbQuery(() => nameableMaterials(db), [db, pending]);
