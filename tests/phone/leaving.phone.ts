@@ -214,6 +214,29 @@ it('leads back to the photos of a receipt that was not read yet', async () => {
   expect(photos()).toHaveLength(0);
 });
 
+it('keeps the photos of a receipt until the user has said what becomes of them', async () => {
+  const photos = () => screen.queryAllByRole('button', {name: 'Открыть фото'});
+  await startApp();
+  await open('/receipt');
+  await press('button', 'Снять');
+  await goBack();
+  const complaints = jest.spyOn(console, 'error').mockImplementation(() => {});
+  appDb.run("CREATE TRIGGER full BEFORE INSERT ON llm_jobs BEGIN SELECT RAISE(FAIL, 'full'); END");
+  await press('button', 'Разобрать позже');
+  appDb.run('DROP TRIGGER full');
+  complaints.mockRestore();
+  fireEvent.press(screen.getAllByRole('button', {name: 'Понятно'}).at(-1)!);
+  endApp();
+
+  await startApp();
+  expect(photos()).toHaveLength(1);
+  await press('button', 'Удалить');
+  await goBack();
+  await press('button', 'Удалить');
+  endApp();
+  expect((await startApp()).getPathname()).toBe('/');
+});
+
 it('goes on with what a material was merged into before the phone ended the app', async () => {
   const cable = {name: 'Кабель', unit: 'м', is_consumable: false};
   const [kept, merged] = [cable, {...cable, name: 'Провод'}].map(card =>

@@ -12,6 +12,7 @@ import {useBusy} from '#/ui/hooks/useBusy';
 import {useClosing} from '#/ui/hooks/useClosing';
 import {leave} from '#/ui/navigation/leave';
 import {useWorkspace} from '#/ui/workspace/context';
+import {dropForm, holdForm, quietly} from '#/widgets/forms/unfinished-forms';
 import {useEarlierInput, useHeldInput} from '#/widgets/forms/useUnfinishedForm';
 import type {KeptPdf} from './receipt-files';
 import {keepPickedPdf, keepSharedReceipt} from './receipt-files';
@@ -60,8 +61,8 @@ export function useReceiptCapture({place, isPackage, takesShared}: CaptureOption
     [files],
   );
   const hasPhotos = photos.length > 0;
-  const mode = isPackage ? 'package' : 'document';
-  useHeldInput(hasPhotos ? photos : null, {params: {mode, objectId: place ?? ''}});
+  const params = {mode: isPackage ? 'package' : 'document', objectId: place ?? ''};
+  useHeldInput(hasPhotos ? photos : null, {params});
   useEffect(() => (hasPhotos ? holdScreen(askToDrop) : undefined), [hasPhotos, askToDrop]);
 
   useEffect(() => {
@@ -101,25 +102,38 @@ export function useReceiptCapture({place, isPackage, takesShared}: CaptureOption
   };
 
   // A phone pulls its sheet down without asking, so what becomes of the photos is asked after it.
-  const latest = useRef({photos, enqueuePhotos});
+  const latest = useRef({photos, params, enqueuePhotos});
   useEffect(() => {
-    latest.current = {photos, enqueuePhotos};
+    latest.current = {photos, params, enqueuePhotos};
   });
   useEffect(() => {
     const close = files.open();
     return () => {
-      if (!latest.current.photos.some(uri => files.isHeld(uri))) return close();
+      const {photos: left, params: sheet, enqueuePhotos: enqueue} = latest.current;
+      if (!left.some(uri => files.isHeld(uri))) return close();
       // The phone has ended the app, and the next start brings them back.
       if (!isAppActive()) return;
+      const ask = () => {
+        holdForm(files, {pathname: '/receipt', params: sheet, input: left});
+        appAlert(DROP.title, DROP.text, [
+          {text: 'Разобрать позже', onPress: keep},
+          {text: 'Удалить', style: 'destructive', onPress: drop},
+        ]);
+      };
+      const drop = () => {
+        quietly(() => dropForm(files));
+        close();
+      };
       const keep = () => {
-        attempt(latest.current.enqueuePhotos);
+        const isKept = attempt(() => {
+          dropForm(files);
+          enqueue();
+        });
+        if (!isKept) return ask();
         close();
         void runQueue();
       };
-      appAlert(DROP.title, DROP.text, [
-        {text: 'Разобрать позже', onPress: keep},
-        {text: 'Удалить', style: 'destructive', onPress: close},
-      ]);
+      ask();
     };
   }, [files, runQueue]);
 
