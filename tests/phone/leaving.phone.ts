@@ -1,7 +1,11 @@
 import {beforeAll, expect, it, jest} from '@jest/globals';
 import {act, fireEvent, screen} from '@testing-library/react-native';
 import {File, Paths} from 'expo-file-system';
-import {launchCameraAsync, requestCameraPermissionsAsync} from 'expo-image-picker';
+import {
+  getPendingResultAsync,
+  launchCameraAsync,
+  requestCameraPermissionsAsync,
+} from 'expo-image-picker';
 import {renderRouter} from 'expo-router/testing-library';
 import {createElement} from 'react';
 import type {AppStateStatus} from 'react-native';
@@ -193,6 +197,37 @@ it('leads back to a form and to the one above it, and asks on each', async () =>
   expect(app.getPathname()).toBe('/purchase/new');
   await press('button', 'Продолжить');
   expect(screen.getByLabelText('Поставщик').props.value).toBe('Другой');
+});
+
+it.each([
+  ['', false],
+  [', and with the photos of the upper one', true],
+])('leads back to two records that stand in the same form%s', async (_, takesPhoto) => {
+  jest.mocked(AppState).addEventListener.mockClear();
+  await startApp();
+  await open(`/purchase/new?editId=${books.purchase}`);
+  await fill('Поставщик', 'Нижний');
+  await open('/purchase/new');
+  await fill('Поставщик', 'Верхний');
+  if (takesPhoto) {
+    const taken = await launchCameraAsync();
+    jest.mocked(getPendingResultAsync).mockResolvedValueOnce(taken);
+    jest.mocked(launchCameraAsync).mockReturnValueOnce(new Promise(() => {}));
+    await press('button', 'Снять');
+  }
+  goInto('background');
+  endApp();
+
+  await startApp();
+  const supplier = () => screen.getByLabelText('Поставщик').props.value as string;
+  await press('button', 'Продолжить');
+  expect(supplier()).toBe('Верхний');
+  await goBack();
+  await press('button', 'Уйти');
+  await press('button', 'Продолжить');
+  expect(supplier()).toBe('Нижний');
+  await goBack();
+  await press('button', 'Уйти');
 });
 
 it('leads back to the photos of a receipt that was not read yet', async () => {

@@ -12,22 +12,22 @@ type Route = {pathname: string; params: Record<string, string>};
 const isSameRoute = (a: Route, b: Route) =>
   a.pathname === b.pathname && sameData(a.params, b.params);
 
-const open = ({pathname, params}: Route) => router.navigate({pathname, params} as Href);
+const open = ({pathname, params}: Route) => router.push({pathname, params} as Href);
 
 /** Leads back to where the user was when the phone ended the app: to his forms, and with a photo he took. */
 export function EndedAppHost() {
   useEffect(() => {
     let forms = takeEndedForms();
-    const openForms = (except?: string) => {
+    const openForms = (except?: Route) => {
       // One screen may hold several.
       forms
-        .filter(({pathname}) => pathname !== except)
+        .filter(form => !except || !isSameRoute(form, except))
         .filter((form, place, all) => place === all.findIndex(other => isSameRoute(other, form)))
         .forEach(open);
       forms = [];
     };
     finishErrand(route => {
-      openForms(route.pathname);
+      openForms(route);
       open(route);
     })
       .catch(showError)
