@@ -3,6 +3,8 @@ import {act, fireEvent, screen} from '@testing-library/react-native';
 import type {Href} from 'expo-router';
 import {router} from 'expo-router';
 import {renderRouter} from 'expo-router/testing-library';
+import type {AppStateStatus} from 'react-native';
+import {AppState} from 'react-native';
 
 export const SCREENS = 'src/screens';
 
@@ -36,6 +38,25 @@ export async function fill(label: string | RegExp, text: string): Promise<void> 
   fireEvent.changeText(screen.getByLabelText(label), text);
   await settle();
 }
+
+export function goInto(state: AppStateStatus): void {
+  AppState.currentState = state;
+  act(() => {
+    for (const [event, listener] of jest.mocked(AppState).addEventListener.mock.calls) {
+      if (event === 'change') listener(state);
+    }
+  });
+}
+
+/** Without a word to the script: what is drawn is gone, and nothing was told to close. */
+export function endApp(): void {
+  AppState.currentState = 'background';
+  screen.unmount();
+  AppState.currentState = 'active';
+}
+
+/** Before what was typed gets lost. */
+export const isAsked = () => screen.queryByRole('button', {name: 'Остаться'}) !== null;
 
 /** Lets what the app has put off happen, and looks at every state on the way. */
 export async function settle(): Promise<void> {
