@@ -7,6 +7,8 @@ import {materials, objectWorks, workTypes} from '#/db/schema/ledger';
 // `idSince`. These are leads only, for a write may be undone: the row decides.
 const leads = new Map<string, string>();
 
+const ID_LENGTH = 36;
+
 /** A merge has put another row in the place of this one. What an edit makes is found by `recordNow`. */
 export function noteSuccessor(oldId: string, newId: string): void {
   leads.set(oldId, newId);
@@ -48,10 +50,11 @@ export function idSince(db: Database, id: string): string {
   return id;
 }
 
-/** `idSince` for a whole form: each of its texts, most of which are no ids, is looked up once. */
+/** `idSince` for a whole form, most of whose texts are no ids: what may be one is looked up once. */
 export function idsSince(db: Database): (id: string) => string {
   const found = new Map<string, string>();
   return id => {
+    if (id.length !== ID_LENGTH) return id;
     const now = found.get(id) ?? idSince(db, id);
     found.set(id, now);
     return now;

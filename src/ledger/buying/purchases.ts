@@ -3,8 +3,7 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {isOneOf} from '#/db/one-of';
-import {cashOps, materials, purchaseItems, purchasePhotos, purchases} from '#/db/schema/ledger';
+import {cashOps, purchaseItems, purchasePhotos, purchases} from '#/db/schema/ledger';
 import type {Money, PurchaseSource, Quantity} from '#/domain';
 import {incomingCustomer, incomingOwn, isIsoDate, roundQty} from '#/domain';
 import {assertBrigadeWritable, isOwnerApplying} from '#/ledger/crews/guards';
@@ -19,6 +18,7 @@ import {
   getMaterialOrThrow,
   isBrigadeMaterial,
   NO_BRIGADE_MATERIAL_PURCHASE,
+  reusableOf,
   saveStockBalance,
   stockBalance,
 } from '#/ledger/stock/materials';
@@ -104,16 +104,6 @@ export function createManualPurchase(
     });
     return id;
   });
-}
-
-function reusableOf(tx: Database, items: readonly PurchaseLine[]): string[] {
-  const ids = items.flatMap(({material_id}) => material_id || []);
-  return tx
-    .select({id: materials.id})
-    .from(materials)
-    .where(and(isOneOf(materials.id, ids), eq(materials.is_reusable, true)))
-    .all()
-    .map(({id}) => id);
 }
 
 /**

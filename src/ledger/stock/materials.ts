@@ -1,8 +1,9 @@
-import {asc, eq, isNull, sql} from 'drizzle-orm';
+import {and, asc, eq, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {atOneMoment, sideStamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
+import {isOneOf} from '#/db/one-of';
 import {prepared} from '#/db/prepared';
 import {materials} from '#/db/schema/ledger';
 import {brigadeMaterials} from '#/db/schema/team';
@@ -104,6 +105,20 @@ function cardColumns(card: MaterialCard) {
     low_stock_threshold: threshold === null ? null : qtyToStore(threshold),
     bill_price: bill_price === null ? null : amountToStore(bill_price),
   };
+}
+
+/** Those materials of the lines that are tools. */
+export function reusableOf(
+  db: Database,
+  lines: readonly {material_id?: string | null}[],
+): string[] {
+  const ids = lines.flatMap(({material_id}) => material_id || []);
+  return db
+    .select({id: materials.id})
+    .from(materials)
+    .where(and(isOneOf(materials.id, ids), eq(materials.is_reusable, true)))
+    .all()
+    .map(({id}) => id);
 }
 
 /** A deleted one of the same name and unit comes back for it, with its norms and what the card leaves out. */

@@ -13,7 +13,7 @@ import {qtyToStore} from '#/ledger/limits';
 import {placeToStore} from '#/ledger/objects/place-to-store';
 import {changePast} from '#/ledger/past/corrections';
 import {putInTrash} from '#/ledger/trash/trash';
-import {getMaterialOrThrow} from './materials';
+import {getMaterialOrThrow, reusableOf} from './materials';
 import type {PlaceId} from './places';
 import {addToPlace, freeOwn, samePlace} from './places';
 import type {StockLine} from './warehouse';
@@ -173,8 +173,9 @@ export function movableStock(
   objectId: string,
   stock: readonly StockLine[] = objectStock(db, objectId),
 ): StockLine[] {
+  const tools = reusableOf(db, stock);
   return stock
-    .filter(({own, material_id}) => own > 0 && !getMaterialOrThrow(db, material_id).is_reusable)
+    .filter(({own, material_id}) => own > 0 && !tools.includes(material_id))
     .map(line => ({
       ...line,
       own: roundQty(line.own - reserveOf(db, objectId, line.material_id).own),

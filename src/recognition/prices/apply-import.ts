@@ -9,7 +9,7 @@ import {setWorkTypePrice, unitToStore} from '#/ledger/prices/work-types';
 import {nameableWorks, worksByName} from '#/ledger/prices/works-by-name';
 import {cardsByName} from '#/ledger/stock/cards-by-name';
 import {listMaterials} from '#/ledger/stock/materials';
-import {idSince} from '#/ledger/successors';
+import {idsSince} from '#/ledger/successors';
 import {renamed} from '#/ui/forms/follow';
 import type {ImportMaterial, ImportPlan} from './price-import';
 import {cardUnit, inCardUnit} from './price-import';
@@ -52,21 +52,14 @@ type SavedMaterial = ImportMaterial & {id: string};
 
 export function applyImport(db: Database, checked: ImportPlan, deps: ServiceDeps): ImportOutcome {
   return db.transaction(tx => {
-    const plan = withMerged(tx, checked);
+    // Works and materials may have been merged while the user was checking, on another device, too.
+    const {rows, materials} = checked;
+    const plan = {...checked, ...renamed({rows, materials}, idsSince(tx))};
     const {workIds, refused, ...works} = applyReviewTx(tx, plan.rows, deps);
     const {saved, created} = saveMaterials(tx, plan.materials, deps);
     const norms = saveNorms(tx, plan.norms, workIds, saved, deps);
     return {...works, materials: created, norms, rest: restOf(plan, refused, saved)};
   });
-}
-
-/** Works and materials may have been merged while the user was checking, on another device, too. */
-function withMerged(tx: Database, plan: ImportPlan): ImportPlan {
-  const {rows, materials} = plan;
-  const works = rows.flatMap(({current, candidate}) => [current?.id, candidate?.id]);
-  const ids = [...works, ...materials.map(({existingId}) => existingId)];
-  const now = new Map(ids.flatMap(id => (id ? [[id, idSince(tx, id)]] : [])));
-  return {...plan, ...renamed({rows, materials}, id => now.get(id) ?? id)};
 }
 
 /** Writes what the user has accepted. A row that the price list no longer fits is left for him to see. */

@@ -77,12 +77,8 @@ export function useReceiptCapture({place, isPackage, takesShared}: CaptureOption
   const enqueuePhotos = () => {
     closing.begin();
     try {
-      const jobId = enqueueReceipt(
-        db,
-        place,
-        {photos, ...(isPackage && {mode: 'package'})},
-        seedDeps,
-      );
+      const mode = isPackage ? 'package' : undefined;
+      const jobId = enqueueReceipt(db, place, {photos, mode}, seedDeps);
       files.give(photos);
       setPhotos([]);
       return jobId;
