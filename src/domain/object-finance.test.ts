@@ -24,6 +24,7 @@ const march: BilledReport = {
   sentAt: '2025-04-05T09:00:00.000Z',
   totalBilled: 5000,
   material: 1200,
+  work: {amount: 4000, lines: 3},
 };
 
 test('an object earns its work, less material and labor; only customer payments are received', () => {
@@ -40,13 +41,16 @@ test('an object earns its work, less material and labor; only customer payments 
 
 describe('billed work', () => {
   it.each([
-    ['in the period, recorded before the sending', '2025-03-31', '2025-04-05T08:59:59.999Z', 0],
-    ['recorded at the moment of sending', '2025-03-01', march.sentAt, 0],
-    ['recorded at an unknown time', '2025-03-10', null, 0],
-    ['recorded after the sending', '2025-03-10', '2025-04-06T10:00:00.000Z', 700],
-    ['after the period', '2025-04-01', '2025-04-01T10:00:00.000Z', 700],
-  ])('%s', (_, date, createdAt, notReported) => {
-    expect(billedBreakdown([{total: 700, date, createdAt}], [march])).toEqual({
+    ['all of it', [4000], 0],
+    ['more than there is now', [3600], 0],
+    ['entered again in parts', [3600, 400], 0],
+    ['all but what rounding makes', [4000, 102], 0],
+    ['a part', [4000, 103], 103],
+    ['none of other days', [4000], 700, 700],
+  ])('is what the lines hold: %s', (_, totals, notReported, inApril = 0) => {
+    const works = totals.map(total => ({total, date: '2025-03-31'}));
+    const later = {total: inApril, date: '2025-04-01'};
+    expect(billedBreakdown([...works, later], [march])).toEqual({
       work: 3800,
       material: 1200,
       notReported,
@@ -62,7 +66,7 @@ describe('billed work', () => {
       march,
     ];
     // The middle report gives way to March, and so no longer stands in the way of January.
-    const work = {total: 50, date: '2025-02-20', createdAt: '2025-02-20T10:00:00.000Z'};
+    const work = {total: 50, date: '2025-02-20'};
     expect(billedBreakdown([work], reports)).toEqual({
       work: 3800 + 900,
       material: 1200,
@@ -74,8 +78,8 @@ describe('billed work', () => {
 
 describe('finance of a billed object', () => {
   const outputs = [
-    {total: 4000, date: '2025-03-10', createdAt: '2025-03-10T10:00:00.000Z'},
-    {total: 600, date: '2025-04-02', createdAt: '2025-04-02T10:00:00.000Z'},
+    {total: 4000, date: '2025-03-10'},
+    {total: 600, date: '2025-04-02'},
   ];
 
   it('takes unreported work into the margin but not into the debt', () => {

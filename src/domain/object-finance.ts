@@ -14,8 +14,12 @@ export interface OutputValue {
   total: Money;
   /** The day of the work. */
   date: string;
-  /** When the work was recorded. */
-  createdAt?: string | null;
+}
+
+/** What the lines of a report hold of the recorded work. */
+export interface ReportedWork {
+  amount: Money;
+  lines: number;
 }
 
 /** A sent customer report; its period includes both days. */
@@ -26,6 +30,7 @@ export interface BilledReport extends Period {
   totalBilled: Money;
   /** The billed material lines within `totalBilled`. */
   material?: Money | null;
+  work: ReportedWork;
 }
 
 export interface OpenDebts {
@@ -123,12 +128,12 @@ export function reportsInForce<Report extends Pick<BilledReport, 'from' | 'to' |
   return inForce;
 }
 
-/** Work recorded after the report went out is not in it, even when dated in its period. */
-function reportCovers(
-  report: Pick<BilledReport, 'from' | 'to' | 'sentAt'>,
-  output: Pick<OutputValue, 'date' | 'createdAt'>,
-): boolean {
-  return isWithin(output.date, report) && (!output.createdAt || output.createdAt <= report.sentAt);
+const ROUNDING: Money = 100;
+
+/** The recorded work of a report's days that its lines don't hold; a kopeck a line is only rounding. */
+export function workBeyond(recorded: Money, {amount, lines}: ReportedWork): Money {
+  const beyond = kopecks(recorded - amount);
+  return beyond < ROUNDING + lines ? 0 : beyond;
 }
 
 export function billedBreakdown(
@@ -136,13 +141,15 @@ export function billedBreakdown(
   reports: readonly BilledReport[],
 ): BilledParts {
   const inForce = reportsInForce(reports);
-  const notReported = outputs.filter(
-    output => !inForce.some(report => reportCovers(report, output)),
+  const totalOf = (works: readonly OutputValue[]) => sumKopecks(works.map(work => work.total));
+  const onOpenDays = outputs.filter(({date}) => !inForce.some(report => isWithin(date, report)));
+  const beyond = inForce.map(report =>
+    workBeyond(totalOf(outputs.filter(({date}) => isWithin(date, report))), report.work),
   );
   return {
     work: sumKopecks(inForce.map(report => report.totalBilled - (report.material ?? 0))),
     material: sumKopecks(inForce.map(report => report.material ?? 0)),
-    notReported: sumKopecks(notReported.map(output => output.total)),
+    notReported: sumKopecks([totalOf(onOpenDays), ...beyond]),
   };
 }
 

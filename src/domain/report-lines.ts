@@ -98,9 +98,14 @@ function isVisible(line: ReportLine, includeMaterials: boolean): boolean {
   return includeMaterials || !isUsedByWork(line);
 }
 
-/** Whether stored lines have the customer pay for the material that the work used. */
+/**
+ * Whether the customer pays for the material that the work used: unless the user has left it out, also for
+ * what is still to come. Older versions left out lines of his choice altogether, and gave none a source.
+ */
 export function billsUsedMaterial(stored: readonly ReportLine[]): boolean {
-  return stored.some(line => isUsedByWork(line) && line.qty_billed > 0);
+  const used = stored.filter(isUsedByWork);
+  if (used.length > 0) return used.some(line => line.qty_billed > 0);
+  return stored.every(line => line.qty_fact === 0 || line.source_id !== undefined);
 }
 
 /** The lines that go into the bill, in its order. */

@@ -1,4 +1,5 @@
 import {stamp} from '#/db/deps';
+import {and, between, eq, isNull, lte, sql} from 'drizzle-orm';
 import {cashOps, outputs} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
 import {openBooks} from './books';
@@ -9,6 +10,19 @@ export type ReportedLine = Partial<typeof reportLines.$inferInsert> & {qty: numb
 export function openBilledBooks(iso?: string) {
   const books = openBooks(iso);
   const {db, deps} = books;
+  const recordedBy = (object_id: string, [from, to]: [string, string], moment: string): number =>
+    db
+      .select({work: sql<number>`coalesce(sum(${outputs.total}), 0)`})
+      .from(outputs)
+      .where(
+        and(
+          eq(outputs.object_id, object_id),
+          between(outputs.work_date, from, to),
+          lte(outputs.created_at, moment),
+          isNull(outputs.deleted_at),
+        ),
+      )
+      .get()!.work;
   return {
     ...books,
     /** Work recorded on the day itself unless `values` say otherwise. */
@@ -25,6 +39,7 @@ export function openBilledBooks(iso?: string) {
         .run();
       return row.id;
     },
+    /** Without lines for work it holds all that was recorded of its days by then. */
     report: (
       object_id: string,
       [period_from, period_to]: [string, string],
@@ -35,7 +50,13 @@ export function openBilledBooks(iso?: string) {
       db.insert(reports)
         .values({total_fact: 0, total_billed: 0, ...row})
         .run();
-      for (const {qty, price, ...line} of lines) {
+      const work = recordedBy(
+        object_id,
+        [period_from, period_to],
+        values.sent_at ?? row.created_at,
+      );
+      const held = lines.some(({kind = 'work'}) => kind === 'work') ? [] : [{qty: 1, price: work}];
+      for (const {qty, price, ...line} of [...lines, ...held]) {
         const fact = {qty_fact: qty, price_fact: price, qty_billed: qty, price_billed: price};
         db.insert(reportLines)
           .values({

@@ -3,6 +3,8 @@ import {formatPeriod, formatRub} from '#/domain';
 import {DRAFT_KIND_LABEL} from '#/entry/drafts/draft-texts';
 import {useDiscardOutputDraft, useOpenOutputDraft} from '#/entry/drafts/output-draft-actions';
 import type {OutputDraftEntry} from '#/ledger/output/output-drafts';
+import type {ReportChange} from '#/reports/lines/report-changes';
+import {changeSides} from '#/reports/lines/report-changes';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Body, Muted} from '#/ui/kit/Text';
@@ -37,16 +39,25 @@ export function UnfinishedCards({data, reload}: UnfinishedCardsProps) {
           onPress={() => openReport(id)}
         />
       ))}
-      {data.drift.map(({id, period, inReport, now}) => (
-        <Card key={id}>
-          <Body danger>{`Учёт за ${formatPeriod(period)} изменился после отправки отчёта`}</Body>
-          <Muted>
-            {`В отчёте работ на ${formatRub(inReport)}, сейчас по учёту ${formatRub(now)}. Долг считается по отчёту - пришлите заказчику новую версию.`}
-          </Muted>
-          <Button title="Открыть отчёт" kind="secondary" onPress={() => openReport(id)} />
-        </Card>
+      {data.changedReports.map(change => (
+        <ChangedReport key={change.id} change={change} onOpen={() => openReport(change.id)} />
       ))}
     </>
+  );
+}
+
+type ChangedReportProps = {change: ReportChange; onOpen: () => void};
+
+function ChangedReport({change, onOpen}: ChangedReportProps) {
+  const [inReport, now] = changeSides(change);
+  return (
+    <Card>
+      <Body danger>{`Учёт за ${formatPeriod(change.period)} изменился после отправки отчёта`}</Body>
+      <Muted>
+        {`В отчёте ${inReport}, сейчас по учёту ${now}. Долг считается по отчёту - пришлите заказчику новую версию.`}
+      </Muted>
+      <Button title="Открыть отчёт" kind="secondary" onPress={onOpen} />
+    </Card>
   );
 }
 

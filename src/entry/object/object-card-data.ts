@@ -2,8 +2,6 @@ import type {Database} from '#/db/database';
 import type {BilledObjectFinance, Money, Quantity} from '#/domain';
 import type {CrewData} from '#/entry/object/crews/crew-data';
 import {readCrewData} from '#/entry/object/crews/crew-data';
-import type {ReportDrift} from '#/ledger/bills/billing';
-import {reportDrift} from '#/ledger/bills/billing';
 import type {FeedDay} from '#/ledger/feeds/events';
 import {getObjectFeed} from '#/ledger/feeds/journal';
 import {isBrigadeObject} from '#/ledger/crews/links';
@@ -17,6 +15,8 @@ import {movableStock} from '#/ledger/stock/moves';
 import type {StockLine} from '#/ledger/stock/warehouse';
 import {objectIncoming, objectStock} from '#/ledger/stock/warehouse';
 import {objectDeletionRefusal} from '#/ledger/trash/deletion';
+import type {ReportChange} from '#/reports/lines/report-changes';
+import {changedReports} from '#/reports/lines/report-changes';
 import type {ReportDraft} from '#/reports/list/object-reports';
 import {reportDrafts} from '#/reports/list/object-reports';
 import {objectStockValue} from './object-material';
@@ -38,8 +38,7 @@ export interface ObjectCardData {
   lying: Money;
   drafts: OutputDraftEntry[];
   reportDrafts: ReportDraft[];
-  /** Sent reports whose work has changed since. */
-  drift: ReportDrift[];
+  changedReports: ReportChange[];
   crews: CrewData;
   feed: FeedDay[];
   /** Otherwise it can only be archived. */
@@ -63,7 +62,7 @@ export function readObjectCard(db: Database, id: string, now: Date): ObjectCardD
     lying: objectStockValue(db, id, stock),
     drafts: outputDraftPool(db, id),
     reportDrafts: reportDrafts(db, id),
-    drift: reportDrift(db, id),
+    changedReports: changedReports(db, id),
     crews: readCrewData(db, object, now),
     feed: getObjectFeed(db, id),
     deletable: objectDeletionRefusal(db, id) === null,

@@ -8,13 +8,12 @@ import {memoryDb} from '../../../tests/support';
 import {
   billedReports,
   billedReportsByObject,
-  coveredUntil,
   oldestUnbilledWork,
   paymentNote,
-  reportDrift,
   reportPayments,
   reportStatuses,
   workInReports,
+  workOutsideReports,
 } from './billing';
 import {sumOfLineAmounts} from './billing-amounts';
 
@@ -91,18 +90,19 @@ describe('payments', () => {
   });
 });
 
-test.each([
-  [null, null, ''],
-  ['2026-04-01', null, '2026-04-01'],
-  ['2026-04-01', '2026-04-02', '2026-04-02'],
-  ['2026-04-02', '2026-04-01', '2026-04-02'],
-  [null, '2026-04-01', '2026-04-01'],
-])('sent %s, edited %s: covers work up to %s', (sent_at, edited_at, moment) => {
-  expect(coveredUntil({sent_at, edited_at})).toBe(moment);
-});
-
 describe('billed reports', () => {
-  it('carry the billed amount of their material', () => {
+  it.each([
+    [null, '2026-04-01'],
+    ['2026-04-02', '2026-04-02'],
+    ['2026-03-31', '2026-04-01'],
+  ])('sent on 2026-04-01 and edited %s, are as of %s', (edited_at, moment) => {
+    const {db, object, report} = openBilledBooks();
+    const site = object();
+    report(site, MARCH, {sent_at: '2026-04-01', edited_at});
+    expect(billedReports(db, site)).toMatchObject([{sentAt: moment}]);
+  });
+
+  it('carry the billed amount of their material and the work that they hold', () => {
     const {db, object, report} = openBilledBooks();
     const [site, other] = [object(), object()];
     const lines: ReportedLine[] = [
@@ -123,6 +123,7 @@ describe('billed reports', () => {
         totalBilled: 7_052,
         sentAt: '2026-04-06T10:00:00.000Z',
         material: 52,
+        work: {amount: 7_000, lines: 1},
       },
     ]);
     expect([...billedReportsByObject(db).keys()]).toEqual([site, other]);
@@ -130,58 +131,49 @@ describe('billed reports', () => {
     expect(billedReports(db, 'none')).toEqual([]);
   });
 
-  it('cover the work of their days recorded before they went out', () => {
+  it('cover as much work of their days as they hold, whenever it was entered', () => {
     const {db, object, work, report} = openBilledBooks();
     const site = object();
-    const id = report(site, MARCH, {sent_at: SENT, edited_at: '2026-04-05T12:00:00.000Z'});
+    const id = report(site, MARCH, {sent_at: SENT}, [{qty: 11.1, price: 1_000}]);
     expect(oldestUnbilledWork(db, site)).toBeNull();
-    work(site, '2026-03-01', 1);
-    work(site, '2026-03-31', 10);
-    work(site, '2026-03-20', 100, {created_at: '2026-04-05T12:00:00.000Z'});
+    work(site, '2026-03-31', 11_000);
+    const entered = work(site, '2026-03-20', 100, {created_at: '2026-04-05T12:00:00.000Z'});
     expect(oldestUnbilledWork(db, site)).toBeNull();
-    work(site, '2026-04-01', 1_000);
-    work(site, '2026-03-21', 10_000, {created_at: '2026-04-05T12:00:00.001Z'});
+    work(site, '2026-04-01', 10_000);
+    work(site, '2026-03-21', 30_000, {created_at: '2026-04-05T12:00:00.001Z'});
     work(site, '2026-03-02', 100_000, {deleted_at: SENT});
     work(object(), '2026-03-02', 1_000_000);
     expect(oldestUnbilledWork(db, site)).toBe('2026-03-21');
-    expect([...workInReports(db, [id])]).toEqual([[id, 111]]);
+    expect([...workInReports(db, [id])]).toEqual([[id, 11_100]]);
+    expect(workOutsideReports(db, [id]).get(site)).toBe(40_000);
     expect([...workInReports(db, [])]).toEqual([]);
+
+    db.run(sql`update outputs set deleted_at = ${SENT} where id = ${entered}`);
+    expect(workOutsideReports(db, [id]).get(site)).toBe(39_900);
   });
-});
 
-describe('drift', () => {
-  const lines = [1, 2, 3].map(qty => ({qty, price: 1_000}));
-
-  test.each([
-    [6_000, false],
-    [6_102, false],
-    [6_103, true],
-    [5_897, true],
-  ])('three lines of 6000 against %d recorded: %s', (recorded, drifted) => {
+  it.each([
+    [6_000, 0],
+    [6_102, 0],
+    [6_103, 103],
+    [5_000, 0],
+  ])('of three lines for 6000 leave of %d recorded %d to be billed', (recorded, left) => {
     const {db, object, work, report} = openBilledBooks();
     const site = object();
     const extra: ReportedLine = {kind: 'extra', qty: 1, price: 9_999};
+    const lines = [1, 2, 3].map(qty => ({qty, price: 1_000}));
     const id = report(site, MARCH, {sent_at: SENT}, [...lines, extra]);
     work(site, '2026-03-10', recorded);
-    const drift = {
-      id,
-      period: {from: '2026-03-01', to: '2026-03-31'},
-      inReport: 6_000,
-      now: recorded,
-    };
-    expect(reportDrift(db, site)).toEqual(drifted ? [drift] : []);
+    expect(workOutsideReports(db, [id]).get(site) ?? 0).toBe(left);
   });
 
-  it('is told by period, without drafts and owners’ objects', () => {
-    const {db, object, crewObject, report} = openBilledBooks();
+  it('hold their total while their lines are still to come', () => {
+    const {db, object, work, report} = openBilledBooks();
     const site = object();
-    const april = report(site, APRIL, {sent_at: SENT}, lines);
-    const march = report(site, MARCH, {sent_at: SENT}, lines);
-    report(site, MARCH, {}, lines);
-    expect(reportDrift(db, site).map(({id}) => id)).toEqual([march, april]);
-    const owners = crewObject();
-    report(owners, MARCH, {sent_at: SENT, accepted_at: SENT}, lines);
-    expect(reportDrift(db, owners)).toEqual([]);
+    const id = report(site, MARCH, {sent_at: SENT, total_fact: 700});
+    db.run(sql`delete from report_lines where report_id = ${id}`);
+    work(site, '2026-03-10', 900);
+    expect([...workOutsideReports(db, [id])]).toEqual([[site, 200]]);
   });
 });
 

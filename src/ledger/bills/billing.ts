@@ -1,18 +1,18 @@
-import {and, count, eq, gte, isNotNull, isNull, lte, not, or, sql} from 'drizzle-orm';
+import {and, between, desc, eq, isNotNull, isNull, not, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {jsonList} from '#/db/json-list';
 import {isNonzero} from '#/db/nonzero';
 import {isOneOf} from '#/db/one-of';
 import {cashOps, outputs} from '#/db/schema/ledger';
-import {reportLines, reports} from '#/db/schema/records';
+import {reports} from '#/db/schema/records';
 import {brigadeLinks, brigadeReports, teamDrafts} from '#/db/schema/team';
 import {storageOrder} from '#/db/storage-order';
-import type {BilledReport, Money, Period, ReportLineKind} from '#/domain';
-import {groupBy, kopecks, reportsInForce, sumKopecks} from '#/domain';
+import type {BilledReport, Money, Period} from '#/domain';
+import {groupBy, isWithin, kopecks, reportsInForce, sumKopecks, workBeyond} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {isListed} from '#/ledger/crews/revisions';
 import {isCustomerPayment} from '#/ledger/money/cash';
-import {sumOfLineAmounts} from './billing-amounts';
+import {reportContents} from './billing-amounts';
 
 export interface ReportPayment {
   status: 'draft' | 'sent' | 'accepted' | 'paid';
@@ -20,16 +20,8 @@ export interface ReportPayment {
   paid: Money;
 }
 
-/** A sent report whose work no longer matches the records of its period. */
-export interface ReportDrift {
-  id: string;
-  period: Period;
-  inReport: Money;
-  now: Money;
-}
-
-/** The moment up to which a report covers recorded work: what came in later is not billed yet. */
-export function coveredUntil(report: {sent_at: string | null; edited_at: string | null}): string {
+/** When the report last took its present form: of two that share a day, the later one counts. */
+function lastSentAt(report: {sent_at: string | null; edited_at: string | null}): string {
   const sent = report.sent_at ?? '';
   const edited = report.edited_at ?? '';
   return edited > sent ? edited : sent;
@@ -46,21 +38,7 @@ const isCounted = and(
   or(isNotNull(reports.accepted_at), not(isToOwner)),
 );
 
-export const isWorkOfPeriod = and(
-  isNull(outputs.deleted_at),
-  eq(outputs.object_id, reports.object_id),
-  gte(outputs.work_date, reports.period_from),
-  lte(outputs.work_date, reports.period_to),
-);
-
-export const coveredMoment = sql`max(coalesce(${reports.sent_at}, ''), coalesce(${reports.edited_at}, ''))`;
-
-/** `reportCovers`, with `coveredUntil` as the moment of sending. A report to an owner goes by its list. */
-const isCovered = and(
-  isWorkOfPeriod,
-  sql`${outputs.created_at} <= ${coveredMoment}`,
-  not(isToOwner),
-);
+const lastSent = sql`max(coalesce(${reports.sent_at}, ''), coalesce(${reports.edited_at}, ''))`;
 
 const isAcceptedByOwner = eq(brigadeReports.status, 'accepted');
 
@@ -72,18 +50,17 @@ const isBilledToOwner = sql`(
   exists (select 1 from ${brigadeReports} where ${isAcceptedByOwner})
   and ${isListed('outputs', outputs.id, isAcceptedByOwner)})`;
 
-const isLiveLineOf = (kind: ReportLineKind) =>
-  and(eq(reportLines.kind, kind), isNull(reportLines.deleted_at));
+/** Work that no owner has accepted in a report. Sums want it without zeros. */
+const isOpenWork = and(isNull(outputs.deleted_at), isNonzero(outputs.total), not(isBilledToOwner));
 
-/** For queries over outputs: whether any counted report covers the output. */
-export const isReported = sql`(
-  exists (select 1 from ${reports} where ${and(isCounted, isCovered)}) or ${isBilledToOwner})`;
+/** A sent report, without what its lines say. */
+export type CountedReport = Omit<BilledReport, 'material' | 'work'>;
 
-/** The reports that count as billed, by object and in storage order; without their material. */
+/** The reports that count as billed, by object and in storage order. */
 export function countedReportsByObject(
   db: Database,
   objectIds?: readonly string[],
-): Map<string, BilledReport[]> {
+): Map<string, CountedReport[]> {
   const rows = db
     .select({
       id: reports.id,
@@ -99,11 +76,11 @@ export function countedReportsByObject(
     .orderBy(storageOrder(reports))
     .all();
 
-  const byObject = new Map<string, BilledReport[]>();
+  const byObject = new Map<string, CountedReport[]>();
   for (const {objectId, sent_at, edited_at, ...report} of rows) {
     const ofObject = byObject.get(objectId) ?? [];
     byObject.set(objectId, ofObject);
-    ofObject.push({...report, sentAt: coveredUntil({sent_at, edited_at})});
+    ofObject.push({...report, sentAt: lastSentAt({sent_at, edited_at})});
   }
   return byObject;
 }
@@ -113,14 +90,14 @@ export function billedReportsByObject(
   objectIds?: readonly string[],
 ): Map<string, BilledReport[]> {
   const counted = countedReportsByObject(db, objectIds);
-  const material = materialInReports(
+  const contents = reportContents(
     db,
     [...counted.values()].flat().map(report => report.id),
   );
   return new Map(
     [...counted].map(([objectId, ofObject]) => [
       objectId,
-      ofObject.map(report => ({...report, material: material.get(report.id) ?? 0})),
+      ofObject.map(report => ({...report, ...contents.get(report.id)!})),
     ]),
   );
 }
@@ -129,33 +106,44 @@ export function billedReports(db: Database, objectId: string): BilledReport[] {
   return billedReportsByObject(db, [objectId]).get(objectId) ?? [];
 }
 
-/** What each of the given reports bills for material, by report id. */
-export function materialInReports(db: Database, reportIds: readonly string[]): Map<string, Money> {
-  const rows = db
-    .select({
-      id: reportLines.report_id,
-      billed: sumOfLineAmounts(reportLines.qty_billed, reportLines.price_billed),
-    })
-    .from(reportLines)
-    .where(and(isOneOf(reportLines.report_id, reportIds), isLiveLineOf('material')))
-    .groupBy(reportLines.report_id)
-    .all();
-  return new Map(rows.map(({id, billed}) => [id, kopecks(billed)]));
+type Contents = ReadonlyMap<string, Pick<BilledReport, 'work'>>;
+
+interface ReportDays extends Period {
+  id: string;
+  object: string;
+  recorded: Money;
+}
+
+/** The recorded work of each report's days, and the part that its lines don't hold. */
+function workOfReports(db: Database, reportIds: readonly string[], contents: Contents) {
+  const {id, object_id, period_from, period_to} = reports;
+  // A join would take three times as long.
+  const rows = db.all<ReportDays>(sql`
+    select ${id} as id, ${object_id} as object, ${period_from} as "from", ${period_to} as "to", (
+      select coalesce(sum(${outputs.total}), 0) from ${outputs}
+      where ${outputs.object_id} = ${object_id}
+        and ${outputs.work_date} between ${period_from} and ${period_to}
+        and ${isOpenWork}
+    ) as recorded
+    from ${reports} where ${isOneOf(id, reportIds)} and not ${isToOwner}`);
+  return rows.map(report => ({
+    ...report,
+    beyond: workBeyond(report.recorded, contents.get(report.id)!.work),
+  }));
 }
 
 /** The recorded work that each of the given reports covers, by report id. */
-export function workInReports(db: Database, reportIds: readonly string[]): Map<string, Money> {
-  const rows = db
-    .select({id: reports.id, work: sql<number>`sum(${outputs.total})`})
-    .from(reports)
-    .innerJoin(outputs, isCovered)
-    .where(isOneOf(reports.id, reportIds))
-    .groupBy(reports.id)
-    .all();
+export function workInReports(
+  db: Database,
+  reportIds: readonly string[],
+  contents: Contents = reportContents(db, reportIds),
+): Map<string, Money> {
   const covered = new Map<string, Money>();
-  for (const {id, work} of [...rows, ...workBilledToOwners(db, reportIds)]) {
-    covered.set(id, kopecks((covered.get(id) ?? 0) + work));
+  const add = (id: string, work: Money) => covered.set(id, kopecks((covered.get(id) ?? 0) + work));
+  for (const {id, recorded, beyond} of workOfReports(db, reportIds, contents)) {
+    add(id, recorded - beyond);
   }
+  for (const {id, work} of workBilledToOwners(db, reportIds)) add(id, work);
   return covered;
 }
 
@@ -187,35 +175,81 @@ export function workOutsideReports(
   db: Database,
   inForce: readonly string[],
   objectIds?: readonly string[],
+  contents: Contents = reportContents(db, inForce),
 ): Map<string, Money> {
-  const given = db
-    .select({
-      object: sql`${reports.object_id}`.as('object'),
-      since: sql`${reports.period_from}`.as('since'),
-      till: sql`${reports.period_to}`.as('till'),
-      moment: coveredMoment.as('moment'),
-    })
-    .from(reports)
-    .where(and(isOneOf(reports.id, inForce), not(isToOwner)));
-  const isOpen = and(isNull(outputs.deleted_at), isNonzero(outputs.total), not(isBilledToOwner));
-  const rows = db.all<{object: string; work: number}>(sql`
-    with given as materialized ${given}
-    select object, sum(work) as work from (
-      select ${outputs.object_id} as object, sum(${outputs.total}) as work
-      from ${outputs}
-      where ${and(isOpen, objectIds && isOneOf(outputs.object_id, objectIds))}
-      group by ${outputs.object_id}
-      union all
-      select object, (
-        select -sum(${outputs.total}) from ${outputs}
-        where ${outputs.object_id} = given.object
-          and ${outputs.work_date} between given.since and given.till
-          and ${outputs.created_at} <= given.moment
-          and ${isOpen}
-      ) from given
-    )
-    group by object having sum(work) <> 0`);
-  return new Map(rows.map(({object, work}) => [object, kopecks(work)]));
+  const recorded = db
+    .select({object: outputs.object_id, work: sql<Money>`sum(${outputs.total})`})
+    .from(outputs)
+    .where(and(isOpenWork, objectIds && isOneOf(outputs.object_id, objectIds)))
+    .groupBy(outputs.object_id)
+    .all();
+  const outside = new Map(recorded.map(({object, work}) => [object, work]));
+  for (const {object, recorded: work, beyond} of workOfReports(db, inForce, contents)) {
+    if (work !== beyond) outside.set(object, outside.get(object)! - work + beyond);
+  }
+  return new Map([...outside].filter(([, work]) => work !== 0));
+}
+
+interface UnbilledDay {
+  object: string;
+  date: string;
+  work: Money;
+}
+
+/**
+ * The days of that work, on these objects or in this period. Where the lines of a report hold only a part
+ * of its days' work, they hold what was recorded first.
+ */
+function unbilledDays(
+  db: Database,
+  inForce: readonly string[],
+  {objectIds, period}: {objectIds?: readonly string[]; period?: Period},
+): UnbilledDay[] {
+  const day = {
+    object: outputs.object_id,
+    date: outputs.work_date,
+    work: sql<Money>`sum(${outputs.total})`,
+  };
+  const isWanted = and(
+    isOpenWork,
+    objectIds && isOneOf(outputs.object_id, objectIds),
+    period && between(outputs.work_date, period.from, period.to),
+  );
+  const days = db
+    .select(day)
+    .from(outputs)
+    .where(isWanted)
+    .groupBy(outputs.object_id, outputs.work_date)
+    .all();
+  const reported = groupBy(
+    workOfReports(db, inForce, reportContents(db, inForce)),
+    report => report.object,
+  );
+  const onOpenDays = days.filter(
+    ({object, date}) => !reported.get(object)?.some(report => isWithin(date, report)),
+  );
+  const beyond = [...reported.values()].flat().flatMap(report => lastRecorded(db, report));
+  return [...onOpenDays, ...beyond.filter(({date}) => !period || isWithin(date, period))];
+}
+
+/** The work of a report's days that it takes, from the last recorded on, to make up what is beyond it. */
+function lastRecorded(
+  db: Database,
+  {object, from, to, beyond}: ReturnType<typeof workOfReports>[number],
+): UnbilledDay[] {
+  if (beyond === 0) return [];
+  let left = beyond;
+  return db
+    .select({date: outputs.work_date, total: outputs.total})
+    .from(outputs)
+    .where(and(isOpenWork, eq(outputs.object_id, object), between(outputs.work_date, from, to)))
+    .orderBy(desc(outputs.created_at), desc(outputs.id))
+    .all()
+    .flatMap(({date, total}) => {
+      const work = Math.min(left, total);
+      left = kopecks(left - work);
+      return work > 0 ? [{object, date, work}] : [];
+    });
 }
 
 /** How the customer's payments cover each live report of the object. */
@@ -255,7 +289,7 @@ export function owedSince(db: Database, objectIds: readonly string[]): Map<strin
       from: reports.period_from,
       to: reports.period_to,
       billed: reports.total_billed,
-      sentAt: sql<string>`${coveredMoment}`,
+      sentAt: sql<string>`${lastSent}`,
       since: sql<string>`iif(${isToOwner}, ${reports.accepted_at}, ${reports.sent_at})`,
     })
     .from(reports)
@@ -324,60 +358,29 @@ export function paymentNote(
   return `оплачено ${format(paid)} из ${format(billed)}, осталось ${format(kopecks(billed - paid))}`;
 }
 
-const DRIFT_TOLERANCE = 100;
-
-/** A difference of a kopeck a line is only rounding. */
-export function reportDrift(db: Database, objectId: string): ReportDrift[] {
-  if (isBrigadeObject(db, objectId)) return [];
-  const isSentHere = and(
-    eq(reports.object_id, objectId),
-    isNull(reports.deleted_at),
-    isNotNull(reports.sent_at),
-  );
-  const inReports = db
-    .select({
-      id: reports.id,
-      from: reports.period_from,
-      to: reports.period_to,
-      lines: count(reportLines.id),
-      work: sumOfLineAmounts(reportLines.qty_fact, reportLines.price_fact),
-    })
-    .from(reports)
-    .leftJoin(reportLines, and(eq(reportLines.report_id, reports.id), isLiveLineOf('work')))
-    .where(isSentHere)
-    .groupBy(storageOrder(reports))
-    .orderBy(reports.period_from, storageOrder(reports))
-    .all();
-  const recorded = db
-    .select({id: reports.id, work: sql<number>`sum(${outputs.total})`})
-    .from(reports)
-    .innerJoin(outputs, isWorkOfPeriod)
-    .where(isSentHere)
-    .groupBy(reports.id)
-    .all();
-  const now = new Map(recorded.map(({id, work}) => [id, work]));
-
-  return inReports
-    .map(({id, from, to, lines, work}) => ({
-      lines,
-      drift: {id, period: {from, to}, inReport: kopecks(work), now: kopecks(now.get(id) ?? 0)},
-    }))
-    .filter(({lines, drift}) => Math.abs(drift.inReport - drift.now) >= DRIFT_TOLERANCE + lines)
-    .map(({drift}) => drift);
+/** The work of the period that no report in force covers. */
+export function workOutsideReportsIn(
+  db: Database,
+  inForce: readonly CountedReport[],
+  period: Period,
+): Money {
+  const ofPeriod = inForce.filter(({from, to}) => from <= period.to && period.from <= to);
+  const ids = ofPeriod.map(report => report.id);
+  return sumKopecks(unbilledDays(db, ids, {period}).map(day => day.work));
 }
 
-/** The day of the oldest work that no counted report covers, by object. */
+/** The day of the oldest work that no report in force covers, by object. */
 export function oldestUnbilledDays(
   db: Database,
   objectIds: readonly string[],
 ): Map<string, string> {
-  const days = db
-    .select({object: outputs.object_id, date: sql<string>`min(${outputs.work_date})`})
-    .from(outputs)
-    .where(and(isOneOf(outputs.object_id, objectIds), isNull(outputs.deleted_at), not(isReported)))
-    .groupBy(outputs.object_id)
-    .all();
-  return new Map(days.map(({object, date}) => [object, date]));
+  const inForce = [...countedReportsByObject(db, objectIds).values()].flatMap(reportsInForce);
+  const ids = inForce.map(report => report.id);
+  const oldest = new Map<string, string>();
+  for (const {object, date} of unbilledDays(db, ids, {objectIds})) {
+    if (date < (oldest.get(object) ?? '~')) oldest.set(object, date);
+  }
+  return oldest;
 }
 
 export function oldestUnbilledWork(db: Database, objectId: string): string | null {

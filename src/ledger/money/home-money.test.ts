@@ -94,12 +94,12 @@ describe('revenue parts', () => {
     deps.at('2026-03-11T09:00:00.000Z');
     const newer = object();
     work(older, '2026-03-10', 1_000);
-    work(older, '2026-03-11', 70, {created_at: '2026-04-05T10:00:00.001Z'});
+    work(older, '2026-03-11', 170, {created_at: '2026-04-05T10:00:00.001Z'});
     work(older, '2026-04-01', 9_000);
     const lines = [{kind: 'material' as const, qty: 2, price: 150}];
     const billed = report(older, MARCH_DAYS, {total_billed: 1_400, sent_at: SENT}, lines);
-    const discount = report(newer, MARCH_DAYS, {total_billed: 0, sent_at: SENT});
     work(newer, '2026-03-31', 500);
+    const discount = report(newer, MARCH_DAYS, {total_billed: 0, sent_at: SENT});
     report(newer, MARCH_DAYS, {total_billed: 900});
     expect(reportRevenueParts(db)).toEqual([
       {reportId: discount, objectId: newer, to: MARCH.to, extra: -500, material: 0, repaid: 0},
@@ -233,7 +233,8 @@ it('agrees with the finance of the objects, however reports overlap and work com
       const finances = [...getObjectsFinance(db).values()];
       const sum = (figure: (finance: BilledObjectFinance) => number) =>
         sumKopecks(finances.map(figure));
-      const {owed, advances, unbilled, revenue, margin} = getHomeMoney(db, MARCH);
+      const {owed, advances, unbilled, notReported, revenue, margin} = getHomeMoney(db, MARCH);
+      expect(notReported).toBe(unbilled);
       expect({owed, advances, unbilled, revenue, margin}).toEqual({
         owed: sum(({debt}) => Math.max(0, debt)),
         advances: sum(({debt}) => Math.max(0, -debt)),

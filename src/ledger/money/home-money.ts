@@ -3,15 +3,16 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {materials, objects, outputs, writeoffs} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
-import type {BilledReport, Money, MonthSummary, OpenDebts, Period, Quantity} from '#/domain';
+import type {Money, MonthSummary, OpenDebts, Period, Quantity} from '#/domain';
 import {isWithin, kopecks, openDebts, reportsInForce, roundQty, sumKopecks} from '#/domain';
+import type {CountedReport} from '#/ledger/bills/billing';
 import {
   countedReportsByObject,
-  isReported,
-  materialInReports,
   workInReports,
   workOutsideReports,
+  workOutsideReportsIn,
 } from '#/ledger/bills/billing';
+import {reportContents} from '#/ledger/bills/billing-amounts';
 import {brigadeObjectIds} from '#/ledger/crews/links';
 import {brigadeMoneyOfObjects, debtAfterAccess} from '#/ledger/crews/potential';
 import {reportTransits} from '#/ledger/crews/terms';
@@ -149,7 +150,7 @@ export function recostZeroWriteoffs(
   });
 }
 
-export interface ReportInForce extends BilledReport {
+export interface ReportInForce extends CountedReport {
   objectId: string;
 }
 
@@ -180,12 +181,12 @@ export function reportRevenueParts(
   const counted = reports.filter(report => !endingIn || isWithin(report.to, endingIn));
   if (counted.length === 0) return [];
   const ids = counted.map(report => report.id);
-  const covered = workInReports(db, ids);
-  const sold = materialInReports(db, ids);
+  const contents = reportContents(db, ids);
+  const covered = workInReports(db, ids, contents);
   const transits = reportTransits(db, ids);
   return counted.map(({id: reportId, objectId, to, totalBilled}) => {
     const work = covered.get(reportId) ?? 0;
-    const material = sold.get(reportId) ?? 0;
+    const {material} = contents.get(reportId)!;
     const extra = kopecks(totalBilled - material - work);
     return {reportId, objectId, to, extra, material, repaid: transits.get(reportId) ?? 0};
   });
@@ -200,7 +201,7 @@ export function getHomeMoney(db: Database, period: Period): HomeMoney {
 export function periodMoney(
   db: Database,
   period: Period,
-  reports?: readonly ReportInForce[],
+  reports: readonly ReportInForce[] = readReportsInForce(db),
   free?: SumByObject,
 ): PeriodMoney {
   const summary = getMonthSummary(db, period, free);
@@ -209,27 +210,17 @@ export function periodMoney(
   const billedMaterial = sumKopecks(parts.map(part => part.material));
   const revenue = sumKopecks([summary.earned, billedExtra, billedMaterial]);
   const material = sumKopecks([summary.material, ...parts.map(part => part.repaid)]);
-  const reported = reportedWork(db, period);
+  const notReported = workOutsideReportsIn(db, reports, period);
   return {
     ...summary,
-    reported,
-    notReported: kopecks(summary.earned - reported),
+    reported: kopecks(summary.earned - notReported),
+    notReported,
     billedExtra,
     billedMaterial,
     revenue,
     material,
     margin: kopecks(revenue - material - summary.consumables - summary.labor),
   };
-}
-
-/** The period's work that any counted report covers. */
-function reportedWork(db: Database, {from, to}: Period): Money {
-  const work = db
-    .select({total: sql<number>`coalesce(sum(${outputs.total}), 0)`})
-    .from(outputs)
-    .where(and(isNull(outputs.deleted_at), between(outputs.work_date, from, to), isReported))
-    .get();
-  return kopecks(work?.total ?? 0);
 }
 
 /**

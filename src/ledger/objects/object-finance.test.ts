@@ -5,6 +5,7 @@ import {stamp} from '#/db/deps';
 import {cashOps, materialUses, outputs, writeoffs} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
 import {brigadeLabor, brigadeReports, teamDrafts} from '#/db/schema/team';
+import type {Money} from '#/domain';
 import {objectFinanceBilled, sumKopecks} from '#/domain';
 import {billedReports} from '#/ledger/bills/billing';
 import {reportTransit, writeoffOwnCost} from '#/ledger/crews/terms';
@@ -45,25 +46,23 @@ function openObjects() {
         .values({...stamp(deps), object_id, op_date: '2026-03-10', ...payment, ...row})
         .run();
     },
-    report: (object_id: string, row: Row<typeof reports>, material = 0) => {
+    report: (
+      object_id: string,
+      row: Row<typeof reports>,
+      held: {material?: Money; work?: Money} = {},
+    ) => {
       const report = {...stamp(deps), object_id, total_fact: 0, total_billed: 0, ...row};
       const march = {period_from: '2026-03-01', period_to: '2026-03-31'};
       db.insert(reports)
         .values({...march, ...report})
         .run();
-      const price = {price_fact: material, price_billed: material};
-      db.insert(reportLines)
-        .values({
-          ...stamp(deps),
-          report_id: report.id,
-          kind: 'material',
-          name: 'Кабель',
-          unit: 'м',
-          qty_fact: 1,
-          qty_billed: 1,
-          ...price,
-        })
-        .run();
+      for (const kind of ['material', 'work'] as const) {
+        const price = {price_fact: held[kind] ?? 0, price_billed: held[kind] ?? 0};
+        const line = {report_id: report.id, kind, name: '', unit: '', qty_fact: 1, qty_billed: 1};
+        db.insert(reportLines)
+          .values({...stamp(deps), ...line, ...price})
+          .run();
+      }
       return report.id;
     },
   };
@@ -73,7 +72,7 @@ test('an object earns what its reports bill and what none covers yet', () => {
   const {db, object, output, writeoff, use, cash, report} = openObjects();
   const site = object();
   const sent_at = '2026-03-20T10:00:00.000Z';
-  report(site, {total_billed: 130_000, sent_at}, 20_000);
+  report(site, {total_billed: 130_000, sent_at}, {material: 20_000, work: 100_000});
   output(site, {total: 100_000});
   output(site, {total: 7000, created_at: '2026-03-21T10:00:00.000Z'});
   const cancelled = output(site, {total: 50_000, deleted_at: sent_at});
@@ -129,7 +128,7 @@ function financeByRows(db: Database, id: string) {
   const {outputRows, writtenOff} = recordsOf(db, id);
   const cash = db.select().from(cashOps).where(eq(cashOps.object_id, id)).all();
   return objectFinanceBilled(
-    outputRows.map(row => ({total: row.total, date: row.work_date, createdAt: row.created_at})),
+    outputRows.map(row => ({total: row.total, date: row.work_date})),
     billedReports(db, id),
     writtenOff.map(writeoff => writeoff.cost),
     cash,
@@ -159,7 +158,7 @@ test('many objects at once have the figures that each has by its rows', () => {
     report(
       site,
       {period_from, period_to, total_billed: 9000 + n, sent_at: sent, edited_at},
-      10 * n,
+      {material: 10 * n, work: 50 * n},
     );
   }
   const expected = new Map(sites.map(id => [id, financeByRows(db, id)]));

@@ -86,6 +86,7 @@ function customerMoney(db: Database, only: readonly string[] | undefined) {
     db,
     inForce.map(report => report.id),
     only,
+    new Map(inForce.map(report => [report.id, report])),
   );
   const partsOf = (id: string): BilledParts => ({
     ...billedBreakdown([], reports.get(id) ?? []),

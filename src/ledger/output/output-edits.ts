@@ -7,7 +7,6 @@ import {outputItems, outputPhotos, outputs, writeoffs} from '#/db/schema/ledger'
 import {storageOrder} from '#/db/storage-order';
 import type {Money} from '#/domain';
 import {roundQty} from '#/domain';
-import {keepRecordedTime} from '#/ledger/bills/returned-work';
 import {assertBrigadeRecordChangeable, assertNoBrigadeMove} from '#/ledger/crews/guards';
 import {brigadeRecordDeleting} from '#/ledger/crews/record-hooks';
 import {
@@ -178,10 +177,9 @@ export function updateOutput(
       kept.some(writeoff => writeoff.material_id === line.material_id);
     revertOutput(tx, outputId, deps, {kept, keepUses: sameObject});
     const writeoffs = input.writeoffs.filter(line => !isKept(line));
-    const newId = withLegacyWarehouse(tx, written, () =>
-      createOutput(tx, {...old, ...input, items, writeoffs, kept, replaces: outputId}, deps),
-    );
-    keepRecordedTime(tx, newId, sameObject ? old : null);
+    const recorded = sameObject ? {recorded_at: old.created_at} : {};
+    const version = {...old, ...input, ...recorded, items, writeoffs, kept, replaces: outputId};
+    const newId = withLegacyWarehouse(tx, written, () => createOutput(tx, version, deps));
     if (sameObject) handOnUses(tx, uses, old, {...input, id: newId}, deps);
     return newId;
   });

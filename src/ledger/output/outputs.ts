@@ -62,6 +62,8 @@ export interface OutputInput {
   allow_removed_work_ids?: readonly string[] | null;
   /** The output that an edit takes out for this one. */
   replaces?: string | null;
+  /** Where it keeps its place among the records of the day: when an earlier version was recorded. */
+  recorded_at?: string;
 }
 
 export interface DraftWriteoff {
@@ -142,6 +144,7 @@ export function createOutput(db: Database, input: OutputInput, deps: ServiceDeps
 
     const output = {
       ...stamp(deps),
+      ...(input.recorded_at && {created_at: input.recorded_at}),
       object_id,
       work_date,
       source: input.source ?? ('manual' as const),

@@ -19,7 +19,6 @@ import {
 } from '#/db/schema/ledger';
 import {trash} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
-import {keepRecordedTime} from '#/ledger/bills/returned-work';
 import {restorePurchase} from '#/ledger/buying/purchase-edits';
 import {assertCashOpOwnChangeable, createCashOp} from '#/ledger/money/cash';
 import {getObject} from '#/ledger/objects/objects';
@@ -113,6 +112,7 @@ const restoreOutput: Restorer = (tx, outputId, deps, trashedAt) => {
     photo_uris: photos.map(({uri}) => uri),
     allow_removed_work_ids: items.map(item => item.object_work_id),
     replaces: outputId,
+    recorded_at: old.created_at,
   };
   let restored = '';
   const taken = written.map(writeoff => writeoff.material_id);
@@ -123,7 +123,6 @@ const restoreOutput: Restorer = (tx, outputId, deps, trashedAt) => {
   });
   // Each is known for itself, or the others would pass for what another device has brought back of it.
   for (const use of used) useAgain(tx, use, {output_id: restored}, depsOfRestore(use.id, deps));
-  keepRecordedTime(tx, restored, old);
   return restored;
 };
 

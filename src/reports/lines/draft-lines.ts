@@ -1,6 +1,5 @@
-import {and, asc, between, desc, eq, isNotNull, isNull, sql} from 'drizzle-orm';
+import {and, asc, between, desc, eq, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {hasAny} from '#/db/has-rows';
 import {materials, materialUses, workTypes} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
 import {storageOrder} from '#/db/storage-order';
@@ -22,9 +21,11 @@ import {
   roundQty,
   shownAgain,
 } from '#/domain';
+import {reportStatuses} from '#/ledger/bills/billing';
 import {isWithinLimit} from '#/ledger/limits';
 import type {ObjectMarkup} from '#/reports/records/markup';
 import {objectMarkup} from '#/reports/records/markup';
+import {atAgreedCosts} from './agreed-costs';
 import {workRows} from './period-model';
 import type {PeriodWriteoff} from './period-writeoffs';
 import {periodWriteoffs} from './period-writeoffs';
@@ -57,20 +58,22 @@ export function reportDraft(
   unsaved?: UnsavedEdits,
 ): DraftLines {
   const id = reportId ?? lastChangedReport(db, objectId, period);
-  const isSent =
-    id !== undefined && hasAny(db, reports, and(eq(reports.id, id), isNotNull(reports.sent_at)));
+  const status = (id !== undefined && reportStatuses(db, objectId).get(id)) || 'draft';
+  const isSent = status !== 'draft';
   const writtenOff = periodWriteoffs(db, objectId, period);
   const stored = storedLines(db, id);
   const agreed = new Set(isSent ? stored.filter(isUsedByWork).map(line => line.source_id) : []);
   const byFact = materialLines(writtenOff.filter(writeoff => isUsedUp(writeoff, agreed)));
   const fromReport = materialLines(writtenOff.filter(writeoff => writeoff.from_report));
-  const fact = [
+  const recorded = [
     ...factLines(workRows),
     ...byFact.map(({line}) => line),
     ...fromReport.map(({line, writeoff_ids}) => ({...line, stock: true, writeoff_ids})),
     ...reusableLines(db, objectId, period),
   ];
-  const known = identified(stored.map(shownAgain), fact);
+  const known = identified(stored.map(shownAgain), recorded);
+  const isAgreed = status === 'accepted' || status === 'paid';
+  const fact = isAgreed ? atAgreedCosts(recorded, known) : recorded;
   const current = objectMarkup(db, objectId);
   const markup = unsaved?.markup ?? (isSent ? sentMarkup(stored, current) : current);
   const previous = unsaved?.change(known) ?? known;
@@ -80,7 +83,7 @@ export function reportDraft(
     lines: applySectionMarkup(lines, 'material', markup.material),
     markup,
     dropped: droppedEdits(previous, carried),
-    includeMaterials: stored.length > 0 ? billsUsedMaterial(stored) : byFact.length > 0,
+    includeMaterials: billsUsedMaterial(stored),
   };
 }
 

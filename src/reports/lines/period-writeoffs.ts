@@ -19,6 +19,8 @@ export interface PeriodWriteoff {
   avg_price: Money;
   from_report: boolean;
   is_reusable: boolean;
+  /** The day on which it counts. */
+  date: string;
 }
 
 /**
@@ -59,6 +61,6 @@ export function periodWriteoffs(db: Database, objectId: string, period: Period):
     .all()
     .flatMap(({work_date, for_date, created_at, ...writeoff}) => {
       const date = work_date ?? writeoffDay({for_date, created_at});
-      return isWithin(date, period) ? [writeoff] : [];
+      return isWithin(date, period) ? [{...writeoff, date}] : [];
     });
 }

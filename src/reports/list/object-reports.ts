@@ -2,14 +2,11 @@ import {and, desc, eq, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {reports} from '#/db/schema/records';
 import type {Money, Period} from '#/domain';
-import {reportTotals, visibleLines} from '#/domain';
 import type {ReportPayment} from '#/ledger/bills/billing';
 import {reportPayments} from '#/ledger/bills/billing';
 import {isBrigadeObject} from '#/ledger/crews/links';
-import {reportDraft} from '#/reports/lines/draft-lines';
-import {workRows} from '#/reports/lines/period-model';
+import {billedAnew} from '#/reports/lines/report-changes';
 import type {Report} from '#/reports/records/records';
-import {reportSplitZones} from '#/reports/records/records';
 
 export interface ReportListItem {
   id: string;
@@ -50,12 +47,9 @@ export function billedSum(db: Database, report: Report): Money {
 }
 
 function draftSum(db: Database, report: Report): Money {
-  const {id, object_id, total_billed} = report;
-  const period = periodOf(report);
-  if (isBrigadeObject(db, object_id)) return crewReportSum?.(db, object_id, period) ?? total_billed;
-  const rows = workRows(db, object_id, period, {zones: reportSplitZones(report)});
-  const {lines, includeMaterials} = reportDraft(db, object_id, period, rows, id);
-  return reportTotals(visibleLines(lines, includeMaterials)).billed;
+  const {object_id, total_billed} = report;
+  if (!isBrigadeObject(db, object_id)) return billedAnew(db, report);
+  return crewReportSum?.(db, object_id, periodOf(report)) ?? total_billed;
 }
 
 const summaryOf = (db: Database, report: Report) => ({

@@ -3,6 +3,7 @@ import {extraLine, factLines, overrideLinePrice} from '#/domain';
 import type {Template} from '#/reports/blanks/templates';
 import {reportDraft} from '#/reports/lines/draft-lines';
 import {getReportModel} from '#/reports/lines/period-model';
+import type {ReportChange} from '#/reports/lines/report-changes';
 import type {Report} from '#/reports/records/records';
 import {getReportHead, replaceReportLines, reportForPeriod} from '#/reports/records/records';
 import {VERBAL_ACCEPT} from '#/reports/sending/sent-reports';
@@ -65,6 +66,10 @@ function viewOf({
 const paid = (status: 'sent' | 'accepted' | 'paid', amount: number) => ({
   payment: {status, billed: 200_00, paid: amount},
 });
+const CHANGE: ReportChange = {
+  ...{id: 'march', period: {from: '2026-03-01', to: '2026-03-31'}},
+  ...{of: 'bill', inReport: 150_00, now: 200_00},
+};
 const dearer = (price: number): SessionEvent => {
   const [line] = factLines([{name: 'Розетка', unit: 'шт', qty: 2, price: 100_00}]);
   return {type: 'linesEdited', lines: [{...overrideLinePrice(line!, price), uid: 1}]};
@@ -153,7 +158,7 @@ describe('the screen of', () => {
     ['a sent report', {head: SENT, around: paid('sent', 0)}, VERSION],
     [
       'a sent report that the books have left behind',
-      {head: {...SENT, total_billed: 150_00}, around: paid('sent', 0)},
+      {head: {...SENT, total_billed: 150_00}, around: {...paid('sent', 0), change: CHANGE}},
       {...VERSION, drift: true},
     ],
     [

@@ -15,6 +15,8 @@ import {paymentNote} from '#/ledger/bills/billing';
 import {comparison} from '#/reports/editor/editor-view';
 import {billedLines} from '#/reports/lines/edited-lines';
 import {droppedNotes} from '#/reports/lines/dropped-notes';
+import type {ReportChange} from '#/reports/lines/report-changes';
+import {changeSides} from '#/reports/lines/report-changes';
 import type {Report} from '#/reports/records/records';
 import {reportSplitZones} from '#/reports/records/records';
 import {acceptedNote, sentNote} from '#/reports/records/status-texts';
@@ -84,8 +86,8 @@ interface Standing {
   draft: boolean;
   model: ReportModel | null;
   totals: LineTotals;
-  /** The books have changed since the report went out. */
-  drifted: boolean;
+  /** The books have changed since the report went out, and the user hasn't begun to edit it. */
+  change: ReportChange | null;
   around: ReportSurroundings;
 }
 
@@ -118,24 +120,18 @@ function standingOf(
   const draft = isDraft(session);
   const model = reportPeriod(session, today) && billedModel(session);
   const totals = reportTotals(model ? billedLines(session) : []);
-  const drifted = !draft && !session.dirty && model !== null && totals.billed !== head.total_billed;
-  return {session, head, today, draft, model, totals, drifted, around};
+  const change = session.dirty || model === null ? null : around.change;
+  return {session, head, today, draft, model, totals, change, around};
 }
 
 function fullView(standing: Standing, checks: readonly string[], means: SendMeans): ReportView {
-  const {session, head, draft, model, totals, drifted, around} = standing;
+  const {session, head, draft, model, totals, change, around} = standing;
   const hasRows = model !== null && model.rows.length > 0;
   const {payment} = around;
   return {
     title: draft ? 'Черновик отчёта' : 'Отчёт',
     head: headCard(standing),
-    drift: drifted
-      ? {
-          warning: `Учёт за период изменился после отправки: в отчёте ${formatRub(head.total_billed)}, по учёту сейчас ${formatRub(totals.billed)}.`,
-          text: 'Долг считается по отправленной версии. Отправьте новую или сохраните изменения.',
-          button: 'Сохранить по учёту',
-        }
-      : null,
+    drift: change && driftCard(change),
     period: draft ? {notes: periodNotes(standing)} : null,
     contents: model && contentsCard(model, totals, [...droppedNotes(session.dropped), ...checks]),
     canEdit: model !== null,
@@ -147,13 +143,22 @@ function fullView(standing: Standing, checks: readonly string[], means: SendMean
   };
 }
 
+function driftCard(change: ReportChange): ReportView['drift'] {
+  const [inReport, now] = changeSides(change);
+  return {
+    warning: `Учёт за период изменился после отправки: в отчёте ${inReport}, по учёту сейчас ${now}.`,
+    text: 'Долг считается по отправленной версии. Отправьте новую или сохраните изменения.',
+    button: 'Сохранить по учёту',
+  };
+}
+
 const unpaid = (payment: ReportPayment | null) =>
   payment ? Math.max(0, payment.billed - payment.paid) : 0;
 
-function headCard({session, head, today, draft, totals, drifted, around}: Standing): HeadCard {
+function headCard({session, head, today, draft, totals, change, around}: Standing): HeadCard {
   const {payment, openLinks} = around;
   const stored = {from: head.period_from, to: head.period_to};
-  const current = draft || session.dirty || drifted;
+  const current = draft || session.dirty || change !== null;
   return {
     period: formatPeriod(reportPeriod(session, today) ?? stored),
     status: payment?.status ?? 'draft',

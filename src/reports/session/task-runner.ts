@@ -8,6 +8,8 @@ import {reportPayments} from '#/ledger/bills/billing';
 import {reportDraft} from '#/reports/lines/draft-lines';
 import {billedLines, withEdited} from '#/reports/lines/edited-lines';
 import {getReportModel, periodZoneCount} from '#/reports/lines/period-model';
+import type {ReportChange} from '#/reports/lines/report-changes';
+import {changedReports} from '#/reports/lines/report-changes';
 import {reportIntro, storeIntro} from '#/reports/records/intro';
 import {setObjectMarkup} from '#/reports/records/markup';
 import type {Report} from '#/reports/records/records';
@@ -207,6 +209,8 @@ export interface ReportSurroundings {
   /** Links that the customer may still open. */
   openLinks: number;
   withdrawing: boolean;
+  /** The books have changed since it went out. */
+  change: ReportChange | null;
 }
 
 export function reportSurroundings(
@@ -215,7 +219,7 @@ export function reportSurroundings(
   period: Period | null,
 ): ReportSurroundings {
   if (!head) {
-    return {payment: null, overlap: null, zones: 0, openLinks: 0, withdrawing: false};
+    return {payment: null, overlap: null, zones: 0, openLinks: 0, withdrawing: false, change: null};
   }
   const {id, object_id} = head;
   return {
@@ -224,5 +228,6 @@ export function reportSurroundings(
     zones: period ? periodZoneCount(db, object_id, period) : 0,
     openLinks: pendingLinkRevocations(db, id),
     withdrawing: isBeingWithdrawn(db, head),
+    change: changedReports(db, object_id, id)[0] ?? null,
   };
 }

@@ -2,7 +2,7 @@ import type {Database} from '#/db/database';
 import {queryHandle} from '#/db/database';
 import {migrateTo} from '#/db/migrate';
 import type {SqlConnection, SqlValue} from '#/db/sql-connection';
-import {roundQty} from '#/domain';
+import {groupBy, roundQty} from '#/domain';
 import {memoryConnection} from '../../sqlite';
 
 export const NOW = '2026-03-31T15:00:00.000Z';
@@ -19,7 +19,8 @@ const PURCHASES = 20_000;
 const PURCHASE_LINES = 5;
 const OTHER_CASH = 10_000;
 const REPORTS_OF_OBJECT = 6;
-const REPORT_LINES = 20;
+/** Of the price list, and so the lines of a report. */
+const WORKS_DONE = 20;
 const RECOGNITION_JOBS = 20_000;
 const DELETED_RECORDS = 6000;
 const BUY_ITEMS = 5000;
@@ -42,6 +43,12 @@ interface StockedMaterial {
   qty: number;
   price: number;
   places: Map<string | null, number>;
+}
+
+interface DoneWork {
+  date: string;
+  work: number;
+  qty: number;
 }
 
 interface PlannedRecord {
@@ -95,6 +102,8 @@ class Contractor {
       return this.add('object_works', beginningOf(i), line);
     }),
   );
+  /** By object: what was done since its last report. */
+  private readonly unreported = this.objects.map((): DoneWork[] => []);
   readonly materials = times(MATERIALS, (): StockedMaterial => {
     return {id: this.newId(), qty: 0, price: 10_000, places: new Map()};
   });
@@ -142,7 +151,9 @@ class Contractor {
     const object_id = this.objects[object]!;
     const items = times(3, () => {
       const qty = 1 + this.below(20);
-      const object_work_id = this.priceLists[object]![this.below(WORKS_OF_OBJECT)]!;
+      const work = this.below(WORKS_DONE);
+      const object_work_id = this.priceLists[object]![work]!;
+      this.unreported[object]!.push({date: dayOf(when), work, qty});
       return {object_work_id, qty, price: 15_000, amount: qty * 15_000};
     });
     const total = items.reduce((sum, item) => sum + item.amount, 0);
@@ -173,15 +184,23 @@ class Contractor {
     this.add('cash_ops', when, {op_date: dayOf(when), ...op});
   }
 
-  private report(object_id: string, from: Moment, to: Moment): void {
-    const totals = {total_fact: 23_000_000, total_billed: 23_000_000, sent_at: timestamp(to)};
+  private report(object: number, from: Moment, to: Moment): void {
     const period = {period_from: dayOf(from), period_to: dayOf(to - DAY)};
+    const isReported = (done: DoneWork) => done.date <= period.period_to;
+    const done = this.unreported[object]!.filter(isReported);
+    this.unreported[object] = this.unreported[object]!.filter(later => !isReported(later));
+    const lines = [...groupBy(done, ({work}) => work)].map(([work, same]) => {
+      return {work, qty: same.reduce((sum, {qty}) => sum + qty, 0)};
+    });
+    const total = 15_000 * lines.reduce((sum, {qty}) => sum + qty, 0);
+    const totals = {total_fact: total, total_billed: total, sent_at: timestamp(to)};
+    const object_id = this.objects[object]!;
     const report_id = this.add('reports', to, {object_id, ...period, ...totals});
-    const line = {kind: 'work', unit: 'шт', qty_fact: 10, qty_billed: 10};
-    const prices = {price_fact: 115_000, price_billed: 115_000};
-    times(REPORT_LINES, i =>
-      this.add('report_lines', to, {report_id, name: `Работа ${i}`, ...line, ...prices}),
-    );
+    for (const {work, qty} of lines) {
+      const line = {kind: 'work', name: `Работа ${work}`, unit: 'шт'};
+      const billed = {qty_fact: qty, qty_billed: qty, price_fact: 15_000, price_billed: 15_000};
+      this.add('report_lines', to, {report_id, ...line, ...billed});
+    }
   }
 
   /** What is left when an object is done goes back to the warehouse. */
@@ -248,7 +267,7 @@ class Contractor {
     const month = OBJECT_SPAN / REPORTS_OF_OBJECT;
     const reports = times(REPORTS_OF_OBJECT, i => {
       const [from, when] = [beginning + i * month, beginning + (i + 1) * month];
-      return {when, object, write: () => this.report(id, from, when)};
+      return {when, object, write: () => this.report(object, from, when)};
     });
     const end = beginning + OBJECT_SPAN;
     const clearing = {when: end, object, write: () => this.clear(end, id)};

@@ -1,0 +1,204 @@
+import {sql} from 'drizzle-orm';
+import {describe, expect, it} from 'vitest';
+import type {ReportLine} from '#/domain';
+import {linesToStore} from '#/domain';
+import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
+import {createCashOp} from '#/ledger/money/cash';
+import {getObjectFinance} from '#/ledger/objects/object-finance';
+import {deleteOutput, planOutputMove, updateOutput} from '#/ledger/output/output-edits';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {createReport, saveDraft, saveSentEdits} from '#/reports/records/records';
+import {acceptReport, sendReport} from '#/reports/sending/sent-reports';
+import {openReportBooks} from '../../../tests/books/report-books';
+import {reportDraft, startLines} from './draft-lines';
+import {workRows} from './period-model';
+import {changedReports, changeSides} from './report-changes';
+
+const DAYS = {from: '2026-03-10', to: '2026-04-05'};
+
+/** Ten sockets at 350 ₽ and 20 m of cable at 70 ₽. */
+function openSite() {
+  const books = openReportBooks();
+  const {db, deps, site, priced, work, material, buy} = books;
+  const [socket, lamp] = [priced('Розетка', 350_00), priced('Светильник', 3_500_00)];
+  const cable = material();
+  const receipt = buy(cable, 100, 70_00);
+  const writeOff = (qty: number, material_id = cable) =>
+    createManualWriteoff(db, {material_id, qty, object_id: site, for_date: '2026-03-10'}, deps);
+  const sockets = work(socket, 10);
+  writeOff(20);
+  const id = createReport(db, site, period => startLines(db, site, period), deps);
+
+  const anew = () => {
+    const {lines, includeMaterials} = reportDraft(db, site, DAYS, workRows(db, site, DAYS), id);
+    return linesToStore(lines, includeMaterials);
+  };
+  const later = (iso: string) => deps.at(`2026-04-${iso}:00.000Z`);
+  return {
+    ...books,
+    ...{socket, lamp, cable, sockets, writeOff, id, anew, later},
+    correctReceipt: (price: number) => {
+      const {purchase, items, photos} = getPurchaseForEdit(db, receipt)!;
+      const lines = items.map(item => ({...item, price}));
+      updatePurchase(db, receipt, {...purchase, items: lines, photo_uris: photos}, deps);
+    },
+    send: (change: (lines: ReportLine[]) => ReportLine[] = lines => lines) => {
+      sendReport(db, id, {period: DAYS, lines: change(anew()), format: 'pdf'}, deps);
+      later('06T09:00');
+    },
+    saveByBooks: () => saveSentEdits(db, id, anew(), deps),
+    standing: () => {
+      const changes = changedReports(db, site).map(change =>
+        changeSides(change).join(' → ').replaceAll('\u00a0', ' '),
+      );
+      return {changes, unbilled: getObjectFinance(db, site).unbilled};
+    },
+  };
+}
+
+type Site = ReturnType<typeof openSite>;
+
+const typedQty = (lines: ReportLine[]) =>
+  lines.map(line => (line.kind === 'work' ? {...line, qty_billed: 12, is_adjusted: true} : line));
+
+describe('after a bill for 4 900 ₽ went out', () => {
+  it.each<[string, (site: Site) => void, string | null, number?]>([
+    ['nothing happened', ({send}) => send(), null],
+    [
+      'a receipt is corrected',
+      ({send, correctReceipt}) => {
+        send();
+        correctReceipt(80_00);
+      },
+      '4 900 ₽ → 5 100 ₽',
+    ],
+    [
+      'forgotten material is added',
+      ({send, writeOff}) => {
+        send();
+        writeOff(10);
+      },
+      '4 900 ₽ → 5 600 ₽',
+    ],
+    [
+      'the receipt of material comes that had gone out at no cost',
+      ({send, writeOff, material, buy}) => {
+        const pipe = material({name: 'Труба'});
+        writeOff(10, pipe);
+        send();
+        buy(pipe, 10, 50_00);
+      },
+      '4 900 ₽ → 5 400 ₽',
+    ],
+    [
+      'work is forgotten in it',
+      ({send, work, socket}) => {
+        send();
+        work(socket, 2);
+      },
+      '4 900 ₽ → 5 600 ₽',
+      700_00,
+    ],
+    [
+      'more work comes to a typed quantity',
+      ({send, work, socket}) => {
+        send(typedQty);
+        work(socket, 2);
+      },
+      'работ на 3 500 ₽ → на 4 200 ₽',
+      700_00,
+    ],
+    [
+      'billed work is deleted and entered again',
+      ({db, deps, send, work, socket, sockets}) => {
+        send();
+        deleteOutput(db, sockets, deps);
+        work(socket, 4);
+        work(socket, 6);
+      },
+      null,
+    ],
+    [
+      'it turns out to have been other work',
+      ({db, deps, send, work, lamp, sockets}) => {
+        send();
+        deleteOutput(db, sockets, deps);
+        work(lamp, 1);
+      },
+      'одни работы → другие на ту же сумму',
+    ],
+    [
+      'its work is moved to another object',
+      ({db, deps, send, object, socket, sockets}) => {
+        send();
+        const items = [{object_work_id: socket, qty: 10, price: 350_00}];
+        const object_id = object('Дача');
+        const moved = {object_id, work_date: '2026-03-10', items, writeoffs: []};
+        updateOutput(db, sockets, moved, deps, planOutputMove(db, items, object_id));
+      },
+      '4 900 ₽ → 1 400 ₽',
+    ],
+    [
+      'it is accepted, and a receipt is corrected',
+      ({db, deps, id, send, correctReceipt}) => {
+        send();
+        acceptReport(db, id, deps);
+        correctReceipt(71_40);
+      },
+      null,
+    ],
+    [
+      'it is paid, and a receipt is corrected',
+      ({db, site, deps, send, correctReceipt}) => {
+        send();
+        const op = {kind: 'in', category: 'customer_payment', amount: 4_900_00} as const;
+        createCashOp(db, {...op, object_id: site, op_date: '2026-04-06'}, deps);
+        correctReceipt(71_40);
+      },
+      null,
+    ],
+    [
+      'it is accepted, and forgotten material is added',
+      ({db, deps, id, send, writeOff}) => {
+        send();
+        acceptReport(db, id, deps);
+        writeOff(10);
+      },
+      '4 900 ₽ → 5 600 ₽',
+    ],
+    [
+      'an older version of the app had left its material out',
+      ({db, send}) => {
+        send(lines => lines.filter(line => line.kind === 'work'));
+        db.run(sql`update report_lines set source_id = null`);
+      },
+      null,
+    ],
+  ])('%s', (_, happen, change, unbilled = 0) => {
+    const site = openSite();
+    happen(site);
+    expect(site.standing()).toEqual({changes: change ? [change] : [], unbilled});
+    site.saveByBooks();
+    expect(site.standing()).toEqual({changes: [], unbilled: 0});
+  });
+});
+
+it('bills material that comes after a draft was begun, until the user leaves it out', () => {
+  const {db, deps, site, priced, work, material, buy} = openReportBooks();
+  work(priced('Розетка', 350_00), 60);
+  const id = createReport(db, site, period => startLines(db, site, period), deps);
+  const cable = material();
+  buy(cable, 200, 70_00);
+  const writeOff = () =>
+    createManualWriteoff(
+      db,
+      {material_id: cable, qty: 100, object_id: site, for_date: '2026-03-11'},
+      deps,
+    );
+  const draft = () => reportDraft(db, site, DAYS, workRows(db, site, DAYS), id);
+  writeOff();
+  expect(draft()).toMatchObject({includeMaterials: true, lines: [{}, {qty_billed: 100}]});
+  saveDraft(db, id, {period: DAYS, lines: linesToStore(draft().lines, false)}, deps);
+  writeOff();
+  expect(draft()).toMatchObject({includeMaterials: false});
+});

@@ -1,0 +1,229 @@
+import {and, asc, between, eq, isNotNull, isNull, sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {isOneOf} from '#/db/one-of';
+import {materialUses, objectWorks, outputItems, outputs, workTypes} from '#/db/schema/ledger';
+import {reportLines, reports} from '#/db/schema/records';
+import {storageOrder} from '#/db/storage-order';
+import type {Money, Period} from '#/domain';
+import {
+  formatRub,
+  groupBy,
+  isWithin,
+  lineAmount,
+  reportTotals,
+  sumKopecks,
+  visibleLines,
+} from '#/domain';
+import {isBrigadeObject} from '#/ledger/crews/links';
+import type {Report} from '#/reports/records/records';
+import {reportSplitZones} from '#/reports/records/records';
+import {reportDraft} from './draft-lines';
+import {workRows} from './period-model';
+import {periodWriteoffs} from './period-writeoffs';
+
+/** A sent report that the books would make otherwise today. */
+export interface ReportChange {
+  id: string;
+  period: Period;
+  /** What the two sums are of: the bill, or the recorded work where that leaves the bill as it is. */
+  of: 'bill' | 'work';
+  inReport: Money;
+  now: Money;
+}
+
+type Line = Pick<
+  typeof reportLines.$inferSelect,
+  'kind' | 'source_id' | 'qty_fact' | 'price_fact'
+> & {isListed: boolean};
+
+/** Less is only rounding. */
+const ROUNDING: Money = 100;
+
+const periodOf = ({period_from, period_to}: Report): Period => ({from: period_from, to: period_to});
+
+/** What the report would bill if it were made anew. */
+export function billedAnew(db: Database, report: Report): Money {
+  const {id, object_id} = report;
+  const period = periodOf(report);
+  const rows = workRows(db, object_id, period, {zones: reportSplitZones(report)});
+  const {lines, includeMaterials} = reportDraft(db, object_id, period, rows, id);
+  return reportTotals(visibleLines(lines, includeMaterials)).billed;
+}
+
+/** The sent reports of the object that a new version would bill otherwise or find other work in. */
+export function changedReports(db: Database, objectId: string, reportId?: string): ReportChange[] {
+  if (isBrigadeObject(db, objectId)) return [];
+  const sent = db
+    .select()
+    .from(reports)
+    .where(
+      and(
+        eq(reports.object_id, objectId),
+        isNull(reports.deleted_at),
+        isNotNull(reports.sent_at),
+        reportId === undefined ? undefined : eq(reports.id, reportId),
+      ),
+    )
+    .orderBy(reports.period_from, storageOrder(reports))
+    .all();
+  if (sent.length === 0) return [];
+  const lines = recordedLines(db, sent);
+  const works = recordedWork(db, sent);
+  const material = recordedMaterial(db, objectId, sent);
+  return sent.flatMap((report): ReportChange[] => {
+    const held = lines.get(report.id) ?? [];
+    // Its lines are still to come from another device.
+    if (held.length === 0 && report.total_fact > 0) return [];
+    const period = periodOf(report);
+    const change = {id: report.id, period};
+    const work = changeOfWork(held, works.get(report.id) ?? []);
+    const used = material.filter(({date}) => isWithin(date, period));
+    // Making the report anew takes a hundred times as long as these sums.
+    if (!work && !hasOtherMaterial(held, used)) return [];
+    const billed = billedAnew(db, report);
+    if (Math.abs(billed - report.total_billed) >= ROUNDING + held.length) {
+      return [{...change, of: 'bill', inReport: report.total_billed, now: billed}];
+    }
+    return work ? [{...change, of: 'work', ...work}] : [];
+  });
+}
+
+/** What the lines of each report have from the books. */
+function recordedLines(db: Database, sent: readonly Report[]): Map<string, Line[]> {
+  const {kind, source_id, qty_fact, price_fact, report_id} = reportLines;
+  const rows = db
+    .select({
+      ...{report_id, kind, source_id, qty_fact, price_fact},
+      isListed: sql<boolean>`${workTypes.id} is not null`.mapWith(Boolean),
+    })
+    .from(reportLines)
+    .leftJoin(workTypes, and(eq(workTypes.id, source_id), isNull(workTypes.deleted_at)))
+    .where(
+      and(
+        isOneOf(
+          report_id,
+          sent.map(report => report.id),
+        ),
+        isNull(reportLines.deleted_at),
+      ),
+    )
+    .orderBy(asc(storageOrder(reportLines)))
+    .all();
+  return groupBy(rows, row => row.report_id);
+}
+
+interface RecordedWork {
+  report_id: string;
+  source_id: string;
+  amount: Money;
+}
+
+function recordedWork(db: Database, sent: readonly Report[]): Map<string, RecordedWork[]> {
+  const rows = db
+    .select({
+      report_id: reports.id,
+      source_id: objectWorks.work_type_id,
+      amount: sql<Money>`sum(${outputItems.amount})`,
+    })
+    .from(reports)
+    .innerJoin(
+      outputs,
+      and(
+        eq(outputs.object_id, reports.object_id),
+        between(outputs.work_date, reports.period_from, reports.period_to),
+        isNull(outputs.deleted_at),
+      ),
+    )
+    .innerJoin(
+      outputItems,
+      and(eq(outputItems.output_id, outputs.id), isNull(outputItems.deleted_at)),
+    )
+    .innerJoin(objectWorks, eq(objectWorks.id, outputItems.object_work_id))
+    .where(
+      isOneOf(
+        reports.id,
+        sent.map(report => report.id),
+      ),
+    )
+    .groupBy(reports.id, objectWorks.work_type_id)
+    .all();
+  return groupBy(rows, row => row.report_id);
+}
+
+/** The sums of the report's recorded work and of the books', where it is no longer the same work. */
+function changeOfWork(
+  held: readonly Line[],
+  recorded: readonly RecordedWork[],
+): Pick<ReportChange, 'inReport' | 'now'> | null {
+  const lines = held.filter(line => line.kind === 'work' && line.qty_fact > 0);
+  // A work that was merged or deleted since can't be told from others, only its sum.
+  const isTold = lines.every(line => line.isListed);
+  const sums = new Map<string, Money>();
+  const add = (source: string | null, amount: Money) => {
+    const key = isTold ? source! : '';
+    sums.set(key, (sums.get(key) ?? 0) + amount);
+  };
+  const amounts = lines.map(line => lineAmount(line.qty_fact, line.price_fact));
+  lines.forEach(({source_id}, i) => add(source_id, -amounts[i]!));
+  for (const {source_id, amount} of recorded) add(source_id, amount);
+  const isSame = [...sums.values()].every(sum => Math.abs(sum) < ROUNDING + lines.length);
+  if (isSame) return null;
+  return {inReport: sumKopecks(amounts), now: sumKopecks(recorded.map(({amount}) => amount))};
+}
+
+interface UsedMaterial {
+  date: string;
+  qty: number;
+  cost: Money;
+}
+
+/** The user's own material that went into the object during these reports, tools by their uses. */
+function recordedMaterial(db: Database, objectId: string, sent: readonly Report[]): UsedMaterial[] {
+  const span = {
+    from: sent[0]!.period_from,
+    to: sent
+      .map(report => report.period_to)
+      .sort()
+      .at(-1)!,
+  };
+  const writtenOff = periodWriteoffs(db, objectId, span)
+    .filter(({is_reusable, cost}) => !is_reusable || cost > 0)
+    .map(({date, qty, customer_qty, cost}) => ({date, qty: qty - customer_qty, cost}));
+  const uses = db
+    .select({date: materialUses.use_date, cost: materialUses.cost})
+    .from(materialUses)
+    .where(
+      and(
+        eq(materialUses.object_id, objectId),
+        isNull(materialUses.deleted_at),
+        between(materialUses.use_date, span.from, span.to),
+      ),
+    )
+    .all();
+  return [...writtenOff, ...uses.map(use => ({...use, qty: 1}))].filter(({qty}) => qty > 0);
+}
+
+/** Whether the report could bill its material otherwise. What has no cost is billed at today's average. */
+function hasOtherMaterial(held: readonly Line[], used: readonly UsedMaterial[]): boolean {
+  const recorded = held.filter(line => line.qty_fact > 0);
+  const lines = recorded.filter(line => line.kind === 'material');
+  // Older versions kept no trace of material that they left out.
+  if (lines.length === 0 && recorded.some(line => line.source_id === null)) return false;
+  const sum = (amounts: readonly number[]) => amounts.reduce((total, amount) => total + amount, 0);
+  const qty = sum(lines.map(line => line.qty_fact));
+  const cost = sum(lines.map(line => line.qty_fact * line.price_fact));
+  return (
+    used.some(use => use.cost === 0) ||
+    Math.abs(qty - sum(used.map(use => use.qty))) > 1e-6 ||
+    // The price of a line is rounded, and so half a kopeck off for each metre.
+    Math.abs(cost - sum(used.map(use => use.cost))) > qty / 2 + used.length
+  );
+}
+
+/** The two sides of the change, as they follow "в отчёте" and "по учёту". */
+export function changeSides({of, inReport, now}: ReportChange): [inReport: string, now: string] {
+  if (of === 'bill') return [formatRub(inReport), formatRub(now)];
+  return inReport === now
+    ? ['одни работы', 'другие на ту же сумму']
+    : [`работ на ${formatRub(inReport)}`, `на ${formatRub(now)}`];
+}
