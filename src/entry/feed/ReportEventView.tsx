@@ -21,7 +21,7 @@ const LONG_TALK = 5;
 type ReportEventViewProps = {event: ReportEvent; onChanged: () => void};
 
 export function ReportEventView({event, onChanged}: ReportEventViewProps) {
-  const {id, comments, link_url, link_status} = event;
+  const {id, comments, link_url, link_status, edited} = event;
   return (
     <>
       <Row {...eventLine(event)} />
@@ -39,7 +39,7 @@ export function ReportEventView({event, onChanged}: ReportEventViewProps) {
       {comments.length >= LONG_TALK && link_status === 'active' && (
         <Muted>Здесь последние комментарии, а все - на странице отчёта по ссылке.</Muted>
       )}
-      {link_url && link_status === 'active' && (
+      {link_url && link_status === 'active' && !edited && (
         <Button title="Переслать ссылку" kind="secondary" onPress={() => sendText(link_url)} />
       )}
     </>
@@ -48,7 +48,8 @@ export function ReportEventView({event, onChanged}: ReportEventViewProps) {
 
 function ReportStatusLine({event}: {event: ReportEvent}) {
   const text = reportStatusText(event);
-  const isSettled = event.status === 'paid' || (event.status === 'accepted' && event.accepted_at);
+  const {status, accepted_at, edited} = event;
+  const isSettled = status === 'paid' || (status === 'accepted' && accepted_at && !edited);
   if (!isSettled) return <Muted>{text}</Muted>;
   return (
     <IconText icon="check" tone="ok" bold>

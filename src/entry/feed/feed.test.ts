@@ -53,6 +53,7 @@ const report: ReportEvent = {
   link_status: null,
   accepted_by: null,
   accepted_at: null,
+  edited: false,
   comments: [],
 };
 
@@ -147,6 +148,10 @@ test.each<[Partial<ReportEvent>, string]>([
   [
     {link_status: 'active'},
     'Отправлен · ждём оплату 10 000 ₽ · заказчик может принять по ссылке. Тап - открыть отчёт.',
+  ],
+  [
+    {link_status: 'active', edited: true},
+    'Отправлен · ждём оплату 10 000 ₽ · у заказчика прежняя версия, отправьте новую. Тап - открыть отчёт.',
   ],
 ])('tells how far a report has come %#', (changes, text) => {
   expect(reportStatusText({...report, ...changes}).replaceAll('\u00a0', ' ')).toBe(text);

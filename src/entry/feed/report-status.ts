@@ -4,15 +4,16 @@ import type {ReportEvent} from '#/ledger/feeds/events';
 
 /** How far a sent report has come, on the phone's clock. */
 export function reportStatusText(report: ReportEvent): string {
-  const {status, total, paid, accepted_by, accepted_at, link_status, format} = report;
+  const {status, total, paid, accepted_by, accepted_at, link_status, format, edited} = report;
   if (status === 'paid') return 'Оплачен - платежи покрыли отчёт';
-  const payment = paymentNote({status, billed: total, paid}, formatRub);
+  const owed = paymentNote({status, billed: total, paid}, formatRub);
+  const payment = edited ? `${owed} · у заказчика прежняя версия, отправьте новую` : owed;
   if (status === 'accepted' && accepted_at) {
     return `Принят: ${accepted_by ?? ''}, ${formatMoment(accepted_at)} · ${payment}`;
   }
   if (status === 'sent' && format === 'brigade') {
     return 'Отправлен · ждёт приёмки заказчиком - ещё не долг. Тап - открыть отчёт.';
   }
-  const byLink = link_status === 'active' ? ' · заказчик может принять по ссылке' : '';
+  const byLink = link_status === 'active' && !edited ? ' · заказчик может принять по ссылке' : '';
   return `Отправлен · ${payment}${byLink}. Тап - открыть отчёт.`;
 }

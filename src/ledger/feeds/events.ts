@@ -105,6 +105,8 @@ export interface ReportEvent extends EventOf<'report'> {
   link_status: string | null;
   accepted_by: string | null;
   accepted_at: string | null;
+  /** Changed since it was sent: the customer holds the version before, and its link shows that. */
+  edited: boolean;
   comments: LinkComment[];
 }
 

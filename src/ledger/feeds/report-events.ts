@@ -56,6 +56,7 @@ export function reportEvents(db: Database, scope: FeedScope): Placed[] {
         link_status,
         accepted_by,
         accepted_at,
+        edited: report.edited_at !== null,
         comments: visibleComments(hidden, id, parseComments(report.comments_json)),
       },
     };

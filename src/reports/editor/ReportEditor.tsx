@@ -61,7 +61,11 @@ export function editorRows(state: ReportEditState, resetKey: number): ReactEleme
     part(
       'materials',
       <Section title="Материалы">
-        <IncludeMaterials on={includeMaterials} hint={view.materialHint} />
+        {view.hasUsedMaterial ? (
+          <IncludeMaterials on={includeMaterials} hint={view.materialHint} />
+        ) : (
+          <Muted>{view.materialHint}</Muted>
+        )}
         <MarkupChips section="material" percent={markup.material} />
       </Section>,
     ),

@@ -27,6 +27,7 @@ it('shows and adds up what the customer is billed for', () => {
   expect(viewOf(lines)).toEqual({
     cards: ['Розетка', 'Щит', ''],
     materialHint: 'списано на объект за период: 1 поз.',
+    hasUsedMaterial: true,
     materialsBilled: 200_00,
     totals: [
       'Работы: 200 ₽ · 180 ₽ · −20 ₽',
@@ -47,7 +48,10 @@ it('shows and adds up what the customer is billed for', () => {
 });
 
 it('names no difference where there is none', () => {
-  const {materialHint, totals} = viewOf([socket]);
-  expect(materialHint).toBe('за период материал на объект не списывали');
+  const {materialHint, hasUsedMaterial, totals} = viewOf([socket]);
+  expect([materialHint, hasUsedMaterial]).toEqual([
+    'за период материал на объект не списывали',
+    false,
+  ]);
   expect(totals).toEqual(['Работы: 200 ₽ · 200 ₽', 'Материалы: 0 ₽ · 0 ₽', 'Итого: 200 ₽ · 200 ₽']);
 });

@@ -14,6 +14,8 @@ export interface EditorView {
   extras: EditedLine[];
   /** How much material the work used, whether it is billed or not. */
   materialHint: string;
+  /** Otherwise there is nothing to leave out yet, and no line to remember the choice. */
+  hasUsedMaterial: boolean;
   /** What a charge in percent is taken of. */
   materialsBilled: Money;
   totals: TotalRow[];
@@ -36,6 +38,7 @@ export function editorView(state: ReportEditState): EditorView {
       used > 0
         ? `списано на объект за период: ${used} поз.`
         : 'за период материал на объект не списывали',
+    hasUsedMaterial: used > 0,
     materialsBilled: materialsBilled(state),
     totals: totalRows(visible),
   };
