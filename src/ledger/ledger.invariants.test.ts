@@ -8,6 +8,7 @@ import {restoreFromTrash} from '#/ledger/trash/restore';
 import {listTrash} from '#/ledger/trash/trash';
 import {expectPlacesMatchCards} from '../../tests/books/books';
 import {averagesOf, journalOf, moneyOf, stockOf} from '../../tests/books/figures';
+import {billing} from '../../tests/books/random-billing';
 import {bills} from '../../tests/books/random-bills';
 import {diceOf, MOST_LINES, startBookkeeping} from '../../tests/books/random-bookkeeping';
 import {seedsToRun} from '../../tests/sync/troubles';
@@ -225,4 +226,15 @@ test.each(SEEDS)('what was typed on a bill stands until the user changes it (%i)
     typing.expectTyped();
     if (dice.chance(0.2)) typing.type();
   });
+});
+
+test.each(SEEDS)('what was done is billed or named as unbilled, and never both (%i)', seed => {
+  const dice = diceOf(seed);
+  let bills: ReturnType<typeof billing> | undefined;
+  keepBooks(seed, 1, books => {
+    const {next, expectNamed} = (bills ??= billing(books, dice));
+    if (dice.chance(0.2)) isBooked(books.db, next);
+    if (dice.chance(0.2)) expectNamed();
+  });
+  bills?.expectSettled();
 });
