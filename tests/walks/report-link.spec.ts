@@ -161,6 +161,38 @@ test('a report that its customer accepts while it is on the screen is not taken 
   await expect(customer.getByRole('status')).toContainText('Работы приняты: Анна');
 });
 
+test('work and material that come after the link are named, and it is not offered for their sum', async ({
+  page,
+}) => {
+  await openDraft(page);
+  await button(page, 'Ссылкой').click();
+  await copiedLink(page);
+  await button(page, 'Назад').click();
+  await expect(button(page, 'Новый отчёт')).toBeVisible();
+  await page.evaluate(() => {
+    const {appDb: db, expoDb, seedDeps: deps, ledger} = app;
+    const idOf = (table: string) =>
+      expoDb.getAllSync<{id: string}>(`SELECT id FROM ${table}`)[0]!.id;
+    const items = [{object_work_id: idOf('object_works'), qty: 1}];
+    const writeoffs = [{material_id: idOf('materials'), qty: 10}];
+    const late = {object_id: idOf('objects'), work_date: '2026-03-11', items, writeoffs};
+    ledger.createOutput(db, late, deps);
+  });
+
+  await button(page, 'Назад').click();
+  await expectShown(page, 'В отчёте 4 500 ₽, сейчас по учёту 5 350 ₽.');
+  await expect(button(page, 'Переслать ссылку')).toBeVisible();
+  await button(page, 'Открыть отчёт').click();
+  await expectShown(page, 'в отчёте 4 500 ₽, по учёту сейчас 5 350 ₽.');
+  await button(page, 'Сохранить по учёту').click();
+  await expectShown(page, 'заказчику ушла прежняя версия');
+  await expect(shown(page, 'по учёту сейчас')).toBeHidden();
+
+  await button(page, 'Назад').click();
+  await expectShown(page, 'ждём оплату 5 350 ₽ · у заказчика прежняя версия, отправьте новую');
+  await expect(button(page, 'Переслать ссылку')).toBeHidden();
+});
+
 test('a change made while the link is on its way outlasts the link', async ({page, standIn}) => {
   await openDraft(page);
   const upload = standIn.faults.hold('POST /reports');
