@@ -1,4 +1,4 @@
-import {lineAmount, sumKopecks} from './money';
+import {lineAmount, roundMoney, sumKopecks} from './money';
 import type {Money} from './money';
 import {requirePositiveQty, roundQty} from './quantity';
 import type {Quantity} from './quantity';
@@ -22,6 +22,7 @@ export interface ReportLine {
   unit: string;
   /** 0 on lines that the ledger knows nothing of. */
   qty_fact: Quantity;
+  /** On a charge, which has none, the percent of the material that it costs, in hundredths. */
   price_fact: Money;
   /** 0 leaves the line out of the bill. */
   qty_billed: Quantity;
@@ -65,8 +66,14 @@ export function factLines(
   }));
 }
 
-/** A charge that the ledger knows nothing of, such as delivery. */
-export function extraLine(name: string, unit: string, qty: number, price: Money): ReportLine {
+/** A charge that the ledger knows nothing of, such as delivery. With a percent its price follows the material. */
+export function extraLine(
+  name: string,
+  unit: string,
+  qty: number,
+  price: Money,
+  percent = 0,
+): ReportLine {
   const billed = roundQty(qty);
   requirePositiveQty('Количество', billed);
   return {
@@ -74,7 +81,7 @@ export function extraLine(name: string, unit: string, qty: number, price: Money)
     name,
     unit,
     qty_fact: 0,
-    price_fact: 0,
+    price_fact: Math.round(percent * 100),
     qty_billed: billed,
     price_billed: price,
     is_adjusted: true,
@@ -108,13 +115,30 @@ export function billsUsedMaterial(stored: readonly ReportLine[]): boolean {
   return stored.every(line => line.qty_fact === 0 || line.source_id !== undefined);
 }
 
-/** The lines that go into the bill, in its order. */
+/** How many percent of the billed material the charge costs; null for one with a price of its own. */
+export function percentOfMaterial(line: ReportLine): number | null {
+  const {kind, price_fact, price_overridden} = line;
+  return kind === 'extra' && price_fact !== 0 && !price_overridden ? price_fact / 100 : null;
+}
+
+export function shareOfMaterial(material: Money, percent: number): Money {
+  return roundMoney((material * percent) / 100);
+}
+
+/** The lines that go into the bill, in its order. Charges in percent are priced by the material among them. */
 export function visibleLines<Line extends ReportLine>(
   lines: readonly Line[],
   includeMaterials: boolean,
 ): Line[] {
   const visible = lines.filter(line => isVisible(line, includeMaterials));
-  return KINDS.flatMap(kind => visible.filter(line => line.kind === kind));
+  const ofKind = (kind: ReportLineKind) => visible.filter(line => line.kind === kind);
+  const priced = (line: Line): Line => {
+    const percent = percentOfMaterial(line);
+    if (percent === null) return line;
+    const price_billed = shareOfMaterial(reportTotals(ofKind('material')).billed, percent);
+    return price_billed === line.price_billed ? line : {...line, price_billed};
+  };
+  return KINDS.flatMap(ofKind).map(priced);
 }
 
 /**

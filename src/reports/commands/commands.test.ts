@@ -101,7 +101,7 @@ describe('applied commands', () => {
     );
     expect([markup, includeMaterials]).toEqual([{work: 0, material: 10}, true]);
     expect(lines.map(line => line.price_billed / 100)).toEqual([350, 55, 1000, 0, 500, 210]);
-    expect(lines[5]).toEqual({...extraLine('Доставка', 'усл', 1, 210_00), uid: 6});
+    expect(lines[5]).toEqual({...extraLine('Доставка', 'усл', 1, 210_00, 10), uid: 6});
   });
 
   it('bill quantities as they are printed, and discounts', () => {

@@ -1,4 +1,3 @@
-import type {Money} from '#/domain';
 import {
   applySectionMarkup,
   extraLine,
@@ -6,14 +5,14 @@ import {
   markAdjusted,
   overrideLinePrice,
   qtyWithUnit,
-  roundMoney,
   roundQty,
+  shareOfMaterial,
 } from '#/domain';
 import {totalToStore} from '#/ledger/limits';
 import type {ExtraChoice} from '#/reports/editor/extras';
 import {leaveOut, replaceLine} from '#/reports/editor/line-changes';
 import type {EditedLine, ReportEditState} from '#/reports/lines/edited-lines';
-import {materialsBilled} from '#/reports/lines/edited-lines';
+import {billedLines, materialsBilled} from '#/reports/lines/edited-lines';
 import type {ReportCommand, ReportCommandContext} from '#/server/formats/reports';
 
 /** A command as the owner reads it before anything changes. */
@@ -39,9 +38,11 @@ const shortened = ({name, unit}: {name: string; unit: string}) => ({
 
 /** What the server is told of the report, the lines that the editor hides too. */
 export function commandContext(
-  {lines, markup, includeMaterials}: ReportEditState,
+  state: ReportEditState,
   extras: readonly ExtraChoice[],
 ): ReportCommandContext {
+  const {lines, markup, includeMaterials} = state;
+  const billed = new Map(billedLines(state).map(line => [line.uid, line.price_billed]));
   return {
     markup,
     include_materials: includeMaterials,
@@ -50,7 +51,7 @@ export function commandContext(
       kind: line.kind,
       ...shortened(line),
       qty: line.qty_billed,
-      price: line.price_billed,
+      price: billed.get(line.uid) ?? line.price_billed,
     })),
     extras: extras.slice(0, MOST_EXTRAS).map(extra => ({
       ...shortened(extra),
@@ -73,13 +74,11 @@ function extraOf(state: ReportEditState, command: ReportCommand) {
   const name = command.name?.trim() ?? '';
   const unit = command.unit?.trim() || 'усл';
   const percent = command.percent_of_materials;
-  if (percent !== null) return {name, unit, qty: 1, price: shareOfMaterials(state, percent)};
+  if (percent !== null) {
+    return {name, unit, qty: 1, price: shareOfMaterial(materialsBilled(state), percent), percent};
+  }
   const qty = qtyOf(command) ?? 0;
   return {name, unit, qty: qty > 0 ? qty : 1, price: command.price ?? 0};
-}
-
-function shareOfMaterials(state: ReportEditState, percent: number): Money {
-  return roundMoney((materialsBilled(state) * percent) / 100);
 }
 
 type Planner = (state: ReportEditState, command: ReportCommand) => Omit<PlannedCommand, 'command'>;
@@ -179,8 +178,8 @@ function changeBy(
       return {markup: {...markup, [section]: pct}, lines: applySectionMarkup(lines, section, pct)};
     }
     case 'add_extra': {
-      const {name, unit, qty, price} = extraOf(state, command);
-      return {lines: [...lines, {...extraLine(name, unit, qty, price), uid: newUid()}]};
+      const {name, unit, qty, price, percent} = extraOf(state, command);
+      return {lines: [...lines, {...extraLine(name, unit, qty, price, percent), uid: newUid()}]};
     }
     case 'set_line':
       return line ? {lines: replaceLine(lines, changedLine(line, command))} : {};

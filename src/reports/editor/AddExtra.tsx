@@ -1,6 +1,6 @@
 import {seedDeps} from '#/db/app-db';
 import type {Money} from '#/domain';
-import {formatRub, parseQty, parseRubles} from '#/domain';
+import {formatRub, parseQty, parseRubles, percentOfMaterial} from '#/domain';
 import {attempt} from '#/ui/errors/show-error';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
@@ -50,7 +50,7 @@ export function AddExtra({materialsBilled}: {materialsBilled: Money}) {
         <PanelHead title="Что добавить?" onPress={() => change(CLOSED)} />
         {choices.map(choice => (
           <ListItem
-            key={`${choice.name} ${choice.unit}`}
+            key={`${choice.name} ${choice.unit} ${choice.mode}`}
             title={choice.name}
             subtitle={choiceNote(choice)}
             right={choice.price ? formatRub(choice.price) : null}
@@ -71,7 +71,7 @@ export function AddExtra({materialsBilled}: {materialsBilled: Money}) {
     const {name, unit, price_billed: price} = line;
     // Remembered first: a failure must not leave the line to be added a second time.
     attempt(() => {
-      rememberExtra(db, {name, unit, price}, seedDeps);
+      rememberExtra(db, {name, unit, price, percent: percentOfMaterial(line)}, seedDeps);
       changeLines(lines => addLine(lines, line));
       change(CLOSED);
     });

@@ -7,8 +7,8 @@ import {
   parseQty,
   parseRubles,
   qtyWithUnit,
-  roundMoney,
   roundQty,
+  shareOfMaterial,
 } from '#/domain';
 import {totalOrNone} from '#/ui/numbers/typed-numbers';
 import type {ExtraChoice} from './extras';
@@ -21,12 +21,14 @@ export interface ExtraForm {
   price: string;
   /** What the price was worked out from. */
   note: string | null;
+  /** The charge follows the material for as long as the price stands as worked out. */
+  share: {percent: number; price: string} | null;
 }
 
-const PERCENT_OF = '% от материалов в отчёте';
+export const percentNote = (percent: number) => qtyWithUnit(percent, '% от материалов в отчёте');
 
 export function choiceNote({mode, percent, mine}: ExtraChoice): string | null {
-  if (mode === 'percent_materials' && percent !== null) return qtyWithUnit(percent, PERCENT_OF);
+  if (mode === 'percent_materials' && percent !== null) return percentNote(percent);
   return mine ? 'ваша строка' : null;
 }
 
@@ -34,19 +36,21 @@ export function choiceNote({mode, percent, mine}: ExtraChoice): string | null {
 export function extraForm(choice: ExtraChoice | null, materialsBilled: Money): ExtraForm {
   const {name = '', unit = '', mode, percent = null, price = null} = choice ?? {};
   const isPercent = mode === 'percent_materials' && percent !== null;
-  const proposed = isPercent ? roundMoney((materialsBilled * percent) / 100) : price;
+  const proposed = isPercent ? shareOfMaterial(materialsBilled, percent) : price;
+  const typed = proposed ? kopecksToInput(proposed) : '';
   return {
     name,
     unit: unit || 'усл',
     qty: '1',
-    price: proposed ? kopecksToInput(proposed) : '',
-    note: isPercent ? percentNote(percent, materialsBilled) : null,
+    price: typed,
+    note: isPercent ? sumNote(percent, materialsBilled) : null,
+    share: isPercent ? {percent, price: typed} : null,
   };
 }
 
-function percentNote(percent: number, materialsBilled: Money): string {
+function sumNote(percent: number, materialsBilled: Money): string {
   return materialsBilled > 0
-    ? `${qtyWithUnit(percent, PERCENT_OF)} (${formatRub(materialsBilled)})`
+    ? `${percentNote(percent)} (${formatRub(materialsBilled)})`
     : 'Материалов в отчёте нет - укажите сумму';
 }
 
@@ -57,10 +61,11 @@ export function typedExtra({name, price}: ExtraForm): string | null {
 }
 
 /** The line that the form describes; null until it does. */
-export function readExtra({name, unit, ...typed}: ExtraForm): ReportLine | null {
+export function readExtra({name, unit, share, ...typed}: ExtraForm): ReportLine | null {
   const qty = roundQty(parseQty(typed.qty) ?? 0);
   const price = parseRubles(typed.price);
   const isReadable = name.trim() !== '' && unit.trim() !== '' && qty > 0 && price !== null;
   if (!isReadable || totalOrNone(() => lineAmount(qty, price)) === null) return null;
-  return extraLine(name.trim(), unit.trim(), qty, price);
+  const percent = share?.price === typed.price ? share.percent : 0;
+  return extraLine(name.trim(), unit.trim(), qty, price, percent);
 }

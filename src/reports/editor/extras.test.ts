@@ -18,17 +18,17 @@ beforeEach(() => {
   storeContentBundle(db, {packs: [pack]}, deps);
 });
 
-const remember = (name: string, price: number, unit = 'усл') =>
-  rememberExtra(db, {name, unit, price}, deps);
+const remember = (name: string, price: number, unit = 'усл', percent?: number) =>
+  rememberExtra(db, {name, unit, price, percent}, deps);
 const offered = () =>
   listExtraChoices(db).map(({name, unit, price, percent, mine}) =>
-    mine ? [name, unit, price] : [name, price, percent],
+    mine ? [name, unit, price ?? `${percent} %`] : [name, price, percent],
   );
 
 const TRIP = ['Выезд', null, null];
 const SUPPLY = ['Доставка', null, 10];
 
-it('offers what was billed before in place of the proposal of that name', () => {
+it('offers what was billed before in place of the proposal of that name, but a price for no percent', () => {
   expect(offered()).toEqual([TRIP, SUPPLY]);
   remember(' доставка ', 5_000_00);
   remember('Подъём', 0, 'Усл');
@@ -39,6 +39,15 @@ it('offers what was billed before in place of the proposal of that name', () => 
     ['Подъём', 'Усл', 0],
     ['доставка', 'усл', 5_000_00],
     TRIP,
+    SUPPLY,
+  ]);
+  remember('Доставка', 500_00, 'усл', 12);
+  remember('Выезд', 700_00, 'выезд');
+  expect(offered()).toEqual([
+    ['Выезд', 'выезд', 700_00],
+    ['Доставка', 'усл', '12 %'],
+    ['ПОДЪЁМ', 'усл', 800_00],
+    ['Подъём', 'Усл', 0],
   ]);
 });
 

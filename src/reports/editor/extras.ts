@@ -14,6 +14,8 @@ interface RememberedExtra {
   name: string;
   unit: string;
   price: Money;
+  /** Of the material, for one that follows it. */
+  percent?: number | null;
 }
 
 export interface ExtraChoice {
@@ -31,10 +33,11 @@ const REMEMBERED = 'report_extras_mine';
 const MOST_REMEMBERED = 12;
 
 function isExtra(stored: unknown): stored is RememberedExtra {
-  const {name, unit, price} = (stored ?? {}) as Partial<RememberedExtra>;
+  const {name, unit, price, percent} = (stored ?? {}) as Partial<RememberedExtra>;
   return (
     typeof name === 'string' &&
     typeof unit === 'string' &&
+    (percent === undefined || typeof percent === 'number') &&
     typeof price === 'number' &&
     Number.isInteger(price) &&
     price >= 0
@@ -58,21 +61,25 @@ function proposedExtras(db: Database) {
   return ReportExtrasSchema.safeParse(storedJson(pack?.payload)).data?.items ?? [];
 }
 
-/** The user's own lines, then the app's proposals that are none of them. */
+/** The user's own lines, then the app's proposals that are none of them. A price hides no percent. */
 export function listExtraChoices(db: Database): ExtraChoice[] {
-  const mine = readMine(db);
-  const known = new Set(mine.map(lineKey));
+  const mine = readMine(db).map(({name, unit, price, percent}): ExtraChoice => {
+    const own = {name, unit, mine: true};
+    return percent
+      ? {...own, mode: 'percent_materials', price: null, percent}
+      : {...own, mode: 'fixed', price, percent: null};
+  });
   return [
-    ...mine.map(({name, unit, price}) => ({
-      name,
-      unit,
-      mode: 'fixed' as const,
-      price,
-      percent: null,
-      mine: true,
-    })),
+    ...mine,
     ...proposedExtras(db)
-      .filter(item => !known.has(lineKey(item)))
+      .filter(
+        item =>
+          !mine.some(
+            own =>
+              lineKey(own) === lineKey(item) &&
+              (item.mode === 'fixed' || own.mode === 'percent_materials'),
+          ),
+      )
       .map(({name, unit, mode, price = null, percent = null}) => ({
         name,
         unit,
@@ -89,6 +96,7 @@ export function rememberExtra(db: Database, extra: RememberedExtra, deps: Servic
     name: extra.name.trim(),
     unit: extra.unit.trim(),
     price: amountToStore(extra.price),
+    ...(extra.percent && {percent: extra.percent}),
   };
   const others = readMine(db).filter(own => lineKey(own) !== lineKey(latest));
   const kept = [latest, ...others].slice(0, MOST_REMEMBERED);

@@ -8,10 +8,12 @@ import {
   overrideLinePrice,
   parseQty,
   parseRubles,
+  percentOfMaterial,
   qtyWithUnit,
   roundQty,
 } from '#/domain';
 import {qtyToInput} from '#/ui/numbers/typed-numbers';
+import {percentNote} from './extra-form';
 
 /** What the customer isn't billed for although the books have it. */
 function isLeftOut({qty_billed, qty_fact}: ReportLine): boolean {
@@ -23,7 +25,10 @@ const holds = (ids: readonly string[] | undefined) => ids !== undefined && ids.l
 /** Where the line comes from. */
 export function lineCaption(line: ReportLine): string {
   const {kind, unit, qty_fact, price_fact} = line;
-  if (kind === 'extra') return 'сверх учёта';
+  if (kind === 'extra') {
+    const percent = percentOfMaterial(line);
+    return percent === null ? 'сверх учёта' : `сверх учёта · ${percentNote(percent)}`;
+  }
   if (line.reusable) return `многоразовое · себестоимость объекту ${formatRub(price_fact)}`;
   if (line.stock) {
     return holds(line.writeoff_ids) ? 'со склада · списано на объект' : 'со склада · без списания';

@@ -163,9 +163,10 @@ function composedText(session: ReportSession): string {
 }
 
 /** Sums beyond all money can be typed, but neither shown nor stored. */
-function canBeCounted(lines: readonly ReportLine[]): boolean {
+function canBeCounted(state: ReportEditState): boolean {
   try {
-    reportTotals(lines);
+    reportTotals(state.lines);
+    reportTotals(billedLines(state));
     return true;
   } catch {
     return false;
@@ -234,7 +235,7 @@ function edited(
   today: string,
 ): SessionStep {
   const next = {...session, ...change, dirty: true, edits: session.edits + 1};
-  if (!canBeCounted(next.lines)) return {session, todo: []};
+  if (!canBeCounted(next)) return {session, todo: []};
   return settled(next, today);
 }
 
@@ -390,7 +391,7 @@ function withMarkup(
   try {
     const lines = applySectionMarkup(session.lines, section, percent);
     const markup = {...session.markup, [section]: percent};
-    return canBeCounted(lines) ? {lines, markup} : null;
+    return canBeCounted({...session, lines}) ? {lines, markup} : null;
   } catch {
     return null;
   }
