@@ -119,6 +119,17 @@ describe('applyReportLines', () => {
     });
   });
 
+  it('names no material that costs the customer nothing, but all work', () => {
+    const free = {price_billed: 0};
+    const share = extraLine('Закупка', 'усл', 1, 0, 10);
+    const lines = [{...work, ...free}, {...usedCable, ...free}, {...soldLamp, ...free}, share];
+    expect(applyReportLines(model, lines).rows.map(row => row.name)).toEqual(['Розетка']);
+    expect(usedMaterials(lines, true).map(({price, amount}) => [price, amount])).toEqual([
+      [null, null],
+      [null, null],
+    ]);
+  });
+
   it('groups the work by zone, then comes the material', () => {
     const inZone = (zone: string) => ({...work, zone});
     const lines = [delivery, usedCable, inZone('Кухня'), inZone('Зал'), inZone('Кухня')];

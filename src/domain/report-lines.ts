@@ -162,6 +162,12 @@ export function shownAgain(stored: ReportLine): ReportLine {
   return isHidden ? markAdjusted({...stored, qty_billed: stored.qty_fact}) : stored;
 }
 
+/** Free work is still work done; free material would only raise questions. */
+function isNamedOnBill(line: ReportLine): boolean {
+  const isMaterial = line.kind === 'material' || percentOfMaterial(line) !== null;
+  return line.qty_billed > 0 && (line.price_billed !== 0 || !isMaterial);
+}
+
 /** Everything that went into the object, with a price where the customer pays for it. */
 export function usedMaterials(
   lines: readonly ReportLine[],
@@ -171,7 +177,7 @@ export function usedMaterials(
     .filter(line => line.kind === 'material')
     .flatMap((line): UsedMaterial[] => {
       const {name, unit, qty_fact, qty_billed, price_billed} = line;
-      if (isVisible(line, includeMaterials) && qty_billed > 0) {
+      if (isVisible(line, includeMaterials) && isNamedOnBill(line)) {
         const amount = lineAmount(qty_billed, price_billed);
         return [{name, unit, qty: qty_billed, price: price_billed, amount}];
       }
@@ -208,7 +214,7 @@ function billedRow(line: ReportLine): ReportRow {
 
 /** The report as billed: its rows and total come from the given lines. */
 export function applyReportLines(model: ReportModel, lines: readonly ReportLine[]): ReportModel {
-  const billed = lines.filter(line => line.qty_billed > 0).map(billedRow);
+  const billed = lines.filter(isNamedOnBill).map(billedRow);
   const zones = reportZones(billed);
   const rows = zones
     ? [
