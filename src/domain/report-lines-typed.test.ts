@@ -2,7 +2,7 @@ import {describe, expect, it} from 'vitest';
 import {extraLine, factLines} from './report-lines';
 import type {ReportLine} from './report-lines';
 import {applySectionMarkup, overrideLinePrice} from './report-lines-markup';
-import {carryAdjustments} from './report-lines-typed';
+import {carryAdjustments, droppedEdits} from './report-lines-typed';
 
 function sockets(qty: number, more: Partial<ReportLine> = {}): ReportLine {
   const [line] = factLines([{name: 'Розетка', unit: 'шт', qty, price: 35000}]);
@@ -48,6 +48,21 @@ describe('carryAdjustments', () => {
     const stored = before.map(zone => overrideLinePrice(sockets(2, {zone}), 50000));
     const fresh = after.map(zone => sockets(2, {zone}));
     expect(carryAdjustments(fresh, stored).map(line => line.price_billed)).toEqual(prices);
+  });
+
+  it('leaves work out that was taken off when it is split, and bills what came with its room', () => {
+    const added = sockets(3, {zone: 'Зал'});
+    const fresh = [sockets(2, {zone: 'Кухня'}), sockets(4, {zone: 'Без зоны'}), added];
+    const carried = carryAdjustments(fresh, [sockets(6, {qty_billed: 0}), added]);
+    expect(carried.map(line => line.qty_billed)).toEqual([0, 0, 3]);
+  });
+
+  it('tells of a typed quantity that is gone, though another room has just as much', () => {
+    const typed = [sockets(4, {qty_billed: 3})];
+    const told = (fresh: ReportLine[]) =>
+      droppedEdits(typed, carryAdjustments(fresh, typed)).map(({qty}) => qty);
+    expect(told([sockets(4, {zone: 'Кухня'}), sockets(3, {zone: 'Зал'})])).toEqual([3]);
+    expect(told([sockets(3)])).toEqual([]);
   });
 
   it('does not guess which of two zones a change belongs to', () => {

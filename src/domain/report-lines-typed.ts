@@ -88,7 +88,12 @@ export function carryAdjustments<Line extends ReportLine>(
 ): Line[] {
   const known = previous.filter(line => line.qty_fact > 0);
   const pairs = pairLines(fresh, known);
+  const paired = new Set(pairs.values());
   const before = groupBy(known, subjectKey);
+  const left = groupBy(
+    known.filter(line => !paired.has(line)),
+    subjectKey,
+  );
   const now = groupBy(fresh, subjectKey);
 
   /** Beside work at an earlier price: a list price is the user's own decision, too. */
@@ -101,7 +106,9 @@ export function carryAdjustments<Line extends ReportLine>(
   function typedFor(line: Line): Typed {
     const own = pairs.get(line);
     if (!own) {
-      const typed = typedForAll(before.get(subjectKey(line)) ?? []);
+      const subject = subjectKey(line);
+      // What has no line of its own any more has become these.
+      const typed = typedForAll(left.get(subject) ?? before.get(subject) ?? []);
       return hasNewListPrice(line) ? {...typed, price: null} : typed;
     }
     const typed = typedOn(own);
@@ -127,6 +134,7 @@ export function droppedEdits(
   carried: readonly ReportLine[],
 ): DroppedEdit[] {
   const now = groupBy(carried, subjectKey);
+  const became = new Map([...pairLines(carried, previous)].map(([line, own]) => [own, line]));
   return previous.flatMap((line): DroppedEdit[] => {
     const {name, unit, qty_fact, retired} = line;
     const lines: readonly ReportLine[] = now.get(subjectKey(line)) ?? [];
@@ -134,7 +142,10 @@ export function droppedEdits(
     if (qty_fact === 0 || (lines.length === 0 && !retired)) return [];
     const {price, qty} = typedOn(line);
     const isPriceDropped = price !== null && !lines.some(own => typedOn(own).price === price);
-    const isQtyDropped = qty !== null && !lines.some(own => own.qty_billed === qty);
+    const isQtyDropped =
+      qty !== null &&
+      became.get(line)?.qty_billed !== qty &&
+      !lines.some(own => typedOn(own).qty === qty);
     return [
       ...(isPriceDropped ? [{name, unit, price}] : []),
       ...(isQtyDropped ? [{name, unit, qty}] : []),

@@ -75,13 +75,14 @@ export function AddWork() {
   }
   const volume = parseQty(qty) ?? 0;
   const add = () => {
-    const {objectId, period, markup} = now();
+    const {objectId, period, markup, zones} = now();
     if (!period) return;
     const {object_work_id: objectWorkId} = chosen;
-    const work = {objectId, period, objectWorkId, qty: volume, markupPct: markup.work, note: zone};
+    const place = {objectId, period, note: zone, zones};
+    const work = {...place, objectWorkId, qty: volume, markupPct: markup.work};
     attempt(() => {
       const line = addPeriodWork(db, work, seedDeps);
-      changeLines(lines => addWork(lines, line, zone));
+      changeLines(lines => addWork(lines, line));
       change(closed);
     });
   };

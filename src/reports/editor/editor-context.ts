@@ -12,6 +12,8 @@ export interface Editing extends ReportEditState {
   objectId: string;
   /** None while the dates of the report give none; there is nothing to edit then. */
   period: Period | null;
+  /** Whether the work is split by zones. */
+  zones: boolean;
   onLines: (lines: Lines) => void;
   onMarkup: (section: MarkupSection, percent: number) => void;
   onIncludeMaterials: (on: boolean) => void;

@@ -27,7 +27,11 @@ function openReport() {
   };
   const save = (lines: EditedLine[]) => saveDraft(db, id, {period: MARCH, lines}, deps);
   const newWork = (objectWorkId: string, qty: number, note = '') =>
-    addPeriodWork(db, {objectId: site, period: MARCH, objectWorkId, qty, markupPct: 0, note}, deps);
+    addPeriodWork(
+      db,
+      {objectId: site, period: MARCH, objectWorkId, qty, markupPct: 0, note, zones: true},
+      deps,
+    );
   return {...books, socket, open, save, newWork};
 }
 
@@ -54,9 +58,9 @@ it('work added to a report split by zones keeps its zone and its price', () => {
   const zones = (lines: readonly ReportLine[]) =>
     lines.map(({zone, qty_billed, price_billed}) => [zone, qty_billed, price_billed]);
 
-  let lines = addWork(open(), newWork(socket, 3, ' кухня.'), ' кухня.');
-  lines = addWork(lines, newWork(socket, 4), '');
-  lines = addWork(lines, newWork(socket, 5, 'Двор'), 'Двор');
+  let lines = addWork(open(), newWork(socket, 3, ' кухня.'));
+  lines = addWork(lines, newWork(socket, 4));
+  lines = addWork(lines, newWork(socket, 5, 'Двор'));
   lines = lines.map(line => (line.zone === 'Двор' ? overrideLinePrice(line, 150_00) : line));
   const billed = [
     ['Кухня', 4, 100_00],

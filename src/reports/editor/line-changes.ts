@@ -1,5 +1,5 @@
 import type {Quantity, ReportLine} from '#/domain';
-import {customerZone, markAdjusted, mergeAddedLine, NO_ZONE, roundQty, zoneKey} from '#/domain';
+import {markAdjusted, mergeAddedLine, roundQty, zoneKey} from '#/domain';
 import type {EditedLine} from '#/reports/lines/edited-lines';
 import {withUid} from '#/reports/lines/edited-lines';
 
@@ -13,15 +13,10 @@ export function addLine(lines: Lines, added: ReportLine): EditedLine[] {
   return mergeAddedLine(lines, added, withUid);
 }
 
-/**
- * Work just recorded, in the zone where the books will have it when the report is opened again:
- * anywhere else it would go out under a wrong title, and a price typed for it would get lost.
- */
-export function addWork(lines: Lines, added: ReportLine, note: string): EditedLine[] {
-  if (!lines.some(line => line.zone)) return addLine(lines, added);
-  const place = customerZone(note) ?? NO_ZONE;
-  const known = lines.find(line => zoneKey(line.zone) === zoneKey(place));
-  return addLine(lines, {...added, zone: known?.zone ?? place});
+/** Work just recorded, under the title that its zone has in the report. */
+export function addWork(lines: Lines, added: ReportLine): EditedLine[] {
+  const known = lines.find(line => zoneKey(line.zone) === zoneKey(added.zone));
+  return addLine(lines, known?.zone ? {...added, zone: known.zone} : added);
 }
 
 export function withoutLine(lines: Lines, uid: number): EditedLine[] {

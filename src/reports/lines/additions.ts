@@ -2,7 +2,15 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import type {Money, Period, Quantity, ReportLine} from '#/domain';
-import {kopecks, localDay, markupPrice, qtyWithUnit, roundQty} from '#/domain';
+import {
+  customerZone,
+  kopecks,
+  localDay,
+  markupPrice,
+  NO_ZONE,
+  qtyWithUnit,
+  roundQty,
+} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {deleteOutput, getOutputForEdit} from '#/ledger/output/output-edits';
 import {createOutput, getOutputDetails} from '#/ledger/output/outputs';
@@ -11,6 +19,7 @@ import {getMaterialOrThrow} from '#/ledger/stock/materials';
 import {availableForObject, customerQtyFor} from '#/ledger/stock/places';
 import {BrigadeShortError, writeoffMaterial} from '#/ledger/stock/writeoff-booking';
 import {getWriteoff, revertWriteoffs} from '#/ledger/stock/writeoff-edits';
+import {periodZoneCount} from './period-model';
 
 export interface StockMaterialInput {
   objectId: string;
@@ -30,6 +39,8 @@ export interface PeriodWorkInput {
   markupPct: number;
   /** Where on the site. */
   note?: string | null;
+  /** Whether the report is split by zones. */
+  zones?: boolean;
 }
 
 /** What a report adds to the books belongs to its days: today, else the nearest of them. */
@@ -102,10 +113,10 @@ export function addStockMaterial(
   });
 }
 
-/** Work that was done in the period and forgotten in the books. */
+/** Work that was done in the period and forgotten in the books; its line stands in the zone where they have it. */
 export function addPeriodWork(
   db: Database,
-  {objectId, period, objectWorkId, markupPct, note, ...input}: PeriodWorkInput,
+  {objectId, period, objectWorkId, markupPct, note, zones, ...input}: PeriodWorkInput,
   deps: ServiceDeps,
 ): ReportLine {
   const qty = roundQty(input.qty);
@@ -122,7 +133,12 @@ export function addPeriodWork(
     const [work] = getOutputDetails(tx, id).items;
     const [priced] = objectWorksByIds(tx, [objectWorkId]);
     const fact = {...work!, source_id: priced!.work_type_id};
-    return {kind: 'work', ...addedLine(fact, markupPct), output_ids: [id]};
+    // With it the work may have come to stand in two zones, and so to be split.
+    const zone = zones &&
+      periodZoneCount(tx, objectId, period) >= 2 && {
+        zone: customerZone(note) ?? NO_ZONE,
+      };
+    return {kind: 'work', ...zone, ...addedLine(fact, markupPct), output_ids: [id]};
   });
 }
 

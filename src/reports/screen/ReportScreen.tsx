@@ -11,6 +11,7 @@ import {CommandCard, ReportVoiceCommands} from '#/reports/commands/ReportVoiceCo
 import {requireAdded, usePanels} from '#/reports/editor/editor-context';
 import {editorRows, ReportEditor} from '#/reports/editor/ReportEditor';
 import {isLinkUnderWay, onLinksUnderWay} from '#/reports/sending/links-under-way';
+import {reportSplitZones} from '#/reports/records/records';
 import type {ReportDesk} from '#/reports/session/task-runner';
 import {reportSurroundings} from '#/reports/session/task-runner';
 import type {ReportSession} from '#/reports/session/transitions';
@@ -88,6 +89,7 @@ function OrdinaryReportScreen({objectId, id}: ReportScreenProps) {
       <ReportEditor
         objectId={objectId}
         period={period}
+        zones={reportSplitZones(head)}
         lines={lines}
         markup={markup}
         includeMaterials={includeMaterials}

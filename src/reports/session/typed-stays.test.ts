@@ -7,6 +7,8 @@ import {getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {getMaterialOrThrow, updateMaterial} from '#/ledger/stock/materials';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {addWork} from '#/reports/editor/line-changes';
+import {addPeriodWork} from '#/reports/lines/additions';
 import {startLines} from '#/reports/lines/draft-lines';
 import {droppedNotes} from '#/reports/lines/dropped-notes';
 import {billedLines} from '#/reports/lines/edited-lines';
@@ -231,6 +233,41 @@ test.each(STORIES)('what was typed on a bill holds when %s', (_, story, expected
   const notes = droppedNotes(dropped).map(note => note.replaceAll('\u00a0', ' '));
   expect([...lines.map(shown), ...notes]).toEqual(expected);
 });
+
+test.each<[string, string | undefined, string[], string[]]>([
+  [
+    'a second one',
+    'Зал',
+    ['Зал: Розетка 0 × 350', 'Кухня: Розетка 3 × 350'],
+    ['Без зоны: Щит 3 × 1000'],
+  ],
+  ['the only one', undefined, ['Розетка 3 × 350'], ['Щит 3 × 1000']],
+])(
+  'work added for another room, %s, takes nothing with it that was taken off',
+  (_, note, ...expected) => {
+    const {site, priced, work, qty, visit, db, deps} = openBill();
+    const socket = priced('Розетка', 350_00);
+    work(socket, 4, '2026-03-10', {note});
+    qty('Розетка', 0);
+    const desk = visit(({session, tell}) => {
+      const {basis} = session();
+      const added = {
+        objectId: site,
+        period: basis!.period,
+        objectWorkId: socket,
+        qty: 3,
+        markupPct: 0,
+      };
+      const line = addPeriodWork(db, {...added, note: 'Кухня', zones: basis!.zones}, deps);
+      tell({type: 'linesEdited', lines: addWork(session().lines, line)});
+    });
+    const bill = () => [billedModel(desk.session())!.total, billedModel(visit().session())!.total];
+    expect(bill()).toEqual([4_050_00, 4_050_00]);
+    desk.reload();
+    expect(bill()).toEqual([4_050_00, 4_050_00]);
+    expect(visit().session().lines.map(shown).sort()).toEqual(expected.flat().sort());
+  },
+);
 
 test('hidden material is stored, and neither billed nor counted', () => {
   const {used, price, visit, head} = openBill();
