@@ -66,6 +66,7 @@ const TRAITS = {
   output_drafts: [],
   price_import: [],
   report_intros: [],
+  reports_handed_over: [],
   feedback_draft: [],
   notify_prefs: ['personal', 'phone'],
   notify_pending: ['personal', 'phone'],

@@ -19,7 +19,9 @@ import {createMaterial} from '#/ledger/stock/materials';
 import {forgetSuccessors} from '#/ledger/successors';
 import {storeUnsavedInput} from '#/db/unsaved-input';
 import type {UnfinishedForm} from '#/widgets/forms/unfinished-forms';
+import {getReportHead} from '#/reports/records/records';
 import {listPayouts, queuePayout} from '#/team/owner/payouts/payouts';
+import {closeDialog, currentDialog} from '#/ui/dialogs/app-alert';
 import {PersonalWorkspaceProvider} from '#/ui/workspace/context';
 import {takeEndedForms} from '#/widgets/forms/unfinished-forms';
 import {endApp, fill, goBack, goInto, isAsked, open, press, settle, startApp} from './app';
@@ -28,6 +30,7 @@ import type {FilledBooks} from './filled-books';
 import {fillBooks} from './filled-books';
 
 jest.mock('expo-image-picker');
+jest.mock('expo-print', () => ({printToFileAsync: () => new Promise(() => {})}));
 
 let books: FilledBooks;
 beforeAll(() => {
@@ -104,6 +107,28 @@ it('leads back to the photos of a receipt that was not read yet', async () => {
   endApp();
   await startApp();
   expect(photos()).toHaveLength(0);
+});
+
+it('asks about a bill that went to a messenger until it is answered', async () => {
+  const {object, report} = books;
+  const address = `/report/${object}/${report}`;
+  const question = () => screen.queryByText('Отправили заказчику?');
+  await startApp();
+  await open(address);
+  await press('button', 'Отправить PDF');
+  expect(question()).toBeNull();
+  endApp();
+  expect((await startApp()).getPathname()).toBe(address);
+  expect(question()).not.toBeNull();
+  endApp();
+  // It ends with the app.
+  closeDialog(currentDialog()!.id);
+  expect((await startApp()).getPathname()).toBe(address);
+  expect(getReportHead(appDb, report)?.sent_at).toBeNull();
+  await press('button', 'Да');
+  expect(getReportHead(appDb, report)).toMatchObject({format: 'pdf', sent_at: expect.anything()});
+  endApp();
+  expect((await startApp()).getPathname()).toBe('/');
 });
 
 it('keeps the photos of a receipt until the user has said what becomes of them', async () => {

@@ -17,6 +17,7 @@ import {
 } from '#/domain';
 import {amountToStore, totalToStore} from '#/ledger/limits';
 import {timeOfTouch} from '#/ledger/trash/versions';
+import {storeHandedOver} from './handed-over';
 import {NO_INTRO, storeIntro} from './intro';
 
 export type Report = typeof reports.$inferSelect;
@@ -308,6 +309,7 @@ export function deleteDraft(db: Database, id: string, deps: ServiceDeps): void {
       .where(and(eq(reportLines.report_id, id), isNull(reportLines.deleted_at)))
       .run();
     storeIntro(tx, id, NO_INTRO, deps);
+    storeHandedOver(tx, id, null, deps);
     tx.update(cashOps)
       .set({report_id: null, updated_at: timeOfTouch(cashOps, deleted_at)})
       .where(eq(cashOps.report_id, id))

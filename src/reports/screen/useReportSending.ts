@@ -1,4 +1,4 @@
-import {useState} from 'react';
+import {useEffect, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {toIsoDate} from '#/domain';
 import {withDeadline} from '#/domain/waiting/deadline';
@@ -6,6 +6,7 @@ import type {Template} from '#/reports/blanks/templates';
 import {sharePdf} from '#/reports/documents/report-pdf';
 import {shareInBlank, shareXlsx} from '#/reports/documents/report-workbooks';
 import {daysOfPhotos} from '#/reports/lines/period-model';
+import {handedOver, storeHandedOver} from '#/reports/records/handed-over';
 import {getReportHead} from '#/reports/records/records';
 import type {AcceptanceSheet} from '#/reports/sending/acceptance';
 import {hearCustomer} from '#/reports/sending/link-answers';
@@ -50,6 +51,7 @@ export function useReportSending(
       ask,
       showError: error => void (error instanceof Declined || showError(error)),
       isCurrent,
+      handOver: version => storeHandedOver(db, id, version, seedDeps),
       hearCustomer: () =>
         withDeadline(hearCustomer(db, client(), id), PATIENCE_MS).then(
           () => true,
@@ -75,6 +77,11 @@ export function useReportSending(
       },
     }),
   );
+
+  useEffect(() => {
+    const version = handedOver(db, id);
+    if (version) void sender.askAgain(version, desk.session());
+  }, [db, desk, id, sender]);
 
   return (format, blank) => {
     const seen = desk.press();

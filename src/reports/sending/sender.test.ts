@@ -1,5 +1,6 @@
 import {beforeEach, describe, expect, it, test, vi} from 'vitest';
 import {buildReportModel, factLines} from '#/domain';
+import type {HandedOver} from '#/reports/records/handed-over';
 import type {Report} from '#/reports/records/records';
 import type {Ask} from '#/reports/session/questions';
 import type {ReportSession} from '#/reports/session/transitions';
@@ -18,6 +19,8 @@ const MARCH = {from: '2026-03-01', to: '2026-03-31'};
 const happened: string[] = [];
 const write = vi.fn();
 const openSheet = vi.fn();
+/** What the books hold until the user has answered. */
+let waiting: HandedOver | null;
 const link = vi.fn<SendingSteps['link']>();
 let here = true;
 /** What the server says of the version before, while the document is made. */
@@ -40,6 +43,9 @@ function senderOf(...answers: string[]) {
     hearCustomer: () => Promise.resolve(heard !== null),
     isAccepted: () => heard?.isAccepted ?? false,
     isCurrent: () => here,
+    handOver: version => {
+      waiting = version;
+    },
     write,
     link,
   });
@@ -86,6 +92,7 @@ beforeEach(() => {
   openSheet.mockReset();
   link.mockReset().mockImplementation(make);
   here = true;
+  waiting = null;
   heard = {isAccepted: false};
 });
 
@@ -140,6 +147,21 @@ describe('a document', () => {
     const {sendDocument} = senderOf();
     await Promise.all([sendDocument('pdf', make, pressed()), sendDocument('pdf', make, pressed())]);
     expect(happened).toEqual(['document', 'Отправили заказчику?']);
+  });
+
+  it.each<[string, () => Promise<void>, boolean]>([
+    ['Нет', make, false],
+    ['', make, true],
+    ['', () => Promise.reject(new Error('no space left')), false],
+  ])('is asked about for as long as nobody has answered: "%s"', async (answer, hand, isWaiting) => {
+    const {sendDocument, askAgain} = senderOf(answer, 'Да');
+    const report = pressed();
+    await sendDocument('pdf', () => (expect(waiting).not.toBeNull(), hand()), report);
+    expect(waiting !== null).toBe(isWaiting);
+    if (!waiting) return;
+    await askAgain(waiting, report.session);
+    expect(happened).toEqual(['document', 'Отправили заказчику?', 'Отправили заказчику?']);
+    expect(write).toHaveBeenCalledWith({...waiting, keepAccepted: false}, report.session);
   });
 
   it('that is ready after its screen has gone asks nothing', async () => {

@@ -1,5 +1,6 @@
 import type {Period, ReportModel} from '#/domain';
 import {billedLines, materialWarning, storedForm} from '#/reports/lines/edited-lines';
+import type {HandedOver} from '#/reports/records/handed-over';
 import type {ReportContent} from '#/reports/records/records';
 import {totalsToStore} from '#/reports/records/records';
 import type {Ask} from '#/reports/session/questions';
@@ -36,6 +37,8 @@ export interface SendingSteps {
   isAccepted(): boolean;
   /** Whether the report's screen is still there to ask and to write. */
   isCurrent(): boolean;
+  /** Stores what is handed over, or that the user has said what became of it. */
+  handOver(version: HandedOver | null): void;
   /** Marks the report sent. */
   write(version: SentVersion, pressed: ReportSession): void;
   /** Makes the link, which marks the report sent, and hands it over. */
@@ -49,6 +52,8 @@ export interface ReportSender {
     make: (model: ReportModel) => Promise<void>,
     pressed: PressedReport,
   ) => Promise<void>;
+  /** Asks after a document that was handed over before its screen or the whole app had gone. */
+  askAgain: (version: HandedOver, session: ReportSession) => Promise<void>;
   /** A link needs nobody's word: the report is sent as soon as the server has it. */
   sendLink: (pressed: PressedReport) => void;
   /** The customer accepts without a document. */
@@ -88,25 +93,46 @@ export function reportSender(steps: SendingSteps): ReportSender {
     }
   }
 
+  /** `make` hands the version over, unless that was done before. */
+  async function handOver(
+    version: HandedOver,
+    session: ReportSession,
+    make?: () => Promise<void>,
+  ): Promise<void> {
+    const warnings = [materialWarning(session)];
+    const isMade = await alone(session, async () => {
+      if (make) await kept(version, make);
+      if (!(await steps.hearCustomer())) warnings.push(UNHEARD);
+    });
+    if (!isMade || !steps.isCurrent()) return;
+    const told = warnings.filter(warning => warning !== null);
+    const sent = () => {
+      const write = (keepAccepted: boolean) => steps.write({...version, keepAccepted}, session);
+      if (steps.isAccepted()) askToKeepAcceptance(steps.ask, write);
+      else write(false);
+    };
+    askWhetherSent(steps.ask, told, {sent, kept: () => steps.handOver(null)});
+  }
+
+  /** Stored first: the phone may end the app as soon as the messenger is in front. */
+  async function kept(version: HandedOver, make: () => Promise<void>): Promise<void> {
+    steps.handOver(version);
+    try {
+      await make();
+    } catch (error) {
+      steps.handOver(null);
+      throw error;
+    }
+  }
+
   return {
     async sendDocument(format, make, pressed) {
       const report = ready(pressed);
       if (!report) return;
-      const {session} = pressed;
-      const warnings = [materialWarning(session)];
-      const isMade = await alone(session, async () => {
-        await make(report.model);
-        if (!(await steps.hearCustomer())) warnings.push(UNHEARD);
-      });
-      if (!isMade || !steps.isCurrent()) return;
       const version = {...report.content, format};
-      const told = warnings.filter(warning => warning !== null);
-      askWhetherSent(steps.ask, told, () => {
-        const write = (keepAccepted: boolean) => steps.write({...version, keepAccepted}, session);
-        if (steps.isAccepted()) askToKeepAcceptance(steps.ask, write);
-        else write(false);
-      });
+      await handOver(version, pressed.session, () => make(report.model));
     },
+    askAgain: (version, session) => handOver(version, session),
     sendLink(pressed) {
       const report = ready(pressed);
       if (!report) return;

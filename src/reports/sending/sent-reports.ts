@@ -4,6 +4,7 @@ import {DomainError} from '#/db/domain-error';
 import type {Period} from '#/domain';
 import {formatDate, isIsoDate, localDay, localNoon} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
+import {storeHandedOver} from '#/reports/records/handed-over';
 import type {Report, ReportContent} from '#/reports/records/records';
 import {
   assertNoOverlap,
@@ -84,6 +85,7 @@ export function sendInTx(
     ...(format !== 'link' && NO_LINK),
   };
   saveReport(tx, id, version, deps);
+  storeHandedOver(tx, id, null, deps);
 }
 
 export function sendReport(

@@ -45,13 +45,17 @@ export function tellOverlap(ask: Ask, other: Period): void {
   );
 }
 
-export function askWhetherSent(ask: Ask, warnings: readonly string[], sent: () => void): void {
+export function askWhetherSent(
+  ask: Ask,
+  warnings: readonly string[],
+  answers: {sent: () => void; kept: () => void},
+): void {
   ask(
     'Отправили заказчику?',
     `${warnings.map(text => `\u26A0\uFE0F ${text}\n\n`).join('')}Если да - отчёт станет «отправлен» и войдёт в долг заказчика. «Принят» отметите, когда заказчик согласится.`,
     [
-      {text: 'Нет', style: 'cancel'},
-      {text: 'Да', onPress: sent},
+      {text: 'Нет', style: 'cancel', onPress: answers.kept},
+      {text: 'Да', onPress: answers.sent},
     ],
   );
 }

@@ -1,7 +1,9 @@
 import type {Href} from 'expo-router';
 import {router} from 'expo-router';
 import {useEffect} from 'react';
+import {appDb} from '#/db/app-db';
 import {onBackground} from '#/platform/app-state';
+import {unansweredReports} from '#/reports/records/handed-over';
 import {attempt, showError} from '#/ui/errors/show-error';
 import {sameData} from '#/ui/hooks/query-runs';
 import {storeForms, takeEndedForms} from '#/widgets/forms/unfinished-forms';
@@ -14,10 +16,21 @@ const isSameRoute = (a: Route, b: Route) =>
 
 const open = ({pathname, params}: Route) => router.push({pathname, params} as Href);
 
-/** Leads back to where the user was when the phone ended the app: to his forms, and with a photo he took. */
+const reportRoute = (params: {objectId: string; id: string}): Route => ({
+  pathname: '/report/[objectId]/[id]',
+  params,
+});
+
+/**
+ * Leads back to where the user was when the phone ended the app: to his forms, to a report that he handed
+ * over, and with a photo he took.
+ */
 export function EndedAppHost() {
   useEffect(() => {
-    let forms = takeEndedForms();
+    let forms: readonly Route[] = [
+      ...takeEndedForms(),
+      ...unansweredReports(appDb).map(reportRoute),
+    ];
     const openForms = (except?: Route) => {
       // One screen may hold several.
       forms
