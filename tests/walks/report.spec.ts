@@ -110,6 +110,35 @@ test('two months of work are billed, accepted and paid, and every figure agrees'
   await expectTexts(page, list, '30.04.2026 2 040 ₽ оплачен', '31.03.2026 5 550 ₽ оплачен');
 });
 
+test('a new report goes on with the draft that was forgotten, or begins after it', async ({
+  page,
+}) => {
+  const id = await openBooks(page);
+  await work(page, 10, 0, '2026-03-10');
+  await page.goto(`/report/${id}`);
+  await button(page, 'Новый отчёт').click();
+  await price(page).first().fill('400');
+  await page.goBack();
+  await expect(button(page, /^Отчёт 10.03.2026/)).toContainText('4 000');
+
+  await page.clock.setSystemTime(evening('2026-04-07'));
+  await work(page, 2, 0, '2026-04-06');
+  await page.goto(`/report/${id}`);
+  await button(page, 'Новый отчёт').click();
+  await answer(page, 'Он продолжится по сегодня', 'Продолжить черновик');
+  await expect(shown(page, '10.03.2026 - 07.04.2026')).toBeVisible();
+  await expect(shown(page, '4 800 ₽').first()).toBeVisible();
+  await page.goBack();
+
+  await page.clock.setSystemTime(evening('2026-04-14'));
+  await work(page, 1, 0, '2026-04-13');
+  await page.goto(`/report/${id}`);
+  await button(page, 'Новый отчёт').click();
+  await answer(page, '10.03.2026 - 07.04.2026, 4 800 ₽', 'Новый с 08.04.2026');
+  await expect(shown(page, '08.04.2026 - 14.04.2026')).toBeVisible();
+  await expect(shown(page, '350 ₽').first()).toBeVisible();
+});
+
 test('no change of a bill is lost, whichever way its screen is left', async ({page}) => {
   const id = await openBooks(page);
   await work(page, 10, 0, '2026-03-10');

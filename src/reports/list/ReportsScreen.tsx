@@ -1,9 +1,11 @@
 import {router, Stack} from 'expo-router';
 import {seedDeps} from '#/db/app-db';
+import {toIsoDate} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
 import {getObject} from '#/ledger/objects/objects';
 import {startLines} from '#/reports/lines/draft-lines';
-import {createReport} from '#/reports/records/records';
+import {continueDraft, createReport, openDraft} from '#/reports/records/records';
+import {askToContinue} from '#/reports/session/questions';
 import {useLinkStatuses} from '#/reports/sending/useLinkStatuses';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useSave} from '#/ui/hooks/useSave';
@@ -13,13 +15,14 @@ import {Card} from '#/ui/kit/Card';
 import {Fab} from '#/ui/kit/Fab';
 import {Screen} from '#/ui/kit/Screen';
 import {Muted} from '#/ui/kit/Text';
-import {useWorkspaceDb} from '#/ui/workspace/context';
+import {useWorkspaceActions, useWorkspaceDb} from '#/ui/workspace/context';
 import {listObjectReports} from './object-reports';
 import {ReportList} from './ReportList';
 
 /** The customer's bills of one object. */
 export function ReportsScreen({objectId}: {objectId: string}) {
   const db = useWorkspaceDb();
+  const {appAlert} = useWorkspaceActions();
   const [{name, reports, ofOwner}, reload] = useDbQuery(
     () => ({
       name: getObject(db, objectId)?.name,
@@ -37,9 +40,21 @@ export function ReportsScreen({objectId}: {objectId: string}) {
   const open = (id: string) =>
     router.push({pathname: '/report/[objectId]/[id]', params: {objectId, id}});
   const create = useSave(
-    () => createReport(db, objectId, period => startLines(db, objectId, period), seedDeps),
+    (since?: string) =>
+      createReport(db, objectId, period => startLines(db, objectId, period), seedDeps, since),
     open,
   );
+  const goOn = useSave((id: string) => {
+    continueDraft(db, id, seedDeps);
+    return id;
+  }, open);
+  const begin = () => {
+    // What a crew bills its owner is listed anew for each report.
+    const draft = ofOwner ? null : openDraft(db, objectId, toIsoDate(new Date()));
+    if (!draft) return create();
+    const billed = reports.find(({id}) => id === draft.id)?.billed ?? 0;
+    askToContinue(appAlert, {...draft, billed}, {goOn: () => goOn(draft.id), begin: create});
+  };
   return (
     <>
       <Stack.Screen options={{title: name ? `Отчёты · ${name}` : 'Отчёты'}} />
@@ -63,7 +78,7 @@ export function ReportsScreen({objectId}: {objectId: string}) {
       <Fab
         inStack
         title="Новый отчёт"
-        main={{icon: 'plus', label: 'Новый отчёт', onPress: create}}
+        main={{icon: 'plus', label: 'Новый отчёт', onPress: begin}}
       />
     </>
   );

@@ -4,10 +4,12 @@ import {extraLine, factLines} from '#/domain';
 import {openBilledBooks} from '../../../tests/books/billed-books';
 import {expectRefused} from '../../../tests/books/books';
 import {
+  continueDraft,
   createReport,
   deleteDraft,
   getReportHead,
   nextReportPeriod,
+  openDraft,
   overlappingReport,
   replaceReportLines,
   reportForPeriod,
@@ -45,6 +47,42 @@ describe('the next report', () => {
     for (const to of reportedTill) report(site, ['2026-03-01', to], SENT);
     report(site, ['2026-03-01', TODAY]);
     expect(nextReportPeriod(db, site, TODAY)).toEqual(period);
+  });
+
+  it.each<[string, [from: string, to: string, sent?: object][], string | null, string | null]>([
+    ['none', [['2026-03-01', '2026-03-31', SENT]], null, null],
+    ['one till March', [['2026-03-01', '2026-03-31']], '2026-03-01', '2026-04-01'],
+    ['one till today', [['2026-03-01', TODAY]], '2026-03-01', null],
+    [
+      'one of days that went out since',
+      [
+        ['2026-03-01', '2026-03-31'],
+        ['2026-03-10', '2026-03-20', SENT],
+      ],
+      null,
+      null,
+    ],
+    [
+      'two',
+      [
+        ['2026-04-01', '2026-04-03'],
+        ['2026-04-02', '2026-04-04', {updated_at: '2026-04-06T09:00:00.000Z'}],
+      ],
+      '2026-04-02',
+      '2026-04-05',
+    ],
+  ])('goes on with a draft, if there is one: %s', (_, given, from, openSince) => {
+    const {db, deps, site, report} = open();
+    for (const [since, to, more] of given) report(site, [since, to], more);
+    const draft = openDraft(db, site, TODAY);
+    expect([draft?.period.from ?? null, draft?.openSince ?? null]).toEqual([from, openSince]);
+    if (!draft) return;
+    continueDraft(db, draft.id, deps);
+    expect(openDraft(db, site, TODAY)).toEqual({
+      id: draft.id,
+      period: {from, to: TODAY},
+      openSince: null,
+    });
   });
 
   it('is stored with its lines, or not at all', () => {

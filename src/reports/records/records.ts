@@ -35,6 +35,8 @@ const DAY_MS = 86_400_000;
 /** One by one, the lines of a busy month take three times as long; SQLite has room for these. */
 const ROWS_AT_ONCE = 500;
 
+const dayAfter = (day: string) => toIsoDate(new Date(localNoon(day).getTime() + DAY_MS));
+
 const isLiveReportOf = (objectId: string) =>
   and(eq(reports.object_id, objectId), isNull(reports.deleted_at));
 
@@ -82,7 +84,7 @@ export function nextReportPeriod(db: Database, objectId: string, today: string):
     .where(and(isLiveReportOf(objectId), isNotNull(reports.sent_at)))
     .get();
   if (sent?.last) {
-    const from = toIsoDate(new Date(localNoon(sent.last).getTime() + DAY_MS));
+    const from = dayAfter(sent.last);
     return from > today ? null : {from, to: today};
   }
   const first = firstDay(db, objectId) ?? today;
@@ -213,18 +215,47 @@ function insertDraft(
   return draft.id;
 }
 
+/** A draft that was left lying, and that could bill the days up to today as well. */
+export interface OpenDraft {
+  id: string;
+  period: Period;
+  /** Since when there are days that it doesn't bill yet. */
+  openSince: string | null;
+}
+
+/** The last changed; a second report of the same days would lack all that was typed in it. */
+export function openDraft(db: Database, objectId: string, today: string): OpenDraft | null {
+  const drafts = db
+    .select({id: reports.id, from: reports.period_from, to: reports.period_to})
+    .from(reports)
+    .where(and(isLiveReportOf(objectId), isNull(reports.sent_at)))
+    .orderBy(desc(reports.updated_at), desc(reports.id))
+    .all();
+  const open = drafts.find(({from}) => !overlappingReport(db, objectId, {from, to: today}));
+  if (!open) return null;
+  const {id, ...period} = open;
+  return {id, period, openSince: period.to < today ? dayAfter(period.to) : null};
+}
+
+/** What was typed in it stays: its lines follow the books whenever they are read. */
+export function continueDraft(db: Database, id: string, deps: ServiceDeps): void {
+  saveReport(db, id, {period_to: localDay(deps.now())}, deps);
+}
+
 /**
- * A draft of everything since the last sent report. `linesOf` only reads; it finds the new report
- * already there, as the last changed one of its period.
+ * A draft of everything since the last sent report, or since the given day. `linesOf` only reads; it
+ * finds the new report already there, as the last changed one of its period.
  */
 export function createReport(
   db: Database,
   objectId: string,
   linesOf: (period: Period) => readonly ReportLine[],
   deps: ServiceDeps,
+  since?: string,
 ): string {
   return db.transaction(tx => {
-    const period = nextReportPeriod(tx, objectId, localDay(deps.now()));
+    const next = nextReportPeriod(tx, objectId, localDay(deps.now()));
+    const period = next && {...next, ...(since && {from: since})};
     if (!period) {
       throw new DomainError(
         'Последний отчёт уже закрывает период по сегодня - новый можно с завтрашнего дня. Поправить отправленный - откройте его в списке.',

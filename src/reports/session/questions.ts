@@ -23,6 +23,26 @@ export function askToUnaccept(ask: Ask, unaccept: () => void): void {
   ]);
 }
 
+/** A second report of the same days could never go out beside the first. */
+export function askToContinue(
+  ask: Ask,
+  {period, billed, openSince}: {period: Period; billed: Money; openSince: string | null},
+  answers: {goOn: () => void; begin: (since: string) => void},
+): void {
+  const goesOn = openSince ? 'Он продолжится по сегодня, ваши' : 'Ваши';
+  ask(
+    'Есть неотправленный черновик',
+    `${formatPeriod(period)}, ${formatRub(billed)}. ${goesOn} цены и строки останутся.`,
+    [
+      {text: 'Отмена', style: 'cancel'},
+      {text: 'Продолжить черновик', onPress: answers.goOn},
+      ...(openSince
+        ? [{text: `Новый с ${formatDate(openSince)}`, onPress: () => answers.begin(openSince)}]
+        : []),
+    ],
+  );
+}
+
 export function askToDelete(ask: Ask, period: Period | null, remove: () => void): void {
   const kept = period && `${formatPeriod(period)}. Работы и материалы в учёте останутся.`;
   ask('Удалить черновик?', kept ?? undefined, [

@@ -12,7 +12,7 @@ import {addPeriodWork} from '#/reports/lines/additions';
 import {startLines} from '#/reports/lines/draft-lines';
 import {droppedNotes} from '#/reports/lines/dropped-notes';
 import {billedLines} from '#/reports/lines/edited-lines';
-import {createReport, getReportHead} from '#/reports/records/records';
+import {continueDraft, createReport, getReportHead, openDraft} from '#/reports/records/records';
 import {sendAndAccept} from '#/reports/sending/sent-reports';
 import {openReportBooks} from '../../../tests/books/report-books';
 import {quietScreen} from '../../../tests/books/report-screen';
@@ -177,6 +177,16 @@ const STORIES: [string, (bill: Bill) => void, string[]][] = [
       work(socket, 5);
     },
     ['Щит 3 × 1000', 'Розетка 10 × 500', 'Розетка 5 × 400'],
+  ],
+  [
+    'its draft was forgotten, and goes on a week later',
+    ({db, deps, site, priced, work, price}) => {
+      price('Щит', 900_00);
+      deps.at('2026-04-12T09:00:00.000Z');
+      work(priced('Розетка', 350_00), 2, '2026-04-12');
+      continueDraft(db, openDraft(db, site, '2026-04-12')!.id, deps);
+    },
+    ['Щит 3 × 900', 'Розетка 2 × 350'],
   ],
   [
     'another card has the same name and price',
