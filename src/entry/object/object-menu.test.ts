@@ -1,6 +1,6 @@
 import {describe, expect, it, test} from 'vitest';
 import type {ObjectStatus} from '#/domain';
-import {finishDialog, leftoverDialog, objectMenu, withUnposted} from './object-menu';
+import {finishDialog, leftoverDialog, objectMenu, withUnbilled, withUnposted} from './object-menu';
 
 const line = (name: string, own: number, customer = 0) => ({
   material_id: name,
@@ -46,6 +46,15 @@ describe('finishing an object', () => {
 it('says what was entered and not posted before the object goes out of sight', () => {
   expect(withUnposted('Дом', [])).toBe('Дом');
   expect(withUnposted('Дом', ['вручную', 'голосом'])).toMatch(/^Дом\n\n.*выработка \(2\) - /);
+});
+
+test.each([
+  [0, 0, /^Дом$/],
+  [3_600_00, 0, /^Дом\n\nЗаказчику не выставлено: работы на 3.600.₽\. /],
+  [0, 500_00, /: материал на 500.₽\. /],
+  [3_600_00, 500_00, /: работы на 3.600.₽, материал на 500.₽\. /],
+])('names what the customer was never billed for: %i and %i', (work, material, message) => {
+  expect(withUnbilled('Дом', {work, material})).toMatch(message);
 });
 
 it('offers the warehouse and the five newest objects for what is left', () => {

@@ -1,6 +1,7 @@
 import type {ObjectStatus} from '#/domain';
-import {qtyWithUnit} from '#/domain';
+import {formatRub, qtyWithUnit} from '#/domain';
 import type {StockLine} from '#/ledger/stock/warehouse';
+import type {NeverBilled} from '#/reports/lines/never-billed';
 import type {MenuRow} from '#/ui/kit/MenuGroup';
 
 type MenuEntry = Omit<MenuRow, 'onPress'> & {action: 'edit' | 'status' | 'archive' | 'delete'};
@@ -86,6 +87,17 @@ export function withUnposted(message: string, drafts: readonly unknown[]): strin
   return drafts.length === 0
     ? message
     : `${message}\n\nЕсть непроведённая выработка (${drafts.length}) - в деньги и отчёт она не вошла.`;
+}
+
+/** Nor does anything remind of what the customer was never billed for. */
+export function withUnbilled(message: string, {work, material}: NeverBilled): string {
+  const named = [
+    ...(work > 0 ? [`работы на ${formatRub(work)}`] : []),
+    ...(material > 0 ? [`материал на ${formatRub(material)}`] : []),
+  ];
+  return named.length === 0
+    ? message
+    : `${message}\n\nЗаказчику не выставлено: ${named.join(', ')}. Сначала отправьте отчёт.`;
 }
 
 const MOST_DESTINATIONS = 5;

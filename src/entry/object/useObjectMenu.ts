@@ -7,6 +7,7 @@ import {listObjects, setObjectStatus} from '#/ledger/objects/objects';
 import {moveAllFromObject} from '#/ledger/stock/moves';
 import type {StockLine} from '#/ledger/stock/warehouse';
 import {deleteObject} from '#/ledger/trash/deletion';
+import {neverBilled} from '#/reports/lines/never-billed';
 import type {DialogButton} from '#/ui/dialogs/app-alert';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
@@ -17,7 +18,7 @@ import {useInFront} from '#/ui/navigation/useInFront';
 import {useWorkspace} from '#/ui/workspace/context';
 import {assertNoneUnheard} from './crews/unheard-requests';
 import type {ObjectCardData} from './object-card-data';
-import {finishDialog, leftoverDialog, objectMenu, withUnposted} from './object-menu';
+import {finishDialog, leftoverDialog, objectMenu, withUnbilled, withUnposted} from './object-menu';
 
 type ObjectMenu = {
   rows: MenuRow[];
@@ -66,6 +67,10 @@ export function useObjectMenu(
     ]);
   };
 
+  /** With what would be forgotten once the object is out of work. */
+  const withOpenEnds = (message: string) =>
+    withUnbilled(withUnposted(message, drafts), neverBilled(db, id, toIsoDate(new Date())));
+
   const actions = {
     edit: () => router.push({pathname: '/object/[id]/edit', params: {id}}),
     status: () => {
@@ -75,7 +80,7 @@ export function useObjectMenu(
         reload();
         if (movesLeftovers) askWhereTo(movable);
       };
-      appAlert(title, to === 'active' ? message : withUnposted(message, drafts), [
+      appAlert(title, to === 'active' ? message : withOpenEnds(message), [
         CANCEL,
         ...answers.map(({text, movesLeftovers}) => ({text, onPress: () => finish(movesLeftovers)})),
       ]);
@@ -86,7 +91,7 @@ export function useObjectMenu(
       const archive = () => {
         if (attempt(() => setObjectStatus(db, id, 'archived', seedDeps))) leave('/objects');
       };
-      appAlert('Убрать объект в архив?', withUnposted(`${name}\n\n${promise}`, drafts), [
+      appAlert('Убрать объект в архив?', withOpenEnds(`${name}\n\n${promise}`), [
         CANCEL,
         {text: 'В архив', onPress: archive},
       ]);
