@@ -72,6 +72,12 @@ test.each<[string, z.ZodType, object, object]>([
     {works: [{price: 125_090}, {price: 6_000_000}]},
   ],
   [
+    'a price list with its prices in quotes',
+    PriceImportResultSchema,
+    {...prices, works: [{...socket, price: '1 250.00'}]},
+    {works: [{price: 125_000}]},
+  ],
+  [
     'dictated prices',
     LLM_OUTPUT_SCHEMAS.voice_prices,
     {...head, prices: [{...sure, work_name: 'Щит', work_match: null, price: 83.45}]},
@@ -100,6 +106,12 @@ test.each<[string, z.ZodType, object, object]>([
   const taken = schema.parse(answer);
   expect(taken).toMatchObject({...read, warnings});
   expect(schema.parse(taken)).toEqual(taken);
+});
+
+test('numbers in quotes are numbers', () => {
+  const works = [{...socket, price: '35000', confidence: '0.9'}];
+  const taken = LLM_OUTPUT_SCHEMAS.price_import.parse({...prices, works});
+  expect(taken).toMatchObject({works: [{price: 35_000, confidence: 0.9}], warnings: []});
 });
 
 test('a price per unit may have parts of a kopeck', () => {

@@ -1,10 +1,19 @@
 import {z} from 'zod';
-import {isIsoDate, nearestKopeck} from '#/domain';
+import {isIsoDate, nearestKopeck, writtenNumber} from '#/domain';
 import {CalendarDate, Confidence, Kopecks, Match, Quantity, Warnings} from './value-formats';
 
 /** What doesn't read counts as `unread`. The model is still told the strict form: a `catch` would name it a default. */
 export function orUnread<Value extends z.ZodType>(value: Value, unread: z.output<Value>) {
   return z.preprocess(given => (value.safeParse(given).success ? given : unread), value);
+}
+
+/** Some models put their numbers in quotes. */
+function asNumber(given: unknown): unknown {
+  return typeof given === 'string' ? (writtenNumber(given) ?? given) : given;
+}
+
+function numberOr<Value extends z.ZodType>(value: Value, unread: z.output<Value>) {
+  return z.preprocess(asNumber, orUnread(value, unread));
 }
 
 /**
@@ -14,14 +23,16 @@ export function orUnread<Value extends z.ZodType>(value: Value, unread: z.output
 export const Read = {
   text: orUnread(z.string(), ''),
   textOrNone: orUnread(z.string().nullable(), null),
+  /** For what most documents don't have. */
+  textIfAny: orUnread(z.string().nullish(), null),
   match: orUnread(Match, null),
-  qty: orUnread(Quantity, 0),
-  qtyOrNone: orUnread(Quantity.nullable(), null),
-  money: orUnread(Kopecks, 0),
-  moneyOrNone: orUnread(Kopecks.nullable(), null),
+  qty: numberOr(Quantity, 0),
+  qtyOrNone: numberOr(Quantity.nullable(), null),
+  money: numberOr(Kopecks, 0),
+  moneyOrNone: numberOr(Kopecks.nullable(), null),
   day: orUnread(CalendarDate.refine(isIsoDate).nullable(), null),
   /** Unsure, and so marked for a look. */
-  confidence: orUnread(Confidence, 0),
+  confidence: numberOr(Confidence, 0),
   warnings: orUnread(Warnings, []),
 };
 
@@ -49,7 +60,7 @@ const DOUBT = 'Проверьте цены: модель могла ошибит
 export function inKopecks<Answer extends z.ZodType>(money: MoneyFields, answer: Answer) {
   return z.preprocess(
     given =>
-      numbersNamed(given, money.whole ?? []).some(amount => !Number.isInteger(amount))
+      hasKopecks(given, money.whole ?? [])
         ? fromRubles(money, given)
         : withMoney(money, given, nearestKopeck),
     answer,
@@ -81,9 +92,13 @@ function withMoney(
   return withNumbers(given, [...whole, ...rounded], change);
 }
 
-function numbersNamed(value: unknown, names: readonly string[]): number[] {
-  const found: number[] = [];
-  withNumbers(value, names, number => found.push(number));
+/** "1250.00" tells as much as 1250.9. */
+function hasKopecks(value: unknown, names: readonly string[]): boolean {
+  let found = false;
+  withNumbers(value, names, (number, written) => {
+    found ||= !Number.isInteger(number) || /[.,]\d\d\D*$/.test(String(written));
+    return number;
+  });
   return found;
 }
 
@@ -91,13 +106,16 @@ function numbersNamed(value: unknown, names: readonly string[]): number[] {
 function withNumbers(
   value: unknown,
   names: readonly string[],
-  change: (number: number) => number,
+  change: (number: number, written: unknown) => number,
 ): unknown {
   if (Array.isArray(value)) return value.map(item => withNumbers(item, names, change));
   if (typeof value !== 'object' || value === null) return value;
-  const changed = Object.entries(value).map(([name, own]: [string, unknown]) => [
-    name,
-    typeof own === 'number' && names.includes(name) ? change(own) : withNumbers(own, names, change),
-  ]);
+  const changed = Object.entries(value).map(([name, own]: [string, unknown]) => {
+    const number = names.includes(name) ? asNumber(own) : null;
+    return [
+      name,
+      typeof number === 'number' ? change(number, own) : withNumbers(own, names, change),
+    ];
+  });
   return Object.fromEntries(changed) as unknown;
 }
