@@ -28,6 +28,7 @@ export * from './report-lines';
 export * from './report-lines-markup';
 export * from './report-lines-typed';
 export * from './report-lines-merge';
+export {withHeading} from './price-headings';
 export * from './price-review';
 export * from './price-review-rows';
 export * from './price-table';

@@ -1,16 +1,14 @@
 import {groupBy} from './group-by';
+import {takeHeadings} from './price-headings';
 import type {IncomingRow, PriceVariant} from './price-review-rows';
+import {rowKey} from './price-review-rows';
 import type {WorkIndex, WorkRef} from './work-names';
-import {withoutListNumber, workKey, workNameKey} from './work-names';
+import {workNameKey} from './work-names';
 import {normalizeUnit} from './work-units';
 
-function rowKey({name, unit}: {name: string; unit: string}): string {
-  return workKey({name, unit: normalizeUnit(unit) ?? unit.trim().toLowerCase()});
-}
-
-function rowVariants({variants, price, src = []}: IncomingRow): PriceVariant[] {
+function rowVariants({variants, price, src = [], column}: IncomingRow): PriceVariant[] {
   if (variants?.length) return variants.map(own => ({...own, count: Math.max(1, own.count)}));
-  return price === null ? [] : [{price, src, count: 1}];
+  return price === null ? [] : [{price, src, count: 1, ...(column && {columns: [column]})}];
 }
 
 function joinSources(lists: readonly (readonly number[])[]): number[] {
@@ -21,11 +19,15 @@ function joinVariants(rows: readonly IncomingRow[]): PriceVariant[] {
   // A line without a price contradicts none that has one.
   const priced = rows.flatMap(rowVariants).filter(({price}) => price > 0);
   const byPrice = groupBy(priced, variant => variant.price);
-  return [...byPrice].map(([price, same]) => ({
-    price,
-    src: joinSources(same.map(variant => variant.src)),
-    count: same.reduce((sum, variant) => sum + variant.count, 0),
-  }));
+  return [...byPrice].map(([price, same]) => {
+    const columns = [...new Set(same.flatMap(variant => variant.columns ?? []))];
+    return {
+      price,
+      src: joinSources(same.map(variant => variant.src)),
+      count: same.reduce((sum, variant) => sum + variant.count, 0),
+      ...(columns.length > 0 && {columns}),
+    };
+  });
 }
 
 /** The price given most often; of several, the one from the latest file. */
@@ -63,7 +65,7 @@ export function settleNames(
   known: WorkIndex<WorkRef>,
 ): IncomingRow[] {
   const namesake = ({name, unit}: IncomingRow) => known.named({name, unit: normalizeUnit(unit)});
-  const headed = takeHeadings(rows, row => namesake(row) !== null);
+  const headed = takeHeadings(rows, namesake);
   const ids = new Map(
     [...groupBy(headed, rowKey)].map(([key, group]) => {
       const proposed = group.find(row => row.id)?.id ?? null;
@@ -71,38 +73,6 @@ export function settleNames(
     }),
   );
   return headed.map(row => ({...row, id: ids.get(rowKey(row)) ?? null}));
-}
-
-/**
- * «Стены» and «Потолок» of one list have a «Грунтовка» each. Such names take their headings along, and
- * so does a single one whose work is known by it from an earlier list.
- */
-function takeHeadings(
-  rows: readonly IncomingRow[],
-  isKnown: (row: IncomingRow) => boolean,
-): IncomingRow[] {
-  const inSources = rows.flatMap(row =>
-    (row.src?.length ? row.src : [0]).map(source => ({
-      place: `${source}\0${rowKey(row)}`,
-      name: rowKey(row),
-      heading: workNameKey(headingOf(row)),
-    })),
-  );
-  const repeated = new Set(
-    [...groupBy(inSources, ({place}) => place).values()]
-      .filter(same => new Set(same.map(({heading}) => heading)).size > 1)
-      .map(([{name}]) => name),
-  );
-  return rows.map(row => {
-    const heading = headingOf(row);
-    if (heading === '') return row;
-    const headed = {...row, name: `${row.name.trim()} (${heading})`, written: row.name};
-    return repeated.has(rowKey(row)) || isKnown(headed) ? headed : row;
-  });
-}
-
-function headingOf({section}: IncomingRow): string {
-  return withoutListNumber(section ?? '').replace(/[\s:.]+$/, '');
 }
 
 /**

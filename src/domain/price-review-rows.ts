@@ -1,10 +1,14 @@
 import type {Money} from './money';
+import {workKey} from './work-names';
+import {normalizeUnit} from './work-units';
 
 /** One of the prices that the sources gave for a row, and how often they gave it. */
 export interface PriceVariant {
   price: Money;
   src: number[];
   count: number;
+  /** What the source calls the columns with this price, where it has several. */
+  columns?: string[];
 }
 
 /** A work with its price as a file, a photo or a dictation gave it. */
@@ -17,6 +21,10 @@ export interface IncomingRow {
   written?: string;
   /** The heading under which the source lists the work. */
   section?: string | null;
+  /** The heading over that one. */
+  chapter?: string | null;
+  /** The one of several price columns that the price stands in. */
+  column?: string | null;
   unit: string;
   price: Money | null;
   confidence?: number;
@@ -24,6 +32,11 @@ export interface IncomingRow {
   src?: number[];
   variants?: PriceVariant[];
   presetKey?: string;
+}
+
+/** Rows with one key name one work. */
+export function rowKey({name, unit}: {name: string; unit: string}): string {
+  return workKey({name, unit: normalizeUnit(unit) ?? unit.trim().toLowerCase()});
 }
 
 interface PriceSource {

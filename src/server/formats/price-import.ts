@@ -16,7 +16,11 @@ export type PriceImportContext = z.infer<typeof PriceImportContextSchema>;
 export const PriceImportWorkSchema = z.object({
   name: Read.text,
   /** The heading under which the work stands in the document. */
-  section: orUnread(z.string().nullish(), null),
+  section: Read.textIfAny,
+  /** The heading over that one. */
+  chapter: Read.textIfAny,
+  /** The one of several price columns that the price stands in. */
+  column: Read.textIfAny,
   work_match: Read.match,
   unit: Read.text,
   price: Read.money,
