@@ -29,8 +29,8 @@ export interface ReviewRow {
   candidate: WorkRef | null;
   score: number;
   accept: boolean;
-  /** To be saved, as far as the user is concerned: accepted as soon as it has all it needs. */
-  wanted?: boolean;
+  /** What the user has said: to save it, as soon as it has all it needs, or to leave it out. */
+  isWanted?: boolean;
   /** The user's answer on a similar row: a new work, not the candidate. */
   asNew: boolean;
   flags: ReviewFlag[];
@@ -49,8 +49,52 @@ export const LOW_CONFIDENCE = 0.7;
 /** The part of a known price by which a new one may differ without a question. */
 export const BIG_CHANGE = 0.5;
 
-function isBigChange(price: Money, ref: WorkRef): boolean {
+export function isBigChange(price: Money, ref: WorkRef): boolean {
   return Math.abs(price - ref.price) > BIG_CHANGE * Math.max(ref.price, 1);
+}
+
+/** Whether saving makes a work of the row, so that its name is still free. */
+export function becomesNew({status, asNew}: ReviewRow): boolean {
+  return status === 'new' || (status === 'similar' && asNew);
+}
+
+export type RowNeed = 'name' | 'unit' | 'price';
+
+/** What the row has to say before it can be saved. */
+export function missingIn(row: ReviewRow): RowNeed[] {
+  const {name, price, flags, candidate} = row;
+  const lacksUnit = becomesNew(row) && flags.includes('bad_unit');
+  // Beside the known work another one needs another name.
+  const isTaken =
+    becomesNew(row) && !lacksUnit && candidate !== null && workKey(row) === workKey(candidate);
+  const needs = [
+    (name.trim() === '' || isTaken) && 'name',
+    lacksUnit && 'unit',
+    (!(price > 0) || flags.includes('no_price')) && 'price',
+  ] as const;
+  return needs.filter(need => need !== false);
+}
+
+export function canAccept(row: ReviewRow): boolean {
+  return missingIn(row).length === 0;
+}
+
+/**
+ * Whether nothing about the row is in doubt, or the user has said what becomes of it. Any other is a
+ * question: it is counted as one, and stays when the others are saved.
+ */
+export function isSettled({accept, isWanted, status}: ReviewRow): boolean {
+  return accept || isWanted === false || status === 'same';
+}
+
+/** Ticks the row if it says all it must: as the user wants, or as long as nothing is in doubt. */
+export function decided(row: ReviewRow): ReviewRow {
+  const {status, flags, isWanted} = row;
+  const isClear =
+    (status === 'change' || status === 'new') &&
+    !flags.includes('low_confidence') &&
+    !flags.includes('big_change');
+  return {...row, accept: (isWanted ?? isClear) && canAccept(row)};
 }
 
 type Matched = {incoming: IncomingRow; match: WorkMatch};
@@ -85,37 +129,27 @@ function reviewRow({incoming, match}: Matched, source: ReviewSource): ReviewRow 
     flags.push('big_change');
   }
 
-  const row = {key: incoming.key, asNew: false, flags, incoming};
+  const row = {key: incoming.key, accept: false, asNew: false, flags, incoming};
   if (match.kind === 'same') {
     const {ref} = match;
-    const changed = price !== null && price !== ref.price;
-    const doubtful = flags.includes('big_change') || flags.includes('low_confidence');
-    return {
-      ...row,
-      status: changed || isAsked ? 'change' : 'same',
-      name: ref.name,
-      unit: ref.unit,
-      price: price ?? (isAsked ? 0 : ref.price),
-      current: ref,
-      candidate: null,
-      score: 1,
-      accept: changed && !doubtful && source !== 'preset',
-    };
+    const changed = isAsked || (price !== null && price !== ref.price);
+    const known = {name: ref.name, unit: ref.unit, current: ref, candidate: null, score: 1};
+    const set = {...row, ...known, price: price ?? (isAsked ? 0 : ref.price)};
+    if (!changed) return {...set, status: 'same'};
+    return source === 'preset' ? {...set, status: 'change'} : decided({...set, status: 'change'});
   }
 
-  const name = incoming.name.trim();
   const similar = match.kind === 'similar';
-  return {
+  return decided({
     ...row,
     status: similar ? 'similar' : 'new',
-    name,
+    name: incoming.name.trim(),
     unit: unit ?? 'шт',
     price: price ?? 0,
     current: null,
     candidate: similar ? match.ref : null,
     score: similar ? match.score : 0,
-    accept: !similar && price !== null && unit !== null && name !== '',
-  };
+  });
 }
 
 /** An id that a server or a dictation proposes is believed only when name and unit agree. */
@@ -149,20 +183,23 @@ function askAboutShared(rows: readonly Matched[]): Matched[] {
 
 /** Accepts rows by the button "Принять всё" or "Только новые", or none of them. */
 export function bulk(rows: readonly ReviewRow[], mode: 'all' | 'new_only' | 'none'): ReviewRow[] {
-  return rows.map(row => ({...row, accept: mode !== 'none' && acceptsInBulk(row, mode)}));
+  return rows.map(row => {
+    const accept = mode !== 'none' && acceptsInBulk(row, mode);
+    const isLeftOut = row.accept || (mode !== 'all' && row.status === 'change');
+    return {...row, accept, isWanted: accept || (isLeftOut ? false : row.isWanted)};
+  });
 }
 
 function acceptsInBulk(row: ReviewRow, mode: 'all' | 'new_only'): boolean {
-  const priced = !row.flags.includes('no_price');
   switch (row.status) {
     case 'same':
       return false;
     case 'similar':
       return row.accept && (mode === 'all' || row.asNew);
     case 'change':
-      return priced && mode === 'all';
+      return canAccept(row) && mode === 'all';
     case 'new':
-      return priced && !row.flags.includes('bad_unit') && row.name.trim() !== '';
+      return canAccept(row);
   }
 }
 
@@ -171,8 +208,15 @@ function targetOf({status, asNew, current, candidate}: ReviewRow): WorkRef | nul
   return status === 'similar' ? (asNew ? null : candidate) : current;
 }
 
-const isWritten = (row: ReviewRow) =>
-  row.accept && row.price > 0 && !row.flags.includes('no_price') && row.name.trim() !== '';
+const isWritten = (row: ReviewRow) => row.accept && canAccept(row);
+
+/** The rows that wait for the user, also because two of them give one work different prices. */
+export function openRows(
+  rows: readonly ReviewRow[],
+  disputed = disputedRows(rows),
+): ReadonlySet<ReviewRow> {
+  return new Set([...disputed, ...rows.filter(row => !isSettled(row))]);
+}
 
 /** The accepted rows that give one work different prices: only the user can say which of them is meant. */
 export function disputedRows(rows: readonly ReviewRow[]): ReadonlySet<ReviewRow> {

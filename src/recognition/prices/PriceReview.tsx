@@ -2,15 +2,18 @@ import type {ReactElement, ReactNode, RefObject} from 'react';
 import {useCallback, useRef, useState} from 'react';
 import {View} from 'react-native';
 import type {ReviewRow, ReviewStatus} from '#/domain';
-import {bulk, disputedRows, pricePerUnit} from '#/domain';
+import {bulk, disputedRows, openRows, pricePerUnit} from '#/domain';
 import {Button} from '#/ui/kit/Button';
 import {ButtonRow} from '#/ui/kit/ButtonRow';
+import {Card} from '#/ui/kit/Card';
+import {Choice} from '#/ui/kit/Choice';
 import type {RowScroller} from '#/ui/kit/LongScreen';
 import {PinnedFooter} from '#/ui/kit/PinnedFooter';
 import {SpacedRow} from '#/ui/kit/SpacedRow';
 import {Body, IconText, Muted} from '#/ui/kit/Text';
 import type {SourceNames} from './price-import';
-import {openRows, pendingCount} from './review-row';
+import type {ChangeCounts} from './review-row';
+import {columnTaken, countChanges, priceColumns, takeColumn} from './review-row';
 import {reviewSummary, sourceName} from './review-texts';
 import type {DescribeRow} from './ReviewRowCard';
 import {ReviewRowCard} from './ReviewRowCard';
@@ -27,7 +30,7 @@ type PriceReviewProps = {
   cancelTitle?: string;
   /** What the host would save besides the rows. */
   extraCount?: number;
-  countChanges?: (rows: readonly ReviewRow[]) => number;
+  toSave?: (rows: readonly ReviewRow[]) => ChangeCounts;
   beforeActions?: ReactNode;
   /**
    * Keeps the save button in view: nobody scrolls past a thousand cards for it. Above it stands the
@@ -43,6 +46,14 @@ type PriceReviewProps = {
 /** What most often needs an answer comes first. */
 const SHOWN: readonly ReviewStatus[] = ['similar', 'change', 'new'];
 
+const COLUMNS = 'columns';
+
+function placesOf(rows: readonly ReviewRow[], open: ReadonlySet<ReviewRow>) {
+  const byStatus = SHOWN.flatMap(status => rows.filter(row => row.status === status));
+  const listed = [true, false].flatMap(own => byStatus.filter(row => open.has(row) === own));
+  return new Map(listed.map(({key}, place) => [key, place]));
+}
+
 /** Proposed prices, however many: nothing is saved that the user has not accepted. */
 export function PriceReview({
   rows,
@@ -54,7 +65,7 @@ export function PriceReview({
   saveTitle = 'Сохранить',
   cancelTitle = 'Отмена',
   extraCount = 0,
-  countChanges = pendingCount,
+  toSave = countChanges,
   beforeActions,
   pinSave = false,
   round = 0,
@@ -69,10 +80,13 @@ export function PriceReview({
   const keyOf = (row: ReviewRow) => `${round}:${row.key}`;
   const disputed = disputedRows(rows);
   const open = openRows(rows, disputed);
-  // Of the questions that it opens with, none is far down the list, and no answer moves a card.
-  const [asked] = useState(() => new Set([...open].map(({key}) => key)));
-  const byStatus = SHOWN.flatMap(status => rows.filter(row => row.status === status));
-  const listed = [true, false].flatMap(own => byStatus.filter(({key}) => asked.has(key) === own));
+  // Of the questions that a round opens with, none is far down the list, and no answer moves a card.
+  const [order, setOrder] = useState(() => ({round, places: placesOf(rows, open)}));
+  if (order.round !== round) setOrder({round, places: placesOf(rows, open)});
+  const placeOf = ({key}: ReviewRow) => order.places.get(key) ?? rows.length;
+  const listed = rows
+    .filter(({status}) => status !== 'same')
+    .sort((a, b) => placeOf(a) - placeOf(b));
   const cards = listed.map(row => (
     <SpacedRow key={keyOf(row)}>
       <ReviewRowCard
@@ -90,8 +104,11 @@ export function PriceReview({
       .filter(({status}) => status === 'same')
       .map(row => <Unchanged key={row.key} row={row} />),
   });
-  const count = countChanges(rows);
+  const counts = toSave(rows);
+  const count = counts.added + (counts.joined ?? 0) + counts.replaced;
   const firstOpen = pinSave && listed.find(row => open.has(row));
+  const columns = priceColumns(rows);
+  const asksColumn = columns.length > 0 && columnTaken(rows) === null;
   const save = (
     <Button
       title={count > 0 ? `${saveTitle} (${count})` : saveTitle}
@@ -100,9 +117,22 @@ export function PriceReview({
       onPress={onSave}
     />
   );
+  const columnChoice = (
+    <SpacedRow key={COLUMNS}>
+      <Card>
+        <Choice
+          label="В списке несколько цен. Какую взять?"
+          options={columns.map(column => ({value: column, label: column}))}
+          value={columnTaken(rows)}
+          onChange={column => onChange(old => old.map(row => takeColumn(row, column)))}
+        />
+      </Card>
+    </SpacedRow>
+  );
   const screen = children(
     [
-      <Summary key="summary" rows={rows} open={open.size} />,
+      <Summary key="summary" rows={rows} counts={counts} open={open} />,
+      ...(columns.length > 0 ? [columnChoice] : []),
       ...cards,
       ...unchanged,
       <SpacedRow key="actions">
@@ -135,7 +165,7 @@ export function PriceReview({
           {firstOpen && (
             <Button
               title={`Ответить на вопросы (${open.size})`}
-              onPress={() => scroller.current?.show(keyOf(firstOpen))}
+              onPress={() => scroller.current?.show(asksColumn ? COLUMNS : keyOf(firstOpen))}
             />
           )}
           {save}
@@ -145,8 +175,14 @@ export function PriceReview({
   );
 }
 
-function Summary({rows, open}: {rows: readonly ReviewRow[]; open: number}) {
-  const {summary, unclear, unanswered} = reviewSummary(rows, open);
+type SummaryProps = {
+  rows: readonly ReviewRow[];
+  counts: ChangeCounts;
+  open: ReadonlySet<ReviewRow>;
+};
+
+function Summary({rows, counts, open}: SummaryProps) {
+  const {summary, unclear, unanswered} = reviewSummary(rows, counts, open);
   return (
     <SpacedRow>
       <Muted>{summary}</Muted>

@@ -1,31 +1,26 @@
 import {memo, useState} from 'react';
 import {StyleSheet, View} from 'react-native';
-import type {Money, ReviewRow} from '#/domain';
-import {kopecksToInput, parseRubles, perUnit, pricePerUnit, workUnits} from '#/domain';
+import type {Money, ReviewRow, RowNeed} from '#/domain';
+import {
+  becomesNew,
+  canAccept,
+  isSettled,
+  kopecksToInput,
+  parseRubles,
+  perUnit,
+  workUnits,
+} from '#/domain';
 import {onKeys} from '#/platform/keyboard';
-import {Button} from '#/ui/kit/Button';
-import {ButtonRow} from '#/ui/kit/ButtonRow';
 import {Card} from '#/ui/kit/Card';
 import {Choice} from '#/ui/kit/Choice';
 import {Field} from '#/ui/kit/Field';
 import {Icon} from '#/ui/kit/Icon';
 import {Pressable} from '#/ui/kit/Pressable';
 import {Body, IconText, Muted} from '#/ui/kit/Text';
-import {TextLink} from '#/ui/kit/TextLink';
 import {spacing, TAP_MIN, tapSelect, usePalette} from '#/ui/theme';
 import {Chip} from './Chip';
 import type {SourceNames} from './price-import';
-import {
-  answerSimilar,
-  awaitsUnit,
-  becomesNew,
-  canAccept,
-  isRecognised,
-  setRowName,
-  setRowPrice,
-  setRowUnit,
-  toggleAccept,
-} from './review-row';
+import {setRowName, setRowPrice, setRowUnit, toBeTyped, toggleAccept} from './review-row';
 import {
   priceLine,
   rowTitle,
@@ -33,8 +28,8 @@ import {
   rowWarnings,
   sourceName,
   statusTitle,
-  unitWarning,
 } from './review-texts';
+import {RowQuestion} from './RowQuestion';
 import {Variants} from './Variants';
 
 type RowProps = {row: ReviewRow; onChange: (row: ReviewRow) => void};
@@ -53,18 +48,21 @@ export const ReviewRowCard = memo(function ReviewRowCard({
   const palette = usePalette();
   const described = describe?.(row);
   const [open, setOpen] = useState(false);
-  const [priceText, setPriceText] = useState(row.price > 0 ? kopecksToInput(row.price) : '');
+  // A field stays while it is filled in, though the row asks for it no more.
+  const [asked, setAsked] = useState<readonly RowNeed[]>([]);
+  const missing = toBeTyped(row).filter(need => !asked.includes(need));
+  if (missing.length > 0) setAsked([...asked, ...missing]);
+  const shows = (field: RowNeed) => open || asked.includes(field);
+
+  const [typed, setTyped] = useState('');
+  const isTyped = (parseRubles(typed) ?? 0) === row.price;
+  const priceText = isTyped ? typed : kopecksToInput(row.price);
   const typePrice = (text: string) => {
-    setPriceText(text);
+    setTyped(text);
     onChange(setRowPrice(row, parseRubles(text) ?? 0));
   };
-  const answer = (changed: ReviewRow) => {
-    // What is still missing is typed in the card.
-    if (changed.wanted) setOpen(true);
-    onChange(changed);
-  };
+  const pickPrice = (price: Money) => onChange(setRowPrice(row, price));
   const trouble = rowTrouble(row, disputed);
-  const pickPrice = (price: Money) => typePrice(kopecksToInput(price));
   return (
     <Card
       style={[
@@ -73,7 +71,7 @@ export const ReviewRowCard = memo(function ReviewRowCard({
       ]}
     >
       <View style={styles.head}>
-        {isRecognised(row) && <AcceptBox row={row} onChange={onChange} />}
+        {isSettled(row) && <AcceptBox row={row} onChange={onChange} />}
         <Pressable
           role="button"
           aria-label={`${rowTitle(row)}, править`}
@@ -103,26 +101,24 @@ export const ReviewRowCard = memo(function ReviewRowCard({
         </IconText>
       )}
       <Variants row={row} files={files} onPick={pickPrice} />
-      {row.status === 'similar' && <SimilarAnswer row={row} onChange={answer} />}
-      {open && (
-        <>
-          {becomesNew(row) && (
-            <Field
-              label="Название"
-              value={row.name}
-              onChangeText={name => onChange(setRowName(row, name))}
-            />
-          )}
-          {row.status === 'new' && <UnitChoice label="Единица" row={row} onChange={onChange} />}
-          <Field
-            label={`Цена ${perUnit(row.unit)}, ₽`}
-            value={priceText}
-            onChangeText={typePrice}
-            parse={parseRubles}
-          />
-          {sourceName(row) && <Muted>{sourceName(row)}</Muted>}
-        </>
+      {becomesNew(row) && shows('name') && (
+        <Field
+          label="Название"
+          value={row.name}
+          onChangeText={name => onChange(setRowName(row, name))}
+        />
       )}
+      {becomesNew(row) && shows('unit') && <UnitChoice row={row} onChange={onChange} />}
+      {shows('price') && (
+        <Field
+          label={`Цена ${perUnit(row.unit)}, ₽`}
+          value={priceText}
+          onChangeText={typePrice}
+          parse={parseRubles}
+        />
+      )}
+      {open && sourceName(row) && <Muted>{sourceName(row)}</Muted>}
+      <RowQuestion row={row} onChange={onChange} />
     </Card>
   );
 });
@@ -153,41 +149,10 @@ function AcceptBox({row, onChange}: RowProps) {
   );
 }
 
-/** Asks whether the row is the known work that it resembles. */
-function SimilarAnswer({row, onChange}: RowProps) {
-  const {candidate} = row;
-  if (!candidate) return null;
-  const answer = (asNew: boolean | null) => () => onChange(answerSimilar(row, asNew));
-  if (isRecognised(row)) {
-    const outcome = row.asNew ? 'Будет новой работой' : `Обновится «${candidate.name}»`;
-    return (
-      <>
-        <TextLink title={`${outcome} · изменить ответ`} onPress={answer(null)} />
-        {awaitsUnit(row) && <UnitChoice label="Какая единица?" row={row} onChange={onChange} />}
-      </>
-    );
-  }
-  const warning = unitWarning(row);
-  return (
-    <>
-      <Body>{`Похоже, это «${candidate.name}» (${pricePerUnit(candidate)}) - то же самое?`}</Body>
-      {warning && (
-        <IconText icon="triangle-alert" tone="warn">
-          {warning}
-        </IconText>
-      )}
-      <ButtonRow>
-        <Button title="Да, обновить её" kind="secondary" onPress={answer(false)} />
-        <Button title="Нет, новая работа" kind="secondary" onPress={answer(true)} />
-      </ButtonRow>
-    </>
-  );
-}
-
-function UnitChoice({label, row, onChange}: RowProps & {label: string}) {
+function UnitChoice({row, onChange}: RowProps) {
   return (
     <Choice
-      label={label}
+      label="Единица"
       options={workUnits().map(unit => ({value: unit, label: unit}))}
       value={row.flags.includes('bad_unit') ? null : row.unit}
       onChange={unit => onChange(setRowUnit(row, unit))}

@@ -22,12 +22,17 @@ export function Variants({row, files, onPick}: VariantsProps) {
           key={variant.price}
           variant={variant}
           selected={variant.price === row.price}
-          from={variant.src.flatMap(source => files?.[source] ?? []).join(', ')}
+          from={placesOf(variant, files).join(', ')}
           onPress={() => onPick(variant.price)}
         />
       ))}
     </View>
   );
+}
+
+/** The columns with this price, or else the files. */
+function placesOf({columns, src}: PriceVariant, files?: SourceNames): readonly string[] {
+  return columns ?? src.flatMap(source => files?.[source] ?? []);
 }
 
 type VariantProps = {variant: PriceVariant; selected: boolean; from: string; onPress: () => void};

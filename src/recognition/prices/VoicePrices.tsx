@@ -3,7 +3,7 @@ import {useCallback, useState} from 'react';
 import {StyleSheet, View} from 'react-native';
 import {appDb} from '#/db/app-db';
 import type {ReviewRow} from '#/domain';
-import {disputedRows, pricePerUnit} from '#/domain';
+import {becomesNew, pricePerUnit} from '#/domain';
 import type {PriceChange, PriceUpdate} from '#/ledger/prices/work-types';
 import {keloClient} from '#/server/clients';
 import type {VoicePricesContext, VoicePricesResult} from '#/server/formats/voice';
@@ -21,9 +21,8 @@ import type {VoiceClip} from '#/widgets/voice/voice-input';
 import {VoiceMeter} from '#/widgets/voice/VoiceMeter';
 import {VoiceStage} from '#/widgets/voice/VoiceStage';
 import {PriceReview} from './PriceReview';
-import {becomesNew} from './review-row';
 import type {ObjectWorks} from './voice-prices';
-import {dictatedRows, joinsObject, voiceChanges} from './voice-prices';
+import {countDictated, dictatedRows, dictatedToSave, joinsObject} from './voice-prices';
 
 /** Draws the host's `LongScreen`: `controls` in its head, `review` among its rows. */
 export type VoicePricesHost = (parts: {
@@ -39,6 +38,8 @@ type VoicePricesProps = {
   onSave: (changes: readonly PriceChange[], updates: readonly PriceUpdate[]) => boolean;
   big?: boolean;
   hint?: string;
+  /** Called once all that was dictated is saved or left out. */
+  onDone?: () => void;
   /** Gets the number of rows that wait to be saved. */
   onDraftsChange?: (count: number) => void;
   /** Stands above the save button while saving would make a new work. */
@@ -65,6 +66,7 @@ export function VoicePrices({
   onSave,
   big = false,
   hint,
+  onDone,
   onDraftsChange,
   footer,
   inObject,
@@ -97,14 +99,14 @@ export function VoicePrices({
     );
   };
   const save = () => {
-    const {changes, updates} = voiceChanges(rows);
+    const {changes, updates, rest} = dictatedToSave(rows, buildContext());
     if (!attempt(closing.begin)) return;
-    const isSaved = onSave(changes, updates);
+    const isSaved = changes.length === 0 || onSave(changes, updates);
     closing.end();
     if (!isSaved) return;
-    const left = disputedRows(rows);
-    if (left.size > 0) setRows([...left]);
-    else clear();
+    if (rest.length > 0) return show({transcript, warnings: [], objectWorks: inObject?.()}, rest);
+    clear();
+    onDone?.();
   };
   // A host that counts the rows says itself what its way on leaves behind.
   const holdsInput = rows.length > 0 && !onDraftsChange;
@@ -142,7 +144,7 @@ export function VoicePrices({
       onChange={setRows}
       onSave={save}
       onCancel={clear}
-      countChanges={own => voiceChanges(own).changes.length}
+      toSave={own => countDictated(own, objectWorks)}
       saveTitle="Сохранить цены"
       describe={describe}
       beforeActions={rows.some(row => row.accept && becomesNew(row)) && footer}

@@ -2,7 +2,15 @@ import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {forRow} from '#/db/domain-error';
 import type {ReviewRow} from '#/domain';
-import {groupBy, namesakeKey, reviewChanges, unitsAgree, workKey, workNameKey} from '#/domain';
+import {
+  groupBy,
+  isSettled,
+  namesakeKey,
+  reviewChanges,
+  unitsAgree,
+  workKey,
+  workNameKey,
+} from '#/domain';
 import {upsertNorm} from '#/ledger/prices/norms';
 import type {PriceUpdate} from '#/ledger/prices/work-types';
 import {setWorkTypePrice, unitToStore} from '#/ledger/prices/work-types';
@@ -13,8 +21,8 @@ import {idsSince} from '#/ledger/successors';
 import {renamed} from '#/ui/forms/follow';
 import type {ImportMaterial, ImportPlan} from './price-import';
 import {cardUnit, inCardUnit} from './price-import';
-import {refusedRows} from './refused-rows';
-import {answered, knownWork} from './review-row';
+import {refusedRows, restOfRows} from './refused-rows';
+import {knownWork} from './review-row';
 
 export interface ReviewOutcome {
   /** New works. */
@@ -87,7 +95,7 @@ export function applyReviewTx(
     added: creates.length,
     replaced: updates.length,
     updates: updates.map(update => ({...update, name: nameOf.get(update.work_type_id) ?? ''})),
-    workIds: workIdsOf(saved, created),
+    workIds: workIdsOf(saved.filter(isSettled), created),
     refused,
   };
 }
@@ -107,8 +115,7 @@ function restOf(
   refused: readonly ReviewRow[],
   saved: readonly SavedMaterial[],
 ): ImportPlan | null {
-  const refusedByKey = new Map(refused.map(row => [row.key, row]));
-  const rows = plan.rows.flatMap(row => refusedByKey.get(row.key) ?? (answered(row) ? [] : row));
+  const rows = restOfRows(plan.rows, refused);
   if (rows.length === 0) return null;
   const names = new Set(rows.map(writtenKey));
   const norms = plan.norms.filter(({work_name}) => names.has(workNameKey(work_name)));

@@ -1,5 +1,5 @@
 import {expect, test} from 'vitest';
-import {groupBy} from '#/domain';
+import {groupBy, isSettled} from '#/domain';
 import {listObjectPrice, syncObjectPrice} from '#/ledger/prices/object-price-list';
 import {listWorkTypes, workTypeRefs} from '#/ledger/prices/work-types';
 import {hideWorkType} from '#/ledger/trash/deletion';
@@ -8,7 +8,7 @@ import {PriceImportResultSchema} from '#/server/formats/price-import';
 import {openBooks} from '../../../tests/books/books';
 import {applyImport} from './apply-import';
 import {planImport} from './price-import';
-import {answered, setRowPrice} from './review-row';
+import {setRowPrice} from './review-row';
 
 const SECTIONS = ['1. Стены', '2. Потолок', '3. Пол', '4. Откосы', '5. Фасад', '6. Цоколь'];
 const REPEATED = ['Грунтовка', 'Штукатурка', 'Шпаклёвка', 'Покраска', 'Демонтаж старой отделки'];
@@ -69,7 +69,7 @@ test('a price list of 300 lines comes whole, and a month later doubles and loses
     ['new', 1],
     ['same', 1],
   ]);
-  expect(second.rows.every(answered)).toBe(true);
+  expect(second.rows.every(isSettled)).toBe(true);
   expect(applyImport(db, second, deps)).toMatchObject({added: 1, replaced: 298, rest: null});
 
   const after = workTypeRefs(db);

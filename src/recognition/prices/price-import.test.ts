@@ -25,7 +25,7 @@ import {keepImport, keptImport} from './kept-import';
 import {readTemplates} from './price-files';
 import type {ImportPlan} from './price-import';
 import {planImport, planRows} from './price-import';
-import {answerSimilar, setRowName} from './review-row';
+import {answerSimilar, leaveOut, setRowName} from './review-row';
 import {importSummary, templateWarnings} from './review-texts';
 
 const deps = fixedDeps();
@@ -280,7 +280,9 @@ describe('a recognised price list', () => {
         norm('Люстра', 'Рейка'),
       ],
     });
-    const rows = planned.rows.map(own => setRowName(own, 'Сборка щита'));
+    const rows = planned.rows.map(own =>
+      own.name === 'Розетка' ? leaveOut(own) : setRowName(own, 'Сборка щита'),
+    );
     const materials = planned.materials.map(own => ({...own, include: own.name !== 'Крюк'}));
     const outcome = applyImport(db, {...planned, rows, materials}, deps);
     expect(outcome).toMatchObject({

@@ -1,8 +1,8 @@
 import {DomainError} from '#/db/domain-error';
 import type {ReviewRow, WorkRef} from '#/domain';
-import {disputedRows, formatRub, WorkIndex} from '#/domain';
+import {becomesNew, disputedRows, formatRub, isSettled, WorkIndex} from '#/domain';
 import {priceToStore} from '#/ledger/prices/work-types';
-import {becomesNew, knownWork} from './review-row';
+import {knownWork} from './review-row';
 
 /**
  * The accepted rows that can't be saved: the price list has changed since the review opened, or the user
@@ -21,6 +21,12 @@ export function refusedRows(rows: readonly ReviewRow[], refs: readonly WorkRef[]
       if (impossible) return {...row, refusal: impossible};
       return (becomesNew(row) ? ifNameIsTaken(row, known) : ifWorkHasChanged(row, byId)) ?? [];
     });
+}
+
+/** What goes on waiting for the user while the other rows are saved. */
+export function restOfRows(rows: readonly ReviewRow[], refused: readonly ReviewRow[]): ReviewRow[] {
+  const refusedByKey = new Map(refused.map(row => [row.key, row]));
+  return rows.flatMap(row => refusedByKey.get(row.key) ?? (isSettled(row) ? [] : row));
 }
 
 function refusalOf(check: () => unknown): string | null {
@@ -42,6 +48,7 @@ function ifNameIsTaken(row: ReviewRow, known: WorkIndex<WorkRef>): ReviewRow | n
     candidate: namesake,
     score: 1,
     accept: false,
+    isWanted: undefined,
     asNew: false,
     refusal: `«${namesake.name}» уже есть в прайсе: обновите её или назовите новую иначе.`,
   };
@@ -57,7 +64,7 @@ function ifWorkHasChanged(row: ReviewRow, byId: ReadonlyMap<string, WorkRef>): R
   }
   return {
     ...row,
-    ...{status: 'new', current: null, candidate: null, accept: false},
+    ...{status: 'new', current: null, candidate: null, accept: false, isWanted: undefined},
     refusal: 'Работу удалили, пока шла проверка. Поставьте галку, чтобы добавить её снова.',
   };
 }

@@ -1,12 +1,11 @@
 import {describe, expect, it, test} from 'vitest';
 import type {IncomingRow, ReviewRow} from '#/domain';
-import {buildReview} from '#/domain';
+import {buildReview, isSettled, missingIn, openRows} from '#/domain';
 import {
-  answered,
   answerSimilar,
-  awaitsUnit,
-  openRows,
-  pendingCount,
+  asOtherWork,
+  countChanges,
+  leaveOut,
   setRowName,
   setRowPrice,
   setRowUnit,
@@ -20,13 +19,18 @@ function review(incoming: Partial<IncomingRow>): ReviewRow {
   return buildReview([row], [SOCKET], 'file')[0]!;
 }
 
+const pendingCount = (rows: readonly ReviewRow[]) => {
+  const {added, replaced} = countChanges(rows);
+  return added + replaced;
+};
+
 const similar = (incoming: Partial<IncomingRow> = {}) =>
   review({name: 'Монтаж розетки', unit: 'м', ...incoming});
 
 describe('a typed price', () => {
   test.each([
     ['the first price of a new work', review({price: null}), 500, true],
-    ['one that reads badly', review({price: null, confidence: 0.5}), 500, false],
+    ['one that reads badly', review({price: null, confidence: 0.5}), 500, true],
     ['one without a unit', review({price: null, unit: 'пара'}), 500, false],
     ['a row the user has refused', toggleAccept(review({})), 500, false],
     ['an accepted row', review({}), 500, true],
@@ -56,7 +60,7 @@ describe('a typed price', () => {
 describe('a work like a known one', () => {
   it('is saved only once the user has said which it is', () => {
     const row = similar({price: 1200});
-    expect([answered(row), pendingCount([row])]).toEqual([false, 0]);
+    expect([isSettled(row), pendingCount([row])]).toEqual([false, 0]);
 
     const known = answerSimilar(row, false);
     expect(known).toMatchObject({accept: true, unit: 'шт'});
@@ -71,13 +75,13 @@ describe('a work like a known one', () => {
 
   it('waits for a unit, and is new once it has one', () => {
     const row = answerSimilar(similar({unit: 'пара'}), true);
-    expect([row.accept, awaitsUnit(row)]).toEqual([false, true]);
+    expect([row.accept, missingIn(row)]).toEqual([false, ['unit']]);
     expect(setRowUnit(row, 'компл')).toMatchObject({accept: true, asNew: true, unit: 'компл'});
   });
 
   it('keeps the answer while the price is still missing', () => {
     const known = answerSimilar(similar({price: null}), false);
-    expect([known.accept, answered(known), pendingCount([known])]).toEqual([false, false, 0]);
+    expect([known.accept, isSettled(known), pendingCount([known])]).toEqual([false, false, 0]);
     expect(setRowPrice(known, 1200)).toMatchObject({accept: true, asNew: false});
   });
 });
@@ -93,8 +97,8 @@ test.each<[string, Partial<IncomingRow>, (row: ReviewRow) => ReviewRow]>([
   ],
 ])('a new work waits until the user has said %s', (_, incoming, say) => {
   const row = review(incoming);
-  expect([row.accept, answered(row)]).toEqual([false, false]);
-  expect([say(row).accept, answered(say(row))]).toEqual([true, true]);
+  expect([row.accept, isSettled(row)]).toEqual([false, false]);
+  expect([say(row).accept, isSettled(say(row))]).toEqual([true, true]);
 });
 
 test('two answers for one work are both kept, and neither price is saved until one is left', () => {
@@ -105,4 +109,26 @@ test('two answers for one work are both kept, and neither price is saved until o
   expect([openRows(both).size, pendingCount(both)]).toEqual([2, 0]);
   const left = [first!, answerSimilar(second!, true)];
   expect([openRows(left).size, pendingCount(left)]).toEqual([0, 2]);
+});
+
+test.each<[string, Partial<IncomingRow>]>([
+  ['a new work', {}],
+  ['a known one', {name: SOCKET.name, unit: 'шт', price: 1100}],
+  ['one without a price', {price: null}],
+  ['one that resembles another', {name: SOCKET.name}],
+])('%s that the user leaves out is no question, and is not saved', (_, incoming) => {
+  const left = leaveOut(review({...incoming, confidence: 0.5}));
+  expect([isSettled(left), pendingCount([left])]).toEqual([true, 0]);
+});
+
+test('another work of a known name takes its heading along, or waits for a name of its own', () => {
+  const priced = {name: SOCKET.name, unit: 'шт', price: 1200};
+  expect(asOtherWork(review({...priced, section: '2. Кухня'}))).toMatchObject({
+    ...{name: 'Монтаж розетки (Кухня)', price: 1200, accept: true},
+  });
+  const nameless = asOtherWork(review(priced));
+  expect([missingIn(nameless), isSettled(nameless)]).toEqual([['name'], false]);
+  const named = setRowName(nameless, 'Монтаж двойной розетки');
+  expect([isSettled(named), countChanges([named])]).toEqual([true, {added: 1, replaced: 0}]);
+  expect(countChanges([answerSimilar(named, false)])).toEqual({added: 0, replaced: 1});
 });

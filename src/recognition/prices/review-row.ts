@@ -1,5 +1,16 @@
-import type {Money, ReviewFlag, ReviewRow, WorkRef} from '#/domain';
-import {BIG_CHANGE, disputedRows, normalizeUnit, reviewChanges} from '#/domain';
+import type {Money, ReviewFlag, ReviewRow, RowNeed, WorkRef} from '#/domain';
+import {
+  becomesNew,
+  canAccept,
+  contradictsItself,
+  decided,
+  isBigChange,
+  isSettled,
+  missingIn,
+  normalizeUnit,
+  reviewChanges,
+  withHeading,
+} from '#/domain';
 
 function without(flags: readonly ReviewFlag[], ...gone: ReviewFlag[]): ReviewFlag[] {
   return flags.filter(flag => !gone.includes(flag));
@@ -9,29 +20,14 @@ function withFlag(flags: readonly ReviewFlag[], flag: ReviewFlag): ReviewFlag[] 
   return flags.includes(flag) ? [...flags] : [...flags, flag];
 }
 
-/** Whether saving makes a work of the row, so that its name is still free. */
-export function becomesNew({status, asNew}: ReviewRow): boolean {
-  return status === 'new' || (status === 'similar' && asNew);
-}
-
-/** Whether the row says enough to be saved. */
-export function canAccept(row: ReviewRow): boolean {
-  const {name, price, flags} = row;
-  const lacksUnit = becomesNew(row) && flags.includes('bad_unit');
-  return price > 0 && !flags.includes('no_price') && !lacksUnit && name.trim() !== '';
-}
-
-const isWanted = ({accept, wanted}: ReviewRow) => accept || wanted === true;
-
-/** Accepts a changed row that the user wants, or keeps in mind that he does. */
-function settle(changed: ReviewRow, wants: boolean): ReviewRow {
-  const accept = wants && canAccept(changed);
-  return {...changed, accept, wanted: wants && !accept, refusal: undefined};
+/** The user has said something about the row: that settles it, unless he leaves it out. */
+function touched(changed: ReviewRow, isWanted = changed.isWanted ?? true): ReviewRow {
+  return decided({...changed, isWanted, refusal: undefined});
 }
 
 /** Whether the user has said which work a similar row is. */
-export function isRecognised(row: ReviewRow): boolean {
-  return row.status !== 'similar' || isWanted(row);
+export function isRecognised({status, accept, isWanted}: ReviewRow): boolean {
+  return status !== 'similar' || accept || isWanted !== undefined;
 }
 
 /** Whether the sources give several prices, and the user has yet to say which is meant. */
@@ -39,53 +35,64 @@ export function awaitsPrice({flags}: ReviewRow): boolean {
   return flags.includes('no_price') && flags.includes('price_conflict');
 }
 
-/** Whether the row by itself waits for nothing that only the user can say. */
-export function answered(row: ReviewRow): boolean {
-  const lacksNothing = !row.wanted && !awaitsPrice(row) && (row.status !== 'new' || canAccept(row));
-  return isRecognised(row) && lacksNothing;
-}
-
-/** The rows that wait for the user, also because two of them give one work different prices. */
-export function openRows(
-  rows: readonly ReviewRow[],
-  disputed = disputedRows(rows),
-): ReadonlySet<ReviewRow> {
-  return new Set([...disputed, ...rows.filter(row => !answered(row))]);
+/** What the user is to type or choose in the row's own fields. */
+export function toBeTyped(row: ReviewRow): RowNeed[] {
+  if (isSettled(row) || !isRecognised(row)) return [];
+  return missingIn(row).filter(need => need !== 'price' || !awaitsPrice(row));
 }
 
 export function toggleAccept(row: ReviewRow): ReviewRow {
-  if (!row.accept) return canAccept(row) ? settle(row, true) : row;
-  return row.status === 'similar' ? answerSimilar(row, null) : settle(row, false);
+  return row.accept || canAccept(row) ? touched(row, !row.accept) : row;
 }
 
-/** Nothing but what was just typed or picked stood in the way of accepting the row. */
-function isClear({flags, status}: ReviewRow): boolean {
-  return status !== 'similar' && !flags.includes('low_confidence') && !flags.includes('big_change');
+export function leaveOut(row: ReviewRow): ReviewRow {
+  return touched(row, false);
 }
 
-/** The first price of a row that had none accepts it, unless something else is in doubt. */
-export function setRowPrice(row: ReviewRow, price: Money): ReviewRow {
-  if (!(price > 0)) {
-    return settle({...row, price: 0, flags: withFlag(row.flags, 'no_price')}, isWanted(row));
-  }
+function priced(row: ReviewRow, price: Money): ReviewRow {
+  if (!(price > 0)) return {...row, price: 0, flags: withFlag(row.flags, 'no_price')};
   const ref = row.current ?? row.candidate;
-  const isBig = ref !== null && Math.abs(price - ref.price) > BIG_CHANGE * Math.max(ref.price, 1);
   const known = without(row.flags, 'no_price', 'big_change');
-  const priced = {...row, price, flags: isBig ? withFlag(known, 'big_change') : known};
-  const isFirst = row.flags.includes('no_price') && isClear(priced);
-  const isPicked = row.status !== 'similar' && awaitsPrice(row);
-  return settle(priced, isWanted(row) || isFirst || isPicked);
+  const isBig = ref !== null && isBigChange(price, ref);
+  return {...row, price, flags: isBig ? withFlag(known, 'big_change') : known};
+}
+
+/** A price says nothing of which work a similar row is. */
+export function setRowPrice(row: ReviewRow, price: Money): ReviewRow {
+  const changed = priced(row, price);
+  return isRecognised(row) ? touched(changed) : changed;
+}
+
+/** The columns of a list that gives several works more than one price. */
+export function priceColumns(rows: readonly ReviewRow[]): string[] {
+  const several = rows.flatMap(({incoming}) =>
+    contradictsItself(incoming)
+      ? [incoming.variants?.flatMap(({columns = []}) => columns) ?? []]
+      : [],
+  );
+  const columns = new Set(several.flat());
+  return several.length > 1 && columns.size > 1 ? [...columns] : [];
+}
+
+/** The column from which all those works have their price. */
+export function columnTaken(rows: readonly ReviewRow[]): string | null {
+  const isFrom = (column: string) => (row: ReviewRow) => {
+    const own = row.incoming.variants?.find(({columns}) => columns?.includes(column));
+    return !own || own.price === row.price;
+  };
+  return priceColumns(rows).find(column => rows.every(isFrom(column))) ?? null;
+}
+
+/** The price that the row has in a column. What else is in doubt remains so: nobody has looked at it. */
+export function takeColumn(row: ReviewRow, column: string): ReviewRow {
+  const {variants = []} = row.incoming;
+  const meant = variants.find(({columns}) => columns?.includes(column));
+  const isTyped = row.price > 0 && variants.every(({price}) => price !== row.price);
+  return meant && !isTyped ? decided(priced(row, meant.price)) : row;
 }
 
 export function setRowUnit(row: ReviewRow, unit: string): ReviewRow {
-  const next = {...row, unit, flags: without(row.flags, 'bad_unit')};
-  const isFirst = row.flags.includes('bad_unit') && isClear(next);
-  return settle(next, isWanted(row) || isFirst);
-}
-
-/** Whether "a new work" was answered, and its unit is still missing. */
-export function awaitsUnit(row: ReviewRow): boolean {
-  return row.status === 'similar' && becomesNew(row) && row.flags.includes('bad_unit');
+  return touched({...row, unit, flags: without(row.flags, 'bad_unit')});
 }
 
 /** The known work that the row is, by its match or by the user's answer. */
@@ -94,15 +101,13 @@ export function knownWork(row: ReviewRow): WorkRef | null {
 }
 
 export function setRowName(row: ReviewRow, name: string): ReviewRow {
-  if (!becomesNew(row)) return row;
-  const isFirst = row.name.trim() === '' && isClear(row);
-  return settle({...row, name}, isWanted(row) || isFirst);
+  return becomesNew(row) ? touched({...row, name}) : row;
 }
 
 /** Is it the known work it resembles? True makes a new work, null takes the answer back. */
 export function answerSimilar(row: ReviewRow, asNew: boolean | null): ReviewRow {
   if (row.status !== 'similar') return row;
-  if (asNew === null) return settle({...row, asNew: false}, false);
+  if (asNew === null) return decided({...row, asNew: false, isWanted: undefined});
   const written = normalizeUnit(row.incoming.unit);
   const next: ReviewRow = {
     ...row,
@@ -110,11 +115,27 @@ export function answerSimilar(row: ReviewRow, asNew: boolean | null): ReviewRow 
     unit: (asNew ? written : row.candidate?.unit) ?? row.unit,
     flags: asNew && written === null ? withFlag(row.flags, 'bad_unit') : row.flags,
   };
-  return settle(next, true);
+  return touched(next, true);
 }
 
-/** How many prices and works saving would change. */
-export function pendingCount(rows: readonly ReviewRow[]): number {
+/** A work that bears a known one's name and is another: its heading tells them apart, or the user does. */
+export function asOtherWork(row: ReviewRow): ReviewRow {
+  const {current: candidate, incoming} = row;
+  const {name} = incoming.written === undefined ? withHeading(incoming) : incoming;
+  return answerSimilar({...row, status: 'similar', name, current: null, candidate}, true);
+}
+
+/** What saving would write. */
+export interface ChangeCounts {
+  /** New works. */
+  added: number;
+  /** Known works that an object gets. */
+  joined?: number;
+  /** New prices. */
+  replaced: number;
+}
+
+export function countChanges(rows: readonly ReviewRow[]): ChangeCounts {
   const {updates, creates} = reviewChanges(rows);
-  return updates.length + creates.length;
+  return {added: creates.length, replaced: updates.length};
 }

@@ -1,29 +1,40 @@
-import type {ReviewRow, ReviewStatus} from '#/domain';
-import {contradictsItself, formatRub, normalizeUnit, pricePerUnit} from '#/domain';
+import type {ReviewRow} from '#/domain';
+import {
+  becomesNew,
+  contradictsItself,
+  formatRub,
+  missingIn,
+  normalizeUnit,
+  pricePerUnit,
+} from '#/domain';
 import type {ImportOutcome} from './apply-import';
-import {awaitsPrice, becomesNew} from './review-row';
+import type {ChangeCounts} from './review-row';
+import {awaitsPrice} from './review-row';
 
-const COUNTED: readonly (readonly [ReviewStatus, string])[] = [
-  ['new', 'новых'],
-  ['change', 'цена изменится'],
-  ['similar', 'похожих'],
-  ['same', 'без изменений'],
-];
-
-/** What the review holds, and what the user is to look at; `open` rows wait for his answer. */
-export function reviewSummary(rows: readonly ReviewRow[], open: number) {
-  const parts = COUNTED.flatMap(([status, label]) => {
-    const count = rows.filter(row => row.status === status).length;
-    return count > 0 ? `${label} ${count}` : [];
-  });
-  const unclear = rows.filter(row => row.flags.includes('low_confidence')).length;
+/** What saving would do, and what the user is to look at; `open` rows wait for his answer. */
+export function reviewSummary(
+  rows: readonly ReviewRow[],
+  {added, joined = 0, replaced}: ChangeCounts,
+  open: ReadonlySet<ReviewRow>,
+) {
+  const counts = [
+    ['новых', added],
+    ['добавится в объект', joined],
+    ['цена изменится', replaced],
+    ['без изменений', rows.filter(({status}) => status === 'same').length],
+  ] as const;
+  const parts = counts.flatMap(([label, count]) => (count > 0 ? `${label} ${count}` : []));
+  const unclear = [...open].filter(({flags}) => flags.includes('low_confidence')).length;
   return {
     summary:
-      parts.length > 0
-        ? `${parts.join(' · ')}. Галка - сохранить строку, тап по строке - поправить.`
+      rows.length > 0
+        ? [parts.join(' · '), 'Галка - сохранить строку, тап по строке - поправить.']
+            .filter(Boolean)
+            .join('. ')
         : 'Работ не нашлось.',
     unclear: unclear > 0 && `Плохо читается: ${unclear}. Сверьте цену в подсвеченных строках.`,
-    unanswered: open > 0 && `Нужен ваш ответ: ${open}. Без ответа эти работы не сохранятся.`,
+    unanswered:
+      open.size > 0 && `Нужен ваш ответ: ${open.size}. Без ответа эти работы не сохранятся.`,
   };
 }
 
@@ -32,18 +43,21 @@ export function rowTitle({name}: ReviewRow): string {
   return name.trim() || 'Без названия';
 }
 
-export function statusTitle({status, candidate}: ReviewRow): string {
+export function statusTitle({status, candidate, accept, isWanted}: ReviewRow): string {
+  if (!accept && isWanted === false) return 'Не сохранится';
   if (status === 'new') return 'Новая';
   if (status === 'change') return 'Цена изменится';
   return candidate ? `Похожа на «${candidate.name}»` : 'Без изменений';
 }
 
-export function rowWarnings({status, flags, name}: ReviewRow): string[] {
+export function rowWarnings(row: ReviewRow): string[] {
+  const {status, flags, name} = row;
+  const missing = missingIn(row);
   const warnings = [
-    !name.trim() && 'Впишите название',
+    missing.includes('name') && (name.trim() ? 'Назовите иначе' : 'Впишите название'),
     flags.includes('low_confidence') && 'Проверьте - плохо читается',
     flags.includes('big_change') && status !== 'new' && 'Цена сильно другая',
-    flags.includes('bad_unit') && status === 'new' && 'Какая единица?',
+    missing.includes('unit') && 'Какая единица?',
   ];
   return warnings.filter(warning => warning !== false);
 }
@@ -59,12 +73,19 @@ export function variantsTitle({incoming}: ReviewRow): string {
   return `${what} - нажмите нужную:`;
 }
 
+/** What the user has said of a row that resembles a known work. */
+export function answerTitle({accept, isWanted, asNew, candidate}: ReviewRow): string {
+  if (!accept && isWanted === false) return 'Не сохранится';
+  return asNew ? 'Будет новой работой' : `Обновится «${candidate?.name}»`;
+}
+
 export function priceLine(row: ReviewRow): string {
   if (awaitsPrice(row)) return 'Какая цена верная?';
   if (row.flags.includes('no_price')) return 'Цены нет - впишите';
+  if (missingIn(row).includes('unit')) return formatRub(row.price);
   const updated =
     row.status === 'change' ? row.current : row.accept && !row.asNew ? row.candidate : null;
-  if (!updated) return pricePerUnit(row);
+  if (!updated || updated.price === row.price) return pricePerUnit(row);
   return `${formatRub(updated.price)} → ${pricePerUnit({price: row.price, unit: updated.unit})}`;
 }
 

@@ -1,9 +1,11 @@
 import type {IncomingRow, ReviewRow, WorkRef} from '#/domain';
-import {buildReview, disputedRows, normalizeUnit} from '#/domain';
+import {becomesNew, buildReview, disputedRows, normalizeUnit, workKey} from '#/domain';
 import type {PriceChange, PriceUpdate} from '#/ledger/prices/work-types';
 import {unitToStore} from '#/ledger/prices/work-types';
 import type {VoicePricesContext, VoicePricesResult} from '#/server/formats/voice';
-import {becomesNew, knownWork} from './review-row';
+import {refusedRows, restOfRows} from './refused-rows';
+import type {ChangeCounts} from './review-row';
+import {knownWork} from './review-row';
 
 /** The ids of the works that an object has. */
 export type ObjectWorks = ReadonlySet<string>;
@@ -55,7 +57,9 @@ export function voiceChanges(rows: readonly ReviewRow[]) {
     if (!row.accept || !(price > 0) || disputed.has(row)) continue;
     const work = knownWork(row);
     if (becomesNew(row)) {
-      changes.push({work_type_id: null, name: row.name.trim(), unit: unitToStore(row.unit), price});
+      const isThere = changes.some(own => !own.work_type_id && workKey(own) === workKey(row));
+      const name = row.name.trim();
+      if (!isThere) changes.push({work_type_id: null, name, unit: unitToStore(row.unit), price});
     } else if (work && !changes.some(change => change.work_type_id === work.id)) {
       const known = {work_type_id: work.id, name: work.name, price};
       changes.push({...known, unit: unitToStore(work.unit)});
@@ -63,4 +67,22 @@ export function voiceChanges(rows: readonly ReviewRow[]) {
     }
   }
   return {changes, updates};
+}
+
+export function countDictated(rows: readonly ReviewRow[], inObject?: ObjectWorks): ChangeCounts {
+  const counts = {added: 0, joined: 0, replaced: 0};
+  for (const {work_type_id: id} of voiceChanges(rows).changes) {
+    counts[!id ? 'added' : inObject && !inObject.has(id) ? 'joined' : 'replaced']++;
+  }
+  return counts;
+}
+
+/** What saving writes, set against the works as they are by then, and what goes on waiting for the user. */
+export function dictatedToSave(rows: readonly ReviewRow[], context: VoicePricesContext) {
+  const refused = refusedRows(rows, refsOf(context));
+  const left = new Set(refused.map(({key}) => key));
+  return {
+    ...voiceChanges(rows.filter(({key}) => !left.has(key))),
+    rest: restOfRows(rows, refused),
+  };
 }

@@ -17,11 +17,11 @@ import {Row} from '#/ui/kit/Row';
 import {Muted, Title} from '#/ui/kit/Text';
 
 export function PricesPage({onDone}: {onDone: () => void}) {
-  const [works] = useDbQuery(() => listWorkTypes(appDb));
+  const [works, reload] = useDbQuery(() => listWorkTypes(appDb));
   const [drafts, setDrafts] = useState(0);
   const save = (changes: readonly PriceChange[]) => {
     const isSaved = attempt(() => applyPriceChanges(appDb, changes, seedDeps));
-    if (isSaved) onDone();
+    if (isSaved) reload();
     return isSaved;
   };
   const priceList = cardSlices([
@@ -36,6 +36,7 @@ export function PricesPage({onDone}: {onDone: () => void}) {
         big
         buildContext={() => buildPricesContext(appDb)}
         onSave={save}
+        onDone={onDone}
         onDraftsChange={setDrafts}
       >
         {({controls, review}) => (

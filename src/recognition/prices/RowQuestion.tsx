@@ -1,0 +1,77 @@
+import {View} from 'react-native';
+import type {ReviewRow} from '#/domain';
+import {canAccept, formatRub, isSettled, pricePerUnit} from '#/domain';
+import {Button} from '#/ui/kit/Button';
+import {ButtonRow} from '#/ui/kit/ButtonRow';
+import {Body, IconText} from '#/ui/kit/Text';
+import {TextLink} from '#/ui/kit/TextLink';
+import {answerSimilar, asOtherWork, isRecognised, leaveOut, toggleAccept} from './review-row';
+import {answerTitle, unitWarning} from './review-texts';
+
+type RowQuestionProps = {row: ReviewRow; onChange: (row: ReviewRow) => void};
+
+/** What the row asks, and the ways to answer it other than by typing. */
+export function RowQuestion({row, onChange}: RowQuestionProps) {
+  const {status, current, candidate} = row;
+  if (candidate && !isRecognised(row)) return <WhichWork row={row} onChange={onChange} />;
+  const leaveTitle = current ? `Оставить ${formatRub(current.price)}` : 'Не сохранять';
+  const leave = () => onChange(leaveOut(row));
+  const isOpen = !isSettled(row);
+  const isDoubted = isOpen && canAccept(row);
+  return (
+    <>
+      {isDoubted && (
+        <ButtonRow>
+          <Button
+            title={current ? 'Поменять цену' : 'Цена верная'}
+            kind="secondary"
+            onPress={() => onChange(toggleAccept(row))}
+          />
+          <Button title={leaveTitle} kind="secondary" onPress={leave} />
+        </ButtonRow>
+      )}
+      {candidate && (
+        <TextLink
+          title={`${answerTitle(row)} · изменить ответ`}
+          onPress={() => onChange(answerSimilar(row, null))}
+        />
+      )}
+      {status === 'change' && (
+        <TextLink title="Это другая работа" onPress={() => onChange(asOtherWork(row))} />
+      )}
+      {isOpen && !isDoubted && <TextLink title={leaveTitle} onPress={leave} />}
+    </>
+  );
+}
+
+/** Asks whether the row is the known work that it resembles. */
+function WhichWork({row, onChange}: RowQuestionProps) {
+  const {candidate} = row;
+  if (!candidate) return null;
+  const warning = unitWarning(row);
+  return (
+    <>
+      <Body>{`Похоже, это «${candidate.name}» (${pricePerUnit(candidate)}) - то же самое?`}</Body>
+      {warning && (
+        <IconText icon="triangle-alert" tone="warn">
+          {warning}
+        </IconText>
+      )}
+      <ButtonRow>
+        <Button
+          title="Да, обновить её"
+          kind="secondary"
+          onPress={() => onChange(answerSimilar(row, false))}
+        />
+        <Button
+          title="Нет, новая работа"
+          kind="secondary"
+          onPress={() => onChange(answerSimilar(row, true))}
+        />
+      </ButtonRow>
+      <View>
+        <TextLink title="Не сохранять" onPress={() => onChange(leaveOut(row))} />
+      </View>
+    </>
+  );
+}

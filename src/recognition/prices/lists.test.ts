@@ -1,0 +1,294 @@
+import {expect, test} from 'vitest';
+import type {Database} from '#/db/database';
+import type {ServiceDeps} from '#/db/deps';
+import type {ReviewRow} from '#/domain';
+import {openRows} from '#/domain';
+import {applyPriceChanges} from '#/ledger/prices/default-prices';
+import {createWorkType, listWorkTypes} from '#/ledger/prices/work-types';
+import {buildPricesContext} from '#/recognition/contexts';
+import type {PriceImportResult} from '#/server/formats/price-import';
+import {PriceImportResultSchema} from '#/server/formats/price-import';
+import {fixedDeps, memoryDb} from '../../../tests/support';
+import {applyImport} from './apply-import';
+import {planImport} from './price-import';
+import {
+  answerSimilar,
+  asOtherWork,
+  countChanges,
+  leaveOut,
+  setRowPrice,
+  setRowUnit,
+  takeColumn,
+  toggleAccept,
+} from './review-row';
+import {countDictated, dictatedRows, dictatedToSave} from './voice-prices';
+
+type Work = PriceImportResult['works'][number];
+type Prices = Record<string, number>;
+
+const work = (name: string, rubles: number, more: Partial<Work> = {}): Work => ({
+  ...{name, work_match: null, unit: 'м²', price: rubles * 100, confidence: 0.95},
+  ...more,
+});
+
+/** The works of each heading with their prices in rubles. */
+const under = (lists: Record<string, Prices>, more: Partial<Work> = {}) =>
+  Object.entries(lists).map(([section, prices]) =>
+    Object.entries(prices).map(([name, rubles]) => work(name, rubles, {section, ...more})),
+  );
+
+const WALLS = {Грунтовка: 60, Штукатурка: 500, Шпаклёвка: 300, Покраска: 250};
+const CEILING = {Грунтовка: 80, Штукатурка: 700, Шпаклёвка: 400, Покраска: 300};
+const named = (prices: Prices, heading: string) =>
+  Object.fromEntries(
+    Object.entries(prices).map(([name, price]) => [`${name} (${heading})`, price]),
+  );
+const BOTH = {...named(WALLS, 'Стены'), ...named(CEILING, 'Потолок')};
+
+interface List {
+  /** The price list as it was. */
+  had?: Prices;
+  pages: Work[][];
+  /** The names that the user is asked about, and what he says. */
+  asks?: string[];
+  says?: (row: ReviewRow) => ReviewRow;
+  then: Prices;
+}
+
+type Way = (
+  db: Database,
+  works: Work[],
+) => {
+  rows: readonly ReviewRow[];
+  count: (rows: readonly ReviewRow[]) => number;
+  save: (
+    rows: readonly ReviewRow[],
+    deps: ServiceDeps,
+  ) => {saved: number; rest: readonly ReviewRow[]};
+};
+
+const fromFile: Way = (db, works) => {
+  const nothing = {materials: [], norms: [], warnings: []};
+  const plan = planImport(db, PriceImportResultSchema.parse({works, ...nothing}));
+  return {
+    rows: plan.rows,
+    count: rows => total(countChanges(rows)),
+    save(rows, deps) {
+      const {added, replaced, rest} = applyImport(db, {...plan, rows}, deps);
+      return {saved: added + replaced, rest: rest?.rows ?? []};
+    },
+  };
+};
+
+const fromDictation: Way = (db, works) => {
+  const prices = works.map(({name: work_name, ...said}) => ({work_name, ...said}));
+  const context = buildPricesContext(db);
+  return {
+    rows: dictatedRows({transcript: '', prices, warnings: []}, context),
+    count: rows => total(countDictated(rows)),
+    save(rows, deps) {
+      const {changes, rest} = dictatedToSave(rows, buildPricesContext(db));
+      const {added, updated} = applyPriceChanges(db, changes, deps);
+      return {saved: added + updated, rest};
+    },
+  };
+};
+
+const total = ({added, replaced}: {added: number; replaced: number}) => added + replaced;
+
+/** Loads the list, saves, answers what is still asked, and saves again. */
+function load({had = {}, pages, asks = [], says = row => row, then}: List, way: Way) {
+  const db = memoryDb();
+  const deps = fixedDeps();
+  for (const [name, rubles] of Object.entries(had)) {
+    createWorkType(db, {name, unit: 'м²', default_price: rubles * 100}, deps);
+  }
+  const {rows, count, save} = way(db, pages.flat());
+  const names = (asked: Iterable<ReviewRow>) => [...asked].map(({name}) => name).sort();
+  expect(names(openRows(rows))).toEqual([...asks].sort());
+
+  const first = save(rows, deps);
+  expect(first.saved).toBe(count(rows));
+  expect(names(first.rest)).toEqual([...asks].sort());
+
+  const answered = first.rest.map(says);
+  expect(openRows(answered).size).toBe(0);
+  const second = save(answered, deps);
+  expect([second.saved, second.rest]).toEqual([count(answered), []]);
+  const list = listWorkTypes(db).map(({name, default_price}) => [name, default_price / 100]);
+  expect(Object.fromEntries(list)).toEqual(then);
+}
+
+const onPages = (...pages: Work[][]) =>
+  pages.map((works, index) => works.map(own => ({...own, src: [index + 1]})));
+
+const ROOMS = ['Кухня', 'Спальня', 'Зал', 'Прихожая', 'Ванная'];
+const inRooms = (prices: Prices) =>
+  under(Object.fromEntries(ROOMS.map(room => [room, prices])), {src: [1]});
+
+test.each<[string, List]>([
+  [
+    'one page with headings',
+    {pages: under({Стены: WALLS, Потолок: CEILING}, {src: [1]}), then: BOTH},
+  ],
+  [
+    'a page for each heading',
+    {pages: onPages(...under({Стены: WALLS, Потолок: CEILING})), then: BOTH},
+  ],
+  [
+    'the same, loaded again a month later at higher prices',
+    {
+      had: BOTH,
+      pages: onPages(...under({СТЕНЫ: {...WALLS, Грунтовка: 70}, ПОТОЛОК: CEILING})),
+      then: {...BOTH, 'Грунтовка (Стены)': 70},
+    },
+  ],
+  ['an estimate by rooms', {pages: inRooms(WALLS), then: WALLS}],
+  ['an estimate by rooms of known works', {had: WALLS, pages: inRooms(WALLS), then: WALLS}],
+  [
+    'an estimate with a dearer room',
+    {
+      pages: [
+        ...inRooms(WALLS).slice(0, 4),
+        [work('Покраска', 400, {section: 'Ванная', src: [1]})],
+      ],
+      then: {...WALLS, 'Покраска (Ванная)': 400},
+    },
+  ],
+  [
+    'headings that only the one above tells apart',
+    {
+      pages: [
+        [work('Простая', 500, {section: 'Стены', chapter: '1. Штукатурка'})],
+        [work('Простая', 300, {section: 'Стены', chapter: '2. Шпаклёвка'})],
+      ],
+      then: {'Простая (Штукатурка)': 500, 'Простая (Шпаклёвка)': 300},
+    },
+  ],
+  [
+    'headings that tell apart only together',
+    {
+      pages: ['Дом', 'Баня'].map((chapter, n) => [
+        work('Окраска', 100 + n, {section: 'Стены', chapter}),
+        work('Окраска', 200 + n, {section: 'Потолок', chapter}),
+      ]),
+      then: {
+        ...{'Окраска (Дом, Стены)': 100, 'Окраска (Дом, Потолок)': 200},
+        ...{'Окраска (Баня, Стены)': 101, 'Окраска (Баня, Потолок)': 201},
+      },
+    },
+  ],
+  [
+    'the second part of a list, where works are others',
+    {
+      had: {Грунтовка: 60},
+      pages: under({Потолок: {Грунтовка: 80, Побелка: 90}}),
+      says: row => row,
+      then: {Грунтовка: 80, Побелка: 90},
+    },
+  ],
+  [
+    'the whole of a list that was loaded in parts',
+    {
+      had: {...WALLS, ...named(CEILING, 'Потолок')},
+      pages: under({Стены: {...WALLS, Грунтовка: 65}, Потолок: CEILING}),
+      then: {...WALLS, ...named(CEILING, 'Потолок'), Грунтовка: 65},
+    },
+  ],
+  [
+    'a list with two price columns',
+    {
+      pages: [
+        Object.entries(WALLS).flatMap(([name, rubles]) => [
+          work(name, rubles, {src: [1], column: 'Эконом'}),
+          work(name, rubles * 2, {src: [1], column: 'Премиум'}),
+        ]),
+      ],
+      asks: Object.keys(WALLS),
+      says: row => takeColumn(row, 'Эконом'),
+      then: WALLS,
+    },
+  ],
+])('%s', (_, list) => load(list, fromFile));
+
+const SAID = Object.entries(WALLS).map(([name, rubles]) => work(name, rubles));
+
+test.each<[string, List]>([
+  ['new works', {pages: [SAID], then: WALLS}],
+  ['the same a month later', {had: WALLS, pages: [SAID], then: WALLS}],
+  [
+    'a price up by 70 %, meant',
+    {
+      had: {...WALLS, Покраска: 100},
+      pages: [[work('Покраска', 170), work('Грунтовка', 70)]],
+      asks: ['Покраска'],
+      says: toggleAccept,
+      then: {...WALLS, Покраска: 170, Грунтовка: 70},
+    },
+  ],
+  [
+    'a price up by 70 %, misread',
+    {
+      had: WALLS,
+      pages: [[work('Покраска', 2500)]],
+      asks: ['Покраска'],
+      says: leaveOut,
+      then: WALLS,
+    },
+  ],
+  [
+    'works that read badly',
+    {
+      had: {Покраска: 250},
+      pages: [[work('Покраска', 270, {confidence: 0.5}), work('Побелка', 90, {confidence: 0.5})]],
+      asks: ['Побелка', 'Покраска'],
+      says: toggleAccept,
+      then: {Покраска: 270, Побелка: 90},
+    },
+  ],
+  [
+    '«договорная»',
+    {
+      pages: [[work('Вывоз мусора', 0, {confidence: 0.4}), work('Побелка', 90)]],
+      asks: ['Вывоз мусора'],
+      says: row => setRowPrice(row, 90_000),
+      then: {'Вывоз мусора': 900, Побелка: 90},
+    },
+  ],
+  [
+    'a work without a unit',
+    {
+      pages: [[work('Точка света', 700, {unit: ''}), work('Побелка', 90)]],
+      asks: ['Точка света'],
+      says: row => setRowUnit(row, 'точка'),
+      then: {'Точка света': 700, Побелка: 90},
+    },
+  ],
+  [
+    'a work like a known one',
+    {
+      had: {'Покраска стен': 250},
+      pages: [[work('Покраска', 300)]],
+      asks: ['Покраска'],
+      says: row => answerSimilar(row, true),
+      then: {'Покраска стен': 250, Покраска: 300},
+    },
+  ],
+])('%s by file and by voice', (_, list) => {
+  load(list, fromFile);
+  load(list, fromDictation);
+});
+
+test('a list in parts loses no work whose name is known, if the user says that it is another', () => {
+  const db = memoryDb();
+  const deps = fixedDeps();
+  for (const works of under({Стены: WALLS, Потолок: CEILING})) {
+    const {rows, save} = fromFile(db, works);
+    save(
+      rows.map(row => (row.status === 'change' ? asOtherWork(row) : row)),
+      deps,
+    );
+  }
+  const list = listWorkTypes(db).map(({name, default_price}) => [name, default_price / 100]);
+  expect(Object.fromEntries(list)).toEqual({...WALLS, ...named(CEILING, 'Потолок')});
+});
