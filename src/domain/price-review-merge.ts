@@ -65,7 +65,10 @@ export function settleNames(
   known: WorkIndex<WorkRef>,
 ): IncomingRow[] {
   const namesake = ({name, unit}: IncomingRow) => known.named({name, unit: normalizeUnit(unit)});
-  const headed = takeHeadings(rows, namesake);
+  const measured = rows.map(row =>
+    row.unit.trim() ? row : {...row, unit: known.unitOf(row.name) ?? ''},
+  );
+  const headed = takeHeadings(measured, namesake);
   const ids = new Map(
     [...groupBy(headed, rowKey)].map(([key, group]) => {
       const proposed = group.find(row => row.id)?.id ?? null;

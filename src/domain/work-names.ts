@@ -139,6 +139,12 @@ export class WorkIndex<Ref extends KnownWork> {
     return (unit && this.namesakes(name).find(ref => ref.unit === unit)) || null;
   }
 
+  /** The unit of a work that was named without one, where the name leaves no choice. */
+  unitOf(name: string): string | null {
+    const [only, ...others] = this.namesakes(name);
+    return only && others.length === 0 ? only.unit : null;
+  }
+
   match(item: WorkToMatch): WorkMatch<Ref> {
     const own = item.id ? this.byId.get(item.id) : undefined;
     const same = own ?? this.named(item);

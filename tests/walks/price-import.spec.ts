@@ -3,7 +3,7 @@ import {PDF, PNG} from '../server/pictures';
 import {expect, test} from './fixtures';
 import {shown} from './opening';
 import {fileOf} from './picked-files';
-import {answerFiles, chooseFiles, openWithPrices, savedPrices} from './price-steps';
+import {answerFiles, chooseFiles, openWithPrices, reviewPrices, savedPrices} from './price-steps';
 import {answer, button, giveConsent} from './steps';
 
 const NOTHING = {works: [], materials: [], norms: [], warnings: []};
@@ -158,18 +158,12 @@ test('of a thousand prices only those near are drawn, a question leads back to i
   page,
   standIn,
 }) => {
-  await openWithPrices(page);
-  await giveConsent(page);
-  await page.goto('/price-import');
   const works = Array.from({length: 999}, (_, n) => work(`Монтаж узла № ${n + 1}`, n + 1));
   const materials = Array.from({length: 300}, (_, n) => ({
     ...{name: `Гайка № ${n + 1}`, unit: 'шт'},
     ...{material_match: null, confidence: 1},
   }));
-  const reading = {...NOTHING, materials, works: [...works, work('Розетки', 700)]};
-  standIn.model.script('price_import', reading);
-  await chooseFiles(page, 'Файл', table());
-  await button(page, 'Проверить').click();
+  await reviewPrices(page, standIn, {materials, works: [...works, work('Розетки', 700)]});
   await expect(button(page, 'Монтаж узла № 1, править')).toBeVisible();
   expect(await page.getByRole('checkbox').count()).toBeLessThan(100);
 

@@ -1,16 +1,38 @@
 import {expect, test} from './fixtures';
 import {shown} from './opening';
-import {fileOf} from './picked-files';
-import {chooseFiles, openWithPrices, savedPrices} from './price-steps';
-import {answer, button, field, giveConsent} from './steps';
+import {reviewPrices, savedPrices} from './price-steps';
+import {answer, button, field} from './steps';
+
+test('a list with two price columns asks once which is meant, and a ceiling is no wall', async ({
+  page,
+  standIn,
+}) => {
+  const work = (name: string, rubles: number, more: object) => ({
+    ...{name, work_match: null, unit: 'м', src: [1], price: rubles * 100, confidence: 1},
+    ...more,
+  });
+  const works = ['Плинтус', 'Откос'].flatMap(name => [
+    work(name, 500, {column: 'Эконом'}),
+    work(name, 900, {column: 'Премиум'}),
+  ]);
+  works.push(work('Штроба', 400, {section: 'Потолок'}));
+  await reviewPrices(page, standIn, {works});
+  await expect(shown(page, /^цена изменится 1\./)).toBeVisible();
+  await button(page, 'Ответить на вопросы (2)').click();
+  await page.getByRole('radio', {name: 'Премиум', exact: true}).click();
+  await button(page, 'Это другая работа: «Штроба (Потолок)»').click();
+  await button(page, 'Сохранить в прайс (3)').click();
+  await answer(page, 'новых работ: 3', 'Готово');
+  expect((await savedPrices(page)).list).toEqual({
+    ...{Розетка: 500, Штроба: 300},
+    ...{Плинтус: 900, Откос: 900, 'Штроба (Потолок)': 400},
+  });
+});
 
 test('what only the user can say about a price list is asked, and none of his answers is lost', async ({
   page,
   standIn,
 }) => {
-  await openWithPrices(page);
-  await giveConsent(page);
-  await page.goto('/price-import');
   const work = (name: string, rubles: number, section?: string) => ({
     ...{name, section, work_match: null, unit: 'шт', src: [1]},
     ...{price: rubles * 100, confidence: 1},
@@ -23,9 +45,7 @@ test('what only the user can say about a price list is asked, and none of his an
     work('Люстра', 900),
     work('Розетка двойная', 700),
   ];
-  standIn.model.script('price_import', {works, materials: [], norms: [], warnings: []});
-  await chooseFiles(page, 'Файл', fileOf('Прайс.csv', 'Щит;4000'));
-  await button(page, 'Проверить').click();
+  await reviewPrices(page, standIn, {works});
 
   await expect(shown(page, 'Ниша (Потолок)')).toBeVisible();
   await expect(shown(page, /^Нужен ваш ответ: 2\./)).toBeVisible();

@@ -2,7 +2,8 @@ import type {Page} from '@playwright/test';
 import {expect} from '@playwright/test';
 import type {ControlledStandIn} from '../server/controls';
 import {openTabs, shown} from './opening';
-import {button} from './steps';
+import {fileOf} from './picked-files';
+import {button, giveConsent} from './steps';
 
 export async function chooseFiles(page: Page, tile: string, ...files: string[]) {
   const chooser = page.waitForEvent('filechooser');
@@ -40,6 +41,16 @@ export async function openWithPrices(page: Page) {
       cable: ledger.createMaterial(db, card, deps),
     };
   });
+}
+
+/** Those books, with a price list read from a file and under review. */
+export async function reviewPrices(page: Page, {model}: ControlledStandIn, reading: object) {
+  await openWithPrices(page);
+  await giveConsent(page);
+  await page.goto('/price-import');
+  model.script('price_import', {works: [], materials: [], norms: [], warnings: [], ...reading});
+  await chooseFiles(page, 'Файл', fileOf('Прайс.csv', 'Щит;4000'));
+  await button(page, 'Проверить').click();
 }
 
 /** Rubles by the work's name: in the default price list, and on objects. */

@@ -39,17 +39,31 @@ test('a new user tells his trade and his prices', async ({page, standIn}) => {
   await speak(page, 'Сказать', 'Готово');
   await button(page, 'Дальше - 2 специальности').click();
 
-  standIn.model.script('voice_prices', heard(['Прокладка кабеля', 100, 'м'], ['Откос', 700, 'м']));
+  standIn.model.script(
+    'voice_prices',
+    heard(
+      ['Прокладка кабеля', 100, 'м'],
+      ['Откос', 700, 'м'],
+      ['Монтаж люстры', 2500, 'шт'],
+      ['Точка света', 800, ''],
+    ),
+  );
   await speak(page, 'Надиктовать цены', 'Остановить запись');
   await expect(shown(page, '90 ₽ → 100 ₽ за м')).toBeVisible();
   await expect(button(page, 'Дальше без сохранения')).toBeVisible();
+  await expect(shown(page, /^новых 1 · цена изменится 1\./)).toBeVisible();
+  await button(page, 'Сохранить цены (2)').click();
+  await expect(shown(page, /^Нужен ваш ответ: 2\./)).toBeVisible();
+  await button(page, 'Поменять цену').click();
+  await page.getByRole('radio', {name: 'точка', exact: true}).click();
   await button(page, 'Сохранить цены (2)').click();
   await page.getByLabel('Название').fill('Дом');
   await button(page, 'Готово').click();
   await expect(page).toHaveURL(/\/object\/[^/]+$/);
   expect((await savedPrices(page)).object).toMatchObject({
     'Прокладка кабеля': 100,
-    'Монтаж люстры': 1200,
+    'Монтаж люстры': 2500,
+    'Точка света': 800,
     Откос: 700,
   });
   expect([await devicesOn(), await filesIn(page, 'voice')]).toEqual([0, []]);

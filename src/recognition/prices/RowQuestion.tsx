@@ -1,4 +1,3 @@
-import {View} from 'react-native';
 import type {ReviewRow} from '#/domain';
 import {canAccept, formatRub, isSettled, pricePerUnit} from '#/domain';
 import {Button} from '#/ui/kit/Button';
@@ -6,7 +5,7 @@ import {ButtonRow} from '#/ui/kit/ButtonRow';
 import {Body, IconText} from '#/ui/kit/Text';
 import {TextLink} from '#/ui/kit/TextLink';
 import {answerSimilar, asOtherWork, isRecognised, leaveOut, toggleAccept} from './review-row';
-import {answerTitle, unitWarning} from './review-texts';
+import {answerTitle, otherWorkTitle, unitWarning} from './review-texts';
 
 type RowQuestionProps = {row: ReviewRow; onChange: (row: ReviewRow) => void};
 
@@ -36,8 +35,8 @@ export function RowQuestion({row, onChange}: RowQuestionProps) {
           onPress={() => onChange(answerSimilar(row, null))}
         />
       )}
-      {status === 'change' && (
-        <TextLink title="Это другая работа" onPress={() => onChange(asOtherWork(row))} />
+      {status === 'change' && row.price !== current?.price && (
+        <TextLink title={otherWorkTitle(row)} onPress={() => onChange(asOtherWork(row))} />
       )}
       {isOpen && !isDoubted && <TextLink title={leaveTitle} onPress={leave} />}
     </>
@@ -69,9 +68,7 @@ function WhichWork({row, onChange}: RowQuestionProps) {
           onPress={() => onChange(answerSimilar(row, true))}
         />
       </ButtonRow>
-      <View>
-        <TextLink title="Не сохранять" onPress={() => onChange(leaveOut(row))} />
-      </View>
+      <TextLink title="Не сохранять" onPress={() => onChange(leaveOut(row))} />
     </>
   );
 }

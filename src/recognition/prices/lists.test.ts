@@ -10,7 +10,8 @@ import type {PriceImportResult} from '#/server/formats/price-import';
 import {PriceImportResultSchema} from '#/server/formats/price-import';
 import {fixedDeps, memoryDb} from '../../../tests/support';
 import {applyImport} from './apply-import';
-import {planImport} from './price-import';
+import type {ImportPlan} from './price-import';
+import {planImport, planRows} from './price-import';
 import {
   answerSimilar,
   asOtherWork,
@@ -73,12 +74,14 @@ const fromFile: Way = (db, works) => {
   return {
     rows: plan.rows,
     count: rows => total(countChanges(rows)),
-    save(rows, deps) {
-      const {added, replaced, rest} = applyImport(db, {...plan, rows}, deps);
-      return {saved: added + replaced, rest: rest?.rows ?? []};
-    },
+    save: (rows, deps) => savePlan(db, {...plan, rows}, deps),
   };
 };
+
+function savePlan(db: Database, plan: ImportPlan, deps: ServiceDeps) {
+  const {added, replaced, rest} = applyImport(db, plan, deps);
+  return {saved: added + replaced, rest: rest?.rows ?? []};
+}
 
 const fromDictation: Way = (db, works) => {
   const prices = works.map(({name: work_name, ...said}) => ({work_name, ...said}));
@@ -91,6 +94,16 @@ const fromDictation: Way = (db, works) => {
       const {added, updated} = applyPriceChanges(db, changes, deps);
       return {saved: added + updated, rest};
     },
+  };
+};
+
+const fromTemplate: Way = (db, works) => {
+  const rows = works.map(({name, unit, price}, n) => ({key: `t${n}`, id: null, name, unit, price}));
+  const plan = {materials: [], norms: [], warnings: [], files: {}};
+  return {
+    rows: planRows(db, rows, 'excel'),
+    count: own => total(countChanges(own)),
+    save: (own, deps) => savePlan(db, {...plan, rows: own}, deps),
   };
 };
 
@@ -265,6 +278,10 @@ test.each<[string, List]>([
     },
   ],
   [
+    'a known work without a unit',
+    {had: WALLS, pages: [[work('Покраска', 270, {unit: ''})]], then: {...WALLS, Покраска: 270}},
+  ],
+  [
     'a work like a known one',
     {
       had: {'Покраска стен': 250},
@@ -277,6 +294,14 @@ test.each<[string, List]>([
 ])('%s by file and by voice', (_, list) => {
   load(list, fromFile);
   load(list, fromDictation);
+});
+
+test('prices typed into the own template are all saved, the doubtful ones once they are confirmed', () => {
+  const had = {Штробление: 350, Розетка: 500, Щит: 4000};
+  const then = {Штробление: 600, Розетка: 550, Щит: 7000};
+  const typed = Object.entries(then).map(([name, rubles]) => work(name, rubles));
+  const asks = ['Штробление', 'Щит'];
+  load({had, pages: [typed], asks, says: toggleAccept, then}, fromTemplate);
 });
 
 test('a list in parts loses no work whose name is known, if the user says that it is another', () => {

@@ -63,32 +63,33 @@ export function setRowPrice(row: ReviewRow, price: Money): ReviewRow {
   return isRecognised(row) ? touched(changed) : changed;
 }
 
+function priceIn(column: string, {incoming}: ReviewRow): Money | undefined {
+  return incoming.variants?.find(({columns}) => columns?.includes(column))?.price;
+}
+
 /** The columns of a list that gives several works more than one price. */
 export function priceColumns(rows: readonly ReviewRow[]): string[] {
-  const several = rows.flatMap(({incoming}) =>
-    contradictsItself(incoming)
-      ? [incoming.variants?.flatMap(({columns = []}) => columns) ?? []]
-      : [],
+  const several = rows.filter(({incoming}) => contradictsItself(incoming));
+  const columns = several.flatMap(({incoming: {variants = []}}) =>
+    variants.flatMap(variant => variant.columns ?? []),
   );
-  const columns = new Set(several.flat());
-  return several.length > 1 && columns.size > 1 ? [...columns] : [];
+  const named = [...new Set(columns)];
+  return several.length > 1 && named.length > 1 ? named : [];
 }
 
 /** The column from which all those works have their price. */
 export function columnTaken(rows: readonly ReviewRow[]): string | null {
-  const isFrom = (column: string) => (row: ReviewRow) => {
-    const own = row.incoming.variants?.find(({columns}) => columns?.includes(column));
-    return !own || own.price === row.price;
-  };
-  return priceColumns(rows).find(column => rows.every(isFrom(column))) ?? null;
+  const isTaken = (column: string) =>
+    rows.every(row => [undefined, row.price].includes(priceIn(column, row)));
+  return priceColumns(rows).find(isTaken) ?? null;
 }
 
-/** The price that the row has in a column. What else is in doubt remains so: nobody has looked at it. */
+/** What else is in doubt remains so: nobody has looked at it. A typed price stays as well. */
 export function takeColumn(row: ReviewRow, column: string): ReviewRow {
-  const {variants = []} = row.incoming;
-  const meant = variants.find(({columns}) => columns?.includes(column));
-  const isTyped = row.price > 0 && variants.every(({price}) => price !== row.price);
-  return meant && !isTyped ? decided(priced(row, meant.price)) : row;
+  const price = priceIn(column, row);
+  const isTyped =
+    row.price > 0 && !row.incoming.variants?.some(variant => variant.price === row.price);
+  return price === undefined || isTyped ? row : decided(priced(row, price));
 }
 
 export function setRowUnit(row: ReviewRow, unit: string): ReviewRow {
@@ -118,11 +119,14 @@ export function answerSimilar(row: ReviewRow, asNew: boolean | null): ReviewRow 
   return touched(next, true);
 }
 
-/** A work that bears a known one's name and is another: its heading tells them apart, or the user does. */
+/** The name of a work that is not the known one of its name: the heading tells them apart, or the user does. */
+export function otherName({incoming}: ReviewRow): string {
+  return (incoming.written === undefined ? withHeading(incoming) : incoming).name.trim();
+}
+
 export function asOtherWork(row: ReviewRow): ReviewRow {
-  const {current: candidate, incoming} = row;
-  const {name} = incoming.written === undefined ? withHeading(incoming) : incoming;
-  return answerSimilar({...row, status: 'similar', name, current: null, candidate}, true);
+  const other = {name: otherName(row), current: null, candidate: row.current};
+  return answerSimilar({...row, ...other, status: 'similar'}, true);
 }
 
 /** What saving would write. */

@@ -6,10 +6,11 @@ import {
   missingIn,
   normalizeUnit,
   pricePerUnit,
+  workNameKey,
 } from '#/domain';
 import type {ImportOutcome} from './apply-import';
 import type {ChangeCounts} from './review-row';
-import {awaitsPrice} from './review-row';
+import {awaitsPrice, otherName} from './review-row';
 
 /** What saving would do, and what the user is to look at; `open` rows wait for his answer. */
 export function reviewSummary(
@@ -77,6 +78,13 @@ export function variantsTitle({incoming}: ReviewRow): string {
 export function answerTitle({accept, isWanted, asNew, candidate}: ReviewRow): string {
   if (!accept && isWanted === false) return 'Не сохранится';
   return asNew ? 'Будет новой работой' : `Обновится «${candidate?.name}»`;
+}
+
+/** Says under which heading the source has the work, where that tells it from the known one. */
+export function otherWorkTitle(row: ReviewRow): string {
+  const name = otherName(row);
+  const isTold = row.current !== null && workNameKey(name) !== workNameKey(row.current.name);
+  return isTold ? `Это другая работа: «${name}»` : 'Это другая работа';
 }
 
 export function priceLine(row: ReviewRow): string {

@@ -54,7 +54,7 @@ export function voiceChanges(rows: readonly ReviewRow[]) {
   const disputed = disputedRows(rows);
   for (const row of rows) {
     const {price} = row;
-    if (!row.accept || !(price > 0) || disputed.has(row)) continue;
+    if (!row.accept || disputed.has(row)) continue;
     const work = knownWork(row);
     if (becomesNew(row)) {
       const isThere = changes.some(own => !own.work_type_id && workKey(own) === workKey(row));
