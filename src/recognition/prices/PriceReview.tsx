@@ -13,7 +13,7 @@ import {SpacedRow} from '#/ui/kit/SpacedRow';
 import {Body, IconText, Muted} from '#/ui/kit/Text';
 import type {SourceNames} from './price-import';
 import type {ChangeCounts} from './review-row';
-import {columnTaken, countChanges, priceColumns, takeColumn} from './review-row';
+import {awaitsPrice, columnTaken, countChanges, priceColumns, takeColumn} from './review-row';
 import {reviewSummary, sourceName} from './review-texts';
 import type {DescribeRow} from './ReviewRowCard';
 import {ReviewRowCard} from './ReviewRowCard';
@@ -108,7 +108,6 @@ export function PriceReview({
   const count = counts.added + (counts.joined ?? 0) + counts.replaced;
   const firstOpen = pinSave && listed.find(row => open.has(row));
   const columns = priceColumns(rows);
-  const asksColumn = columns.length > 0 && columnTaken(rows) === null;
   const save = (
     <Button
       title={count > 0 ? `${saveTitle} (${count})` : saveTitle}
@@ -165,7 +164,11 @@ export function PriceReview({
           {firstOpen && (
             <Button
               title={`Ответить на вопросы (${open.size})`}
-              onPress={() => scroller.current?.show(asksColumn ? COLUMNS : keyOf(firstOpen))}
+              onPress={() =>
+                scroller.current?.show(
+                  columns.length > 0 && awaitsPrice(firstOpen) ? COLUMNS : keyOf(firstOpen),
+                )
+              }
             />
           )}
           {save}

@@ -4,11 +4,14 @@ import {buildReview, isSettled, missingIn, openRows} from '#/domain';
 import {
   answerSimilar,
   asOtherWork,
+  columnTaken,
   countChanges,
   leaveOut,
+  priceColumns,
   setRowName,
   setRowPrice,
   setRowUnit,
+  takeColumn,
   toggleAccept,
 } from './review-row';
 
@@ -119,6 +122,24 @@ test.each<[string, Partial<IncomingRow>]>([
 ])('%s that the user leaves out is no question, and is not saved', (_, incoming) => {
   const left = leaveOut(review({...incoming, confidence: 0.5}));
   expect([isSettled(left), pendingCount([left])]).toEqual([true, 0]);
+});
+
+test('one answer says which price column is meant, and no typed price is lost by it', () => {
+  const columns = ['Эконом', 'Премиум'];
+  const variants = columns.map((column, n) => ({
+    ...{price: 300 + 100 * n, src: [1], count: 1},
+    columns: [column],
+  }));
+  const rows = ['Штроба', 'Ниша'].map(name => review({key: name, name, variants}));
+  expect([priceColumns(rows), columnTaken(rows)]).toEqual([columns, null]);
+  const [first, second] = rows.map(row => takeColumn(row, 'Эконом'));
+  const typed = [first!, setRowPrice(second!, 350)];
+  const changed = typed.map(row => takeColumn(row, 'Премиум'));
+  expect(changed.map(({price, accept}) => [price, accept])).toEqual([
+    [400, true],
+    [350, true],
+  ]);
+  expect([columnTaken(typed), columnTaken(changed)]).toEqual(columns);
 });
 
 test('another work of a known name takes its heading along, or waits for a name of its own', () => {

@@ -20,7 +20,7 @@ function withFlag(flags: readonly ReviewFlag[], flag: ReviewFlag): ReviewFlag[] 
   return flags.includes(flag) ? [...flags] : [...flags, flag];
 }
 
-/** The user has said something about the row: that settles it, unless he leaves it out. */
+/** Whoever says something about a row wants it saved, unless he has left it out. */
 function touched(changed: ReviewRow, isWanted = changed.isWanted ?? true): ReviewRow {
   return decided({...changed, isWanted, refusal: undefined});
 }
@@ -77,19 +77,22 @@ export function priceColumns(rows: readonly ReviewRow[]): string[] {
   return several.length > 1 && named.length > 1 ? named : [];
 }
 
-/** The column from which all those works have their price. */
+/** The price is none that the list gives. */
+function isTyped({price, incoming}: ReviewRow): boolean {
+  return price > 0 && !incoming.variants?.some(variant => variant.price === price);
+}
+
+/** The column from which all those works have their price, but for typed ones. */
 export function columnTaken(rows: readonly ReviewRow[]): string | null {
   const isTaken = (column: string) =>
-    rows.every(row => [undefined, row.price].includes(priceIn(column, row)));
+    rows.every(row => isTyped(row) || [undefined, row.price].includes(priceIn(column, row)));
   return priceColumns(rows).find(isTaken) ?? null;
 }
 
-/** What else is in doubt remains so: nobody has looked at it. A typed price stays as well. */
+/** What else is in doubt remains so: nobody has looked at it. */
 export function takeColumn(row: ReviewRow, column: string): ReviewRow {
   const price = priceIn(column, row);
-  const isTyped =
-    row.price > 0 && !row.incoming.variants?.some(variant => variant.price === row.price);
-  return price === undefined || isTyped ? row : decided(priced(row, price));
+  return price === undefined || isTyped(row) ? row : decided(priced(row, price));
 }
 
 export function setRowUnit(row: ReviewRow, unit: string): ReviewRow {

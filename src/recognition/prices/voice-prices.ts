@@ -34,7 +34,7 @@ export function joinsObject({current}: ReviewRow, inObject?: ObjectWorks): boole
 export function markAdds(rows: readonly ReviewRow[], inObject?: ObjectWorks): ReviewRow[] {
   return rows.map(row =>
     row.status === 'same' && joinsObject(row, inObject)
-      ? {...row, status: 'change', accept: true}
+      ? {...row, status: 'change', accept: row.price > 0}
       : row,
   );
 }
