@@ -1,4 +1,4 @@
-import {similarMaterials} from '#/widgets/materials/similar-materials';
+import {similarMaterials} from '#/ledger/stock/similar-materials';
 
 interface Named {
   name: string;

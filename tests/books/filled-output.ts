@@ -4,7 +4,7 @@ import type {OutputState} from '#/entry/output/output-state';
 import {readVolumes, withSavedLines, workRows, worksOffList} from '#/entry/output/output-works';
 import {normLines, writeoffLines} from '#/entry/output/output-writeoffs';
 import {leftOut} from '#/entry/output/writeoff-stock';
-import {draftWriteoffs} from '#/ledger/output/outputs';
+import {draftWriteoffs} from '#/ledger/output/norm-material';
 import {listObjectPrice, objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {listMaterials} from '#/ledger/stock/materials';
 
@@ -22,7 +22,7 @@ export function filledOutput(db: Database, opened: OpenedOutput, state: OutputSt
     draftWriteoffs(db, items),
     entry,
     new Map(listMaterials(db).map(material => [material.id, material])),
-    leftOut(db, opened, null, items),
+    leftOut(db, opened, items),
     opened.saved !== null,
   );
   return {

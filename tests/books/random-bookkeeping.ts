@@ -32,7 +32,8 @@ import {
   planOutputMove,
   updateOutput,
 } from '#/ledger/output/output-edits';
-import {createOutput, draftWriteoffs} from '#/ledger/output/outputs';
+import {draftWriteoffs} from '#/ledger/output/norm-material';
+import {createOutput} from '#/ledger/output/outputs';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {createWorkType} from '#/ledger/prices/work-types';

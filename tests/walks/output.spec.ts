@@ -84,7 +84,7 @@ test('a day’s work survives the app’s death, is posted once, edited, copied,
   await volume(page).fill('120');
   await button(page, 'Сохранить изменения').click();
   await expect(record('120')).toBeVisible();
-  expect(await books(page)).toEqual(['Дом: 10800 ₽, кабель 105', 'осталось 95']);
+  expect(await books(page)).toEqual(['Дом: 10800 ₽, кабель 126', 'осталось 74']);
 
   await record('120').click();
   await volume(page).fill('130');
@@ -94,14 +94,14 @@ test('a day’s work survives the app’s death, is posted once, edited, copied,
   await button(page, 'Повторить сегодня').click();
   await expect(button(page, 'Провести выработку')).toBeVisible();
   await volume(page).fill('100');
-  await expect(shown(page, /на объекте и складе 95\sм, списываете 105/)).toBeVisible();
+  await expect(shown(page, /на объекте и складе 74\sм, списываете 105/)).toBeVisible();
   await button(page, 'Провести выработку').dblclick();
   await button(page, 'Вернуться').click();
   await volume(page).fill('10');
   await button(page, 'Провести выработку').click();
   await expect(record('10')).toBeVisible();
-  const copied = ['Дом: 10800 ₽, кабель 105', 'Дом: 900 ₽, кабель 10.5'];
-  expect(await books(page)).toEqual([...copied, 'осталось 84.5']);
+  const copied = ['Дом: 10800 ₽, кабель 126', 'Дом: 900 ₽, кабель 10.5'];
+  expect(await books(page)).toEqual([...copied, 'осталось 63.5']);
 
   await record('10').click();
   await page.getByRole('radio', {name: 'Гараж'}).click();
@@ -109,7 +109,7 @@ test('a day’s work survives the app’s death, is posted once, edited, copied,
   await expect(shown(page, /^Перенесено на «Гараж», цены те же/)).toBeVisible();
   await button(page, 'Сохранить изменения').click();
   await expect(button(page, 'Сохранить изменения')).toBeHidden();
-  expect(await books(page)).toEqual([copied[0], 'Гараж: 900 ₽, кабель 10.5', 'осталось 84.5']);
+  expect(await books(page)).toEqual([copied[0], 'Гараж: 900 ₽, кабель 10.5', 'осталось 63.5']);
 
   await record('10').click();
   await button(page, 'Удалить').click();

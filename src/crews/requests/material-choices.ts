@@ -3,7 +3,7 @@ import type {OwnerRequest} from '#/server/formats/team/requests';
 import {MATERIAL_LINE} from '#/team/owner/apply/material-choice';
 import type {ApplyError} from '#/team/owner/apply/outcomes';
 import {entersBooks} from '#/team/owner/apply/request-terms';
-import {similarMaterials} from '#/widgets/materials/similar-materials';
+import {similarMaterials} from '#/ledger/stock/similar-materials';
 
 interface Named {
   name: string;

@@ -8,7 +8,7 @@ import {getMaterialOrThrow} from '#/ledger/stock/materials';
 import type {ReusableState} from '#/ledger/stock/reusable';
 import {reusableState} from '#/ledger/stock/reusable';
 import {materialHasMovements} from '#/ledger/trash/deletion';
-import {similarMaterials} from '#/widgets/materials/similar-materials';
+import {similarMaterials} from '#/ledger/stock/similar-materials';
 
 export interface MaterialCardData {
   material: Material;

@@ -11,6 +11,7 @@ import {useAskedRecord} from '#/entry/record/useAskedRecord';
 import {sentReportWarning} from '#/ledger/bills/sent-report-warning';
 import {listObjects} from '#/ledger/objects/objects';
 import {draftHasContent, readManualDraft} from '#/ledger/output/output-drafts';
+import {normMaterials} from '#/ledger/output/norm-material';
 import {planOutputMove} from '#/ledger/output/output-edits';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {attempt} from '#/ui/errors/show-error';
@@ -41,7 +42,7 @@ import {
   moveQuestion,
   startOver,
 } from './output-state';
-import {requireVolumes} from './output-works';
+import {requireVolumes, volumesOf} from './output-works';
 import {OutputHead} from './OutputHead';
 import {postOutput} from './post-output';
 import {useOutputDraft} from './useOutputDraft';
@@ -50,7 +51,6 @@ import {useOutputWriteoffs} from './useOutputWriteoffs';
 import {WorksSection} from './WorksSection';
 import type {ChangeWorks} from './WorkVolume';
 import {askDespite, StockWarnings} from './StockWarnings';
-import {proposedMaterials} from './writeoff-stock';
 import {ExtraWriteoffs, NormWriteoffs} from './WriteoffSection';
 
 type OutputFormProps = {
@@ -77,8 +77,8 @@ export function OutputForm({form, jobId}: OutputFormProps) {
   const changeEntry = (edit: (old: OutputEntry) => OutputEntry) =>
     change(old => ({...old, entry: edit(old.entry)}));
   const changeVolumes = useCallback<ChangeWorks>(
-    edit => change(old => changeWorks(old, edit, mode, qty => proposedMaterials(db, qty))),
-    [db, mode, change],
+    edit => change(old => changeWorks(old, edit, qty => normMaterials(db, volumesOf(qty)))),
+    [db, change],
   );
 
   const choose = useCallback(

@@ -13,6 +13,7 @@ import {fontOf, fs, spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
 import {MaterialLine} from '#/widgets/materials/MaterialLine';
 import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
 import type {OutputEntry} from './output-state';
+import {withTypedWriteoff} from './output-state';
 import type {OutputWriteoffs} from './useOutputWriteoffs';
 
 type WriteoffSectionProps = {
@@ -40,7 +41,7 @@ export function NormWriteoffs({objectId, writeoffs, change}: WriteoffSectionProp
             line={line}
             isSwapping={swapping === line.id}
             onSwitch={off => change(old => ({...old, woOff: {...old.woOff, [line.id]: off}}))}
-            onQty={text => change(old => ({...old, wo: {...old.wo, [line.id]: text}}))}
+            onQty={text => change(old => withTypedWriteoff(old, line.id, text))}
             onSwap={() => setSwapping(swapping === line.id ? null : line.id)}
           />
           {swapping === line.id && (
@@ -141,7 +142,9 @@ export function ExtraWriteoffs({objectId, entry, writeoffs, change}: WriteoffSec
           objectId={objectId}
           onChange={changed =>
             changeLines(lines =>
-              lines.map(other => (other.key === key ? {...other, ...changed} : other)),
+              lines.map(({qtyFor, ...other}) =>
+                other.key === key ? {...other, ...changed} : {...other, qtyFor},
+              ),
             )
           }
           remove={{

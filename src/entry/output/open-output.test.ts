@@ -69,7 +69,7 @@ it('shows a tool as the record had it: in use, or left out', () => {
   const id = createOutput(db, {...day, writeoffs: used}, deps);
   const shown = (editId: string) => {
     const opened = openOutput(db, {editId}, TODAY)!;
-    return {wo: opened.start.entry.wo, off: leftOut(db, opened, null, items)};
+    return {wo: opened.start.entry.wo, off: leftOut(db, opened, items)};
   };
 
   // No norm names it yet, so that only the record tells of it.

@@ -3,9 +3,9 @@ import {getObject, listObjects} from '#/ledger/objects/objects';
 import {latestManualDraft, readManualDraft} from '#/ledger/output/output-drafts';
 import type {OutputForEdit} from '#/ledger/output/output-edits';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
-import {draftWriteoffs} from '#/ledger/output/outputs';
+import {draftWriteoffs, normMaterials} from '#/ledger/output/norm-material';
 import {listMaterials} from '#/ledger/stock/materials';
-import type {OutputMode, OutputState} from './output-state';
+import type {OutputEntry, OutputMode, OutputState} from './output-state';
 import {copiedOutput, editedOutput, newOutput} from './output-state';
 import {recognizeSwaps} from './output-writeoffs';
 
@@ -28,6 +28,14 @@ export interface OpenedOutput {
   objectIsGiven: boolean;
 }
 
+/** A norm that was made or changed since the record says more of today's work than what was used then. */
+function withoutNewNorms(db: Database, wo: OutputEntry['wo'], {items}: OutputForEdit) {
+  const norms = normMaterials(db, items);
+  const savedAt = items[0]?.created_at ?? '';
+  const isNew = (id: string) => (norms.get(id)?.changedAt ?? '') > savedAt;
+  return Object.fromEntries(Object.entries(wo).filter(([id]) => !isNew(id)));
+}
+
 /** Null when the record to edit or copy is gone. */
 export function openOutput(
   db: Database,
@@ -42,6 +50,7 @@ export function openOutput(
     const {entry, ...state} = editId ? editedOutput(saved) : copiedOutput(saved, today);
     const materials = new Map(listMaterials(db).map(material => [material.id, material]));
     const swaps = recognizeSwaps(entry, draftWriteoffs(db, saved.items), materials);
+    if (!editId) swaps.wo = withoutNewNorms(db, swaps.wo, saved);
     return {
       mode: editId ? 'edit' : 'copy',
       saved,

@@ -1,8 +1,9 @@
 import {describe, expect, it} from 'vitest';
 import {formatRub} from '#/domain';
 import type {ManualOutputDraft} from '#/ledger/output/output-drafts';
+import type {NormMaterials} from '#/ledger/output/norm-material';
 import type {OutputForEdit, OutputMoveLine} from '#/ledger/output/output-edits';
-import type {OpenWorks, OutputMode} from './output-state';
+import type {OpenWorks, OutputState} from './output-state';
 import {
   changeWorks,
   chooseObject,
@@ -14,6 +15,7 @@ import {
   newOutput,
   openAddedWork,
   outputInput,
+  withTypedWriteoff,
 } from './output-state';
 import type {Volumes} from './output-works';
 
@@ -25,7 +27,8 @@ const DRAFT: ManualOutputDraft = {
   wo: {wire: '13'},
   woOff: {clip: true},
   woSwap: {wire: 'wire2'},
-  extraWo: [{material_id: null, qty: '3'}],
+  woFor: {wire: {cable: '100'}},
+  extraWo: [{material_id: null, qty: '3', qtyFor: {cable: '100'}}],
   photos: ['file:///1.jpg'],
   newWork: {name: 'Штроба', unit: 'м', price: '', qty: '', alsoDefault: true},
   saved_at: '2026-03-08T15:00:00.000Z',
@@ -113,28 +116,41 @@ describe('a saved output', () => {
 });
 
 describe('new volumes', () => {
-  const proposedFor = (qty: Volumes) => (qty.cable ? ['wire'] : []);
+  /** The norm asks for 1.05 m of wire a metre, and for a drill. */
+  const normsOf = (qty: Volumes) => {
+    const laid = Number(qty.cable);
+    const norm = (is_reusable: boolean, taken: number) => ({material: {is_reusable}, qty: taken});
+    const norms = {wire: norm(false, laid * 1.05), drill: norm(true, laid)};
+    return new Map(laid ? Object.entries(norms) : []) as unknown as NormMaterials;
+  };
   const copy = copiedOutput(SAVED, TODAY);
-  const state = {...copy, entry: {...copy.entry, woOff: {wire: true, foam: true}}};
-  const type = (text: string, mode: OutputMode = 'new') =>
-    changeWorks(state, old => ({...old, qty: {...old.qty, cable: text}}), mode, proposedFor).entry;
+  const choices = {woOff: {clip: true}, extraWo: [{key: 0, material_id: 'foam', qty: '1'}]};
+  const opened = (wire: string) => {
+    const wo = {...copy.entry.wo, wire};
+    return {...copy, entry: {...copy.entry, ...choices, wo}};
+  };
+  const type = (text: string, state: OutputState = opened('126')) =>
+    changeWorks(state, old => ({...old, qty: {...old.qty, cable: text}}), normsOf);
 
-  it('bring new proposals and leave alone what no norm proposes', () => {
-    expect(type('130')).toMatchObject({qty: {cable: '130'}, wo: {foam: '3'}, woOff: {foam: true}});
-    expect(type('').wo).toEqual({foam: '3', drill: '1'});
+  it('take along what the norm gave, and leave all that was typed or switched', () => {
+    expect(type('130').entry).toMatchObject({qty: {cable: '130'}, woOff: {clip: true}});
+    expect(type('130').entry.wo).toEqual({foam: '3'});
+    expect(type('').entry.wo).toEqual({foam: '3'});
+    expect(type('130', opened('90')).entry.wo).toEqual({foam: '3', wire: '90'});
   });
 
-  it('leave off in a copy what was switched off', () => {
-    expect(type('130', 'copy')).toMatchObject({wo: {foam: '3'}, woOff: state.entry.woOff});
+  it('are told from those for which a quantity was typed', () => {
+    const {qty} = copy.entry;
+    const {entry} = type('13', type('1', opened('90')));
+    expect(entry).toMatchObject({woFor: {wire: qty, foam: qty}, extraWo: [{qtyFor: qty}]});
+    expect(withTypedWriteoff(entry, 'wire', '13').woFor).toEqual({foam: qty});
   });
 
-  it('leave typed write-offs alone in an edit, and when only a work is picked', () => {
-    const edit = (old: OpenWorks) => openAddedWork(old, 'new', '5');
-    expect(changeWorks(state, edit, 'edit', proposedFor).entry.wo).toEqual(state.entry.wo);
+  it('are none when only a work is picked', () => {
+    const state = opened('126');
     const pick = (old: OpenWorks) => openAddedWork(old, 'new', ' ');
-    const picked = changeWorks(state, pick, 'new', proposedFor);
-    expect(picked.entry.wo).toEqual(state.entry.wo);
-    expect(picked.entry.qty).not.toHaveProperty('new');
+    const picked = changeWorks(state, pick, normsOf);
+    expect(picked.entry).toEqual(state.entry);
     expect(picked.list.opened).toEqual(['new']);
   });
 });

@@ -1,13 +1,15 @@
 import type {Money} from '#/domain';
 import {formatDate, formatRub, parseRuDate, pricePerUnit, roundQty} from '#/domain';
 import type {ManualOutputDraft} from '#/ledger/output/output-drafts';
+import {isByNorm} from '#/ledger/output/corrected-material';
+import type {NormMaterials} from '#/ledger/output/norm-material';
 import type {OutputForEdit, OutputMoveLine} from '#/ledger/output/output-edits';
 import {takenMaterial} from '#/ledger/output/output-edits';
 import type {OutputInput, OutputLine, OutputMaterial} from '#/ledger/output/outputs';
 import type {TypedWork} from '#/ledger/prices/typed-work';
 import {isBegun, typedWork} from '#/ledger/prices/typed-work';
 import {sameData} from '#/ui/hooks/query-runs';
-import {qtyToInput} from '#/ui/numbers/typed-numbers';
+import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
 import type {Volumes, WorkList} from './output-works';
 import {mergedLines} from './output-works';
 
@@ -143,13 +145,15 @@ export function draftOf({
   date,
   extraWo,
   newWork,
+  woFor = {},
   ...entry
 }: OutputEntry): Omit<ManualOutputDraft, 'saved_at'> {
   return {
     ...entry,
+    ...(Object.keys(woFor).length > 0 && {woFor}),
     ...(newWork && isBegun(newWork) && {newWork}),
     date: parseRuDate(date),
-    extraWo: extraWo.map(({material_id, qty}) => ({material_id, qty})),
+    extraWo: extraWo.map(({key: _, qtyFor, ...line}) => ({...line, ...(qtyFor && {qtyFor})})),
   };
 }
 
@@ -194,27 +198,36 @@ export function withAddedWork(state: OutputState, lineId: string): OutputState {
   return {...state, entry, list};
 }
 
-/**
- * New volumes bring new write-offs: what was typed over the proposed ones goes, and what no norm
- * proposes was somebody's own choice and stays. An edit keeps all as it was typed or saved. A copy
- * keeps its switches, or material that another had replaced would be written off beside that one.
- */
+/** `normsOf` gives the material that the norms ask for at the volumes. */
 export function changeWorks(
   state: OutputState,
   edit: (old: OpenWorks) => OpenWorks,
-  mode: OutputMode,
-  proposedFor: (qty: Volumes) => readonly string[],
+  normsOf: (qty: Volumes) => NormMaterials,
 ): OutputState {
   const {entry, list} = state;
   const {qty, opened} = edit({qty: entry.qty, opened: list.opened});
-  const changed = {...state, entry: {...entry, qty: {...qty}}, list: {...list, opened}};
-  if (mode === 'edit' || qty === entry.qty) return changed;
+  const changed = {...state, list: {...list, opened}};
+  if (qty === entry.qty) return changed;
+  return {...changed, entry: {...followVolumes(entry, normsOf(entry.qty)), qty: {...qty}}};
+}
 
-  const proposed = new Set([...proposedFor(entry.qty), ...proposedFor(qty)]);
-  const own = <Value>(choices: Record<string, Value>) =>
-    Object.fromEntries(Object.entries(choices).filter(([id]) => !proposed.has(id)));
-  const woOff = mode === 'copy' ? entry.woOff : own(entry.woOff);
-  return {...changed, entry: {...changed.entry, wo: own(entry.wo), woOff}};
+/** What stays of the write-offs keeps in mind for which volumes it was entered. */
+function followVolumes(entry: OutputEntry, norms: NormMaterials): OutputEntry {
+  const own = Object.entries(entry.wo).filter(
+    ([id, text]) => !isByNorm(norms, id, readQty(text).value),
+  );
+  return {
+    ...entry,
+    wo: Object.fromEntries(own),
+    woFor: {...Object.fromEntries(own.map(([id]) => [id, entry.qty])), ...entry.woFor},
+    extraWo: entry.extraWo.map(line => ({...line, qtyFor: line.qtyFor ?? entry.qty})),
+  };
+}
+
+/** A quantity typed for a proposed material, with the volumes in view. */
+export function withTypedWriteoff(entry: OutputEntry, id: string, text: string): OutputEntry {
+  const {[id]: _, ...woFor} = entry.woFor ?? {};
+  return {...entry, wo: {...entry.wo, [id]: text}, woFor};
 }
 
 /** Volumes and prices as they stand on the other object; works without a volume stay behind. */

@@ -1,6 +1,7 @@
 import {DomainError} from '#/db/domain-error';
 import type {Money, Quantity} from '#/domain';
 import {groupBy, lineAmount, roundMoney, roundQty, sumKopecks} from '#/domain';
+import type {WorkVolume} from '#/ledger/output/norm-material';
 import type {OutputLine} from '#/ledger/output/outputs';
 import type {UsageCounts} from '#/ledger/output/usage-frequency';
 import {byFrequency} from '#/ledger/output/usage-frequency';
@@ -156,6 +157,14 @@ export function withSavedLines(
     const [merged] = mergedLines(own);
     if (merged?.qty !== item.qty || merged.price !== item.price) return [item];
     return own.map(({object_work_id, qty, price}) => ({object_work_id, qty, price}));
+  });
+}
+
+/** Those that can be recorded. */
+export function volumesOf(qty: Volumes): WorkVolume[] {
+  return Object.entries(qty).flatMap(([object_work_id, text]) => {
+    const volume = volumeOf(readQty(text));
+    return volume > 0 ? {object_work_id, qty: volume} : [];
   });
 }
 

@@ -1,11 +1,11 @@
 import {describe, expect, it, test} from 'vitest';
+import {normOffByDefault} from '#/ledger/output/corrected-material';
 import type {Writeoff} from '#/ledger/stock/writeoff-booking';
 import type {WriteoffChoices} from './output-writeoffs';
 import {
   isLineOff,
   linesToCheck,
   normLines,
-  normOffByDefault,
   recognizeSwaps,
   returnedMaterial,
   writeoffLines,

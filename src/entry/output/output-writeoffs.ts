@@ -1,12 +1,12 @@
 import type {Quantity, WriteoffAllocation} from '#/domain';
 import {NOTHING_TAKEN, roundQty, takenBy} from '#/domain';
 import type {ManualOutputDraft} from '#/ledger/output/output-drafts';
-import type {DraftWriteoff} from '#/ledger/output/outputs';
+import {takenInstead} from '#/ledger/output/corrected-material';
+import type {DraftWriteoff} from '#/ledger/output/norm-material';
 import type {Material} from '#/ledger/stock/materials';
 import type {Writeoff} from '#/ledger/stock/writeoff-booking';
 import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
-import {similarMaterials} from '#/widgets/materials/similar-materials';
 
 /** What the user made of the proposed write-offs, and what they added. */
 export type WriteoffChoices = Pick<ManualOutputDraft, 'wo' | 'woOff' | 'woSwap' | 'extraWo'>;
@@ -33,47 +33,20 @@ type Typed = Pick<WriteoffChoices, 'wo' | 'woSwap'>;
 /** Stands for a quantity that can't be read; saving stops at it. */
 export const UNREADABLE = -1;
 
-/**
- * A record holds what was taken, not in place of what. Where a proposed material is missing, another
- * one written off in the very quantity that the norm gave for the work was taken instead. Whatever
- * else was written off is the user's own line, however alike the names.
- */
+/** What stands for material taken in place of a proposed one gets the line of that one. */
 export function recognizeSwaps(
   {wo, woSwap}: Typed,
   proposals: readonly Pick<DraftWriteoff, 'material_id' | 'name' | 'qty' | 'unit'>[],
   materials: ReadonlyMap<string, Pick<Material, 'id' | 'name' | 'unit' | 'is_reusable'>>,
 ): Typed {
   const swapped = {wo: {...wo}, woSwap: {...woSwap}};
-  const proposed = new Set(proposals.map(line => line.material_id));
-  for (const {material_id, name, qty, unit} of proposals) {
-    if (material_id in wo || materials.get(material_id)?.is_reusable) continue;
-    const text = qtyToInput(qty);
-    const others = Object.keys(swapped.wo).flatMap(id => {
-      const material = materials.get(id);
-      if (!material || material.is_reusable || proposed.has(id)) return [];
-      return material.unit === unit && wo[id] === text ? material : [];
-    });
-    const taken = similarMaterials(name, others)[0] ?? others[0];
-    if (!taken) continue;
-    delete swapped.wo[taken.id];
-    swapped.wo[material_id] = text;
-    swapped.woSwap[material_id] = taken.id;
+  const used = new Map(Object.entries(wo).map(([id, text]) => [id, readQty(text).value]));
+  for (const [material_id, taken] of takenInstead(used, proposals, materials)) {
+    swapped.wo[material_id] = wo[taken]!;
+    delete swapped.wo[taken];
+    swapped.woSwap[material_id] = taken;
   }
   return swapped;
-}
-
-/** The proposals that a saved output had left out, as long as its volumes stay: they start off. */
-export function normOffByDefault(
-  proposals: readonly Proposal[],
-  taken: ReadonlySet<string>,
-  isInUse: (materialId: string) => boolean,
-): Quantities {
-  return Object.fromEntries(
-    proposals
-      // Other work may have brought a tool to the object first, and then this one used it for nothing.
-      .filter(({material_id: id}) => !taken.has(id) && !isInUse(id))
-      .map(({material_id, qty}) => [material_id, qty]),
-  );
 }
 
 export function isLineOff(

@@ -1,6 +1,6 @@
 import {useMemo} from 'react';
 import type {OutputLine} from '#/ledger/output/outputs';
-import {draftWriteoffs} from '#/ledger/output/outputs';
+import {draftWriteoffs} from '#/ledger/output/norm-material';
 import {byFrequency, materialFrequency} from '#/ledger/output/usage-frequency';
 import {listMaterials} from '#/ledger/stock/materials';
 import {useTableVersion} from '#/ui/hooks/useTableVersion';
@@ -8,13 +8,13 @@ import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {OpenedOutput} from './open-output';
 import type {OutputState} from './output-state';
 import {normLines, returnedMaterial, writeoffLines} from './output-writeoffs';
-import {leftOut, sourceLine, writeoffWarnings} from './writeoff-stock';
+import {leftOut, sourceLine, staleQuantities, writeoffWarnings} from './writeoff-stock';
 
 const STOCK_TABLES = ['materials', 'material_stock', 'consumption_norms'];
 
 /** What the output takes off the stock, as far as the form has come. */
 export function useOutputWriteoffs(
-  {objectId, entry, move}: OutputState,
+  {objectId, entry}: OutputState,
   items: readonly OutputLine[],
   opened: OpenedOutput,
 ) {
@@ -27,7 +27,7 @@ export function useOutputWriteoffs(
     return new Map(listed.map(material => [material.id, material]));
     // eslint-disable-next-line react-hooks/exhaustive-deps -- says when to read again
   }, [db, version]);
-  const offByDefault = useMemo(() => leftOut(db, opened, move, items), [db, opened, move, items]);
+  const offByDefault = useMemo(() => leftOut(db, opened, items), [db, opened, items]);
   return useMemo(() => {
     const norms = normLines(
       draftWriteoffs(db, items),
@@ -47,7 +47,10 @@ export function useOutputWriteoffs(
         return {...line, material, source};
       }),
       lines,
-      warnings: writeoffWarnings(db, materials, lines, objectId, returned),
+      warnings: [
+        ...staleQuantities(db, materials, norms, entry, items),
+        ...writeoffWarnings(db, materials, lines, objectId, returned),
+      ],
     };
   }, [db, objectId, entry, items, materials, offByDefault, mode, saved]);
 }

@@ -1,6 +1,7 @@
 import {expect, it} from 'vitest';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
-import {createOutput, draftWriteoffs} from '#/ledger/output/outputs';
+import {draftWriteoffs, normMaterials} from '#/ledger/output/norm-material';
+import {createOutput} from '#/ledger/output/outputs';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {addObjectWork, objectWorksByIds} from '#/ledger/prices/object-price-list';
 import {listMaterials} from '#/ledger/stock/materials';
@@ -8,14 +9,9 @@ import {openBooks} from '../../../tests/books/books';
 import {openOutput} from './open-output';
 import type {OutputState} from './output-state';
 import {changeWorks} from './output-state';
+import {volumesOf} from './output-works';
 import {normLines, returnedMaterial, writeoffLines} from './output-writeoffs';
-import {
-  leftOut,
-  proposedMaterials,
-  sourceLine,
-  stockLine,
-  writeoffWarnings,
-} from './writeoff-stock';
+import {leftOut, sourceLine, stockLine, writeoffWarnings} from './writeoff-stock';
 
 /** All 10 m of cable that lay on the house have gone into a saved output. */
 function editedBooks() {
@@ -126,8 +122,8 @@ it('opens a record as it was entered, with the material taken instead and withou
     {object_work_id: laying.line, qty: laid},
     {object_work_id: fixing.line, qty: fixed},
   ];
-  expect(leftOut(db, edit, null, volumes(90, 10))).toEqual({[clip]: 180});
-  expect(leftOut(db, copy, null, volumes(90, 10))).toEqual({[clip]: 180});
+  expect(leftOut(db, edit, volumes(90, 10))).toEqual({[clip]: 180});
+  expect(leftOut(db, copy, volumes(90, 10))).toEqual({[clip]: 180});
 });
 
 it('repeats an output at another volume without what the first had left out', () => {
@@ -149,12 +145,11 @@ it('repeats an output at another volume without what the first had left out', ()
     changeWorks(
       state,
       old => ({...old, qty: {[laying]: text}}),
-      copy.mode,
-      qty => proposedMaterials(db, qty),
+      qty => normMaterials(db, volumesOf(qty)),
     );
   const taken = ({entry}: OutputState) => {
     const items = [{object_work_id: laying, qty: Number(entry.qty[laying])}];
-    const off = leftOut(db, copy, null, items);
+    const off = leftOut(db, copy, items);
     return writeoffLines(normLines(draftWriteoffs(db, items), entry, materials, off, true), []);
   };
 

@@ -2,48 +2,55 @@ import type {Database} from '#/db/database';
 import type {Quantity} from '#/domain';
 import {formatRub, qtyWithUnit, roundQty} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
+import {takenMaterial} from '#/ledger/output/output-edits';
 import type {OutputLine} from '#/ledger/output/outputs';
-import {draftWriteoffs} from '#/ledger/output/outputs';
+import {leftOutMaterial, normedWork, staleQtyText} from '#/ledger/output/corrected-material';
 import type {Material} from '#/ledger/stock/materials';
 import {issuesOnObject} from '#/ledger/stock/object-issues';
 import type {PlaceId} from '#/ledger/stock/places';
 import {availableForObject} from '#/ledger/stock/places';
 import {previewWriteoff} from '#/ledger/stock/writeoff-booking';
-import {isInUse} from '#/ledger/stock/reusable';
 import type {WriteoffLine} from '#/ledger/stock/writeoff-warnings';
 import {sourceText} from '#/ledger/stock/writeoff-warnings';
 import {readQty} from '#/ui/numbers/typed-numbers';
 import type {OpenedOutput} from './open-output';
-import type {OutputMove} from './output-state';
-import type {Volumes} from './output-works';
-import type {Returned} from './output-writeoffs';
-import {linesToCheck, normOffByDefault, NOTHING_RETURNED} from './output-writeoffs';
+import type {OutputEntry} from './output-state';
+import {volumesOf} from './output-works';
+import type {NormLine, Returned} from './output-writeoffs';
+import {linesToCheck, NOTHING_RETURNED} from './output-writeoffs';
 
-/** The materials that norms propose for volumes as typed. */
-export function proposedMaterials(db: Database, qty: Volumes): string[] {
-  const items = Object.entries(qty).map(([object_work_id, text]) => ({
-    object_work_id,
-    qty: readQty(text).value ?? 0,
-  }));
-  return draftWriteoffs(db, items).map(line => line.material_id);
-}
-
-/**
- * The proposals that the opened record had left out. They stay out whatever becomes of its volumes,
- * in an edit and in a copy; only another work brings them back.
- */
+/** The proposals that the opened record had left out. */
 export function leftOut(
   db: Database,
-  {saved, start}: OpenedOutput,
-  move: OutputMove | null,
+  {saved, start, mode}: OpenedOutput,
   items: readonly OutputLine[],
 ): Readonly<Record<string, Quantity>> {
   if (!saved) return {};
-  const works = new Set(move?.works ?? saved.items.map(line => line.object_work_id));
-  const recorded = items.filter(line => works.has(line.object_work_id));
-  return normOffByDefault(draftWriteoffs(db, recorded), new Set(Object.keys(start.entry.wo)), id =>
-    isInUse(db, id, saved.output.object_id),
+  const used = takenMaterial(saved).map(line => line.material_id);
+  const taken = new Set([...used, ...Object.keys(start.entry.woSwap)]);
+  return leftOutMaterial(db, saved, taken, items, mode === 'copy');
+}
+
+/** Names the quantities that stayed though the work that they were entered for is another by now. */
+export function staleQuantities(
+  db: Database,
+  materials: ReadonlyMap<string, Material>,
+  norms: readonly NormLine[],
+  {wo, woFor = {}, extraWo}: OutputEntry,
+  items: readonly OutputLine[],
+): string[] {
+  const typed = norms.flatMap(({id, material_id, qty, off}) =>
+    off || !(id in wo) ? [] : {normOf: id, material_id, qty, since: woFor[id]},
   );
+  const extra = extraWo.map(({material_id, qty, qtyFor}) => {
+    return {normOf: null, material_id: material_id ?? '', qty: readQty(qty).value, since: qtyFor};
+  });
+  const now = normedWork(db, items);
+  return [...typed, ...extra].flatMap(({normOf, material_id, qty, since}) => {
+    const material = materials.get(material_id);
+    if (!since || !material || qty === null) return [];
+    return staleQtyText(material, {qty, normOf}, normedWork(db, volumesOf(since)), now) ?? [];
+  });
 }
 
 type ReturnedMaterial = ReadonlyMap<string, Returned>;

@@ -24,7 +24,12 @@ export interface ManualOutputDraft {
   woOff: Record<string, boolean>;
   /** The material taken in place of the proposed one. */
   woSwap: Record<string, string>;
-  extraWo: {material_id: string | null; qty: string}[];
+  extraWo: {material_id: string | null; qty: string; qtyFor?: Record<string, string>}[];
+  /**
+   * The volumes for which a quantity was entered that stood there when they changed, by material. An
+   * extra line has its own.
+   */
+  woFor?: Record<string, Record<string, string>>;
   photos: string[];
   /** A work that the price list lacks, typed and not added yet. */
   newWork?: TypedWork;
@@ -61,6 +66,8 @@ const SETTING = 'output_drafts';
 const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 const isText = (value: unknown): value is string => typeof value === 'string';
+const isTexts = (value: unknown): value is Record<string, string> =>
+  isRecord(value) && Object.values(value).every(isText);
 const isFlag = (value: unknown): value is boolean => typeof value === 'boolean';
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
@@ -87,8 +94,16 @@ function readDraft(stored: Record<string, unknown>): ManualOutputDraft {
     woSwap: membersOf(stored.woSwap, isText),
     extraWo: listOf(stored.extraWo).flatMap(line => {
       if (!isRecord(line) || !isText(line.qty)) return [];
-      return [{material_id: isText(line.material_id) ? line.material_id : null, qty: line.qty}];
+      const {material_id, qty, qtyFor} = line;
+      return [
+        {
+          material_id: isText(material_id) ? material_id : null,
+          qty,
+          ...(isRecord(qtyFor) && {qtyFor: membersOf(qtyFor, isText)}),
+        },
+      ];
     }),
+    ...(isRecord(stored.woFor) && {woFor: membersOf(stored.woFor, isTexts)}),
     photos: listOf(stored.photos).filter(isText),
     ...(newWork && {newWork}),
     ...(isText(stored.jobId) && {jobId: stored.jobId}),
@@ -184,10 +199,11 @@ export function renameMaterialInDrafts(
       wo: byMaterial(draft.wo),
       woOff: byMaterial(draft.woOff),
       woSwap: Object.fromEntries(swaps.map(([id, taken]) => [id, renamed(taken)])),
-      extraWo: draft.extraWo.map(({material_id: id, qty}) => ({
+      extraWo: draft.extraWo.map(({material_id: id, ...line}) => ({
         material_id: id && renamed(id),
-        qty,
+        ...line,
       })),
+      ...(draft.woFor && {woFor: byMaterial(draft.woFor)}),
     });
   }
   storeDrafts(db, drafts, deps);

@@ -7,7 +7,8 @@ import {updateMaterial} from '#/ledger/stock/materials';
 import {expectPlacesMatchCards, expectRefused} from '../../../tests/books/books';
 import {openWorkBooks} from '../../../tests/books/work-books';
 import type {OutputInput} from './outputs';
-import {draftWriteoffs, getOutputDetails, listOutputs} from './outputs';
+import {draftWriteoffs} from './norm-material';
+import {getOutputDetails, listOutputs} from './outputs';
 
 function siteBooks() {
   const books = openWorkBooks();

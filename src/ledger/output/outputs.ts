@@ -5,7 +5,6 @@ import {stamp} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
 import {isOneOf} from '#/db/one-of';
 import {
-  consumptionNorms,
   materials,
   objects,
   objectWorks,
@@ -15,10 +14,9 @@ import {
   workTypes,
   writeoffs,
 } from '#/db/schema/ledger';
-import {getConsumablesMode} from '#/db/settings';
 import {storageOrder} from '#/db/storage-order';
 import type {Money, OutputSource, Quantity} from '#/domain';
-import {groupBy, inRussian, isIsoDate, proposeWriteoffs, roundQty} from '#/domain';
+import {groupBy, isIsoDate, roundQty} from '#/domain';
 import {assertBrigadeWritable} from '#/ledger/crews/guards';
 import {brigadeLink} from '#/ledger/crews/links';
 import {brigadeRecordSaved} from '#/ledger/crews/record-hooks';
@@ -64,14 +62,6 @@ export interface OutputInput {
   replaces?: string | null;
   /** Where it keeps its place among the records of the day: when an earlier version was recorded. */
   recorded_at?: string;
-}
-
-export interface DraftWriteoff {
-  material_id: string;
-  name: string;
-  unit: string;
-  qty: Quantity;
-  stock_qty: Quantity;
 }
 
 export type ListedOutput = Pick<
@@ -189,55 +179,6 @@ function takeMaterial(
   } else {
     writeoffMaterial(tx, {...place, qty}, deps);
   }
-}
-
-/** The material that the consumption norms imply for the work, in the order of its names. */
-export function draftWriteoffs(
-  db: Database,
-  items: readonly Pick<OutputLine, 'object_work_id' | 'qty'>[],
-): DraftWriteoff[] {
-  const worked = items.filter(line => line.qty > 0);
-  if (worked.length === 0) return [];
-  const ids = worked.map(line => line.object_work_id);
-  const workTypeOf = new Map(
-    db
-      .select({id: objectWorks.id, workType: objectWorks.work_type_id})
-      .from(objectWorks)
-      .where(inArray(objectWorks.id, ids))
-      .all()
-      .map(work => [work.id, work.workType]),
-  );
-  const works = worked.flatMap(({object_work_id, qty}) => {
-    const work_type_id = workTypeOf.get(object_work_id);
-    return work_type_id ? [{work_type_id, qty}] : [];
-  });
-  const norms = db
-    .select({norm: consumptionNorms, material: materials})
-    .from(consumptionNorms)
-    .innerJoin(materials, eq(materials.id, consumptionNorms.material_id))
-    .where(
-      and(
-        inArray(consumptionNorms.work_type_id, [...workTypeOf.values()]),
-        isNull(consumptionNorms.deleted_at),
-        isNull(materials.deleted_at),
-      ),
-    )
-    .orderBy(storageOrder(consumptionNorms))
-    .all();
-  const needed = new Map(norms.map(({material}) => [material.id, material]));
-  return proposeWriteoffs(
-    works,
-    norms.map(({norm}) => norm),
-    [...needed.values()],
-    getConsumablesMode(db),
-  )
-    .flatMap(({material_id, qty}) => {
-      const material = needed.get(material_id);
-      if (!material) return [];
-      const {name, unit, stock_qty} = material;
-      return [{material_id, name, unit, qty, stock_qty}];
-    })
-    .sort((a, b) => inRussian(a.name, b.name));
 }
 
 /** Newest days first; without an object, those of all objects. */

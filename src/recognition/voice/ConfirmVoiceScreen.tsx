@@ -6,6 +6,7 @@ import {writtenRows} from '#/db/kept-reading';
 import {formatRub} from '#/domain';
 import {getJob, jobCrew} from '#/ledger/jobs/jobs';
 import {listMaterials} from '#/ledger/stock/materials';
+import type {WriteoffIssue} from '#/ledger/stock/writeoff-warnings';
 import {deleteFile} from '#/platform/kept-files';
 import {NothingToConfirm} from '#/recognition/jobs/NothingToConfirm';
 import {linesTotal} from '#/recognition/jobs/typed-lines';
@@ -31,7 +32,8 @@ import {BuyCard} from './BuyCard';
 import type {Dictation} from './dictation';
 import {openDictation, pricedWorks} from './dictation';
 import type {VoiceConfirmDraft} from './draft';
-import {isBuysOnly, liveId, mainButton, writeoffNote} from './draft';
+import {isBuysOnly, isIdle, liveId, mainButton, writeoffNote} from './draft';
+import {staleWriteoffs} from './followed-writeoffs';
 import {useVoiceDraft} from './useVoiceDraft';
 import type {AddWorkGuarded} from './WorkCard';
 import {WorkCard} from './WorkCard';
@@ -79,8 +81,11 @@ export function PersonalConfirmVoice({dictation, proposeWork}: Steps & {dictatio
     // eslint-disable-next-line react-hooks/exhaustive-deps -- the last says when to read again
     [db, object.id, materials, draft.writeoffs, stock],
   );
+  const stale = useMemo(() => staleWriteoffs(db, materials, draft), [db, materials, draft]);
+  const warnings = [...stale, ...issues];
   const total = linesTotal(workedLines(draft, works, dictation.isCrewObject));
   const notWrittenOff = writeoffNote(draft);
+  const used = draft.writeoffs.filter(line => !isIdle(line));
   return (
     <Screen>
       <Card>
@@ -113,19 +118,19 @@ export function PersonalConfirmVoice({dictation, proposeWork}: Steps & {dictatio
         <Row label="Итого выработка" value={total === null ? '-' : formatRub(total)} strong />
       </Card>
 
-      {draft.writeoffs.length > 0 && <Title>Списание материала</Title>}
+      {used.length > 0 && <Title>Списание материала</Title>}
       {notWrittenOff && (
         <IconText icon="triangle-alert" tone="warn">
           {notWrittenOff}
         </IconText>
       )}
-      {draft.writeoffs.map(line => (
+      {used.map(line => (
         <WriteoffCard
           key={line.key}
           line={line}
           materials={materials}
           objectId={object.id}
-          issue={issues.find(issue => issue.material_id === line.material_id)?.text}
+          issue={textsOf(warnings, line.material_id)}
           source={sources.get(line.key)}
           onChange={form.changeWriteoff}
         />
@@ -154,10 +159,14 @@ export function PersonalConfirmVoice({dictation, proposeWork}: Steps & {dictatio
         draft={draft}
         coming={coming}
         workDate={date.iso}
-        warnings={issues.map(issue => issue.text)}
+        warnings={warnings.map(issue => issue.text)}
       />
     </Screen>
   );
+}
+
+function textsOf(issues: readonly WriteoffIssue[], materialId: string | null): string {
+  return issues.flatMap(issue => (issue.material_id === materialId ? issue.text : [])).join('\n');
 }
 
 function ToWarehouse({objectId, isSaved}: {objectId: string; isSaved: boolean}) {

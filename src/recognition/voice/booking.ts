@@ -19,7 +19,7 @@ import {readQty} from '#/ui/numbers/typed-numbers';
 import type {Dictation, PricedWork} from './dictation';
 import {pricedWorks} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
-import {included, isBuysOnly, isConfirmDraft, liveId} from './draft';
+import {included, isBuysOnly, isConfirmDraft, liveId, writtenOff} from './draft';
 
 type Live = readonly {id: string}[];
 
@@ -107,7 +107,7 @@ export function postDictation(
     object_id: object.id,
     work_date: workDate,
     items: worked.map(line => workLine(line, works)),
-    writeoffs: included(draft.writeoffs).map(line => writeoffLine(line, materials)),
+    writeoffs: writtenOff(draft).map(line => writeoffLine(line, materials)),
     source: 'voice_llm' as const,
     transcript: result.transcript,
     llm_raw: job.result_json,

@@ -15,11 +15,13 @@ import {
 } from '#/ledger/jobs/jobs';
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
 import {VoiceOutputResultSchema} from '#/ledger/jobs/voice-output-result';
+import type {WorkVolume} from '#/ledger/output/norm-material';
 import {getObject} from '#/ledger/objects/objects';
 import {listObjectPrice} from '#/ledger/prices/object-price-list';
 import {nameableMaterials} from '#/ledger/stock/cards-by-name';
 import type {VoiceConfirmDraft} from './draft';
 import {isConfirmDraft, recognisedDraft} from './draft';
+import {workOf} from './followed-writeoffs';
 
 /** A recognised day's work, as its screen finds it. */
 export interface Dictation {
@@ -29,6 +31,8 @@ export interface Dictation {
   /** Its prices are the owner's, and nobody else changes them. */
   isCrewObject: boolean;
   start: VoiceConfirmDraft;
+  /** The work as it was recognised. */
+  heard: readonly WorkVolume[];
   /** The user has been here before. */
   hasDraft: boolean;
 }
@@ -76,7 +80,9 @@ export function openDictation(db: Database, jobId: string): Dictation | null {
     buys: stored.buys ?? fresh.buys,
   };
   const isCrewObject = isBrigadeObject(db, object.id);
-  return {job, result, object, isCrewObject, start: start ?? fresh, hasDraft: stored !== null};
+  const heard = workOf(fresh.items);
+  const opened = {job, result, object, isCrewObject, heard};
+  return {...opened, start: start ?? fresh, hasDraft: stored !== null};
 }
 
 /** False, and nothing stored, once the job is booked or discarded. */

@@ -2,10 +2,11 @@ import type {Money} from '#/domain';
 import {kopecksToInput, roundQty, unitsAgree} from '#/domain';
 import {namedDay} from '#/ledger/jobs/jobs';
 import type {VoiceOutputResult} from '#/ledger/jobs/voice-output-result';
+import type {WorkVolume} from '#/ledger/output/norm-material';
 import type {TypedWork} from '#/ledger/prices/typed-work';
 import type {VoiceBuyDraft} from '#/recognition/voice-buys';
 import {voiceBuyDrafts} from '#/recognition/voice-buys';
-import {qtyToInput} from '#/ui/numbers/typed-numbers';
+import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
 
 interface VoiceLine {
   /** Its place among the recognised lines. */
@@ -38,6 +39,12 @@ export interface VoiceWriteoffLine extends VoiceLine {
   /** May have been merged into another since. */
   material_id: string | null;
   reason: string;
+  /** The material by whose norm the quantity follows the works. */
+  normOf?: string;
+  /** The works for which the quantity was said or typed, once they are others. */
+  qtyFor?: readonly WorkVolume[];
+  /** Nobody has named it: a work that was chosen here takes it by the norm. */
+  isAdded?: boolean;
 }
 
 /** A dictated day while the user checks it; the job keeps it from one visit to the next. */
@@ -91,10 +98,9 @@ export function recognisedDraft(
   });
   const writeoffs = result.writeoffs.map(({material_name, unit, reason, ...used}, key) => {
     const material_id = liveId(materials, used.material_match);
-    const include = material_id !== null;
     return {
       key,
-      include,
+      include: material_id !== null,
       material_id,
       said: material_name,
       unit,
@@ -136,14 +142,24 @@ export function included<Line extends {include: boolean}>(lines: readonly Line[]
   return lines.filter(line => line.include);
 }
 
+/** What is switched on, but for material that only a work needed which isn't there any more. */
+export function writtenOff({writeoffs}: Pick<VoiceConfirmDraft, 'writeoffs'>): VoiceWriteoffLine[] {
+  return included(writeoffs).filter(line => !isIdle(line));
+}
+
+/** Its norm asks for nothing at the works as they are. */
+export function isIdle({normOf, qty}: VoiceWriteoffLine): boolean {
+  return normOf !== undefined && readQty(qty).value === 0;
+}
+
 /** No output is written then, and nothing written off. */
 export function isBuysOnly({items, buys}: VoiceConfirmDraft): boolean {
   return included(items).length === 0 && included(buys).length > 0;
 }
 
 /** What is switched on to be written off, and won't be. */
-export function writeoffNote({items, writeoffs}: VoiceConfirmDraft): string | null {
-  const isLeftOut = included(items).length === 0 && included(writeoffs).length > 0;
+export function writeoffNote(draft: VoiceConfirmDraft): string | null {
+  const isLeftOut = included(draft.items).length === 0 && writtenOff(draft).length > 0;
   return isLeftOut ? 'Без работ материал не спишется. Спишите его сами: «Склад → Списать».' : null;
 }
 

@@ -15,9 +15,10 @@ import type {Dictation} from './dictation';
 import {openDictation, storeDraft} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
 import {changedLine} from './draft';
+import {withWorks, withWriteoff} from './followed-writeoffs';
 
 /** The state of the form, stored in the job with every change so that leaving loses nothing. */
-export function useVoiceDraft({job, start, hasDraft}: Dictation) {
+export function useVoiceDraft({job, start, heard, hasDraft}: Dictation) {
   const db = useWorkspaceDb();
   const [draft, setDraft] = useState(start);
   const [isSaved, setSaved] = useState(hasDraft);
@@ -36,14 +37,16 @@ export function useVoiceDraft({job, start, hasDraft}: Dictation) {
     };
     return {
       change,
-      changeWork: (key: number, changed: Partial<VoiceWorkLine>) =>
-        change({items: changedLine(latest.current.items, key, changed)}),
+      changeWork: (key: number, changed: Partial<VoiceWorkLine>) => {
+        const items = changedLine(latest.current.items, key, changed);
+        change(withWorks(db, latest.current, items, heard));
+      },
       changeWriteoff: (key: number, changed: Partial<VoiceWriteoffLine>) =>
-        change({writeoffs: changedLine(latest.current.writeoffs, key, changed)}),
+        change({writeoffs: withWriteoff(latest.current.writeoffs, key, changed)}),
       changeBuy: (key: number, changed: Partial<VoiceBuyDraft>) =>
         change({buys: changedLine(latest.current.buys, key, changed)}),
     };
-  }, [db, job.id]);
+  }, [db, job.id, heard]);
   const {change, ...lineEdits} = edits;
 
   const field = useRuDate(start.date);

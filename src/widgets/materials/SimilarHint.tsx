@@ -2,7 +2,7 @@ import {View} from 'react-native';
 import {qtyWithUnit} from '#/domain';
 import {ListItem} from '#/ui/kit/ListItem';
 import {Muted} from '#/ui/kit/Text';
-import {similarMaterials} from './similar-materials';
+import {similarMaterials} from '#/ledger/stock/similar-materials';
 
 type StockedMaterial = {id: string; name: string; unit: string; stock_qty: number};
 

@@ -17,7 +17,8 @@ import {getObjectFinance, getObjectsFinance} from '#/ledger/objects/object-finan
 import {listObjects, objectPeriod} from '#/ledger/objects/objects';
 import {outputDraftPool} from '#/ledger/output/output-drafts';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
-import {draftWriteoffs, listOutputs} from '#/ledger/output/outputs';
+import {draftWriteoffs} from '#/ledger/output/norm-material';
+import {listOutputs} from '#/ledger/output/outputs';
 import {materialFrequency, workFrequency} from '#/ledger/output/usage-frequency';
 import {listNorms} from '#/ledger/prices/norms';
 import {listObjectPrice, missingObjectWorks} from '#/ledger/prices/object-price-list';

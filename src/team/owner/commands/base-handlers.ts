@@ -7,7 +7,8 @@ import {closeBuyByPurchase} from '#/ledger/buying/buy-list';
 import {createManualPurchase} from '#/ledger/buying/purchases';
 import {createCashOp, deleteCashOp, updateCashOp} from '#/ledger/money/cash';
 import {editObjectFields, renameObject} from '#/ledger/objects/objects';
-import {getOutputForEdit, takenMaterial, updateOutput} from '#/ledger/output/output-edits';
+import {correctedMaterial} from '#/ledger/output/corrected-material';
+import {getOutputForEdit, updateOutput} from '#/ledger/output/output-edits';
 import {createOutput} from '#/ledger/output/outputs';
 import {addKnownWorkToObject, setObjectWorkPrice} from '#/ledger/prices/object-price-list';
 import {setWorkTypePrice} from '#/ledger/prices/work-types';
@@ -79,7 +80,8 @@ export const BASE_HANDLERS: Handlers<BaseKind> = {
     assertUncorrected(tx, 'output', output_id);
     const old = getOutputForEdit(tx, output_id)!;
     // The cabinet has no way to name these.
-    const kept = {photo_uris: old.photos, writeoffs: takenMaterial(old)};
+    const writeoffs = correctedMaterial(tx, old, edited.items);
+    const kept = {photo_uris: old.photos, writeoffs};
     const allow_removed_work_ids = old.items.map(line => line.object_work_id);
     updateOutput(tx, output_id, {note: null, ...edited, ...kept, allow_removed_work_ids}, deps);
     return [ref('outputs', output_id)];

@@ -1,0 +1,164 @@
+import type {Database} from '#/db/database';
+import type {Quantity} from '#/domain';
+import {qtyWithUnit, roundQty} from '#/domain';
+import type {Material} from '#/ledger/stock/materials';
+import {listMaterials} from '#/ledger/stock/materials';
+import {isInUse} from '#/ledger/stock/reusable';
+import {similarMaterials} from '#/ledger/stock/similar-materials';
+import type {DraftWriteoff, NormMaterials, WorkVolume} from './norm-material';
+import {draftWriteoffs, normMaterials, workTypes} from './norm-material';
+import type {OutputForEdit} from './output-edits';
+import {takenMaterial} from './output-edits';
+import type {OutputMaterial} from './outputs';
+
+/** The quantities of several lines, by what they are of. */
+export function summedQty(lines: readonly (readonly [id: string, qty: Quantity])[]) {
+  const sums = new Map<string, Quantity>();
+  for (const [id, qty] of lines) sums.set(id, roundQty((sums.get(id) ?? 0) + qty));
+  return sums;
+}
+
+/**
+ * A quantity that equals the norm times the volume was typed by nobody: it follows the volume and goes
+ * with its work. Any other quantity stays. Nobody types how much of a tool is used.
+ */
+export function isByNorm(norms: NormMaterials, materialId: string, qty: Quantity | null): boolean {
+  const norm = norms.get(materialId);
+  return norm !== undefined && (norm.material.is_reusable || norm.qty === qty);
+}
+
+/** Work with the material that it takes by the norms. */
+export interface NormedWork {
+  volumes: ReadonlyMap<string, Quantity>;
+  norms: NormMaterials;
+}
+
+export function normedWork(db: Database, volumes: readonly WorkVolume[]): NormedWork {
+  const worked = volumes.filter(line => line.qty > 0);
+  return {
+    volumes: summedQty(worked.map(line => [line.object_work_id, line.qty])),
+    norms: normMaterials(db, worked),
+  };
+}
+
+/**
+ * What to say of a quantity that stayed, though the work `before`, for which it was entered, is another
+ * by now. `normOf` is the material whose norm would tell it: another may be taken in its place.
+ */
+export function staleQtyText(
+  {name, unit, is_reusable}: Pick<Material, 'name' | 'unit' | 'is_reusable'>,
+  {qty, normOf}: {qty: Quantity; normOf: string | null},
+  before: NormedWork,
+  now: NormedWork,
+): string | null {
+  // What was entered before any work was entered for work to come.
+  if (is_reusable || before.volumes.size === 0) return null;
+  const [old, norm] = [before, now].map(({norms}) => norms.get(normOf ?? '')?.qty);
+  const isOther =
+    old === norm
+      ? norm === undefined &&
+        [...before.volumes].some(([work, volume]) => now.volumes.get(work) !== volume)
+      : qty !== norm;
+  if (!isOther) return null;
+  const byNorm = norm === undefined ? '' : `, а по норме нужно ${qtyWithUnit(norm, unit)}`;
+  return `«${name}»: объём работ изменился, списание осталось прежним - ${qtyWithUnit(qty, unit)}${byNorm}.`;
+}
+
+type Proposal = Pick<DraftWriteoff, 'material_id' | 'name' | 'qty' | 'unit'>;
+type Card = Pick<Material, 'id' | 'name' | 'unit' | 'is_reusable'>;
+
+/**
+ * A record holds what was taken, not in place of what. Where a proposed material is missing, another
+ * one written off in the very quantity that the norm gave for the work was taken instead. Whatever
+ * else was written off is the user's own line, however alike the names.
+ */
+export function takenInstead(
+  used: ReadonlyMap<string, Quantity | null>,
+  proposals: readonly Proposal[],
+  materials: ReadonlyMap<string, Card>,
+): Map<string, string> {
+  const instead = new Map<string, string>();
+  const known = new Set(proposals.map(line => line.material_id));
+  for (const {material_id, name, qty, unit} of proposals) {
+    if (used.has(material_id) || materials.get(material_id)?.is_reusable) continue;
+    const others = [...used].flatMap(([id, usedQty]) => {
+      const material = materials.get(id);
+      if (!material || material.is_reusable || known.has(id)) return [];
+      return material.unit === unit && usedQty === qty ? material : [];
+    });
+    const taken = similarMaterials(name, others)[0] ?? others[0];
+    if (!taken) continue;
+    known.add(taken.id);
+    instead.set(material_id, taken.id);
+  }
+  return instead;
+}
+
+/** The proposals that a saved output had left out, as long as its volumes stay: they start off. */
+export function normOffByDefault(
+  proposals: readonly Pick<DraftWriteoff, 'material_id' | 'qty'>[],
+  taken: ReadonlySet<string>,
+  isInUse: (materialId: string) => boolean,
+): Readonly<Record<string, Quantity>> {
+  return Object.fromEntries(
+    proposals
+      // Other work may have brought a tool to the object first, and then this one used it for nothing.
+      .filter(({material_id: id}) => !taken.has(id) && !isInUse(id))
+      .map(({material_id, qty}) => [material_id, qty]),
+  );
+}
+
+/**
+ * The material that the saved output had left out, with what its works would take of it now. It stays
+ * out whatever becomes of their volumes; only another work brings it back.
+ */
+export function leftOutMaterial(
+  db: Database,
+  {output, items}: Pick<OutputForEdit, 'output' | 'items'>,
+  /** Proposed materials that it took, or took another for. */
+  taken: ReadonlySet<string>,
+  volumes: readonly WorkVolume[],
+  isCopy = false,
+): Readonly<Record<string, Quantity>> {
+  const typeOf = workTypes(db, [...items, ...volumes]);
+  const held = new Set(items.map(line => typeOf.get(line.object_work_id)));
+  const recorded = volumes.filter(line => held.has(typeOf.get(line.object_work_id)));
+  const proposals = Array.from(normMaterials(db, recorded), ([material_id, norm]) => ({
+    material_id,
+    ...norm,
+  }));
+  return normOffByDefault(
+    // Nobody can have left out what no norm asked for yet: done again, the work takes it.
+    proposals.filter(({madeAt}) => !isCopy || madeAt <= output.created_at),
+    taken,
+    id => isInUse(db, id, output.object_id),
+  );
+}
+
+/** What a saved output takes once its works are others, where nobody looks at its material. */
+export function correctedMaterial(
+  db: Database,
+  saved: OutputForEdit,
+  volumes: readonly WorkVolume[],
+): OutputMaterial[] {
+  const used = summedQty(takenMaterial(saved).map(line => [line.material_id, line.qty]));
+  const before = normMaterials(db, saved.items);
+  const cards = new Map(listMaterials(db).map(material => [material.id, material]));
+  const instead = takenInstead(used, draftWriteoffs(db, saved.items), cards);
+  const replacing = new Set(instead.values());
+  const own = [...used].filter(([id, qty]) => !isByNorm(before, id, qty) && !replacing.has(id));
+  const ownIds = new Set(own.map(([id]) => id));
+
+  const taken = new Set([...used.keys(), ...instead.keys()]);
+  const left = leftOutMaterial(db, saved, taken, volumes);
+  const byNorm = draftWriteoffs(db, volumes).filter(
+    line => !ownIds.has(line.material_id) && left[line.material_id] !== line.qty,
+  );
+  return [
+    ...own.map(([material_id, qty]) => ({material_id, qty})),
+    ...byNorm.map(({material_id, qty}) => ({
+      material_id: instead.get(material_id) ?? material_id,
+      qty,
+    })),
+  ];
+}

@@ -1,0 +1,104 @@
+import type {Database} from '#/db/database';
+import {isByNorm, normedWork, staleQtyText, summedQty} from '#/ledger/output/corrected-material';
+import type {NormMaterials, WorkVolume} from '#/ledger/output/norm-material';
+import {normMaterials} from '#/ledger/output/norm-material';
+import type {Material} from '#/ledger/stock/materials';
+import type {WriteoffIssue} from '#/ledger/stock/writeoff-warnings';
+import {sameData} from '#/ui/hooks/query-runs';
+import {newLineKey} from '#/ui/kit/line-key';
+import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
+import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
+import {changedLine, included, writtenOff} from './draft';
+
+const qtyOf = (line: {qty: string}) => readQty(line.qty).value ?? 0;
+
+/** What the lines that are switched on tell of works of the price list. */
+export function workOf(items: readonly VoiceWorkLine[]): WorkVolume[] {
+  return included(items).flatMap(line =>
+    line.work_match && qtyOf(line) > 0 ? {object_work_id: line.work_match, qty: qtyOf(line)} : [],
+  );
+}
+
+/** The material that gives a line its quantity by the norm; none where it was said or typed. */
+function normBehind(
+  line: VoiceWriteoffLine,
+  lines: readonly VoiceWriteoffLine[],
+  norms: NormMaterials,
+): string | undefined {
+  const {material_id: id, include, normOf} = line;
+  if (normOf || !id) return normOf;
+  // The answer may have a line for each work that takes the material.
+  const own = lines.filter(other => other.material_id === id && other.include === include);
+  const total = summedQty(own.map(other => [id, qtyOf(other)])).get(id)!;
+  return isByNorm(norms, id, total) ? id : undefined;
+}
+
+/**
+ * The draft with other works: their norms tell anew what nobody has said or typed. `heard` is the work
+ * as it was recognised: what the answer left out for it stays out.
+ */
+export function withWorks(
+  db: Database,
+  draft: VoiceConfirmDraft,
+  items: readonly VoiceWorkLine[],
+  heard: readonly WorkVolume[],
+): VoiceConfirmDraft {
+  const [before, now] = [workOf(draft.items), workOf(items)];
+  if (sameData(before, now)) return {...draft, items};
+  const [old, norms] = [normMaterials(db, before), normMaterials(db, now)];
+  const given = new Set<string>();
+  const writeoffs = draft.writeoffs.map(line => {
+    const normOf = normBehind(line, draft.writeoffs, old);
+    // A work that had to be chosen first has changed nothing.
+    if (!normOf) return before.length > 0 ? {...line, qtyFor: line.qtyFor ?? before} : line;
+    const isFirst = !given.has(normOf + line.include);
+    given.add(normOf + line.include);
+    const qty = (isFirst && norms.get(normOf)?.qty) || 0;
+    return {...line, normOf, qty: qtyToInput(qty)};
+  });
+  const known = normMaterials(db, heard);
+  for (const [id, {material, qty}] of norms) {
+    const hasLine = writeoffs.some(line => line.material_id === id || line.normOf === id);
+    if (known.has(id) || hasLine) continue;
+    writeoffs.push({
+      key: newLineKey(writeoffs),
+      include: true,
+      material_id: id,
+      said: material.name,
+      unit: material.unit,
+      qty: qtyToInput(qty),
+      reason: 'по норме',
+      normOf: id,
+      isAdded: true,
+    });
+  }
+  return {...draft, items, writeoffs};
+}
+
+/** A quantity that was typed no longer follows the work, and material that was named comes before the norm's. */
+export function withWriteoff(
+  lines: readonly VoiceWriteoffLine[],
+  key: number,
+  changed: Partial<VoiceWriteoffLine>,
+): VoiceWriteoffLine[] {
+  const typed = changed.qty !== undefined && {normOf: undefined, qtyFor: undefined};
+  const isDoubled = (line: VoiceWriteoffLine) =>
+    line.isAdded && line.key !== key && line.material_id === changed.material_id;
+  return changedLine(lines, key, {...changed, ...typed}).filter(line => !isDoubled(line));
+}
+
+/** Names what stayed though the work that it was said or typed for is another by now. */
+export function staleWriteoffs(
+  db: Database,
+  materials: readonly Material[],
+  draft: VoiceConfirmDraft,
+): WriteoffIssue[] {
+  const now = normedWork(db, workOf(draft.items));
+  return writtenOff(draft).flatMap(({material_id, qtyFor, normOf, ...line}) => {
+    const material = materials.find(({id}) => id === material_id);
+    if (!material || !qtyFor || normOf) return [];
+    const before = normedWork(db, qtyFor);
+    const text = staleQtyText(material, {qty: qtyOf(line), normOf: material.id}, before, now);
+    return text ? {material_id: material.id, text} : [];
+  });
+}
