@@ -1,5 +1,5 @@
 import {expect, test} from 'vitest';
-import {similarMaterials} from './similar-materials';
+import {likeFirst, similarMaterials} from './similar-materials';
 
 const stock = [
   'Кабель ВВГнг 3х1,5',
@@ -19,4 +19,10 @@ test.each([
   ['', []],
 ])('«%s» is like %j', (name, found) => {
   expect(similarMaterials(name, stock).map(material => material.name)).toEqual(found);
+});
+
+test('what a name can mean comes before the others', () => {
+  const ordered = likeFirst('Кабель UTP', stock).map(material => material.name);
+  expect(ordered.slice(0, 3)).toEqual(['Кабель UTP', 'Кабель АВВГ', 'Кабель ВВГнг 3х1,5']);
+  expect(ordered).toHaveLength(stock.length);
 });

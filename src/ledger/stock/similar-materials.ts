@@ -42,3 +42,10 @@ export function similarMaterials<T extends Named>(
     .slice(0, limit)
     .map(({material}) => material);
 }
+
+/** The list with those first that a name can mean, and the others in their order. */
+export function likeFirst<T extends Named>(name: string, materials: readonly T[]): T[] {
+  const same = materials.filter(material => sameText(material.name) === sameText(name));
+  const like = new Set([...same, ...similarMaterials(name, materials, Infinity)]);
+  return [...like, ...materials.filter(material => !like.has(material))];
+}

@@ -44,6 +44,7 @@ export const WriteoffCard = memo(function WriteoffCard({
             materials={materials}
             objectId={objectId}
             value={material?.id}
+            said={line.said}
             onChange={material_id => onChange(line.key, {material_id})}
           />
           {unit && (

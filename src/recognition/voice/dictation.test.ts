@@ -17,6 +17,7 @@ import {discardDictation, postDictation, previewWriteoffs, workedLines} from './
 import {openDictation, pricedWorks, storeDraft} from './dictation';
 import type {VoiceConfirmDraft, VoiceWorkLine, VoiceWriteoffLine} from './draft';
 import {changedLine, mainButton, unitDoubt, writeoffNote} from './draft';
+import {withWriteoff} from './followed-writeoffs';
 
 const RECORDED = '2026-03-09';
 const TODAY = '2026-03-11';
@@ -216,6 +217,25 @@ describe('booking', () => {
   ])('refuses %j and writes nothing', (edits, message) => {
     const {db, post} = dictated();
     expectRefused(db, () => post(edits), message);
+  });
+
+  it('asks for the material of what was said and not recognised', () => {
+    const {db, deps, id, cable, result, buy, material, open, card} = dictated();
+    const [used] = result.writeoffs;
+    const writeoffs = [{...used, material_match: null, qty: 33}];
+    const result_json = JSON.stringify({...result, writeoffs});
+    db.update(llmJobs).set({result_json}).where(eq(llmJobs.id, id)).run();
+    const opened = open();
+    const postWith = (material_id: string | null) => {
+      const chosen = withWriteoff(opened.start.writeoffs, 0, {material_id});
+      postDictation(db, opened, {...opened.start, writeoffs: chosen}, TODAY, deps);
+    };
+    expectRefused(db, () => postWith(null), 'Выберите материал для «кабель» или снимите галку');
+    // A receipt that was booked meanwhile.
+    const thicker = material({name: 'Кабель толстый'});
+    buy(thicker, 50, 80_00);
+    postWith(thicker);
+    expect([card(cable)[0], card(thicker)[0]]).toEqual([100, 17]);
   });
 
   it('takes a work or a material that has gone since for no match', () => {

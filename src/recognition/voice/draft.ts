@@ -97,11 +97,11 @@ export function recognisedDraft(
     };
   });
   const writeoffs = result.writeoffs.map(({material_name, unit, reason, ...used}, key) => {
-    const material_id = liveId(materials, used.material_match);
     return {
       key,
-      include: material_id !== null,
-      material_id,
+      // Without a match, too: the booking asks for the material, as it does for a work.
+      include: true,
+      material_id: liveId(materials, used.material_match),
       said: material_name,
       unit,
       qty: qtyToInput(roundQty(used.qty)),

@@ -5,6 +5,7 @@ import {tellApart} from '#/domain';
 import {hiddenBrigadeMaterials} from '#/ledger/crews/links';
 import type {UsageCounts} from '#/ledger/output/usage-frequency';
 import {byFrequency, materialFrequency} from '#/ledger/output/usage-frequency';
+import {likeFirst} from '#/ledger/stock/similar-materials';
 import {useWorkspaceDb} from '#/ui/workspace/context';
 import type {NamedItem} from './item-search';
 import type {MissingName} from './ItemPicker';
@@ -18,6 +19,8 @@ type MaterialPickerProps = {
   /** The object of the record: another owner's material is not offered there. */
   objectId?: string | null;
   missing?: MissingName;
+  /** A name that was said: materials like it come first. */
+  said?: string;
 };
 
 const TEXTS = {
@@ -43,6 +46,7 @@ export function MaterialPicker({
   label = 'Материал',
   objectId,
   missing,
+  said = '',
 }: MaterialPickerProps) {
   const db = useWorkspaceDb();
   const hidden = useMemo(() => hiddenBrigadeMaterials(db, objectId), [db, objectId]);
@@ -52,7 +56,14 @@ export function MaterialPicker({
     return tellApart(here, ({id, unit}) => (handedOver.has(id) ? 'от заказчика' : unit));
   }, [materials, hidden, handedOver, value]);
   const counts = useMemo(() => sharedFrequency(db), [db]);
-  const ordered = useMemo(() => byFrequency(offered, counts, item => item.id), [offered, counts]);
+  const ordered = useMemo(
+    () =>
+      likeFirst(
+        said,
+        byFrequency(offered, counts, item => item.id),
+      ),
+    [offered, counts, said],
+  );
   return (
     <ItemPicker
       items={ordered}
