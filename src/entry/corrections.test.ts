@@ -7,7 +7,11 @@ import {normMaterials} from '#/ledger/output/norm-material';
 import {getOutputForEdit} from '#/ledger/output/output-edits';
 import {createOutput, listOutputs} from '#/ledger/output/outputs';
 import {upsertNorm} from '#/ledger/prices/norms';
-import {addObjectWork, objectWorksByIds} from '#/ledger/prices/object-price-list';
+import {
+  addObjectWork,
+  objectWorksByIds,
+  setObjectWorkPrice,
+} from '#/ledger/prices/object-price-list';
 import {listMaterials} from '#/ledger/stock/materials';
 import {postDictation} from '#/recognition/voice/booking';
 import {openDictation, pricedWorks} from '#/recognition/voice/dictation';
@@ -21,7 +25,7 @@ import {openOwnerBooks} from '../../tests/team/owner-books';
 import type {OutputParams} from './output/open-output';
 import {openOutput} from './output/open-output';
 import type {OutputState} from './output/output-state';
-import {changeWorks, withTypedWriteoff} from './output/output-state';
+import {atListedPrice, changeWorks, withTypedWriteoff} from './output/output-state';
 import {volumesOf} from './output/output-works';
 import {normLines} from './output/output-writeoffs';
 import {postOutput} from './output/post-output';
@@ -113,6 +117,9 @@ function openForm({db, deps}: Pick<Site, 'db' | 'deps'>, params: OutputParams) {
     volume(id: string, qty: number) {
       const text = String(qty).replace('.', ',');
       for (let end = 0; end <= text.length; end++) volume(id, text.slice(0, end));
+    },
+    takeListed(id: string) {
+      state = atListedPrice(state, id);
     },
     use(id: string, text: string) {
       state = {...state, entry: withTypedWriteoff(state.entry, id, text)};
@@ -319,6 +326,21 @@ it('takes no more from an owner’s object than lies there', () => {
   form.volume(line, 1);
   form.save();
   expect(at(cable, site)).toEqual([19, 0]);
+});
+
+it('keeps its price until the list’s is taken, whatever became of the list', () => {
+  const site = openSite();
+  const {db, deps, works} = site;
+  setObjectWorkPrice(db, works.laying.line, 900_00, deps);
+  site.record([['laying', 2]], {});
+  setObjectWorkPrice(db, works.laying.line, 90_00, deps);
+  const edit = () => openForm(site, {editId: listOutputs(db)[0]!.id});
+  edit().save();
+  expect(site.booked().bill).toBe(1800);
+  const form = edit();
+  form.takeListed(works.laying.line);
+  form.save();
+  expect(site.booked().bill).toBe(180);
 });
 
 describe('a repeated record', () => {

@@ -5,6 +5,7 @@ import {parseQty, pricePerUnit} from '#/domain';
 import {PROPOSED_MARK} from '#/team/proposals/proposal';
 import {Field} from '#/ui/kit/Field';
 import {Body, Muted} from '#/ui/kit/Text';
+import {TextLink} from '#/ui/kit/TextLink';
 import {spacing} from '#/ui/theme';
 import type {OpenWorks} from './output-state';
 import type {WorkRow} from './output-works';
@@ -14,6 +15,8 @@ export type ChangeWorks = (edit: (old: OpenWorks) => OpenWorks) => void;
 type WorkVolumeProps = {
   work: WorkRow;
   price: Money;
+  /** What the price list asks where that is another price, and may be taken. */
+  listed: Money | null;
   /** As typed. */
   volume: string;
   /** By a crew member, to the object's owner. */
@@ -21,22 +24,31 @@ type WorkVolumeProps = {
   /** The user has just picked the work, to type its volume at once. */
   isPicked: boolean;
   changeWorks: ChangeWorks;
+  takeListed: (lineId: string) => void;
 };
 
 /** One of many: a keystroke in one must not draw the others. */
 export const WorkVolume = memo(function WorkVolume({
   work,
   price,
+  listed,
   volume,
   isProposed,
   isPicked,
   changeWorks,
+  takeListed,
 }: WorkVolumeProps) {
   const {object_work_id: id, name, unit} = work;
   return (
     <View style={styles.work}>
       <Body bold>{name}</Body>
       <Muted>{priceLine(work, price, isProposed)}</Muted>
+      {listed !== null && (
+        <TextLink
+          title={`В прайсе объекта ${pricePerUnit({price: listed, unit})} - взять эту цену`}
+          onPress={() => takeListed(id)}
+        />
+      )}
       <Field
         label={`Объём, ${unit} - можно «12+8+15»`}
         value={volume}

@@ -1,4 +1,4 @@
-import {useState} from 'react';
+import {useCallback, useState} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {formatRub} from '#/domain';
 import {isBrigadeObject} from '#/ledger/crews/links';
@@ -20,9 +20,9 @@ import type {NewWork} from '#/widgets/prices/NewWorkForm';
 import {NewWorkForm, PROPOSAL_FORM} from '#/widgets/prices/NewWorkForm';
 import {sameObjectWork} from './add-work';
 import type {OutputState} from './output-state';
-import {openAddedWork, withAddedWork, withTypedWork} from './output-state';
+import {atListedPrice, openAddedWork, withAddedWork, withTypedWork} from './output-state';
 import type {WorkList} from './output-works';
-import {fewWorks, missingWork} from './output-works';
+import {fewWorks, listedPrice, missingWork} from './output-works';
 import type {ChangeOutput} from './useOutputDraft';
 import type {OutputWorks} from './useOutputWorks';
 import {WORK_QUERY, WorkSearch} from './WorkSearch';
@@ -49,6 +49,8 @@ export function WorksSection({objectId, state, works, change, changeWorks}: Work
   const showsAll = isLong && list.showAll;
   const changeList = (changed: Partial<WorkList>) =>
     change(old => ({...old, list: {...old.list, ...changed}}));
+
+  const takeListed = useCallback((id: string) => change(old => atListedPrice(old, id)), [change]);
 
   const pullWorks = () => {
     let count = 0;
@@ -121,10 +123,13 @@ export function WorksSection({objectId, state, works, change, changeWorks}: Work
             key={row.object_work_id}
             work={row}
             price={prices[row.object_work_id] ?? row.price}
+            // An owner's prices hold on his object, whatever the record had.
+            listed={isCrewObject ? null : listedPrice(row, prices)}
             volume={entry.qty[row.object_work_id] ?? ''}
             isProposed={works.proposed.has(row.object_work_id)}
             isPicked={row.object_work_id === picked}
             changeWorks={changeWorks}
+            takeListed={takeListed}
           />
         ))}
         {showsAll ? (

@@ -198,6 +198,12 @@ export function withAddedWork(state: OutputState, lineId: string): OutputState {
   return {...state, entry, list};
 }
 
+/** The work costs from now on what the price list says. */
+export function atListedPrice(state: OutputState, lineId: string): OutputState {
+  const {[lineId]: _, ...prices} = state.prices;
+  return {...state, prices};
+}
+
 /** `normsOf` gives the material that the norms ask for at the volumes. */
 export function changeWorks(
   state: OutputState,

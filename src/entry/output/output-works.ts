@@ -137,6 +137,15 @@ export function readVolumes(
   };
 }
 
+/** What the object's price list asks for the work, where the form has another price for it. */
+export function listedPrice(
+  {object_work_id, price, removed, pending}: WorkRow,
+  prices: Readonly<Record<string, Money>>,
+): Money | null {
+  const own = prices[object_work_id];
+  return own === undefined || own === price || removed || pending ? null : price;
+}
+
 /** The form has one volume and one price for a work, while a dictated output may hold it twice. */
 export function mergedLines(lines: readonly PricedLine[]): PricedLine[] {
   const byWork = groupBy(lines, line => line.object_work_id);

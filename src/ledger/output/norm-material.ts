@@ -56,7 +56,7 @@ export function normMaterials(db: Database, volumes: readonly WorkVolume[]): Nor
   const proposed = proposeWriteoffs(
     works,
     rows.map(({norm}) => norm),
-    Array.from(rowsOf.values(), ([row]) => row!.material),
+    Array.from(rowsOf.values(), ([row]) => row.material),
     getConsumablesMode(db),
   ).map(({material_id, qty}) => {
     const own = rowsOf.get(material_id)!;
@@ -65,7 +65,7 @@ export function normMaterials(db: Database, volumes: readonly WorkVolume[]): Nor
       .map(({norm}) => norm.updated_at)
       .sort()
       .at(-1);
-    return {material: own[0]!.material, qty, madeAt: madeAt!, changedAt: changedAt!};
+    return {material: own[0].material, qty, madeAt: madeAt!, changedAt: changedAt!};
   });
   proposed.sort((a, b) => inRussian(a.material.name, b.material.name));
   return new Map(proposed.map(line => [line.material.id, line]));
