@@ -154,3 +154,31 @@ test('an object made for a form that is gone leaves another form on its own obje
   await expect(button(page, 'Выработка вручную')).toBeVisible();
   expect(await books(page)).toEqual(['Гараж: 900 ₽, кабель 10.5', 'осталось 189.5']);
 });
+
+test('material made from the form goes into its write-off, and a mistyped price is mended', async ({
+  page,
+}) => {
+  await openBooks(page);
+  await page.goto('/output/new');
+  await page.getByRole('radio', {name: 'Дом'}).click();
+  await volume(page).fill('10');
+  await button(page, 'Новый материал').click();
+  await page.getByRole('textbox', {name: /^Название/}).fill('Стяжка');
+  await button(page, 'Добавить').click();
+  await page.getByRole('textbox', {name: /^Количество, /}).fill('3');
+  await button(page, 'Провести выработку').click();
+  await answer(page, '«Стяжка»: нет цены', 'Провести всё равно');
+  await expect(page.getByRole('tab', {name: 'Главная'})).toBeVisible();
+  await page.evaluate(() => app.expoDb.execSync('UPDATE object_works SET price = 8000'));
+
+  await page.getByRole('tab', {name: 'Работы'}).click();
+  await shown(page, 'Прокладка кабеля: 10 м').click();
+  await button(page, 'В прайсе объекта 80 ₽ за м - взять эту цену').click();
+  await volume(page).fill('1');
+  const stayed = /«Стяжка»: объём работ изменился, списание осталось прежним - 3/;
+  await expect(shown(page, stayed)).toBeVisible();
+  await button(page, 'Сохранить изменения').click();
+  await answer(page, stayed, 'Провести всё равно');
+  await expect(shown(page, 'Прокладка кабеля: 1 м')).toBeVisible();
+  expect(await books(page)).toContain('Дом: 80 ₽, кабель 4.05');
+});

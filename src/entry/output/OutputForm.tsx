@@ -3,6 +3,7 @@ import {useCallback} from 'react';
 import {seedDeps} from '#/db/app-db';
 import {parseRuDate, toIsoDate} from '#/domain';
 import {useBookingInPlaceOf} from '#/entry/jobs/unread-job';
+import {intoLine, takeCreatedMaterial} from '#/entry/material/created-material';
 import {takeCreatedObject} from '#/entry/object/created-object';
 import {CrewRefusal} from '#/entry/record/CrewRefusal';
 import {DeleteRecordButton} from '#/entry/record/DeleteRecordButton';
@@ -41,6 +42,7 @@ import {
   movedOutput,
   moveQuestion,
   startOver,
+  withNewExtra,
 } from './output-state';
 import {requireVolumes, volumesOf} from './output-works';
 import {OutputHead} from './OutputHead';
@@ -74,8 +76,10 @@ export function OutputForm({form, jobId}: OutputFormProps) {
   const movable = useMovableObjects(objects, edited !== null, edited?.output.object_id);
   const works = useOutputWorks(state, opened);
   const writeoffs = useOutputWriteoffs(state, works.items, opened);
-  const changeEntry = (edit: (old: OutputEntry) => OutputEntry) =>
-    change(old => ({...old, entry: edit(old.entry)}));
+  const changeEntry = useCallback(
+    (edit: (old: OutputEntry) => OutputEntry) => change(old => ({...old, entry: edit(old.entry)})),
+    [change],
+  );
   const changeVolumes = useCallback<ChangeWorks>(
     edit => change(old => changeWorks(old, edit, qty => normMaterials(db, volumesOf(qty)))),
     [db, change],
@@ -92,6 +96,19 @@ export function OutputForm({form, jobId}: OutputFormProps) {
   const makeObject = () => {
     askForObject(true);
     router.push({pathname: '/object/new', params: {back: '1'}});
+  };
+
+  const askForMaterial = useAskedRecord(
+    takeCreatedMaterial,
+    useCallback(
+      (id: string, line: number | null) =>
+        changeEntry(old => ({...old, extraWo: intoLine(old.extraWo, id, line, withNewExtra)})),
+      [changeEntry],
+    ),
+  );
+  const makeMaterial = (line: number | null, name = '') => {
+    askForMaterial(line);
+    router.push({pathname: '/material/new', params: {back: '1', name}});
   };
 
   const askToMove = (id: string) => {
@@ -184,13 +201,13 @@ export function OutputForm({form, jobId}: OutputFormProps) {
               changeWorks={changeVolumes}
             />
             <NormWriteoffs {...section} />
-            <ExtraWriteoffs {...section} />
+            <ExtraWriteoffs {...section} onNewMaterial={makeMaterial} />
           </>
         )}
       </Locked>
       {objectId && (
         <>
-          {!isLocked && <StockTiles objectId={objectId} />}
+          {!isLocked && <StockTiles objectId={objectId} onNewMaterial={() => makeMaterial(null)} />}
           {!isLocked && <StockWarnings warnings={writeoffs.warnings} />}
           <Card>
             <Title>Фото</Title>

@@ -3,7 +3,6 @@ import {StyleSheet, Text, View} from 'react-native';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
-import {newLineKey} from '#/ui/kit/line-key';
 import {Pressable} from '#/ui/kit/Pressable';
 import {Muted, Title} from '#/ui/kit/Text';
 import {TextLink} from '#/ui/kit/TextLink';
@@ -13,7 +12,7 @@ import {fontOf, fs, spacing, TAP_MIN, type, usePalette} from '#/ui/theme';
 import {MaterialLine} from '#/widgets/materials/MaterialLine';
 import {MaterialPicker} from '#/widgets/materials/MaterialPicker';
 import type {OutputEntry} from './output-state';
-import {withTypedWriteoff} from './output-state';
+import {withNewExtra, withTypedWriteoff} from './output-state';
 import type {OutputWriteoffs} from './useOutputWriteoffs';
 
 type WriteoffSectionProps = {
@@ -127,7 +126,13 @@ function NormRow({line, isSwapping, onSwitch, onQty, onSwap}: NormRowProps) {
 }
 
 /** Material that no norm knows of. */
-export function ExtraWriteoffs({objectId, entry, writeoffs, change}: WriteoffSectionProps) {
+export function ExtraWriteoffs({
+  objectId,
+  entry,
+  writeoffs,
+  change,
+  onNewMaterial,
+}: WriteoffSectionProps & {onNewMaterial: (line: number, name: string) => void}) {
   const materials = [...writeoffs.materials.values()];
   const changeLines = (edit: (old: OutputEntry['extraWo']) => OutputEntry['extraWo']) =>
     change(old => ({...old, extraWo: edit(old.extraWo)}));
@@ -140,6 +145,7 @@ export function ExtraWriteoffs({objectId, entry, writeoffs, change}: WriteoffSec
           line={line}
           materials={materials}
           objectId={objectId}
+          missing={{verb: 'Завести', onPress: name => onNewMaterial(key, name)}}
           onChange={changed =>
             changeLines(lines =>
               lines.map(({qtyFor, ...other}) =>
@@ -157,9 +163,7 @@ export function ExtraWriteoffs({objectId, entry, writeoffs, change}: WriteoffSec
         title="Списать материал"
         icon="plus"
         kind="secondary"
-        onPress={() =>
-          changeLines(lines => [...lines, {key: newLineKey(lines), material_id: null, qty: ''}])
-        }
+        onPress={() => changeLines(withNewExtra)}
       />
       <Muted>
         Нет нужного материала или ошибка на складе - поправьте, форма останется как есть:

@@ -9,6 +9,7 @@ import type {OutputInput, OutputLine, OutputMaterial} from '#/ledger/output/outp
 import type {TypedWork} from '#/ledger/prices/typed-work';
 import {isBegun, typedWork} from '#/ledger/prices/typed-work';
 import {sameData} from '#/ui/hooks/query-runs';
+import {newLineKey} from '#/ui/kit/line-key';
 import {qtyToInput, readQty} from '#/ui/numbers/typed-numbers';
 import type {Volumes, WorkList} from './output-works';
 import {mergedLines} from './output-works';
@@ -196,6 +197,10 @@ export function withAddedWork(state: OutputState, lineId: string): OutputState {
   const {added} = state.list;
   const list = {...state.list, added: added.includes(lineId) ? added : [...added, lineId]};
   return {...state, entry, list};
+}
+
+export function withNewExtra(lines: Readonly<OutputEntry['extraWo']>): OutputEntry['extraWo'] {
+  return [...lines, {key: newLineKey(lines), material_id: null, qty: ''}];
 }
 
 /** The work costs from now on what the price list says. */

@@ -1,5 +1,6 @@
 import type {Money} from '#/domain';
 import {kopecksToInput, lineAmount, roundQty, sumKopecks} from '#/domain';
+import {intoLine} from '#/entry/material/created-material';
 import type {PurchaseInput, PurchaseLine} from '#/ledger/buying/purchases';
 import type {Material} from '#/ledger/stock/materials';
 import {newLineKey} from '#/ui/kit/line-key';
@@ -30,17 +31,12 @@ export function withNewLine(lines: readonly PurchaseEntryLine[]): PurchaseEntryL
   return [...lines, {key: newLineKey(lines), material_id: null, qty: '', price: ''}];
 }
 
-/** Into the line that asked for it, else into the first that has none yet. */
 export function withMaterial(
   lines: readonly PurchaseEntryLine[],
   material_id: string,
   asking: number | null,
 ): PurchaseEntryLine[] {
-  const isAsking = ({key}: PurchaseEntryLine) => key === asking;
-  const isFree = (line: PurchaseEntryLine) => !line.material_id;
-  const all = lines.some(line => isAsking(line) || isFree(line)) ? lines : withNewLine(lines);
-  const taking = all.find(isAsking) ?? all.find(isFree);
-  return all.map(line => (line === taking ? {...line, material_id} : line));
+  return intoLine(lines, material_id, asking, withNewLine);
 }
 
 /** Rounded as it will be booked; what a customer brings has no price, whatever was typed before. */

@@ -1,8 +1,14 @@
 import {router} from 'expo-router';
 import {ActionTiles} from '#/ui/kit/ActionTiles';
 
+type StockTilesProps = {
+  objectId: string;
+  /** For a form that takes the new material into its write-offs. */
+  onNewMaterial?: () => void;
+};
+
 /** The ways to mend the stock from a form that writes material off on the object. */
-export function StockTiles({objectId}: {objectId: string}) {
+export function StockTiles({objectId, onNewMaterial}: StockTilesProps) {
   return (
     <ActionTiles
       tiles={[
@@ -11,7 +17,11 @@ export function StockTiles({objectId}: {objectId: string}) {
           label: 'Приход на склад / объект',
           onPress: () => router.push({pathname: '/purchase/new', params: {objectId}}),
         },
-        {icon: 'plus', label: 'Новый материал', onPress: () => router.push('/material/new')},
+        {
+          icon: 'plus',
+          label: 'Новый материал',
+          onPress: onNewMaterial ?? (() => router.push('/material/new')),
+        },
       ]}
     />
   );
