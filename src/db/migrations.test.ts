@@ -181,3 +181,30 @@ it('an object locked by an earlier release stays locked and stops no migration',
   migrate(db);
   expect(() => db.run(sql`UPDATE objects SET name = 'Дача'`)).toThrow();
 });
+
+it('what earlier releases have merged, or priced later, is known by its last change', () => {
+  const db = memoryDb(46);
+  const [bought, merged, priced] = ['02', '03', '04'].map(day => `2025-01-${day}T00:00:00.000Z`);
+  const card = {name: 'Кабель', unit: 'м'};
+  insert(db, 'materials', {...stamped('kept'), ...card});
+  insert(db, 'materials', {...stamped('dropped'), ...card, deleted_at: merged!});
+  const purchase = {doc_date: '2025-01-01', total: 0, source: 'manual'};
+  insert(db, 'purchases', {...stamped('receipt'), ...purchase, created_at: bought!});
+  const line = {purchase_id: 'receipt', material_id: 'kept', qty: 1, price: 100};
+  insert(db, 'purchase_items', {...stamped('own'), ...line});
+  insert(db, 'purchase_items', {...stamped('of the other card'), ...line, updated_at: merged!});
+  const used = {material_id: 'kept', qty: 1, cost: 100};
+  insert(db, 'writeoffs', {...stamped('before it was bought'), ...used, updated_at: priced!});
+  const after = {created_at: merged!, updated_at: priced!};
+  insert(db, 'writeoffs', {...stamped('after it was bought'), ...used, ...after});
+  migrate(db);
+  expect(db.values(sql`SELECT id, merged_at FROM purchase_items ORDER BY 1`)).toEqual([
+    ['of the other card', merged],
+    ['own', null],
+  ]);
+  expect(db.values(sql`SELECT id, priced_at FROM writeoffs ORDER BY 1`)).toEqual([
+    ['after it was bought', null],
+    ['before it was bought', priced],
+  ]);
+  expect(db.values(sql`SELECT merged_at FROM materials WHERE id = 'kept'`)).toEqual([[merged]]);
+});

@@ -44,6 +44,7 @@ import m0042 from './migrations/0042_stock_by_records';
 import m0043 from './migrations/0043_phone_settings';
 import m0044 from './migrations/0044_restored_books';
 import m0045 from './migrations/0045_notifications_asked';
+import m0046 from './migrations/0046_merged_cards';
 
 export interface Migration {
   /** By it a database knows what it has seen. */
@@ -99,4 +100,5 @@ export const migrations: readonly Migration[] = [
   {when: 1798419600000, text: m0043},
   {when: 1798423200000, text: m0044},
   {when: 1798452000000, text: m0045},
+  {when: 1798455600000, text: m0046},
 ];

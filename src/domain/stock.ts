@@ -38,6 +38,16 @@ export function applyIncoming(
   };
 }
 
+/** What a material costs of which there were two cards; what is owed has no price. */
+export function mergedAverage(
+  kept: Pick<StockBalance, 'qty' | 'avgPrice'>,
+  dropped: Pick<StockBalance, 'qty' | 'avgPrice'>,
+): Money {
+  const [own, more] = [Math.max(0, kept.qty), Math.max(0, dropped.qty)];
+  if (own + more === 0) return kept.avgPrice || dropped.avgPrice;
+  return roundMoney((own * kept.avgPrice + more * dropped.avgPrice) / (own + more));
+}
+
 export function incomingOwn(stock: StockBalance, qty: Quantity, price: Money): StockBalance {
   const own = {qty: ownPart(stock), avgPrice: stock.avgPrice};
   return {

@@ -1,10 +1,13 @@
 import {eq, sql} from 'drizzle-orm';
+import {mergeMaterials} from '#/assistant/audit/merge-materials';
 import {DomainError} from '#/db/domain-error';
 import {hasAny, hasLive} from '#/db/has-rows';
 import {stockMoves} from '#/db/schema/ledger';
+import type {Money} from '#/domain';
 import {deletePurchase, getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
 import type {PurchaseInput} from '#/ledger/buying/purchases';
 import {createManualPurchase} from '#/ledger/buying/purchases';
+import {recostZeroWriteoffs} from '#/ledger/money/home-money';
 import {createMove, deleteMove, getMove} from '#/ledger/stock/moves';
 import {createUse, deleteUse, getUse} from '#/ledger/stock/reusable';
 import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
@@ -17,16 +20,21 @@ import {diceOf} from './random-bookkeeping';
 
 const DAY = '2026-03-02';
 const ENTRIES = 40;
+const CABLES = ['Кабель', 'Гофра', 'Кабель ВВГ', 'Труба'];
+const LAST = CABLES.length - 1;
 
-/** Enough of everything in the warehouse, so that any mistake can be taken back. */
+/**
+ * Enough of everything in the warehouse, so that any mistake can be taken back; but for the last material,
+ * of which as much comes only after some was used.
+ */
 function startBooks() {
   const books = openBooks(`${DAY}T05:00:00.000Z`);
   const {material, object, buy} = books;
-  const cables = ['Кабель', 'Гофра'].map(name => material({name}));
+  const cables = CABLES.map(name => material({name}));
   const tools = ['Коронка', 'Бур'].map(name =>
     material({name, unit: 'шт', is_reusable: true, resource_objects: 2}),
   );
-  for (const id of cables) buy(id, 500, 1000);
+  for (const id of cables.slice(0, -1)) buy(id, 500, 1000);
   const sites = ['Дом', 'Дача', 'Гараж', 'Баня', 'Склад'].map(name => object(name));
   return {...books, cables, tools, places: [null, ...sites]};
 }
@@ -36,10 +44,12 @@ type Books = ReturnType<typeof startBooks>;
 /** Makes a record in whichever books, and gives its id. */
 type Entry = (books: Books) => string;
 
-function anyPurchase(dice: Dice): (books: Books) => PurchaseInput {
-  const [isTool, which, place] = [dice.chance(0.3), dice.upTo(1), dice.upTo(2)];
+function anyPurchase(dice: Dice, known: number): (books: Books) => PurchaseInput {
+  const [isTool, place] = [dice.chance(0.3), dice.upTo(2)];
+  const all = isTool ? 2 : known;
+  const which = dice.upTo(all - 1);
   const lines = Array.from({length: isTool ? 1 : 1 + dice.upTo(2)}, (_, i) => ({
-    which: (which + i) % 2,
+    which: (which + i) % all,
     qty: isTool ? 1 : 1 + dice.upTo(40),
     price: 100 * (1 + dice.upTo(90)),
   }));
@@ -52,9 +62,15 @@ function anyPurchase(dice: Dice): (books: Books) => PurchaseInput {
   });
 }
 
+/** Whatever was used of it by then had no price. */
+const firstOfLast = (price: Money) => (books: Books) => ({
+  doc_date: DAY,
+  items: [{material_id: books.cables[LAST]!, qty: 500, price}],
+});
+
 function anyOther(dice: Dice): Entry {
-  const [which, from, to, qty] = [dice.upTo(1), dice.upTo(2), dice.upTo(2), 1 + dice.upTo(15)];
-  const site = 1 + dice.upTo(4);
+  const [which, from, to, qty] = [dice.upTo(LAST), dice.upTo(2), dice.upTo(2), 1 + dice.upTo(15)];
+  const [site, tool] = [1 + dice.upTo(4), dice.upTo(1)];
   return dice.pick<Entry>([
     ({db, deps, cables, places}) =>
       createManualWriteoff(db, {material_id: cables[which]!, object_id: places[to], qty}, deps),
@@ -63,7 +79,7 @@ function anyOther(dice: Dice): Entry {
       return createMove(db, {material_id: cables[which]!, ...way, qty}, deps);
     },
     ({db, deps, tools, places}) => {
-      const input = {material_id: tools[which]!, object_id: places[site]!, use_date: DAY};
+      const input = {material_id: tools[tool]!, object_id: places[site]!, use_date: DAY};
       const use = createUse(db, input, deps);
       if (!use.created) throw new DomainError('It is in use there');
       return use.id;
@@ -86,17 +102,21 @@ type Mistake = (books: Books) => (books: Books) => void;
 /** The figures or the place are wrong, and are corrected one after the other. */
 function mistyped(dice: Dice, meant: (books: Books) => PurchaseInput): Mistake {
   const [factor, place, isOfQty] = [dice.pick([0.5, 2, 10]), dice.upTo(2), dice.chance(0.5)];
-  return books => {
-    const {db, deps, places} = books;
+  const typed = (books: Books): PurchaseInput => {
     const right = meant(books);
     const items = right.items.map(line => ({
       ...line,
       ...(isOfQty ? {qty: line.qty * factor} : {price: line.price * factor}),
     }));
-    const wrong = {...right, items, object_id: places[place]};
-    const id = createManualPurchase(db, wrong, deps);
-    return ({db}) => {
-      const moved = updatePurchase(db, id, {...wrong, object_id: right.object_id}, deps);
+    return {...right, items, object_id: books.places[place]};
+  };
+  return books => {
+    const id = createManualPurchase(books.db, typed(books), books.deps);
+    return later => {
+      const {db, deps} = later;
+      const right = meant(later);
+      const place = {object_id: right.object_id};
+      const moved = updatePurchase(db, id, {...typed(later), ...place}, deps);
       updatePurchase(db, moved, right, deps);
     };
   };
@@ -169,13 +189,55 @@ export function tellTwice(seed: number) {
     });
   }
 
-  function enter(): void {
+  /** The same in both, whatever is still to be mended. */
+  function inBoth(name: string, act: (books: Books) => void): void {
     later();
-    const purchase = dice.chance(0.45) ? anyPurchase(dice) : null;
+    act(right);
+    act(mended);
+    story.push(name);
+  }
+
+  function merge(): void {
+    const kind = dice.pick(['cables', 'cables', 'tools'] as const);
+    // An object keeps one use of the two, so that none can come back or be deleted by itself.
+    if (kind === 'tools' && mistakes.some(({name}) => !name.startsWith('mistyped'))) return;
+    const last = right[kind].length - 1;
+    const [kept, dropped] = [dice.upTo(last), dice.upTo(last)];
+    if (right[kind][kept] === right[kind][dropped]) return;
+    inBoth(`merged: ${kind} ${kept} and ${dropped}`, ({db, deps, [kind]: cards}) => {
+      const [keep, drop] = [cards[kept]!, cards[dropped]!];
+      mergeMaterials(db, keep, drop, deps);
+      cards.forEach((id, i) => {
+        if (id === drop) cards[i] = keep;
+      });
+    });
+  }
+
+  /** What lies in the trash meanwhile gets no price. */
+  function recost(): void {
+    if (mistakes.some(({name}) => name.startsWith('deleted'))) return;
+    inBoth('priced', ({db, deps, cables}) => void recostZeroWriteoffs(db, cables, deps));
+  }
+
+  const firstOfLastAt = dice.upTo(ENTRIES - 1);
+
+  function enter(i: number): void {
+    later();
+    const known = i > firstOfLastAt ? CABLES.length : LAST;
+    const purchase =
+      i === firstOfLastAt
+        ? firstOfLast(100 * (1 + dice.upTo(90)))
+        : dice.chance(0.45)
+          ? anyPurchase(dice, known)
+          : null;
     const entry: Entry = purchase
       ? books => createManualPurchase(books.db, purchase(books), books.deps)
       : anyOther(dice);
-    if (dice.chance(0.15) && mistake('what never was', thatNeverWas(entry))) {
+    if (
+      i !== firstOfLastAt &&
+      dice.chance(0.15) &&
+      mistake('what never was', thatNeverWas(entry))
+    ) {
       // A move can't be taken back any more once what it has brought is used.
       if (hasMoved(mended)) mend(1);
       return;
@@ -195,10 +257,13 @@ export function tellTwice(seed: number) {
   }
 
   for (let i = 0; i < ENTRIES; i++) {
-    enter();
+    enter(i);
     mend(0.1);
+    if (dice.chance(0.1)) merge();
+    if (dice.chance(0.1)) recost();
   }
   mend(1);
+  recost();
   return {right: figuresOf(right), mended: figuresOf(mended), left: mistakes.length, story};
 }
 

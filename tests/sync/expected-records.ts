@@ -34,13 +34,14 @@ const TARGETS: Record<string, string> = {
 /** The columns that don't travel. */
 export const STAYING: Readonly<Record<string, readonly string[]>> = {
   objects: ['shared_at'],
-  materials: [...MATERIAL_CACHES, 'merged_at', 'merged_price'],
+  materials: [...MATERIAL_CACHES, 'merged_at'],
   reports: ['split_zones'],
   report_lines: ['zone'],
   purchases: ['entered_at'],
-  writeoffs: ['entered_at'],
-  stock_moves: ['entered_at', 'asked_qty'],
-  material_uses: ['entered_at'],
+  purchase_items: ['merged_at'],
+  writeoffs: ['entered_at', 'merged_at', 'priced_at'],
+  stock_moves: ['entered_at', 'asked_qty', 'merged_at'],
+  material_uses: ['entered_at', 'merged_at'],
 };
 
 /** The keys of the rows that a row names, by field. */

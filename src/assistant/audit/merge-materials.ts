@@ -1,4 +1,5 @@
 import {and, eq, isNotNull, isNull} from 'drizzle-orm';
+import type {SQLiteUpdateSetSource} from 'drizzle-orm/sqlite-core';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
@@ -12,13 +13,13 @@ import {
   stockMoves,
   writeoffs,
 } from '#/db/schema/ledger';
-import type {Money} from '#/domain';
-import {roundMoney, roundQty} from '#/domain';
+import {mergedAverage, roundQty} from '#/domain';
 import {mergeLines} from '#/ledger/bills/line-sources';
 import {hasReserve, moveGiven, RESERVED_MATERIAL} from '#/ledger/crews/reserve';
 import {renameInJobs} from '#/ledger/jobs/merged-records';
 import {amountToStore} from '#/ledger/limits';
 import {renameMaterialInDrafts} from '#/ledger/output/output-drafts';
+import {afterMerge} from '#/ledger/past/merged-cards';
 import type {Material} from '#/ledger/stock/materials';
 import {isBrigadeMaterial} from '#/ledger/stock/materials';
 import {addToPlace} from '#/ledger/stock/places';
@@ -48,15 +49,24 @@ export function mergeMaterials(
     mergeCards(tx, keep, drop, now);
     mergePlaces(tx, keepId, dropId, moment);
     // Deleted records too: what comes back from the trash must find its material.
-    for (const table of [purchaseItems, writeoffs, stockMoves, buyItems]) {
+    const ofDropped = {material_id: keepId};
+    for (const table of [purchaseItems, writeoffs, stockMoves]) {
       tx.update(table)
-        .set({material_id: keepId, updated_at: timeOfTouch(table, now)})
+        .set({
+          ...ofDropped,
+          merged_at: afterMerge(table.merged_at, now),
+          updated_at: timeOfTouch(table, now),
+        })
         .where(eq(table.material_id, dropId))
         .run();
     }
+    tx.update(buyItems)
+      .set({...ofDropped, updated_at: timeOfTouch(buyItems, now)})
+      .where(eq(buyItems.material_id, dropId))
+      .run();
     mergeNorms(tx, 'material_id', keepId, dropId, now);
     mergeUses(tx, keepId, dropId, now);
-    moveGiven(tx, dropId, keepId);
+    moveGiven(tx, dropId, keepId, now);
     renameMaterialInDrafts(tx, dropId, keepId, deps);
     renameInJobs(tx, dropId, keepId);
     renameInImport(tx, dropId, keepId);
@@ -81,15 +91,18 @@ function assertAlike(keep: Material, drop: Material): void {
   }
 }
 
+const ownStock = ({stock_qty, customer_qty, avg_price}: Material) => ({
+  qty: roundQty(stock_qty - customer_qty),
+  avgPrice: avg_price,
+});
+
 function mergeCards(tx: Database, keep: Material, drop: Material, now: string): void {
-  const average = mergedPrice(keep, drop);
   tx.update(materials)
     .set({
       stock_qty: roundQty(keep.stock_qty + drop.stock_qty),
       customer_qty: roundQty(keep.customer_qty + drop.customer_qty),
-      avg_price: average,
+      avg_price: mergedAverage(ownStock(keep), ownStock(drop)),
       merged_at: now,
-      merged_price: average,
       bill_price: keep.bill_price ?? drop.bill_price,
       updated_at: now,
     })
@@ -99,13 +112,6 @@ function mergeCards(tx: Database, keep: Material, drop: Material, now: string): 
     .set({stock_qty: 0, customer_qty: 0, deleted_at: now, updated_at: now})
     .where(eq(materials.id, drop.id))
     .run();
-}
-
-function mergedPrice(keep: Material, drop: Material): Money {
-  const ownQty = (card: Material) => Math.max(0, roundQty(card.stock_qty - card.customer_qty));
-  const [kept, dropped] = [ownQty(keep), ownQty(drop)];
-  if (kept + dropped === 0) return keep.avg_price || drop.avg_price;
-  return roundMoney((kept * keep.avg_price + dropped * drop.avg_price) / (kept + dropped));
 }
 
 function mergePlaces(tx: Database, keepId: string, dropId: string, deps: ServiceDeps): void {
@@ -125,8 +131,9 @@ function mergePlaces(tx: Database, keepId: string, dropId: string, deps: Service
 
 /** An object on which both were used keeps one use, at the cost of the two. */
 function mergeUses(tx: Database, keepId: string, dropId: string, now: string): void {
+  const ofDropped = {material_id: keepId, merged_at: afterMerge(materialUses.merged_at, now)};
   tx.update(materialUses)
-    .set({material_id: keepId})
+    .set(ofDropped)
     .where(and(eq(materialUses.material_id, dropId), isNotNull(materialUses.deleted_at)))
     .run();
   const usesOf = (materialId: string) =>
@@ -136,7 +143,7 @@ function mergeUses(tx: Database, keepId: string, dropId: string, now: string): v
       .where(and(eq(materialUses.material_id, materialId), isNull(materialUses.deleted_at)))
       .all();
   const kept = new Map(usesOf(keepId).map(use => [use.object_id, use]));
-  const change = (id: string, values: Partial<typeof materialUses.$inferInsert>) =>
+  const change = (id: string, values: SQLiteUpdateSetSource<typeof materialUses>) =>
     tx
       .update(materialUses)
       .set({...values, updated_at: now})
@@ -146,9 +153,9 @@ function mergeUses(tx: Database, keepId: string, dropId: string, now: string): v
     const same = kept.get(object_id);
     if (same) {
       change(same.id, {cost: amountToStore(same.cost + cost)});
-      change(id, {deleted_at: now});
+      change(id, {...ofDropped, deleted_at: now});
     } else {
-      change(id, {material_id: keepId});
+      change(id, ofDropped);
     }
   }
 }

@@ -8,4 +8,10 @@ export const recordColumns = {
   deleted_at: text(),
 };
 
+/**
+ * The moments at which the card that a record was entered on was merged into another one, the first one
+ * first. They stay on this device, and empty where the card has always been the one that is named.
+ */
+export const mergedAt = () => text();
+
 export const flag = () => integer({mode: 'boolean'}).notNull().default(false);

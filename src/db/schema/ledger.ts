@@ -1,4 +1,4 @@
-import {isNull, sql} from 'drizzle-orm';
+import {isNotNull, isNull, sql} from 'drizzle-orm';
 import {index, integer, real, sqliteTable, text, uniqueIndex} from 'drizzle-orm/sqlite-core';
 import type {WorkUnit} from '#/domain/enumerations';
 import {
@@ -9,7 +9,7 @@ import {
   PURCHASE_SOURCES,
   WORK_UNITS,
 } from '#/domain/enumerations';
-import {flag, recordColumns} from './columns';
+import {flag, mergedAt, recordColumns} from './columns';
 
 // Columns stand in their physical order. Money is in kopecks; an empty place is the warehouse.
 // Crews and the server accept a record only with the types and value lists declared here.
@@ -77,9 +77,8 @@ export const materials = sqliteTable('materials', {
   is_reusable: flag(),
   resource_objects: integer().notNull().default(4),
   bill_price: integer(),
-  /** When another card was last merged into this one, and the average that came of it. */
+  /** When another card was last merged into this one. */
   merged_at: text(),
-  merged_price: integer(),
 });
 
 export const materialStock = sqliteTable(
@@ -156,10 +155,12 @@ export const purchaseItems = sqliteTable(
       .references(() => materials.id),
     qty: real().notNull(),
     price: integer().notNull(),
+    merged_at: mergedAt(),
   },
   t => [
     index('purchase_items_purchase_idx').on(t.purchase_id),
     index('purchase_items_material_idx').on(t.material_id),
+    index('purchase_items_merged_idx').on(t.material_id, t.merged_at).where(isNotNull(t.merged_at)),
   ],
 );
 
@@ -248,6 +249,9 @@ export const writeoffs = sqliteTable(
     from_report: flag(),
     object_own_qty: real().notNull().default(0),
     entered_at: text(),
+    merged_at: mergedAt(),
+    /** When it got its price, if there was none at its place in the order. */
+    priced_at: text(),
   },
   t => [
     index('writeoffs_object_idx').on(t.object_id),
@@ -260,6 +264,8 @@ export const writeoffs = sqliteTable(
     index('writeoffs_free_idx')
       .on(t.cost)
       .where(sql`${t.cost} = 0 AND ${t.deleted_at} IS NULL`),
+    index('writeoffs_merged_idx').on(t.material_id, t.merged_at).where(isNotNull(t.merged_at)),
+    index('writeoffs_priced_idx').on(t.material_id, t.priced_at).where(isNotNull(t.priced_at)),
   ],
 );
 
@@ -277,6 +283,7 @@ export const materialUses = sqliteTable(
     use_date: text().notNull(),
     cost: integer().notNull(),
     entered_at: text(),
+    merged_at: mergedAt(),
   },
   t => [
     index('material_uses_object_idx').on(t.object_id),
@@ -300,11 +307,13 @@ export const stockMoves = sqliteTable(
     entered_at: text(),
     /** What was to be moved, where less lay there: `qty` is what was carried. */
     asked_qty: real(),
+    merged_at: mergedAt(),
   },
   t => [
     index('stock_moves_from_idx').on(t.from_object_id),
     index('stock_moves_to_idx').on(t.to_object_id),
     index('stock_moves_material_changed_idx').on(t.material_id, t.updated_at),
+    index('stock_moves_merged_idx').on(t.material_id, t.merged_at).where(isNotNull(t.merged_at)),
   ],
 );
 

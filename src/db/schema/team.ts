@@ -8,6 +8,7 @@ import {
   text,
   uniqueIndex,
 } from 'drizzle-orm/sqlite-core';
+import {mergedAt} from './columns';
 import {objects, objectWorks} from './ledger';
 import {reports} from './records';
 
@@ -226,6 +227,7 @@ export const brigadeGiven = sqliteTable(
     ref_id: text().notNull(),
     move_id: text(),
     created_at: text().notNull(),
+    merged_at: mergedAt(),
   },
   t => [
     index('brigade_given_place_idx').on(t.object_id, t.material_id),

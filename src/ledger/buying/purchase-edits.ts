@@ -13,6 +13,7 @@ import {isBrigadeObject} from '#/ledger/crews/links';
 import {brigadeRecordDeleting} from '#/ledger/crews/record-hooks';
 import {RESERVED_MATERIAL, reservedOwnTotal, reserveOf} from '#/ledger/crews/reserve';
 import {changePast} from '#/ledger/past/corrections';
+import {withCards} from '#/ledger/past/merged-cards';
 import type {Material} from '#/ledger/stock/materials';
 import {materialForRevert, saveStockBalance} from '#/ledger/stock/materials';
 import type {PlaceId} from '#/ledger/stock/places';
@@ -239,7 +240,9 @@ export function updatePurchase(
   return db.transaction(tx => {
     const old = livePurchase(tx, purchaseId);
     const {purchase, photos} = old;
-    const next = {...purchase, photo_uri: null, photo_uris: photos, ...input, replaces: purchaseId};
+    const items = withCards(old.items, input.items);
+    const same = {...purchase, photo_uri: null, photo_uris: photos};
+    const next = {...same, ...input, items, replaces: purchaseId};
     assertNoBrigadeMove(tx, purchase.object_id, next.object_id);
     assertBrigadeRecordChangeable(tx, 'purchases', purchaseId);
     const cash_out = input.cash_out ?? isPaidByUser(tx, purchase);

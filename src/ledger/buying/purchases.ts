@@ -31,6 +31,8 @@ export interface PurchaseLine {
   new_material?: MaterialCard | null;
   qty: Quantity;
   price: Money;
+  /** In a new version of a purchase: what its line remembers of its card. */
+  merged_at?: string | null;
 }
 
 export interface PurchaseInput {
@@ -165,7 +167,7 @@ type NewPurchase = ReturnType<typeof insertPurchase>;
 function receiveLine(
   tx: Database,
   purchase: NewPurchase,
-  {material_id, new_material, qty, price}: PurchaseLine,
+  {material_id, new_material, qty, price, merged_at}: PurchaseLine,
   deps: ServiceDeps,
 ) {
   const materialId = material_id || (new_material ? createMaterial(tx, new_material, deps) : '');
@@ -178,7 +180,8 @@ function receiveLine(
     addToPlace(tx, materialId, purchase.object_id, {own: qty}, deps);
     saveStockBalance(tx, materialId, incomingOwn(stock, qty, price));
   }
-  return {...stamp(deps), purchase_id: purchase.id, material_id: materialId, qty, price};
+  const line = {purchase_id: purchase.id, material_id: materialId, qty, price, merged_at};
+  return {...stamp(deps), ...line};
 }
 
 function payPurchase(tx: Database, purchase: NewPurchase, deps: ServiceDeps): void {

@@ -7,6 +7,7 @@ import {brigadeGiven} from '#/db/schema/team';
 import type {Quantity} from '#/domain';
 import {inRussian, roundQty} from '#/domain';
 import {qtyToStore} from '#/ledger/limits';
+import {afterMerge} from '#/ledger/past/merged-cards';
 
 export const RESERVED_MATERIAL =
   'Этот материал выдан бригаде и ещё у неё - сначала дождитесь списаний или возврата';
@@ -166,9 +167,12 @@ export function dropWriteoffGiven(db: Database, refId: string): void {
 }
 
 /** At a merge of materials: an undo may yet give a crew back what it has used up. */
-export function moveGiven(db: Database, fromId: string, toId: string): void {
-  const {material_id} = brigadeGiven;
-  db.update(brigadeGiven).set({material_id: toId}).where(eq(material_id, fromId)).run();
+export function moveGiven(db: Database, fromId: string, toId: string, now: string): void {
+  const {material_id, merged_at} = brigadeGiven;
+  db.update(brigadeGiven)
+    .set({material_id: toId, merged_at: afterMerge(merged_at, now)})
+    .where(eq(material_id, fromId))
+    .run();
 }
 
 export function givenSummary(

@@ -144,7 +144,10 @@ export function recostZeroWriteoffs(
     const found = readZeroCost(tx).filter(({material}) => materialIds.includes(material.id));
     const updated_at = deps.now();
     for (const {id, cost} of found) {
-      tx.update(writeoffs).set({cost, updated_at}).where(eq(writeoffs.id, id)).run();
+      tx.update(writeoffs)
+        .set({cost, priced_at: updated_at, updated_at})
+        .where(eq(writeoffs.id, id))
+        .run();
     }
     return found.length;
   });

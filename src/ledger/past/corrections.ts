@@ -2,7 +2,7 @@ import {and, eq, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import type {ServiceDeps} from '#/db/deps';
 import {DomainError} from '#/db/domain-error';
-import {materials, materialUses, stockMoves, writeoffs} from '#/db/schema/ledger';
+import {materialUses, stockMoves, writeoffs} from '#/db/schema/ledger';
 import {groupBy, qtyWithUnit, roundQty} from '#/domain';
 import {isOwnerApplying} from '#/ledger/crews/guards';
 import {brigadeObjectIds} from '#/ledger/crews/links';
@@ -13,10 +13,12 @@ import type {Material} from '#/ledger/stock/materials';
 import {materialForRevert, saveStockBalance} from '#/ledger/stock/materials';
 import {addToPlace, placesOf} from '#/ledger/stock/places';
 import {BrigadeShortError} from '#/ledger/stock/writeoff-booking';
+import type {Places} from './books';
+import {addUp} from './books';
 import {beginningOf, heldUntil, recordsAfter, recordsOf} from './history';
 import type {Moved, StockRecord, Used} from './records';
-import type {Ground, Places, Replayed} from './replay';
-import {addUp, replay} from './replay';
+import type {Ground, Replayed} from './replay';
+import {replay} from './replay';
 
 /** Purchases, write-offs, moves and uses, by their ids. */
 export interface Past {
@@ -154,10 +156,12 @@ function refuse(
 /** The price of what is used all the time is in hundreds of them. */
 function saveUsed(tx: Database, records: readonly Used[], deps: ServiceDeps): void {
   if (records.length === 0) return;
-  const rows = records.map(({id, customer, own, cost}) => [id, customer, own, amountToStore(cost)]);
+  const rows = records.map(({id, customer, own, cost, priced}) => {
+    return [id, customer, own, amountToStore(cost), priced];
+  });
   tx.run(sql`
     UPDATE writeoffs SET customer_qty = record.value ->> 1, object_own_qty = record.value ->> 2,
-      cost = record.value ->> 3, updated_at = ${deps.now()}
+      cost = record.value ->> 3, priced_at = record.value ->> 4, updated_at = ${deps.now()}
     FROM json_each(${JSON.stringify(rows)}) record WHERE writeoffs.id = record.value ->> 0`);
 }
 
@@ -168,8 +172,6 @@ function save(tx: Database, record: StockRecord, deps: ServiceDeps): void {
       .set({cost: amountToStore(record.cost), updated_at})
       .where(eq(materialUses.id, record.id))
       .run();
-  } else if (record.kind === 'merged') {
-    tx.update(materials).set({merged_price: record.price}).where(eq(materials.id, record.id)).run();
   } else if (record.kind === 'moved') {
     tx.update(stockMoves)
       .set({...carried(record, updated_at), updated_at})

@@ -9,10 +9,10 @@ import {getSetting, setSetting} from '#/db/settings';
 import type {Quantity} from '#/domain';
 import {groupBy, roundQty} from '#/domain';
 import {addToPlace} from '#/ledger/stock/places';
+import {addUp} from './books';
 import {priceByRecords} from './figures';
 import {recordsAt} from './history';
 import type {Moved, Place, StockRecord, Used} from './records';
-import {addUp} from './replay';
 
 /**
  * Earlier releases kept stock beside the records, which don't always add up to it: a corrected purchase let a

@@ -6,7 +6,8 @@ import {groupBy, roundQty} from '#/domain';
 import {materialForRevert} from '#/ledger/stock/materials';
 import {addToPlace, placeQty, placesOf} from '#/ledger/stock/places';
 import {beginningOf, heldUntil, recordsAfter, recordsAt} from './history';
-import {addUp, play} from './replay';
+import {addUp} from './books';
+import {play} from './replay';
 
 // Figures that follow from the records, for books that have got some from another device.
 
@@ -44,13 +45,13 @@ export function priceByRecords(
     places: addUp(records, -1, placesOf(tx, materialId)),
     held: heldUntil(tx, materialId, begins.after),
   };
-  const card = {isReusable: is_reusable, resource: resource_objects, average: avg_price};
-  const {average, shares} = play(start, records, card);
+  const {average, shares} = play(start, records, resource_objects);
   if (average !== null && average !== avg_price) {
     tx.update(materials).set({avg_price: average}).where(eq(materials.id, materialId)).run();
   }
   for (const record of records) {
-    const cost = record.kind === 'served' && record.cost === 0 ? shares.get(record.id)! : 0;
+    if (record.kind !== 'served' || record.joined || record.cost > 0) continue;
+    const cost = shares.get(record.place)!;
     if (cost === 0) continue;
     tx.update(materialUses)
       .set({cost, updated_at: deps.now()})

@@ -4,8 +4,9 @@ import type {Database} from '#/db/database';
 import {isOneOf} from '#/db/one-of';
 import type {Money} from '#/domain';
 import {roundMoney} from '#/domain';
+import {materialForRevert} from '#/ledger/stock/materials';
 import type {PlaceQty} from '#/ledger/stock/places';
-import type {Brought, Held, Merged, Moved, Place, Served, StockRecord, Used} from './records';
+import type {Brought, Held, Moved, Place, Served, StockRecord, Used} from './records';
 
 // One reading for each kind of record, in the columns that tell what it did to stock.
 
@@ -13,13 +14,14 @@ const brought = (tx: Database, from: SQL) =>
   tx.all<Brought>(sql`
     SELECT 'brought' AS kind, i.id, i.material_id, coalesce(p.entered_at, p.created_at) AS at,
       i.rowid AS row, p.object_id AS place, iif(p.is_customer_supplied, 'customer', 'own') AS part,
-      i.qty, i.price, p.doc_date AS day
+      i.qty, i.price, p.doc_date AS day, i.merged_at AS merged
     FROM ${from}`);
 
 const used = (tx: Database, where: SQL) =>
   tx.all<Used>(sql`
     SELECT 'used' AS kind, id, material_id, coalesce(entered_at, created_at) AS at, rowid AS row,
-      object_id AS place, qty, customer_qty AS customer, object_own_qty AS own, cost, output_id
+      object_id AS place, qty, customer_qty AS customer, object_own_qty AS own, cost, output_id,
+      merged_at AS merged, priced_at AS priced
     FROM writeoffs WHERE ${where}`);
 
 /** A move that a correction has left with nothing to carry lies among the deleted ones, as it was asked for. */
@@ -30,24 +32,23 @@ const moved = (tx: Database, where: SQL) =>
   tx.all<Moved>(sql`
     SELECT 'moved' AS kind, id, material_id, coalesce(entered_at, created_at) AS at, rowid AS row,
       from_object_id AS "from", to_object_id AS "to", iif(${WAITS}, 0, qty) AS qty,
-      coalesce(asked_qty, qty) AS asked
+      coalesce(asked_qty, qty) AS asked, merged_at AS merged
     FROM stock_moves WHERE ${where}`);
+
+/** The use that went when two cards had one on the same object. */
+const JOINED = sql`(deleted_at IS NOT NULL AND coalesce(instr(merged_at, deleted_at), 0) > 0)`;
 
 const served = (tx: Database, where: SQL) =>
   tx.all<Served>(sql`
     SELECT 'served' AS kind, id, material_id, coalesce(entered_at, created_at) AS at, rowid AS row,
-      use_date AS day, cost
+      object_id AS place, use_date AS day, cost, merged_at AS merged, ${JOINED} AS joined
     FROM material_uses WHERE ${where}`);
 
 const held = (tx: Database, where: SQL) =>
   tx.all<Held>(sql`
-    SELECT 'held' AS kind, id, material_id, created_at AS at, rowid AS row, object_id AS place, part, qty
+    SELECT 'held' AS kind, id, material_id, created_at AS at, rowid AS row, object_id AS place, part,
+      qty, merged_at AS merged
     FROM brigade_given WHERE ${where}`);
-
-const merged = (tx: Database, where: SQL) =>
-  tx.all<Merged>(sql`
-    SELECT 'merged' AS kind, id, id AS material_id, merged_at AS at, 0 AS row, merged_price AS price
-    FROM materials WHERE ${where}`);
 
 /** These purchases, write-offs, moves and uses, whether or not they stand. */
 export function recordsOf(tx: Database, ids: readonly string[]): StockRecord[] {
@@ -64,28 +65,50 @@ export function recordsOf(tx: Database, ids: readonly string[]): StockRecord[] {
   ];
 }
 
-/** What stands of the material's records, from after that moment on. */
-export function recordsAfter(tx: Database, materialId: string, after: string): StockRecord[] {
-  const ofMaterial = sql`material_id = ${materialId}`;
-  // Whatever was entered since was changed since, by which the index finds it.
-  const since = after
-    ? sql`${ofMaterial} AND updated_at >= ${after} AND coalesce(entered_at, created_at) > ${after}`
-    : ofMaterial;
-  const isLive = sql`${since} AND deleted_at IS NULL`;
-  // SQLite reads the first table first: a few purchases, or the lines of a rarely bought material.
-  const lines = after
-    ? sql`purchases p CROSS JOIN purchase_items i ON i.purchase_id = p.id AND +i.material_id = ${materialId}
-        WHERE p.created_at >= ${after} AND coalesce(p.entered_at, p.created_at) > ${after}`
-    : sql`purchase_items i CROSS JOIN purchases p ON p.id = i.purchase_id
-        WHERE i.material_id = ${materialId}`;
+/** What stands of these records. */
+function standing(tx: Database, lines: SQL, records: SQL, given: SQL): StockRecord[] {
   return [
     ...brought(tx, sql`${lines} AND i.deleted_at IS NULL`),
-    ...used(tx, isLive),
-    ...moved(tx, sql`${since} AND (deleted_at IS NULL OR ${WAITS})`),
-    ...served(tx, isLive),
-    ...held(tx, sql`${ofMaterial} AND created_at > ${after}`),
-    ...merged(tx, sql`id = ${materialId} AND merged_at > ${after}`),
+    ...used(tx, sql`${records} AND deleted_at IS NULL`),
+    ...moved(tx, sql`${records} AND (deleted_at IS NULL OR ${WAITS})`),
+    ...served(tx, sql`${records} AND (deleted_at IS NULL OR ${JOINED})`),
+    ...held(tx, given),
   ];
+}
+
+/** The last moment at which its card was merged into another one. */
+const LAST_MERGE = sql`substr(merged_at, -24)`;
+
+/** Spelt out, it is answered by an index of these few. */
+const WAS_MERGED = sql`merged_at > ''`;
+
+/**
+ * What stands of the material's records, from after that moment on. Of a card that was merged since it is
+ * all, for nothing else tells what lay on it.
+ */
+export function recordsAfter(tx: Database, materialId: string, after: string): StockRecord[] {
+  const ofMaterial = sql`material_id = ${materialId}`;
+  // SQLite reads the first table first: the lines of a rarely bought material, or a few purchases.
+  const lines = sql`purchase_items i CROSS JOIN purchases p ON p.id = i.purchase_id WHERE i.${ofMaterial}`;
+  if (!after) return standing(tx, lines, ofMaterial, ofMaterial);
+  const since = standing(
+    tx,
+    sql`purchases p CROSS JOIN purchase_items i ON i.purchase_id = p.id AND +i.${ofMaterial}
+      WHERE p.created_at >= ${after} AND coalesce(p.entered_at, p.created_at) > ${after}`,
+    // Whatever was entered since was changed since, by which the index finds it.
+    sql`${ofMaterial} AND updated_at >= ${after} AND coalesce(entered_at, created_at) > ${after}`,
+    sql`${ofMaterial} AND created_at > ${after}`,
+  );
+  const {merged_at} = materialForRevert(tx, materialId);
+  if (merged_at === null || merged_at <= after) return since;
+  const isMerged = sql`${WAS_MERGED} AND ${LAST_MERGE} > ${after}`;
+  const earlier = standing(
+    tx,
+    sql`${lines} AND ${isMerged} AND coalesce(p.entered_at, p.created_at) <= ${after}`,
+    sql`${ofMaterial} AND ${isMerged} AND coalesce(entered_at, created_at) <= ${after}`,
+    sql`${ofMaterial} AND ${isMerged} AND created_at <= ${after}`,
+  );
+  return [...earlier, ...since];
 }
 
 /** What stands of the records that brought these materials to the object or took them from there. */
@@ -114,22 +137,33 @@ export interface Beginning {
   average: Money | null;
 }
 
-/** The latest moment before the given one at which the average is known: a write-off tells it, or a merge. */
+/**
+ * The latest moment before the given one at which the average is known, since a write-off tells it. No
+ * merge may have mixed it in between, nor may anything that was used before have got its price since.
+ */
 export function beginningOf(tx: Database, materialId: string, before: string): Beginning {
-  const [merge] = merged(tx, sql`id = ${materialId} AND merged_at < ${before}`);
   const [last] = tx.all<{after: string; cost: Money; own: number}>(sql`
     SELECT created_at AS after, cost, qty - customer_qty AS own FROM writeoffs
-    WHERE material_id = ${materialId} AND created_at < ${before} AND created_at > ${merge?.at ?? ''}
-      AND entered_at IS NULL AND cost > 0 AND qty - customer_qty >= 1 AND deleted_at IS NULL
+    WHERE material_id = ${materialId} AND created_at < ${before}
+      AND created_at > coalesce((
+        SELECT max(${LAST_MERGE}) FROM purchase_items
+        WHERE material_id = ${materialId} AND ${WAS_MERGED} AND ${LAST_MERGE} < ${before}), '')
+      AND created_at < coalesce((
+        SELECT min(coalesce(late.entered_at, late.created_at)) FROM writeoffs late
+        WHERE late.material_id = ${materialId} AND late.priced_at >= ${before}
+          AND late.deleted_at IS NULL), ${before})
+      AND entered_at IS NULL AND merged_at IS NULL AND priced_at IS NULL
+      AND cost > 0 AND qty - customer_qty >= 1 AND deleted_at IS NULL
     ORDER BY rowid DESC LIMIT 1`);
-  if (last) return {after: last.after, average: roundMoney(last.cost / last.own)};
-  return merge ? {after: merge.at, average: merge.price} : {after: '', average: null};
+  if (!last) return {after: '', average: null};
+  return {after: last.after, average: roundMoney(last.cost / last.own)};
 }
 
-/** What crews held of the material at that moment. */
+/** What crews held of the material at that moment, but for cards that were merged into it later. */
 export function heldUntil(tx: Database, materialId: string, at: string): Map<Place, PlaceQty> {
   const rows = tx.all<PlaceQty & {place: string}>(sql`
     SELECT object_id AS place, total(qty * (part = 'own')) AS own, total(qty * (part <> 'own')) AS customer
-    FROM brigade_given WHERE material_id = ${materialId} AND created_at <= ${at} GROUP BY 1`);
+    FROM brigade_given WHERE material_id = ${materialId} AND created_at <= ${at}
+      AND coalesce(${LAST_MERGE} <= ${at}, 1) GROUP BY 1`);
   return new Map(rows.map(({place, ...held}) => [place, held]));
 }

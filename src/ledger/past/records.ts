@@ -5,13 +5,15 @@ import type {PlaceQty} from '#/ledger/stock/places';
 /** An object; null is the warehouse. */
 export type Place = string | null;
 
-interface Entry {
+export interface Entry {
   id: string;
   material_id: string;
   /** Its place in the order: when it was first entered, whatever version of it this is. */
   at: string;
   /** Where the time is the same: its place in the table. */
   row: number;
+  /** The moments at which the card that it was entered on was merged into another one. */
+  merged: string | null;
 }
 
 /** A line of a purchase. */
@@ -42,12 +44,17 @@ export interface Used extends Entry {
   customer: Quantity;
   own: Quantity;
   cost: Money;
+  /** When it got its price, if there was none at its place in the order. */
+  priced: string | null;
   output_id: string | null;
 }
 
-/** A reusable material that served an object. */
+/** A reusable material that served an object, once. */
 export interface Served extends Entry {
   kind: 'served';
+  place: string;
+  /** A merge has added its cost to that of the other card's use on the object. */
+  joined: 0 | 1;
   day: string;
   cost: Money;
 }
@@ -60,13 +67,7 @@ export interface Held extends Entry {
   qty: Quantity;
 }
 
-/** Two cards became one, and their prices one average. */
-export interface Merged extends Entry {
-  kind: 'merged';
-  price: Money;
-}
-
-export type StockRecord = Brought | Moved | Used | Served | Held | Merged;
+export type StockRecord = Brought | Moved | Used | Served | Held;
 
 export interface Movement extends PlaceQty {
   place: Place;
@@ -100,14 +101,7 @@ export function movementsOf(record: StockRecord): Movement[] {
 }
 
 /** At one moment material comes before it is moved or used. */
-const KINDS: readonly StockRecord['kind'][] = [
-  'held',
-  'brought',
-  'moved',
-  'used',
-  'served',
-  'merged',
-];
+const KINDS: readonly StockRecord['kind'][] = ['held', 'brought', 'moved', 'used', 'served'];
 
 export function inOrder(a: StockRecord, b: StockRecord): number {
   if (a.at !== b.at) return a.at < b.at ? -1 : 1;

@@ -1,26 +1,10 @@
 import type {Money, Quantity} from '#/domain';
-import {
-  allocateObjectOnly,
-  allocateWriteoff,
-  applyIncoming,
-  nearestKopeck,
-  reusableShare,
-  roundQty,
-} from '#/domain';
+import {allocateObjectOnly, allocateWriteoff, nearestKopeck, roundQty} from '#/domain';
 import type {PlaceQty} from '#/ledger/stock/places';
-import type {Brought, Moved, Place, Served, StockRecord, Used} from './records';
-import {inOrder, movementsOf} from './records';
-
-export type Places = Map<Place, PlaceQty>;
-
-/** The books of one material at one moment. */
-export interface Moment {
-  places: Places;
-  /** What crews hold there. */
-  held: Places;
-  /** Null where nothing was bought yet. */
-  average: Money | null;
-}
+import type {CardBooks, Moment} from './books';
+import {Books, END} from './books';
+import type {Moved, Place, StockRecord, Used} from './records';
+import {inOrder} from './records';
 
 export interface Card {
   average: Money;
@@ -43,108 +27,17 @@ export interface Replayed {
   owing: {place: Place; qty: Quantity} | null;
 }
 
-const NOTHING: PlaceQty = {own: 0, customer: 0};
-
-function add(places: Places, place: Place, {own, customer}: PlaceQty): void {
-  const lying = places.get(place) ?? NOTHING;
-  places.set(place, {
-    own: roundQty(lying.own + own),
-    customer: roundQty(lying.customer + customer),
-  });
-}
-
-/** Stock is the sum of what the records did. */
-export function addUp(records: readonly StockRecord[], sign = 1, places: Places = new Map()) {
-  for (const {place, own, customer} of records.flatMap(movementsOf)) {
-    add(places, place, {own: sign * own, customer: sign * customer});
-  }
-  return places;
-}
-
-/** The books as they go from one record to the next. */
-class Books {
-  average: Money | null;
-  /** What each use of a reusable material costs. */
-  readonly shares = new Map<string, Money>();
-  private readonly places: Places;
-  private readonly held: Places;
-  private readonly unserved: Served[] = [];
-  private bought = 0;
-  /** Over all places. */
-  private total = {...NOTHING};
-
-  constructor(
-    moment: Moment,
-    private readonly card: Card,
-  ) {
-    this.average = moment.average;
-    this.places = new Map(moment.places);
-    this.held = new Map(moment.held);
-    for (const lying of this.places.values()) this.count(lying);
-  }
-
-  objects(): Place[] {
-    return [...this.places.keys()].filter(place => place !== null);
-  }
-
-  at(place: Place): PlaceQty {
-    return this.places.get(place) ?? NOTHING;
-  }
-
-  /** What crews hold there can't be less than nothing. */
-  heldAt(place: Place): PlaceQty {
-    const {own, customer} = this.held.get(place) ?? NOTHING;
-    return {own: Math.max(0, own), customer: Math.max(0, customer)};
-  }
-
-  enter(record: StockRecord): void {
-    if (record.kind === 'held') {
-      add(this.held, record.place, {...NOTHING, [record.part]: record.qty});
-    } else if (record.kind === 'served') {
-      this.serve(record);
-    } else if (record.kind === 'merged') {
-      this.average = record.price;
-    } else {
-      if (record.kind === 'brought') this.price(record);
-      for (const movement of movementsOf(record)) {
-        add(this.places, movement.place, movement);
-        this.count(movement);
-      }
-      if (record.kind === 'brought') this.serveAgain(record);
-    }
-  }
-
-  private count({own, customer}: PlaceQty): void {
-    const {total} = this;
-    this.total = {own: roundQty(total.own + own), customer: roundQty(total.customer + customer)};
-  }
-
-  private price({part, qty, price}: Brought): void {
-    this.bought = roundQty(this.bought + qty);
-    if (part !== 'own') return;
-    const own = this.average === null ? 0 : this.total.own;
-    this.average = applyIncoming({qty: own, avgPrice: this.average ?? 0}, qty, price).avgPrice;
-  }
-
-  private serve(use: Served): void {
-    const pieces = Math.max(this.bought, this.total.own + this.total.customer);
-    const used = [...this.shares.values()].filter(share => share > 0).length;
-    const share = reusableShare(this.average ?? 0, this.card.resource, used, pieces);
-    this.shares.set(use.id, share);
-    if (share === 0) this.unserved.push(use);
-  }
-
-  /** A purchase that is entered late pays for what has been used since, or before there was any price. */
-  private serveAgain({day}: Brought): void {
-    const isFirst = ![...this.shares.values()].some(share => share > 0);
-    for (const use of this.unserved.splice(0)) {
-      if (isFirst || use.day >= day) this.serve(use);
-      else this.unserved.push(use);
-    }
-  }
-}
-
 const costOf = (own: Quantity, price: Money) => nearestKopeck(own * price);
+
+const ownOf = ({qty, customer}: Used) => roundQty(qty - customer);
+
+/** The price of a write-off in the books as they were and as they are; null where it isn't known. */
+interface Pricing {
+  was: Used;
+  is: Used;
+  before: Money | null;
+  now: Money | null;
+}
 
 /**
  * Plays the records of one material twice, from a moment that both have in common: as they `were`, and
@@ -154,40 +47,41 @@ const costOf = (own: Quantity, price: Money) => nearestKopeck(own * price);
 class Replay {
   private readonly before: Books;
   private readonly now: Books;
+  private readonly old: ReadonlyMap<string, StockRecord>;
+  /** There was no price at their place in the order, and they got one later. */
+  private late: Pricing[] = [];
   /** They had a price, and wait for the next one that is known. */
   private unpriced: Used[] = [];
-  /** Until then two cards had prices of their own. */
-  private mixedAt = '';
 
   constructor(
     start: Moment,
+    private readonly were: readonly StockRecord[],
     private readonly card: Card,
     private readonly ground: Ground,
   ) {
-    this.before = new Books(start, card);
-    this.now = new Books(start, card);
+    this.before = new Books(start, card.resource);
+    this.now = new Books(start, card.resource);
+    this.old = new Map(were.map(record => [record.id, record]));
   }
 
-  run(were: readonly StockRecord[], are: readonly StockRecord[]): Replayed {
-    const old = new Map(were.map(record => [record.id, record]));
+  run(are: readonly StockRecord[]): Replayed {
     const standing = new Set(are.map(({id}) => id));
-    const all = [...are, ...were.filter(({id}) => !standing.has(id))].sort(inOrder);
+    const all = [...are, ...this.were.filter(({id}) => !standing.has(id))].sort(inOrder);
     const played: Replayed['changed'] = [];
     for (const record of all) {
-      const was = old.get(record.id);
-      const is = standing.has(record.id) ? this.again(record, was !== undefined) : null;
+      this.priceUntil(record.at);
+      const was = this.old.get(record.id);
+      const is = standing.has(record.id) ? this.again(record) : null;
       if (was) this.before.enter(was);
       if (!is) continue;
       this.now.enter(is);
       if (is !== record) played.push([record, is]);
-      if (is.kind === 'brought' && is.part === 'own') this.priceLate(this.now.average!);
+      if (is.kind === 'brought' && is.part === 'own') this.priceNext(is.at);
     }
-    const average = this.averageNow(this.card.average);
-    this.priceLate(average);
-    for (const [was, is] of played) {
-      if (!old.has(was.id) && was.at < this.mixedAt) keepPrice(was, is);
-    }
-    this.shareAgain(are, old, played);
+    this.priceUntil(END);
+    const average = this.averageNow();
+    for (const record of this.unpriced) record.cost = costOf(ownOf(record), average);
+    this.shareAgain(are, played);
     return {
       average,
       changed: played.filter(([record, is]) => !isSame(record, is)),
@@ -195,53 +89,95 @@ class Replay {
     };
   }
 
-  private again(record: StockRecord, stood: boolean): StockRecord {
-    if (record.kind === 'moved') return this.move(record, stood);
-    if (record.kind === 'merged') {
-      if (this.before.average !== record.price) this.mixedAt = record.at;
-      return {...record, price: this.averageNow(record.price)};
-    }
-    return record.kind === 'used' ? this.use(record, stood) : record;
+  private again(record: StockRecord): StockRecord {
+    if (record.kind === 'moved') return this.move(record);
+    return record.kind === 'used' ? this.use(record) : record;
+  }
+
+  /** The books of its card, as they were and as they are when the record is entered. */
+  private booksOf(record: StockRecord): [was: CardBooks, is: CardBooks] {
+    return [this.before.of(record, record.at), this.now.of(record, record.at)];
   }
 
   /** Whether the place held the same when the record was entered. */
-  private isAsBefore(place: Place): boolean {
-    const [was, is] = [this.before.at(place), this.now.at(place)];
+  private isAsBefore(record: StockRecord, place: Place): boolean {
+    if (!this.old.has(record.id)) return false;
+    const [was, is] = this.booksOf(record).map(books => books.at(place)) as [PlaceQty, PlaceQty];
     return was.own === is.own && was.customer === is.customer;
   }
 
-  private move(record: Moved, stood: boolean): Moved {
+  private move(record: Moved): Moved {
     const {from, asked} = record;
-    if ((stood && this.isAsBefore(from)) || this.ground.isCrews(record)) return record;
-    const free = this.now.at(from).own - this.now.heldAt(from).own;
+    if (this.isAsBefore(record, from) || this.ground.isCrews(record)) return record;
+    const [, now] = this.booksOf(record);
+    const free = now.at(from).own - now.heldAt(from).own;
     return {...record, qty: roundQty(Math.min(asked, Math.max(0, free)))};
   }
 
-  private use(record: Used, stood: boolean): Used {
-    const {place} = record;
-    const isAsBefore = stood && (place === null || this.isAsBefore(place));
-    const taken = isAsBefore ? record : {...record, ...this.take(record)};
-    const own = roundQty(taken.qty - taken.customer);
-    const ownBefore = roundQty(record.qty - record.customer);
-    const [priceBefore, price] = [stood ? this.before.average : null, this.now.average];
-    if (this.card.isReusable || (stood && own === ownBefore && price === priceBefore)) return taken;
-    if (price === null) {
-      const unpriced = {...taken, cost: 0};
-      if (record.cost > 0 && own > 0) this.unpriced.push(unpriced);
-      return unpriced;
+  private use(was: Used): Used {
+    const isAsBefore = was.place === null ? this.old.has(was.id) : this.isAsBefore(was, was.place);
+    const taken = isAsBefore ? was : {...was, ...this.take(was)};
+    if (this.card.isReusable) return taken;
+    const prices = this.pricesAt(was, was.at);
+    const isLate = was.priced !== null && !(prices.before && prices.now);
+    if (!isLate && taken === was && prices.before === prices.now) return was;
+    const pricing = {was, is: {...taken}, ...prices};
+    if (isLate) this.late.push(pricing);
+    else this.price(pricing);
+    return pricing.is;
+  }
+
+  private pricesAt(record: Used, at: string): Pick<Pricing, 'before' | 'now'> {
+    const stood = this.old.has(record.id);
+    return {
+      before: stood ? this.before.of(record, at).average : null,
+      now: this.now.of(record, at).average,
+    };
+  }
+
+  private price({was, is, before, now}: Pricing): void {
+    const [ownBefore, own] = [ownOf(was), ownOf(is)];
+    const stood = this.old.has(was.id);
+    if (stood && own === ownBefore && now === before) return;
+    if (now === null) {
+      is.cost = 0;
+      if (was.cost > 0 && own > 0) this.unpriced.push(is);
+      return;
     }
     // What the records don't explain stays in the cost: other devices know other purchases.
     const unexplained =
-      priceBefore !== null && record.cost > 0 && ownBefore > 0
-        ? ((record.cost - costOf(ownBefore, priceBefore)) * own) / ownBefore
+      before !== null && was.cost > 0 && ownBefore > 0
+        ? ((was.cost - costOf(ownBefore, before)) * own) / ownBefore
         : 0;
-    return {...taken, cost: Math.max(0, nearestKopeck(costOf(own, price) + unexplained))};
+    is.cost = Math.max(0, nearestKopeck(costOf(own, now) + unexplained));
+  }
+
+  private priceUntil(at: string): void {
+    if (this.late.length === 0) return;
+    const isDue = ({was}: Pricing) => was.priced! < at;
+    const due = this.late.filter(isDue).sort((a, b) => (a.was.priced! < b.was.priced! ? -1 : 1));
+    this.late = this.late.filter(pricing => !isDue(pricing));
+    for (const {was, is, before, now} of due) {
+      const then = this.pricesAt(was, was.priced!);
+      this.price({was, is, before: before || then.before, now: now || then.now});
+    }
+  }
+
+  private priceNext(at: string): void {
+    this.unpriced = this.unpriced.filter(record => {
+      const price = this.now.of(record, at).average;
+      if (price === null) return true;
+      record.cost = costOf(ownOf(record), price);
+      record.priced = at;
+      return false;
+    });
   }
 
   private take(record: Used): PlaceQty {
     const {place, qty} = record;
-    if (place === null) return NOTHING;
-    const {own: objectOwn, customer: objectCustomer} = this.now.at(place);
+    if (place === null) return {own: 0, customer: 0};
+    const [, now] = this.booksOf(record);
+    const {own: objectOwn, customer: objectCustomer} = now.at(place);
     const lying = {objectOwn, objectCustomer};
     if (this.ground.isCrewObject(place)) {
       const {customer, objectOwn: own, short} = allocateObjectOnly(lying, qty);
@@ -253,34 +189,26 @@ class Replay {
       const customer = Math.min(record.customer, Math.max(0, objectCustomer));
       return {customer, own: Math.min(record.own, Math.max(0, objectOwn))};
     }
-    const {own: reservedOwn, customer: reservedCustomer} = this.now.heldAt(place);
+    const {own: reservedOwn, customer: reservedCustomer} = now.heldAt(place);
     const taken = allocateWriteoff({...lying, reservedOwn, reservedCustomer}, qty);
     return {customer: taken.customer, own: taken.objectOwn};
   }
 
-  private priceLate(price: Money): void {
-    for (const record of this.unpriced.splice(0)) {
-      record.cost = costOf(roundQty(record.qty - record.customer), price);
-    }
-  }
-
-  /** What has become of an average that the books have recorded. */
-  private averageNow(recorded: Money): Money {
-    const [was, is] = [this.before.average, this.now.average];
+  /** What has become of the average that the card has recorded. */
+  private averageNow(): Money {
+    const recorded = this.card.average;
+    const [was, is] = [this.before.atEnd().average, this.now.atEnd().average];
     // Material that was used has been bought somewhere: the last known price is better than none.
     if (is === null) return this.card.isReusable ? 0 : recorded;
     return was === null ? is : Math.max(0, recorded + is - was);
   }
 
-  private shareAgain(
-    are: readonly StockRecord[],
-    old: ReadonlyMap<string, StockRecord>,
-    played: Replayed['changed'],
-  ): void {
+  private shareAgain(are: readonly StockRecord[], played: Replayed['changed']): void {
+    const [before, now] = [this.before.atEnd().shares, this.now.atEnd().shares];
     for (const record of are) {
-      if (record.kind !== 'served') continue;
-      const share = this.now.shares.get(record.id)!;
-      const was = old.has(record.id) ? this.before.shares.get(record.id)! : record.cost;
+      if (record.kind !== 'served' || record.joined) continue;
+      const share = now.get(record.place)!;
+      const was = this.old.has(record.id) ? before.get(record.place)! : record.cost;
       if (share === was) continue;
       // The card may have had another resource when the use was entered.
       const cost = was > 0 ? nearestKopeck((record.cost * share) / was) : share;
@@ -290,8 +218,9 @@ class Replay {
 
   /** Write-offs and moves make do with what lies there, but crews keep what they hold or have used. */
   private owing(): Replayed['owing'] {
-    for (const place of this.now.objects()) {
-      const [was, is, held] = [this.before.at(place), this.now.at(place), this.now.heldAt(place)];
+    const [before, now] = [this.before.atEnd(), this.now.atEnd()];
+    for (const place of now.objects()) {
+      const [was, is, held] = [before.at(place), now.at(place), now.heldAt(place)];
       for (const part of ['own', 'customer'] as const) {
         const qty = roundQty(held[part] - is[part]);
         if (qty > 0 && is[part] < was[part]) return {place, qty};
@@ -299,12 +228,6 @@ class Replay {
     }
     return null;
   }
-}
-
-function keepPrice(was: StockRecord, is: StockRecord): void {
-  if (was.kind !== 'used' || is.kind !== 'used') return;
-  const [ownBefore, own] = [was.qty - was.customer, is.qty - is.customer];
-  if (ownBefore > 0) is.cost = nearestKopeck((was.cost * own) / ownBefore);
 }
 
 function isSame(a: StockRecord, b: StockRecord): boolean {
@@ -318,16 +241,16 @@ export function replay(
   card: Card,
   ground: Ground,
 ): Replayed {
-  return new Replay(start, card, ground).run(were, are);
+  return new Replay(start, were, card, ground).run(are);
 }
 
-/** What the average has become by these records, and what each use of a reusable material costs. */
+/** What the average has become by these records, and what a reusable one costs each object. */
 export function play(
   start: Moment,
   records: readonly StockRecord[],
-  card: Card,
-): Pick<Books, 'average' | 'shares'> {
-  const books = new Books(start, card);
+  resource: number,
+): Pick<CardBooks, 'average' | 'shares'> {
+  const books = new Books(start, resource);
   for (const record of [...records].sort(inOrder)) books.enter(record);
-  return books;
+  return books.atEnd();
 }

@@ -1,9 +1,12 @@
 import {expect, test} from 'vitest';
+import {mergeMaterials} from '#/assistant/audit/merge-materials';
+import {recostZeroWriteoffs} from '#/ledger/money/home-money';
 import {getObjectFinance} from '#/ledger/objects/object-finance';
 import {deletePurchase, getPurchaseForEdit, splitPurchase} from '#/ledger/buying/purchase-edits';
 import {updateMaterial} from '#/ledger/stock/materials';
 import {deleteMove, getMove} from '#/ledger/stock/moves';
 import {createUse} from '#/ledger/stock/reusable';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
 import {deleteWriteoff} from '#/ledger/stock/writeoff-edits';
 import {deleteMaterial, deleteObject} from '#/ledger/trash/deletion';
 import {restoreFromTrash} from '#/ledger/trash/restore';
@@ -23,6 +26,10 @@ function books() {
       later();
       deletePurchase(db, purchase, deps);
       restoreLatest({db, deps, later});
+    },
+    recost: () => {
+      later();
+      recostZeroWriteoffs(db, [cable], deps);
     },
     /** A correction may have left it with nothing to carry. */
     takeBack: (move: string) => {
@@ -46,6 +53,7 @@ interface Case {
   /** In the warehouse, in «Дом» and at «Дача». */
   places: [number, number, number];
   average?: number;
+  costs?: number[];
 }
 
 const CASES: Record<string, Case> = {
@@ -163,6 +171,34 @@ const CASES: Record<string, Case> = {
     },
     places: [15, 0, 0],
   },
+  'the price of a card that has been merged since': {
+    withMistake(books) {
+      const dear = mergedPipe(books, 900_00);
+      books.edit(dear, {}, {price: 90_00});
+    },
+    right: books => void mergedPipe(books, 90_00),
+    places: [310, 0, 0],
+    average: 60_97,
+    costs: [2_700_00],
+  },
+  'the price that was known only after the material was used': {
+    withMistake({buy, writeOff, edit, recost}) {
+      writeOff(20);
+      const mistyped = buy(100, 4_500_00);
+      recost();
+      buy(80, 500_00);
+      edit(mistyped, {}, {price: 450_00});
+    },
+    right({buy, writeOff, recost}) {
+      writeOff(20);
+      buy(100, 450_00);
+      recost();
+      buy(80, 500_00);
+    },
+    places: [160, 0, 0],
+    average: 475_00,
+    costs: [9_000_00],
+  },
   'a write-off is deleted by mistake, and its place was used by another': {
     withMistake({db, deps, buy, writeOff, later, house}) {
       buy(10, 100, house);
@@ -181,18 +217,30 @@ const CASES: Record<string, Case> = {
   },
 };
 
+/** Two cards for one pipe, of which the second was bought at this price and used before they were merged. */
+function mergedPipe({db, deps, cable, material, buy, later}: Books, price: number): string {
+  const double = material({name: 'Кабель ВВГ'});
+  buy(300, 60_00);
+  const bought = buy(1, 1, null, {items: [{material_id: double, qty: 40, price}]});
+  later();
+  createManualWriteoff(db, {material_id: double, qty: 30}, deps);
+  later();
+  mergeMaterials(db, cable, double, deps);
+  return bought;
+}
+
 /** A record of any kind, deleted and brought back. */
 function restoreLatest({db, deps, later}: Pick<Books, 'db' | 'deps' | 'later'>): void {
   later();
   restoreFromTrash(db, listTrash(db, deps)[0]!.id, deps);
 }
 
-test.each(Object.entries(CASES))('%s', (_, {withMistake, right, places, average}) => {
+test.each(Object.entries(CASES))('%s', (_, {withMistake, right, ...figures}) => {
   const [mended, entered] = [books(), books()];
   withMistake(mended);
   right(entered);
   expect(mended.figures()).toEqual(entered.figures());
-  expect(entered.figures()).toMatchObject({places, ...(average && {average})});
+  expect(entered.figures()).toMatchObject(figures);
   expectPlacesMatchCards(mended.db);
 });
 
@@ -245,4 +293,23 @@ test('a corrected price is shared as it was when the tool was used', () => {
   updateMaterial(db, bit, {...card, resource_objects: 2}, deps);
   edit(bought, {}, {price: 16_000});
   expect(getObjectFinance(db, house).material).toBe(4_000);
+});
+
+test('an object pays the right price of a tool that two cards had there', () => {
+  const {db, deps, material, house, later, edit, ...entered} = books();
+  const [bit, double] = ['Коронка', 'Коронка 68'].map(name =>
+    material({name, unit: 'шт', is_reusable: true}),
+  ) as [string, string];
+  const buy = (material_id: string, price: number) =>
+    entered.buy(1, 1, null, {items: [{material_id, qty: 1, price}]});
+  buy(bit, 12_000);
+  const mistyped = buy(double, 80_000);
+  for (const material_id of [bit, double]) {
+    later();
+    createUse(db, {material_id, object_id: house, use_date: '2026-03-10'}, deps);
+  }
+  later();
+  mergeMaterials(db, bit, double, deps);
+  edit(mistyped, {}, {price: 8_000});
+  expect(getObjectFinance(db, house).material).toBe(5_000);
 });

@@ -1,0 +1,192 @@
+import type {Money} from '#/domain';
+import {applyIncoming, mergedAverage, reusableShare, roundQty} from '#/domain';
+import type {PlaceQty} from '#/ledger/stock/places';
+import type {Brought, Entry, Place, Served, StockRecord} from './records';
+import {movementsOf} from './records';
+
+export type Places = Map<Place, PlaceQty>;
+
+/** The books of one material at one moment. */
+export interface Moment {
+  places: Places;
+  /** What crews hold there. */
+  held: Places;
+  /** Null where nothing was bought yet. */
+  average: Money | null;
+}
+
+const NOTHING: PlaceQty = {own: 0, customer: 0};
+
+function add(places: Places, place: Place, {own, customer}: PlaceQty): void {
+  const lying = places.get(place) ?? NOTHING;
+  places.set(place, {
+    own: roundQty(lying.own + own),
+    customer: roundQty(lying.customer + customer),
+  });
+}
+
+/** Stock is the sum of what the records did. */
+export function addUp(records: readonly StockRecord[], sign = 1, places: Places = new Map()) {
+  for (const {place, own, customer} of records.flatMap(movementsOf)) {
+    add(places, place, {own: sign * own, customer: sign * customer});
+  }
+  return places;
+}
+
+/** The books of one card as they go from one record to the next. */
+export class CardBooks {
+  average: Money | null;
+  /** What a reusable material costs each object that it has served. */
+  readonly shares = new Map<string, Money>();
+  private readonly places: Places;
+  private readonly held: Places;
+  private unserved: Served[] = [];
+  private bought = 0;
+  /** Over all places. */
+  private total = {...NOTHING};
+
+  constructor(
+    moment: Moment,
+    /** Over how many objects the price of a reusable material is spread. */
+    private readonly resource: number,
+  ) {
+    this.average = moment.average;
+    this.places = new Map(moment.places);
+    this.held = new Map(moment.held);
+    for (const lying of this.places.values()) this.count(lying);
+  }
+
+  objects(): Place[] {
+    return [...this.places.keys()].filter(place => place !== null);
+  }
+
+  at(place: Place): PlaceQty {
+    return this.places.get(place) ?? NOTHING;
+  }
+
+  /** What crews hold there can't be less than nothing. */
+  heldAt(place: Place): PlaceQty {
+    const {own, customer} = this.held.get(place) ?? NOTHING;
+    return {own: Math.max(0, own), customer: Math.max(0, customer)};
+  }
+
+  enter(record: StockRecord): void {
+    if (record.kind === 'held') {
+      add(this.held, record.place, {...NOTHING, [record.part]: record.qty});
+    } else if (record.kind === 'served') {
+      this.serve(record);
+    } else {
+      if (record.kind === 'brought') this.price(record);
+      for (const movement of movementsOf(record)) {
+        add(this.places, movement.place, movement);
+        this.count(movement);
+      }
+      if (record.kind === 'brought') this.serveAgain(record);
+    }
+  }
+
+  /** The other card is merged into this one. */
+  takeOver(other: CardBooks): void {
+    if (this.average === null) this.average = other.average;
+    else if (other.average !== null) {
+      const kept = {qty: this.total.own, avgPrice: this.average};
+      this.average = mergedAverage(kept, {qty: other.total.own, avgPrice: other.average});
+    }
+    for (const [place, lying] of other.places) add(this.places, place, lying);
+    for (const [place, held] of other.held) add(this.held, place, held);
+    for (const [object, share] of other.shares) this.share(object, share);
+    const unserved = new Map([...this.unserved, ...other.unserved].map(use => [use.place, use]));
+    this.unserved = [...unserved.values()].filter(({place}) => this.shares.get(place) === 0);
+    this.bought = roundQty(this.bought + other.bought);
+    this.count(other.total);
+  }
+
+  private count({own, customer}: PlaceQty): void {
+    const {total} = this;
+    this.total = {own: roundQty(total.own + own), customer: roundQty(total.customer + customer)};
+  }
+
+  private price({part, qty, price}: Brought): void {
+    this.bought = roundQty(this.bought + qty);
+    if (part !== 'own') return;
+    const own = this.average === null ? 0 : this.total.own;
+    this.average = applyIncoming({qty: own, avgPrice: this.average ?? 0}, qty, price).avgPrice;
+  }
+
+  private serve(use: Served): void {
+    const pieces = Math.max(this.bought, this.total.own + this.total.customer);
+    const used = [...this.shares.values()].filter(share => share > 0).length;
+    const share = reusableShare(this.average ?? 0, this.resource, used, pieces);
+    this.share(use.place, share);
+    if (share === 0) this.unserved.push(use);
+  }
+
+  private share(object: string, share: Money): void {
+    this.shares.set(object, (this.shares.get(object) ?? 0) + share);
+  }
+
+  /** A purchase that is entered late pays for what has been used since, or before there was any price. */
+  private serveAgain({day}: Brought): void {
+    const isFirst = ![...this.shares.values()].some(share => share > 0);
+    for (const use of this.unserved.splice(0)) {
+      if (isFirst || use.day >= day) this.serve(use);
+      else this.unserved.push(use);
+    }
+  }
+}
+
+/** After all moments. */
+export const END = '~';
+
+/** The books of a material. The cards that were merged into it had their own until then. */
+export class Books {
+  private readonly card: CardBooks;
+  /** Each by the moments at which it is merged, and what it has become after the first of them. */
+  private readonly others = new Map<string, CardBooks>();
+
+  constructor(
+    moment: Moment,
+    private readonly resource: number,
+  ) {
+    this.card = new CardBooks(moment, resource);
+  }
+
+  /** The card that such a record belongs to at that moment. */
+  of({merged}: Pick<Entry, 'merged'>, at: string): CardBooks {
+    if (this.others.size > 0) this.mergeUntil(at);
+    return merged === null
+      ? this.card
+      : this.cardUntil(merged.split(' ').filter(when => when >= at));
+  }
+
+  enter(record: StockRecord): void {
+    this.of(record, record.at).enter(record);
+  }
+
+  /** What all of them have become. */
+  atEnd(): CardBooks {
+    this.mergeUntil(END);
+    return this.card;
+  }
+
+  private cardUntil(merges: readonly string[]): CardBooks {
+    if (merges.length === 0) return this.card;
+    const key = merges.join(' ');
+    const found = this.others.get(key);
+    if (found) return found;
+    const nothing = {places: new Map(), held: new Map(), average: null};
+    const card = new CardBooks(nothing, this.resource);
+    this.others.set(key, card);
+    return card;
+  }
+
+  private mergeUntil(at: string): void {
+    for (;;) {
+      const [first] = [...this.others.keys()].sort();
+      if (first === undefined || first.split(' ')[0]! >= at) return;
+      const merged = this.others.get(first)!;
+      this.others.delete(first);
+      this.cardUntil(first.split(' ').slice(1)).takeOver(merged);
+    }
+  }
+}
