@@ -23,7 +23,7 @@ import {followLinks} from '#/sync/pass/rivals/rival-links';
 import {followParent, RivalVersions} from '#/sync/pass/rivals/rival-versions';
 import {reviveDeletedWith, Settlement} from '#/sync/pass/rivals/settlement';
 import {laterTwins, retireTwins, takeInTwin} from '#/sync/pass/rivals/twins';
-import {noteMerged} from '#/sync/pass/stock/left-stock';
+import {followMerges} from '#/sync/pass/stock/merged-records';
 import type {TouchedPlaces} from '#/sync/pass/stock/object-stock';
 import {followInWarehouse} from '#/sync/pass/stock/own-warehouse';
 import {noteReceived} from '#/sync/pass/stock/received-prices';
@@ -125,13 +125,14 @@ export class Intake {
       later.has(record) ? {...record, deleted: true} : record,
     );
     const twins = retireTwins(tx, entity, records, {settles: this.settlement !== null});
-    noteMerged(tx, entity, records);
     const [givenUp, news] = [true, false].map(isOurs =>
       recordsIn(winners.filter(({waits}) => waits === isOurs)),
     ) as [RemoteRecord[], RemoteRecord[]];
     const change = {entity, own: idsOf(givenUp), others: idsOf(news)};
     followInWarehouse(tx, change, this.deps, () => {
-      withoutCapture(tx, () => applyRows(tx, entity, records));
+      withoutCapture(tx, () =>
+        followMerges(tx, entity, records, () => applyRows(tx, entity, records)),
+      );
       followParent(tx, entity, idsOf(records));
     });
     noteReceived(tx, entity, idsOf(records), this.deps);

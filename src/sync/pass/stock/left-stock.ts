@@ -6,9 +6,9 @@ import {DomainError} from '#/db/domain-error';
 import {immediately, inBulk} from '#/db/immediately';
 import {materials} from '#/db/schema/ledger';
 import type {Pause} from '#/domain/waiting/pause';
-import {idSince, noteSuccessor} from '#/ledger/successors';
+import {idSince} from '#/ledger/successors';
 import {reviveMaterial} from '#/ledger/trash/revive';
-import type {Entity, RemoteRecord} from '#/server/formats/team-records';
+import type {Entity} from '#/server/formats/team-records';
 import {withoutCapture} from '#/sync/capture/state';
 import {hasVersion} from '#/sync/capture/statements';
 import {recountStock} from '#/sync/pass/pull/remote-rows';
@@ -17,17 +17,6 @@ import {MOVES_STOCK} from './object-stock';
 // Another device may merge or delete a material of which this one has stock or records that it doesn't know
 // of: in the warehouse, which is each phone's own, or not sent yet. Nobody sees the stock of a deleted card,
 // and what names one can't be corrected.
-
-/** Before the records are applied: only an edit elsewhere that merged two cards gives them another one. */
-export function noteMerged(tx: Database, entity: Entity, records: readonly RemoteRecord[]): void {
-  if (!MOVES_STOCK.includes(entity)) return;
-  const cards = JSON.stringify(records.map(({id, data}) => [id, data.material_id]));
-  const merged = tx.values<[string, string]>(sql`
-    SELECT DISTINCT here.material_id, record.value ->> 1 FROM json_each(${cards}) record
-    JOIN ${sql.identifier(entity)} here ON here.id = record.value ->> 0
-    WHERE here.material_id <> record.value ->> 1`);
-  for (const [dropped, kept] of merged) noteSuccessor(dropped, kept);
-}
 
 /** Gives them to the card that has taken over, or else brings its own one back. */
 export async function keepLeftStock(db: Database, deps: ServiceDeps, pause: Pause): Promise<void> {

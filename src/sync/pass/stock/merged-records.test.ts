@@ -1,0 +1,79 @@
+import {expect, test} from 'vitest';
+import {mergeMaterials} from '#/assistant/audit/merge-materials';
+import {recostZeroWriteoffs} from '#/ledger/money/home-money';
+import {getPurchaseForEdit, updatePurchase} from '#/ledger/buying/purchase-edits';
+import {createManualWriteoff} from '#/ledger/stock/writeoff-booking';
+import {column, openSyncingBooks} from '../../../../tests/sync/syncing-books';
+import type {Device} from '../../../../tests/sync/three-devices';
+
+async function openPhone() {
+  const books = await openSyncingBooks();
+  const {db, deps, site, material} = books;
+  const [cable, double] = [material(), material({name: 'Кабель ВВГ'})];
+  let hour = 0;
+  const later = ({deps}: Pick<Device, 'deps'> = books) =>
+    deps.at(new Date(Date.UTC(2026, 3, 6, ++hour)).toISOString());
+  return {
+    ...{...books, cable, double, later},
+    buy: (material_id: string, qty: number, price: number): string => {
+      later();
+      return books.buy(material_id, qty, price, site);
+    },
+    use: (material_id: string, qty: number): void => {
+      later();
+      createManualWriteoff(db, {material_id, object_id: site, qty}, deps);
+    },
+    correct: (device: Device, purchase: string, price: number): void => {
+      later(device);
+      const {purchase: old, items} = getPurchaseForEdit(device.db, purchase)!;
+      const mended = items.map(item => ({...item, price}));
+      updatePurchase(device.db, purchase, {...old, items: mended}, device.deps);
+    },
+    meet: async (...devices: Device[]): Promise<void> => {
+      for (const device of [...devices, ...devices]) {
+        expect(await device.sync()).toMatchObject({kind: 'done'});
+      }
+    },
+    figures: ({db}: Device) => [
+      column(db, `SELECT avg_price FROM materials WHERE id = '${cable}'`)[0],
+      column(db, 'SELECT cost FROM writeoffs WHERE deleted_at IS NULL'),
+    ],
+  };
+}
+
+const DESKS = ['knew both cards', 'came after the merge'] as const;
+
+test.each(DESKS)('a price of before a merge is corrected at a desk that %s', async desk => {
+  const phone = await openPhone();
+  const {db, deps, cable, double, buy, use, later, meet, correct, figures} = phone;
+  buy(cable, 300, 60_00);
+  const mistyped = buy(double, 40, 900_00);
+  use(double, 30);
+  const early = desk === 'knew both cards' ? await phone.secondPhone() : null;
+  if (early) await meet(phone, early);
+  later();
+  mergeMaterials(db, cable, double, deps);
+  await phone.sync();
+  const device = early ?? (await phone.secondPhone());
+  await meet(phone, device);
+  correct(device, mistyped, 90_00);
+  await meet(device, phone);
+  const right = [60_97, [2_700_00]];
+  expect([device, phone].map(figures)).toEqual([right, right]);
+});
+
+test('what got its price later follows it at a desk that came after', async () => {
+  const phone = await openPhone();
+  const {db, deps, cable, buy, use, later, meet, correct, figures} = phone;
+  use(cable, 20);
+  const mistyped = buy(cable, 100, 45_00);
+  later();
+  recostZeroWriteoffs(db, [cable], deps);
+  await phone.sync();
+  const desk = await phone.secondPhone();
+  await meet(phone, desk);
+  correct(desk, mistyped, 4_50);
+  await meet(desk, phone);
+  const right = [4_50, [90_00]];
+  expect([desk, phone].map(figures)).toEqual([right, right]);
+});

@@ -1,0 +1,68 @@
+import {eq, sql} from 'drizzle-orm';
+import type {Database} from '#/db/database';
+import {marksOf} from '#/db/migrations/0046_merged_cards';
+import {isOneOf} from '#/db/one-of';
+import {purchaseItems} from '#/db/schema/ledger';
+import {storageOrder} from '#/db/storage-order';
+import {groupBy} from '#/domain';
+import {afterMerge, withCards} from '#/ledger/past/merged-cards';
+import {noteSuccessor} from '#/ledger/successors';
+import type {Entity, RemoteRecord} from '#/server/formats/team-records';
+import {literal} from '#/sync/capture/statements';
+import {MOVES_STOCK} from './object-stock';
+
+// On which card a record was entered, and when it got its price, doesn't travel. Without it a correction
+// would mix what two cards cost, here and then on every device. The capture is off: this is no news.
+
+const ON_CARDS: readonly Entity[] = [...MOVES_STOCK, 'material_uses'];
+
+/** Takes in the records: only a merge elsewhere gives one that is known here another card. */
+export function followMerges(
+  tx: Database,
+  entity: Entity,
+  records: readonly RemoteRecord[],
+  apply: () => void,
+): void {
+  if (!ON_CARDS.includes(entity) || records.length === 0) return apply();
+  const table = sql.identifier(entity);
+  const cards = records.map(({id, data, updated_at}) => [id, data.material_id, updated_at]);
+  const merged = tx.all<{id: string; dropped: string; kept: string; at: string}>(sql`
+    SELECT here.id, here.material_id AS dropped, record.value ->> 1 AS kept,
+      coalesce((SELECT deleted_at FROM materials WHERE id = here.material_id), record.value ->> 2) AS at
+    FROM json_each(${JSON.stringify(cards)}) record JOIN ${table} here ON here.id = record.value ->> 0
+    WHERE here.material_id <> record.value ->> 1`);
+  for (const {id, dropped, kept, at} of merged) {
+    noteSuccessor(dropped, kept);
+    tx.run(sql`UPDATE ${table} SET merged_at = ${afterMerge(sql`merged_at`, at)} WHERE id = ${id}`);
+  }
+  apply();
+  const ids = records.map(({id}) => literal(id)).join(', ');
+  for (const mark of marksOf(entity, `${entity}.id IN (${ids})`)) tx.run(sql.raw(mark));
+  if (entity === 'purchase_items') followCorrections(tx, ids);
+}
+
+/** The lines of a purchase that was corrected elsewhere are new here; it has the time of making of the old one. */
+function followCorrections(tx: Database, ids: string): void {
+  const versions = tx.all<{now: string; old: string | null}>(sql`
+    SELECT DISTINCT p.id AS now, (
+      SELECT old.id FROM purchases old
+      WHERE old.created_at = p.created_at AND old.deleted_at <= line.created_at
+      ORDER BY old.deleted_at DESC LIMIT 1) AS old
+    FROM purchase_items line JOIN purchases p ON p.id = line.purchase_id
+    WHERE line.id IN (${sql.raw(ids)}) AND line.created_at > p.created_at AND line.deleted_at IS NULL`);
+  const linesOf = (purchases: readonly string[]) =>
+    tx
+      .select()
+      .from(purchaseItems)
+      .where(isOneOf(purchaseItems.purchase_id, purchases))
+      .orderBy(storageOrder(purchaseItems))
+      .all();
+  for (const [old, parts] of groupBy(versions, version => version.old)) {
+    const before = old === null ? [] : linesOf([old]);
+    if (before.every(line => line.merged_at === null)) continue;
+    const lines = linesOf(parts.map(part => part.now)).filter(line => line.deleted_at === null);
+    withCards(before, lines).forEach(({merged_at}, i) => {
+      tx.update(purchaseItems).set({merged_at}).where(eq(purchaseItems.id, lines[i]!.id)).run();
+    });
+  }
+}
