@@ -294,9 +294,9 @@ export function startBookkeeping(seed: number, {onePrice = 0, avoids = () => fal
   }
 
   /** Corrects every typo. */
-  function mendPrices(tx: Database = db): void {
+  function mendPrices(): void {
     if (!onePrice) return;
-    const mistyped = tx
+    const mistyped = db
       .selectDistinct({id: purchases.id})
       .from(purchases)
       .innerJoin(purchaseItems, eq(purchaseItems.purchase_id, purchases.id))
@@ -310,7 +310,7 @@ export function startBookkeeping(seed: number, {onePrice = 0, avoids = () => fal
         ),
       )
       .all();
-    for (const {id} of mistyped) reprice(tx, id, () => onePrice);
+    for (const {id} of mistyped) reprice(db, id, () => onePrice);
   }
 
   /** Material goes to a crew on its object, or is accounted for by it. */
@@ -381,7 +381,7 @@ export function startBookkeeping(seed: number, {onePrice = 0, avoids = () => fal
   }
 
   const nextPaperwork = paperwork(books, dice, {sites, anyPlace, anyRecord});
-  const nextChore = housekeeping(books, dice, {works, sites, stocked}, {stockUp, mendPrices});
+  const nextChore = housekeeping(books, dice, {works, sites, stocked}, stockUp);
   const openForms = forms(books, dice, anyRecord);
   const nextCopy = copies(books, dice, [works, sites, stocked], openForms.closeAll);
   /** Old prices are corrected, what the books are kept of changes, forms stand open, copies come back. */

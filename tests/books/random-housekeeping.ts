@@ -1,6 +1,5 @@
 import {mergeMaterials} from '#/assistant/audit/merge-materials';
 import {mergeWorkTypes} from '#/assistant/audit/merge-works';
-import type {Database} from '#/db/database';
 import {createObject} from '#/ledger/objects/objects';
 import {upsertNorm} from '#/ledger/prices/norms';
 import {createWorkType} from '#/ledger/prices/work-types';
@@ -20,10 +19,7 @@ export function housekeeping(
   {db, deps, material}: ReturnType<typeof openBooks>,
   dice: Dice,
   {works, sites, stocked}: Kept,
-  {
-    stockUp,
-    mendPrices,
-  }: {stockUp: (materialId: string) => void; mendPrices: (tx: Database) => void},
+  stockUp: (materialId: string) => void,
 ): () => {name: string; run: () => void} {
   const spares: string[] = [];
   let names = 0;
@@ -53,13 +49,7 @@ export function housekeeping(
       stocked.push(id);
     },
     'merge materials': () =>
-      without(stocked, id =>
-        db.transaction(tx => {
-          // What a typo has done to one of two mixed prices can't be told from the mixture.
-          mendPrices(tx);
-          mergeMaterials(tx, other(stocked, id), id, deps);
-        }),
-      ),
+      without(stocked, id => mergeMaterials(db, other(stocked, id), id, deps)),
     'list a material'() {
       const id = material({name: name('Запас')});
       upsertNorm(db, {work_type_id: dice.pick(works), material_id: id, qty_per_unit: 0.5}, deps);

@@ -49,11 +49,10 @@ export function mergeMaterials(
     mergeCards(tx, keep, drop, now);
     mergePlaces(tx, keepId, dropId, moment);
     // Deleted records too: what comes back from the trash must find its material.
-    const ofDropped = {material_id: keepId};
     for (const table of [purchaseItems, writeoffs, stockMoves]) {
       tx.update(table)
         .set({
-          ...ofDropped,
+          material_id: keepId,
           merged_at: afterMerge(table.merged_at, now),
           updated_at: timeOfTouch(table, now),
         })
@@ -61,7 +60,7 @@ export function mergeMaterials(
         .run();
     }
     tx.update(buyItems)
-      .set({...ofDropped, updated_at: timeOfTouch(buyItems, now)})
+      .set({material_id: keepId, updated_at: timeOfTouch(buyItems, now)})
       .where(eq(buyItems.material_id, dropId))
       .run();
     mergeNorms(tx, 'material_id', keepId, dropId, now);
