@@ -1,4 +1,4 @@
-import {and, asc, between, desc, eq, isNull, sql} from 'drizzle-orm';
+import {and, asc, desc, eq, isNull, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
 import {materials, materialUses, workTypes} from '#/db/schema/ledger';
 import {reportLines, reports} from '#/db/schema/records';
@@ -28,7 +28,7 @@ import {objectMarkup} from '#/reports/records/markup';
 import {atAgreedCosts} from './agreed-costs';
 import {workRows} from './period-model';
 import type {PeriodWriteoff} from './period-writeoffs';
-import {periodWriteoffs} from './period-writeoffs';
+import {isUseOf, periodWriteoffs} from './period-writeoffs';
 
 export interface DraftLines {
   lines: ReportLine[];
@@ -241,7 +241,7 @@ function withPrices<Use extends Pick<PeriodWriteoff, 'source_id' | 'qty' | 'cost
 }
 
 /** A drill used on the object is billed at its own price, whatever the markup. */
-function reusableLines(db: Database, objectId: string, {from, to}: Period): ReportLine[] {
+function reusableLines(db: Database, objectId: string, period: Period): ReportLine[] {
   return db
     .select({
       source_id: materials.id,
@@ -253,13 +253,7 @@ function reusableLines(db: Database, objectId: string, {from, to}: Period): Repo
     })
     .from(materialUses)
     .innerJoin(materials, eq(materials.id, materialUses.material_id))
-    .where(
-      and(
-        eq(materialUses.object_id, objectId),
-        isNull(materialUses.deleted_at),
-        between(materialUses.use_date, from, to),
-      ),
-    )
+    .where(isUseOf(objectId, period))
     .orderBy(storageOrder(materialUses))
     .all()
     .map(({source_id, name, unit, cost, bill_price, avg_price}) => ({

@@ -1,6 +1,6 @@
 import {and, between, eq, isNull, or, sql} from 'drizzle-orm';
 import type {Database} from '#/db/database';
-import {materials, outputs, writeoffs} from '#/db/schema/ledger';
+import {materials, materialUses, outputs, writeoffs} from '#/db/schema/ledger';
 import {storageOrder} from '#/db/storage-order';
 import type {Money, Period, Quantity} from '#/domain';
 import {isWithin, writeoffDay} from '#/domain';
@@ -64,3 +64,11 @@ export function periodWriteoffs(db: Database, objectId: string, period: Period):
       return isWithin(date, period) ? [{...writeoff, date}] : [];
     });
 }
+
+/** For queries over the uses of tools. */
+export const isUseOf = (objectId: string, {from, to}: Period) =>
+  and(
+    eq(materialUses.object_id, objectId),
+    isNull(materialUses.deleted_at),
+    between(materialUses.use_date, from, to),
+  );

@@ -19,7 +19,7 @@ import type {Report} from '#/reports/records/records';
 import {reportSplitZones} from '#/reports/records/records';
 import {reportDraft} from './draft-lines';
 import {workRows} from './period-model';
-import {periodWriteoffs} from './period-writeoffs';
+import {isUseOf, periodWriteoffs} from './period-writeoffs';
 
 /** A sent report that the books would make otherwise today. */
 export interface ReportChange {
@@ -192,13 +192,7 @@ function recordedMaterial(db: Database, objectId: string, sent: readonly Report[
   const uses = db
     .select({date: materialUses.use_date, cost: materialUses.cost})
     .from(materialUses)
-    .where(
-      and(
-        eq(materialUses.object_id, objectId),
-        isNull(materialUses.deleted_at),
-        between(materialUses.use_date, span.from, span.to),
-      ),
-    )
+    .where(isUseOf(objectId, span))
     .all();
   return [...writtenOff, ...uses.map(use => ({...use, qty: 1}))].filter(({qty}) => qty > 0);
 }
