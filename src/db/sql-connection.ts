@@ -1,3 +1,5 @@
+import {noteStatement} from './noted-tables';
+
 export type SqlValue = string | number | bigint | boolean | null | Uint8Array;
 export type SqlRow = Record<string, SqlValue>;
 
@@ -87,6 +89,7 @@ export function connectionOver(engine: SqlEngine): SqlConnection {
   engine.exec(SETTINGS);
 
   function run(sql: string, params: readonly SqlValue[]): SqlAnswer {
+    noteStatement(sql);
     try {
       return engine.run(sql, params);
     } catch (error) {

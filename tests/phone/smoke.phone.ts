@@ -8,6 +8,21 @@ import type {FilledBooks} from './filled-books';
 import {fillBooks} from './filled-books';
 import {LEADING_ON, ON_RECORDS, pathOf, ROUTES} from './routes';
 
+/** Meanwhile the sync has deleted whatever an open screen shows. */
+async function withoutRecords(work: () => Promise<void>): Promise<void> {
+  const tables = expoDb
+    .getAllSync<{name: string}>(
+      `SELECT name FROM sqlite_master WHERE type = 'table'
+        AND EXISTS (SELECT 1 FROM pragma_table_info(sqlite_master.name) WHERE name = 'deleted_at')`,
+    )
+    .map(({name}) => name);
+  const changeAll = (change: string) =>
+    expoDb.execSync(tables.map(name => `UPDATE ${name} SET ${change}`).join(';'));
+  changeAll(`deleted_at = 'gone' WHERE deleted_at IS NULL`);
+  await work();
+  changeAll(`deleted_at = NULL WHERE deleted_at = 'gone'`);
+}
+
 it('takes a new user through the onboarding to a first purchase', async () => {
   const app = await startApp();
   await press('checkbox', /Электромонтаж/);
@@ -38,6 +53,7 @@ describe('over filled books', () => {
     const app = await startApp();
     await open(path + query);
     if (!LEADING_ON.includes(route)) expect(app.getPathname()).toBe(path);
+    await withoutRecords(settle);
     await goBack();
   }
 

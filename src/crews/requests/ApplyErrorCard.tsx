@@ -19,7 +19,7 @@ type ApplyErrorCardProps = {
 /** Why an accepted request is not in the books, and the choices that may mend it. */
 export function ApplyErrorCard(props: ApplyErrorCardProps) {
   const db = useWorkspaceDb();
-  const [live] = useDbQuery(() => nameableMaterials(db), [db]);
+  const [live] = useDbQuery(() => nameableMaterials(db), [db], {still: true});
   return (
     <Card>
       <Body danger>{`Принято, не проведено: ${props.failure.reason}`}</Body>

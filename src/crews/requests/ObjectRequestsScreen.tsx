@@ -56,7 +56,7 @@ export function ObjectRequestsScreen({id}: {id: string}) {
   const reason = useRemarks(pending?.map(req => req.id));
   const refresh = useTeamLive(load, {reloadOn: 'timer'});
   // An accepted purchase may have added some.
-  const [materials] = useDbQuery(() => nameableMaterials(db), [db, pending]);
+  const [materials] = useDbQuery(() => nameableMaterials(db), [db, pending], {still: true});
 
   if (!session) {
     return (

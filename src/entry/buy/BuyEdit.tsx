@@ -47,8 +47,8 @@ function BuyForm({form}: {form: FollowedForm<Dated<OpenedBuy & {date: string | n
   const db = useWorkspaceDb();
   const {fields: entry, opened} = form;
   const {item} = opened;
-  const [objects] = useDbQuery(() => listObjects(db), [db, opened]);
-  const [materials] = useDbQuery(() => listMaterials(db), [db, opened]);
+  const [objects] = useDbQuery(() => listObjects(db), [db, opened], {still: true});
+  const [materials] = useDbQuery(() => listMaterials(db), [db, opened], {still: true});
   const {who, place, material_id, name, unit, qty, note} = entry;
   const change = (changed: Partial<typeof entry>) => form.change(old => ({...old, ...changed}));
   const date = dateState(entry.date, typed => change({date: typed}));

@@ -52,7 +52,7 @@ type ItemsFormProps = ProposedItemsProps & {
 function ItemsForm({handoff, close, form}: ItemsFormProps) {
   const db = useWorkspaceDb();
   const {place, lines} = form.fields;
-  const [objects] = useDbQuery(() => listObjects(db), [db]);
+  const [objects] = useDbQuery(() => listObjects(db), [db], {still: true});
   const book = () => {
     const added = db.transaction(tx => saveVoiceBuys(tx, place ?? null, lines, seedDeps));
     return `добавлено ${added}`;

@@ -34,7 +34,7 @@ export function CashForm({form}: {form: FollowedForm<Dated<OpenedCash>>}) {
   const db = useWorkspaceDb();
   const {fields: entry, opened} = form;
   const {edited, report} = opened;
-  const [objects] = useDbQuery(() => listObjects(db), [db, opened]);
+  const [objects] = useDbQuery(() => listObjects(db), [db, opened], {still: true});
   const {kind, category, amount, place, note} = entry;
   const isOwners = useMemo(() => isBrigadeObject(db, place), [db, place]);
   const change = (changed: Partial<typeof entry>) => form.change(old => ({...old, ...changed}));

@@ -46,10 +46,14 @@ export function MergeMaterial({material, save}: MergeMaterialProps) {
 
 function MergeCard({material, save}: MergeMaterialProps) {
   const db = useWorkspaceDb();
-  const [targets] = useDbQuery(() => {
-    const others = byFrequency(nameableMaterials(db), materialFrequency(db), other => other.id);
-    return mergeTargets(material, others);
-  }, [db, material]);
+  const [targets] = useDbQuery(
+    () => {
+      const others = byFrequency(nameableMaterials(db), materialFrequency(db), other => other.id);
+      return mergeTargets(material, others);
+    },
+    [db, material],
+    {still: true},
+  );
   const {id, name, unit} = material;
 
   const ask = (keepId: string) =>

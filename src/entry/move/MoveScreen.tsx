@@ -58,13 +58,14 @@ function MoveForm({form}: {form: FollowedForm<Dated<OpenedMove>>}) {
   const db = useWorkspaceDb();
   const {fields: entry, opened} = form;
   const {edited, start} = opened;
-  const [all] = useDbQuery(() => listObjects(db, OBJECT_STATUSES), [db, opened]);
+  const [all] = useDbQuery(() => listObjects(db, OBJECT_STATUSES), [db, opened], {still: true});
   const movable = useMovableObjects(all, true, null);
   const objects = movable.objects.filter(({status}) => status === 'active');
   // The material that the form was opened with stays on offer, and saving says why it can't move.
   const [materials] = useDbQuery(
     () => listMaterials(db).filter(({id, is_reusable}) => !is_reusable || id === start.material_id),
     [db, opened, start.material_id],
+    {still: true},
   );
   const {from, to, qty} = entry;
   const change = (changed: Partial<typeof entry>) => form.change(old => ({...old, ...changed}));

@@ -45,8 +45,8 @@ function NormForm({form}: {form: FollowedForm<OpenedNorm>}) {
   const db = useWorkspaceDb();
   const {fields: entry, opened} = form;
   const {stored} = opened;
-  const [materials] = useDbQuery(() => listMaterials(db), [db, opened]);
-  const [works] = useDbQuery(() => listWorkTypes(db), [db, opened]);
+  const [materials] = useDbQuery(() => listMaterials(db), [db, opened], {still: true});
+  const [works] = useDbQuery(() => listWorkTypes(db), [db, opened], {still: true});
   const frequentFirst = useMemo(
     () =>
       tellApart(

@@ -69,7 +69,7 @@ export function OutputForm({form, jobId}: OutputFormProps) {
   const coming = useComingPhotos();
   const {change, setPhotos, setPosted} = useOutputDraft(form, jobId);
   const {objectId, entry} = state;
-  const [objects] = useDbQuery(() => listObjects(db), [db, opened]);
+  const [objects] = useDbQuery(() => listObjects(db), [db, opened], {still: true});
   const record = edited && ({entity: 'outputs', id: edited.output.id} as const);
   const refusal = useCrewRefusal(record, objectId);
   const isLocked = refusal !== null;

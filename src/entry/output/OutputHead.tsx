@@ -36,7 +36,9 @@ export function OutputHead(props: OutputHeadProps) {
   const {objectId, entry, draftSavedAt, move} = state;
   const isEdit = opened.mode === 'edit';
   const db = useWorkspaceDb();
-  const [crewObjects] = useDbQuery(() => (isEdit ? [] : teamObjectChoices(db)), [db, isEdit]);
+  const [crewObjects] = useDbQuery(() => (isEdit ? [] : teamObjectChoices(db)), [db, isEdit], {
+    still: true,
+  });
   const choose = (id: string | null) => {
     const crewObject = parseTeamObjectKey(id);
     if (crewObject) router.replace(memberDraftRoute(crewObject, 'work'));

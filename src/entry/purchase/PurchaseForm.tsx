@@ -68,12 +68,13 @@ export function PurchaseForm({form, jobId}: PurchaseFormProps) {
   const {fields: entry, opened} = form;
   const {edited, start} = opened;
   const coming = useComingPhotos();
-  const [objects] = useDbQuery(() => listObjects(db), [db, opened]);
+  const [objects] = useDbQuery(() => listObjects(db), [db, opened], {still: true});
   const [crewObjects] = useDbQuery(
     () => (edited ? [] : teamObjectChoices(db, 'purchase')),
     [db, edited],
+    {still: true},
   );
-  const [materials] = useDbQuery(() => listMaterials(db), [db, opened]);
+  const [materials] = useDbQuery(() => listMaterials(db), [db, opened], {still: true});
   const record = edited && ({entity: 'purchases', id: edited.purchase.id} as const);
   const refusal = useCrewRefusal(record, entry.place);
   const isLocked = refusal !== null;

@@ -50,7 +50,9 @@ export function JobReceipt({id}: {id: string}) {
   const {isCurrent} = useWorkspaceActions();
   const {isInFront, recognise, handOver} = useRecognition();
   const counts = useWorkspaceQueueCounts();
-  const [stored, reload] = useDbQuery(() => openJobReceipt(getJob(db, id)), [db, id, counts]);
+  const [stored, reload] = useDbQuery(() => openJobReceipt(getJob(db, id)), [db, id, counts], {
+    still: true,
+  });
   const [busy, run] = useBusy();
   // While the job is read anew it has no result: the old lines stay until the new ones are there.
   const [opened, setOpened] = useState(stored);

@@ -69,7 +69,7 @@ function FilledReceipt({
   const {result} = opened;
   const {materials, placeNote} = form.opened;
   const {supplier, place, lines} = form.fields;
-  const [objects] = useDbQuery(() => listObjects(db), [db, form.opened]);
+  const [objects] = useDbQuery(() => listObjects(db), [db, form.opened], {still: true});
   const {change: changeForm, kept} = form;
   const change = useCallback(
     (edit: (old: ReceiptFields) => ReceiptFields) => {

@@ -63,8 +63,8 @@ function WriteoffsForm({handoff, close, form}: WriteoffsFormProps) {
   const changeLines = (edit: (old: ProposedLine[]) => ProposedLine[]) =>
     form.change(old => ({...old, lines: edit(old.lines)}));
   const date = dateState(form.fields.date, typed => change({date: typed}));
-  const [objects] = useDbQuery(() => listObjects(db), [db]);
-  const [all] = useDbQuery(() => listMaterials(db), [db]);
+  const [objects] = useDbQuery(() => listObjects(db), [db], {still: true});
+  const [all] = useDbQuery(() => listMaterials(db), [db], {still: true});
   const materials = useMemo(() => all.filter(material => !material.is_reusable), [all]);
 
   const writeoffs =

@@ -52,8 +52,8 @@ export function SingleWriteoff({form}: {form: FollowedForm<Dated<OpenedWriteoff>
   const db = useWorkspaceDb();
   const {fields: entry, opened} = form;
   const {edited} = opened;
-  const [objects] = useDbQuery(() => listObjects(db), [db, opened]);
-  const [materials] = useDbQuery(() => listMaterials(db), [db, opened]);
+  const [objects] = useDbQuery(() => listObjects(db), [db, opened], {still: true});
+  const [materials] = useDbQuery(() => listMaterials(db), [db, opened], {still: true});
   const {material_id, place, qty, reusableMode} = entry;
   const change = (changed: Partial<typeof entry>) => form.change(old => ({...old, ...changed}));
   const date = dateState(entry.date, typed => change({date: typed}));

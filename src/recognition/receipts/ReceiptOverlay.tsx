@@ -76,8 +76,10 @@ export function ReceiptOverlay({
   crewChoices,
 }: ReceiptOverlayProps) {
   const db = useWorkspaceDb();
-  const [objects] = useDbQuery(() => listObjects(db), [db]);
-  const [crewObjects] = useDbQuery(() => crewChoices(db, 'purchase'), [db, crewChoices]);
+  const [objects] = useDbQuery(() => listObjects(db), [db], {still: true});
+  const [crewObjects] = useDbQuery(() => crewChoices(db, 'purchase'), [db, crewChoices], {
+    still: true,
+  });
   const [mode, setMode] = useState<keyof typeof TEXTS>(
     firstMode === 'package' ? 'package' : 'document',
   );

@@ -72,8 +72,10 @@ export function PersonalConfirmVoice({dictation, proposeWork}: Steps & {dictatio
   const {object, result, start} = dictation;
   const {draft, date, ...form} = useVoiceDraft(dictation);
   const coming = useComingPhotos();
-  const [works, readWorks] = useDbQuery(() => pricedWorks(db, object.id), [db, object.id]);
-  const [materials] = useDbQuery(() => listMaterials(db), [db]);
+  const [works, readWorks] = useDbQuery(() => pricedWorks(db, object.id), [db, object.id], {
+    still: true,
+  });
+  const [materials] = useDbQuery(() => listMaterials(db), [db], {still: true});
   // Stock is judged anew on a return from another screen, and not after this one's own booking.
   const [stock] = useDbQuery(() => writtenRows(db), [db]);
   const {issues, sources} = useMemo(

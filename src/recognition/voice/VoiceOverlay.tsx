@@ -63,10 +63,11 @@ export function VoiceOverlay({mode, objectId, crewChoices, crewJob}: VoiceOverla
   const db = useWorkspaceDb();
   const isWork = mode !== 'receipt';
   const texts = isWork ? WORK : PURCHASE;
-  const [objects] = useDbQuery(() => listObjects(db), [db]);
+  const [objects] = useDbQuery(() => listObjects(db), [db], {still: true});
   const [crewObjects] = useDbQuery(
     () => (isWork ? crewChoices(db) : []),
     [db, isWork, crewChoices],
+    {still: true},
   );
   const offered = objects.length + crewObjects.length;
   const [chosen, setChosen] = useState(() => (objectId && getObject(db, objectId)?.id) || null);

@@ -17,7 +17,7 @@ import {Row} from '#/ui/kit/Row';
 import {Muted, Title} from '#/ui/kit/Text';
 
 export function PricesPage({onDone}: {onDone: () => void}) {
-  const [works, reload] = useDbQuery(() => listWorkTypes(appDb));
+  const [works, reload] = useDbQuery(() => listWorkTypes(appDb), [], {still: true});
   const [drafts, setDrafts] = useState(0);
   const save = (changes: readonly PriceChange[]) => {
     const isSaved = attempt(() => applyPriceChanges(appDb, changes, seedDeps));

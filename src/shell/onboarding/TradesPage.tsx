@@ -32,7 +32,7 @@ function readTrades(): Preset[] {
 type TradesPageProps = {onPicked: () => void; onSkipped: () => void; onChosenBefore: () => void};
 
 export function TradesPage({onPicked, onSkipped, onChosenBefore}: TradesPageProps) {
-  const [trades] = useDbQuery(readTrades);
+  const [trades] = useDbQuery(readTrades, [], {still: true});
   const [picked, setPicked] = useState<readonly string[]>([]);
 
   const toggle = (key: string) =>

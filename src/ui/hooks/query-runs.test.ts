@@ -1,29 +1,42 @@
 import {beforeEach, describe, expect, it} from 'vitest';
+import {noteTables} from '#/db/noted-tables';
 import {QueryRuns, sameData} from './query-runs';
 
 describe('QueryRuns', () => {
   let stored: string[];
   let pending: (() => void)[];
   let written: number;
+  let writesWhileReading: number;
+  let now: number;
+  let delays: (number | undefined)[];
 
-  /** A screen that has just opened and read `name`. */
+  /** A screen that has just opened and read `name`, which takes ten milliseconds. */
   function screen(name: string, dependencies: unknown[] = [], patient = false) {
-    return new QueryRuns(
-      () => name,
+    const runs = new QueryRuns(
+      () => {
+        noteTables(['materials']);
+        written += writesWhileReading;
+        now += 10;
+        return name;
+      },
       dependencies,
       {
         store: value => stored.push(value),
         fail: error => stored.push(String(error)),
-        whenSettled: run => {
+        whenSettled: (run, delay) => {
           pending.push(run);
+          delays.push(delay);
           return () => {
             pending = pending.filter(waiting => waiting !== run);
           };
         },
         writtenRows: () => written,
+        now: () => now,
       },
       patient,
     );
+    if (!patient) runs.read();
+    return runs;
   }
   function settle() {
     for (const run of pending.splice(0)) run();
@@ -33,6 +46,9 @@ describe('QueryRuns', () => {
     stored = [];
     pending = [];
     written = 7;
+    writesWhileReading = 0;
+    now = 0;
+    delays = [];
   });
 
   it('reads again on each return to the screen, not on its opening', () => {
@@ -135,6 +151,49 @@ describe('QueryRuns', () => {
     written++;
     runs.focus();
     expect(stored).toEqual(['склад']);
+  });
+
+  describe('what others write', () => {
+    const MATERIALS = new Set(['materials']);
+    let runs: QueryRuns<string>;
+    beforeEach(() => {
+      runs = screen('склад');
+      runs.focus();
+      written++;
+    });
+
+    it('is read once, after a rest of ten times what a reading takes', () => {
+      now += 60;
+      runs.follow(MATERIALS);
+      runs.follow(MATERIALS);
+      expect(delays).toEqual([40]);
+      settle();
+      runs.follow(MATERIALS);
+      settle();
+      expect(stored).toEqual(['склад']);
+    });
+
+    it.each<[string, () => void]>([
+      ['in tables that it does not read', () => runs.follow(new Set(['objects']))],
+      ['before it has read again anyway', () => (runs.reload(), runs.follow(MATERIALS))],
+      ['before a reload that came sooner', () => (runs.follow(MATERIALS), runs.reload())],
+      ['while another screen is in front', () => (runs.blur(), runs.follow(MATERIALS))],
+      ['right before the screen is left', () => (runs.follow(MATERIALS), runs.blur())],
+    ])('is no reason to read %s', (_, write) => {
+      write();
+      const before = stored.length;
+      settle();
+      expect(stored).toHaveLength(before);
+    });
+  });
+
+  it('a query that writes is no reason for itself to run again', () => {
+    writesWhileReading = 1;
+    const runs = screen('склад');
+    runs.focus();
+    runs.follow(new Set(['materials']));
+    settle();
+    expect(stored).toEqual([]);
   });
 
   it('reloads at once', () => {

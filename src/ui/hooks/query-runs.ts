@@ -1,4 +1,9 @@
+import {withTables} from '#/db/noted-tables';
+
 export type Dependencies = readonly unknown[];
+
+/** Following what others write, a query rests so many times as long as it took. */
+const REST = 10;
 
 function sameItems(a: Dependencies, b: Dependencies): boolean {
   return a.length === b.length && a.every((item, index) => Object.is(item, b[index]));
@@ -26,9 +31,10 @@ export type QueryHost<T> = {
   store: (value: T) => void;
   /** Takes the failure of a run that nobody called for. */
   fail: (error: unknown) => void;
-  /** Calls back once the screen has settled; gives the way to call it off. */
-  whenSettled: (run: () => void) => () => void;
+  /** Calls back once the screen has settled, but not before the delay; gives the way to call it off. */
+  whenSettled: (run: () => void, delayMs?: number) => () => void;
   writtenRows: () => number;
+  now: () => number;
 };
 
 /**
@@ -40,7 +46,9 @@ export class QueryRuns<T> {
   private focused = false;
   /** The opening run has just read what the first focus would read again. */
   private fresh: boolean;
-  private writtenAtLastRun: number;
+  private writtenAtLastRun = -1;
+  private tables: ReadonlySet<string> = new Set();
+  private restsUntil = 0;
   private cancel: (() => void) | null = null;
 
   constructor(
@@ -51,13 +59,30 @@ export class QueryRuns<T> {
     private readonly patient = false,
   ) {
     this.fresh = !patient;
-    this.writtenAtLastRun = host.writtenRows();
   }
 
   readonly reload = (): void => {
-    this.host.store(this.query());
-    this.writtenAtLastRun = this.host.writtenRows();
+    this.host.store(this.read());
   };
+
+  read(): T {
+    const start = this.host.now();
+    const [value, tables] = withTables(this.query);
+    this.tables = tables;
+    this.writtenAtLastRun = this.host.writtenRows();
+    const end = this.host.now();
+    this.restsUntil = end + (end - start) * REST;
+    return value;
+  }
+
+  /** Reads again what others have written while the screen shows it. */
+  follow(written: ReadonlySet<string>): void {
+    if (!this.focused || this.cancel || ![...this.tables].some(table => written.has(table))) return;
+    this.cancel = this.host.whenSettled(() => {
+      this.cancel = null;
+      if (this.isOverwritten()) this.run();
+    }, this.restsUntil - this.host.now());
+  }
 
   /** Such a screen shows later, when what it read may be out of date. */
   preparedOutOfSight(): void {
@@ -66,8 +91,7 @@ export class QueryRuns<T> {
 
   focus(): void {
     this.focused = true;
-    const isOverwritten = this.host.writtenRows() !== this.writtenAtLastRun;
-    if (isOverwritten && !this.patient) this.run();
+    if (this.isOverwritten() && !this.patient) this.run();
     else if (!this.fresh) this.schedule();
     this.fresh = false;
   }
@@ -84,6 +108,10 @@ export class QueryRuns<T> {
     this.dependencies = dependencies;
     this.fresh = false;
     if (this.focused) this.schedule();
+  }
+
+  private isOverwritten(): boolean {
+    return this.host.writtenRows() !== this.writtenAtLastRun;
   }
 
   private schedule(): void {

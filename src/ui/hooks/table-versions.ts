@@ -5,8 +5,8 @@ type Watch = (onChange: (change: {tableName: string}) => void) => () => void;
 /** Counts, table by table, the bursts of changes, for readers that follow what others write. */
 export class TableVersions {
   private readonly versions = new Map<string, number>();
-  private readonly changed = new Set<string>();
-  private readonly listeners = new Set<() => void>();
+  private changed = new Set<string>();
+  private readonly listeners = new Set<(changed: ReadonlySet<string>) => void>();
   private timer: ReturnType<typeof setTimeout> | null = null;
   private stopWatching: (() => void) | null = null;
 
@@ -17,7 +17,7 @@ export class TableVersions {
     return tables.reduce((sum, table) => sum + (this.versions.get(table) ?? 0), 0);
   }
 
-  readonly subscribe = (listener: () => void): (() => void) => {
+  readonly subscribe = (listener: (changed: ReadonlySet<string>) => void): (() => void) => {
     this.listeners.add(listener);
     this.stopWatching ??= this.watch(({tableName}) => this.note(tableName));
     return () => {
@@ -35,8 +35,9 @@ export class TableVersions {
 
   private publish(): void {
     this.timer = null;
-    for (const table of this.changed) this.versions.set(table, this.of([table]) + 1);
-    this.changed.clear();
-    for (const listener of [...this.listeners]) listener();
+    const {changed} = this;
+    this.changed = new Set();
+    for (const table of changed) this.versions.set(table, this.of([table]) + 1);
+    for (const listener of [...this.listeners]) listener(changed);
   }
 }

@@ -3,26 +3,43 @@ import {useCallback, useEffect, useState} from 'react';
 import {writtenRows} from '#/db/kept-reading';
 import {whenIdle} from '#/platform/idle';
 import {useToday, useWorkspaceDb} from '#/ui/workspace/context';
+import {versions} from './useTableVersion';
 import type {Dependencies} from './query-runs';
 import {QueryRuns, sameData} from './query-runs';
 
 const LONGEST_WAIT_MS = 400;
 
+function whenSettled(run: () => void, delayMs = 0): () => void {
+  if (delayMs <= 0) return whenIdle(run, LONGEST_WAIT_MS);
+  let callOff = () => clearTimeout(timer);
+  const timer = setTimeout(() => {
+    callOff = whenIdle(run, LONGEST_WAIT_MS);
+  }, delayMs);
+  return () => callOff();
+}
+
+interface Options<T> {
+  /** The screen never waits for the query, and has this value until the first reading. */
+  untilSettled?: T;
+  /** For what a form offers: nothing may move it along under the finger. */
+  still?: boolean;
+}
+
 /**
- * What `query` reads from the workspace database, and a way to read it again.
- * While its screen shows it is not told about writes: call `reload` after one, or put
- * `useTableVersion` among the inputs to follow writes made elsewhere. A new day is read by itself.
- * With `untilSettled` the screen never waits for it, and has that value until the first reading.
+ * What `query` reads from the workspace database, and a way to read it again. While its screen is in
+ * front it follows the tables that the query's own statements name, and a new day. What is read
+ * outside the query, as in `useMemo`, is followed by `useTableVersion`.
  */
 export function useDbQuery<T>(
   query: () => T,
   inputs: Dependencies = [],
-  patient?: {untilSettled: T},
+  options: Options<T> = {},
 ): [value: T, reload: () => void] {
   const db = useWorkspaceDb();
   const navigation = useNavigation();
   const dependencies = [useToday(), ...inputs];
-  const [value, setValue] = useState(patient ? patient.untilSettled : query);
+  const {untilSettled, still = false} = options;
+  const isPatient = untilSettled !== undefined;
   const [runs] = useState(
     () =>
       new QueryRuns<T>(
@@ -35,18 +52,24 @@ export function useDbQuery<T>(
             setValue(() => {
               throw error;
             }),
-          whenSettled: run => whenIdle(run, LONGEST_WAIT_MS),
+          whenSettled,
           writtenRows: () => writtenRows(db),
+          now: () => performance.now(),
         },
-        patient !== undefined,
+        isPatient,
       ),
   );
+  const [value, setValue] = useState(() => (isPatient ? untilSettled : runs.read()));
   useEffect(() => runs.update(query, dependencies));
   useFocusEffect(
     useCallback(() => {
       runs.focus();
       return () => runs.blur();
     }, [runs]),
+  );
+  useEffect(
+    () => (still ? undefined : versions.subscribe(written => runs.follow(written))),
+    [runs, still],
   );
   useEffect(() => {
     // The router tells of the focus only after a further render, also where the screen opened with it.

@@ -2,7 +2,7 @@ import {useSyncExternalStore} from 'react';
 import {onTableChange} from '#/db/connection';
 import {TableVersions} from './table-versions';
 
-const versions = new TableVersions(onTableChange);
+export const versions = new TableVersions(onTableChange);
 
 /** Rises shortly after any of the tables was written to: a dependency for `useDbQuery`. */
 export function useTableVersion(tables: readonly string[]): number {

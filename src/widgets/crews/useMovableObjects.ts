@@ -16,7 +16,7 @@ export function useMovableObjects<Named extends {id: string}>(
   from: string | null | undefined,
 ): Movable<Named> {
   const db = useWorkspaceDb();
-  const [crews] = useDbQuery(() => brigadeObjectIds(db), [db]);
+  const [crews] = useDbQuery(() => brigadeObjectIds(db), [db], {still: true});
   if (!isStored || crews.size === 0) return {objects, isFixed: false};
   const isFixed = Boolean(from && crews.has(from));
   return {objects: isFixed ? [] : objects.filter(({id}) => !crews.has(id)), isFixed};
