@@ -1,4 +1,4 @@
-import {noteStatement} from './noted-tables';
+import {noteStatement, noteWrite} from './noted-tables';
 
 export type SqlValue = string | number | bigint | boolean | null | Uint8Array;
 export type SqlRow = Record<string, SqlValue>;
@@ -91,7 +91,9 @@ export function connectionOver(engine: SqlEngine): SqlConnection {
   function run(sql: string, params: readonly SqlValue[]): SqlAnswer {
     noteStatement(sql);
     try {
-      return engine.run(sql, params);
+      const answer = engine.run(sql, params);
+      if (answer.changes > 0) noteWrite(sql);
+      return answer;
     } catch (error) {
       // A full disk has undone the transaction already; a second error would hide the first.
       if (!/^rollback\b/i.test(sql)) throw error;

@@ -1,4 +1,5 @@
 import {router} from 'expo-router';
+import {showOwnWrites} from '#/db/noted-tables';
 import {appAlert} from '#/ui/dialogs/app-alert';
 import {describeError} from './error-texts';
 
@@ -17,14 +18,16 @@ export function showError(error: unknown): void {
 
 /**
  * Runs a ledger call from a button: a refusal becomes a dialog and the form keeps what was typed.
+ * The open screens show at once what it has written.
  * Synchronous only: work that `action` starts and does not finish is the caller's to catch.
  */
 export function attempt(action: () => void): boolean {
   try {
     action();
-    return true;
   } catch (error) {
     showError(error);
     return false;
   }
+  showOwnWrites();
+  return true;
 }

@@ -164,21 +164,38 @@ describe('QueryRuns', () => {
 
     it('is read once, after a rest of ten times what a reading takes', () => {
       now += 60;
-      runs.follow(MATERIALS);
-      runs.follow(MATERIALS);
+      runs.follow(MATERIALS, 'settled');
+      runs.follow(MATERIALS, 'settled');
       expect(delays).toEqual([40]);
       settle();
-      runs.follow(MATERIALS);
+      runs.follow(MATERIALS, 'settled');
       settle();
       expect(stored).toEqual(['склад']);
     });
 
+    it('is read soon when the script wrote it, once for a burst of writes, and now after a press', () => {
+      now += 100;
+      runs.follow(MATERIALS, 'soon');
+      expect(stored).toEqual(['склад']);
+      written++;
+      runs.follow(MATERIALS, 'soon');
+      expect(stored).toEqual(['склад']);
+      expect(delays).toEqual([250]);
+      runs.follow(MATERIALS, 'now');
+      expect(stored).toEqual(['склад', 'склад']);
+      settle();
+      expect(stored).toEqual(['склад', 'склад']);
+    });
+
     it.each<[string, () => void]>([
-      ['in tables that it does not read', () => runs.follow(new Set(['objects']))],
-      ['before it has read again anyway', () => (runs.reload(), runs.follow(MATERIALS))],
-      ['before a reload that came sooner', () => (runs.follow(MATERIALS), runs.reload())],
-      ['while another screen is in front', () => (runs.blur(), runs.follow(MATERIALS))],
-      ['right before the screen is left', () => (runs.follow(MATERIALS), runs.blur())],
+      ['in tables that it does not read', () => runs.follow(new Set(['objects']), 'settled')],
+      ['before it has read again anyway', () => (runs.reload(), runs.follow(MATERIALS, 'settled'))],
+      [
+        'before a reload that came sooner',
+        () => (runs.follow(MATERIALS, 'settled'), runs.reload()),
+      ],
+      ['while another screen is in front', () => (runs.blur(), runs.follow(MATERIALS, 'settled'))],
+      ['right before the screen is left', () => (runs.follow(MATERIALS, 'settled'), runs.blur())],
     ])('is no reason to read %s', (_, write) => {
       write();
       const before = stored.length;
@@ -191,7 +208,7 @@ describe('QueryRuns', () => {
     writesWhileReading = 1;
     const runs = screen('склад');
     runs.focus();
-    runs.follow(new Set(['materials']));
+    runs.follow(new Set(['materials']), 'settled');
     settle();
     expect(stored).toEqual([]);
   });

@@ -2,8 +2,10 @@ import {withTables} from '#/db/noted-tables';
 
 export type Dependencies = readonly unknown[];
 
-/** Following what others write, a query rests so many times as long as it took. */
+/** Following the books, a query takes a tenth of the time at most. */
 const REST = 10;
+/** And leaves its screen time to draw. */
+const SHORTEST_REST_MS = 250;
 
 function sameItems(a: Dependencies, b: Dependencies): boolean {
   return a.length === b.length && a.every((item, index) => Object.is(item, b[index]));
@@ -75,13 +77,27 @@ export class QueryRuns<T> {
     return value;
   }
 
-  /** Reads again what others have written while the screen shows it. */
-  follow(written: ReadonlySet<string>): void {
-    if (!this.focused || this.cancel || ![...this.tables].some(table => written.has(table))) return;
-    this.cancel = this.host.whenSettled(() => {
-      this.cancel = null;
-      if (this.isOverwritten()) this.run();
-    }, this.restsUntil - this.host.now());
+  /**
+   * Reads again what was written while the screen shows it: `now` after a press, else once the query
+   * has rested, and `soon` where that may follow from a press.
+   */
+  follow(written: ReadonlySet<string>, when: 'now' | 'soon' | 'settled'): void {
+    if (!this.focused || ![...this.tables].some(table => written.has(table))) return;
+    const rest = this.restsUntil - this.host.now();
+    const isUrgent = when === 'now' || (when === 'soon' && rest <= 0);
+    if (isUrgent && !this.patient) {
+      this.callOff();
+      this.catchUp();
+    } else {
+      this.cancel ??= this.host.whenSettled(() => this.catchUp(), rest);
+    }
+  }
+
+  private catchUp(): void {
+    this.cancel = null;
+    if (!this.isOverwritten()) return;
+    this.run();
+    this.restsUntil = Math.max(this.restsUntil, this.host.now() + SHORTEST_REST_MS);
   }
 
   /** Such a screen shows later, when what it read may be out of date. */

@@ -1,6 +1,7 @@
 import {useFocusEffect, useNavigation} from 'expo-router';
 import {useCallback, useEffect, useState} from 'react';
 import {writtenRows} from '#/db/kept-reading';
+import {onOwnWrites} from '#/db/noted-tables';
 import {whenIdle} from '#/platform/idle';
 import {useToday, useWorkspaceDb} from '#/ui/workspace/context';
 import {versions} from './useTableVersion';
@@ -67,10 +68,14 @@ export function useDbQuery<T>(
       return () => runs.blur();
     }, [runs]),
   );
-  useEffect(
-    () => (still ? undefined : versions.subscribe(written => runs.follow(written))),
-    [runs, still],
-  );
+  useEffect(() => {
+    if (still) return;
+    const stops = [
+      onOwnWrites((tables, byPress) => runs.follow(tables, byPress ? 'now' : 'soon')),
+      versions.subscribe(tables => runs.follow(tables, 'settled')),
+    ];
+    return () => stops.forEach(stop => stop());
+  }, [runs, still]);
   useEffect(() => {
     // The router tells of the focus only after a further render, also where the screen opened with it.
     if (!navigation.isFocused()) runs.preparedOutOfSight();

@@ -1,6 +1,6 @@
 import {useFocusEffect} from 'expo-router';
 import {useCallback, useEffect, useRef} from 'react';
-import {attempt} from '#/ui/errors/show-error';
+import {showError} from '#/ui/errors/show-error';
 import {leave} from '#/ui/navigation/leave';
 import {useClosing} from './useClosing';
 
@@ -28,7 +28,7 @@ export function useSave<T = void, Given extends unknown[] = []>(
   return useCallback(
     (...given) => {
       if (saved.current) return;
-      attempt(() => {
+      try {
         // First: what the books hold must not come back as input, even if the app ends right after.
         closing.begin();
         let result: T;
@@ -40,7 +40,9 @@ export function useSave<T = void, Given extends unknown[] = []>(
         }
         saved.current = true;
         latest.current.close(result);
-      });
+      } catch (error) {
+        showError(error);
+      }
     },
     [closing],
   );
