@@ -7,7 +7,6 @@ import {authEpoch, currentAccount} from '#/server/identity/account-store';
 import {accountLabel, supportIdOf} from '#/server/identity/account-texts';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useOnlineFocus} from '#/ui/hooks/useOnlineFocus';
-import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Row} from '#/ui/kit/Row';
@@ -31,7 +30,7 @@ type DeviceCardProps = {
 export function DeviceCard({fresh, scriptLabel}: DeviceCardProps) {
   const [asked, setAsked] = useState<FreshDeviceView>();
   const [failed, setFailed] = useState(false);
-  const [epoch] = useDbQuery(() => authEpoch(appDb), [useTableVersion(['settings'])]);
+  const [epoch] = useDbQuery(() => authEpoch(appDb));
   useOnlineFocus(
     useCallback(() => {
       const startedAt = Date.now();

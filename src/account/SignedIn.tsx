@@ -5,7 +5,6 @@ import {PhoneCode, PhoneResend} from '#/account/sign-in/PhoneCode';
 import type {AccountView} from '#/server/formats/account';
 import {supportIdOf} from '#/server/identity/account-texts';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
-import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
@@ -33,7 +32,7 @@ export function SignedIn({
   onlyHere,
   cabinet,
 }: SignedInProps) {
-  const [lacking] = useDbQuery(onlyHere, [useTableVersion(['_team_state'])]);
+  const [lacking] = useDbQuery(onlyHere);
   const [changingPhone, setChangingPhone] = useState(false);
   const [bindingEmail, setBindingEmail] = useState(false);
   const [deleting, setDeleting] = useState(false);

@@ -11,7 +11,7 @@ async function signOut(): Promise<void> {
 }
 
 /** `onlyHere` tells what the account lacks, and would be lost with the phone. */
-export function askToSignOut(ask: typeof appAlert, onlyHere: string, onDone: () => void): void {
+export function askToSignOut(ask: typeof appAlert, onlyHere: string): void {
   const toCopies = {text: 'Сначала сохранить копию', onPress: () => router.navigate('/menu/data')};
   ask('Выйти из аккаунта?', `Данные на телефоне останутся. ${onlyHere}`.trim(), [
     {text: 'Отмена', style: 'cancel'},
@@ -19,7 +19,7 @@ export function askToSignOut(ask: typeof appAlert, onlyHere: string, onDone: () 
     {
       text: 'Выйти',
       style: 'destructive',
-      onPress: () => void signOut().then(onDone, showError),
+      onPress: () => void signOut().catch(showError),
     },
   ]);
 }

@@ -26,34 +26,30 @@ export type AccountActions = ReturnType<typeof useAccount>;
 /** The signed-in account and all that changes it; one request at a time. */
 export function useAccount(onDeleted: () => void, onlyHere: () => string) {
   const {appAlert} = useWorkspaceActions();
-  const [account, reload] = useDbQuery(() => currentAccount(appDb));
+  const [account] = useDbQuery(() => currentAccount(appDb));
   const [busy, run] = useBusy();
   const phoneCode = usePhoneCode(busy, run);
   const {phone, code, resetSent} = phoneCode;
-  const refresh = useScreenRefresh(reload, {server: askServer});
+  const refresh = useScreenRefresh(undefined, {server: askServer});
 
   // Whoever was signed out from another phone comes here to sign in, and must not find the old account.
   useEffect(() => {
-    if (currentAccount(appDb)) askServer().then(reload, showError);
-  }, [reload]);
+    if (currentAccount(appDb)) askServer().catch(showError);
+  }, []);
 
   const loggedIn = useCallback(
     (signedIn: AccountView | null, dataId: string) => {
       rememberSignIn(appDb, signedIn, dataId, seedDeps);
       resetSent();
-      reload();
     },
-    [resetSent, reload],
+    [resetSent],
   );
   const signIn = (request: (dataId: string) => Promise<AccountView | null>) =>
     run(async () => {
       const dataId = ensureDataId(appDb, seedDeps);
       loggedIn(await request(dataId), dataId);
     });
-  const remember = (changed: AccountView | null) => {
-    rememberAccount(appDb, changed, seedDeps);
-    reload();
-  };
+  const remember = (changed: AccountView | null) => rememberAccount(appDb, changed, seedDeps);
 
   const changePhone = (closeCard: () => void) =>
     run(async () => {
@@ -78,7 +74,7 @@ export function useAccount(onDeleted: () => void, onlyHere: () => string) {
       appAlert('Почта привязана', BOTH_WAYS);
     });
 
-  const logout = () => askToSignOut(appAlert, onlyHere(), reload);
+  const logout = () => askToSignOut(appAlert, onlyHere());
 
   const deleteAccount = (confirmText: string) =>
     run(async () => {

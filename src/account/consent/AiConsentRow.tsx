@@ -12,11 +12,9 @@ import {Row} from '#/ui/kit/Row';
 export const CONSENT_CARD_TITLE = 'Распознавание';
 
 export function AiConsentRow() {
-  const [given, reload] = useDbQuery(() => hasAiConsent(appDb));
+  const [given] = useDbQuery(() => hasAiConsent(appDb));
   const revoke = () => {
-    if (!attempt(() => revokeAiConsent(appDb, seedDeps))) return;
-    reload();
-    void runQueue();
+    if (attempt(() => revokeAiConsent(appDb, seedDeps))) void runQueue();
   };
   const askToRevoke = () =>
     appAlert(

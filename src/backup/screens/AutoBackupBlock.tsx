@@ -9,7 +9,6 @@ import {canPickFolder} from '#/platform/can-pick-folder';
 import {askFolderAccess} from '#/platform/user-folder';
 import {useBusy} from '#/ui/hooks/useBusy';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
-import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {Button} from '#/ui/kit/Button';
 import {Gap} from '#/ui/kit/Card';
 import {Body, Muted, Title} from '#/ui/kit/Text';
@@ -28,7 +27,7 @@ function readCopies() {
 }
 
 export function AutoBackupBlock({busy}: {busy: boolean}) {
-  const [copies] = useDbQuery(readCopies, [useTableVersion(['settings'])]);
+  const [copies] = useDbQuery(readCopies);
   const {at, age, folder, error, missing} = copies;
   return (
     <>

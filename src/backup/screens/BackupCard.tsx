@@ -4,7 +4,6 @@ import {appDb} from '#/db/app-db';
 import {formatDate, toIsoDate} from '#/domain';
 import {signedInTeamAccount} from '#/team/passes/identity-watch';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
-import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {Button} from '#/ui/kit/Button';
 import {Card, Gap} from '#/ui/kit/Card';
 import {Muted, Title} from '#/ui/kit/Text';
@@ -32,10 +31,7 @@ export function BackupCard() {
   const {router, appAlert} = useWorkspaceActions();
   const [label, run] = useLabelledWork();
   const [safetyDay] = useDbQuery(safetyCopyDay);
-  const [onlyHere] = useDbQuery(
-    () => onlyHereText(appDb),
-    [useTableVersion(['settings', '_team_state'])],
-  );
+  const [onlyHere] = useDbQuery(() => onlyHereText(appDb));
   const busy = label !== null;
 
   const undo = () =>

@@ -21,7 +21,6 @@ import {openLink} from '#/platform/links';
 import {attempt, showError} from '#/ui/errors/show-error';
 import {useBusy} from '#/ui/hooks/useBusy';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
-import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {Button} from '#/ui/kit/Button';
 import {Body, Muted, Title} from '#/ui/kit/Text';
 import {Toggle} from '#/ui/kit/Toggle';
@@ -45,19 +44,18 @@ const openDocument = (address: string) => void openLink(address).catch(showError
 
 export function CloudBackupBlock() {
   const {appAlert} = useWorkspaceActions();
-  const [cloud, reload] = useDbQuery(readCloud, [useTableVersion(['settings'])]);
+  const [cloud] = useDbQuery(readCloud);
   const [busy, run] = useBusy();
   const [label, setLabel] = useState<string | null>(null);
   const [asksKey, setAsksKey] = useState(false);
 
-  const store = (change: () => void) => attempt(change) && reload();
   const askConsent = (title: string, give: () => void) =>
     appAlert(title, CLOUD_CONSENT_TEXT, [
       ...(LEGAL_PUBLISHED
         ? [{text: 'Документ целиком', onPress: () => openDocument(CONSENT_URL)}]
         : []),
       {text: 'Не сейчас', style: 'cancel'},
-      {text: 'Даю согласие', onPress: () => store(give)},
+      {text: 'Даю согласие', onPress: () => void attempt(give)},
     ]);
   const askToEnable = () =>
     askConsent('Хранить копию на сервере?', cloud.hadKey ? () => setAsksKey(true) : enableCloud);
@@ -73,7 +71,6 @@ export function CloudBackupBlock() {
         if (result === 'reconsent') askAgain();
       } finally {
         setLabel(null);
-        reload();
       }
     });
   const askToDisable = () =>
@@ -85,21 +82,19 @@ export function CloudBackupBlock() {
         {
           text: 'Выключить и удалить',
           style: 'destructive',
-          onPress: () => run(() => disableCloud().then(reload)),
+          onPress: () => run(disableCloud),
         },
       ],
     );
 
   if (cloud.keyToSave) {
     const sendFirst = () => {
-      if (!attempt(keySaved)) return;
-      reload();
-      sendNow();
+      if (attempt(keySaved)) sendNow();
     };
     return <KeyCard keyText={cloud.keyToSave} onDone={sendFirst} />;
   }
   if (cloud.hadKey && asksKey) {
-    return <FormerKey onContinued={sendNow} onNewKey={reload} />;
+    return <FormerKey onContinued={sendNow} />;
   }
   if (!cloud.enabled) return <CloudOffer onEnable={askToEnable} />;
   return (
@@ -127,7 +122,7 @@ export function CloudBackupBlock() {
         }
         value={cloud.wifiOnly}
         onChange={on =>
-          store(() => setSetting(appDb, 'cloud_backup_wifi_only', on ? '1' : '0', seedDeps))
+          attempt(() => setSetting(appDb, 'cloud_backup_wifi_only', on ? '1' : '0', seedDeps))
         }
       />
       <Button

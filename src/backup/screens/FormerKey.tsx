@@ -6,13 +6,8 @@ import {Button} from '#/ui/kit/Button';
 import {Muted, Title} from '#/ui/kit/Text';
 import {KeyField} from './KeyField';
 
-type Props = {
-  onContinued: () => void;
-  onNewKey: () => void;
-};
-
 /** After a start over the phone may be somebody else's: only who has the key goes on under it. */
-export function FormerKey({onContinued, onNewKey}: Props) {
+export function FormerKey({onContinued}: {onContinued: () => void}) {
   const [typed, setTyped] = useState('');
   const [busy, run] = useBusy();
   return (
@@ -32,7 +27,7 @@ export function FormerKey({onContinued, onNewKey}: Props) {
         title="Создать новый ключ"
         kind="secondary"
         disabled={busy}
-        onPress={() => attempt(enableCloud) && onNewKey()}
+        onPress={() => attempt(enableCloud)}
       />
     </>
   );

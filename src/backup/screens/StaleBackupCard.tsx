@@ -3,7 +3,6 @@ import {lastDeliveryAt, staleBackupDays} from '#/backup/due';
 import {onlyHere} from '#/backup/only-here';
 import {appDb, nowIso} from '#/db/app-db';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
-import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Body, Muted} from '#/ui/kit/Text';
@@ -20,7 +19,7 @@ function readCopies() {
 
 /** For the home screen: there are records that no copy outside the phone has held for days. */
 export function StaleBackupCard() {
-  const [{days, lost, isOnPhone}] = useDbQuery(readCopies, [useTableVersion(['settings'])]);
+  const [{days, lost, isOnPhone}] = useDbQuery(readCopies);
   if (days === null) return null;
   return (
     <Card>

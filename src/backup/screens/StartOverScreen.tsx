@@ -6,7 +6,6 @@ import {onlyHereText} from '#/backup/only-here';
 import {clearsSpace} from '#/backup/restore/reset-all-data';
 import {appDb} from '#/db/app-db';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
-import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Field} from '#/ui/kit/Field';
@@ -75,10 +74,7 @@ export function StartOverScreen() {
 /** Whoever gives an old phone away means to empty that phone alone. */
 function AccountWarning() {
   const {appAlert} = useWorkspaceActions();
-  const [isShown, reload] = useDbQuery(
-    () => clearsSpace(appDb),
-    [useTableVersion(['settings', '_team_state'])],
-  );
+  const [isShown] = useDbQuery(() => clearsSpace(appDb));
   if (!isShown) return null;
   return (
     <WarnCard>
@@ -88,7 +84,7 @@ function AccountWarning() {
       <Button
         title="Сначала выйти из аккаунта"
         kind="secondary"
-        onPress={() => askToSignOut(appAlert, onlyHereText(appDb), reload)}
+        onPress={() => askToSignOut(appAlert, onlyHereText(appDb))}
       />
     </WarnCard>
   );

@@ -41,11 +41,9 @@ type ReminderToggleProps = {
 };
 
 function ReminderToggle({label, hint, setting, isOn}: ReminderToggleProps) {
-  const [on, reload] = useDbQuery(() => isOn(appDb));
+  const [on] = useDbQuery(() => isOn(appDb));
   const change = (next: boolean) => {
-    if (!attempt(() => setSetting(appDb, setting, next ? '1' : '0', seedDeps))) return;
-    reload();
-    updateReminders();
+    if (attempt(() => setSetting(appDb, setting, next ? '1' : '0', seedDeps))) updateReminders();
   };
   return <Toggle label={label} hint={hint} value={on} onChange={change} />;
 }

@@ -17,7 +17,6 @@ import {currentAccount} from '#/server/identity/account-store';
 import {attempt, showError} from '#/ui/errors/show-error';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useOnlineFocus} from '#/ui/hooks/useOnlineFocus';
-import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import {Button} from '#/ui/kit/Button';
 import {Card} from '#/ui/kit/Card';
 import {Body, Muted, Title} from '#/ui/kit/Text';
@@ -25,22 +24,17 @@ import {Toggle} from '#/ui/kit/Toggle';
 import type {ShownGroup} from './groups-block';
 import {groupsBlock} from './groups-block';
 
-const SETTINGS = ['settings'];
-
 export function NotifyGroupsBlock() {
-  // The host sends choices too, while this screen is open.
-  const [stored, reload] = useDbQuery(
-    () => ({view: loadView(appDb), signedIn: currentAccount(appDb) !== null}),
-    [useTableVersion(SETTINGS)],
-  );
-  const [outcome, sync] = usePrefsSync(reload);
+  const [stored] = useDbQuery(() => ({
+    view: loadView(appDb),
+    signedIn: currentAccount(appDb) !== null,
+  }));
+  const [outcome, sync] = usePrefsSync();
   const localPush = useLocalPush();
   const block = groupsBlock({...stored, localPush, platform: pushServices.platform});
 
   const choose = (groupId: string, channel: DeliveryChannel, on: boolean) => {
-    if (!attempt(() => setChoice(appDb, groupId, channel, on, seedDeps))) return;
-    reload();
-    sync();
+    if (attempt(() => setChoice(appDb, groupId, channel, on, seedDeps))) sync();
   };
   return (
     <>
@@ -70,13 +64,12 @@ export function NotifyGroupsBlock() {
 }
 
 /** Syncs while the screen is in front; there is no outcome until the first sync has ended. */
-function usePrefsSync(onSynced: () => void): [outcome: SyncOutcome | null, sync: () => void] {
+function usePrefsSync(): [outcome: SyncOutcome | null, sync: () => void] {
   const [outcome, setOutcome] = useState<SyncOutcome | null>(null);
   const [sync] = useState(() => {
     const flight = new SingleFlight({
       async pass() {
         setOutcome(await syncPrefs(appDb, keloClient().notify, seedDeps));
-        onSynced();
       },
       failed: error => console.warn('настройки уведомлений:', error),
     });

@@ -10,7 +10,7 @@ export const TeamRefreshContext = createContext<RefreshOperations>({
 
 /** The pull-to-refresh of a screen: team sync and its own server step, then its reload. */
 export function useScreenRefresh(
-  reload: RefreshSteps['reload'],
+  reload: RefreshSteps['reload'] = () => {},
   {server}: {server?: RefreshSteps['server']} = {},
 ): () => Promise<void> {
   const team = useContext(TeamRefreshContext);
