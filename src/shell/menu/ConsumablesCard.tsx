@@ -22,10 +22,9 @@ const EXPLANATIONS: Record<ConsumablesMode, string> = {
 /** How consumables are counted in these books. */
 export function ConsumablesCard() {
   const db = useWorkspaceDb();
-  const [mode, reload] = useDbQuery(() => getConsumablesMode(db));
-  const choose = (next: ConsumablesMode) => {
-    if (attempt(() => setSetting(db, 'consumables_mode', next, seedDeps))) reload();
-  };
+  const [mode] = useDbQuery(() => getConsumablesMode(db));
+  const choose = (next: ConsumablesMode) =>
+    void attempt(() => setSetting(db, 'consumables_mode', next, seedDeps));
   return (
     <Card>
       <Title>Расходка</Title>

@@ -27,8 +27,8 @@ const CHANNEL_ROWS = CHANNELS.map((channel): MenuRow => ({
 }));
 
 export function MoreScreen() {
-  const [name, reload] = useDbQuery(() => getSetting(appDb, 'profile_name') || 'Профиль');
-  const refresh = useScreenRefresh(reload);
+  const [name] = useDbQuery(() => getSetting(appDb, 'profile_name') || 'Профиль');
+  const refresh = useScreenRefresh();
   const writeToUs = () => router.push({pathname: '/feedback', params: {screen: 'menu'}});
   const rest: MenuRow[] = [
     {

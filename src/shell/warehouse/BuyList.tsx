@@ -21,32 +21,22 @@ function share(text: string | null): void {
   if (text !== null) sendText(text);
 }
 
-type BuyListProps = {
-  /** Rises with each pull-to-refresh. */
-  pulled: number;
-  onChanged: () => void;
-};
-
-export function BuyList({pulled, onChanged}: BuyListProps) {
+export function BuyList() {
   const db = useWorkspaceDb();
-  const [{open, done, low}, reload] = useDbQuery(
+  const [{open, done, low}] = useDbQuery(
     () => ({open: listOpenBuy(db), done: listDoneBuy(db), low: lowNotInList(db)}),
-    [db, pulled],
+    [db],
   );
-  const changed = () => {
-    reload();
-    onChanged();
-  };
   const toggle = (item: BuyItem) => {
     tapLight();
-    if (attempt(() => setBuyDone(db, item.id, item.done_at === null, seedDeps))) changed();
+    attempt(() => setBuyDone(db, item.id, item.done_at === null, seedDeps));
   };
   const own = open.filter(item => item.who === 'self');
   const ofCustomers = open.filter(item => item.who === 'customer');
   return (
     <>
       <Button title="Добавить в список" icon="plus" onPress={() => router.push('/buy/edit')} />
-      {low.length > 0 && <LowMaterials low={low} onAdded={changed} />}
+      {low.length > 0 && <LowMaterials low={low} />}
       {open.length === 0 && (
         <Card>
           <Muted>

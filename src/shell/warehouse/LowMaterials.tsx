@@ -15,10 +15,8 @@ import {CheckCircle} from './BuyRow';
 
 const NAMED = 4;
 
-type LowMaterialsProps = {low: ReturnType<typeof lowNotInList>; onAdded: () => void};
-
 /** Offers what runs low for the buy list. */
-export function LowMaterials({low, onAdded}: LowMaterialsProps) {
+export function LowMaterials({low}: {low: ReturnType<typeof lowNotInList>}) {
   const palette = usePalette();
   const db = useWorkspaceDb();
   const [picked, setPicked] = useState<ReadonlySet<string> | null>(null);
@@ -37,9 +35,7 @@ export function LowMaterials({low, onAdded}: LowMaterialsProps) {
         }
       }),
     );
-    if (!isAdded) return;
-    setPicked(null);
-    onAdded();
+    if (isAdded) setPicked(null);
   };
 
   const head = <Body bold>{`Заканчивается: ${low.length}`}</Body>;

@@ -9,7 +9,6 @@ import type {MaterialPlace} from '#/ledger/stock/warehouse';
 import {listWarehouseByObject, materialPlaces} from '#/ledger/stock/warehouse';
 import {useDbQuery} from '#/ui/hooks/useDbQuery';
 import {useScreenRefresh} from '#/ui/hooks/useScreenRefresh';
-import {useTableVersion} from '#/ui/hooks/useTableVersion';
 import type {ActionTile} from '#/ui/kit/ActionTiles';
 import {ActionTiles} from '#/ui/kit/ActionTiles';
 import {Card} from '#/ui/kit/Card';
@@ -43,9 +42,6 @@ const TILES: readonly ActionTile[] = [
 
 type StockView = 'all' | 'places' | 'buy';
 
-/** What a sync may change while the user looks at it. */
-const STOCK = ['materials', 'material_stock', 'buy_items', 'objects'];
-
 type WarehouseScreenProps = {
   /** "buy" opens the buy list. */
   view?: string;
@@ -55,8 +51,6 @@ type WarehouseScreenProps = {
 
 export function WarehouseScreen({view: wanted, at}: WarehouseScreenProps) {
   const db = useWorkspaceDb();
-  const [pulls, setPulls] = useState(0);
-  const pulled = pulls + useTableVersion(STOCK);
   const [view, setView] = useState<StockView>(wanted === 'buy' ? 'buy' : 'all');
   useEffect(() => {
     if (wanted === 'buy') setView('buy');
@@ -64,18 +58,18 @@ export function WarehouseScreen({view: wanted, at}: WarehouseScreenProps) {
 
   const [{materials, places}] = useDbQuery(
     () => ({materials: listMaterials(db), places: Object.fromEntries(materialPlaces(db))}),
-    [db, pulled],
+    [db],
   );
-  const [toBuy, recount] = useDbQuery(() => openBuyCount(db), [db, pulled, view]);
+  const [toBuy] = useDbQuery(() => openBuyCount(db), [db]);
   const marks = useMemberMarks();
   const [byPlaces] = useDbQuery(
     () => (view === 'places' ? listWarehouseByObject(db) : null),
-    [db, pulled, view],
+    [db, view],
   );
   const groups = useMaterialGroups(db, materials, material => (
     <MaterialItem material={material} places={places[material.id]} />
   ));
-  const refresh = useScreenRefresh(() => setPulls(count => count + 1));
+  const refresh = useScreenRefresh();
   const rows = {all: groups, places: byPlaces ? placeRows(byPlaces, marks) : [], buy: []}[view];
   return (
     <>
@@ -99,7 +93,7 @@ export function WarehouseScreen({view: wanted, at}: WarehouseScreenProps) {
         {view === 'places' && (
           <Muted>Тап по материалу - переместить (склад ↔ объект, объект ↔ объект).</Muted>
         )}
-        {view === 'buy' && <BuyList pulled={pulled} onChanged={recount} />}
+        {view === 'buy' && <BuyList />}
       </LongScreen>
       <Fab
         title="Чек"
